@@ -1,0 +1,40 @@
+import Type, { type Static } from 'typebox';
+import { company, endpoint, Nothing } from './endpoint.ts';
+import { InvoiceForm, InvoiceItem } from './invoices.ts';
+import { Id } from './shapes.ts';
+
+/** A named copy of an issued invoice's buyer and lines, to issue the same again. */
+export const InvoiceTemplate = Type.Object({
+  id: Id,
+  name: Type.String(),
+  is_foreign: Type.Boolean(),
+  /** The form record of the invoice that it was made from. */
+  invoice: InvoiceForm,
+  items: Type.Array(InvoiceItem)
+});
+export type InvoiceTemplate = Static<typeof InvoiceTemplate>;
+
+const Name = Type.String({ maxLength: 200, pattern: '\\S' });
+
+export const listInvoiceTemplates = endpoint('GET', '/company/:companyId/invoice-templates', {
+  access: company(),
+  answer: Type.Array(InvoiceTemplate)
+});
+
+export const addInvoiceTemplate = endpoint('POST', '/company/invoice-template', {
+  access: company(),
+  body: Type.Object({ company_id: Id, name: Name, invoice_id: Id }),
+  answer: InvoiceTemplate
+});
+
+export const renameInvoiceTemplate = endpoint('PUT', '/company/invoice-template', {
+  access: company(),
+  body: Type.Object({ id: Id, company_id: Id, name: Name }),
+  answer: InvoiceTemplate
+});
+
+export const deleteInvoiceTemplate = endpoint('POST', '/company/invoice-template/delete', {
+  access: company(),
+  body: Type.Object({ id: Id, company_id: Id }),
+  answer: Nothing
+});

@@ -1,0 +1,39 @@
+import Type, { type Static } from 'typebox';
+import { numberingTypes } from '#domain/invoice-types.ts';
+import { company, endpoint } from './endpoint.ts';
+
+export const NumberingSettings = Type.Object({
+  pattern: Type.Array(
+    Type.Union([
+      Type.Object({ id: Type.Enum(['prefix', 'number', 'year', 'month']) }),
+      Type.Object({ value: Type.String({ maxLength: 20 }) })
+    ]),
+    { maxItems: 20 }
+  ),
+  digits: Type.Enum([0, 2, 3, 4, 5]),
+  first_number: Type.Integer({ minimum: 1, maximum: 999_999_999 }),
+  restarts_yearly: Type.Boolean(),
+  prefixes: Type.Partial(Type.Record(Type.Enum([...numberingTypes]), Type.String({ maxLength: 20 }))),
+  version: Type.Integer()
+});
+export type NumberingSettings = Static<typeof NumberingSettings>;
+
+export const getNumbering = endpoint('GET', '/company/:companyId/numbering', {
+  access: company(),
+  answer: NumberingSettings
+});
+
+/** A pattern without its counter is refused (422, COUNTER_MISSING). */
+export const changeNumbering = endpoint('PUT', '/company/:companyId/numbering', {
+  access: company('settings-access'),
+  body: NumberingSettings,
+  answer: NumberingSettings
+});
+
+/** The number that an invoice of this type would get now. It is given for good only when the invoice is created. */
+export const previewNextNumber = endpoint('POST', '/company/:companyId/next-invoice-number', {
+  access: company(),
+  audit: false,
+  body: Type.Object({ type: Type.Enum([...numberingTypes]) }),
+  answer: Type.Object({ next_invoice_number: Type.String() })
+});

@@ -1,0 +1,73 @@
+import Type, { type Static } from 'typebox';
+import { company, endpoint, Nothing } from './endpoint.ts';
+import { Id } from './shapes.ts';
+
+const Text = Type.String({ maxLength: 300 });
+const OptionalText = Type.Optional(Text);
+
+export const Partner = Type.Object({
+  id: Id,
+  company_id: Id,
+  firm_name: Text,
+  client_type: Type.Enum(['legal', 'individual']),
+  /** The Serbian PIB, or a VAT id in region "eu". */
+  pib: Text,
+  mb: Text,
+  /** A private person's number; of free form in region "eu". */
+  jmbg: Text,
+  jbkjs: Text,
+  address: Text,
+  city: Text,
+  zip: Text,
+  country: Text,
+  phone: Text,
+  email: Text,
+  contact_person: Text,
+  activity_id: Text,
+  version: Type.Integer()
+});
+export type Partner = Static<typeof Partner>;
+
+const PartnerForm = {
+  company_id: Id,
+  firm_name: Text,
+  client_type: Type.Optional(Type.Enum(['legal', 'individual'])),
+  pib: OptionalText,
+  mb: OptionalText,
+  jmbg: OptionalText,
+  jbkjs: OptionalText,
+  address: OptionalText,
+  city: OptionalText,
+  zip: OptionalText,
+  country: OptionalText,
+  phone: OptionalText,
+  email: OptionalText,
+  contact_person: OptionalText,
+  activity_id: OptionalText
+};
+
+export const listPartners = endpoint('GET', '/company/:companyId/partners', {
+  access: company(),
+  answer: Type.Array(Partner)
+});
+
+/** Refuses what `findPartnerFault` of the domain finds, with its word as `fault`. */
+export const addPartner = endpoint('POST', '/company/partner', {
+  access: company(),
+  body: Type.Object({ ...PartnerForm, operation_id: Type.Optional(Id) }),
+  answer: Partner
+});
+
+export const changePartner = endpoint('PUT', '/company/partner', {
+  access: company(),
+  /** With the version that the user saw, a change by somebody else meanwhile is refused. */
+  body: Type.Object({ ...PartnerForm, id: Id, version: Type.Optional(Type.Integer()) }),
+  answer: Partner
+});
+
+/** Invoices keep the data of their buyer. */
+export const deletePartner = endpoint('POST', '/company/partner/delete', {
+  access: company(),
+  body: Type.Object({ company_id: Id, partner_id: Id }),
+  answer: Nothing
+});

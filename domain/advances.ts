@@ -1,0 +1,89 @@
+import type { TaxGroup } from './invoice-lines.ts';
+import {
+  exact,
+  isAbove,
+  larger,
+  minus,
+  plus,
+  rounded,
+  smaller,
+  withoutTax,
+  zero,
+  type Amount
+} from './money.ts';
+
+/** What an invoice takes of an advance that the buyer has paid. */
+export type AppliedAdvance = {
+  /** With tax. */
+  total: Amount;
+  /** Without tax. */
+  price: Amount;
+  tax_category?: string;
+  tax: Amount;
+};
+
+export type DeductedGroup<Group extends TaxGroup = TaxGroup> = Group & {
+  remainingBase: number;
+  remainingVat: number;
+};
+
+export type AdvanceDeduction<
+  Advance extends AppliedAdvance = AppliedAdvance,
+  Group extends TaxGroup = TaxGroup
+> = {
+  applied: Advance[];
+  deducted: number;
+  payable: number;
+  groups: DeductedGroup<Group>[];
+};
+
+const sum = (amounts: Amount[]) => rounded(plus(...amounts.map(exact)));
+const difference = (from: Amount, amount: Amount) => rounded(minus(exact(from), exact(amount)));
+
+/** What stays to pay and to tax once the advances are taken off. */
+export function computeAdvanceDeduction<Advance extends AppliedAdvance, Group extends TaxGroup = TaxGroup>(
+  totalToPay: Amount,
+  groups: readonly Group[] = [],
+  advances: readonly Advance[] | null = []
+): AdvanceDeduction<Advance, Group> {
+  const applied = (Array.isArray(advances) ? (advances as Advance[]) : []).filter(({ total }) =>
+    isAbove(exact(total))
+  );
+  const deducted = sum(applied.map(({ total }) => total));
+  return {
+    applied,
+    deducted,
+    payable: difference(totalToPay, deducted),
+    groups: groups.map((group) => {
+      const own = applied.filter(
+        (advance) =>
+          (advance.tax_category || 'S') === group.category && rounded(advance.tax) === rounded(group.rate)
+      );
+      const usedBase = sum(own.map(({ price }) => price));
+      const usedVat = sum(own.map(({ total, price }) => difference(total, price)));
+      return {
+        ...group,
+        remainingBase: difference(group.base, usedBase),
+        remainingVat: difference(group.tax, usedVat)
+      };
+    })
+  };
+}
+
+/** An invoice can take no more of an advance than is left of it, nor more than it charges itself. */
+export function largestDeduction(balance: Amount, invoiceTotal: Amount) {
+  return rounded(larger(zero, smaller(exact(balance), exact(invoiceTotal))));
+}
+
+/** The part of an advance that an invoice takes, split into base and tax at the advance's own rate. */
+export function takeFromAdvance<Rate extends Amount>(
+  total: Amount,
+  advance: { tax_category: string; tax: Rate }
+) {
+  return {
+    total: rounded(total),
+    price: rounded(withoutTax(total, advance.tax)),
+    tax_category: advance.tax_category,
+    tax: advance.tax
+  };
+}

@@ -1,0 +1,73 @@
+/** What a partner's record says about who he is. */
+export type PartnerIdentity = {
+  firm_name?: string;
+  client_type?: string;
+  pib?: string;
+  mb?: string;
+  jmbg?: string;
+  address?: string;
+  city?: string;
+  zip?: string;
+};
+
+export type PartnerFault =
+  | 'firm_name_required'
+  | 'jmbg_required'
+  | 'jmbg_length'
+  | 'jmbg_digits'
+  | 'pib_required'
+  | 'pib_length'
+  | 'vat_id_invalid'
+  | 'mb_required'
+  | 'address_required'
+  | 'city_required'
+  | 'zip_required';
+
+/** Two letters of the country and the number that it gave: "SI81234567", "ATU12345678". */
+const vatId = /^[A-Z]{2}[A-Z0-9+*]{2,13}$/i;
+
+/** The first thing that is wrong with a partner, in the order in which a form tells it. */
+export function findPartnerFault(partner: PartnerIdentity, region: 'rs' | 'eu'): PartnerFault | undefined {
+  if (!partner.firm_name?.trim()) return 'firm_name_required';
+  const fault = region === 'eu' ? findForeignFault(partner) : findDomesticFault(partner);
+  if (fault) return fault;
+  if (!partner.address?.trim()) return 'address_required';
+  if (!partner.city?.trim()) return 'city_required';
+  if (!partner.zip?.trim()) return 'zip_required';
+}
+
+function findForeignFault({ client_type: type, pib = '' }: PartnerIdentity): PartnerFault | undefined {
+  if (!pib) return type === 'individual' ? undefined : 'pib_required';
+  if (!vatId.test(pib.replace(/[\s.-]/g, ''))) return 'vat_id_invalid';
+}
+
+function findDomesticFault({
+  client_type: type,
+  pib = '',
+  mb = '',
+  jmbg = ''
+}: PartnerIdentity): PartnerFault | undefined {
+  const isPibLengthWrong = pib.length !== 9 && pib.length !== 12;
+  if (type === 'individual') {
+    if (!jmbg) return 'jmbg_required';
+    if (jmbg.length !== 13) return 'jmbg_length';
+    if (!/^\d+$/.test(jmbg)) return 'jmbg_digits';
+    return pib && isPibLengthWrong ? 'pib_length' : undefined;
+  }
+  if (!pib) return 'pib_required';
+  if (isPibLengthWrong) return 'pib_length';
+  if (!mb) return 'mb_required';
+}
+
+/**
+ * Whether two records mean the same buyer, for lists without repetitions. Private persons have no tax number;
+ * they are told apart by their personal number, else by the record.
+ */
+export function isSamePartner(
+  a: { id?: string | null; pib?: string; jmbg?: string },
+  b: { id?: string | null; pib?: string; jmbg?: string }
+) {
+  if (a.pib || b.pib) return a.pib === b.pib;
+  if (a.jmbg || b.jmbg) return a.jmbg === b.jmbg;
+  return Boolean(a.id) && a.id === b.id;
+}

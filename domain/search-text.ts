@@ -1,0 +1,25 @@
+import { cyrillicToLatin } from './transliteration.ts';
+
+const plainLetters = new Map([['đ', 'd']]);
+
+/**
+ * People type "cacak" for "Čačak", and "djuric" or "duric" for "Đurić". Letter by letter, because a whole
+ * list is folded at the first key press, and normalising every text of it takes twice as long.
+ */
+export function foldLetters(text: string) {
+  return text
+    .toLowerCase()
+    .replace(/[^\0-\x7f]/g, (letter) => plainLetters.get(letter) ?? learn(letter))
+    .replaceAll('dj', 'd');
+}
+
+function learn(letter: string) {
+  const plain = letter.normalize('NFD').replace(/\p{M}/gu, '');
+  plainLetters.set(letter, plain);
+  return plain;
+}
+
+/** A text as stored searches compare it: "Đorđe", "DJORDJE" and "Ђорђе" are the same, blanks count once. */
+export function foldText(text: string) {
+  return foldLetters(cyrillicToLatin(text)).replace(/\s+/g, ' ').trim();
+}

@@ -1,0 +1,50 @@
+/** Units of measure that every company may use, by their codes on the e-invoice exchange. */
+export const commonUnits = [
+  'KWH',
+  'H87',
+  'KGM',
+  'KMT',
+  'KMK',
+  'GRM',
+  'MTR',
+  'LTR',
+  'TNE',
+  'MTK',
+  'MTQ',
+  'MIN',
+  'HUR',
+  'DAY',
+  'MON',
+  'ANN'
+] as const;
+
+/** Pieces. */
+export const defaultUnit = 'H87';
+
+/** What people write instead of the code, in catalogues and on invoices from elsewhere. */
+const everydayNames: Record<string, string> = {
+  KOM: 'H87',
+  KG: 'KGM',
+  G: 'GRM',
+  T: 'TNE',
+  M: 'MTR',
+  KM: 'KMT',
+  M2: 'MTK',
+  'M²': 'MTK',
+  M3: 'MTQ',
+  'M³': 'MTQ',
+  L: 'LTR',
+  H: 'HUR',
+  SAT: 'HUR',
+  DAN: 'DAY',
+  MES: 'MON',
+  GOD: 'ANN'
+};
+
+/** The code of a unit as written anywhere: " h87" and "kom" are both "H87". What is no unit stays as it is. */
+export function normalizeUnitCode(unit: string | null | undefined) {
+  const written = (unit ?? '').trim().toUpperCase().replace(/\.$/, '');
+  return everydayNames[written] ?? written;
+}
+
+export const isUnitCode = (code: string) => /^[A-Z0-9]{1,3}$/.test(code);

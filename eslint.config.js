@@ -1,0 +1,31 @@
+import js from '@eslint/js';
+import svelte from 'eslint-plugin-svelte';
+import globals from 'globals';
+import ts from 'typescript-eslint';
+import { borders } from './scripts/lint-borders.ts';
+
+export default ts.config(
+  { ignores: ['build/', 'data/', '.svelte-kit/', 'test-results/', 'node_modules/', '**/*.d.ts'] },
+  js.configs.recommended,
+  ts.configs.recommended,
+  svelte.configs.recommended,
+  {
+    plugins: { velmora: { rules: { borders } } },
+    languageOptions: { globals: { ...globals.browser, ...globals.node } },
+    rules: {
+      'velmora/borders': 'error',
+      // The type checker knows better.
+      'no-undef': 'off',
+      // A plain map is right for what no screen watches.
+      'svelte/prefer-svelte-reactivity': 'off',
+      'no-empty': ['error', { allowEmptyCatch: true }],
+      '@typescript-eslint/no-unused-vars': ['error', { argsIgnorePattern: '^_', varsIgnorePattern: '^_' }],
+      // Addresses come from typed functions, which resolve them already.
+      'svelte/no-navigation-without-resolve': 'off'
+    }
+  },
+  {
+    files: ['**/*.svelte', '**/*.svelte.ts'],
+    languageOptions: { parserOptions: { parser: ts.parser, extraFileExtensions: ['.svelte'] } }
+  }
+);

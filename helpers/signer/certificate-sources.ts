@@ -1,0 +1,51 @@
+import type { X509Certificate } from 'node:crypto';
+import type { SigningCertificate } from '#contract/signer.ts';
+import { certificateFacts, subjectPart } from './certificate-facts.ts';
+import { certificateFolder } from './certificate-folder.ts';
+import { SigningFailure } from './signing-failure.ts';
+
+/** A certificate with which this user can sign. */
+export type SigningIdentity = {
+  certificate: X509Certificate;
+  /** The certificates above it, as far as the source knows them. */
+  issuers: X509Certificate[];
+  /** Signs with SHA-256. The key is never handed out: in a store or on a card it can't be. */
+  sign: (data: Uint8Array) => Promise<Uint8Array>;
+};
+
+export type CertificateSource = (password?: string) => Promise<SigningIdentity[]>;
+
+/** The certificate stores of Windows and macOS and smart cards belong here, each as a source of its own. */
+const certificateSources: CertificateSource[] = [certificateFolder];
+
+export async function listCertificates(password?: string): Promise<SigningCertificate[]> {
+  const identities = await allIdentities(password);
+  return identities.map(({ certificate }) => ({
+    Thumbprint: thumbprint(certificate),
+    Organization: subjectPart(certificate, 'O'),
+    ...certificateFacts(certificate)
+  }));
+}
+
+/** `id` is a thumbprint, or a serial number where the caller knows no thumbprint. */
+export async function findIdentity(id: string, password?: string): Promise<SigningIdentity> {
+  const identities = await allIdentities(password);
+  const identity =
+    identities.find(({ certificate }) => thumbprint(certificate) === id) ??
+    identities.find(({ certificate }) => certificate.serialNumber === id);
+  if (!identity) throw new SigningFailure('SIGN_FAILED', 'certificate', 'The certificate was not found');
+
+  const { validFromDate, validToDate } = identity.certificate;
+  const now = new Date();
+  if (now < validFromDate || now > validToDate) {
+    throw new SigningFailure('SIGN_FAILED', 'certificate', 'The certificate has expired or is not valid yet');
+  }
+  return identity;
+}
+
+async function allIdentities(password?: string) {
+  const found = await Promise.all(certificateSources.map((source) => source(password)));
+  return found.flat();
+}
+
+const thumbprint = (certificate: X509Certificate) => certificate.fingerprint.replaceAll(':', '');

@@ -1,0 +1,81 @@
+import { readFileSync, writeFileSync } from 'node:fs';
+import { PDFDocument, PDFName } from '@cantoo/pdf-lib';
+import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { startTestRelay } from '#service/signing/test-relay.ts';
+import { listCertificates } from './certificate-sources.ts';
+import { listPdfDetails } from './pdf-details.ts';
+import { signFile } from './sign-file.ts';
+import { requestToSign, writeDocument } from './test-documents.ts';
+
+let desk: Awaited<ReturnType<typeof startTestRelay>>;
+beforeAll(async () => {
+  desk = await startTestRelay();
+  vi.stubEnv('VELMORA_CERTIFICATES', desk.certificates);
+});
+afterEach(() => vi.useRealTimers());
+afterAll(() => desk.stop());
+
+test('an unsigned document has no signatures to speak of', async () => {
+  expect(await listPdfDetails(await writeDocument(desk.folder))).toEqual({});
+});
+
+// The certificates of people end after three years, the authority's after five.
+test.each([
+  ['a plain signature while its certificate lasts', 2, false, 'TOTAL-PASSED'],
+  ['no plain signature after that', 4, false, 'INDETERMINATE'],
+  ['a time-stamped signature longer than its certificate', 4, true, 'TOTAL-PASSED'],
+  ['no time-stamp that outlived its authority', 6, true, 'INDETERMINATE']
+])('trusts %s', async (_promise, yearsLater, longTerm, verdict) => {
+  const path = await sign({ longTerm });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + yearsLater * 365 * 24 * 60 * 60 * 1000 });
+  expect((await listPdfDetails(path)).OverallStatus).toBe(verdict);
+});
+
+test.each<[string, (document: PDFDocument) => void]>([
+  ['a text on the page', (document) => document.getPage(0).drawText('Rok: 100 godina', { x: 50, y: 600 })],
+  ['a page that is gone', (document) => document.removePage(0)],
+  [
+    'a note',
+    (document) =>
+      document.getPage(0).node.set(PDFName.of('Annots'), document.context.obj([{ Subtype: 'Text' }]))
+  ]
+])('notices what was added after the signature: %s', async (_case, change) => {
+  const path = await sign({});
+  const document = await PDFDocument.load(readFileSync(path), {
+    forIncrementalUpdate: true,
+    updateMetadata: false
+  });
+  change(document);
+  writeFileSync(path, await document.commit());
+
+  expect((await listPdfDetails(path)).Signatures).toMatchObject([
+    { Status: 'INDETERMINATE', IsCryptographicallyValid: true, IsDocumentModified: true }
+  ]);
+});
+
+test('does not accept text that hides beside the signature', async () => {
+  const path = await sign({});
+  const pdf = readFileSync(path);
+  // The place of the signature itself is the only part of the file that it can't cover.
+  const hidden = '>/Reason(Nije potpisano)/X<';
+  pdf.write(hidden, pdf.indexOf('0'.repeat(1000), 'latin1'));
+  writeFileSync(path, pdf);
+  expect((await listPdfDetails(path)).OverallStatus).toBe('TOTAL-FAILED');
+});
+
+test('does not trust an issuer that nobody vouches for', async () => {
+  const path = await sign({});
+  vi.stubEnv('VELMORA_CERTIFICATES', desk.folder);
+  const { Signatures } = await listPdfDetails(path);
+  vi.stubEnv('VELMORA_CERTIFICATES', desk.certificates);
+  expect(Signatures).toMatchObject([
+    { Status: 'INDETERMINATE', IsCryptographicallyValid: true, IsQualified: false }
+  ]);
+});
+
+async function sign({ longTerm = false }) {
+  const [certificate] = await listCertificates();
+  const request = requestToSign(await writeDocument(desk.folder), certificate!.Thumbprint);
+  const { Output } = await signFile({ request: { ...request, longTerm }, relay: desk.relay });
+  return Output;
+}

@@ -1,0 +1,42 @@
+import { session } from './electron.ts';
+
+/** PDF and spreadsheet engines are WebAssembly, which a strict policy forbids unless it says otherwise. */
+export function allowWasmInPages(): void {
+  const documents = { urls: ['<all_urls>'], types: ['mainFrame' as const] };
+  session.defaultSession.webRequest.onHeadersReceived(documents, ({ responseHeaders = {} }, respond) =>
+    respond({ responseHeaders: addWasmEvalToCsp(responseHeaders) })
+  );
+}
+
+type Headers = Record<string, string | string[]>;
+
+export function addWasmEvalToCsp(headers: Headers): Headers {
+  return Object.fromEntries(
+    Object.entries(headers).map(([name, value]) => {
+      if (name.toLowerCase() !== 'content-security-policy') return [name, value];
+      return [name, Array.isArray(value) ? value.map(allowWasm) : allowWasm(value)];
+    })
+  );
+}
+
+const wasmSource = "'wasm-unsafe-eval'";
+
+function allowWasm<Policy>(policy: Policy): Policy | string {
+  if (typeof policy !== 'string') return policy;
+  const directives = policy.split(/\s*;\s*/).filter((directive) => directive.trim());
+  const find = (name: string) =>
+    directives.findIndex((directive) => directive.trim().split(/\s+/)[0]!.toLowerCase() === name);
+
+  const scripts = find('script-src');
+  const others = find('default-src');
+  if (scripts >= 0) {
+    const sources = directives[scripts]!.toLowerCase().split(/\s+/);
+    if (!sources.includes(wasmSource)) directives[scripts] += ` ${wasmSource}`;
+  } else if (others >= 0) {
+    const sources = directives[others]!.trim().split(/\s+/).slice(1);
+    directives.push(['script-src', ...sources, wasmSource].join(' '));
+  } else {
+    directives.push(`script-src 'self' ${wasmSource}`);
+  }
+  return directives.join('; ');
+}

@@ -1,0 +1,38 @@
+import { existsSync, realpathSync } from 'node:fs';
+import { basename, dirname, join } from 'node:path';
+import { temporaryFolder } from './folders.ts';
+import { validatePath, validateString, ValidationError } from './validation.ts';
+
+/** Real paths with the time until which the page may name them. */
+const handedOut = new Map<string, number>();
+
+/** Notes a path that the page gets from the host, and answers it. */
+export function handOut(path: string, lifetimeMs = Infinity): string {
+  handedOut.set(realpathSync.native(path), Date.now() + lifetimeMs);
+  return path;
+}
+
+/** The page may name any path, so only those count that it got from here; links are followed first. */
+export function validateHandedOutPath(value: unknown, name: string): string {
+  const path = validatePath(value, name);
+  if (Date.now() >= (handedOut.get(path) ?? 0)) {
+    throw new ValidationError(`${name}: not a file of this application`);
+  }
+  return path;
+}
+
+/** For programs that write beside their input: never beside the user's own file. */
+export function validateWorkingCopy(value: unknown, name: string): string {
+  return validateHandedOutPath(validatePath(value, name, { root: temporaryFolder }), name);
+}
+
+/** A place for a new working copy; what is there already may be signed, and signed bytes stay as they are. */
+export function validateNewWorkingPath(value: unknown, name: string): string {
+  const given = validateString(value, name);
+  const folder = validatePath(dirname(given), name);
+  const path = join(folder, basename(given));
+  if (folder !== realpathSync.native(temporaryFolder) || existsSync(path)) {
+    throw new ValidationError(`${name}: not a new file in the application's temporary folder`);
+  }
+  return path;
+}

@@ -1,0 +1,57 @@
+import { expect, test, vi } from 'vitest';
+import { addWasmEvalToCsp } from './content-security.ts';
+import { normalizeDeepLink } from './deep-links.ts';
+import { isDriveAddress } from './outside-links.ts';
+import { readStartArguments } from './start-arguments.ts';
+
+vi.mock('electron', () => import('./electron.double.ts'));
+
+const id = 'a'.repeat(16);
+test.each([
+  [`velmora://s/${id}`, `velmora://s/${id}`],
+  [`VELMORA://S//${id}`, `velmora://s/${id}`],
+  [`velmora://s/${id.slice(1)}`, null],
+  [`velmora://s/${id}.`, null],
+  [`velmora://s/${id}%E0%A4%A`, null],
+  [`velmora://me:secret@open/?a=1`, null],
+  [`https://s/${id}`, null],
+  ['velmora:open', null],
+  ['velmora://open?oauth=drive&status=error', 'velmora://open?oauth=drive&status=error'],
+  [`velmora://open?a=${'a'.repeat(2048)}`, null],
+  ['no link', null],
+  [undefined, null]
+])('the link %s is taken as %s', (text, link) => {
+  expect(normalizeDeepLink(text)).toBe(link);
+});
+
+test.each([
+  ["script-src 'self' ; img-src *;", "script-src 'self' 'wasm-unsafe-eval'; img-src *"],
+  ["script-src 'WASM-unsafe-eval'", "script-src 'WASM-unsafe-eval'"],
+  ["default-src 'self' app:", "default-src 'self' app:; script-src 'self' app: 'wasm-unsafe-eval'"],
+  ['img-src *', "img-src *; script-src 'self' 'wasm-unsafe-eval'"]
+])('the policy "%s" allows WebAssembly', (policy, allowed) => {
+  expect(addWasmEvalToCsp({ 'Content-Security-Policy': [policy], 'x-other': ['script-src'] })).toEqual({
+    'Content-Security-Policy': [allowed],
+    'x-other': ['script-src']
+  });
+});
+
+test.each([
+  ['app://velmora/rs/company/drive?driveNode=1', true],
+  ['app://velmora/company/drive', true],
+  ['app://velmora/company/driver', false],
+  ['app://velmora/company/settings', false],
+  ['app://other/company/drive', false],
+  ['https://velmora/company/drive', false],
+  ['about:blank', false]
+])('%s opens a second window: %s', (address, isAllowed) => {
+  expect(isDriveAddress(address)).toBe(isAllowed);
+});
+
+test('a start gives files that exist and links, and no switches', () => {
+  const given = ['--no-sandbox', 'host/main.ts', 'none.pdf', 'velmora://open?a=1'];
+  expect(readStartArguments(given, process.cwd())).toEqual({
+    paths: [`${process.cwd()}/host/main.ts`],
+    links: ['velmora://open?a=1']
+  });
+});

@@ -1,0 +1,92 @@
+import { readFile } from 'node:fs/promises';
+import { extname, join, sep } from 'node:path';
+import { localOfficePath } from '#contract/bridge.ts';
+import { pageOrigin, serviceAddress } from './addresses.ts';
+import { protocol } from './electron.ts';
+import { applicationFolder } from './folders.ts';
+import { saveLocalSpreadsheet } from './local-office.ts';
+
+/** The folders behind the hosts of the scheme. */
+const folders: Record<string, string> = {
+  velmora: join(applicationFolder, 'build'),
+  updater: join(applicationFolder, 'host', 'update-window')
+};
+
+const mediaTypes: Record<string, string> = {
+  '.html': 'text/html; charset=utf-8',
+  '.js': 'text/javascript; charset=utf-8',
+  '.mjs': 'text/javascript; charset=utf-8',
+  '.css': 'text/css; charset=utf-8',
+  '.json': 'application/json',
+  '.webmanifest': 'application/manifest+json',
+  '.svg': 'image/svg+xml',
+  '.png': 'image/png',
+  '.jpg': 'image/jpeg',
+  '.webp': 'image/webp',
+  '.ico': 'image/x-icon',
+  '.woff2': 'font/woff2',
+  '.ttf': 'font/ttf',
+  '.wasm': 'application/wasm',
+  '.pdf': 'application/pdf'
+};
+
+/** Must run before the application is ready. */
+export function registerPageScheme(): void {
+  protocol.registerSchemesAsPrivileged([
+    {
+      scheme: 'app',
+      privileges: { standard: true, secure: true, supportFetchAPI: true, corsEnabled: true, stream: true }
+    }
+  ]);
+}
+
+export function servePage(): void {
+  protocol.handle('app', answerPageRequest);
+}
+
+export async function answerPageRequest(request: Request): Promise<Response> {
+  const { host, pathname } = new URL(request.url);
+  if (`app://${host}` === pageOrigin) {
+    if (pathname === '/config.js') return respond('.js', pageConfiguration());
+    if (pathname.startsWith(localOfficePath)) return saveLocalSpreadsheet(request);
+  }
+
+  const folder = folders[host];
+  const path = folder && pathInside(folder, pathname);
+  if (!path) return notFound();
+  // A path without an extension is one of the page's own addresses, and the page finds its way itself.
+  const file = extname(path) ? path : join(folder, 'index.html');
+  try {
+    return respond(extname(file), await readFile(file));
+  } catch {
+    return notFound();
+  }
+}
+
+const notFound = () => new Response('Not found', { status: 404 });
+
+function pathInside(folder: string, pathname: string) {
+  try {
+    const path = join(folder, decodeURIComponent(pathname));
+    return path.startsWith(folder + sep) ? path : undefined;
+  } catch {
+    return undefined;
+  }
+}
+
+function respond(extension: string, body: string | Uint8Array<ArrayBuffer>) {
+  const type = mediaTypes[extension.toLowerCase()] ?? 'application/octet-stream';
+  return new Response(body, { headers: { 'content-type': type } });
+}
+
+function pageConfiguration() {
+  const { origin } = new URL(serviceAddress);
+  const configuration = {
+    apiBase: serviceAddress,
+    wsBase: serviceAddress.replace(/^http/, 'ws'),
+    publicInviteBase: origin,
+    mcpUrl: `${serviceAddress}/mcp`,
+    isDesktop: true
+  };
+  return `window.__VELMORA_CONFIG__ ??= ${JSON.stringify(configuration)};`;
+}

@@ -1,0 +1,30 @@
+import { dirname } from 'node:path';
+import { extractHelperJson } from './helper-json.ts';
+import { officeCommand } from './helper-commands.ts';
+import { runProgram } from './run-program.ts';
+
+const conversionTimeoutMs = 3 * 60 * 1000;
+
+export class ConversionError extends Error {
+  readonly code: string | null;
+
+  constructor(message: string, code: string | null) {
+    super(message);
+    this.code = code;
+  }
+}
+
+/** Runs one conversion and answers what the converter says about it. */
+export async function runOfficeConverter(...args: string[]): Promise<Record<string, unknown>> {
+  const command = officeCommand();
+  const { code, stdout, stderr } = await runProgram([...command, ...args], {
+    cwd: dirname(command.at(-1)!),
+    timeoutMs: conversionTimeoutMs
+  });
+  const answer = extractHelperJson(stdout) as Record<string, unknown> | null;
+  if (code === 0 && answer) return answer;
+  throw new ConversionError(
+    String(answer?.message ?? (stderr.trim() || 'The converter gave no answer')),
+    typeof answer?.code === 'string' ? answer.code : null
+  );
+}

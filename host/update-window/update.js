@@ -1,0 +1,58 @@
+const languages = {
+  sr: {
+    available: 'Preuzima se nova verzija',
+    downloaded: 'Nova verzija je spremna',
+    current: 'Koristite najnoviju verziju',
+    failed: 'Ažuriranje nije uspelo',
+    quit: 'Zatvori program',
+    start: 'Nastavi sa radom',
+    restart: 'Instaliraj i pokreni ponovo'
+  },
+  en: {
+    available: 'Downloading a new version',
+    downloaded: 'A new version is ready',
+    current: 'You are using the latest version',
+    failed: 'The update failed',
+    quit: 'Quit',
+    start: 'Keep working',
+    restart: 'Install and restart'
+  },
+  de: {
+    available: 'Neue Version wird geladen',
+    downloaded: 'Eine neue Version ist bereit',
+    current: 'Sie verwenden die neueste Version',
+    failed: 'Das Update ist fehlgeschlagen',
+    quit: 'Beenden',
+    start: 'Weiterarbeiten',
+    restart: 'Installieren und neu starten'
+  },
+  sl: {
+    available: 'Prenašanje nove različice',
+    downloaded: 'Nova različica je pripravljena',
+    current: 'Uporabljate najnovejšo različico',
+    failed: 'Posodobitev ni uspela',
+    quit: 'Zapri program',
+    start: 'Nadaljuj z delom',
+    restart: 'Namesti in znova zaženi'
+  }
+};
+const texts = languages[navigator.language.slice(0, 2)] ?? languages.sr;
+const element = (id) => document.getElementById(id);
+
+function show(title, detail, { isDownloading = false, canInstall = false } = {}) {
+  element('title').textContent = title;
+  element('detail').textContent = detail;
+  element('progress').hidden = !isDownloading;
+  element('restart').hidden = !canInstall;
+}
+
+for (const name of ['quit', 'start', 'restart']) {
+  element(name).textContent = texts[name];
+  element(name).addEventListener('click', () => velmoraUpdater[`${name}App`]());
+}
+
+velmoraUpdater.onUpdateAvailable(({ version }) => show(texts.available, version, { isDownloading: true }));
+velmoraUpdater.onDownloadProgress(({ percent }) => (element('progress').value = percent));
+velmoraUpdater.onUpdateDownloaded(({ version }) => show(texts.downloaded, version, { canInstall: true }));
+velmoraUpdater.onUpdateNotAvailable(({ version }) => show(texts.current, version));
+velmoraUpdater.onError(({ message }) => show(texts.failed, message));

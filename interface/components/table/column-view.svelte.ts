@@ -1,0 +1,112 @@
+import { on } from 'svelte/events';
+
+type Stored = { hidden: string[]; widths: Record<string, string> };
+
+const leastColumnWidth = 64;
+
+/** How the user arranged the columns of a table: which are hidden, and how wide the others are. */
+export class ColumnView {
+  hidden = $state.raw<string[]>([]);
+  /** Only of columns that were resized; the others keep the width they start with. */
+  widths = $state.raw<Record<string, string>>({});
+  resizing = $state<string>();
+
+  readonly #storageKey?: string;
+  #stopResizing?: () => void;
+
+  constructor(tableId: string | undefined, hiddenByDefault: string[]) {
+    this.#storageKey = tableId && `table_${tableId}`;
+    const stored = this.#read();
+    this.hidden = stored?.hidden ?? hiddenByDefault;
+    this.widths = stored?.widths ?? {};
+  }
+
+  toggle(column: string) {
+    this.hidden = this.hidden.includes(column)
+      ? this.hidden.filter((other) => other !== column)
+      : [...this.hidden, column];
+    this.#store();
+  }
+
+  showAll() {
+    this.hidden = [];
+    this.#store();
+  }
+
+  /** The user takes hold of the line behind a column's head. */
+  startResize(event: PointerEvent, column: string, startsWith?: string) {
+    event.preventDefault();
+    event.stopPropagation();
+    const cell = (event.currentTarget as Element).closest('th');
+    this.#fixWidths(cell, column);
+
+    const startX = event.clientX;
+    const startWidth = startingWidth(cell?.getBoundingClientRect().width, this.widths[column] ?? startsWith);
+    this.resizing = column;
+    document.body.classList.add('resizing');
+    const stops = [
+      on(document, 'pointermove', ({ clientX }) => this.#resize(column, startWidth + clientX - startX)),
+      on(document, 'pointerup', () => this.stopResize()),
+      on(document, 'pointercancel', () => this.stopResize())
+    ];
+    this.#stopResizing = () => stops.forEach((stop) => stop());
+  }
+
+  stopResize() {
+    if (!this.resizing) return;
+    this.#stopResizing?.();
+    this.resizing = undefined;
+    document.body.classList.remove('resizing');
+    this.#store();
+  }
+
+  /** Makes a column wider or narrower by some pixels, for those who work without a pointer. */
+  resizeBy(cell: HTMLTableCellElement, column: string, change: number) {
+    this.#fixWidths(cell, column);
+    this.#resize(column, cell.getBoundingClientRect().width + change);
+    this.#store();
+  }
+
+  #resize(column: string, width: number) {
+    this.widths = { ...this.widths, [column]: `${Math.max(leastColumnWidth, Math.round(width))}px` };
+  }
+
+  /** All columns keep their drawn width, but the last other one, which takes or gives what the resized one needs. */
+  #fixWidths(cell: HTMLTableCellElement | null, column: string) {
+    const cells = [...(cell?.parentElement?.querySelectorAll<HTMLElement>('th[data-column]') ?? [])];
+    const drawn = cells.map((head) => [
+      head.dataset.column ?? '',
+      `${Math.round(head.getBoundingClientRect().width)}px`
+    ]);
+    const yielding = drawn.findLast(([key]) => key !== column);
+    if (yielding) yielding[1] = 'auto';
+    this.widths = { ...this.widths, ...Object.fromEntries(drawn) };
+  }
+
+  #read() {
+    if (!this.#storageKey) return;
+    try {
+      const stored = JSON.parse(localStorage.getItem(this.#storageKey) ?? 'null') as Partial<Stored> | null;
+      if (Array.isArray(stored?.hidden) && stored.widths) return stored as Stored;
+    } catch {
+      // Storage may be forbidden, or hold what another version wrote: the table starts as it is built.
+    }
+  }
+
+  #store() {
+    if (!this.#storageKey) return;
+    const view: Stored = { hidden: this.hidden, widths: this.widths };
+    try {
+      localStorage.setItem(this.#storageKey, JSON.stringify(view));
+    } catch {
+      // The arrangement then lasts as long as the page.
+    }
+  }
+}
+
+/** In pixels. A head that isn't drawn, as in a closed panel, starts from its set width. */
+export function startingWidth(drawn: number | undefined, set: string | undefined) {
+  if (drawn) return drawn;
+  const width = Number.parseFloat(set ?? '');
+  return Number.isFinite(width) ? width : 150;
+}

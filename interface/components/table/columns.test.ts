@@ -1,0 +1,22 @@
+import { expect, test } from 'vitest';
+import { fitColumns, type Column } from './columns.ts';
+
+const columns: Column[] = [
+  { key: 'number', label: 'Broj', width: '100px' },
+  { key: 'buyer', label: 'Kupac' },
+  { key: 'date', label: 'Datum', type: 'datetime', width: '100px' },
+  { key: 'due', label: 'Rok', type: 'datetime', width: '100px' },
+  { key: 'status', label: 'Status', type: 'status', width: '140px' },
+  { key: 'amount', label: 'Iznos', type: 'money', width: '140px' }
+];
+
+test.each([
+  ['shows everything where there is room', 700, 'number buyer date due status amount', false],
+  ['drops its last date first', 650, 'number buyer date status amount', false],
+  ['then all dates', 550, 'number buyer status amount', false],
+  ['then shows statuses as icons', 490, 'number buyer status amount', true]
+])('a list %s', (_promise, room, keys, iconOnly) => {
+  const fitting = fitColumns(columns, room);
+  expect(fitting.columns.map((column) => column.key).join(' ')).toBe(keys);
+  expect(fitting.iconOnly).toBe(iconOnly);
+});

@@ -1,0 +1,73 @@
+import { plainValue } from './cells.ts';
+import type { SortValue } from './row-handler.ts';
+import { dateSortKey, numberSortKey } from './sort-keys.ts';
+
+/** How a column sorts and lies: amounts and numbers right; dates and statuses give way in a narrow list. */
+export type ColumnType = 'number' | 'money' | 'datetime' | 'status';
+export type Column = { key: string; label: string; type?: ColumnType; width?: string };
+
+/** Below this width a list shows cards: even the few columns that are left would be cut. */
+export const cardWidth = 480;
+const leastAutoWidth = 120;
+const leastStatusWidth = 48;
+export const pageMargin = 16;
+
+/** The value by which a typed column sorts; other columns sort by their text. */
+export function sortValueOf(
+  column: string,
+  type: ColumnType | undefined,
+  currentLocale: () => string
+): ((row: object) => SortValue) | undefined {
+  if (type === 'datetime') return (row) => dateSortKey(plainValue(row, column));
+  if (type === 'number' || type === 'money') {
+    return (row) => numberSortKey(plainValue(row, column), currentLocale());
+  }
+  return undefined;
+}
+
+/** What a list shows in the room it has: it first drops its dates, the last one first, then its statuses' words. */
+export function fitColumns(columns: Column[], room: number): { columns: Column[]; iconOnly: boolean } {
+  let shown = columns;
+  while (leastWidth(shown) > room) {
+    const lastDate = shown.findLast((column, index) => index > 0 && column.type === 'datetime');
+    if (!lastDate) return { columns: withStatusIcons(shown), iconOnly: true };
+    shown = shown.filter((column) => column !== lastDate);
+  }
+  return { columns: shown, iconOnly: false };
+}
+
+const withStatusIcons = (columns: Column[]) =>
+  columns.map((column) =>
+    column.type === 'status' ? { ...column, width: `${leastStatusWidth}px` } : column
+  );
+
+/** In pixels; a column without a width of its own in pixels takes what is left, but not less than it needs. */
+export function leastWidth(columns: Column[]) {
+  return columns.reduce((sum, { width }) => sum + (pixels(width) ?? leastAutoWidth), 0);
+}
+
+/** Gives each column the width that the user drew, else its own; the outer ones hold the page's margin besides. */
+export function setWidths(
+  columns: Column[],
+  drawn: Record<string, string>,
+  margin: { before: boolean; after: boolean }
+): Column[] {
+  return columns.map((column, index) => {
+    const margins =
+      Number(margin.before && index === 0) + Number(margin.after && index === columns.length - 1);
+    const own = pixels(column.width);
+    const width = own === undefined ? column.width : `${own + margins * pageMargin}px`;
+    return { ...column, width: drawn[column.key] ?? width };
+  });
+}
+
+export function pixels(width: string | undefined) {
+  return width?.endsWith('px') ? Number.parseFloat(width) : undefined;
+}
+
+/** A menu needs the room of its button; a single action that of its name. */
+export function widthOfActions(count: number, percent: number | undefined) {
+  if (count === 0) return undefined;
+  if (percent) return `${percent}%`;
+  return count === 1 ? '160px' : '72px';
+}

@@ -1,0 +1,105 @@
+import { buildErrorDiagnostics } from '#core/diagnostics.ts';
+import { failureText, reportFailure, type FailureTexts } from '#core/failures.ts';
+import { translate } from '#core/language.svelte.ts';
+import { countPages } from '../pagination.ts';
+import type { TableNotice } from './NoticeRows.svelte';
+import type { TableSort } from './row-handler.ts';
+
+export type ListQuery = { page: number; perPage: number; search: string; sort?: TableSort };
+export type ListAnswer<Row> = { rows: Row[]; total: number };
+
+type Declaration<Row> = {
+  /** Asks the service for one page; filters are the page's own to add. */
+  load: (query: ListQuery, signal: AbortSignal) => Promise<ListAnswer<Row>>;
+  start?: Partial<ListQuery>;
+  failures?: FailureTexts;
+};
+
+/**
+ * A list that the service searches, sorts and cuts into pages. It knows what each change means for the page
+ * number and lets no late answer replace a newer one:
+ *
+ *     const invoices = new ServerList({ load: (query, signal) => … });
+ *     <DataTable {...invoices.table} header={…} />
+ */
+export class ServerList<Row extends object> {
+  rows = $state.raw<Row[]>([]);
+  total = $state(0);
+  /** What the shown rows are the answer to. */
+  query = $state.raw<ListQuery>({ page: 1, perPage: 25, search: '' });
+  /** True until the first answer; a reload keeps the old rows. */
+  isLoading = $state(true);
+  #error = $state.raw<TableNotice>();
+
+  readonly #declaration: Declaration<Row>;
+  #asked: ListQuery;
+  #running?: AbortController;
+
+  constructor(declaration: Declaration<Row>) {
+    this.#declaration = declaration;
+    this.query = { ...this.query, ...declaration.start };
+    this.#asked = this.query;
+  }
+
+  /** What a data table needs to show the list and to pass on what the user asks of it. */
+  get table() {
+    return {
+      serverSide: true,
+      data: this.rows,
+      isLoading: this.isLoading,
+      error: this.#error,
+      serverTotalItems: this.total,
+      serverPage: this.query.page,
+      serverPerPage: this.query.perPage,
+      serverSort: this.query.sort,
+      onserversearch: (search: string) => this.restart({ search }),
+      onserversort: (sort: TableSort) => this.restart({ sort }),
+      onserverperpagechange: (perPage: number) => this.restart({ perPage }),
+      onpagechange: (page: number) => this.load({ page })
+    };
+  }
+
+  /** For whatever changes which rows belong to the list, such as a filter: what was on page 5 is gone. */
+  restart(change: Partial<ListQuery> = {}) {
+    return this.load({ ...change, page: 1 });
+  }
+
+  /** Loads the page again, or another one. */
+  async load(change: Partial<ListQuery> = {}): Promise<void> {
+    this.#running?.abort();
+    const { signal } = (this.#running = new AbortController());
+    const asked = (this.#asked = { ...this.#asked, ...change });
+    try {
+      const answer = await this.#declaration.load(asked, signal);
+      if (signal.aborted) return;
+      const lastPage = countPages(answer.total, asked.perPage);
+      // The last row of the last page was deleted.
+      if (asked.page > lastPage) return await this.load({ page: lastPage });
+      this.rows = answer.rows;
+      this.total = answer.total;
+      this.query = asked;
+      this.#error = undefined;
+    } catch (error) {
+      if (signal.aborted) return;
+      this.#asked = { ...asked, page: this.query.page };
+      if (this.rows.length > 0) reportFailure(error, this.#declaration.failures);
+      else this.#error = this.#describe(error);
+    }
+    this.isLoading = false;
+  }
+
+  /** The page was left: nothing that is still on its way matters. */
+  stop() {
+    this.#running?.abort();
+  }
+
+  #describe(error: unknown): TableNotice {
+    const reference = buildErrorDiagnostics(error).requestId;
+    const why = failureText(error, this.#declaration.failures);
+    return {
+      title: translate('tables.notLoaded'),
+      text: reference ? `${why} ${translate('errors.supportReference')}: ${reference}` : why,
+      action: { label: translate('common.tryAgain'), onclick: () => this.load() }
+    };
+  }
+}

@@ -1,0 +1,26 @@
+import { getModules } from '#contract/company.ts';
+import type { Region } from '#contract/shapes.ts';
+import { apiClient } from './http.ts';
+
+type Snapshot = { _companyId: string; region: Region; modules: Record<string, boolean> };
+
+/** Which parts of the system the active company uses. Null until the first answer: then nothing hides for modules. */
+class CompanyModules {
+  snapshot = $state.raw<Snapshot | null>(null);
+
+  /** The modules of this company, or null while the snapshot is still another's. */
+  of(companyId: string | null) {
+    return this.snapshot && this.snapshot._companyId === String(companyId) ? this.snapshot.modules : null;
+  }
+
+  applySnapshot(companyId: string, region: Region, modules: Record<string, boolean>) {
+    this.snapshot = { _companyId: String(companyId), region, modules };
+  }
+
+  async load(companyId: string, signal?: AbortSignal) {
+    const { region, modules } = await apiClient.call(getModules, { params: { companyId }, signal });
+    this.applySnapshot(companyId, region, modules);
+  }
+}
+
+export const companyModulesStore = new CompanyModules();

@@ -1,0 +1,50 @@
+import { goto } from '$app/navigation';
+import { listCompanyAccess, type CompanyAccess } from '#contract/user.ts';
+import { regionPath } from './addresses.ts';
+import { companyHomeRoute } from './company-home.ts';
+import { companyModulesStore } from './company-modules.svelte.ts';
+import { coreApi } from './core-api.ts';
+import { apiClient } from './http.ts';
+import { workspaceModeStore } from './workspace-mode.svelte.ts';
+
+/** Makes a company the active one and opens a page of it, its home where none is named. */
+export async function enterCompany(access: CompanyAccess, target?: string, { replaceState = false } = {}) {
+  storeAccess(access);
+  void coreApi.setCompanyID(access.company_id);
+  const home = companyHomeRoute(
+    access.company_id,
+    companyModulesStore.snapshot,
+    access.company_type,
+    workspaceModeStore.current
+  );
+  await goto(regionPath(target ?? home), { replace: replaceState });
+  return true;
+}
+
+/** Establishes what the user may do in a company. A record stored for it spares the request. */
+export async function hydrateCompanyAccess(companyId: string): Promise<boolean> {
+  const stored = coreApi.getCompany();
+  if (stored?.company_id === companyId && Array.isArray(stored.permissions)) {
+    storePermissions(stored);
+    return true;
+  }
+  try {
+    const { accesses } = await apiClient.call(listCompanyAccess);
+    const access = accesses.find((entry) => String(entry.company_id) === String(companyId));
+    if (access) storeAccess(access);
+    return Boolean(access);
+  } catch (error) {
+    console.error('Failed to hydrate active company access', error);
+    return false;
+  }
+}
+
+function storeAccess(access: CompanyAccess) {
+  coreApi.setCompany(access);
+  storePermissions(access);
+}
+
+function storePermissions({ company_id, permissions }: CompanyAccess) {
+  const isOperator = coreApi.getUserTypeSync() === 'admin';
+  coreApi.setPermissions(company_id, isOperator ? ['*'] : Array.isArray(permissions) ? permissions : []);
+}

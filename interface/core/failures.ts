@@ -1,0 +1,76 @@
+import { isAxiosError } from 'axios';
+import type { Messages } from '../messages/keys.d.ts';
+import { errorDetailText, headerOf } from './diagnostics.ts';
+import { translate } from './language.svelte.ts';
+import { reportError, toastStore } from './toasts.svelte.ts';
+
+/** Keys of texts that need no values. */
+export type PlainMessageKey = {
+  [Key in keyof Messages]: [Messages[Key]] extends [never] ? Key : never;
+}[keyof Messages];
+
+/** What an error code means to the user. */
+export type FailureTexts = Partial<Record<string, PlainMessageKey>>;
+
+const textsByStatus: FailureTexts = {
+  401: 'errors.sessionEnded',
+  403: 'errors.noPermission',
+  404: 'errors.notFound',
+  409: 'errors.changedMeanwhile',
+  413: 'errors.tooLarge',
+  429: 'errors.tooManyRequests'
+};
+
+/** Tells the user what failed; a cancelled request is no failure. */
+export function reportFailure(error: unknown, texts?: FailureTexts) {
+  if (isCancelled(error)) return;
+  const answer = isAxiosError(error) ? error.response : undefined;
+  if (!isAxiosError(error)) console.error(error);
+
+  const text = failureText(error, texts);
+  // A page that loads five things during an outage says so once.
+  const repeated = toastStore.shown.find((toast) => toast.kind === 'error' && toast.message === text);
+  if (repeated) toastStore.remove(repeated);
+  reportError({
+    text,
+    // The service's own words help where we have none.
+    details: answer && text === translate('errors.generic') ? errorDetailText(error) : undefined,
+    statusCode: answer?.status,
+    requestId: answer && answer.status >= 500 ? headerOf(answer, 'x-request-id') : undefined
+  });
+}
+
+/** Says what wasn't done, and below it why: in our words where we have some, else in the service's. */
+export function reportFailedDeed(text: PlainMessageKey, error: unknown, texts?: FailureTexts) {
+  if (isCancelled(error)) return;
+  const reason = failureText(error, texts);
+  reportError({
+    text,
+    statusCode: isAxiosError(error) ? error.response?.status : undefined,
+    details: reason === translate('errors.generic') ? errorDetailText(error) : reason
+  });
+}
+
+/** The words of a failure for places that show it themselves, such as a form. */
+export function failureText(error: unknown, texts: FailureTexts = {}): string {
+  const ofCode = texts[codeOf(error)];
+  if (ofCode) return translate(ofCode);
+  if (!isAxiosError(error)) return translate('errors.generic');
+  if (!error.response) return translate('errors.noConnection');
+  const { status } = error.response;
+  return translate(textsByStatus[status] ?? (status >= 500 ? 'errors.serverFailed' : 'errors.generic'));
+}
+
+export function isCancelled(error: unknown) {
+  return codeOf(error) === 'ERR_CANCELED' || (error instanceof Error && error.name === 'AbortError');
+}
+
+/** The service's code, else the one that the failure itself carries. */
+function codeOf(error: unknown) {
+  const answer: unknown = isAxiosError(error) ? error.response?.data : undefined;
+  return String(memberCode(answer) ?? memberCode(error) ?? '');
+}
+
+function memberCode(value: unknown) {
+  return typeof value === 'object' && value !== null && 'code' in value ? value.code : undefined;
+}

@@ -1,0 +1,130 @@
+import { getIntlLocale } from './language.svelte.ts';
+
+export { srbPlural } from '#domain/plural.ts';
+export { cyrillicToLatin } from '#domain/transliteration.ts';
+
+/** A day (2025-05-28) or a moment with its offset. */
+type DateValue = string | Date | null | undefined;
+
+const numbers = remember(
+  (locale, options: Intl.NumberFormatOptions) => new Intl.NumberFormat(locale, options)
+);
+const dates = remember(
+  (locale, options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(locale, options)
+);
+const relativeTimes = remember(
+  (locale, options: Intl.RelativeTimeFormatOptions) => new Intl.RelativeTimeFormat(locale, options)
+);
+
+const day = { day: '2-digit', month: '2-digit', year: 'numeric' } as const;
+const time = { hour: '2-digit', minute: '2-digit' } as const;
+
+export function formatNumber(value: number, options: Intl.NumberFormatOptions = {}) {
+  return numbers(options).format(value);
+}
+
+/** "1.248.300,00 RSD", or null for what is no amount of money. */
+export function formatMoney(value: unknown, locale?: string) {
+  if (typeof value !== 'object' || value === null || Array.isArray(value)) return null;
+  const { amount, currency } = value as { amount?: unknown; currency?: unknown };
+  const exact = readAmount(amount);
+  if (exact === null || typeof currency !== 'string' || !/^[a-z]{3}$/i.test(currency)) return null;
+  // Browsers leave out the paras of a dinar, since nobody has such coins any more; invoices count them.
+  const cents = { minimumFractionDigits: 2, maximumFractionDigits: 2 };
+  return numbers({ style: 'currency', currency: currency.toUpperCase(), ...cents }, locale).format(exact);
+}
+
+/** "1.248.300,00": for columns whose head names the currency. */
+export function formatAmount(amount: string | number | null | undefined) {
+  const exact = readAmount(amount);
+  return exact === null ? '' : numbers({ minimumFractionDigits: 2, maximumFractionDigits: 2 }).format(exact);
+}
+
+/** Amounts that are text stay text, because a binary fraction would lose digits. */
+function readAmount(amount: unknown) {
+  const text = typeof amount === 'number' ? String(amount) : typeof amount === 'string' ? amount.trim() : '';
+  return text && Number.isFinite(Number(text)) ? (text as Intl.StringNumericLiteral) : null;
+}
+
+export const formatDate = (value: DateValue) => writeDate(value, day);
+export const formatTime = (value: DateValue) => writeDate(value, time);
+export const formatDateTime = (value: DateValue) => writeDate(value, { ...day, ...time });
+
+function writeDate(value: DateValue, parts: Intl.DateTimeFormatOptions) {
+  const date = readDate(value);
+  return date ? dates(parts).format(date) : '';
+}
+
+const isDay = (value: DateValue) => typeof value === 'string' && /^\d{4}-\d\d-\d\d$/.test(value);
+
+function readDate(value: DateValue) {
+  // Without a time of its own, a day would be read as midnight in London: the day before, west of it.
+  const date = new Date(isDay(value) ? `${value}T00:00` : (value ?? NaN));
+  return Number.isNaN(date.getTime()) ? undefined : date;
+}
+
+/** The day that the clock on this machine shows, as 2025-05-28. */
+export function localDay(now = new Date()) {
+  const [year, month, date] = [now.getFullYear(), now.getMonth() + 1, now.getDate()];
+  return [year, month, date].map((part) => String(part).padStart(2, '0')).join('-');
+}
+
+const minute = 60_000;
+const hour = 60 * minute;
+
+/** "pre 5 minuta", "juče", "za 2 nedelje". */
+export function formatRelativeTime(value: DateValue, now = new Date()) {
+  const date = readDate(value);
+  if (!date) return '';
+  const passed = date.getTime() - now.getTime();
+  const write = (count: number, unit: Intl.RelativeTimeFormatUnit) =>
+    relativeTimes({ numeric: 'auto' }).format(Math.trunc(count), unit);
+
+  if (!isDay(value)) {
+    if (Math.abs(passed) < minute) return write(0, 'second');
+    if (Math.abs(passed) < hour) return write(passed / minute, 'minute');
+    if (Math.abs(passed) < 24 * hour) return write(passed / hour, 'hour');
+  }
+  // "Yesterday" is a matter of midnights, not of hours.
+  const days = Math.round((startOfDay(date) - startOfDay(now)) / (24 * hour));
+  if (Math.abs(days) < 7) return write(days, 'day');
+  if (Math.abs(days) < 30) return write(days / 7, 'week');
+  if (Math.abs(days) < 365) return write(days / 30.4, 'month');
+  return write(days / 365, 'year');
+}
+
+const startOfDay = (date: Date) => new Date(date).setHours(0, 0, 0, 0);
+
+const sizeUnits = ['B', 'kB', 'MB', 'GB', 'TB'];
+
+/** "1,4 MB". */
+export function formatSize(bytes: number | null | undefined) {
+  if (bytes === null || bytes === undefined || !Number.isFinite(Number(bytes))) return '';
+  let size = Number(bytes);
+  let unit = 0;
+  while (Math.round(size) >= 1024 && unit < sizeUnits.length - 1) {
+    size /= 1024;
+    unit += 1;
+  }
+  return `${formatNumber(size, { maximumFractionDigits: size < 100 ? 1 : 0 })}\u00a0${sizeUnits[unit]}`;
+}
+
+/** JSON with sorted keys: equal values give equal texts. */
+export function stableStringify(value: unknown) {
+  return JSON.stringify(value, (_, member: unknown) =>
+    typeof member === 'object' && member !== null && !Array.isArray(member)
+      ? Object.fromEntries(Object.entries(member).sort(([a], [b]) => (a < b ? -1 : 1)))
+      : member
+  );
+}
+
+/** Making a format takes far longer than using it, and a list uses the same one thousands of times. */
+function remember<Options, Format>(make: (locale: string, options: Options) => Format) {
+  const made = new Map<string, Format>();
+  return (options: Options, locale: string = getIntlLocale()) => {
+    const key = locale + JSON.stringify(options);
+    let format = made.get(key);
+    if (!format) made.set(key, (format = make(locale, options)));
+    return format;
+  };
+}

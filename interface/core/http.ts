@@ -1,0 +1,133 @@
+import axios, {
+  type AxiosError,
+  type AxiosInstance,
+  type AxiosRequestConfig,
+  type InternalAxiosRequestConfig
+} from 'axios';
+import { untrack } from 'svelte';
+import {
+  Bytes,
+  fillPath,
+  type Answer,
+  type Body,
+  type Endpoint,
+  type Params,
+  type Query
+} from '#contract/endpoint.ts';
+import { readPersistedKey } from '#platform/persisted-keys.ts';
+import { getApiBase } from './config.ts';
+import { getDeviceId } from './device-id.ts';
+import { queueServerErrorReport } from './error-reports.svelte.ts';
+import { tokenStore } from './tokens.svelte.ts';
+import { setUpdateRequired } from './version-policy.svelte.ts';
+
+type CallOptions<E extends Endpoint> = {
+  params?: Params<E>;
+  query?: Query<E>;
+  body?: Body<E>;
+  /** Sent beside the fields of `body` as a multipart form. */
+  files?: Record<string, File | File[]>;
+} & Pick<AxiosRequestConfig, 'signal' | 'headers' | 'timeout' | 'onUploadProgress' | 'skipErrorReportPrompt'>;
+
+type ApiClient = AxiosInstance & {
+  /** Calls an endpoint of the contract: its address, its records and its answer are typed. */
+  call: <E extends Endpoint>(endpoint: E, options?: CallOptions<E>) => Promise<Answer<E>>;
+};
+
+/** Set by the session, which knows how to renew itself; the client can't import it back. */
+export const sessionHooks = {
+  renew: async (): Promise<'renewed' | 'over' | 'unreachable'> => 'over',
+  end: async () => {}
+};
+
+export const apiClient = createClient();
+installHttpInterceptors(apiClient);
+
+/** For calls that need no sign-in, such as a public share page. */
+export const publicApiClient = createClient();
+
+/** Serves the token refresh alone, so that no interceptor can call it in a circle. */
+export const refreshClient = axios.create({ withCredentials: true });
+
+function createClient(): ApiClient {
+  const client = axios.create({ withCredentials: true }) as ApiClient;
+  // Read anew at each call: a test or the host may set the configuration late.
+  client.interceptors.request.use((config) => ({ ...config, baseURL: config.baseURL ?? getApiBase() }));
+  client.call = async (endpoint, options = {}) => {
+    const { params, query, body, files, ...rest } = options;
+    const answer = await client.request({
+      ...rest,
+      method: endpoint.method,
+      url: fillPath(endpoint.path, params),
+      params: query,
+      data: files ? toForm(body, files) : body,
+      responseType: endpoint.answer === Bytes ? 'blob' : 'json'
+    });
+    return answer.data as never;
+  };
+  return client;
+}
+
+function toForm(fields: object | undefined, files: Record<string, File | File[]>) {
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields ?? {}))
+    if (value !== undefined) form.append(name, String(value));
+  for (const [name, value] of Object.entries(files))
+    for (const file of [value].flat()) form.append(name, file);
+  return form;
+}
+
+export function installHttpInterceptors(client: AxiosInstance) {
+  client.interceptors.request.use((config) => {
+    // Untracked: else every page that loads in an effect would load again at each token refresh.
+    untrack(() => addCommonHeaders(config));
+    return config;
+  });
+  client.interceptors.response.use(undefined, async (error: AxiosError) => {
+    const { response, config } = error;
+    if (response?.status === 426) passUpdateDemand(response.data);
+    queueServerErrorReport(error);
+    if (response?.status !== 401 || !config || !belongsToSession(config)) throw error;
+
+    const usedToken = String(config.headers.get('Authorization') ?? '');
+    // Another call may have renewed the session while this one was on its way.
+    const isRenewed = Boolean(tokenStore.access) && usedToken !== `Bearer ${tokenStore.access}`;
+    const renewal = config.isRetry ? 'over' : isRenewed ? 'renewed' : await sessionHooks.renew();
+    if (renewal === 'renewed') {
+      config.headers.delete('Authorization');
+      return client.request({ ...config, isRetry: true } as AxiosRequestConfig);
+    }
+    if (renewal === 'over') await sessionHooks.end();
+    throw error;
+  });
+}
+
+declare module 'axios' {
+  interface AxiosRequestConfig {
+    /** This call was already repeated with a new token. */
+    isRetry?: boolean;
+  }
+}
+
+function addCommonHeaders(config: InternalAxiosRequestConfig) {
+  if (tokenStore.access) config.headers.set('Authorization', `Bearer ${tokenStore.access}`);
+  config.headers.set('X-Device-Fingerprint', getDeviceId());
+  const companyId = readPersistedKey('company_id');
+  if (companyId) config.headers.set('company_id', companyId, false);
+}
+
+/** Sign-in, refresh and sign-out answer 401 for reasons of their own. */
+function belongsToSession({ url = '' }: InternalAxiosRequestConfig) {
+  return !/^\/?user\/(login|refresh-tokens|logout|oauth)(\/|$)/.test(url.replace(getApiBase(), ''));
+}
+
+function passUpdateDemand(data: unknown) {
+  const body = asRecord(data);
+  const detail = asRecord(body.detail, body);
+  if (detail.code !== 'APP_UPDATE_REQUIRED' && body.code !== 'APP_UPDATE_REQUIRED') return;
+  setUpdateRequired(detail.details ?? body.details ?? detail);
+}
+
+function asRecord(value: unknown, otherwise: Record<string, unknown> = {}) {
+  return value && typeof value === 'object' ? (value as Record<string, unknown>) : otherwise;
+}

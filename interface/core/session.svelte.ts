@@ -1,0 +1,168 @@
+import { goto } from '$app/navigation';
+import { isAxiosError } from 'axios';
+import { refreshTokens, signOut, type SignInAnswer } from '#contract/user.ts';
+import { forgetPersistedKey, writePersistedKey } from '#platform/persisted-keys.ts';
+import { runtime } from '#platform/desktop-bridge.ts';
+import { addresses } from './addresses.ts';
+import { companyStore } from './company-store.svelte.ts';
+import { getApiBase } from './config.ts';
+import { apiClient, refreshClient, sessionHooks } from './http.ts';
+import { decodeJwtPayload, tokenStore } from './tokens.svelte.ts';
+
+const refreshTimeLimit = 15_000;
+const signOutTimeLimit = 1500;
+/** "pending" until the service has heard of the sign-out, then "done"; gone after the next sign-in. */
+const signedOutKey = 'velmora:signed-out';
+
+let refresh: Promise<Renewal> | undefined;
+let signOutCall = new AbortController();
+/** Counts sign-ins and sign-outs: an answer from before the last one is worth nothing. */
+let epoch = 0;
+
+/** Begins the session that a successful sign-in answered. */
+export function beginSession(answer: Extract<SignInAnswer, { ok: true }>) {
+  epoch += 1;
+  // The answer to a slow sign-out would take the new session's cookies away.
+  signOutCall.abort();
+  writeSignedOut(null);
+  acceptToken(answer.access_token);
+}
+
+/** "over": sign in again. "unreachable": nobody knows, try again later. */
+type Renewal = 'renewed' | 'over' | 'unreachable';
+
+/** Gets a new access token; all callers share one request. */
+export function renewSession(): Promise<Renewal> {
+  refresh ??= coordinateRefresh().finally(() => (refresh = undefined));
+  return refresh;
+}
+
+export async function getNewTokens() {
+  return (await renewSession()) === 'renewed';
+}
+
+/** Two windows must not spend the same refresh cookie at once. */
+async function coordinateRefresh(): Promise<Renewal> {
+  if (readSignedOut()) return 'over';
+  const begun = epoch;
+  const isCurrent = () => begun === epoch && !readSignedOut();
+  try {
+    // A window that hangs must not keep the others waiting for ever.
+    const signal = AbortSignal.timeout(refreshTimeLimit);
+    return await navigator.locks.request(`velmora:refresh:${runtime}`, { signal }, () =>
+      requestTokens(isCurrent)
+    );
+  } catch (error) {
+    console.error('Error coordinating token refresh:', error);
+    return 'unreachable';
+  }
+}
+
+async function requestTokens(isCurrent: () => boolean): Promise<Renewal> {
+  try {
+    const { data } = await refreshClient.post<{ ok?: boolean; access_token?: string }>(
+      getApiBase() + refreshTokens.path,
+      undefined,
+      { headers: { 'Content-Type': 'application/json' }, timeout: refreshTimeLimit }
+    );
+    if (!data.ok || !data.access_token || !isCurrent()) return 'over';
+    acceptToken(data.access_token);
+    return 'renewed';
+  } catch (error) {
+    if (isAxiosError(error) && error.response?.status === 401) return 'over';
+    console.error('Error refreshing tokens:', error);
+    return 'unreachable';
+  }
+}
+
+function acceptToken(token: string) {
+  const before = decodeJwtPayload(tokenStore.access);
+  const now = decodeJwtPayload(token);
+  tokenStore.access = token;
+  if (!now) return;
+  writePersistedKey('user', JSON.stringify({ id: now.user_id, name: now.name, type: now.type }));
+  // Somebody else signed in in another window: what this one shows belongs to a stranger.
+  if (before && before.user_id !== now.user_id) {
+    forgetCompany();
+    location.assign('/');
+  }
+}
+
+/** Whether a usable session exists; renews it where that helps. */
+export async function isLogged(_options?: unknown) {
+  return (await checkSession()) === 'signed-in';
+}
+
+export async function checkSession(): Promise<'signed-in' | 'over' | 'unreachable'> {
+  const payload = decodeJwtPayload(tokenStore.access);
+  if (payload && Number(payload.exp) * 1000 > Date.now() + 10_000) return 'signed-in';
+  const renewal = await renewSession();
+  return renewal === 'renewed' ? 'signed-in' : renewal;
+}
+
+export async function getTokens() {
+  await isLogged();
+  return { accessToken: tokenStore.access ?? '' };
+}
+
+/** Signs out here at once; a service that can't be reached hears of it at the next start. */
+export async function logout(returnTo?: string) {
+  epoch += 1;
+  writeSignedOut('pending');
+  await Promise.race([tellService(), new Promise((resolve) => setTimeout(resolve, signOutTimeLimit))]);
+  forgetSession();
+  await goto(addresses.login(returnTo), { replace: true });
+}
+
+function forgetSession() {
+  forgetCompany();
+  writePersistedKey('user', null);
+  localStorage.removeItem('token');
+  localStorage.removeItem('refresh');
+  tokenStore.access = null;
+}
+
+function forgetCompany() {
+  for (const key of ['company_id', 'company', 'permissions'] as const)
+    forgetPersistedKey(key, { forgetDefault: true });
+  companyStore.clear();
+}
+
+async function tellService() {
+  signOutCall = new AbortController();
+  try {
+    await apiClient.call(signOut, { signal: signOutCall.signal });
+    writeSignedOut('done');
+  } catch {
+    // Stays "pending".
+  }
+}
+
+/** Repeats a sign-out that the service never heard of, and follows one made in another window. */
+export function watchSession() {
+  if (readSignedOut() === 'pending') void tellService();
+  addEventListener('storage', ({ key, newValue }) => {
+    if (key !== signedOutKey || !newValue || !tokenStore.access) return;
+    epoch += 1;
+    forgetSession();
+    void goto(addresses.login(), { replace: true });
+  });
+}
+
+function readSignedOut() {
+  try {
+    return localStorage.getItem(signedOutKey);
+  } catch {
+    return null;
+  }
+}
+
+function writeSignedOut(state: 'pending' | 'done' | null) {
+  try {
+    if (state) localStorage.setItem(signedOutKey, state);
+    else localStorage.removeItem(signedOutKey);
+  } catch {}
+}
+
+sessionHooks.renew = renewSession;
+sessionHooks.end = () => logout(location.pathname + location.search);

@@ -1,0 +1,85 @@
+import { normalizeErrorDiagnostics, type ErrorDiagnostics } from './diagnostics.ts';
+import { translateAny } from './language.svelte.ts';
+
+export type Toast = {
+  id: number;
+  kind: 'success' | 'error' | 'diagnostic';
+  message: string;
+  /** Why it happened, or a stack that only support reads. */
+  details: string;
+  statusCode: number | null;
+  /** What the user tells support: the id of the failed request. */
+  reference: string;
+  actionLabel?: string;
+  action?: () => unknown;
+  diagnostics: ErrorDiagnostics | null;
+};
+
+/** Texts may be message keys or plain words. */
+export type ErrorReport = {
+  text: string;
+  details?: string | null;
+  statusCode?: number | null;
+  requestId?: string | null;
+  diagnostics?: unknown;
+};
+
+let lastId = 0;
+
+class ToastStore {
+  shown = $state.raw<Toast[]>([]);
+
+  success(text: string) {
+    this.#add({ kind: 'success', message: text });
+  }
+
+  error(text: string) {
+    this.#add({ kind: 'error', message: text });
+  }
+
+  /** A success with one button, for instance to undo what just happened. */
+  action(text: string, actionLabel: string, action: () => unknown) {
+    this.#add({ kind: 'success', message: text, actionLabel: translateAny(actionLabel), action });
+  }
+
+  report({ text, details, statusCode, requestId, diagnostics: given }: ErrorReport) {
+    const diagnostics = normalizeErrorDiagnostics(given);
+    this.#add({
+      kind: diagnostics ? 'diagnostic' : 'error',
+      message: text || 'errors.generic',
+      details: details ? translateAny(details) : '',
+      statusCode: statusCode ?? diagnostics?.statusCode ?? null,
+      reference: requestId || diagnostics?.requestId || '',
+      diagnostics
+    });
+  }
+
+  remove(toast: Toast) {
+    this.shown = this.shown.filter((other) => other.id !== toast.id);
+  }
+
+  #add(toast: Pick<Toast, 'kind' | 'message'> & Partial<Toast>) {
+    this.shown = [
+      ...this.shown,
+      {
+        details: '',
+        statusCode: null,
+        reference: '',
+        diagnostics: null,
+        ...toast,
+        id: (lastId += 1),
+        message: translateAny(toast.message)
+      }
+    ];
+  }
+}
+
+export const toastStore = new ToastStore();
+
+export function reportSuccess(message: string | { text: string }) {
+  toastStore.success(typeof message === 'string' ? message : message.text);
+}
+
+export function reportError(report: string | ErrorReport) {
+  toastStore.report(typeof report === 'string' ? { text: report } : report);
+}

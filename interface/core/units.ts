@@ -1,0 +1,43 @@
+import { commonUnits, defaultUnit, normalizeUnitCode } from '#domain/units.ts';
+import { exchangeLists, firstText } from './exchange-lists.ts';
+import { getLanguage, translate } from './language.svelte.ts';
+
+export type UnitOption = {
+  value: string;
+  label: string;
+  /** Among the units that the exchange offers first. */
+  short: boolean;
+};
+
+const serbianNames = ['NameSrbLtn', 'nameSrbLtn', 'name_srb_ltn', 'Symbol', 'symbol', 'NameEng', 'nameEng'];
+const englishNames = ['NameEng', 'nameEng', 'name_eng', 'Symbol', 'symbol', 'NameSrbLtn', 'nameSrbLtn'];
+
+/** The units for invoice lines: the common ones, and those of the exchange once they are loaded. */
+export function getMeasureUnits(): UnitOption[] {
+  const common = commonUnits.map((code) => ({ value: code, label: translate(`units.${code}`), short: true }));
+  const listed = buildSefUnitOptions(exchangeLists.current?.unit_measures ?? [], getLanguage());
+  if (listed.length === 0) return common;
+
+  const units = new Map<string, UnitOption>(common.map((unit) => [unit.value, unit]));
+  for (const unit of listed) {
+    units.set(unit.value, { ...unit, label: units.get(unit.value)?.label ?? unit.label });
+  }
+  return [...units.values()].sort(byUse);
+}
+
+export function buildSefUnitOptions(list: readonly object[], language = 'sr'): UnitOption[] {
+  const names = language.startsWith('sr') ? serbianNames : englishNames;
+  const units = new Map<string, UnitOption>();
+  for (const unit of list) {
+    const value = normalizeUnitCode(firstText(unit, 'Code', 'code', 'Value', 'value'));
+    if (!value) continue;
+    const short = firstText(unit, 'IsOnShortList', 'isOnShortList', 'is_on_short_list') === 'true';
+    units.set(value, { value, label: firstText(unit, ...names) || value, short });
+  }
+  return [...units.values()].sort(byUse);
+}
+
+function byUse(a: UnitOption, b: UnitOption) {
+  const rank = (unit: UnitOption) => (unit.value === defaultUnit ? 0 : unit.short ? 1 : 2);
+  return rank(a) - rank(b) || (a.value < b.value ? -1 : 1);
+}

@@ -1,0 +1,10 @@
+export { default as InviteAcceptPage } from './invitations/InviteAcceptPage.svelte';
+export { default as LoginPage } from './sign-in/LoginPage.svelte';
+export { default as MicrosoftReturn } from './providers/MicrosoftReturn.svelte';
+export { default as ResetPasswordPage } from './passwords/ResetPasswordPage.svelte';
+export { default as SetPasswordPage } from './passwords/SetPasswordPage.svelte';
+export { default as FirstRunSetupWizard } from './first-run/FirstRunSetupWizard.svelte';
+export { firstRun } from './first-run/first-run.svelte.ts';
+export { default as AccountSecuritySection } from './security/AccountSecuritySection.svelte';
+export { default as SessionSecurityPanel } from './security/SessionSecurityPanel.svelte';
+export { default as UserSecurityPage } from './security/UserSecurityPage.svelte';

@@ -1,0 +1,156 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import {
+  createCalendarEvent,
+  deleteCalendarEvent,
+  listCalendarEvents,
+  updateCalendarEvent,
+  type CalendarEvent
+} from '#contract/calendar.ts';
+import { confirmState } from '#core/confirm.svelte.ts';
+import { coreApi } from '#core/core-api.ts';
+import { apiClient } from '#core/http.ts';
+import { refused } from '#core/refused-request.double.ts';
+import { toastStore } from '#core/toasts.svelte.ts';
+import { EventEditor } from './editor.svelte.ts';
+import { newEventForm } from './event-form.ts';
+import { eventsOn } from './events-of-day.ts';
+import { CalendarStore } from './store.svelte.ts';
+
+type Options = { query: { month: string }; body: object };
+const answers = new Map<unknown, (options: Options) => unknown>();
+const call = vi.spyOn(apiClient, 'call').mockImplementation(async (endpoint, options) => {
+  return (await answers.get(endpoint)?.(options as never)) as never;
+});
+const calls = (endpoint: unknown) => call.mock.calls.filter(([called]) => called === endpoint);
+const messages = () => toastStore.shown.map(({ message }) => message);
+
+const event = (changes: Partial<CalendarEvent> = {}): CalendarEvent => ({
+  ...newEventForm('2025-05-28'),
+  id: 'a',
+  title: 'Popis',
+  read_only: false,
+  version: 3,
+  ...changes
+});
+
+beforeEach(() => {
+  vi.spyOn(coreApi, 'getCompanyID').mockReturnValue('c1');
+  vi.spyOn(console, 'error').mockReturnValue();
+  call.mockClear();
+  answers.clear();
+  toastStore.shown = [];
+});
+
+test('an answer for a month that the user has left is dropped', async () => {
+  const waiting = new Map<string, (answer: unknown) => void>();
+  answers.set(listCalendarEvents, ({ query }) => new Promise((resolve) => waiting.set(query.month, resolve)));
+  const calendar = new CalendarStore();
+  calendar.date = '2025-05-28';
+  const may = calendar.loadCalendarMonth();
+  calendar.date = '2025-06-01';
+  const june = calendar.loadCalendarMonth();
+  waiting.get('2025-06')?.({ events: [event({ id: 'june' })], missing_calendars: [] });
+  waiting.get('2025-05')?.({ events: [event({ id: 'may' })], missing_calendars: [] });
+  await Promise.all([may, june]);
+  expect(calendar.events.map(({ id }) => id)).toEqual(['june']);
+  expect(calendar.loading).toBe(false);
+});
+
+test.each([
+  ['a bare list', () => [event()], 1, []],
+  ['anything else', () => 'events', 0, []],
+  ['a month that the service doesn’t know', () => Promise.reject(refused(404)), 0, []],
+  ['a failure', () => Promise.reject(refused(500)), 0, ['calendar.fetchError']]
+])('%s shows what it holds', async (_answer, answer, count, toasts) => {
+  const calendar = new CalendarStore();
+  calendar.events = [event({ id: 'of the previous month' })];
+  answers.set(listCalendarEvents, answer);
+  await calendar.loadCalendarMonth();
+  expect(calendar.events).toHaveLength(count);
+  expect(messages()).toEqual(toasts);
+});
+
+test('a save whose answer was lost is repeated as the same event, with what was typed since', async () => {
+  const editor = new EventEditor();
+  editor.openNew('2025-05-28');
+  editor.form.title = 'Popis ';
+  answers.set(createCalendarEvent, () => Promise.reject(new Error('Network Error')));
+  await editor.saveCalendarEvent();
+  expect(editor.isOpen).toBe(true);
+  expect(editor.form.title).toBe('Popis ');
+  expect(messages()).toEqual(['calendar.saveError']);
+
+  editor.form.title = 'Popis magacina';
+  editor.typed.link = 'https://primer.rs';
+  answers.set(createCalendarEvent, () => event());
+  await editor.saveCalendarEvent();
+  const [first, second] = calls(createCalendarEvent).map(
+    ([, options]) => (options as unknown as Options).body
+  );
+  expect(first).toMatchObject({ title: 'Popis', operation_id: expect.any(String) });
+  expect(second).toMatchObject({ operation_id: (first as { operation_id: string }).operation_id });
+  expect(calls(updateCalendarEvent)).toMatchObject([
+    [{}, { params: { eventId: 'a' }, body: { title: 'Popis magacina', links: ['https://primer.rs'] } }]
+  ]);
+  expect(editor.isOpen).toBe(false);
+});
+
+test('who has heard of a colleague’s change may save over it', async () => {
+  const editor = new EventEditor();
+  editor.openCalendarEvent(event());
+  answers.set(updateCalendarEvent, () => Promise.reject(refused(409, { code: 'VERSION_CONFLICT' })));
+  await editor.saveCalendarEvent();
+  expect(toastStore.shown[0]?.details).toBe('calendar.changedMeanwhile');
+  answers.set(updateCalendarEvent, () => event());
+  await editor.saveCalendarEvent();
+  const bodies = calls(updateCalendarEvent).map(([, options]) => (options as unknown as Options).body);
+  expect(bodies).toMatchObject([{ version: 3 }, { version: undefined }]);
+});
+
+test.each([
+  ['a title of spaces', { title: '  ' }, 'calendar.titleMissing'],
+  ['an end before the start', { end_time: '08:00' }, 'calendar.endBeforeStart'],
+  ['no end', { end_date: '' }, 'calendar.periodMissing'],
+  ['no times on a whole day', { start_time: '', end_time: '', all_day: true }, undefined]
+])('%s: %s', async (_case, changes, fault) => {
+  const editor = new EventEditor();
+  editor.openCalendarEvent(event());
+  Object.assign(editor.form, changes);
+  expect(editor.fault).toBe(fault);
+  await editor.saveCalendarEvent();
+  expect(calls(updateCalendarEvent)).toHaveLength(fault ? 0 : 1);
+});
+
+test('an event of an outside calendar is neither saved nor deleted here', async () => {
+  const editor = new EventEditor();
+  const outside = event({ read_only: true, links: ['https://calendar.google.com/event?eid=1'] });
+  editor.openCalendarEvent(outside);
+  expect(editor.outsideLink).toBe('https://calendar.google.com/event?eid=1');
+  await editor.saveCalendarEvent();
+  await editor.deleteCalendarEvent(outside);
+  expect(confirmState.open).toBe(false);
+  expect(call).not.toHaveBeenCalled();
+});
+
+test('a failed deletion keeps the event and says so once the question is closed', async () => {
+  const editor = new EventEditor();
+  editor.openCalendarEvent(event());
+  answers.set(deleteCalendarEvent, () => Promise.reject(refused(503)));
+  const deletion = editor.deleteCalendarEvent(event());
+  await confirmState.confirm();
+  await deletion;
+  expect(messages()).toEqual(['calendar.deleteError']);
+  expect(editor.isOpen).toBe(true);
+});
+
+test('a day shows whole days first, and an event of several days on each of them', () => {
+  const events = [
+    event({ id: 'late', start_time: '15:00' }),
+    event({ id: 'early', start_time: '08:00' }),
+    event({ id: 'trip', start_date: '2025-05-27', start_time: '18:00', end_date: '2025-05-29' }),
+    event({ id: 'next', start_date: '2025-05-29', end_date: '2025-05-29' })
+  ];
+  const idsOn = (day: string) => eventsOn(events, day).map(({ id }) => id);
+  expect(idsOn('2025-05-28')).toEqual(['trip', 'early', 'late']);
+  expect(idsOn('2025-05-29')).toEqual(['trip', 'next']);
+});

@@ -1,0 +1,4 @@
+export { default as CalendarPage } from './CalendarPage.svelte';
+export { default as CalendarPanel } from './CalendarPanel.svelte';
+export { calendarPanel } from './panel.svelte.ts';
+export { default as ConnectionReturn } from './google/ConnectionReturn.svelte';

@@ -1,0 +1,2 @@
+/** Whether the calendar lies open beside the page. */
+export const calendarPanel = $state({ isOpen: false });

@@ -1,0 +1,1 @@
+export { default as CompanyPickerPage } from './CompanyPickerPage.svelte';

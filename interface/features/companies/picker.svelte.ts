@@ -1,0 +1,44 @@
+import { listCompanyAccess, type CompanyAccess } from '#contract/user.ts';
+import { apiClient } from '#core/http.ts';
+import { getIntlLocale } from '#core/language.svelte.ts';
+
+/** The companies in which the user may work, as the picker shows them. */
+export class CompanyPicker {
+  accesses = $state.raw<CompanyAccess[]>([]);
+  isAccountant = $state(false);
+  loading = $state(true);
+  loaded = $state(false);
+  search = $state('');
+  /** Companies that stand before all others, whatever their names. */
+  companyPriorityIds = $state.raw(new Set<string>());
+
+  readonly visible = $derived(sortCompanies(this.accesses, this.search, this.companyPriorityIds));
+
+  async load(signal?: AbortSignal) {
+    this.loading = true;
+    this.loaded = false;
+    try {
+      const answer = await apiClient.call(listCompanyAccess, { signal });
+      this.accesses = answer.accesses;
+      this.isAccountant = answer.is_knjigovodja;
+      this.loaded = true;
+    } finally {
+      this.loading = false;
+    }
+  }
+
+  find(companyId: string | null | undefined) {
+    return this.accesses.find((access) => String(access.company_id) === String(companyId));
+  }
+}
+
+export function sortCompanies(accesses: CompanyAccess[], search: string, priorityIds: ReadonlySet<string>) {
+  const wanted = search.toLowerCase();
+  const nameOf = (access: CompanyAccess) => access.company_name ?? '';
+  const isPrior = (access: CompanyAccess) => priorityIds.has(String(access.company_id));
+  return accesses
+    .filter((access) => !wanted || nameOf(access).toLowerCase().includes(wanted))
+    .sort(
+      (a, b) => Number(isPrior(b)) - Number(isPrior(a)) || nameOf(a).localeCompare(nameOf(b), getIntlLocale())
+    );
+}

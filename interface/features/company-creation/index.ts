@@ -1,0 +1,1 @@
+export { default as CreateCompanyModal } from './CreateCompanyModal.svelte';

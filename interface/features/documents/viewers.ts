@@ -1,0 +1,30 @@
+import type { Component } from 'svelte';
+import type { DocumentPanel, DocumentPanelType } from './panel.ts';
+
+/** What a viewer is given: its panel, and whether it is the one that is shown. */
+export type ViewerProps = { state: DocumentPanel & { readonly isOpen: boolean }; active: boolean };
+
+/** What a viewer may offer to the dock, each as an exported function. */
+export type ViewerHandle = {
+  /** Whether edits would be lost with the viewer; asked without a word to the user. */
+  hasUnsavedEdits?: () => boolean;
+  /** May the panel close now? The viewer itself asks the user about unsaved edits. */
+  requestClose?: () => boolean | Promise<boolean>;
+  /** Prints the document as it stands. Without it the panel offers no printing. */
+  printPreview?: () => unknown;
+};
+
+type Viewer = Component<ViewerProps, ViewerHandle>;
+
+/** Which viewer shows a panel, by the panel's type. Its code loads with the first document of that kind. */
+export const viewers: Partial<Record<DocumentPanelType | 'comparison', () => Promise<Viewer>>> = {
+  sales_invoice: openInvoiceViewer,
+  purchase_invoice: openInvoiceViewer
+};
+
+function openInvoiceViewer() {
+  return import('#features/invoices/index.ts').then((feature) => feature.InvoiceViewer);
+}
+
+export const viewerOf = ({ type, compareWith }: Pick<DocumentPanel, 'type' | 'compareWith'>) =>
+  viewers[compareWith ? 'comparison' : type];

@@ -1,0 +1,23 @@
+import type { FirstSteps, FirstStepsGoal } from '#contract/first-steps.ts';
+import type { Region } from '#contract/shapes.ts';
+
+/** `documents` are those that the company sends, `incoming` those that it receives. */
+export type Destinations = Partial<Record<'configuration' | 'draft' | 'documents' | 'incoming', string>>;
+
+/**
+ * Where the steps lead inside a company, written without region. A page that is new in the application adds its
+ * address here; a step without one is left out.
+ */
+const destinations: Record<Region, Record<FirstStepsGoal, Destinations>> = {
+  rs: {
+    efakture: { draft: '/company/invoices/add/380', documents: '/company/domace/invoices' },
+    eotpremnice: {}
+  },
+  eu: {
+    efakture: { draft: '/company/invoices/add/foreign', documents: '/company/strane/invoices' },
+    eotpremnice: {}
+  }
+};
+
+export const destinationsOf = ({ region, goal }: Pick<FirstSteps, 'region' | 'goal'>) =>
+  destinations[region ?? 'rs'][goal ?? 'efakture'];

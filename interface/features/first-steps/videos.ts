@@ -1,0 +1,11 @@
+import type { FirstStepsGoal } from '#contract/first-steps.ts';
+import type { GuidedVideo } from './GuidedVideoCard.svelte';
+
+export const videos: Partial<Record<FirstStepsGoal, GuidedVideo>> = {
+  efakture: {
+    titleKey: 'guided.video.efakture',
+    poster: '/onboarding/efakture-v10.webp',
+    source: '/onboarding/efakture-v10.webm',
+    captions: '/onboarding/efakture-v10.sr-Latn.vtt'
+  }
+};

@@ -1,0 +1,1 @@
+export { default as Gallery } from './Gallery.svelte';

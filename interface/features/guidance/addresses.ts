@@ -1,0 +1,3 @@
+import { regionPath } from '#core/addresses.ts';
+
+export const companySettings = () => regionPath('/company/settings');

@@ -1,0 +1,34 @@
+import { isRemembered, remember } from '../memory.ts';
+import { helpGuides, type HelpGuide, type HelpGuideId } from './guides.ts';
+
+type Discoverable = Pick<HelpGuide, 'id' | 'discovery'>;
+
+/** Offers a guide on the page that it is about, once. */
+export class Discovery {
+  offeredId = $state<HelpGuideId>();
+  #timer?: ReturnType<typeof setTimeout>;
+  readonly #isHeldBack: () => boolean;
+
+  /** `isHeldBack`: whether the user is busy with something that an offer would disturb. */
+  constructor(isHeldBack: () => boolean) {
+    this.#isHeldBack = isHeldBack;
+  }
+
+  visit(path: string, guides: Discoverable[] = helpGuides()) {
+    this.stop();
+    const guide = guides.find(({ discovery }) => discovery?.prompt.enabled && discovery.prompt.matches(path));
+    if (!guide || !this.#mayOffer(guide)) return;
+    this.#timer = setTimeout(() => {
+      if (!this.#mayOffer(guide)) return;
+      this.offeredId = guide.id;
+      remember('promptedGuides', guide.id);
+    }, guide.discovery?.prompt.delayMs || 1000);
+  }
+
+  stop = () => {
+    clearTimeout(this.#timer);
+    this.offeredId = undefined;
+  };
+
+  #mayOffer = ({ id }: Discoverable) => !this.#isHeldBack() && !isRemembered('promptedGuides', id);
+}

@@ -1,0 +1,60 @@
+import { isAxiosError } from 'axios';
+import { getCompanyData, type CompanyData } from '#contract/company.ts';
+import { changeInvoiceStyle } from '#contract/invoice-style.ts';
+import type { InvoiceStyle, InvoiceTemplateId } from '#domain/invoice-style.ts';
+import { Action } from '#core/action.svelte.ts';
+import { notifySettingsChanged } from '#core/app-events.svelte.ts';
+import { stableStringify } from '#core/format.ts';
+import { apiClient } from '#core/http.ts';
+import { findTemplate } from '#pdf-templates/templates.ts';
+
+/** The company's invoice style while it is being changed. */
+export class StyleEditor {
+  style = $state<InvoiceStyle>({});
+  company = $state.raw<CompanyData>();
+  readonly isChanged = $derived(
+    this.company !== undefined &&
+      stableStringify(this.style) !== stableStringify(this.company.invoice_style ?? {})
+  );
+
+  load = async (companyId: string | null, signal: AbortSignal) => {
+    this.company = undefined;
+    if (!companyId) return;
+    this.#take(await apiClient.call(getCompanyData, { params: { companyId }, signal }));
+  };
+
+  /** Each template brings its own letters, which other documents of the company use too. */
+  chooseTemplate(id: InvoiceTemplateId) {
+    this.style.template_id = id;
+    this.style.font_family = findTemplate(id).fontFamily;
+  }
+
+  readonly save = new Action({
+    label: 'common.save',
+    icon: 'lucide:save',
+    success: 'success.settingsSaved',
+    failed: 'invoiceStyle.notSaved',
+    run: async () => {
+      const { id: companyId, version } = this.company!;
+      const sent = $state.snapshot(this.style);
+      const saved = await apiClient
+        .call(changeInvoiceStyle, { params: { companyId }, body: { style: sent, version } })
+        .catch(async (error: unknown) => {
+          // Once the user has heard that somebody changed the company meanwhile, his next save counts.
+          if (isAxiosError(error) && error.response?.status === 409) {
+            this.company = await apiClient.call(getCompanyData, { params: { companyId } });
+          }
+          throw error;
+        });
+      // What was changed while it was being saved stays on the screen.
+      if (stableStringify(this.style) === stableStringify(sent)) this.#take(saved);
+      else this.company = saved;
+      notifySettingsChanged('invoice-style');
+    }
+  });
+
+  #take(company: CompanyData) {
+    this.company = company;
+    this.style = { ...(company.invoice_style as InvoiceStyle | null) };
+  }
+}

@@ -1,0 +1,28 @@
+import { buildErrorDiagnostics } from '#core/diagnostics.ts';
+import { isCancelled } from '#core/failures.ts';
+import { reportClientError } from '#core/telemetry.ts';
+import { reportError } from '#core/toasts.svelte.ts';
+
+/** What support needs to know, and what the user should do: never write an invoice twice that exists. */
+export function invoiceCreationError(error: unknown, { invoiceCreated = false } = {}) {
+  return {
+    ...buildErrorDiagnostics(error, { invoiceCreated }),
+    recovery: invoiceCreated ? 'errors.invoiceCreatedDoNotRetry' : 'errors.invoiceCreateRetry'
+  };
+}
+
+/** For the forms: a failure before or after the service has created the invoice. `component` names the form. */
+export function reportCreateFailure(error: unknown, created: { invoiceCreated: boolean; component: string }) {
+  if (isCancelled(error)) return;
+  const diagnostics = invoiceCreationError(error, created);
+  console.error('[invoice-creation]', diagnostics, error);
+  if (diagnostics.source === 'javascript') {
+    reportClientError(error, { source: 'invoice_creation', component: created.component });
+  }
+  reportError({
+    text: created.invoiceCreated ? 'errors.invoiceCreatedClientError' : 'errors.createInvoice',
+    statusCode: diagnostics.statusCode,
+    requestId: diagnostics.requestId,
+    diagnostics
+  });
+}

@@ -1,0 +1,92 @@
+import { listBuyerAdvances, type InvoiceForm, type OpenAdvance } from '#contract/invoices.ts';
+import { computeAdvanceDeduction, largestDeduction, takeFromAdvance } from '#domain/advances.ts';
+import type { InvoiceTotals } from '#domain/invoice-lines.ts';
+import { takesAdvances } from '#domain/invoice-types.ts';
+import { exact, minus, rounded, smaller } from '#domain/money.ts';
+import { coreApi } from '#core/core-api.ts';
+import { isCancelled } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+import { createRequestScope } from '#core/request-scope.ts';
+import type { DomesticForm } from './form-record.ts';
+
+const mostOffered = 10;
+
+/** Without an amount the invoice takes as much of the advance as it can. */
+type Choice = { id: string; total?: number };
+
+/** The advances that the buyer has paid, and what the invoice takes of them. */
+export class BuyerAdvances {
+  offered = $state.raw<OpenAdvance[]>([]);
+  isLoading = $state(false);
+  #choices = $state.raw<Choice[]>([]);
+  readonly #form: DomesticForm;
+  readonly #totals: () => InvoiceTotals;
+  readonly #requests = createRequestScope();
+
+  readonly isPossible = $derived.by(() => takesAdvances(this.#form.type));
+
+  /** In the order of their choice, each no higher than its balance and what the others leave to pay. */
+  readonly applied = $derived.by(() => {
+    if (!this.isPossible || !this.#form.has_avans) return [];
+    let rest = this.#totals().total_to_pay;
+    return this.#choices.flatMap(({ id, total }) => {
+      const advance = this.offered.find((known) => known.id === id);
+      if (!advance) return [];
+      const most = largestDeduction(advance.remaining_amount, rest);
+      const taken = takeFromAdvance(smaller(exact(total ?? most), exact(most)), advance);
+      rest = rounded(minus(exact(rest), exact(taken.total)));
+      return [{ id, invoice_number: advance.invoice_number, ...taken }];
+    });
+  });
+
+  readonly deduction = $derived.by(() => {
+    const { total_to_pay, groups } = this.#totals();
+    return computeAdvanceDeduction(total_to_pay, groups, this.applied);
+  });
+
+  constructor(form: DomesticForm, totals: () => InvoiceTotals) {
+    this.#form = form;
+    this.#totals = totals;
+  }
+
+  isChosen = (advance: OpenAdvance) => this.#choices.some(({ id }) => id === advance.id);
+  takenOf = (advance: OpenAdvance) => this.applied.find(({ id }) => id === advance.id)?.total ?? 0;
+  /** What the invoice could take of this advance beside the others. */
+  roomFor = (advance: OpenAdvance) => this.deduction.payable + this.takenOf(advance);
+
+  toggle(advance: OpenAdvance) {
+    this.#choices = this.isChosen(advance)
+      ? this.#choices.filter(({ id }) => id !== advance.id)
+      : [...this.#choices, { id: advance.id }];
+  }
+
+  take({ id }: OpenAdvance, total: number) {
+    this.#choices = this.#choices.map((choice) => (choice.id === id ? { id, total } : choice));
+  }
+
+  /** What a stored draft had taken. */
+  restore(applied: InvoiceForm['applied_advances'] = []) {
+    this.#choices = applied.map(({ id, total }) => ({ id, total: Number(total) }));
+  }
+
+  /** Those of the buyer and currency that the form has now. */
+  load = async () => {
+    const { client_pib, client_jmbg, client_firm_name, currency } = this.#form;
+    const { signal, isCurrent } = this.#requests.begin();
+    this.offered = [];
+    if (!this.isPossible || !(client_pib || client_jmbg || client_firm_name)) return;
+    this.isLoading = true;
+    try {
+      const advances = await apiClient.call(listBuyerAdvances, {
+        params: { companyId: coreApi.getCompanyID() ?? '' },
+        query: { client_pib, client_jmbg, client_firm_name, currency },
+        signal
+      });
+      if (isCurrent()) this.offered = advances.slice(0, mostOffered);
+    } catch (error) {
+      if (!isCancelled(error)) console.error('Failed to fetch the buyer’s advances:', error);
+    } finally {
+      if (isCurrent()) this.isLoading = false;
+    }
+  };
+}

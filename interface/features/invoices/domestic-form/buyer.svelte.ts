@@ -1,0 +1,131 @@
+import type { Partner } from '#contract/partners.ts';
+import { isProforma } from '#domain/invoice-types.ts';
+import { currentRegion } from '#core/addresses.ts';
+import { coreApi } from '#core/core-api.ts';
+import {
+  rememberedBuyers,
+  type BuyerEnrichment,
+  type KnownBuyer,
+  type RegisterBuyer
+} from '#features/partners/index.ts';
+import { emptyBuyer, type DomesticForm } from './form-record.ts';
+
+const comparedFields = ['firm_name', 'mb', 'address', 'city', 'zip'] as const;
+type ChangedField = (typeof comparedFields)[number] | 'jbkjs';
+
+/** What the public registers had to say about the buyer. */
+export type RegistryNotice =
+  { kind: 'not_in_nbs' } | { kind: 'updated'; fields: ChangedField[] } | { kind: 'budget_only' };
+
+/** Who the invoice is for: found among the partners or in the register, or typed in. */
+export class InvoiceBuyer {
+  partners = $state.raw<Partner[]>([]);
+  /** "" while nobody is chosen, "new" for who isn't a partner. */
+  chosenId = $state('');
+  isEditing = $state(false);
+  notice = $state.raw<RegistryNotice>();
+  /** Whether the buyer receives invoices through the exchange; "" while that isn't known. */
+  exchangeStatus = $state<'' | 'sef' | 'no_sef'>('');
+  readonly #form: DomesticForm;
+  /** What else of the form depends on the buyer. */
+  readonly #onchange: () => void;
+
+  constructor(form: DomesticForm, onchange: () => void) {
+    this.#form = form;
+    this.#onchange = onchange;
+  }
+
+  selectBuyer = (buyer: KnownBuyer) => {
+    const partner = this.partners.find(({ id }) => id === buyer.id);
+    this.chosenId = partner?.id ?? (buyer.id || 'new');
+    this.#fillBuyerFromPartner(partner ?? buyer);
+    rememberedBuyers.rememberRecentPartner(partner ?? buyer);
+    this.#choose(buyer.jbkjs);
+  };
+
+  selectRegistryBuyer = (buyer: RegisterBuyer) => {
+    this.chosenId = 'new';
+    this.#fillBuyerFromPartner(buyer);
+    this.#choose(buyer.jbkjs);
+  };
+
+  /** `refresh` is false where the rest of the form is to stay as it is. */
+  enterBuyerManually = ({ refresh = true } = {}) => {
+    this.chosenId = 'new';
+    this.isEditing = true;
+    this.notice = undefined;
+    Object.assign(this.#form, emptyBuyer);
+    if (refresh) this.refresh();
+  };
+
+  backToSearch = () => {
+    this.chosenId = '';
+    this.isEditing = false;
+  };
+
+  /** Takes over what the registers know better, unless the answer is about a former buyer. */
+  applyRegistryDiff = ({ partnerId, pib, diff, hasFieldDiff, nbsMissed }: BuyerEnrichment) => {
+    if (partnerId ? partnerId !== this.chosenId : pib !== this.#form.client_pib) return;
+    const fields: ChangedField[] = comparedFields.filter((field) => diff[field]);
+    for (const field of comparedFields) if (diff[field]) this.#form[`client_${field}`] = diff[field];
+    if (diff.jbkjs !== undefined) {
+      this.#form.client_jbkjs = diff.jbkjs;
+      fields.push('jbkjs');
+    }
+    if (!isProforma(this.#form.type)) {
+      if (diff.budget_user || diff.crf_eligible || diff.jbkjs) this.#form.posalji_na_crf = true;
+      else if (diff.jbkjs === '') Object.assign(this.#form, { posalji_na_crf: false, broj_ugovora: '' });
+    }
+    if (nbsMissed) this.notice = { kind: 'not_in_nbs' };
+    else if (hasFieldDiff) this.notice = { kind: 'updated', fields };
+    else this.notice = diff.budget_user && { kind: 'budget_only' };
+    // The exchange was asked about the former number, and that answer no longer counts.
+    if (diff.jbkjs !== undefined) void this.checkBuyerExchangeRegistration();
+  };
+
+  refresh = () => {
+    this.exchangeStatus = '';
+    void this.checkBuyerExchangeRegistration();
+    this.#onchange();
+  };
+
+  async checkBuyerExchangeRegistration() {
+    const form = this.#form;
+    if (isProforma(form.type)) {
+      this.exchangeStatus = 'no_sef';
+      return;
+    }
+    if (!form.client_pib || form.client_type === 'individual' || currentRegion() === 'eu') return;
+    const asked = { pib: form.client_pib, jbkjs: form.client_jbkjs.trim() };
+    const lookup = await coreApi.isOnSef(asked.pib, asked.jbkjs);
+    const isCurrent = asked.pib === form.client_pib && asked.jbkjs === form.client_jbkjs.trim();
+    if (!isCurrent || lookup.lookup_failed) return;
+    Object.assign(form, coreApi.mergeBuyerLookup(form, lookup));
+    this.exchangeStatus = lookup.found ? 'sef' : 'no_sef';
+  }
+
+  #choose(jbkjs = '') {
+    this.isEditing = false;
+    this.notice = undefined;
+    Object.assign(this.#form, {
+      client_jbkjs: jbkjs,
+      posalji_na_crf: jbkjs !== '' && !isProforma(this.#form.type),
+      broj_ugovora: ''
+    });
+    this.refresh();
+  }
+
+  #fillBuyerFromPartner(buyer: Partial<KnownBuyer>) {
+    Object.assign(this.#form, {
+      client_firm_name: buyer.firm_name ?? '',
+      client_address: buyer.address ?? '',
+      client_city: buyer.city ?? '',
+      client_zip: buyer.zip ?? '',
+      client_pib: buyer.pib ?? '',
+      client_mb: buyer.mb ?? '',
+      client_type: buyer.client_type || 'legal',
+      client_jmbg: buyer.jmbg ?? '',
+      client_email: buyer.email ?? ''
+    });
+  }
+}

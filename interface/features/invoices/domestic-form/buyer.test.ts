@@ -1,0 +1,90 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import type { Partner } from '#contract/partners.ts';
+import { checkBuyer, type BuyerLookup } from '#contract/reference.ts';
+import { apiClient } from '#core/http.ts';
+import { InvoiceBuyer } from './buyer.svelte.ts';
+import { newDomesticForm } from './form-record.ts';
+
+const answers: ((lookup: Partial<BuyerLookup>) => void)[] = [];
+vi.spyOn(apiClient, 'call').mockImplementation((endpoint) => {
+  expect(endpoint).toBe(checkBuyer);
+  return new Promise((resolve) => answers.push(resolve as never));
+});
+
+const lookup = { found: true, lookup_failed: false, name: '', mb: '', jbkjs: '', crf_eligible: false };
+const partner = {
+  id: 'p1',
+  firm_name: 'Vršac Metal d.o.o.',
+  client_type: 'legal',
+  pib: '100948572',
+  mb: '08247315',
+  address: 'Beogradski put 41',
+  city: 'Vršac',
+  zip: '26300'
+} as Partner;
+
+function setUp(type: '380' | 'p380' = '380') {
+  const form = { ...newDomesticForm(), type };
+  const buyer = new InvoiceBuyer(form, () => {});
+  buyer.partners = [partner];
+  return { form, buyer };
+}
+const told = (changes: object) => ({
+  partnerId: null,
+  pib: partner.pib,
+  diff: {},
+  hasFieldDiff: false,
+  nbsMissed: false,
+  ...changes
+});
+
+beforeEach(() => {
+  answers.length = 0;
+});
+
+test('a partner of the list counts with its own record, whatever was remembered of it', () => {
+  const { form, buyer } = setUp();
+  buyer.selectBuyer({ ...partner, firm_name: 'Vršac Metal, stari naziv', jbkjs: '10935' });
+  expect(buyer.chosenId).toBe('p1');
+  expect(form).toMatchObject({
+    client_firm_name: 'Vršac Metal d.o.o.',
+    client_jbkjs: '10935',
+    posalji_na_crf: true,
+    broj_ugovora: ''
+  });
+});
+
+test('the registers’ word about a former buyer changes nothing', () => {
+  const { form, buyer } = setUp();
+  buyer.selectBuyer(partner);
+  buyer.applyRegistryDiff(told({ partnerId: 'p2', diff: { city: 'Pančevo' } }));
+  buyer.applyRegistryDiff(told({ pib: '108734526', diff: { city: 'Pančevo' } }));
+  expect(form.client_city).toBe('Vršac');
+
+  buyer.applyRegistryDiff(told({ partnerId: 'p1', diff: { city: 'Pančevo', mb: '' }, hasFieldDiff: true }));
+  expect(form).toMatchObject({ client_city: 'Pančevo', client_mb: '08247315' });
+  expect(buyer.notice).toEqual({ kind: 'updated', fields: ['city'] });
+});
+
+test.each([
+  ['380', { posalji_na_crf: false, broj_ugovora: '' }],
+  ['p380', { posalji_na_crf: true, broj_ugovora: 'U-12' }]
+] as const)('a buyer who lives on public funds no longer: %s', (type, expected) => {
+  const { form, buyer } = setUp(type);
+  buyer.selectBuyer(partner);
+  Object.assign(form, { client_jbkjs: '10935', posalji_na_crf: true, broj_ugovora: 'U-12' });
+  buyer.applyRegistryDiff(told({ partnerId: 'p1', diff: { jbkjs: '' } }));
+  expect(form).toMatchObject({ client_jbkjs: '', ...expected });
+});
+
+test('the exchange’s answer counts only for the buyer it was asked about', async () => {
+  const { form, buyer } = setUp();
+  buyer.selectBuyer(partner);
+  buyer.selectBuyer({ ...partner, id: '', pib: '108734526', firm_name: 'Sava Oprema d.o.o.' });
+  answers[0]!({ ...lookup, jbkjs: '10935', crf_eligible: true });
+  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  expect(buyer.exchangeStatus).toBe('');
+  answers[1]!({ ...lookup, found: false });
+  await vi.waitFor(() => expect(buyer.exchangeStatus).toBe('no_sef'));
+  expect(form.client_jbkjs).toBe('');
+});

@@ -1,0 +1,28 @@
+import { isProforma } from '#domain/invoice-types.ts';
+import { confirmDialog } from '#core/confirm.svelte.ts';
+import { translate } from '#core/language.svelte.ts';
+import type { DomesticInvoice } from './store.svelte.ts';
+
+/** What the user should consider before the invoice is issued; nothing for one without any doubt. */
+function pendingMessage({ form, buyer, isDueTooEarly, goesToExchange }: DomesticInvoice) {
+  const expectsExchange = buyer.exchangeStatus === 'no_sef' && !isProforma(form.type);
+  return [
+    isDueTooEarly && translate('invoices.dueBeforeIssueInline'),
+    expectsExchange && translate('invoices.form.pendingNotOnExchange'),
+    goesToExchange && translate('invoices.form.pendingExchange')
+  ]
+    .filter(Boolean)
+    .join(' ');
+}
+
+/** What went to the exchange can only be cancelled there, so the user is asked first. */
+export async function confirmIssue(invoice: DomesticInvoice) {
+  const message = pendingMessage(invoice);
+  if (!message) return true;
+  return confirmDialog({
+    title: translate(invoice.goesToExchange ? 'invoices.form.confirmSend' : 'invoices.form.confirmIssue'),
+    message: `${message} ${translate('invoices.doYouWantToContinue')}`,
+    cancelText: translate('common.cancel'),
+    confirmText: translate('invoices.continueAnyway')
+  });
+}

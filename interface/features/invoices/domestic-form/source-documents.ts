@@ -1,0 +1,33 @@
+import type { Invoice } from '#contract/invoices.ts';
+import type { DomesticForm } from './form-record.ts';
+
+export type SourceDocumentOption = { value: string; name: string; invoice: Invoice };
+
+/** The type of invoice that a credit or debit note of this kind corrects. */
+export const correctedType = ({ odobrenje_type: kind }: Pick<DomesticForm, 'odobrenje_type'>) =>
+  kind === 'avans' ? '386' : '380';
+
+/** Which of the company's invoices a credit or debit note can name: those of its buyer, once he is known. */
+export function listSourceDocuments(
+  form: Pick<DomesticForm, 'odobrenje_type' | 'odobrenje_all' | 'client_pib' | 'client_firm_name'>,
+  invoices: readonly Invoice[]
+): SourceDocumentOption[] {
+  if (!form.odobrenje_all) return [];
+  const pib = form.client_pib.trim();
+  const name = form.client_firm_name.trim().toLowerCase();
+  return invoices
+    .filter(
+      (invoice) =>
+        // A draft has no number to name it by.
+        invoice.invoice_number &&
+        invoice.type === correctedType(form) &&
+        ((!pib && !name) ||
+          (pib && invoice.client_pib.trim() === pib) ||
+          (name && invoice.client_firm_name.trim().toLowerCase() === name))
+    )
+    .map((invoice) => ({
+      value: `${invoice.invoice_number}|${invoice.invoice_date}`,
+      name: invoice.invoice_number,
+      invoice
+    }));
+}

@@ -1,0 +1,175 @@
+import { listBankAccounts, type BankAccount } from '#contract/bank-accounts.ts';
+import type { Invoice, InvoiceDraftData, InvoiceForm } from '#contract/invoices.ts';
+import { searchInvoices } from '#contract/invoices.ts';
+import { listPartners } from '#contract/partners.ts';
+import { invoiceTypeOf, isProforma, type InvoiceType } from '#domain/invoice-types.ts';
+import { defaultTaxCategory } from '#domain/tax.ts';
+import { defaultUnit, isUnitCode, normalizeUnitCode } from '#domain/units.ts';
+import { currentRegion } from '#core/addresses.ts';
+import { coreApi } from '#core/core-api.ts';
+import { isCancelled, reportFailedDeed } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+import { createRequestScope } from '#core/request-scope.ts';
+import { Catalogue } from '../lines/catalogue.svelte.ts';
+import { InvoiceLines } from '../lines/invoice-lines.svelte.ts';
+import { findLinesFault } from '../lines/line-faults.ts';
+import { InvoiceNumber } from '../next-number.svelte.ts';
+import { BuyerAdvances } from './advances.svelte.ts';
+import { InvoiceBuyer } from './buyer.svelte.ts';
+import { LinkableDespatchAdvices } from './despatch-advices.svelte.ts';
+import { findFormFaults } from './faults.ts';
+import { applyTypeCode, isCorrectionNote, newDomesticForm } from './form-record.ts';
+import { correctedType, listSourceDocuments } from './source-documents.ts';
+
+const unitCode = (unit: string) => {
+  const code = normalizeUnitCode(unit);
+  return isUnitCode(code) ? code : defaultUnit;
+};
+
+/** An invoice to a buyer at home while it is being written. */
+export class DomesticInvoice {
+  /** Another tax law: free units, tax numbers of any form, no exchange. */
+  readonly isEuropean = currentRegion() === 'eu';
+  readonly form = $state(newDomesticForm());
+  readonly lines = new InvoiceLines({
+    isDomestic: !this.isEuropean,
+    defaultCategory: defaultTaxCategory,
+    defaultUnit: this.isEuropean ? '' : defaultUnit,
+    readUnit: this.isEuropean ? (unit) => unit.trim() : unitCode
+  });
+  readonly catalogue = new Catalogue();
+  readonly advances = new BuyerAdvances(this.form, () => this.lines.totals);
+  readonly number = new InvoiceNumber();
+  readonly despatchAdvices = new LinkableDespatchAdvices();
+  readonly buyer = new InvoiceBuyer(this.form, () => {
+    void this.advances.load();
+    void this.loadSourceInvoices();
+  });
+
+  accounts = $state.raw<BankAccount[]>([]);
+  #issuedInvoices = $state.raw<Invoice[]>([]);
+  readonly #sourceRequests = createRequestScope();
+
+  /** Faults show once the user has tried to issue the invoice. */
+  wasChecked = $state(false);
+  readonly #formFaults = $derived.by(() => findFormFaults(this.form));
+  readonly #linesFault = $derived.by(() => {
+    if (this.lines.rows.length === 0) return translate('invoices.addAtLeastOneItem');
+    const units = this.isEuropean ? undefined : coreApi.getMeasureUnits().map(({ value }) => value);
+    return findLinesFault(this.lines, units);
+  });
+  readonly faults = $derived.by(() => (this.wasChecked ? this.#formFaults : {}));
+  readonly linesFault = $derived.by(() => (this.wasChecked ? this.#linesFault : undefined));
+  readonly isComplete = $derived.by(
+    () => this.buyer.chosenId !== '' && Object.keys(this.#formFaults).length === 0 && !this.#linesFault
+  );
+
+  readonly sourceDocuments = $derived.by(() => listSourceDocuments(this.form, this.#issuedInvoices));
+  readonly isDueTooEarly = $derived.by(
+    () => this.form.invoice_due_date !== '' && this.form.invoice_due_date < this.form.invoice_date
+  );
+  readonly goesToExchange = $derived.by(
+    () => this.buyer.exchangeStatus === 'sef' && !isProforma(this.form.type) && !this.isEuropean
+  );
+
+  /** Each part stands by itself: the form is of use without any of them. */
+  async open(signal: AbortSignal) {
+    await Promise.all([
+      this.#loadPartners(signal),
+      this.catalogue.load(signal),
+      this.loadEditBankAccounts(signal),
+      // A stored proforma has its number for good.
+      this.number.value ? undefined : this.number.loadNext(this.form.type)
+    ]);
+  }
+
+  startNew(type: InvoiceType) {
+    applyTypeCode(this.form, type);
+  }
+
+  /** Fills the form from a stored invoice. */
+  fill({ invoice, items }: InvoiceDraftData) {
+    const known = Object.keys(this.form);
+    const stored = Object.entries(invoice).filter(([field, value]) => known.includes(field) && value != null);
+    Object.assign(this.form, Object.fromEntries(stored), {
+      type: invoiceTypeOf(invoice.type),
+      odobrenje_docs: invoice.source_invoices ?? []
+    });
+    this.number.value = invoice.invoice_number ?? '';
+    this.lines.taxCategory = invoice.tax_category || defaultTaxCategory;
+    this.lines.load(items);
+    this.advances.restore(invoice.applied_advances);
+    this.buyer.chosenId = invoice.client_firm_name ? 'new' : '';
+    if (this.buyer.chosenId) this.buyer.refresh();
+  }
+
+  /** What is sent and stored; the service gives the final number and computes the amounts anew. */
+  toRecord(): InvoiceForm {
+    const { odobrenje_docs: documents, ...form } = $state.snapshot(this.form);
+    return {
+      ...form,
+      client_pib: form.client_pib.trim(),
+      client_jmbg: form.client_jmbg.trim(),
+      client_jbkjs: form.client_jbkjs.trim(),
+      is_foreign: false,
+      invoice_number: this.number.value,
+      tax_category: this.lines.taxCategory,
+      total_to_pay: this.lines.totals.total_to_pay,
+      applied_advances: this.advances.applied,
+      source_invoices: isCorrectionNote(form.type) && form.odobrenje_type !== 'period' ? documents : []
+    };
+  }
+
+  /** A stored account that is still there stays, together with the stored currency. */
+  async loadEditBankAccounts(signal?: AbortSignal) {
+    try {
+      this.accounts = await apiClient.call(listBankAccounts, { params: this.#company, signal });
+      if (!this.accounts.some(({ id }) => id === this.form.bank_account_id)) {
+        const account = this.accounts.find(({ is_default }) => is_default) ?? this.accounts[0];
+        this.form.bank_account_id = account?.id ?? '';
+        if (account?.currency) this.form.currency = account.currency;
+      }
+    } catch (error) {
+      if (!isCancelled(error)) console.error('Failed to fetch bank accounts:', error);
+    }
+    this.form.currency ||= await coreApi.loadDefaultInvoiceCurrency();
+  }
+
+  async #loadPartners(signal: AbortSignal) {
+    try {
+      this.buyer.partners = await apiClient.call(listPartners, { params: this.#company, signal });
+    } catch (error) {
+      reportFailedDeed('errors.loadingPartners', error);
+    }
+  }
+
+  /** The company's newest invoices of the buyer, for credit and debit notes to name. */
+  async loadSourceInvoices() {
+    if (!isCorrectionNote(this.form.type)) return;
+    const { isCurrent, signal } = this.#sourceRequests.begin();
+    this.#issuedInvoices = [];
+    try {
+      const { data } = await apiClient.call(searchInvoices, {
+        params: this.#company,
+        query: {
+          sales_type: 'sales',
+          type: correctedType(this.form),
+          exclude_foreign: true,
+          company: this.form.client_pib || this.form.client_firm_name || undefined,
+          sort_by: 'invoice_date',
+          sort_dir: 'desc',
+          per_page: 200
+        },
+        signal
+      });
+      if (isCurrent()) this.#issuedInvoices = data;
+    } catch (error) {
+      if (!isCancelled(error)) console.error('Failed to fetch invoices to correct:', error);
+    }
+  }
+
+  get #company() {
+    return { companyId: coreApi.getCompanyID() ?? '' };
+  }
+}

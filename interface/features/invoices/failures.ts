@@ -1,0 +1,11 @@
+import type { FailureTexts } from '#core/failures.ts';
+
+export const creationFailures = {
+  ADVANCE_USED_UP: 'invoices.form.failures.advanceUsedUp',
+  ADVANCE_OF_ANOTHER_BUYER: 'invoices.form.failures.advanceOfAnotherBuyer',
+  ADVANCE_ABOVE_TOTAL: 'invoices.form.failures.advanceAboveTotal',
+  ADVANCE_INACTIVE: 'invoices.form.failures.advanceInactive',
+  EXCHANGE_UNAVAILABLE: 'invoices.form.failures.exchangeUnavailable',
+  INVOICE_ISSUED: 'invoices.form.failures.issued',
+  VERSION_CONFLICT: 'errors.changedMeanwhile'
+} satisfies FailureTexts;

@@ -1,0 +1,149 @@
+import { listBankAccounts, type BankAccount } from '#contract/bank-accounts.ts';
+import type { InvoiceDraftData, InvoiceForm } from '#contract/invoices.ts';
+import { listPartners } from '#contract/partners.ts';
+import { categoryOfRate } from '#domain/tax.ts';
+import { currentRegion } from '#core/addresses.ts';
+import { coreApi } from '#core/core-api.ts';
+import { isCancelled, reportFailedDeed } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+import { reportError } from '#core/toasts.svelte.ts';
+import { Catalogue } from '../lines/catalogue.svelte.ts';
+import { InvoiceLines } from '../lines/invoice-lines.svelte.ts';
+import { findLinesFault } from '../lines/line-faults.ts';
+import { InvoiceNumber } from '../next-number.svelte.ts';
+import { isForeignAccount, isForeignCurrency } from './abroad.ts';
+import { ForeignBuyer } from './buyer.svelte.ts';
+import { findForeignFaults, type ForeignFault } from './faults.ts';
+import { newForeignForm, readForeignForm, type ForeignForm } from './form-record.ts';
+
+const usualUnit = 'kom';
+
+/** An invoice or proforma to a buyer abroad while it is being written. */
+export class ForeignInvoice {
+  readonly form = $state(newForeignForm());
+  readonly lines = new InvoiceLines({
+    isDomestic: false,
+    defaultCategory: categoryOfRate(0),
+    defaultUnit: usualUnit,
+    readUnit: (unit) => unit.trim() || usualUnit,
+    categoryOfRate
+  });
+  readonly catalogue = new Catalogue();
+  readonly buyer = new ForeignBuyer(this.form);
+  readonly number = new InvoiceNumber();
+
+  #accounts = $state.raw<BankAccount[]>();
+  /** Those into which a payment from abroad can come. */
+  readonly accounts = $derived.by(() => (this.#accounts ?? []).filter(isForeignAccount));
+  readonly account = $derived.by(() => this.accounts.find(({ id }) => id === this.form.bank_account_id));
+
+  /** Faults show once the user has tried to save. */
+  wasChecked = $state(false);
+  readonly #faults = $derived.by(() =>
+    findForeignFaults(this.form, {
+      accounts: this.accounts,
+      averageDiscount: this.lines.averageDiscount,
+      lineCount: this.lines.rows.length,
+      region: currentRegion()
+    })
+  );
+  readonly #linesFault = $derived.by(() => findLinesFault(this.lines));
+  readonly linesFault = $derived.by(() => (this.wasChecked ? this.#linesFault : undefined));
+
+  startNew(type: ForeignForm['type']) {
+    Object.assign(this.form, newForeignForm(type));
+  }
+
+  /** Each part stands by itself: the form is of use without any of them. */
+  async open(signal: AbortSignal) {
+    await Promise.all([
+      this.loadPartners(signal),
+      this.catalogue.load(signal),
+      this.loadForeignBankAccounts(signal),
+      // A stored proforma has its number for good.
+      this.number.value ? undefined : this.number.loadNext(this.form.type)
+    ]);
+  }
+
+  /** Fills the form from a stored invoice; its buyer is recognised among the partners that are loaded. */
+  fill({ invoice, items = [] }: InvoiceDraftData) {
+    const stored = readForeignForm(invoice);
+    Object.assign(this.form, stored, {
+      // The account's currency takes the place of one that can't be invoiced abroad.
+      currency: isForeignCurrency(stored.currency) ? stored.currency : ''
+    });
+    this.number.value = invoice.invoice_number ?? '';
+    this.lines.averageDiscount = invoice.average_discount ?? '';
+    this.lines.load(items);
+    this.buyer.recognise();
+  }
+
+  faultOf(field: ForeignFault['field']) {
+    const fault = this.wasChecked && this.#faults.find((known) => known.field === field);
+    return fault ? translate(fault.beside) : undefined;
+  }
+
+  /** Tells the user the first thing that is wrong; answers whether there is none. */
+  validateForeignInvoice() {
+    this.wasChecked = true;
+    const text = this.#faults[0]?.text ?? this.#linesFault;
+    if (!text) return true;
+    reportError(text);
+    // The faults of a buyer show in his fields.
+    if (this.buyer.state === 'selected' && this.#faults.some(({ field }) => field.startsWith('client_'))) {
+      this.buyer.isEditing = true;
+    }
+    return false;
+  }
+
+  /** What is sent and stored; the service gives the final number and computes the amounts anew. */
+  toRecord(): InvoiceForm {
+    const form = $state.snapshot(this.form);
+    return {
+      ...form,
+      is_foreign: true,
+      invoice_number: this.number.value,
+      average_discount: this.lines.averageDiscount,
+      total_to_pay: this.lines.totals.total_to_pay,
+      tax_exemption_basis: this.exemptions.find(({ value }) => value === form.tax_exemption_reason)?.label
+    };
+  }
+
+  /** The articles of the Serbian law that free an export from tax. */
+  get exemptions() {
+    const isUntaxed = this.lines.rows.some(({ tax_category: category }) => category === categoryOfRate(0));
+    if (!isUntaxed || currentRegion() === 'eu') return [];
+    const category = coreApi.getTaxCategories().find(({ value }) => value === categoryOfRate(0));
+    return Object.entries(category?.osnove ?? {}).map(([value, label]) => ({ value, label: String(label) }));
+  }
+
+  async loadPartners(signal: AbortSignal) {
+    if (this.buyer.partners.length > 0) return;
+    try {
+      this.buyer.partners = await apiClient.call(listPartners, { params: this.#company, signal });
+    } catch (error) {
+      reportFailedDeed('errors.loadingPartners', error);
+    }
+  }
+
+  /** A stored account that is still there stays, and so does a currency that was chosen. */
+  async loadForeignBankAccounts(signal: AbortSignal) {
+    if (this.#accounts) return;
+    const { form } = this;
+    try {
+      this.#accounts = await apiClient.call(listBankAccounts, { params: this.#company, signal });
+      const account = this.account ?? this.accounts.find(({ is_default }) => is_default) ?? this.accounts[0];
+      form.bank_account_id = account?.id ?? '';
+      form.currency ||= account?.currency ?? '';
+      if (!account) reportError('invoices.foreignNoBankAccount');
+    } catch (error) {
+      if (!isCancelled(error)) console.error('Failed to fetch bank accounts:', error);
+    }
+    form.currency ||= coreApi.resolveInvoiceCurrency('', { allowRsd: false });
+  }
+
+  get #company() {
+    return { companyId: coreApi.getCompanyID() ?? '' };
+  }
+}

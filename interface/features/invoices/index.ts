@@ -1,0 +1,16 @@
+export { default as InvoiceViewer } from './viewer/InvoiceViewer.svelte';
+export { default as InvoiceCreatedPanel } from './InvoiceCreatedPanel.svelte';
+export { invoiceCreationError, reportCreateFailure } from './creation-failure.ts';
+export { default as SalesInvoiceList } from './list/SalesInvoiceList.svelte';
+export { default as DomesticInvoiceCreate } from './domestic-form/DomesticInvoiceCreate.svelte';
+export { default as DomesticInvoiceEdit } from './domestic-form/DomesticInvoiceEdit.svelte';
+export { readInvoiceType } from './domestic-form/form-record.ts';
+export { default as AdvancesPage } from './advances/AdvancesPage.svelte';
+export { default as DespatchStatusBadge } from './list/DespatchStatusBadge.svelte';
+export { default as EInvoiceCommentBadge } from './list/EInvoiceCommentBadge.svelte';
+export { isDraft, prepareForLists } from './viewer/panel-invoice.ts';
+export { invoiceRefetchStore } from './refetch.svelte.ts';
+export { statusLabel } from './status-label.ts';
+export { default as ForeignInvoiceCreate } from './foreign-form/ForeignInvoiceCreate.svelte';
+export { default as ForeignInvoiceEdit } from './foreign-form/ForeignInvoiceEdit.svelte';
+export { default as InvoiceTemplatesList } from './templates/InvoiceTemplatesList.svelte';

@@ -1,0 +1,77 @@
+import { isAxiosError } from 'axios';
+import { addSellable, listSellables, type Sellable } from '#contract/sellables.ts';
+import { exact, toNumber } from '#domain/money.ts';
+import { foldLetters } from '#domain/search-text.ts';
+import { coreApi } from '#core/core-api.ts';
+import { errorDetailText } from '#core/diagnostics.ts';
+import { isCancelled } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
+import type { InvoiceLine, InvoiceLines } from './invoice-lines.svelte.ts';
+
+const mostSuggested = 8;
+
+/** What the company sells, for the lines of one form. */
+export class Catalogue {
+  articles = $state.raw<Sellable[]>([]);
+
+  /** Without the catalogue, lines are typed by hand. */
+  async load(signal?: AbortSignal) {
+    const companyId = coreApi.getCompanyID() ?? '';
+    try {
+      this.articles = await apiClient.call(listSellables, { params: { companyId }, signal });
+    } catch (error) {
+      if (!isCancelled(error)) console.error('Failed to fetch the catalogue:', error);
+    }
+  }
+
+  /** The first articles whose name and code contain what stands in the entry row. */
+  find({ name, buyers_item_id: code }: Pick<InvoiceLine, 'name' | 'buyers_item_id'>) {
+    const [wantedName, wantedCode] = [name, code].map((text) => foldLetters(text.trim()));
+    const found: Sellable[] = [];
+    for (const article of this.articles) {
+      if (found.length === mostSuggested) break;
+      const fits =
+        foldLetters(article.name).includes(wantedName!) && foldLetters(article.sifra).includes(wantedCode!);
+      if (fits) found.push(article);
+    }
+    return found;
+  }
+
+  /** Keeps a line that was typed by hand for the next invoices. */
+  async saveLineToCatalogue(lines: InvoiceLines, index: number, currency: string) {
+    const line = lines.rows[index];
+    if (!line || line._savingToCatalog) return;
+    if (!line.name.trim()) {
+      reportError(translate('invoices.itemMustHaveName', { values: { item: `#${index + 1}` } }));
+      return;
+    }
+    lines.changeLine(line, { _savingToCatalog: true });
+    try {
+      const article = await apiClient.call(addSellable, {
+        body: {
+          company_id: coreApi.getCompanyID() ?? '',
+          name: line.name,
+          sifra: line.buyers_item_id,
+          type: 'proizvod',
+          jm: lines.rules.readUnit(line.jm),
+          jm_price: toNumber(exact(line.jm_price)),
+          currency: currency || 'RSD',
+          tax_category: line.tax_category || lines.taxCategory,
+          tax: String(line.tax)
+        }
+      });
+      this.articles = [...this.articles, article];
+      lines.changeLine(line, { _savingToCatalog: false, _savedToCatalog: true });
+      reportSuccess('success.added');
+    } catch (error) {
+      lines.changeLine(line, { _savingToCatalog: false });
+      reportError({
+        text: 'errors.addingSellable',
+        statusCode: isAxiosError(error) ? error.response?.status : undefined,
+        details: errorDetailText(error)
+      });
+    }
+  }
+}

@@ -1,0 +1,52 @@
+import type { Sellable } from '#contract/sellables.ts';
+import type { Catalogue } from './catalogue.svelte.ts';
+import type { InvoiceLines } from './invoice-lines.svelte.ts';
+
+type Field = 'name' | 'buyers_item_id';
+
+/** The articles offered under the entry row while its name or code is typed. */
+export class ArticleSuggestions {
+  isOpen = $state(false);
+  found = $state.raw<Sellable[]>([]);
+  /** The list's last place, after the articles, starts a new one; -1 is none. */
+  highlighted = $state(-1);
+  field = $state<Field>('name');
+  readonly #lines: InvoiceLines;
+  readonly #catalogue: Catalogue;
+  readonly #opensEmpty: boolean;
+
+  constructor(lines: InvoiceLines, catalogue: Catalogue, opensEmpty: boolean) {
+    this.#lines = lines;
+    this.#catalogue = catalogue;
+    this.#opensEmpty = opensEmpty;
+  }
+
+  suggestCatalogueItems(field: Field = 'name') {
+    this.field = field;
+    this.found = this.#catalogue.find(this.#lines.entry);
+    this.highlighted = -1;
+    this.isOpen = this.#opensEmpty || this.found.length > 0;
+  }
+
+  move(step: number) {
+    this.highlighted = Math.max(-1, Math.min(this.highlighted + step, this.found.length));
+  }
+
+  /** A price in another currency says nothing about this invoice, so that one is typed. */
+  pick(article: Sellable, currency = 'RSD') {
+    this.isOpen = false;
+    this.#lines.changeEntry({
+      sellable_id: article.id,
+      buyers_item_id: article.sifra,
+      name: article.name,
+      jm_price: article.currency === currency ? article.jm_price : '',
+      jm: this.#lines.rules.readUnit(article.jm)
+    });
+  }
+
+  /** What was typed becomes an article that the catalogue doesn't have. */
+  startNew() {
+    this.isOpen = false;
+    this.#lines.changeEntry({ sellable_id: '' });
+  }
+}

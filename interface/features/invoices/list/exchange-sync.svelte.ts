@@ -1,0 +1,42 @@
+import { startExchangeSync } from '#contract/exchange.ts';
+import { Action } from '#core/action.svelte.ts';
+import { activeJobStore } from '#core/active-job.svelte.ts';
+import { companyStore } from '#core/company-store.svelte.ts';
+import { apiClient } from '#core/http.ts';
+import { reportError } from '#core/toasts.svelte.ts';
+import { isPeriod, type SyncPeriod } from './sync-period.ts';
+
+/** Fetches invoices and statuses from the exchange. The workspace bar follows the job that does it. */
+export class ExchangeSync {
+  isChoosing = $state(false);
+  #period: SyncPeriod = { from_date: '', to_date: '' };
+
+  readonly #action = new Action({
+    label: 'invoices.synchronise',
+    icon: 'lucide:refresh-cw',
+    success: 'invoices.syncStarted',
+    failed: 'invoices.syncStartError',
+    run: async () => {
+      const { job } = await apiClient.call(startExchangeSync, {
+        body: { company_id: companyStore.id ?? '', ...this.#period }
+      });
+      // The hosted service may answer without a job while the exchange is closed.
+      if (!job?.id) throw new Error('Job nije kreiran');
+      activeJobStore.startJob(job.id);
+    }
+  });
+
+  get isStarting() {
+    return this.#action.isBusy();
+  }
+
+  choosePeriod = () => (this.isChoosing = true);
+
+  async start(period: SyncPeriod) {
+    if (this.isStarting) return;
+    if (!isPeriod(period)) return reportError('Izaberite ispravan period sinhronizacije.');
+    this.#period = period;
+    this.isChoosing = false;
+    await this.#action.start();
+  }
+}

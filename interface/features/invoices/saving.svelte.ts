@@ -1,0 +1,185 @@
+import { isAxiosError } from 'axios';
+import {
+  createInvoice,
+  getInvoice,
+  sendInvoice,
+  updateInvoice,
+  type InvoiceDetail,
+  type InvoiceDraftData,
+  type InvoiceForm
+} from '#contract/invoices.ts';
+import { canEdit } from '#domain/invoice-status.ts';
+import { coreApi } from '#core/core-api.ts';
+import { errorDetailText } from '#core/diagnostics.ts';
+import { failureText, reportFailedDeed } from '#core/failures.ts';
+import { stableStringify } from '#core/format.ts';
+import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
+import { reportCreateFailure } from './creation-failure.ts';
+import type { InvoiceLines } from './lines/invoice-lines.svelte.ts';
+import { invoiceRefetchStore } from './refetch.svelte.ts';
+import { creationFailures } from './failures.ts';
+
+/** A form of any kind, as far as it is saved. */
+type WrittenInvoice = { toRecord: () => InvoiceForm; lines: Pick<InvoiceLines, 'toItems'> };
+type Contents = { invoice: InvoiceForm; items: ReturnType<InvoiceLines['toItems']> };
+
+export const readContents = ({ request_data: data }: Pick<InvoiceDetail, 'request_data'>) =>
+  JSON.parse(coreApi.fromBinary(data)) as InvoiceDraftData;
+
+/** Brings the form to the service: exactly one invoice, however often the user tries. */
+export class InvoiceSaving {
+  /** What is under way; a second start meanwhile does nothing. */
+  running = $state<'draft' | 'issue'>();
+  /** Why the service or the exchange refused the invoice. */
+  refusal = $state('');
+  /** The invoice, once it is issued. */
+  issued = $state.raw<InvoiceDetail>();
+  /** The draft or proforma that the form changes. */
+  stored = $state.raw<InvoiceDetail>();
+
+  readonly #invoice: WrittenInvoice;
+  readonly #component: string;
+  /** Names the user's wish, so that the service recognises its repetition. */
+  readonly #operationId = crypto.randomUUID();
+  /** What was sent without an answer: the service may have stored it. */
+  #unanswered: Contents | undefined;
+
+  constructor(invoice: WrittenInvoice, component: string) {
+    this.#invoice = invoice;
+    this.#component = component;
+  }
+
+  /** `mayIssue` asks the user where there is something to consider. */
+  issue(mayIssue: () => Promise<boolean>) {
+    return this.#run('issue', async () => {
+      if (!(await mayIssue())) return;
+      const contents = this.#contents();
+      const issued = this.stored ? await this.#sendDraft(contents) : await this.#create(contents, false);
+      // From here on the invoice exists, whatever fails.
+      this.issued = issued;
+      this.#unanswered = undefined;
+      invoiceRefetchStore.triggerRefetch(issued.id);
+    });
+  }
+
+  /** Stores without sending; answers the draft. */
+  async save() {
+    let saved: InvoiceDetail | undefined;
+    await this.#run('draft', async () => {
+      const contents = this.#contents();
+      saved = this.stored ? await this.#update(contents) : await this.#create(contents, true);
+      this.stored = saved;
+      this.#unanswered = undefined;
+      reportSuccess('invoices.form.draftSaved');
+      invoiceRefetchStore.triggerRefetch(saved.id);
+    });
+    return saved;
+  }
+
+  async #run(kind: 'draft' | 'issue', work: () => Promise<void>) {
+    if (this.running || this.issued) return;
+    this.running = kind;
+    this.refusal = '';
+    try {
+      await work();
+    } catch (error) {
+      this.refusal = refusalText(error);
+      if (kind === 'draft') reportFailedDeed('errors.saving', error, creationFailures);
+      else reportCreateFailure(error, { invoiceCreated: Boolean(this.issued), component: this.#component });
+    } finally {
+      this.running = undefined;
+    }
+  }
+
+  #contents(): Contents {
+    return { invoice: this.#invoice.toRecord(), items: this.#invoice.lines.toItems() };
+  }
+
+  async #create(contents: Contents, isDraft: boolean) {
+    const earlier = this.#unanswered;
+    const created = await this.#send(contents, () =>
+      apiClient.call(createInvoice, {
+        params: this.#company,
+        // A draft and an invoice are two wishes.
+        body: {
+          operation_id: `${this.#operationId}${isDraft ? '-draft' : ''}`,
+          for_approval: isDraft,
+          ...contents
+        }
+      })
+    );
+    if (earlier && !holds(created, contents)) {
+      const number = created.invoice_number || translate('invoices.statuses.draft');
+      reportError(translate('invoices.form.createdBeforeChanges', { values: { number } }));
+    }
+    return created;
+  }
+
+  async #update(contents: Contents) {
+    await this.#catchUp();
+    const { id: invoiceId, version } = this.stored!;
+    return this.#send(contents, () =>
+      apiClient.call(updateInvoice, {
+        params: { ...this.#company, invoiceId },
+        body: { version, ...contents }
+      })
+    );
+  }
+
+  async #sendDraft(contents: Contents) {
+    await this.#catchUp();
+    if (!canEdit(this.stored!)) return this.stored!;
+    this.stored = await this.#update(contents);
+    const { id: invoiceId, version } = this.stored;
+    return this.#send(contents, () =>
+      apiClient.call(sendInvoice, {
+        params: { ...this.#company, invoiceId },
+        body: { operation_id: this.#operationId, version }
+      })
+    );
+  }
+
+  /** After a lost answer the draft may have moved on by our own hand; a change by others stays a conflict. */
+  async #catchUp() {
+    if (!this.#unanswered) return;
+    const current = await apiClient.call(getInvoice, { params: { invoiceId: this.stored!.id } });
+    if (!canEdit(current) || holds(current, this.#unanswered)) this.stored = current;
+    this.#unanswered = undefined;
+  }
+
+  async #send<Answer>(contents: Contents, call: () => Promise<Answer>) {
+    try {
+      return await call();
+    } catch (error) {
+      // With a code the service itself says that nothing was stored.
+      this.#unanswered = codeOf(error) ? undefined : contents;
+      throw error;
+    }
+  }
+
+  get #company() {
+    return { companyId: coreApi.getCompanyID() ?? '' };
+  }
+}
+
+/** Whether a stored invoice is what the form had sent; number and advances are the service's own. */
+function holds(stored: InvoiceDetail, { invoice, items }: Contents) {
+  const data = readContents(stored);
+  const computed = ['invoice_number', 'applied_advances', 'total_to_pay'];
+  const fields = Object.keys(invoice).filter((field) => !computed.includes(field));
+  const pick = (record: object) =>
+    stableStringify(fields.map((field) => (record as Record<string, unknown>)[field]));
+  return pick(data.invoice) === pick(invoice) && stableStringify(data.items) === stableStringify(items);
+}
+
+const codeOf = (error: unknown) =>
+  isAxiosError<{ code?: string } | undefined>(error) ? error.response?.data?.code : undefined;
+
+/** The exchange's reason in its own words; for our own rules we have better ones. Nothing for an outage. */
+function refusalText(error: unknown) {
+  const code = codeOf(error) ?? '';
+  if (code in creationFailures) return failureText(error, creationFailures);
+  return isAxiosError(error) && error.response?.status === 422 ? errorDetailText(error) : '';
+}

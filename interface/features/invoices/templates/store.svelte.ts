@@ -1,0 +1,64 @@
+import {
+  addInvoiceTemplate,
+  deleteInvoiceTemplate,
+  listInvoiceTemplates,
+  renameInvoiceTemplate,
+  type InvoiceTemplate
+} from '#contract/invoice-templates.ts';
+import { searchInvoices, type Invoice } from '#contract/invoices.ts';
+import { CompanyList } from '#core/company-list.svelte.ts';
+import { coreApi } from '#core/core-api.ts';
+import { apiClient } from '#core/http.ts';
+
+export type TemplateScope = 'domestic' | 'foreign';
+export type Template = InvoiceTemplate & { company_id: string };
+
+/** The invoices that the active company keeps to issue them again. */
+export class InvoiceTemplates extends CompanyList<Template> {
+  constructor() {
+    super(async (companyId, signal) => {
+      const templates = await apiClient.call(listInvoiceTemplates, { params: { companyId }, signal });
+      return templates.map((template) => ({ ...template, company_id: companyId }));
+    }, 'invoiceTemplates.loadingFailed');
+  }
+
+  ofScope = (scope: TemplateScope) =>
+    this.items.filter(({ is_foreign: isForeign }) => isForeign === (scope === 'foreign'));
+
+  async add(name: string, invoice: Invoice) {
+    const company_id = coreApi.getCompanyID() ?? '';
+    await apiClient.call(addInvoiceTemplate, {
+      body: { company_id, name: name.trim(), invoice_id: invoice.id }
+    });
+    await this.load();
+  }
+
+  async rename({ id, company_id }: Template, name: string) {
+    await apiClient.call(renameInvoiceTemplate, { body: { id, company_id, name: name.trim() } });
+    await this.load();
+  }
+
+  async remove(template: Template) {
+    const { id, company_id } = template;
+    await apiClient.call(deleteInvoiceTemplate, { body: { id, company_id } });
+    this.drop(template);
+  }
+}
+
+/** The newest issued invoices that fit a text. */
+export async function findIssuedInvoices(scope: TemplateScope, text: string, signal: AbortSignal) {
+  const { data } = await apiClient.call(searchInvoices, {
+    params: { companyId: coreApi.getCompanyID() ?? '' },
+    query: {
+      sales_type: 'sales',
+      page: 1,
+      per_page: 20,
+      sort_by: 'invoice_date',
+      sort_dir: 'desc',
+      ...(text.trim() ? { search: text.trim() } : {}),
+      ...(scope === 'foreign' ? { type: 'foreign' } : { exclude_foreign: true })
+    },
+    signal
+  });
+  return data.filter(({ status }) => status !== 'draft');
+}

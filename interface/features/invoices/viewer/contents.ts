@@ -1,0 +1,48 @@
+import type { InvoiceDetail, InvoiceDraftData } from '#contract/invoices.ts';
+import type { Region } from '#contract/shapes.ts';
+import { fromBinary } from '#core/binary-text.ts';
+import { computeAdvanceDeduction } from '#domain/advances.ts';
+import { computeTotals } from '#domain/invoice-lines.ts';
+
+/** The invoice's form and lines; nothing while they aren't loaded, or when they can't be read. */
+export function readContents({ request_data: data }: Partial<InvoiceDetail>) {
+  if (!data) return undefined;
+  try {
+    return JSON.parse(fromBinary(data)) as InvoiceDraftData;
+  } catch (error) {
+    console.warn('The contents of an invoice could not be read:', error);
+    return undefined;
+  }
+}
+
+export function sumUp({ invoice, items }: InvoiceDraftData, region: Region) {
+  const totals = computeTotals(items, {
+    isDomestic: region === 'rs' && !invoice.is_foreign,
+    averageDiscount: invoice.is_foreign ? invoice.average_discount : undefined
+  });
+  const advances = (invoice.applied_advances ?? []).map((advance) => ({
+    ...advance,
+    price: advance.price ?? 0,
+    tax: advance.tax ?? 0
+  }));
+  return { ...totals, ...computeAdvanceDeduction(totals.total_to_pay, totals.groups, advances) };
+}
+
+/** The company at the other end, as the invoice names it. */
+export function otherParty(contents: InvoiceDraftData | undefined, invoice: Partial<InvoiceDetail>) {
+  const form = contents?.invoice;
+  const seller = invoice.sales_type === 'purchase' ? form?.seller : undefined;
+  const address = seller ?? {
+    address: form?.client_address,
+    zip: form?.client_zip,
+    city: form?.client_city
+  };
+  return {
+    name: invoice.client_firm_name ?? '',
+    address: [address.address, [address.zip, address.city].filter(Boolean).join(' ')]
+      .filter(Boolean)
+      .join(', '),
+    pib: invoice.client_pib ?? '',
+    mb: invoice.client_mb ?? ''
+  };
+}

@@ -1,0 +1,38 @@
+import { expect, test } from 'vitest';
+import type { InvoiceDetail } from '#contract/invoices.ts';
+import { orderPayment } from './payment-order.ts';
+
+const invoice = {
+  currency: 'RSD',
+  status: 'sent',
+  e_invoice_status: 'Approved',
+  paid_at: null,
+  total_to_pay: '3596.10',
+  invoice_number: '2026-0012'
+} as InvoiceDetail;
+const recipient = {
+  name: 'Sava Metali d.o.o.',
+  address: 'Dunavski kej 14',
+  city: 'Beograd',
+  zip: '11000',
+  account_number: '901-12450318-62'
+};
+
+test.each<[string, Partial<InvoiceDetail>, Partial<typeof recipient>, string]>([
+  ['a foreign currency before all else', { currency: 'EUR', paid_at: '2026-01-02' }, {}, 'notInDinars'],
+  ['what is paid', { paid_at: '2026-01-02' }, { account_number: '' }, 'nothingToPay'],
+  ['what was rejected', { e_invoice_status: 'Rejected' }, {}, 'nothingToPay'],
+  ['the account before the amount', { total_to_pay: '0' }, { account_number: '901-1-1' }, 'account'],
+  ['a missing name', {}, { name: '' }, 'recipient'],
+  ['the amount before the reference', { total_to_pay: '0', invoice_number: '' }, {}, 'amount'],
+  ['an invoice without number', { invoice_number: '' }, {}, 'reference']
+])('tells of %s', (_case, change, recipientChange, problem) => {
+  const order = orderPayment({ ...invoice, ...change }, undefined, { ...recipient, ...recipientChange });
+  expect(order).toEqual({ problem });
+});
+
+test('writes the order of a payable invoice', () => {
+  expect(orderPayment(invoice, undefined, recipient)).toEqual({
+    text: expect.stringMatching(/R:901000001245031862.*RSD3596,10/s)
+  });
+});

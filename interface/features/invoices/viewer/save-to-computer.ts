@@ -1,0 +1,8 @@
+import { platformProvider } from '#platform/provider.ts';
+
+/** Answers false when the user backed out of the file dialog. */
+export async function saveToComputer(blob: Blob, fileName: string) {
+  const result = await platformProvider.files.saveFile({ blob, fileName });
+  if (result === 'failed') throw new Error(`"${fileName}" could not be saved`);
+  return result === 'success';
+}

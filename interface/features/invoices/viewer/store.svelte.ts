@@ -1,0 +1,112 @@
+import { getInvoice, getInvoiceDocument, getInvoicePdf, type InvoiceDocument } from '#contract/invoices.ts';
+import { failureText, isCancelled } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+import { documentPanels, documentTabs } from '#features/documents/index.ts';
+import { readPersistedKey } from '#platform/persisted-keys.ts';
+import { invoiceRefetchStore } from '../refetch.svelte.ts';
+import { isDraft, prepareForLists, readPanelInvoice, type PanelInvoice } from './panel-invoice.ts';
+
+const failures = { NOT_FOUND: 'errors.loadingInvoice' } as const;
+const companyId = () => readPersistedKey('company_id') ?? '';
+
+/** What one panel shows of its invoice beside the record itself. */
+export class InvoiceViewerStore {
+  readonly #panelId: string;
+  #detailLoad?: { key: string; answer: Promise<PanelInvoice | undefined> };
+  #pdfLoad?: { key: string; answer: Promise<Blob> };
+
+  document = $state.raw<InvoiceDocument>();
+  error = $state('');
+
+  constructor(panelId: string) {
+    this.#panelId = panelId;
+  }
+
+  async openInvoiceInViewer(record: PanelInvoice, signal: AbortSignal) {
+    this.error = '';
+    this.document = undefined;
+    const detail = await this.loadStructuredInvoiceDetail(record);
+    if (!detail || !this.#shows(record.id)) return;
+    const invoice = readPanelInvoice(detail);
+    if (invoice.status && isDraft({ ...invoice, status: invoice.status })) {
+      documentTabs.updateTab(this.#panelId, { item: detail, type: 'draft_invoice' });
+      return;
+    }
+    try {
+      this.document = await apiClient.call(getInvoiceDocument, {
+        params: { companyId: companyId(), invoiceId: record.id },
+        signal
+      });
+      // Opening it told the sender that it was seen.
+      if (invoice.sales_type === 'purchase' && invoice.e_invoice_status === 'Sent')
+        await this.reload(record.id);
+    } catch (error) {
+      if (!isCancelled(error) && this.#shows(record.id)) this.error = failureText(error, failures);
+    }
+  }
+
+  /**
+   * Fetches what a list's row lacks and merges it into the panel's record. Nothing comes back when the panel
+   * shows another record by then. A failure leaves the record as it was: the viewer shows what it has.
+   */
+  loadStructuredInvoiceDetail(record: PanelInvoice): Promise<PanelInvoice | undefined> {
+    if (!record.id || record._structuredDetailLoaded) return Promise.resolve(record);
+    const key = `${this.#panelId}:${record.id}`;
+    if (this.#detailLoad?.key === key) return this.#detailLoad.answer;
+    const answer = this.#mergeDetail(record).finally(() => {
+      if (this.#detailLoad === load) this.#detailLoad = undefined;
+    });
+    const load = { key, answer };
+    this.#detailLoad = load;
+    return answer;
+  }
+
+  async #mergeDetail(record: PanelInvoice) {
+    try {
+      const detail = await apiClient.call(getInvoice, { params: { invoiceId: record.id } });
+      const tab = this.#tabOf(record.id);
+      if (!tab) return undefined;
+      const merged = { ...tab.item, ...detail, _structuredDetailLoaded: true } as PanelInvoice;
+      documentTabs.updateTab(this.#panelId, { item: merged });
+      return merged;
+    } catch (error) {
+      console.warn('[InvoiceViewer] Structured invoice detail could not be loaded:', error);
+      return record;
+    }
+  }
+
+  /** After the invoice has changed: the panel and the lists follow. */
+  async reload(id: string) {
+    invoiceRefetchStore.triggerRefetch(id);
+    await this.loadStructuredInvoiceDetail({ id });
+  }
+
+  /** Fetched when it is first looked at, printed or saved, and again once the invoice has changed. */
+  readPdf(id: string, version: number | undefined): Promise<Blob> {
+    const key = `${id}:${version}`;
+    if (this.#pdfLoad?.key !== key) {
+      const params = { companyId: companyId(), invoiceId: id };
+      const load = { key, answer: apiClient.call(getInvoicePdf, { params }) };
+      load.answer.catch(() => {
+        if (this.#pdfLoad === load) this.#pdfLoad = undefined;
+      });
+      this.#pdfLoad = load;
+    }
+    return this.#pdfLoad.answer;
+  }
+
+  #tabOf = (recordId: string) =>
+    documentTabs.tabs.find(({ id, item }) => id === this.#panelId && item.id === recordId);
+  #shows = (recordId: string) => this.#tabOf(recordId) !== undefined;
+}
+
+/** Opens an invoice that another one refers to, in a panel of its own. */
+export async function openLinkedInvoice(id: string, signal?: AbortSignal) {
+  const invoice = await apiClient.call(getInvoice, { params: { invoiceId: id }, signal });
+  if (isDraft(invoice)) {
+    documentPanels.open({ ...invoice, _structuredDetailLoaded: true }, 'draft_invoice', {});
+    return;
+  }
+  const type = invoice.sales_type === 'purchase' ? 'purchase_invoice' : 'sales_invoice';
+  documentPanels.open({ ...prepareForLists(invoice), _structuredDetailLoaded: true }, type, {});
+}

@@ -1,0 +1,74 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import { createNote, listNotes, updateNote, type Note } from '#contract/notes.ts';
+import { companyStore } from '#core/company-store.svelte.ts';
+import { coreApi } from '#core/core-api.ts';
+import { apiClient } from '#core/http.ts';
+import { refused } from '#core/refused-request.double.ts';
+import { toastStore } from '#core/toasts.svelte.ts';
+import { NoteEditor } from './editor.svelte.ts';
+import { notesStore, searchNotes } from './store.svelte.ts';
+
+const answers = new Map<unknown, () => unknown>();
+const call = vi.spyOn(apiClient, 'call').mockImplementation(async (endpoint) => {
+  return (await answers.get(endpoint)?.()) as never;
+});
+const calls = (endpoint: unknown) => call.mock.calls.filter(([called]) => called === endpoint);
+
+const note = (id: string, changes: Partial<Note> = {}): Note => ({
+  id,
+  title: 'Ključ',
+  text: 'Kod portira',
+  color: 'blue',
+  author_name: 'Nikola Đukić',
+  created_at: '2025-05-28T10:00:00.000Z',
+  updated_at: '2025-05-28T10:00:00.000Z',
+  version: 1,
+  ...changes
+});
+
+beforeEach(() => {
+  vi.spyOn(coreApi, 'getCompanyID').mockReturnValue('c1');
+  vi.spyOn(console, 'error').mockReturnValue();
+  companyStore.id = 'c1';
+  call.mockClear();
+  answers.clear();
+  answers.set(listNotes, () => [note('a')]);
+  toastStore.shown = [];
+});
+
+test.each([
+  ['kljuc', ['a']],
+  ['DJUKIC portira', ['a', 'b']],
+  ['ključ toner', []],
+  ['  ', ['a', 'b']]
+])('a search for "%s" finds %j', (search, found) => {
+  const notes = [note('a'), note('b', { title: 'Kapija' })];
+  expect(searchNotes(notes, search).map(({ id }) => id)).toEqual(found);
+});
+
+test('notes of another company are never shown, nor taken for an empty board', async () => {
+  await notesStore.load();
+  expect(notesStore.notes).toHaveLength(1);
+  companyStore.id = 'c2';
+  expect([notesStore.notes, notesStore.loading]).toEqual([[], true]);
+  answers.set(listNotes, () => Promise.reject(refused(503)));
+  await notesStore.load();
+  expect([notesStore.failed, notesStore.loading]).toEqual([true, false]);
+});
+
+test('a save whose answer was lost is repeated as the same note, with what was typed since', async () => {
+  const editor = new NoteEditor();
+  editor.openNew();
+  editor.form.title = 'Ključ';
+  answers.set(createNote, () => Promise.reject(new Error('Network Error')));
+  await editor.save();
+  expect([editor.isOpen, editor.form.title]).toEqual([true, 'Ključ']);
+
+  editor.form.text = 'Kod Nikole';
+  answers.set(createNote, () => note('a', { text: '' }));
+  await editor.save();
+  const bodies = calls(createNote).map(([, options]) => options?.body as unknown as { operation_id: string });
+  expect(new Set(bodies.map(({ operation_id }) => operation_id)).size).toBe(1);
+  expect(calls(updateNote)).toMatchObject([[{}, { params: { noteId: 'a' }, body: { text: 'Kod Nikole' } }]]);
+  expect(editor.isOpen).toBe(false);
+});

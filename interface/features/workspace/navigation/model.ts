@@ -1,0 +1,130 @@
+import type { PermissionKey } from '#contract/permissions.ts';
+import type { Region } from '#contract/shapes.ts';
+import type { NavigationPrefs } from '#contract/user.ts';
+import type { IconName } from '#components/icons.ts';
+
+/** An entry of the navigation; a section is one with `items`. */
+export type NavItem = {
+  /** Saved orders and hidden lists refer to it: it never changes. */
+  key: string;
+  /** The page's identity in the history of visits. */
+  id?: string;
+  /** Written without region. */
+  href?: string;
+  icon?: IconName;
+  label?: string;
+  labelKey?: string;
+  /** Several keys, shown joined. */
+  labelKeys?: string[];
+  labelKeyByRegion?: Partial<Record<Region, string>>;
+  labelKeysByRegion?: Partial<Record<Region, string[]>>;
+  /** Where the entry exists; absent: everywhere. */
+  regions?: Region[];
+  /** All of these modules must be on. */
+  module?: string | string[];
+  permission?: PermissionKey;
+  /** The user needs any one of these. */
+  permissionAny?: PermissionKey[];
+  permissionAnyByRegion?: Partial<Record<Region, PermissionKey[]>>;
+  items?: NavItem[];
+  children?: NavItem[];
+};
+
+export type NavigationContext = {
+  region?: Region;
+  /** Null until the company's modules are known: then no entry hides for them. */
+  modules?: Record<string, boolean> | null;
+  permissionState?: PermissionKey[] | { company_id?: string | number; permissions?: PermissionKey[] } | null;
+  companyId?: string | number | null;
+};
+
+type Translate = (key: string) => string;
+
+/** Entries in the user's order; ones that his order doesn't know stay beside their usual neighbour. */
+export function applySavedOrder<Entry extends { key: string }>(
+  entries: Entry[],
+  savedKeys?: string[]
+): Entry[] {
+  if (!Array.isArray(savedKeys) || savedKeys.length === 0) return [...entries];
+  const ordered: Entry[] = [];
+  for (const key of savedKeys) {
+    const entry = entries.find((candidate) => candidate.key === key);
+    if (entry && !ordered.includes(entry)) ordered.push(entry);
+  }
+  for (const [index, entry] of entries.entries()) {
+    if (ordered.includes(entry)) continue;
+    const neighbour = entries.slice(0, index).findLast((before) => ordered.includes(before));
+    ordered.splice(neighbour ? ordered.indexOf(neighbour) + 1 : 0, 0, entry);
+  }
+  return ordered;
+}
+
+/** The sections that this user sees in this company; one without entries never shows. */
+export function buildNavigationSections(
+  registry: NavItem[],
+  prefs: NavigationPrefs,
+  context: NavigationContext
+) {
+  const { sectionOrder, itemOrder = {}, hidden = [] } = prefs;
+  const region = context.region ?? 'rs';
+  const labelled = (entry: NavItem) => ({
+    ...entry,
+    labelKey: entry.labelKeyByRegion?.[region] ?? entry.labelKey
+  });
+  const isShown = (entry: NavItem) => !hidden.includes(entry.key) && isNavItemVisible(entry, context);
+
+  return applySavedOrder(registry, sectionOrder)
+    .filter(isShown)
+    .map((section) => ({
+      ...labelled(section),
+      items: applySavedOrder(section.items ?? [], itemOrder[section.key])
+        .filter(isShown)
+        .map(labelled)
+    }))
+    .filter((section) => section.items.length > 0);
+}
+
+/** The one test of region, modules and permissions. */
+export function isNavItemVisible(entry: NavItem, context: NavigationContext) {
+  const region = context.region ?? 'rs';
+  if (entry.regions && !entry.regions.includes(region)) return false;
+  const { modules, permissionState: state } = context;
+  if (modules && [entry.module ?? []].flat().some((name) => modules[name] !== true)) return false;
+
+  const needed =
+    entry.permissionAnyByRegion?.[region] ??
+    entry.permissionAny ??
+    (entry.permission ? [entry.permission] : []);
+  if (needed.length === 0 || !state) return true;
+  if (Array.isArray(state)) return holdsAny(state, needed);
+  // Another company's rights say nothing about this one: the service decides.
+  if (state.company_id !== undefined && String(state.company_id) !== String(context.companyId)) return true;
+  return Array.isArray(state.permissions) ? holdsAny(state.permissions, needed) : true;
+}
+
+const holdsAny = (held: PermissionKey[], needed: PermissionKey[]) =>
+  held.includes('*') || needed.some((key) => held.includes(key));
+
+export function navItemLabel(entry: NavItem | null | undefined, translate: Translate, region: Region = 'rs') {
+  if (!entry) return '';
+  const textOf = (key: string | undefined) => {
+    const text = key ? translate(key).trim() : '';
+    return text === key ? '' : text;
+  };
+  const texts = (entry.labelKeysByRegion?.[region] ?? entry.labelKeys ?? []).map(textOf);
+  if (texts.length > 0 && texts.every(Boolean)) return texts.join(' · ');
+  return textOf(entry.labelKeyByRegion?.[region] ?? entry.labelKey) || (entry.label ?? '');
+}
+
+/** The entry's address for a location: some pages are one in the navigation, whatever their query says. */
+export function settingsRouteFor(path: string, query: Pick<URLSearchParams, 'get'>) {
+  if (path === '/company/settings') {
+    const [tab, subtab] = [query.get('tab'), query.get('subtab')];
+    if (tab === 'automation') return '/company/workflows';
+    if (!tab) return path;
+    return `${path}?tab=${encodeURIComponent(tab)}${subtab ? `&subtab=${encodeURIComponent(subtab)}` : ''}`;
+  }
+  if (path === '/company/invoices/add/foreign' && query.get('kind') === 'proforma')
+    return `${path}?kind=proforma`;
+  return path;
+}

@@ -1,0 +1,116 @@
+import type { Region } from '#contract/shapes.ts';
+import type { NavItem } from './model.ts';
+
+/** All that the sidebar can show, in its usual order. A page that is new in the application adds its entry here. */
+export const navigationRegistry: NavItem[] = [
+  {
+    key: 'company',
+    labelKey: 'nav.sections.company',
+    items: [
+      { key: 'home', id: 'home', href: '/company', icon: 'lucide:house', labelKey: 'nav.home' },
+      {
+        key: 'calendar',
+        id: 'calendar',
+        href: '/company/calendar',
+        icon: 'lucide:calendar-days',
+        labelKey: 'calendar.title'
+      },
+      {
+        key: 'notes',
+        id: 'notes',
+        href: '/company/notes',
+        icon: 'lucide:sticky-note',
+        labelKey: 'notes.title'
+      }
+    ]
+  },
+  {
+    key: 'invoicing',
+    labelKey: 'nav.sections.invoicing',
+    items: [
+      {
+        key: 'sales-invoices',
+        id: 'sales-invoices',
+        href: '/company/domace/invoices',
+        icon: 'lucide:file-output',
+        labelKey: 'invoices.salesTitle',
+        regions: ['rs']
+      },
+      {
+        key: 'foreign-sales-invoices',
+        id: 'foreign-sales-invoices',
+        href: '/company/strane/invoices',
+        icon: 'lucide:globe',
+        labelKeyByRegion: { rs: 'invoices.foreignSalesTitle', eu: 'invoices.salesTitle' }
+      },
+      {
+        key: 'advances',
+        id: 'advances',
+        href: '/company/domace/advances',
+        icon: 'lucide:wallet',
+        labelKey: 'advanceTracking.title',
+        regions: ['rs']
+      },
+      {
+        key: 'invoice-templates',
+        id: 'invoice-templates',
+        href: '/company/domace/templates',
+        icon: 'lucide:copy',
+        labelKey: 'invoiceTemplates.title',
+        regions: ['rs']
+      },
+      {
+        key: 'foreign-invoice-templates',
+        id: 'foreign-invoice-templates',
+        href: '/company/strane/templates',
+        icon: 'lucide:copy',
+        labelKey: 'invoiceTemplates.title',
+        regions: ['eu']
+      },
+      {
+        key: 'partners',
+        id: 'partners',
+        href: '/company/partners',
+        icon: 'lucide:users',
+        labelKey: 'partners.title'
+      },
+      {
+        key: 'sellables',
+        id: 'sellables',
+        href: '/company/sellables',
+        icon: 'lucide:package',
+        labelKey: 'sellables.title'
+      },
+      {
+        key: 'invoice-style',
+        id: 'invoice-style',
+        href: '/company/settings?tab=invoices&subtab=invoice-style',
+        icon: 'lucide:palette',
+        labelKey: 'invoiceStyle.title',
+        permission: 'settings-access'
+      },
+      {
+        key: 'numbering',
+        id: 'numbering',
+        href: '/company/settings?tab=invoices&subtab=numbering',
+        icon: 'lucide:hash',
+        labelKey: 'numbering.title',
+        permission: 'settings-access'
+      }
+    ]
+  }
+];
+
+function pagesOf(region: Region) {
+  const entries = navigationRegistry.flatMap((section) => section.items ?? []);
+  return entries
+    .flatMap((entry) => [entry, ...(entry.children ?? [])])
+    .filter((page) => page.id && (!page.regions || page.regions.includes(region)));
+}
+
+export const pageById = (id: string, region: Region) => pagesOf(region).find((page) => page.id === id);
+export const pageByHref = (href: string, region: Region) =>
+  pagesOf(region).find((page) => page.href === href);
+
+/** Documents mode needs a drive to lead to. */
+export const hasDrive = Boolean(pageById('drive', 'rs'));

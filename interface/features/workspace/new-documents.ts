@@ -1,0 +1,75 @@
+import type { IconName } from '#components/icons.ts';
+import type { MessageKey } from '#core/language.svelte.ts';
+import type { Region } from '#contract/shapes.ts';
+
+export type NewDocument = {
+  key: string;
+  labelKey: MessageKey;
+  icon: IconName;
+  href: string;
+  regions?: Region[];
+};
+
+/** What a company can write, by the module that it needs. A form that is new in the application adds its entry here. */
+export const newDocuments: Record<'invoicing' | 'despatch', NewDocument[]> = {
+  invoicing: [
+    {
+      key: 'invoice',
+      labelKey: 'invoices.types.380',
+      icon: 'lucide:file-text',
+      href: '/company/invoices/add/380',
+      regions: ['rs']
+    },
+    {
+      key: 'advance-invoice',
+      labelKey: 'invoices.types.386',
+      icon: 'lucide:wallet',
+      href: '/company/invoices/add/386',
+      regions: ['rs']
+    },
+    {
+      key: 'credit-note',
+      labelKey: 'invoices.types.381',
+      icon: 'lucide:file-minus',
+      href: '/company/invoices/add/381',
+      regions: ['rs']
+    },
+    {
+      key: 'debit-note',
+      labelKey: 'invoices.types.383',
+      icon: 'lucide:file-plus',
+      href: '/company/invoices/add/383',
+      regions: ['rs']
+    },
+    {
+      key: 'proforma',
+      labelKey: 'invoices.types.p380',
+      icon: 'lucide:file-clock',
+      href: '/company/invoices/add/p380',
+      regions: ['rs']
+    },
+    {
+      key: 'foreign-invoice',
+      labelKey: 'invoices.foreignInvoice',
+      icon: 'lucide:globe',
+      href: '/company/invoices/add/foreign'
+    },
+    {
+      key: 'foreign-proforma',
+      labelKey: 'invoices.foreignProforma',
+      icon: 'lucide:file-clock',
+      href: '/company/invoices/add/foreign?kind=proforma'
+    }
+  ],
+  despatch: []
+};
+
+export function newDocumentGroups(region: Region, modules: Record<string, boolean> | null) {
+  return (['invoicing', 'despatch'] as const)
+    .filter((module) => !modules || modules[module] === true)
+    .map((module) => ({
+      module,
+      entries: newDocuments[module].filter(({ regions }) => !regions || regions.includes(region))
+    }))
+    .filter(({ entries }) => entries.length > 0);
+}

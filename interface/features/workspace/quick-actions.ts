@@ -1,0 +1,24 @@
+import type { IconName } from '#components/icons.ts';
+import type { MessageKey } from '#core/language.svelte.ts';
+
+type QuickAction = { icon: IconName; labelKey: MessageKey; run: () => Promise<void> };
+
+/** What the quick actions that the service offers do in the page; one that is missing here is not shown. */
+export const quickActions: Partial<Record<string, QuickAction>> = {
+  calendar: {
+    icon: 'lucide:calendar-days',
+    labelKey: 'calendar.title',
+    run: async () => {
+      const { calendarPanel } = await import('#features/calendar/index.ts');
+      calendarPanel.isOpen = true;
+    }
+  },
+  notes: {
+    icon: 'lucide:sticky-note',
+    labelKey: 'notes.title',
+    run: async () => {
+      const { notesPanel } = await import('#features/notes/index.ts');
+      notesPanel.isOpen = true;
+    }
+  }
+};

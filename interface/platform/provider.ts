@@ -1,0 +1,144 @@
+import { localOfficePath, type SaveFileResult, type VelmoraBridge } from '#contract/bridge.ts';
+import { nameOf, openFilePicker, saveViaDownloadLink, toBlob, type SavedFile } from './browser-files.ts';
+import { printInBrowser } from './browser-print.ts';
+import { desktopBridge, runtime } from './desktop-bridge.ts';
+import { webDeviceInfo } from './device-info.ts';
+import { cleanFileName } from './file-name.ts';
+
+export const PlatformCapability = {
+  /** Certificate store, signing, and reading signatures. */
+  NATIVE_SIGNING: 'NATIVE_SIGNING',
+  /** Conversions of Word, spreadsheet and presentation files. */
+  OFFICE_CONVERSION: 'OFFICE_CONVERSION'
+} as const;
+export type PlatformCapability = (typeof PlatformCapability)[keyof typeof PlatformCapability];
+
+type Bytes = Uint8Array | ArrayBuffer;
+
+/** The one way from the page to what lies outside it: the desktop host, or what a browser offers instead. */
+export const platformProvider = {
+  runtime,
+
+  supports: (capability: PlatformCapability): boolean =>
+    desktopBridge !== undefined && capability in PlatformCapability,
+
+  deviceInfo: async () => desktopBridge?.platform.deviceInfo() ?? webDeviceInfo(),
+
+  /** For the title bar that the page draws itself. */
+  window: {
+    minimise: async () => desktop().window.minimise(),
+    maximise: async () => desktop().window.maximise(),
+    close: async () => desktop().window.close()
+  },
+
+  files: {
+    async saveFile(file: Blob | SavedFile): Promise<SaveFileResult> {
+      if (!desktopBridge) return saveViaDownloadLink(file);
+      const buffer = await readBytes(toBlob(file));
+      return desktopBridge.files.saveFile({ buffer, fileName: cleanFileName(nameOf(file)) });
+    },
+    openFilePicker
+  },
+
+  /** Files and links that the operating system hands to the application; a browser never gets any. */
+  handedOver: {
+    onViewerFile: desktopBridge?.fs.onViewerOpenFile ?? neverCalled,
+    onFiles: desktopBridge?.fs.onContextMenuFiles ?? neverCalled,
+    onDeepLink: desktopBridge?.links.onDeepLink ?? neverCalled,
+    /** Missing in a browser. */
+    readContextFiles: desktopBridge?.fs.readContextFiles
+  },
+
+  async printPdf({ buffer, fileName }: { buffer: Bytes; fileName: string }) {
+    const bytes = toBytes(buffer);
+    if (!desktopBridge) return printInBrowser(new Blob([bytes], { type: 'application/pdf' }));
+    return desktopBridge.files.printFile({ buffer: bytes, fileName: cleanFileName(fileName) });
+  },
+
+  signing: {
+    getCertificates: async () => {
+      const certificates = await desktop().signing.getCertificates();
+      if (certificates === 'failed') throw new Error('The certificates of this computer could not be read.');
+      return certificates;
+    },
+    saveForSigning: async ({ fileBuffer }: { fileBuffer: Bytes }) =>
+      desktop().signing.saveForSigning({ fileBuffer: toBytes(fileBuffer) }),
+    writeTempImage: async ({ buffer, extension }: { buffer: Bytes; extension?: string }) =>
+      desktop().signing.writeTempImage({ buffer: toBytes(buffer), extension }),
+    duplicateForSigning: forward((bridge) => bridge.signing.duplicateForSigning),
+    signFile: forward((bridge) => bridge.signing.signFile),
+    listPdfCertificates: forward((bridge) => bridge.signing.listPdfCertificates),
+    listPdfDetails: forward((bridge) => bridge.signing.listPdfDetails),
+    reTimestamp: forward((bridge) => bridge.signing.reTimestamp),
+    reTimestampBatch: forward((bridge) => bridge.signing.reTimestampBatch)
+  },
+  readSignedFile: forward((bridge) => bridge.signing.readSignedFile),
+
+  // The session and company service offers these three under the same names.
+  getCertificates: () => platformProvider.signing.getCertificates(),
+  listPdfCertficates: (path: string) => platformProvider.signing.listPdfCertificates({ path }),
+  saveFileObject: async (file: Blob) =>
+    platformProvider.signing.saveForSigning({ fileBuffer: await readBytes(file) }),
+
+  office: {
+    docxToSfdt: convertFile((office) => office.docxToSfdt),
+    sfdtToDocx: forward((bridge) => bridge.office.sfdtToDocx),
+    docxInfo: convertFile((office) => office.docxInfo),
+    docxToPdf: convertFile((office) => office.docxToPdf),
+    sfdtToPdf: forward((bridge) => bridge.office.sfdtToPdf),
+    xlsxToSfjson: convertFile((office) => office.xlsxToSfjson),
+    sfjsonToXlsx: forward((bridge) => bridge.office.sfjsonToXlsx),
+    xlsxInfo: convertFile((office) => office.xlsxInfo),
+    xlsxToPdf: convertFile((office) => office.xlsxToPdf),
+    pptxToPdf: convertFile((office) => office.pptxToPdf),
+    pptxToImages: convertFile((office) => office.pptxToImages),
+    pptxInfo: convertFile((office) => office.pptxInfo),
+    /** Below this address the host answers the spreadsheet component's saves. */
+    localUrl: async ({ documentId }: { documentId: string }) => {
+      desktop();
+      return new URL(localOfficePath + encodeURIComponent(documentId), location.href).href;
+    }
+  },
+
+  scanner: {
+    scan: forward((bridge) => bridge.scanner.scan),
+    savePdf: forward((bridge) => bridge.scanner.savePdf)
+  },
+  pdfAssociation: {
+    check: forward((bridge) => bridge.pdfAssociation.check),
+    set: forward((bridge) => bridge.pdfAssociation.set)
+  },
+  openBiznisoftImport: forward((bridge) => bridge.accounting.openBiznisoftImport)
+};
+
+function desktop(): VelmoraBridge {
+  if (!desktopBridge) throw new Error('This needs the desktop application.');
+  return desktopBridge;
+}
+
+type Operation<Payload, Answer> = (payload: Payload) => Promise<Answer>;
+
+/** Fails when it is called, not before: a browser loads this module too. */
+function forward<Payload, Answer>(
+  member: (bridge: VelmoraBridge) => Operation<Payload, Answer>
+): Operation<Payload, Answer> {
+  return async (payload) => member(desktop())(payload);
+}
+
+function convertFile<Answer>(
+  member: (office: VelmoraBridge['office']) => Operation<{ buffer: Uint8Array }, Answer>
+): Operation<{ buffer: Bytes }, Answer> {
+  return async ({ buffer }) => member(desktop().office)({ buffer: toBytes(buffer) });
+}
+
+function neverCalled() {
+  return () => {};
+}
+
+function toBytes(buffer: Bytes): Uint8Array<ArrayBuffer> {
+  return buffer instanceof ArrayBuffer ? new Uint8Array(buffer) : (buffer as Uint8Array<ArrayBuffer>);
+}
+
+async function readBytes(blob: Blob): Promise<Uint8Array<ArrayBuffer>> {
+  return new Uint8Array(await blob.arrayBuffer());
+}

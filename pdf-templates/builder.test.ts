@@ -1,0 +1,100 @@
+import { execFileSync } from 'node:child_process';
+import { readFile } from 'node:fs/promises';
+import { expect, test, vi } from 'vitest';
+import { fontFamilies } from '#domain/invoice-style.ts';
+import { createPdfBuilder } from './builder.ts';
+import type { PrintedInvoice } from './printed-invoice.ts';
+import { sampleInvoice } from './sample-invoice.ts';
+import { invoiceTemplates } from './templates.ts';
+
+const builder = createPdfBuilder((file) => readFile(file));
+const poppler = (program: string, pdf: Uint8Array, ...args: string[]) =>
+  execFileSync(program, [...args, '-', ...(program === 'pdftotext' ? ['-'] : [])], {
+    input: pdf,
+    encoding: 'utf8'
+  });
+const readText = (pdf: Uint8Array) => poppler('pdftotext', pdf, '-layout');
+
+const sample = sampleInvoice('rs');
+const print = (change: Partial<PrintedInvoice>) => builder.generateInvoice({ ...sample, ...change });
+
+test.each(invoiceTemplates.map(({ id }) => id))(
+  '"%s" says everything on as many pages as it needs',
+  async (id) => {
+    const items = Array.from({ length: 60 }, (_, index) => ({
+      ...sample.items[0]!,
+      name: `Stavka ${index + 1}.`,
+      buyers_item_id: `ŠĐ-${index + 1}`
+    }));
+    const text = readText(
+      await print({
+        items,
+        invoice: { ...sample.invoice, note: 'Rok za reklamacije' },
+        style: { template_id: id, footer_text: 'Osnovni kapital' }
+      })
+    );
+    for (const { name, buyers_item_id: code } of items) {
+      expect(text).toContain(name);
+      expect(text).toContain(`Šifra ${code}`);
+    }
+    // 60 × 12 × 1.240,00 and a fifth of it.
+    for (const words of ['892.800,00', '1.071.360,00 RSD', 'Građevinar Čačak', 'Rok za reklamacije']) {
+      expect(text).toContain(words);
+    }
+    expect(text.match(/Osnovni kapital/g)).toHaveLength(text.split('\f').length - 1);
+  }
+);
+
+test('all families have our letters, and only a part of the font travels with the PDF', async () => {
+  const seller = { ...sample.seller, email: 'čćšžđ ČĆŠŽĐ' };
+  for (const fontFamily of fontFamilies) {
+    const data = { items: [{ naziv: 'čćšžđ ČĆŠŽĐ' }] };
+    const pdf = await builder.generatePaperOtpremnica({ data, fontFamily, seller });
+    expect(readText(pdf), fontFamily).toContain('čćšžđ ČĆŠŽĐ');
+    expect(pdf.length, fontFamily).toBeLessThan(60_000);
+    expect(poppler('pdffonts', pdf), fontFamily).not.toMatch(/ no +(yes|no) +\d+ +\d+$/m);
+  }
+});
+
+test('a family that fails is replaced by Roboto', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const pdf = await builder.generatePaperOtpremnica({
+    data: {},
+    fontFamily: 'comic',
+    seller: sample.seller
+  });
+  expect(poppler('pdffonts', pdf)).toContain('Roboto');
+  expect(warn).toHaveBeenCalledWith(expect.stringContaining('Font "comic" failed, falling back to roboto:'));
+  warn.mockRestore();
+});
+
+test('texts longer than a page go on, and a broken picture costs only itself', async () => {
+  const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
+  const many = (word: string) => Array.from({ length: 150 }, (_, index) => `${word}${index}.`).join('\n');
+  const text = readText(
+    await print({
+      items: [{ ...sample.items[0]!, description: many('opis') }],
+      invoice: { ...sample.invoice, note: many('napomena') },
+      style: { header_mode: 'letterhead', header_image: 'data:image/png;base64,AAAA' }
+    })
+  );
+  for (const words of ['opis0.', 'opis149.', 'napomena0.', 'napomena149.']) expect(text).toContain(words);
+  expect(warn).toHaveBeenCalledOnce();
+  warn.mockRestore();
+});
+
+test.each<[string, Partial<PrintedInvoice['invoice']>, string[], string[]]>([
+  ['an advance is paid already', { type: '386' }, ['Avansna faktura', 'Primljen avans'], ['Poziv na broj']],
+  ['a credit note asks for nothing', { type: '381' }, ['Knjižno odobrenje', 'Iznos odobrenja'], ['Račun']],
+  [
+    'advances are taken off',
+    { applied_advances: [{ invoice_number: 'A-7', total: 9000 }] },
+    ['Avans A-7', '-9.000,00'],
+    []
+  ],
+  ['a buyer abroad reads his language', { invoice_lang: 'de' }, ['Rechnung', 'Zahlbetrag'], ['Faktura']]
+])('%s', async (_case, change, present, absent) => {
+  const text = readText(await print({ invoice: { ...sample.invoice, ...change } }));
+  for (const words of present) expect(text).toContain(words);
+  for (const words of absent) expect(text).not.toContain(words);
+});

@@ -1,0 +1,76 @@
+import type { Fact } from './content.ts';
+import type { Design, Layout } from './design.ts';
+import { Pages } from './pages.ts';
+import type { Paper } from './paper.ts';
+import { letterhead } from './parties.ts';
+import { columns, nothing, padded, stack, text, type Piece } from './pieces.ts';
+import { signatures } from './signatures.ts';
+import { layTable } from './table.ts';
+
+const margin = 40;
+
+/** All templates tell the same things in the same order; a layout says how they look. */
+export function drawDocument(paper: Paper, design: Design, layout: Layout) {
+  const { content, style } = design;
+  const { left = margin, right = margin } = layout.margins ?? {};
+  const footer = text(style.footerText, { size: 7.5, color: style.accentInk, align: 'center', maxLines: 4 })(
+    paper,
+    paper.width - left - right
+  );
+  const footerTop = paper.height - 26 - footer.height;
+  const head = letterhead(design);
+  const continued = `${content.title} ${content.number}`.trim();
+  const pages = new Pages(paper, {
+    left,
+    right,
+    tops: [head === nothing ? (layout.top ?? margin) : 28, 30],
+    bottom: paper.height - footerTop + 12,
+    continued: padded(
+      columns([
+        text(continued, { size: 8, bold: true, color: style.secondaryInk, maxLines: 1 }),
+        text(content.seller.name, { size: 8, color: style.accentInk, align: 'right', maxLines: 1 })
+      ]),
+      { bottom: 12 }
+    ),
+    paint: (isFirst) => layout.paint?.(paper, design, isFirst)
+  });
+
+  pages.place(head);
+  for (const [index, piece] of layout.opening(design).entries()) {
+    pages.place(piece, index || head !== nothing ? 18 : 0);
+  }
+  const below = (gap: number, piece: Piece) => padded(piece, { y: gap * paper.scale, bottom: 0 });
+  const heightOf = (piece: Piece) => piece(paper, pages.width).height;
+  const closing = below(14, layout.closing(design));
+  const tail = [
+    closing,
+    ...content.remarks.flatMap((remark) => {
+      const [first = nothing, ...rest] = remarkLines(paper, pages.width, remark);
+      return [below(12, first), ...rest];
+    }),
+    below(18, signatures(design))
+  ];
+  const table = layTable(paper, pages.width, design, layout.table(design));
+  pages.placeTable(table, { sums: heightOf(closing), all: heightOf(stack(tail)) }, 18);
+  for (const piece of tail) pages.place(piece);
+
+  const { count } = paper.document.bufferedPageRange();
+  for (let page = 0; page < count; page += 1) {
+    paper.document.switchToPage(page);
+    footer.draw(left, footerTop);
+    if (count === 1) continue;
+    const words = `${content.words.page} ${page + 1} / ${count}`;
+    const letters = { size: 7.5, color: style.accentInk, lineHeight: 10 };
+    paper.write(words, paper.width - right - paper.widthOf(words, letters), paper.height - 24, letters);
+  }
+}
+
+/** A remark may be longer than a page, so its lines are placed one by one. */
+function remarkLines(paper: Paper, width: number, { label, value }: Fact): Piece[] {
+  const size = 8.5;
+  const [first = '', ...rest] = paper.wrap(value, width, { size: size * paper.scale });
+  return [
+    stack([text(label, { size, bold: true }), text(first, { size })]),
+    ...rest.map((line) => text(line, { size }))
+  ];
+}

@@ -1,0 +1,97 @@
+import { computeAdvanceDeduction } from '#domain/advances.ts';
+import { computeLine, computeTotals } from '#domain/invoice-lines.ts';
+import { exact, isAbove, minus, plus, rounded, toNumber, zero, type Amount } from '#domain/money.ts';
+import { factsOf, type Column, type Line } from './content.ts';
+import type { DocumentFormats } from './formats.ts';
+import type { PrintedInvoice, PrintedItem } from './printed-invoice.ts';
+import type { DocumentWords } from './words.ts';
+
+type Texts = { words: DocumentWords; formats: DocumentFormats };
+
+/** The lines as the domain computes them, and the way from them to the amount. */
+export function readAmounts({ invoice, items, isDomestic }: PrintedInvoice, { words, formats }: Texts) {
+  const { money } = formats;
+  const lines = items.map((item) => computeLine(item, { isDomestic }));
+  const averageDiscount = invoice.is_foreign ? exact(invoice.average_discount) : zero;
+  const totals = computeTotals(items, { isDomestic, averageDiscount });
+  const { applied, payable } = computeAdvanceDeduction(
+    totals.total_to_pay,
+    totals.groups,
+    (invoice.applied_advances ?? []).map((advance) => ({ price: 0, tax: 0, ...advance }))
+  );
+  const total = exact(totals.total);
+  const sumOfLines = plus(...lines.map((line) => exact(line.total)));
+  const rounding = minus(exact(totals.total_to_pay), plus(total, exact(totals.pdv)));
+  const rateOf = (rate: Amount) => percentText(rate, formats);
+
+  return {
+    ...readLines(lines, { words, formats }),
+    taxGroups: totals.groups.map(({ rate, base, tax }) => ({
+      rate: rateOf(rate),
+      base: money(base),
+      tax: money(tax)
+    })),
+    sums: factsOf([
+      ...(isAbove(averageDiscount)
+        ? ([
+            [words.lines, money(rounded(sumOfLines))],
+            [`${words.discount} ${rateOf(averageDiscount)}`, money(rounded(minus(total, sumOfLines)))]
+          ] as [string, string][])
+        : []),
+      [words.net, money(totals.total)],
+      ...totals.groups.map(({ rate, base, tax }): [string, string] => [
+        `${words.tax} ${rateOf(rate)}${totals.groups.length > 1 ? ` (${money(base)})` : ''}`,
+        money(tax)
+      ]),
+      [words.rounding, rounding.units === 0n ? '' : money(rounded(rounding))],
+      [words.total, applied.length > 0 ? money(totals.total_to_pay) : ''],
+      ...applied.map((advance): [string, string] => [
+        `${words.advance} ${advance.invoice_number ?? ''}`.trim(),
+        money(rounded(minus(zero, exact(advance.total))))
+      ])
+    ]),
+    payableAmount: payable
+  };
+}
+
+type ComputedItem = ReturnType<typeof computeLine<PrintedItem>>;
+
+function readLines(items: ComputedItem[], { words, formats }: Texts): { columns: Column[]; lines: Line[] } {
+  const { money, price, plainNumber } = formats;
+  const hasDiscounts = items.some(({ discount }) => discount > 0);
+  const columns: (Column & { of: (item: ComputedItem, index: number) => string })[] = [
+    { title: words.place, of: (_, index) => String(index + 1) },
+    { title: words.item, isText: true, isName: true, of: ({ name }) => name },
+    { title: words.quantity, of: ({ quantity }) => plainNumber(quantity) },
+    { title: words.unit, isText: true, of: ({ jm }) => jm },
+    { title: words.price, of: ({ jm_price: amount }) => price(toNumber(exact(amount))) },
+    ...(hasDiscounts
+      ? [{ title: words.discount, of: (item: ComputedItem) => discountText(item, formats) }]
+      : []),
+    { title: words.tax, of: ({ tax }) => percentText(tax, formats) },
+    { title: words.net, of: ({ total }) => money(total) },
+    { title: words.taxAmount, isDetail: true, of: ({ pdv }) => money(pdv) },
+    { title: words.gross, isDetail: true, of: ({ total_with_pdv: total }) => money(total) }
+  ];
+  return {
+    columns,
+    lines: items.map((item, index) => ({
+      cells: columns.map((column) => column.of(item, index)),
+      details: detailsText(words, item.buyers_item_id, item.description)
+    }))
+  };
+}
+
+export const detailsText = ({ code: label }: DocumentWords, code = '', description = '') =>
+  [code.trim() && `${label} ${code.trim()}`, description.trim()].filter(Boolean).join('\n');
+
+const percentText = (rate: Amount, { plainNumber }: DocumentFormats) =>
+  `${plainNumber(toNumber(exact(rate)))}%`;
+
+/** As it was given: in percent or in money. */
+function discountText({ discount, discount_pct: percent, ...item }: ComputedItem, formats: DocumentFormats) {
+  if (discount === 0) return '';
+  return isAbove(exact(item.allowance_charge_amount))
+    ? formats.money(discount)
+    : percentText(percent, formats);
+}

@@ -1,0 +1,59 @@
+import { mix, white } from '../colors.ts';
+import type { Layout } from '../design.ts';
+import { amountBox, closingSums } from '../closing.ts';
+import { detailsOf, documentTitle, factGrid, heading, titled } from '../facts.ts';
+import { buyer, mark, sellerDetails } from '../parties.ts';
+import { framed, nothing, qrCode, stack, text } from '../pieces.ts';
+
+const railWidth = 150;
+const railPadding = 18;
+
+/** A rail carries the company, the dates and the payment; the page beside it belongs to the buyer and the lines. */
+export const sidebar: Layout = {
+  margins: { left: railWidth + 26, right: 32 },
+  paint(paper, design, isFirst) {
+    const { style, content } = design;
+    const color = style.onSecondary;
+    paper.ground(0, 0, railWidth, paper.height, { fill: style.secondary });
+    if (!isFirst) return;
+    const rail = stack(
+      [
+        mark(design, { color }),
+        sellerDetails(design, { color }),
+        factGrid(detailsOf(design), { most: 1, color, size: 8.5 }),
+        content.payment.length
+          ? titled(content.words.payment, color, factGrid(content.payment, { most: 1, color, size: 7.5 }))
+          : nothing,
+        content.qr
+          ? stack(
+              [
+                framed(qrCode(content.qr, 84), { fill: white }, { x: 7, y: 7 }),
+                text(content.words.scan, { size: 7, color })
+              ],
+              4
+            )
+          : nothing
+      ],
+      20
+    );
+    rail(paper, railWidth - 2 * railPadding).draw(railPadding, 40);
+  },
+  opening: (design) => {
+    const quiet = design.style.accentInk;
+    return [
+      documentTitle(design, { size: 28, quiet }),
+      stack([heading(design.content.words.buyer, quiet), buyer(design, { quiet, nameSize: 13 })], 3)
+    ];
+  },
+  table: ({ style }) => ({
+    head: { fill: mix(style.secondary, white, 0.12), color: style.secondaryInk },
+    row: { color: mix(style.secondary, white, 0.25), width: 0.5 },
+    end: { color: style.secondary, width: 1 },
+    size: 8
+  }),
+  closing: (design) =>
+    closingSums(
+      design,
+      amountBox(design, { ground: { fill: design.style.secondary }, color: design.style.onSecondary })
+    )
+};

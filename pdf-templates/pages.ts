@@ -1,0 +1,77 @@
+import type { Paper } from './paper.ts';
+import type { Piece, Placed } from './pieces.ts';
+
+type Frame = {
+  left: number;
+  right: number;
+  /** Of the first page, and of those after it. */
+  tops: [number, number];
+  bottom: number;
+  /** Stands on top of each further page. */
+  continued: Piece;
+  paint: (isFirst: boolean) => void;
+};
+
+/** Places one piece below the other and begins a new page where the next one doesn't fit. */
+export class Pages {
+  readonly paper: Paper;
+  readonly width: number;
+  readonly #frame: Frame;
+  #y: number;
+
+  constructor(paper: Paper, frame: Frame) {
+    this.paper = paper;
+    this.#frame = frame;
+    this.width = paper.width - frame.left - frame.right;
+    this.#y = frame.tops[0];
+    frame.paint(true);
+  }
+
+  get #room() {
+    return this.paper.height - this.#frame.bottom - this.#y;
+  }
+
+  #turn() {
+    this.paper.document.addPage();
+    this.#frame.paint(false);
+    this.#y = this.#frame.tops[1];
+    this.#draw(this.#frame.continued(this.paper, this.width));
+  }
+
+  #draw(placed: Placed) {
+    placed.draw(this.#frame.left, this.#y);
+    this.#y += placed.height;
+  }
+
+  place(piece: Piece, gap = 0) {
+    const placed = piece(this.paper, this.width);
+    if (placed.height === 0) return;
+    const space = gap * this.paper.scale;
+    if (placed.height + space > this.#room) this.#turn();
+    else this.#y += space;
+    this.#draw(placed);
+  }
+
+  /**
+   * The head is repeated on each page. Sums alone on a page look lost, so the last row moves on together with
+   * them; for the sake of all that follows the table only where that leaves no large part of the page empty.
+   */
+  placeTable(
+    { head, rows }: { head: Placed; rows: Placed[] },
+    tail: { sums: number; all: number },
+    gap: number
+  ) {
+    this.#y += gap * this.paper.scale;
+    if (head.height + (rows[0]?.height ?? 0) > this.#room) this.#turn();
+    this.#draw(head);
+    for (const [index, row] of rows.entries()) {
+      const isLast = index === rows.length - 1 && rows.length > 1;
+      const kept = !isLast ? 0 : this.#room > this.paper.height / 4 ? tail.sums : tail.all;
+      if (row.height + kept > this.#room) {
+        this.#turn();
+        this.#draw(head);
+      }
+      this.#draw(row);
+    }
+  }
+}

@@ -1,0 +1,118 @@
+import type { Amount } from '#domain/money.ts';
+import { paymentReference, writePaymentQr } from '#domain/payment-qr.ts';
+import { factsOf, placeOf, type DocumentContent, type Fact, type Party } from './content.ts';
+import { documentFormats, type DocumentFormats } from './formats.ts';
+import { readAmounts } from './invoice-amounts.ts';
+import type { PrintedAccount, PrintedInvoice, PrintedSeller } from './printed-invoice.ts';
+import { invoiceDocumentTitle } from './title.ts';
+import { documentLanguage, documentWords, type DocumentWords } from './words.ts';
+
+export function readInvoice(printed: PrintedInvoice): DocumentContent {
+  const { invoice, seller, isDomestic } = printed;
+  const language = documentLanguage(invoice.invoice_lang, isDomestic);
+  const words = documentWords[language];
+  const formats = documentFormats(language);
+  const title = invoiceDocumentTitle(invoice, words);
+  const { payableAmount, ...amounts } = readAmounts(printed, { words, formats });
+  const isAdvance = invoice.type.endsWith('386');
+  const isCredit = invoice.type.endsWith('381');
+  const isToPay = !isAdvance && !isCredit;
+  const issuedOn = formats.day(invoice.invoice_date);
+
+  return {
+    words,
+    title,
+    number: invoice.invoice_number ?? '',
+    facts: factsOf([
+      [words.issued, issuedOn],
+      [words.issuedAt, isDomestic ? seller.city : ''],
+      [words.supplied, formats.day(invoice.promet_date)],
+      [words.due, formats.day(invoice.invoice_due_date)],
+      [words.advancePaid, formats.day(invoice.avans_payment_date)],
+      [words.contract, invoice.broj_ugovora],
+      [words.period, periodOf(invoice.period_from, invoice.period_to, formats)],
+      [words.corrects, listed(invoice.source_invoices?.map((source) => source.invoice_number))],
+      [words.despatch, listed(invoice.despatch_advices?.map((advice) => advice.number))]
+    ]),
+    seller: sellerOf(seller, words, isDomestic ? '' : formats.country(seller.country)),
+    buyer: buyerOf(printed, words, formats),
+    payment: isToPay ? readPayment(printed, words) : [],
+    qr: isToPay ? readQr(printed, title, payableAmount) : undefined,
+    ...amounts,
+    payableLabel: isAdvance ? words.received : isCredit ? words.credited : words.payable,
+    payable: `${formats.money(payableAmount)}\u00a0${invoice.currency}`,
+    remarks: factsOf([
+      [words.exemption, printed.exemptionReason],
+      [words.note, invoice.note]
+    ]),
+    author: printed.author ?? '',
+    issuedOn
+  };
+}
+
+const listed = (values: (string | undefined)[] = []) => values.filter(Boolean).join(', ');
+
+const periodOf = (from: string | undefined, to: string | undefined, { day }: DocumentFormats) =>
+  from || to ? `${day(from)} – ${day(to)}` : '';
+
+export const sellerOf = (seller: PrintedSeller, words: DocumentWords, country = ''): Party => ({
+  name: seller.name,
+  lines: [seller.address, placeOf(seller.zip, seller.city), country, seller.email].filter(Boolean),
+  ids: factsOf([
+    [words.taxId, seller.pib],
+    [words.registrationId, seller.mb]
+  ])
+});
+
+const buyerOf = (
+  { invoice, isDomestic }: PrintedInvoice,
+  words: DocumentWords,
+  formats: DocumentFormats
+): Party => ({
+  name: invoice.client_firm_name,
+  lines: [
+    invoice.client_address ?? '',
+    placeOf(invoice.client_zip, invoice.client_city),
+    isDomestic ? '' : formats.country(invoice.client_country)
+  ].filter(Boolean),
+  ids: factsOf([
+    [words.taxId, invoice.client_pib],
+    [words.registrationId, invoice.client_mb],
+    [words.publicFundsId, invoice.client_jbkjs],
+    [words.personalId, invoice.client_type === 'individual' ? invoice.client_jmbg : '']
+  ])
+});
+
+function readPayment({ invoice, seller, account, isDomestic }: PrintedInvoice, words: DocumentWords): Fact[] {
+  const number = invoice.invoice_number ?? '';
+  if (!isDomestic)
+    return [...foreignAccount(seller, account, words), ...factsOf([[words.reference, number]])];
+  const reference = paymentReference(number);
+  return factsOf([
+    [words.account, seller.account_number],
+    [words.reference, reference && `${reference.model} ${reference.number}`]
+  ]);
+}
+
+const foreignAccount = (seller: PrintedSeller, account: PrintedAccount | undefined, words: DocumentWords) =>
+  account?.iban
+    ? factsOf([
+        ['IBAN', account.iban.replace(/\s/g, '').replace(/.{4}(?=.)/g, '$& ')],
+        ['SWIFT', account.swift],
+        [words.bank, account.bank_name]
+      ])
+    : factsOf([[words.account, seller.account_number]]);
+
+/** Only for dinars: the standard knows no other money. */
+function readQr({ invoice, seller, isDomestic }: PrintedInvoice, title: string, amount: Amount) {
+  if (!isDomestic || invoice.currency !== 'RSD') return;
+  const order = writePaymentQr({
+    account: seller.account_number,
+    recipient: [seller.name, seller.address, placeOf(seller.zip, seller.city)],
+    amount,
+    invoiceNumber: invoice.invoice_number ?? '',
+    purpose: `${title} ${invoice.invoice_number}`,
+    isPayerCompany: invoice.client_type !== 'individual'
+  });
+  return 'text' in order ? order.text : undefined;
+}

@@ -1,0 +1,22 @@
+import { execFileSync } from 'node:child_process';
+import { fileURLToPath } from 'node:url';
+
+/**
+ * Makes the installers for the system that this runs on, in host/build/installers. Further arguments go to
+ * the packager. VELMORA_UPDATES is the address where installed copies look for new versions.
+ */
+const root = fileURLToPath(new URL('..', import.meta.url));
+const run = (program: string, ...args: string[]) =>
+  execFileSync(program, args, { cwd: root, stdio: 'inherit', shell: process.platform === 'win32' });
+
+run('npx', 'vite', 'build');
+await import('./desktop-build.ts');
+await import('./desktop-programs.ts');
+run(
+  'npx',
+  '--yes',
+  'electron-builder@26.18.1',
+  '--config',
+  'host/packaging/electron-builder.json',
+  ...process.argv.slice(2)
+);

@@ -1,0 +1,79 @@
+import { execFileSync } from 'node:child_process';
+import { chmodSync, copyFileSync, cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
+import { fileURLToPath } from 'node:url';
+import { build } from 'vite';
+
+/**
+ * Makes the helper programs for the system that this runs on: each is a copy of the pinned Node with the
+ * helper inside, so that the installed application needs nothing else to run them.
+ */
+const root = fileURLToPath(new URL('..', import.meta.url));
+const { platform, arch } = process;
+const systemFolder =
+  { win32: 'win', darwin: arch === 'x64' ? 'mac-x64' : 'mac' }[platform as string] ?? 'linux';
+const target = join(root, 'host/build/helpers', systemFolder);
+const work = join(root, 'host/build/helpers-in-work');
+
+/** The helpers read these at run time; they lie beside the programs. */
+const modulesWithFiles = ['@expo-google-fonts/nunito'];
+
+rmSync(target, { recursive: true, force: true });
+mkdirSync(target, { recursive: true });
+for (const name of modulesWithFiles) {
+  cpSync(join(root, 'node_modules', name), join(target, 'modules', name), { recursive: true });
+}
+await makeProgram('signer', 'helpers/signer/main.ts');
+await makeProgram('velmora-office', 'helpers/office/main.ts');
+rmSync(work, { recursive: true });
+
+async function makeProgram(name: string, entry: string) {
+  await build({
+    root,
+    configFile: false,
+    publicDir: false,
+    logLevel: 'warn',
+    ssr: { noExternal: true },
+    build: {
+      ssr: entry,
+      target: 'node24',
+      outDir: work,
+      emptyOutDir: true,
+      minify: true,
+      rolldownOptions: { output: { entryFileNames: 'program.js', codeSplitting: false } }
+    }
+  });
+  writeFileSync(join(work, 'start.cjs'), startScript(readFileSync(join(work, 'program.js'), 'utf8')));
+
+  const blob = join(work, 'program.blob');
+  const settings = { main: join(work, 'start.cjs'), output: blob, disableExperimentalSEAWarning: true };
+  writeFileSync(join(work, 'settings.json'), JSON.stringify(settings));
+  execFileSync(process.execPath, ['--experimental-sea-config', join(work, 'settings.json')]);
+
+  const program = join(target, platform === 'win32' ? `${name}.exe` : name);
+  copyFileSync(process.execPath, program);
+  chmodSync(program, 0o755);
+  // Node's own signature no longer fits; the packager signs the program anew.
+  if (platform === 'darwin') execFileSync('codesign', ['--remove-signature', program]);
+  const fuse = ['--sentinel-fuse', 'NODE_SEA_FUSE_fce680ab2cc467b6e072b8b5df1996b2'];
+  const segment = platform === 'darwin' ? ['--macho-segment-name', 'NODE_SEA'] : [];
+  execFileSync(
+    'npx',
+    ['--yes', 'postject@1.0.0-alpha.6', program, 'NODE_SEA_BLOB', blob, ...fuse, ...segment],
+    { shell: platform === 'win32' }
+  );
+}
+
+/** Such a program starts with a plain script, which can't hold a module, but can import one from text. */
+function startScript(module: string) {
+  const besideProgram = `
+    import { dirname } from 'node:path';
+    import { pathToFileURL } from 'node:url';
+    const besideProgram = {
+      url: pathToFileURL(process.execPath).href,
+      dirname: dirname(process.execPath),
+      resolve: (name) => new URL('modules/' + name, pathToFileURL(process.execPath)).href
+    };`;
+  const text = besideProgram + module.replaceAll('import.meta', 'besideProgram');
+  return `import('data:text/javascript;base64,${Buffer.from(text).toString('base64')}');`;
+}

@@ -1,0 +1,28 @@
+import { spawn } from 'node:child_process';
+import { join } from 'node:path';
+import { install, pinnedNode, root, toolEnvironment } from './setup.mjs';
+
+await install();
+
+// The service restarts when its code changes, the page takes changes over while it is open.
+const servicePort = process.env.PORT ?? '4810';
+const env = toolEnvironment({
+  PORT: servicePort,
+  VELMORA_SERVICE_PORT: servicePort,
+  VELMORA_PAGE: '0',
+  VELMORA_TEST: '1'
+});
+const programs = [
+  [
+    '--watch-path=service',
+    '--watch-path=contract',
+    '--watch-path=domain',
+    '--watch-preserve-output',
+    'service/main.ts'
+  ],
+  [join(root, 'node_modules/vite/bin/vite.js'), 'dev']
+].map((args) => spawn(pinnedNode, args, { cwd: root, env, stdio: 'inherit' }));
+
+const stop = () => programs.forEach((program) => program.kill());
+for (const program of programs) program.once('exit', stop);
+for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, stop);

@@ -1,0 +1,171 @@
+import { TOTP } from 'otpauth';
+import { expect, test } from 'vitest';
+import { useService } from './service.double.ts';
+
+const { newBrowser, register, lastMail } = useService();
+
+const codeIn = (mail: string) => /\b\d{6}\b/.exec(mail)?.[0] ?? '';
+const tokenIn = (mail: string) => /token=([\w-]+)/.exec(mail)?.[1] ?? '';
+
+test.each([
+  ['a wrong password', 'milica.saric', 'pogresna', 401, 'INVALID_CREDENTIALS'],
+  ['a stranger', 'niko', 'velmora2026', 401, 'INVALID_CREDENTIALS'],
+  ['an address of two accounts', 'kancelarija@vrsacmetal.rs', 'velmora2026', 401, 'LOGIN_USERNAME_REQUIRED'],
+  ['a disabled account', 'marko.stojic', 'velmora2026', 403, 'ACCOUNT_DISABLED']
+])('%s is refused with its own code', async (_case, login, password, status, code) => {
+  expect(await newBrowser().signIn(login, password)).toMatchObject({ status, code });
+});
+
+test('guessing ends after eight tries, also when all are sent at once', async () => {
+  const { username, signIn } = await register();
+  const answers = await Promise.all(Array.from({ length: 20 }, () => signIn(username, 'pogodak?')));
+  expect(answers.filter(({ status }) => status === 401).length).toBeLessThanOrEqual(8);
+  expect(await signIn(username, 'prva lozinka')).toMatchObject({ status: 429, code: 'TOO_MANY_TRIES' });
+});
+
+test('a registered user is signed in, and his name is taken', async () => {
+  const { call, username, answer } = await register();
+  expect(answer.status).toBe(200);
+  expect(await call('GET', '/user/me')).toMatchObject({ username, type: 'user' });
+  expect((await register({ username: username.toUpperCase() })).answer).toMatchObject({
+    status: 409,
+    code: 'USERNAME_TAKEN',
+    field: 'username'
+  });
+  expect((await register({ password: 'kratka' })).answer).toMatchObject({ code: 'PASSWORD_TOO_SHORT' });
+  expect((await register({ email: 'vera' })).answer).toMatchObject({ status: 400, field: 'email' });
+});
+
+test('the second factor by authenticator app: enabled, asked for, replaced by a recovery code', async () => {
+  const { call, signIn, username } = await register();
+  const { secret } = await call('POST', '/user/two-factor/authenticator');
+  const codeAt = (timestamp: number) => new TOTP({ secret }).generate({ timestamp });
+  const enable = (code: string) => call('POST', '/user/two-factor/authenticator/enable', { code });
+
+  expect(await enable('000000')).toMatchObject({ status: 422, code: 'CODE_INVALID' });
+  expect(await call('GET', '/user/two-factor')).toMatchObject({ methods: [] });
+  const now = Date.now();
+  const { recovery_codes: recoveryCodes } = await enable(codeAt(now));
+  expect(recoveryCodes).toHaveLength(10);
+
+  const other = newBrowser();
+  const confirm = (challenge: string, code: string, more = {}) =>
+    other.call('POST', '/user/login/two-factor', { challenge, method_type: 'authenticator', code, ...more });
+  const first = await other.signIn(username, 'prva lozinka');
+  expect(first).toMatchObject({ ok: false, methods: [{ method_type: 'authenticator' }] });
+  expect(await confirm(first.challenge, codeAt(now)), 'a code counts once').toMatchObject({ status: 401 });
+  expect(await confirm(first.challenge, codeAt(now + 30_000), { trust_device: true })).toMatchObject({
+    ok: true
+  });
+  expect(await other.signIn(username, 'prva lozinka'), 'on the trusted device').toMatchObject({ ok: true });
+
+  const { challenge } = await signIn(username, 'prva lozinka');
+  const [recoveryCode = ''] = recoveryCodes;
+  expect(await confirm(challenge, recoveryCode.toUpperCase())).toMatchObject({ ok: true });
+  const { challenge: next } = await signIn(username, 'prva lozinka');
+  expect(await confirm(next, recoveryCode), 'a recovery code works once').toMatchObject({ status: 401 });
+});
+
+test('codes by e-mail go to an address that the user has shown to be his', async () => {
+  const { call, signIn, username } = await register();
+  await call('POST', '/user/two-factor/email', { email: 'kodovi@primer.rs' });
+  expect((await signIn(username, 'prva lozinka')).ok, 'not active yet').toBe(true);
+  const code = codeIn(lastMail('kodovi@primer.rs'));
+  expect(await call('POST', '/user/two-factor/email/enable', { code })).toMatchObject({ status: 200 });
+
+  const { challenge } = await signIn(username, 'prva lozinka');
+  const confirm = (typed: string) =>
+    call('POST', '/user/login/two-factor', { challenge, method_type: 'email', code: typed });
+  const sent = codeIn(lastMail('kodovi@primer.rs'));
+  expect(await confirm(sent === '000000' ? '111111' : '000000')).toMatchObject({ code: 'CODE_INVALID' });
+  expect(await confirm(sent)).toMatchObject({ ok: true });
+});
+
+test('new challenges buy no new guesses of the second factor', async () => {
+  const { call, signIn, username } = await register();
+  await call('POST', '/user/two-factor/email', { email: 'ceta@primer.rs' });
+  await call('POST', '/user/two-factor/email/enable', { code: codeIn(lastMail('ceta@primer.rs')) });
+  const guess = async () => {
+    const { challenge } = await signIn(username, 'prva lozinka');
+    const code = '1234567';
+    return challenge
+      ? call('POST', '/user/login/two-factor', { challenge, method_type: 'email', code })
+      : undefined;
+  };
+  for (let tries = 0; tries < 8; tries += 1) expect(await guess()).toMatchObject({ code: 'CODE_INVALID' });
+  expect(await guess()).toBeUndefined();
+});
+
+test('a mailed link sets a new password once, for an account with that address', async () => {
+  const email = 'zajednicka@primer.rs';
+  const first = await register({ email });
+  const second = await register({ email });
+  const stranger = await register();
+  await first.call('POST', '/user/password-links', { login: 'niko@primer.rs' });
+  await first.call('POST', '/user/password-links', { login: email });
+  const path = `/user/password-links/${tokenIn(lastMail(email))}`;
+
+  const anybody = newBrowser();
+  const { accounts } = await anybody.call('GET', path);
+  const idOf = (username: string) => accounts.find((account) => account.username === username)?.user_id;
+  expect(accounts).toHaveLength(2);
+  const password = 'nova lozinka';
+  const { id: strangerId } = await stranger.call('GET', '/user/me');
+  expect(await anybody.call('POST', path, { user_id: strangerId, password })).toMatchObject({ status: 403 });
+  expect(await anybody.call('POST', path, { user_id: idOf(second.username), password })).toMatchObject({
+    status: 200
+  });
+
+  expect(await anybody.call('GET', path)).toMatchObject({ status: 404, code: 'PASSWORD_LINK_INVALID' });
+  expect(await second.call('GET', '/user/me'), 'his old session').toMatchObject({ status: 401 });
+  expect(await first.call('GET', '/user/me')).toMatchObject({ status: 200 });
+  expect(await anybody.signIn(second.username, password)).toMatchObject({ ok: true });
+  expect(await anybody.signIn(first.username, password)).toMatchObject({ status: 401 });
+});
+
+test('what a browser repeats after a lost answer succeeds again', async () => {
+  const { call, answer, ...account } = await register();
+  expect(answer.ok).toBe(true);
+  expect(await newBrowser().call('POST', '/user/register', account)).toMatchObject({ ok: true });
+
+  await call('POST', '/user/two-factor/email', { email: 'dvaput@primer.rs' });
+  const code = codeIn(lastMail('dvaput@primer.rs'));
+  for (const _time of [1, 2]) {
+    const { recovery_codes } = await call('POST', '/user/two-factor/email/enable', { code });
+    expect(recovery_codes).toHaveLength(10);
+  }
+
+  const { id: user_id } = await call('GET', '/user/me');
+  await call('POST', '/user/password-links', { login: account.email });
+  const path = `/user/password-links/${tokenIn(lastMail(account.email))}`;
+  const change = (password: string) => newBrowser().call('POST', path, { user_id, password });
+  expect(await change('nova lozinka')).toMatchObject({ status: 200 });
+  expect(await change('nova lozinka')).toMatchObject({ status: 200 });
+  expect(await change('jos novija')).toMatchObject({ status: 404 });
+});
+
+test('sessions: the others end at once, the own one stays', async () => {
+  const { call, signIn, username } = await register();
+  const other = newBrowser();
+  await other.signIn(username, 'prva lozinka');
+  await signIn(username, 'pogresna');
+  const { sessions, total } = await call('GET', '/user/sessions?per_page=1');
+  expect(total).toBe(2);
+  expect(sessions).toMatchObject([{ current: true, active: true }]);
+
+  await call('DELETE', '/user/sessions');
+  expect(await other.call('GET', '/user/me')).toMatchObject({ status: 401 });
+  expect(await call('GET', '/user/login-history')).toMatchObject({
+    total: 3,
+    items: [{ failure_reason: 'INVALID_CREDENTIALS' }, { failure_reason: null }, { failure_reason: null }]
+  });
+});
+
+test('preferences are kept with the account, each by itself', async () => {
+  const { call } = await register();
+  const unset = { language: null, layout_mode: null, theme: null, setup_completed: false };
+  expect(await call('GET', '/user/preferences')).toMatchObject(unset);
+  await call('PATCH', '/user/preferences', { theme: 'dark', setup_completed: true });
+  const answer = await call('PATCH', '/user/preferences', { language: 'de' });
+  expect(answer).toMatchObject({ language: 'de', layout_mode: null, theme: 'dark', setup_completed: true });
+});

@@ -1,0 +1,51 @@
+import { v7 as newId } from 'uuid';
+import type { Database } from '../core/database.ts';
+import type { CallContext } from '../core/handle.ts';
+import { Refusal } from '../core/refusal.ts';
+
+const window = 15 * 60_000;
+const limits = { login: 8, address: 60 };
+
+type Attempt = { login: string; userId?: string; failure?: string };
+
+/** Every try is kept: the user sees it in his history, and too many failures end the guessing. */
+export function keepAttempt(call: CallContext, { login, userId, failure }: Attempt) {
+  const { ip, userAgent } = call.device;
+  call.db.insert('login_history', {
+    id: newId(),
+    at: call.now,
+    login: login.trim(),
+    user_id: userId ?? findOnlyAccount(call.db, login),
+    failure_reason: failure,
+    ip,
+    user_agent: userAgent
+  });
+}
+
+/** Counts the failures since the last success or new password, by name and by address. */
+export function refuseTooManyTries(call: CallContext, login: string) {
+  const since = new Date(Date.parse(call.now) - window).toISOString();
+  const { count: byLogin } = call.db.one<{ count: number }>(
+    `WITH accounts AS (SELECT id FROM users WHERE username = :login OR email = :login)
+     SELECT COUNT(*) AS count FROM login_history
+     WHERE login = :login AND failure_reason IS NOT NULL AND at > MAX(:since,
+       COALESCE((SELECT MAX(at) FROM login_history WHERE user_id IN accounts AND failure_reason IS NULL), ''),
+       COALESCE((SELECT MAX(used_at) FROM password_links WHERE used_for IN accounts), ''))`,
+    { login: login.trim(), since }
+  )!;
+  const { count: byAddress } = call.db.one<{ count: number }>(
+    'SELECT COUNT(*) AS count FROM login_history WHERE ip = :ip AND failure_reason IS NOT NULL AND at > :since',
+    { ip: call.device.ip, since }
+  )!;
+  if (byLogin < limits.login && byAddress < limits.address) return;
+  throw new Refusal(429, 'TOO_MANY_TRIES', 'Too many tries: wait a while', {
+    headers: { 'Retry-After': String(window / 1000) }
+  });
+}
+
+function findOnlyAccount(db: Database, login: string) {
+  const accounts = db.all<{ id: string }>('SELECT id FROM users WHERE username = :login OR email = :login', {
+    login: login.trim()
+  });
+  return accounts.length === 1 ? accounts[0]?.id : undefined;
+}

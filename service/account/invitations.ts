@@ -1,0 +1,125 @@
+import { v7 as newId } from 'uuid';
+import type { PermissionKey } from '#contract/permissions.ts';
+import { acceptInvitation } from '#contract/user.ts';
+import { hashSecret, type User } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+import { handle, type CallContext } from '../core/handle.ts';
+import { Refusal } from '../core/refusal.ts';
+import { notifyOn } from '../notifications/notify.ts';
+import { membersOf } from '../notifications/receivers.ts';
+import { mailUser, pageLink } from './mails.ts';
+import { createPasswordLink } from './password-links.ts';
+import { minutesAfter, newToken } from './secrets.ts';
+import { userById } from './sessions.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** Somebody invited works in the company from now on. */
+    'member.joined': { companyId: string; userId: string };
+  }
+}
+
+notifyOn('member.joined', {
+  type: 'user_joined',
+  title: 'notifications.events.memberJoined',
+  company: ({ companyId }) => companyId,
+  receivers: ({ companyId, userId }, db) =>
+    membersOf(db, companyId, { mayDo: ['users-manipulation'], except: userId }),
+  groupKey: ({ userId }) => `user_joined:${userId}`,
+  content: ({ userId }, db) => {
+    const { first_name, last_name } = db.one<User>(userById, { id: userId })!;
+    return { subtitle: `${first_name} ${last_name}` };
+  }
+});
+
+type Invitation = {
+  id: string;
+  company_id: string;
+  company_name: string;
+  user_id: string;
+  username: string;
+  email: string;
+  has_password: number;
+  role_id: string | null;
+  permissions: string;
+  accepted_at: string | null;
+};
+type NewInvitation = {
+  company: { id: string; name: string };
+  /** The person's account; `createAccount` makes one where there is none. */
+  user: User;
+  invitedBy: User;
+  roleId?: string;
+  permissions: PermissionKey[];
+};
+
+const validMinutes = 7 * 24 * 60;
+
+/** Mails somebody a link that makes him a member of the company. Runs within a change. */
+export function createInvitation(call: CallContext, invitation: NewInvitation) {
+  const { company, user, invitedBy, roleId, permissions } = invitation;
+  const token = newToken();
+  const id = newId();
+  call.db.insert('invitations', {
+    id,
+    token_hash: hashSecret(token),
+    company_id: company.id,
+    user_id: user.id,
+    role_id: roleId,
+    permissions: JSON.stringify(permissions),
+    invited_by: invitedBy.id,
+    created_at: call.now,
+    expires_at: minutesAfter(call.now, validMinutes)
+  });
+  mailUser(call.db, user.id, user.email, 'invitation', {
+    company: company.name,
+    inviter: `${invitedBy.first_name} ${invitedBy.last_name}`.trim(),
+    link: pageLink(call, '/invite', token)
+  });
+  return id;
+}
+
+handle(acceptInvitation, (call) => {
+  const { db, now, params } = call;
+  const invitation = findInvitation(db, params.token, now);
+  const { company_id: companyId, user_id: userId } = invitation;
+  const isMember = Boolean(
+    db.one('SELECT 1 FROM members WHERE company_id = :companyId AND user_id = :userId', { companyId, userId })
+  );
+  // The link may be opened again, but it doesn't bring back somebody who was removed since.
+  if (invitation.accepted_at && !isMember) throw expired();
+  call.actedFor(userId, companyId);
+  if (!isMember) {
+    db.insert('members', {
+      id: newId(),
+      company_id: companyId,
+      user_id: userId,
+      role_id: invitation.role_id,
+      permissions: invitation.permissions,
+      created_at: now
+    });
+    call.emit('member.joined', { companyId, userId });
+  }
+  if (!invitation.accepted_at) db.update('invitations', invitation.id, { accepted_at: now });
+  return {
+    company_name: invitation.company_name,
+    username: invitation.username,
+    password_token: invitation.has_password
+      ? null
+      : createPasswordLink(call, { email: invitation.email, userId })
+  };
+});
+
+function findInvitation(db: Database, token: string, now: string) {
+  const invitation = db.one<Invitation>(
+    `SELECT invitations.id, company_id, companies.name AS company_name, user_id, username, users.email,
+       password_hash IS NOT NULL AS has_password, role_id, invitations.permissions, accepted_at
+     FROM invitations JOIN companies ON companies.id = company_id JOIN users ON users.id = user_id
+     WHERE token_hash = :hash AND expires_at > :now AND withdrawn_at IS NULL AND disabled_at IS NULL`,
+    { hash: hashSecret(token), now }
+  );
+  if (!invitation) throw expired();
+  return invitation;
+}
+
+const expired = () => new Refusal(410, 'INVITATION_EXPIRED', 'This invitation is no longer valid');

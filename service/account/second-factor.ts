@@ -1,0 +1,119 @@
+import { TOTP } from 'otpauth';
+import type { TwoFactorMethod } from '#contract/user.ts';
+import { hashSecret, type User } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+import type { CallContext } from '../core/handle.ts';
+import { Refusal } from '../core/refusal.ts';
+import { mailUser } from './mails.ts';
+import { takeRecoveryCode } from './recovery-codes.ts';
+import { minutesAfter, newCode, newToken } from './secrets.ts';
+
+type MethodType = TwoFactorMethod['method_type'];
+type Method = { method_type: MethodType; secret: string | null; email: string | null; last_step: number };
+type Challenge = {
+  token_hash: string;
+  user_id: string;
+  remember: number;
+  attempts: number;
+  code_hash: string | null;
+  code_sent_at: string | null;
+};
+
+export const codeMinutes = 10;
+const maxAttempts = 5;
+const resendSeconds = 30;
+
+export function activeMethods(db: Database, userId: string) {
+  return db.all<Method>(
+    `SELECT method_type, secret, email, COALESCE(last_step, 0) AS last_step FROM two_factor_methods
+     WHERE user_id = :userId AND enabled_at IS NOT NULL ORDER BY method_type`,
+    { userId }
+  );
+}
+
+/** Remembers that the password was right; the second factor completes the sign-in. */
+export function openChallenge(call: CallContext, user: User, methods: Method[], remember: boolean) {
+  const challenge = newToken();
+  call.db.insert('sign_in_challenges', {
+    token_hash: hashSecret(challenge),
+    user_id: user.id,
+    remember,
+    expires_at: minutesAfter(call.now, codeMinutes)
+  });
+  if (methods[0]?.method_type === 'email') sendCode(call, challenge);
+  return {
+    ok: false as const,
+    code: 'TWO_FACTOR_REQUIRED' as const,
+    challenge,
+    methods: methods.map(({ method_type }) => ({ method_type }))
+  };
+}
+
+export function findChallenge(call: CallContext, token: string) {
+  const challenge = call.db.one<Challenge>(
+    'SELECT * FROM sign_in_challenges WHERE token_hash = :hash AND expires_at > :now',
+    { hash: hashSecret(token), now: call.now }
+  );
+  if (!challenge || challenge.attempts >= maxAttempts) {
+    throw new Refusal(401, 'CHALLENGE_EXPIRED', 'Sign in again from the start');
+  }
+  return challenge;
+}
+
+export function sendCode(call: CallContext, challengeToken: string) {
+  const challenge = findChallenge(call, challengeToken);
+  const method = activeMethods(call.db, challenge.user_id).find((active) => active.method_type === 'email');
+  if (!method?.email) throw new Refusal(409, 'METHOD_INACTIVE', 'This account gets no codes by e-mail');
+  if (isRecent(call.now, challenge.code_sent_at)) {
+    throw new Refusal(429, 'CODE_SENT_RECENTLY', 'A code was sent a moment ago', {
+      headers: { 'Retry-After': String(resendSeconds) }
+    });
+  }
+  const code = newCode();
+  call.db.run(
+    'UPDATE sign_in_challenges SET code_hash = :codeHash, code_sent_at = :now WHERE token_hash = :hash',
+    { codeHash: hashSecret(challenge.token_hash + code), now: call.now, hash: challenge.token_hash }
+  );
+  mailUser(call.db, challenge.user_id, method.email, 'code', { code, minutes: String(codeMinutes) });
+}
+
+/** A second code right after the first only confuses, and fills a mailbox. */
+export const isRecent = (now: string, sentAt: string | null) =>
+  sentAt !== null && Date.parse(now) - Date.parse(sentAt) < resendSeconds * 1000;
+
+/** A right code uses the challenge up; wrong ones are counted, and too many end the sign-in. */
+export function isRightCode(call: CallContext, challenge: Challenge, type: MethodType, typed: string) {
+  const { db, now } = call;
+  const { token_hash: hash, user_id: userId } = challenge;
+  const code = typed.replace(/\s/g, '');
+  const method = activeMethods(db, userId).find((active) => active.method_type === type);
+  const isRight =
+    (method?.method_type === 'email' && challenge.code_hash === hashSecret(hash + code)) ||
+    (method?.method_type === 'authenticator' && acceptTimeCode(db, userId, method, code, now)) ||
+    takeRecoveryCode(db, userId, code, now);
+  db.run(
+    isRight
+      ? 'DELETE FROM sign_in_challenges WHERE token_hash = :hash'
+      : 'UPDATE sign_in_challenges SET attempts = attempts + 1 WHERE token_hash = :hash',
+    { hash }
+  );
+  return isRight;
+}
+
+/** A time-based code counts for its half minute and its neighbours, and each only once. */
+function acceptTimeCode(db: Database, userId: string, method: Method, code: string, now: string) {
+  const step = findTimeStep(method.secret ?? '', code, now);
+  if (step === undefined || step <= method.last_step) return false;
+  db.run(
+    "UPDATE two_factor_methods SET last_step = :step WHERE user_id = :userId AND method_type = 'authenticator'",
+    { step, userId }
+  );
+  return true;
+}
+
+/** The half minute that a code of an authenticator app belongs to; none when it is wrong. */
+export function findTimeStep(secret: string, code: string, now: string) {
+  const timestamp = Date.parse(now);
+  const delta = new TOTP({ secret }).validate({ token: code, window: 1, timestamp });
+  return delta === null ? undefined : Math.floor(timestamp / 30_000) + delta;
+}

@@ -1,0 +1,100 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll } from 'vitest';
+import type { ResetAccount } from '#contract/user-security.ts';
+import type { CallContext } from '../core/handle.ts';
+import { startService } from '../start.ts';
+
+/** What the tests take from answers to go on with. */
+type Answer = {
+  status: number;
+  ok?: boolean;
+  id: string;
+  access_token?: string;
+  challenge: string;
+  secret: string;
+  recovery_codes: string[];
+  accounts: ResetAccount[];
+  password_token: string | null;
+  sessions: unknown[];
+  total: number;
+};
+
+/** A running service for the tests of one file, with people who come to it. */
+export function useService() {
+  let running: Awaited<ReturnType<typeof startService>>;
+  let dataFolder: string;
+  let lastNumber = 0;
+
+  beforeAll(async () => {
+    dataFolder = await mkdtemp(join(tmpdir(), 'velmora-account-'));
+    running = await startService({ dataFolder, port: 0, samples: true, test: true });
+  });
+  afterAll(async () => {
+    await running.stop();
+    await rm(dataFolder, { recursive: true });
+  });
+
+  /** Keeps its cookies, and its token once somebody has signed in. */
+  function newBrowser() {
+    const cookies = new Map<string, string>();
+    let token = '';
+    const call = async (method: string, path: string, body?: object): Promise<Answer> => {
+      const response = await fetch(`${running.address}/v1${path}`, {
+        method,
+        headers: {
+          ...(body && { 'Content-Type': 'application/json' }),
+          ...(token && { Authorization: `Bearer ${token}` }),
+          Cookie: [...cookies].map(([name, value]) => `${name}=${value}`).join('; ')
+        },
+        body: body && JSON.stringify(body)
+      });
+      for (const cookie of response.headers.getSetCookie()) {
+        const [, name = '', value = ''] = /^([^=]+)=([^;]*)/.exec(cookie) ?? [];
+        if (value) cookies.set(name, value);
+        else cookies.delete(name);
+      }
+      const answer = (await response.json()) as Answer;
+      token = answer.access_token ?? token;
+      return { ...answer, status: response.status };
+    };
+    return {
+      call,
+      signIn: (login: string, password = 'velmora2026') => call('POST', '/user/login', { login, password })
+    };
+  }
+
+  /** Registers somebody new, signed in in a browser of his own. */
+  async function register(fields: object = {}) {
+    const browser = newBrowser();
+    const username = `novi.${(lastNumber += 1)}`;
+    const account = {
+      first_name: 'Vera',
+      last_name: 'Novak',
+      email: `${username}@primer.rs`,
+      username,
+      password: 'prva lozinka',
+      terms_accepted: true,
+      ...fields
+    };
+    const answer = await browser.call('POST', '/user/register', account);
+    return { ...browser, ...account, answer };
+  }
+
+  const lastMail = (recipient: string) =>
+    running.service.db.one<{ text: string }>(
+      'SELECT text FROM mails WHERE recipient = :recipient ORDER BY id DESC LIMIT 1',
+      { recipient }
+    )?.text ?? '';
+
+  /** What a feature has at hand while it answers a call. */
+  const context = () =>
+    ({
+      db: running.service.db,
+      now: new Date().toISOString(),
+      headers: { host: URL.parse(running.address)?.host }
+    }) as unknown as CallContext;
+
+  return { newBrowser, register, lastMail, context };
+}

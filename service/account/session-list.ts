@@ -1,0 +1,77 @@
+import {
+  listLoginHistory,
+  listSessions,
+  revokeOtherSessions,
+  revokeSession,
+  type LoginHistoryEntry
+} from '#contract/user-security.ts';
+import { handle } from '../core/handle.ts';
+import { notFound } from '../core/refusal.ts';
+
+type SessionRow = {
+  id: string;
+  user_agent: string;
+  login_at: string;
+  last_activity_at: string;
+  expires_at: string;
+};
+
+const activeSessions = 'FROM sessions WHERE user_id = :userId AND revoked_at IS NULL AND expires_at > :now';
+
+handle(listSessions, ({ db, user, caller, query, now }) => {
+  const { total } = db.one<{ total: number }>(`SELECT COUNT(*) AS total ${activeSessions}`, {
+    userId: user.id,
+    now
+  })!;
+  const currentId = caller.kind === 'person' ? caller.sessionId : '';
+  const page = pageOf(query, total);
+  const rows = db.all<SessionRow>(
+    `SELECT id, user_agent, login_at, last_activity_at, expires_at ${activeSessions}
+     ORDER BY id = :currentId DESC, last_activity_at DESC LIMIT :limit OFFSET :offset`,
+    { userId: user.id, now, currentId, limit: page.per_page, offset: (page.page - 1) * page.per_page }
+  );
+  const sessions = rows.map(({ id, ...session }) => ({
+    ...session,
+    family_id: id,
+    active: true,
+    current: id === currentId,
+    revoked: false,
+    revoked_at: null,
+    // Nothing on this machine knows where an address lies.
+    country_code: null
+  }));
+  return { sessions, ...page };
+});
+
+handle(revokeSession, ({ db, user, params, now }) => {
+  const revoked = db.run(
+    'UPDATE sessions SET revoked_at = :now WHERE id = :id AND user_id = :userId AND revoked_at IS NULL',
+    { id: params.sessionId, userId: user.id, now }
+  );
+  if (revoked === 0) throw notFound('This session');
+});
+
+handle(revokeOtherSessions, ({ db, user, caller, now }) => {
+  db.run(
+    'UPDATE sessions SET revoked_at = :now WHERE user_id = :userId AND id <> :currentId AND revoked_at IS NULL',
+    { userId: user.id, currentId: caller.kind === 'person' ? caller.sessionId : '', now }
+  );
+});
+
+handle(listLoginHistory, ({ db, user, query }) => {
+  const { total } = db.one<{ total: number }>(
+    'SELECT COUNT(*) AS total FROM login_history WHERE user_id = :userId',
+    { userId: user.id }
+  )!;
+  const page = pageOf(query, total);
+  const items = db.all<LoginHistoryEntry>(
+    `SELECT id, at, failure_reason, ip, user_agent FROM login_history WHERE user_id = :userId
+     ORDER BY at DESC, id DESC LIMIT :limit OFFSET :offset`,
+    { userId: user.id, limit: page.per_page, offset: (page.page - 1) * page.per_page }
+  );
+  return { items, ...page };
+});
+
+function pageOf({ page = 1, per_page = 10 }: { page?: number; per_page?: number }, total: number) {
+  return { page, per_page, total, total_pages: Math.ceil(total / per_page) };
+}

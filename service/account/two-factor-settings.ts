@@ -1,0 +1,112 @@
+import { Secret, TOTP } from 'otpauth';
+import {
+  disableMethod,
+  enableMethod,
+  getTwoFactorState,
+  prepareAuthenticator,
+  prepareEmailMethod,
+  renewRecoveryCodes
+} from '#contract/user-security.ts';
+import { hashSecret } from '../core/access.ts';
+import { handle, type CallContext } from '../core/handle.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import { mailUser } from './mails.ts';
+import { countRecoveryCodes, makeRecoveryCodes } from './recovery-codes.ts';
+import { activeMethods, codeMinutes, findTimeStep, isRecent } from './second-factor.ts';
+import { minutesAfter, newCode } from './secrets.ts';
+
+/** A method on its way to becoming active. The active one stays as it is until the code has been typed. */
+type Enrolment = { method_type: string; secret: string; email: string | null; started_at: string };
+
+handle(getTwoFactorState, ({ db, user }) => ({
+  methods: activeMethods(db, user.id).map(({ method_type, email }) => ({ method_type, email })),
+  recovery_codes_left: countRecoveryCodes(db, user.id)
+}));
+
+handle(prepareEmailMethod, (call) => {
+  const { db, user, body } = call;
+  const earlier = findEnrolment(call, user.id, 'email');
+  // Whoever opens the dialog again at once still has the code that was just sent.
+  if (earlier?.email === body.email && isRecent(call.now, earlier.started_at)) return;
+  const code = newCode();
+  keepEnrolment(call, user.id, {
+    method_type: 'email',
+    secret: hashSecret(user.id + code),
+    email: body.email
+  });
+  mailUser(db, user.id, body.email, 'code', { code, minutes: String(codeMinutes) });
+});
+
+handle(prepareAuthenticator, (call) => {
+  const secret = new Secret().base32;
+  keepEnrolment(call, call.user.id, { method_type: 'authenticator', secret, email: null });
+  const uri = new TOTP({ issuer: 'Velmora', label: call.user.username, secret }).toString();
+  return { uri, secret };
+});
+
+handle(enableMethod, (call) => {
+  const { db, user, params, now } = call;
+  const enrolment = findEnrolment(call, user.id, params.methodType);
+  if (!enrolment) throw new Refusal(409, 'ENROLMENT_EXPIRED', 'Start the setup again');
+  const code = call.body.code.replace(/\s/g, '');
+  const step = enrolment.email ? 0 : findTimeStep(enrolment.secret, code, now);
+  const isRight = enrolment.email ? enrolment.secret === hashSecret(user.id + code) : step !== undefined;
+  if (!isRight) throw new Refusal(422, 'CODE_INVALID', 'This code is not right');
+
+  const isOnlyOne = activeMethods(db, user.id).every(({ method_type }) => method_type === params.methodType);
+  db.run(
+    `INSERT OR REPLACE INTO two_factor_methods (user_id, method_type, secret, email, enabled_at, last_step)
+     VALUES (:userId, :type, :secret, :email, :now, :step)`,
+    {
+      userId: user.id,
+      type: enrolment.method_type,
+      secret: enrolment.email ? null : enrolment.secret,
+      email: enrolment.email,
+      now,
+      step
+    }
+  );
+  // The enrolment stays until it expires: a repetition of this call, after a lost answer, must succeed too.
+  return { recovery_codes: isOnlyOne ? makeRecoveryCodes(db, user.id) : [] };
+});
+
+handle(disableMethod, (call) => {
+  const { db, user, params } = call;
+  forgetEnrolment(call, user.id, params.methodType);
+  const disabled = db.run('DELETE FROM two_factor_methods WHERE user_id = :userId AND method_type = :type', {
+    userId: user.id,
+    type: params.methodType
+  });
+  if (disabled === 0) throw notFound('This method');
+  if (activeMethods(db, user.id).length > 0) return;
+  // Without a second factor there is nothing that a code or a trusted device could stand for.
+  db.run('DELETE FROM recovery_codes WHERE user_id = :userId', { userId: user.id });
+  db.run('DELETE FROM trusted_devices WHERE user_id = :userId', { userId: user.id });
+});
+
+handle(renewRecoveryCodes, ({ db, user }) => {
+  if (activeMethods(db, user.id).length === 0) {
+    throw new Refusal(409, 'METHOD_INACTIVE', 'Turn a second factor on first');
+  }
+  return { recovery_codes: makeRecoveryCodes(db, user.id) };
+});
+
+function findEnrolment({ db, now }: CallContext, userId: string, type: string) {
+  return db.one<Enrolment>(
+    `SELECT method_type, secret, email, started_at FROM two_factor_enrolments
+     WHERE user_id = :userId AND method_type = :type AND started_at > :oldest`,
+    { userId, type, oldest: minutesAfter(now, -codeMinutes) }
+  );
+}
+
+function keepEnrolment(call: CallContext, userId: string, enrolment: Omit<Enrolment, 'started_at'>) {
+  forgetEnrolment(call, userId, enrolment.method_type);
+  call.db.insert('two_factor_enrolments', { user_id: userId, ...enrolment, started_at: call.now });
+}
+
+function forgetEnrolment({ db }: CallContext, userId: string, type: string) {
+  db.run('DELETE FROM two_factor_enrolments WHERE user_id = :userId AND method_type = :type', {
+    userId,
+    type
+  });
+}

@@ -1,0 +1,109 @@
+import { v7 as newId } from 'uuid';
+import {
+  authorizeGoogleCalendar,
+  connectGoogleCalendar,
+  linkGoogleCalendar,
+  listGoogleAccounts,
+  listGoogleCalendars,
+  listLinkedCalendars,
+  makeGoogleCalendarDefault,
+  unlinkGoogleCalendar,
+  type GoogleAccount,
+  type LinkedCalendar
+} from '#contract/calendar.ts';
+import type { Database } from '../core/database.ts';
+import { handle, handleSlowly, type CallContext } from '../core/handle.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import { authorizationAddress, listCalendars, redeemCode } from './google.ts';
+
+/** The page stands beside the service, under the name by which the caller reached it. */
+const returnAddress = ({ headers }: CallContext) => `http://${headers.host}/oauth/return`;
+
+handle(authorizeGoogleCalendar, (call) => ({
+  url: authorizationAddress(returnAddress(call), call.query.state)
+}));
+
+handleSlowly(connectGoogleCalendar, async (call) => {
+  const { db, company, user, now, body } = call;
+  const { email, refreshToken } = await redeemCode(body.code, returnAddress(call));
+  return call.change(() => {
+    db.run(
+      `INSERT INTO google_accounts (id, company_id, user_id, google_email, refresh_token, connected_at)
+       VALUES (:id, :companyId, :userId, :email, :refreshToken, :now)
+       ON CONFLICT DO UPDATE SET refresh_token = :refreshToken, connected_at = :now`,
+      { id: newId(), companyId: company.id, userId: user.id, email, refreshToken, now }
+    );
+    return accountsOf(db, company.id, user.id).find((account) => account.google_email === email)!;
+  });
+});
+
+handle(listGoogleAccounts, ({ db, company, user }) => accountsOf(db, company.id, user.id));
+
+handleSlowly(listGoogleCalendars, async ({ db, company, user, params }) =>
+  listCalendars(findRefreshToken(db, company.id, user.id, params.accountId))
+);
+
+handle(listLinkedCalendars, ({ db, company }) => {
+  const rows = db.all<Omit<LinkedCalendar, 'is_default'> & { is_default: number }>(
+    `SELECT id, google_calendar_id, name, is_default FROM linked_calendars
+     WHERE company_id = :companyId ORDER BY name`,
+    { companyId: company.id }
+  );
+  return rows.map((row) => ({ ...row, is_default: Boolean(row.is_default) }));
+});
+
+handleSlowly(linkGoogleCalendar, async ({ db, company, user, body, change }) => {
+  const calendars = await listCalendars(findRefreshToken(db, company.id, user.id, body.account_id));
+  const calendar = calendars.find(({ id }) => id === body.google_calendar_id);
+  if (!calendar) throw notFound('This calendar');
+  change(() => {
+    const companyId = company.id;
+    const isFirst = !db.one('SELECT 1 FROM linked_calendars WHERE company_id = :companyId', { companyId });
+    const added = db.run(
+      `INSERT OR IGNORE INTO linked_calendars (id, company_id, account_id, google_calendar_id, name, is_default)
+       VALUES (:id, :companyId, :accountId, :googleId, :name, :isFirst)`,
+      {
+        id: newId(),
+        companyId,
+        accountId: body.account_id,
+        googleId: calendar.id,
+        name: calendar.name,
+        isFirst
+      }
+    );
+    if (!added) throw new Refusal(409, 'CALENDAR_LINKED', 'The company already has this calendar');
+  });
+});
+
+handle(unlinkGoogleCalendar, ({ db, company, params }) => {
+  const deleted = db.run('DELETE FROM linked_calendars WHERE id = :id AND company_id = :companyId', {
+    id: params.calendarId,
+    companyId: company.id
+  });
+  if (!deleted) throw notFound('This calendar');
+});
+
+handle(makeGoogleCalendarDefault, ({ db, company, params }) => {
+  const owned = { id: params.calendarId, companyId: company.id };
+  if (!db.one('SELECT 1 FROM linked_calendars WHERE id = :id AND company_id = :companyId', owned)) {
+    throw notFound('This calendar');
+  }
+  db.run('UPDATE linked_calendars SET is_default = (id = :id) WHERE company_id = :companyId', owned);
+});
+
+function accountsOf(db: Database, companyId: string, userId: string) {
+  return db.all<GoogleAccount>(
+    `SELECT id, google_email FROM google_accounts
+     WHERE company_id = :companyId AND user_id = :userId ORDER BY google_email`,
+    { companyId, userId }
+  );
+}
+
+function findRefreshToken(db: Database, companyId: string, userId: string, id: string) {
+  const account = db.one<{ refresh_token: string }>(
+    'SELECT refresh_token FROM google_accounts WHERE id = :id AND company_id = :companyId AND user_id = :userId',
+    { id, companyId, userId }
+  );
+  if (!account) throw notFound('This account');
+  return account.refresh_token;
+}

@@ -1,0 +1,104 @@
+import { v7 as newId } from 'uuid';
+import { createCompany, type NewCompany, type RegistryBankAccount } from '#contract/company.ts';
+import type { Region } from '#contract/shapes.ts';
+import { isValidTaxIdentifier, normalizeTaxIdentifier } from '#domain/company-identifiers.ts';
+import type { Database } from '../core/database.ts';
+import { emit } from '../core/events.ts';
+import { handle } from '../core/handle.ts';
+import { Refusal } from '../core/refusal.ts';
+import { findCompany } from './records.ts';
+import { addMember, addSystemRoles } from './roles.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** Every feature makes here what its pages expect of a new company. */
+    'company.created': {
+      company_id: string;
+      region: Region;
+      country: string;
+      /** Null for a company that came with the sample data. */
+      user_id: string | null;
+      during_first_steps: boolean;
+      bank_accounts: RegistryBankAccount[];
+    };
+  }
+}
+
+type Facts = Pick<NewCompany, 'name' | 'pib' | 'mb' | 'address' | 'city' | 'zip' | 'country'> & {
+  phone?: string;
+  type?: 'company' | 'accountant';
+};
+type Creator = { userId?: string; duringFirstSteps?: boolean; bankAccounts?: RegistryBankAccount[] };
+
+const modules = { invoicing: true, despatch: true, inventory: true, asset_assurance: false };
+
+/** Makes a company with all that its pages expect, whoever asks for it. Answers its id. */
+export function addCompany(db: Database, facts: Facts, now: string, creator: Creator = {}) {
+  const { userId, duringFirstSteps = false, bankAccounts = [] } = creator;
+  const id = newId();
+  const region = facts.country === 'RS' ? 'rs' : 'eu';
+  db.insert('companies', {
+    id,
+    ...facts,
+    region,
+    default_currency: region === 'rs' ? 'RSD' : 'EUR',
+    modules: JSON.stringify(modules),
+    created_at: now
+  });
+  addSystemRoles(db, id, region);
+  if (userId) addMember(db, id, userId, ['*'], now);
+  emit(db, 'company.created', {
+    company_id: id,
+    region,
+    country: facts.country,
+    user_id: userId ?? null,
+    during_first_steps: duringFirstSteps,
+    bank_accounts: bankAccounts
+  });
+  return id;
+}
+
+handle(createCompany, ({ db, user, body, now, actedFor }) => {
+  const facts = readFacts(body);
+  const isKnown = db.one('SELECT 1 FROM companies WHERE pib = :pib AND country = :country', {
+    pib: facts.pib,
+    country: facts.country
+  });
+  if (isKnown) {
+    throw new Refusal(409, 'COMPANY_IDENTIFIER_CONFLICT', 'A company with this tax number is already here');
+  }
+  const id = addCompany(db, facts, now, {
+    userId: user.id,
+    duringFirstSteps: body.initial_onboarding,
+    bankAccounts: body.bank_accounts
+  });
+  actedFor(user.id, id);
+  return { company: findCompany(db, id) };
+});
+
+function readFacts(body: NewCompany) {
+  const country = body.country.trim().toUpperCase();
+  const facts = {
+    country,
+    name: body.name.trim(),
+    pib: normalizeTaxIdentifier(body.pib, country),
+    mb: body.mb.trim(),
+    phone: body.phone.trim(),
+    address: body.address.trim(),
+    city: body.city.trim(),
+    zip: body.zip.trim()
+  };
+  if (!isCountry(country)) refuse('INVALID_COMPANY_COUNTRY', 'country');
+  if (!facts.name) refuse('COMPANY_NAME_REQUIRED', 'name');
+  if (!isValidTaxIdentifier(facts.pib, country)) refuse('INVALID_TAX_IDENTIFIER', 'pib');
+  if (!facts.mb) refuse('REGISTRATION_NUMBER_REQUIRED', 'mb');
+  if (!facts.phone) refuse('PHONE_REQUIRED', 'phone');
+  return facts;
+}
+
+const countries = new Intl.DisplayNames('en', { type: 'region', fallback: 'none' });
+const isCountry = (code: string) => /^[A-Z]{2}$/.test(code) && countries.of(code) !== undefined;
+
+function refuse(code: string, field: string): never {
+  throw new Refusal(400, code, `The company's ${field} is missing or not valid`, { details: { field } });
+}

@@ -1,0 +1,36 @@
+import { getCompany, getCompanyData, getModules } from '#contract/company.ts';
+import { listCompanyAccess } from '#contract/user.ts';
+import { listCompanyAccess as findAccess } from '../core/access.ts';
+import { handle } from '../core/handle.ts';
+import './creation.ts';
+import './document-types.ts';
+import { findCompany } from './records.ts';
+import './tables.ts';
+
+handle(listCompanyAccess, ({ db, user, now }) => {
+  const companies = findAccess(db, user, now);
+  return {
+    accesses: companies.map(({ id, name, type, region, permissions }) => ({
+      company_id: id,
+      company_name: name,
+      company_type: type,
+      region,
+      permissions
+    })),
+    is_knjigovodja: companies.some((company) => company.type === 'accountant')
+  };
+});
+
+handle(getCompany, ({ db, company }) => findCompany(db, company.id));
+handle(getCompanyData, ({ db, company }) => findCompany(db, company.id));
+
+handle(getModules, ({ db, company }) => {
+  const row = db.one<{ modules: string }>('SELECT modules FROM companies WHERE id = :id', {
+    id: company.id
+  })!;
+  return {
+    region: company.region,
+    modules: JSON.parse(row.modules) as Record<string, boolean>,
+    integrations: []
+  };
+});

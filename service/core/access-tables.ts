@@ -1,0 +1,67 @@
+import { defineTables } from './database.ts';
+
+/** Who there is and who may work where. Everything else hangs on these tables. */
+defineTables('access', [
+  `CREATE TABLE users (
+     id TEXT PRIMARY KEY, username TEXT NOT NULL COLLATE NOCASE UNIQUE, email TEXT NOT NULL COLLATE NOCASE,
+     password_hash TEXT, first_name TEXT NOT NULL, last_name TEXT NOT NULL, phone TEXT NOT NULL DEFAULT '',
+     type TEXT NOT NULL DEFAULT 'user' CHECK (type IN ('user', 'admin')),
+     disabled_at TEXT, created_at TEXT NOT NULL, preferences TEXT NOT NULL DEFAULT '{}'
+   );
+   CREATE INDEX users_by_email ON users (email);
+
+   CREATE TABLE sessions (
+     id TEXT PRIMARY KEY, user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+     refresh_hash TEXT NOT NULL, previous_hash TEXT, replaced_at TEXT, remember INTEGER NOT NULL,
+     device_id TEXT NOT NULL, ip TEXT NOT NULL, user_agent TEXT NOT NULL,
+     login_at TEXT NOT NULL, last_activity_at TEXT NOT NULL, expires_at TEXT NOT NULL, revoked_at TEXT
+   );
+   CREATE INDEX sessions_by_user ON sessions (user_id);
+   CREATE UNIQUE INDEX sessions_by_refresh ON sessions (refresh_hash);
+   CREATE INDEX sessions_by_previous ON sessions (previous_hash);
+
+   CREATE TABLE companies (
+     id TEXT PRIMARY KEY, name TEXT NOT NULL, region TEXT NOT NULL CHECK (region IN ('rs', 'eu')),
+     type TEXT NOT NULL DEFAULT 'company' CHECK (type IN ('company', 'accountant')),
+     pib TEXT NOT NULL, mb TEXT NOT NULL, jbkjs TEXT NOT NULL DEFAULT '',
+     address TEXT NOT NULL DEFAULT '', city TEXT NOT NULL DEFAULT '', zip TEXT NOT NULL DEFAULT '',
+     country TEXT NOT NULL, phone TEXT NOT NULL DEFAULT '', email TEXT NOT NULL DEFAULT '',
+     owner_name TEXT NOT NULL DEFAULT '', owner_last_name TEXT NOT NULL DEFAULT '',
+     default_currency TEXT NOT NULL, invoice_style TEXT, modules TEXT NOT NULL DEFAULT '{}',
+     version INTEGER NOT NULL DEFAULT 1, created_at TEXT NOT NULL
+   );
+
+   CREATE TABLE roles (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     name TEXT NOT NULL, is_system INTEGER NOT NULL DEFAULT 0, permissions TEXT NOT NULL
+   );
+
+   CREATE TABLE members (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+     role_id TEXT REFERENCES roles (id), permissions TEXT NOT NULL, created_at TEXT NOT NULL,
+     UNIQUE (user_id, company_id)
+   );
+   CREATE INDEX members_by_company ON members (company_id);
+
+   CREATE TABLE accountant_clients (
+     accountant_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     client_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     permissions TEXT NOT NULL, since TEXT NOT NULL, ended_at TEXT,
+     PRIMARY KEY (accountant_id, client_id)
+   ) WITHOUT ROWID;
+   CREATE INDEX accountant_clients_by_client ON accountant_clients (client_id);
+
+   CREATE TABLE support_grants (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+     permissions TEXT NOT NULL, starts_at TEXT NOT NULL, ends_at TEXT NOT NULL, revoked_at TEXT
+   );
+   CREATE INDEX support_grants_by_user ON support_grants (user_id, company_id);
+
+   CREATE TABLE api_keys (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     name TEXT NOT NULL, key_hash TEXT NOT NULL UNIQUE, permissions TEXT NOT NULL,
+     created_at TEXT NOT NULL, expires_at TEXT, revoked_at TEXT
+   );`
+]);

@@ -1,0 +1,144 @@
+import { createHash } from 'node:crypto';
+import type { PermissionKey } from '#contract/permissions.ts';
+import type { Region } from '#contract/shapes.ts';
+import type { Database } from './database.ts';
+import { Refusal } from './refusal.ts';
+import type { Tokens } from './tokens.ts';
+
+export type User = {
+  id: string;
+  username: string;
+  email: string;
+  first_name: string;
+  last_name: string;
+  /** "admin" is an operator of the service. */
+  type: 'user' | 'admin';
+};
+
+/** Who a call comes from: a person with a session, or a company's API key. */
+export type Caller =
+  | { kind: 'person'; user: User; sessionId: string }
+  | { kind: 'key'; keyId: string; companyId: string; permissions: PermissionKey[] };
+
+export type CompanyAccess = {
+  id: string;
+  name: string;
+  region: Region;
+  type: string;
+  permissions: PermissionKey[];
+};
+
+const signInAgain = () => new Refusal(401, 'SESSION_EXPIRED', 'Sign in again');
+export const hashSecret = (secret: string) => createHash('sha256').update(secret).digest('hex');
+
+export function identify(db: Database, tokens: Tokens, credential: string, now: string): Caller {
+  return credential.startsWith('vk_')
+    ? identifyKey(db, credential, now)
+    : identifyPerson(db, tokens, credential);
+}
+
+function identifyPerson(db: Database, tokens: Tokens, accessToken: string): Caller {
+  const claims = tokens.verify(accessToken);
+  const caller =
+    claims && db.remember(`session ${claims.session_id}`, () => findCaller(db, claims.session_id));
+  if (!caller) throw signInAgain();
+  return caller;
+}
+
+function findCaller(db: Database, sessionId: string): Caller | undefined {
+  const row = db.one<User & { revoked_at: string | null; disabled_at: string | null }>(
+    `SELECT users.id, username, email, first_name, last_name, type, revoked_at, disabled_at
+     FROM sessions JOIN users ON users.id = sessions.user_id WHERE sessions.id = :sessionId`,
+    { sessionId }
+  );
+  if (!row || row.revoked_at || row.disabled_at) return;
+  const { revoked_at: _revoked, disabled_at: _disabled, ...user } = row;
+  return { kind: 'person', user, sessionId };
+}
+
+function identifyKey(db: Database, key: string, now: string): Caller {
+  const row = db.one<{ id: string; company_id: string; permissions: string }>(
+    `SELECT id, company_id, permissions FROM api_keys
+     WHERE key_hash = :hash AND revoked_at IS NULL AND (expires_at IS NULL OR expires_at > :now)`,
+    { hash: hashSecret(key), now }
+  );
+  if (!row) throw new Refusal(401, 'API_KEY_INVALID', 'This API key is not valid');
+  return {
+    kind: 'key',
+    keyId: row.id,
+    companyId: row.company_id,
+    permissions: parsePermissions(row.permissions)
+  };
+}
+
+/**
+ * The companies where a user may work, each with what he may do there: as a member, through his accountant
+ * firm, or as an operator while a support grant lasts. An operator who is a member may do everything.
+ */
+const accessSql = `
+  SELECT companies.id, companies.name, companies.region, companies.type, members.permissions,
+    roles.permissions AS more, 1 AS is_member
+  FROM members JOIN companies ON companies.id = members.company_id LEFT JOIN roles ON roles.id = members.role_id
+  WHERE members.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
+  UNION ALL
+  SELECT companies.id, companies.name, companies.region, 'accountant_client', accountant_clients.permissions, NULL, 0
+  FROM members JOIN accountant_clients ON accountant_clients.accountant_id = members.company_id AND ended_at IS NULL
+  JOIN companies ON companies.id = accountant_clients.client_id
+  WHERE members.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
+  UNION ALL
+  SELECT companies.id, companies.name, companies.region, companies.type, support_grants.permissions, NULL, 0
+  FROM support_grants JOIN companies ON companies.id = support_grants.company_id
+  WHERE support_grants.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
+    AND revoked_at IS NULL AND starts_at <= :now AND ends_at > :now`;
+
+type AccessRow = Omit<CompanyAccess, 'permissions'> & {
+  permissions: string;
+  more: string | null;
+  is_member: number;
+};
+
+export function listCompanyAccess(
+  db: Database,
+  user: User,
+  now: string,
+  companyId?: string
+): CompanyAccess[] {
+  const companies = new Map<string, CompanyAccess>();
+  for (const row of db.all<AccessRow>(accessSql, { userId: user.id, companyId, now })) {
+    const known = companies.get(row.id) ?? {
+      id: row.id,
+      name: row.name,
+      region: row.region,
+      type: row.type,
+      permissions: []
+    };
+    const permissions: PermissionKey[] =
+      row.is_member && user.type === 'admin'
+        ? ['*']
+        : [...parsePermissions(row.permissions), ...parsePermissions(row.more)];
+    companies.set(row.id, { ...known, permissions: [...new Set([...known.permissions, ...permissions])] });
+  }
+  return [...companies.values()];
+}
+
+export function findCompanyAccess(db: Database, caller: Caller, companyId: string, now: string) {
+  if (caller.kind === 'person') {
+    // A support grant ends by itself, so nothing is remembered beyond its second.
+    const key = `access ${caller.user.id} ${companyId} ${now.slice(0, 19)}`;
+    return db.remember(key, () => listCompanyAccess(db, caller.user, now, companyId)[0]);
+  }
+  if (caller.companyId !== companyId) return;
+  const company = db.one<Omit<CompanyAccess, 'permissions'>>(
+    'SELECT id, name, region, type FROM companies WHERE id = :companyId',
+    { companyId }
+  );
+  return company && { ...company, permissions: caller.permissions };
+}
+
+export function holdsAny(held: readonly PermissionKey[], needed: readonly PermissionKey[]) {
+  return needed.length === 0 || held.includes('*') || needed.some((key) => held.includes(key));
+}
+
+function parsePermissions(text: string | null) {
+  return text ? (JSON.parse(text) as PermissionKey[]) : [];
+}

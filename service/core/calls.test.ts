@@ -1,0 +1,188 @@
+import Type from 'typebox';
+import { describe, expect, test } from 'vitest';
+import { anyone, Bytes, company, endpoint, operator } from '#contract/endpoint.ts';
+import { Id } from '#contract/shapes.ts';
+import { hashSecret } from './access.ts';
+import { after } from './events.ts';
+import { companyOf, FileAnswer, handle } from './handle.ts';
+import { useService } from './service.double.ts';
+
+declare module './events.ts' {
+  interface EventMap {
+    'shelf.filled': { count: number };
+  }
+}
+
+// A small feature, as any other: boxes on the shelf of a company.
+const shelf: { id: string; companyId: string; count: number }[] = [];
+const heard: number[] = [];
+const Box = Type.Object({ id: Id, count: Type.Integer() });
+
+const fill = endpoint('POST', '/company/:companyId/shelf', {
+  access: company('archive-document'),
+  body: Type.Object({
+    count: Type.Integer({ minimum: 1 }),
+    operation_id: Type.Optional(Id),
+    api_key: Type.Optional(Type.String())
+  }),
+  answer: Box
+});
+const look = endpoint('GET', '/boxes/:boxId', { access: company(), answer: Box });
+const keep = endpoint('POST', '/company/:companyId/shelf/picture', {
+  access: company(),
+  files: true,
+  answer: Bytes
+});
+const sweep = endpoint('POST', '/shelf/sweep/:sweepToken', { access: anyone, secretParams: ['sweepToken'] });
+const inspect = endpoint('GET', '/admin/shelf', { access: operator, answer: Type.Array(Box) });
+
+handle(fill, ({ body, company: { id }, emit }) => {
+  if (body.count > 99) throw new Error('The shelf has fallen down');
+  const box = { id: `box-${shelf.length}`, companyId: id, count: body.count };
+  shelf.push(box);
+  emit('shelf.filled', { count: body.count });
+  return { id: box.id, count: box.count };
+});
+companyOf('boxId', (_db, id) => shelf.find((box) => box.id === id)?.companyId);
+handle(look, ({ params }) => {
+  const { id, count } = shelf.find((box) => box.id === params.boxId)!;
+  return { id, count };
+});
+handle(
+  keep,
+  ({ uploads: [picture] }) => new FileAnswer('Polica č.png', 'image/png', { hash: picture!.hash })
+);
+handle(sweep, () => {});
+handle(inspect, () => []);
+after('shelf.filled', (_service, { count }) => void heard.push(count));
+
+const running = useService();
+const auditOf = (action: string) =>
+  running.service.db.one<{ path: string; details: string; user_id: string }>(
+    'SELECT path, details, user_id FROM audit_log WHERE action = :action ORDER BY id DESC LIMIT 1',
+    { action }
+  );
+
+describe('who may call', () => {
+  test('a member with the right, and nobody else', async () => {
+    const path = `/company/${running.companyId('Sava Oprema d.o.o.')}/shelf`;
+    const statusFor = async (login: string) =>
+      (await (await running.signIn(login))('POST', path, { count: 1 })).status;
+
+    expect(await statusFor('nikola.djukic')).toBe(200);
+    // The accountant firm's people inherit what their client has given them.
+    expect(await statusFor('ana.kovac')).toBe(200);
+    expect(await statusFor('vrsac.nabavka')).toBe(403);
+    expect(await statusFor('operator')).toBe(403);
+    expect((await running.stranger('POST', path, { count: 1 })).status).toBe(401);
+  });
+
+  test('the company behind a record counts, whatever the header says', async () => {
+    const sava = running.companyId('Sava Oprema d.o.o.');
+    const box = { id: 'box-of-vrsac', companyId: running.companyId('Vršac Metal d.o.o.'), count: 5 };
+    shelf.push(box);
+    const milica = await running.signIn('milica.saric');
+    expect((await milica('GET', `/boxes/${box.id}?company_id=${sava}`)).status).toBe(403);
+    expect((await milica('GET', '/boxes/unknown')).status).toBe(404);
+  });
+
+  test('an operator inspects, and works in a company only while a grant lasts', async () => {
+    const operatorCalls = await running.signIn('operator');
+    const vrsac = running.companyId('Vršac Metal d.o.o.');
+    expect((await operatorCalls('GET', '/admin/shelf')).status).toBe(200);
+    expect((await operatorCalls('GET', `/company/${vrsac}/data`)).status).toBe(200);
+
+    running.service.db.run("UPDATE support_grants SET ends_at = '2020-01-01T00:00:00.000Z'");
+    expect((await operatorCalls('GET', `/company/${vrsac}/data`)).status).toBe(403);
+    const milica = await running.signIn('milica.saric');
+    expect((await milica('GET', '/admin/shelf')).status).toBe(403);
+  });
+
+  test('an API key reaches its own company, and nothing that needs a person', async () => {
+    const sava = running.companyId('Sava Oprema d.o.o.');
+    running.service.db.insert('api_keys', {
+      id: 'key',
+      company_id: sava,
+      name: 'ERP',
+      key_hash: hashSecret('vk_test'),
+      permissions: '["archive-document"]',
+      created_at: '2026-01-01T00:00:00.000Z'
+    });
+    const erp = running.callWith({ Authorization: 'Bearer vk_test' });
+    expect((await erp('POST', `/company/${sava}/shelf`, { count: 2 })).status).toBe(200);
+    expect((await erp('GET', `/company/${running.companyId('Vršac Metal d.o.o.')}/data`)).status).toBe(403);
+    expect((await erp('GET', '/user/me')).status).toBe(403);
+  });
+
+  test('a revoked session ends its next call', async () => {
+    const nikola = await running.signIn('nikola.djukic');
+    expect((await nikola('GET', '/user/me')).status).toBe(200);
+    running.service.db.run('UPDATE sessions SET revoked_at = :now', { now: new Date().toISOString() });
+    expect(await nikola('GET', '/user/me')).toMatchObject({ status: 401, body: { code: 'SESSION_EXPIRED' } });
+  });
+
+  test('a page from elsewhere may not call at all', async () => {
+    const elsewhere = running.callWith({ Origin: 'https://elsewhere.example' });
+    expect(await elsewhere('POST', '/user/logout')).toMatchObject({
+      status: 403,
+      body: { code: 'ORIGIN_REFUSED' }
+    });
+  });
+});
+
+describe('a change', () => {
+  test('that names its operation happens once', async () => {
+    const milica = await running.signIn('milica.saric');
+    const path = `/company/${running.companyId('Sava Oprema d.o.o.')}/shelf`;
+    const before = shelf.length;
+    const first = await milica('POST', path, { count: 3, operation_id: 'one' });
+    const second = await milica('POST', path, { count: 3, operation_id: 'one' });
+    expect(second.body).toEqual(first.body);
+    expect(shelf).toHaveLength(before + 1);
+  });
+
+  test('is in the audit log, without its secrets', async () => {
+    const milica = await running.signIn('milica.saric');
+    const path = `/company/${running.companyId('Sava Oprema d.o.o.')}/shelf`;
+    await milica('POST', path, { count: 4, api_key: 'vk_secret' });
+    expect(auditOf('POST /company/:companyId/shelf')).toMatchObject({ path, details: '{"count":4}' });
+    await running.stranger('POST', '/shelf/sweep/abc123');
+    expect(auditOf('POST /shelf/sweep/:sweepToken')?.path).toBe('/shelf/sweep/:sweepToken');
+  });
+
+  test('tells its listeners once it is safe', async () => {
+    const milica = await running.signIn('milica.saric');
+    await milica('POST', `/company/${running.companyId('Sava Oprema d.o.o.')}/shelf`, { count: 77 });
+    await running.service.deliver();
+    expect(heard).toContain(77);
+  });
+});
+
+test('what does not fit is refused by its field, and a failure leaves a report', async () => {
+  const milica = await running.signIn('milica.saric');
+  const path = `/company/${running.companyId('Sava Oprema d.o.o.')}/shelf`;
+  expect(await milica('POST', path, { count: 0 })).toMatchObject({
+    status: 400,
+    body: { code: 'INVALID_REQUEST', field: 'count' }
+  });
+  const failed = await milica('POST', path, { count: 100 });
+  expect([failed.status, failed.body]).toEqual([
+    500,
+    { error: 'The service has failed', code: 'INTERNAL_ERROR' }
+  ]);
+  const report = { report_id: failed.headers.get('x-velmora-error-report'), description: 'I only filled it' };
+  expect((await milica('POST', '/user/error-reports', report)).status).toBe(200);
+});
+
+test('an uploaded file comes back as it was, under its own name', async () => {
+  const milica = await running.signIn('milica.saric');
+  const form = new FormData();
+  form.append('picture', new File(['not really a picture'], 'polica.png'));
+  const answer = await milica(
+    'POST',
+    `/company/${running.companyId('Sava Oprema d.o.o.')}/shelf/picture`,
+    form
+  );
+  expect(answer.body).toBe('not really a picture');
+  expect(answer.headers.get('content-disposition')).toContain("filename*=UTF-8''Polica%20%C4%8D.png");
+});

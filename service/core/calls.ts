@@ -1,0 +1,266 @@
+import type { FastifyReply, FastifyRequest } from 'fastify';
+import { Bytes, type Endpoint } from '#contract/endpoint.ts';
+import { findCompanyAccess, holdsAny, identify, type Caller, type CompanyAccess } from './access.ts';
+import { loggedPath, writeAudit } from './audit.ts';
+import { emit } from './events.ts';
+import {
+  FileAnswer,
+  findOwner,
+  type Call,
+  type CookieOptions,
+  type Registered,
+  type Upload
+} from './handle.ts';
+import { notFound, Refusal } from './refusal.ts';
+import type { Service } from './service.ts';
+import { findAnswerFault, readInput } from './validation.ts';
+
+/** Who calls, whether he may, what he sends: all is known and checked before a feature's handler runs. */
+export async function answerCall(
+  service: Service,
+  { endpoint, handler, slow }: Registered,
+  request: FastifyRequest,
+  reply: FastifyReply,
+  checkAnswers: boolean
+) {
+  const now = new Date().toISOString();
+  const params = request.params as Record<string, string>;
+  const caller = endpoint.access.kind === 'anyone' ? undefined : identifyRequest(service, request, now);
+  const company = admit(service, endpoint, caller, request, params, now);
+
+  const form = endpoint.files ? await readForm(service, request) : undefined;
+  const body = endpoint.body === Bytes ? request.body : readBody(endpoint, form?.fields, request.body);
+  const booking = {
+    userId: caller?.kind === 'person' ? caller.user.id : null,
+    companyId: company?.id ?? null
+  };
+
+  const call = {
+    service,
+    db: service.db,
+    now,
+    params,
+    query: endpoint.query ? readInput(endpoint.query, request.query, 'query') : {},
+    body,
+    uploads: form?.uploads ?? [],
+    caller,
+    company,
+    get user() {
+      if (caller?.kind === 'key') throw new Refusal(403, 'PERSON_REQUIRED', 'An API key can not do this');
+      return caller?.user;
+    },
+    device: deviceOf(request),
+    headers: request.headers,
+    cookies: request.cookies,
+    setCookie: (name: string, value: string | null, options?: CookieOptions) =>
+      setCookie(request, reply, name, value, options),
+    emit: (name, data) => emit(service.db, name, data),
+    actedFor: (userId: string, companyId?: string) => {
+      booking.userId = userId;
+      booking.companyId = companyId ?? booking.companyId;
+    }
+  } as Call;
+
+  const action = `${endpoint.method} ${endpoint.path}`;
+  const operation = operationOf(caller, action, body);
+  const change = <Value>(work: () => Value) => {
+    const value = service.db.transaction(() => {
+      if (operation) refuseRepetition(service, operation);
+      const result = work();
+      if (operation) keepAnswer(service, operation, result, now);
+      if (endpoint.audit !== false) {
+        const sessionId = caller?.kind === 'person' ? caller.sessionId : null;
+        const path = loggedPath(endpoint.path, params, endpoint.secretParams);
+        const { ip, userAgent } = call.device;
+        writeAudit(
+          service.db,
+          {
+            ...booking,
+            sessionId,
+            action,
+            path,
+            details: body instanceof Uint8Array ? null : body,
+            ip,
+            userAgent
+          },
+          now
+        );
+      }
+      return result;
+    });
+    void service.deliver();
+    return value;
+  };
+
+  const run = handler as (call: unknown) => unknown;
+  let answer: unknown;
+  try {
+    if (slow) answer = await run(Object.assign(call, { change }));
+    else answer = endpoint.method === 'GET' ? run(call) : change(() => run(call));
+  } catch (error) {
+    if (!(error instanceof Repetition)) throw error;
+    answer = error.firstAnswer;
+  }
+
+  if (answer instanceof FileAnswer) return sendFile(service, reply, answer);
+  const fault = checkAnswers && endpoint.answer && findAnswerFault(endpoint.answer, answer);
+  if (fault) throw new Error(`${action} broke its contract: ${fault}`);
+  void reply.header('Cache-Control', 'no-store');
+  return answer ?? {};
+}
+
+/** The fields of a form are texts, like those of an address. */
+function readBody({ body }: Endpoint, fields: Record<string, unknown> | undefined, sent: unknown) {
+  return body && readInput(body, fields ?? sent ?? {}, fields ? 'query' : 'body');
+}
+
+function identifyRequest(service: Service, request: FastifyRequest, now: string) {
+  const [scheme, token] = (request.headers.authorization ?? '').split(' ');
+  // Pictures and downloads can't carry a header; the cookie serves them, and can't change anything.
+  const credential =
+    scheme === 'Bearer' ? token : request.method === 'GET' ? request.cookies.access_token : undefined;
+  if (!credential) throw new Refusal(401, 'SIGN_IN_REQUIRED', 'Sign in first');
+  return identify(service.db, service.tokens, credential, now);
+}
+
+/** Lets the caller through, or refuses. Answers the company for which the call is made, where it has one. */
+function admit(
+  service: Service,
+  endpoint: Endpoint,
+  caller: Caller | undefined,
+  request: FastifyRequest,
+  params: Record<string, string>,
+  now: string
+): CompanyAccess | undefined {
+  const { access } = endpoint;
+  if (access.kind === 'anyone' || !caller) return;
+  if (access.kind === 'signed-in' || access.kind === 'operator') {
+    if (caller.kind === 'key') throw new Refusal(403, 'PERSON_REQUIRED', 'An API key can not do this');
+    if (access.kind === 'operator' && caller.user.type !== 'admin') throw forbidden();
+    return;
+  }
+  const companyId = findCompanyId(service, endpoint, request, params);
+  const company = findCompanyAccess(service.db, caller, companyId, now);
+  if (!company || !holdsAny(company.permissions, access.anyOf)) throw forbidden();
+  return company;
+}
+
+/** The company stands in the address, else behind the record that the address names, else in the header. */
+function findCompanyId(
+  service: Service,
+  endpoint: Endpoint,
+  request: FastifyRequest,
+  params: Record<string, string>
+) {
+  if (params.companyId) return params.companyId;
+  for (const [name, id] of Object.entries(params)) {
+    const find = findOwner(name);
+    if (!find) continue;
+    const companyId = find(service.db, id);
+    if (!companyId) throw notFound('This record');
+    return companyId;
+  }
+  const header = request.headers.company_id;
+  if (typeof header !== 'string' || !header) {
+    throw new Refusal(400, 'COMPANY_REQUIRED', `${endpoint.path} needs to know the company`);
+  }
+  return header;
+}
+
+type Operation = { caller: string; operation_id: string; action: string };
+
+/** Ends a change that was already made; its caller gets the answer of the first time. */
+class Repetition extends Error {
+  readonly firstAnswer: unknown;
+
+  constructor(firstAnswer: unknown) {
+    super('This operation was already done');
+    this.firstAnswer = firstAnswer;
+  }
+}
+
+function operationOf(caller: Caller | undefined, action: string, body: unknown): Operation | undefined {
+  const operationId = (body as { operation_id?: string } | undefined)?.operation_id;
+  if (!operationId || !caller) return;
+  return {
+    caller: caller.kind === 'person' ? caller.user.id : caller.keyId,
+    operation_id: operationId,
+    action
+  };
+}
+
+function refuseRepetition(service: Service, operation: Operation) {
+  const first = service.db.one<{ answer: string }>(
+    'SELECT answer FROM operations WHERE caller = :caller AND operation_id = :operation_id AND action = :action',
+    operation
+  );
+  if (first) throw new Repetition(JSON.parse(first.answer));
+}
+
+function keepAnswer(service: Service, operation: Operation, answer: unknown, at: string) {
+  service.db.insert('operations', { ...operation, answer: JSON.stringify(answer ?? null), at });
+}
+
+async function readForm(service: Service, request: FastifyRequest) {
+  const uploads: Upload[] = [];
+  const fields: Record<string, unknown> = {};
+  for await (const part of request.parts()) {
+    if (part.type === 'field') {
+      fields[part.fieldname] = part.value;
+      continue;
+    }
+    const stored = await service.files.store(part.file);
+    if (part.file.truncated) throw new Refusal(413, 'FILE_TOO_LARGE', `${part.filename} is too large`);
+    uploads.push({ field: part.fieldname, name: part.filename, type: part.mimetype, ...stored });
+  }
+  return { fields, uploads };
+}
+
+export async function sendFile(
+  service: Service,
+  reply: FastifyReply,
+  { name, type, content, inline }: FileAnswer
+) {
+  const encodedName = encodeURIComponent(name).replace(
+    /['()*]/g,
+    (sign) => `%${sign.charCodeAt(0).toString(16)}`
+  );
+  void reply.headers({
+    'Content-Type': type,
+    'Content-Disposition': `${inline ? 'inline' : 'attachment'}; filename*=UTF-8''${encodedName}`,
+    'Cache-Control': 'private, no-cache'
+  });
+  if (content instanceof Uint8Array) return reply.send(content);
+  void reply.header('Content-Length', await service.files.size(content.hash));
+  return reply.send(service.files.read(content.hash));
+}
+
+function setCookie(
+  request: FastifyRequest,
+  reply: FastifyReply,
+  name: string,
+  value: string | null,
+  options: CookieOptions = {}
+) {
+  // The desktop's page is another origin than the service; only such a cookie reaches it there.
+  const { origin } = request.headers;
+  const foreign = origin !== undefined && URL.parse(origin)?.host !== request.headers.host;
+  void reply.setCookie(name, value ?? '', {
+    path: options.path ?? '/v1',
+    httpOnly: true,
+    sameSite: foreign ? 'none' : 'lax',
+    secure: foreign,
+    ...(value === null ? { maxAge: 0 } : options.maxAge ? { maxAge: options.maxAge } : {})
+  });
+}
+
+function deviceOf(request: FastifyRequest) {
+  const id = request.headers['x-device-fingerprint'];
+  return {
+    id: typeof id === 'string' ? id.slice(0, 128) : '',
+    ip: request.ip,
+    userAgent: (request.headers['user-agent'] ?? '').slice(0, 400)
+  };
+}
+
+const forbidden = () => new Refusal(403, 'FORBIDDEN', 'You may not do this');

@@ -1,0 +1,48 @@
+import { fork, type ChildProcess } from 'node:child_process';
+import { once } from 'node:events';
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+
+let dataFolder: string;
+beforeAll(async () => {
+  dataFolder = await mkdtemp(join(tmpdir(), 'velmora-crash-'));
+});
+afterAll(() => rm(dataFolder, { recursive: true, force: true }));
+
+async function start(): Promise<{ process: ChildProcess; address: string }> {
+  const service = fork(join(import.meta.dirname, '../main.ts'), {
+    execArgv: [],
+    env: { ...process.env, PORT: '0', VELMORA_DATA: dataFolder, VELMORA_PAGE: '0' }
+  });
+  const [{ address }] = (await once(service, 'message')) as [{ address: string }];
+  return { process: service, address };
+}
+
+test('what was answered as done is there after a sudden end', async () => {
+  const account = {
+    first_name: 'Vera',
+    last_name: 'Novak',
+    username: 'vera.novak',
+    email: 'vera@primer.rs',
+    password: 'prva lozinka',
+    terms_accepted: true
+  };
+  const send = (address: string, path: string, body: object) =>
+    fetch(`${address}/v1${path}`, {
+      method: 'POST',
+      headers: { 'Content-Type': 'application/json' },
+      body: JSON.stringify(body)
+    });
+
+  const first = await start();
+  expect((await send(first.address, '/user/register', account)).status).toBe(200);
+  first.process.kill('SIGKILL');
+  await once(first.process, 'exit');
+
+  const second = await start();
+  const login = { login: account.username, password: account.password };
+  expect((await send(second.address, '/user/login', login)).status).toBe(200);
+  second.process.kill();
+}, 30_000);

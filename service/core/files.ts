@@ -1,0 +1,69 @@
+import { createHash, randomUUID } from 'node:crypto';
+import { createReadStream } from 'node:fs';
+import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
+import { dirname, join } from 'node:path';
+import type { Readable } from 'node:stream';
+
+export type StoredFile = { hash: string; size: number };
+
+/** Files by the hash of their content: never changed, never stored twice, never half there. */
+export class FileStore {
+  readonly #folder: string;
+
+  constructor(folder: string) {
+    this.#folder = folder;
+  }
+
+  async store(content: Readable | Uint8Array): Promise<StoredFile> {
+    await mkdir(this.#folder, { recursive: true });
+    const draft = join(this.#folder, `${randomUUID()}.draft`);
+    const hash = createHash('sha256');
+    let size = 0;
+    try {
+      const file = await open(draft, 'wx');
+      try {
+        for await (const chunk of content instanceof Uint8Array ? [content] : content) {
+          hash.update(chunk as Uint8Array);
+          size += (chunk as Uint8Array).length;
+          await file.writeFile(chunk as Uint8Array);
+        }
+        await file.sync();
+      } finally {
+        await file.close();
+      }
+      const digest = hash.digest('hex');
+      const target = this.#path(digest);
+      await mkdir(dirname(target), { recursive: true });
+      await rename(draft, target);
+      await syncFolder(dirname(target));
+      return { hash: digest, size };
+    } catch (error) {
+      await rm(draft, { force: true });
+      throw error;
+    }
+  }
+
+  read(hash: string, range: { start?: number; end?: number } = {}) {
+    return createReadStream(this.#path(hash), range);
+  }
+
+  async size(hash: string) {
+    return (await stat(this.#path(hash))).size;
+  }
+
+  #path(hash: string) {
+    if (!/^[0-9a-f]{64}$/.test(hash)) throw new Error('That is no file hash');
+    return join(this.#folder, hash.slice(0, 2), hash);
+  }
+}
+
+/** Makes the new name itself safe, which Windows does on its own. */
+async function syncFolder(folder: string) {
+  if (process.platform === 'win32') return;
+  const handle = await open(folder, 'r');
+  try {
+    await handle.sync();
+  } finally {
+    await handle.close();
+  }
+}

@@ -1,0 +1,82 @@
+import type { Answer, Body, Endpoint, Params, Query } from '#contract/endpoint.ts';
+import type { Caller, CompanyAccess, User } from './access.ts';
+import type { Database } from './database.ts';
+import type { EventMap } from './events.ts';
+import type { Service } from './service.ts';
+
+export type Upload = { field: string; name: string; type: string; hash: string; size: number };
+
+/** An answer that is a stored file's bytes, or bytes made for this call. */
+export class FileAnswer {
+  readonly name: string;
+  readonly type: string;
+  readonly content: { hash: string } | Uint8Array;
+  /** Shown in the browser instead of saved; only for types that can't run script. */
+  readonly inline: boolean;
+
+  constructor(name: string, type: string, content: { hash: string } | Uint8Array, inline = false) {
+    this.name = name;
+    this.type = type;
+    this.content = content;
+    this.inline = inline;
+  }
+}
+
+export type CookieOptions = { maxAge?: number; path?: string };
+
+/** What every call brings along, whatever it asks for. */
+export type CallContext = {
+  service: Service;
+  db: Database;
+  /** The moment of the call, the same for everything that it writes. */
+  now: string;
+  uploads: Upload[];
+  device: { id: string; ip: string; userAgent: string };
+  headers: Record<string, string | string[] | undefined>;
+  cookies: Record<string, string | undefined>;
+  setCookie: (name: string, value: string | null, options?: CookieOptions) => void;
+  emit: <Name extends keyof EventMap & string>(name: Name, data: EventMap[Name]) => void;
+  /** Says on whose account the audit log books a call that anybody may make, such as a sign-in. */
+  actedFor: (userId: string, companyId?: string) => void;
+};
+
+export type Call<E extends Endpoint = Endpoint> = CallContext & {
+  params: Params<E>;
+  query: Query<E>;
+  /** Bytes arrive as they were sent. */
+  body: Body<E> extends Blob ? Uint8Array : Body<E>;
+  /** The person who calls. Reading it refuses API keys. */
+  user: E['access'] extends { kind: 'anyone' } ? undefined : User;
+  caller: E['access'] extends { kind: 'anyone' } ? undefined : Caller;
+  company: E['access'] extends { kind: 'company' } ? CompanyAccess : undefined;
+};
+
+/** Runs work in one transaction, together with the call's audit entry. */
+export type Change = <Value>(work: () => Value) => Value;
+
+type Result<E> = Answer<E> extends Blob ? FileAnswer : Answer<E>;
+export type Handler<E extends Endpoint> = (call: Call<E>) => Result<E>;
+export type SlowHandler<E extends Endpoint> = (call: Call<E> & { change: Change }) => Promise<Result<E>>;
+
+export type Registered = { endpoint: Endpoint; handler: (call: never) => unknown; slow: boolean };
+export const registered: Registered[] = [];
+
+/** Answers an endpoint. The handler of a change runs in one transaction, together with its audit entry. */
+export function handle<E extends Endpoint>(endpoint: E, handler: Handler<E>) {
+  registered.push({ endpoint, handler, slow: false });
+}
+
+/** For handlers that wait for something outside the database; what they write goes through `change`. */
+export function handleSlowly<E extends Endpoint>(endpoint: E, handler: SlowHandler<E>) {
+  registered.push({ endpoint, handler, slow: true });
+}
+
+type FindCompany = (db: Database, id: string) => string | undefined;
+const owners = new Map<string, FindCompany>();
+
+/** Says which company a record in an address belongs to, so that access is checked for that company. */
+export function companyOf(param: string, find: FindCompany) {
+  owners.set(param, find);
+}
+
+export const findOwner = (param: string) => owners.get(param);

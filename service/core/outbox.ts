@@ -1,0 +1,64 @@
+import { v7 as newId } from 'uuid';
+import type { Database } from './database.ts';
+import { escapeHtml } from './html.ts';
+
+/** A stored file that goes with a mail. */
+export type MailAttachment = { name: string; type: string; hash: string };
+
+type Mail = { id: string; at: string; recipient: string; subject: string; text: string; attachments: string };
+
+/** Mail doesn't leave this machine: it lies in the outbox, which can be read in the browser at /outbox. */
+export function sendMail(
+  db: Database,
+  mail: { to: string; subject: string; text: string; attachments?: MailAttachment[] }
+) {
+  db.insert('mails', {
+    id: newId(),
+    at: new Date().toISOString(),
+    recipient: mail.to,
+    subject: mail.subject,
+    text: mail.text,
+    attachments: JSON.stringify(mail.attachments ?? [])
+  });
+}
+
+export function outboxPage(db: Database) {
+  const mails = db.all<Mail>('SELECT * FROM mails ORDER BY id DESC LIMIT 200');
+  const items = mails.map(
+    (mail) => `<article>
+  <h2>${escapeHtml(mail.subject)}</h2>
+  <p>${escapeHtml(mail.recipient)} · <time>${escapeHtml(mail.at)}</time></p>
+  <pre>${withLinks(escapeHtml(mail.text))}</pre>
+  ${readAttachments(mail)
+    .map(({ name }, index) => `<a href="/outbox/${mail.id}/${index}">${escapeHtml(name)}</a>`)
+    .join(' · ')}
+</article>`
+  );
+  return `<!doctype html>
+<html lang="en">
+<meta charset="utf-8">
+<meta name="viewport" content="width=device-width">
+<title>Velmora outbox</title>
+<style>
+  :root { color-scheme: light dark }
+  body { max-width: 720px; margin: 32px auto; padding: 0 16px; font: 15px/22px system-ui, sans-serif }
+  article { border-top: 1px solid #8888; padding: 12px 0 }
+  h2 { margin: 0; font-size: 17px }
+  p { margin: 4px 0 }
+  pre { font: inherit; white-space: pre-wrap; overflow-wrap: anywhere }
+</style>
+<h1>Outbox</h1>
+<p>Mail that this local service would have sent, newest first.</p>
+${items.join('\n') || '<p>No mail yet.</p>'}
+</html>`;
+}
+
+const readAttachments = ({ attachments }: Mail) => JSON.parse(attachments) as MailAttachment[];
+
+export function findMailAttachment(db: Database, mailId: string, index: number) {
+  const mail = db.one<Mail>('SELECT * FROM mails WHERE id = :mailId', { mailId });
+  return mail && readAttachments(mail)[index];
+}
+
+const withLinks = (text: string) =>
+  text.replace(/https?:\/\/[^\s<]+/g, (address) => `<a href="${address}">${address}</a>`);

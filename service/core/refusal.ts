@@ -1,0 +1,22 @@
+/** An answer that isn't what the caller asked for. `code` is stable and for programs, the message is for people. */
+export class Refusal extends Error {
+  readonly status: number;
+  readonly code: string;
+  readonly details: Record<string, unknown>;
+  readonly headers: Record<string, string>;
+
+  constructor(
+    status: number,
+    code: string,
+    message: string,
+    more: { details?: Record<string, unknown>; headers?: Record<string, string> } = {}
+  ) {
+    super(message);
+    this.status = status;
+    this.code = code;
+    this.details = more.details ?? {};
+    this.headers = more.headers ?? {};
+  }
+}
+
+export const notFound = (what: string) => new Refusal(404, 'NOT_FOUND', `${what} doesn't exist`);

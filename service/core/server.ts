@@ -1,0 +1,208 @@
+import { createHash } from 'node:crypto';
+import { existsSync } from 'node:fs';
+import { join } from 'node:path';
+import cookie from '@fastify/cookie';
+import cors from '@fastify/cors';
+import multipart from '@fastify/multipart';
+import staticFiles from '@fastify/static';
+import fastify, { type FastifyReply, type FastifyRequest } from 'fastify';
+import { v4 as randomId, v7 as newId } from 'uuid';
+import { answerCall, sendFile } from './calls.ts';
+import { Fault, Faults } from './faults.ts';
+import { FileAnswer, registered } from './handle.ts';
+import { findMailAttachment, outboxPage } from './outbox.ts';
+import { notFound, Refusal } from './refusal.ts';
+import type { Service } from './service.ts';
+import { readInput } from './validation.ts';
+
+export type ServerSettings = {
+  service: Service;
+  /** The built page; without it only the service answers, as beside a development server. */
+  pageFolder?: string;
+  /** Origins beside its own and "app:" whose pages may call, such as the desktop window's stand-in. */
+  origins?: string[];
+  /** Lets tests order faults and checks every answer against its contract. */
+  test?: boolean;
+};
+
+const base = '/v1';
+const uploadLimit = 512 * 1024 * 1024;
+
+export async function createServer({ service, pageFolder, origins = [], test = false }: ServerSettings) {
+  const app = fastify({
+    genReqId: () => randomId(),
+    bodyLimit: 10 * 1024 * 1024,
+    // Browsers keep idle connections open for a minute; stopping doesn't wait for them.
+    forceCloseConnections: true,
+    routerOptions: { maxParamLength: 500 }
+  });
+  const faults = new Faults();
+
+  const isWelcome = (request: FastifyRequest) => {
+    const { origin, host = '' } = request.headers;
+    if (!origin) return true;
+    return origin.startsWith('app://') || origins.includes(origin) || URL.parse(origin)?.host === host;
+  };
+
+  await app.register(cookie);
+  await app.register(multipart, { limits: { fileSize: uploadLimit, files: 100 } });
+  await app.register(cors, {
+    delegator: (request, done) =>
+      done(null, {
+        origin: isWelcome(request),
+        credentials: true,
+        methods: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'],
+        allowedHeaders: ['Authorization', 'Content-Type', 'company_id', 'dir', 'X-Device-Fingerprint'],
+        exposedHeaders: [
+          'x-request-id',
+          'x-velmora-error-report',
+          'x-velmora-error-fingerprint',
+          'Retry-After'
+        ],
+        maxAge: 600
+      })
+  });
+
+  app.addContentTypeParser('application/timestamp-query', { parseAs: 'buffer' }, (_request, body, done) =>
+    done(null, body)
+  );
+
+  app.addHook('onRequest', (request, reply, done) => {
+    void reply.headers({
+      'x-request-id': request.id,
+      'X-Content-Type-Options': 'nosniff',
+      'Referrer-Policy': 'strict-origin-when-cross-origin',
+      'Content-Security-Policy': "frame-ancestors 'self'"
+    });
+    // A strange page must not act with the user's cookies, nor reach this service by a name of its own.
+    const welcome = isWelcome(request) && isLocalName(request.headers.host ?? '');
+    done(welcome ? undefined : new Refusal(403, 'ORIGIN_REFUSED', 'This page may not call the service'));
+  });
+
+  app.setErrorHandler((error, request, reply) => refuse(service, error, request, reply));
+  app.setNotFoundHandler((request, reply) => {
+    const isPage =
+      request.method === 'GET' && !request.url.startsWith(base) && !/\.[a-z0-9]+(\?|$)/i.test(request.url);
+    if (isPage && pageFolder && existsSync(join(pageFolder, 'index.html'))) {
+      return reply.header('Cache-Control', 'no-cache').sendFile('index.html');
+    }
+    return reply
+      .status(404)
+      .send({ error: `There is nothing at ${request.url.split('?')[0]}`, code: 'NOT_FOUND' });
+  });
+
+  if (test) {
+    app.post(`${base}/test/faults`, (request) => {
+      faults.order(readInput(Fault, request.body, 'body') as Fault);
+      return {};
+    });
+    app.delete(`${base}/test/faults`, () => {
+      faults.clear();
+      return {};
+    });
+  }
+
+  for (const entry of registered) {
+    app.route({
+      method: entry.endpoint.method,
+      url: base + entry.endpoint.path,
+      handler: async (request, reply) => {
+        const fault = test ? faults.take(request.method, request.url.slice(base.length)) : undefined;
+        if (fault) await fail(fault);
+        const answer = await answerCall(service, entry, request, reply, test);
+        if (fault?.kind === 'lost-answer') return reply.hijack().raw.destroy();
+        return answer;
+      }
+    });
+  }
+
+  app.get(`${base}/health`, () => ({ ok: true }));
+  app.get('/outbox', (_request, reply) =>
+    reply.type('text/html; charset=utf-8').send(outboxPage(service.db))
+  );
+  app.get<{ Params: { mailId: string; index: string } }>('/outbox/:mailId/:index', ({ params }, reply) => {
+    const file = findMailAttachment(service.db, params.mailId, Number(params.index));
+    if (!file) throw notFound('This attachment');
+    return sendFile(service, reply, new FileAnswer(file.name, file.type, { hash: file.hash }));
+  });
+
+  if (pageFolder && existsSync(pageFolder)) {
+    await app.register(staticFiles, {
+      root: pageFolder,
+      preCompressed: true,
+      wildcard: false,
+      setHeaders: (reply, path) =>
+        reply.header(
+          'Cache-Control',
+          path.includes('immutable') ? 'public, max-age=31536000, immutable' : 'no-cache'
+        )
+    });
+  }
+  return app;
+}
+
+/** A call under a foreign name comes from a page that has bent its own name to this machine. */
+function isLocalName(host: string) {
+  const name = host.replace(/:\d+$/, '');
+  return name === 'localhost' || name === '127.0.0.1' || name === '[::1]' || name === '';
+}
+
+async function fail(fault: Fault) {
+  if (fault.milliseconds) await new Promise((resolve) => setTimeout(resolve, fault.milliseconds));
+  if (fault.kind === 'error') {
+    const status = fault.status ?? 500;
+    if (status === 500) throw new Error('Ordered by a test');
+    throw new Refusal(status, fault.code ?? 'TEST_FAULT', 'Ordered by a test');
+  }
+  if (fault.kind === 'update-required') {
+    throw new Refusal(426, 'APP_UPDATE_REQUIRED', 'This version is no longer supported', {
+      details: {
+        details: {
+          application: 'desktop',
+          minimum_version: '99.0.0',
+          latest_version: '99.0.0',
+          update_required: true
+        }
+      }
+    });
+  }
+}
+
+function refuse(service: Service, error: unknown, request: FastifyRequest, reply: FastifyReply) {
+  if (error instanceof Refusal) {
+    return reply
+      .status(error.status)
+      .headers(error.headers)
+      .send({ error: error.message, code: error.code, ...error.details });
+  }
+  const {
+    statusCode = 500,
+    code = 'REQUEST_FAILED',
+    message
+  } = error as { statusCode?: number; code?: string; message: string };
+  if (statusCode < 500) return reply.status(statusCode).send({ error: message, code });
+
+  console.error(`[${request.id}] ${request.method} ${request.routeOptions.url}:`, error);
+  const { id, fingerprint } = keepReport(service, error as Error, request);
+  return reply
+    .status(500)
+    .headers({ 'x-velmora-error-report': id, 'x-velmora-error-fingerprint': fingerprint })
+    .send({ error: 'The service has failed', code: 'INTERNAL_ERROR' });
+}
+
+function keepReport(service: Service, error: Error, request: FastifyRequest) {
+  const path = request.routeOptions.url ?? '';
+  const stack = error.stack ?? String(error);
+  const fingerprint = createHash('sha256').update(`${request.method} ${path} ${stack}`).digest('hex');
+  const id = newId();
+  service.db.insert('error_reports', {
+    id,
+    at: new Date().toISOString(),
+    fingerprint,
+    request_id: request.id,
+    method: request.method,
+    path,
+    stack
+  });
+  return { id, fingerprint };
+}

@@ -1,0 +1,42 @@
+import { join } from 'node:path';
+import './access-tables.ts';
+import './tables.ts';
+import { Database } from './database.ts';
+import { deliverEvents } from './events.ts';
+import { FileStore } from './files.ts';
+import { resumeJobs } from './jobs.ts';
+import { Tokens } from './tokens.ts';
+
+/** One data folder and what works on it. Several can live in one process, as in tests. */
+export class Service {
+  readonly db: Database;
+  readonly files: FileStore;
+  readonly tokens: Tokens;
+  readonly dataFolder: string;
+  closed = false;
+  #delivery = Promise.resolve();
+
+  constructor(dataFolder: string) {
+    this.dataFolder = dataFolder;
+    this.db = new Database(dataFolder);
+    this.files = new FileStore(join(dataFolder, 'files'));
+    this.tokens = new Tokens(this.db);
+  }
+
+  /** Takes up what an earlier run left unfinished. */
+  resume() {
+    this.deliver();
+    resumeJobs(this);
+  }
+
+  /** Hands on the events of finished changes, one delivery at a time. */
+  deliver() {
+    this.#delivery = this.#delivery.then(() => (this.closed ? undefined : deliverEvents(this)));
+    return this.#delivery;
+  }
+
+  close() {
+    this.closed = true;
+    this.db.close();
+  }
+}

@@ -1,0 +1,36 @@
+import { defineTables } from './database.ts';
+
+defineTables('core', [
+  `CREATE TABLE settings (name TEXT PRIMARY KEY, value TEXT NOT NULL);
+
+   CREATE TABLE waiting_events (id INTEGER PRIMARY KEY, name TEXT NOT NULL, data TEXT NOT NULL);
+
+   CREATE TABLE audit_log (
+     id TEXT PRIMARY KEY, at TEXT NOT NULL, company_id TEXT, user_id TEXT, session_id TEXT,
+     action TEXT NOT NULL, path TEXT NOT NULL, details TEXT NOT NULL, ip TEXT, user_agent TEXT
+   );
+   CREATE INDEX audit_log_by_company ON audit_log (company_id, at);
+
+   CREATE TABLE operations (
+     caller TEXT NOT NULL, operation_id TEXT NOT NULL, action TEXT NOT NULL, answer TEXT NOT NULL, at TEXT NOT NULL,
+     PRIMARY KEY (caller, operation_id, action)
+   ) WITHOUT ROWID;
+
+   CREATE TABLE jobs (
+     id TEXT PRIMARY KEY, type TEXT NOT NULL, company_id TEXT, user_id TEXT, status TEXT NOT NULL,
+     progress INTEGER NOT NULL DEFAULT 0, counters TEXT NOT NULL DEFAULT '[]', logs TEXT NOT NULL DEFAULT '[]',
+     can_stop INTEGER NOT NULL DEFAULT 1, input TEXT NOT NULL, result TEXT,
+     created_at TEXT NOT NULL, finished_at TEXT
+   );
+   CREATE INDEX jobs_by_company ON jobs (company_id, created_at);
+
+   CREATE TABLE mails (
+     id TEXT PRIMARY KEY, at TEXT NOT NULL, recipient TEXT NOT NULL, subject TEXT NOT NULL, text TEXT NOT NULL
+   );
+
+   CREATE TABLE error_reports (
+     id TEXT PRIMARY KEY, at TEXT NOT NULL, fingerprint TEXT NOT NULL, request_id TEXT NOT NULL,
+     method TEXT NOT NULL, path TEXT NOT NULL, stack TEXT NOT NULL, user_id TEXT, company_id TEXT, description TEXT
+   );`,
+  `ALTER TABLE mails ADD COLUMN attachments TEXT NOT NULL DEFAULT '[]';`
+]);

@@ -1,0 +1,48 @@
+import type { TSchema } from 'typebox';
+import { Compile, type Validator } from 'typebox/compile';
+import { Refusal } from './refusal.ts';
+
+const validators = new WeakMap<TSchema, Validator>();
+
+/** Reads what a caller sent: texts of an address become numbers and flags, fields that nobody asked for fall out. */
+export function readInput(schema: TSchema, input: unknown, from: 'body' | 'query') {
+  const validator = validatorOf(schema);
+  const value = validator.Clean(from === 'query' ? validator.Convert(input) : input);
+  if (validator.Check(value)) return value;
+  const [first] = validator.Errors(value);
+  const field = fieldOf(first);
+  throw new Refusal(400, 'INVALID_REQUEST', `${field || 'The request'}: ${first?.message ?? 'not valid'}`, {
+    details: field ? { field } : {}
+  });
+}
+
+/** What is wrong with an answer of our own; a field too many counts, since it may be a secret. */
+export function findAnswerFault(schema: TSchema, answer: unknown) {
+  const sent: unknown = JSON.parse(JSON.stringify(answer ?? null));
+  const validator = validatorOf(schema);
+  if (!validator.Check(sent)) {
+    const [first] = validator.Errors(sent);
+    return `${first?.instancePath || 'The answer'}: ${first?.message}`;
+  }
+  const described = JSON.stringify(validator.Clean(structuredClone(sent)));
+  return described === JSON.stringify(sent) ? undefined : 'The answer has fields that its contract lacks';
+}
+
+function validatorOf(schema: TSchema) {
+  let validator = validators.get(schema);
+  if (!validator) {
+    validator = Compile(schema) as Validator;
+    validators.set(schema, validator);
+  }
+  return validator;
+}
+
+type Fault = { instancePath: string; params: object } | undefined;
+
+function fieldOf(fault: Fault) {
+  const missing =
+    fault && 'requiredProperties' in fault.params
+      ? (fault.params.requiredProperties as string[])[0]
+      : undefined;
+  return [...(fault?.instancePath.split('/').slice(1) ?? []), ...(missing ? [missing] : [])].join('.');
+}

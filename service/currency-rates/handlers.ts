@@ -1,0 +1,7 @@
+import { getCurrencyRate } from '#contract/currency-rates.ts';
+import { handle } from '../core/handle.ts';
+import { rateOn } from './rates.ts';
+
+handle(getCurrencyRate, ({ params, query, now }) =>
+  rateOn(params.currency.toUpperCase(), query.date ?? now.slice(0, 10))
+);

@@ -1,0 +1,83 @@
+import { generateKeyPairSync, randomBytes, X509Certificate } from 'node:crypto';
+import forge from 'node-forge';
+import { SignedXml } from 'xml-crypto';
+import type { InvoiceCertificate } from '#contract/invoices.ts';
+import type { Database } from '../core/database.ts';
+
+const setting = 'exchange-seal';
+const algorithms = {
+  signature: 'http://www.w3.org/2001/04/xmldsig-more#rsa-sha256',
+  canonical: 'http://www.w3.org/2001/10/xml-exc-c14n#',
+  enveloped: 'http://www.w3.org/2000/09/xmldsig#enveloped-signature',
+  digest: 'http://www.w3.org/2001/04/xmlenc#sha256'
+} as const;
+
+/** The exchange vouches for each invoice that it holds by an enveloped signature. */
+export function sealXml(db: Database, xml: string) {
+  const { key, certificate } = findSeal(db);
+  const signature = new SignedXml({
+    privateKey: key,
+    publicCert: certificate,
+    signatureAlgorithm: algorithms.signature,
+    canonicalizationAlgorithm: algorithms.canonical
+  });
+  signature.addReference({
+    xpath: '/*',
+    uri: '',
+    isEmptyUri: true,
+    transforms: [algorithms.enveloped, algorithms.canonical],
+    digestAlgorithm: algorithms.digest
+  });
+  signature.computeSignature(xml, { prefix: 'ds' });
+  return signature.getSignedXml();
+}
+
+/** Whose signatures an invoice carries. */
+export function readCertificates(xml: string): InvoiceCertificate[] {
+  return [...xml.matchAll(/<(?:\w+:)?X509Certificate>([^<]+)</g)].flatMap(([, content = '']) => {
+    try {
+      const certificate = new X509Certificate(Buffer.from(content, 'base64'));
+      return [
+        {
+          subject: certificate.subject.replaceAll('\n', ', '),
+          issuer: certificate.issuer.replaceAll('\n', ', '),
+          serial_number: certificate.serialNumber,
+          valid_from: new Date(certificate.validFrom).toISOString(),
+          valid_to: new Date(certificate.validTo).toISOString()
+        }
+      ];
+    } catch {
+      return [];
+    }
+  });
+}
+
+type Seal = { key: string; certificate: string };
+
+/** Made on first use; this exchange lives in this data folder alone. */
+function findSeal(db: Database): Seal {
+  const kept = db.one<{ value: string }>('SELECT value FROM settings WHERE name = :setting', { setting });
+  if (kept) return JSON.parse(kept.value) as Seal;
+  const seal = makeSeal();
+  db.insert('settings', { name: setting, value: JSON.stringify(seal) });
+  return seal;
+}
+
+function makeSeal(): Seal {
+  const { privateKey } = generateKeyPairSync('rsa', { modulusLength: 2048 });
+  const pem = privateKey.export({ type: 'pkcs1', format: 'pem' }) as string;
+  const key = forge.pki.privateKeyFromPem(pem) as forge.pki.rsa.PrivateKey;
+  const certificate = forge.pki.createCertificate();
+  certificate.publicKey = forge.pki.setRsaPublicKey(key.n, key.e);
+  certificate.serialNumber = `4a${randomBytes(15).toString('hex')}`;
+  certificate.validity.notBefore = new Date();
+  certificate.validity.notAfter = new Date(Date.now() + 5 * 365 * 86_400_000);
+  const name = [
+    { name: 'countryName', value: 'RS' },
+    { name: 'commonName', value: 'Sistem e-faktura (lokalni)' }
+  ];
+  certificate.setSubject(name);
+  certificate.setIssuer(name);
+  certificate.sign(key, forge.md.sha256.create());
+  return { key: pem, certificate: forge.pki.certificateToPem(certificate) };
+}

@@ -1,0 +1,39 @@
+import { expect, test } from 'vitest';
+import { startAutomaticSync, startExchangeSync } from '#contract/exchange.ts';
+import { searchInvoices } from '#contract/invoices.ts';
+import { getJob } from '#contract/jobs.ts';
+import { useService } from '../invoices/service.double.ts';
+
+const { person, soon } = useService();
+
+test('a synchronisation brings in what waits at the exchange, once', async () => {
+  const { call, companyId } = await person('milica.saric', 'Sava');
+  const count = async () => (await call(searchInvoices, { query: { sales_type: 'purchase' } })).total_items;
+  const finish = async ({ job }: { job: { id: string } }) =>
+    soon(async () => {
+      const done = await call(getJob, { params: { jobId: job.id } });
+      expect(done.status).toBe('completed');
+      return done;
+    });
+
+  const before = await count();
+  const { result, counters } = await finish(
+    await call(startAutomaticSync, { body: { company_id: companyId } })
+  );
+  expect(result).toMatchObject({ purchase_synced: 8, sales_synced: 2, sales_changes: expect.any(Number) });
+  expect(counters).toContainEqual({ key: 'purchase_synced', value: 8 });
+  expect(await count()).toBe(before + 8);
+
+  const period = { from_date: '2020-01-01', to_date: '2099-12-31' };
+  const again = await call(startExchangeSync, { body: { company_id: companyId, ...period } });
+  expect((await finish(again)).result).toMatchObject({
+    purchase_synced: 0,
+    sales_synced: 0,
+    sales_changes: 0
+  });
+  expect(
+    await call(startExchangeSync, {
+      body: { company_id: companyId, from_date: '2026-02-01', to_date: '2026-01-01' }
+    })
+  ).toMatchObject({ code: 'PERIOD_INVALID' });
+});

@@ -1,0 +1,52 @@
+import { expect, test } from 'vitest';
+import { startAutomaticSync } from '#contract/exchange.ts';
+import { getControlCenter } from '#contract/home.ts';
+import { decideInvoice, searchInvoices } from '#contract/invoices.ts';
+import { useService } from '../invoices/service.double.ts';
+
+const { person, soon } = useService();
+
+test('the home tells the same as the lists, before and after a synchronisation', async () => {
+  const { call, companyId } = await person('milica.saric', 'Sava');
+  const list = async () => {
+    const sides = (['sales', 'purchase'] as const).map((sales_type) =>
+      call(searchInvoices, { query: { sales_type, per_page: 500 } })
+    );
+    return (await Promise.all(sides)).flatMap(({ data }) => data);
+  };
+  const countWaiting = async () => (await list()).filter(({ lifecycle }) => lifecycle.next_action).length;
+
+  const before = await call(getControlCenter);
+  expect(before.actions.total).toBe(await countWaiting());
+  expect(before).toMatchObject({ sync: null, setup: { missing_count: 0, steps: [] } });
+
+  await call(startAutomaticSync, { body: { company_id: companyId } });
+  const after = await soon(async () => {
+    const home = await call(getControlCenter);
+    expect(home.sync?.status).toBe('completed');
+    return home;
+  });
+  const fetched = after.sync!.result!.purchase_synced;
+  expect(fetched).toBeGreaterThan(0);
+  expect(after.actions.total).toBe(before.actions.total + fetched);
+  expect(after.actions.total).toBe(await countWaiting());
+
+  const waiting = after.actions.groups[0]!.items.find(({ next_action: deed }) => deed === 'decide')!;
+  const { e_invoice_id: exchangeId } = (await list()).find(({ id }) => id === waiting.document_id)!;
+  await call(decideInvoice, { body: { e_invoice_id: Number(exchangeId), decision: 'accept' } });
+  const settled = await call(getControlCenter);
+  expect(settled.actions.total).toBe(after.actions.total - 1);
+  expect(settled.changes.items[0]).toMatchObject({
+    id: waiting.id,
+    direction: 'purchase',
+    status: 'Approved',
+    user_name: 'Milica Šarić'
+  });
+});
+
+test('where there is no exchange, the home offers no synchronisation', async () => {
+  const { call } = await person('milica.saric', 'Triglav');
+  const { quick_actions: actions } = await call(getControlCenter);
+  expect(actions.map(({ id }) => id)).toEqual(expect.not.arrayContaining(['sync']));
+  expect(actions).toContainEqual({ id: 'invoice', disabled_reason: null });
+});

@@ -1,0 +1,120 @@
+import { SignedXml } from 'xml-crypto';
+import { expect, test } from 'vitest';
+import { createInvoice, getInvoice, getInvoiceDocument, type Invoice } from '#contract/invoices.ts';
+import { readCertificates } from '../exchange/seal.ts';
+import { prepareInvoice } from './prepare.ts';
+import { readInvoiceXml } from './read-xml.ts';
+import { useService } from './service.double.ts';
+import { writeInvoiceXml } from './write-xml.ts';
+
+const { person, address } = useService();
+
+const seller = {
+  name: 'Sava Oprema d.o.o.',
+  pib: '108734526',
+  mb: '20784539',
+  address: 'Savski nasip 7',
+  city: 'Beograd',
+  zip: '11070',
+  country: 'RS',
+  email: '',
+  account_number: '901-0000012450318-62'
+};
+const form = {
+  type: '380' as const,
+  invoice_number: 'STARI-7/25',
+  invoice_date: '2025-11-03',
+  invoice_due_date: '2025-11-18',
+  currency: 'RSD',
+  note: 'Plaćanje <odmah> & bez odlaganja',
+  client_firm_name: 'Đurđević "Žica" & sinovi',
+  client_pib: '100948572',
+  client_city: 'Vršac'
+};
+const items = [
+  {
+    name: 'Čelična užad',
+    jm_price: 19.99,
+    quantity: 3,
+    jm: 'MTR',
+    tax_category: 'S20',
+    tax: '20',
+    discount_pct: 10
+  },
+  { name: 'Priručnik', jm_price: 1200, quantity: 1, jm: 'H87', tax_category: 'S10', tax: '10' }
+];
+
+test('what is written as an e-invoice is read again, to the cent', () => {
+  const written = prepareInvoice({ region: 'rs' }, form, items);
+  const xml = writeInvoiceXml(written, seller, true);
+  expect(xml).toContain('<cbc:PayableAmount currencyID="RSD">1384.77</cbc:PayableAmount>');
+  expect(xml).toContain('<cbc:PayableRoundingAmount currencyID="RSD">0.01</cbc:PayableRoundingAmount>');
+
+  const read = readInvoiceXml(xml)!;
+  expect(read).toMatchObject({ invoice: { ...form, client_type: 'legal' }, seller });
+  expect(prepareInvoice({ region: 'rs' }, read.invoice, read.items).totals).toEqual(written.totals);
+});
+
+test.each([
+  ['no XML', 'faktura'],
+  ['another document', '<Order xmlns="x"/>'],
+  ['a cut file', '<Invoice><cbc:ID>1'],
+  ['entities that would grow', '<!DOCTYPE x [<!ENTITY a "aaaa">]><Invoice>&a;</Invoice>']
+])('%s is no e-invoice', (_case, xml) => expect(readInvoiceXml(xml)).toBeUndefined());
+
+test('the exchange vouches for what it holds', async () => {
+  const { call } = await person('milica.saric', 'Sava');
+  const body = { operation_id: 'seal-an-invoice', invoice: form, items };
+  const { id } = await call(createInvoice, { body });
+  const { xml, certificates } = await call(getInvoiceDocument, { params: { invoiceId: id } });
+  expect(certificates).toEqual(readCertificates(xml));
+
+  const [signature = ''] = /<ds:Signature .*<\/ds:Signature>/.exec(xml) ?? [];
+  const check = (document: string) => {
+    const signed = new SignedXml({ getCertFromKeyInfo: SignedXml.getCertFromKeyInfo });
+    signed.loadSignature(signature);
+    return signed.checkSignature(document);
+  };
+  expect(check(xml)).toBe(true);
+  expect(check(xml.replace('1384.77', '1.00'))).toBe(false);
+});
+
+test('invoices written elsewhere are imported, others refused by file', async () => {
+  const { call, companyId, headers } = await person('milica.saric', 'Sava');
+  const attachment =
+    '<cac:AdditionalDocumentReference><cbc:ID>1</cbc:ID><cac:Attachment><cbc:EmbeddedDocumentBinaryObject ' +
+    'mimeCode="text/plain" filename="otpremnica.txt">cm9iYQ==</cbc:EmbeddedDocumentBinaryObject></cac:Attachment>' +
+    '</cac:AdditionalDocumentReference><cac:AccountingSupplierParty>';
+  const written = { ...prepareInvoice({ region: 'rs' }, { ...form, invoice_number: 'STARI-8' }, items) };
+  const own = writeInvoiceXml(written, seller, true).replace('<cac:AccountingSupplierParty>', attachment);
+  const send = async () => {
+    const files = new FormData();
+    files.append('files', new File([own], 'own.xml'));
+    files.append('files', new File([own.replaceAll('108734526', '100000008')], 'other.xml'));
+    files.append('files', new File(['%PDF-'], 'picture.pdf'));
+    const answer = await fetch(`${address()}/v1/company/${companyId}/invoices/import`, {
+      method: 'POST',
+      headers,
+      body: files
+    });
+    return (await answer.json()) as { imported: Invoice[]; refused: object[] };
+  };
+
+  const { imported, refused } = await send();
+  expect(imported).toMatchObject([{ invoice_number: 'STARI-8' }]);
+  expect(refused).toEqual([
+    { name: 'other.xml', code: 'OTHER_COMPANY' },
+    { name: 'picture.pdf', code: 'NOT_AN_INVOICE' }
+  ]);
+  expect((await send()).refused).toContainEqual({ name: 'own.xml', code: 'ALREADY_THERE' });
+
+  const params = { invoiceId: imported[0]!.id };
+  expect(await call(getInvoice, { params })).toMatchObject({ status: 'not_sef', total_to_pay: '1384.77' });
+  const { attachments } = await call(getInvoiceDocument, { params });
+  expect(attachments).toMatchObject([{ name: 'otpremnica.txt', size: 4 }]);
+  const file = await fetch(
+    `${address()}/v1/company/${companyId}/invoices/${params.invoiceId}/attachments/${attachments[0]!.id}`,
+    { headers }
+  );
+  expect(await file.text()).toBe('roba');
+});

@@ -1,0 +1,23 @@
+/** What other features can hear of a company's invoices. `userId` is who did it; none where the other side did. */
+type InvoiceEvent = { companyId: string; invoiceId: string; userId?: string };
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** A draft waits for somebody to approve it. */
+    'invoice.drafted': InvoiceEvent;
+    /** An invoice got its number, whether it goes to the exchange or not. */
+    'invoice.issued': InvoiceEvent;
+    /** Another company's invoice has arrived. */
+    'invoice.received': InvoiceEvent;
+    /** The buyer's word on an issued invoice. */
+    'invoice.approved': InvoiceEvent;
+    'invoice.rejected': InvoiceEvent;
+    /** By storno or as void; the buyer hears of a storno too. */
+    'invoice.cancelled': InvoiceEvent;
+  }
+}
+
+export type InvoiceNews = {
+  name: 'invoice.received' | 'invoice.approved' | 'invoice.rejected' | 'invoice.cancelled';
+  data: InvoiceEvent;
+};

@@ -1,0 +1,218 @@
+import { v7 as newId } from 'uuid';
+import {
+  createInvoice,
+  decideInvoice,
+  downloadInvoiceAttachment,
+  downloadInvoiceXml,
+  getInvoice,
+  getInvoiceDocument,
+  getInvoicePdf,
+  importInvoices,
+  keepSignedCopy,
+  listBuyerAdvances,
+  mailInvoice,
+  searchInvoices,
+  sendInvoice,
+  stornoInvoice,
+  trackAdvances,
+  updateInvoice,
+  voidInvoice
+} from '#contract/invoices.ts';
+import { canDecide, canEdit } from '#domain/invoice-status.ts';
+import type { Caller } from '../core/access.ts';
+import { companyOf, FileAnswer, handle, handleSlowly } from '../core/handle.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import { moveAndTell } from '../exchange/clock.ts';
+import { findExchangeInvoice, reachExchange } from '../exchange/exchange.ts';
+import { listAdvancesOf } from './advances.ts';
+import { stornoAtExchange, voidInBooks } from './cancel.ts';
+import { fileNameOf, readDocumentOf, xmlOf } from './documents.ts';
+import './events.ts';
+import { importFiles, readInvoiceFile } from './import.ts';
+import { goesToExchange, issueInvoice, rewriteInvoice, storeDraft } from './issue.ts';
+import { mailInvoiceTo } from './mail.ts';
+import { namedCompany } from './named-company.ts';
+import './notices.ts';
+import { drawInvoicePdf } from './pdf.ts';
+import { prepareInvoice } from './prepare.ts';
+import { money, readInvoice } from './records.ts';
+import { searchCompanyInvoices } from './search.ts';
+import { findSignedCopy, keepCopy } from './signed-copy.ts';
+import { findInvoice, readContents, type InvoiceRow } from './store.ts';
+import './tables.ts';
+import './templates.ts';
+import { trackCompanyAdvances } from './tracking.ts';
+
+companyOf(
+  'invoiceId',
+  (db, id) =>
+    db.one<{ company_id: string }>('SELECT company_id FROM invoices WHERE id = :id', { id })?.company_id
+);
+
+const authorOf = (caller: Caller, at: string) => ({
+  name: caller.kind === 'person' ? `${caller.user.first_name} ${caller.user.last_name}`.trim() : '',
+  at
+});
+const userIdOf = (caller: Caller) => (caller.kind === 'person' ? caller.user.id : undefined);
+
+handle(searchInvoices, ({ db, company, query }) => searchCompanyInvoices(db, company.id, query));
+
+handle(getInvoice, ({ db, company, params }) => readInvoice(db, company.id, params.invoiceId));
+
+handleSlowly(createInvoice, async ({ db, company, caller, body, now, emit, change }) => {
+  const { invoice, items, for_approval: isDraft = false } = body;
+  const exchange = !isDraft && goesToExchange(db, company, invoice) ? await reachExchange(db) : undefined;
+  return change(() => {
+    const id = newId();
+    const author = authorOf(caller, now);
+    const prepared = prepareInvoice(company, invoice, items);
+    if (isDraft) storeDraft(db, company, id, prepared, author);
+    else issueInvoice(db, company, id, prepared, author, { exchange });
+    emit(isDraft ? 'invoice.drafted' : 'invoice.issued', {
+      companyId: company.id,
+      invoiceId: id,
+      userId: userIdOf(caller)
+    });
+    return readInvoice(db, company.id, id);
+  });
+});
+
+handle(updateInvoice, ({ db, company, params, body }) => {
+  const row = findInvoice(db, company.id, params.invoiceId);
+  if (!canEdit(row)) throw new Refusal(409, 'INVOICE_ISSUED', 'An issued invoice can not be changed');
+  rewriteInvoice(db, row, prepareInvoice(company, body.invoice, body.items), body.version);
+  return readInvoice(db, company.id, row.id);
+});
+
+handleSlowly(sendInvoice, async ({ db, company, caller, params, body, now, emit, change }) => {
+  const { invoice: draft } = readContents(db, findInvoice(db, company.id, params.invoiceId).id);
+  const exchange = goesToExchange(db, company, draft) ? await reachExchange(db) : undefined;
+  return change(() => {
+    const row = findInvoice(db, company.id, params.invoiceId);
+    if (row.status !== 'draft') throw new Refusal(409, 'INVOICE_ISSUED', 'This invoice is issued already');
+    if (body.version !== undefined && body.version !== row.version) {
+      throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
+    }
+    // Read only now: somebody may have changed the draft while the exchange took its time.
+    const { invoice, items } = readContents(db, row.id);
+    issueInvoice(db, company, row.id, prepareInvoice(company, invoice, items), authorOf(caller, now), {
+      isDraft: true,
+      exchange
+    });
+    emit('invoice.issued', { companyId: company.id, invoiceId: row.id, userId: userIdOf(caller) });
+    return readInvoice(db, company.id, row.id);
+  });
+});
+
+handle(stornoInvoice, (call) => {
+  const { db, body, caller, now, emit } = call;
+  const row = namedInvoice(call, body.invoice_id);
+  const author = authorOf(caller, now);
+  const news = stornoAtExchange(db, row, body.storno_number.trim(), { reason: body.reason.trim(), author });
+  for (const { name, data } of news) emit(name, data);
+  emit('invoice.cancelled', { companyId: row.company_id, invoiceId: row.id, userId: userIdOf(caller) });
+  return readInvoice(db, row.company_id, row.id);
+});
+
+/** The invoice that a body names, in whichever of the caller's companies it lies. */
+function namedInvoice(call: Parameters<typeof namedCompany>[0], id: string): InvoiceRow {
+  const row = call.db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :id', { id });
+  if (!row) throw notFound('This invoice');
+  namedCompany(call, row.company_id);
+  return row;
+}
+
+handle(voidInvoice, ({ db, company, params, caller, body, now, emit }) => {
+  const row = findInvoice(db, company.id, params.invoiceId);
+  voidInBooks(db, row, { reason: body.reason.trim(), author: authorOf(caller, now) });
+  emit('invoice.cancelled', { companyId: company.id, invoiceId: row.id, userId: userIdOf(caller) });
+  return readInvoice(db, company.id, row.id);
+});
+
+handle(decideInvoice, ({ service, db, company, caller, body, now }) => {
+  const row = db.one<InvoiceRow>(
+    `SELECT * FROM invoices WHERE e_invoice_id = :id AND company_id = :companyId AND sales_type = 'purchase'`,
+    { id: body.e_invoice_id, companyId: company.id }
+  );
+  const held = findExchangeInvoice(db, body.e_invoice_id);
+  if (!row || !held) throw notFound('This invoice');
+  if (!canDecide(row))
+    throw new Refusal(409, 'INVOICE_DECIDED', 'This invoice is accepted or rejected already');
+  const reason = body.reason?.trim() ?? '';
+  db.update('invoices', row.id, { created_by: authorOf(caller, now).name });
+  moveAndTell(service, held, body.decision === 'accept' ? 'Approved' : 'Rejected', now, reason);
+  return {};
+});
+
+handle(getInvoiceDocument, ({ service, db, company, params, now }) => {
+  const row = findInvoice(db, company.id, params.invoiceId);
+  const held = row.e_invoice_id === null ? undefined : findExchangeInvoice(db, row.e_invoice_id);
+  if (row.sales_type === 'purchase' && held?.status === 'Sent') moveAndTell(service, held, 'Seen', now);
+  return readDocumentOf(db, company, row.id);
+});
+
+handleSlowly(getInvoicePdf, async ({ db, company, params }) => {
+  const row = findInvoice(db, company.id, params.invoiceId);
+  return new FileAnswer(
+    fileNameOf(row, 'pdf'),
+    'application/pdf',
+    await drawInvoicePdf(db, company, row),
+    true
+  );
+});
+
+handle(downloadInvoiceXml, ({ db, company, params }) => {
+  const row = findInvoice(db, company.id, params.invoiceId);
+  return new FileAnswer(fileNameOf(row, 'xml'), 'application/xml', Buffer.from(xmlOf(db, company, row)));
+});
+
+handle(downloadInvoiceAttachment, ({ db, company, params }) => {
+  const { id } = findInvoice(db, company.id, params.invoiceId);
+  const file = db.one<{ name: string; type: string; hash: string }>(
+    'SELECT name, type, hash FROM invoice_attachments WHERE id = :attachmentId AND invoice_id = :id',
+    { attachmentId: params.attachmentId, id }
+  );
+  if (!file) throw notFound('This attachment');
+  return new FileAnswer(file.name, file.type, { hash: file.hash });
+});
+
+handleSlowly(importInvoices, async ({ service, company, uploads, now, change }) => {
+  const read = await Promise.all(uploads.map((upload) => readInvoiceFile(service, upload)));
+  return change(() => importFiles(service, company, read, now));
+});
+
+handleSlowly(mailInvoice, async ({ service, db, company, params, body, change }) => {
+  const invoice = findInvoice(db, company.id, params.invoiceId);
+  const pdf = body.signed_copy
+    ? findSignedCopy(db, invoice)
+    : {
+        name: fileNameOf(invoice, 'pdf'),
+        type: 'application/pdf',
+        ...(await service.files.store(await drawInvoicePdf(db, company, invoice)))
+      };
+  return change(() => {
+    mailInvoiceTo(db, invoice, body.recipients, pdf);
+    return { email_status: 'sent' as const };
+  });
+});
+
+handle(keepSignedCopy, ({ db, company, params, uploads: [file] }) => {
+  if (!file) throw new Refusal(400, 'FILE_MISSING', 'The signed PDF is missing');
+  return keepCopy(db, findInvoice(db, company.id, params.invoiceId), file);
+});
+
+handle(listBuyerAdvances, ({ db, company, query }) =>
+  listAdvancesOf(db, company.id, { client_firm_name: '', ...query }, query.currency).map((advance) => ({
+    id: advance.id,
+    invoice_number: advance.invoice_number,
+    invoice_date: advance.invoice_date,
+    currency: advance.currency,
+    tax_category: advance.tax_category,
+    tax: advance.tax,
+    original_amount: money(advance.amount),
+    used_amount: money(advance.used),
+    remaining_amount: money(advance.amount - advance.used)
+  }))
+);
+
+handle(trackAdvances, ({ db, company, query }) => trackCompanyAdvances(db, company.id, query));

@@ -1,0 +1,59 @@
+import { v7 as newId } from 'uuid';
+import type { Answer } from '#contract/endpoint.ts';
+import type { importInvoices } from '#contract/invoices.ts';
+import type { CompanyAccess } from '../core/access.ts';
+import type { Upload } from '../core/handle.ts';
+import type { Service } from '../core/service.ts';
+import { prepareInvoice } from './prepare.ts';
+import { readInvoiceXml, type EInvoice } from './read-xml.ts';
+import { takeOver } from './take-over.ts';
+
+type Result = Answer<typeof importInvoices>;
+type Refused = Result['refused'][number];
+type ReadFile = {
+  name: string;
+  invoice?: EInvoice;
+  attachments: { name: string; type: string; size: number; hash: string }[];
+};
+
+const largestFile = 20_000_000;
+
+export async function readInvoiceFile({ files }: Service, { name, hash, size }: Upload): Promise<ReadFile> {
+  const parts: Buffer[] = [];
+  if (size <= largestFile) for await (const part of files.read(hash)) parts.push(part as Buffer);
+  const invoice = readInvoiceXml(Buffer.concat(parts).toString('utf8'));
+  const attachments: ReadFile['attachments'] = [];
+  for (const { content, ...facts } of invoice?.attachments ?? []) {
+    attachments.push({ ...facts, ...(await files.store(content)) });
+  }
+  return { name, invoice, attachments };
+}
+
+/** Takes over invoices that the company has written elsewhere. Each file is taken or refused by itself. */
+export function importFiles({ db }: Service, company: CompanyAccess, read: ReadFile[], at: string): Result {
+  const { pib } = db.one<{ pib: string }>('SELECT pib FROM companies WHERE id = :id', { id: company.id })!;
+  const isThere = (number: string) =>
+    db.one(
+      `SELECT 1 FROM invoices WHERE company_id = :companyId AND sales_type = 'sales' AND invoice_number = :number`,
+      { companyId: company.id, number }
+    ) !== undefined;
+
+  const result: Result = { imported: [], refused: [] };
+  const refuse = (name: string, code: Refused['code']) => result.refused.push({ name, code });
+  for (const { name, invoice, attachments } of read) {
+    const number = invoice?.invoice.invoice_number ?? '';
+    if (!invoice) refuse(name, 'NOT_AN_INVOICE');
+    else if (invoice.seller.pib !== pib) refuse(name, 'OTHER_COMPANY');
+    else if (isThere(number)) refuse(name, 'ALREADY_THERE');
+    else {
+      const id = newId();
+      const written = prepareInvoice(company, invoice.invoice, invoice.items);
+      takeOver(db, company.id, id, { ...invoice, ...written }, { status: '', changed_at: at });
+      for (const attachment of attachments) {
+        db.insert('invoice_attachments', { id: newId(), invoice_id: id, ...attachment });
+      }
+      result.imported.push({ id, invoice_number: number });
+    }
+  }
+  return result;
+}

@@ -1,0 +1,314 @@
+import { beforeAll, expect, test } from 'vitest';
+import { moveExchangeInvoice, orderExchangeBehaviour, type ExchangeBehaviour } from '#contract/exchange.ts';
+import {
+  createInvoice,
+  decideInvoice,
+  getInvoice,
+  getInvoiceDocument,
+  listBuyerAdvances,
+  searchInvoices,
+  sendInvoice,
+  stornoInvoice,
+  trackAdvances,
+  updateInvoice,
+  voidInvoice,
+  type InvoiceDraftData,
+  type InvoiceForm,
+  type NewInvoiceItem
+} from '#contract/invoices.ts';
+import { previewNextNumber } from '#contract/numbering.ts';
+import { listPartners } from '#contract/partners.ts';
+import { useService } from './service.double.ts';
+
+const { person, db, address, soon } = useService();
+type Person = Awaited<ReturnType<typeof person>>;
+let milica: Person;
+
+beforeAll(async () => {
+  milica = await person('milica.saric', 'Sava');
+});
+
+const line = { name: 'Čelik', jm_price: 100, quantity: 3, jm: 'kom', tax_category: 'S20', tax: '20' };
+const vrsac = { client_firm_name: 'Vršac Metal d.o.o.', client_pib: '100948572' };
+const zlatar = { client_firm_name: 'Zlatar Drvo d.o.o.', client_pib: '105550122' };
+const abroad = {
+  is_foreign: true,
+  client_firm_name: 'Đuro Stahl GmbH',
+  client_pib: 'ATU12345678',
+  client_country: 'AT',
+  currency: 'EUR'
+};
+
+const today = new Date().toISOString().slice(0, 10);
+
+let wishes = 0;
+const newWish = () => `wish-${(wishes += 1)}-of-a-test`;
+
+const bodyOf = (form: Partial<InvoiceForm> = {}, lines: Partial<NewInvoiceItem>[] = [{}]) => ({
+  operation_id: newWish(),
+  invoice: { type: '380' as const, invoice_date: '2026-03-02', currency: 'RSD', ...vrsac, ...form },
+  items: lines.map((change) => ({ ...line, ...change }))
+});
+const create = (form?: Partial<InvoiceForm>, lines?: Partial<NewInvoiceItem>[], more = {}) =>
+  milica.call(createInvoice, { body: { ...bodyOf(form, lines), ...more } });
+const contentsOf = (invoice: { request_data: string }) =>
+  JSON.parse(Buffer.from(invoice.request_data, 'base64').toString('utf8')) as InvoiceDraftData;
+const countInvoices = () => db().one<{ count: number }>('SELECT COUNT(*) AS count FROM invoices')!.count;
+
+async function orderExchange(behaviour: ExchangeBehaviour) {
+  const operator = await person('operator', 'Vršac');
+  await operator.call(orderExchangeBehaviour, { body: behaviour });
+}
+
+test('a new invoice gets the previewed number and amounts that the service has computed itself', async () => {
+  const { next_invoice_number: preview } = await milica.call(previewNextNumber, { body: { type: '380' } });
+  const invoice = await create({ total_to_pay: 1, invoice_number: '77', invoice_date: today }, [
+    { discount_pct: 10 },
+    { jm_price: 0.333, quantity: 10 }
+  ]);
+  expect(invoice).toMatchObject({
+    invoice_number: preview,
+    total_amount: '273.33',
+    total_to_pay: '328.00',
+    status: 'sent',
+    e_invoice_status: 'New',
+    created_by: 'Milica Šarić'
+  });
+  expect(contentsOf(invoice)).toMatchObject({
+    invoice: { client_firm_name: 'Vršac Metal d.o.o.', invoice_number: preview, total_to_pay: 328 },
+    items: [{ name: 'Čelik', jm: 'H87', discount: 30, total: 270, total_with_pdv: 324 }, {}]
+  });
+});
+
+test('the same wish sent again makes one invoice, also when its answer was lost', async () => {
+  const body = bodyOf();
+  const before = countInvoices();
+  await fetch(`${address()}/v1/test/faults`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json' },
+    body: JSON.stringify({ path: `/company/${milica.companyId}/invoices`, kind: 'lost-answer' })
+  });
+  await expect(milica.call(createInvoice, { body })).rejects.toThrow();
+  const [first, second] = await Promise.all([
+    milica.call(createInvoice, { body }),
+    milica.call(createInvoice, { body })
+  ]);
+  expect(second).toEqual(first);
+  expect(countInvoices()).toBe(before + 1);
+});
+
+test('invoices written at the same moment never share a number', async () => {
+  const invoices = await Promise.all(Array.from({ length: 12 }, () => create()));
+  expect(new Set(invoices.map((invoice) => invoice.invoice_number)).size).toBe(12);
+});
+
+test('an invoice that the exchange refuses leaves nothing behind', async () => {
+  const before = countInvoices();
+  await orderExchange({ kind: 'refuse', reason: 'Neispravan JBKJS' });
+  expect(await create()).toMatchObject({ code: 'EXCHANGE_REFUSED', error: 'Neispravan JBKJS' });
+  await orderExchange({ kind: 'unavailable' });
+  expect(await create()).toMatchObject({ code: 'EXCHANGE_UNAVAILABLE' });
+  expect(countInvoices()).toBe(before);
+  expect(await create()).toMatchObject({ status: 'sent' });
+});
+
+test('an invoice whose answer the exchange has lost is found there again', async () => {
+  await orderExchange({ kind: 'lose-answer' });
+  const { id, ...invoice } = await create();
+  expect(invoice).toMatchObject({ e_invoice_id: '', lifecycle: { warnings: [expect.any(String)] } });
+  await soon(async () => {
+    const found = await milica.call(getInvoice, { params: { invoiceId: id } });
+    expect(found).toMatchObject({ e_invoice_id: expect.stringMatching(/^\d+$/), e_invoice_status: 'Sent' });
+  });
+});
+
+test.each([
+  ['no lines', {}, [], 'items'],
+  ['no buyer', { client_firm_name: ' ' }, [{}], 'client_firm_name'],
+  ['a line without name', {}, [{}, { name: ' ' }], 'items.1'],
+  ['another rate than the category has', {}, [{ tax: '10' }], 'items.0'],
+  ['a currency in which nobody writes', { currency: 'XAU' }, [{}], 'currency'],
+  ['a buyer abroad without country', { ...abroad, client_country: '' }, [{}], 'client_country']
+])('%s is refused by the field', async (_fault, form, lines, field) => {
+  expect(await create(form, lines)).toMatchObject({ code: 'INVOICE_INVALID', field });
+});
+
+test('a sent invoice arrives at its buyer, whose decision comes back', async () => {
+  const { id, e_invoice_id: eInvoiceId, invoice_number: number } = await create();
+  const operator = await person('operator', 'Vršac');
+  await operator.call(moveExchangeInvoice, { params: { eInvoiceId }, body: { status: 'Sent' } });
+  const buyer = await person('vrsac.prodaja', 'Vršac');
+  const {
+    data: [arrived]
+  } = await buyer.call(searchInvoices, { query: { sales_type: 'purchase', search: `sava ${number}` } });
+  expect(arrived).toMatchObject({
+    e_invoice_status: 'New',
+    client_pib: '108734526',
+    total_to_pay: '360.00'
+  });
+
+  const { xml, certificates } = await buyer.call(getInvoiceDocument, { params: { invoiceId: arrived!.id } });
+  expect(xml).toContain(`<cbc:ID>${number}</cbc:ID>`);
+  expect(certificates).toHaveLength(1);
+  expect(await milica.call(getInvoice, { params: { invoiceId: id } })).toMatchObject({
+    e_invoice_status: 'Seen'
+  });
+
+  const decision = {
+    e_invoice_id: Number(eInvoiceId),
+    decision: 'reject',
+    reason: 'Cena nije po ponudi'
+  } as const;
+  await buyer.call(decideInvoice, { body: decision });
+  expect(await buyer.call(decideInvoice, { body: decision })).toMatchObject({ code: 'INVOICE_DECIDED' });
+  expect(await milica.call(getInvoice, { params: { invoiceId: id } })).toMatchObject({
+    e_invoice_status: 'Rejected',
+    lifecycle: { next_action: 'storno', blocking_reason: 'Cena nije po ponudi' }
+  });
+  expect(
+    db().one('SELECT title FROM notifications WHERE group_key LIKE :key ORDER BY id DESC', {
+      key: `%invoice:${id}`
+    })
+  ).toMatchObject({ title: 'notifications.events.invoiceRejected' });
+
+  await milica.call(stornoInvoice, {
+    body: { invoice_id: id, reason: 'Cena', storno_number: `S-${number}` }
+  });
+  expect(await buyer.call(getInvoice, { params: { invoiceId: arrived!.id } })).toMatchObject({
+    e_invoice_status: 'Storno',
+    lifecycle: { status_group: 'cancelled', next_action: '' }
+  });
+});
+
+test('an advance is used up to its balance by its own buyer, and storno gives it back', async () => {
+  const advance = await create({ type: '386', ...zlatar }, [{ jm_price: 1000, quantity: 1 }]);
+  const use = (total: number, buyer = zlatar) =>
+    create({ ...buyer, applied_advances: [{ id: advance.id, total }] }, [{ jm_price: 1000, quantity: 1 }]);
+
+  const invoice = await use(700);
+  expect(invoice).toMatchObject({
+    total_to_pay: '500.00',
+    total_amount: '416.67',
+    avans_summary: {
+      applied_count: 1,
+      applied_amount: '700.00',
+      references: [{ id: advance.id, pending: true }]
+    }
+  });
+  expect(contentsOf(invoice).invoice.applied_advances).toMatchObject([
+    { total: 700, price: 583.33, tax_category: 'S20', tax: '20' }
+  ]);
+
+  expect(await use(700)).toMatchObject({ code: 'ADVANCE_USED_UP', remaining_amount: '500.00' });
+  expect(await use(100, vrsac)).toMatchObject({ code: 'ADVANCE_OF_ANOTHER_BUYER' });
+  expect(await use(1201)).toMatchObject({ code: 'ADVANCE_USED_UP' });
+  const storno = (id: string) =>
+    milica.call(stornoInvoice, { body: { invoice_id: id, reason: 'Greška', storno_number: `S-${id}` } });
+  expect(await storno(advance.id)).toMatchObject({ code: 'ADVANCE_IN_USE' });
+
+  expect(await storno(invoice.id)).toMatchObject({ status: 'storno', storno_number: `S-${invoice.id}` });
+  expect(await storno(invoice.id)).toMatchObject({ code: 'STORNO_IMPOSSIBLE' });
+  const open = await milica.call(listBuyerAdvances, {
+    query: { client_pib: zlatar.client_pib, currency: 'RSD' }
+  });
+  expect(open.find(({ id }) => id === advance.id)).toMatchObject({ remaining_amount: '1200.00' });
+  const { data, state_counts: counts } = await milica.call(trackAdvances, {
+    query: { search: advance.invoice_number }
+  });
+  expect(counts).toEqual({ open: 1 });
+  expect(data).toMatchObject([{ released: true, usages: [{ released: true, amount: '700.00' }] }]);
+});
+
+test('a credit note and the invoice that it corrects know of each other', async () => {
+  const { id, invoice_number: number } = await create();
+  const note = await create({ type: '381', source_invoices: [{ id, invoice_number: number }] });
+  expect(note.links).toMatchObject([{ link_type: 'corrects', id, number }]);
+  const corrected = await milica.call(getInvoice, { params: { invoiceId: id } });
+  expect(corrected.links).toMatchObject([{ link_type: 'corrected_by', number: note.invoice_number }]);
+});
+
+test('a draft waits without a number until somebody sends it, and then can not be changed', async () => {
+  const { id, version, ...draft } = await create({}, [], { for_approval: true });
+  expect(draft).toMatchObject({ status: 'draft', invoice_number: '', lifecycle: { next_action: 'send' } });
+  const params = { invoiceId: id };
+  const send = () => milica.call(sendInvoice, { params, body: { operation_id: newWish() } });
+  expect(await send(), 'without lines').toMatchObject({ code: 'INVOICE_INVALID' });
+
+  const { operation_id: _wish, ...changes } = bodyOf();
+  expect(await milica.call(updateInvoice, { params, body: { version, ...changes } })).toMatchObject({
+    total_to_pay: '360.00'
+  });
+  expect(await milica.call(updateInvoice, { params, body: { version, ...changes } })).toMatchObject({
+    code: 'VERSION_CONFLICT'
+  });
+  const sent = await send();
+  expect(sent).toMatchObject({ status: 'sent', invoice_number: expect.stringMatching(/^2026-\d+$/) });
+  expect(
+    await milica.call(updateInvoice, { params, body: { version: sent.version, ...changes } })
+  ).toMatchObject({
+    code: 'INVOICE_ISSUED'
+  });
+});
+
+test('an invoice for abroad stays in the books, brings its buyer into the register and can be declared void', async () => {
+  const invoice = await create({ ...abroad, average_discount: 10 }, [
+    { tax_category: 'Z', tax: 0, jm: 'Stück' }
+  ]);
+  expect(invoice).toMatchObject({
+    status: 'not_sef',
+    e_invoice_id: '',
+    total_to_pay: '270.00',
+    is_foreign: true
+  });
+  expect(invoice.invoice_number).toMatch(/^F-/);
+  expect(await milica.call(listPartners)).toContainEqual(
+    expect.objectContaining({ firm_name: 'Đuro Stahl GmbH', country: 'AT' })
+  );
+  const params = { invoiceId: invoice.id };
+  expect(await milica.call(voidInvoice, { params, body: { reason: ' ' } })).toMatchObject({
+    field: 'reason'
+  });
+  expect(await milica.call(voidInvoice, { params, body: { reason: 'Duplo' } })).toMatchObject({
+    status: 'void'
+  });
+});
+
+test('searches combine all filters, and each list of counts leaves its own out', async () => {
+  await create({ client_firm_name: 'Đorđe Ćosić', client_pib: '', client_type: 'individual' }, [
+    { jm_price: 5000 }
+  ]);
+  const search = (more: object) =>
+    milica.call(searchInvoices, { query: { sales_type: 'sales', search: 'djordje cosic', ...more } });
+  const found = await search({ status: 'not_sef', amount_min: 17999, exclude_foreign: true, type: '380' });
+  expect(found).toMatchObject({
+    total_items: 1,
+    data: [{ client_firm_name: 'Đorđe Ćosić' }],
+    companies: [{ name: 'Đorđe Ćosić', pib: '' }],
+    sums: [{ currency: 'RSD', total_to_pay: '18000.00' }]
+  });
+  expect(await search({ status: 'sent' })).toMatchObject({
+    total_items: 0,
+    status_counts: [{ status: 'not_sef', count: 1 }]
+  });
+  expect(await search({ type: 'foreign' })).toMatchObject({ total_items: 0 });
+  const approved = await milica.call(searchInvoices, {
+    query: { sales_type: 'sales', status: 'sent,Approved' }
+  });
+  expect(approved.data.every(({ e_invoice_status: status }) => status === 'Approved')).toBe(true);
+});
+
+test('strangers see and change nothing, whatever company they say they are from', async () => {
+  const { id } = await create();
+  const stranger = await person('vrsac.nabavka', 'Vršac');
+  const params = { invoiceId: id, companyId: milica.companyId };
+  const refused = [
+    stranger.call(getInvoice, { params }),
+    stranger.call(searchInvoices, { params, query: { sales_type: 'sales' } }),
+    stranger.call(createInvoice, { params, body: bodyOf() }),
+    stranger.call(stornoInvoice, { body: { invoice_id: id, reason: 'x', storno_number: 'x' } })
+  ];
+  for (const answer of await Promise.all(refused)) expect(answer).toMatchObject({ code: 'FORBIDDEN' });
+  expect(
+    await stranger.call(getInvoiceDocument, { params: { invoiceId: id, companyId: stranger.companyId } })
+  ).toMatchObject({ code: 'NOT_FOUND' });
+});

@@ -1,0 +1,41 @@
+import { readFile } from 'node:fs/promises';
+import { createPdfBuilder } from '#pdf-templates/builder.ts';
+import type { InvoiceStyle } from '#domain/invoice-style.ts';
+import { listAccounts } from '../bank-accounts/accounts.ts';
+import type { CompanyAccess } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+import { exemptionReasons } from '../reference/exemption-reasons.ts';
+import { exchangeUnits } from '../reference/units.ts';
+import { findSeller } from './seller.ts';
+import { readContents, type InvoiceRow } from './store.ts';
+
+const { generateInvoice } = createPdfBuilder((file) => readFile(file));
+const unitSymbols = new Map(exchangeUnits.map(({ Code, Symbol }) => [Code, Symbol]));
+
+/** The invoice on paper, in the style of the company that issued it. */
+export function drawInvoicePdf(db: Database, { region }: Pick<CompanyAccess, 'region'>, row: InvoiceRow) {
+  const { invoice, items } = readContents(db, row.id);
+  const isReceived = row.sales_type === 'purchase';
+  const seller = invoice.seller ?? findSeller(db, row.company_id, invoice.bank_account_id);
+  const accounts = isReceived ? [] : listAccounts(db, row.company_id);
+  const reason = exemptionReasons.find(({ Key }) => Key === invoice.tax_exemption_reason);
+  return generateInvoice({
+    invoice,
+    items: items.map((item) => ({ ...item, jm: unitSymbols.get(item.jm) ?? item.jm })),
+    seller,
+    account: accounts.find(({ id }) => id === invoice.bank_account_id) ?? accounts[0],
+    style: findStyle(db, isReceived ? { pib: seller.pib } : { id: row.company_id }),
+    isDomestic: region === 'rs' && !row.is_foreign,
+    exemptionReason: reason?.Text ?? invoice.tax_exemption_reason,
+    author: isReceived ? '' : row.created_by
+  });
+}
+
+/** A received invoice looks as its seller wants it to look, where he works here too. */
+function findStyle(db: Database, issuer: { id?: string; pib?: string }) {
+  const company = db.one<{ invoice_style: string | null }>(
+    'SELECT invoice_style FROM companies WHERE id = :id OR pib = :pib',
+    { id: issuer.id ?? null, pib: issuer.pib ?? null }
+  );
+  return company?.invoice_style ? (JSON.parse(company.invoice_style) as InvoiceStyle) : null;
+}

@@ -1,0 +1,88 @@
+import type { InvoiceDraftData, InvoiceForm, InvoiceItem, NewInvoiceItem } from '#contract/invoices.ts';
+import type { Region } from '#contract/shapes.ts';
+import { invoiceCurrencies } from '#domain/currencies.ts';
+import { validateInvoiceLine } from '#domain/invoice-line-check.ts';
+import { computeLine, computeTotals, findLineFault, type InvoiceTotals } from '#domain/invoice-lines.ts';
+import { invoiceTypeOf, type InvoiceType } from '#domain/invoice-types.ts';
+import { exact, isAbove } from '#domain/money.ts';
+import { normalizeUnitCode } from '#domain/units.ts';
+import type { CompanyAccess } from '../core/access.ts';
+import { Refusal } from '../core/refusal.ts';
+
+/** An invoice as the service has computed it, whatever amounts the form had shown. */
+export type PreparedInvoice = InvoiceDraftData & {
+  type: InvoiceType;
+  isForeign: boolean;
+  /** Follows the rules of the national exchange, though it may not go there. */
+  isDomestic: boolean;
+  region: Region;
+  totals: InvoiceTotals;
+};
+
+export function prepareInvoice(
+  { region }: Pick<CompanyAccess, 'region'>,
+  form: InvoiceForm,
+  lines: readonly NewInvoiceItem[]
+): PreparedInvoice {
+  const isForeign = form.is_foreign === true || form.type === 'f380' || form.type === 'fp380';
+  const isDomestic = region === 'rs' && !isForeign;
+  const items: InvoiceItem[] = lines.map((line) =>
+    computeLine({ ...line, jm: isDomestic ? normalizeUnitCode(line.jm) : line.jm.trim() }, { isDomestic })
+  );
+  const totals = computeTotals(items, {
+    isDomestic,
+    averageDiscount: isForeign ? form.average_discount : undefined
+  });
+  const { seller: _seller, ...own } = form;
+  return {
+    type: invoiceTypeOf(form.type),
+    isForeign,
+    isDomestic,
+    region,
+    totals,
+    invoice: { ...own, is_foreign: isForeign, total_to_pay: totals.total_to_pay },
+    items
+  };
+}
+
+/** A draft may wait incomplete; an invoice may not. */
+export function refuseIncomplete({
+  type,
+  invoice,
+  items,
+  totals,
+  isDomestic,
+  isForeign,
+  region
+}: PreparedInvoice) {
+  if (!invoice.client_firm_name.trim()) refuse('The buyer has no name', { field: 'client_firm_name' });
+  if (!invoice.client_pib && invoice.client_type !== 'individual') {
+    refuse('A company needs its tax number', { field: 'client_pib' });
+  }
+  if (Number.isNaN(Date.parse(invoice.invoice_date)))
+    refuse('There is no such day', { field: 'invoice_date' });
+  if (!(invoiceCurrencies as readonly string[]).includes(invoice.currency)) {
+    refuse(`Invoices can't be written in ${invoice.currency}`, { field: 'currency' });
+  }
+  const country = invoice.client_country ?? '';
+  if (isForeign && (!country || (country === 'RS' && region === 'rs'))) {
+    refuse('A buyer abroad needs a country that is not the own', { field: 'client_country' });
+  }
+  const discount = exact(invoice.average_discount);
+  if (isForeign && (isAbove(discount, exact(100)) || isAbove(exact(0), discount))) {
+    refuse('The discount lies outside 0 to 100 percent', { field: 'average_discount' });
+  }
+  if (items.length === 0) refuse('The invoice has no lines', { field: 'items' });
+  // Invoices deduct an advance at one rate.
+  if (type === '386' && totals.groups.length > 1) {
+    refuse('An advance invoice has one tax category', { field: 'items', fault: 'tax_rate_invalid' });
+  }
+  for (const [index, line] of items.entries()) {
+    const fault = findLineFault(line, { isDomestic }) ?? (isDomestic && validateInvoiceLine(line).errors[0]);
+    if (fault) refuse(`Line ${index + 1} is not valid: ${fault}`, { field: `items.${index}`, fault });
+  }
+}
+
+function refuse(message: string, details: { field: string; fault?: string }): never {
+  throw new Refusal(422, 'INVOICE_INVALID', message, { details });
+}

@@ -1,0 +1,130 @@
+import { DOMParser } from '@xmldom/xmldom';
+import type { InvoiceDraftData, NewInvoiceItem, Seller } from '#contract/invoices.ts';
+import { invoiceTypes, type InvoiceType } from '#domain/invoice-types.ts';
+import { exact, toCents, toNumber } from '#domain/money.ts';
+import { readTaxCategory } from '#domain/tax.ts';
+
+export type EInvoice = Pick<InvoiceDraftData, 'invoice'> & {
+  items: NewInvoiceItem[];
+  seller: Seller;
+  /** In cents, as the invoice itself states them. */
+  totalAmount: number;
+  totalToPay: number;
+  attachments: { name: string; type: string; content: Buffer }[];
+};
+
+/** Reads an e-invoice's XML; nothing for what is none. */
+export function readInvoiceXml(xml: string): EInvoice | undefined {
+  // An e-invoice declares no types of its own, and what would could be made to grow without end.
+  if (/<!DOCTYPE/i.test(xml)) return;
+  const document = parse(xml);
+  const root = document?.documentElement;
+  if (!root || !['Invoice', 'CreditNote'].includes(root.localName ?? '')) return;
+
+  const type = textAt(root, `${root.localName}TypeCode`) as InvoiceType;
+  const supplier = childOf(root, 'AccountingSupplierParty', 'Party');
+  const customer = childOf(root, 'AccountingCustomerParty', 'Party');
+  const number = textAt(root, 'ID');
+  const date = textAt(root, 'IssueDate');
+  const isDay = /^\d{4}-\d{2}-\d{2}$/;
+  if (!invoiceTypes.includes(type) || !supplier || !customer || !number || !isDay.test(date)) return;
+
+  const buyer = readParty(customer);
+  const dayAt = (...path: string[]) => (isDay.test(textAt(root, ...path)) ? textAt(root, ...path) : '');
+  return {
+    invoice: {
+      type,
+      invoice_number: number,
+      invoice_date: date,
+      promet_date: dayAt('Delivery', 'ActualDeliveryDate'),
+      invoice_due_date: dayAt('DueDate'),
+      currency: textAt(root, 'DocumentCurrencyCode') || 'RSD',
+      note: textAt(root, 'Note'),
+      broj_ugovora: textAt(root, 'ContractDocumentReference', 'ID'),
+      payment_means_code: textAt(root, 'PaymentMeans', 'PaymentMeansCode'),
+      client_type: 'legal',
+      client_firm_name: buyer.name,
+      client_pib: buyer.pib,
+      client_mb: buyer.mb,
+      client_address: buyer.address,
+      client_city: buyer.city,
+      client_zip: buyer.zip,
+      client_country: buyer.country,
+      client_email: buyer.email
+    },
+    items: childrenOf(root, `${root.localName}Line`).map(readLine),
+    seller: {
+      ...readParty(supplier),
+      account_number: textAt(root, 'PaymentMeans', 'PayeeFinancialAccount', 'ID')
+    },
+    totalAmount: toCents(textAt(root, 'LegalMonetaryTotal', 'TaxExclusiveAmount')),
+    totalToPay: toCents(textAt(root, 'LegalMonetaryTotal', 'PayableAmount')),
+    attachments: childrenOf(root, 'AdditionalDocumentReference').flatMap(readAttachment)
+  };
+}
+
+function parse(xml: string) {
+  let isBroken = false;
+  const onFault = () => (isBroken = true);
+  const document = new DOMParser({
+    errorHandler: { warning: () => {}, error: onFault, fatalError: onFault }
+  }).parseFromString(xml, 'text/xml') as Document | undefined;
+  return isBroken ? undefined : document;
+}
+
+function readLine(line: Element): NewInvoiceItem {
+  const quantity = childOf(line, 'InvoicedQuantity') ?? childOf(line, 'CreditedQuantity');
+  const tax = textAt(line, 'Item', 'ClassifiedTaxCategory', 'Percent') || '0';
+  const percent = textAt(line, 'AllowanceCharge', 'MultiplierFactorNumeric');
+  const code = textAt(line, 'Item', 'ClassifiedTaxCategory', 'ID');
+  return {
+    name: textAt(line, 'Item', 'Name'),
+    sifra: textAt(line, 'Item', 'SellersItemIdentification', 'ID'),
+    buyers_item_id: textAt(line, 'Item', 'BuyersItemIdentification', 'ID'),
+    description: textAt(line, 'Item', 'Description'),
+    jm: quantity?.getAttribute('unitCode') ?? '',
+    quantity: toNumber(exact(quantity?.textContent)),
+    jm_price: toNumber(exact(textAt(line, 'Price', 'PriceAmount'))),
+    // Elsewhere "S" stands for every standard rate.
+    tax_category: code === 'S' ? (readTaxCategory(`S${Number(tax)}`) ?? 'S') : code || 'Z',
+    tax: String(Number(tax) || 0),
+    discount_pct: percent,
+    allowance_charge_amount: percent ? '' : textAt(line, 'AllowanceCharge', 'Amount')
+  };
+}
+
+function readParty(party: Element): Omit<Seller, 'account_number'> {
+  return {
+    name: textAt(party, 'PartyLegalEntity', 'RegistrationName') || textAt(party, 'PartyName', 'Name'),
+    pib: textAt(party, 'PartyTaxScheme', 'CompanyID').replace(/^RS(?=\d)/, '') || textAt(party, 'EndpointID'),
+    mb: textAt(party, 'PartyLegalEntity', 'CompanyID'),
+    address: textAt(party, 'PostalAddress', 'StreetName'),
+    city: textAt(party, 'PostalAddress', 'CityName'),
+    zip: textAt(party, 'PostalAddress', 'PostalZone'),
+    country: textAt(party, 'PostalAddress', 'Country', 'IdentificationCode') || 'RS',
+    email: textAt(party, 'Contact', 'ElectronicMail')
+  };
+}
+
+function readAttachment(reference: Element) {
+  const file = childOf(reference, 'Attachment', 'EmbeddedDocumentBinaryObject');
+  if (!file) return [];
+  return [
+    {
+      name: file.getAttribute('filename') || textAt(reference, 'ID') || 'prilog',
+      type:
+        /^[\w.+-]+\/[\w.+-]+$/.exec(file.getAttribute('mimeCode') ?? '')?.[0] ?? 'application/octet-stream',
+      content: Buffer.from(file.textContent ?? '', 'base64')
+    }
+  ];
+}
+
+function childrenOf(parent: Element, name: string) {
+  return Array.from(parent.childNodes).filter((node) => (node as Element).localName === name) as Element[];
+}
+
+function childOf(parent: Element, ...path: string[]): Element | undefined {
+  return path.reduce<Element | undefined>((found, name) => found && childrenOf(found, name)[0], parent);
+}
+
+const textAt = (parent: Element, ...path: string[]) => childOf(parent, ...path)?.textContent?.trim() ?? '';

@@ -1,0 +1,131 @@
+import type { InvoiceDraftData } from '#contract/invoices.ts';
+import { shownStatus, type ExchangeStatus, type InvoiceStatus } from '#domain/invoice-status.ts';
+import { invoiceTypeOf, type InvoiceType } from '#domain/invoice-types.ts';
+import { foldText } from '#domain/search-text.ts';
+import type { Database } from '../core/database.ts';
+import { notFound } from '../core/refusal.ts';
+
+export type InvoiceRow = {
+  id: string;
+  company_id: string;
+  sales_type: 'sales' | 'purchase';
+  type: InvoiceType;
+  is_foreign: number;
+  status: InvoiceStatus;
+  e_invoice_id: number | null;
+  e_invoice_status: ExchangeStatus;
+  invoice_number: string;
+  invoice_date: string;
+  promet_date: string;
+  invoice_due_date: string;
+  client_firm_name: string;
+  /** Names with č, ć, š, ž and đ stand among the others. */
+  client_sort_name: string;
+  client_pib: string;
+  client_mb: string;
+  client_jmbg: string;
+  client_country: string;
+  total_amount: number;
+  total_to_pay: number;
+  currency: string;
+  paid_at: string | null;
+  storno_number: string;
+  expense_category: string;
+  created_by: string;
+  created_at: string;
+  search_text: string;
+  version: number;
+};
+
+/** The company on the other side of an invoice. */
+type Party = Pick<
+  InvoiceRow,
+  'client_firm_name' | 'client_pib' | 'client_mb' | 'client_jmbg' | 'client_country'
+>;
+
+export function findInvoice(db: Database, companyId: string, id: string) {
+  const row = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :id AND company_id = :companyId', {
+    id,
+    companyId
+  });
+  if (!row) throw notFound('This invoice');
+  return row;
+}
+
+export function readContents(db: Database, id: string) {
+  const row = db.one<{ request_data: string }>(
+    'SELECT request_data FROM invoice_contents WHERE invoice_id = :id',
+    { id }
+  );
+  return JSON.parse(row!.request_data) as InvoiceDraftData;
+}
+
+/** The columns that follow from what is written in an invoice. */
+export function columnsOf(
+  { invoice }: InvoiceDraftData,
+  party: Party,
+  amounts: { totalAmount: number; totalToPay: number }
+) {
+  const { invoice_number: number = '' } = invoice;
+  return {
+    type: invoiceTypeOf(invoice.type),
+    is_foreign: Number(invoice.is_foreign ?? false),
+    invoice_number: number,
+    invoice_date: invoice.invoice_date,
+    promet_date: invoice.promet_date ?? '',
+    invoice_due_date: invoice.invoice_due_date ?? '',
+    ...party,
+    client_sort_name: foldText(party.client_firm_name),
+    total_amount: amounts.totalAmount,
+    total_to_pay: amounts.totalToPay,
+    currency: invoice.currency,
+    search_text: foldText(`${number} ${party.client_firm_name} ${party.client_pib}`)
+  };
+}
+
+export const buyerOf = ({ invoice }: InvoiceDraftData): Party => ({
+  client_firm_name: invoice.client_firm_name.trim(),
+  client_pib: invoice.client_pib ?? '',
+  client_mb: invoice.client_mb ?? '',
+  client_jmbg: invoice.client_jmbg ?? '',
+  client_country: invoice.client_country ?? ''
+});
+
+export function writeContents(db: Database, id: string, data: InvoiceDraftData) {
+  db.run('INSERT OR REPLACE INTO invoice_contents (invoice_id, request_data) VALUES (:id, :data)', {
+    id,
+    data: JSON.stringify(data)
+  });
+}
+
+type Cause = { at: string; userName?: string; reason?: string };
+
+/** Brings an invoice to another status and keeps the step in its history. */
+export function changeStatus(
+  db: Database,
+  invoice: Pick<InvoiceRow, 'id' | 'version' | 'status' | 'e_invoice_status'>,
+  changes: Partial<InvoiceRow>,
+  cause: Cause
+) {
+  db.updateVersion('invoices', invoice.id, invoice.version, changes);
+  recordStep(db, invoice.id, shownStatus(invoice), shownStatus({ ...invoice, ...changes }), cause);
+}
+
+export function recordStep(
+  db: Database,
+  invoiceId: string,
+  previous: string,
+  next: string,
+  { at, userName = '', reason = '' }: Cause
+) {
+  if (previous === next && !reason) return;
+  db.insert('invoice_events', {
+    invoice_id: invoiceId,
+    previous_status: previous,
+    new_status: next,
+    event_at: at,
+    created_at: at,
+    user_name: userName,
+    reason
+  });
+}

@@ -1,0 +1,67 @@
+import { v7 as newId } from 'uuid';
+import {
+  addInvoiceTemplate,
+  deleteInvoiceTemplate,
+  listInvoiceTemplates,
+  renameInvoiceTemplate,
+  type InvoiceTemplate
+} from '#contract/invoice-templates.ts';
+import type { InvoiceDraftData } from '#contract/invoices.ts';
+import type { Database } from '../core/database.ts';
+import { handle } from '../core/handle.ts';
+import { notFound } from '../core/refusal.ts';
+import { namedCompany } from './named-company.ts';
+import { findInvoice, readContents } from './store.ts';
+
+type Row = { id: string; name: string; request_data: string };
+
+handle(listInvoiceTemplates, ({ db, company }) =>
+  db
+    .all<Row>(
+      'SELECT id, name, request_data FROM invoice_templates WHERE company_id = :companyId ORDER BY name, id',
+      { companyId: company.id }
+    )
+    .map(toTemplate)
+);
+
+handle(addInvoiceTemplate, (call) => {
+  const { db, body } = call;
+  const company = namedCompany(call, body.company_id);
+  const { id: invoiceId } = findInvoice(db, company.id, body.invoice_id);
+  const id = newId();
+  db.insert('invoice_templates', {
+    id,
+    company_id: company.id,
+    name: body.name.trim(),
+    request_data: JSON.stringify(readContents(db, invoiceId))
+  });
+  return findTemplate(db, company.id, id);
+});
+
+handle(renameInvoiceTemplate, (call) => {
+  const { db, body } = call;
+  const company = namedCompany(call, body.company_id);
+  const { id } = findTemplate(db, company.id, body.id);
+  db.update('invoice_templates', id, { name: body.name.trim() });
+  return findTemplate(db, company.id, id);
+});
+
+handle(deleteInvoiceTemplate, (call) => {
+  const { db, body } = call;
+  const { id } = findTemplate(db, namedCompany(call, body.company_id).id, body.id);
+  db.run('DELETE FROM invoice_templates WHERE id = :id', { id });
+});
+
+function findTemplate(db: Database, companyId: string, id: string) {
+  const row = db.one<Row>(
+    'SELECT id, name, request_data FROM invoice_templates WHERE id = :id AND company_id = :companyId',
+    { id, companyId }
+  );
+  if (!row) throw notFound('This template');
+  return toTemplate(row);
+}
+
+function toTemplate({ id, name, request_data: data }: Row): InvoiceTemplate {
+  const { invoice, items } = JSON.parse(data) as InvoiceDraftData;
+  return { id, name, is_foreign: invoice.is_foreign === true, invoice, items };
+}

@@ -1,0 +1,195 @@
+import type { InvoiceDraftData, InvoiceForm, InvoiceItem, Seller } from '#contract/invoices.ts';
+import { computeTotals, type TaxGroup } from '#domain/invoice-lines.ts';
+import { invoiceTypeOf } from '#domain/invoice-types.ts';
+import { exact, isAbove, minus, moneyText, plus, toNumber, type Amount } from '#domain/money.ts';
+
+type Content = string | number | Element[] | undefined;
+type Element = string | false | undefined;
+
+const signs: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' };
+// Control characters have no place in XML, whatever a form may have let in.
+// eslint-disable-next-line no-control-regex
+const forbidden = /[\u0000-\u0008\u000b\u000c\u000e-\u001f\ufffe\uffff]/g;
+const escape = (text: string) =>
+  text.replace(forbidden, '').replace(/[&<>"]/g, (sign) => signs[sign] ?? sign);
+
+/** An element with its content; none at all where there is nothing to say. */
+function element(name: string, content: Content, attributes: Record<string, string> = {}): Element {
+  const inner = Array.isArray(content)
+    ? content.filter(Boolean).join('')
+    : escape(String(content ?? '').trim());
+  if (!inner) return;
+  const written = Object.entries(attributes).map(([key, value]) => ` ${key}="${escape(value)}"`);
+  return `<${name}${written.join('')}>${inner}</${name}>`;
+}
+
+/** The invoice in the form in which Europe's exchanges carry it: UBL 2.1 after EN 16931. */
+export function writeInvoiceXml({ invoice, items }: InvoiceDraftData, seller: Seller, isDomestic: boolean) {
+  const type = invoiceTypeOf(invoice.type);
+  const isCreditNote = type === '381';
+  const root = isCreditNote ? 'CreditNote' : 'Invoice';
+  const amount = (name: string, value: Amount) =>
+    element(name, moneyText(value), { currencyID: invoice.currency });
+  const totals = computeTotals(items, {
+    isDomestic,
+    averageDiscount: invoice.is_foreign ? invoice.average_discount : undefined
+  });
+
+  const body = [
+    element('cbc:CustomizationID', 'urn:cen.eu:en16931:2017'),
+    element('cbc:ID', invoice.invoice_number || '-'),
+    element('cbc:IssueDate', invoice.invoice_date),
+    !isCreditNote && element('cbc:DueDate', invoice.invoice_due_date),
+    element(`cbc:${root}TypeCode`, type.replace('p', '')),
+    element('cbc:Note', invoice.note),
+    element('cbc:DocumentCurrencyCode', invoice.currency),
+    element('cac:InvoicePeriod', [
+      element('cbc:StartDate', invoice.period_from),
+      element('cbc:EndDate', invoice.period_to),
+      element('cbc:DescriptionCode', invoice.nastanak_pdv)
+    ]),
+    ...(invoice.source_invoices ?? []).map((source) =>
+      element('cac:BillingReference', [
+        element('cac:InvoiceDocumentReference', [
+          element('cbc:ID', source.invoice_number),
+          element('cbc:IssueDate', source.invoice_date)
+        ])
+      ])
+    ),
+    ...(invoice.despatch_advices ?? []).map((advice) =>
+      element('cac:DespatchDocumentReference', [element('cbc:ID', advice.number || advice.id)])
+    ),
+    element('cac:ContractDocumentReference', [element('cbc:ID', invoice.broj_ugovora)]),
+    element('cac:AccountingSupplierParty', [party(seller)]),
+    element('cac:AccountingCustomerParty', [party(buyerParty(invoice))]),
+    element('cac:Delivery', [element('cbc:ActualDeliveryDate', invoice.promet_date)]),
+    element('cac:PaymentMeans', [
+      element('cbc:PaymentMeansCode', invoice.payment_means_code || '30'),
+      element('cac:PayeeFinancialAccount', [element('cbc:ID', seller.account_number)])
+    ]),
+    ...discountOfAll(),
+    element('cac:TaxTotal', [
+      amount('cbc:TaxAmount', totals.pdv),
+      ...totals.groups.map((group) =>
+        element('cac:TaxSubtotal', [
+          amount('cbc:TaxableAmount', group.base),
+          amount('cbc:TaxAmount', group.tax),
+          taxCategory('cac:TaxCategory', group, invoice.tax_exemption_reason)
+        ])
+      )
+    ]),
+    monetaryTotal(),
+    ...items.map((item, index) => line(item, index))
+  ];
+  const namespaces = {
+    xmlns: `urn:oasis:names:specification:ubl:schema:xsd:${root}-2`,
+    'xmlns:cac': 'urn:oasis:names:specification:ubl:schema:xsd:CommonAggregateComponents-2',
+    'xmlns:cbc': 'urn:oasis:names:specification:ubl:schema:xsd:CommonBasicComponents-2'
+  };
+  return `<?xml version="1.0" encoding="UTF-8"?>\n${element(root, body, namespaces) as string}`;
+
+  function discountOfAll() {
+    const lines = plus(...items.map(({ total }) => exact(total)));
+    const discount = minus(lines, exact(totals.total));
+    if (discount.units === 0n) return [];
+    const [group] = totals.groups;
+    return [
+      element('cac:AllowanceCharge', [
+        element('cbc:ChargeIndicator', 'false'),
+        amount('cbc:Amount', discount),
+        group && taxCategory('cac:TaxCategory', group)
+      ])
+    ];
+  }
+
+  function monetaryTotal() {
+    const lines = plus(...items.map(({ total }) => exact(total)));
+    const withTax = plus(exact(totals.total), exact(totals.pdv));
+    const prepaid = plus(...(invoice.applied_advances ?? []).map(({ total }) => exact(total)));
+    const rounding = minus(exact(totals.total_to_pay), withTax);
+    return element('cac:LegalMonetaryTotal', [
+      amount('cbc:LineExtensionAmount', lines),
+      amount('cbc:TaxExclusiveAmount', totals.total),
+      amount('cbc:TaxInclusiveAmount', withTax),
+      amount('cbc:AllowanceTotalAmount', minus(lines, exact(totals.total))),
+      amount('cbc:PrepaidAmount', prepaid),
+      rounding.units !== 0n && amount('cbc:PayableRoundingAmount', rounding),
+      amount('cbc:PayableAmount', minus(exact(totals.total_to_pay), prepaid))
+    ]);
+  }
+
+  function line(item: InvoiceItem, index: number) {
+    return element(`cac:${root}Line`, [
+      element('cbc:ID', index + 1),
+      element(isCreditNote ? 'cbc:CreditedQuantity' : 'cbc:InvoicedQuantity', item.quantity, {
+        unitCode: item.jm
+      }),
+      amount('cbc:LineExtensionAmount', item.total),
+      item.discount > 0 &&
+        element('cac:AllowanceCharge', [
+          element('cbc:ChargeIndicator', 'false'),
+          // The percentage says more than its rounded amount: whoever computes again gets the same cents.
+          !isAbove(exact(item.allowance_charge_amount)) &&
+            element('cbc:MultiplierFactorNumeric', toNumber(exact(item.discount_pct))),
+          amount('cbc:Amount', item.discount)
+        ]),
+      element('cac:Item', [
+        element('cbc:Description', item.description),
+        element('cbc:Name', item.name),
+        element('cac:BuyersItemIdentification', [element('cbc:ID', item.buyers_item_id)]),
+        element('cac:SellersItemIdentification', [element('cbc:ID', item.sifra)]),
+        taxCategory('cac:ClassifiedTaxCategory', { category: item.tax_category, rate: Number(item.tax) })
+      ]),
+      element('cac:Price', [element('cbc:PriceAmount', item.jm_price, { currencyID: invoice.currency })])
+    ]);
+  }
+}
+
+const taxCategory = (
+  name: string,
+  { category, rate }: Pick<TaxGroup, 'category' | 'rate'>,
+  reason?: string
+) =>
+  element(name, [
+    element('cbc:ID', category),
+    element('cbc:Percent', rate),
+    element('cbc:TaxExemptionReasonCode', rate === 0 ? reason : ''),
+    element('cac:TaxScheme', [element('cbc:ID', 'VAT')])
+  ]);
+
+type Party = Pick<Seller, 'name' | 'pib' | 'mb' | 'address' | 'city' | 'zip' | 'country' | 'email'> & {
+  jbkjs?: string;
+};
+
+const buyerParty = (invoice: InvoiceForm): Party => ({
+  name: invoice.client_firm_name,
+  pib: invoice.client_pib ?? '',
+  mb: invoice.client_mb ?? '',
+  address: invoice.client_address ?? '',
+  city: invoice.client_city ?? '',
+  zip: invoice.client_zip ?? '',
+  country: invoice.client_country || 'RS',
+  email: invoice.client_email ?? '',
+  jbkjs: invoice.client_jbkjs
+});
+
+function party({ name, pib, mb, address, city, zip, country, email, jbkjs }: Party) {
+  return element('cac:Party', [
+    // 9948 names Serbian tax numbers among Europe's electronic addresses.
+    country === 'RS' && element('cbc:EndpointID', pib, { schemeID: '9948' }),
+    element('cac:PartyIdentification', [element('cbc:ID', jbkjs && `JBKJS:${jbkjs}`)]),
+    element('cac:PartyName', [element('cbc:Name', name)]),
+    element('cac:PostalAddress', [
+      element('cbc:StreetName', address),
+      element('cbc:CityName', city),
+      element('cbc:PostalZone', zip),
+      element('cac:Country', [element('cbc:IdentificationCode', country)])
+    ]),
+    element('cac:PartyTaxScheme', [
+      element('cbc:CompanyID', country === 'RS' && pib ? `RS${pib}` : pib),
+      pib && element('cac:TaxScheme', [element('cbc:ID', 'VAT')])
+    ]),
+    element('cac:PartyLegalEntity', [element('cbc:RegistrationName', name), element('cbc:CompanyID', mb)]),
+    element('cac:Contact', [element('cbc:ElectronicMail', email)])
+  ]);
+}

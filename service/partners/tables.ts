@@ -1,0 +1,14 @@
+import { defineTables } from '../core/database.ts';
+
+defineTables('partners', [
+  `CREATE TABLE partners (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     firm_name TEXT NOT NULL, client_type TEXT NOT NULL DEFAULT 'legal',
+     pib TEXT NOT NULL DEFAULT '', mb TEXT NOT NULL DEFAULT '', jmbg TEXT NOT NULL DEFAULT '',
+     jbkjs TEXT NOT NULL DEFAULT '', address TEXT NOT NULL DEFAULT '', city TEXT NOT NULL DEFAULT '',
+     zip TEXT NOT NULL DEFAULT '', country TEXT NOT NULL DEFAULT '', phone TEXT NOT NULL DEFAULT '',
+     email TEXT NOT NULL DEFAULT '', contact_person TEXT NOT NULL DEFAULT '',
+     activity_id TEXT NOT NULL DEFAULT '', version INTEGER NOT NULL DEFAULT 1
+   );
+   CREATE INDEX partners_by_company ON partners (company_id, firm_name);`
+]);

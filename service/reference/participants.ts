@@ -1,0 +1,30 @@
+import type { Database } from '../core/database.ts';
+import { budgetUsers } from '../registers/public-funds.ts';
+
+/** Somebody who can receive invoices through the exchange. */
+export type Participant = {
+  pib: string;
+  name: string;
+  mb: string;
+  /** The number of a public body; empty for everybody else. */
+  jbkjs: string;
+};
+
+/** Beside the companies that work here themselves. */
+const others: Participant[] = [
+  { pib: '103948210', mb: '07123841', jbkjs: '', name: 'Tehnopromet Kostić d.o.o.' },
+  { pib: '101277440', mb: '08019266', jbkjs: '', name: 'Mlekara Zlatna Dolina a.d.' },
+  { pib: '107661201', mb: '17450217', jbkjs: '', name: 'Apoteka Šafran' },
+  ...budgetUsers.map(({ pib, mb, jbbk, naziv }) => ({ pib, mb, jbkjs: jbbk, name: naziv }))
+];
+
+/** The participant with this tax number; `jbkjs` chooses where several bodies share it. */
+export function findParticipant(db: Database, pib: string, jbkjs = ''): Participant | undefined {
+  const company = db.one<Participant>(
+    `SELECT pib, name, mb, jbkjs FROM companies WHERE pib = :pib AND region = 'rs'`,
+    { pib }
+  );
+  if (company) return company;
+  const found = others.filter((participant) => participant.pib === pib);
+  return found.find((participant) => participant.jbkjs === jbkjs) ?? found[0];
+}

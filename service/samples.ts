@@ -1,0 +1,53 @@
+import { v7 as newId } from 'uuid';
+import type { PermissionKey } from '#contract/permissions.ts';
+import { hashPassword } from './account/passwords.ts';
+import { addSampleUsers } from './account/samples.ts';
+import { addSampleEvents } from './calendar/samples.ts';
+import { addMember } from './company/roles.ts';
+import { addSampleCompanies } from './company/samples.ts';
+import type { Service } from './core/service.ts';
+import { addWaitingInvoices } from './exchange/samples.ts';
+import { addSampleExports } from './invoices/samples-abroad.ts';
+import { addSampleInvoices } from './invoices/samples.ts';
+import { addSampleNotes } from './notes/samples.ts';
+import { addSampleNotifications } from './notifications/samples.ts';
+import { addSamplePartners } from './partners/samples.ts';
+import { addSampleSellables } from './sellables/samples.ts';
+
+export const defaultSamplePassword = 'velmora2026';
+
+/** Fills an empty data folder with companies at work. Does nothing where somebody already is. */
+export async function addSamples({ db }: Service, password = defaultSamplePassword) {
+  if (db.one('SELECT 1 FROM users LIMIT 1')) return;
+  const passwordHash = await hashPassword(password);
+  const now = new Date().toISOString();
+  db.transaction(() => {
+    const users = addSampleUsers(db, passwordHash, now);
+    const companies = addSampleCompanies(db, now);
+
+    addMember(db, companies.sava, users.milica, ['*'], now);
+    addMember(db, companies.triglav, users.milica, ['*'], now);
+    addMember(db, companies.sava, users.nikola, ['email-access', 'archive-document'], now);
+    addMember(db, companies.vrsac, users.petar, ['*'], now);
+    addMember(db, companies.vrsac, users.sales, ['archive-document'], now);
+    addMember(db, companies.vrsac, users.purchase, ['ap-cases-read', 'ap-approvals-decide'], now);
+    addMember(db, companies.bilans, users.ana, ['*'], now);
+
+    db.insert('support_grants', {
+      id: newId(),
+      company_id: companies.vrsac,
+      user_id: users.operator,
+      permissions: JSON.stringify(['settings-access'] satisfies PermissionKey[]),
+      starts_at: now,
+      ends_at: new Date(Date.parse(now) + 72 * 60 * 60 * 1000).toISOString()
+    });
+    addSampleEvents(db, companies.sava, now);
+    addSampleNotes(db, companies.sava, users.milica, now);
+    addSamplePartners(db);
+    addSampleSellables(db);
+    addSampleInvoices(db, now);
+    addSampleExports(db, companies.sava, now);
+    addWaitingInvoices(db, now);
+    addSampleNotifications(db, now);
+  });
+}

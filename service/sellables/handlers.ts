@@ -1,0 +1,80 @@
+import { v7 as newId } from 'uuid';
+import {
+  addSellable,
+  changeSellable,
+  deleteSellable,
+  listSellables,
+  type Sellable
+} from '#contract/sellables.ts';
+import type { Body } from '#contract/endpoint.ts';
+import { allowedTaxRates, defaultTaxCategory, isRateOf, readTaxCategory } from '#domain/tax.ts';
+import type { Database } from '../core/database.ts';
+import { handle } from '../core/handle.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import { namedCompany } from '../invoices/named-company.ts';
+import './tables.ts';
+
+handle(listSellables, ({ db, company }) =>
+  db.all<Sellable>('SELECT * FROM sellables WHERE company_id = :companyId ORDER BY name, id', {
+    companyId: company.id
+  })
+);
+
+handle(addSellable, (call) => {
+  const company = namedCompany(call, call.body.company_id);
+  const id = newId();
+  call.db.insert('sellables', { id, company_id: company.id, ...recordOf(call.body) });
+  return findSellable(call.db, company.id, id);
+});
+
+handle(changeSellable, (call) => {
+  const company = namedCompany(call, call.body.company_id);
+  const stored = findSellable(call.db, company.id, call.body.id);
+  const changes = recordOf({ ...stored, ...call.body });
+  call.db.updateVersion('sellables', stored.id, call.body.version ?? stored.version, changes);
+  return findSellable(call.db, company.id, stored.id);
+});
+
+handle(deleteSellable, (call) => {
+  const company = namedCompany(call, call.body.company_id);
+  const { id } = findSellable(call.db, company.id, call.body.item_id);
+  call.db.run('DELETE FROM sellables WHERE id = :id', { id });
+});
+
+/** What the form leaves open takes the usual value. */
+function recordOf({
+  name,
+  sifra = '',
+  type = 'proizvod',
+  jm,
+  jm_price,
+  currency,
+  tax_category = defaultTaxCategory,
+  tax
+}: Body<typeof addSellable>) {
+  const category = readTaxCategory(tax_category);
+  if (!category) throw new Refusal(422, 'TAX_CATEGORY_UNKNOWN', `There is no tax category "${tax_category}"`);
+  const rate = String(tax ?? allowedTaxRates(category)[0]);
+  if (!isRateOf(category, rate)) {
+    throw new Refusal(422, 'TAX_RATE_INVALID', `${rate}% is no rate of the category ${category}`);
+  }
+  return {
+    name: name.trim(),
+    sifra: sifra.trim(),
+    type,
+    jm: jm.trim(),
+    jm_price,
+    currency: currency || 'RSD',
+    tax_category: category,
+    tax: rate
+  };
+}
+
+function findSellable(db: Database, companyId: string, id: string) {
+  const sellable = db.one<Sellable>('SELECT * FROM sellables WHERE id = :id AND company_id = :companyId', {
+    id,
+    companyId
+  });
+  if (!sellable) throw notFound('This article');
+  return sellable;
+}

@@ -1,0 +1,56 @@
+// The core's tables come first: others refer to them.
+import { Service } from './core/service.ts';
+import './account/handlers.ts';
+import './bank-accounts/handlers.ts';
+import './calendar/handlers.ts';
+import './company/handlers.ts';
+import './currency-rates/handlers.ts';
+import './exchange/handlers.ts';
+import './first-steps/handlers.ts';
+import './home/handlers.ts';
+import './invoice-style/handlers.ts';
+import './invoices/handlers.ts';
+import './jobs/handlers.ts';
+import './notes/handlers.ts';
+import './notifications/handlers.ts';
+import './numbering/handlers.ts';
+import './partners/handlers.ts';
+import './sellables/handlers.ts';
+import './signing/handlers.ts';
+import './reference/handlers.ts';
+import './registers/handlers.ts';
+import './versions/handlers.ts';
+import './workspace/handlers.ts';
+import { createServer, type ServerSettings } from './core/server.ts';
+import { addSamples } from './samples.ts';
+
+export type StartSettings = Omit<ServerSettings, 'service'> & {
+  dataFolder: string;
+  /** 0 takes any free port. */
+  port: number;
+  samples: boolean;
+  samplePassword?: string;
+};
+
+/** Starts the service on this machine's own address and answers where it is. */
+export async function startService({
+  dataFolder,
+  port,
+  samples,
+  samplePassword,
+  ...settings
+}: StartSettings) {
+  const service = new Service(dataFolder);
+  if (samples) await addSamples(service, samplePassword);
+  const server = await createServer({ service, ...settings });
+  const address = await server.listen({ host: '127.0.0.1', port });
+  service.resume();
+  return {
+    address,
+    service,
+    async stop() {
+      await server.close();
+      service.close();
+    }
+  };
+}

@@ -1,0 +1,22 @@
+import type { PermissionKey } from '#contract/permissions.ts';
+import { holdsAny, type CompanyAccess } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+
+type QuickAction = {
+  id: string;
+  permissions?: PermissionKey[];
+  /** Why the company can't use it now, if it can't. */
+  disabledReason?: (db: Database, companyId: string) => string | null;
+};
+const actions: QuickAction[] = [];
+
+/** Offers a deed of a feature on every page of the company. */
+export function addQuickAction(action: QuickAction) {
+  actions.push(action);
+}
+
+export function quickActionsOf(db: Database, company: CompanyAccess) {
+  return actions
+    .filter(({ permissions = [] }) => holdsAny(company.permissions, permissions))
+    .map(({ id, disabledReason }) => ({ id, disabled_reason: disabledReason?.(db, company.id) ?? null }));
+}

@@ -1,0 +1,2 @@
+/** One measured promise of the system. */
+export type Figure = { name: string; value: string; limit: string; ok: boolean };

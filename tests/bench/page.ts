@@ -1,0 +1,94 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { gzipSync } from 'node:zlib';
+import { chromium, type Browser, type BrowserContext } from 'playwright-core';
+import { defaultSamplePassword } from '#service/samples.ts';
+import { startService } from '#service/start.ts';
+import { findChromium } from '../../scripts/chromium.mjs';
+import type { Figure } from './figure.ts';
+
+const limits = { signIn: 150, home: 350 };
+
+/** How much script the first pages need, and how long a company takes to be usable. */
+export async function measure(): Promise<Figure[]> {
+  const dataFolder = await mkdtemp(join(tmpdir(), 'velmora-bench-'));
+  const pageFolder = join(import.meta.dirname, '../../build');
+  const running = await startService({ dataFolder, pageFolder, port: 0, samples: true });
+  const browser = await chromium.launch({ executablePath: findChromium() });
+  try {
+    const signIn = await scriptWeight(browser, `${running.address}/login`, 'input[type=password]');
+    const home = await scriptWeight(browser, running.address, 'main h1', 'nikola.djukic');
+    const { empty, usable } = await loadTimes(browser, running.address);
+    const ratio = usable / empty;
+    return [
+      weightFigure('script of the sign-in page', signIn, limits.signIn),
+      weightFigure('script of the company home', home, limits.home),
+      {
+        name: 'company home against an empty page',
+        value: `${ratio.toFixed(1)} ×`,
+        limit: `at most 3 ×; ${Math.round(usable)} ms against ${Math.round(empty)} ms`,
+        ok: ratio <= 3
+      }
+    ];
+  } finally {
+    await browser.close();
+    await running.stop();
+    await rm(dataFolder, { recursive: true, force: true });
+  }
+}
+
+function weightFigure(name: string, kilobytes: number, limit: number): Figure {
+  return {
+    name,
+    value: `${kilobytes.toFixed(0)} kB`,
+    limit: `at most ${limit} kB compressed`,
+    ok: kilobytes <= limit
+  };
+}
+
+async function scriptWeight(browser: Browser, address: string, usable: string, user?: string) {
+  const context = await signedInContext(browser, address, user);
+  const page = await context.newPage();
+  const scripts: Promise<Buffer>[] = [];
+  page.on('response', (response) => {
+    if (response.request().resourceType() === 'script') scripts.push(response.body());
+  });
+  await page.goto(address);
+  await page.waitForSelector(usable);
+  await page.waitForLoadState('networkidle');
+  const weights = (await Promise.all(scripts)).map((script) => gzipSync(script).length);
+  await context.close();
+  return weights.reduce((sum, weight) => sum + weight, 0) / 1000;
+}
+
+/** The middle of several loads, each with the same warm cache that a returning user has. */
+async function loadTimes(browser: Browser, address: string) {
+  const context = await signedInContext(browser, address, 'nikola.djukic');
+  const page = await context.newPage();
+  const time = async (target: string, usable: string) => {
+    const start = performance.now();
+    await page.goto(target, { waitUntil: 'commit' });
+    await page.waitForSelector(usable, { state: 'attached' });
+    return performance.now() - start;
+  };
+  await time(address, 'main h1');
+  const home = page.url();
+  const samples = { empty: [] as number[], usable: [] as number[] };
+  for (let round = 0; round < 9; round += 1) {
+    samples.empty.push(await time(`${address}/outbox`, 'h1'));
+    samples.usable.push(await time(home, 'main h1'));
+  }
+  await context.close();
+  const middle = (times: number[]) => times.sort((a, b) => a - b)[4] ?? 0;
+  return { empty: middle(samples.empty), usable: middle(samples.usable) };
+}
+
+async function signedInContext(browser: Browser, address: string, user?: string): Promise<BrowserContext> {
+  const context = await browser.newContext();
+  if (user) {
+    const login = `${new URL(address).origin}/v1/user/login`;
+    await context.request.post(login, { data: { login: user, password: defaultSamplePassword } });
+  }
+  return context;
+}

@@ -1,0 +1,123 @@
+import { execFileSync } from 'node:child_process';
+import { once } from 'node:events';
+import { readFile } from 'node:fs/promises';
+import type { Page } from 'playwright-core';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import { defaultSamplePassword } from '#service/samples.ts';
+import { prepareDesk, type Desk } from './desk.ts';
+
+let desk: Desk;
+let application: Awaited<ReturnType<Desk['open']>>;
+let page: Page;
+
+beforeAll(async () => {
+  desk = await prepareDesk();
+  application = await desk.open();
+  page = application.page;
+});
+afterAll(async () => {
+  await application?.close();
+  await desk?.clear();
+});
+
+test('the page marks itself as desktop and cannot change what the host gave it', async () => {
+  expect(await page.locator('html').getAttribute('class')).toContain('electron');
+  const changed = await page.evaluate(() => {
+    Reflect.set(velmora!.files, 'saveFile', null);
+    Reflect.set(window, 'velmora', null);
+    return typeof velmora?.files.saveFile;
+  });
+  expect(changed).toBe('function');
+});
+
+test('who signed in stays signed in after a restart', async () => {
+  await page.locator('[name=username]').fill('milica.saric');
+  await page.locator('[name=password]').fill(defaultSamplePassword);
+  await page.keyboard.press('Enter');
+  await page.getByText('Milica Šarić').waitFor();
+  await application.close();
+
+  application = await desk.open(await desk.writePdf('ugovor.pdf', 'Ugovor'));
+  page = application.page;
+  await page.getByText('Milica Šarić').waitFor();
+});
+
+test('opened PDFs reach the page, also when the application runs already', async () => {
+  const names = () =>
+    page.evaluate(
+      () =>
+        new Promise<string[]>((resolve) => {
+          const stop = velmora!.fs.onViewerOpenFile(({ files }) => {
+            stop();
+            resolve(
+              files.map(({ name, buffer }) => `${name} ${new TextDecoder().decode(buffer.slice(0, 5))}`)
+            );
+          });
+        })
+    );
+  expect(await names()).toEqual(['ugovor.pdf %PDF-']);
+
+  const next = names();
+  const second = desk.start(await desk.writePdf('aneks.pdf', 'Aneks'));
+  expect(await next).toEqual(['aneks.pdf %PDF-']);
+  expect(await once(second, 'exit')).toEqual([0, null]);
+});
+
+test('what leads out of the application opens in the system', async () => {
+  const addresses = ['https://example.org/pomoc', 'https://example.org/uslovi'];
+  await page.evaluate(([beside, instead]) => {
+    window.open(beside);
+    location.href = instead!;
+  }, addresses);
+
+  await expect
+    .poll(async () =>
+      (await readFile(desk.at('opened-addresses'), 'utf8').catch(() => '')).trim().split('\n').sort()
+    )
+    .toEqual(addresses);
+  expect(await page.getByText('Milica Šarić').isVisible()).toBe(true);
+  expect(page.context().pages()).toEqual([page]);
+});
+
+test('a file is saved and printed as it is', async () => {
+  const bytes = await readFile(await desk.writePdf('faktura.pdf', 'Faktura'));
+  const answers = await page.evaluate(async (text) => {
+    const file = { buffer: Uint8Array.fromBase64(text), fileName: 'Faktura 12.pdf' };
+    return [await velmora!.files.saveFile(file), await velmora!.files.printFile(file)];
+  }, bytes.toString('base64'));
+
+  expect(answers).toEqual(['success', { ok: true }]);
+  expect(await readFile(desk.at('saved.pdf'))).toEqual(bytes);
+  expect(await readFile(desk.at('printed.pdf'))).toEqual(bytes);
+});
+
+test('a file is signed, with the time that the service stamps on it', async () => {
+  const bytes = await readFile(await desk.writePdf('potpis.pdf', 'Potpis'));
+  const result = await page.evaluate(async (text) => {
+    const certificates = await velmora!.signing.getCertificates();
+    if (certificates === 'failed') throw new Error('no certificates');
+    const signer = certificates.find(({ CN }) => CN === 'Đorđe Čurčić')!;
+    const input = await velmora!.signing.saveForSigning({ fileBuffer: Uint8Array.fromBase64(text) });
+    return velmora!.signing.signFile({
+      addSuffix: true,
+      thumbprint: signer.Thumbprint,
+      input,
+      company: 'Ćilim i sinovi d.o.o.',
+      pib: '123456789',
+      owner: signer.CN,
+      address: 'Čačak',
+      reason: 'Overa',
+      x: 100,
+      y: 50,
+      width: 200,
+      height: 60,
+      page: 1,
+      longTerm: true
+    });
+  }, bytes.toString('base64'));
+
+  expect(result).toMatchObject({ Success: true });
+  const verdict = execFileSync('pdfsig', ['-nocert', result.Output], { encoding: 'utf8' });
+  expect(verdict).toContain('Signature is Valid');
+  expect(verdict).toContain('Total document signed');
+});

@@ -1,0 +1,84 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { chromium, type BrowserContext, type Page } from 'playwright-core';
+import { inject, test } from 'vitest';
+import type { Fault } from '#service/core/faults.ts';
+import { defaultSamplePassword } from '#service/samples.ts';
+import { startService } from '#service/start.ts';
+
+type OpenOptions = {
+  /** Signs this sample user in before the page opens. */
+  user?: string;
+  theme?: 'light' | 'dark';
+  language?: 'sr' | 'en' | 'de' | 'sl';
+  width?: number;
+};
+type RunningService = Awaited<ReturnType<typeof startService>>;
+
+/**
+ * A walk through the running application in a real browser. Each file has a service with fresh sample data;
+ * `open` opens a page of it in a window of its own, `order` makes a coming call fail.
+ */
+export const walk = test.extend<{
+  running: RunningService;
+  open: (path: string, options?: OpenOptions) => Promise<Page>;
+  order: (fault: Fault) => Promise<void>;
+}>({
+  running: [
+    // eslint-disable-next-line no-empty-pattern -- the runner reads the names of what a fixture needs
+    async ({}, use) => {
+      const dataFolder = await mkdtemp(join(tmpdir(), 'velmora-walk-'));
+      const pageFolder = join(import.meta.dirname, '../build');
+      const running = await startService({ dataFolder, pageFolder, port: 0, samples: true, test: true });
+      await use(running);
+      await running.stop();
+      await rm(dataFolder, { recursive: true, force: true });
+    },
+    { scope: 'file' }
+  ],
+
+  open: async ({ running }, use) => {
+    const browser = await chromium.connect(inject('browserAddress'));
+    const contexts: BrowserContext[] = [];
+    await use(async (path, { user, theme = 'light', language = 'sr', width = 1440 } = {}) => {
+      const context = await browser.newContext({
+        baseURL: running.address,
+        viewport: { width, height: 900 },
+        acceptDownloads: true
+      });
+      contexts.push(context);
+      await context.addInitScript(
+        ([chosenTheme, chosenLanguage]) => {
+          localStorage.setItem('theme', chosenTheme);
+          localStorage.setItem('language', chosenLanguage);
+        },
+        [theme, language] as const
+      );
+      if (user) {
+        const answer = await context.request.post('/v1/user/login', {
+          data: { login: user, password: defaultSamplePassword }
+        });
+        if (!answer.ok()) throw new Error(`${user} could not sign in: ${await answer.text()}`);
+      }
+      const page = await context.newPage();
+      page.setDefaultTimeout(10_000);
+      await page.goto(path);
+      return page;
+    });
+    for (const context of contexts) await context.close();
+    await browser.close();
+  },
+
+  order: async ({ running }, use) => {
+    const address = `${running.address}/v1/test/faults`;
+    await use(async (fault) => {
+      await fetch(address, {
+        method: 'POST',
+        headers: { 'Content-Type': 'application/json' },
+        body: JSON.stringify(fault)
+      });
+    });
+    await fetch(address, { method: 'DELETE' });
+  }
+});

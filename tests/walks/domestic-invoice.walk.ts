@@ -1,0 +1,178 @@
+import type { Page, Route } from 'playwright-core';
+import { expect } from 'vitest';
+import { defaultSamplePassword } from '#service/samples.ts';
+import { walk } from '#tests/walk.ts';
+
+type Open = (path: string, options: { user: string }) => Promise<Page>;
+
+async function openForm(open: Open, type = '380', company = 'Sava Oprema d.o.o.') {
+  const page = await open('/?manual=true', { user: 'milica.saric' });
+  await page.getByText(company).click();
+  await page.waitForURL(/\/company/);
+  await page.goto(`${new URL(page.url()).pathname.split('/company')[0]}/company/invoices/add/${type}`);
+  await expect.poll(() => numberOf(page), { timeout: 10_000 }).not.toBe('');
+  return page;
+}
+
+const numberOf = (page: Page) => page.getByLabel('Broj fakture').first().inputValue();
+const next = (number: string) =>
+  number.replace(/\d+$/, (count) => String(Number(count) + 1).padStart(count.length, '0'));
+
+async function chooseBuyer(page: Page, name: string) {
+  await page.getByRole('searchbox').fill(name);
+  await page
+    .getByRole('button', { name: new RegExp(name) })
+    .first()
+    .click();
+}
+
+/** With the keys alone, as who writes many invoices does. */
+async function typeLine(page: Page, article: string, quantity: string) {
+  await page.getByRole('combobox', { name: 'Naziv' }).fill(article);
+  await page.getByRole('option', { name: new RegExp(article) }).waitFor();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type(quantity);
+  await page.keyboard.press('Enter');
+}
+
+const confirm = (page: Page) => page.getByRole('dialog').getByRole('button', { name: 'Nastavi' }).click();
+const isIssued = (page: Page, number: string) =>
+  page.getByRole('heading', { name: `Faktura ${number}` }).waitFor();
+
+walk('an impatient double Ctrl+Enter writes one invoice', async ({ open }) => {
+  const page = await openForm(open);
+  const number = await numberOf(page);
+  await page.keyboard.press('Control+Enter');
+  await page.getByText('Dodajte bar jednu stavku.').waitFor();
+
+  await chooseBuyer(page, 'Vršac Metal');
+  await page.getByText('Prima e-fakture').waitFor();
+  await typeLine(page, 'Ulje', '4');
+  await page.getByLabel('Popust 1').fill('10');
+  await page.getByText('54.000,00 RSD').waitFor();
+
+  await page.keyboard.press('Control+Enter');
+  await page.keyboard.press('Control+Enter');
+  await page.getByRole('dialog').getByRole('button', { name: 'Nastavi' }).dblclick();
+  await isIssued(page, number);
+  await page.getByRole('link', { name: 'Napravi još jednu' }).click();
+  await expect.poll(() => numberOf(page), { timeout: 10_000 }).toBe(next(number));
+});
+
+walk('neither a service out of reach nor a lost answer costs the form or doubles it', async ({ open }) => {
+  const page = await openForm(open);
+  const number = await numberOf(page);
+  await chooseBuyer(page, 'Vršac Metal');
+  await page.getByText('Prima e-fakture').waitFor();
+  await typeLine(page, 'Ulje', '4');
+
+  const loseAnswer = async (route: Route) => {
+    await route.fetch();
+    await route.abort();
+  };
+  for (const fail of [(route: Route) => route.abort(), loseAnswer]) {
+    await page.route(/\/invoices$/, fail, { times: 1 });
+    await page.getByRole('button', { name: 'Pošalji' }).click();
+    await confirm(page);
+    const alert = page.getByRole('alert').filter({ hasText: 'Faktura nije napravljena.' });
+    await alert.getByRole('button', { name: 'Zatvori' }).click();
+    expect(await page.getByLabel('Količina 1').inputValue()).toBe('4');
+  }
+
+  // What was changed after the lost answer can't reach an invoice that is already out.
+  await page.getByLabel('Količina 1').fill('5');
+  await page.getByRole('button', { name: 'Pošalji' }).click();
+  await confirm(page);
+  await isIssued(page, number);
+  await page.getByText(`Dokument ${number} je napravljen već prvim slanjem`).waitFor();
+  await page.getByRole('link', { name: 'Napravi još jednu' }).click();
+  await expect.poll(() => numberOf(page), { timeout: 10_000 }).toBe(next(number));
+});
+
+walk('what the exchange refuses stays in the form, with the reason', async ({ open, running }) => {
+  const page = await openForm(open);
+  const number = await numberOf(page);
+  await chooseBuyer(page, 'Vršac Metal');
+  await page.getByText('Prima e-fakture').waitFor();
+  await typeLine(page, 'Ulje', '4');
+
+  const operator = { login: 'operator', password: defaultSamplePassword };
+  const signIn = await page.request.post(`${running.address}/v1/user/login`, { data: operator });
+  const { access_token: token } = (await signIn.json()) as { access_token: string };
+  await fetch(`${running.address}/v1/exchange/behaviour`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
+    body: JSON.stringify({ kind: 'refuse', times: 1, reason: 'Kupac je brisan iz registra' })
+  });
+
+  await page.getByRole('button', { name: 'Pošalji' }).click();
+  await confirm(page);
+  await page
+    .getByRole('main')
+    .getByRole('alert')
+    .filter({ hasText: 'Kupac je brisan iz registra' })
+    .waitFor();
+  expect(await page.getByLabel('Količina 1').inputValue()).toBe('4');
+  await page.getByRole('button', { name: 'Pošalji' }).click();
+  await confirm(page);
+  await isIssued(page, number);
+});
+
+walk('a draft is kept, changed and sent', async ({ open }) => {
+  const page = await openForm(open);
+  const number = await numberOf(page);
+  await chooseBuyer(page, 'Zlatar Drvo');
+  await page.getByText('Prima e-fakture').waitFor();
+  await typeLine(page, 'Ulje', '4');
+  await page.getByText('Odbij plaćene avanse').click();
+  await page.getByRole('checkbox', { name: /^A-/ }).first().check({ force: true });
+  await page.getByLabel('Iznos za odbitak, RSD').fill('999999999');
+  await page.getByLabel('Iznos za odbitak, RSD').press('Tab');
+  // An invoice can't take more than it charges.
+  expect(await page.getByLabel('Iznos za odbitak, RSD').inputValue()).toBe('60000');
+  await page.getByLabel('Iznos za odbitak, RSD').fill('20000');
+  await page.getByRole('button', { name: 'Sačuvaj nacrt' }).click();
+
+  await page.getByRole('heading', { name: /Izmena nacrta/ }).waitFor();
+  await page.reload();
+  await page.getByLabel('Količina 1').fill('6');
+  await page.getByText('70.000,00 RSD').waitFor();
+  await page.getByRole('button', { name: 'Pošalji' }).click();
+  await confirm(page);
+  await isIssued(page, number);
+});
+
+walk('a credit note names what it corrects, and a correction has no discounts', async ({ open }) => {
+  const page = await openForm(open, '381');
+  await chooseBuyer(page, 'Vršac Metal');
+  await page.getByLabel('Izdate fakture').click();
+  await page.getByRole('option').first().click();
+  await page.getByRole('button', { name: /^Ukloni: / }).waitFor();
+
+  await typeLine(page, 'Ulje', '4');
+  await page.getByLabel('Kategorija PDV').click();
+  await page.getByRole('option', { name: /^N,/ }).click();
+  expect(await page.getByLabel('Količina 1').inputValue()).toBe('-1');
+  await page.getByText('-12.500,00 RSD').waitFor();
+
+  await page.getByRole('button', { name: 'Pregled' }).click();
+  await page.getByText('Brojevi osnovnih faktura sa e-Fakture').waitFor();
+});
+
+walk('a company abroad writes units as it likes and asks no exchange', async ({ open }) => {
+  const page = await openForm(open, '380', 'Triglav Oprema d.o.o.');
+  await page.getByRole('button', { name: 'Unesi ručno' }).click();
+  await page.getByLabel('Naziv firme').fill('Gorska Koča');
+  await page.getByLabel('Poreski broj').fill('SI12345678');
+  await page.getByLabel('Adresa').fill('Planinska 1');
+  await page.getByLabel('Poštanski broj').fill('4270');
+  await page.getByLabel('Mesto').fill('Jesenice');
+  await page.getByRole('combobox', { name: 'Naziv' }).fill('Peleti');
+  await page.getByRole('textbox', { name: 'Mera' }).fill('paleta');
+  await page.getByRole('textbox', { name: 'Cena' }).fill('310,5');
+  await page.keyboard.press('Enter');
+  expect(await page.getByRole('textbox', { name: 'Mera 1' }).inputValue()).toBe('paleta');
+  await page.getByRole('button', { name: 'Izdaj fakturu' }).click();
+  await page.getByText('Faktura je napravljena').waitFor();
+});

@@ -1,0 +1,48 @@
+import { expect } from 'vitest';
+import { walk } from '#tests/walk.ts';
+
+const user = 'milica.saric';
+
+walk('a failure of the service can be reported with the user’s own words', async ({ open, order }) => {
+  await order({ path: '/user/access', kind: 'error', status: 500 });
+  const page = await open('/', { user });
+  const dialog = page.getByRole('dialog', { name: 'Pošaljite izveštaj o grešci' });
+  await dialog.getByText('Referenca').waitFor();
+
+  await order({ path: '/user/error-reports', kind: 'error', status: 503 });
+  await dialog.getByRole('textbox').fill('Birao sam firmu');
+  await dialog.getByRole('button', { name: 'Pošalji izveštaj' }).click();
+  await dialog.getByRole('alert').waitFor();
+  expect(await dialog.getByRole('textbox').inputValue()).toBe('Birao sam firmu');
+
+  await dialog.getByRole('button', { name: 'Pošalji izveštaj' }).click();
+  const sent = page.getByRole('dialog', { name: 'Izveštaj je poslat' });
+  await sent.getByText('Zatvori').click();
+  await sent.waitFor({ state: 'detached' });
+});
+
+walk('a toast lies above dialogs and waits under the pointer', async ({ open, order }) => {
+  await order({ path: '/user/access', kind: 'error', status: 500 });
+  const page = await open('/', { user });
+  const dialog = page.getByRole('dialog');
+  await dialog.waitFor();
+  const toast = page.getByRole('alert').filter({ hasText: 'Greška je na našoj strani' });
+  const clock = () =>
+    toast.evaluate((element) => element.getAnimations({ subtree: true }).map(({ playState }) => playState));
+
+  await toast.hover();
+  expect(await clock()).toContain('paused');
+  await page.mouse.move(0, 0);
+  expect(await clock()).not.toContain('paused');
+  await toast.getByRole('button', { name: 'Zatvori' }).click();
+  await toast.waitFor({ state: 'detached' });
+  expect(await dialog.isVisible()).toBe(true);
+});
+
+walk('a demanded update takes the place of the application', async ({ open, order }) => {
+  await order({ path: '/user/access', kind: 'update-required' });
+  const page = await open('/', { user });
+  await page.getByRole('heading', { name: 'Potrebna je novija verzija' }).waitFor();
+  await page.getByRole('button', { name: 'Učitaj novu verziju' }).click();
+  await page.getByRole('heading', { name: 'Potrebna je novija verzija' }).waitFor({ state: 'detached' });
+});

@@ -1,0 +1,204 @@
+import { text } from 'node:stream/consumers';
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import type { Service } from '#service/core/service.ts';
+import { defaultSamplePassword } from '#service/samples.ts';
+import { walk } from '#tests/walk.ts';
+
+const user = 'nikola.djukic';
+
+/** Signed in at the company of this user, on one of its pages. */
+async function enter(open: (path: string, options: object) => Promise<Page>, path = '/company/invoices') {
+  const page = await open('/', { user });
+  await page.waitForURL('**/company/**');
+  await page.goto(path);
+  await rows(page).first().waitFor();
+  return page;
+}
+
+const rows = (page: Page) => page.locator('tbody tr.row');
+const row = (page: Page, words: string) => rows(page).filter({ hasText: words });
+const search = (page: Page) => page.getByRole('searchbox', { name: 'Broj ili kupac' });
+const openMenu = (page: Page, words: string) =>
+  row(page, words)
+    .first()
+    .getByRole('button', { name: /^Radnje/ })
+    .click();
+
+type Found = { id: string; invoice_number: string; e_invoice_id: number; company_id: string };
+async function searchFor(page: Page, number: string) {
+  await search(page).fill(number);
+  await expect.poll(() => rows(page).count()).toBe(1);
+}
+
+/** The newest sales invoice of the company for which a condition holds. */
+const find = ({ db }: Service, condition: string) =>
+  db.one<Found>(
+    `SELECT * FROM invoices WHERE sales_type = 'sales' AND ${condition}
+       AND company_id = (SELECT id FROM companies WHERE name = 'Sava Oprema d.o.o.')
+     ORDER BY invoice_date DESC, id DESC`
+  )!;
+
+walk('invoices are narrowed down, and an empty list leads back', async ({ open }) => {
+  const page = await enter(open);
+  const all = page.getByRole('tab', { name: /^Sve/ });
+  await page.getByRole('tab', { name: /^Avansne/ }).click();
+  await expect.poll(() => rows(page).first().innerText()).toMatch(/^\s*A-/);
+
+  await search(page).fill('nema je');
+  await page.getByText('Nema takvih faktura').waitFor();
+  await page.getByRole('button', { name: 'Ukloni filtere' }).click();
+  await rows(page).first().waitFor();
+  expect(await all.getAttribute('aria-selected')).toBe('true');
+  expect(await search(page).inputValue()).toBe('');
+
+  await rows(page).first().focus();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  await page.locator('[data-panel]').first().waitFor();
+  await expect.poll(() => rows(page).nth(1).getAttribute('aria-current')).toBe('true');
+});
+
+walk('an invoice is cancelled once it has a reason and a number', async ({ open, running }) => {
+  const page = await enter(open);
+  const { invoice_number: sent } = find(running.service, `type = '380' AND e_invoice_status = 'Approved'`);
+  await searchFor(page, sent);
+  await openMenu(page, sent);
+  await page.getByRole('menuitem', { name: 'Storniraj fakturu' }).click();
+
+  const dialog = page.getByRole('dialog', { name: `Storniraj fakturu ${sent}` });
+  await dialog.getByRole('button', { name: 'Storniraj fakturu' }).click();
+  await dialog.getByText('Unesite razlog storniranja.').waitFor();
+  await dialog.getByLabel('Razlog').fill('Pogrešna cena');
+  await dialog.getByLabel('Broj storno dokumenta').fill(sent);
+  await dialog.getByRole('button', { name: 'Storniraj fakturu' }).click();
+  await page.getByText('Taj broj već ima drugi dokument.').waitFor();
+  await dialog.getByLabel('Broj storno dokumenta').fill(`S-${sent}`);
+  await page.keyboard.press('Enter');
+  await row(page, 'Stornirana').waitFor();
+  expect(await dialog.count()).toBe(0);
+
+  await search(page).fill('');
+  await rows(page).nth(2).waitFor();
+  await openMenu(page, 'Nacrt');
+  await page.getByRole('menuitem', { name: 'Poništi fakturu' }).click();
+  await page.getByLabel('Razlog').fill('  ');
+  await page.getByRole('dialog').getByRole('button', { name: 'Poništi fakturu' }).click();
+  await page.getByText('Unesite razlog poništavanja.').waitFor();
+  await page.getByLabel('Razlog').fill('Kupac je odustao');
+  await page.getByRole('dialog').getByRole('button', { name: 'Poništi fakturu' }).click();
+  await row(page, 'Poništena').waitFor();
+});
+
+walk('a link opens its invoice once, and keeps what it narrows the list to', async ({ open, running }) => {
+  const old = find(running.service, `e_invoice_status = 'Approved' AND invoice_number LIKE '%-0010'`);
+  const page = await enter(open, `/company/invoices?invoiceId=${old.id}&status=Rejected`);
+  const panel = page.locator('[data-panel]').filter({ hasText: old.invoice_number });
+  await panel.first().waitFor();
+  await page.waitForURL('**/rs/company/domace/invoices?status=Rejected');
+  expect(await rows(page).count()).toBe(await row(page, 'Odbijena').count());
+
+  await page.goto(`/company/invoices?invoice_number=${old.invoice_number}`);
+  await panel.first().waitFor();
+  await page.waitForURL('**/rs/company/domace/invoices');
+  expect(await search(page).inputValue()).toBe(old.invoice_number);
+
+  await page.goto('/company/invoices?invoiceId=nema');
+  await page.getByText('Ovo više ne postoji ili vam nije dostupno.').waitFor();
+  await page.waitForURL('**/rs/company/domace/invoices');
+});
+
+walk('a synchronisation brings the statuses of the exchange into the list', async ({ open, running }) => {
+  const { db } = running.service;
+  const { invoice_number: number, e_invoice_id: id } = find(running.service, `e_invoice_status = 'Sent'`);
+  const page = await enter(open);
+  await searchFor(page, number);
+  db.run(`UPDATE exchange_invoices SET status = 'Approved', changed_at = :now WHERE id = :id`, {
+    id,
+    now: new Date().toISOString()
+  });
+
+  await page.getByRole('button', { name: 'Sinhronizuj' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Sinhronizacija faktura' });
+  await dialog.getByLabel('Od', { exact: true }).fill('');
+  await dialog.getByRole('button', { name: 'Sinhronizuj' }).click();
+  await page.getByText('Izaberite ispravan period sinhronizacije.').waitFor();
+  await dialog.getByRole('button', { name: 'Poslednja 3 meseca' }).click();
+  await dialog.getByRole('button', { name: 'Sinhronizuj' }).click();
+  await page.getByText('Sinhronizacija je počela').waitFor();
+  await row(page, 'Odobrena').waitFor();
+});
+
+walk('the list is saved as a file, and invoices of another program come in', async ({ open, running }) => {
+  const page = await enter(open);
+  await page.getByRole('tab', { name: /^Odobrenja/ }).click();
+  await expect.poll(() => rows(page).first().innerText()).toMatch(/^\s*KO-/);
+  const count = await rows(page).count();
+  await page.getByRole('button', { name: 'Izvezi' }).click();
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('button', { name: 'CSV' }).click()
+  ]);
+  const lines = (await text(await download.createReadStream())).trimEnd().split('\r\n');
+  expect(lines).toHaveLength(count + 1);
+  expect(lines[0]).toMatch(/^Broj,Kupac,/);
+
+  const {
+    id,
+    company_id: companyId,
+    invoice_number: number
+  } = find(running.service, `type = '380' AND status = 'sent'`);
+  const login = await page.request.post('/v1/user/login', {
+    data: { login: user, password: defaultSamplePassword }
+  });
+  const { access_token: token } = (await login.json()) as { access_token: string };
+  const answer = await page.request.get(`/v1/company/${companyId}/invoices/${id}/document/xml`, {
+    headers: { Authorization: `Bearer ${token}` }
+  });
+  const xml = await answer.text();
+  const file = (name: string, content: string) => ({
+    name,
+    mimeType: 'text/xml',
+    buffer: Buffer.from(content)
+  });
+
+  await page.getByRole('button', { name: 'Nova faktura' }).click();
+  await page.getByRole('menuitem', { name: 'Uvezi iz XML fajlova' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Uvoz faktura' });
+  const [chooser] = await Promise.all([
+    page.waitForEvent('filechooser'),
+    dialog.getByRole('button', { name: 'Izaberi fajlove' }).click()
+  ]);
+  await chooser.setFiles([
+    file('nova.xml', xml.replaceAll(number, 'STARI-77')),
+    file('ista.xml', xml),
+    file('pismo.xml', '<pismo/>')
+  ]);
+  await dialog.getByRole('button', { name: 'Uvezi (3)' }).click();
+  await page.getByText('Uvezena je 1 faktura').waitFor();
+  expect(await dialog.getByRole('listitem').allInnerTexts()).toEqual([
+    expect.stringMatching(/ista\.xml\s+Faktura sa ovim brojem već postoji\./),
+    expect.stringMatching(/pismo\.xml\s+Ovo nije e-faktura\./)
+  ]);
+  await page.keyboard.press('Escape');
+  await page.getByRole('tab', { name: /^Sve/ }).click();
+  await searchFor(page, 'stari-77');
+});
+
+walk('an advance tells where it was used', async ({ open }) => {
+  const page = await enter(open, '/company/domace/advances');
+  const used = page.getByRole('button', { name: /^Iskorišćeno/ });
+  await used.click();
+  expect(await used.getAttribute('aria-pressed')).toBe('true');
+  await expect.poll(() => row(page, 'Neiskorišćeno').count()).toBe(0);
+
+  await rows(page).first().getByRole('button', { name: 'Detalji' }).click();
+  const invoice = page.getByRole('button', { name: /^\d{4}-\d{4}$/ }).first();
+  const number = await invoice.innerText();
+  await invoice.click();
+  await page
+    .locator('[data-panel]')
+    .filter({ hasText: `Faktura ${number}` })
+    .first()
+    .waitFor();
+});

@@ -1,0 +1,74 @@
+import { expect } from 'vitest';
+import { walk } from '#tests/walk.ts';
+
+const home = /\/(rs|eu)\/company\/[^/]+$/;
+
+walk('a company is chosen, and its region leads the address', async ({ open }) => {
+  const page = await open('/', { user: 'milica.saric' });
+  await page.getByLabel('Traži firmu').fill('trig');
+  await page.getByText('Pronađeno 1 od 2').waitFor();
+  await page.getByRole('button', { name: 'Triglav Oprema d.o.o.' }).click();
+  await page.waitForURL(/\/eu\/company\/[^/]+$/);
+
+  // An address that names another company and region makes that company the active one.
+  await page.goto('/?manual=true');
+  await page.getByRole('button', { name: 'Sava Oprema d.o.o.' }).click();
+  await page.waitForURL(/\/rs\/company\/[^/]+$/);
+  const sava = page.url().split('/').at(-1);
+  await page.goto(`/eu/company/${sava}`);
+  await page.waitForURL(`**/rs/company/${sava}`);
+});
+
+walk('a company that the user may not enter offers the others', async ({ open }) => {
+  const page = await open('/rs/company/unknown', { user: 'nikola.djukic' });
+  await page.getByText('Firma se ne može otvoriti').waitFor();
+  await page.getByRole('link', { name: 'Druga firma' }).click();
+  await page.getByText('1 firma').waitFor();
+});
+
+walk('a menu entry that the user hides stays hidden on his next device', async ({ open }) => {
+  const page = await open('/', { user: 'nikola.djukic' });
+  await page.waitForURL(home);
+  const menu = page.getByRole('navigation', { name: 'Glavni meni' });
+  await menu.getByRole('link', { name: 'Beleške' }).waitFor();
+
+  await page.getByRole('button', { name: 'Prilagodi meni' }).click();
+  await page.getByRole('checkbox', { name: 'Prikaži: Beleške' }).uncheck();
+  await menu.getByRole('link', { name: 'Beleške' }).waitFor({ state: 'detached' });
+
+  const elsewhere = await open('/', { user: 'nikola.djukic' });
+  await elsewhere.waitForURL(home);
+  const sameMenu = elsewhere.getByRole('navigation', { name: 'Glavni meni' });
+  await sameMenu.getByRole('link', { name: 'Kalendar' }).waitFor();
+  await sameMenu.getByRole('link', { name: 'Beleške' }).waitFor({ state: 'detached' });
+});
+
+walk('on a narrow window the menu opens over the page', async ({ open }) => {
+  const page = await open('/', { user: 'nikola.djukic', width: 600 });
+  await page.waitForURL(home);
+  const menu = page.locator('#main-navigation nav');
+  const calendar = menu.getByTitle('Kalendar');
+  expect(await calendar.isVisible()).toBe(false);
+  await page.getByRole('button', { name: 'Otvori meni' }).click();
+  await calendar.click();
+  await page.waitForURL(/calendar/);
+  expect(await calendar.isVisible()).toBe(false);
+});
+
+walk('a link to a company page waits until a company is chosen', async ({ open }) => {
+  const page = await open('/company/calendar?x=1', { user: 'milica.saric' });
+  await page.getByRole('button', { name: 'Sava Oprema d.o.o.' }).click();
+  await page.waitForURL('**/rs/company/calendar?x=1');
+});
+
+walk('the calendar opens beside any page, and a key writes a new invoice', async ({ open }) => {
+  const page = await open('/', { user: 'nikola.djukic' });
+  await page.waitForURL(home);
+  await page.getByRole('button', { name: 'od 100 GB' }).click();
+  await page.getByRole('button', { name: 'Kalendar' }).click();
+  await page.getByRole('dialog', { name: 'Kalendar' }).waitFor();
+  await page.keyboard.press('Escape');
+
+  await page.keyboard.press('Control+Shift+N');
+  await page.waitForURL('**/rs/company/invoices/add/380');
+});

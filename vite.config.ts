@@ -1,0 +1,50 @@
+import adapter from '@sveltejs/adapter-static';
+import { sveltekit } from '@sveltejs/kit/vite';
+import { defineConfig } from 'vite';
+import { contentSecurityPolicy } from './scripts/content-security-policy.ts';
+import { icons } from './scripts/vite-icons.ts';
+import { contractWithoutSchemas } from './scripts/vite-contract.ts';
+import { messages } from './scripts/vite-messages.ts';
+
+// Where the hosted service answers; empty: the page asks the address it came from.
+const apiUrl = process.env.VELMORA_API_URL ?? '';
+// The public registers that the page asks itself; empty: the service's look-alikes.
+const registers = {
+  companies: process.env.VELMORA_COMPANY_REGISTER_URL ?? '',
+  publicFunds: process.env.VELMORA_PUBLIC_FUNDS_URL ?? ''
+};
+const originsOf = (addresses: string[]) =>
+  addresses.filter(Boolean).map((address) => new URL(address).origin);
+const service = {
+  target: `http://127.0.0.1:${process.env.VELMORA_SERVICE_PORT ?? '4810'}`,
+  changeOrigin: false
+};
+
+export default defineConfig({
+  plugins: [
+    contractWithoutSchemas(),
+    messages(),
+    icons(),
+    sveltekit({
+      adapter: adapter({ pages: 'build', assets: 'build', fallback: 'index.html' }),
+      files: { src: 'interface', assets: 'interface/static' },
+      paths: { relative: false },
+      csp: {
+        mode: 'hash',
+        directives: contentSecurityPolicy(originsOf([apiUrl]), originsOf(Object.values(registers)))
+      }
+    })
+  ],
+  define: { __API_URL__: JSON.stringify(apiUrl), __REGISTERS__: JSON.stringify(registers) },
+  build: {
+    target: 'es2022',
+    chunkSizeWarningLimit: 2000,
+    rolldownOptions: {
+      // A feature's door only opens: who takes one screen through it must not load all the others.
+      treeshake: { moduleSideEffects: (id) => !/\/features\/[^/]+\/index\.ts$/.test(id) }
+    }
+  },
+  server: {
+    proxy: { '/v1': service, '/outbox': service }
+  }
+});

@@ -1,0 +1,30 @@
+import { defineConfig } from 'vitest/config';
+
+/** `vitest run --project unit` while working; `npm test` runs all. */
+export default defineConfig({
+  test: {
+    projects: [
+      {
+        extends: './vite.config.ts',
+        // Without this the page's state would be compiled for a server, where nothing reacts.
+        resolve: { conditions: ['browser'] },
+        test: {
+          name: 'unit',
+          setupFiles: ['./tests/unit-setup.ts'],
+          include: ['**/*.test.ts'],
+          exclude: ['node_modules/**', 'tests/desktop/**', 'build/**']
+        }
+      },
+      {
+        extends: './vite.config.ts',
+        test: {
+          name: 'walks',
+          include: ['tests/walks/*.walk.ts', 'tests/desktop/*.test.ts'],
+          globalSetup: './tests/browser.ts',
+          testTimeout: 30_000,
+          hookTimeout: 60_000
+        }
+      }
+    ]
+  }
+});
