@@ -53,6 +53,11 @@ test('all families have our letters, and only a part of the font travels with th
     expect(readText(pdf), fontFamily).toContain('čćšžđ ČĆŠŽĐ');
     expect(pdf.length, fontFamily).toBeLessThan(60_000);
     expect(poppler('pdffonts', pdf), fontFamily).not.toMatch(/ no +(yes|no) +\d+ +\d+$/m);
+
+    // The next document uses the same fonts, from which the parts of those letters have been read meanwhile.
+    const plain = { items: [{ naziv: 'czsd CZSD' }] };
+    const next = await builder.generatePaperOtpremnica({ data: plain, fontFamily, seller: sample.seller });
+    expect(readText(next), fontFamily).toContain('czsd CZSD');
   }
 });
 
@@ -90,6 +95,15 @@ test.each<[string, Partial<PrintedInvoice['invoice']>, string[], string[]]>([
     'advances are taken off',
     { applied_advances: [{ invoice_number: 'A-7', total: 9000 }] },
     ['Avans A-7', '-9.000,00'],
+    []
+  ],
+  [
+    'a list of many corrected invoices stays whole',
+    {
+      type: '381',
+      source_invoices: Array.from({ length: 90 }, (_, index) => ({ invoice_number: `IZV-${index}` }))
+    },
+    ['IZV-0,', 'IZV-89'],
     []
   ],
   ['a buyer abroad reads his language', { invoice_lang: 'de' }, ['Rechnung', 'Zahlbetrag'], ['Faktura']]

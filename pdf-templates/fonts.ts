@@ -1,6 +1,6 @@
 import * as fontkit from 'fontkit';
 import type { FontFamily } from '#domain/invoice-style.ts';
-import { withTabularFigures } from './figures.ts';
+import { prepareFont } from './prepare-font.ts';
 
 /**
  * Whole fonts, because those split by alphabet lack č, ć or đ in one file or the other. A PDF takes along only
@@ -94,7 +94,7 @@ export class FontShelf {
 
   async #parse(file: URL) {
     const bytes = await this.#readFile(file);
-    return withTabularFigures(fontkit.create(bytes as Buffer) as fontkit.Font);
+    return prepareFont(fontkit.create(bytes as Buffer) as fontkit.Font);
   }
 
   /** Gives a document its two fonts, `MainFont` and `MainFont-Bold`. A family that fails is replaced by Roboto. */

@@ -50,7 +50,9 @@ export function readAmounts({ invoice, items, isDomestic }: PrintedInvoice, { wo
         money(rounded(minus(zero, exact(advance.total))))
       ])
     ]),
-    payableAmount: payable
+    payableAmount: payable,
+    /** Some of it carries no tax, and the law wants to know why. */
+    isExempt: totals.groups.some(({ rate }) => rate === 0)
   };
 }
 

@@ -1,4 +1,4 @@
-import { tabular } from './figures.ts';
+import { tabular } from './prepare-font.ts';
 
 export type Letters = {
   size: number;

@@ -7,17 +7,22 @@ import type { PrintedAccount, PrintedInvoice, PrintedSeller } from './printed-in
 import { invoiceDocumentTitle } from './title.ts';
 import { documentLanguage, documentWords, type DocumentWords } from './words.ts';
 
+/** Longer lists stand below the lines, where there is room for all of them. */
+const longestFact = 60;
+
 export function readInvoice(printed: PrintedInvoice): DocumentContent {
   const { invoice, seller, isDomestic } = printed;
   const language = documentLanguage(invoice.invoice_lang, isDomestic);
   const words = documentWords[language];
   const formats = documentFormats(language);
   const title = invoiceDocumentTitle(invoice, words);
-  const { payableAmount, ...amounts } = readAmounts(printed, { words, formats });
+  const { payableAmount, isExempt, ...amounts } = readAmounts(printed, { words, formats });
   const isAdvance = invoice.type.endsWith('386');
   const isCredit = invoice.type.endsWith('381');
   const isToPay = !isAdvance && !isCredit;
   const issuedOn = formats.day(invoice.invoice_date);
+  const corrected = listed(invoice.source_invoices?.map((source) => source.invoice_number));
+  const isLongList = corrected.length > longestFact;
 
   return {
     words,
@@ -31,7 +36,7 @@ export function readInvoice(printed: PrintedInvoice): DocumentContent {
       [words.advancePaid, formats.day(invoice.avans_payment_date)],
       [words.contract, invoice.broj_ugovora],
       [words.period, periodOf(invoice.period_from, invoice.period_to, formats)],
-      [words.corrects, listed(invoice.source_invoices?.map((source) => source.invoice_number))],
+      [words.corrects, isLongList ? '' : corrected],
       [words.despatch, listed(invoice.despatch_advices?.map((advice) => advice.number))]
     ]),
     seller: sellerOf(seller, words, isDomestic ? '' : formats.country(seller.country)),
@@ -42,7 +47,8 @@ export function readInvoice(printed: PrintedInvoice): DocumentContent {
     payableLabel: isAdvance ? words.received : isCredit ? words.credited : words.payable,
     payable: `${formats.money(payableAmount)}\u00a0${invoice.currency}`,
     remarks: factsOf([
-      [words.exemption, printed.exemptionReason],
+      [words.corrects, isLongList ? corrected : ''],
+      [words.exemption, isExempt ? printed.exemptionReason : ''],
       [words.note, invoice.note]
     ]),
     author: printed.author ?? '',

@@ -121,3 +121,22 @@ test('a file is signed, with the time that the service stamps on it', async () =
   expect(verdict).toContain('Signature is Valid');
   expect(verdict).toContain('Total document signed');
 });
+
+test('a proforma is signed in its panel, and the signed copy goes where the user wants it', async () => {
+  await page.evaluate(() => localStorage.setItem('language', 'sr'));
+  await page.goto('https://velmora.localhost/?manual=true');
+  await page.getByText('Sava Oprema d.o.o.').click();
+  await page.waitForURL(/\/company\//);
+  await page.goto('https://velmora.localhost/rs/company/domace/invoices');
+  await page.getByRole('tab', { name: 'Predračuni' }).click();
+  await page.getByRole('row', { name: /P-20/ }).first().click();
+  await page.getByRole('button', { name: 'Potpiši elektronski' }).click();
+  await page.getByRole('radio', { name: /Đorđe Čurčić/ }).check();
+  await page.getByRole('button', { name: 'Potpiši', exact: true }).click();
+  await page.getByText('Sačuvano', { exact: true }).waitFor();
+
+  await page.getByRole('button', { name: 'Sačuvaj na računar' }).click();
+  await page.getByText('Sačuvano na računaru').waitFor();
+  const verdict = execFileSync('pdfsig', ['-nocert', desk.at('saved.pdf')], { encoding: 'utf8' });
+  expect(verdict).toContain('Signature is Valid');
+});

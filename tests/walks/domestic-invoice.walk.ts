@@ -60,35 +60,43 @@ walk('an impatient double Ctrl+Enter writes one invoice', async ({ open }) => {
   await expect.poll(() => numberOf(page), { timeout: 10_000 }).toBe(next(number));
 });
 
-walk('neither a service out of reach nor a lost answer costs the form or doubles it', async ({ open }) => {
-  const page = await openForm(open);
-  const number = await numberOf(page);
-  await chooseBuyer(page, 'Vršac Metal');
-  await page.getByText('Prima e-fakture').waitFor();
-  await typeLine(page, 'Ulje', '4');
+const loseAnswer = async (route: Route) => {
+  await route.fetch();
+  await route.abort();
+};
 
-  const loseAnswer = async (route: Route) => {
-    await route.fetch();
-    await route.abort();
-  };
-  for (const fail of [(route: Route) => route.abort(), loseAnswer]) {
-    await page.route(/\/invoices$/, fail, { times: 1 });
-    await page.getByRole('button', { name: 'Pošalji' }).click();
-    await confirm(page);
-    const alert = page.getByRole('alert').filter({ hasText: 'Faktura nije napravljena.' });
-    await alert.getByRole('button', { name: 'Zatvori' }).click();
-    expect(await page.getByLabel('Količina 1').inputValue()).toBe('4');
-  }
-
-  // What was changed after the lost answer can't reach an invoice that is already out.
-  await page.getByLabel('Količina 1').fill('5');
+/** Sends the invoice while the service can't be heard; the form must stay as it is. */
+async function sendInVain(page: Page, fail: (route: Route) => Promise<void>) {
+  await page.route(/\/invoices(\/[^/]+\/send)?$/, fail, { times: 1 });
   await page.getByRole('button', { name: 'Pošalji' }).click();
   await confirm(page);
-  await isIssued(page, number);
-  await page.getByText(`Dokument ${number} je napravljen već prvim slanjem`).waitFor();
-  await page.getByRole('link', { name: 'Napravi još jednu' }).click();
-  await expect.poll(() => numberOf(page), { timeout: 10_000 }).toBe(next(number));
-});
+  const alert = page.getByRole('alert').filter({ hasText: 'Faktura nije napravljena.' });
+  await alert.getByRole('button', { name: 'Zatvori' }).click();
+  expect(await page.getByLabel('Količina 1').inputValue()).toBe('4');
+}
+
+walk.for(['4', '5'])(
+  'neither a service out of reach nor a lost answer doubles an invoice, then of %s',
+  async (quantity, { open }) => {
+    const page = await openForm(open);
+    const number = await numberOf(page);
+    await chooseBuyer(page, 'Vršac Metal');
+    await page.getByText('Prima e-fakture').waitFor();
+    await typeLine(page, 'Ulje', '4');
+    await sendInVain(page, (route) => route.abort());
+    await sendInVain(page, loseAnswer);
+
+    await page.getByLabel('Količina 1').fill(quantity);
+    await page.getByRole('button', { name: 'Pošalji' }).click();
+    await confirm(page);
+    await isIssued(page, number);
+    // What was changed after the lost answer can't reach an invoice that is already out.
+    const isLate = await page.getByText(`Dokument ${number} je napravljen već prvim slanjem`).isVisible();
+    expect(isLate).toBe(quantity !== '4');
+    await page.getByRole('link', { name: 'Napravi još jednu' }).click();
+    await expect.poll(() => numberOf(page), { timeout: 10_000 }).toBe(next(number));
+  }
+);
 
 walk('what the exchange refuses stays in the form, with the reason', async ({ open, running }) => {
   const page = await openForm(open);
@@ -138,6 +146,11 @@ walk('a draft is kept, changed and sent', async ({ open }) => {
   await page.reload();
   await page.getByLabel('Količina 1').fill('6');
   await page.getByText('70.000,00 RSD').waitFor();
+  await page.getByRole('link', { name: 'Partneri' }).click();
+  await page.getByRole('dialog').getByText('Odustani', { exact: true }).click();
+
+  await page.getByLabel('Količina 1').fill('4');
+  await sendInVain(page, loseAnswer);
   await page.getByRole('button', { name: 'Pošalji' }).click();
   await confirm(page);
   await isIssued(page, number);

@@ -1,22 +1,27 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { exchangeSyncJob } from '#contract/exchange.ts';
+import { addCompany } from '#service/company/creation.ts';
+import type { Database } from '#service/core/database.ts';
 import { notify } from '#service/notifications/notify.ts';
 import { walk } from '#tests/walk.ts';
 
 const user = 'milica.saric';
+
+const findUser = (db: Database) =>
+  db.one<{ id: string }>('SELECT id FROM users WHERE username = :user', { user })!.id;
 
 async function enter(page: Page, company: string) {
   await page.getByRole('button', { name: company }).click();
   await page.getByRole('heading', { name: 'Čeka na vas' }).waitFor();
 }
 
-const countOf = async (page: Page, group: RegExp) =>
-  Number((await page.getByRole('heading', { name: group }).textContent())?.match(/\d+/)?.[0]);
-
-walk('a synchronisation is started once and brings what waits for a decision', async ({ open, order }) => {
+walk('a synchronisation starts once and brings invoices to decide on', async ({ open, order }) => {
   const page = await open('/?manual=true', { user });
   await enter(page, 'Sava Oprema d.o.o.');
-  const before = await countOf(page, /^Fakture \d/);
+  const invoices = page.getByRole('heading', { name: /^Fakture \d+$/ });
+  const countWaiting = async () => Number(/\d+/.exec(await invoices.innerText()));
+  const before = await countWaiting();
   let starts = 0;
   page.on('request', (request) => (starts += Number(request.url().endsWith('/job/sef/auto-sync'))));
 
@@ -26,25 +31,85 @@ walk('a synchronisation is started once and brings what waits for a decision', a
   await page.getByText('Sinhronizacija nije pokrenuta.').waitFor();
   await start.dblclick();
   await page.getByText('Sinhronizacija je počela').waitFor();
-  await page.getByText(/^Novo: \d+ ulazn/).waitFor();
+  await page.getByText(/^Novo: \d+ ulaznih faktura/).waitFor();
   expect(starts).toBe(2);
-
-  const after = await countOf(page, /^Fakture \d/);
+  const after = await countWaiting();
   expect(after).toBeGreaterThan(before);
 
-  const waiting = page.getByRole('row').filter({ hasText: 'Prihvatite ili odbijte' }).first();
-  const number = await waiting.getByRole('button').textContent();
-  await waiting.click();
-  const panel = page.getByRole('region', { name: `Faktura ${number?.trim()}` });
-  await panel.getByRole('button', { name: 'Prihvati' }).click();
-  await page.getByRole('heading', { name: `Fakture ${after - 1}` }).waitFor();
+  await page.getByRole('row').filter({ hasText: 'Odobrite ili odbijte' }).first().click();
+  await page.getByRole('button', { name: 'Odobri', exact: true }).click();
+  await page.getByRole('button', { name: 'Odobri fakturu' }).click();
+  await page.getByRole('heading', { name: `Fakture ${after - 1}`, exact: true }).waitFor();
 });
 
-walk('a job that ran when the page was reloaded is followed again', async ({ open }) => {
+walk('a synchronisation that runs already is followed to its end', async ({ open, running }) => {
+  const { db } = running.service;
+  const { id: companyId } = db.one<{ id: string }>("SELECT id FROM companies WHERE name LIKE 'Sava%'")!;
+  const job = { id: 'running', type: exchangeSyncJob, company_id: companyId, input: 'null' };
+  db.insert('jobs', { ...job, status: 'running', created_at: new Date().toISOString() });
+
   const page = await open('/?manual=true', { user });
   await enter(page, 'Sava Oprema d.o.o.');
-  await page.getByRole('button', { name: 'Sinhronizuj' }).click();
-  await page.getByText('Sinhronizacija je počela').waitFor();
-  await page.reload();
-  await page.getByText(/^(Novo:|Nema ničeg)/).waitFor();
+  await page.getByText('Fakture se preuzimaju…').waitFor();
+  const result = {
+    purchase_synced: 0,
+    sales_synced: 0,
+    purchase_changes: 2,
+    sales_changes: 3,
+    dispatch_advice_changes: 0
+  };
+  db.update('jobs', job.id, {
+    status: 'completed',
+    result: JSON.stringify(result),
+    finished_at: new Date().toISOString()
+  });
+  await page.getByText('Novo: 5 promena statusa').waitFor();
+});
+
+walk('the home shows the documents to which others point', async ({ open, running }) => {
+  const { db } = running.service;
+  const { id } = db.one<{ id: string }>("SELECT id FROM companies WHERE name = 'Triglav Oprema d.o.o.'")!;
+  const tell = (type: string, file: string, sender: string) =>
+    notify(
+      db,
+      {
+        type,
+        title: file,
+        company: () => id,
+        receivers: () => [findUser(db)],
+        groupKey: () => file,
+        content: () => ({
+          node_id: 'n1',
+          workspace_id: 'w1',
+          access_scope: 'workspace',
+          sender_name: sender,
+          data: { message: 'Pogledajte član 4' }
+        })
+      },
+      undefined
+    );
+  tell('document_ping', 'Ugovor o zakupu.pdf', 'Nikola Đukić');
+  tell('received_document_shared', 'Ponuda.pdf', 'Vršac Metal d.o.o.');
+
+  const page = await open('/?manual=true', { user });
+  await enter(page, 'Triglav Oprema d.o.o.');
+  await page.getByRole('link', { name: '1 primljen dokument' }).waitFor();
+  await page.getByRole('img', { name: '1 nepročitano' }).waitFor();
+  const ping = page.getByRole('link', { name: 'Ugovor o zakupu.pdf' });
+  expect(await ping.innerText()).toContain('Pogledajte član 4');
+  expect(await ping.getAttribute('href')).toBe('/eu/company/drive?driveWs=w1&driveOpen=n1');
+});
+
+walk('a new company sees its first steps, also at a second try', async ({ open, order, running }) => {
+  const { db } = running.service;
+  const address = { address: '', city: 'Sombor', zip: '25000', country: 'RS' };
+  const facts = { name: 'Mlin Sombor d.o.o.', pib: '104361285', mb: '07459823', ...address };
+  const id = addCompany(db, facts, new Date().toISOString(), { userId: findUser(db) });
+  await order({ path: `/company/${id}/control-center`, kind: 'error', status: 503 });
+
+  const page = await open(`/rs/company/${id}`, { user });
+  await page.getByRole('main').getByRole('button', { name: 'Pokušaj ponovo' }).click();
+  await page.getByText('Ostala su još 3 koraka.').waitFor();
+  await page.getByRole('link', { name: 'Dodajte prvog partnera' }).click();
+  await page.waitForURL('**/rs/company/partners');
 });

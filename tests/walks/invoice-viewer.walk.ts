@@ -41,6 +41,8 @@ walk('an invoice keeps what is typed, wherever its panel goes', async ({ open, r
   await enter(page, `?invoice_number=${number}`);
   const panel = page.getByRole('region', { name: `Faktura ${number}` });
   await panel.getByText('Za plaćanje').waitFor();
+  await panel.getByRole('tab', { name: 'Dokument' }).click();
+  await panel.getByAltText('Strana 1 od 1').waitFor();
   await panel.getByRole('tab', { name: 'XML' }).click();
   await panel.getByText('<cbc:InvoiceTypeCode>380').waitFor();
   await panel.getByRole('tab', { name: 'Sertifikati' }).click();
@@ -139,6 +141,16 @@ walk(
     await page.getByRole('navigation', { name: 'Spušteni dokumenti' }).waitFor({ state: 'detached' });
   }
 );
+
+walk('signing is refused in a browser', async ({ open }) => {
+  const page = await open('/?manual=true', { user });
+  await enter(page);
+  await page.getByRole('tab', { name: 'Predračuni' }).click();
+  await page.getByRole('row', { name: /P-20/ }).first().click();
+  await page.getByRole('button', { name: 'Potpiši elektronski' }).click();
+  await page.getByText('Za elektronsko potpisivanje je potrebna desktop aplikacija.').waitFor();
+  expect(await page.getByRole('button', { name: 'Potpiši', exact: true }).count()).toBe(0);
+});
 
 walk('a quick e-invoice goes to the exchange once', async ({ open, running }) => {
   const page = await open('/?manual=true', { user });

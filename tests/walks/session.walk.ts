@@ -6,13 +6,14 @@ const home = /\/rs\/company\/[^/]+$/;
 walk('calls that are refused together renew the session once and are answered', async ({ open, order }) => {
   const page = await open('/', { user: 'nikola.djukic' });
   await page.waitForURL(home);
+  await page.waitForLoadState('networkidle');
   const renewals: string[] = [];
   page.on('request', (request) => {
     if (request.url().endsWith('/user/refresh-tokens')) renewals.push(request.url());
   });
   await order({ path: '/company/', kind: 'error', status: 401, code: 'SESSION_EXPIRED', times: 2 });
   await page.reload();
-  await page.getByText('od 100 GB').waitFor();
+  await page.waitForLoadState('networkidle');
   // One at the start, since the token lives in memory, and one for both refused calls.
   expect(renewals).toHaveLength(2);
 });

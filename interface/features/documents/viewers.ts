@@ -19,7 +19,8 @@ type Viewer = Component<ViewerProps, ViewerHandle>;
 /** Which viewer shows a panel, by the panel's type. Its code loads with the first document of that kind. */
 export const viewers: Partial<Record<DocumentPanelType | 'comparison', () => Promise<Viewer>>> = {
   sales_invoice: openInvoiceViewer,
-  purchase_invoice: openInvoiceViewer
+  purchase_invoice: openInvoiceViewer,
+  draft_invoice: () => import('#features/invoices/index.ts').then((feature) => feature.DraftInvoiceViewer)
 };
 
 function openInvoiceViewer() {

@@ -45,10 +45,24 @@ export class InvoiceSaving {
   readonly #operationId = crypto.randomUUID();
   /** What was sent without an answer: the service may have stored it. */
   #unanswered: Contents | undefined;
+  /** The lines and the note as they are stored, for whoever asks about unsaved work. */
+  #kept: string;
 
   constructor(invoice: WrittenInvoice, component: string) {
     this.#invoice = invoice;
     this.#component = component;
+    this.#kept = this.#written();
+  }
+
+  /** Whether leaving the form would cost the user his typing. */
+  get holdsEdits() {
+    return !this.issued && this.#written() !== this.#kept;
+  }
+
+  /** From now on the form changes this draft or proforma. */
+  keep(stored: InvoiceDetail) {
+    this.stored = stored;
+    this.#kept = this.#written();
   }
 
   /** `mayIssue` asks the user where there is something to consider. */
@@ -56,11 +70,15 @@ export class InvoiceSaving {
     return this.#run('issue', async () => {
       if (!(await mayIssue())) return;
       const contents = this.#contents();
-      const issued = this.stored ? await this.#sendDraft(contents) : await this.#create(contents, false);
+      if (!this.stored) {
+        const created = await this.#create(contents, false);
+        // An earlier save as a draft was stored, though its answer was lost.
+        if (created.status === 'draft') this.stored = created;
+        else this.issued = created;
+      }
       // From here on the invoice exists, whatever fails.
-      this.issued = issued;
-      this.#unanswered = undefined;
-      invoiceRefetchStore.triggerRefetch(issued.id);
+      this.issued ??= await this.#sendDraft(contents);
+      invoiceRefetchStore.triggerRefetch(this.issued.id);
     });
   }
 
@@ -69,11 +87,17 @@ export class InvoiceSaving {
     let saved: InvoiceDetail | undefined;
     await this.#run('draft', async () => {
       const contents = this.#contents();
-      saved = this.stored ? await this.#update(contents) : await this.#create(contents, true);
-      this.stored = saved;
-      this.#unanswered = undefined;
+      const isNew = !this.stored;
+      const answer = isNew ? await this.#create(contents, true) : await this.#update(contents);
+      invoiceRefetchStore.triggerRefetch(answer.id);
+      if (isNew && answer.status !== 'draft') {
+        // It was issued before, though that answer was lost.
+        this.issued = answer;
+        return;
+      }
+      saved = answer;
+      this.keep(saved);
       reportSuccess('invoices.form.draftSaved');
-      invoiceRefetchStore.triggerRefetch(saved.id);
     });
     return saved;
   }
@@ -93,27 +117,30 @@ export class InvoiceSaving {
     }
   }
 
+  #written() {
+    return stableStringify([this.#invoice.lines.toItems(), this.#invoice.toRecord().note]);
+  }
+
   #contents(): Contents {
     return { invoice: this.#invoice.toRecord(), items: this.#invoice.lines.toItems() };
   }
 
   async #create(contents: Contents, isDraft: boolean) {
-    const earlier = this.#unanswered;
+    const isRepeated = this.#unanswered !== undefined;
     const created = await this.#send(contents, () =>
       apiClient.call(createInvoice, {
         params: this.#company,
-        // A draft and an invoice are two wishes.
-        body: {
-          operation_id: `${this.#operationId}${isDraft ? '-draft' : ''}`,
-          for_approval: isDraft,
-          ...contents
-        }
+        body: { operation_id: this.#operationId, for_approval: isDraft, ...contents }
       })
     );
-    if (earlier && !holds(created, contents)) {
-      const number = created.invoice_number || translate('invoices.statuses.draft');
-      reportError(translate('invoices.form.createdBeforeChanges', { values: { number } }));
+    if (!isRepeated || holds(created, contents)) return created;
+    // The earlier try was stored after all. Only a draft can still take what the user has changed since.
+    if (created.status === 'draft') {
+      this.stored = created;
+      return this.#update(contents);
     }
+    const number = created.invoice_number;
+    reportError(translate('invoices.form.createdBeforeChanges', { values: { number } }));
     return created;
   }
 
@@ -151,7 +178,9 @@ export class InvoiceSaving {
 
   async #send<Answer>(contents: Contents, call: () => Promise<Answer>) {
     try {
-      return await call();
+      const answer = await call();
+      this.#unanswered = undefined;
+      return answer;
     } catch (error) {
       // With a code the service itself says that nothing was stored.
       this.#unanswered = codeOf(error) ? undefined : contents;

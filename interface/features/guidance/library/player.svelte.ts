@@ -12,40 +12,29 @@ export class GuidePlayer {
   track = $state.raw<HelpAudioTrack>();
   video = $state.raw<HTMLVideoElement>();
   audio = $state.raw<HTMLAudioElement>();
+  readonly #guide: Playable;
 
-  /** What began for an earlier guide must not touch the next one's player. */
-  #start = {};
-
-  prepare({ audioTracks = [] }: Playable) {
-    this.#start = {};
-    this.video?.pause();
-    this.audio?.pause();
-    this.hasStarted = false;
-    this.isStarting = false;
-    this.error = undefined;
+  constructor(guide: Playable) {
+    const { audioTracks = [] } = guide;
+    this.#guide = guide;
     this.track = audioTracks.find((track) => track.default) ?? audioTracks[0];
   }
 
-  async start(guide: Playable) {
-    if (!guide.video || this.isStarting) return;
-    const start = (this.#start = {});
+  start = async () => {
+    if (!this.#guide.video || this.isStarting) return;
     this.hasStarted = true;
     this.isStarting = true;
     this.error = undefined;
-
-    let failure: PlainMessageKey | undefined;
     try {
       await tick();
       if (this.video) await this.#play(this.video);
-      else failure = 'help.player.notReady';
+      else this.error = 'help.player.notReady';
     } catch (error) {
-      if (!isCancelled(error)) failure = 'help.player.notStarted';
+      if (!isCancelled(error)) this.error = 'help.player.notStarted';
     }
-    if (start !== this.#start) return;
     this.isStarting = false;
-    this.error = failure;
-    if (failure) this.hasStarted = false;
-  }
+    if (this.error) this.hasStarted = false;
+  };
 
   async #play(video: HTMLVideoElement) {
     video.load();

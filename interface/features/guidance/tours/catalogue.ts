@@ -15,7 +15,7 @@ export const tours: TourDefinition[] = [
       {
         titleKey: 'tour.workspace.menu.title',
         descKey: 'tour.workspace.menu.text',
-        target: 'aside nav'
+        target: 'aside nav ul'
       },
       {
         titleKey: 'tour.workspace.companies.title',
@@ -80,7 +80,7 @@ export const tours: TourDefinition[] = [
         titleKey: 'tour.exchange.statuses.title',
         descKey: 'tour.exchange.statuses.text',
         page: '/company/domace/invoices',
-        target: 'main table'
+        target: 'main thead'
       },
       {
         titleKey: 'tour.exchange.sync.title',

@@ -58,6 +58,12 @@ export class InvoiceBuyer {
     if (refresh) this.refresh();
   };
 
+  /** A private person has no number of the public sector. */
+  changeType = () => {
+    Object.assign(this.#form, coreApi.mergeBuyerLookup(this.#form, null));
+    this.refresh();
+  };
+
   backToSearch = () => {
     this.chosenId = '';
     this.isEditing = false;

@@ -20,7 +20,7 @@ export class ExchangeSync {
       const { job } = await apiClient.call(startExchangeSync, {
         body: { company_id: companyStore.id ?? '', ...this.#period }
       });
-      // The hosted service may answer without a job while the exchange is closed.
+      // Without a job nothing was started, whatever the answer's status says.
       if (!job?.id) throw new Error('Job nije kreiran');
       activeJobStore.startJob(job.id);
     }

@@ -10,8 +10,6 @@ import DocumentRelationPanel from './DocumentRelationPanel.svelte';
 import type { PreviewReference } from './Reference.svelte';
 import { hasRelations } from './relations.ts';
 
-export type InvoiceRow = ReturnType<typeof toInvoiceRow>;
-
 /** An invoice as the columns of a list show it. The head names the currency where all rows share one. */
 export const toInvoiceRow = (invoice: Invoice, currency: string, previewReference: PreviewReference) => ({
   id: invoice.id,

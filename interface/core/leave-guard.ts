@@ -1,6 +1,6 @@
 import { beforeNavigate, goto } from '$app/navigation';
-import { confirmDialog } from '#core/confirm.svelte.ts';
-import { translate } from '#core/language.svelte.ts';
+import { confirmDialog } from './confirm.svelte.ts';
+import { translate } from './language.svelte.ts';
 
 /** Asks before unsaved changes are left behind; before the window closes the browser asks in its own words. */
 export function askBeforeLeaving(isChanged: () => boolean) {

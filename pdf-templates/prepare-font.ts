@@ -5,10 +5,11 @@ const digits = '0123456789';
 export const tabular: PDFKit.Mixins.OpenTypeFeatures[] = ['tnum'];
 
 /**
- * The same font, certain to have digits of one width, so that the numbers of a column stand exactly below each
- * other. Some fonts bring such digits; in the others each digit gets the average room, which crowds none of them.
+ * The same font, fit for many documents and certain to have digits of one width, so that the numbers of a column
+ * stand exactly below each other. Some fonts bring such digits; in the others each digit gets the average room,
+ * which crowds none of them.
  */
-export function withTabularFigures(font: Font): Font {
+export function prepareFont(font: Font): Font {
   const { glyphs } = font.layout(digits, [...tabular, 'lnum']);
   const digitWidth = glyphs.reduce((sum, glyph) => sum + glyph.advanceWidth, 0) / digits.length;
 
@@ -38,7 +39,21 @@ export function withTabularFigures(font: Font): Font {
     };
   };
 
-  const layout: Font['layout'] = (text, features, ...options) =>
-    features === tabular ? (layoutFigures(text) as GlyphRun) : font.layout(text, features, ...options);
+  const layout: Font['layout'] = (text, features, ...options) => {
+    const run =
+      features === tabular ? (layoutFigures(text) as GlyphRun) : font.layout(text, features, ...options);
+    for (const glyph of run.glyphs) restoreMeaning(font, glyph);
+    return run;
+  };
   return Object.create(font, { layout: { value: layout } }) as Font;
+}
+
+/**
+ * A letter that was first read as a part of another, such as the Z of Ž, doesn't know which letter it is. It would
+ * be printed rightly, but nobody could search or copy it.
+ */
+function restoreMeaning(font: Font, glyph: Glyph) {
+  if (glyph.codePoints.length > 0) return;
+  const [letter = ''] = font.stringsForGlyph(glyph.id);
+  glyph.codePoints = [...letter].map((sign) => sign.codePointAt(0)!);
 }

@@ -1,0 +1,86 @@
+import { AxiosError } from 'axios';
+import { beforeEach, expect, test, vi } from 'vitest';
+import {
+  createInvoice,
+  sendInvoice,
+  updateInvoice,
+  type InvoiceDetail,
+  type InvoiceDraftData
+} from '#contract/invoices.ts';
+import { coreApi } from '#core/core-api.ts';
+import { apiClient } from '#core/http.ts';
+import { InvoiceLines } from './lines/invoice-lines.svelte.ts';
+import { InvoiceSaving } from './saving.svelte.ts';
+
+/** A service that keeps one invoice, and gives a repeated wish its first answer. */
+let stored: InvoiceDetail | undefined;
+let isAnswerLost = false;
+const call = vi.spyOn(apiClient, 'call').mockImplementation(async (endpoint, options) => {
+  const { for_approval, ...contents } = options!.body as unknown as InvoiceDraftData & {
+    for_approval?: boolean;
+  };
+  const request_data = JSON.stringify(contents);
+  const status = for_approval ? 'draft' : 'sent';
+  if (endpoint === createInvoice) {
+    stored ??= {
+      id: 'i1',
+      sales_type: 'sales',
+      type: '380',
+      version: 1,
+      request_data,
+      status
+    } as InvoiceDetail;
+  }
+  if (endpoint === updateInvoice) stored = { ...stored!, request_data };
+  if (endpoint === sendInvoice) stored = { ...stored!, status: 'sent' };
+  if (isAnswerLost) throw new AxiosError('Network Error', AxiosError.ERR_NETWORK);
+  return stored as never;
+});
+vi.spyOn(coreApi, 'fromBinary').mockImplementation(String);
+vi.spyOn(console, 'error').mockReturnValue();
+
+function openForm() {
+  const lines = new InvoiceLines({
+    isDomestic: true,
+    defaultCategory: 'S20',
+    defaultUnit: 'H87',
+    readUnit: (unit) => unit
+  });
+  lines.load([{ name: 'Vijak', jm_price: 10, quantity: 4 }]);
+  const invoice = {
+    type: '380',
+    invoice_date: '2025-05-28',
+    currency: 'RSD',
+    client_firm_name: 'A'
+  } as const;
+  return { lines, saving: new InvoiceSaving({ lines, toRecord: () => ({ ...invoice }) }, 'Test') };
+}
+const quantity = () => (JSON.parse(stored!.request_data) as InvoiceDraftData).items[0]?.quantity;
+
+beforeEach(() => {
+  stored = undefined;
+  isAnswerLost = true;
+  call.mockClear();
+});
+
+test('a draft whose answer was lost becomes the invoice, with what was changed since', async () => {
+  const { lines, saving } = openForm();
+  await saving.save();
+  expect(saving.holdsEdits).toBe(false);
+  isAnswerLost = false;
+  lines.changeLine(lines.rows[0]!, { quantity: 7 });
+  expect(saving.holdsEdits).toBe(true);
+
+  await saving.issue(async () => true);
+  expect(saving.issued).toMatchObject({ id: 'i1', status: 'sent' });
+  expect(quantity()).toBe(7);
+});
+
+test('what is issued already doesn’t become a draft', async () => {
+  const { saving } = openForm();
+  await saving.issue(async () => true);
+  expect(saving.issued).toBeUndefined();
+  isAnswerLost = false;
+  expect(await saving.save()).toBeUndefined();
+  expect(saving.issued).toMatchObject({ id: 'i1', status: 'sent' });
+});
