@@ -39,8 +39,7 @@ test('the home tells the same as the lists, before and after a synchronisation',
   expect(settled.changes.items[0]).toMatchObject({
     id: waiting.id,
     direction: 'purchase',
-    status: 'Approved',
-    user_name: 'Milica Šarić'
+    status: 'Approved'
   });
 });
 

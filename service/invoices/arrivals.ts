@@ -5,6 +5,7 @@ import type { Database } from '../core/database.ts';
 import { readDocument, type ExchangeDocument, type Move } from '../exchange/exchange.ts';
 import { applyAdvance, openAdvance, releaseAdvances } from './advances.ts';
 import type { InvoiceNews } from './events.ts';
+import { expenseCategoryOf } from './expense-category.ts';
 import { changeStatus, columnsOf, recordStep, writeContents, type InvoiceRow } from './store.ts';
 
 /**
@@ -99,6 +100,7 @@ export function receive(
     company_id: companyId,
     sales_type: 'purchase',
     ...columns,
+    expense_category: expenseCategoryOf(items),
     status: 'received',
     e_invoice_id: eInvoiceId,
     e_invoice_status: status,

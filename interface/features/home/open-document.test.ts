@@ -5,6 +5,9 @@ import { toastStore } from '#core/toasts.svelte.ts';
 import { documentPanels } from '#features/documents/index.ts';
 import { openChange, openWaiting } from './open-document.ts';
 
+// The whole feature takes seconds to compile.
+vi.mock('#features/invoices/index.ts', () => import('#features/invoices/viewer/panel-invoice.ts'));
+
 const network = vi.spyOn(apiClient, 'call');
 const invoice = { id: 'f1', type: '380', status: 'sent', e_invoice_status: 'Sent', sales_type: 'sales' };
 

@@ -13,3 +13,20 @@ export { default as ForeignInvoiceCreate } from './foreign-form/ForeignInvoiceCr
 export { default as ForeignInvoiceEdit } from './foreign-form/ForeignInvoiceEdit.svelte';
 export { default as InvoiceTemplatesList } from './templates/InvoiceTemplatesList.svelte';
 export { default as DraftInvoiceViewer } from './drafts/DraftInvoiceViewer.svelte';
+
+// What other lists of invoices are made of.
+export { default as DocumentListActionsMenu } from './list/DocumentListActionsMenu.svelte';
+export { default as InvoiceTable } from './list/InvoiceTable.svelte';
+export { default as InvoiceTypeTabs } from './list/InvoiceTypeTabs.svelte';
+export { default as NewInvoiceMenu } from './list/NewInvoiceMenu.svelte';
+export { default as SefSyncPeriodModal } from './list/SefSyncPeriodModal.svelte';
+export { ExchangeSync } from './list/exchange-sync.svelte.ts';
+export { filterQuery, noFilters, pageQuery, type InvoiceFilters, type InvoiceScope } from './list/query.ts';
+export { showOnPage } from './list/show-on-page.svelte.ts';
+export { CompanyInvoices, openInvoice } from './list/store.svelte.ts';
+export { aiCategoryLabel } from './ai-category.ts';
+export { decideAction, type Decision } from './decide.ts';
+export { downloadSignedInvoice } from './download-signed-invoice.ts';
+export { writeMoney } from './money.ts';
+export { statusLabel } from './status-label.ts';
+export { refreshInvoice } from './viewer/store.svelte.ts';

@@ -38,7 +38,7 @@ export class ForeignInvoice {
   readonly accounts = $derived.by(() => (this.#accounts ?? []).filter(isForeignAccount));
   readonly account = $derived.by(() => this.accounts.find(({ id }) => id === this.form.bank_account_id));
 
-  /** Faults show once the user has tried to save. */
+  /** The user has tried to save. */
   wasChecked = $state(false);
   readonly #faults = $derived.by(() =>
     findForeignFaults(this.form, {
@@ -79,9 +79,12 @@ export class ForeignInvoice {
     this.buyer.recognise();
   }
 
+  /** What is missing shows once the user has tried to save; what he chose or typed wrongly, at once. */
   faultOf(field: ForeignFault['field']) {
-    const fault = this.wasChecked && this.#faults.find((known) => known.field === field);
-    return fault ? translate(fault.beside) : undefined;
+    const isEntered =
+      field === 'average_discount' || (field === 'client_country' && this.form.client_country !== '');
+    const fault = this.#faults.find((known) => known.field === field);
+    return fault && (this.wasChecked || isEntered) ? translate(fault.beside) : undefined;
   }
 
   /** Tells the user the first thing that is wrong; answers whether there is none. */

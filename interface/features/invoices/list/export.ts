@@ -1,36 +1,23 @@
 import type { Invoice } from '#contract/invoices.ts';
 import type { CsvColumn } from '#core/csv.ts';
 import { localDay } from '#core/format.ts';
-import { translate } from '#core/language.svelte.ts';
-import { shownStatus } from '#domain/invoice-status.ts';
-import { statusLabel } from '../status-label.ts';
 
-const columns = (): CsvColumn<Invoice>[] => [
-  { label: translate('invoices.invoiceNumber'), value: (invoice) => invoice.invoice_number },
-  { label: translate('invoices.buyer'), value: (invoice) => invoice.client_firm_name },
-  { label: translate('partners.pib'), value: (invoice) => invoice.client_pib },
-  { label: translate('invoices.invoiceDate'), value: (invoice) => invoice.invoice_date },
-  { label: translate('invoices.dueDate'), value: (invoice) => invoice.invoice_due_date },
-  { label: translate('common.type'), value: (invoice) => translate(`invoices.types.${invoice.type}`) },
-  { label: translate('common.status'), value: (invoice) => statusLabel(shownStatus(invoice)) },
-  { label: translate('invoices.netAmount'), value: (invoice) => Number(invoice.total_amount) },
-  { label: translate('common.total'), value: (invoice) => Number(invoice.total_to_pay) },
-  { label: translate('invoices.currency'), value: (invoice) => invoice.currency }
-];
+/** What a list writes into its files, the sheet as well as the plain one. */
+export type ExportColumns = () => CsvColumn<Invoice>[];
 
-export async function exportToExcel(invoices: Invoice[]) {
+export async function exportToExcel(invoices: Invoice[], columns: CsvColumn<Invoice>[]) {
   const { exportExcel } = await import('#core/spreadsheet.ts');
   await exportExcel(
-    columns().map(({ label }) => label),
-    invoices.map((invoice) => columns().map(({ value }) => value(invoice)))
+    columns.map(({ label }) => label),
+    invoices.map((invoice) => columns.map(({ value }) => value(invoice)))
   );
 }
 
-export async function exportToCsv(invoices: Invoice[], title: string) {
+export async function exportToCsv(invoices: Invoice[], columns: CsvColumn<Invoice>[], title: string) {
   const { saveCsvFile } = await import('#core/csv.ts');
   const { status } = await saveCsvFile({
     rows: invoices,
-    columns: columns(),
+    columns,
     fileName: `${title} ${localDay()}.csv`
   });
   if (status === 'failed') throw new Error('The CSV file could not be saved.');

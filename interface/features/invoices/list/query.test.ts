@@ -1,5 +1,11 @@
 import { expect, test } from 'vitest';
-import { noFilters, readInvoiceLink, salesQuery, type InvoiceFilters, type InvoiceScope } from './query.ts';
+import {
+  noSalesFilters,
+  readInvoiceLink,
+  salesQuery,
+  type InvoiceScope,
+  type SalesFilters
+} from './query.ts';
 
 const asked = {
   page: 2,
@@ -9,7 +15,7 @@ const asked = {
 } as const;
 const always = { sales_type: 'sales', page: 2, per_page: 25, sort_by: 'invoice_date', sort_dir: 'desc' };
 
-test.each<[string, InvoiceScope, Partial<InvoiceFilters>, object]>([
+test.each<[string, InvoiceScope, Partial<SalesFilters>, object]>([
   ['all domestic invoices', 'domestic', {}, { exclude_foreign: true }],
   ['one type', 'domestic', { type: '386' }, { exclude_foreign: true, type: '386' }],
   ['foreign invoices, whatever the type', 'foreign', { type: '386' }, { type: 'foreign' }],
@@ -30,7 +36,7 @@ test.each<[string, InvoiceScope, Partial<InvoiceFilters>, object]>([
     { exclude_foreign: true, company: 'Vršac Metal d.o.o.', date_from: '2025-04-01', amount_min: 0 }
   ]
 ])('asks for %s', (_what, scope, filters, query) => {
-  expect(salesQuery(scope, { ...noFilters, ...filters }, asked)).toEqual({ ...always, ...query });
+  expect(salesQuery(scope, { ...noSalesFilters, ...filters }, asked)).toEqual({ ...always, ...query });
 });
 
 test.each([

@@ -5,12 +5,12 @@ import type { Period } from '#components/table/period.ts';
 import { statusWords, type Channel } from '#domain/invoice-status.ts';
 import type { InvoiceType } from '#domain/invoice-types.ts';
 
-/** Buyers at home, whose invoices go through the exchange, or buyers abroad. */
+/** Companies at home, whose invoices go through the exchange, or companies abroad. */
 export type InvoiceScope = 'domestic' | 'foreign';
 
+/** What every list of invoices can be narrowed by. */
 export type InvoiceFilters = {
   type: InvoiceType | 'all';
-  channel: Channel;
   statuses: string[];
   company?: CompanyChoice;
   period: Period;
@@ -20,46 +20,54 @@ export type InvoiceFilters = {
 
 export const noFilters: InvoiceFilters = {
   type: 'all',
-  channel: 'all',
   statuses: [],
   period: { from: '', to: '' },
   amounts: {}
 };
 
-/** What the service is asked for; a filter that isn't set stays out. */
-export function salesQuery(
+export const pageQuery = ({ page, perPage, search, sort }: ListQuery) => ({
+  page,
+  per_page: perPage,
+  sort_by: sort?.column as InvoiceSearch['sort_by'],
+  sort_dir: sort?.direction,
+  search: search || undefined
+});
+
+/** A filter that isn't set stays out. */
+export const filterQuery = ({ type, statuses, company, period, amounts }: InvoiceFilters) => ({
+  type: type === 'all' ? undefined : type,
+  company: company?.name,
+  status: statuses.join(',') || undefined,
+  date_from: period.from || undefined,
+  date_to: period.to || undefined,
+  amount_min: amounts.min,
+  amount_max: amounts.max
+});
+
+export type SalesFilters = InvoiceFilters & { channel: Channel };
+
+export const noSalesFilters: SalesFilters = { ...noFilters, channel: 'all' };
+
+export const salesQuery = (
   scope: InvoiceScope,
-  filters: InvoiceFilters,
-  { page, perPage, search, sort }: ListQuery
-): InvoiceSearch {
-  const { type, channel, statuses, company, period, amounts } = filters;
-  return {
-    sales_type: 'sales',
-    page,
-    per_page: perPage,
-    sort_by: sort?.column as InvoiceSearch['sort_by'],
-    sort_dir: sort?.direction,
-    search: search || undefined,
-    ...(scope === 'foreign'
-      ? { type: 'foreign' }
-      : { exclude_foreign: true, type: type === 'all' ? undefined : type }),
-    company: company?.name,
-    status: statusWords(channel, statuses).join(',') || undefined,
-    date_from: period.from || undefined,
-    date_to: period.to || undefined,
-    amount_min: amounts.min,
-    amount_max: amounts.max
-  };
-}
+  { channel, ...filters }: SalesFilters,
+  list: ListQuery
+): InvoiceSearch => ({
+  sales_type: 'sales',
+  ...pageQuery(list),
+  ...filterQuery({ ...filters, statuses: statusWords(channel, filters.statuses) }),
+  ...(scope === 'foreign' ? { type: 'foreign' } : { exclude_foreign: true })
+});
 
 export type InvoiceLinkTarget = { invoiceId: string; invoiceNumber: string; statuses: string[] };
 
 /** What an address asks of the list: to show some statuses, and to open an invoice. */
 export function readInvoiceLink(query: URLSearchParams): InvoiceLinkTarget {
-  const statuses = (query.get('status') ?? '').split(',').filter(Boolean);
+  const read = (name: string) => query.get(name)?.trim() ?? '';
+  const statuses = read('status').split(',').filter(Boolean);
   return {
-    invoiceId: query.get('invoiceId') ?? '',
-    invoiceNumber: query.get('invoice_number') ?? '',
-    statuses: statuses.length === 0 && query.get('filter') === 'new' ? ['New'] : statuses
+    invoiceId: read('invoiceId'),
+    invoiceNumber: read('invoice_number'),
+    statuses: statuses.length === 0 && read('filter').toLowerCase() === 'new' ? ['New'] : statuses
   };
 }

@@ -3,6 +3,7 @@ import type { Invoice } from '#contract/invoices.ts';
 import { formatDate } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { shownStatus } from '#domain/invoice-status.ts';
+import { aiCategoryLabel } from '../ai-category.ts';
 import InvoiceStatus from '../InvoiceStatus.svelte';
 import { writeInColumn } from '../money.ts';
 import { statusLabel } from '../status-label.ts';
@@ -17,11 +18,14 @@ export const toInvoiceRow = (invoice: Invoice, currency: string, previewReferenc
   invoice_number: invoice.invoice_number || translate('invoices.noNumber'),
   client_firm_name: invoice.client_firm_name,
   client_pib: invoice.client_pib,
+  expense_category: aiCategoryLabel(invoice.expense_category),
   invoice_date: formatDate(invoice.invoice_date),
   invoice_due_date: formatDate(invoice.invoice_due_date),
   status: statusCell(invoice, previewReference),
   total_to_pay: writeInColumn(invoice.total_to_pay, invoice.currency, currency)
 });
+
+export type InvoiceRow = ReturnType<typeof toInvoiceRow>;
 
 /** The status, and beside it what else there is to tell: a warning, advances, other documents. */
 export function statusCell(invoice: Invoice, previewReference: PreviewReference): TableCell {

@@ -1,29 +1,36 @@
 import { ServerList, type ListQuery } from '#components/table/server-list.svelte.ts';
-import { searchInvoices, type Invoice, type InvoiceSearchResult } from '#contract/invoices.ts';
+import {
+  searchInvoices,
+  type Invoice,
+  type InvoiceSearch,
+  type InvoiceSearchResult
+} from '#contract/invoices.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
 import { apiClient } from '#core/http.ts';
 import { documentPanels } from '#features/documents/index.ts';
-import { isDraft } from '../viewer/panel-invoice.ts';
+import { panelTypeOf } from '../viewer/panel-invoice.ts';
 import { openLinkedInvoice } from '../viewer/store.svelte.ts';
-import {
-  noFilters,
-  salesQuery,
-  type InvoiceFilters,
-  type InvoiceLinkTarget,
-  type InvoiceScope
-} from './query.ts';
+import type { InvoiceFilters, InvoiceLinkTarget } from './query.ts';
+import { readAllPages } from './read-all-pages.ts';
 
 type Facets = Pick<InvoiceSearchResult, 'type_counts' | 'status_counts' | 'companies' | 'sums'>;
 
+/** What tells issued invoices from received ones. */
+type Side<Filters> = {
+  noFilters: Filters;
+  toQuery(filters: Filters, list: ListQuery): InvoiceSearch;
+};
+
 const exportPageSize = 500;
 
-/** The company's outgoing invoices as its list shows them: found, narrowed, counted. */
-export class SalesInvoices {
+/** Invoices that the company has issued or received, as a list shows them: found, narrowed, counted. */
+export class CompanyInvoices<Filters extends InvoiceFilters = InvoiceFilters> {
   /** What stands in the search field; the list follows once the typing pauses. */
   searchText = $state('');
-  filters = $state.raw(noFilters);
+  filters = $state.raw() as Filters;
   facets = $state.raw<Facets>({ type_counts: [], status_counts: [], companies: [], sums: [] });
-  readonly #scope: InvoiceScope;
+  isReadingAll = $state(false);
+  readonly #side: Side<Filters>;
 
   readonly list = new ServerList<Invoice>({
     start: { sort: { column: 'invoice_date', direction: 'desc' } },
@@ -34,19 +41,24 @@ export class SalesInvoices {
     }
   });
 
-  constructor(scope: InvoiceScope) {
-    this.#scope = scope;
+  constructor(side: Side<Filters>) {
+    this.#side = side;
+    this.filters = side.noFilters;
   }
 
-  narrow(change: Partial<InvoiceFilters>) {
+  get isNarrowed() {
+    return this.filters !== this.#side.noFilters || this.list.query.search !== '';
+  }
+
+  narrow(change: Partial<Filters>) {
     this.filters = { ...this.filters, ...change };
     return this.list.restart();
   }
 
   /** Forgets all filters but those given here. */
-  show({ search = '', ...filters }: Partial<InvoiceFilters> & { search?: string } = {}) {
+  show({ search = '', statuses = [] }: { search?: string; statuses?: string[] } = {}) {
     this.searchText = search;
-    this.filters = { ...noFilters, ...filters };
+    this.filters = statuses.length > 0 ? { ...this.#side.noFilters, statuses } : this.#side.noFilters;
     return this.list.restart({ search });
   }
 
@@ -65,23 +77,21 @@ export class SalesInvoices {
   async readAll() {
     const { filters } = this;
     const { query } = this.list;
-    const invoices: Invoice[] = [];
-    for (let page = 1, hasNext = true; hasNext; page += 1) {
-      const answer = await this.#search(filters, { ...query, page, perPage: exportPageSize });
-      invoices.push(...answer.data);
-      hasNext = answer.has_next;
+    this.isReadingAll = true;
+    try {
+      return await readAllPages((page) => this.#search(filters, { ...query, page, perPage: exportPageSize }));
+    } finally {
+      this.isReadingAll = false;
     }
-    return invoices;
   }
 
-  #search(filters: InvoiceFilters, query: ListQuery, signal?: AbortSignal) {
+  #search(filters: Filters, query: ListQuery, signal?: AbortSignal) {
     return apiClient.call(searchInvoices, {
       params: { companyId: companyStore.id ?? '' },
-      query: salesQuery(this.#scope, filters, query),
+      query: this.#side.toQuery(filters, query),
       signal
     });
   }
 }
 
-export const openInvoice = (invoice: Invoice) =>
-  documentPanels.open(invoice, isDraft(invoice) ? 'draft_invoice' : 'sales_invoice');
+export const openInvoice = (invoice: Invoice) => documentPanels.open(invoice, panelTypeOf(invoice));

@@ -17,6 +17,11 @@ export type PanelInvoice = Partial<Omit<InvoiceDetail, 'id' | 'status'>> & {
 export const isDraft = ({ status, type = '' }: Pick<InvoiceDetail, 'status'> & { type?: string }) =>
   status === 'draft' || isProforma(type);
 
+export function panelTypeOf(invoice: Pick<InvoiceDetail, 'status' | 'type' | 'sales_type'>) {
+  if (isDraft(invoice)) return 'draft_invoice';
+  return invoice.sales_type === 'purchase' ? 'purchase_invoice' : 'sales_invoice';
+}
+
 /** Lists show one status word and the total with its currency. */
 export function prepareForLists(invoice: InvoiceDetail): PanelInvoice {
   const amount = rounded(invoice.total_to_pay);

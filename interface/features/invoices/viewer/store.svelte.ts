@@ -4,7 +4,13 @@ import { apiClient } from '#core/http.ts';
 import { documentPanels, documentTabs } from '#features/documents/index.ts';
 import { readPersistedKey } from '#platform/persisted-keys.ts';
 import { invoiceRefetchStore } from '../refetch.svelte.ts';
-import { isDraft, prepareForLists, readPanelInvoice, type PanelInvoice } from './panel-invoice.ts';
+import {
+  isDraft,
+  panelTypeOf,
+  prepareForLists,
+  readPanelInvoice,
+  type PanelInvoice
+} from './panel-invoice.ts';
 
 const failures = { NOT_FOUND: 'errors.loadingInvoice' } as const;
 const companyId = () => readPersistedKey('company_id') ?? '';
@@ -103,10 +109,17 @@ export class InvoiceViewerStore {
 /** Opens an invoice that another one refers to, in a panel of its own. */
 export async function openLinkedInvoice(id: string, signal?: AbortSignal) {
   const invoice = await apiClient.call(getInvoice, { params: { invoiceId: id }, signal });
-  if (isDraft(invoice)) {
-    documentPanels.open({ ...invoice, _structuredDetailLoaded: true }, 'draft_invoice', {});
-    return;
-  }
-  const type = invoice.sales_type === 'purchase' ? 'purchase_invoice' : 'sales_invoice';
-  documentPanels.open({ ...prepareForLists(invoice), _structuredDetailLoaded: true }, type, {});
+  const type = panelTypeOf(invoice);
+  const record = type === 'draft_invoice' ? invoice : prepareForLists(invoice);
+  documentPanels.open({ ...record, _structuredDetailLoaded: true }, type, {});
+}
+
+/** After an invoice was changed outside its panel: lists and open panels follow. */
+export async function refreshInvoice(id: string) {
+  invoiceRefetchStore.triggerRefetch(id);
+  const invoice = await apiClient.call(getInvoice, { params: { invoiceId: id } });
+  documentPanels.updateItem(
+    { ...prepareForLists(invoice), _structuredDetailLoaded: true },
+    panelTypeOf(invoice)
+  );
 }

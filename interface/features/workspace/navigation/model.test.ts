@@ -2,6 +2,7 @@ import { describe, expect, test } from 'vitest';
 import {
   applySavedOrder,
   buildNavigationSections,
+  findCurrentEntry,
   isNavItemVisible,
   navItemLabel,
   settingsRouteFor,
@@ -70,4 +71,19 @@ test.each([
 ])('%s belongs to %s', (address, expected) => {
   const { pathname, searchParams } = new URL(address, 'http://velmora');
   expect(settingsRouteFor(pathname, searchParams)).toBe(expected);
+});
+
+test.each([
+  ['/company', 'home'],
+  ['/company/domace/invoices', 'domestic'],
+  ['/company/invoices/edit/7', 'domestic'],
+  ['/company/invoices/add/foreign', 'foreign'],
+  ['/company/drive', undefined]
+])('%s marks the entry %s', (href, expected) => {
+  const items: NavItem[] = [
+    { key: 'home', href: '/company' },
+    { key: 'domestic', href: '/company/domace/invoices', contains: ['/company/invoices'] },
+    { key: 'foreign', href: '/company/strane/invoices', contains: ['/company/invoices/add/foreign'] }
+  ];
+  expect(findCurrentEntry([{ key: 'invoicing', items }], href)?.key).toBe(expected);
 });

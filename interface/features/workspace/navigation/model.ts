@@ -11,6 +11,8 @@ export type NavItem = {
   id?: string;
   /** Written without region. */
   href?: string;
+  /** Other addresses that belong to the entry, such as a list's forms; the longest match decides. */
+  contains?: string[];
   icon?: IconName;
   label?: string;
   labelKey?: string;
@@ -127,4 +129,16 @@ export function settingsRouteFor(path: string, query: Pick<URLSearchParams, 'get
   if (path === '/company/invoices/add/foreign' && query.get('kind') === 'proforma')
     return `${path}?kind=proforma`;
   return path;
+}
+
+/** The entry that a location belongs to: a page inside another, such as one invoice, keeps its list marked. */
+export function findCurrentEntry(sections: NavItem[], href: string) {
+  const places = sections
+    .flatMap(({ items = [] }) => items)
+    .flatMap((entry) => [entry.href ?? '', ...(entry.contains ?? [])].map((prefix) => ({ entry, prefix })));
+  // Every company address begins like the home's.
+  const holds = (prefix: string) =>
+    href === prefix || (prefix !== '/company' && href.startsWith(`${prefix}/`));
+  return places.filter(({ prefix }) => holds(prefix)).sort((a, b) => b.prefix.length - a.prefix.length)[0]
+    ?.entry;
 }

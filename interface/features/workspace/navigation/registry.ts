@@ -32,6 +32,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'sales-invoices',
         id: 'sales-invoices',
         href: '/company/domace/invoices',
+        contains: ['/company/invoices'],
         icon: 'lucide:file-output',
         labelKey: 'invoices.salesTitle',
         regions: ['rs']
@@ -40,8 +41,25 @@ export const navigationRegistry: NavItem[] = [
         key: 'foreign-sales-invoices',
         id: 'foreign-sales-invoices',
         href: '/company/strane/invoices',
+        contains: ['/company/invoices/add/foreign', '/company/invoices/edit/foreign'],
         icon: 'lucide:globe',
         labelKeyByRegion: { rs: 'invoices.foreignSalesTitle', eu: 'invoices.salesTitle' }
+      },
+      {
+        key: 'purchase-invoices',
+        id: 'purchase-invoices',
+        href: '/company/domace/purchases',
+        icon: 'lucide:file-input',
+        labelKey: 'purchases.title',
+        regions: ['rs']
+      },
+      {
+        key: 'foreign-purchase-invoices',
+        id: 'foreign-purchase-invoices',
+        href: '/company/strane/purchases',
+        icon: 'lucide:coins',
+        labelKey: 'purchases.foreignTitle',
+        regions: ['rs']
       },
       {
         key: 'advances',

@@ -1,0 +1,28 @@
+import type { Answer } from '#contract/endpoint.ts';
+import { decideInvoice, type Invoice } from '#contract/invoices.ts';
+import { Action } from '#core/action.svelte.ts';
+import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+
+export type Decision = 'accept' | 'reject';
+
+/** The buyer's word on a received invoice; it goes to the supplier through the exchange and is final. */
+export const decideAction = (
+  read: () => { invoice: Partial<Pick<Invoice, 'e_invoice_id'>>; reason: string },
+  ondecided?: () => unknown
+) =>
+  new Action<Decision, Answer<typeof decideInvoice>>({
+    label: 'preview.decide',
+    icon: 'lucide:circle-check',
+    success: ({ message }, decision) =>
+      message ?? translate('invoices.acceptRejectSuccess', { values: { decision } }),
+    failed: 'invoices.acceptRejectError',
+    failures: { INVOICE_DECIDED: 'preview.alreadyDecided' },
+    refreshes: ondecided,
+    run: (decision) => {
+      const { invoice, reason } = read();
+      return apiClient.call(decideInvoice, {
+        body: { e_invoice_id: Number.parseInt(invoice.e_invoice_id ?? '', 10), decision, reason }
+      });
+    }
+  });

@@ -1,0 +1,1 @@
+export { default as PurchaseInvoiceList } from './PurchaseInvoiceList.svelte';
