@@ -245,6 +245,7 @@ const sortColumns = [
   'invoice_due_date',
   'client_firm_name',
   'client_pib',
+  'expense_category',
   'total_to_pay',
   'currency',
   'status',

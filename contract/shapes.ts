@@ -3,7 +3,7 @@ import Type, { type TSchema } from 'typebox';
 /** Field forms that records of all families share. */
 export const Id = Type.String({ minLength: 1, maxLength: 64 });
 /** A calendar day, never a moment: YYYY-MM-DD. */
-export const Day = Type.String({ pattern: '^\\d{4}-\\d{2}-\\d{2}$' });
+export const Day = Type.String({ format: 'date' });
 /** A moment with its offset, ISO 8601. */
 export const Instant = Type.String({ minLength: 20, maxLength: 40 });
 /** An exact amount as text, "1248.30": never a binary fraction. */

@@ -158,6 +158,8 @@ export const changePreferences = endpoint('PATCH', '/user/preferences', {
 export const CompanyAccess = Type.Object({
   company_id: Id,
   company_name: Type.String(),
+  /** The tax number, by which people tell companies of one name apart. */
+  company_pib: Type.String(),
   /** "company", "accountant", or "accountant_client" where the user works for the company's accountant. */
   company_type: Type.String(),
   region: RegionName,

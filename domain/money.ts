@@ -76,6 +76,9 @@ export const fromCents = (cents: number): Exact => ({ units: BigInt(cents), scal
 /** For records and screens: the amount with two decimals as a number. */
 export const rounded = (amount: Amount) => toCents(amount) / 100;
 
+/** Whether an invoice can come to this: of higher amounts, the sum over many would no longer be exact. */
+export const isPayable = (amount: number) => Math.abs(amount) < 10 ** 12;
+
 /** A rate or quantity as a plain number. */
 export const toNumber = ({ units, scale }: Exact) => Number(units) / 10 ** scale;
 

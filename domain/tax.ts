@@ -43,3 +43,11 @@ export function isRateOf(category: TaxCategory, rate: Amount) {
 
 /** The category that goes with a rate where each line has its own, as on invoices to and from abroad. */
 export const categoryOfRate = (rate: Amount): TaxCategory => (isRateOf('S', rate) ? 'S' : 'Z');
+
+/** The category of a received line, of which only the rate is certain: one without tax keeps its reason for that. */
+export function taxCategoryForRate(rate: Amount, current?: string | null): TaxCategory {
+  const positive = (['S20', 'S10', 'S'] as const).find((category) => isRateOf(category, rate));
+  if (positive) return positive;
+  const known = readTaxCategory(current);
+  return known && allowedTaxRates(known)[0] === '0' ? known : 'Z';
+}

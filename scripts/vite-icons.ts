@@ -11,6 +11,26 @@ const require = createRequire(import.meta.url);
 const sets = new Map<string, IconSet>();
 const virtualPrefix = 'virtual:icon/';
 
+/** One family of outlines for the whole page: a filled icon is drawn only where the family has none. */
+const outlines: Record<string, string> = {
+  'mdi:alert-outline': 'lucide:triangle-alert',
+  'mdi:arrow-right': 'lucide:arrow-right',
+  'mdi:certificate': 'lucide:award',
+  'mdi:check': 'lucide:check',
+  'mdi:close': 'lucide:x',
+  'mdi:code-tags': 'lucide:code',
+  'mdi:delete': 'lucide:trash-2',
+  'mdi:download': 'lucide:download',
+  'mdi:draw-pen': 'lucide:signature',
+  'mdi:email-plus-outline': 'lucide:mail-plus',
+  'mdi:file-document-outline': 'lucide:file-text',
+  'mdi:history': 'lucide:history',
+  'mdi:image-plus': 'lucide:image-plus',
+  'mdi:pencil': 'lucide:pencil',
+  'mdi:star-outline': 'lucide:star',
+  'mdi:sync': 'lucide:refresh-cw'
+};
+
 /**
  * Icons are named by text ("lucide:send"). Whatever module writes such a name gets the drawing bundled
  * along with it, so a page loads the icons it can show and no others. An unknown name fails the build.
@@ -39,7 +59,7 @@ registerIcon(${JSON.stringify(name)}, ${JSON.stringify(drawing(name))});`;
 }
 
 function drawing(name: string) {
-  const [setName = '', iconName = ''] = name.split(':');
+  const [setName = '', iconName = ''] = (outlines[name] ?? name).split(':');
   const set =
     sets.get(setName) ??
     (JSON.parse(readFileSync(require.resolve(`@iconify-json/${setName}/icons.json`), 'utf8')) as IconSet);

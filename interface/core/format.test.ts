@@ -1,5 +1,6 @@
 import { afterEach, expect, test } from 'vitest';
 import {
+  asHeadline,
   formatAmount,
   formatDate,
   formatDateTime,
@@ -73,4 +74,12 @@ test.each([
 
 test('equal values give equal JSON, whatever the order of their keys', () => {
   expect(stableStringify({ b: 1, a: [2, { d: 1, c: 2 }] })).toBe('{"a":[2,{"c":2,"d":1}],"b":1}');
+});
+
+test.each([
+  ['Partneri nisu učitani.', 'Partneri nisu učitani'],
+  ['Dodata je firma Sava d.o.o.', 'Dodata je firma Sava d.o.o.'],
+  ['Nije uspelo. Pokušajte ponovo.', 'Nije uspelo. Pokušajte ponovo.']
+])('as a headline "%s" is "%s"', (text, headline) => {
+  expect(asHeadline(text)).toBe(headline);
 });

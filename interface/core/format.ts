@@ -128,3 +128,10 @@ function remember<Options, Format>(make: (locale: string, options: Options) => F
     return format;
   };
 }
+
+/** A headline has no full stop; the same text may also stand inside a page, where it has one. */
+export function asHeadline(text: string) {
+  const hasMoreSentences = /[.!?]\s+\p{Lu}/u.test(text);
+  // The dot of "d.o.o." or of a date belongs to the word.
+  return hasMoreSentences ? text : text.replace(/((?:^|\s)[^\s.]+)\.$/u, '$1');
+}

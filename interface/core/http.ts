@@ -16,6 +16,7 @@ import {
 } from '#contract/endpoint.ts';
 import { readPersistedKey } from '#platform/persisted-keys.ts';
 import { getApiBase } from './config.ts';
+import { connection } from './connection.svelte.ts';
 import { getDeviceId } from './device-id.ts';
 import { queueServerErrorReport } from './error-reports.svelte.ts';
 import { tokenStore } from './tokens.svelte.ts';
@@ -83,8 +84,9 @@ export function installHttpInterceptors(client: AxiosInstance) {
     untrack(() => addCommonHeaders(config));
     return config;
   });
-  client.interceptors.response.use(undefined, async (error: AxiosError) => {
+  client.interceptors.response.use(noteAnswer, async (error: AxiosError) => {
     const { response, config } = error;
+    if (response || error.code === 'ERR_NETWORK') connection.heard(Boolean(response));
     if (response?.status === 426) passUpdateDemand(response.data);
     queueServerErrorReport(error);
     if (response?.status !== 401 || !config || !belongsToSession(config)) throw error;
@@ -100,6 +102,11 @@ export function installHttpInterceptors(client: AxiosInstance) {
     if (renewal === 'over') await sessionHooks.end();
     throw error;
   });
+}
+
+function noteAnswer<Answer>(answer: Answer) {
+  connection.heard(true);
+  return answer;
 }
 
 declare module 'axios' {

@@ -1,8 +1,8 @@
 import { TOTP } from 'otpauth';
 import { expect, test } from 'vitest';
-import { useService } from './service.double.ts';
+import { useVisitors } from './visitors.double.ts';
 
-const { newBrowser, register, lastMail } = useService();
+const { newBrowser, register, lastMail } = useVisitors();
 
 const codeIn = (mail: string) => /\b\d{6}\b/.exec(mail)?.[0] ?? '';
 const tokenIn = (mail: string) => /token=([\w-]+)/.exec(mail)?.[1] ?? '';
@@ -21,6 +21,15 @@ test('guessing ends after eight tries, also when all are sent at once', async ()
   const answers = await Promise.all(Array.from({ length: 20 }, () => signIn(username, 'pogodak?')));
   expect(answers.filter(({ status }) => status === 401).length).toBeLessThanOrEqual(8);
   expect(await signIn(username, 'prva lozinka')).toMatchObject({ status: 429, code: 'TOO_MANY_TRIES' });
+});
+
+test('an account of one’s own with a stranger’s address buys no new guesses of his password', async () => {
+  const { email } = await register();
+  const attacker = await register({ email });
+  const guess = () => newBrowser().signIn(email, 'pogodak?');
+  for (let tries = 0; tries < 8; tries += 1) expect(await guess()).toMatchObject({ status: 401 });
+  expect(await attacker.signIn(attacker.username, attacker.password)).toMatchObject({ ok: true });
+  expect(await guess()).toMatchObject({ status: 429 });
 });
 
 test('a registered user is signed in, and his name is taken', async () => {

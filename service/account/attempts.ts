@@ -25,13 +25,14 @@ export function keepAttempt(call: CallContext, { login, userId, failure }: Attem
 /** Counts the failures since the last success or new password, by name and by address. */
 export function refuseTooManyTries(call: CallContext, login: string) {
   const since = new Date(Date.parse(call.now) - window).toISOString();
+  // Anybody can register with a stranger's address; only a success on the one account that is meant counts.
+  const userId = findOnlyAccount(call.db, login);
   const { count: byLogin } = call.db.one<{ count: number }>(
-    `WITH accounts AS (SELECT id FROM users WHERE username = :login OR email = :login)
-     SELECT COUNT(*) AS count FROM login_history
+    `SELECT COUNT(*) AS count FROM login_history
      WHERE login = :login AND failure_reason IS NOT NULL AND at > MAX(:since,
-       COALESCE((SELECT MAX(at) FROM login_history WHERE user_id IN accounts AND failure_reason IS NULL), ''),
-       COALESCE((SELECT MAX(used_at) FROM password_links WHERE used_for IN accounts), ''))`,
-    { login: login.trim(), since }
+       COALESCE((SELECT MAX(at) FROM login_history WHERE user_id = :userId AND failure_reason IS NULL), ''),
+       COALESCE((SELECT MAX(used_at) FROM password_links WHERE used_for = :userId), ''))`,
+    { login: login.trim(), userId, since }
   )!;
   const { count: byAddress } = call.db.one<{ count: number }>(
     'SELECT COUNT(*) AS count FROM login_history WHERE ip = :ip AND failure_reason IS NOT NULL AND at > :since',

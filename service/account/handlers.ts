@@ -1,6 +1,7 @@
 import { getUser, reportDevice, sendErrorReport } from '#contract/user.ts';
+import { listCompanyAccess } from '../core/access.ts';
 import { handle } from '../core/handle.ts';
-import { notFound } from '../core/refusal.ts';
+import { forbidden, notFound } from '../core/refusal.ts';
 import './accounts.ts';
 import './invitations.ts';
 import './password-links.ts';
@@ -15,6 +16,7 @@ import './two-factor-settings.ts';
 handle(getUser, ({ user }) => ({ ...user, user_id: user.id }));
 
 handle(reportDevice, ({ db, user, body, device, now }) => {
+  if (listCompanyAccess(db, user, now, body.company_id).length === 0) throw forbidden();
   db.run(
     `INSERT OR REPLACE INTO devices (user_id, device_id, company_id, platform, app_version, seen_at)
      VALUES (:userId, :deviceId, :company_id, :platform, :app_version, :now)`,

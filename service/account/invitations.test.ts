@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import type { User } from '../core/access.ts';
 import { createAccount } from './accounts.ts';
 import { createInvitation } from './invitations.ts';
-import { useService } from './service.double.ts';
+import { useVisitors } from './visitors.double.ts';
 
-const { newBrowser, context, lastMail } = useService();
+const { newBrowser, context, lastMail } = useVisitors();
 
 /** Invites an account to the first sample company and answers the token of its mail. */
 function invite(user: User) {

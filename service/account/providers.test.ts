@@ -1,8 +1,8 @@
 import { exportJWK, generateKeyPair, SignJWT } from 'jose';
 import { beforeAll, expect, test, vi } from 'vitest';
-import { useService } from './service.double.ts';
+import { useVisitors } from './visitors.double.ts';
 
-const { newBrowser, register, lastMail } = useService();
+const { newBrowser, register, lastMail } = useVisitors();
 const google = await generateKeyPair('RS256');
 const stranger = await generateKeyPair('RS256');
 

@@ -1,18 +1,12 @@
-import { mkdtempSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
+import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { CalendarEventForm } from '#contract/calendar.ts';
-import { startService } from '../start.ts';
+import { useService } from '../core/service.double.ts';
 
-const dataFolder = mkdtempSync(join(tmpdir(), 'velmora-calendar-'));
-const ownFetch = globalThis.fetch;
-let running: Awaited<ReturnType<typeof startService>>;
+const { person } = useService();
 let milica: Caller;
 let nikola: Caller;
 
 beforeAll(async () => {
-  running = await startService({ dataFolder, port: 0, samples: true, test: true });
   milica = await signIn('milica.saric', 'Sava');
   nikola = await signIn('nikola.djukic', 'Sava');
 });
@@ -20,31 +14,17 @@ afterEach(() => {
   vi.unstubAllEnvs();
   vi.unstubAllGlobals();
 });
-afterAll(async () => {
-  await running.stop();
-  rmSync(dataFolder, { recursive: true });
-});
 
 type Caller = Awaited<ReturnType<typeof signIn>>;
 
 async function signIn(login: string, companyName: string) {
-  const headers: Record<string, string> = {};
+  const { send, companyId } = await person(login, companyName);
   // eslint-disable-next-line @typescript-eslint/no-explicit-any
   const call = async (method: string, path: string, body?: object): Promise<any> => {
-    const response = await ownFetch(`${running.address}/v1${path}`, {
-      method,
-      headers: { ...headers, ...(body && { 'Content-Type': 'application/json' }) },
-      body: body && JSON.stringify(body)
-    });
-    const answer = await response.json();
-    return Array.isArray(answer) ? answer : { status: response.status, ...answer };
+    const { status, body: answer } = await send(method, path, body);
+    return Array.isArray(answer) ? answer : { status, ...(answer as object) };
   };
-  const { access_token } = await call('POST', '/user/login', { login, password: 'velmora2026' });
-  headers.Authorization = `Bearer ${access_token}`;
-  const { accesses } = await call('GET', '/user/access');
-  const names = accesses as { company_id: string; company_name: string }[];
-  headers.company_id = names.find(({ company_name }) => company_name.startsWith(companyName))!.company_id;
-  const base = `/company/${headers.company_id}/calendar`;
+  const base = `/company/${companyId}/calendar`;
   return { call, at: (method: string, path: string, body?: object) => call(method, base + path, body) };
 }
 
@@ -75,6 +55,7 @@ test('an event of several days stands in every month that it touches', async () 
 test.each([
   ['that ends a day before its start', { end_date: '2031-01-29' }, 422],
   ['that ends an hour before its start', { end_time: '08:59' }, 422],
+  ['on a day that there isn’t', { end_date: '2031-02-30' }, 400],
   ['without a title', { title: '  ' }, 400]
 ])('an event %s is refused', async (_case, changes, status) => {
   expect(await milica.at('POST', '/events', meeting(changes))).toMatchObject({ status });

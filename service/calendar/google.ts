@@ -1,11 +1,10 @@
 import { decodeJwt } from 'jose';
 import type { CalendarEvent, GoogleCalendar } from '#contract/calendar.ts';
+import { timeZone } from '../core/days.ts';
 import { Refusal } from '../core/refusal.ts';
 
 const calendars = 'https://www.googleapis.com/calendar/v3';
 const scope = 'openid email https://www.googleapis.com/auth/calendar.readonly';
-/** Events of the company have the wall clock of its offices. */
-const timeZone = 'Europe/Belgrade';
 
 /** Under which name this system is registered with Google. Without it nothing can be connected. */
 function settings() {

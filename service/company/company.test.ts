@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { CompanyData, DocumentType } from '#contract/company.ts';
-import { useService } from '../account/service.double.ts';
+import { useVisitors } from '../account/visitors.double.ts';
 
-const { register } = useService();
+const { register } = useVisitors();
 
 const mill = {
   name: 'Mlin Rakova Bara a.d.',
@@ -50,7 +50,10 @@ test('a new company is one record under all its addresses, ready for its pages',
   expect(await call('GET', '/user/access')).toMatchObject({
     accesses: [{ company_id: company.id, permissions: ['*'] }]
   });
-  expect(await (await register()).call('GET', path), 'a stranger').toMatchObject({ status: 403 });
+  const stranger = await register();
+  expect(await stranger.call('GET', path)).toMatchObject({ status: 403 });
+  const device = { company_id: company.id, platform: 'linux', app_version: '1' };
+  expect(await stranger.call('POST', '/user/device', device)).toMatchObject({ status: 403 });
 });
 
 test('a Serbian company files by the periods of the law from its first day', async () => {

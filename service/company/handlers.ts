@@ -10,9 +10,10 @@ import './tables.ts';
 handle(listCompanyAccess, ({ db, user, now }) => {
   const companies = findAccess(db, user, now);
   return {
-    accesses: companies.map(({ id, name, type, region, permissions }) => ({
+    accesses: companies.map(({ id, name, pib, type, region, permissions }) => ({
       company_id: id,
       company_name: name,
+      company_pib: pib,
       company_type: type,
       region,
       permissions

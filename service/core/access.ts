@@ -23,6 +23,7 @@ export type Caller =
 export type CompanyAccess = {
   id: string;
   name: string;
+  pib: string;
   region: Region;
   type: string;
   permissions: PermissionKey[];
@@ -76,17 +77,19 @@ function identifyKey(db: Database, key: string, now: string): Caller {
  * firm, or as an operator while a support grant lasts. An operator who is a member may do everything.
  */
 const accessSql = `
-  SELECT companies.id, companies.name, companies.region, companies.type, members.permissions,
+  SELECT companies.id, companies.name, companies.pib, companies.region, companies.type, members.permissions,
     roles.permissions AS more, 1 AS is_member
   FROM members JOIN companies ON companies.id = members.company_id LEFT JOIN roles ON roles.id = members.role_id
   WHERE members.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
   UNION ALL
-  SELECT companies.id, companies.name, companies.region, 'accountant_client', accountant_clients.permissions, NULL, 0
+  SELECT companies.id, companies.name, companies.pib, companies.region, 'accountant_client',
+    accountant_clients.permissions, NULL, 0
   FROM members JOIN accountant_clients ON accountant_clients.accountant_id = members.company_id AND ended_at IS NULL
   JOIN companies ON companies.id = accountant_clients.client_id
   WHERE members.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
   UNION ALL
-  SELECT companies.id, companies.name, companies.region, companies.type, support_grants.permissions, NULL, 0
+  SELECT companies.id, companies.name, companies.pib, companies.region, companies.type,
+    support_grants.permissions, NULL, 0
   FROM support_grants JOIN companies ON companies.id = support_grants.company_id
   WHERE support_grants.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
     AND revoked_at IS NULL AND starts_at <= :now AND ends_at > :now`;
@@ -108,6 +111,7 @@ export function listCompanyAccess(
     const known = companies.get(row.id) ?? {
       id: row.id,
       name: row.name,
+      pib: row.pib,
       region: row.region,
       type: row.type,
       permissions: []
@@ -129,7 +133,7 @@ export function findCompanyAccess(db: Database, caller: Caller, companyId: strin
   }
   if (caller.companyId !== companyId) return;
   const company = db.one<Omit<CompanyAccess, 'permissions'>>(
-    'SELECT id, name, region, type FROM companies WHERE id = :companyId',
+    'SELECT id, name, pib, region, type FROM companies WHERE id = :companyId',
     { companyId }
   );
   return company && { ...company, permissions: caller.permissions };

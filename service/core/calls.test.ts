@@ -58,10 +58,12 @@ after('shelf.filled', (_service, { count }) => void heard.push(count));
 
 const running = useService();
 const auditOf = (action: string) =>
-  running.service.db.one<{ path: string; details: string; user_id: string }>(
-    'SELECT path, details, user_id FROM audit_log WHERE action = :action ORDER BY id DESC LIMIT 1',
-    { action }
-  );
+  running
+    .db()
+    .one<{ path: string; details: string; user_id: string }>(
+      'SELECT path, details, user_id FROM audit_log WHERE action = :action ORDER BY id DESC LIMIT 1',
+      { action }
+    );
 
 describe('who may call', () => {
   test('a member with the right, and nobody else', async () => {
@@ -92,7 +94,7 @@ describe('who may call', () => {
     expect((await operatorCalls('GET', '/admin/shelf')).status).toBe(200);
     expect((await operatorCalls('GET', `/company/${vrsac}/data`)).status).toBe(200);
 
-    running.service.db.run("UPDATE support_grants SET ends_at = '2020-01-01T00:00:00.000Z'");
+    running.db().run("UPDATE support_grants SET ends_at = '2020-01-01T00:00:00.000Z'");
     expect((await operatorCalls('GET', `/company/${vrsac}/data`)).status).toBe(403);
     const milica = await running.signIn('milica.saric');
     expect((await milica('GET', '/admin/shelf')).status).toBe(403);
@@ -100,7 +102,7 @@ describe('who may call', () => {
 
   test('an API key reaches its own company, and nothing that needs a person', async () => {
     const sava = running.companyId('Sava Oprema d.o.o.');
-    running.service.db.insert('api_keys', {
+    running.db().insert('api_keys', {
       id: 'key',
       company_id: sava,
       name: 'ERP',
@@ -117,7 +119,7 @@ describe('who may call', () => {
   test('a revoked session ends its next call', async () => {
     const nikola = await running.signIn('nikola.djukic');
     expect((await nikola('GET', '/user/me')).status).toBe(200);
-    running.service.db.run('UPDATE sessions SET revoked_at = :now', { now: new Date().toISOString() });
+    running.db().run('UPDATE sessions SET revoked_at = :now', { now: new Date().toISOString() });
     expect(await nikola('GET', '/user/me')).toMatchObject({ status: 401, body: { code: 'SESSION_EXPIRED' } });
   });
 
@@ -153,7 +155,7 @@ describe('a change', () => {
   test('tells its listeners once it is safe', async () => {
     const milica = await running.signIn('milica.saric');
     await milica('POST', `/company/${running.companyId('Sava Oprema d.o.o.')}/shelf`, { count: 77 });
-    await running.service.deliver();
+    await running.service().deliver();
     expect(heard).toContain(77);
   });
 });

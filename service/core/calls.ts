@@ -1,3 +1,4 @@
+import type { MultipartFile } from '@fastify/multipart';
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { Bytes, type Endpoint } from '#contract/endpoint.ts';
 import { findCompanyAccess, holdsAny, identify, type Caller, type CompanyAccess } from './access.ts';
@@ -11,7 +12,7 @@ import {
   type Registered,
   type Upload
 } from './handle.ts';
-import { notFound, Refusal } from './refusal.ts';
+import { forbidden, notFound, Refusal } from './refusal.ts';
 import type { Service } from './service.ts';
 import { findAnswerFault, readInput } from './validation.ts';
 
@@ -209,11 +210,16 @@ async function readForm(service: Service, request: FastifyRequest) {
       fields[part.fieldname] = part.value;
       continue;
     }
-    const stored = await service.files.store(part.file);
-    if (part.file.truncated) throw new Refusal(413, 'FILE_TOO_LARGE', `${part.filename} is too large`);
+    const stored = await service.files.store(wholeFile(part));
     uploads.push({ field: part.fieldname, name: part.filename, type: part.mimetype, ...stored });
   }
   return { fields, uploads };
+}
+
+/** What exceeds the limit is cut off there. Said before the store has its end, nothing of it is kept. */
+async function* wholeFile({ file, filename }: MultipartFile) {
+  yield* file as AsyncIterable<Uint8Array>;
+  if (file.truncated) throw new Refusal(413, 'FILE_TOO_LARGE', `${filename} is too large`);
 }
 
 export async function sendFile(
@@ -262,5 +268,3 @@ function deviceOf(request: FastifyRequest) {
     userAgent: (request.headers['user-agent'] ?? '').slice(0, 400)
   };
 }
-
-const forbidden = () => new Refusal(403, 'FORBIDDEN', 'You may not do this');

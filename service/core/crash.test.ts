@@ -1,9 +1,10 @@
 import { fork, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm } from 'node:fs/promises';
+import { mkdtemp, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { Database } from './database.ts';
 
 let dataFolder: string;
 beforeAll(async () => {
@@ -46,3 +47,9 @@ test('what was answered as done is there after a sudden end', async () => {
   expect((await send(second.address, '/user/login', login)).status).toBe(200);
   second.process.kill();
 }, 30_000);
+
+test.skipIf(process.platform === 'win32')('other users of the machine can not read the data', async () => {
+  const folder = join(dataFolder, 'fresh');
+  new Database(folder).close();
+  expect((await stat(folder)).mode & 0o077).toBe(0);
+});

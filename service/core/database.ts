@@ -22,7 +22,8 @@ export class Database {
   readonly #remembered = new Map<string, unknown>();
 
   constructor(folder: string) {
-    mkdirSync(folder, { recursive: true });
+    // Invoices, files and the key that signs sessions lie here; other users of the machine have no business in it.
+    mkdirSync(folder, { recursive: true, mode: 0o700 });
     this.#connection = new DatabaseSync(join(folder, 'velmora.sqlite'));
     // What was answered as done survives a killed process and a power cut.
     this.#connection.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;');
@@ -103,6 +104,8 @@ export class Database {
     let statement = this.#statements.get(sql);
     if (!statement) {
       statement = this.#connection.prepare(sql);
+      // Searches are written anew for every choice of filters, so there is no end to them.
+      if (this.#statements.size >= 1000) this.#statements.clear();
       this.#statements.set(sql, statement);
     }
     return statement;

@@ -2,7 +2,6 @@ import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream } from 'node:fs';
 import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
-import type { Readable } from 'node:stream';
 
 export type StoredFile = { hash: string; size: number };
 
@@ -14,7 +13,7 @@ export class FileStore {
     this.#folder = folder;
   }
 
-  async store(content: Readable | Uint8Array): Promise<StoredFile> {
+  async store(content: AsyncIterable<Uint8Array> | Uint8Array): Promise<StoredFile> {
     await mkdir(this.#folder, { recursive: true });
     const draft = join(this.#folder, `${randomUUID()}.draft`);
     const hash = createHash('sha256');
@@ -23,9 +22,9 @@ export class FileStore {
       const file = await open(draft, 'wx');
       try {
         for await (const chunk of content instanceof Uint8Array ? [content] : content) {
-          hash.update(chunk as Uint8Array);
-          size += (chunk as Uint8Array).length;
-          await file.writeFile(chunk as Uint8Array);
+          hash.update(chunk);
+          size += chunk.length;
+          await file.writeFile(chunk);
         }
         await file.sync();
       } finally {
@@ -43,8 +42,8 @@ export class FileStore {
     }
   }
 
-  read(hash: string, range: { start?: number; end?: number } = {}) {
-    return createReadStream(this.#path(hash), range);
+  read(hash: string) {
+    return createReadStream(this.#path(hash));
   }
 
   async size(hash: string) {

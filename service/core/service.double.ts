@@ -1,11 +1,24 @@
 import { mkdtemp, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, beforeAll } from 'vitest';
+import { afterAll, beforeAll, vi } from 'vitest';
+import {
+  fillPath,
+  type Answer,
+  type Body,
+  type Endpoint,
+  type Params,
+  type Query
+} from '#contract/endpoint.ts';
 import { defaultSamplePassword } from '../samples.ts';
 import { startService } from '../start.ts';
 
-export type Answer = { status: number; body: never; headers: Headers };
+/** Kept for calls to the service: a test may stand in for the rest of the world. */
+const { fetch } = globalThis;
+
+type Reply = { status: number; body: never; headers: Headers };
+type Refused = { error?: string; code?: string };
+type Options<E> = { params?: Partial<Params<E>>; query?: Query<E>; body?: Body<E> };
 
 /** A service of its own with sample data for the tests of one file, and people who call it over HTTP. */
 export function useService() {
@@ -20,10 +33,12 @@ export function useService() {
     await running.stop();
     await rm(dataFolder, { recursive: true, force: true });
   });
+  const service = () => running.service;
+  const address = () => running.address;
 
   const callWith =
     (headers: Record<string, string>) =>
-    async (method: string, path: string, body?: object): Promise<Answer> => {
+    async (method: string, path: string, body?: object): Promise<Reply> => {
       const isForm = body instanceof FormData;
       const response = await fetch(`${running.address}/v1${path}`, {
         method,
@@ -34,29 +49,50 @@ export function useService() {
       const answer = (await (isJson ? response.json() : response.text())) as never;
       return { status: response.status, body: answer, headers: response.headers };
     };
+  /** A caller that nobody knows. */
+  const stranger = callWith({});
+
+  async function authorize(login: string) {
+    const { body } = await stranger('POST', '/user/login', { login, password: defaultSamplePassword });
+    return { Authorization: `Bearer ${(body as { access_token: string }).access_token}` };
+  }
+  /** Calls as a sample user. */
+  const signIn = async (login: string) => callWith(await authorize(login));
+
+  /** The company whose name begins so. */
+  function companyId(name: string) {
+    const company = running.service.db.one<{ id: string }>(
+      `SELECT id FROM companies WHERE name LIKE :name || '%'`,
+      { name }
+    );
+    if (!company) throw new Error(`There is no company "${name}"`);
+    return company.id;
+  }
+
+  /** A sample user at work in a company, who calls what the contract declares. */
+  async function person(login: string, companyName: string) {
+    const id = companyId(companyName);
+    const headers = { ...(await authorize(login)), company_id: id };
+    const send = callWith(headers);
+    const call = async <E extends Endpoint>(endpoint: E, { params, query, body }: Options<E> = {}) => {
+      const path = fillPath(endpoint.path, { companyId: id, ...params } as Record<string, string>);
+      const search = new URLSearchParams(query as Record<string, string> | undefined);
+      const answer = await send(endpoint.method, `${path}?${search}`, body as object | undefined);
+      return answer.body as Answer<E> & Refused;
+    };
+    return { call, send, companyId: id, headers };
+  }
 
   return {
-    get service() {
-      return running.service;
-    },
-    get address() {
-      return running.address;
-    },
-    /** A caller that nobody knows. */
-    stranger: callWith({}),
-    /** Calls as a sample user. */
-    async signIn(login: string, password = defaultSamplePassword) {
-      const answer = await callWith({})('POST', '/user/login', { login, password });
-      const { access_token } = answer.body as { access_token: string };
-      return callWith({ Authorization: `Bearer ${access_token}` });
-    },
+    service,
+    db: () => running.service.db,
+    address,
+    stranger,
     callWith,
-    companyId(name: string) {
-      const company = running.service.db.one<{ id: string }>('SELECT id FROM companies WHERE name = :name', {
-        name
-      });
-      if (!company) throw new Error(`There is no company "${name}"`);
-      return company.id;
-    }
+    signIn,
+    companyId,
+    person,
+    /** Waits for what the service does by itself. */
+    soon: <Value>(check: () => Value | Promise<Value>) => vi.waitFor(check, { timeout: 9000, interval: 100 })
   };
 }

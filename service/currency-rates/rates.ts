@@ -1,5 +1,3 @@
-import { Refusal } from '../core/refusal.ts';
-
 /** Middle rates in dinars around which this service's sample rates move. A real source takes their place. */
 const middle: Record<string, number> = {
   RSD: 1,
@@ -21,7 +19,6 @@ const dayLength = 86_400_000;
 /** The rate that holds on a day: banks publish none on Saturdays and Sundays. */
 export function rateOn(currency: string, wanted: string) {
   const day = new Date(wanted);
-  if (Number.isNaN(day.getTime())) throw new Refusal(400, 'INVALID_REQUEST', `There is no day ${wanted}`);
   const restDays = [2, 0, 0, 0, 0, 0, 1][day.getUTCDay()] ?? 0;
   const date = new Date(day.getTime() - restDays * dayLength);
   const base = middle[currency];

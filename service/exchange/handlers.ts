@@ -5,11 +5,11 @@ import {
   startExchangeSync
 } from '#contract/exchange.ts';
 import { handle } from '../core/handle.ts';
+import { namedCompany } from '../core/named-company.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
-import { namedCompany } from '../invoices/named-company.ts';
 import { moveAndTell } from './clock.ts';
 import { findExchangeInvoice, orderBehaviour } from './exchange.ts';
-import { lastSyncedDay, startSync } from './sync.ts';
+import { automaticPeriod, startSync } from './sync.ts';
 import './tables.ts';
 
 handle(startExchangeSync, (call) => {
@@ -25,10 +25,7 @@ handle(startExchangeSync, (call) => {
 
 handle(startAutomaticSync, (call) => {
   const company = namedCompany(call, call.body.company_id);
-  const period = {
-    from_date: lastSyncedDay(call.db, company.id, call.now),
-    to_date: call.now.slice(0, 10)
-  };
+  const period = automaticPeriod(call.db, company.id, call.now);
   return { job: { id: startSync(call.service, company.id, userOf(call), period) } };
 });
 

@@ -2,9 +2,9 @@ import { expect, test } from 'vitest';
 import { startAutomaticSync, startExchangeSync } from '#contract/exchange.ts';
 import { searchInvoices } from '#contract/invoices.ts';
 import { getJob } from '#contract/jobs.ts';
-import { useService } from '../invoices/service.double.ts';
+import { useService } from '../core/service.double.ts';
 
-const { person, soon } = useService();
+const { person, soon, db } = useService();
 
 test('a synchronisation brings in what waits at the exchange, once', async () => {
   const { call, companyId } = await person('milica.saric', 'Sava');
@@ -15,6 +15,10 @@ test('a synchronisation brings in what waits at the exchange, once', async () =>
       expect(done.status).toBe('completed');
       return done;
     });
+
+  // What people fetch by hand leaves no gap in what is fetched by itself.
+  const nextYears = { from_date: '2098-01-01', to_date: '2099-12-31' };
+  await finish(await call(startExchangeSync, { body: { company_id: companyId, ...nextYears } }));
 
   const before = await count();
   const { result, counters } = await finish(
@@ -36,4 +40,13 @@ test('a synchronisation brings in what waits at the exchange, once', async () =>
       body: { company_id: companyId, from_date: '2026-02-01', to_date: '2026-01-01' }
     })
   ).toMatchObject({ code: 'PERIOD_INVALID' });
+});
+
+test('an accountant whose client has left reads nothing more of the jobs that he began there', async () => {
+  const { call, companyId } = await person('ana.kovac', 'Sava');
+  const { job } = await call(startAutomaticSync, { body: { company_id: companyId } });
+  const read = () => call(getJob, { params: { jobId: job.id } });
+  expect(await read()).toMatchObject({ id: job.id });
+  db().run('UPDATE accountant_clients SET ended_at = since WHERE client_id = :companyId', { companyId });
+  expect(await read()).toMatchObject({ code: 'NOT_FOUND' });
 });

@@ -2,6 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
 import { exchangeSyncJob, type SyncResult } from '#contract/exchange.ts';
 import type { Database } from '../core/database.ts';
+import { beginningOf, dayOf } from '../core/days.ts';
 import { emit } from '../core/events.ts';
 import { defineJob, startJob } from '../core/jobs.ts';
 import type { Service } from '../core/service.ts';
@@ -10,7 +11,12 @@ import type { InvoiceRow } from '../invoices/store.ts';
 import { takeOver } from '../invoices/take-over.ts';
 import { readDocument, type ExchangeInvoice } from './exchange.ts';
 
-type Period = { from_date: string; to_date: string };
+type Period = {
+  from_date: string;
+  to_date: string;
+  /** Begins where the last such period has ended, so that together they leave nothing out. */
+  is_automatic?: true;
+};
 type Counter = keyof SyncResult;
 
 const counters: Counter[] = [
@@ -31,15 +37,16 @@ export function startSync(service: Service, companyId: string, userId: string | 
   return running?.id ?? startJob(service, exchangeSyncJob, { companyId, userId }, period);
 }
 
-/** The day up to which a company has fetched everything; half a year back at the first time. */
-export function lastSyncedDay(db: Database, companyId: string, now: string) {
-  const last = db.one<{ input: string }>(
-    `SELECT input FROM jobs WHERE type = :type AND company_id = :companyId AND status = 'completed'
+/** Everything since the last time, whatever people have fetched by hand in between; half a year at the first time. */
+export function automaticPeriod(db: Database, companyId: string, now: string): Period {
+  const last = db.one<{ to_date: string }>(
+    `SELECT input ->> '$.to_date' AS to_date FROM jobs
+     WHERE type = :type AND company_id = :companyId AND status = 'completed' AND input ->> '$.is_automatic'
      ORDER BY finished_at DESC LIMIT 1`,
     { type: exchangeSyncJob, companyId }
   );
-  const halfYear = new Date(Date.parse(now) - 183 * 86_400_000).toISOString().slice(0, 10);
-  return last ? (JSON.parse(last.input) as Period).to_date : halfYear;
+  const halfYearAgo = dayOf(new Date(Date.parse(now) - 183 * 86_400_000).toISOString());
+  return { from_date: last?.to_date ?? halfYearAgo, to_date: dayOf(now), is_automatic: true };
 }
 
 defineJob<Period>(exchangeSyncJob, async (job, period) => {
@@ -74,10 +81,17 @@ function listInvoices(db: Database, companyId: string, period: Period) {
     `SELECT id, request_id, seller_pib, buyer_pib, status, reason, changed_at, seller_pib = :pib AS is_sold
      FROM exchange_invoices
      WHERE (seller_pib = :pib OR buyer_pib = :pib)
-       AND (invoice_date BETWEEN :from AND :to OR substr(changed_at, 1, 10) BETWEEN :from AND :to)
+       AND (invoice_date BETWEEN :from AND :to OR changed_at >= :beginning AND changed_at < :end)
        AND changed_at <= :now AND status NOT IN ('New', 'Sending')
      ORDER BY invoice_date, id`,
-    { pib, from: period.from_date, to: period.to_date, now }
+    {
+      pib,
+      from: period.from_date,
+      to: period.to_date,
+      beginning: beginningOf(period.from_date),
+      end: beginningOf(period.to_date, 1),
+      now
+    }
   );
 }
 

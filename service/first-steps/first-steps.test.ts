@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { useService } from '../account/service.double.ts';
+import { useVisitors } from '../account/visitors.double.ts';
 
-const { register } = useService();
+const { register } = useVisitors();
 
 test('the first steps remember how far a user has come', async () => {
   const { call } = await register();

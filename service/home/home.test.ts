@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { startAutomaticSync } from '#contract/exchange.ts';
 import { getControlCenter } from '#contract/home.ts';
 import { decideInvoice, searchInvoices } from '#contract/invoices.ts';
-import { useService } from '../invoices/service.double.ts';
+import { useService } from '../core/service.double.ts';
 
 const { person, soon } = useService();
 

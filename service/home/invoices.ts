@@ -19,7 +19,7 @@ export const readStandings = (db: Database, companyId: string, today: string) =>
 
 const deeds: ActionItem['next_action'][] = ['storno', 'send', 'decide'];
 /** Of each deed, so that many new purchase invoices don't hide the one that was rejected. */
-const shownOfDeed = 8;
+const shownOfDeed = 5;
 
 export function findWaiting(db: Database, companyId: string, standings: Standing[]): ActionGroup {
   const found = deeds.map((deed) => {

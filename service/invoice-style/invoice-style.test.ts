@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
 import { changeInvoiceStyle } from '#contract/invoice-style.ts';
 import { getCompanyData } from '#contract/company.ts';
-import { useService } from '../invoices/service.double.ts';
+import { useService } from '../core/service.double.ts';
 
 const { person } = useService();
 

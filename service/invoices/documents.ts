@@ -4,14 +4,14 @@ import type { Database } from '../core/database.ts';
 import { readCertificates, sealXml } from '../exchange/seal.ts';
 import { countStorage } from '../workspace/storage.ts';
 import { readHistory } from './records.ts';
-import { findSeller } from './seller.ts';
+import { sellerOf } from './seller.ts';
 import { findInvoice, readContents, type InvoiceRow } from './store.ts';
 import { writeInvoiceXml } from './write-xml.ts';
 
 /** The e-invoice: sealed where the exchange holds it, else as it would be sent. */
 export function xmlOf(db: Database, { region }: CompanyAccess, row: InvoiceRow) {
   const data = readContents(db, row.id);
-  const seller = data.invoice.seller ?? findSeller(db, row.company_id, data.invoice.bank_account_id);
+  const seller = sellerOf(db, row.company_id, data.invoice);
   const xml = writeInvoiceXml(data, seller, region === 'rs' && !row.is_foreign);
   return row.e_invoice_id === null ? xml : sealXml(db, xml);
 }
@@ -29,9 +29,7 @@ export function readDocumentOf(db: Database, company: CompanyAccess, id: string)
 const readAttachments = (db: Database, id: string): InvoiceDocument['attachments'] =>
   db
     .all<Omit<InvoiceDocument['attachments'][number], 'is_signed_copy'> & { signed_version: number | null }>(
-      `SELECT attachment.id, name, attachment.type, size, signed_version
-       FROM invoice_attachments AS attachment JOIN invoices ON invoices.id = invoice_id
-       WHERE invoice_id = :id AND coalesce(signed_version, version) = version ORDER BY name`,
+      'SELECT id, name, type, size, signed_version FROM invoice_attachments WHERE invoice_id = :id ORDER BY name',
       { id }
     )
     .map(({ signed_version: signed, ...file }) => ({ ...file, is_signed_copy: signed !== null }));

@@ -4,7 +4,7 @@ import { createInvoice, getInvoice, getInvoiceDocument, type Invoice } from '#co
 import { readCertificates } from '../exchange/seal.ts';
 import { prepareInvoice } from './prepare.ts';
 import { readInvoiceXml } from './read-xml.ts';
-import { useService } from './service.double.ts';
+import { useService } from '../core/service.double.ts';
 import { writeInvoiceXml } from './write-xml.ts';
 
 const { person, address } = useService();
@@ -59,8 +59,18 @@ test.each([
   ['no XML', 'faktura'],
   ['another document', '<Order xmlns="x"/>'],
   ['a cut file', '<Invoice><cbc:ID>1'],
+  ['what a parser could choke on', '<Invoice>' + '<?x '.repeat(60_000)],
   ['entities that would grow', '<!DOCTYPE x [<!ENTITY a "aaaa">]><Invoice>&a;</Invoice>']
 ])('%s is no e-invoice', (_case, xml) => expect(readInvoiceXml(xml)).toBeUndefined());
+
+test.each([
+  ['a day that there isn’t', '2025-11-03', '2025-02-30'],
+  ['a currency that there isn’t', 'RSD', 'din.'],
+  ['an amount that no sum can hold', '>1384.77<', '>99999999999999.00<']
+])('an e-invoice with %s is none', (_case, sound, odd) => {
+  const xml = writeInvoiceXml(prepareInvoice({ region: 'rs' }, form, items), seller, true);
+  expect(readInvoiceXml(xml.replaceAll(sound, odd))).toBeUndefined();
+});
 
 test('the exchange vouches for what it holds', async () => {
   const { call } = await person('milica.saric', 'Sava');

@@ -21,6 +21,7 @@ import {
 import { canDecide, canEdit } from '#domain/invoice-status.ts';
 import type { Caller } from '../core/access.ts';
 import { companyOf, FileAnswer, handle, handleSlowly } from '../core/handle.ts';
+import { namedCompany } from '../core/named-company.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { moveAndTell } from '../exchange/clock.ts';
 import { findExchangeInvoice, reachExchange } from '../exchange/exchange.ts';
@@ -28,17 +29,16 @@ import { listAdvancesOf } from './advances.ts';
 import { stornoAtExchange, voidInBooks } from './cancel.ts';
 import { fileNameOf, readDocumentOf, xmlOf } from './documents.ts';
 import './events.ts';
-import { importFiles, readInvoiceFile } from './import.ts';
+import { importFiles, readInvoiceFile, type InvoiceFile } from './import.ts';
 import { goesToExchange, issueInvoice, rewriteInvoice, storeDraft } from './issue.ts';
 import { mailInvoiceTo } from './mail.ts';
-import { namedCompany } from './named-company.ts';
 import './notices.ts';
 import { drawInvoicePdf } from './pdf.ts';
 import { prepareInvoice } from './prepare.ts';
 import { money, readInvoice } from './records.ts';
 import { searchCompanyInvoices } from './search.ts';
 import { findSignedCopy, keepCopy } from './signed-copy.ts';
-import { findInvoice, readContents, type InvoiceRow } from './store.ts';
+import { changeStatus, findInvoice, readContents, type InvoiceRow } from './store.ts';
 import './tables.ts';
 import './templates.ts';
 import { trackCompanyAdvances } from './tracking.ts';
@@ -139,8 +139,11 @@ handle(decideInvoice, ({ service, db, company, caller, body, now }) => {
   if (!canDecide(row))
     throw new Refusal(409, 'INVOICE_DECIDED', 'This invoice is accepted or rejected already');
   const reason = body.reason?.trim() ?? '';
-  db.update('invoices', row.id, { created_by: authorOf(caller, now).name });
-  moveAndTell(service, held, body.decision === 'accept' ? 'Approved' : 'Rejected', now, reason);
+  const status = body.decision === 'accept' ? 'Approved' : 'Rejected';
+  const { name } = authorOf(caller, now);
+  // Written here first: the exchange's news of it would not say who it was.
+  changeStatus(db, row, { e_invoice_status: status, created_by: name }, { at: now, userName: name, reason });
+  moveAndTell(service, held, status, now, reason);
   return {};
 });
 
@@ -177,7 +180,9 @@ handle(downloadInvoiceAttachment, ({ db, company, params }) => {
 });
 
 handleSlowly(importInvoices, async ({ service, company, uploads, now, change }) => {
-  const read = await Promise.all(uploads.map((upload) => readInvoiceFile(service, upload)));
+  // One after the other: a hundred large ones at once would fill the memory.
+  const read: InvoiceFile[] = [];
+  for (const upload of uploads) read.push(await readInvoiceFile(service, upload));
   return change(() => importFiles(service, company, read, now));
 });
 

@@ -10,7 +10,7 @@ import { takeOver } from './take-over.ts';
 
 type Result = Answer<typeof importInvoices>;
 type Refused = Result['refused'][number];
-type ReadFile = {
+export type InvoiceFile = {
   name: string;
   invoice?: EInvoice;
   attachments: { name: string; type: string; size: number; hash: string }[];
@@ -18,11 +18,14 @@ type ReadFile = {
 
 const largestFile = 20_000_000;
 
-export async function readInvoiceFile({ files }: Service, { name, hash, size }: Upload): Promise<ReadFile> {
+export async function readInvoiceFile(
+  { files }: Service,
+  { name, hash, size }: Upload
+): Promise<InvoiceFile> {
   const parts: Buffer[] = [];
   if (size <= largestFile) for await (const part of files.read(hash)) parts.push(part as Buffer);
   const invoice = readInvoiceXml(Buffer.concat(parts).toString('utf8'));
-  const attachments: ReadFile['attachments'] = [];
+  const attachments: InvoiceFile['attachments'] = [];
   for (const { content, ...facts } of invoice?.attachments ?? []) {
     attachments.push({ ...facts, ...(await files.store(content)) });
   }
@@ -30,7 +33,12 @@ export async function readInvoiceFile({ files }: Service, { name, hash, size }: 
 }
 
 /** Takes over invoices that the company has written elsewhere. Each file is taken or refused by itself. */
-export function importFiles({ db }: Service, company: CompanyAccess, read: ReadFile[], at: string): Result {
+export function importFiles(
+  { db }: Service,
+  company: CompanyAccess,
+  read: InvoiceFile[],
+  at: string
+): Result {
   const { pib } = db.one<{ pib: string }>('SELECT pib FROM companies WHERE id = :id', { id: company.id })!;
   const isThere = (number: string) =>
     db.one(

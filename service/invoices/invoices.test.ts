@@ -18,7 +18,7 @@ import {
 } from '#contract/invoices.ts';
 import { previewNextNumber } from '#contract/numbering.ts';
 import { listPartners } from '#contract/partners.ts';
-import { useService } from './service.double.ts';
+import { useService } from '../core/service.double.ts';
 
 const { person, db, address, soon } = useService();
 type Person = Awaited<ReturnType<typeof person>>;
@@ -125,6 +125,7 @@ test('an invoice whose answer the exchange has lost is found there again', async
 test.each([
   ['no lines', {}, [], 'items'],
   ['no buyer', { client_firm_name: ' ' }, [{}], 'client_firm_name'],
+  ['an amount that no sum can hold', {}, [{ jm_price: 1e12 }], 'items'],
   ['a line without name', {}, [{}, { name: ' ' }], 'items.1'],
   ['another rate than the category has', {}, [{ tax: '10' }], 'items.0'],
   ['a currency in which nobody writes', { currency: 'XAU' }, [{}], 'currency'],
@@ -161,6 +162,8 @@ test('a sent invoice arrives at its buyer, whose decision comes back', async () 
   } as const;
   await buyer.call(decideInvoice, { body: decision });
   expect(await buyer.call(decideInvoice, { body: decision })).toMatchObject({ code: 'INVOICE_DECIDED' });
+  const { status_history: steps } = await buyer.call(getInvoice, { params: { invoiceId: arrived!.id } });
+  expect(steps.at(-1)).toMatchObject({ new_status: 'Rejected', user_name: 'Jelena Marić' });
   expect(await milica.call(getInvoice, { params: { invoiceId: id } })).toMatchObject({
     e_invoice_status: 'Rejected',
     lifecycle: { next_action: 'storno', blocking_reason: 'Cena nije po ponudi' }
@@ -178,6 +181,20 @@ test('a sent invoice arrives at its buyer, whose decision comes back', async () 
     e_invoice_status: 'Storno',
     lifecycle: { status_group: 'cancelled', next_action: '' }
   });
+});
+
+test('received invoices are found by their currency and by what they were spent on', async () => {
+  const operator = await person('operator', 'Vršac');
+  const buyer = await person('vrsac.prodaja', 'Vršac');
+  const { e_invoice_id: eInvoiceId } = await create({ currency: 'EUR' }, [{ name: 'Dizel gorivo' }]);
+  await operator.call(moveExchangeInvoice, { params: { eInvoiceId }, body: { status: 'Sent' } });
+  const count = async (currency_scope: 'domestic' | 'foreign', expense_category: string) => {
+    const query = { sales_type: 'purchase', currency_scope, expense_category } as const;
+    return (await buyer.call(searchInvoices, { query })).total_items;
+  };
+  expect(await count('foreign', 'fuel')).toBe(1);
+  expect(await count('domestic', 'fuel')).toBe(0);
+  expect(await count('foreign', 'rent')).toBe(0);
 });
 
 test('an advance is used up to its balance by its own buyer, and storno gives it back', async () => {
@@ -295,6 +312,17 @@ test('searches combine all filters, and each list of counts leaves its own out',
     query: { sales_type: 'sales', status: 'sent,Approved' }
   });
   expect(approved.data.every(({ e_invoice_status: status }) => status === 'Approved')).toBe(true);
+});
+
+test('a dispatch advice that bears the id of a stranger’s invoice leads to none', async () => {
+  const { id } = await create();
+  const stranger = await person('vrsac.nabavka', 'Vršac');
+  const advice = { id, number: '17', doc_kind: 'DESPATCH' } as const;
+  const { links } = await stranger.call(createInvoice, {
+    body: bodyOf({ ...zlatar, despatch_advices: [advice] })
+  });
+  expect(links).toMatchObject([{ id, number: '17' }]);
+  expect(await milica.call(getInvoice, { params: { invoiceId: id } })).toMatchObject({ links: [] });
 });
 
 test('strangers see and change nothing, whatever company they say they are from', async () => {

@@ -2,7 +2,7 @@ import { isProforma } from '#domain/invoice-types.ts';
 import type { Database } from '../core/database.ts';
 import { sendMail, type MailAttachment } from '../core/outbox.ts';
 import { money } from './records.ts';
-import { findSeller } from './seller.ts';
+import { sellerOf } from './seller.ts';
 import { readContents, type InvoiceRow } from './store.ts';
 
 /** Buyers at home are written to in Serbian, others in English. */
@@ -12,8 +12,7 @@ export function mailInvoiceTo(
   recipients: { name?: string; email: string }[],
   pdf: MailAttachment
 ) {
-  const { bank_account_id: accountId } = readContents(db, invoice.id).invoice;
-  const seller = findSeller(db, invoice.company_id, accountId);
+  const seller = sellerOf(db, invoice.company_id, readContents(db, invoice.id).invoice);
   const amount = `${money(invoice.total_to_pay)} ${invoice.currency}`;
   const { invoice_number: number, invoice_due_date: due } = invoice;
   const title = invoice.is_foreign

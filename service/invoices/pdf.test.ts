@@ -1,7 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { expect, test } from 'vitest';
 import { createInvoice, getInvoicePdf } from '#contract/invoices.ts';
-import { useService } from './service.double.ts';
+import { useService } from '../core/service.double.ts';
 
 const { person, address } = useService();
 

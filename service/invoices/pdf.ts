@@ -6,7 +6,7 @@ import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { exemptionReasons } from '../reference/exemption-reasons.ts';
 import { exchangeUnits } from '../reference/units.ts';
-import { findSeller } from './seller.ts';
+import { sellerOf } from './seller.ts';
 import { readContents, type InvoiceRow } from './store.ts';
 
 const { generateInvoice } = createPdfBuilder((file) => readFile(file));
@@ -16,7 +16,7 @@ const unitSymbols = new Map(exchangeUnits.map(({ Code, Symbol }) => [Code, Symbo
 export function drawInvoicePdf(db: Database, { region }: Pick<CompanyAccess, 'region'>, row: InvoiceRow) {
   const { invoice, items } = readContents(db, row.id);
   const isReceived = row.sales_type === 'purchase';
-  const seller = invoice.seller ?? findSeller(db, row.company_id, invoice.bank_account_id);
+  const seller = sellerOf(db, row.company_id, invoice);
   const accounts = isReceived ? [] : listAccounts(db, row.company_id);
   const reason = exemptionReasons.find(({ Key }) => Key === invoice.tax_exemption_reason);
   return generateInvoice({

@@ -4,7 +4,7 @@ import { invoiceCurrencies } from '#domain/currencies.ts';
 import { validateInvoiceLine } from '#domain/invoice-line-check.ts';
 import { computeLine, computeTotals, findLineFault, type InvoiceTotals } from '#domain/invoice-lines.ts';
 import { invoiceTypeOf, type InvoiceType } from '#domain/invoice-types.ts';
-import { exact, isAbove } from '#domain/money.ts';
+import { exact, isAbove, isPayable } from '#domain/money.ts';
 import { normalizeUnitCode } from '#domain/units.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -33,6 +33,7 @@ export function prepareInvoice(
     isDomestic,
     averageDiscount: isForeign ? form.average_discount : undefined
   });
+  if (!isPayable(totals.total_to_pay)) refuse('The amount is too high', { field: 'items' });
   const { seller: _seller, ...own } = form;
   return {
     type: invoiceTypeOf(form.type),
@@ -59,8 +60,6 @@ export function refuseIncomplete({
   if (!invoice.client_pib && invoice.client_type !== 'individual') {
     refuse('A company needs its tax number', { field: 'client_pib' });
   }
-  if (Number.isNaN(Date.parse(invoice.invoice_date)))
-    refuse('There is no such day', { field: 'invoice_date' });
   if (!(invoiceCurrencies as readonly string[]).includes(invoice.currency)) {
     refuse(`Invoices can't be written in ${invoice.currency}`, { field: 'currency' });
   }

@@ -1,8 +1,9 @@
-import { DOMParser } from '@xmldom/xmldom';
+import { IsDate } from 'typebox/format';
 import type { InvoiceDraftData, NewInvoiceItem, Seller } from '#contract/invoices.ts';
 import { invoiceTypes, type InvoiceType } from '#domain/invoice-types.ts';
-import { exact, toCents, toNumber } from '#domain/money.ts';
+import { exact, isPayable, toCents, toNumber } from '#domain/money.ts';
 import { readTaxCategory } from '#domain/tax.ts';
+import { parseXml, type XmlElement } from './parse-xml.ts';
 
 export type EInvoice = Pick<InvoiceDraftData, 'invoice'> & {
   items: NewInvoiceItem[];
@@ -15,22 +16,23 @@ export type EInvoice = Pick<InvoiceDraftData, 'invoice'> & {
 
 /** Reads an e-invoice's XML; nothing for what is none. */
 export function readInvoiceXml(xml: string): EInvoice | undefined {
-  // An e-invoice declares no types of its own, and what would could be made to grow without end.
-  if (/<!DOCTYPE/i.test(xml)) return;
-  const document = parse(xml);
-  const root = document?.documentElement;
-  if (!root || !['Invoice', 'CreditNote'].includes(root.localName ?? '')) return;
+  const root = parseXml(xml);
+  if (!root || !['Invoice', 'CreditNote'].includes(root.name)) return;
 
-  const type = textAt(root, `${root.localName}TypeCode`) as InvoiceType;
+  const type = textAt(root, `${root.name}TypeCode`) as InvoiceType;
   const supplier = childOf(root, 'AccountingSupplierParty', 'Party');
   const customer = childOf(root, 'AccountingCustomerParty', 'Party');
   const number = textAt(root, 'ID');
   const date = textAt(root, 'IssueDate');
-  const isDay = /^\d{4}-\d{2}-\d{2}$/;
-  if (!invoiceTypes.includes(type) || !supplier || !customer || !number || !isDay.test(date)) return;
+  const currency = textAt(root, 'DocumentCurrencyCode') || 'RSD';
+  const totalAmount = toCents(textAt(root, 'LegalMonetaryTotal', 'TaxExclusiveAmount'));
+  const totalToPay = toCents(textAt(root, 'LegalMonetaryTotal', 'PayableAmount'));
+  if (!invoiceTypes.includes(type) || !supplier || !customer || !number) return;
+  if (!IsDate(date) || !/^[A-Z]{3}$/.test(currency)) return;
+  if (!isPayable(totalAmount / 100) || !isPayable(totalToPay / 100)) return;
 
   const buyer = readParty(customer);
-  const dayAt = (...path: string[]) => (isDay.test(textAt(root, ...path)) ? textAt(root, ...path) : '');
+  const dayAt = (...path: string[]) => (IsDate(textAt(root, ...path)) ? textAt(root, ...path) : '');
   return {
     invoice: {
       type,
@@ -38,7 +40,7 @@ export function readInvoiceXml(xml: string): EInvoice | undefined {
       invoice_date: date,
       promet_date: dayAt('Delivery', 'ActualDeliveryDate'),
       invoice_due_date: dayAt('DueDate'),
-      currency: textAt(root, 'DocumentCurrencyCode') || 'RSD',
+      currency,
       note: textAt(root, 'Note'),
       broj_ugovora: textAt(root, 'ContractDocumentReference', 'ID'),
       payment_means_code: textAt(root, 'PaymentMeans', 'PaymentMeansCode'),
@@ -52,27 +54,18 @@ export function readInvoiceXml(xml: string): EInvoice | undefined {
       client_country: buyer.country,
       client_email: buyer.email
     },
-    items: childrenOf(root, `${root.localName}Line`).map(readLine),
+    items: childrenOf(root, `${root.name}Line`).map(readLine),
     seller: {
       ...readParty(supplier),
       account_number: textAt(root, 'PaymentMeans', 'PayeeFinancialAccount', 'ID')
     },
-    totalAmount: toCents(textAt(root, 'LegalMonetaryTotal', 'TaxExclusiveAmount')),
-    totalToPay: toCents(textAt(root, 'LegalMonetaryTotal', 'PayableAmount')),
+    totalAmount,
+    totalToPay,
     attachments: childrenOf(root, 'AdditionalDocumentReference').flatMap(readAttachment)
   };
 }
 
-function parse(xml: string) {
-  let isBroken = false;
-  const onFault = () => (isBroken = true);
-  const document = new DOMParser({
-    errorHandler: { warning: () => {}, error: onFault, fatalError: onFault }
-  }).parseFromString(xml, 'text/xml') as Document | undefined;
-  return isBroken ? undefined : document;
-}
-
-function readLine(line: Element): NewInvoiceItem {
+function readLine(line: XmlElement): NewInvoiceItem {
   const quantity = childOf(line, 'InvoicedQuantity') ?? childOf(line, 'CreditedQuantity');
   const tax = textAt(line, 'Item', 'ClassifiedTaxCategory', 'Percent') || '0';
   const percent = textAt(line, 'AllowanceCharge', 'MultiplierFactorNumeric');
@@ -82,8 +75,8 @@ function readLine(line: Element): NewInvoiceItem {
     sifra: textAt(line, 'Item', 'SellersItemIdentification', 'ID'),
     buyers_item_id: textAt(line, 'Item', 'BuyersItemIdentification', 'ID'),
     description: textAt(line, 'Item', 'Description'),
-    jm: quantity?.getAttribute('unitCode') ?? '',
-    quantity: toNumber(exact(quantity?.textContent)),
+    jm: quantity?.attributes.unitCode ?? '',
+    quantity: toNumber(exact(quantity?.text)),
     jm_price: toNumber(exact(textAt(line, 'Price', 'PriceAmount'))),
     // Elsewhere "S" stands for every standard rate.
     tax_category: code === 'S' ? (readTaxCategory(`S${Number(tax)}`) ?? 'S') : code || 'Z',
@@ -93,7 +86,7 @@ function readLine(line: Element): NewInvoiceItem {
   };
 }
 
-function readParty(party: Element): Omit<Seller, 'account_number'> {
+function readParty(party: XmlElement): Omit<Seller, 'account_number'> {
   return {
     name: textAt(party, 'PartyLegalEntity', 'RegistrationName') || textAt(party, 'PartyName', 'Name'),
     pib: textAt(party, 'PartyTaxScheme', 'CompanyID').replace(/^RS(?=\d)/, '') || textAt(party, 'EndpointID'),
@@ -106,25 +99,23 @@ function readParty(party: Element): Omit<Seller, 'account_number'> {
   };
 }
 
-function readAttachment(reference: Element) {
+function readAttachment(reference: XmlElement) {
   const file = childOf(reference, 'Attachment', 'EmbeddedDocumentBinaryObject');
   if (!file) return [];
   return [
     {
-      name: file.getAttribute('filename') || textAt(reference, 'ID') || 'prilog',
-      type:
-        /^[\w.+-]+\/[\w.+-]+$/.exec(file.getAttribute('mimeCode') ?? '')?.[0] ?? 'application/octet-stream',
-      content: Buffer.from(file.textContent ?? '', 'base64')
+      name: file.attributes.filename || textAt(reference, 'ID') || 'prilog',
+      type: /^[\w.+-]+\/[\w.+-]+$/.exec(file.attributes.mimeCode ?? '')?.[0] ?? 'application/octet-stream',
+      content: Buffer.from(file.text, 'base64')
     }
   ];
 }
 
-function childrenOf(parent: Element, name: string) {
-  return Array.from(parent.childNodes).filter((node) => (node as Element).localName === name) as Element[];
+const childrenOf = (parent: XmlElement, name: string) =>
+  parent.children.filter((child) => child.name === name);
+
+function childOf(parent: XmlElement, ...path: string[]): XmlElement | undefined {
+  return path.reduce<XmlElement | undefined>((found, name) => found && childrenOf(found, name)[0], parent);
 }
 
-function childOf(parent: Element, ...path: string[]): Element | undefined {
-  return path.reduce<Element | undefined>((found, name) => found && childrenOf(found, name)[0], parent);
-}
-
-const textAt = (parent: Element, ...path: string[]) => childOf(parent, ...path)?.textContent?.trim() ?? '';
+const textAt = (parent: XmlElement, ...path: string[]) => childOf(parent, ...path)?.text.trim() ?? '';

@@ -31,7 +31,10 @@ type LinkRow = {
 
 type AdvanceRow = { invoice_id: string; amount: number; used: number };
 
-/** The invoices with all that their rows tell beside their own columns, read at once for all of them. */
+/**
+ * The invoices with all that their rows tell beside their own columns, read at once for all of them. Ids of dispatch
+ * advices are the form's word: what they name here may be a stranger's invoice, so they lead to none.
+ */
 export function toInvoices(db: Database, rows: InvoiceRow[]): Invoice[] {
   const ids = JSON.stringify(rows.map(({ id }) => id));
   const links = db.all<LinkRow>(
@@ -39,10 +42,11 @@ export function toInvoices(db: Database, rows: InvoiceRow[]): Invoice[] {
        origin.invoice_number AS from_number, origin.invoice_date AS from_date, origin.currency AS from_currency,
        origin.e_invoice_status AS from_exchange, target.invoice_number AS to_number, target.invoice_date AS to_date
      FROM (SELECT id FROM invoice_links WHERE invoice_id IN (SELECT value FROM json_each(:ids))
-           UNION SELECT id FROM invoice_links WHERE target_id IN (SELECT value FROM json_each(:ids))) AS found
+           UNION SELECT id FROM invoice_links
+           WHERE target_kind = 'invoice' AND target_id IN (SELECT value FROM json_each(:ids))) AS found
      JOIN invoice_links ON invoice_links.id = found.id
      JOIN invoices AS origin ON origin.id = invoice_links.invoice_id
-     LEFT JOIN invoices AS target ON target.id = invoice_links.target_id
+     LEFT JOIN invoices AS target ON target_kind = 'invoice' AND target.id = target_id
      WHERE released_at IS NULL ORDER BY invoice_links.id`,
     { ids }
   );
@@ -52,7 +56,9 @@ export function toInvoices(db: Database, rows: InvoiceRow[]): Invoice[] {
   );
   const refusals = readRefusals(db, rows);
   return rows.map((row) => {
-    const own = links.filter((link) => link.invoice_id === row.id || link.target_id === row.id);
+    const own = links.filter(
+      (link) => link.invoice_id === row.id || (link.target_kind === 'invoice' && link.target_id === row.id)
+    );
     const advance = advances.find(({ invoice_id: id }) => id === row.id);
     return {
       ...columnsToShow(row),

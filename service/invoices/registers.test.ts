@@ -1,4 +1,4 @@
-import { beforeAll, expect, test } from 'vitest';
+import { beforeAll, expect, test, vi } from 'vitest';
 import { listBankAccounts } from '#contract/bank-accounts.ts';
 import { getCurrencyRate } from '#contract/currency-rates.ts';
 import {
@@ -11,7 +11,7 @@ import { searchInvoices } from '#contract/invoices.ts';
 import { changeNumbering, getNumbering, previewNextNumber } from '#contract/numbering.ts';
 import { addPartner, changePartner, deletePartner, listPartners } from '#contract/partners.ts';
 import { addSellable, changeSellable, deleteSellable, listSellables } from '#contract/sellables.ts';
-import { useService } from './service.double.ts';
+import { useService } from '../core/service.double.ts';
 
 const { person } = useService();
 type Person = Awaited<ReturnType<typeof person>>;
@@ -98,6 +98,18 @@ test('a new numbering pattern counts on its own and never gives a number twice',
   expect(await call(previewNextNumber, { body: { type: '380' } })).toEqual({
     next_invoice_number: `40/${year}`
   });
+});
+
+test('half an hour after midnight a new year has begun', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2030-12-31T23:30:00Z') });
+  try {
+    const { call } = await person('milica.saric', 'Triglav');
+    expect(await call(previewNextNumber, { body: { type: 'f380' } })).toEqual({
+      next_invoice_number: 'F-2031-0001'
+    });
+  } finally {
+    vi.useRealTimers();
+  }
 });
 
 test('bank accounts come with the company, the default one first', async () => {

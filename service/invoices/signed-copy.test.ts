@@ -1,8 +1,15 @@
 import { expect, test } from 'vitest';
-import { createInvoice, getInvoiceDocument, mailInvoice, updateInvoice } from '#contract/invoices.ts';
-import { useService } from './service.double.ts';
+import { moveExchangeInvoice } from '#contract/exchange.ts';
+import {
+  createInvoice,
+  getInvoiceDocument,
+  mailInvoice,
+  searchInvoices,
+  updateInvoice
+} from '#contract/invoices.ts';
+import { useService } from '../core/service.double.ts';
 
-const { person, address } = useService();
+const { person, address, db } = useService();
 
 const invoice = {
   type: 'p380' as const,
@@ -16,19 +23,18 @@ const items = [
 ];
 const recipients = [{ email: 'nabavka@vocar.rs' }];
 
+type Person = Awaited<ReturnType<typeof person>>;
+function sign({ send, companyId }: Person, invoiceId: string, text: string) {
+  const form = new FormData();
+  form.append('file', new File([text], 'a.pdf'));
+  return send('PUT', `/company/${companyId}/invoices/${invoiceId}/signed-copy`, form);
+}
+
 test('an invoice is mailed as a PDF, and signed as long as nobody has changed it since', async () => {
-  const { call, companyId, headers } = await person('milica.saric', 'Sava Oprema');
+  const milica = await person('milica.saric', 'Sava Oprema');
+  const { call } = milica;
   const { id, version } = await call(createInvoice, { body: { operation_id: 'proforma-1', invoice, items } });
   const params = { invoiceId: id };
-  const sign = async (text: string) => {
-    const form = new FormData();
-    form.append('file', new File([text], 'a.pdf'));
-    await fetch(`${address()}/v1/company/${companyId}/invoices/${id}/signed-copy`, {
-      method: 'PUT',
-      headers,
-      body: form
-    });
-  };
   const mail = (operation: string) =>
     call(mailInvoice, { params, body: { operation_id: operation, recipients, signed_copy: true } });
   /** What goes with the newest mail. */
@@ -43,8 +49,8 @@ test('an invoice is mailed as a PDF, and signed as long as nobody has changed it
   await call(mailInvoice, { params, body: { operation_id: 'mail-plain', recipients } });
   expect(await readAttachment()).toMatch(/^%PDF-1/);
 
-  await sign('%PDF first');
-  await sign('%PDF second');
+  await sign(milica, id, '%PDF first');
+  await sign(milica, id, '%PDF second');
   expect(await listCopies()).toMatchObject([{ is_signed_copy: true, size: 11 }]);
 
   expect(await mail('mail-signed')).toEqual({ email_status: 'sent' });
@@ -52,4 +58,27 @@ test('an invoice is mailed as a PDF, and signed as long as nobody has changed it
 
   await call(updateInvoice, { params, body: { version, invoice: { ...invoice, note: 'Novo' }, items } });
   expect(await listCopies()).toEqual([]);
+});
+
+test('a received invoice that is sent on asks for money in the name of who issued it', async () => {
+  const { call } = await person('milica.saric', 'Sava Oprema');
+  const {
+    data: [received]
+  } = await call(searchInvoices, { query: { sales_type: 'purchase' } });
+  const params = { invoiceId: received!.id };
+  await call(mailInvoice, { params, body: { operation_id: 'mail-received', recipients } });
+  const mail = db().one<{ text: string }>('SELECT text FROM mails ORDER BY id DESC LIMIT 1');
+  expect(mail?.text).toContain(`${received!.client_firm_name} vam šalje`);
+});
+
+test('what the exchange says of an invoice takes no signature away', async () => {
+  const milica = await person('milica.saric', 'Sava Oprema');
+  const { id, e_invoice_id: eInvoiceId } = await milica.call(createInvoice, {
+    body: { operation_id: 'invoice-1', invoice: { ...invoice, type: '380' }, items }
+  });
+  await sign(milica, id, '%PDF');
+  const operator = await person('operator', 'Sava Oprema');
+  await operator.call(moveExchangeInvoice, { params: { eInvoiceId }, body: { status: 'Sent' } });
+  const { attachments } = await milica.call(getInvoiceDocument, { params: { invoiceId: id } });
+  expect(attachments).toMatchObject([{ is_signed_copy: true }]);
 });

@@ -4,13 +4,11 @@ import type { Upload } from '../core/handle.ts';
 import type { MailAttachment } from '../core/outbox.ts';
 import { Refusal } from '../core/refusal.ts';
 import { fileNameOf } from './documents.ts';
-import type { InvoiceRow } from './store.ts';
+import { forgetSignedCopy, type InvoiceRow } from './store.ts';
 
-/** Beside the invoice as it stands now: once that is changed, nobody has signed what it says. */
+/** Beside the invoice as it stands now, for as long as its contents stay the same. */
 export function keepCopy(db: Database, invoice: InvoiceRow, { hash, size }: Upload) {
-  db.run('DELETE FROM invoice_attachments WHERE invoice_id = :id AND signed_version IS NOT NULL', {
-    id: invoice.id
-  });
+  forgetSignedCopy(db, invoice.id);
   const id = newId();
   db.insert('invoice_attachments', {
     id,
@@ -26,8 +24,8 @@ export function keepCopy(db: Database, invoice: InvoiceRow, { hash, size }: Uplo
 
 export function findSignedCopy(db: Database, invoice: InvoiceRow): MailAttachment {
   const copy = db.one<MailAttachment>(
-    'SELECT name, type, hash FROM invoice_attachments WHERE invoice_id = :id AND signed_version = :version',
-    { id: invoice.id, version: invoice.version }
+    'SELECT name, type, hash FROM invoice_attachments WHERE invoice_id = :id AND signed_version IS NOT NULL',
+    { id: invoice.id }
   );
   if (!copy)
     throw new Refusal(409, 'SIGNED_COPY_MISSING', 'This invoice has no signed copy as it stands now');

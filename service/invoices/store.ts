@@ -91,11 +91,17 @@ export const buyerOf = ({ invoice }: InvoiceDraftData): Party => ({
   client_country: invoice.client_country ?? ''
 });
 
+/** Whatever was signed before no longer says what the invoice says. */
 export function writeContents(db: Database, id: string, data: InvoiceDraftData) {
+  forgetSignedCopy(db, id);
   db.run('INSERT OR REPLACE INTO invoice_contents (invoice_id, request_data) VALUES (:id, :data)', {
     id,
     data: JSON.stringify(data)
   });
+}
+
+export function forgetSignedCopy(db: Database, id: string) {
+  db.run('DELETE FROM invoice_attachments WHERE invoice_id = :id AND signed_version IS NOT NULL', { id });
 }
 
 type Cause = { at: string; userName?: string; reason?: string };

@@ -9,8 +9,8 @@ import {
 import type { InvoiceDraftData } from '#contract/invoices.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
+import { namedCompany } from '../core/named-company.ts';
 import { notFound } from '../core/refusal.ts';
-import { namedCompany } from './named-company.ts';
 import { findInvoice, readContents } from './store.ts';
 
 type Row = { id: string; name: string; request_data: string };

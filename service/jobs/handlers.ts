@@ -12,12 +12,13 @@ handle(stopJob, ({ service, params, caller, now }) => {
   stop(service, params.jobId);
 });
 
-/** A job belongs to who started it and to the members of its company; for others it doesn't exist. */
+/** A company's job belongs to whoever may work there now, any other to who started it; for others it doesn't exist. */
 function readableJob(service: Service, id: string, caller: Caller, now: string) {
   const job = findJob(service, id);
   const owner = findJobOwner(service, id);
-  const isOwn = caller.kind === 'person' && owner?.user_id === caller.user.id;
-  const isColleague = owner?.company_id && findCompanyAccess(service.db, caller, owner.company_id, now);
-  if (!job || !(isOwn || isColleague)) throw notFound('This job');
+  const isReadable = owner?.company_id
+    ? findCompanyAccess(service.db, caller, owner.company_id, now)
+    : caller.kind === 'person' && owner?.user_id === caller.user.id;
+  if (!job || !isReadable) throw notFound('This job');
   return job;
 }

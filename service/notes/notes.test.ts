@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
 import type { Note } from '#contract/notes.ts';
-import { useService } from '../account/service.double.ts';
+import { useVisitors } from '../account/visitors.double.ts';
 
-const { newBrowser, context } = useService();
+const { newBrowser, context } = useVisitors();
 
 async function signIn(login: string, companyName: string) {
   const browser = newBrowser();

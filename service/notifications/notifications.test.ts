@@ -1,11 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll, beforeEach, expect, test } from 'vitest';
+import { beforeAll, beforeEach, expect, test } from 'vitest';
 import type { Notification } from '#contract/notifications.ts';
 import { readMessages } from '#scripts/messages.ts';
 import { emit } from '../core/events.ts';
-import { startService } from '../start.ts';
+import { useService } from '../core/service.double.ts';
 import { notificationTable, notifyOn } from './notify.ts';
 import { membersOf } from './receivers.ts';
 
@@ -32,44 +29,25 @@ type List = {
   total_unread: number;
 };
 
-let running: Awaited<ReturnType<typeof startService>>;
-let dataFolder: string;
+const { db, companyId, signIn: callAs } = useService();
 let vrsac: string;
 
-beforeAll(async () => {
-  dataFolder = await mkdtemp(join(tmpdir(), 'velmora-notifications-'));
-  running = await startService({ dataFolder, port: 0, samples: true, test: true });
-  vrsac = idOf('companies', 'name', 'Vršac Metal d.o.o.');
+beforeAll(() => {
+  vrsac = companyId('Vršac');
 });
-afterAll(async () => {
-  await running.stop();
-  await rm(dataFolder, { recursive: true });
-});
-beforeEach(() => void running.service.db.run('DELETE FROM notifications'));
-
-const idOf = (table: string, column: string, value: string) =>
-  running.service.db.one<{ id: string }>(`SELECT id FROM ${table} WHERE ${column} = :value`, { value })!.id;
+beforeEach(() => void db().run('DELETE FROM notifications'));
 
 function deliver(from: string, ...numbers: string[]) {
-  const { db } = running.service;
   for (const number of numbers)
-    db.transaction(() => emit(db, 'test.delivered', { company_id: vrsac, from, number }));
+    db().transaction(() => emit(db(), 'test.delivered', { company_id: vrsac, from, number }));
 }
 
 async function signIn(login: string) {
-  const send = async (method: string, path: string, body?: object, token?: string) => {
-    const response = await fetch(`${running.address}/v1${path}`, {
-      method,
-      headers: {
-        ...(body && { 'Content-Type': 'application/json' }),
-        ...(token && { Authorization: `Bearer ${token}` })
-      },
-      body: body && JSON.stringify(body)
-    });
-    return { status: response.status, ...((await response.json()) as List & { access_token: string }) };
+  const send = await callAs(login);
+  return async (method: string, path: string, body?: object) => {
+    const answer = await send(method, path, body);
+    return { status: answer.status, ...(answer.body as List) };
   };
-  const { access_token } = await send('POST', '/user/login', { login, password: 'velmora2026' });
-  return (method: string, path: string, body?: object) => send(method, path, body, access_token);
 }
 
 test('tells who may know, and nobody else', async () => {
@@ -138,9 +116,11 @@ test('follows the user’s choice for each category', async () => {
 test('whoever leaves a company no longer reads what it was told', async () => {
   deliver('Morava', '17');
   const buyer = await signIn('vrsac.nabavka');
-  const { db } = running.service;
-  const member = { vrsac, user: idOf('users', 'username', 'vrsac.nabavka') };
-  db.run('DELETE FROM members WHERE company_id = :vrsac AND user_id = :user', member);
+  db().run(
+    `DELETE FROM members WHERE company_id = :vrsac
+       AND user_id = (SELECT id FROM users WHERE username = 'vrsac.nabavka')`,
+    { vrsac }
+  );
   expect(await buyer('GET', '/notifications')).toMatchObject({ notifications: [], total_unread: 0 });
 });
 

@@ -1,5 +1,6 @@
 import { changeNumbering, getNumbering, previewNextNumber } from '#contract/numbering.ts';
 import { hasCounter } from '#domain/numbering.ts';
+import { dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
 import { findNumbering, nextNumber } from './numbers.ts';
@@ -25,5 +26,5 @@ handle(changeNumbering, ({ db, company, body: { version, ...settings } }) => {
 });
 
 handle(previewNextNumber, ({ db, company, body, now }) => ({
-  next_invoice_number: nextNumber(db, company.id, body.type, now.slice(0, 10)).number
+  next_invoice_number: nextNumber(db, company.id, body.type, dayOf(now)).number
 }));

@@ -45,7 +45,8 @@ export function isTaken(db: Database, companyId: string, number: string) {
   return Boolean(
     db.one(
       `SELECT 1 FROM invoices WHERE company_id = :companyId AND invoice_number = :number AND sales_type = 'sales'
-       UNION ALL SELECT 1 FROM invoices WHERE company_id = :companyId AND storno_number = :number`,
+       UNION ALL SELECT 1 FROM invoices
+       WHERE company_id = :companyId AND storno_number = :number AND storno_number <> ''`,
       { companyId, number }
     )
   );

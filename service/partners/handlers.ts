@@ -2,8 +2,8 @@ import { addPartner, changePartner, deletePartner, listPartners, type Partner } 
 import { findPartnerFault } from '#domain/partner-check.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import { handle } from '../core/handle.ts';
+import { namedCompany } from '../core/named-company.ts';
 import { Refusal } from '../core/refusal.ts';
-import { namedCompany } from '../invoices/named-company.ts';
 import { findPartner, listPartnersOf, storePartner } from './partners.ts';
 import './tables.ts';
 

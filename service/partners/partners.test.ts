@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { addPartner, changePartner, deletePartner, listPartners } from '#contract/partners.ts';
-import { useService } from '../invoices/service.double.ts';
+import { useService } from '../core/service.double.ts';
 
 const { person, db } = useService();
 const partner = {

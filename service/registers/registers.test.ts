@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest';
-import { useService } from '../account/service.double.ts';
+import { useVisitors } from '../account/visitors.double.ts';
 
-const { register } = useService();
+const { register } = useVisitors();
 
 test.each([
   ['a company with its facts', 'RS', '102 457 317', { status: 'found', company: { city: 'Bor' } }, 2],

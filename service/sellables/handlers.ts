@@ -10,8 +10,8 @@ import type { Body } from '#contract/endpoint.ts';
 import { allowedTaxRates, defaultTaxCategory, isRateOf, readTaxCategory } from '#domain/tax.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
+import { namedCompany } from '../core/named-company.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
-import { namedCompany } from '../invoices/named-company.ts';
 import './tables.ts';
 
 handle(listSellables, ({ db, company }) =>

@@ -181,7 +181,7 @@ walk('an authenticator app is set up, asked for, and replaced by a recovery code
   await page.reload();
   await page.getByRole('button', { name: 'Odjavi ostale' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Odjavi ostale' }).click();
-  await page.getByText('Uređaji su odjavljeni.').waitFor();
+  await page.getByText('Uređaji su odjavljeni').waitFor();
   await elsewhere.reload();
   await elsewhere.waitForURL(/\/login/);
 });

@@ -1,16 +1,9 @@
-import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { findBarriers } from '#tests/barriers.ts';
 import { walk } from '#tests/walk.ts';
 
 const gallery = '/dev/components';
-
-/** What the accessibility check finds inside an element, in words that lead to the place. */
-async function findBarriers(page: Page, element = 'html') {
-  await page.evaluate(axe.source);
-  const { violations } = await page.evaluate<axe.AxeResults>(`axe.run(${JSON.stringify(element)})`);
-  return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 160)}`));
-}
 
 walk.for(['light', 'dark'] as const)(
   'the shared components have no barriers, %s',

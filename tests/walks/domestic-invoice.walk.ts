@@ -70,7 +70,7 @@ async function sendInVain(page: Page, fail: (route: Route) => Promise<void>) {
   await page.route(/\/invoices(\/[^/]+\/send)?$/, fail, { times: 1 });
   await page.getByRole('button', { name: 'Pošalji' }).click();
   await confirm(page);
-  const alert = page.getByRole('alert').filter({ hasText: 'Faktura nije napravljena.' });
+  const alert = page.getByRole('alert').filter({ hasText: 'Faktura nije napravljena' });
   await alert.getByRole('button', { name: 'Zatvori' }).click();
   expect(await page.getByLabel('Količina 1').inputValue()).toBe('4');
 }

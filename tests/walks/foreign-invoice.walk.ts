@@ -43,7 +43,7 @@ walk('an invoice goes to a new buyer abroad, once, and by e-mail', async ({ runn
   await page.getByText('Nema takvog partnera.').waitFor();
   await page.getByRole('button', { name: 'Unesi ručno' }).click();
   await page.keyboard.press('Control+Enter');
-  await toast(page, 'Izaberite kupca ili unesite njegov naziv.');
+  await toast(page, 'Izaberite kupca ili unesite njegov naziv');
   for (const [label, text] of Object.entries({
     'Naziv firme': 'Đuro Stahl GmbH',
     'Poreski broj': 'ATU70000001',
@@ -67,7 +67,7 @@ walk('an invoice goes to a new buyer abroad, once, and by e-mail', async ({ runn
   // The answer to the first try is lost, and the user is impatient.
   await page.route('**/invoices', (route) => route.fetch().then(() => route.abort()), { times: 1 });
   await page.keyboard.press('Control+Enter');
-  await toast(page, 'Faktura nije napravljena.');
+  await toast(page, 'Faktura nije napravljena');
   await page.keyboard.press('Control+Enter');
   await page.keyboard.press('Control+Enter');
   await page.getByRole('heading', { name: 'Faktura je napravljena' }).waitFor();
@@ -79,7 +79,7 @@ walk('an invoice goes to a new buyer abroad, once, and by e-mail', async ({ runn
   await mail.getByText('Proverite adresu e-pošte.').waitFor();
   await mail.getByLabel('Adresa e-pošte').fill('office@stahl.at');
   await mail.getByRole('button', { name: 'Pošalji' }).click();
-  await mail.getByText('E-pošta je poslata.').waitFor();
+  await mail.getByText('E-pošta je poslata').waitFor();
   await mail.getByRole('button', { name: 'Zatvori' }).last().click();
   await page.getByText('Kopija je poslata kupcu.').waitFor();
   expect(await (await fetch(`${running.address}/outbox`)).text()).toContain('office@stahl.at');
@@ -142,10 +142,10 @@ walk('an issued invoice becomes a template, and the template the next invoice', 
   await page.getByRole('button', { name: 'Novi šablon' }).click();
   const dialog = page.getByRole('dialog');
   await dialog.getByRole('button', { name: 'Sačuvaj' }).click();
-  await toast(page, 'Unesite naziv šablona.');
+  await toast(page, 'Unesite naziv šablona');
   await dialog.getByLabel('Naziv šablona').fill(' Creva za Rijeku ');
   await dialog.getByRole('button', { name: 'Sačuvaj' }).click();
-  await toast(page, 'Izaberite fakturu.');
+  await toast(page, 'Izaberite fakturu');
   await dialog.getByText('Izaberite izdatu fakturu').click();
   await page
     .getByRole('option', { name: /Učka Brodoservis/ })

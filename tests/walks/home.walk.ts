@@ -28,7 +28,7 @@ walk('a synchronisation starts once and brings invoices to decide on', async ({ 
   const start = page.getByRole('button', { name: 'Sinhronizuj' });
   await order({ path: '/job/sef/auto-sync', kind: 'error', status: 503 });
   await start.click();
-  await page.getByText('Sinhronizacija nije pokrenuta.').waitFor();
+  await page.getByText('Sinhronizacija nije pokrenuta').waitFor();
   await start.dblclick();
   await page.getByText('Sinhronizacija je počela').waitFor();
   await page.getByText(/^Novo: \d+ ulaznih faktura/).waitFor();

@@ -104,7 +104,7 @@ walk('a link opens its invoice once, and keeps what it narrows the list to', asy
   expect(await search(page).inputValue()).toBe(old.invoice_number);
 
   await page.goto('/company/invoices?invoiceId=nema');
-  await page.getByText('Ovo više ne postoji ili vam nije dostupno.').waitFor();
+  await page.getByText('Ovo više ne postoji ili vam nije dostupno').waitFor();
   await page.waitForURL('**/rs/company/domace/invoices');
 });
 
@@ -122,7 +122,7 @@ walk('a synchronisation brings the statuses of the exchange into the list', asyn
   const dialog = page.getByRole('dialog', { name: 'Sinhronizacija faktura' });
   await dialog.getByLabel('Od', { exact: true }).fill('');
   await dialog.getByRole('button', { name: 'Sinhronizuj' }).click();
-  await page.getByText('Izaberite ispravan period sinhronizacije.').waitFor();
+  await page.getByText('Izaberite ispravan period sinhronizacije').waitFor();
   await dialog.getByRole('button', { name: 'Poslednja 3 meseca' }).click();
   await dialog.getByRole('button', { name: 'Sinhronizuj' }).click();
   await page.getByText('Sinhronizacija je počela').waitFor();

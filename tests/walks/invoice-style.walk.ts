@@ -37,7 +37,7 @@ walk('a company chooses how its invoices look', async ({ open, running }) => {
   await page.getByRole('radio', { name: 'Memorandum' }).click();
   const chooser = page.locator('input[type=file]').first();
   await chooser.setInputFiles({ name: 'a.gif', mimeType: 'image/gif', buffer: Buffer.from('GIF89a') });
-  await page.getByText('Izaberite sliku u formatu PNG ili JPEG.').waitFor();
+  await page.getByText('Izaberite sliku u formatu PNG ili JPEG').waitFor();
   await chooser.setInputFiles({
     name: 'memorandum.png',
     mimeType: 'image/png',

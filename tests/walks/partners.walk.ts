@@ -37,16 +37,16 @@ walk('a partner comes from the register, and is there once though an answer was 
   expect(await form.getByLabel(/^JBKJS/).inputValue()).toBe('70213');
   const save = form.getByRole('button', { name: 'Dodaj' });
   await save.click();
-  await toast(page, 'Unesite poštanski broj.');
+  await toast(page, 'Unesite poštanski broj');
   await page.keyboard.type('17544');
 
   // The service has saved it; the answer never arrives.
   await page.route('**/company/partner', (route) => route.fetch().then(() => route.abort()), { times: 1 });
   await save.click();
-  await toast(page, 'Partner nije dodat.');
+  await toast(page, 'Partner nije dodat');
   await form.getByLabel('Telefon').fill('017 555 333');
   await save.click();
-  await toast(page, 'Partner je dodat.');
+  await toast(page, 'Partner je dodat');
 
   const row = page.getByRole('row', { name: /Gradska uprava/ });
   expect(await row.count()).toBe(1);

@@ -71,7 +71,7 @@ walk('a service is asked once for quickly typed text, and again after a failure'
   await search.pressSequentially('greška', { delay: 30 });
   await search.press('Enter');
   await searches(2);
-  const fault = page.getByRole('alert').filter({ hasText: 'Partneri nisu učitani.' });
+  const fault = page.getByRole('alert').filter({ hasText: 'Partneri nisu učitani' });
   await fault.getByRole('button', { name: 'Pokušaj ponovo' }).click();
   await searches(3);
 

@@ -13,8 +13,9 @@ walk('calls that are refused together renew the session once and are answered', 
   });
   await order({ path: '/company/', kind: 'error', status: 401, code: 'SESSION_EXPIRED', times: 2 });
   await page.reload();
-  await page.waitForLoadState('networkidle');
   // One at the start, since the token lives in memory, and one for both refused calls.
+  await expect.poll(() => renewals.length).toBe(2);
+  await page.waitForLoadState('networkidle');
   expect(renewals).toHaveLength(2);
 });
 
@@ -54,7 +55,7 @@ walk('who signs out while the service is away stays signed out', async ({ open, 
 walk('a service that is away at the start is no reason to sign in again', async ({ open, order }) => {
   await order({ path: '/user/refresh-tokens', kind: 'error', status: 503, times: 1 });
   const page = await open('/', { user: 'nikola.djukic' });
-  await page.getByRole('heading', { name: '503' }).waitFor();
+  await page.getByRole('heading', { name: 'Server ne odgovara' }).waitFor();
   expect(page.url()).not.toContain('/login');
 });
 

@@ -61,7 +61,7 @@ walk('a link to a company page waits until a company is chosen', async ({ open }
   await page.waitForURL('**/rs/company/calendar?x=1');
 });
 
-walk('the calendar opens beside any page, and a key writes a new invoice', async ({ open }) => {
+walk('calendar, a new invoice and the last pages are at hand on every page', async ({ open }) => {
   const page = await open('/', { user: 'nikola.djukic' });
   await page.waitForURL(home);
   await page.getByRole('button', { name: 'od 100 GB' }).click();
@@ -71,4 +71,8 @@ walk('the calendar opens beside any page, and a key writes a new invoice', async
 
   await page.keyboard.press('Control+Shift+N');
   await page.waitForURL('**/rs/company/invoices/add/380');
+
+  await page.getByRole('button', { name: 'od 100 GB' }).click();
+  await page.getByRole('dialog', { name: 'Brze radnje' }).getByRole('link', { name: 'Početna' }).click();
+  await page.waitForURL(home);
 });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fitColumns, type Column } from './columns.ts';
+import { fitColumns, needsCards, type Column } from './columns.ts';
 
 const columns: Column[] = [
   { key: 'number', label: 'Broj', width: '100px' },
@@ -19,4 +19,18 @@ test.each([
   const fitting = fitColumns(columns, room);
   expect(fitting.columns.map((column) => column.key).join(' ')).toBe(keys);
   expect(fitting.iconOnly).toBe(iconOnly);
+});
+
+test('columns that matter less make room for readable names, in their order', () => {
+  const keysIn = (room: number) => fitColumns(columns, room, ['due', 'date']).columns.map(({ key }) => key);
+  expect(keysIn(780)).toContain('due');
+  expect(keysIn(770)).not.toContain('due');
+  expect(keysIn(770)).toContain('date');
+});
+
+test('a narrow page shows cards as soon as its columns would be cut', () => {
+  expect(needsCards(columns, 650, 700)).toBe(true);
+  expect(needsCards(columns, 700, 710)).toBe(false);
+  // A wide page scrolls instead.
+  expect(needsCards(columns, 650, 900)).toBe(false);
 });

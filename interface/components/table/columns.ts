@@ -6,9 +6,12 @@ import { dateSortKey, numberSortKey } from './sort-keys.ts';
 export type ColumnType = 'number' | 'money' | 'datetime' | 'status';
 export type Column = { key: string; label: string; type?: ColumnType; width?: string };
 
-/** Below this width a list shows cards: even the few columns that are left would be cut. */
+/** Below it any list shows cards. */
 export const cardWidth = 480;
+const narrowWidth = 720;
 const leastAutoWidth = 120;
+/** Names are easy to read from here on. */
+const easyAutoWidth = 200;
 const leastStatusWidth = 48;
 export const pageMargin = 16;
 
@@ -25,9 +28,20 @@ export function sortValueOf(
   return undefined;
 }
 
-/** What a list shows in the room it has: it first drops its dates, the last one first, then its statuses' words. */
-export function fitColumns(columns: Column[], room: number): { columns: Column[]; iconOnly: boolean } {
+/**
+ * What a list shows in the room it has: minor columns give way to names that can be read, in their order;
+ * then the dates go, the last one first, then the statuses' words.
+ */
+export function fitColumns(
+  columns: Column[],
+  room: number,
+  minor: string[] = []
+): { columns: Column[]; iconOnly: boolean } {
   let shown = columns;
+  for (const key of minor) {
+    if (leastWidth(shown, easyAutoWidth) <= room) break;
+    shown = shown.filter((column) => column.key !== key);
+  }
   while (leastWidth(shown) > room) {
     const lastDate = shown.findLast((column, index) => index > 0 && column.type === 'datetime');
     if (!lastDate) return { columns: withStatusIcons(shown), iconOnly: true };
@@ -42,8 +56,13 @@ const withStatusIcons = (columns: Column[]) =>
   );
 
 /** In pixels; a column without a width of its own in pixels takes what is left, but not less than it needs. */
-export function leastWidth(columns: Column[]) {
-  return columns.reduce((sum, { width }) => sum + (pixels(width) ?? leastAutoWidth), 0);
+export function leastWidth(columns: Column[], autoWidth = leastAutoWidth) {
+  return columns.reduce((sum, { width }) => sum + (pixels(width) ?? autoWidth), 0);
+}
+
+/** On a narrow page a list shows cards where even the columns that are left would be cut. */
+export function needsCards(columns: Column[], room: number, width: number) {
+  return width < cardWidth || (width < narrowWidth && leastWidth(columns) > room);
 }
 
 /** Gives each column the width that the user drew, else its own; the outer ones hold the page's margin besides. */

@@ -69,7 +69,9 @@ export class SellableEditor {
       notifySettingsChanged('sellables');
     } catch (error) {
       if (isAxiosError(error) && error.response?.status === 409) this.#seenVersion = undefined;
-      reportFailedDeed(this.editing ? 'errors.updatingSellable' : 'errors.addingSellable', error);
+      reportFailedDeed(this.editing ? 'errors.updatingSellable' : 'errors.addingSellable', error, {
+        VERSION_CONFLICT: 'errors.recordChangedMeanwhile'
+      });
     } finally {
       this.isSaving = false;
     }

@@ -10,7 +10,11 @@ export type Destinations = Partial<Record<'configuration' | 'draft' | 'documents
  */
 const destinations: Record<Region, Record<FirstStepsGoal, Destinations>> = {
   rs: {
-    efakture: { draft: '/company/invoices/add/380', documents: '/company/domace/invoices' },
+    efakture: {
+      draft: '/company/invoices/add/380',
+      documents: '/company/domace/invoices',
+      incoming: '/company/domace/purchases'
+    },
     eotpremnice: {}
   },
   eu: {

@@ -11,10 +11,8 @@ type GroupLook = {
   numberColumn: PlainMessageKey;
   empty: PlainMessageKey;
   linkLabel: PlainMessageKey;
-  /** Written without region. */
+  /** Written without region. There is no link while the application lacks this page. */
   href: string;
-  /** Where that address ends; without such a page in the application there is no link. */
-  page: string;
 };
 
 /** Documents that wait for the company, as the home shows them: invoices, and everything about deliveries. */
@@ -28,8 +26,7 @@ const looks: GroupLook[] = [
     numberColumn: 'dashboard.controlCenter.table.invoiceNumber',
     empty: 'dashboard.controlCenter.groups.noInvoices',
     linkLabel: 'dashboard.controlCenter.groups.viewAllInvoices',
-    href: '/company/invoices/purchases',
-    page: '/company/domace/purchases'
+    href: '/company/invoices/purchases'
   },
   {
     kind: 'otpremnice',
@@ -38,8 +35,7 @@ const looks: GroupLook[] = [
     numberColumn: 'dashboard.controlCenter.table.document',
     empty: 'dashboard.controlCenter.groups.noDeliveryDocuments',
     linkLabel: 'dashboard.controlCenter.groups.viewAll',
-    href: '/company/otpremnice/OUT',
-    page: '/company/otpremnice/OUT'
+    href: '/company/otpremnice/OUT'
   }
 ];
 

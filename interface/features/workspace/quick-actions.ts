@@ -1,5 +1,6 @@
 import type { IconName } from '#components/icons.ts';
 import type { MessageKey } from '#core/language.svelte.ts';
+import { calendarPanel, companions, notesPanel } from './companions.svelte.ts';
 
 type QuickAction = { icon: IconName; labelKey: MessageKey; run: () => Promise<void> };
 
@@ -9,16 +10,16 @@ export const quickActions: Partial<Record<string, QuickAction>> = {
     icon: 'lucide:calendar-days',
     labelKey: 'calendar.title',
     run: async () => {
-      const { calendarPanel } = await import('#features/calendar/index.ts');
-      calendarPanel.isOpen = true;
+      companions.mount(calendarPanel);
+      (await import('#features/calendar/index.ts')).calendarPanel.isOpen = true;
     }
   },
   notes: {
     icon: 'lucide:sticky-note',
     labelKey: 'notes.title',
     run: async () => {
-      const { notesPanel } = await import('#features/notes/index.ts');
-      notesPanel.isOpen = true;
+      companions.mount(notesPanel);
+      (await import('#features/notes/index.ts')).notesPanel.isOpen = true;
     }
   }
 };

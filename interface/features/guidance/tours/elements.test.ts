@@ -18,7 +18,7 @@ const observers = new Set<{ look: () => void }>();
 beforeEach(() => {
   vi.useFakeTimers();
   observers.clear();
-  vi.stubGlobal('getComputedStyle', ({ style }: HTMLElement) => ({ opacity: '', ...style }));
+  vi.stubGlobal('getComputedStyle', ({ style }: HTMLElement) => Object.assign({ opacity: '' }, style));
   vi.stubGlobal(
     'MutationObserver',
     class {

@@ -49,6 +49,11 @@ export class AdvanceTracking {
     this.isOpening = false;
   };
 
+  get isNarrowed() {
+    const { state, period } = this.filters;
+    return Boolean(state || period.from || period.to || this.list.query.search);
+  }
+
   narrow(change: Partial<Filters>) {
     this.filters = { ...this.filters, ...change };
     return this.list.restart();

@@ -95,7 +95,9 @@ export class PartnerEditor {
       notifySettingsChanged('partners');
     } catch (error) {
       if (isAxiosError(error) && error.response?.status === 409) this.#seenVersion = undefined;
-      reportFailedDeed(this.editing ? 'errors.updatingPartner' : 'errors.addingPartner', error);
+      reportFailedDeed(this.editing ? 'errors.updatingPartner' : 'errors.addingPartner', error, {
+        VERSION_CONFLICT: 'errors.recordChangedMeanwhile'
+      });
     } finally {
       this.isSaving = false;
     }

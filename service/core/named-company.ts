@@ -1,6 +1,6 @@
-import { findCompanyAccess, type CompanyAccess } from '../core/access.ts';
-import type { Call } from '../core/handle.ts';
-import { Refusal } from '../core/refusal.ts';
+import { findCompanyAccess, type CompanyAccess } from './access.ts';
+import type { Call } from './handle.ts';
+import { forbidden } from './refusal.ts';
 
 type CompanyCall = Pick<Call, 'db' | 'now' | 'actedFor'> & {
   caller: Parameters<typeof findCompanyAccess>[1];
@@ -17,7 +17,7 @@ export function namedCompany(
 ): CompanyAccess {
   if (companyId === company.id) return company;
   const access = findCompanyAccess(db, caller, companyId, now);
-  if (!access) throw new Refusal(403, 'FORBIDDEN', 'You may not do this');
+  if (!access) throw forbidden();
   if (caller.kind === 'person') actedFor(caller.user.id, companyId);
   return access;
 }

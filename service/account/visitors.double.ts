@@ -1,10 +1,6 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
-import { afterAll, beforeAll } from 'vitest';
 import type { ResetAccount } from '#contract/user-security.ts';
 import type { CallContext } from '../core/handle.ts';
-import { startService } from '../start.ts';
+import { useService } from '../core/service.double.ts';
 
 /** What the tests take from answers to go on with. */
 type Answer = {
@@ -21,27 +17,17 @@ type Answer = {
   total: number;
 };
 
-/** A running service for the tests of one file, with people who come to it. */
-export function useService() {
-  let running: Awaited<ReturnType<typeof startService>>;
-  let dataFolder: string;
+/** A running service for the tests of one file, and people who come to it by a browser, with or without an account. */
+export function useVisitors() {
+  const { address, db } = useService();
   let lastNumber = 0;
-
-  beforeAll(async () => {
-    dataFolder = await mkdtemp(join(tmpdir(), 'velmora-account-'));
-    running = await startService({ dataFolder, port: 0, samples: true, test: true });
-  });
-  afterAll(async () => {
-    await running.stop();
-    await rm(dataFolder, { recursive: true });
-  });
 
   /** Keeps its cookies, and its token once somebody has signed in. */
   function newBrowser() {
     const cookies = new Map<string, string>();
     let token = '';
     const call = async (method: string, path: string, body?: object): Promise<Answer> => {
-      const response = await fetch(`${running.address}/v1${path}`, {
+      const response = await fetch(`${address()}/v1${path}`, {
         method,
         headers: {
           ...(body && { 'Content-Type': 'application/json' }),
@@ -83,7 +69,7 @@ export function useService() {
   }
 
   const lastMail = (recipient: string) =>
-    running.service.db.one<{ text: string }>(
+    db().one<{ text: string }>(
       'SELECT text FROM mails WHERE recipient = :recipient ORDER BY id DESC LIMIT 1',
       { recipient }
     )?.text ?? '';
@@ -91,9 +77,9 @@ export function useService() {
   /** What a feature has at hand while it answers a call. */
   const context = () =>
     ({
-      db: running.service.db,
+      db: db(),
       now: new Date().toISOString(),
-      headers: { host: URL.parse(running.address)?.host }
+      headers: { host: URL.parse(address())?.host }
     }) as unknown as CallContext;
 
   return { newBrowser, register, lastMail, context };

@@ -1,0 +1,11 @@
+import { parseAbsolute, parseDate, toCalendarDate } from '@internationalized/date';
+
+/** Companies work by the clock of their offices, wherever this service runs. */
+export const timeZone = 'Europe/Belgrade';
+
+/** The day of a moment: shortly after midnight it is no longer the one that UTC still has. */
+export const dayOf = (moment: string) => toCalendarDate(parseAbsolute(moment, timeZone)).toString();
+
+/** The moment at which a day begins, or one that lies so many days later. */
+export const beginningOf = (day: string, daysLater = 0) =>
+  parseDate(day).add({ days: daysLater }).toDate(timeZone).toISOString();
