@@ -8,6 +8,7 @@ import { messages } from './scripts/vite-messages.ts';
 
 // Where the hosted service answers; empty: the page asks the address it came from.
 const apiUrl = process.env.VELMORA_API_URL ?? '';
+const webSocketUrl = process.env.VELMORA_WS_URL ?? '';
 // The public registers that the page asks itself; empty: the service's look-alikes.
 const registers = {
   companies: process.env.VELMORA_COMPANY_REGISTER_URL ?? '',
@@ -31,11 +32,18 @@ export default defineConfig({
       paths: { relative: false },
       csp: {
         mode: 'hash',
-        directives: contentSecurityPolicy(originsOf([apiUrl]), originsOf(Object.values(registers)))
+        directives: contentSecurityPolicy(
+          originsOf([apiUrl]),
+          originsOf([...Object.values(registers), process.env.VITE_ANALYTICS_HOST ?? ''])
+        )
       }
     })
   ],
-  define: { __API_URL__: JSON.stringify(apiUrl), __REGISTERS__: JSON.stringify(registers) },
+  define: {
+    __API_URL__: JSON.stringify(apiUrl),
+    __WS_URL__: JSON.stringify(webSocketUrl),
+    __REGISTERS__: JSON.stringify(registers)
+  },
   build: {
     target: 'es2022',
     chunkSizeWarningLimit: 2000,

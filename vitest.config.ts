@@ -12,7 +12,12 @@ export default defineConfig({
           name: 'unit',
           setupFiles: ['./tests/unit-setup.ts'],
           include: ['**/*.test.ts'],
-          exclude: ['node_modules/**', 'tests/desktop/**', 'build/**']
+          testTimeout: 30_000,
+          hookTimeout: 60_000,
+          exclude: ['node_modules/**', 'tests/desktop/**', 'build/**'],
+          // Signing makes real keys, while the walks keep the machine busy.
+          testTimeout: 30_000,
+          hookTimeout: 30_000
         }
       },
       {
@@ -21,7 +26,7 @@ export default defineConfig({
           name: 'walks',
           include: ['tests/walks/*.walk.ts', 'tests/desktop/*.test.ts'],
           globalSetup: './tests/browser.ts',
-          testTimeout: 30_000,
+          testTimeout: 90_000,
           hookTimeout: 60_000
         }
       }

@@ -65,7 +65,7 @@ export const channels = {
   'window:maximise': call<void, { isMaximised: boolean }>(),
   'window:close': call<void, void>(),
 
-  'viewer-open-file': event<{ files: ContextFile[] }>(),
+  'viewer-open-file': event<{ files: [ContextFile] }>(),
   'context-menu-files': event<{ items: HandedOverItem[] }>(),
   'deep-link': event<{ link: string }>(),
   'page-listens': notice<{ event: HeldEventName; listening: boolean }>(),
@@ -182,7 +182,7 @@ export type AccountingExport = { data: unknown; folderPath: string };
 /** What the page gets of a file before it reads it. */
 export type HandedOverItem = { id: string; name: string };
 export type ContextFileItem = string | { id: string };
-export type ContextFile = { name: string; path: string; buffer: Uint8Array; size: number };
+export type ContextFile = { name: string; path: string; buffer: Uint8Array<ArrayBuffer>; size: number };
 export type ContextFileSkipReason =
   'SYMLINK' | 'UNSUPPORTED' | 'UNREADABLE' | 'EMPTY' | 'TOO_LARGE' | 'TOTAL_LIMIT';
 export type ContextFiles = {

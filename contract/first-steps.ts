@@ -16,7 +16,7 @@ export const FirstSteps = Type.Object({
   company_name: Type.String(),
   region: nullable(RegionName),
   phone: Type.String(),
-  /** The settings were opened or left for later. */
+  /** The settings were opened. */
   configuration_done: Type.Boolean(),
   active: Type.Boolean()
 });

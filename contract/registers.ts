@@ -72,7 +72,8 @@ export const lookUpBankAccounts = endpoint('POST', '/bank-account-sources/public
       accounts: Type.Array(
         Type.Object({ account_number: Fact, iban: Fact, swift: Fact, bank_name: Fact, currency: Fact })
       ),
-      source: Source
+      source: Source,
+      capability: RegistryCapability
     })
   })
 });

@@ -85,7 +85,9 @@ export const register = endpoint('POST', '/user/register', {
     email: Email,
     username: Type.String({ pattern: usernamePattern }),
     password: Type.String({ minLength: 1, maxLength: 200 }),
-    terms_accepted: Type.Literal(true)
+    terms_accepted: Type.Literal(true),
+    /** What brought the user here, as far as he lets us know. */
+    attribution: Type.Optional(Type.String({ maxLength: 6000 }))
   }),
   answer: SignedIn
 });

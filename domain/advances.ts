@@ -4,9 +4,9 @@ import {
   isAbove,
   larger,
   minus,
-  plus,
   rounded,
   smaller,
+  sumOf,
   withoutTax,
   zero,
   type Amount
@@ -37,7 +37,6 @@ export type AdvanceDeduction<
   groups: DeductedGroup<Group>[];
 };
 
-const sum = (amounts: Amount[]) => rounded(plus(...amounts.map(exact)));
 const difference = (from: Amount, amount: Amount) => rounded(minus(exact(from), exact(amount)));
 
 /** What stays to pay and to tax once the advances are taken off. */
@@ -49,7 +48,7 @@ export function computeAdvanceDeduction<Advance extends AppliedAdvance, Group ex
   const applied = (Array.isArray(advances) ? (advances as Advance[]) : []).filter(({ total }) =>
     isAbove(exact(total))
   );
-  const deducted = sum(applied.map(({ total }) => total));
+  const deducted = sumOf(applied.map(({ total }) => total));
   return {
     applied,
     deducted,
@@ -59,8 +58,8 @@ export function computeAdvanceDeduction<Advance extends AppliedAdvance, Group ex
         (advance) =>
           (advance.tax_category || 'S') === group.category && rounded(advance.tax) === rounded(group.rate)
       );
-      const usedBase = sum(own.map(({ price }) => price));
-      const usedVat = sum(own.map(({ total, price }) => difference(total, price)));
+      const usedBase = sumOf(own.map(({ price }) => price));
+      const usedVat = sumOf(own.map(({ total, price }) => difference(total, price)));
       return {
         ...group,
         remainingBase: difference(group.base, usedBase),

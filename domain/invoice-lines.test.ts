@@ -36,17 +36,18 @@ test('outside of domestic invoices "N" is a category like others', () => {
   expect(computeLine(foreign, { isDomestic: false })).toMatchObject({ quantity: 2, total: 180 });
 });
 
-test('totals group by category and rate, and round each sum once', () => {
+test('totals group by category and rate, and add up as shown', () => {
   const { groups, total, pdv, total_to_pay } = computeTotals([
-    { ...line, jm_price: '0.333', quantity: 10 },
+    { ...line, jm_price: '1234.56', quantity: 3, discount_pct: 5 },
     { ...line, tax_category: 'S10', tax: '10' },
-    { ...line, jm_price: '0.333', quantity: 10, tax: '20.0' }
+    { ...line, jm_price: '99.99', quantity: 2.5, tax: '20.0' }
   ]);
+  // The lines show 3,518.50 and 249.98.
   expect(groups).toEqual([
-    { category: 'S20', rate: 20, base: 6.66, tax: 1.33 },
+    { category: 'S20', rate: 20, base: 3768.48, tax: 753.7 },
     { category: 'S10', rate: 10, base: 100, tax: 10 }
   ]);
-  expect({ total, pdv, total_to_pay }).toEqual({ total: 106.66, pdv: 11.33, total_to_pay: 117.99 });
+  expect({ total, pdv, total_to_pay }).toEqual({ total: 3868.48, pdv: 763.7, total_to_pay: 4632.18 });
   expect(computeTotals([]).total_to_pay).toBe(0);
 });
 

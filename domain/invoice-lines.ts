@@ -8,6 +8,7 @@ import {
   readExact,
   rounded,
   smaller,
+  sumOf,
   times,
   toNumber,
   zero,
@@ -101,36 +102,30 @@ export function findLineFault(
   if (isAbove(exact(line.allowance_charge_amount), times(price, quantity))) return 'allowance_too_large';
 }
 
-/** What the lines come to. A discount over the whole invoice lowers every tax group alike. */
+/**
+ * What the lines come to, as every reader of the invoice can work it out again: the base from the shown lines, the tax
+ * from the base. A discount over the whole invoice lowers every tax group alike.
+ */
 export function computeTotals(
   lines: readonly LineInput[],
   { averageDiscount, ...rules }: LineRules & { averageDiscount?: Amount } = {}
 ): InvoiceTotals {
   const remaining = minus(exact(100), exact(averageDiscount));
-  const sums = new Map<string, { category: string; rate: Exact; base: Exact; tax: Exact }>();
+  const sums = new Map<string, { category: string; rate: Exact; net: Exact }>();
   for (const line of lines) {
     const rate = exact(line.tax);
     const key = `${line.tax_category} ${toNumber(rate)}`;
-    const group = sums.get(key) ?? { category: line.tax_category, rate, base: zero, tax: zero };
-    const { net, vat } = lineShares(line, rules);
-    group.base = plus(group.base, percentOf(net, remaining));
-    group.tax = plus(group.tax, percentOf(vat, remaining));
+    const group = sums.get(key) ?? { category: line.tax_category, rate, net: zero };
+    group.net = plus(group.net, exact(rounded(lineShares(line, rules).net)));
     sums.set(key, group);
   }
-  const groups = [...sums.values()];
-  const total = plus(...groups.map(({ base }) => base));
-  const pdv = plus(...groups.map(({ tax }) => tax));
-  return {
-    groups: groups.map(({ category, rate, base, tax }) => ({
-      category,
-      rate: toNumber(rate),
-      base: rounded(base),
-      tax: rounded(tax)
-    })),
-    total: rounded(total),
-    pdv: rounded(pdv),
-    total_to_pay: rounded(plus(total, pdv))
-  };
+  const groups = [...sums.values()].map(({ category, rate, net }) => {
+    const base = rounded(percentOf(net, remaining));
+    return { category, rate: toNumber(rate), base, tax: rounded(percentOf(exact(base), rate)) };
+  });
+  const total = sumOf(groups.map(({ base }) => base));
+  const pdv = sumOf(groups.map(({ tax }) => tax));
+  return { groups, total, pdv, total_to_pay: sumOf([total, pdv]) };
 }
 
 /** The line after a category was chosen for the whole invoice: it takes that category and its rate. */

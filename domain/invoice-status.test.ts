@@ -38,6 +38,7 @@ test.each([
   ['a paid one', { paid_at: '2026-03-02' }, 0],
   ['a rejected one', { e_invoice_status: 'Rejected' }, 0],
   ['a proforma', { type: 'p380' }, 0],
+  ['an advance, paid before it was written', { type: '386' }, 0],
   ['one without a due date', { invoice_due_date: '' }, 0]
 ] as const)('%s is late by %s days', (_case, change, days) => {
   expect(daysOverdue({ ...issued, ...change }, '2026-03-13')).toBe(days);

@@ -1,4 +1,4 @@
-import { isProforma } from './invoice-types.ts';
+import { asksForPayment, isProforma } from './invoice-types.ts';
 
 /** Where an invoice stands in the company's own books. */
 export const invoiceStatuses = ['draft', 'sent', 'not_sef', 'received', 'storno', 'void'] as const;
@@ -62,7 +62,7 @@ export function daysOverdue(
 ) {
   const { invoice_due_date: due, paid_at: paidAt, status, e_invoice_status: exchange } = invoice;
   const isOwed = status !== 'draft' && !isCancelled(invoice) && exchange !== 'Rejected';
-  if (!due || paidAt || !isOwed || isProforma(invoice.type) || invoice.type === '381') return 0;
+  if (!due || paidAt || !isOwed || isProforma(invoice.type) || !asksForPayment(invoice.type)) return 0;
   return Math.max(0, Math.round((Date.parse(today) - Date.parse(due)) / 86_400_000));
 }
 

@@ -75,6 +75,7 @@ export const fromCents = (cents: number): Exact => ({ units: BigInt(cents), scal
 
 /** For records and screens: the amount with two decimals as a number. */
 export const rounded = (amount: Amount) => toCents(amount) / 100;
+export const sumOf = (amounts: readonly Amount[]) => rounded(plus(...amounts.map(exact)));
 
 /** Whether an invoice can come to this: of higher amounts, the sum over many would no longer be exact. */
 export const isPayable = (amount: number) => Math.abs(amount) < 10 ** 12;

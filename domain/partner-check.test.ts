@@ -22,6 +22,7 @@ test.each([
   ['a company abroad', 'eu', { ...company, pib: 'SI 81234567', mb: '' }, undefined],
   ['a domestic number abroad', 'eu', company, 'vat_id_invalid'],
   ['a person abroad', 'eu', { ...person, jmbg: '' }, undefined],
+  ['a buyer whose country numbers otherwise', 'abroad', { ...company, pib: '12-3456789', mb: '' }, undefined],
   ['no town', 'eu', { ...person, city: '' }, 'city_required']
 ] as const)('%s (%s)', (_case, region, partner, fault) => {
   expect(findPartnerFault(partner, region)).toBe(fault);

@@ -23,22 +23,32 @@ export type PartnerFault =
   | 'city_required'
   | 'zip_required';
 
+/** Which numbers a partner must have. Countries outside of the Union write them in ways of their own. */
+export type PartnerRules = 'rs' | 'eu' | 'abroad';
+
+/** A domestic company also keeps the buyers abroad to whom it has written. */
+export const partnerRules = (region: 'rs' | 'eu', country = ''): PartnerRules =>
+  region === 'rs' && country !== '' && country !== 'RS' ? 'abroad' : region;
+
 /** Two letters of the country and the number that it gave: "SI81234567", "ATU12345678". */
 const vatId = /^[A-Z]{2}[A-Z0-9+*]{2,13}$/i;
 
 /** The first thing that is wrong with a partner, in the order in which a form tells it. */
-export function findPartnerFault(partner: PartnerIdentity, region: 'rs' | 'eu'): PartnerFault | undefined {
+export function findPartnerFault(partner: PartnerIdentity, rules: PartnerRules): PartnerFault | undefined {
   if (!partner.firm_name?.trim()) return 'firm_name_required';
-  const fault = region === 'eu' ? findForeignFault(partner) : findDomesticFault(partner);
+  const fault = rules === 'rs' ? findDomesticFault(partner) : findForeignFault(partner, rules);
   if (fault) return fault;
   if (!partner.address?.trim()) return 'address_required';
   if (!partner.city?.trim()) return 'city_required';
   if (!partner.zip?.trim()) return 'zip_required';
 }
 
-function findForeignFault({ client_type: type, pib = '' }: PartnerIdentity): PartnerFault | undefined {
+function findForeignFault(
+  { client_type: type, pib = '' }: PartnerIdentity,
+  rules: PartnerRules
+): PartnerFault | undefined {
   if (!pib) return type === 'individual' ? undefined : 'pib_required';
-  if (!vatId.test(pib.replace(/[\s.-]/g, ''))) return 'vat_id_invalid';
+  if (rules === 'eu' && !vatId.test(pib.replace(/[\s.-]/g, ''))) return 'vat_id_invalid';
 }
 
 function findDomesticFault({

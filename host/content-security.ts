@@ -1,4 +1,12 @@
+import { pageOrigin } from './addresses.ts';
 import { session } from './electron.ts';
+
+/** Electron grants whatever a document asks for. Frames of strangers get nothing, and only the host starts other programs. */
+export function limitPermissions(): void {
+  session.defaultSession.setPermissionRequestHandler((_page, permission, respond, { requestingUrl }) =>
+    respond(permission !== 'openExternal' && requestingUrl.startsWith(`${pageOrigin}/`))
+  );
+}
 
 /** PDF and spreadsheet engines are WebAssembly, which a strict policy forbids unless it says otherwise. */
 export function allowWasmInPages(): void {

@@ -1,5 +1,5 @@
 import { openChannels } from './channels/index.ts';
-import { allowWasmInPages } from './content-security.ts';
+import { allowWasmInPages, limitPermissions } from './content-security.ts';
 import { openDeepLink } from './deep-links.ts';
 import { app } from './electron.ts';
 import { emptyTemporaryFolder } from './folders.ts';
@@ -23,6 +23,8 @@ function start() {
   emptyTemporaryFolder();
   registerPageScheme();
   if (app.isPackaged) app.setAsDefaultProtocolClient('velmora');
+  // Windows shows notices only under the id by which the installer registered the application.
+  app.setAppUserModelId('rs.kalmeri.velmora');
 
   app.on('second-instance', (_event, _arguments, _workingDirectory, passedOn) =>
     open(passedOn as HandedOver)
@@ -46,6 +48,7 @@ function start() {
     setMenu();
     keepLinksInPlace();
     allowWasmInPages();
+    limitPermissions();
     servePage();
     openChannels();
     open(handedOver);

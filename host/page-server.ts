@@ -27,7 +27,9 @@ const mediaTypes: Record<string, string> = {
   '.woff2': 'font/woff2',
   '.ttf': 'font/ttf',
   '.wasm': 'application/wasm',
-  '.pdf': 'application/pdf'
+  '.pdf': 'application/pdf',
+  '.webm': 'video/webm',
+  '.vtt': 'text/vtt; charset=utf-8'
 };
 
 /** Must run before the application is ready. */
@@ -57,7 +59,7 @@ export async function answerPageRequest(request: Request): Promise<Response> {
   // A path without an extension is one of the page's own addresses, and the page finds its way itself.
   const file = extname(path) ? path : join(folder, 'index.html');
   try {
-    return respond(extname(file), await readFile(file));
+    return respondInPart(request, extname(file), await readFile(file));
   } catch {
     return notFound();
   }
@@ -74,9 +76,18 @@ function pathInside(folder: string, pathname: string) {
   }
 }
 
-function respond(extension: string, body: string | Uint8Array<ArrayBuffer>) {
+function respond(extension: string, body: string | Uint8Array<ArrayBuffer>, init: ResponseInit = {}) {
   const type = mediaTypes[extension.toLowerCase()] ?? 'application/octet-stream';
-  return new Response(body, { headers: { 'content-type': type } });
+  return new Response(body, { ...init, headers: { ...init.headers, 'content-type': type } });
+}
+
+/** Only where a part can be had does a video let the user jump. */
+function respondInPart({ headers }: Request, extension: string, file: Uint8Array<ArrayBuffer>) {
+  const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(headers.get('range') ?? '') ?? [];
+  if (first === undefined) return respond(extension, file);
+  const part = file.subarray(Number(first), last ? Number(last) + 1 : undefined);
+  const range = `bytes ${first}-${Number(first) + part.length - 1}/${file.length}`;
+  return respond(extension, part, { status: 206, headers: { 'content-range': range } });
 }
 
 function pageConfiguration() {

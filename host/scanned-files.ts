@@ -1,4 +1,4 @@
-import { mkdir, readdir, writeFile } from 'node:fs/promises';
+import { mkdir, readdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { temporaryFolder } from './folders.ts';
 import { compressPng } from './png-compression.ts';
@@ -10,7 +10,8 @@ export async function storeScannedImage(image: Uint8Array): Promise<string> {
   await mkdir(scanFolder, { recursive: true });
   const path = await writeUnderFreeNumber(image);
   try {
-    await writeFile(path, await compressPng(image));
+    await writeFile(`${path}.new`, await compressPng(image));
+    await rename(`${path}.new`, path);
   } catch (error) {
     console.error('Failed to compress image:', error);
   }

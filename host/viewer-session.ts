@@ -2,7 +2,7 @@ import { readFile, stat } from 'node:fs/promises';
 import { basename } from 'node:path';
 import type { ContextFile } from '#contract/bridge.ts';
 import { handOut } from './handed-out-paths.ts';
-import { byteCaps, toBoundedBuffer, ValidationError } from './validation.ts';
+import { byteCaps, ValidationError } from './validation.ts';
 
 const sessionLifetimeMs = 12 * 60 * 60 * 1000;
 
@@ -11,8 +11,12 @@ export async function openViewerSession(path: string): Promise<ContextFile> {
   if (!/\.pdf$/i.test(path)) {
     throw new ValidationError('filePath: only PDF files can be opened in viewer');
   }
-  if (!(await stat(path)).isFile()) throw new ValidationError('filePath: expected file');
+  const facts = await stat(path);
+  if (!facts.isFile()) throw new ValidationError('filePath: expected file');
+  if (facts.size === 0 || facts.size > byteCaps.pdf) {
+    throw new ValidationError('filePath: empty or too large');
+  }
 
-  const buffer = toBoundedBuffer(await readFile(path), 'filePath', { maxBytes: byteCaps.pdf });
+  const buffer = await readFile(path);
   return { name: basename(path), path: handOut(path, sessionLifetimeMs), buffer, size: buffer.length };
 }

@@ -93,8 +93,10 @@ test.each<[string, Partial<PrintedInvoice['invoice']>, string[], string[]]>([
   ['a credit note asks for nothing', { type: '381' }, ['Knjižno odobrenje', 'Iznos odobrenja'], ['Račun']],
   [
     'advances are taken off',
-    { applied_advances: [{ invoice_number: 'A-7', total: 9000 }] },
-    ['Avans A-7', '-9.000,00'],
+    {
+      applied_advances: [{ invoice_number: 'A-7', total: 9000, price: 7500, tax_category: 'S20', tax: '20' }]
+    },
+    ['Avans A-7', '-9.000,00', 'Preostalo: PDV 20%'],
     []
   ],
   [

@@ -8,7 +8,7 @@ export const heading = (words: string, color: string, align?: TextStyle['align']
   text(words, { size: 7.5, bold: true, color, align });
 
 export const titled = (title: string, color: string, piece: Piece, gap = 3): Piece =>
-  stack([heading(title, color), piece], gap);
+  piece === nothing ? nothing : stack([heading(title, color), piece], gap);
 
 /** Title and number. The company may prefer the number among the details. */
 export function documentTitle(

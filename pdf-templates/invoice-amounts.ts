@@ -1,6 +1,6 @@
 import { computeAdvanceDeduction } from '#domain/advances.ts';
 import { computeLine, computeTotals } from '#domain/invoice-lines.ts';
-import { exact, isAbove, minus, plus, rounded, toNumber, zero, type Amount } from '#domain/money.ts';
+import { exact, isAbove, minus, rounded, sumOf, toNumber, zero, type Amount } from '#domain/money.ts';
 import { factsOf, type Column, type Line } from './content.ts';
 import type { DocumentFormats } from './formats.ts';
 import type { PrintedInvoice, PrintedItem } from './printed-invoice.ts';
@@ -14,14 +14,12 @@ export function readAmounts({ invoice, items, isDomestic }: PrintedInvoice, { wo
   const lines = items.map((item) => computeLine(item, { isDomestic }));
   const averageDiscount = invoice.is_foreign ? exact(invoice.average_discount) : zero;
   const totals = computeTotals(items, { isDomestic, averageDiscount });
-  const { applied, payable } = computeAdvanceDeduction(
+  const { applied, payable, groups } = computeAdvanceDeduction(
     totals.total_to_pay,
     totals.groups,
     (invoice.applied_advances ?? []).map((advance) => ({ price: 0, tax: 0, ...advance }))
   );
-  const total = exact(totals.total);
-  const sumOfLines = plus(...lines.map((line) => exact(line.total)));
-  const rounding = minus(exact(totals.total_to_pay), plus(total, exact(totals.pdv)));
+  const sumOfLines = sumOf(lines.map((line) => line.total));
   const rateOf = (rate: Amount) => percentText(rate, formats);
 
   return {
@@ -34,8 +32,11 @@ export function readAmounts({ invoice, items, isDomestic }: PrintedInvoice, { wo
     sums: factsOf([
       ...(isAbove(averageDiscount)
         ? ([
-            [words.lines, money(rounded(sumOfLines))],
-            [`${words.discount} ${rateOf(averageDiscount)}`, money(rounded(minus(total, sumOfLines)))]
+            [words.lines, money(sumOfLines)],
+            [
+              `${words.discount} ${rateOf(averageDiscount)}`,
+              money(rounded(minus(exact(totals.total), exact(sumOfLines))))
+            ]
           ] as [string, string][])
         : []),
       [words.net, money(totals.total)],
@@ -43,11 +44,15 @@ export function readAmounts({ invoice, items, isDomestic }: PrintedInvoice, { wo
         `${words.tax} ${rateOf(rate)}${totals.groups.length > 1 ? ` (${money(base)})` : ''}`,
         money(tax)
       ]),
-      [words.rounding, rounding.units === 0n ? '' : money(rounded(rounding))],
       [words.total, applied.length > 0 ? money(totals.total_to_pay) : ''],
       ...applied.map((advance): [string, string] => [
         `${words.advance} ${advance.invoice_number ?? ''}`.trim(),
         money(rounded(minus(zero, exact(advance.total))))
+      ]),
+      // What the advances have not taxed yet.
+      ...(applied.length > 0 ? groups : []).flatMap(({ rate, remainingBase, remainingVat }) => [
+        [`${words.remaining} ${words.net} ${rateOf(rate)}`, money(remainingBase)] as [string, string],
+        [`${words.remaining} ${words.tax} ${rateOf(rate)}`, money(remainingVat)] as [string, string]
       ])
     ]),
     payableAmount: payable,

@@ -1,4 +1,4 @@
-import { ink } from './colors.ts';
+import { ink, white } from './colors.ts';
 import type { Design } from './design.ts';
 import { nothing, picture, stack, text, type Colors, type Piece } from './pieces.ts';
 
@@ -21,7 +21,11 @@ export const letterhead = (design: Design): Piece =>
 export function mark(design: Design, { color = design.style.secondaryInk, align }: Colors = {}): Piece {
   if (hasLetterhead(design)) return nothing;
   const size = marks[design.style.logoSize] ?? marks.small;
-  if (hasLogo(design)) return picture(design.logo, { maxHeight: size.picture, maxWidth: 220, align });
+  if (hasLogo(design)) {
+    // Logos are made for white paper; most of them can't be seen on a dark ground.
+    const margin = color === white ? 7 : 0;
+    return picture(design.logo, { maxHeight: size.picture, maxWidth: 220, align, margin });
+  }
   const { name } = design.content.seller;
   const letters = name.length > 40 ? size.letters * 0.8 : size.letters;
   return text(name, { size: letters, bold: true, color, align, leading: 1.2, maxLines: 7 });

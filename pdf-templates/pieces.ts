@@ -1,5 +1,5 @@
 import { encode } from 'uqr';
-import { ink } from './colors.ts';
+import { ink, white } from './colors.ts';
 import type { Ground, Paper, Stroke } from './paper.ts';
 
 /** A piece of a page: it learns how wide it may be, tells how high it is then, and can be drawn there. */
@@ -149,22 +149,33 @@ export const rule =
 export const doubleRule = (color: string): Piece =>
   stack([rule({ color, width: 0.75 }), rule({ color, width: 0.75 })], 1.5);
 
-type PictureBounds = { maxWidth?: number; maxHeight: number; align?: 'left' | 'center' | 'right' };
+type PictureBounds = {
+  maxWidth?: number;
+  maxHeight: number;
+  align?: 'left' | 'center' | 'right';
+  /** So much white paper shows around it. */
+  margin?: number;
+};
 
 /** A stored image, as large as its bounds let it be. One that can't be read is left out, not the whole document. */
 export const picture =
-  (source: string | undefined, { maxWidth = Infinity, maxHeight, align = 'left' }: PictureBounds): Piece =>
+  (
+    source: string | undefined,
+    { maxWidth = Infinity, maxHeight, align = 'left', margin = 0 }: PictureBounds
+  ): Piece =>
   (paper, width) => {
     const image = source && openImage(paper, source);
     if (!image) return placedNothing;
-    const room = Math.min(width, maxWidth);
+    const room = Math.min(width, maxWidth) - 2 * margin;
     const scale = Math.min(room / image.width, maxHeight / image.height);
-    const [shownWidth, height] = [image.width * scale, image.height * scale];
-    const indent = { left: 0, center: 0.5, right: 1 }[align] * (width - shownWidth);
+    const size = { width: image.width * scale, height: image.height * scale };
+    const [outerWidth, outerHeight] = [size.width + 2 * margin, size.height + 2 * margin];
+    const indent = { left: 0, center: 0.5, right: 1 }[align] * (width - outerWidth);
     return {
-      height,
+      height: outerHeight,
       draw: (x, y) => {
-        paper.document.image(image as unknown as string, x + indent, y, { width: shownWidth, height });
+        if (margin) paper.ground(x + indent, y, outerWidth, outerHeight, { fill: white, radius: 4 });
+        paper.document.image(image as unknown as string, x + indent + margin, y + margin, size);
       }
     };
   };
@@ -215,6 +226,26 @@ export const band =
       draw(x, y) {
         paper.ground(0, y, paper.width, height, { fill });
         inner.draw(x, y + above);
+      }
+    };
+  };
+
+/** Pieces beside each other, each on a ground of its own and all of one height. */
+export const cards =
+  (pieces: Piece[], ground: Ground, { gap, ...padding }: Padding & { gap: number }): Piece =>
+  (paper, width) => {
+    const inner = pieces.map((piece) => padded(piece, padding));
+    const { height, draw } = columns(inner, { gap })(paper, width);
+    const places = divide(
+      width,
+      pieces.map(() => 'rest'),
+      gap
+    );
+    return {
+      height,
+      draw(x, y) {
+        for (const { start, width: own } of places) paper.ground(x + start, y, own, height, ground);
+        draw(x, y);
       }
     };
   };

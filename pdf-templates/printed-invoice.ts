@@ -41,7 +41,13 @@ export type PrintedForm = {
   client_jmbg?: string;
   client_jbkjs?: string;
   broj_ugovora?: string;
-  applied_advances?: { invoice_number?: string; total: Amount; price?: Amount; tax?: Amount }[];
+  applied_advances?: {
+    invoice_number?: string;
+    total: Amount;
+    price?: Amount;
+    tax_category?: string;
+    tax?: Amount;
+  }[];
   source_invoices?: { invoice_number: string; invoice_date?: string }[];
   period_from?: string;
   period_to?: string;

@@ -1,4 +1,5 @@
 import type { Amount } from '#domain/money.ts';
+import { asksForPayment } from '#domain/invoice-types.ts';
 import { paymentReference, writePaymentQr } from '#domain/payment-qr.ts';
 import { factsOf, placeOf, type DocumentContent, type Fact, type Party } from './content.ts';
 import { documentFormats, type DocumentFormats } from './formats.ts';
@@ -19,7 +20,7 @@ export function readInvoice(printed: PrintedInvoice): DocumentContent {
   const { payableAmount, isExempt, ...amounts } = readAmounts(printed, { words, formats });
   const isAdvance = invoice.type.endsWith('386');
   const isCredit = invoice.type.endsWith('381');
-  const isToPay = !isAdvance && !isCredit;
+  const isToPay = asksForPayment(invoice.type);
   const issuedOn = formats.day(invoice.invoice_date);
   const corrected = listed(invoice.source_invoices?.map((source) => source.invoice_number));
   const isLongList = corrected.length > longestFact;

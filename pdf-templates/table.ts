@@ -128,7 +128,9 @@ function layRow(table: Table, line: Line, index: number): Placed[] {
       height,
       draw(x, y) {
         paper.ground(x, y, width, height, { fill });
-        if (below) paper.line(x, y + height, x + width, y + height, below);
+        // Within the row: the next one's ground would cover half of it.
+        const edge = y + height - (below?.width ?? 0) / 2;
+        if (below) paper.line(x, edge, x + width, edge, below);
         drawColumnLines(paper, columns, x, y, width, height, look);
         let top = y + above;
         const lineHeight = size * leading;

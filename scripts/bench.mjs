@@ -5,4 +5,5 @@ import { buildPage, install, pinnedNode, root, run } from './setup.mjs';
 await install();
 installPackages({ chromium: 'chromium' });
 await buildPage();
-await run(pinnedNode, [join(root, 'tests/bench/main.ts')]);
+// What is too slow has been printed by then.
+await run(pinnedNode, [join(root, 'tests/bench/main.ts')]).catch(() => (process.exitCode = 1));

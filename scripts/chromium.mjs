@@ -17,8 +17,13 @@ const usualPlaces = [
   'C:\\Program Files (x86)\\Microsoft\\Edge\\Application\\msedge.exe'
 ];
 
-/** The browser for tests and for the desktop window: the setting, else what is installed. */
-export function findChromium() {
+/** The browser for the desktop window: the setting, else what is installed. */
+export const findChromium = () => find(names);
+
+/** The browser for tests: the lean program without windows where it is installed, which takes half the work. */
+export const findHeadlessChromium = () => find(['chromium-headless-shell', ...names]);
+
+function find(names) {
   const folders = (process.env.PATH ?? '').split(delimiter);
   const onPath = names.flatMap((name) => folders.map((folder) => join(folder, name)));
   const found = [process.env.VELMORA_CHROMIUM, ...onPath, ...usualPlaces].find(

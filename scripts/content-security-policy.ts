@@ -13,13 +13,13 @@ const localDevelopment = [
 
 /**
  * What the page may load. `serviceOrigins` are the hosted service's, where the deployment has one,
- * `registerOrigins` those of public registers that the page asks itself.
+ * `otherOrigins` those that the page speaks to besides, such as public registers.
  * The framework adds its own start script's hash; the theme script of app.html is hashed here,
  * so that editing it can't lock the page out.
  */
-export function contentSecurityPolicy(serviceOrigins: string[], registerOrigins: string[]): Policy {
+export function contentSecurityPolicy(serviceOrigins: string[], otherOrigins: string[]): Policy {
   const service = serviceOrigins as `https://${string}.${string}`[];
-  const registers = registerOrigins as typeof service;
+  const others = otherOrigins as typeof service;
   return {
     'default-src': ['self', 'app:'],
     'base-uri': ['none'],
@@ -31,7 +31,7 @@ export function contentSecurityPolicy(serviceOrigins: string[], registerOrigins:
       'self',
       'app:',
       ...service,
-      ...registers,
+      ...others,
       'https://accounts.google.com',
       'https://appleid.apple.com',
       ...localDevelopment

@@ -17,6 +17,7 @@ await Promise.all(
       configFile: false,
       publicDir: false,
       logLevel: 'warn',
+      define: { 'process.env.VELMORA_API_URL': JSON.stringify(process.env.VELMORA_API_URL ?? '') },
       ssr: { noExternal: true, external: ['electron'] },
       build: {
         ssr: entry,

@@ -3,7 +3,8 @@ import { fileURLToPath } from 'node:url';
 
 /**
  * Makes the installers for the system that this runs on, in host/build/installers. Further arguments go to
- * the packager. VELMORA_UPDATES is the address where installed copies look for new versions.
+ * the packager. Installed copies ask the service at VELMORA_API_URL ("https://…/v1"), and look for new
+ * versions at VELMORA_UPDATES.
  */
 const root = fileURLToPath(new URL('..', import.meta.url));
 const run = (program: string, ...args: string[]) =>

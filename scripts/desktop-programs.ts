@@ -25,6 +25,7 @@ for (const name of modulesWithFiles) {
 }
 await makeProgram('signer', 'helpers/signer/main.ts');
 await makeProgram('velmora-office', 'helpers/office/main.ts');
+if (platform === 'win32') makeUpdateSplash();
 rmSync(work, { recursive: true });
 
 async function makeProgram(name: string, entry: string) {
@@ -62,6 +63,19 @@ async function makeProgram(name: string, entry: string) {
     ['--yes', 'postject@1.0.0-alpha.6', program, 'NODE_SEA_BLOB', blob, ...fuse, ...segment],
     { shell: platform === 'win32' }
   );
+}
+
+/** Every Windows has this compiler, and what it makes runs without anything else. */
+function makeUpdateSplash() {
+  const folder = join(root, 'host/build/updater');
+  mkdirSync(folder, { recursive: true });
+  execFileSync(join(process.env.WINDIR!, 'Microsoft.NET/Framework64/v4.0.30319/csc.exe'), [
+    '/nologo',
+    '/codepage:65001',
+    '/target:winexe',
+    `/out:${join(folder, 'VelmoraUpdateSplash.exe')}`,
+    join(root, 'host/packaging/VelmoraUpdateSplash.cs')
+  ]);
 }
 
 /** Such a program starts with a plain script, which can't hold a module, but can import one from text. */

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { createHash } from 'node:crypto';
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
+import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
@@ -49,22 +49,32 @@ async function build(wanted) {
 
 /** Two terminals may ask for a build at once; the second waits for the first. */
 async function inTurn(work) {
-  const mark = join(root, 'node_modules/.velmora-building');
-  for (let waited = 0; ; waited += 1) {
-    try {
-      mkdirSync(mark);
-      break;
-    } catch (error) {
-      if (error.code !== 'EEXIST') throw error;
-      // Left behind by a build that was killed.
-      if (waited > 600) rmSync(mark, { recursive: true, force: true });
-      await new Promise((resolve) => setTimeout(resolve, 200));
-    }
-  }
+  const mark = join(root, 'node_modules/.velmora-builder');
+  while (!takeTurn(mark)) await new Promise((resolve) => setTimeout(resolve, 200));
   try {
     await work();
   } finally {
-    rmSync(mark, { recursive: true, force: true });
+    rmSync(mark);
+  }
+}
+
+function takeTurn(mark) {
+  try {
+    writeFileSync(mark, String(process.pid), { flag: 'wx' });
+    return true;
+  } catch (error) {
+    if (error.code !== 'EEXIST') throw error;
+    // Left behind by a build that was stopped halfway.
+    if (!isRunning(readStamp(mark))) rmSync(mark, { force: true });
+    return false;
+  }
+}
+
+function isRunning(processId) {
+  try {
+    return process.kill(Number(processId), 0);
+  } catch (error) {
+    return error.code === 'EPERM';
   }
 }
 

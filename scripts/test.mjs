@@ -6,7 +6,12 @@ import { installPackages } from './chromium.mjs';
 import { install, pinnedNode, root, run, toolEnvironment } from './setup.mjs';
 
 await install();
-installPackages({ chromium: 'chromium', pdfsig: 'poppler-utils', Xvfb: 'xvfb' });
+installPackages({
+  chromium: 'chromium',
+  'chromium-headless-shell': 'chromium-headless-shell',
+  pdfsig: 'poppler-utils',
+  Xvfb: 'xvfb'
+});
 await run(pinnedNode, ['scripts/messages.ts']);
 await run(pinnedNode, ['node_modules/@sveltejs/kit/svelte-kit.js', 'sync']);
 

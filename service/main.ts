@@ -5,15 +5,27 @@ import { startService } from './start.ts';
 const root = fileURLToPath(new URL('..', import.meta.url));
 const { env } = process;
 
+const port = Number(env.PORT ?? 4810);
+const dataFolder = env.VELMORA_DATA ?? `${root}data`;
+
 const running = await startService({
-  port: Number(env.PORT ?? 4810),
-  dataFolder: env.VELMORA_DATA ?? `${root}data`,
+  port,
+  dataFolder,
   pageFolder: env.VELMORA_PAGE === '0' ? undefined : `${root}build`,
   // The desktop window has this origin where Electron isn't installed.
   origins: (env.VELMORA_ORIGINS ?? 'https://velmora.localhost').split(',').filter(Boolean),
   samples: env.VELMORA_SAMPLES !== '0',
   samplePassword: env.VELMORA_SAMPLE_PASSWORD,
   test: env.VELMORA_TEST === '1'
+}).catch((error: { code?: string; errstr?: string }) => {
+  const reason =
+    error.code === 'EADDRINUSE'
+      ? `Port ${port} is taken. Choose another one with PORT.`
+      : error.errstr === 'database is locked' &&
+        `Velmora is running already with the data in ${dataFolder}. Choose another folder with VELMORA_DATA.`;
+  if (!reason) throw error;
+  console.error(reason);
+  process.exit(1);
 });
 // The desktop signs with the test certificates of this folder, which take a moment to make.
 if (env.VELMORA_SAMPLES !== '0') void authorityOf(running.service);

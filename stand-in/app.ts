@@ -14,6 +14,7 @@ type Used =
   | 'isReady'
   | 'quit'
   | 'requestSingleInstanceLock'
+  | 'setAppUserModelId'
   | 'setAsDefaultProtocolClient'
   | 'whenReady';
 
@@ -59,6 +60,8 @@ class App extends EventEmitter<Events> implements Pick<Electron.App, Used> {
   setAsDefaultProtocolClient(_scheme: string): boolean {
     return false;
   }
+
+  setAppUserModelId(_id: string): void {}
 
   requestSingleInstanceLock(passedOn: object = {}): boolean {
     if (isFirstInstance) {

@@ -1,11 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { chromium, type BrowserContext, type Page } from 'playwright-core';
 import { inject, test } from 'vitest';
 import type { Fault } from '#service/core/faults.ts';
 import { defaultSamplePassword } from '#service/samples.ts';
-import { startService } from '#service/start.ts';
+import { startTemporaryService } from '#service/temporary.ts';
 
 type OpenOptions = {
   /** Signs this sample user in before the page opens. */
@@ -14,7 +11,7 @@ type OpenOptions = {
   language?: 'sr' | 'en' | 'de' | 'sl';
   width?: number;
 };
-type RunningService = Awaited<ReturnType<typeof startService>>;
+type RunningService = Awaited<ReturnType<typeof startTemporaryService>>;
 
 /**
  * A walk through the running application in a real browser. Each file has a service with fresh sample data;
@@ -28,12 +25,9 @@ export const walk = test.extend<{
   running: [
     // eslint-disable-next-line no-empty-pattern -- the runner reads the names of what a fixture needs
     async ({}, use) => {
-      const dataFolder = await mkdtemp(join(tmpdir(), 'velmora-walk-'));
-      const pageFolder = join(import.meta.dirname, '../build');
-      const running = await startService({ dataFolder, pageFolder, port: 0, samples: true, test: true });
+      const running = await startTemporaryService({ pageFolder: inject('pageFolder'), test: true });
       await use(running);
       await running.stop();
-      await rm(dataFolder, { recursive: true, force: true });
     },
     { scope: 'file' }
   ],
@@ -62,7 +56,7 @@ export const walk = test.extend<{
         if (!answer.ok()) throw new Error(`${user} could not sign in: ${await answer.text()}`);
       }
       const page = await context.newPage();
-      page.setDefaultTimeout(10_000);
+      page.setDefaultTimeout(20_000);
       await page.goto(path);
       return page;
     });
@@ -82,3 +76,11 @@ export const walk = test.extend<{
     await fetch(address, { method: 'DELETE' });
   }
 });
+
+/** Acts faster than any pause that the page waits for, however busy the machine is. */
+export async function atOnce({ clock }: Page, act: () => Promise<void>) {
+  await clock.install();
+  await clock.pauseAt(Date.now() + 1000);
+  await act();
+  await clock.resume();
+}

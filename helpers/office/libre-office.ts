@@ -1,7 +1,7 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdtemp, rename, rm } from 'node:fs/promises';
-import { basename, dirname, extname, join, resolve } from 'node:path';
+import { basename, extname, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { ConversionFailure } from './conversion-failure.ts';
 
@@ -12,7 +12,8 @@ const installedPrograms = [
 ];
 
 export async function convertToPdf(input: string, output: string): Promise<void> {
-  const folder = await mkdtemp(join(dirname(resolve(output)), 'office-'));
+  // Named after the output, so that the caller finds it should this program be ended.
+  const folder = await mkdtemp(`${resolve(output)}-`);
   try {
     await run(process.env.VELMORA_SOFFICE ?? installedPrograms.find(existsSync) ?? 'soffice', [
       // LibreOffice runs once for each profile; one of its own lets conversions run side by side.

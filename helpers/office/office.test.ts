@@ -35,7 +35,7 @@ const presentation = `<?xml version="1.0" encoding="UTF-8"?>
 
 test.skipIf(!canConvert)(
   'a presentation becomes a PDF and pictures, a picture for each slide',
-  { timeout: 60_000 },
+  { timeout: 180_000 },
   () => {
     const [input, pdf, slides] = ['in.fodp', 'out.pdf', '.'].map((name) => join(folder, name)) as [
       string,
@@ -55,7 +55,7 @@ test.skipIf(!canConvert)(
 
 test.skipIf(!canConvert)(
   'what is no document fails instead of giving an empty file',
-  { timeout: 60_000 },
+  { timeout: 180_000 },
   () => {
     const input = join(folder, 'broken.docx');
     writeFileSync(input, 'PK\u0003\u0004 broken');

@@ -1,19 +1,22 @@
 import { signerCommands, type SignerAnswer, type SignerInput } from '#contract/signer.ts';
-import { listCertificates } from './certificate-sources.ts';
-import { listPdfCertificates, listPdfDetails } from './pdf-details.ts';
-import { reTimestamp, reTimestampBatch } from './retimestamp.ts';
-import { signFile } from './sign-file.ts';
 
 type Command = keyof SignerAnswer;
 
 const [command = '', path = ''] = process.argv.slice(2);
+// Each command loads only what it needs, since loading takes most of a short command's time.
+const certificates = () => import('./certificate-sources.ts');
+const details = () => import('./pdf-details.ts');
+const renewal = () => import('./retimestamp.ts');
+const signing = () => import('./sign-file.ts');
+
 const run: { [Name in Command]: () => Promise<SignerAnswer[Name]> } = {
-  'list-certificates': async () => listCertificates((await readInput('list-certificates')).password),
-  'list-pdf-certificates': () => listPdfCertificates(path),
-  'list-pdf-details': () => listPdfDetails(path),
-  'sign-file': async () => signFile(await readInput('sign-file')),
-  're-timestamp': async () => reTimestamp(await readInput('re-timestamp')),
-  're-timestamp-batch': async () => reTimestampBatch(await readInput('re-timestamp-batch'))
+  'list-certificates': async () =>
+    (await certificates()).listCertificates((await readInput('list-certificates')).password),
+  'list-pdf-certificates': async () => (await details()).listPdfCertificates(path),
+  'list-pdf-details': async () => (await details()).listPdfDetails(path),
+  'sign-file': async () => (await signing()).signFile(await readInput('sign-file')),
+  're-timestamp': async () => (await renewal()).reTimestamp(await readInput('re-timestamp')),
+  're-timestamp-batch': async () => (await renewal()).reTimestampBatch(await readInput('re-timestamp-batch'))
 };
 
 try {

@@ -5,7 +5,9 @@ import { startTestRelay } from '#service/signing/test-relay.ts';
 import { listCertificates } from './certificate-sources.ts';
 import { listPdfDetails } from './pdf-details.ts';
 import { signFile } from './sign-file.ts';
+import { appendSignature } from './signature-field.ts';
 import { requestToSign, writeDocument } from './test-documents.ts';
+import { requestTimestamp } from './time-stamp.ts';
 
 let desk: Awaited<ReturnType<typeof startTestRelay>>;
 beforeAll(async () => {
@@ -38,6 +40,14 @@ test.each<[string, (document: PDFDocument) => void]>([
     'a note',
     (document) =>
       document.getPage(0).node.set(PDFName.of('Annots'), document.context.obj([{ Subtype: 'Text' }]))
+  ],
+  [
+    'a signature field over the text that nobody signed',
+    (document) => {
+      const { context } = document;
+      const field = context.register(context.obj({ Subtype: 'Widget', FT: 'Sig', Rect: [0, 0, 595, 842] }));
+      document.getPage(0).node.set(PDFName.of('Annots'), context.obj([field]));
+    }
   ]
 ])('notices what was added after the signature: %s', async (_case, change) => {
   const path = await sign({});
@@ -51,6 +61,16 @@ test.each<[string, (document: PDFDocument) => void]>([
   expect((await listPdfDetails(path)).Signatures).toMatchObject([
     { Status: 'INDETERMINATE', IsCryptographicallyValid: true, IsDocumentModified: true }
   ]);
+});
+
+test('takes a time-stamp that shows something for a change', async () => {
+  const path = await sign({});
+  const seal = { lines: ['Rok: 100 godina'], box: { x: 50, y: 50, width: 400, height: 600 }, page: 1 };
+  const stamped = await appendSignature(readFileSync(path), { kind: 'timestamp', seal }, (content) =>
+    requestTimestamp(content, desk.relay)
+  );
+  writeFileSync(path, stamped);
+  expect((await listPdfDetails(path)).OverallStatus).toBe('INDETERMINATE');
 });
 
 test('does not accept text that hides beside the signature', async () => {

@@ -1,6 +1,6 @@
 import { X509Certificate } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
-import { PDFDocument } from '@cantoo/pdf-lib';
+import { PDFDocument, type PDFRef } from '@cantoo/pdf-lib';
 import * as pki from 'pkijs';
 import type {
   DocumentTimestamp,
@@ -34,6 +34,7 @@ export async function listPdfDetails(path: string): Promise<PdfSignatureDetails>
   // From the newest to the oldest: a trusted time-stamp proves that all before it existed at its time, when
   // certificates that have expired since were still good.
   let existedAt = new Date();
+  const laterSignatures: PDFRef[] = [];
   for (const revision of findSignedRevisions(document, pdf).reverse()) {
     const { format, covered } = revision;
     if (format === timestampFormat) {
@@ -46,13 +47,16 @@ export async function listPdfDetails(path: string): Promise<PdfSignatureDetails>
         covered && isSupported
           ? await checkSignature(covered.message, covered.content, trusted, existedAt)
           : undefined;
-      const isDocumentModified = covered !== undefined && !(await showsAsSigned(document, pdf, covered.end));
+      const isDocumentModified =
+        covered !== undefined && !(await showsAsSigned(document, pdf, covered.end, laterSignatures));
       signatures.unshift({
         ...judge(signature, { isSupported, isDocumentModified }),
         ...describeSignature(revision, signature),
         IsDocumentModified: isDocumentModified
       });
     }
+    // Anybody can get a time-stamp, so one that shows something counts as a change.
+    if (format !== timestampFormat || !revision.isVisible) laterSignatures.push(...revision.widgets);
   }
 
   return {
@@ -74,9 +78,9 @@ export async function listPdfCertificates(path: string): Promise<PdfCertificateE
   }));
 }
 
-async function showsAsSigned(document: PDFDocument, pdf: Buffer, end: number) {
+async function showsAsSigned(document: PDFDocument, pdf: Buffer, end: number, laterSignatures: PDFRef[]) {
   if (pdf.subarray(end).toString('latin1').trim() === '') return true;
-  return showsTheSame(await openToRead(pdf.subarray(0, end)), document);
+  return showsTheSame(await openToRead(pdf.subarray(0, end)), document, laterSignatures);
 }
 
 // Many protected documents open without a password; only changing them asks for one.

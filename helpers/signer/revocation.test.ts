@@ -19,7 +19,8 @@ beforeAll(async () => {
   issuer = await certificate(1, own);
   lists = {
     '/list': await listOfRevoked(own.privateKey),
-    '/forged': await listOfRevoked(foreign.privateKey)
+    '/forged': await listOfRevoked(foreign.privateKey),
+    '/old': await listOfRevoked(own.privateKey, { nextUpdate: new pki.Time({ value: day(12) }) })
   };
 });
 afterAll(() => server.close());
@@ -29,6 +30,7 @@ test.each([
   ['none', 'only after the signature', 7, '/list', 5],
   ['none', 'never', 8, '/list', 20],
   ['unknown', 'says a list that somebody else signed', 7, '/forged', 20],
+  ['unknown', 'says a list that has long been replaced', 7, '/old', 20],
   ['unknown', 'says nobody, for want of a list', 7, '/missing', 20],
   ['none', 'says nobody, for the certificate names no list', 7, undefined, 20]
 ])('answers "%s" for a certificate revoked %s', async (answer, _case, serialNumber, list, signedOn) => {
@@ -58,7 +60,7 @@ async function certificate(serialNumber: number, keys: CryptoKeyPair, list?: str
   return pki.Certificate.fromBER(made.toSchema(true).toBER());
 }
 
-async function listOfRevoked(key: CryptoKey) {
+async function listOfRevoked(key: CryptoKey, more: object = {}) {
   const revoked = new pki.RevokedCertificate({
     userCertificate: new asn1.Integer({ value: 7 }),
     revocationDate: new pki.Time({ value: day(10) })
@@ -66,7 +68,8 @@ async function listOfRevoked(key: CryptoKey) {
   const list = new pki.CertificateRevocationList({
     issuer: issuerName(),
     thisUpdate: new pki.Time({ value: day(11) }),
-    revokedCertificates: [revoked]
+    revokedCertificates: [revoked],
+    ...more
   });
   await list.sign(key, 'SHA-256');
   return list.toSchema(true).toBER();

@@ -29,7 +29,7 @@ async function checkOne(
     try {
       const response = await fetch(address, { signal: AbortSignal.timeout(patience) });
       const list = pki.CertificateRevocationList.fromBER(await response.arrayBuffer());
-      if (!(await list.verify({ issuerCertificate: issuer }))) continue;
+      if (isOutdated(list) || !(await list.verify({ issuerCertificate: issuer }))) continue;
       const entry = list.revokedCertificates?.find((revoked) =>
         revoked.userCertificate.isEqual(certificate.serialNumber)
       );
@@ -40,6 +40,10 @@ async function checkOne(
   }
   return 'unknown';
 }
+
+/** Somebody on the way could hand out an old list, from before the revocation. */
+const isOutdated = ({ nextUpdate }: pki.CertificateRevocationList) =>
+  nextUpdate !== undefined && nextUpdate.value < new Date();
 
 function listAddresses(certificate: pki.Certificate): string[] {
   const points = certificate.extensions?.find(({ extnID }) => extnID === pki.id_CRLDistributionPoints)

@@ -14,20 +14,14 @@ const silentEntries = ['DSS', 'Extensions', 'Metadata', 'Perms', 'SigFlags', 'Ve
 /** Lists to which a signature adds its field. */
 const fieldLists = ['Annots', 'Fields'];
 
-/** Whether both revisions show the same, apart from signatures and time-stamps that came after the earlier one. */
-export function showsTheSame(earlier: PDFDocument, later: PDFDocument): boolean {
-  const signedFields = earlier.context
-    .enumerateIndirectObjects()
-    .flatMap(([reference, object]) =>
-      isSignatureField(object) && object.has(PDFName.of('V')) ? [reference] : []
-    );
-  return fingerprint(earlier, signedFields) === fingerprint(later, signedFields);
+/** Whether both revisions show the same, apart from the signatures and time-stamps that came in between. */
+export function showsTheSame(earlier: PDFDocument, later: PDFDocument, signaturesBetween: PDFRef[]): boolean {
+  return fingerprint(earlier, signaturesBetween) === fingerprint(later, signaturesBetween);
 }
 
-/** Covers everything that can be reached from the document's root, except signature fields that aren't among the known. */
-function fingerprint({ context, catalog }: PDFDocument, knownFields: PDFRef[]): string {
+/** Covers everything that can be reached from the document's root, except the given fields. */
+function fingerprint({ context, catalog }: PDFDocument, leftOut: PDFRef[]): string {
   const hash = createHash('sha256');
-  const known = new Set(knownFields);
   const numbers = new Map<PDFRef, number>();
   const objects: PDFObject[] = [catalog];
 
@@ -69,7 +63,7 @@ function fingerprint({ context, catalog }: PDFDocument, knownFields: PDFRef[]): 
         // The first signature also brings the form that lists it.
         writeEntries(resolved);
       } else if (fieldLists.includes(name) && resolved instanceof PDFArray) {
-        const items = resolved.asArray().filter((item) => !isLaterSignature(item));
+        const items = resolved.asArray().filter((item) => !leftOut.includes(item as PDFRef));
         if (!items.length) continue;
         hash.update(`/${name}`);
         writeList(items);
@@ -79,13 +73,8 @@ function fingerprint({ context, catalog }: PDFDocument, knownFields: PDFRef[]): 
       }
     }
   };
-  const isLaterSignature = (item: PDFObject) =>
-    item instanceof PDFRef && !known.has(item) && isSignatureField(context.lookup(item));
 
   // Grows while it is walked.
   for (const object of objects) write(object);
   return hash.digest('hex');
 }
-
-const isSignatureField = (object: PDFObject | undefined): object is PDFDict =>
-  object instanceof PDFDict && object.lookup(PDFName.of('FT')) === PDFName.of('Sig');

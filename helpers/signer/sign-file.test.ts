@@ -70,7 +70,7 @@ test('one changed byte breaks the signature', async () => {
 
 type Failure = [
   promise: string,
-  change: () => Partial<SignFileRequest>,
+  change: () => Partial<SignFileRequest> | Promise<Partial<SignFileRequest>>,
   relay: () => TimestampRelay,
   result: object
 ];
@@ -79,6 +79,7 @@ test.each<Failure>([
   ['an expired certificate', () => ({ thumbprint: expired.Thumbprint }), () => [], { Stage: 'certificate' }],
   ['an unknown certificate', () => ({ thumbprint: 'AB12' }), () => [], { Stage: 'certificate' }],
   ['a missing document', () => ({ input: '/nowhere.pdf' }), () => [], { Stage: 'input' }],
+  ['text before the document', async () => ({ input: await shifted() }), () => [], { Stage: 'input' }],
   ['a page that is not there', () => ({ page: 9 }), () => [], { ErrorCode: 'SIGN_APPEARANCE_FAILED' }],
   [
     'a picture that is none',
@@ -95,7 +96,10 @@ test.each<Failure>([
   ],
   ['a silent relay', longTerm, () => ['http://127.0.0.1:1', 'a', 'r'], { ErrorCode: 'TSA_UNREACHABLE' }]
 ])('says what went wrong: %s', async (_case, change, relay, result) => {
-  const request = { ...requestToSign(await writeDocument(desk.folder), djordje.Thumbprint), ...change() };
+  const request = {
+    ...requestToSign(await writeDocument(desk.folder), djordje.Thumbprint),
+    ...(await change())
+  };
   expect(await signFile({ request, relay: relay() })).toMatchObject({
     Success: false,
     Output: '',
@@ -115,6 +119,12 @@ test('renews a batch, where a file that fails stands for itself alone', async ()
     ]
   });
 });
+
+async function shifted() {
+  const path = await writeDocument(desk.folder);
+  writeFileSync(path, Buffer.concat([Buffer.from('\n'), readFileSync(path)]));
+  return path;
+}
 
 const sign = (input: string, change: Partial<SignFileRequest> = {}) =>
   signFile({ request: { ...requestToSign(input, djordje.Thumbprint), ...change }, relay: desk.relay });

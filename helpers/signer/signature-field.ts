@@ -37,9 +37,13 @@ export async function appendSignature(
   field: SignatureField,
   sign: (content: Uint8Array) => Promise<Uint8Array>
 ): Promise<Uint8Array> {
-  const document = await inStage('input', 'SIGN_FAILED', () =>
-    PDFDocument.load(pdf, { forIncrementalUpdate: true, updateMetadata: false })
-  );
+  const document = await inStage('input', 'SIGN_FAILED', () => {
+    // Anything before it shifts all positions that the file gives, and readers wouldn't find the signature.
+    if (Buffer.from(pdf.subarray(0, 5)).toString('latin1') !== '%PDF-') {
+      throw new Error('The file does not begin like a PDF');
+    }
+    return PDFDocument.load(pdf, { forIncrementalUpdate: true, updateMetadata: false });
+  });
   const snapshot = document.takeSnapshot();
   // Else the library searches the whole document at every change to learn what the change belongs to.
   document.context.snapshot = undefined;

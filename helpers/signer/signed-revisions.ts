@@ -15,6 +15,9 @@ export type SignedRevision = {
   fieldName: string;
   /** Counted from 1; 0 when the field stands on no page. */
   pageNumber: number;
+  /** The field's places on pages, which may be empty. */
+  widgets: PDFRef[];
+  isVisible: boolean;
   /** What the signer wrote beside the signature. */
   text: (key: 'Reason' | 'Location' | 'ContactInfo') => string;
   claimedTime?: Date;
@@ -31,6 +34,8 @@ export function findSignedRevisions(document: PDFDocument, pdf: Uint8Array): Sig
       format: nameIn(value, 'SubFilter'),
       fieldName: names.join('.'),
       pageNumber: document.getPages().findIndex((page) => standsOn(page.node.Annots(), widgets)) + 1,
+      widgets,
+      isVisible: widgets.some((widget) => hasArea(document.context.lookupMaybe(widget, PDFDict))),
       text: (key: string) => textIn(value, key),
       claimedTime: dateIn(value, 'M'),
       covered: coveredContent(value, pdf)
@@ -63,6 +68,11 @@ function signatureFields(
 
 const standsOn = (annotations: PDFArray | undefined, widgets: PDFRef[]) =>
   widgets.some((widget) => annotations?.indexOf(widget) !== undefined);
+
+function hasArea(widget?: PDFDict) {
+  const place = widget?.lookupMaybe(PDFName.of('Rect'), PDFArray)?.asRectangle();
+  return place !== undefined && place.width * place.height !== 0;
+}
 
 /**
  * A signature covers the file from its first byte to the end of a revision, except the hex text of the

@@ -183,16 +183,17 @@ describe('files handed over by the system', () => {
   test('wait until the page listens; a single PDF goes to the viewer, several files to the intake', async () => {
     const toViewer = vi.fn();
     const toIntake = vi.fn();
+    await dispatchOpenedFiles([lower]);
     await dispatchOpenedFiles([upper]);
     const stopViewer = velmora.fs.onViewerOpenFile(toViewer);
     const stopIntake = velmora.fs.onContextMenuFiles(toIntake);
-    await vi.waitFor(() => expect(toViewer).toHaveBeenCalledOnce());
+    await vi.waitFor(() => expect(toViewer).toHaveBeenCalledTimes(2));
     expect(toViewer.mock.lastCall![0].files).toMatchObject([
       { name: 'B.PDF', path: upper, size: pdf.length }
     ]);
 
     await dispatchOpenedFiles([lower, upper]);
-    expect(toViewer).toHaveBeenCalledOnce();
+    expect(toViewer).toHaveBeenCalledTimes(2);
     const { items } = toIntake.mock.lastCall![0];
     const { results } = await velmora.fs.readContextFiles(items);
     expect(results.map(({ name }) => name)).toEqual(['a.pdf', 'B.PDF']);
@@ -200,7 +201,7 @@ describe('files handed over by the system', () => {
     stopViewer();
     stopIntake();
     await dispatchOpenedFiles([lower]);
-    expect(toViewer).toHaveBeenCalledOnce();
+    expect(toViewer).toHaveBeenCalledTimes(2);
   });
 
   test('can be read by no other name than the one that the host gave', async () => {

@@ -112,25 +112,25 @@ function describe(channel: CallName, extension: string, content: Buffer) {
 
 type Payload = Omit<OfficeConversionResult, 'Success'>;
 
-/** `work` names its files by `file`; they are gone when it ends, however it ends. */
+/** `work` names its files by `file`; they are gone when it ends, with all that the converter put beside them. */
 async function convert(
   channel: CallName,
   work: (file: (name: string) => string) => Promise<Payload>
 ): Promise<OfficeConversionResult> {
   const id = randomUUID();
-  const paths: string[] = [];
-  const file = (name: string) => {
-    const path = join(temporaryFolder, `${id}-${name}`);
-    paths.push(path);
-    return path;
-  };
   try {
-    return { Success: true, ...(await work(file)) };
+    return { Success: true, ...(await work((name) => join(temporaryFolder, `${id}-${name}`))) };
   } catch (error) {
     console.error(`${channel} failed:`, error);
     const ErrorCode = error instanceof ConversionError ? error.code : null;
     return { Success: false, Message: (error as Error).message, ErrorCode };
   } finally {
-    await Promise.all(paths.map((path) => rm(path, { recursive: true, force: true }).catch(() => {})));
+    await removeFilesOf(id).catch(() => {});
   }
+}
+
+async function removeFilesOf(id: string) {
+  const names = (await readdir(temporaryFolder)).filter((name) => name.startsWith(id));
+  const removals = names.map((name) => rm(join(temporaryFolder, name), { recursive: true, force: true }));
+  await Promise.allSettled(removals);
 }

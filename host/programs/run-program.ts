@@ -33,6 +33,7 @@ export function runProgram([program, ...args]: string[], options: RunOptions): P
       options.onStderr?.(text);
     });
     child.on('error', (error) => {
+      console.error(`Failed to start subprocess: ${error}`);
       clearTimeout(timer);
       reject(error);
     });

@@ -1,10 +1,14 @@
-import { dirname } from 'node:path';
+import { dirname, join } from 'node:path';
 import type { SignerAnswer, SignerInput } from '#contract/signer.ts';
+import { app } from '../electron.ts';
 import { signerCommand } from './helper-commands.ts';
 import { extractHelperJson } from './helper-json.ts';
 import { runProgram } from './run-program.ts';
 
 const minute = 60_000;
+
+/** Where users keep their certificate files, unless they say otherwise. */
+const certificateFolder = process.env.VELMORA_CERTIFICATES || join(app.getPath('userData'), 'certificates');
 
 export async function signerListCertificates(path: string) {
   const answer = await run('list-pdf-certificates', { args: [path, '--use-trusted-list'] });
@@ -35,11 +39,12 @@ async function run<Command extends keyof SignerAnswer>(
   const option = process.platform === 'darwin' ? command : `--${command}`;
   const { code, stdout, stderr } = await runProgram([...program, option, ...args], {
     cwd: dirname(program.at(-1)!),
+    env: { VELMORA_CERTIFICATES: certificateFolder },
     input,
     timeoutMs,
     onStderr: (text) => console.log(`stderr: ${text}`)
   });
-  console.log(`${command} exited with code ${code}`);
+  console.log(`${command === 'list-pdf-certificates' ? 'Child process' : command} exited with code ${code}`);
 
   const answer = extractHelperJson(stdout);
   if (answer === null) {

@@ -6,7 +6,7 @@ const languages = {
     failed: 'Ažuriranje nije uspelo',
     quit: 'Zatvori program',
     start: 'Nastavi sa radom',
-    restart: 'Instaliraj i pokreni ponovo'
+    restart: 'Instaliraj odmah'
   },
   en: {
     available: 'Downloading a new version',
@@ -15,7 +15,7 @@ const languages = {
     failed: 'The update failed',
     quit: 'Quit',
     start: 'Keep working',
-    restart: 'Install and restart'
+    restart: 'Install now'
   },
   de: {
     available: 'Neue Version wird geladen',
@@ -24,7 +24,7 @@ const languages = {
     failed: 'Das Update ist fehlgeschlagen',
     quit: 'Beenden',
     start: 'Weiterarbeiten',
-    restart: 'Installieren und neu starten'
+    restart: 'Jetzt installieren'
   },
   sl: {
     available: 'Prenašanje nove različice',
@@ -33,7 +33,7 @@ const languages = {
     failed: 'Posodobitev ni uspela',
     quit: 'Zapri program',
     start: 'Nadaljuj z delom',
-    restart: 'Namesti in znova zaženi'
+    restart: 'Namesti zdaj'
   }
 };
 const texts = languages[navigator.language.slice(0, 2)] ?? languages.sr;

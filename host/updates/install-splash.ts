@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { rm, writeFile } from 'node:fs/promises';
+import { copyFile, rm, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { app } from '../electron.ts';
 
@@ -11,10 +11,13 @@ const usesSplash = () => process.platform === 'win32' && app.isPackaged;
 export async function showInstallSplash(): Promise<void> {
   if (!usesSplash()) return;
   try {
-    const splash = join(process.resourcesPath, 'app.asar.unpacked', 'updater', 'VelmoraUpdateSplash.exe');
-    if (!existsSync(splash)) {
+    const packaged = join(process.resourcesPath, 'app.asar.unpacked', 'updater', 'VelmoraUpdateSplash.exe');
+    if (!existsSync(packaged)) {
       throw new Error('Native update splash is missing from the application package.');
     }
+    // The installer ends every program that runs in the application's folder.
+    const splash = join(app.getPath('userData'), 'VelmoraUpdateSplash.exe');
+    await copyFile(packaged, splash);
     await writeFile(markerPath(), String(process.pid));
     const env = {
       ...process.env,

@@ -16,7 +16,7 @@ export function openUpdateWindow(): void {
   if (window && !window.isDestroyed()) return;
   window = new BrowserWindow({
     title: 'Velmora',
-    width: 460,
+    width: 540,
     height: 240,
     resizable: false,
     autoHideMenuBar: true,

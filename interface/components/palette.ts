@@ -1,4 +1,4 @@
-/** A colour that people give to events and notes. The tokens behind it know the light and the dark theme. */
+/** The colours of badges, notices, and what people colour themselves. The tokens know the light and the dark theme. */
 export type RecordColor = {
   id: 'blue' | 'teal' | 'green' | 'orange' | 'red' | 'gray';
   value: string;

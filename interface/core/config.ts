@@ -16,9 +16,11 @@ export function getApiBase() {
 export function getWebSocketBase() {
   const configured = trimmed(runtimeConfig().wsBase);
   if (/^wss?:\/\//i.test(configured)) return configured;
-  const base = configured || getApiBase();
   const isWebPage = location.protocol.startsWith('http');
-  return new URL(base, isWebPage ? location.origin : undefined).href.replace(/^http/i, 'ws');
+  const address = isWebPage
+    ? URL.parse(configured || getApiBase(), location.origin)
+    : URL.parse(getApiBase());
+  return address?.href.replace(/^http/i, 'ws') ?? __WS_URL__ + __API_URL__;
 }
 
 /** The origin that public invitation links begin with. */

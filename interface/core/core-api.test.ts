@@ -105,6 +105,13 @@ test('choosing the active company again keeps what is loaded', async () => {
   expect(companyStore.id).toBe('a');
 });
 
+test('a company that another window has chosen first becomes active here too', async () => {
+  await coreApi.setCompanyID(null);
+  localStorage.setItem('default_company_id', 'b');
+  await coreApi.setCompanyID('b');
+  expect(companyStore.id).toBe('b');
+});
+
 test('units of the exchange join the common ones once they are loaded', async () => {
   expect(coreApi.getMeasureUnits()).toHaveLength(16);
   const request = await nextRequest();

@@ -50,11 +50,11 @@ class CoreApi {
     writePersistedKey('company_id', id);
     if ((previous ?? '') !== (id ?? '')) {
       for (const record of [companyData, docTypesStore, exchangeLists]) record.forget();
-      if (notify) companyStore.id = id;
     }
+    // A company that another window has chosen meanwhile is stored already, and still new to this one.
+    if (notify) companyStore.id = id;
     if (!id) return;
-    const { reportDevice } = await import('./report-device.ts');
-    await reportDevice(id).catch(() => {});
+    await import('./report-device.ts').then(({ reportDevice }) => reportDevice(id)).catch(() => {});
   }
 
   getCompany() {

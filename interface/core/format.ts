@@ -18,6 +18,11 @@ const relativeTimes = remember(
 
 const day = { day: '2-digit', month: '2-digit', year: 'numeric' } as const;
 const time = { hour: '2-digit', minute: '2-digit' } as const;
+/**
+ * Browsers leave out the paras of a dinar, since nobody has such coins any more; invoices count them. And Slovenian
+ * groups only numbers from 10.000 on, which looks like a mistake in a column.
+ */
+const money = { minimumFractionDigits: 2, maximumFractionDigits: 2, useGrouping: 'always' } as const;
 
 export function formatNumber(value: number, options: Intl.NumberFormatOptions = {}) {
   return numbers(options).format(value);
@@ -29,16 +34,22 @@ export function formatMoney(value: unknown, locale?: string) {
   const { amount, currency } = value as { amount?: unknown; currency?: unknown };
   const exact = readAmount(amount);
   if (exact === null || typeof currency !== 'string' || !/^[a-z]{3}$/i.test(currency)) return null;
-  // Browsers leave out the paras of a dinar, since nobody has such coins any more; invoices count them.
-  const cents = { minimumFractionDigits: 2, maximumFractionDigits: 2 };
-  return numbers({ style: 'currency', currency: currency.toUpperCase(), ...cents }, locale).format(exact);
+  return numbers({ style: 'currency', currency: currency.toUpperCase(), ...money }, locale).format(exact);
 }
 
 /** "1.248.300,00": for columns whose head names the currency. */
 export function formatAmount(amount: string | number | null | undefined) {
   const exact = readAmount(amount);
-  return exact === null ? '' : numbers({ minimumFractionDigits: 2, maximumFractionDigits: 2 }).format(exact);
+  return exact === null ? '' : numbers(money).format(exact);
 }
+
+/** "5.632,00 EUR": lists and invoices name a currency by its code, as the exchange does. */
+export const writeMoney = (amount: string | number, currency: string) =>
+  `${formatAmount(amount)}\u00A0${currency || 'RSD'}`;
+
+/** "20%", or "20 %" as German writes it. */
+export const formatPercent = (percent: number) =>
+  formatNumber(percent / 100, { style: 'percent', maximumFractionDigits: 2 });
 
 /** Amounts that are text stay text, because a binary fraction would lose digits. */
 function readAmount(amount: unknown) {

@@ -38,7 +38,7 @@ type ApiClient = AxiosInstance & {
 /** Set by the session, which knows how to renew itself; the client can't import it back. */
 export const sessionHooks = {
   renew: async (): Promise<'renewed' | 'over' | 'unreachable'> => 'over',
-  end: async () => {}
+  end: () => {}
 };
 
 export const apiClient = createClient();
@@ -49,6 +49,14 @@ export const publicApiClient = createClient();
 
 /** Serves the token refresh alone, so that no interceptor can call it in a circle. */
 export const refreshClient = axios.create({ withCredentials: true });
+
+// A version that is too old hears of it from whichever call comes first.
+for (const client of [publicApiClient, refreshClient]) {
+  client.interceptors.response.use(undefined, (error: AxiosError) => {
+    passUpdateDemand(error);
+    throw error;
+  });
+}
 
 function createClient(): ApiClient {
   const client = axios.create({ withCredentials: true }) as ApiClient;
@@ -87,7 +95,7 @@ export function installHttpInterceptors(client: AxiosInstance) {
   client.interceptors.response.use(noteAnswer, async (error: AxiosError) => {
     const { response, config } = error;
     if (response || error.code === 'ERR_NETWORK') connection.heard(Boolean(response));
-    if (response?.status === 426) passUpdateDemand(response.data);
+    passUpdateDemand(error);
     queueServerErrorReport(error);
     if (response?.status !== 401 || !config || !belongsToSession(config)) throw error;
 
@@ -99,7 +107,7 @@ export function installHttpInterceptors(client: AxiosInstance) {
       config.headers.delete('Authorization');
       return client.request({ ...config, isRetry: true } as AxiosRequestConfig);
     }
-    if (renewal === 'over') await sessionHooks.end();
+    if (renewal === 'over') sessionHooks.end();
     throw error;
   });
 }
@@ -128,8 +136,9 @@ function belongsToSession({ url = '' }: InternalAxiosRequestConfig) {
   return !/^\/?user\/(login|refresh-tokens|logout|oauth)(\/|$)/.test(url.replace(getApiBase(), ''));
 }
 
-function passUpdateDemand(data: unknown) {
-  const body = asRecord(data);
+function passUpdateDemand({ response }: AxiosError) {
+  if (response?.status !== 426) return;
+  const body = asRecord(response.data);
   const detail = asRecord(body.detail, body);
   if (detail.code !== 'APP_UPDATE_REQUIRED' && body.code !== 'APP_UPDATE_REQUIRED') return;
   setUpdateRequired(detail.details ?? body.details ?? detail);

@@ -39,7 +39,7 @@ const catalogues: Record<LanguageCode, { entrance: Load; workspace: Load }> = {
 };
 
 let texts = $state.raw<Record<string, string>>({});
-let formats = new Map<string, IntlMessageFormat | undefined>();
+let formats = new Map<string, IntlMessageFormat>();
 
 class Language {
   /** The stored language, else the browser's where we speak it, else Serbian. */
@@ -107,20 +107,19 @@ export function translateAny(key: string, options: { values?: Values; default?: 
   const text = texts[key];
   if (text === undefined) return options.default ?? key;
   if (!options.values) return text;
-  return String(formatOf(key, text)?.format(options.values) ?? text);
+  try {
+    return String(formatOf(key, text).format(options.values));
+  } catch (error) {
+    console.error('This text can not be formatted:', text, error);
+    return text;
+  }
 }
 
 function formatOf(key: string, text: string) {
-  if (!formats.has(key)) formats.set(key, parse(text));
-  return formats.get(key);
-}
-
-function parse(text: string) {
-  try {
-    return new IntlMessageFormat(text, getIntlLocale(), undefined, { ignoreTag: true });
-  } catch (error) {
-    console.error('This text can not be formatted:', text, error);
-  }
+  const format =
+    formats.get(key) ?? new IntlMessageFormat(text, getIntlLocale(), undefined, { ignoreTag: true });
+  formats.set(key, format);
+  return format;
 }
 
 function describe(code: LanguageCode) {

@@ -4,20 +4,32 @@ import { reportFailedDeed, reportFailure, type FailureTexts, type PlainMessageKe
 /**
  * Loads what a component shows, and again whenever the value of `of` changes. Nothing else is watched.
  * `work` passes the signal to its requests: those of an earlier value end, and their answers are dropped.
- * A failure is reported by the text of what wasn't loaded, or by a table of texts for its codes.
+ * A failure is reported by the text of what wasn't loaded, or by a table of texts for its codes. What it answers
+ * says whether that happened, and loads again.
  */
 export function load<Value>(
   of: () => Value,
   work: (value: Value, signal: AbortSignal) => Promise<unknown>,
   failure?: PlainMessageKey | FailureTexts
 ) {
+  let attempt = $state(0);
+  let hasFailed = $state(false);
   $effect(() => {
+    void attempt;
     const value = of();
     const signal = getAbortSignal();
+    hasFailed = false;
     untrack(() => work(value, signal)).catch((error: unknown) => {
       if (signal.aborted) return;
+      hasFailed = true;
       if (typeof failure === 'string') reportFailedDeed(failure, error);
       else reportFailure(error, failure);
     });
   });
+  return {
+    get hasFailed() {
+      return hasFailed;
+    },
+    again: () => void (attempt += 1)
+  };
 }

@@ -1,7 +1,6 @@
-import { goto } from '$app/navigation';
 import { isAxiosError } from 'axios';
 import { refreshTokens, signOut, type SignInAnswer } from '#contract/user.ts';
-import { forgetPersistedKey, writePersistedKey } from '#platform/persisted-keys.ts';
+import { forgetPersistedKey, readPersistedKey, writePersistedKey } from '#platform/persisted-keys.ts';
 import { runtime } from '#platform/desktop-bridge.ts';
 import { addresses } from './addresses.ts';
 import { companyStore } from './company-store.svelte.ts';
@@ -11,6 +10,8 @@ import { decodeJwtPayload, tokenStore } from './tokens.svelte.ts';
 
 const refreshTimeLimit = 15_000;
 const signOutTimeLimit = 1500;
+/** Pauses before a refresh is tried again. */
+const refreshRetries = [300, 1200];
 /** "pending" until the service has heard of the sign-out, then "done"; gone after the next sign-in. */
 const signedOutKey = 'velmora:signed-out';
 
@@ -60,11 +61,7 @@ async function coordinateRefresh(): Promise<Renewal> {
 
 async function requestTokens(isCurrent: () => boolean): Promise<Renewal> {
   try {
-    const { data } = await refreshClient.post<{ ok?: boolean; access_token?: string }>(
-      getApiBase() + refreshTokens.path,
-      undefined,
-      { headers: { 'Content-Type': 'application/json' }, timeout: refreshTimeLimit }
-    );
+    const { data } = await postRefresh();
     if (!data.ok || !data.access_token || !isCurrent()) return 'over';
     acceptToken(data.access_token);
     return 'renewed';
@@ -75,17 +72,33 @@ async function requestTokens(isCurrent: () => boolean): Promise<Renewal> {
   }
 }
 
+/** A lost answer may be asked for again: for a while the service repeats it for the old cookie. */
+async function postRefresh(tries = 0) {
+  try {
+    return await refreshClient.post<{ ok?: boolean; access_token?: string }>(
+      getApiBase() + refreshTokens.path,
+      undefined,
+      { headers: { 'Content-Type': 'application/json' }, timeout: refreshTimeLimit }
+    );
+  } catch (error) {
+    const pause = refreshRetries[tries];
+    const mayPass = isAxiosError(error) && /^ERR_(NETWORK|BAD_RESPONSE)$/.test(error.code ?? '');
+    if (!mayPass || pause === undefined) throw error;
+    await new Promise((resolve) => setTimeout(resolve, pause));
+    return postRefresh(tries + 1);
+  }
+}
+
 function acceptToken(token: string) {
   const before = decodeJwtPayload(tokenStore.access);
   const now = decodeJwtPayload(token);
   tokenStore.access = token;
   if (!now) return;
+  // The company and the rights that this window remembers are those of its last user.
+  if (!readPersistedKey('user')?.includes(`"${now.user_id}"`)) forgetCompany();
   writePersistedKey('user', JSON.stringify({ id: now.user_id, name: now.name, type: now.type }));
   // Somebody else signed in in another window: what this one shows belongs to a stranger.
-  if (before && before.user_id !== now.user_id) {
-    forgetCompany();
-    location.assign('/');
-  }
+  if (before && before.user_id !== now.user_id) location.assign('/');
 }
 
 /** Whether a usable session exists; renews it where that helps. */
@@ -106,20 +119,36 @@ export async function getTokens() {
 }
 
 /** Signs out here at once; a service that can't be reached hears of it at the next start. */
-export async function logout(returnTo?: string) {
+export async function logout() {
   epoch += 1;
   writeSignedOut('pending');
   await Promise.race([tellService(), new Promise((resolve) => setTimeout(resolve, signOutTimeLimit))]);
-  forgetSession();
-  await goto(addresses.login(returnTo), { replace: true });
+  leaveSession();
 }
 
-function forgetSession() {
+/** The service has ended the session: whoever signs in again comes back to where he was. */
+function signInAgain() {
+  // Several calls are refused at once.
+  if (!tokenStore.access) return;
+  epoch += 1;
+  tokenStore.access = null;
+  openSignIn(location.pathname + location.search);
+}
+
+function leaveSession() {
+  tokenStore.access = null;
   forgetCompany();
   writePersistedKey('user', null);
-  localStorage.removeItem('token');
-  localStorage.removeItem('refresh');
-  tokenStore.access = null;
+  try {
+    localStorage.removeItem('token');
+    localStorage.removeItem('refresh');
+  } catch {}
+  openSignIn();
+}
+
+/** Loads the page anew: what it has in its memory is not for whoever signs in next. */
+function openSignIn(returnTo?: string) {
+  location.replace(addresses.login(returnTo));
 }
 
 function forgetCompany() {
@@ -144,8 +173,7 @@ export function watchSession() {
   addEventListener('storage', ({ key, newValue }) => {
     if (key !== signedOutKey || !newValue || !tokenStore.access) return;
     epoch += 1;
-    forgetSession();
-    void goto(addresses.login(), { replace: true });
+    leaveSession();
   });
 }
 
@@ -165,4 +193,4 @@ function writeSignedOut(state: 'pending' | 'done' | null) {
 }
 
 sessionHooks.renew = renewSession;
-sessionHooks.end = () => logout(location.pathname + location.search);
+sessionHooks.end = signInAgain;

@@ -12,7 +12,7 @@ const placeholderReason = '';
 
 /** The tax categories with the exemption reasons that hold today. */
 export function getTaxCategories() {
-  const categories = taxCategories.map((value) => ({ value, osnove: {} }));
+  const categories = taxCategories.map((value): TaxCategoryOption => ({ value, osnove: {} }));
   return applyExemptionReasons(categories, exchangeLists.current?.exemption_reasons ?? []);
 }
 

@@ -19,10 +19,23 @@
     try {
       sessionStorage.setItem(storageKey, String(Date.now()));
     } catch {}
-    setTimeout(function () {
-      location.reload();
-    }, reloadDelay);
+    setTimeout(reloadIfServed, reloadDelay);
     return true;
+  }
+
+  /* Without its server the whole page would be gone, and with it what the user has typed. */
+  function reloadIfServed() {
+    fetch(location.href, { cache: 'no-store' }).then(
+      function () {
+        location.reload();
+      },
+      function () {
+        scheduled = false;
+        try {
+          sessionStorage.removeItem(storageKey);
+        } catch {}
+      }
+    );
   }
 
   addEventListener('vite:preloadError', function (event) {

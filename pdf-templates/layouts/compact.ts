@@ -3,7 +3,7 @@ import type { Layout } from '../design.ts';
 import { amountBox, closing } from '../closing.ts';
 import { detailsOf, documentTitle, factList, titled } from '../facts.ts';
 import { buyer, mark, sellerDetails } from '../parties.ts';
-import { columns, rule, stack } from '../pieces.ts';
+import { columns, nothing, rule, stack } from '../pieces.ts';
 
 /** As many lines to a page as can still be read with ease. */
 export const compact: Layout = {
@@ -24,7 +24,7 @@ export const compact: Layout = {
               titled(content.words.seller, quiet, sellerDetails(design, { quiet }), 1),
               titled(content.words.buyer, quiet, buyer(design, { quiet, nameSize: 9 }), 1),
               factList(detailsOf(design), { quiet, isSpread: true, size: 8, gap: 0 })
-            ],
+            ].filter((piece) => piece !== nothing),
             { gap: 18 }
           )
         ],

@@ -3,7 +3,7 @@ import type { Layout } from '../design.ts';
 import { amountBox, closing } from '../closing.ts';
 import { detailsOf, documentTitle, factList, heading } from '../facts.ts';
 import { buyer, hasLetterhead, mark, sellerDetails } from '../parties.ts';
-import { band, columns, framed, nothing, stack, type Piece } from '../pieces.ts';
+import { band, cards, columns, nothing, stack } from '../pieces.ts';
 
 /** Dark blocks from head to total. */
 export const executive: Layout = {
@@ -12,11 +12,6 @@ export const executive: Layout = {
     const { style, content } = design;
     const color = style.onSecondary;
     const quiet = style.accentInk;
-    const card = (title: string, piece: Piece) =>
-      stack([
-        framed(heading(title, color), { fill: style.secondary }, { x: 12, y: 5 }),
-        framed(piece, { fill: mix(style.secondary, white, 0.06) }, { x: 12, y: 11 })
-      ]);
     return [
       stack([
         band(
@@ -32,9 +27,17 @@ export const executive: Layout = {
         ),
         band(nothing, style.accent, { y: 2.5 })
       ]),
-      columns([
-        card(content.words.buyer, buyer(design, { quiet })),
-        card(content.title, factList(detailsOf(design), { quiet, isSpread: true, gap: 3 }))
+      stack([
+        cards(
+          [heading(content.words.buyer, color), heading(content.title, color)],
+          { fill: style.secondary },
+          { x: 12, y: 5, gap: 16 }
+        ),
+        cards(
+          [buyer(design, { quiet }), factList(detailsOf(design), { quiet, isSpread: true, gap: 3 })],
+          { fill: mix(style.secondary, white, 0.06) },
+          { x: 12, y: 11, gap: 16 }
+        )
       ])
     ];
   },

@@ -3,7 +3,7 @@ import type { Design, Layout } from '../design.ts';
 import { payment, sums } from '../closing.ts';
 import { detailsOf, documentTitle, factList, titled } from '../facts.ts';
 import { buyer, mark, sellerDetails } from '../parties.ts';
-import { cells, columns, doubleRule, stack, text, type Piece } from '../pieces.ts';
+import { cells, columns, doubleRule, nothing, stack, text, type Piece } from '../pieces.ts';
 
 const lineOf = ({ style }: Design) => ({ color: mix(style.secondary, white, 0.45), width: 0.5 });
 
@@ -46,7 +46,7 @@ export const ledger: Layout = {
           titled(content.words.seller, quiet, sellerDetails(design, { quiet })),
           titled(content.words.buyer, quiet, buyer(design, { quiet, nameSize: 8.5 })),
           factList(detailsOf(design), { quiet, isSpread: true, size: 8 })
-        ],
+        ].filter((piece) => piece !== nothing),
         { stroke: lineOf(design), padding: 8 }
       )
     ];

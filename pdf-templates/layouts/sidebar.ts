@@ -7,6 +7,8 @@ import { framed, nothing, qrCode, stack, text } from '../pieces.ts';
 
 const railWidth = 150;
 const railPadding = 18;
+const codeMargin = 7;
+const codeSize = railWidth - 2 * (railPadding + codeMargin);
 
 /** A rail carries the company, the dates and the payment; the page beside it belongs to the buyer and the lines. */
 export const sidebar: Layout = {
@@ -27,7 +29,11 @@ export const sidebar: Layout = {
         content.qr
           ? stack(
               [
-                framed(qrCode(content.qr, 84), { fill: white }, { x: 7, y: 7 }),
+                framed(
+                  qrCode(content.qr, codeSize),
+                  { fill: white, radius: 4 },
+                  { x: codeMargin, y: codeMargin }
+                ),
                 text(content.words.scan, { size: 7, color })
               ],
               4

@@ -1,11 +1,9 @@
 import { mix, white } from '../colors.ts';
-import type { Design, Layout } from '../design.ts';
+import type { Layout } from '../design.ts';
 import { amountBox, closing } from '../closing.ts';
 import { detailsOf, documentTitle, factList, titled } from '../facts.ts';
 import { buyer, mark, sellerDetails } from '../parties.ts';
-import { columns, framed, stack, type Piece } from '../pieces.ts';
-
-const soft = ({ style }: Design) => ({ fill: mix(style.secondary, white, 0.08), radius: 12 });
+import { cards, columns, stack } from '../pieces.ts';
 
 /** Serif letters on soft grounds with room around them. */
 export const studio: Layout = {
@@ -14,18 +12,18 @@ export const studio: Layout = {
   opening: (design) => {
     const { style, content } = design;
     const quiet = style.secondaryInk;
-    const block = (piece: Piece) => framed(piece, soft(design), { x: 16, y: 14 });
     return [
       columns([
         stack([mark(design), sellerDetails(design, { quiet })], 6),
         documentTitle(design, { size: 24, align: 'right', quiet })
       ]),
-      columns(
+      cards(
         [
-          block(titled(content.words.buyer, quiet, buyer(design, { quiet }), 5)),
-          block(factList(detailsOf(design), { quiet, isSpread: true, gap: 4, size: 8 }))
+          titled(content.words.buyer, quiet, buyer(design, { quiet }), 5),
+          factList(detailsOf(design), { quiet, isSpread: true, gap: 4, size: 8 })
         ],
-        { gap: 14 }
+        { fill: mix(style.secondary, white, 0.08), radius: 12 },
+        { x: 16, y: 14, gap: 14 }
       )
     ];
   },

@@ -13,21 +13,26 @@ import { startSession } from './sessions.ts';
 type NewAccount = Pick<User, 'username' | 'email' | 'first_name' | 'last_name'> & {
   /** Missing for an invited person, who chooses a password with the link in the invitation. */
   passwordHash?: string;
+  attribution?: string;
 };
 
 const repetitionMinutes = 2;
 
-export function createAccount(db: Database, { passwordHash, ...account }: NewAccount, now: string): User {
+export function createAccount(
+  db: Database,
+  { passwordHash, attribution, ...account }: NewAccount,
+  now: string
+): User {
   if (db.one('SELECT 1 FROM users WHERE username = :username', { username: account.username })) {
     throw new Refusal(409, 'USERNAME_TAKEN', 'This user name is taken', { details: { field: 'username' } });
   }
   const id = newId();
-  db.insert('users', { id, ...account, password_hash: passwordHash, created_at: now });
+  db.insert('users', { id, ...account, password_hash: passwordHash, attribution, created_at: now });
   return { id, ...account, type: 'user' };
 }
 
 handleSlowly(register, async (call) => {
-  const { username, email, first_name, last_name, password } = call.body;
+  const { username, email, first_name, last_name, password, attribution } = call.body;
   refuseWeakPassword(password);
   const earlier = call.db.one<User & { password_hash: string }>(
     'SELECT * FROM users WHERE username = :username AND email = :email AND created_at > :recently',
@@ -39,7 +44,7 @@ handleSlowly(register, async (call) => {
   }
   const passwordHash = await hashPassword(password);
   return call.change(() => {
-    const account = { username, email, first_name, last_name, passwordHash };
+    const account = { username, email, first_name, last_name, passwordHash, attribution };
     const user = createAccount(call.db, account, call.now);
     call.actedFor(user.id);
     keepAttempt(call, { login: username, userId: user.id });

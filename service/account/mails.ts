@@ -37,19 +37,19 @@ const mails = {
   invitation: {
     sr: [
       'Velmora: poziv u firmu {company}',
-      '{inviter} vas poziva da radite u firmi {company}.\nPrihvatite poziv ovde:\n{link}\n\nPoziv važi 7 dana.'
+      '{inviter} vas poziva u firmu {company}:\n{link}\n\nPoziv važi 7 dana.'
     ],
     en: [
       'Velmora: invitation to {company}',
-      '{inviter} invites you to work in {company}.\nAccept the invitation here:\n{link}\n\nIt is valid for 7 days.'
+      '{inviter} invites you to work in {company}:\n{link}\n\nIt is valid for 7 days.'
     ],
     de: [
       'Velmora: Einladung zu {company}',
-      '{inviter} lädt Sie ein, in der Firma {company} zu arbeiten.\nHier nehmen Sie die Einladung an:\n{link}\n\nSie gilt 7 Tage.'
+      '{inviter} lädt Sie in die Firma {company} ein:\n{link}\n\nSie gilt 7 Tage.'
     ],
     sl: [
       'Velmora: povabilo v podjetje {company}',
-      '{inviter} vas vabi k delu v podjetju {company}.\nPovabilo sprejmete tukaj:\n{link}\n\nVelja 7 dni.'
+      '{inviter} vas vabi v podjetje {company}:\n{link}\n\nVelja 7 dni.'
     ]
   }
 } as const;

@@ -19,7 +19,7 @@ type Answer = {
 
 /** A running service for the tests of one file, and people who come to it by a browser, with or without an account. */
 export function useVisitors() {
-  const { address, db } = useService();
+  const { address, db, callWith } = useService();
   let lastNumber = 0;
 
   /** Keeps its cookies, and its token once somebody has signed in. */
@@ -27,23 +27,19 @@ export function useVisitors() {
     const cookies = new Map<string, string>();
     let token = '';
     const call = async (method: string, path: string, body?: object): Promise<Answer> => {
-      const response = await fetch(`${address()}/v1${path}`, {
-        method,
-        headers: {
-          ...(body && { 'Content-Type': 'application/json' }),
-          ...(token && { Authorization: `Bearer ${token}` }),
-          Cookie: [...cookies].map(([name, value]) => `${name}=${value}`).join('; ')
-        },
-        body: body && JSON.stringify(body)
+      const send = callWith({
+        ...(token && { Authorization: `Bearer ${token}` }),
+        Cookie: [...cookies].map(([name, value]) => `${name}=${value}`).join('; ')
       });
-      for (const cookie of response.headers.getSetCookie()) {
+      const { status, headers, body: sent } = await send(method, path, body);
+      const answer: Answer = sent;
+      for (const cookie of headers.getSetCookie()) {
         const [, name = '', value = ''] = /^([^=]+)=([^;]*)/.exec(cookie) ?? [];
         if (value) cookies.set(name, value);
         else cookies.delete(name);
       }
-      const answer = (await response.json()) as Answer;
       token = answer.access_token ?? token;
-      return { ...answer, status: response.status };
+      return { ...answer, status };
     };
     return {
       call,

@@ -63,5 +63,6 @@ defineTables('access', [
      id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
      name TEXT NOT NULL, key_hash TEXT NOT NULL UNIQUE, permissions TEXT NOT NULL,
      created_at TEXT NOT NULL, expires_at TEXT, revoked_at TEXT
-   );`
+   );`,
+  'ALTER TABLE users ADD COLUMN attribution TEXT;'
 ]);

@@ -20,6 +20,9 @@ export type Caller =
   | { kind: 'person'; user: User; sessionId: string }
   | { kind: 'key'; keyId: string; companyId: string; permissions: PermissionKey[] };
 
+/** None where a machine calls. */
+export const userIdOf = (caller: Caller) => (caller.kind === 'person' ? caller.user.id : undefined);
+
 export type CompanyAccess = {
   id: string;
   name: string;

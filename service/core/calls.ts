@@ -1,18 +1,26 @@
 import type { MultipartFile } from '@fastify/multipart';
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { Bytes, type Endpoint } from '#contract/endpoint.ts';
-import { findCompanyAccess, holdsAny, identify, type Caller, type CompanyAccess } from './access.ts';
-import { loggedPath, writeAudit } from './audit.ts';
+import {
+  findCompanyAccess,
+  holdsAny,
+  identify,
+  userIdOf,
+  type Caller,
+  type CompanyAccess
+} from './access.ts';
+import { writeAudit, type Booking } from './audit.ts';
 import { emit } from './events.ts';
 import {
   FileAnswer,
-  findOwner,
+  findNamedCompany,
   type Call,
   type CookieOptions,
   type Registered,
   type Upload
 } from './handle.ts';
-import { forbidden, notFound, Refusal } from './refusal.ts';
+import { Repetition, runOnce } from './operations.ts';
+import { forbidden, Refusal } from './refusal.ts';
 import type { Service } from './service.ts';
 import { findAnswerFault, readInput } from './validation.ts';
 
@@ -27,14 +35,11 @@ export async function answerCall(
   const now = new Date().toISOString();
   const params = request.params as Record<string, string>;
   const caller = endpoint.access.kind === 'anyone' ? undefined : identifyRequest(service, request, now);
-  const company = admit(service, endpoint, caller, request, params, now);
+  const company = admit(service, endpoint, caller, request, now);
 
   const form = endpoint.files ? await readForm(service, request) : undefined;
   const body = endpoint.body === Bytes ? request.body : readBody(endpoint, form?.fields, request.body);
-  const booking = {
-    userId: caller?.kind === 'person' ? caller.user.id : null,
-    companyId: company?.id ?? null
-  };
+  const booking: Booking = { userId: caller && userIdOf(caller), companyId: company?.id };
 
   const call = {
     service,
@@ -62,31 +67,10 @@ export async function answerCall(
     }
   } as Call;
 
-  const action = `${endpoint.method} ${endpoint.path}`;
-  const operation = operationOf(caller, action, body);
   const change = <Value>(work: () => Value) => {
     const value = service.db.transaction(() => {
-      if (operation) refuseRepetition(service, operation);
-      const result = work();
-      if (operation) keepAnswer(service, operation, result, now);
-      if (endpoint.audit !== false) {
-        const sessionId = caller?.kind === 'person' ? caller.sessionId : null;
-        const path = loggedPath(endpoint.path, params, endpoint.secretParams);
-        const { ip, userAgent } = call.device;
-        writeAudit(
-          service.db,
-          {
-            ...booking,
-            sessionId,
-            action,
-            path,
-            details: body instanceof Uint8Array ? null : body,
-            ip,
-            userAgent
-          },
-          now
-        );
-      }
+      const result = runOnce(endpoint, call, work);
+      if (endpoint.audit !== false) writeAudit(endpoint, call, booking);
       return result;
     });
     void service.deliver();
@@ -105,7 +89,7 @@ export async function answerCall(
 
   if (answer instanceof FileAnswer) return sendFile(service, reply, answer);
   const fault = checkAnswers && endpoint.answer && findAnswerFault(endpoint.answer, answer);
-  if (fault) throw new Error(`${action} broke its contract: ${fault}`);
+  if (fault) throw new Error(`${endpoint.method} ${endpoint.path} broke its contract: ${fault}`);
   void reply.header('Cache-Control', 'no-store');
   return answer ?? {};
 }
@@ -130,7 +114,6 @@ function admit(
   endpoint: Endpoint,
   caller: Caller | undefined,
   request: FastifyRequest,
-  params: Record<string, string>,
   now: string
 ): CompanyAccess | undefined {
   const { access } = endpoint;
@@ -140,66 +123,23 @@ function admit(
     if (access.kind === 'operator' && caller.user.type !== 'admin') throw forbidden();
     return;
   }
-  const companyId = findCompanyId(service, endpoint, request, params);
+  const companyId = findCompanyId(service, endpoint, request);
   const company = findCompanyAccess(service.db, caller, companyId, now);
   if (!company || !holdsAny(company.permissions, access.anyOf)) throw forbidden();
   return company;
 }
 
-/** The company stands in the address, else behind the record that the address names, else in the header. */
-function findCompanyId(
-  service: Service,
-  endpoint: Endpoint,
-  request: FastifyRequest,
-  params: Record<string, string>
-) {
-  if (params.companyId) return params.companyId;
-  for (const [name, id] of Object.entries(params)) {
-    const find = findOwner(name);
-    if (!find) continue;
-    const companyId = find(service.db, id);
-    if (!companyId) throw notFound('This record');
-    return companyId;
-  }
-  const header = request.headers.company_id;
-  if (typeof header !== 'string' || !header) {
+/**
+ * The address names the company, or a record of it; else the body does, else the header. A form's own word counts more
+ * than the header's: the user's page may have gone on to another company since he opened it.
+ */
+function findCompanyId({ db }: Service, endpoint: Endpoint, request: FastifyRequest) {
+  const companyId =
+    findNamedCompany(db, request.params) ?? findNamedCompany(db, request.body) ?? request.headers.company_id;
+  if (typeof companyId !== 'string' || !companyId) {
     throw new Refusal(400, 'COMPANY_REQUIRED', `${endpoint.path} needs to know the company`);
   }
-  return header;
-}
-
-type Operation = { caller: string; operation_id: string; action: string };
-
-/** Ends a change that was already made; its caller gets the answer of the first time. */
-class Repetition extends Error {
-  readonly firstAnswer: unknown;
-
-  constructor(firstAnswer: unknown) {
-    super('This operation was already done');
-    this.firstAnswer = firstAnswer;
-  }
-}
-
-function operationOf(caller: Caller | undefined, action: string, body: unknown): Operation | undefined {
-  const operationId = (body as { operation_id?: string } | undefined)?.operation_id;
-  if (!operationId || !caller) return;
-  return {
-    caller: caller.kind === 'person' ? caller.user.id : caller.keyId,
-    operation_id: operationId,
-    action
-  };
-}
-
-function refuseRepetition(service: Service, operation: Operation) {
-  const first = service.db.one<{ answer: string }>(
-    'SELECT answer FROM operations WHERE caller = :caller AND operation_id = :operation_id AND action = :action',
-    operation
-  );
-  if (first) throw new Repetition(JSON.parse(first.answer));
-}
-
-function keepAnswer(service: Service, operation: Operation, answer: unknown, at: string) {
-  service.db.insert('operations', { ...operation, answer: JSON.stringify(answer ?? null), at });
+  return companyId;
 }
 
 async function readForm(service: Service, request: FastifyRequest) {

@@ -4,7 +4,7 @@ import { mkdtemp, rm, stat } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { Database } from './database.ts';
+import { Database, defineTables } from './database.ts';
 
 let dataFolder: string;
 beforeAll(async () => {
@@ -15,7 +15,7 @@ afterAll(() => rm(dataFolder, { recursive: true, force: true }));
 async function start(): Promise<{ process: ChildProcess; address: string }> {
   const service = fork(join(import.meta.dirname, '../main.ts'), {
     execArgv: [],
-    env: { ...process.env, PORT: '0', VELMORA_DATA: dataFolder, VELMORA_PAGE: '0' }
+    env: { ...process.env, PORT: '0', VELMORA_DATA: dataFolder, VELMORA_PAGE: '0', VELMORA_SAMPLES: '0' }
   });
   const [{ address }] = (await once(service, 'message')) as [{ address: string }];
   return { process: service, address };
@@ -47,6 +47,18 @@ test('what was answered as done is there after a sudden end', async () => {
   expect((await send(second.address, '/user/login', login)).status).toBe(200);
   second.process.kill();
 }, 30_000);
+
+test('an older version of the system makes a newer one repeat none of its steps', () => {
+  defineTables('shelf', ['CREATE TABLE boxes (id TEXT)']);
+  const folder = join(dataFolder, 'newer');
+  const open = (work: (db: Database) => void) => {
+    const db = new Database(folder);
+    work(db);
+    db.close();
+  };
+  open((db) => db.run('UPDATE table_steps SET done = 2'));
+  open((db) => expect(db.one('SELECT done FROM table_steps')).toMatchObject({ done: 2 }));
+});
 
 test.skipIf(process.platform === 'win32')('other users of the machine can not read the data', async () => {
   const folder = join(dataFolder, 'fresh');

@@ -24,9 +24,14 @@ export class Database {
   constructor(folder: string) {
     // Invoices, files and the key that signs sessions lie here; other users of the machine have no business in it.
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    this.#connection = new DatabaseSync(join(folder, 'velmora.sqlite'));
-    // What was answered as done survives a killed process and a power cut.
-    this.#connection.exec('PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL; PRAGMA foreign_keys = ON;');
+    // A service that is just stopping gets the time to let go.
+    this.#connection = new DatabaseSync(join(folder, 'velmora.sqlite'), { timeout: 3000 });
+    // One process alone, since each remembers what it has read. What was answered as done survives a killed process
+    // and a power cut.
+    this.#connection.exec(
+      `PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;
+       PRAGMA foreign_keys = ON;`
+    );
     this.#createTables();
   }
 
@@ -44,10 +49,7 @@ export class Database {
     return Number(this.#prepare(sql).run(bindable(values)).changes);
   }
 
-  /**
-   * Answers from memory what was computed since the last write, for what every call asks anew.
-   * This process alone writes to its data folder.
-   */
+  /** Answers from memory what was computed since the last write, for what every call asks anew. */
   remember<Value>(key: string, compute: () => Value): Value {
     if (this.#remembered.has(key)) return this.#remembered.get(key) as Value;
     const value = compute();
@@ -123,7 +125,8 @@ export class Database {
         for (const step of steps.slice(done)) this.#connection.exec(step);
         this.run('INSERT OR REPLACE INTO table_steps (feature, done) VALUES (:feature, :done)', {
           feature,
-          done: steps.length
+          // An older version of the system must not make a newer one repeat its steps.
+          done: Math.max(done, steps.length)
         });
       }
     });

@@ -1,21 +1,25 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { createReadStream } from 'node:fs';
+import { createReadStream, mkdirSync, rmSync } from 'node:fs';
 import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 
-export type StoredFile = { hash: string; size: number };
+type StoredFile = { hash: string; size: number };
 
 /** Files by the hash of their content: never changed, never stored twice, never half there. */
 export class FileStore {
   readonly #folder: string;
+  readonly #drafts: string;
 
   constructor(folder: string) {
     this.#folder = folder;
+    this.#drafts = join(folder, 'drafts');
+    // An upload that the end of the service has cut short leaves its draft behind.
+    rmSync(this.#drafts, { recursive: true, force: true });
+    mkdirSync(this.#drafts, { recursive: true });
   }
 
   async store(content: AsyncIterable<Uint8Array> | Uint8Array): Promise<StoredFile> {
-    await mkdir(this.#folder, { recursive: true });
-    const draft = join(this.#folder, `${randomUUID()}.draft`);
+    const draft = join(this.#drafts, randomUUID());
     const hash = createHash('sha256');
     let size = 0;
     try {
@@ -32,9 +36,10 @@ export class FileStore {
       }
       const digest = hash.digest('hex');
       const target = this.#path(digest);
-      await mkdir(dirname(target), { recursive: true });
+      const newFolder = await mkdir(dirname(target), { recursive: true });
       await rename(draft, target);
       await syncFolder(dirname(target));
+      if (newFolder) await syncFolder(this.#folder);
       return { hash: digest, size };
     } catch (error) {
       await rm(draft, { force: true });

@@ -2,6 +2,7 @@ import type { Answer, Body, Endpoint, Params, Query } from '#contract/endpoint.t
 import type { Caller, CompanyAccess, User } from './access.ts';
 import type { Database } from './database.ts';
 import type { EventMap } from './events.ts';
+import { notFound } from './refusal.ts';
 import type { Service } from './service.ts';
 
 export type Upload = { field: string; name: string; type: string; hash: string; size: number };
@@ -56,7 +57,7 @@ export type Change = <Value>(work: () => Value) => Value;
 
 type Result<E> = Answer<E> extends Blob ? FileAnswer : Answer<E>;
 export type Handler<E extends Endpoint> = (call: Call<E>) => Result<E>;
-export type SlowHandler<E extends Endpoint> = (call: Call<E> & { change: Change }) => Promise<Result<E>>;
+type SlowHandler<E extends Endpoint> = (call: Call<E> & { change: Change }) => Promise<Result<E>>;
 
 export type Registered = { endpoint: Endpoint; handler: (call: never) => unknown; slow: boolean };
 export const registered: Registered[] = [];
@@ -72,11 +73,26 @@ export function handleSlowly<E extends Endpoint>(endpoint: E, handler: SlowHandl
 }
 
 type FindCompany = (db: Database, id: string) => string | undefined;
-const owners = new Map<string, FindCompany>();
+const owners = new Map<string, FindCompany>([
+  ['companyId', (_db, id) => id],
+  ['company_id', (_db, id) => id]
+]);
 
-/** Says which company a record in an address belongs to, so that access is checked for that company. */
-export function companyOf(param: string, find: FindCompany) {
-  owners.set(param, find);
+/**
+ * Says which company a record belongs to that an address or a body names so, and access is checked for that company.
+ */
+export function companyOf(name: string, find: FindCompany) {
+  owners.set(name, find);
 }
 
-export const findOwner = (param: string) => owners.get(param);
+/** The company that is named here, itself or by a record of it; nothing where none is. */
+export function findNamedCompany(db: Database, sent: unknown) {
+  const named = (sent ?? {}) as Record<string, unknown>;
+  for (const [name, find] of owners) {
+    const id = named[name];
+    if (typeof id !== 'string' || !id) continue;
+    const companyId = find(db, id);
+    if (!companyId) throw notFound('This record');
+    return companyId;
+  }
+}

@@ -35,8 +35,13 @@ export class RunningJob {
     this.service.db.update('jobs', this.id, { progress: Math.round(percent) });
   }
 
+  /** What it has counted so far, also before the service was stopped and started again. */
+  get counters() {
+    return JSON.parse(this.#row().counters) as Job['counters'];
+  }
+
   count(key: string, by = 1) {
-    const counters = JSON.parse(this.#row().counters) as Job['counters'];
+    const { counters } = this;
     const counter = counters.find((known) => known.key === key);
     if (counter) counter.value += by;
     else counters.push({ key, value: by });
@@ -86,35 +91,33 @@ export function startJob(
     input: JSON.stringify(input ?? null),
     created_at: new Date().toISOString()
   });
-  setImmediate(() => void runJob(service, id));
+  setImmediate(() => begin(service, id));
   return id;
 }
 
 export function resumeJobs(service: Service) {
-  service.db.run("UPDATE jobs SET status = 'cancelled' WHERE status = 'cancelling'");
-  const open = service.db.all<{ id: string }>("SELECT id FROM jobs WHERE status IN ('queued', 'running')");
-  for (const { id } of open) void runJob(service, id);
-}
-
-export function findJob(service: Service, id: string): Job | undefined {
-  const row = findRow(service, id);
-  return row && toJob(row);
-}
-
-export function findJobOwner(service: Service, id: string) {
-  return service.db.one<{ company_id: string | null; user_id: string | null }>(
-    'SELECT company_id, user_id FROM jobs WHERE id = :id',
-    { id }
+  const open = service.db.all<{ id: string }>(
+    "SELECT id FROM jobs WHERE status IN ('queued', 'running', 'cancelling')"
   );
+  for (const { id } of open) begin(service, id);
 }
 
-export function stopJob(service: Service, id: string) {
+/** A job, the company that it works for, and who has started it. */
+export function findJob(service: Service, id: string) {
   const row = findRow(service, id);
-  if (!row) return;
-  if (!row.can_stop) throw new Refusal(409, 'JOB_CANT_STOP', "This job can't be stopped");
+  return row && { job: toJob(row), companyId: row.company_id, userId: row.user_id };
+}
+
+export function stopJob(service: Service, { id, can_stop: canStop }: Job) {
+  if (!canStop) throw new Refusal(409, 'JOB_CANT_STOP', "This job can't be stopped");
   service.db.run("UPDATE jobs SET status = 'cancelling' WHERE id = :id AND status IN ('queued', 'running')", {
     id
   });
+}
+
+/** Whatever goes wrong, such as a full disk, ends the job and not the service. */
+function begin(service: Service, id: string) {
+  runJob(service, id).catch((error) => console.error('[jobs]', error));
 }
 
 async function runJob(service: Service, id: string) {
@@ -135,8 +138,9 @@ async function runJob(service: Service, id: string) {
   } catch (error) {
     if (service.closed) return;
     console.error(`[jobs] ${row.type} failed:`, error);
-    job.log((error as Error).message, 'error');
-    finish(service, id, 'failed', { error: (error as Error).message });
+    const reason = error instanceof Refusal ? error.message : 'The service has failed';
+    job.log(reason, 'error');
+    finish(service, id, 'failed', { error: reason });
   }
 }
 

@@ -1,5 +1,6 @@
 import { v7 as newId } from 'uuid';
 import type { Database } from './database.ts';
+import { timeZone } from './days.ts';
 import { escapeHtml } from './html.ts';
 
 /** A stored file that goes with a mail. */
@@ -22,12 +23,14 @@ export function sendMail(
   });
 }
 
+const clock = new Intl.DateTimeFormat('en-GB', { dateStyle: 'medium', timeStyle: 'short', timeZone });
+
 export function outboxPage(db: Database) {
   const mails = db.all<Mail>('SELECT * FROM mails ORDER BY id DESC LIMIT 200');
   const items = mails.map(
     (mail) => `<article>
   <h2>${escapeHtml(mail.subject)}</h2>
-  <p>${escapeHtml(mail.recipient)} · <time>${escapeHtml(mail.at)}</time></p>
+  <p>${escapeHtml(mail.recipient)} · <time>${clock.format(new Date(mail.at))}</time></p>
   <pre>${withLinks(escapeHtml(mail.text))}</pre>
   ${readAttachments(mail)
     .map(({ name }, index) => `<a href="/outbox/${mail.id}/${index}">${escapeHtml(name)}</a>`)

@@ -34,7 +34,8 @@ export async function createServer({ service, pageFolder, origins = [], test = f
     bodyLimit: 10 * 1024 * 1024,
     // Browsers keep idle connections open for a minute; stopping doesn't wait for them.
     forceCloseConnections: true,
-    routerOptions: { maxParamLength: 500 }
+    routerOptions: { maxParamLength: 500 },
+    frameworkErrors: (error, request, reply) => refuse(service, error, request, reply)
   });
   const faults = new Faults();
 
@@ -81,14 +82,12 @@ export async function createServer({ service, pageFolder, origins = [], test = f
 
   app.setErrorHandler((error, request, reply) => refuse(service, error, request, reply));
   app.setNotFoundHandler((request, reply) => {
-    const isPage =
-      request.method === 'GET' && !request.url.startsWith(base) && !/\.[a-z0-9]+(\?|$)/i.test(request.url);
+    const [path = ''] = request.url.split('?');
+    const isPage = request.method === 'GET' && !path.startsWith(base) && !/\.[a-z0-9]+$/i.test(path);
     if (isPage && pageFolder && existsSync(join(pageFolder, 'index.html'))) {
       return reply.header('Cache-Control', 'no-cache').sendFile('index.html');
     }
-    return reply
-      .status(404)
-      .send({ error: `There is nothing at ${request.url.split('?')[0]}`, code: 'NOT_FOUND' });
+    return reply.status(404).send({ error: `There is nothing at ${path}`, code: 'NOT_FOUND' });
   });
 
   if (test) {
@@ -175,34 +174,35 @@ function refuse(service: Service, error: unknown, request: FastifyRequest, reply
       .headers(error.headers)
       .send({ error: error.message, code: error.code, ...error.details });
   }
-  const {
-    statusCode = 500,
-    code = 'REQUEST_FAILED',
-    message
-  } = error as { statusCode?: number; code?: string; message: string };
-  if (statusCode < 500) return reply.status(statusCode).send({ error: message, code });
+  // What the server itself can't read, such as broken JSON.
+  const { statusCode = 500, message } = error as { statusCode?: number; message: string };
+  if (statusCode < 500) return reply.status(statusCode).send({ error: message, code: 'INVALID_REQUEST' });
 
   console.error(`[${request.id}] ${request.method} ${request.routeOptions.url}:`, error);
-  const { id, fingerprint } = keepReport(service, error as Error, request);
   return reply
     .status(500)
-    .headers({ 'x-velmora-error-report': id, 'x-velmora-error-fingerprint': fingerprint })
+    .headers(keepReport(service, error as Error, request))
     .send({ error: 'The service has failed', code: 'INTERNAL_ERROR' });
 }
 
-function keepReport(service: Service, error: Error, request: FastifyRequest) {
+/** Answers by which headers the page can name the report; none when the database itself has failed. */
+function keepReport(service: Service, error: Error, request: FastifyRequest): Record<string, string> {
   const path = request.routeOptions.url ?? '';
   const stack = error.stack ?? String(error);
   const fingerprint = createHash('sha256').update(`${request.method} ${path} ${stack}`).digest('hex');
   const id = newId();
-  service.db.insert('error_reports', {
-    id,
-    at: new Date().toISOString(),
-    fingerprint,
-    request_id: request.id,
-    method: request.method,
-    path,
-    stack
-  });
-  return { id, fingerprint };
+  try {
+    service.db.insert('error_reports', {
+      id,
+      at: new Date().toISOString(),
+      fingerprint,
+      request_id: request.id,
+      method: request.method,
+      path,
+      stack
+    });
+  } catch {
+    return {};
+  }
+  return { 'x-velmora-error-report': id, 'x-velmora-error-fingerprint': fingerprint };
 }

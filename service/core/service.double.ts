@@ -1,6 +1,3 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import { afterAll, beforeAll, vi } from 'vitest';
 import {
   fillPath,
@@ -11,7 +8,7 @@ import {
   type Query
 } from '#contract/endpoint.ts';
 import { defaultSamplePassword } from '../samples.ts';
-import { startService } from '../start.ts';
+import { startTemporaryService } from '../temporary.ts';
 
 /** Kept for calls to the service: a test may stand in for the rest of the world. */
 const { fetch } = globalThis;
@@ -22,17 +19,11 @@ type Options<E> = { params?: Partial<Params<E>>; query?: Query<E>; body?: Body<E
 
 /** A service of its own with sample data for the tests of one file, and people who call it over HTTP. */
 export function useService() {
-  let running: Awaited<ReturnType<typeof startService>>;
-  let dataFolder: string;
-
+  let running: Awaited<ReturnType<typeof startTemporaryService>>;
   beforeAll(async () => {
-    dataFolder = await mkdtemp(join(tmpdir(), 'velmora-test-'));
-    running = await startService({ dataFolder, port: 0, samples: true, test: true });
+    running = await startTemporaryService({ test: true });
   });
-  afterAll(async () => {
-    await running.stop();
-    await rm(dataFolder, { recursive: true, force: true });
-  });
+  afterAll(() => running.stop());
   const service = () => running.service;
   const address = () => running.address;
 

@@ -5,6 +5,7 @@ import { Database } from './database.ts';
 import { deliverEvents } from './events.ts';
 import { FileStore } from './files.ts';
 import { resumeJobs } from './jobs.ts';
+import { forgetOldOperations } from './operations.ts';
 import { Tokens } from './tokens.ts';
 
 /** One data folder and what works on it. Several can live in one process, as in tests. */
@@ -25,13 +26,16 @@ export class Service {
 
   /** Takes up what an earlier run left unfinished. */
   resume() {
+    forgetOldOperations(this.db);
     this.deliver();
     resumeJobs(this);
   }
 
   /** Hands on the events of finished changes, one delivery at a time. */
   deliver() {
-    this.#delivery = this.#delivery.then(() => (this.closed ? undefined : deliverEvents(this)));
+    this.#delivery = this.#delivery
+      .then(() => (this.closed ? undefined : deliverEvents(this)))
+      .catch((error) => console.error('[events]', error));
     return this.#delivery;
   }
 

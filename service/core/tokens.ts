@@ -4,7 +4,7 @@ import type { User } from './access.ts';
 import type { Database } from './database.ts';
 
 /** What the access token says of its bearer. The page reads `type`, the service trusts only `session_id`. */
-export type Claims = {
+type Claims = {
   session_id: string;
   user_id: string;
   username: string;

@@ -44,7 +44,7 @@ defineJob(
 const reasonFor = (status: ExchangeStatus) =>
   status === 'Rejected' ? 'Količina se ne slaže sa otpremnicom' : '';
 
-export function startClock(service: Service) {
+function startClock(service: Service) {
   const isRunning = service.db.one(
     `SELECT 1 FROM jobs WHERE type = :clockJob AND status IN ('queued', 'running')`,
     { clockJob }

@@ -52,7 +52,6 @@ export function automaticPeriod(db: Database, companyId: string, now: string): P
 defineJob<Period>(exchangeSyncJob, async (job, period) => {
   const { service } = job;
   const companyId = job.companyId!;
-  const result = Object.fromEntries(counters.map((counter) => [counter, 0])) as SyncResult;
   const listed = listInvoices(service.db, companyId, period);
 
   for (const [index, invoice] of listed.entries()) {
@@ -62,13 +61,14 @@ defineJob<Period>(exchangeSyncJob, async (job, period) => {
       if (job.stopped) break;
       job.progress((index / listed.length) * 100);
     }
-    const counter = service.db.transaction(() => bringIn(service.db, companyId, invoice));
-    if (!counter) continue;
-    result[counter] += 1;
-    job.count(counter);
+    service.db.transaction(() => {
+      const counter = bringIn(service.db, companyId, invoice);
+      if (counter) job.count(counter);
+    });
   }
   void service.deliver();
-  return result;
+  const counted = new Map(job.counters.map(({ key, value }) => [key, value]));
+  return Object.fromEntries(counters.map((key) => [key, counted.get(key) ?? 0])) as SyncResult;
 });
 
 type Listed = ExchangeInvoice & { is_sold: number };

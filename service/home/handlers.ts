@@ -1,6 +1,7 @@
 import { getControlCenter, setupSteps, type SyncState } from '#contract/home.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import { dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
 import { quickActionsOf } from '../workspace/quick-actions.ts';
 import { storageOf } from '../workspace/storage.ts';
@@ -9,7 +10,7 @@ import { findLastSync } from './sync-state.ts';
 import './tables.ts';
 
 handle(getControlCenter, ({ db, company, now }) => {
-  const today = now.slice(0, 10);
+  const today = dayOf(now);
   const standings = readStandings(db, company.id, today);
   const waiting = findWaiting(db, company.id, standings);
   const steps = missingSteps(db, company.id);

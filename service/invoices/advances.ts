@@ -41,7 +41,8 @@ export function findDeductions(
   if (new Set(deductions.map(({ advance }) => advance.id)).size < deductions.length) {
     throw new Refusal(422, 'ADVANCE_TWICE', 'An invoice can take an advance only once');
   }
-  if (sumOf(deductions) > toCents(totals.total_to_pay)) {
+  // A correction comes to less than nothing, and takes no advances.
+  if (deductions.length > 0 && sumOf(deductions) > toCents(totals.total_to_pay)) {
     throw new Refusal(422, 'ADVANCE_ABOVE_TOTAL', 'The advances are higher than the invoice');
   }
   return deductions;

@@ -47,8 +47,7 @@ const items = [
 test('what is written as an e-invoice is read again, to the cent', () => {
   const written = prepareInvoice({ region: 'rs' }, form, items);
   const xml = writeInvoiceXml(written, seller, true);
-  expect(xml).toContain('<cbc:PayableAmount currencyID="RSD">1384.77</cbc:PayableAmount>');
-  expect(xml).toContain('<cbc:PayableRoundingAmount currencyID="RSD">0.01</cbc:PayableRoundingAmount>');
+  expect(xml).toContain('<cbc:PayableAmount currencyID="RSD">1384.76</cbc:PayableAmount>');
 
   const read = readInvoiceXml(xml)!;
   expect(read).toMatchObject({ invoice: { ...form, client_type: 'legal' }, seller });
@@ -66,7 +65,7 @@ test.each([
 test.each([
   ['a day that there isn’t', '2025-11-03', '2025-02-30'],
   ['a currency that there isn’t', 'RSD', 'din.'],
-  ['an amount that no sum can hold', '>1384.77<', '>99999999999999.00<']
+  ['an amount that no sum can hold', '>1384.76<', '>99999999999999.00<']
 ])('an e-invoice with %s is none', (_case, sound, odd) => {
   const xml = writeInvoiceXml(prepareInvoice({ region: 'rs' }, form, items), seller, true);
   expect(readInvoiceXml(xml.replaceAll(sound, odd))).toBeUndefined();
@@ -86,7 +85,7 @@ test('the exchange vouches for what it holds', async () => {
     return signed.checkSignature(document);
   };
   expect(check(xml)).toBe(true);
-  expect(check(xml.replace('1384.77', '1.00'))).toBe(false);
+  expect(check(xml.replace('1384.76', '1.00'))).toBe(false);
 });
 
 test('invoices written elsewhere are imported, others refused by file', async () => {
@@ -119,7 +118,7 @@ test('invoices written elsewhere are imported, others refused by file', async ()
   expect((await send()).refused).toContainEqual({ name: 'own.xml', code: 'ALREADY_THERE' });
 
   const params = { invoiceId: imported[0]!.id };
-  expect(await call(getInvoice, { params })).toMatchObject({ status: 'not_sef', total_to_pay: '1384.77' });
+  expect(await call(getInvoice, { params })).toMatchObject({ status: 'not_sef', total_to_pay: '1384.76' });
   const { attachments } = await call(getInvoiceDocument, { params });
   expect(attachments).toMatchObject([{ name: 'otpremnica.txt', size: 4 }]);
   const file = await fetch(

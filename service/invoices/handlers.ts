@@ -19,9 +19,8 @@ import {
   voidInvoice
 } from '#contract/invoices.ts';
 import { canDecide, canEdit } from '#domain/invoice-status.ts';
-import type { Caller } from '../core/access.ts';
+import { userIdOf, type Caller } from '../core/access.ts';
 import { companyOf, FileAnswer, handle, handleSlowly } from '../core/handle.ts';
-import { namedCompany } from '../core/named-company.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { moveAndTell } from '../exchange/clock.ts';
 import { findExchangeInvoice, reachExchange } from '../exchange/exchange.ts';
@@ -43,17 +42,18 @@ import './tables.ts';
 import './templates.ts';
 import { trackCompanyAdvances } from './tracking.ts';
 
-companyOf(
-  'invoiceId',
-  (db, id) =>
-    db.one<{ company_id: string }>('SELECT company_id FROM invoices WHERE id = :id', { id })?.company_id
-);
+for (const name of ['invoiceId', 'invoice_id']) {
+  companyOf(
+    name,
+    (db, id) =>
+      db.one<{ company_id: string }>('SELECT company_id FROM invoices WHERE id = :id', { id })?.company_id
+  );
+}
 
 const authorOf = (caller: Caller, at: string) => ({
   name: caller.kind === 'person' ? `${caller.user.first_name} ${caller.user.last_name}`.trim() : '',
   at
 });
-const userIdOf = (caller: Caller) => (caller.kind === 'person' ? caller.user.id : undefined);
 
 handle(searchInvoices, ({ db, company, query }) => searchCompanyInvoices(db, company.id, query));
 
@@ -104,23 +104,14 @@ handleSlowly(sendInvoice, async ({ db, company, caller, params, body, now, emit,
   });
 });
 
-handle(stornoInvoice, (call) => {
-  const { db, body, caller, now, emit } = call;
-  const row = namedInvoice(call, body.invoice_id);
+handle(stornoInvoice, ({ db, company, caller, body, now, emit }) => {
+  const row = findInvoice(db, company.id, body.invoice_id);
   const author = authorOf(caller, now);
   const news = stornoAtExchange(db, row, body.storno_number.trim(), { reason: body.reason.trim(), author });
   for (const { name, data } of news) emit(name, data);
-  emit('invoice.cancelled', { companyId: row.company_id, invoiceId: row.id, userId: userIdOf(caller) });
-  return readInvoice(db, row.company_id, row.id);
+  emit('invoice.cancelled', { companyId: company.id, invoiceId: row.id, userId: userIdOf(caller) });
+  return readInvoice(db, company.id, row.id);
 });
-
-/** The invoice that a body names, in whichever of the caller's companies it lies. */
-function namedInvoice(call: Parameters<typeof namedCompany>[0], id: string): InvoiceRow {
-  const row = call.db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :id', { id });
-  if (!row) throw notFound('This invoice');
-  namedCompany(call, row.company_id);
-  return row;
-}
 
 handle(voidInvoice, ({ db, company, params, caller, body, now, emit }) => {
   const row = findInvoice(db, company.id, params.invoiceId);
@@ -196,7 +187,7 @@ handleSlowly(mailInvoice, async ({ service, db, company, params, body, change })
         ...(await service.files.store(await drawInvoicePdf(db, company, invoice)))
       };
   return change(() => {
-    mailInvoiceTo(db, invoice, body.recipients, pdf);
+    mailInvoiceTo(db, company, invoice, body.recipients, pdf);
     return { email_status: 'sent' as const };
   });
 });

@@ -53,7 +53,9 @@ const create = (form?: Partial<InvoiceForm>, lines?: Partial<NewInvoiceItem>[], 
   milica.call(createInvoice, { body: { ...bodyOf(form, lines), ...more } });
 const contentsOf = (invoice: { request_data: string }) =>
   JSON.parse(Buffer.from(invoice.request_data, 'base64').toString('utf8')) as InvoiceDraftData;
-const countInvoices = () => db().one<{ count: number }>('SELECT COUNT(*) AS count FROM invoices')!.count;
+/** Those that arrive from the exchange meanwhile don't count. */
+const countInvoices = () =>
+  db().one<{ count: number }>("SELECT COUNT(*) AS count FROM invoices WHERE sales_type = 'sales'")!.count;
 
 async function orderExchange(behaviour: ExchangeBehaviour) {
   const operator = await person('operator', 'Vršac');
@@ -126,6 +128,7 @@ test.each([
   ['no lines', {}, [], 'items'],
   ['no buyer', { client_firm_name: ' ' }, [{}], 'client_firm_name'],
   ['an amount that no sum can hold', {}, [{ jm_price: 1e12 }], 'items'],
+  ['an amount that no number can hold', {}, [{ jm_price: 1e300, quantity: 1e300 }], 'items'],
   ['a line without name', {}, [{}, { name: ' ' }], 'items.1'],
   ['another rate than the category has', {}, [{ tax: '10' }], 'items.0'],
   ['a currency in which nobody writes', { currency: 'XAU' }, [{}], 'currency'],
@@ -242,6 +245,11 @@ test('a credit note and the invoice that it corrects know of each other', async 
   expect(note.links).toMatchObject([{ link_type: 'corrects', id, number }]);
   const corrected = await milica.call(getInvoice, { params: { invoiceId: id } });
   expect(corrected.links).toMatchObject([{ link_type: 'corrected_by', number: note.invoice_number }]);
+});
+
+test('a correction takes back what was charged', async () => {
+  const line = { tax_category: 'N', tax: '0', quantity: -1 };
+  expect(await create({}, [line])).toMatchObject({ status: 'sent', total_to_pay: '-100.00' });
 });
 
 test('a draft waits without a number until somebody sends it, and then can not be changed', async () => {

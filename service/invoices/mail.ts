@@ -1,42 +1,37 @@
-import { isProforma } from '#domain/invoice-types.ts';
+import { readInvoice } from '#pdf-templates/read-invoice.ts';
+import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { sendMail, type MailAttachment } from '../core/outbox.ts';
-import { money } from './records.ts';
-import { sellerOf } from './seller.ts';
-import { readContents, type InvoiceRow } from './store.ts';
+import { printedInvoice } from './pdf.ts';
+import type { InvoiceRow } from './store.ts';
 
-/** Buyers at home are written to in Serbian, others in English. */
+/** The mail says in a few lines what the PDF says, in the same words and language. */
 export function mailInvoiceTo(
   db: Database,
+  company: CompanyAccess,
   invoice: InvoiceRow,
   recipients: { name?: string; email: string }[],
   pdf: MailAttachment
 ) {
-  const seller = sellerOf(db, invoice.company_id, readContents(db, invoice.id).invoice);
-  const amount = `${money(invoice.total_to_pay)} ${invoice.currency}`;
-  const { invoice_number: number, invoice_due_date: due } = invoice;
-  const title = invoice.is_foreign
-    ? `${isProforma(invoice.type) ? 'Proforma invoice' : 'Invoice'} ${number}`
-    : `${isProforma(invoice.type) ? 'Predračun' : 'Faktura'} ${number}`;
-  const lines = invoice.is_foreign
-    ? [
-        `${seller.name} has sent you ${title.toLowerCase().replace(number.toLowerCase(), number)}.`,
-        `Amount to pay: ${amount}`,
-        due && `Due date: ${due}`,
-        seller.account_number && `Account: ${seller.account_number}`
-      ]
-    : [
-        `${seller.name} vam šalje dokument: ${title}.`,
-        `Za plaćanje: ${amount}`,
-        due && `Rok plaćanja: ${due}`,
-        seller.account_number && `Tekući račun: ${seller.account_number}`
-      ];
+  const { words, title, number, seller, payableLabel, payable, facts, payment } = readInvoice(
+    printedInvoice(db, company, invoice)
+  );
+  const document = `${title} ${number}`.trim();
+  const lines = [
+    `${seller.name} ${words.sends}: ${document}.`,
+    '',
+    ...[
+      { label: payableLabel, value: payable },
+      ...facts.filter(({ label }) => label === words.due),
+      ...payment
+    ].map(({ label, value }) => `${label}: ${value}`)
+  ];
   for (const { name, email } of recipients) {
     const greeting = name ? [`${name},`, ''] : [];
     sendMail(db, {
       to: email,
-      subject: `${title} – ${seller.name}`,
-      text: [...greeting, ...lines.filter(Boolean)].join('\n'),
+      subject: `${document} – ${seller.name}`,
+      text: [...greeting, ...lines].join('\n'),
       attachments: [pdf]
     });
   }

@@ -1,5 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import { createPdfBuilder } from '#pdf-templates/builder.ts';
+import type { PrintedInvoice } from '#pdf-templates/printed-invoice.ts';
 import type { InvoiceStyle } from '#domain/invoice-style.ts';
 import { listAccounts } from '../bank-accounts/accounts.ts';
 import type { CompanyAccess } from '../core/access.ts';
@@ -12,14 +13,21 @@ import { readContents, type InvoiceRow } from './store.ts';
 const { generateInvoice } = createPdfBuilder((file) => readFile(file));
 const unitSymbols = new Map(exchangeUnits.map(({ Code, Symbol }) => [Code, Symbol]));
 
+export const drawInvoicePdf = (db: Database, company: Pick<CompanyAccess, 'region'>, row: InvoiceRow) =>
+  generateInvoice(printedInvoice(db, company, row));
+
 /** The invoice on paper, in the style of the company that issued it. */
-export function drawInvoicePdf(db: Database, { region }: Pick<CompanyAccess, 'region'>, row: InvoiceRow) {
+export function printedInvoice(
+  db: Database,
+  { region }: Pick<CompanyAccess, 'region'>,
+  row: InvoiceRow
+): PrintedInvoice {
   const { invoice, items } = readContents(db, row.id);
   const isReceived = row.sales_type === 'purchase';
   const seller = sellerOf(db, row.company_id, invoice);
   const accounts = isReceived ? [] : listAccounts(db, row.company_id);
   const reason = exemptionReasons.find(({ Key }) => Key === invoice.tax_exemption_reason);
-  return generateInvoice({
+  return {
     invoice,
     items: items.map((item) => ({ ...item, jm: unitSymbols.get(item.jm) ?? item.jm })),
     seller,
@@ -28,7 +36,7 @@ export function drawInvoicePdf(db: Database, { region }: Pick<CompanyAccess, 're
     isDomestic: region === 'rs' && !row.is_foreign,
     exemptionReason: reason?.Text ?? invoice.tax_exemption_reason,
     author: isReceived ? '' : row.created_by
-  });
+  };
 }
 
 /** A received invoice looks as its seller wants it to look, where he works here too. */

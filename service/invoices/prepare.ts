@@ -33,7 +33,8 @@ export function prepareInvoice(
     isDomestic,
     averageDiscount: isForeign ? form.average_discount : undefined
   });
-  if (!isPayable(totals.total_to_pay)) refuse('The amount is too high', { field: 'items' });
+  const amounts = [totals.total_to_pay, ...items.map((item) => item.total_with_pdv)];
+  if (!amounts.every(isPayable)) refuse('The amount is too high', { field: 'items' });
   const { seller: _seller, ...own } = form;
   return {
     type: invoiceTypeOf(form.type),

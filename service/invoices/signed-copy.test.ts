@@ -23,6 +23,8 @@ const items = [
 ];
 const recipients = [{ email: 'nabavka@vocar.rs' }];
 
+const readMail = () => db().one<{ text: string }>('SELECT text FROM mails ORDER BY id DESC LIMIT 1')!.text;
+
 type Person = Awaited<ReturnType<typeof person>>;
 function sign({ send, companyId }: Person, invoiceId: string, text: string) {
   const form = new FormData();
@@ -67,8 +69,19 @@ test('a received invoice that is sent on asks for money in the name of who issue
   } = await call(searchInvoices, { query: { sales_type: 'purchase' } });
   const params = { invoiceId: received!.id };
   await call(mailInvoice, { params, body: { operation_id: 'mail-received', recipients } });
-  const mail = db().one<{ text: string }>('SELECT text FROM mails ORDER BY id DESC LIMIT 1');
-  expect(mail?.text).toContain(`${received!.client_firm_name} vam šalje`);
+  expect(readMail()).toContain(`${received!.client_firm_name} vam šalje`);
+});
+
+test('a credit note goes to its buyer in his language and asks for no money', async () => {
+  const { call } = await person('milica.saric', 'Sava Oprema');
+  const note = { ...invoice, type: '381' as const, invoice_lang: 'de' };
+  const { id, invoice_number: number } = await call(createInvoice, {
+    body: { operation_id: 'credit-note', invoice: note, items }
+  });
+  await call(mailInvoice, { params: { invoiceId: id }, body: { operation_id: 'mail-note', recipients } });
+  expect(readMail()).toBe(
+    `Sava Oprema d.o.o. sendet Ihnen: Gutschrift ${number}.\n\nGutschriftbetrag: 120,00\u00a0RSD`
+  );
 });
 
 test('what the exchange says of an invoice takes no signature away', async () => {

@@ -71,5 +71,11 @@ defineTables('invoices', [
    );
    CREATE INDEX invoice_templates_by_company ON invoice_templates (company_id, name);`,
   // Of a signed copy: the version of the invoice that was signed.
-  `ALTER TABLE invoice_attachments ADD COLUMN signed_version INTEGER;`
+  `ALTER TABLE invoice_attachments ADD COLUMN signed_version INTEGER;`,
+  // The home counts late invoices and those of the month without reading the rows.
+  `DROP INDEX invoices_by_group;
+   CREATE INDEX invoices_by_group ON invoices (
+     company_id, sales_type, type, status, e_invoice_status, client_firm_name, client_pib, currency, is_foreign,
+     total_amount, total_to_pay, invoice_date, invoice_due_date, paid_at
+   );`
 ]);

@@ -9,7 +9,6 @@ import {
 import type { InvoiceDraftData } from '#contract/invoices.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
-import { namedCompany } from '../core/named-company.ts';
 import { notFound } from '../core/refusal.ts';
 import { findInvoice, readContents } from './store.ts';
 
@@ -24,9 +23,7 @@ handle(listInvoiceTemplates, ({ db, company }) =>
     .map(toTemplate)
 );
 
-handle(addInvoiceTemplate, (call) => {
-  const { db, body } = call;
-  const company = namedCompany(call, body.company_id);
+handle(addInvoiceTemplate, ({ db, company, body }) => {
   const { id: invoiceId } = findInvoice(db, company.id, body.invoice_id);
   const id = newId();
   db.insert('invoice_templates', {
@@ -38,17 +35,14 @@ handle(addInvoiceTemplate, (call) => {
   return findTemplate(db, company.id, id);
 });
 
-handle(renameInvoiceTemplate, (call) => {
-  const { db, body } = call;
-  const company = namedCompany(call, body.company_id);
+handle(renameInvoiceTemplate, ({ db, company, body }) => {
   const { id } = findTemplate(db, company.id, body.id);
   db.update('invoice_templates', id, { name: body.name.trim() });
   return findTemplate(db, company.id, id);
 });
 
-handle(deleteInvoiceTemplate, (call) => {
-  const { db, body } = call;
-  const { id } = findTemplate(db, namedCompany(call, body.company_id).id, body.id);
+handle(deleteInvoiceTemplate, ({ db, company, body }) => {
+  const { id } = findTemplate(db, company.id, body.id);
   db.run('DELETE FROM invoice_templates WHERE id = :id', { id });
 });
 

@@ -1,7 +1,7 @@
 import type { InvoiceDraftData, InvoiceForm, InvoiceItem, Seller } from '#contract/invoices.ts';
 import { computeTotals, type TaxGroup } from '#domain/invoice-lines.ts';
 import { invoiceTypeOf } from '#domain/invoice-types.ts';
-import { exact, isAbove, minus, moneyText, plus, toNumber, type Amount } from '#domain/money.ts';
+import { exact, isAbove, minus, moneyText, sumOf, toNumber, type Amount } from '#domain/money.ts';
 
 type Content = string | number | Element[] | undefined;
 type Element = string | false | undefined;
@@ -88,33 +88,34 @@ export function writeInvoiceXml({ invoice, items }: InvoiceDraftData, seller: Se
   };
   return `<?xml version="1.0" encoding="UTF-8"?>\n${element(root, body, namespaces) as string}`;
 
+  /** What a discount over the whole invoice takes off each tax group. */
   function discountOfAll() {
-    const lines = plus(...items.map(({ total }) => exact(total)));
-    const discount = minus(lines, exact(totals.total));
-    if (discount.units === 0n) return [];
-    const [group] = totals.groups;
-    return [
-      element('cac:AllowanceCharge', [
-        element('cbc:ChargeIndicator', 'false'),
-        amount('cbc:Amount', discount),
-        group && taxCategory('cac:TaxCategory', group)
-      ])
-    ];
+    return totals.groups.map((group) => {
+      const lines = items.filter(
+        (item) => item.tax_category === group.category && Number(item.tax) === group.rate
+      );
+      const discount = minus(exact(sumOf(lines.map(({ total }) => total))), exact(group.base));
+      return (
+        discount.units !== 0n &&
+        element('cac:AllowanceCharge', [
+          element('cbc:ChargeIndicator', 'false'),
+          amount('cbc:Amount', discount),
+          taxCategory('cac:TaxCategory', group)
+        ])
+      );
+    });
   }
 
   function monetaryTotal() {
-    const lines = plus(...items.map(({ total }) => exact(total)));
-    const withTax = plus(exact(totals.total), exact(totals.pdv));
-    const prepaid = plus(...(invoice.applied_advances ?? []).map(({ total }) => exact(total)));
-    const rounding = minus(exact(totals.total_to_pay), withTax);
+    const lines = sumOf(items.map(({ total }) => total));
+    const prepaid = sumOf((invoice.applied_advances ?? []).map(({ total }) => total));
     return element('cac:LegalMonetaryTotal', [
       amount('cbc:LineExtensionAmount', lines),
       amount('cbc:TaxExclusiveAmount', totals.total),
-      amount('cbc:TaxInclusiveAmount', withTax),
-      amount('cbc:AllowanceTotalAmount', minus(lines, exact(totals.total))),
+      amount('cbc:TaxInclusiveAmount', totals.total_to_pay),
+      amount('cbc:AllowanceTotalAmount', minus(exact(lines), exact(totals.total))),
       amount('cbc:PrepaidAmount', prepaid),
-      rounding.units !== 0n && amount('cbc:PayableRoundingAmount', rounding),
-      amount('cbc:PayableAmount', minus(exact(totals.total_to_pay), prepaid))
+      amount('cbc:PayableAmount', minus(exact(totals.total_to_pay), exact(prepaid)))
     ]);
   }
 

@@ -10,7 +10,7 @@ const notes = [
   },
   {
     title: 'Voćar Oplenac',
-    text: 'Fakture traže u PDF-u i na adresu knjigovodstvo@vocaroplenac.example. Plaćaju petkom.',
+    text: 'Fakturu traže i u PDF-u, na adresu iz adresara. Plaćaju petkom.',
     color: 'blue',
     hoursAgo: 26
   },

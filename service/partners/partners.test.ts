@@ -27,7 +27,7 @@ test('a buyer abroad stays abroad when a domestic company corrects his data', as
   const { id } = await call(addPartner, { body: { ...partner, company_id: companyId } });
   db().run(`UPDATE partners SET country = 'HU' WHERE id = :id`, { id });
   const changed = await call(changePartner, {
-    body: { ...partner, id, company_id: companyId, city: 'Baja' }
+    body: { ...partner, id, company_id: companyId, pib: 'HU11111111', mb: '', city: 'Baja' }
   });
   expect(changed).toMatchObject({ city: 'Baja', country: 'HU' });
 });

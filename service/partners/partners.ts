@@ -1,7 +1,6 @@
 import { v7 as newId } from 'uuid';
 import type { InvoiceForm } from '#contract/invoices.ts';
 import type { Partner } from '#contract/partners.ts';
-import { isSamePartner } from '#domain/partner-check.ts';
 import type { Database } from '../core/database.ts';
 import { notFound } from '../core/refusal.ts';
 
@@ -34,9 +33,11 @@ export function keepForeignBuyer(db: Database, companyId: string, form: InvoiceF
     jmbg: form.client_jmbg ?? '',
     firm_name: form.client_firm_name
   };
-  const isKnown = listPartnersOf(db, companyId).some(
-    (partner) =>
-      isSamePartner(partner, buyer) || (!buyer.pib && !buyer.jmbg && partner.firm_name === buyer.firm_name)
+  const isKnown = db.one(
+    `SELECT 1 FROM partners WHERE company_id = :companyId AND CASE
+       WHEN :pib <> '' THEN pib = :pib WHEN :jmbg <> '' THEN pib = '' AND jmbg = :jmbg
+       ELSE firm_name = :firm_name END`,
+    { companyId, ...buyer }
   );
   if (isKnown) return;
   storePartner(db, companyId, {

@@ -2,7 +2,7 @@ import type { Database } from '../core/database.ts';
 import { budgetUsers } from '../registers/public-funds.ts';
 
 /** Somebody who can receive invoices through the exchange. */
-export type Participant = {
+type Participant = {
   pib: string;
   name: string;
   mb: string;

@@ -19,26 +19,28 @@ import { companyPage, resultPage } from './pages.ts';
 import { publicFundsUsers } from './public-funds.ts';
 
 /** The countries whose company register can be asked. */
-const companyRegisters: Record<string, string> = {
-  RS: 'Registar privrednih subjekata',
-  SI: 'Poslovni register Slovenije'
-};
-const accountRegisters: Record<string, string> = { RS: 'Jedinstveni registar računa' };
+const companyRegisters = new Map([
+  ['RS', 'Registar privrednih subjekata'],
+  ['SI', 'Poslovni register Slovenije']
+]);
+const accountRegisters = new Map([['RS', 'Jedinstveni registar računa']]);
 
 const slowAnswer = 3000;
 
-const registryCapability = (country: string) => ({
+const capabilityOf = (registers: Map<string, string>, country: string) => ({
   country,
   identifier_type: 'tax_id',
-  lookup_supported: country in companyRegisters,
-  provider: companyRegisters[country]
+  lookup_supported: registers.has(country),
+  provider: registers.get(country)
 });
 
-handle(getRegistryCapability, ({ params }) => ({ capability: registryCapability(params.country) }));
+handle(getRegistryCapability, ({ params }) => ({
+  capability: capabilityOf(companyRegisters, params.country)
+}));
 
 handle(getBankSourceCapability, ({ params }) => ({
   country: params.country,
-  public_registry: { lookup_supported: params.country in accountRegisters },
+  public_registry: { lookup_supported: accountRegisters.has(params.country) },
   open_banking: { supported: false },
   manual: { supported: true }
 }));
@@ -48,7 +50,7 @@ handleSlowly(lookUpCompany, async ({ body: { country, identifier } }) => {
   const entry = findEntry(country, normalizeTaxIdentifier(identifier, country));
   if (entry?.behaviour === 'slow') await wait(slowAnswer);
   if (entry?.behaviour === 'unavailable') throw unavailable(provider);
-  const answer = { source: { provider }, capability: registryCapability(country) };
+  const answer = { source: { provider }, capability: capabilityOf(companyRegisters, country) };
   if (!entry) return { result: { status: 'not_found' as const, ...answer } };
   const { accounts: _accounts, behaviour: _behaviour, ...company } = entry;
   return { result: { status: 'found' as const, company, ...answer } };
@@ -61,7 +63,8 @@ handleSlowly(lookUpBankAccounts, async ({ body: { country, identifier } }) => {
   if (entry?.behaviour?.endsWith('unavailable')) throw unavailable(provider);
   const accounts = entry?.accounts.map(describeAccount) ?? [];
   const status = accounts.length > 0 ? ('found' as const) : ('not_found' as const);
-  return { result: { status, accounts, source: { provider } } };
+  const capability = capabilityOf(accountRegisters, country);
+  return { result: { status, accounts, source: { provider }, capability } };
 });
 
 handleSlowly(searchCompanyRegister, async ({ query }) => {
@@ -72,7 +75,8 @@ handleSlowly(searchCompanyRegister, async ({ query }) => {
     city: query.City
   });
   if (found.some(({ behaviour }) => behaviour === 'slow')) await wait(slowAnswer);
-  if (found.some(({ behaviour }) => behaviour === 'unavailable')) throw unavailable(companyRegisters.RS!);
+  if (found.some(({ behaviour }) => behaviour === 'unavailable'))
+    throw unavailable(companyRegisters.get('RS')!);
   const size = query['Pagging.PageSize'] ?? 10;
   const start = ((query['Pagging.CurrentPage'] ?? 1) - 1) * size;
   return htmlAnswer(resultPage(found.slice(start, start + size), found.length));
@@ -92,8 +96,8 @@ handle(searchPublicFunds, ({ query }) => {
 const htmlAnswer = (page: string) =>
   new FileAnswer('registar.html', 'text/html; charset=utf-8', Buffer.from(page));
 
-function providerOf(registers: Record<string, string>, country: string) {
-  const provider = registers[country];
+function providerOf(registers: Map<string, string>, country: string) {
+  const provider = registers.get(country);
   if (!provider) throw new Refusal(422, 'REGISTER_NOT_SUPPORTED', `No register of ${country} can be asked`);
   return provider;
 }

@@ -10,7 +10,6 @@ import type { Body } from '#contract/endpoint.ts';
 import { allowedTaxRates, defaultTaxCategory, isRateOf, readTaxCategory } from '#domain/tax.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
-import { namedCompany } from '../core/named-company.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import './tables.ts';
 
@@ -20,25 +19,22 @@ handle(listSellables, ({ db, company }) =>
   })
 );
 
-handle(addSellable, (call) => {
-  const company = namedCompany(call, call.body.company_id);
+handle(addSellable, ({ db, company, body }) => {
   const id = newId();
-  call.db.insert('sellables', { id, company_id: company.id, ...recordOf(call.body) });
-  return findSellable(call.db, company.id, id);
+  db.insert('sellables', { id, company_id: company.id, ...recordOf(body) });
+  return findSellable(db, company.id, id);
 });
 
-handle(changeSellable, (call) => {
-  const company = namedCompany(call, call.body.company_id);
-  const stored = findSellable(call.db, company.id, call.body.id);
-  const changes = recordOf({ ...stored, ...call.body });
-  call.db.updateVersion('sellables', stored.id, call.body.version ?? stored.version, changes);
-  return findSellable(call.db, company.id, stored.id);
+handle(changeSellable, ({ db, company, body }) => {
+  const stored = findSellable(db, company.id, body.id);
+  const changes = recordOf({ ...stored, ...body });
+  db.updateVersion('sellables', stored.id, body.version ?? stored.version, changes);
+  return findSellable(db, company.id, stored.id);
 });
 
-handle(deleteSellable, (call) => {
-  const company = namedCompany(call, call.body.company_id);
-  const { id } = findSellable(call.db, company.id, call.body.item_id);
-  call.db.run('DELETE FROM sellables WHERE id = :id', { id });
+handle(deleteSellable, ({ db, company, body }) => {
+  const { id } = findSellable(db, company.id, body.item_id);
+  db.run('DELETE FROM sellables WHERE id = :id', { id });
 });
 
 /** What the form leaves open takes the usual value. */

@@ -1,5 +1,5 @@
 import { generateKeyPair, randomBytes } from 'node:crypto';
-import { access, mkdir, writeFile } from 'node:fs/promises';
+import { access, mkdir, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import forge from 'node-forge';
@@ -71,7 +71,8 @@ export async function prepareTestCertificates(folder: string, password = sampleP
     root
   );
   const pem = forge.pki.certificateToPem(authority.certificate) + forge.pki.privateKeyToPem(authority.key);
-  await writeFile(authorityFile, pem, { mode: 0o600 });
+  await writeFile(`${authorityFile}.draft`, pem, { mode: 0o600 });
+  await rename(`${authorityFile}.draft`, authorityFile);
 }
 
 const samplePassword = () => process.env.VELMORA_CERTIFICATE_PASSWORD ?? 'velmora';

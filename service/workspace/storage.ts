@@ -3,7 +3,7 @@ import type { Database } from '../core/database.ts';
 type CountBytes = (db: Database, companyId: string) => number;
 const counters: CountBytes[] = [];
 
-export const storageLimit = 100 * 1024 ** 3;
+const storageLimit = 100 * 1024 ** 3;
 
 /** A feature that keeps files says here how much room they take. */
 export function countStorage(count: CountBytes) {

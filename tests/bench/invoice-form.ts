@@ -1,10 +1,8 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { chromium, type Page } from 'playwright-core';
 import { defaultSamplePassword } from '#service/samples.ts';
-import { startService } from '#service/start.ts';
-import { findChromium } from '../../scripts/chromium.mjs';
+import { startTemporaryService } from '#service/temporary.ts';
+import { findHeadlessChromium } from '../../scripts/chromium.mjs';
 import type { Figure } from './figure.ts';
 
 const lineCount = 200;
@@ -12,10 +10,8 @@ const limit = 16;
 
 /** How long a key press keeps the page busy in an invoice with many lines. */
 export async function measure(): Promise<Figure[]> {
-  const dataFolder = await mkdtemp(join(tmpdir(), 'velmora-bench-'));
-  const pageFolder = join(import.meta.dirname, '../../build');
-  const running = await startService({ dataFolder, pageFolder, port: 0, samples: true });
-  const browser = await chromium.launch({ executablePath: findChromium() });
+  const running = await startTemporaryService({ pageFolder: join(import.meta.dirname, '../../build') });
+  const browser = await chromium.launch({ executablePath: findHeadlessChromium() });
   try {
     const context = await browser.newContext({ baseURL: running.address });
     const login = { login: 'milica.saric', password: defaultSamplePassword };
@@ -45,7 +41,6 @@ export async function measure(): Promise<Figure[]> {
   } finally {
     await browser.close();
     await running.stop();
-    await rm(dataFolder, { recursive: true, force: true });
   }
 }
 

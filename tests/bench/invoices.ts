@@ -1,9 +1,6 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
 import type { Database } from '#service/core/database.ts';
 import { defaultSamplePassword } from '#service/samples.ts';
-import { startService } from '#service/start.ts';
+import { startTemporaryService } from '#service/temporary.ts';
 import type { Figure } from './figure.ts';
 
 const sizes = { some: 5_000, many: 20_000 };
@@ -11,8 +8,7 @@ const limit = 50;
 
 /** How a company's invoice list answers when it is long: its first page, and a search with many conditions. */
 export async function measure(): Promise<Figure[]> {
-  const dataFolder = await mkdtemp(join(tmpdir(), 'velmora-bench-'));
-  const { address, service, stop } = await startService({ dataFolder, port: 0, samples: true });
+  const { address, service, stop } = await startTemporaryService();
   try {
     const { id } = service.db.one<{ id: string }>(`SELECT id FROM companies WHERE pib = '108734526'`)!;
     const search = await signIn(address, `/company/${id}/invoices/search`);
@@ -43,7 +39,6 @@ export async function measure(): Promise<Figure[]> {
     return figures;
   } finally {
     await stop();
-    await rm(dataFolder, { recursive: true, force: true });
   }
 }
 

@@ -1,21 +1,17 @@
-import { mkdtemp, rm } from 'node:fs/promises';
-import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { chromium, type Browser, type BrowserContext } from 'playwright-core';
 import { defaultSamplePassword } from '#service/samples.ts';
-import { startService } from '#service/start.ts';
-import { findChromium } from '../../scripts/chromium.mjs';
+import { startTemporaryService } from '#service/temporary.ts';
+import { findHeadlessChromium } from '../../scripts/chromium.mjs';
 import type { Figure } from './figure.ts';
 
 const limits = { signIn: 150, home: 350 };
 
 /** How much script the first pages need, and how long a company takes to be usable. */
 export async function measure(): Promise<Figure[]> {
-  const dataFolder = await mkdtemp(join(tmpdir(), 'velmora-bench-'));
-  const pageFolder = join(import.meta.dirname, '../../build');
-  const running = await startService({ dataFolder, pageFolder, port: 0, samples: true });
-  const browser = await chromium.launch({ executablePath: findChromium() });
+  const running = await startTemporaryService({ pageFolder: join(import.meta.dirname, '../../build') });
+  const browser = await chromium.launch({ executablePath: findHeadlessChromium() });
   try {
     const signIn = await scriptWeight(browser, `${running.address}/login`, 'input[type=password]');
     const home = await scriptWeight(browser, running.address, 'main h1', 'nikola.djukic');
@@ -34,7 +30,6 @@ export async function measure(): Promise<Figure[]> {
   } finally {
     await browser.close();
     await running.stop();
-    await rm(dataFolder, { recursive: true, force: true });
   }
 }
 

@@ -27,7 +27,7 @@ export async function prepareDesk() {
       samples: true,
       origins: ['https://velmora.localhost']
     }),
-    prepareTestCertificates(at('certificates')),
+    prepareTestCertificates(at('data/certificates')),
     answerForTheUser(at('programs'), at('saved.pdf'), at('opened-addresses'))
   ]);
 
@@ -41,7 +41,7 @@ export async function prepareDesk() {
         PATH: `${at('programs')}${delimiter}${process.env.PATH}`,
         XDG_CONFIG_HOME: at('settings'),
         VELMORA_API: `${service.address}/v1`,
-        VELMORA_CERTIFICATES: at('certificates'),
+        VELMORA_CERTIFICATES: at('data/certificates'),
         VELMORA_PRINT_TO: at('printed.pdf')
       }
     });

@@ -42,25 +42,14 @@ test('who signed in stays signed in after a restart', async () => {
   await page.getByText('Milica Šarić').waitFor();
 });
 
-test('opened PDFs reach the page, also when the application runs already', async () => {
-  const names = () =>
-    page.evaluate(
-      () =>
-        new Promise<string[]>((resolve) => {
-          const stop = velmora!.fs.onViewerOpenFile(({ files }) => {
-            stop();
-            resolve(
-              files.map(({ name, buffer }) => `${name} ${new TextDecoder().decode(buffer.slice(0, 5))}`)
-            );
-          });
-        })
-    );
-  expect(await names()).toEqual(['ugovor.pdf %PDF-']);
+test('opened PDFs show beside the page, also when the application runs already', async () => {
+  const firstPageOf = (name: string) => page.getByRole('region', { name }).getByRole('img').first();
+  await page.getByText('Sava Oprema d.o.o.').click();
+  await firstPageOf('ugovor.pdf').waitFor();
 
-  const next = names();
-  const second = desk.start(await desk.writePdf('aneks.pdf', 'Aneks'));
-  expect(await next).toEqual(['aneks.pdf %PDF-']);
-  expect(await once(second, 'exit')).toEqual([0, null]);
+  const end = once(desk.start(await desk.writePdf('aneks.pdf', 'Aneks')), 'exit');
+  await firstPageOf('aneks.pdf').waitFor();
+  expect(await end).toEqual([0, null]);
 });
 
 test('what leads out of the application opens in the system', async () => {

@@ -16,7 +16,7 @@ const pages: [address: string, opener?: string | RegExp][] = [
   ['/rs/company/sellables', 'Novi artikal'],
   ['/rs/company/calendar', 'Novi događaj'],
   ['/rs/company/notes', 'Nova beleška'],
-  ['/rs/company/security', 'Kod e-poštom'],
+  ['/rs/company/security', 'Uključi kod e-poštom'],
   ['/rs/company/settings?tab=invoices'],
   ['/rs/company/settings?tab=invoices&subtab=numbering'],
   ['/notifications'],

@@ -1,4 +1,3 @@
-import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { findBarriers } from '#tests/barriers.ts';
 import { walk } from '#tests/walk.ts';

@@ -52,6 +52,11 @@ walk('an impatient double Ctrl+Enter writes one invoice', async ({ open }) => {
   await page.getByLabel('Popust 1').fill('10');
   await page.getByText('54.000,00 RSD').waitFor();
 
+  // What stands in a field counts, though nobody has left it yet.
+  await page.getByLabel('Rok plaćanja').first().fill('31.02.2027.');
+  await page.keyboard.press('Control+Enter');
+  await page.getByRole('alert').filter({ hasText: 'datum' }).waitFor();
+  await page.getByLabel('Rok plaćanja').first().fill('20.12.2099.');
   await page.keyboard.press('Control+Enter');
   await page.keyboard.press('Control+Enter');
   await page.getByRole('dialog').getByRole('button', { name: 'Nastavi' }).dblclick();

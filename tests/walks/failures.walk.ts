@@ -42,7 +42,13 @@ walk('a toast lies above dialogs and waits under the pointer', async ({ open, or
 walk('a demanded update takes the place of the application', async ({ open, order }) => {
   await order({ path: '/user/access', kind: 'update-required' });
   const page = await open('/', { user });
-  await page.getByRole('heading', { name: 'Potrebna je novija verzija' }).waitFor();
-  await page.getByRole('button', { name: 'Učitaj novu verziju' }).click();
-  await page.getByRole('heading', { name: 'Potrebna je novija verzija' }).waitFor({ state: 'detached' });
+  const demand = page.getByRole('heading', { name: 'Potrebna je novija verzija' });
+  await demand.waitFor();
+  // The first call of a page that starts renews the session.
+  await order({ path: '/user/refresh-tokens', kind: 'update-required' });
+  const reload = page.getByRole('button', { name: 'Učitaj novu verziju' });
+  await reload.click();
+  await page.waitForEvent('load');
+  await reload.click();
+  await demand.waitFor({ state: 'detached' });
 });

@@ -60,6 +60,7 @@ walk('a company that no register knows is typed in', async ({ open }) => {
   await page.getByLabel('Poreski broj').fill('SI 12345678');
   await page.keyboard.press('Enter');
 
+  await page.getByRole('button', { name: 'Prvo nacrt' }).click();
   await page.getByRole('button', { name: 'Uđi u radni prostor' }).click();
   await page.waitForURL(/\/eu\/company\/[^/]+$/);
 });

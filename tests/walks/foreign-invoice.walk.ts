@@ -176,10 +176,13 @@ walk('a company abroad writes to buyers at home with the rates of its country', 
   const page = await open('/?manual=true', options);
   await enter(page, 'Triglav Oprema d.o.o.', '/eu/company/invoices/add/foreign');
   await chooseBuyer(page, 'celov', 'Celovška Elektro d.o.o.');
-  await addLine(page, 'Dvižna miza', '1.000');
-  await page.getByRole('textbox', { name: 'Mera 1' }).fill('kos');
-  await page.getByRole('textbox', { name: 'PDV 1' }).fill('22');
-  await page.getByText('1.220').first().waitFor();
+  await page.getByPlaceholder('Nova stavka').fill('Dvižna miza');
+  await page.getByRole('option', { name: /Dvižna miza/ }).click();
+  await page.keyboard.press('Enter');
+  expect(await page.getByRole('textbox', { name: 'Mera 1' }).inputValue()).toBe('kos');
+  expect(await page.getByRole('textbox', { name: 'PDV 1' }).inputValue()).toBe('22%');
+  await page.getByRole('textbox', { name: 'PDV 1' }).fill('9,5');
+  await page.getByText('2.014,80').first().waitFor();
   await page.keyboard.press('Control+Enter');
   await page.getByRole('heading', { name: 'Faktura je napravljena' }).waitFor();
 });

@@ -97,6 +97,8 @@ walk('a link opens its invoice once, and keeps what it narrows the list to', asy
   await panel.first().waitFor();
   await page.waitForURL('**/rs/company/domace/invoices?status=Rejected');
   expect(await rows(page).count()).toBe(await row(page, 'Odbijena').count());
+  await page.getByRole('link', { name: 'Izlazne fakture' }).click();
+  await row(page, 'Odobrena').first().waitFor();
 
   await page.goto(`/company/invoices?invoice_number=${old.invoice_number}`);
   await panel.first().waitFor();

@@ -1,5 +1,5 @@
 import { expect } from 'vitest';
-import { walk } from '#tests/walk.ts';
+import { atOnce, walk } from '#tests/walk.ts';
 
 const gallery = '/dev/components';
 
@@ -68,7 +68,7 @@ walk('a service is asked once for quickly typed text, and again after a failure'
   await page.getByRole('option', { name: 'Vršac Metal' }).waitFor();
   await searches(1);
 
-  await search.pressSequentially('greška', { delay: 30 });
+  await atOnce(page, () => search.pressSequentially('greška'));
   await search.press('Enter');
   await searches(2);
   const fault = page.getByRole('alert').filter({ hasText: 'Partneri nisu učitani' });

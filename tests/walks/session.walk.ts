@@ -1,7 +1,14 @@
+import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { walk } from '#tests/walk.ts';
 
 const home = /\/rs\/company\/[^/]+$/;
+
+async function signIn(page: Page, user: string) {
+  await page.getByLabel('Korisničko ime ili e-pošta').fill(user);
+  await page.getByLabel('Lozinka', { exact: true }).fill('velmora2026');
+  await page.keyboard.press('Enter');
+}
 
 walk('calls that are refused together renew the session once and are answered', async ({ open, order }) => {
   const page = await open('/', { user: 'nikola.djukic' });
@@ -14,49 +21,67 @@ walk('calls that are refused together renew the session once and are answered', 
   await order({ path: '/company/', kind: 'error', status: 401, code: 'SESSION_EXPIRED', times: 2 });
   await page.reload();
   // One at the start, since the token lives in memory, and one for both refused calls.
-  await expect.poll(() => renewals.length).toBe(2);
+  await expect.poll(() => renewals.length, { timeout: 15_000 }).toBe(2);
   await page.waitForLoadState('networkidle');
   expect(renewals).toHaveLength(2);
 });
 
-walk('a deep address survives a full load and a sign-in on the way', async ({ open }) => {
+walk('a session that the service has ended leads back to the same page', async ({ open }) => {
   const page = await open('/', { user: 'nikola.djukic' });
   await page.waitForURL(home);
-  const address = page.url();
-  await page.reload();
-  await page.getByRole('heading', { name: 'Sava Oprema d.o.o.' }).waitFor();
+  // A dot in the query must not make a file of the address.
+  const address = '/rs/company/partners?search=d.o.o';
+  await page.goto(address);
+  await page.getByRole('heading', { name: 'Partneri' }).waitFor();
+  await page.waitForLoadState('networkidle');
 
+  await page.request.post('/v1/user/logout');
+  await page.getByRole('link', { name: 'Kalendar' }).click();
+  await page.waitForURL('/login?return_to=%2Frs%2Fcompany%2Fcalendar');
+  await page.goto(address);
+  await page.waitForURL(/return_to=.*d\.o\.o/);
+  await page.reload();
+  await signIn(page, 'nikola.djukic');
+  await page.waitForURL(address);
+});
+
+walk('the next user gets nothing of the company that the last one worked in', async ({ open }) => {
+  const page = await open('/', { user: 'nikola.djukic' });
+  await page.waitForURL(home);
   await page.context().clearCookies();
   await page.reload();
-  await page.waitForURL(/\/login\?return_to=/);
-  await page.getByLabel('Korisničko ime ili e-pošta').fill('nikola.djukic');
-  await page.getByLabel('Lozinka', { exact: true }).fill('velmora2026');
-  await page.keyboard.press('Enter');
-  await page.waitForURL(address);
+  await signIn(page, 'vrsac.prodaja');
+  await page.getByText('Firma se ne može otvoriti').waitFor();
+  await page.getByRole('link', { name: 'Druga firma' }).click();
+  await page.getByRole('button', { name: 'Vršac Metal d.o.o.' }).waitFor();
 });
 
 walk('who signs out while the service is away stays signed out', async ({ open, order, running }) => {
   const page = await open('/', { user: 'nikola.djukic' });
   await page.waitForURL(home);
+  const second = await page.context().newPage();
+  await second.goto(page.url());
+  await second.waitForLoadState('networkidle');
   await order({ path: '/user/logout', kind: 'error', status: 503, times: 1 });
   await page.getByTitle('Nikola Đukić').click();
-  await page.getByRole('button', { name: 'Odjavi se' }).click();
-  await page.waitForURL(/\/login/);
-
   // The cookie is still good, but this device doesn't use it any more; the next start repeats the sign-out.
   const repeated = page.waitForResponse((answer) => answer.url().endsWith('/user/logout') && answer.ok());
-  await page.goto('/');
-  await page.waitForURL(/\/login/);
+  await page.getByRole('button', { name: 'Odjavi se' }).click();
+  await page.waitForURL('/login');
+  await second.waitForURL('/login');
   await repeated;
   const last = running.service.db.one('SELECT revoked_at FROM sessions ORDER BY id DESC LIMIT 1');
   expect(last).not.toEqual({ revoked_at: null });
+  expect([page, second].map((window) => new URL(window.url()).pathname)).toEqual(['/login', '/login']);
 });
 
 walk('a service that is away at the start is no reason to sign in again', async ({ open, order }) => {
-  await order({ path: '/user/refresh-tokens', kind: 'error', status: 503, times: 1 });
+  // The page asks three times by itself, so the user's own try is the one that is answered.
+  await order({ path: '/user/refresh-tokens', kind: 'error', status: 503, times: 4 });
   const page = await open('/', { user: 'nikola.djukic' });
   await page.getByRole('heading', { name: 'Server ne odgovara' }).waitFor();
-  expect(page.url()).not.toContain('/login');
+  await page.getByRole('button', { name: 'Pokušaj ponovo' }).click();
+  await page.waitForURL(home);
 });
 
 walk('two windows renew their sessions without spending the same cookie', async ({ open }) => {

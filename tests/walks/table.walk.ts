@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { walk } from '#tests/walk.ts';
+import { atOnce, walk } from '#tests/walk.ts';
 
 const gallery = '/dev/components';
 
@@ -81,16 +81,18 @@ walk('hidden columns and widths are there again the next time', async ({ open })
 walk('the service is asked once for quickly typed text, and at once when it is cleared', async ({ open }) => {
   const page = await open(gallery);
   const { part, says } = sample(page, 'From the service, filling its page');
-  await says('1–25 od 10000');
+  await says('1–25 od 10.000');
   await part.getByRole('button', { name: 'Stranica 2' }).click();
-  await says('26–50 od 10000');
+  await says('26–50 od 10.000');
 
-  await part.getByRole('searchbox').pressSequentially('999', { delay: 20 });
+  await atOnce(page, () => part.getByRole('searchbox').pressSequentially('999'));
   await says('1–19 od 19');
   await says('Zahteva: 3');
-  await part.getByRole('searchbox').pressSequentially('9');
-  await part.getByRole('button', { name: 'Obriši pretragu' }).click();
-  await says('1–25 od 10000');
+  await atOnce(page, async () => {
+    await part.getByRole('searchbox').pressSequentially('9');
+    await part.getByRole('button', { name: 'Obriši pretragu' }).click();
+  });
+  await says('1–25 od 10.000');
   await says('Zahteva: 4');
 });
 
@@ -99,7 +101,7 @@ walk(
   async ({ open }) => {
     const page = await open(gallery);
     const { part, rows, says } = sample(page, 'From the service, filling its page');
-    await says('1–25 od 10000');
+    await says('1–25 od 10.000');
     const frame = part.locator('.page');
     expect(await frame.evaluate((element) => element.scrollHeight - element.clientHeight)).toBe(0);
 
@@ -107,7 +109,7 @@ walk(
     await rows.last().scrollIntoViewIfNeeded();
     expect(await scrolled()).toBeGreaterThan(0);
     await part.getByRole('button', { name: 'Stranica 2' }).click();
-    await says('26–50 od 10000');
+    await says('26–50 od 10.000');
     await expect.poll(scrolled).toBe(0);
   }
 );

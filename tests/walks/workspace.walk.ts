@@ -26,21 +26,26 @@ walk('a company that the user may not enter offers the others', async ({ open })
   await page.getByText('1 firma').waitFor();
 });
 
-walk('a menu entry that the user hides stays hidden on his next device', async ({ open }) => {
+walk('a quickly arranged menu is the same on the next device', async ({ open, order }) => {
   const page = await open('/', { user: 'nikola.djukic' });
   await page.waitForURL(home);
   const menu = page.getByRole('navigation', { name: 'Glavni meni' });
   await menu.getByRole('link', { name: 'Beleške' }).waitFor();
 
   await page.getByRole('button', { name: 'Prilagodi meni' }).click();
+  await order({ method: 'PATCH', path: '/user/preferences', kind: 'delay', milliseconds: 500 });
   await page.getByRole('checkbox', { name: 'Prikaži: Beleške' }).uncheck();
+  await page.getByRole('button', { name: 'Pomeri gore: Partneri' }).click();
   await menu.getByRole('link', { name: 'Beleške' }).waitFor({ state: 'detached' });
+  await page.waitForResponse((answer) => answer.request().postData()?.includes('itemOrder') ?? false);
 
   const elsewhere = await open('/', { user: 'nikola.djukic' });
   await elsewhere.waitForURL(home);
   const sameMenu = elsewhere.getByRole('navigation', { name: 'Glavni meni' });
   await sameMenu.getByRole('link', { name: 'Kalendar' }).waitFor();
   await sameMenu.getByRole('link', { name: 'Beleške' }).waitFor({ state: 'detached' });
+  const names = await sameMenu.getByRole('link').allInnerTexts();
+  expect(names.indexOf('Partneri')).toBe(names.indexOf('Šabloni faktura') - 1);
 });
 
 walk('on a narrow window the menu opens over the page', async ({ open }) => {

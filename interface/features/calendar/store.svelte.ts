@@ -20,6 +20,8 @@ export class CalendarStore {
   events = $state.raw<CalendarEvent[]>([]);
   /** Outside calendars that can't be read now. */
   missingCalendars = $state.raw<string[]>([]);
+  /** An empty month only means that its events couldn't be loaded. */
+  failed = $state(false);
   #loadedMonth = $state('');
 
   readonly month = $derived(this.date.slice(0, 7));
@@ -46,6 +48,7 @@ export class CalendarStore {
       this.events = events;
       this.missingCalendars = missing;
       this.#loadedMonth = month;
+      this.failed = false;
     };
     try {
       const answer = await apiClient.call(listCalendarEvents, {
@@ -58,7 +61,9 @@ export class CalendarStore {
       if (!isCurrent()) return;
       show([]);
       const isEmptyMonth = isAxiosError(error) && error.response?.status === 404;
-      if (!isEmptyMonth) reportCalendarFailure('calendar.fetchError', error);
+      if (isEmptyMonth) return;
+      this.failed = true;
+      reportCalendarFailure('calendar.fetchError', error);
     }
   }
 }

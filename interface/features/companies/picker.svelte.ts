@@ -9,8 +9,10 @@ export class CompanyPicker {
   loading = $state(true);
   loaded = $state(false);
   search = $state('');
-  /** Companies that stand before all others, whatever their names. */
-  companyPriorityIds = $state.raw(new Set<string>());
+  /** Companies that stand before all others, whatever their names: an accountant's own before his clients'. */
+  readonly companyPriorityIds = $derived(
+    new Set(this.isAccountant ? this.accesses.filter(isOwn).map(({ company_id }) => String(company_id)) : [])
+  );
 
   readonly visible = $derived(sortCompanies(this.accesses, this.search, this.companyPriorityIds));
 
@@ -32,7 +34,9 @@ export class CompanyPicker {
   }
 }
 
-export function sortCompanies(accesses: CompanyAccess[], search: string, priorityIds: ReadonlySet<string>) {
+const isOwn = ({ company_type }: CompanyAccess) => company_type !== 'accountant_client';
+
+function sortCompanies(accesses: CompanyAccess[], search: string, priorityIds: ReadonlySet<string>) {
   const wanted = search.toLowerCase();
   const nameOf = (access: CompanyAccess) => access.company_name ?? '';
   const isPrior = (access: CompanyAccess) => priorityIds.has(String(access.company_id));

@@ -103,6 +103,6 @@ export async function lookupBankAccountsInRegistry(
     swift: account.swift ?? '',
     bank: account.bank_name ?? '',
     currency: account.currency || (country === 'RS' ? 'RSD' : 'EUR'),
-    source_provider: result.source?.provider ?? ''
+    source_provider: result.source?.provider || result.capability?.provider || ''
   }));
 }

@@ -1,4 +1,5 @@
 import type { Component } from 'svelte';
+import { loadDraftInvoiceViewer, loadInvoiceViewer } from '#features/invoices/index.ts';
 import type { DocumentPanel, DocumentPanelType } from './panel.ts';
 
 /** What a viewer is given: its panel, and whether it is the one that is shown. */
@@ -17,15 +18,23 @@ export type ViewerHandle = {
 type Viewer = Component<ViewerProps, ViewerHandle>;
 
 /** Which viewer shows a panel, by the panel's type. Its code loads with the first document of that kind. */
-export const viewers: Partial<Record<DocumentPanelType | 'comparison', () => Promise<Viewer>>> = {
+export const viewers: Partial<Record<DocumentPanelType | 'comparison' | 'file', () => Promise<Viewer>>> = {
+  file: () => import('./FileViewer.svelte').then((module) => module.default),
   sales_invoice: openInvoiceViewer,
   purchase_invoice: openInvoiceViewer,
-  draft_invoice: () => import('#features/invoices/index.ts').then((feature) => feature.DraftInvoiceViewer)
+  draft_invoice: () => loadDraftInvoiceViewer()
 };
 
+/** Looks the loader up when it is called: the features import each other, and either may come first. */
 function openInvoiceViewer() {
-  return import('#features/invoices/index.ts').then((feature) => feature.InvoiceViewer);
+  return loadInvoiceViewer();
 }
 
-export const viewerOf = ({ type, compareWith }: Pick<DocumentPanel, 'type' | 'compareWith'>) =>
-  viewers[compareWith ? 'comparison' : type];
+export function viewerOf({
+  type,
+  compareWith,
+  newDocumentFile
+}: Pick<DocumentPanel, 'type' | 'compareWith' | 'newDocumentFile'>) {
+  if (newDocumentFile) return viewers.file;
+  return viewers[compareWith ? 'comparison' : type];
+}

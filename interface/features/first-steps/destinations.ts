@@ -4,6 +4,8 @@ import type { Region } from '#contract/shapes.ts';
 /** `documents` are those that the company sends, `incoming` those that it receives. */
 export type Destinations = Partial<Record<'configuration' | 'draft' | 'documents' | 'incoming', string>>;
 
+const configuration = '/company/settings?tab=invoices&subtab=invoice-style';
+
 /**
  * Where the steps lead inside a company, written without region. A page that is new in the application adds its
  * address here; a step without one is left out.
@@ -11,6 +13,7 @@ export type Destinations = Partial<Record<'configuration' | 'draft' | 'documents
 const destinations: Record<Region, Record<FirstStepsGoal, Destinations>> = {
   rs: {
     efakture: {
+      configuration,
       draft: '/company/invoices/add/380',
       documents: '/company/domace/invoices',
       incoming: '/company/domace/purchases'
@@ -18,7 +21,11 @@ const destinations: Record<Region, Record<FirstStepsGoal, Destinations>> = {
     eotpremnice: {}
   },
   eu: {
-    efakture: { draft: '/company/invoices/add/foreign', documents: '/company/strane/invoices' },
+    efakture: {
+      configuration,
+      draft: '/company/invoices/add/foreign',
+      documents: '/company/strane/invoices'
+    },
     eotpremnice: {}
   }
 };

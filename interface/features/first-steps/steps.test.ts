@@ -21,7 +21,7 @@ test.each([
   ['then adds a company', invoices, places, 'company'],
   ['then configures it', owner, places, 'configuration'],
   ['then writes a document', { ...owner, configuration_done: true }, places, 'document'],
-  ['and is done', { ...owner, configuration_done: true, active: true }, places, 'active'],
+  ['and is done, configured or not', { ...owner, active: true }, places, 'active'],
   ['nobody is sent to settings that are not there', owner, { draft: '/draft' }, 'document'],
   ['nor to documents', { ...owner, role: 'receive' }, { documents: '/sent' }, 'active']
 ] as const)('%s', (_promise, progress, pages, step) => {

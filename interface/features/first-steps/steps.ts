@@ -8,8 +8,9 @@ type Choice = Pick<FirstSteps, 'goal' | 'role'>;
 export function currentStep(record: FirstSteps, places = destinationsOf(record)): Step {
   if (!record.goal || !record.role) return 'choice';
   if (!record.company_id) return 'company';
+  if (record.active) return 'active';
   if (!record.configuration_done && places.configuration) return 'configuration';
-  return record.active || !pathOf(documentActions(record)[0], record, places) ? 'active' : 'document';
+  return pathOf(documentActions(record)[0], record, places) ? 'document' : 'active';
 }
 
 /** Whoever only receives dispatch advice has nothing to draft. */

@@ -1,4 +1,4 @@
-import Badge from '#components/Badge.svelte';
+import ColorBadge from '#components/ColorBadge.svelte';
 import Status, { type StatusKind } from '#components/Status.svelte';
 
 const buyers = [
@@ -42,7 +42,7 @@ function sampleInvoice(number: number) {
     storage:
       number % 3 === 0
         ? {
-            component: Badge,
+            component: ColorBadge,
             text: 'Arhiva',
             props: { color: 'blue' },
             popover: 'Beograd\nMagacin 2\nPolica 14'

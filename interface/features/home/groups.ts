@@ -1,5 +1,6 @@
 import type { IconName } from '#components/icons.ts';
 import type { ActionGroup, ActionItem } from '#contract/home.ts';
+import type { Region } from '#contract/shapes.ts';
 import type { PlainMessageKey } from '#core/failures.ts';
 
 type GroupKind = 'fakture' | 'otpremnice';
@@ -13,6 +14,8 @@ type GroupLook = {
   linkLabel: PlainMessageKey;
   /** Written without region. There is no link while the application lacks this page. */
   href: string;
+  /** Where the page is of use; absent: everywhere. */
+  regions?: Region[];
 };
 
 /** Documents that wait for the company, as the home shows them: invoices, and everything about deliveries. */
@@ -26,7 +29,8 @@ const looks: GroupLook[] = [
     numberColumn: 'dashboard.controlCenter.table.invoiceNumber',
     empty: 'dashboard.controlCenter.groups.noInvoices',
     linkLabel: 'dashboard.controlCenter.groups.viewAllInvoices',
-    href: '/company/invoices/purchases'
+    href: '/company/invoices/purchases',
+    regions: ['rs']
   },
   {
     kind: 'otpremnice',

@@ -6,6 +6,7 @@ import { apiClient } from '#core/http.ts';
 import { createRequestScope, requestScopeKey } from '#core/request-scope.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { documentPanels, type DocumentPanelType } from '#features/documents/index.ts';
+import { isDraft, prepareForLists } from '#features/invoices/index.ts';
 
 /** Of two documents that are chosen quickly one after the other, the second one opens. */
 const opening = createRequestScope(requestScopeKey);
@@ -24,11 +25,7 @@ export function openWaiting(item: ActionItem) {
 function openInvoice(invoiceId: string | undefined, direction: ActionItem['direction'] = 'purchase') {
   if (!invoiceId) return;
   return open('dashboard.controlCenter.errors.invoiceLoad', async (signal) => {
-    const [invoice, { isDraft, prepareForLists }] = await Promise.all([
-      apiClient.call(getInvoice, { params: { invoiceId }, signal }),
-      // All that shows invoices is many times the size of the home, and comes with the first one that is opened.
-      import('#features/invoices/index.ts')
-    ]);
+    const invoice = await apiClient.call(getInvoice, { params: { invoiceId }, signal });
     // The panel has no need to fetch it again.
     const loaded = { _structuredDetailLoaded: true };
     if (isDraft(invoice)) return { record: { ...invoice, ...loaded }, type: 'draft_invoice' };

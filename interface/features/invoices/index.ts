@@ -1,4 +1,4 @@
-export { default as InvoiceViewer } from './viewer/InvoiceViewer.svelte';
+export { loadDraftInvoiceViewer, loadInvoiceViewer } from './load-viewer.ts';
 export { default as InvoiceCreatedPanel } from './InvoiceCreatedPanel.svelte';
 export { invoiceCreationError, reportCreateFailure } from './creation-failure.ts';
 export { default as SalesInvoiceList } from './list/SalesInvoiceList.svelte';
@@ -12,7 +12,6 @@ export { isDraft, prepareForLists } from './viewer/panel-invoice.ts';
 export { default as ForeignInvoiceCreate } from './foreign-form/ForeignInvoiceCreate.svelte';
 export { default as ForeignInvoiceEdit } from './foreign-form/ForeignInvoiceEdit.svelte';
 export { default as InvoiceTemplatesList } from './templates/InvoiceTemplatesList.svelte';
-export { default as DraftInvoiceViewer } from './drafts/DraftInvoiceViewer.svelte';
 
 // What other lists of invoices are made of.
 export { default as DocumentListActionsMenu } from './list/DocumentListActionsMenu.svelte';
@@ -27,6 +26,5 @@ export { CompanyInvoices, openInvoice } from './list/store.svelte.ts';
 export { aiCategoryLabel } from './ai-category.ts';
 export { decideAction, type Decision } from './decide.ts';
 export { downloadSignedInvoice } from './download-signed-invoice.ts';
-export { writeMoney } from './money.ts';
 export { statusLabel } from './status-label.ts';
 export { refreshInvoice } from './viewer/store.svelte.ts';

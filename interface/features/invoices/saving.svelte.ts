@@ -28,6 +28,17 @@ type Contents = { invoice: InvoiceForm; items: ReturnType<InvoiceLines['toItems'
 export const readContents = ({ request_data: data }: Pick<InvoiceDetail, 'request_data'>) =>
   JSON.parse(coreApi.fromBinary(data)) as InvoiceDraftData;
 
+/** These change by the user's hand alone, others also while the form opens. */
+const writtenFields = [
+  'client_firm_name',
+  'client_address',
+  'invoice_date',
+  'promet_date',
+  'invoice_due_date',
+  'broj_ugovora',
+  'note'
+] as const;
+
 /** Brings the form to the service: exactly one invoice, however often the user tries. */
 export class InvoiceSaving {
   /** What is under way; a second start meanwhile does nothing. */
@@ -45,7 +56,7 @@ export class InvoiceSaving {
   readonly #operationId = crypto.randomUUID();
   /** What was sent without an answer: the service may have stored it. */
   #unanswered: Contents | undefined;
-  /** The lines and the note as they are stored, for whoever asks about unsaved work. */
+  /** What was written as it is stored, for whoever asks about unsaved work. */
   #kept: string;
 
   constructor(invoice: WrittenInvoice, component: string) {
@@ -57,6 +68,11 @@ export class InvoiceSaving {
   /** Whether leaving the form would cost the user his typing. */
   get holdsEdits() {
     return !this.issued && this.#written() !== this.#kept;
+  }
+
+  /** An issued proforma can still be changed, and then its changes are only saved. */
+  get isIssued() {
+    return this.stored !== undefined && this.stored.status !== 'draft';
   }
 
   /** From now on the form changes this draft or proforma. */
@@ -118,7 +134,8 @@ export class InvoiceSaving {
   }
 
   #written() {
-    return stableStringify([this.#invoice.lines.toItems(), this.#invoice.toRecord().note]);
+    const record = this.#invoice.toRecord();
+    return stableStringify([this.#invoice.lines.toItems(), ...writtenFields.map((field) => record[field])]);
   }
 
   #contents(): Contents {

@@ -55,7 +55,10 @@ class NotificationStore {
     const owner = this.#forgetStranger();
     const load = (this.#lastLoad += 1);
     const marksMade = this.#marksMade;
-    if (!silent) this.loading = true;
+    if (!silent) {
+      this.loading = true;
+      this.failed = false;
+    }
     try {
       const answer = await apiClient.call(listNotifications, {
         query: { limit },
@@ -78,6 +81,9 @@ class NotificationStore {
       if (load === this.#lastLoad) this.loading = false;
     }
   }
+
+  /** Looks for news; what is shown stays until they come. */
+  reload = () => this.loadNotifications(pageSize, { silent: true, preserveExisting: true });
 
   /** Loads older entries until one of the wanted comes or there are no more. */
   async loadMore(isWanted: (notification: Notification) => boolean = () => true) {
@@ -149,7 +155,7 @@ class NotificationStore {
   startNotificationPolling(intervalMs = 60_000) {
     this.stopNotificationPolling();
     void this.loadNotifications();
-    this.#timer = setInterval(this.#reload, intervalMs);
+    this.#timer = setInterval(this.reload, intervalMs);
     window.addEventListener('focus', this.#reloadOnReturn);
     document.addEventListener('visibilitychange', this.#reloadOnReturn);
   }
@@ -160,13 +166,11 @@ class NotificationStore {
     document.removeEventListener('visibilitychange', this.#reloadOnReturn);
   }
 
-  #reload = () => this.loadNotifications(pageSize, { silent: true, preserveExisting: true });
-
   #reloadOnReturn = ({ type }: Event) => {
     if (type === 'visibilitychange' && document.visibilityState !== 'visible') return;
     if (Date.now() - this.#lastFocusReload < focusGap) return;
     this.#lastFocusReload = Date.now();
-    void this.#reload();
+    void this.reload();
   };
 
   #show(page: Notification[], nextCursor: string | null, preserveExisting: boolean) {

@@ -16,6 +16,8 @@ const timeLimit = 4000;
 
 /** Opens the gate unless this installation is too old. A browser always loads the newest page. */
 export async function checkVersionAtStart() {
+  // The page's first call may have been refused already because of this version.
+  if (versionGate.status !== 'checking') return;
   if (!desktopBridge) return versionGate.allow();
   try {
     await checkVersion();

@@ -45,6 +45,8 @@ export class FollowedJob {
     this.cancelError = false;
     try {
       await apiClient.call(stopJob, { params: { jobId: this.current.id } });
+      // Until the service says so itself, the button must not come back.
+      if (!this.isOver) this.current = { ...this.current, status: 'cancelling' };
     } catch {
       this.cancelError = true;
     } finally {

@@ -1,7 +1,7 @@
+import { reportFailedDeed } from '#core/failures.ts';
 import { language } from '#core/language.svelte.ts';
 import { preferences } from '#core/preferences.svelte.ts';
 import { applyTheme, themeStore } from '#core/theme.svelte.ts';
-import { reportError } from '#core/toasts.svelte.ts';
 import { decodeJwtPayload, tokenStore } from '#core/tokens.svelte.ts';
 import { workspaceModeStore } from '#core/workspace-mode.svelte.ts';
 import {
@@ -51,7 +51,7 @@ class FirstRun {
       this.isDue = false;
       return true;
     } catch (error) {
-      reportError({ text: 'errors.saving', details: error instanceof Error ? error.message : undefined });
+      reportFailedDeed('errors.saving', error);
       return false;
     } finally {
       this.saving = false;

@@ -3,6 +3,7 @@ import { register } from '#contract/user.ts';
 import { failureText, type PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { buildAttributionPayload } from '#core/telemetry/attribution.ts';
 import { refusalOf } from './login-error.ts';
 
 type Field = 'first_name' | 'last_name' | 'email' | 'username' | 'password' | 'terms_accepted';
@@ -49,7 +50,8 @@ export class Registration {
       email: email.trim(),
       username,
       password,
-      terms_accepted: true as const
+      terms_accepted: true as const,
+      attribution: buildAttributionPayload(location.href, document.cookie)
     };
     try {
       return await apiClient.call(register, { body });

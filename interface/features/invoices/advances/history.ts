@@ -1,8 +1,7 @@
 import type { TrackedAdvance } from '#contract/invoices.ts';
-import { formatDateTime } from '#core/format.ts';
+import { formatDateTime, writeMoney } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import type { SubTableEntry } from '#components/table/SubTable.svelte';
-import { writeMoney } from '../money.ts';
 import { statusLabel } from '../status-label.ts';
 import InvoiceButton from './InvoiceButton.svelte';
 import type { AdvanceTracking } from './store.svelte.ts';
@@ -42,6 +41,7 @@ export function historyTable({ usages, history }: TrackedAdvance, tracking: Adva
       status: translate('common.status'),
       time: translate('invoices.invoiceDate')
     },
+    columnTypes: { amount: 'money' },
     data: usages.length > 0 ? rows : [{ kind: translate('advanceTracking.noUsages') }, ...rows]
   };
 }

@@ -23,9 +23,15 @@ export class InvoiceBuyer {
   /** "" while nobody is chosen, "new" for who isn't a partner. */
   chosenId = $state('');
   isEditing = $state(false);
+  readonly state = $derived.by(() => {
+    if (this.chosenId === '') return 'pick';
+    return this.isEditing ? 'edit' : 'selected';
+  });
   notice = $state.raw<RegistryNotice>();
   /** Whether the buyer receives invoices through the exchange; "" while that isn't known. */
   exchangeStatus = $state<'' | 'sef' | 'no_sef'>('');
+  /** Ends when the exchange has said so. */
+  exchangeCheck = Promise.resolve();
   readonly #form: DomesticForm;
   /** What else of the form depends on the buyer. */
   readonly #onchange: () => void;
@@ -86,16 +92,20 @@ export class InvoiceBuyer {
     else if (hasFieldDiff) this.notice = { kind: 'updated', fields };
     else this.notice = diff.budget_user && { kind: 'budget_only' };
     // The exchange was asked about the former number, and that answer no longer counts.
-    if (diff.jbkjs !== undefined) void this.checkBuyerExchangeRegistration();
+    if (diff.jbkjs !== undefined) this.checkBuyerExchangeRegistration();
   };
 
   refresh = () => {
     this.exchangeStatus = '';
-    void this.checkBuyerExchangeRegistration();
+    this.checkBuyerExchangeRegistration();
     this.#onchange();
   };
 
-  async checkBuyerExchangeRegistration() {
+  checkBuyerExchangeRegistration() {
+    this.exchangeCheck = this.#askExchange();
+  }
+
+  async #askExchange() {
     const form = this.#form;
     if (isProforma(form.type)) {
       this.exchangeStatus = 'no_sef';

@@ -6,7 +6,7 @@ import type { DomesticForm } from './form-record.ts';
 type Faults = Partial<Record<keyof DomesticForm, PlainMessageKey>>;
 
 /** What keeps the form from becoming an invoice, by field. */
-export function findFormFaults(form: DomesticForm): Faults {
+export function findFormFaults(form: DomesticForm, { needsExemption }: { needsExemption: boolean }): Faults {
   const required: (keyof DomesticForm)[] = [
     'client_firm_name',
     'client_address',
@@ -17,6 +17,7 @@ export function findFormFaults(form: DomesticForm): Faults {
     'currency'
   ];
   if (form.type === '386') required.push('avans_payment_date');
+  if (needsExemption) required.push('tax_exemption_reason');
   if (form.client_type === 'legal') required.push('client_pib');
   if (form.odobrenje_type === 'period' && (form.type === '381' || form.type === '383')) {
     required.push('period_from', 'period_to');

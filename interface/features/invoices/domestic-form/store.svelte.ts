@@ -53,7 +53,7 @@ export class DomesticInvoice {
 
   /** Faults show once the user has tried to issue the invoice. */
   wasChecked = $state(false);
-  readonly #formFaults = $derived.by(() => findFormFaults(this.form));
+  readonly #formFaults = $derived.by(() => findFormFaults(this.form, this));
   readonly #linesFault = $derived.by(() => {
     if (this.lines.rows.length === 0) return translate('invoices.addAtLeastOneItem');
     const units = this.isEuropean ? undefined : coreApi.getMeasureUnits().map(({ value }) => value);
@@ -64,6 +64,15 @@ export class DomesticInvoice {
   readonly isComplete = $derived.by(
     () => this.buyer.chosenId !== '' && Object.keys(this.#formFaults).length === 0 && !this.#linesFault
   );
+
+  /** The articles of the law that free a delivery of the chosen category from tax. */
+  readonly exemptions = $derived.by(() => {
+    if (this.isEuropean) return [];
+    const chosen = coreApi.getTaxCategories().find(({ value }) => value === this.lines.taxCategory);
+    return Object.entries(chosen?.osnove ?? {}).map(([value, label]) => ({ value, label }));
+  });
+  /** A tax invoice has to name the article. */
+  readonly needsExemption = $derived.by(() => this.exemptions.length > 0 && !isProforma(this.form.type));
 
   readonly sourceDocuments = $derived.by(() => listSourceDocuments(this.form, this.#issuedInvoices));
   readonly isDueTooEarly = $derived.by(
@@ -88,6 +97,12 @@ export class DomesticInvoice {
     applyTypeCode(this.form, type);
   }
 
+  /** One category for the whole invoice; where the law has a single reason for it, that one holds. */
+  chooseTaxCategory(category: string) {
+    this.lines.applyTaxCategoryToLines(category);
+    this.form.tax_exemption_reason = this.exemptions.length === 1 ? this.exemptions[0]!.value : '';
+  }
+
   /** Fills the form from a stored invoice. */
   fill({ invoice, items }: InvoiceDraftData) {
     const known = Object.keys(this.form);
@@ -104,11 +119,26 @@ export class DomesticInvoice {
     if (this.buyer.chosenId) this.buyer.refresh();
   }
 
+  /** Whether the invoice can be issued as it is; from now on its faults show. */
+  async check() {
+    // The exchange may know that this buyer needs more.
+    await this.buyer.exchangeCheck;
+    this.wasChecked = true;
+    const isBuyerIncomplete = Object.keys(this.faults).some((field) => field.startsWith('client_'));
+    if (isBuyerIncomplete) this.buyer.isEditing = true;
+    return this.isComplete;
+  }
+
   /** What is sent and stored; the service gives the final number and computes the amounts anew. */
   toRecord(): InvoiceForm {
     const { odobrenje_docs: documents, ...form } = $state.snapshot(this.form);
+    const corrected = isCorrectionNote(form.type) ? form.odobrenje_type : undefined;
+    const isOfPeriod = corrected === 'period';
     return {
       ...form,
+      avans_payment_date: form.type === '386' ? form.avans_payment_date : '',
+      period_from: isOfPeriod ? form.period_from : '',
+      period_to: isOfPeriod ? form.period_to : '',
       client_pib: form.client_pib.trim(),
       client_jmbg: form.client_jmbg.trim(),
       client_jbkjs: form.client_jbkjs.trim(),
@@ -117,7 +147,7 @@ export class DomesticInvoice {
       tax_category: this.lines.taxCategory,
       total_to_pay: this.lines.totals.total_to_pay,
       applied_advances: this.advances.applied,
-      source_invoices: isCorrectionNote(form.type) && form.odobrenje_type !== 'period' ? documents : []
+      source_invoices: corrected && !isOfPeriod ? documents : []
     };
   }
 

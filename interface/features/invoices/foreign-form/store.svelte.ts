@@ -27,7 +27,9 @@ export class ForeignInvoice {
     defaultCategory: categoryOfRate(0),
     defaultUnit: usualUnit,
     readUnit: (unit) => unit.trim() || usualUnit,
-    categoryOfRate
+    categoryOfRate,
+    // A company abroad writes to buyers at home here, too; exports from Serbia are untaxed.
+    takesArticleRate: currentRegion() === 'eu'
   });
   readonly catalogue = new Catalogue();
   readonly buyer = new ForeignBuyer(this.form);
@@ -118,7 +120,7 @@ export class ForeignInvoice {
     const isUntaxed = this.lines.rows.some(({ tax_category: category }) => category === categoryOfRate(0));
     if (!isUntaxed || currentRegion() === 'eu') return [];
     const category = coreApi.getTaxCategories().find(({ value }) => value === categoryOfRate(0));
-    return Object.entries(category?.osnove ?? {}).map(([value, label]) => ({ value, label: String(label) }));
+    return Object.entries(category?.osnove ?? {}).map(([value, label]) => ({ value, label }));
   }
 
   async loadPartners(signal: AbortSignal) {

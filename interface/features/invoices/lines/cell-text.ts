@@ -3,5 +3,3 @@ import { formatNumber } from '#core/format.ts';
 export const priceText = (price: number) =>
   formatNumber(price, { minimumFractionDigits: 2, maximumFractionDigits: 6 });
 export const quantityText = (quantity: number) => formatNumber(quantity, { maximumFractionDigits: 6 });
-export const percentText = (percent: number) =>
-  formatNumber(percent / 100, { style: 'percent', maximumFractionDigits: 2 });

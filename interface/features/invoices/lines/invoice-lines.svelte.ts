@@ -48,6 +48,8 @@ export type LineRules = {
   readUnit: (unit: string) => string;
   /** For forms in which each line has a rate of its own: the category that goes with a rate. */
   categoryOfRate?: (rate: Typed) => string;
+  /** An article brings its rate along. */
+  takesArticleRate?: boolean;
 };
 
 let lastKey = 0;

@@ -40,7 +40,8 @@ export class ArticleSuggestions {
       buyers_item_id: article.sifra,
       name: article.name,
       jm_price: article.currency === currency ? article.jm_price : '',
-      jm: this.#lines.rules.readUnit(article.jm)
+      jm: this.#lines.rules.readUnit(article.jm),
+      ...(this.#lines.rules.takesArticleRate && { tax: article.tax })
     });
   }
 

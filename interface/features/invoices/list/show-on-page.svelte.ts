@@ -15,9 +15,20 @@ export function showOnPage(of: () => CompanyInvoices) {
     () => ({ list: of().list, changed: invoiceRefetchStore.current.timestamp, finishedJob }),
     ({ list }) => list.load()
   );
+  /** What remains of an address whose invoice was opened; it asks for nothing new. */
+  let rest: string | undefined;
   load(
     () => page.url.search,
-    (search, signal) => followAddress(of(), search, signal)
+    async (search, signal) => {
+      const isRest = search === rest;
+      rest = undefined;
+      if (isRest) return;
+      await followAddress(of(), search, signal);
+      const shortened = signal.aborted ? search : withoutInvoice(search);
+      if (shortened === search) return;
+      rest = shortened;
+      await goto(page.url.pathname + shortened, { replace: true, reset: false });
+    }
   );
   $effect(() => {
     const { list } = of();
@@ -25,15 +36,16 @@ export function showOnPage(of: () => CompanyInvoices) {
   });
 }
 
-/** What an address asks for happens once: the reader who reloads the page isn't shown the invoice again. */
-async function followAddress(invoices: CompanyInvoices, search: string, signal: AbortSignal) {
-  const query = new URLSearchParams(search);
-  await invoices.follow(readInvoiceLink(query), signal).catch((error: unknown) => {
+const followAddress = (invoices: CompanyInvoices, search: string, signal: AbortSignal) =>
+  invoices.follow(readInvoiceLink(new URLSearchParams(search)), signal).catch((error: unknown) => {
     if (!signal.aborted) reportFailure(error);
   });
-  if (signal.aborted || !(query.has('invoiceId') || query.has('invoice_number'))) return;
+
+/** An invoice is opened once: the reader who reloads the page isn't shown it again. */
+function withoutInvoice(search: string) {
+  const query = new URLSearchParams(search);
+  if (!query.has('invoiceId') && !query.has('invoice_number')) return search;
   query.delete('invoiceId');
   query.delete('invoice_number');
-  const rest = query.size > 0 ? `?${query}` : '';
-  await goto(page.url.pathname + rest, { replace: true, reset: false });
+  return query.size > 0 ? `?${query}` : '';
 }

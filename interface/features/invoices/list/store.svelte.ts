@@ -64,8 +64,10 @@ export class CompanyInvoices<Filters extends InvoiceFilters = InvoiceFilters> {
 
   /** Does what an address asks for, unless the user has moved on meanwhile. */
   async follow({ invoiceId, invoiceNumber, statuses }: InvoiceLinkTarget, signal: AbortSignal) {
-    if (statuses.length > 0) await this.show({ statuses });
-    else if (invoiceNumber && !invoiceId) await this.show({ search: invoiceNumber });
+    if (invoiceNumber && !invoiceId) await this.show({ search: invoiceNumber });
+    else if (statuses.length > 0) await this.show({ statuses });
+    // The list's own entry in the navigation leads back to all invoices.
+    else if (!invoiceId && this.isNarrowed) await this.show();
     if (signal.aborted) return;
     if (invoiceId) return openLinkedInvoice(invoiceId, signal);
     const invoice =

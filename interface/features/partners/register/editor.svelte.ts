@@ -1,6 +1,6 @@
 import { isAxiosError } from 'axios';
 import { addPartner, changePartner, type Partner } from '#contract/partners.ts';
-import { findPartnerFault } from '#domain/partner-check.ts';
+import { findPartnerFault, partnerRules } from '#domain/partner-check.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { notifySettingsChanged } from '#core/app-events.svelte.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
@@ -35,6 +35,8 @@ export class PartnerEditor {
   editing = $state.raw<Partner>();
   form = $state({ ...emptyForm });
   isSaving = $state(false);
+
+  readonly rules = $derived(partnerRules(currentRegion(), this.editing?.country));
 
   readonly #register: PartnersRegister;
   /** Tells the service that a repeated save is the same partner. */
@@ -75,12 +77,11 @@ export class PartnerEditor {
   async save(): Promise<string | undefined> {
     const companyId = this.editing?.company_id ?? companyStore.id;
     if (this.isSaving || !companyId) return;
-    const region = currentRegion();
     const form = trimmed(this.form);
-    if (region === 'rs') form.country = 'RS';
-    const fault = findPartnerFault(form, region);
+    if (currentRegion() === 'rs') form.country = 'RS';
+    const fault = findPartnerFault(form, this.rules);
     if (fault) {
-      const { field, text } = describeFault(fault, region);
+      const { field, text } = describeFault(fault, this.rules);
       reportError(text);
       return field;
     }

@@ -1,10 +1,10 @@
-import type { PartnerFault } from '#domain/partner-check.ts';
+import type { PartnerFault, PartnerRules } from '#domain/partner-check.ts';
 import { translate } from '#core/language.svelte.ts';
 
 type Field = 'firm_name' | 'pib' | 'mb' | 'jmbg' | 'address' | 'city' | 'zip';
 
 /** Where a form is wrong, and what the user reads. Identifiers of domestic partners are named in Serbian everywhere. */
-export function describeFault(fault: PartnerFault, region: 'rs' | 'eu'): { field: Field; text: string } {
+export function describeFault(fault: PartnerFault, rules: PartnerRules): { field: Field; text: string } {
   switch (fault) {
     case 'firm_name_required':
       return { field: 'firm_name', text: translate('partners.firmNameRequired') };
@@ -17,7 +17,7 @@ export function describeFault(fault: PartnerFault, region: 'rs' | 'eu'): { field
     case 'pib_required':
       return {
         field: 'pib',
-        text: translate(region === 'eu' ? 'partners.vatIdRequiredEu' : 'partners.pibRequired')
+        text: translate(rules === 'rs' ? 'partners.pibRequired' : 'partners.vatIdRequiredEu')
       };
     case 'pib_length':
       return { field: 'pib', text: 'PIB mora imati 9 ili 12 cifara' };

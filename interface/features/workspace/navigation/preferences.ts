@@ -5,20 +5,16 @@ import { applySavedOrder, type NavItem } from './model.ts';
 /** The user's own order and choice of entries. */
 export const navigationPrefs = (): NavigationPrefs => preferences.current?.navigation ?? {};
 
-export const resetNavigation = () => preferences.change({ navigation: null });
-
-/** Moves an entry one place up or down within its section. */
+/** Moves an entry of a section to the place of another one; entries that don't show here may lie between them. */
 export function moveEntry(
   prefs: NavigationPrefs,
   section: NavItem,
   key: string,
-  by: -1 | 1
+  placeOf: string
 ): NavigationPrefs {
   const keys = applySavedOrder(section.items ?? [], prefs.itemOrder?.[section.key]).map((entry) => entry.key);
-  const from = keys.indexOf(key);
-  const to = from + by;
-  if (from < 0 || to < 0 || to >= keys.length) return prefs;
-  keys.splice(to, 0, ...keys.splice(from, 1));
+  const to = keys.indexOf(placeOf);
+  keys.splice(to, 0, ...keys.splice(keys.indexOf(key), 1));
   return { ...prefs, itemOrder: { ...prefs.itemOrder, [section.key]: keys } };
 }
 

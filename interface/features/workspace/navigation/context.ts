@@ -1,0 +1,11 @@
+import { currentRegion } from '#core/addresses.ts';
+import { companyModulesStore } from '#core/company-modules.svelte.ts';
+import { companyStore } from '#core/company-store.svelte.ts';
+
+/** What decides on the entries that the user sees in the active company. */
+export const navigationContext = () => ({
+  region: companyStore.access?.region ?? currentRegion(),
+  modules: companyModulesStore.of(companyStore.id),
+  permissionState: companyStore.permissions,
+  companyId: companyStore.id
+});
