@@ -12,12 +12,10 @@ export default defineConfig({
           name: 'unit',
           setupFiles: ['./tests/unit-setup.ts'],
           include: ['**/*.test.ts'],
-          testTimeout: 30_000,
-          hookTimeout: 60_000,
           exclude: ['node_modules/**', 'tests/desktop/**', 'build/**'],
           // Signing makes real keys, while the walks keep the machine busy.
           testTimeout: 30_000,
-          hookTimeout: 30_000
+          hookTimeout: 60_000
         }
       },
       {

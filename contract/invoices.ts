@@ -298,8 +298,8 @@ export const InvoiceSearchResult = Type.Object({
   status_counts: Type.Array(Type.Object({ status: Type.String(), count: Type.Integer() })),
   companies: Type.Array(Type.Object({ name: Type.String(), pib: Type.String() })),
   /**
-   * Over all pages, one entry for each currency. Credit notes take off; drafts, proformas and what was cancelled or
-   * rejected don't count.
+   * Over all pages, one entry for each currency. Among other invoices credit notes take off and proformas don't
+   * count; drafts and what was cancelled or rejected never do.
    */
   sums: Type.Array(Type.Object({ currency: Type.String(), total_amount: Money, total_to_pay: Money }))
 });

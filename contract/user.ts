@@ -1,5 +1,5 @@
 import Type, { type Static } from 'typebox';
-import { emailPattern, maxEmailLength, usernamePattern } from '#domain/accounts.ts';
+import { emailPattern, usernamePattern } from '#domain/accounts.ts';
 import { anyone, endpoint, Nothing, signedIn } from './endpoint.ts';
 import { permissionKeys } from './permissions.ts';
 import { Id, nullable, RegionName } from './shapes.ts';
@@ -75,7 +75,7 @@ export const signInWithMicrosoft = endpoint('POST', '/user/oauth/microsoft', {
   answer: SignInAnswer
 });
 
-export const Email = Type.String({ pattern: emailPattern, maxLength: maxEmailLength });
+export const Email = Type.String({ pattern: emailPattern });
 
 export const register = endpoint('POST', '/user/register', {
   access: anyone,

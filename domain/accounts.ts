@@ -2,12 +2,14 @@
 
 export const usernamePattern = '^[A-Za-z0-9._-]{3,32}$';
 const addressPart = '[^\\s@<>(),;:"\\\\]+';
-/** One "@", a dot in what follows it, and none of the signs that separate addresses. */
-export const emailPattern = `^${addressPart}@${addressPart}\\.${addressPart}$`;
-export const maxEmailLength = 254;
+/**
+ * One "@", a dot in what follows it, and none of the signs that separate addresses. The length is looked at first:
+ * the time for the rest grows with its square.
+ */
+export const emailPattern = `^(?=.{1,254}$)${addressPart}@${addressPart}\\.${addressPart}$`;
 
 export const isUsername = (text: string) => new RegExp(usernamePattern).test(text);
-export const isEmail = (text: string) => text.length <= maxEmailLength && new RegExp(emailPattern).test(text);
+export const isEmail = (text: string) => new RegExp(emailPattern).test(text);
 
 export const minPasswordSigns = 8;
 const maxPasswordBytes = 72;

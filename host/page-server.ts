@@ -82,12 +82,15 @@ function respond(extension: string, body: string | Uint8Array<ArrayBuffer>, init
 }
 
 /** Only where a part can be had does a video let the user jump. */
-function respondInPart({ headers }: Request, extension: string, file: Uint8Array<ArrayBuffer>) {
-  const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(headers.get('range') ?? '') ?? [];
+function respondInPart(request: Request, extension: string, file: Uint8Array<ArrayBuffer>) {
+  const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(request.headers.get('range') ?? '') ?? [];
   if (first === undefined) return respond(extension, file);
   const part = file.subarray(Number(first), last ? Number(last) + 1 : undefined);
-  const range = `bytes ${first}-${Number(first) + part.length - 1}/${file.length}`;
-  return respond(extension, part, { status: 206, headers: { 'content-range': range } });
+  const headers = {
+    'content-range': `bytes ${first}-${Number(first) + part.length - 1}/${file.length}`,
+    'content-length': String(part.length)
+  };
+  return respond(extension, part, { status: 206, headers });
 }
 
 function pageConfiguration() {

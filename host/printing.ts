@@ -1,3 +1,4 @@
+import { setTimeout as wait } from 'node:timers/promises';
 import type { PrintResult } from '#contract/bridge.ts';
 import { BrowserWindow } from './electron.ts';
 import { mainWindow } from './main-window.ts';
@@ -13,6 +14,8 @@ export async function printPdfInWindow(path: string): Promise<PrintResult> {
   try {
     window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }));
     await window.loadFile(path);
+    // The view reads the file after its own page has loaded, and tells nobody when it has. Too early, it prints nothing.
+    await wait(500);
     const failure = await print(window);
     if (failure === undefined) return { ok: true };
     if (/cancel/i.test(failure)) return { ok: false, cancelled: true };

@@ -89,7 +89,12 @@ test('texts longer than a page go on, and a broken picture costs only itself', a
 });
 
 test.each<[string, Partial<PrintedInvoice['invoice']>, string[], string[]]>([
-  ['an advance is paid already', { type: '386' }, ['Avansna faktura', 'Primljen avans'], ['Poziv na broj']],
+  [
+    'an advance is paid already',
+    { type: '386' },
+    ['Avansna faktura', 'Primljen avans'],
+    ['Poziv na broj', 'Rok plaćanja']
+  ],
   ['a credit note asks for nothing', { type: '381' }, ['Knjižno odobrenje', 'Iznos odobrenja'], ['Račun']],
   [
     'advances are taken off',

@@ -33,7 +33,7 @@ export function readInvoice(printed: PrintedInvoice): DocumentContent {
       [words.issued, issuedOn],
       [words.issuedAt, isDomestic ? seller.city : ''],
       [words.supplied, formats.day(invoice.promet_date)],
-      [words.due, formats.day(invoice.invoice_due_date)],
+      [words.due, isToPay ? formats.day(invoice.invoice_due_date) : ''],
       [words.advancePaid, formats.day(invoice.avans_payment_date)],
       [words.contract, invoice.broj_ugovora],
       [words.period, periodOf(invoice.period_from, invoice.period_to, formats)],

@@ -39,8 +39,14 @@ export function installPackages(commands) {
   if (missing.length === 0 || process.getuid?.() !== 0 || !isOnPath('apt-get')) return;
   const packages = missing.map(([, name]) => name);
   console.log(`Installing ${packages.join(', ')}…`);
-  execFileSync('apt-get', ['update', '-qq'], { stdio: 'ignore' });
-  execFileSync('apt-get', ['install', '-y', '-qq', ...packages], { stdio: ['ignore', 'ignore', 'inherit'] });
+  try {
+    execFileSync('apt-get', ['update', '-qq'], { stdio: 'ignore' });
+    execFileSync('apt-get', ['install', '-y', '-qq', ...packages], {
+      stdio: ['ignore', 'ignore', 'inherit']
+    });
+  } catch {
+    console.log('They could not be installed.');
+  }
 }
 
 function isOnPath(command) {

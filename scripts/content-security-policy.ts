@@ -25,7 +25,15 @@ export function contentSecurityPolicy(serviceOrigins: string[], otherOrigins: st
     'base-uri': ['none'],
     'form-action': ['none'],
     'object-src': ['none'],
-    'frame-src': ['self', 'app:', 'blob:', 'https://accounts.google.com', 'https://appleid.apple.com'],
+    'frame-src': [
+      'self',
+      'app:',
+      'blob:',
+      'https://accounts.google.com',
+      'https://appleid.apple.com',
+      // The help's video tutorial.
+      'https://www.youtube.com'
+    ],
     'worker-src': ['self', 'app:', 'blob:'],
     'connect-src': [
       'self',

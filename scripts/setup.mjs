@@ -25,13 +25,14 @@ export async function install() {
   writeFileSync(installStamp, wanted);
 }
 
-/** Builds the page if its sources have changed since it was last built. */
+/** Builds the page if its sources, or the settings that it is built with, have changed since the last time. */
 export async function buildPage() {
   const folders = ['interface', 'contract', 'domain', 'scripts', 'pdf-templates'].map((name) =>
     join(root, name)
   );
   const files = [...folders.flatMap(filesIn), join(root, 'vite.config.ts'), join(root, 'package-lock.json')];
-  const wanted = hashOf(files);
+  const settings = Object.entries(process.env).filter(([name]) => /^VITE_|^VELMORA_.+_URL$/.test(name));
+  const wanted = hashOf(files, settings.sort().join());
   if (readStamp(buildStamp) === wanted) return;
   await inTurn(() => build(wanted));
 }
@@ -114,8 +115,8 @@ function filesIn(folder) {
     .sort();
 }
 
-function hashOf(files) {
-  const hash = createHash('sha256');
+function hashOf(files, settings = '') {
+  const hash = createHash('sha256').update(settings);
   for (const file of files) hash.update(file.slice(root.length)).update(readFileSync(file));
   return hash.digest('hex');
 }

@@ -16,9 +16,9 @@ import { addSampleSellables } from './sellables/samples.ts';
 
 export const defaultSamplePassword = 'velmora2026';
 
-/** Fills an empty data folder with companies at work. Does nothing where somebody already is. */
+/** Fills an empty data folder with companies at work. Answers false, and does nothing, where somebody already is. */
 export async function addSamples({ db }: Service, password = defaultSamplePassword) {
-  if (db.one('SELECT 1 FROM users LIMIT 1')) return;
+  if (db.one('SELECT 1 FROM users LIMIT 1')) return false;
   const passwordHash = await hashPassword(password);
   const now = new Date().toISOString();
   db.transaction(() => {
@@ -50,4 +50,5 @@ export async function addSamples({ db }: Service, password = defaultSamplePasswo
     addWaitingInvoices(db, now);
     addSampleNotifications(db, now);
   });
+  return true;
 }

@@ -21,6 +21,7 @@ import './reference/handlers.ts';
 import './registers/handlers.ts';
 import './versions/handlers.ts';
 import './workspace/handlers.ts';
+import { addSampleInvitation } from './account/samples.ts';
 import { createServer, type ServerSettings } from './core/server.ts';
 import { addSamples } from './samples.ts';
 
@@ -41,9 +42,10 @@ export async function startService({
   ...settings
 }: StartSettings) {
   const service = new Service(dataFolder);
-  if (samples) await addSamples(service, samplePassword);
+  const isFilled = samples && (await addSamples(service, samplePassword));
   const server = await createServer({ service, ...settings });
   const address = await server.listen({ host: '127.0.0.1', port });
+  if (isFilled) addSampleInvitation(service.db, new URL(address).host);
   service.resume();
   return {
     address,

@@ -40,7 +40,12 @@ let pipe: DevToolsPipe;
 /** Starts Chromium without a window; `onEnd` hears when it is gone, with what it said last. */
 export function startChromium(onEnd: (lastWords: string) => void): void {
   prepareProfile();
-  program = findChromium();
+  try {
+    program = findChromium();
+  } catch (error) {
+    onEnd((error as Error).message);
+    return;
+  }
   const running = spawn(program, [...everyStart, ...firstStart], {
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe']
   });

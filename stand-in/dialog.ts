@@ -1,6 +1,8 @@
 import { execFile } from 'node:child_process';
+import { existsSync } from 'node:fs';
+import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join, parse } from 'node:path';
 
 /** The desktop's own small programs show the dialogs; each prints the chosen path, or ends with 1 when cancelled. */
 type Question = { kind: 'save' | 'folder'; path: string; filters: Electron.FileFilter[] };
@@ -9,7 +11,7 @@ const programs: { [name: string]: (question: Question) => string[] } = {
   zenity: ({ kind, path, filters }) => [
     '--file-selection',
     `--filename=${path}`,
-    ...(kind === 'save' ? ['--save'] : ['--directory']),
+    ...(kind === 'save' ? ['--save', '--confirm-overwrite'] : ['--directory']),
     ...filters.map(({ name, extensions }) => `--file-filter=${name} | ${patterns(extensions)}`)
   ],
   kdialog: ({ kind, path, filters }) =>
@@ -27,25 +29,39 @@ const patterns = (extensions: string[]) => extensions.map((extension) => `*.${ex
 export const dialog = {
   async showSaveDialog(_window: unknown, options: Electron.SaveDialogOptions) {
     const path = join(homedir(), options.defaultPath ?? '');
-    const filePath = await ask({ kind: 'save', path, filters: options.filters ?? [] });
+    const chosen = await ask({ kind: 'save', path, filters: options.filters ?? [] });
+    const filePath = chosen ?? (await findPlaceInDownloads(basename(path)));
     return { canceled: !filePath, filePath };
   },
   /** The host lets the user choose folders alone. */
   async showOpenDialog(_window: unknown, _options: Electron.OpenDialogOptions) {
     const folder = await ask({ kind: 'folder', path: `${homedir()}/`, filters: [] });
+    if (folder === undefined) {
+      throw new Error(`Choosing a folder needs one of these programs: ${Object.keys(programs).join(', ')}`);
+    }
     return { canceled: !folder, filePaths: folder ? [folder] : [] };
   }
 };
 
-async function ask(question: Question): Promise<string> {
+/** Answers nothing where no program can ask, and an empty text when the user cancelled. */
+async function ask(question: Question): Promise<string | undefined> {
   for (const [program, argumentsFor] of Object.entries(programs)) {
     const chosen = await run(program, argumentsFor(question));
     if (chosen !== undefined) return chosen;
   }
-  throw new Error(`Choosing a place needs one of these programs: ${Object.keys(programs).join(', ')}`);
 }
 
-/** Answers nothing where the program isn't installed, and an empty text when the user cancelled. */
+/** A browser that doesn't ask puts files there, too. */
+async function findPlaceInDownloads(fileName: string): Promise<string> {
+  const folder = join(homedir(), 'Downloads');
+  await mkdir(folder, { recursive: true });
+  const { name, ext } = parse(fileName);
+  let path = join(folder, fileName);
+  for (let number = 1; existsSync(path); number += 1) path = join(folder, `${name} (${number})${ext}`);
+  console.log(`Saving to ${path}`);
+  return path;
+}
+
 function run(program: string, args: string[]) {
   return new Promise<string | undefined>((resolve, reject) =>
     execFile(program, args, (error, output) => {

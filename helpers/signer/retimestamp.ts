@@ -13,6 +13,8 @@ import { requestTimestamp } from './time-stamp.ts';
 const largestBatch = 5000;
 /** Enough to use the time in which the authority answers, few enough to keep large files out of memory. */
 const atOnce = 4;
+/** An authority that couldn't be asked this often in a row won't answer for the other files either. */
+const mostOutages = 5;
 
 export async function reTimestamp({
   inputPath,
@@ -35,16 +37,21 @@ export async function reTimestampBatch({
     return { Success: false, Message: `A batch holds at most ${largestBatch} files` };
   }
   const results: RetimestampResult[] = [];
-  let outage: unknown;
+  let outages = 0;
+  let lastOutage: unknown;
   let next = 0;
   const work = async () => {
     while (next < filePaths.length) {
       const index = next++;
       try {
-        if (outage) throw outage;
+        if (outages >= mostOutages) throw lastOutage;
         results[index] = { Success: true, Path: await renew(filePaths[index]!, relay), Message: '' };
+        outages = 0;
       } catch (error) {
-        if (isOutage(error)) outage = error;
+        if (isOutage(error)) {
+          outages += 1;
+          lastOutage = error;
+        }
         results[index] = failed(error);
       }
     }

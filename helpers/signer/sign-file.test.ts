@@ -120,6 +120,13 @@ test('renews a batch, where a file that fails stands for itself alone', async ()
   });
 });
 
+test('an answer that gets lost costs one file of a batch', async () => {
+  const { Output } = await sign(await writeDocument(desk.folder));
+  vi.spyOn(globalThis, 'fetch').mockRejectedValueOnce(new Error('connection reset'));
+  const { Results } = await reTimestampBatch({ filePaths: Array(6).fill(Output), relay: desk.relay });
+  expect(Results?.filter((result) => result.Success)).toHaveLength(5);
+});
+
 async function shifted() {
   const path = await writeDocument(desk.folder);
   writeFileSync(path, Buffer.concat([Buffer.from('\n'), readFileSync(path)]));

@@ -81,7 +81,7 @@ describe('printing', () => {
       const [, done] = window.webContents.print.mock.lastCall!;
       done(failure === undefined, failure);
       return { job, window };
-    });
+    }, 10_000);
   };
 
   test.each([

@@ -65,7 +65,10 @@ test('a description is what the converter answers', async () => {
 });
 
 test('a failure tells its code, is not kept and leaves no files behind', async () => {
-  convert.mockRejectedValueOnce(new ConversionError('The document could not be read', 'UNREADABLE'));
+  convert.mockImplementationOnce(async (_switch, _input, output) => {
+    writeFileSync(`${output}-half-done`, '');
+    throw new ConversionError('The document could not be read', 'UNREADABLE');
+  });
   const changed = Buffer.from('changed document');
   expect(await office.docxToSfdt({ buffer: changed })).toEqual({
     Success: false,

@@ -17,8 +17,8 @@ export const scan = serve('scan', { onInvalid: 'failed' }, async (payload) => {
 
 export const saveScannedPdf = serve('save-scanned-pdf', { onInvalid: 'failed' }, async (payload) => {
   if (!isScanningEnabled) return 'disabled';
-  const images = validateList(payload, 'images', 500).map((image, index) =>
-    toBoundedBuffer(image, `images[${index}]`, { maxBytes: byteCaps.image })
+  const images = validateList(payload, 'files', 500).map((image, index) =>
+    toBoundedBuffer(image, `files[${index}]`, { maxBytes: byteCaps.image })
   );
 
   return buildScannedPdf(images);

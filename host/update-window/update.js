@@ -4,7 +4,7 @@ const languages = {
     downloaded: 'Nova verzija je spremna',
     current: 'Koristite najnoviju verziju',
     failed: 'Ažuriranje nije uspelo',
-    quit: 'Zatvori program',
+    quit: 'Zatvori aplikaciju',
     start: 'Nastavi sa radom',
     restart: 'Instaliraj odmah'
   },
@@ -31,7 +31,7 @@ const languages = {
     downloaded: 'Nova različica je pripravljena',
     current: 'Uporabljate najnovejšo različico',
     failed: 'Posodobitev ni uspela',
-    quit: 'Zapri program',
+    quit: 'Zapri aplikacijo',
     start: 'Nadaljuj z delom',
     restart: 'Namesti zdaj'
   }

@@ -16,7 +16,7 @@ export function openUpdateWindow(): void {
   if (window && !window.isDestroyed()) return;
   window = new BrowserWindow({
     title: 'Velmora',
-    width: 540,
+    width: 560,
     height: 240,
     resizable: false,
     autoHideMenuBar: true,

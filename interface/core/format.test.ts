@@ -5,7 +5,6 @@ import {
   formatDate,
   formatDateTime,
   formatMoney,
-  formatRelativeTime,
   formatSize,
   stableStringify
 } from './format.ts';
@@ -57,19 +56,6 @@ test.each([
   [null, '']
 ])('%s bytes are "%s"', (bytes, text) => {
   expect(plain(formatSize(bytes))).toBe(text);
-});
-
-test.each([
-  [new Date(2025, 4, 28, 4, 55), 'pre 5 minuta'],
-  [new Date(2025, 4, 27, 22), 'pre 7 sati'],
-  [new Date(2025, 4, 27, 4), 'juče'],
-  // 30 hours ago, yet not yesterday.
-  [new Date(2025, 4, 26, 23), 'prekjuče'],
-  ['2025-05-28', 'danas'],
-  ['2025-06-11', 'za 2 nedelje'],
-  ['nikad', '']
-])('%s was or is "%s"', (moment, text) => {
-  expect(formatRelativeTime(moment, new Date(2025, 4, 28, 5))).toBe(text);
 });
 
 test('equal values give equal JSON, whatever the order of their keys', () => {

@@ -12,9 +12,6 @@ const numbers = remember(
 const dates = remember(
   (locale, options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(locale, options)
 );
-const relativeTimes = remember(
-  (locale, options: Intl.RelativeTimeFormatOptions) => new Intl.RelativeTimeFormat(locale, options)
-);
 
 const day = { day: '2-digit', month: '2-digit', year: 'numeric' } as const;
 const time = { hour: '2-digit', minute: '2-digit' } as const;
@@ -79,32 +76,6 @@ export function localDay(now = new Date()) {
   const [year, month, date] = [now.getFullYear(), now.getMonth() + 1, now.getDate()];
   return [year, month, date].map((part) => String(part).padStart(2, '0')).join('-');
 }
-
-const minute = 60_000;
-const hour = 60 * minute;
-
-/** "pre 5 minuta", "juče", "za 2 nedelje". */
-export function formatRelativeTime(value: DateValue, now = new Date()) {
-  const date = readDate(value);
-  if (!date) return '';
-  const passed = date.getTime() - now.getTime();
-  const write = (count: number, unit: Intl.RelativeTimeFormatUnit) =>
-    relativeTimes({ numeric: 'auto' }).format(Math.trunc(count), unit);
-
-  if (!isDay(value)) {
-    if (Math.abs(passed) < minute) return write(0, 'second');
-    if (Math.abs(passed) < hour) return write(passed / minute, 'minute');
-    if (Math.abs(passed) < 24 * hour) return write(passed / hour, 'hour');
-  }
-  // "Yesterday" is a matter of midnights, not of hours.
-  const days = Math.round((startOfDay(date) - startOfDay(now)) / (24 * hour));
-  if (Math.abs(days) < 7) return write(days, 'day');
-  if (Math.abs(days) < 30) return write(days / 7, 'week');
-  if (Math.abs(days) < 365) return write(days / 30.4, 'month');
-  return write(days / 365, 'year');
-}
-
-const startOfDay = (date: Date) => new Date(date).setHours(0, 0, 0, 0);
 
 const sizeUnits = ['B', 'kB', 'MB', 'GB', 'TB'];
 

@@ -56,7 +56,10 @@ type NewInvitation = {
 const validMinutes = 7 * 24 * 60;
 
 /** Mails somebody a link that makes him a member of the company. Runs within a change. */
-export function createInvitation(call: CallContext, invitation: NewInvitation) {
+export function createInvitation(
+  call: Pick<CallContext, 'db' | 'now' | 'headers'>,
+  invitation: NewInvitation
+) {
   const { company, user, invitedBy, roleId, permissions } = invitation;
   const token = newToken();
   const id = newId();

@@ -5,33 +5,33 @@ import { sendMail } from '../core/outbox.ts';
 /** Subject and text of each mail, in the languages of the page. */
 const mails = {
   code: {
-    sr: ['Velmora: {code}', 'Kod za potvrdu: {code}\nVaži {minutes} minuta. Ne dajte ga nikome.'],
+    sr: ['Velmora: {code}', 'Kod za potvrdu: {code}\nVaži {minutes} minuta. Ne delite ga ni sa kim.'],
     en: [
       'Velmora: {code}',
-      'Confirmation code: {code}\nIt is valid for {minutes} minutes. Give it to nobody.'
+      'Confirmation code: {code}\nIt is valid for {minutes} minutes. Don’t share it with anyone.'
     ],
     de: [
       'Velmora: {code}',
-      'Bestätigungscode: {code}\nEr gilt {minutes} Minuten. Geben Sie ihn niemandem weiter.'
+      'Bestätigungscode: {code}\nEr gilt {minutes} Minuten. Geben Sie ihn an niemanden weiter.'
     ],
-    sl: ['Velmora: {code}', 'Potrditvena koda: {code}\nVelja {minutes} minut. Ne povejte je nikomur.']
+    sl: ['Velmora: {code}', 'Potrditvena koda: {code}\nVelja {minutes} minut. Ne zaupajte je nikomur.']
   },
   newPassword: {
     sr: [
       'Velmora: nova lozinka',
-      'Novu lozinku birate ovde:\n{link}\n\nVeza važi jedan sat. Ako je niste tražili, ne morate ništa da uradite.'
+      'Izaberite novu lozinku ovde:\n{link}\n\nLink važi jedan sat. Ako ga niste tražili, zanemarite ovu poruku.'
     ],
     en: [
       'Velmora: new password',
-      "Choose your new password here:\n{link}\n\nThe link is valid for one hour. If you didn't ask for it, there is nothing to do."
+      'Choose your new password here:\n{link}\n\nThe link is valid for one hour. If you didn’t ask for it, ignore this message.'
     ],
     de: [
       'Velmora: neues Passwort',
-      'Hier wählen Sie Ihr neues Passwort:\n{link}\n\nDer Link gilt eine Stunde. Wenn Sie ihn nicht angefordert haben, müssen Sie nichts tun.'
+      'Wählen Sie hier Ihr neues Passwort:\n{link}\n\nDer Link gilt eine Stunde. Wenn Sie ihn nicht angefordert haben, ignorieren Sie diese Nachricht.'
     ],
     sl: [
       'Velmora: novo geslo',
-      'Novo geslo izberete tukaj:\n{link}\n\nPovezava velja eno uro. Če je niste zahtevali, vam ni treba storiti ničesar.'
+      'Novo geslo izberite tukaj:\n{link}\n\nPovezava velja eno uro. Če je niste zahtevali, to sporočilo prezrite.'
     ]
   },
   invitation: {
@@ -41,15 +41,15 @@ const mails = {
     ],
     en: [
       'Velmora: invitation to {company}',
-      '{inviter} invites you to work in {company}:\n{link}\n\nIt is valid for 7 days.'
+      '{inviter} has invited you to join {company}:\n{link}\n\nThe invitation is valid for 7 days.'
     ],
     de: [
       'Velmora: Einladung zu {company}',
-      '{inviter} lädt Sie in die Firma {company} ein:\n{link}\n\nSie gilt 7 Tage.'
+      '{inviter} lädt Sie ein, in der Firma {company} mitzuarbeiten:\n{link}\n\nDie Einladung gilt 7 Tage.'
     ],
     sl: [
       'Velmora: povabilo v podjetje {company}',
-      '{inviter} vas vabi v podjetje {company}:\n{link}\n\nVelja 7 dni.'
+      '{inviter} vas vabi v podjetje {company}:\n{link}\n\nPovabilo velja 7 dni.'
     ]
   }
 } as const;
@@ -79,5 +79,5 @@ function languageOf(db: Database, userId: string) {
 }
 
 /** The page stands beside the service, under the name by which the caller reached it. */
-export const pageLink = (call: CallContext, path: string, token: string) =>
+export const pageLink = (call: Pick<CallContext, 'headers'>, path: string, token: string) =>
   `http://${call.headers.host}${path}?token=${token}`;

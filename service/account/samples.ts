@@ -1,5 +1,8 @@
 import { v7 as newId } from 'uuid';
+import type { User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import { createAccount } from './accounts.ts';
+import { createInvitation } from './invitations.ts';
 
 type SampleUser = {
   username: string;
@@ -61,4 +64,25 @@ export function addSampleUsers(db: Database, passwordHash: string, now: string) 
     }
   }
   return ids;
+}
+
+/** Lies in the outbox until somebody follows its link to the page at `host`. */
+export function addSampleInvitation(db: Database, host: string) {
+  const now = new Date().toISOString();
+  const company = db.one<{ id: string; name: string }>(
+    "SELECT id, name FROM companies WHERE name LIKE 'Sava %'"
+  )!;
+  const invitedBy = db.one<User>("SELECT * FROM users WHERE username = 'milica.saric'")!;
+  const account = {
+    username: 'iva.ilic',
+    email: 'iva.ilic@savaoprema.rs',
+    first_name: 'Iva',
+    last_name: 'Ilić'
+  };
+  db.transaction(() =>
+    createInvitation(
+      { db, now, headers: { host } },
+      { company, invitedBy, user: createAccount(db, account, now), permissions: ['archive-document'] }
+    )
+  );
 }

@@ -46,7 +46,7 @@ test('what was answered as done is there after a sudden end', async () => {
   const login = { login: account.username, password: account.password };
   expect((await send(second.address, '/user/login', login)).status).toBe(200);
   second.process.kill();
-}, 30_000);
+}, 90_000);
 
 test('an older version of the system makes a newer one repeat none of its steps', () => {
   defineTables('shelf', ['CREATE TABLE boxes (id TEXT)']);

@@ -95,7 +95,8 @@ export function openAdvance(db: Database, invoiceId: string, { groups, total_to_
     invoice_id: invoiceId,
     tax_category: group?.category ?? defaultTaxCategory,
     tax: String(group?.rate ?? 0),
-    amount: toCents(total_to_pay)
+    // A correction received nothing.
+    amount: Math.max(0, toCents(total_to_pay))
   });
 }
 

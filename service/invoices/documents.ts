@@ -34,8 +34,8 @@ const readAttachments = (db: Database, id: string): InvoiceDocument['attachments
     )
     .map(({ signed_version: signed, ...file }) => ({ ...file, is_signed_copy: signed !== null }));
 
-export const fileNameOf = ({ invoice_number: number, id }: InvoiceRow, ending: string) =>
-  `${(number || id).replace(/[\\/:*?"<>|]/g, '-')}.${ending}`;
+export const fileNameOf = ({ invoice_number: number }: InvoiceRow, ending: string) =>
+  `${(number || 'draft').replace(/[\\/:*?"<>|]/g, '-')}.${ending}`;
 
 countStorage(
   (db, companyId) =>

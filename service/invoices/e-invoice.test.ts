@@ -48,6 +48,7 @@ test('what is written as an e-invoice is read again, to the cent', () => {
   const written = prepareInvoice({ region: 'rs' }, form, items);
   const xml = writeInvoiceXml(written, seller, true);
   expect(xml).toContain('<cbc:PayableAmount currencyID="RSD">1384.76</cbc:PayableAmount>');
+  expect(xml).toContain('<cbc:ID>S</cbc:ID><cbc:Percent>10</cbc:Percent>');
 
   const read = readInvoiceXml(xml)!;
   expect(read).toMatchObject({ invoice: { ...form, client_type: 'legal' }, seller });

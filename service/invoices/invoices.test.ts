@@ -322,6 +322,14 @@ test('searches combine all filters, and each list of counts leaves its own out',
   expect(approved.data.every(({ e_invoice_status: status }) => status === 'Approved')).toBe(true);
 });
 
+test('a proforma counts among its own kind, and not beside invoices', async () => {
+  await create({ type: 'p380', client_firm_name: 'Predračunski kupac' });
+  const search = async (type: 'all' | 'p380') =>
+    milica.call(searchInvoices, { query: { sales_type: 'sales', search: 'predracunski', type } });
+  expect(await search('all')).toMatchObject({ total_items: 1, sums: [{ total_to_pay: '0.00' }] });
+  expect(await search('p380')).toMatchObject({ total_items: 1, sums: [{ total_to_pay: '360.00' }] });
+});
+
 test('a dispatch advice that bears the id of a stranger’s invoice leads to none', async () => {
   const { id } = await create();
   const stranger = await person('vrsac.nabavka', 'Vršac');

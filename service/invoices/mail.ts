@@ -17,14 +17,13 @@ export function mailInvoiceTo(
     printedInvoice(db, company, invoice)
   );
   const document = `${title} ${number}`.trim();
+  const due = facts.filter(({ label }) => label === words.due);
   const lines = [
     `${seller.name} ${words.sends}: ${document}.`,
     '',
-    ...[
-      { label: payableLabel, value: payable },
-      ...facts.filter(({ label }) => label === words.due),
-      ...payment
-    ].map(({ label, value }) => `${label}: ${value}`)
+    ...[{ label: payableLabel, value: payable }, ...due, ...payment].map(
+      ({ label, value }) => `${label}: ${value}`
+    )
   ];
   for (const { name, email } of recipients) {
     const greeting = name ? [`${name},`, ''] : [];

@@ -11,6 +11,7 @@ import { searchInvoices } from '#contract/invoices.ts';
 import { changeNumbering, getNumbering, previewNextNumber } from '#contract/numbering.ts';
 import { addPartner, changePartner, deletePartner, listPartners } from '#contract/partners.ts';
 import { addSellable, changeSellable, deleteSellable, listSellables } from '#contract/sellables.ts';
+import { dayOf } from '../core/days.ts';
 import { useService } from '../core/service.double.ts';
 
 const { person } = useService();
@@ -94,7 +95,7 @@ test('a new numbering pattern counts on its own and never gives a number twice',
   expect(await change({ pattern: [{ id: 'year' }] })).toMatchObject({ code: 'COUNTER_MISSING' });
   expect(await change({ first_number: 40 })).toMatchObject({ pattern, version: 1 });
   expect(await change({})).toMatchObject({ code: 'VERSION_CONFLICT' });
-  const year = new Date().getFullYear();
+  const [year] = dayOf(new Date().toISOString()).split('-');
   expect(await call(previewNextNumber, { body: { type: '380' } })).toEqual({
     next_invoice_number: `40/${year}`
   });

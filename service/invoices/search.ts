@@ -70,10 +70,10 @@ type Count = {
 function countGroups(db: Database, filters: Filter[], values: Record<string, string>) {
   const choices = filters.filter(({ name }) => name !== 'others');
   const columns = 'type, status, e_invoice_status, client_firm_name, client_pib, currency';
-  // A credit note takes off, and nobody owes a draft, a proforma, or what was cancelled or rejected.
-  const sign = `CASE WHEN type = 'p380' OR status IN ('draft', 'void', 'storno')
-                       OR e_invoice_status IN ('Rejected', 'Storno') THEN 0
-                     WHEN type = '381' THEN -1 ELSE 1 END`;
+  // Among others a credit note takes off, and a proforma asks for what an invoice will ask for again.
+  const isOneKind = filters.some(({ name }) => name === 'type');
+  const sign = `CASE WHEN status IN ('draft', 'void', 'storno') OR e_invoice_status IN ('Rejected', 'Storno') THEN 0
+                     WHEN ${isOneKind} THEN 1 WHEN type = 'p380' THEN 0 WHEN type = '381' THEN -1 ELSE 1 END`;
   return db.all<Count>(
     `WITH groups AS MATERIALIZED (
        SELECT ${columns}, COUNT(*) AS count, SUM(total_amount) AS net, SUM(total_to_pay) AS payable

@@ -61,7 +61,7 @@ export function writeInvoiceXml({ invoice, items }: InvoiceDraftData, seller: Se
     ),
     element('cac:ContractDocumentReference', [element('cbc:ID', invoice.broj_ugovora)]),
     element('cac:AccountingSupplierParty', [party(seller)]),
-    element('cac:AccountingCustomerParty', [party(buyerParty(invoice))]),
+    element('cac:AccountingCustomerParty', [party(buyerParty(invoice, seller.country))]),
     element('cac:Delivery', [element('cbc:ActualDeliveryDate', invoice.promet_date)]),
     element('cac:PaymentMeans', [
       element('cbc:PaymentMeansCode', invoice.payment_means_code || '30'),
@@ -152,7 +152,8 @@ const taxCategory = (
   reason?: string
 ) =>
   element(name, [
-    element('cbc:ID', category),
+    // The standard tells the rates above zero apart by the percentage alone.
+    element('cbc:ID', rate === 0 ? category : 'S'),
     element('cbc:Percent', rate),
     element('cbc:TaxExemptionReasonCode', rate === 0 ? reason : ''),
     element('cac:TaxScheme', [element('cbc:ID', 'VAT')])
@@ -162,14 +163,14 @@ type Party = Pick<Seller, 'name' | 'pib' | 'mb' | 'address' | 'city' | 'zip' | '
   jbkjs?: string;
 };
 
-const buyerParty = (invoice: InvoiceForm): Party => ({
+const buyerParty = (invoice: InvoiceForm, home: string): Party => ({
   name: invoice.client_firm_name,
   pib: invoice.client_pib ?? '',
   mb: invoice.client_mb ?? '',
   address: invoice.client_address ?? '',
   city: invoice.client_city ?? '',
   zip: invoice.client_zip ?? '',
-  country: invoice.client_country || 'RS',
+  country: invoice.client_country || home,
   email: invoice.client_email ?? '',
   jbkjs: invoice.client_jbkjs
 });

@@ -37,14 +37,14 @@ const publicCompany = user(
   '81190',
   'JKP Čistoća Ravni Brest',
   '101560417',
-  '07365501',
+  '07365500',
   'Obalska 22',
   '7 Javno preduzeće'
 );
 const closedBody = user(
   '11602',
   'Dom kulture Ravni Brest',
-  '103307296',
+  '103307290',
   '06471935',
   'Trg oslobođenja 3',
   '2 Indirektni korisnik budžeta',

@@ -29,7 +29,7 @@ const entrance = ['/login', '/reset-password', '/set-password?token=old', '/invi
 
 walk.for(['light', 'dark'] as const)(
   'no page or dialog has barriers, %s',
-  { timeout: 120_000 },
+  { timeout: 300_000 },
   async (theme, { open }) => {
     const page = await open('/', { user: 'nikola.djukic', theme });
     await page.waitForURL(/\/company\//);

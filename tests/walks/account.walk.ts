@@ -2,10 +2,6 @@ import { TOTP } from 'otpauth';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Fault } from '#service/core/faults.ts';
-import { createAccount } from '#service/account/accounts.ts';
-import { createInvitation } from '#service/account/invitations.ts';
-import type { User } from '#service/core/access.ts';
-import type { CallContext } from '#service/core/handle.ts';
 import { walk } from '#tests/walk.ts';
 
 const loginName = 'Korisničko ime ili e-pošta';
@@ -107,7 +103,7 @@ walk('a mailed link sets a new password for the chosen account', async ({ open, 
   await page.getByRole('button', { name: 'Zaboravljena lozinka' }).click();
   await page.getByLabel(loginName).fill('kancelarija@vrsacmetal.rs');
   await page.keyboard.press('Enter');
-  await page.getByText('veza je poslata').waitFor();
+  await page.getByText('link je poslat').waitFor();
 
   await page.goto(linkIn(await readMail(page, 'kancelarija@vrsacmetal.rs')));
   await page.getByRole('combobox', { name: 'Nalog' }).click();
@@ -125,27 +121,16 @@ walk('a mailed link sets a new password for the chosen account', async ({ open, 
   await page.waitForURL(companyPage);
 });
 
-walk('an invited person gets a password and works in the company', async ({ open, running }) => {
-  const { db } = running.service;
-  const now = new Date().toISOString();
-  const call = { db, now, headers: { host: new URL(running.address).host } } as unknown as CallContext;
-  const account = { username: 'pozvana', email: 'pozvana@primer.rs', first_name: 'Iva', last_name: 'Ilić' };
-  createInvitation(call, {
-    user: createAccount(db, account, now),
-    company: db.one<{ id: string; name: string }>("SELECT id, name FROM companies WHERE name LIKE 'Sava%'")!,
-    invitedBy: db.one<User>("SELECT * FROM users WHERE username = 'milica.saric'")!,
-    permissions: ['archive-document']
-  });
-
+walk('an invited person gets a password and works in the company', async ({ open }) => {
   const page = await open('/login');
-  await page.goto(linkIn(await readMail(page, account.email)));
+  await page.goto(linkIn(await readMail(page, 'iva.ilic@savaoprema.rs')));
   await page.getByRole('heading', { name: 'Poziv je prihvaćen' }).waitFor();
   await page.getByRole('link', { name: 'Izaberi lozinku' }).click();
   await page.getByLabel('Nova lozinka').fill('prva lozinka');
   await page.getByLabel('Ponovite lozinku').fill('prva lozinka');
   await page.keyboard.press('Enter');
   await page.getByRole('link', { name: 'Prijavi se' }).click();
-  await signIn(page, 'pozvana', 'prva lozinka');
+  await signIn(page, 'iva.ilic', 'prva lozinka');
   await page.waitForURL('/');
 
   await page.goto('/invite?token=stara');

@@ -31,9 +31,9 @@ walk('an event is planned once, though its first save got no answer', async ({ o
   expect(await save.isDisabled()).toBe(true);
   await end.fill(day.replace(/^11/, '14'));
   await end.press('Tab');
-  await dialog.getByLabel('Veze').fill('javascript:alert(1)');
-  await dialog.getByLabel('Veze').press('Enter');
-  await dialog.getByLabel('Veze').fill('https://sajam.example/');
+  await dialog.getByLabel('Linkovi').fill('javascript:alert(1)');
+  await dialog.getByLabel('Linkovi').press('Enter');
+  await dialog.getByLabel('Linkovi').fill('https://sajam.example/');
 
   // The service saves the event, but the page never hears of it.
   const loseAnswer = async (route: Route) => {

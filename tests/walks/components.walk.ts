@@ -15,6 +15,7 @@ walk.for(['light', 'dark'] as const)(
       ['button', /: Početak transporta$/, 'dialog'],
       ['button', 'Više', 'menu'],
       ['button', 'Dijalog', 'dialog'],
+      ['button', 'Kalendar', 'dialog'],
       ['combobox', 'Jedinica mere', 'listbox']
     ] as const) {
       await page.getByRole(role, { name: opener, exact: true }).first().click();
@@ -33,7 +34,7 @@ walk('a date is typed, or chosen with the keys alone', async ({ open }) => {
 
   await date.fill('31.2.2025');
   await date.press('Enter');
-  await fault('Upišite datum').waitFor();
+  await fault('Unesite datum').waitFor();
   await date.fill('1.6.25');
   await date.press('Enter');
   await fault('Najkasniji mogući datum je 31.05.2025.').waitFor();

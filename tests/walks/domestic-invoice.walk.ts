@@ -178,8 +178,8 @@ walk('a credit note names what it corrects, and a correction has no discounts', 
   await page.getByText('Brojevi osnovnih faktura sa e-Fakture').waitFor();
 });
 
-walk('a company abroad writes units as it likes and asks no exchange', async ({ open }) => {
-  const page = await openForm(open, '380', 'Triglav Oprema d.o.o.');
+walk('a company abroad has its own units and rates, and asks no exchange', async ({ open }) => {
+  const page = await openForm(open, '381', 'Triglav Oprema d.o.o.');
   await page.getByRole('button', { name: 'Unesi ručno' }).click();
   await page.getByLabel('Naziv firme').fill('Gorska Koča');
   await page.getByLabel('Poreski broj').fill('SI12345678');
@@ -188,9 +188,12 @@ walk('a company abroad writes units as it likes and asks no exchange', async ({ 
   await page.getByLabel('Mesto').fill('Jesenice');
   await page.getByRole('combobox', { name: 'Naziv' }).fill('Peleti');
   await page.getByRole('textbox', { name: 'Mera' }).fill('paleta');
+  await page.getByRole('textbox', { name: 'PDV' }).fill('22');
   await page.getByRole('textbox', { name: 'Cena' }).fill('310,5');
   await page.keyboard.press('Enter');
   expect(await page.getByRole('textbox', { name: 'Mera 1' }).inputValue()).toBe('paleta');
   await page.getByRole('button', { name: 'Izdaj fakturu' }).click();
   await page.getByText('Faktura je napravljena').waitFor();
+  await page.getByRole('link', { name: 'Sve fakture' }).click();
+  await page.getByRole('row', { name: /KO-.*378,81/ }).waitFor();
 });

@@ -33,7 +33,7 @@ walk('a new user finds his company in the register and lands on its home', async
   await page.getByRole('button', { name: 'Pokušaj ponovo' }).click();
   await page.getByRole('heading', { name: 'Gradnja Tri Kule d.o.o.' }).waitFor();
   await page.keyboard.press('Enter');
-  await page.getByText('Upišite broj telefona.').waitFor();
+  await page.getByText('Unesite broj telefona.').waitFor();
   await page.keyboard.type('030 421 007');
   await page.keyboard.press('Enter');
 
@@ -48,14 +48,14 @@ walk('a company that no register knows is typed in', async ({ open }) => {
   await page.getByRole('button', { name: 'Nastavi' }).click();
   await chooseCountry(page, 'Slovenija');
   await page.getByLabel('Poreski broj').fill('12345678');
-  await page.getByRole('button', { name: 'Upiši podatke' }).click();
+  await page.getByRole('button', { name: 'Unesi podatke' }).click();
 
   await page.getByLabel('Naziv firme').fill('Čebelarstvo Žiga');
   await page.getByLabel('Matični broj').fill('1234567000');
   await page.getByLabel('Telefon').fill('+386 1 234 567');
   await page.getByLabel('Poreski broj').fill('81234567');
   await page.keyboard.press('Enter');
-  await page.getByRole('alert').filter({ hasText: 'već radi ovde' }).waitFor();
+  await page.getByRole('alert').filter({ hasText: 'već koristi Velmoru' }).waitFor();
   expect(await page.getByLabel('Naziv firme').inputValue()).toBe('Čebelarstvo Žiga');
   await page.getByLabel('Poreski broj').fill('SI 12345678');
   await page.keyboard.press('Enter');

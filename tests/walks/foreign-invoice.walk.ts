@@ -186,3 +186,27 @@ walk('a company abroad writes to buyers at home with the rates of its country', 
   await page.keyboard.press('Control+Enter');
   await page.getByRole('heading', { name: 'Faktura je napravljena' }).waitFor();
 });
+
+walk('a company abroad takes an advance off the invoice that follows, from a draft too', async ({ open }) => {
+  const page = await open('/?manual=true', options);
+  await enter(page, 'Triglav Oprema d.o.o.', '/eu/company/invoices/add/386');
+  await chooseBuyer(page, 'učka', 'Učka Brodoservis d.o.o.');
+  await addLine(page, 'Predujam', '500');
+  await page.keyboard.press('Control+Enter');
+  await page.getByRole('heading', { name: 'Faktura je napravljena' }).waitFor();
+
+  await page.goto('/eu/company/invoices/add/foreign');
+  await chooseBuyer(page, 'učka', 'Učka Brodoservis d.o.o.');
+  await addLine(page, 'Dvigalo', '2.000');
+  await page.getByText('Odbij plaćene avanse').click();
+  await page.getByRole('checkbox', { name: /^A-/ }).check({ force: true });
+  await page.getByText('1.500,00 EUR').waitFor();
+  await page.getByRole('button', { name: 'Sačuvaj nacrt' }).click();
+  await page.getByText('Nacrt dobija broj kada se izda.').waitFor();
+  await page.reload();
+  await page.getByText('1.500,00 EUR').waitFor();
+  await page.keyboard.press('Control+Enter');
+  await page.getByRole('heading', { name: 'Faktura je napravljena' }).waitFor();
+  await page.getByRole('link', { name: 'Sve fakture' }).click();
+  await page.getByRole('row', { name: /F-.*1\.500,00/ }).waitFor();
+});

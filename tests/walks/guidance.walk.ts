@@ -17,7 +17,7 @@ walk('a guide is found by a word, read, and its video plays', async ({ open }) =
   const library = page.getByRole('dialog', { name: 'Pomoć' });
   await page.keyboard.type(' Storno');
   await library.getByRole('button', { name: /Kako da stornirate fakturu.*Uskoro/ }).click();
-  await library.getByText('Upišite razlog i broj storno dokumenta').waitFor();
+  await library.getByText('Unesite razlog i broj storno dokumenta').waitFor();
   expect(await library.getByRole('button', { name: 'Pusti video' }).count()).toBe(0);
 
   await library.getByRole('button', { name: 'Obriši pretragu' }).click();
@@ -59,6 +59,15 @@ walk.for(['Sava Oprema d.o.o.', 'Triglav Oprema d.o.o.'])(
     }
   }
 );
+
+walk('a tour opens the menu that a narrow window has folded away', async ({ open }) => {
+  const page = await open('/?manual=true', { ...options, width: 600 });
+  await page.getByText('Sava Oprema d.o.o.').click();
+  await page.getByRole('button', { name: 'Otvori vodič' }).click();
+  await page.getByRole('button', { name: 'Vodi me korak po korak' }).click();
+  await page.locator('mask rect[fill="black"]').waitFor({ state: 'attached' });
+  await page.getByRole('link', { name: 'Kalendar' }).first().waitFor();
+});
 
 walk('a page offers its guide once', async ({ open }) => {
   const page = await open('/?manual=true', options);

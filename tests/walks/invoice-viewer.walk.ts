@@ -51,10 +51,10 @@ walk('an invoice keeps what is typed, wherever its panel goes', async ({ open, r
   await askForStorno(page, panel);
   const reason = panel.getByLabel('Razlog');
   await reason.fill('Pogrešna cena');
-  for (const deed of ['Preko celog prozora', 'Pored stranice', 'Spusti dokument']) {
+  for (const deed of ['Preko celog prozora', 'Pored stranice', 'Umanji dokument']) {
     await panel.getByRole('button', { name: deed }).click();
   }
-  await page.getByRole('navigation', { name: 'Spušteni dokumenti' }).getByText(number).click();
+  await page.getByRole('navigation', { name: 'Umanjeni dokumenti' }).getByText(number).click();
   expect(await reason.inputValue()).toBe('Pogrešna cena');
   expect(await panel.getByRole('tab', { name: 'Sertifikati' }).getAttribute('aria-selected')).toBe('true');
 
@@ -133,12 +133,12 @@ walk(
     const panel = page.getByRole('region').filter({ hasText: 'Za plaćanje' });
     await panel.waitFor();
     await page
-      .getByRole('button', { name: 'Spusti dokument' })
+      .getByRole('button', { name: 'Umanji dokument' })
       .first()
       .click({ position: { x: 20, y: 300 } });
     await panel.waitFor({ state: 'hidden' });
     await page.getByRole('button', { name: 'Zatvori sve' }).click();
-    await page.getByRole('navigation', { name: 'Spušteni dokumenti' }).waitFor({ state: 'detached' });
+    await page.getByRole('navigation', { name: 'Umanjeni dokumenti' }).waitFor({ state: 'detached' });
   }
 );
 

@@ -71,6 +71,7 @@ walk(
     const panel = buyer.getByRole('region', { name: `Faktura ${number}` });
     const approve = panel.getByRole('button', { name: 'Odobri', exact: true });
     await approve.waitFor();
+    await panel.getByText('Pregledana').first().waitFor();
     await buyer.waitForURL('**/rs/company/domace/purchases');
 
     const dialog = buyer.getByRole('dialog', { name: `Odobri fakturu ${number}` });

@@ -54,7 +54,13 @@ walk('on a narrow window the menu opens over the page', async ({ open }) => {
   const menu = page.locator('#main-navigation nav');
   const calendar = menu.getByTitle('Kalendar');
   expect(await calendar.isVisible()).toBe(false);
-  await page.getByRole('button', { name: 'Otvori meni' }).click();
+  const opener = page.getByRole('button', { name: 'Otvori meni' });
+  await opener.press('Enter');
+  await page.keyboard.press('Tab');
+  expect(await page.locator('#main-navigation :focus').count()).toBe(1);
+  await page.keyboard.press('Escape');
+  expect(await calendar.isVisible()).toBe(false);
+  await page.keyboard.press('Enter');
   await calendar.click();
   await page.waitForURL(/calendar/);
   expect(await calendar.isVisible()).toBe(false);

@@ -29,6 +29,8 @@ export class ServerList<Row extends object> {
   query = $state.raw<ListQuery>({ page: 1, perPage: 25, search: '' });
   /** True until the first answer; a reload keeps the old rows. */
   isLoading = $state(true);
+  /** The last answer didn't come: rows that are there are older than what was asked for. */
+  hasFailed = $state(false);
   #error = $state.raw<TableNotice>();
 
   readonly #declaration: Declaration<Row>;
@@ -68,6 +70,7 @@ export class ServerList<Row extends object> {
   async load(change: Partial<ListQuery> = {}): Promise<void> {
     this.#running?.abort();
     const { signal } = (this.#running = new AbortController());
+    this.hasFailed = false;
     const asked = (this.#asked = { ...this.#asked, ...change });
     try {
       const answer = await this.#declaration.load(asked, signal);
@@ -81,6 +84,7 @@ export class ServerList<Row extends object> {
       this.#error = undefined;
     } catch (error) {
       if (signal.aborted) return;
+      this.hasFailed = true;
       this.#asked = { ...asked, page: this.query.page };
       if (this.rows.length > 0) reportFailure(error, this.#declaration.failures);
       else this.#error = this.#describe(error);

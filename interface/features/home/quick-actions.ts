@@ -1,7 +1,7 @@
 import type { IconName } from '#components/icons.ts';
 import type { ControlCenterData } from '#contract/home.ts';
-import { currentRegion } from '#core/addresses.ts';
 import { translate, translateAny } from '#core/language.svelte.ts';
+import { newInvoicePath } from '#features/workspace/index.ts';
 
 type QuickAction = ControlCenterData['quick_actions'][number];
 
@@ -12,10 +12,6 @@ type Definition = {
   /** The page that the action opens, without its region. */
   href?: () => string;
 };
-
-/** European companies write foreign invoices only. */
-export const newInvoicePath = () =>
-  currentRegion() === 'eu' ? '/company/invoices/add/foreign' : '/company/invoices/add/380';
 
 const definitions: Partial<Record<string, Definition>> = {
   invoice: { key: 'newInvoice', icon: 'lucide:file-plus', href: newInvoicePath },

@@ -1,39 +1,26 @@
-import { createPdfiumEngine } from '@embedpdf/engines/pdfium-worker-engine';
-import pdfiumUrl from '@embedpdf/pdfium/pdfium.wasm?url';
+import { v7 as newId } from 'uuid';
+import { pdfEngine } from '#core/pdf-engine.ts';
 
-type Engine = ReturnType<typeof createPdfiumEngine>;
 type Measure = (pageWidth: number) => { scale: number; ratio: number };
 
-/** Turns first pages of PDFs into pictures. */
-export class PdfPages {
-  readonly #engine: Engine = createPdfiumEngine(new URL(pdfiumUrl, location.href).href, {
-    fontFallback: null
-  });
-  #documents = 0;
-
-  /** Nothing comes back once `isWanted` says that nobody waits for the picture any more. */
-  async drawFirstPage(
-    pdf: Uint8Array,
-    measure: Measure,
-    isWanted = () => true
-  ): Promise<ImageData | undefined> {
-    const id = `page-${(this.#documents += 1)}`;
-    const document = await this.#engine.openDocumentBuffer({ id, content: pdf.slice().buffer }).toPromise();
-    try {
-      const page = document.pages[0];
-      if (!page || !isWanted()) return;
-      const { scale, ratio } = measure(page.size.width);
-      const { data, width, height } = await this.#engine
-        .renderPageRaw(document, page, { scaleFactor: scale, dpr: ratio })
-        .toPromise();
-      return isWanted() ? new ImageData(new Uint8ClampedArray(data), width, height) : undefined;
-    } finally {
-      await this.#engine.closeDocument(document).toPromise();
-    }
-  }
-
-  close() {
-    this.#engine.destroy?.();
+/** Nothing comes back once `isWanted` says that nobody waits for the picture any more. */
+export async function drawFirstPage(
+  pdf: Uint8Array,
+  measure: Measure,
+  isWanted: () => boolean
+): Promise<ImageData | undefined> {
+  const engine = pdfEngine();
+  const document = await engine.openDocumentBuffer({ id: newId(), content: pdf.slice().buffer }).toPromise();
+  try {
+    const page = document.pages[0];
+    if (!page || !isWanted()) return;
+    const { scale, ratio } = measure(page.size.width);
+    const { data, width, height } = await engine
+      .renderPageRaw(document, page, { scaleFactor: scale, dpr: ratio })
+      .toPromise();
+    return isWanted() ? new ImageData(new Uint8ClampedArray(data), width, height) : undefined;
+  } finally {
+    await engine.closeDocument(document).toPromise();
   }
 }
 

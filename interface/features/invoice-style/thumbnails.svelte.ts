@@ -3,7 +3,7 @@ import type { InvoiceTemplateId } from '#domain/invoice-style.ts';
 import { sampleInvoice } from '#pdf-templates/sample-invoice.ts';
 import { invoiceTemplates } from '#pdf-templates/templates.ts';
 import { pdfBuilder } from './pdf-builder.ts';
-import type { PdfPages } from './pdf-pages.ts';
+import { drawFirstPage } from './pdf-pages.ts';
 
 const width = 110;
 
@@ -11,10 +11,10 @@ const width = 110;
 export class TemplateThumbnails {
   pictures = $state.raw<Partial<Record<InvoiceTemplateId, ImageData>>>({});
 
-  async draw(pages: PdfPages, region: Region, signal: AbortSignal) {
+  async draw(region: Region, signal: AbortSignal) {
     for (const { id } of invoiceTemplates) {
       const pdf = await pdfBuilder.generateInvoice({ ...sampleInvoice(region), style: { template_id: id } });
-      const picture = await pages.drawFirstPage(
+      const picture = await drawFirstPage(
         pdf,
         (pageWidth) => ({ scale: width / pageWidth, ratio: 2 }),
         () => !signal.aborted

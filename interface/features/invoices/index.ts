@@ -1,6 +1,4 @@
 export { loadDraftInvoiceViewer, loadInvoiceViewer } from './load-viewer.ts';
-export { default as InvoiceCreatedPanel } from './InvoiceCreatedPanel.svelte';
-export { invoiceCreationError, reportCreateFailure } from './creation-failure.ts';
 export { default as SalesInvoiceList } from './list/SalesInvoiceList.svelte';
 export { default as DomesticInvoiceCreate } from './domestic-form/DomesticInvoiceCreate.svelte';
 export { default as DomesticInvoiceEdit } from './domestic-form/DomesticInvoiceEdit.svelte';

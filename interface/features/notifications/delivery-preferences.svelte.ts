@@ -10,20 +10,13 @@ import type { NotificationCategory } from '#domain/notification-category.ts';
 /** How the user wants to hear of each category in one company. */
 export class DeliveryChoices {
   current = $state.raw<DeliveryPreferences | null>(null);
-  failed = $state(false);
   #companyId = '';
 
   async load(companyId: string | null, signal: AbortSignal) {
     this.current = null;
-    this.failed = false;
     if (!companyId) return;
     this.#companyId = companyId;
-    try {
-      this.current = await apiClient.call(getDeliveryPreferences, { params: { companyId }, signal });
-    } catch (error) {
-      this.failed = !signal.aborted;
-      throw error;
-    }
+    this.current = await apiClient.call(getDeliveryPreferences, { params: { companyId }, signal });
   }
 
   /** Saved at once. A choice that the service refuses goes back to what it was. */

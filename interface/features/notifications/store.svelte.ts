@@ -33,6 +33,8 @@ class NotificationStore {
   loading = $state(false);
   loadingMore = $state(false);
   failed = $state(false);
+  /** Goes up whenever something has come since the last load: what it tells of has changed too. */
+  arrivals = $state(0);
   #nextCursor = $state.raw<string | null>(null);
 
   #owner = '';
@@ -195,8 +197,10 @@ class NotificationStore {
     const told = this.#newest;
     this.#newest = Math.max(told ?? 0, ...page.map(timestampOf));
     if (told === undefined) return;
-    const news = page.filter((entry) => timestampOf(entry) > told && !entry.is_read && entry.desktop_notice);
-    for (const entry of news.slice(0, noticesAtOnce).reverse()) {
+    const news = page.filter((entry) => timestampOf(entry) > told);
+    if (news.length > 0) this.arrivals += 1;
+    const notices = news.filter((entry) => !entry.is_read && entry.desktop_notice);
+    for (const entry of notices.slice(0, noticesAtOnce).reverse()) {
       showDesktopNotice(entry, (opened) => this.openNotification(opened));
     }
   }

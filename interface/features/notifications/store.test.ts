@@ -124,12 +124,14 @@ test('tells on the desktop only what is new since the first load', async () => {
   serve([single]);
   await store.loadNotifications();
   expect(showDesktopNotice).not.toHaveBeenCalled();
+  const { arrivals } = store;
 
   const quiet = notification({ minute: 3, desktop_notice: false });
   serve([quiet, pair, single]);
   await store.loadNotifications(100, { silent: true });
   await store.loadNotifications(100, { silent: true });
   expect(vi.mocked(showDesktopNotice).mock.calls.map(([entry]) => entry)).toEqual([pair]);
+  expect(store.arrivals).toBe(arrivals + 1);
 });
 
 test('a reload keeps the older pages below the new one', async () => {

@@ -2,6 +2,4 @@ export { default as BuyerPicker } from './buyer-picker/BuyerPicker.svelte';
 export type { BuyerEnrichment, KnownBuyer } from './buyer-picker/buyers.ts';
 export type { RegisterBuyer } from './registers/company-register.ts';
 export { rememberedBuyers } from './buyer-picker/remembered-buyers.svelte.ts';
-export { compareWithRegistry, type RegistryDiff } from './registers/comparison.ts';
-export { default as PartnersManager } from './register/PartnersManager.svelte';
 export { default as PartnersPage } from './register/PartnersPage.svelte';

@@ -1,4 +1,5 @@
 import type { IconName } from '#components/icons.ts';
+import { currentRegion } from '#core/addresses.ts';
 import type { MessageKey } from '#core/language.svelte.ts';
 import type { Region } from '#contract/shapes.ts';
 
@@ -21,25 +22,29 @@ export const newDocuments: Record<'invoicing' | 'despatch', NewDocument[]> = {
       regions: ['rs']
     },
     {
+      key: 'invoice',
+      labelKey: 'invoices.types.380',
+      icon: 'lucide:file-text',
+      href: '/company/invoices/add/foreign',
+      regions: ['eu']
+    },
+    {
       key: 'advance-invoice',
       labelKey: 'invoices.types.386',
       icon: 'lucide:wallet',
-      href: '/company/invoices/add/386',
-      regions: ['rs']
+      href: '/company/invoices/add/386'
     },
     {
       key: 'credit-note',
       labelKey: 'invoices.types.381',
       icon: 'lucide:file-minus',
-      href: '/company/invoices/add/381',
-      regions: ['rs']
+      href: '/company/invoices/add/381'
     },
     {
       key: 'debit-note',
       labelKey: 'invoices.types.383',
       icon: 'lucide:file-plus',
-      href: '/company/invoices/add/383',
-      regions: ['rs']
+      href: '/company/invoices/add/383'
     },
     {
       key: 'proforma',
@@ -49,20 +54,32 @@ export const newDocuments: Record<'invoicing' | 'despatch', NewDocument[]> = {
       regions: ['rs']
     },
     {
+      key: 'proforma',
+      labelKey: 'invoices.types.p380',
+      icon: 'lucide:file-clock',
+      href: '/company/invoices/add/foreign?kind=proforma',
+      regions: ['eu']
+    },
+    {
       key: 'foreign-invoice',
       labelKey: 'invoices.foreignInvoice',
       icon: 'lucide:globe',
-      href: '/company/invoices/add/foreign'
+      href: '/company/invoices/add/foreign',
+      regions: ['rs']
     },
     {
       key: 'foreign-proforma',
       labelKey: 'invoices.foreignProforma',
       icon: 'lucide:file-clock',
-      href: '/company/invoices/add/foreign?kind=proforma'
+      href: '/company/invoices/add/foreign?kind=proforma',
+      regions: ['rs']
     }
   ],
   despatch: []
 };
+
+/** The usual invoice's form. European companies write foreign invoices only. */
+export const newInvoicePath = () => `/company/invoices/add/${currentRegion() === 'eu' ? 'foreign' : '380'}`;
 
 export function newDocumentGroups(region: Region, modules: Record<string, boolean> | null) {
   return (['invoicing', 'despatch'] as const)

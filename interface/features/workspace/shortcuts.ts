@@ -1,9 +1,10 @@
 import { goto } from '$app/navigation';
-import { currentRegion, regionPath } from '#core/addresses.ts';
+import { regionPath } from '#core/addresses.ts';
+import { newInvoicePath } from './new-documents.ts';
 
 /** What a key with Ctrl (on a Mac, Command) does on every company page, by "Shift+" and the key. */
 const shortcuts: Partial<Record<string, () => unknown>> = {
-  'Shift+n': () => goto(regionPath(`/company/invoices/add/${currentRegion() === 'eu' ? 'foreign' : '380'}`))
+  'Shift+n': () => goto(regionPath(newInvoicePath()))
 };
 
 type Press = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'target'>;

@@ -18,7 +18,7 @@ export class WorkspaceSummaryStore {
       this.loaded = true;
     } catch (error) {
       // The bar itself says that its actions are missing and offers to try again.
-      console.error('Failed to load the workspace bar', error);
+      if (!signal?.aborted) console.error('Failed to load the workspace bar', error);
     } finally {
       this.loading = false;
     }

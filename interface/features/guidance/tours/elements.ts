@@ -22,6 +22,14 @@ export function isElementVisible(element: HTMLElement | null | undefined): boole
   return width > 0 && height > 0;
 }
 
+/** Opens the part of the page in which an element is folded away, such as the navigation of a narrow window. */
+export function unfold(element: HTMLElement) {
+  const folded = document.querySelectorAll<HTMLElement>('[aria-controls][aria-expanded="false"]');
+  for (const button of folded) {
+    if (document.getElementById(button.getAttribute('aria-controls')!)?.contains(element)) button.click();
+  }
+}
+
 type WaitOptions = { root?: Document | HTMLElement; timeoutMs?: number; signal?: AbortSignal };
 
 /** Answers the element as soon as the page has it, or nothing when it doesn't come in time. */

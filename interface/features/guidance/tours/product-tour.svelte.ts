@@ -1,7 +1,7 @@
 import { regionPath } from '#core/addresses.ts';
 import { navigateTo } from '#core/navigation.ts';
 import { remember } from '../memory.ts';
-import { findTarget, waitForElement } from './elements.ts';
+import { findTarget, isElementVisible, unfold, waitForElement } from './elements.ts';
 import { stepsOfTour } from './offered-tours.ts';
 import type { ResolvedStep } from './steps.ts';
 
@@ -66,7 +66,10 @@ class ProductTour {
     if (isElsewhere) await navigateTo(path);
     if (target && !signal.aborted) {
       const element = await waitForElement(target, { signal });
-      if (!signal.aborted) element?.scrollIntoView({ block: 'nearest' });
+      if (element && !signal.aborted) {
+        if (!isElementVisible(element)) unfold(element);
+        element.scrollIntoView({ block: 'nearest' });
+      }
     }
     if (!signal.aborted) this.shown = step;
   }

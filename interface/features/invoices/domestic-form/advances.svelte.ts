@@ -11,6 +11,11 @@ import type { DomesticForm } from './form-record.ts';
 
 const mostOffered = 10;
 
+type AdvanceForm = Pick<DomesticForm, 'has_avans' | 'client_pib' | 'client_firm_name' | 'currency'> & {
+  type: string;
+  client_jmbg?: string;
+};
+
 /** Without an amount the invoice takes as much of the advance as it can. */
 type Choice = { id: string; total?: number };
 
@@ -19,7 +24,7 @@ export class BuyerAdvances {
   offered = $state.raw<OpenAdvance[]>([]);
   isLoading = $state(false);
   #choices = $state.raw<Choice[]>([]);
-  readonly #form: DomesticForm;
+  readonly #form: AdvanceForm;
   readonly #totals: () => InvoiceTotals;
   readonly #requests = createRequestScope();
 
@@ -44,7 +49,7 @@ export class BuyerAdvances {
     return computeAdvanceDeduction(total_to_pay, groups, this.applied);
   });
 
-  constructor(form: DomesticForm, totals: () => InvoiceTotals) {
+  constructor(form: AdvanceForm, totals: () => InvoiceTotals) {
     this.#form = form;
     this.#totals = totals;
   }
@@ -82,7 +87,10 @@ export class BuyerAdvances {
         query: { client_pib, client_jmbg, client_firm_name, currency },
         signal
       });
-      if (isCurrent()) this.offered = advances.slice(0, mostOffered);
+      // A draft may have taken an older one.
+      const isOffered = (advance: OpenAdvance, place: number) =>
+        place < mostOffered || this.isChosen(advance);
+      if (isCurrent()) this.offered = advances.filter(isOffered);
     } catch (error) {
       if (!isCancelled(error)) console.error('Failed to fetch the buyer’s advances:', error);
     } finally {

@@ -137,6 +137,7 @@ export class InvoiceBuyer {
       client_address: buyer.address ?? '',
       client_city: buyer.city ?? '',
       client_zip: buyer.zip ?? '',
+      client_country: buyer.country ?? '',
       client_pib: buyer.pib ?? '',
       client_mb: buyer.mb ?? '',
       client_type: buyer.client_type || 'legal',

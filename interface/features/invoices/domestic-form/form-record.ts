@@ -25,6 +25,8 @@ export type DomesticForm = {
   client_address: string;
   client_city: string;
   client_zip: string;
+  /** "" at home. */
+  client_country: string;
   client_pib: string;
   client_mb: string;
   client_jmbg: string;
@@ -52,6 +54,7 @@ export const emptyBuyer = {
   client_address: '',
   client_city: '',
   client_zip: '',
+  client_country: '',
   client_pib: '',
   client_mb: '',
   client_jmbg: '',

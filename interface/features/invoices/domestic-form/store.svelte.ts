@@ -3,7 +3,7 @@ import type { Invoice, InvoiceDraftData, InvoiceForm } from '#contract/invoices.
 import { searchInvoices } from '#contract/invoices.ts';
 import { listPartners } from '#contract/partners.ts';
 import { invoiceTypeOf, isProforma, type InvoiceType } from '#domain/invoice-types.ts';
-import { defaultTaxCategory } from '#domain/tax.ts';
+import { categoryOfRate, defaultTaxCategory } from '#domain/tax.ts';
 import { defaultUnit, isUnitCode, normalizeUnitCode } from '#domain/units.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { coreApi } from '#core/core-api.ts';
@@ -12,7 +12,7 @@ import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { createRequestScope } from '#core/request-scope.ts';
 import { Catalogue } from '../lines/catalogue.svelte.ts';
-import { InvoiceLines } from '../lines/invoice-lines.svelte.ts';
+import { InvoiceLines, type LineRules } from '../lines/invoice-lines.svelte.ts';
 import { findLinesFault } from '../lines/line-faults.ts';
 import { InvoiceNumber } from '../next-number.svelte.ts';
 import { BuyerAdvances } from './advances.svelte.ts';
@@ -27,17 +27,28 @@ const unitCode = (unit: string) => {
   return isUnitCode(code) ? code : defaultUnit;
 };
 
+const linesAtHome: LineRules = {
+  isDomestic: true,
+  defaultCategory: defaultTaxCategory,
+  defaultUnit,
+  readUnit: unitCode
+};
+/** Other countries have rates of their own, which each line and article names. */
+const linesAbroad: LineRules = {
+  isDomestic: false,
+  defaultCategory: categoryOfRate(0),
+  defaultUnit: '',
+  readUnit: (unit) => unit.trim(),
+  categoryOfRate,
+  takesArticleRate: true
+};
+
 /** An invoice to a buyer at home while it is being written. */
 export class DomesticInvoice {
   /** Another tax law: free units, tax numbers of any form, no exchange. */
   readonly isEuropean = currentRegion() === 'eu';
   readonly form = $state(newDomesticForm());
-  readonly lines = new InvoiceLines({
-    isDomestic: !this.isEuropean,
-    defaultCategory: defaultTaxCategory,
-    defaultUnit: this.isEuropean ? '' : defaultUnit,
-    readUnit: this.isEuropean ? (unit) => unit.trim() : unitCode
-  });
+  readonly lines = new InvoiceLines(this.isEuropean ? linesAbroad : linesAtHome);
   readonly catalogue = new Catalogue();
   readonly advances = new BuyerAdvances(this.form, () => this.lines.totals);
   readonly number = new InvoiceNumber();
@@ -112,7 +123,7 @@ export class DomesticInvoice {
       odobrenje_docs: invoice.source_invoices ?? []
     });
     this.number.value = invoice.invoice_number ?? '';
-    this.lines.taxCategory = invoice.tax_category || defaultTaxCategory;
+    this.lines.taxCategory = invoice.tax_category || this.lines.rules.defaultCategory;
     this.lines.load(items);
     this.advances.restore(invoice.applied_advances);
     this.buyer.chosenId = invoice.client_firm_name ? 'new' : '';
@@ -185,7 +196,7 @@ export class DomesticInvoice {
         query: {
           sales_type: 'sales',
           type: correctedType(this.form),
-          exclude_foreign: true,
+          exclude_foreign: !this.isEuropean,
           company: this.form.client_pib || this.form.client_firm_name || undefined,
           sort_by: 'invoice_date',
           sort_dir: 'desc',

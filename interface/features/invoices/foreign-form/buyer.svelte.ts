@@ -25,9 +25,12 @@ export class ForeignBuyer {
   readonly favorites = $derived.by(() => rememberedBuyers.favorites.filter(isForeignBuyer));
 
   readonly #form: ForeignForm;
+  /** What else of the form depends on the buyer. */
+  readonly refresh: () => void;
 
-  constructor(form: ForeignForm) {
+  constructor(form: ForeignForm, refresh: () => void) {
     this.#form = form;
+    this.refresh = refresh;
   }
 
   selectForeignBuyer = (buyer: KnownBuyer) => {
@@ -39,11 +42,13 @@ export class ForeignBuyer {
     this.isEditing = false;
     this.chosenId = partner?.id ?? (buyer.id || 'new');
     this.#fillForeignBuyerFromPartner(partner ?? buyer);
+    this.refresh();
   };
 
   enterBuyerManually = () => {
     this.chosenId = 'new';
     Object.assign(this.#form, foreignBuyerFields);
+    this.refresh();
   };
 
   backToSearch = () => {

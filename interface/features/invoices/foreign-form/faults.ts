@@ -24,7 +24,7 @@ export function findForeignFaults(form: ForeignForm, others: Others): ForeignFau
   const { accounts, averageDiscount, lineCount, region } = others;
   const usable = accounts.filter(isForeignAccount);
   const isAccountUsable = usable.some(({ id }) => id === form.bank_account_id);
-  const isEmpty = (field: keyof ForeignForm) => !form[field].trim();
+  const isEmpty = (field: keyof ForeignForm) => !String(form[field]).trim();
   const missing = 'invoices.fieldRequired';
 
   const checks: [isFault: boolean, field: Field, text: PlainMessageKey, beside?: PlainMessageKey][] = [

@@ -33,6 +33,8 @@ const blankForm = () => ({
   nastanak_pdv: currentRegion() === 'eu' ? '' : '35',
   tax_exemption_reason: '',
   note: '',
+  /** Whether advances are deducted; only where a company abroad writes. */
+  has_avans: false,
   ...foreignBuyerFields
 });
 

@@ -8,6 +8,7 @@ import { isCancelled, reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
+import { BuyerAdvances } from '../domestic-form/advances.svelte.ts';
 import { Catalogue } from '../lines/catalogue.svelte.ts';
 import { InvoiceLines } from '../lines/invoice-lines.svelte.ts';
 import { findLinesFault } from '../lines/line-faults.ts';
@@ -32,7 +33,10 @@ export class ForeignInvoice {
     takesArticleRate: currentRegion() === 'eu'
   });
   readonly catalogue = new Catalogue();
-  readonly buyer = new ForeignBuyer(this.form);
+  /** In Serbia only invoices at home follow advances. */
+  readonly followsAdvances = currentRegion() === 'eu';
+  readonly advances = new BuyerAdvances(this.form, () => this.lines.totals);
+  readonly buyer = new ForeignBuyer(this.form, () => this.loadAdvances());
   readonly number = new InvoiceNumber();
 
   #accounts = $state.raw<BankAccount[]>();
@@ -78,7 +82,9 @@ export class ForeignInvoice {
     this.number.value = invoice.invoice_number ?? '';
     this.lines.averageDiscount = invoice.average_discount ?? '';
     this.lines.load(items);
+    this.advances.restore(invoice.applied_advances);
     this.buyer.recognise();
+    this.loadAdvances();
   }
 
   /** What is missing shows once the user has tried to save; what he chose or typed wrongly, at once. */
@@ -110,6 +116,7 @@ export class ForeignInvoice {
       is_foreign: true,
       invoice_number: this.number.value,
       average_discount: this.lines.averageDiscount,
+      applied_advances: this.advances.applied,
       total_to_pay: this.lines.totals.total_to_pay,
       tax_exemption_basis: this.exemptions.find(({ value }) => value === form.tax_exemption_reason)?.label
     };
@@ -131,6 +138,10 @@ export class ForeignInvoice {
       reportFailedDeed('errors.loadingPartners', error);
     }
   }
+
+  loadAdvances = () => {
+    if (this.followsAdvances) void this.advances.load();
+  };
 
   /** A stored account that is still there stays, and so does a currency that was chosen. */
   async loadForeignBankAccounts(signal: AbortSignal) {

@@ -2,6 +2,7 @@ import type { InvoiceSearch } from '#contract/invoices.ts';
 import type { CompanyChoice } from '#components/filter/companies.ts';
 import type { ListQuery } from '#components/table/server-list.svelte.ts';
 import type { Period } from '#components/table/period.ts';
+import { currentRegion } from '#core/addresses.ts';
 import { statusWords, type Channel } from '#domain/invoice-status.ts';
 import type { InvoiceType } from '#domain/invoice-types.ts';
 
@@ -56,8 +57,14 @@ export const salesQuery = (
   sales_type: 'sales',
   ...pageQuery(list),
   ...filterQuery({ ...filters, statuses: statusWords(channel, filters.statuses) }),
-  ...(scope === 'foreign' ? { type: 'foreign' } : { exclude_foreign: true })
+  ...scopeQuery(scope)
 });
+
+/** A company abroad has one list for all its invoices. */
+function scopeQuery(scope: InvoiceScope): Partial<InvoiceSearch> {
+  if (currentRegion() === 'eu') return {};
+  return scope === 'foreign' ? { type: 'foreign' } : { exclude_foreign: true };
+}
 
 export type InvoiceLinkTarget = { invoiceId: string; invoiceNumber: string; statuses: string[] };
 

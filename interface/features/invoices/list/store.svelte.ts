@@ -31,28 +31,34 @@ export class CompanyInvoices<Filters extends InvoiceFilters = InvoiceFilters> {
   facets = $state.raw<Facets>({ type_counts: [], status_counts: [], companies: [], sums: [] });
   isReadingAll = $state(false);
   readonly #side: Side<Filters>;
+  /** What the rows were found by. */
+  #shown: Filters;
 
   readonly list = new ServerList<Invoice>({
     start: { sort: { column: 'invoice_date', direction: 'desc' } },
     load: async (query, signal) => {
-      const answer = await this.#search(this.filters, query, signal);
+      const { filters } = this;
+      const answer = await this.#search(filters, query, signal);
       this.facets = answer;
+      this.#shown = filters;
       return { rows: answer.data, total: answer.total_items };
     }
   });
 
   constructor(side: Side<Filters>) {
     this.#side = side;
-    this.filters = side.noFilters;
+    this.filters = this.#shown = side.noFilters;
   }
 
   get isNarrowed() {
     return this.filters !== this.#side.noFilters || this.list.query.search !== '';
   }
 
-  narrow(change: Partial<Filters>) {
+  async narrow(change: Partial<Filters>) {
     this.filters = { ...this.filters, ...change };
-    return this.list.restart();
+    await this.list.restart();
+    // The old rows stay, and the filters must not say otherwise.
+    if (this.list.hasFailed && this.list.rows.length > 0) this.filters = this.#shown;
   }
 
   /** Forgets all filters but those given here. */

@@ -44,8 +44,8 @@ export class InvoiceViewerStore {
         signal
       });
       // Opening it told the sender that it was seen.
-      if (invoice.sales_type === 'purchase' && invoice.e_invoice_status === 'Sent')
-        await this.reload(record.id);
+      const isNew = invoice.e_invoice_status === 'New' || invoice.e_invoice_status === 'Sent';
+      if (invoice.sales_type === 'purchase' && isNew) await this.reload(record.id);
     } catch (error) {
       if (!isCancelled(error) && this.#shows(record.id)) this.error = failureText(error, failures);
     }

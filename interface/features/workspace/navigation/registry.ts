@@ -41,7 +41,8 @@ export const navigationRegistry: NavItem[] = [
         key: 'foreign-sales-invoices',
         id: 'foreign-sales-invoices',
         href: '/company/strane/invoices',
-        contains: ['/company/invoices/add/foreign', '/company/invoices/edit/foreign'],
+        // In Serbia the other forms belong to the list above.
+        contains: ['/company/invoices/add/foreign', '/company/invoices/edit/foreign', '/company/invoices'],
         icon: 'lucide:globe',
         labelKeyByRegion: { rs: 'invoices.foreignSalesTitle', eu: 'invoices.salesTitle' }
       },
@@ -66,8 +67,7 @@ export const navigationRegistry: NavItem[] = [
         id: 'advances',
         href: '/company/domace/advances',
         icon: 'lucide:wallet',
-        labelKey: 'advanceTracking.title',
-        regions: ['rs']
+        labelKey: 'advanceTracking.title'
       },
       {
         key: 'invoice-templates',
