@@ -36,7 +36,7 @@ export function sums(design: Design, { isClosed = !design.style.showAmountBox } 
   const { content } = design;
   const rows = stack(
     content.sums.map(({ label, value }) =>
-      columns([text(label, { size: 8.5 }), text(value, { size: 8.5, align: 'right' })], {
+      columns([text(label, { size: 8.5 }), title(value, { size: 8.5, align: 'right', leading: 1.4 })], {
         widths: ['rest', 100],
         gap: 8
       })

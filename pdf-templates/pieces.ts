@@ -54,7 +54,7 @@ export const text =
 export const title =
   (content: string, style: TextStyle & { size: number }): Piece =>
   (paper, width) => {
-    const letters = { size: style.size * paper.scale, bold: style.bold };
+    const letters = { size: style.size * paper.scale, bold: style.bold, isFigure: figures.test(content) };
     const longest = Math.max(...content.split(/[ \n]/).map((word) => paper.widthOf(word, letters)));
     const size = style.size * Math.min(1, (width * 0.995) / longest);
     return text(content, { leading: 1.15, ...style, size })(paper, width);

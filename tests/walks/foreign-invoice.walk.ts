@@ -1,3 +1,4 @@
+import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { walk } from '#tests/walk.ts';
@@ -111,7 +112,11 @@ walk('a draft for abroad is changed, approved by a colleague, and then stays as 
   await page.getByRole('dialog').getByRole('button', { name: 'Odobri i izdaj' }).click();
   await toast(page, 'Dokument FP-');
 
-  // A proforma can still be changed, and keeps its number.
+  // A proforma can still be changed, and keeps its number; its account may come later than the user's click.
+  await page.route('**/bank-accounts', async (route) => {
+    await setTimeout(2000);
+    await route.continue();
+  });
   await page.getByRole('button', { name: 'Izmeni predračun' }).click();
   await page.getByRole('textbox', { name: 'Količina 1' }).fill('4');
   const number = await page.getByLabel('Broj fakture').inputValue();

@@ -59,6 +59,7 @@ export class DomesticInvoice {
   });
 
   accounts = $state.raw<BankAccount[]>([]);
+  #accountsArrival: Promise<void> | undefined;
   #issuedInvoices = $state.raw<Invoice[]>([]);
   readonly #sourceRequests = createRequestScope();
 
@@ -95,10 +96,11 @@ export class DomesticInvoice {
 
   /** Each part stands by itself: the form is of use without any of them. */
   async open(signal: AbortSignal) {
+    this.#accountsArrival = this.loadEditBankAccounts(signal);
     await Promise.all([
       this.#loadPartners(signal),
       this.catalogue.load(signal),
-      this.loadEditBankAccounts(signal),
+      this.#accountsArrival,
       // A stored proforma has its number for good.
       this.number.value ? undefined : this.number.loadNext(this.form.type)
     ]);
@@ -132,8 +134,8 @@ export class DomesticInvoice {
 
   /** Whether the invoice can be issued as it is; from now on its faults show. */
   async check() {
-    // The exchange may know that this buyer needs more.
-    await this.buyer.exchangeCheck;
+    // The exchange may know that this buyer needs more, and the account may still be on its way.
+    await Promise.all([this.buyer.exchangeCheck, this.#accountsArrival]);
     this.wasChecked = true;
     const isBuyerIncomplete = Object.keys(this.faults).some((field) => field.startsWith('client_'));
     if (isBuyerIncomplete) this.buyer.isEditing = true;

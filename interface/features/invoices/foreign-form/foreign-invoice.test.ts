@@ -50,22 +50,22 @@ test.each<[change: Partial<ForeignForm>, text: string]>([
   [{ currency: 'RSD' }, 'invoices.foreignCurrencyRequired']
 ])('with %o the user hears the first thing that is wrong: %s', async (change, text) => {
   const invoice = await written();
-  expect(invoice.validateForeignInvoice()).toBe(true);
+  expect(await invoice.validateForeignInvoice()).toBe(true);
   Object.assign(invoice.form, change);
-  expect(invoice.validateForeignInvoice()).toBe(false);
+  expect(await invoice.validateForeignInvoice()).toBe(false);
   expect(lastToast()).toBe(text);
 });
 
 test('a private buyer needs no tax number, a discount is a percentage, a price wholly a number', async () => {
   const invoice = await written();
   Object.assign(invoice.form, { client_type: 'individual', client_pib: '' });
-  expect(invoice.validateForeignInvoice()).toBe(true);
+  expect(await invoice.validateForeignInvoice()).toBe(true);
   invoice.lines.averageDiscount = 101;
-  expect(invoice.validateForeignInvoice()).toBe(false);
+  expect(await invoice.validateForeignInvoice()).toBe(false);
   expect(lastToast()).toBe('invoices.mustEnterValidDiscount');
   invoice.lines.averageDiscount = 5;
   invoice.lines.changeLine(invoice.lines.rows[0]!, { jm_price: '84OO' });
-  expect(invoice.validateForeignInvoice()).toBe(false);
+  expect(await invoice.validateForeignInvoice()).toBe(false);
   expect(lastToast()).toBe('invoices.itemPriceMustBeNumber');
 });
 
@@ -83,7 +83,7 @@ test('without an account for payments from abroad the user hears it once, and no
   await invoice.loadForeignBankAccounts(signal);
   expect(toastStore.shown.map(({ message }) => message)).toEqual(['invoices.foreignNoBankAccount']);
   expect(invoice.form).toMatchObject({ bank_account_id: '', currency: 'EUR' });
-  expect(invoice.validateForeignInvoice()).toBe(false);
+  expect(await invoice.validateForeignInvoice()).toBe(false);
 });
 
 test.each([

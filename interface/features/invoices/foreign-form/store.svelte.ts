@@ -40,6 +40,7 @@ export class ForeignInvoice {
   readonly number = new InvoiceNumber();
 
   #accounts = $state.raw<BankAccount[]>();
+  #accountsArrival: Promise<void> | undefined;
   /** Those into which a payment from abroad can come. */
   readonly accounts = $derived.by(() => (this.#accounts ?? []).filter(isForeignAccount));
   readonly account = $derived.by(() => this.accounts.find(({ id }) => id === this.form.bank_account_id));
@@ -63,10 +64,11 @@ export class ForeignInvoice {
 
   /** Each part stands by itself: the form is of use without any of them. */
   async open(signal: AbortSignal) {
+    this.#accountsArrival = this.loadForeignBankAccounts(signal);
     await Promise.all([
       this.loadPartners(signal),
       this.catalogue.load(signal),
-      this.loadForeignBankAccounts(signal),
+      this.#accountsArrival,
       // A stored proforma has its number for good.
       this.number.value ? undefined : this.number.loadNext(this.form.type)
     ]);
@@ -96,7 +98,9 @@ export class ForeignInvoice {
   }
 
   /** Tells the user the first thing that is wrong; answers whether there is none. */
-  validateForeignInvoice() {
+  async validateForeignInvoice() {
+    // Whoever is quicker than the service isn't told that he has no account.
+    await this.#accountsArrival;
     this.wasChecked = true;
     const text = this.#faults[0]?.text ?? this.#linesFault;
     if (!text) return true;
