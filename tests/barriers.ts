@@ -1,12 +1,25 @@
 import axe from 'axe-core';
 import type { Page } from 'playwright-core';
 
-/** What the accessibility check finds inside an element, in words that lead to the place. */
+/**
+ * What the accessibility check finds inside an element, light and dark, in words that lead to the place.
+ * The page has to follow the system's theme.
+ */
 export async function findBarriers(page: Page, element = 'html') {
-  await page.evaluate(endAnimations);
   await page.evaluate(axe.source);
-  const { violations } = await page.evaluate<axe.AxeResults>(`axe.run(${JSON.stringify(element)})`);
-  return violations.flatMap(({ id, nodes }) => nodes.map(({ html }) => `${id}: ${html.slice(0, 160)}`));
+  const found: string[] = [];
+  for (const colorScheme of ['light', 'dark'] as const) {
+    await page.emulateMedia({ colorScheme });
+    await page.locator(`html[data-theme=${colorScheme}]`).waitFor({ state: 'attached' });
+    await page.evaluate(endAnimations);
+    const violations = await page.evaluate<axe.Result[]>(
+      `axe.run(${JSON.stringify(element)}, { resultTypes: ['violations'] }).then((result) => result.violations)`
+    );
+    for (const { id, nodes } of violations) {
+      found.push(...nodes.map(({ html }) => `${colorScheme}, ${id}: ${html.slice(0, 160)}`));
+    }
+  }
+  return found;
 }
 
 /** What fades in has less contrast than it will have. One fade may start another; a spinner never ends. */

@@ -7,7 +7,7 @@ import { startTemporaryService } from '#service/temporary.ts';
 type OpenOptions = {
   /** Signs this sample user in before the page opens. */
   user?: string;
-  theme?: 'light' | 'dark';
+  theme?: 'light' | 'dark' | 'system';
   language?: 'sr' | 'en' | 'de' | 'sl';
   width?: number;
 };

@@ -17,7 +17,11 @@ class ThemeStore {
 }
 
 export const themeStore = new ThemeStore();
-systemIsDark?.addEventListener('change', () => markPage(themeStore.preference));
+
+/** The page changes with the system for whoever left the choice to it. */
+export function followSystemTheme() {
+  systemIsDark?.addEventListener('change', () => markPage(themeStore.preference));
+}
 
 /** Applies a theme to the open page; without one nothing happens. */
 export function applyTheme(preference: ThemePreference | null | undefined) {

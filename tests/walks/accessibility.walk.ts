@@ -27,35 +27,31 @@ const pages: [address: string, opener?: string | RegExp][] = [
 ];
 const entrance = ['/login', '/reset-password', '/set-password?token=old', '/invite?token=old'];
 
-walk.for(['light', 'dark'] as const)(
-  'no page or dialog has barriers, %s',
-  { timeout: 300_000 },
-  async (theme, { open }) => {
-    const page = await open('/', { user: 'nikola.djukic', theme });
-    await page.waitForURL(/\/company\//);
-    const found: Record<string, string[]> = {};
-    const check = async (place: string, element?: string) => {
-      const barriers = await findBarriers(page, element);
-      if (barriers.length > 0) found[place] = barriers;
-    };
+walk('no page or dialog has barriers', { timeout: 300_000 }, async ({ open }) => {
+  const page = await open('/', { user: 'nikola.djukic', theme: 'system' });
+  await page.waitForURL(/\/company\//);
+  const found: Record<string, string[]> = {};
+  const check = async (place: string, element?: string) => {
+    const barriers = await findBarriers(page, element);
+    if (barriers.length > 0) found[place] = barriers;
+  };
 
-    for (const [address, opener] of pages) {
-      await page.goto(address);
-      await page.getByRole('heading', { level: 1 }).waitFor();
-      await page.waitForLoadState('networkidle');
-      await check(address);
-      if (!opener) continue;
-      await page.getByRole('button', { name: opener, exact: true }).first().click();
-      await page.getByRole('dialog').waitFor();
-      await check(`${address}, ${opener}`);
-    }
-
-    await page.context().clearCookies();
-    for (const address of entrance) {
-      await page.goto(address);
-      await page.getByRole('heading', { level: 1 }).waitFor();
-      await check(address);
-    }
-    expect(found).toEqual({});
+  for (const [address, opener] of pages) {
+    await page.goto(address);
+    await page.getByRole('heading', { level: 1 }).waitFor();
+    await page.waitForLoadState('networkidle');
+    await check(address);
+    if (!opener) continue;
+    await page.getByRole('button', { name: opener, exact: true }).first().click();
+    await page.getByRole('dialog').waitFor();
+    await check(`${address}, ${opener}`);
   }
-);
+
+  await page.context().clearCookies();
+  for (const address of entrance) {
+    await page.goto(address);
+    await page.getByRole('heading', { level: 1 }).waitFor();
+    await check(address);
+  }
+  expect(found).toEqual({});
+});

@@ -4,28 +4,25 @@ import { walk } from '#tests/walk.ts';
 
 const gallery = '/dev/components';
 
-walk.for(['light', 'dark'] as const)(
-  'the shared components have no barriers, %s',
-  async (theme, { open }) => {
-    const page = await open(gallery, { theme });
-    await page.getByRole('heading', { name: 'Data table' }).waitFor();
-    expect(await findBarriers(page)).toEqual([]);
+walk('the shared components have no barriers', async ({ open }) => {
+  const page = await open(gallery, { theme: 'system' });
+  await page.getByRole('heading', { name: 'Data table' }).waitFor();
+  expect(await findBarriers(page)).toEqual([]);
 
-    for (const [role, opener, layer] of [
-      ['button', /: Početak transporta$/, 'dialog'],
-      ['button', 'Više', 'menu'],
-      ['button', 'Dijalog', 'dialog'],
-      ['button', 'Kalendar', 'dialog'],
-      ['combobox', 'Jedinica mere', 'listbox']
-    ] as const) {
-      await page.getByRole(role, { name: opener, exact: true }).first().click();
-      await page.getByRole(layer).waitFor();
-      expect(await findBarriers(page, `[role=${layer}]`)).toEqual([]);
-      await page.keyboard.press('Escape');
-      await page.getByRole(layer).waitFor({ state: 'detached' });
-    }
+  for (const [role, opener, layer] of [
+    ['button', /: Početak transporta$/, 'dialog'],
+    ['button', 'Više', 'menu'],
+    ['button', 'Dijalog', 'dialog'],
+    ['button', 'Kalendar', 'dialog'],
+    ['combobox', 'Jedinica mere', 'listbox']
+  ] as const) {
+    await page.getByRole(role, { name: opener, exact: true }).first().click();
+    await page.getByRole(layer).waitFor();
+    expect(await findBarriers(page, `[role=${layer}]`)).toEqual([]);
+    await page.keyboard.press('Escape');
+    await page.getByRole(layer).waitFor({ state: 'detached' });
   }
-);
+});
 
 walk('a date is typed, or chosen with the keys alone', async ({ open }) => {
   const page = await open(gallery);
