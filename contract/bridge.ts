@@ -171,17 +171,17 @@ export type VelmoraUpdaterBridge = {
 /** Where the host answers the spreadsheet component's saves, on the page's own origin: this and the document's id. */
 export const localOfficePath = '/local-office/';
 
-export type NamedBytes = { buffer: Uint8Array; fileName: string };
+type NamedBytes = { buffer: Uint8Array; fileName: string };
 export type SaveFileResult = 'success' | 'cancelled' | 'failed';
 export type PrintResult = { ok: true } | { ok: false; cancelled: true };
-export type WrittenImage = { Success: true; Path: string } | { Success: false; Message: string };
+type WrittenImage = { Success: true; Path: string } | { Success: false; Message: string };
 
 export type ScanRequest = { deviceName: string; dpi: number; format: string; mode: string };
-export type AccountingExport = { data: unknown; folderPath: string };
+type AccountingExport = { data: unknown; folderPath: string };
 
 /** What the page gets of a file before it reads it. */
 export type HandedOverItem = { id: string; name: string };
-export type ContextFileItem = string | { id: string };
+type ContextFileItem = string | { id: string };
 export type ContextFile = { name: string; path: string; buffer: Uint8Array<ArrayBuffer>; size: number };
 export type ContextFileSkipReason =
   'SYMLINK' | 'UNSUPPORTED' | 'UNREADABLE' | 'EMPTY' | 'TOO_LARGE' | 'TOTAL_LIMIT';
@@ -190,7 +190,7 @@ export type ContextFiles = {
   skipped: { name: string; path: string; reason: ContextFileSkipReason }[];
 };
 
-export type OfficeFile = { buffer: Uint8Array };
+type OfficeFile = { buffer: Uint8Array };
 export type OfficeConversionResult = {
   Success: boolean;
   Sfdt?: string;
@@ -222,8 +222,8 @@ export type DeviceInfo = {
   screenScale: number | null;
 };
 
-export type UpdateVersion = { version: string };
-export type DownloadProgress = { percent: number; transferred: number; total: number };
+type UpdateVersion = { version: string };
+type DownloadProgress = { percent: number; transferred: number; total: number };
 
 // The records exist for the type checker alone; what runs is the kind and the reply channel.
 type Carried<Payload, Answer> = { carries?: { payload: Payload; answer: Answer } };

@@ -15,7 +15,7 @@ export const operator = { kind: 'operator' } as const;
 /** Members of the call's company; with permissions named, those who hold any one of them. */
 export const company = (...anyOf: PermissionKey[]) => ({ kind: 'company', anyOf }) as const;
 
-export type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
+type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
 /** Answers that are a file's bytes instead of a record. */
 export const Bytes = Type.Unsafe<Blob>({ description: 'bytes' });

@@ -60,7 +60,7 @@ export const SyncState = Type.Object({
 export type SyncState = Static<typeof SyncState>;
 
 export const setupSteps = ['partner', 'sellable', 'invoice'] as const;
-export const statisticKeys = ['late_sales', 'late_purchases', 'issued', 'received'] as const;
+const statisticKeys = ['late_sales', 'late_purchases', 'issued', 'received'] as const;
 
 /** All that a company's home shows, computed from its records. */
 export const ControlCenterData = Type.Object({

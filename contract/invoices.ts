@@ -11,7 +11,7 @@ const OptionalDay = Type.Optional(Type.Union([Day, Type.Literal('')]));
 const Typed = Type.Union([Type.Number(), Type.String({ maxLength: 40 })]);
 
 /** Names one wish of the user. Sent again, it gets the first answer and does nothing. */
-export const OperationId = Type.String({ minLength: 8, maxLength: 64 });
+const OperationId = Type.String({ minLength: 8, maxLength: 64 });
 
 /** A line as it is written; its amounts follow from it, by `computeLine` of the domain. */
 export const NewInvoiceItem = Type.Object({
@@ -51,7 +51,7 @@ export const AppliedAdvance = Type.Object({
 });
 
 /** An invoice that a credit or debit note corrects; without id when its number was typed by hand. */
-export const SourceInvoice = Type.Object({
+const SourceInvoice = Type.Object({
   id: Type.Optional(Id),
   invoice_number: Type.String({ maxLength: 100 }),
   invoice_date: OptionalDay
@@ -543,7 +543,7 @@ export type TrackedAdvance = Static<typeof TrackedAdvance>;
 const Count = Type.Integer();
 
 /** How far the links between advances and invoices are confirmed by the exchange. */
-export const AdvanceVerification = Type.Object({
+const AdvanceVerification = Type.Object({
   unresolved: Count,
   failed: Count,
   worker_checked_at: nullable(Instant),

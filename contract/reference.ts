@@ -22,13 +22,12 @@ export const ExemptionReason = Type.Object({
 });
 export type ExemptionReason = Static<typeof ExemptionReason>;
 
-export const ExchangeLists = Type.Object({
+const ExchangeLists = Type.Object({
   unit_measures: Type.Array(ExchangeUnit),
   /** False where the exchange didn't answer and the service gives the list that it keeps itself. */
   unit_measures_live: Type.Boolean(),
   exemption_reasons: Type.Array(ExemptionReason)
 });
-export type ExchangeLists = Static<typeof ExchangeLists>;
 
 export const getExchangeLists = endpoint('GET', '/company/:companyId/sef/lists', {
   access: company(),

@@ -112,7 +112,7 @@ export const refreshTokens = endpoint('POST', '/user/refresh-tokens', {
 
 export const signOut = endpoint('POST', '/user/logout', { access: anyone, answer: Nothing });
 
-export const User = Type.Object({
+const User = Type.Object({
   id: Id,
   user_id: Id,
   username: Type.String(),
@@ -121,7 +121,6 @@ export const User = Type.Object({
   last_name: Type.String(),
   type: Type.Enum(['user', 'admin'])
 });
-export type User = Static<typeof User>;
 
 export const getUser = endpoint('GET', '/user/me', { access: signedIn, answer: User });
 

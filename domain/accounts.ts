@@ -11,7 +11,7 @@ export const emailPattern = `^(?=.{1,254}$)${addressPart}@${addressPart}\\.${add
 export const isUsername = (text: string) => new RegExp(usernamePattern).test(text);
 export const isEmail = (text: string) => new RegExp(emailPattern).test(text);
 
-export const minPasswordSigns = 8;
+const minPasswordSigns = 8;
 const maxPasswordBytes = 72;
 
 /** What is wrong with a new password. Its length counts signs as people see them, its limit bytes as stored. */

@@ -22,7 +22,7 @@ export type AppliedAdvance = {
   tax: Amount;
 };
 
-export type DeductedGroup<Group extends TaxGroup = TaxGroup> = Group & {
+type DeductedGroup<Group extends TaxGroup = TaxGroup> = Group & {
   remainingBase: number;
   remainingVat: number;
 };

@@ -1,7 +1,7 @@
 /** How companies are numbered: by the tax authority, and by the company register of their country. */
 
 /** A Serbian tax number: nine digits, the last one computed from the others by ISO 7064, MOD 11,10. */
-export function isPib(text: string) {
+function isPib(text: string) {
   if (!/^\d{9}$/.test(text)) return false;
   let remainder = 10;
   for (const digit of text.slice(0, 8)) remainder = (((remainder + Number(digit)) % 10 || 10) * 2) % 11;

@@ -41,7 +41,7 @@ export type InvoiceTotals = {
   total_to_pay: number;
 };
 
-export type LineRules = {
+type LineRules = {
   /** On domestic invoices category "N" corrects: its lines count once, negatively, without any discount. */
   isDomestic?: boolean;
 };
@@ -51,7 +51,7 @@ export const isCorrection = (category: string, { isDomestic = true }: LineRules 
   isDomestic && category === 'N';
 
 /** A quantity that a line can't have becomes 1, and a correction's is always -1. */
-export function lineQuantity(line: Pick<LineInput, 'quantity' | 'tax_category'>, rules?: LineRules): Exact {
+function lineQuantity(line: Pick<LineInput, 'quantity' | 'tax_category'>, rules?: LineRules): Exact {
   if (isCorrection(line.tax_category, rules)) return exact(-1);
   const quantity = exact(line.quantity);
   return quantity.units === 0n ? exact(1) : quantity;

@@ -34,8 +34,8 @@ export const tableHeaderStyles = ['bold', 'light', 'plain'] as const;
 export const headerModes = ['logo', 'letterhead'] as const;
 export const numberPositions = ['header', 'details'] as const;
 
-export type LogoSize = (typeof logoSizes)[number];
-export type TableHeaderStyle = (typeof tableHeaderStyles)[number];
+type LogoSize = (typeof logoSizes)[number];
+type TableHeaderStyle = (typeof tableHeaderStyles)[number];
 
 /** What a company has chosen. Nothing is needed: whatever is missing follows from the template. */
 export type InvoiceStyle = {

@@ -20,5 +20,7 @@ export const isProforma = (type: string) => type === 'p380' || type === 'fp380';
 /** An advance is paid before its invoice is written, and a credit note gives money back. */
 export const asksForPayment = (type: string) => !type.endsWith('386') && !type.endsWith('381');
 
-/** Credit and debit notes correct other invoices; they take no advances. */
+/** Credit and debit notes say what they correct. */
+export const isCorrectionNote = (type: string) => type === '381' || type === '383';
+
 export const takesAdvances = (type: string) => type === '380' || type === 'f380';

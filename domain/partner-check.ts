@@ -1,5 +1,5 @@
 /** What a partner's record says about who he is. */
-export type PartnerIdentity = {
+type PartnerIdentity = {
   firm_name?: string;
   client_type?: string;
   pib?: string;

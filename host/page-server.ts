@@ -84,7 +84,7 @@ function respond(extension: string, body: string | Uint8Array<ArrayBuffer>, init
 /** Only where a part can be had does a video let the user jump. */
 function respondInPart(request: Request, extension: string, file: Uint8Array<ArrayBuffer>) {
   const [, first, last] = /^bytes=(\d+)-(\d*)$/.exec(request.headers.get('range') ?? '') ?? [];
-  if (first === undefined) return respond(extension, file);
+  if (first === undefined || Number(first) >= file.length) return respond(extension, file);
   const part = file.subarray(Number(first), last ? Number(last) + 1 : undefined);
   const headers = {
     'content-range': `bytes ${first}-${Number(first) + part.length - 1}/${file.length}`,

@@ -1,5 +1,5 @@
 /** What a card reader's driver offers: sends one command and answers the card's response. */
-export type SmartCardReader = {
+type SmartCardReader = {
   transmit(command: Buffer, maxResponseLength: number, protocol: number): Promise<Buffer>;
 };
 

@@ -45,6 +45,16 @@ test.each(invoiceTemplates.map(({ id }) => id))(
   }
 );
 
+test('signatures stay with the sums, however many lines there are', async () => {
+  const style = { template_id: 'editorial', show_signature_lines: true, show_signature_name: true } as const;
+  for (let count = 4; count <= 12; count += 1) {
+    const items = Array.from({ length: count }, () => sample.items[0]!);
+    const pages = readText(await print({ items, style })).split('\f');
+    const signed = pages.find((page) => page.includes('Primio'));
+    expect(signed, `${count} lines`).toContain('PDV 20%');
+  }
+});
+
 test('all families have our letters, and only a part of the font travels with the PDF', async () => {
   const seller = { ...sample.seller, email: 'čćšžđ ČĆŠŽĐ' };
   for (const fontFamily of fontFamilies) {

@@ -35,10 +35,6 @@ export function drawDocument(paper: Paper, design: Design, layout: Layout) {
     paint: (isFirst) => layout.paint?.(paper, design, isFirst)
   });
 
-  pages.place(head);
-  for (const [index, piece] of layout.opening(design).entries()) {
-    pages.place(piece, index || head !== nothing ? 18 : 0);
-  }
   const below = (gap: number, piece: Piece) => padded(piece, { y: gap * paper.scale, bottom: 0 });
   const heightOf = (piece: Piece) => piece(paper, pages.width).height;
   const closing = below(14, layout.closing(design));
@@ -51,7 +47,21 @@ export function drawDocument(paper: Paper, design: Design, layout: Layout) {
     below(18, signatures(design))
   ];
   const table = layTable(paper, pages.width, design, layout.table(design));
-  pages.placeTable(table, { sums: heightOf(closing), all: heightOf(stack(tail)) }, 18);
+  const all = heightOf(stack(tail));
+
+  const opening = [head, ...layout.opening(design)].filter((piece) => heightOf(piece) > 0);
+  const placed = [
+    ...opening.map(heightOf),
+    table.head.height,
+    ...table.rows.map(({ height }) => height),
+    all
+  ];
+  // What is hardly too long for one page rather moves closer together; a point is left for rounding.
+  const free = pages.room - 1 - placed.reduce((sum, height) => sum + height);
+  const fitting = free / opening.length / paper.scale;
+  const gap = fitting >= 9 ? Math.min(fitting, 18) : 18;
+  for (const [index, piece] of opening.entries()) pages.place(piece, index ? gap : 0);
+  pages.placeTable(table, { sums: heightOf(closing), all }, gap);
   for (const piece of tail) pages.place(piece);
 
   const { count } = paper.document.bufferedPageRange();

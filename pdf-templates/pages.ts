@@ -27,7 +27,7 @@ export class Pages {
     frame.paint(true);
   }
 
-  get #room() {
+  get room() {
     return this.paper.height - this.#frame.bottom - this.#y;
   }
 
@@ -47,14 +47,14 @@ export class Pages {
     const placed = piece(this.paper, this.width);
     if (placed.height === 0) return;
     const space = gap * this.paper.scale;
-    if (placed.height + space > this.#room) this.#turn();
+    if (placed.height + space > this.room) this.#turn();
     else this.#y += space;
     this.#draw(placed);
   }
 
   /**
-   * The head is repeated on each page. Sums alone on a page look lost, so the last row moves on together with
-   * them; for the sake of all that follows the table only where that leaves no large part of the page empty.
+   * The head is repeated on each page. Sums or signatures alone on a page look lost, so the last row moves on
+   * together with all that follows the table; with the sums alone where remarks make that long.
    */
   placeTable(
     { head, rows }: { head: Placed; rows: Placed[] },
@@ -62,12 +62,12 @@ export class Pages {
     gap: number
   ) {
     this.#y += gap * this.paper.scale;
-    if (head.height + (rows[0]?.height ?? 0) > this.#room) this.#turn();
+    if (head.height + (rows[0]?.height ?? 0) > this.room) this.#turn();
     this.#draw(head);
     for (const [index, row] of rows.entries()) {
       const isLast = index === rows.length - 1 && rows.length > 1;
-      const kept = !isLast ? 0 : this.#room > this.paper.height / 4 ? tail.sums : tail.all;
-      if (row.height + kept > this.#room) {
+      const kept = !isLast ? 0 : tail.all < this.paper.height / 2 ? tail.all : tail.sums;
+      if (row.height + kept > this.room) {
         this.#turn();
         this.#draw(head);
       }

@@ -19,7 +19,7 @@ export type PrintedItem = LineInput &
   };
 
 /** The form record of an invoice, as far as it is printed. */
-export type PrintedForm = {
+type PrintedForm = {
   type: string;
   is_foreign?: boolean;
   invoice_number?: string;

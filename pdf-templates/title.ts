@@ -1,4 +1,4 @@
-export type DocumentTitles = Partial<
+type DocumentTitles = Partial<
   Record<'invoice' | 'advanceInvoice' | 'creditNote' | 'debitNote' | 'proforma', string>
 >;
 

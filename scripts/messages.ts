@@ -2,7 +2,7 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { parse, TYPE, type MessageFormatElement } from '@formatjs/icu-messageformat-parser';
 
-export const locales = ['sr', 'en', 'de', 'sl'] as const;
+const locales = ['sr', 'en', 'de', 'sl'] as const;
 export type Locale = (typeof locales)[number];
 export const messagesFolder = fileURLToPath(new URL('../interface/messages/', import.meta.url));
 
@@ -39,7 +39,7 @@ export function readMessages() {
 }
 
 /** Everything that is wrong with the texts, in words that say where to mend it. */
-export function findMessageFaults(texts: Map<string, Text>) {
+function findMessageFaults(texts: Map<string, Text>) {
   const faults: string[] = [];
   for (const [key, text] of texts) {
     for (const locale of locales) {
@@ -64,7 +64,7 @@ export function findMessageFaults(texts: Map<string, Text>) {
   return faults;
 }
 
-export function placeholders(text: string) {
+function placeholders(text: string) {
   const names = new Set<string>();
   const visit = (elements: MessageFormatElement[]) => {
     for (const element of elements) {
@@ -80,7 +80,7 @@ export function placeholders(text: string) {
 }
 
 /** Writes the keys as types, each with the values that its text needs. */
-export function writeMessageTypes(texts: Map<string, Text>) {
+function writeMessageTypes(texts: Map<string, Text>) {
   const lines = [...texts].map(([key, text]) => {
     const names = placeholders(text.sr);
     return `  ${JSON.stringify(key)}: ${names.map((name) => JSON.stringify(name)).join(' | ') || 'never'};`;

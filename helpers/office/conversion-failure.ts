@@ -1,5 +1,4 @@
-export type ConversionCode =
-  'OFFICE_OPERATION_UNAVAILABLE' | 'OFFICE_ENGINE_MISSING' | 'OFFICE_CONVERSION_FAILED';
+type ConversionCode = 'OFFICE_OPERATION_UNAVAILABLE' | 'OFFICE_ENGINE_MISSING' | 'OFFICE_CONVERSION_FAILED';
 
 /** The code tells the caller what can be done; the message is for people. */
 export class ConversionFailure extends Error {

@@ -13,7 +13,7 @@ export type SigningIdentity = {
   sign: (data: Uint8Array) => Promise<Uint8Array>;
 };
 
-export type CertificateSource = (password?: string) => Promise<SigningIdentity[]>;
+type CertificateSource = (password?: string) => Promise<SigningIdentity[]>;
 
 /** The certificate stores of Windows and macOS and smart cards belong here, each as a source of its own. */
 const certificateSources: CertificateSource[] = [certificateFolder];

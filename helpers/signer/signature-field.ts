@@ -14,7 +14,7 @@ import { drawSeal, type SealContent } from './seal.ts';
 import { placeOnPage, type SignatureBox } from './signature-box.ts';
 import { inStage, SigningFailure } from './signing-failure.ts';
 
-export type SignatureField = {
+type SignatureField = {
   kind: 'signature' | 'timestamp';
   reason?: string;
   signerName?: string;

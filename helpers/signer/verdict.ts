@@ -1,7 +1,7 @@
 import type { SignatureVerdict } from '#contract/signer.ts';
 import type { CheckedSignature } from './signature-check.ts';
 
-export type Verdict = { Status: SignatureVerdict; StatusReason?: string };
+type Verdict = { Status: SignatureVerdict; StatusReason?: string };
 
 /** What the checks add up to, with the reason as people read it beside the signature. */
 export function judge(

@@ -1,6 +1,6 @@
 import { spawn, type ChildProcess } from 'node:child_process';
 
-export type ProgramRun = { code: number | null; stdout: string; stderr: string };
+type ProgramRun = { code: number | null; stdout: string; stderr: string };
 type RunOptions = {
   timeoutMs: number;
   input?: string;

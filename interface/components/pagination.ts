@@ -1,4 +1,4 @@
-export type PageList = (number | 'gap')[];
+type PageList = (number | 'gap')[];
 
 export function countPages(total: number, perPage: number) {
   return Math.max(1, Math.ceil(total / perPage));

@@ -1,7 +1,7 @@
 import { coreApi } from './core-api.ts';
 
-export type AppEvent = { event?: string; data?: Record<string, unknown> };
-export type SettingsTab = 'general' | 'document-groups' | 'zapisnici' | 'partners' | 'access' | (string & {});
+type AppEvent = { event?: string; data?: Record<string, unknown> };
+type SettingsTab = 'general' | 'document-groups' | 'zapisnici' | 'partners' | 'access' | (string & {});
 
 /** The last thing that happened which other screens should know; a component that reads it hears of the next. */
 class AppEventBus {

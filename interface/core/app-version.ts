@@ -16,7 +16,7 @@ export type AppVersionPolicy = {
   status: string | null;
 };
 
-export type RunningClient = { platform: string; version: string };
+type RunningClient = { platform: string; version: string };
 
 type Fields = Record<string, unknown>;
 

@@ -1,4 +1,4 @@
-export type DocumentTone = 'info' | 'accent' | 'warning' | 'success' | 'danger' | 'muted';
+type DocumentTone = 'info' | 'accent' | 'warning' | 'success' | 'danger' | 'muted';
 
 const kindsByTone: Record<Exclude<DocumentTone, 'muted'>, string[]> = {
   info: ['invoice', 'bill', 'receipt', 'proforma', 'bank_statement'],

@@ -12,13 +12,17 @@ export function askBeforeLeaving(isChanged: () => boolean) {
   });
 
   async function leaveFor(url: URL) {
-    mayLeave = await confirmDialog({
-      title: translate('invoiceStyle.leaveTitle'),
-      message: translate('invoiceStyle.leaveMessage'),
-      confirmText: translate('invoiceStyle.leave'),
-      cancelText: translate('common.cancel'),
-      danger: true
-    });
+    mayLeave = await askToDiscard();
     if (mayLeave) await goto(url);
   }
 }
+
+/** Answers whether unsaved changes may be lost. */
+export const askToDiscard = () =>
+  confirmDialog({
+    title: translate('invoiceStyle.leaveTitle'),
+    message: translate('invoiceStyle.leaveMessage'),
+    confirmText: translate('invoiceStyle.leave'),
+    cancelText: translate('common.cancel'),
+    danger: true
+  });

@@ -5,7 +5,7 @@ import { buildPdf } from './pdf-document.ts';
 
 type Company = { name: string; pib: string; mb: string; address: string; city: string; zip: string };
 
-export type DisposalRecord = {
+type DisposalRecord = {
   company: Company;
   place: string;
   zapisnik: {
@@ -19,7 +19,7 @@ export type DisposalRecord = {
   items: string[][];
 };
 
-export type RegistryBook = {
+type RegistryBook = {
   company: Company;
   year: number | string;
   place: string;

@@ -2,6 +2,7 @@ import { isAxiosError } from 'axios';
 import { refreshTokens, signOut, type SignInAnswer } from '#contract/user.ts';
 import { forgetPersistedKey, readPersistedKey, writePersistedKey } from '#platform/persisted-keys.ts';
 import { runtime } from '#platform/desktop-bridge.ts';
+import { timestampSession } from '#platform/provider.ts';
 import { addresses } from './addresses.ts';
 import { companyStore } from './company-store.svelte.ts';
 import { getApiBase } from './config.ts';
@@ -33,7 +34,7 @@ export function beginSession(answer: Extract<SignInAnswer, { ok: true }>) {
 type Renewal = 'renewed' | 'over' | 'unreachable';
 
 /** Gets a new access token; all callers share one request. */
-export function renewSession(): Promise<Renewal> {
+function renewSession(): Promise<Renewal> {
   refresh ??= coordinateRefresh().finally(() => (refresh = undefined));
   return refresh;
 }
@@ -194,3 +195,4 @@ function writeSignedOut(state: 'pending' | 'done' | null) {
 
 sessionHooks.renew = renewSession;
 sessionHooks.end = signInAgain;
+timestampSession.renew = renewSession;

@@ -5,7 +5,7 @@ import { localDay } from './format.ts';
 export { allowedTaxRates as getAllowedTaxRates } from '#domain/tax.ts';
 
 /** `osnove` are the articles of the law that free a line of this category from tax: key and text. */
-export type TaxCategoryOption = { value: string; osnove: Record<string, string> };
+type TaxCategoryOption = { value: string; osnove: Record<string, string> };
 
 /** Forms put it first, as "choose a reason"; with real reasons there it must go. */
 const placeholderReason = '';

@@ -16,7 +16,7 @@ export type Toast = {
 };
 
 /** Texts may be message keys or plain words. */
-export type ErrorReport = {
+type ErrorReport = {
   text: string;
   details?: string | null;
   statusCode?: number | null;

@@ -8,7 +8,7 @@ class TokenStore {
 
 export const tokenStore = new TokenStore();
 
-export type TokenPayload = {
+type TokenPayload = {
   session_id?: string;
   user_id?: string;
   username?: string;
@@ -32,3 +32,6 @@ export function decodeJwtPayload(token: string | null | undefined): TokenPayload
     return '';
   }
 }
+
+/** The id of whoever is signed in here, or "". */
+export const signedInUser = () => (decodeJwtPayload(tokenStore.access) || {}).user_id ?? '';

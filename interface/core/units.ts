@@ -2,7 +2,7 @@ import { commonUnits, defaultUnit, normalizeUnitCode } from '#domain/units.ts';
 import { exchangeLists, firstText } from './exchange-lists.ts';
 import { getLanguage, translate } from './language.svelte.ts';
 
-export type UnitOption = {
+type UnitOption = {
   value: string;
   label: string;
   /** Among the units that the exchange offers first. */

@@ -45,7 +45,7 @@ export function nameOf(file: Blob | SavedFile): string | undefined {
   return 'name' in file ? file.name : undefined;
 }
 
-export type FileChoice = { multiple?: boolean; accept?: string | string[]; capture?: string };
+type FileChoice = { multiple?: boolean; accept?: string | string[]; capture?: string };
 
 export function openFilePicker(choice: FileChoice = {}): Promise<{ cancelled: boolean; files: File[] }> {
   const input = document.createElement('input');

@@ -1,6 +1,6 @@
 import { runtime } from './desktop-bridge.ts';
 
-export type PersistedKey = 'company_id' | 'region' | 'user' | 'company' | 'permissions';
+type PersistedKey = 'company_id' | 'region' | 'user' | 'company' | 'permissions';
 
 const keysThatStartAnotherSession: readonly PersistedKey[] = ['company_id', 'region', 'user'];
 

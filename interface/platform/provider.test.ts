@@ -36,6 +36,18 @@ test('the desktop gets the cleaned name and the bytes, whatever form they come i
   vi.unstubAllGlobals();
 });
 
+test('time-stamps are asked for with tokens that have just begun', async () => {
+  const steps: string[] = [];
+  const signing = { reTimestampBatch: async () => steps.push('batch') };
+  vi.resetModules();
+  vi.stubGlobal('velmora', { window: {}, platform: {}, files: {}, fs: {}, links: {}, signing });
+  const { platformProvider, timestampSession } = await import('./provider.ts');
+  timestampSession.renew = async () => steps.push('tokens');
+  await platformProvider.signing.reTimestampBatch({ filePaths: ['/tmp/a.pdf'] });
+  expect(steps).toEqual(['tokens', 'batch']);
+  vi.unstubAllGlobals();
+});
+
 test('a browser offers no native work and says so when asked', async () => {
   vi.resetModules();
   const { platformProvider } = await import('./provider.ts');

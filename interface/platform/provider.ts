@@ -15,6 +15,9 @@ export type PlatformCapability = (typeof PlatformCapability)[keyof typeof Platfo
 
 type Bytes = Uint8Array | ArrayBuffer;
 
+/** The signer asks for time-stamps with the session's tokens as they are when it starts. Set by the session. */
+export const timestampSession = { renew: async (): Promise<unknown> => undefined };
+
 /** The one way from the page to what lies outside it: the desktop host, or what a browser offers instead. */
 export const platformProvider = {
   runtime,
@@ -66,11 +69,14 @@ export const platformProvider = {
     writeTempImage: async ({ buffer, extension }: { buffer: Bytes; extension?: string }) =>
       desktop().signing.writeTempImage({ buffer: toBytes(buffer), extension }),
     duplicateForSigning: forward((bridge) => bridge.signing.duplicateForSigning),
-    signFile: forward((bridge) => bridge.signing.signFile),
+    signFile: async (request: Parameters<VelmoraBridge['signing']['signFile']>[0]) => {
+      if (request.longTerm) await timestampSession.renew();
+      return desktop().signing.signFile(request);
+    },
     listPdfCertificates: forward((bridge) => bridge.signing.listPdfCertificates),
     listPdfDetails: forward((bridge) => bridge.signing.listPdfDetails),
-    reTimestamp: forward((bridge) => bridge.signing.reTimestamp),
-    reTimestampBatch: forward((bridge) => bridge.signing.reTimestampBatch)
+    reTimestamp: withNewTokens(forward((bridge) => bridge.signing.reTimestamp)),
+    reTimestampBatch: withNewTokens(forward((bridge) => bridge.signing.reTimestampBatch))
   },
   readSignedFile: forward((bridge) => bridge.signing.readSignedFile),
 
@@ -123,6 +129,13 @@ function forward<Payload, Answer>(
   member: (bridge: VelmoraBridge) => Operation<Payload, Answer>
 ): Operation<Payload, Answer> {
   return async (payload) => member(desktop())(payload);
+}
+
+function withNewTokens<Payload, Answer>(ask: Operation<Payload, Answer>): Operation<Payload, Answer> {
+  return async (payload) => {
+    await timestampSession.renew();
+    return ask(payload);
+  };
 }
 
 function convertFile<Answer>(

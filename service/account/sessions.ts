@@ -1,6 +1,7 @@
 import { createHmac, randomBytes } from 'node:crypto';
 import { v7 as newId } from 'uuid';
 import { hashSecret, type User } from '../core/access.ts';
+import { dayLength } from '../core/days.ts';
 import type { CallContext } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
@@ -15,8 +16,7 @@ type SessionRow = {
   revoked_at: string | null;
 };
 
-const day = 24 * 60 * 60 * 1000;
-const lifetime = { remembered: 30 * day, visit: day / 2 };
+const lifetime = { remembered: 30 * dayLength, visit: dayLength / 2 };
 /** A refresh whose answer was lost comes again with the old cookie; this long it gets the same answer. */
 const retryWindow = 30_000;
 

@@ -1,6 +1,6 @@
 import { decodeJwt } from 'jose';
 import type { CalendarEvent, GoogleCalendar } from '#contract/calendar.ts';
-import { timeZone } from '../core/days.ts';
+import { dayLength, timeZone } from '../core/days.ts';
 import { Refusal } from '../core/refusal.ts';
 
 const calendars = 'https://www.googleapis.com/calendar/v3';
@@ -58,8 +58,8 @@ export async function listGoogleEvents(refreshToken: string, calendarId: string,
   next.setUTCMonth(next.getUTCMonth() + 1);
   const query = new URLSearchParams({
     // A day more on either side, since these are moments of another clock.
-    timeMin: new Date(first.getTime() - day).toISOString(),
-    timeMax: new Date(next.getTime() + day).toISOString(),
+    timeMin: new Date(first.getTime() - dayLength).toISOString(),
+    timeMax: new Date(next.getTime() + dayLength).toISOString(),
     timeZone,
     singleEvents: 'true',
     maxResults: '2500'
@@ -88,8 +88,6 @@ type EventEntry = {
   attendees?: { email: string; displayName?: string }[];
 };
 
-const day = 24 * 60 * 60 * 1000;
-
 function toCalendarEvent(item: EventEntry, calendarId: string): CalendarEvent {
   const { start, end } = item;
   const isWholeDay = Boolean(start.date);
@@ -100,7 +98,7 @@ function toCalendarEvent(item: EventEntry, calendarId: string): CalendarEvent {
     start_date: start.date ?? dayOf(start),
     start_time: isWholeDay ? '00:00' : timeOf(start),
     // Google names the day after the last one.
-    end_date: end.date ? new Date(Date.parse(end.date) - day).toISOString().slice(0, 10) : dayOf(end),
+    end_date: end.date ? new Date(Date.parse(end.date) - dayLength).toISOString().slice(0, 10) : dayOf(end),
     end_time: isWholeDay ? '00:00' : timeOf(end),
     all_day: isWholeDay,
     color: 'gray',

@@ -11,6 +11,7 @@ import {
 } from './access.ts';
 import { writeAudit, type Booking } from './audit.ts';
 import { emit } from './events.ts';
+import type { StoreFile } from './files.ts';
 import {
   FileAnswer,
   findNamedCompany,
@@ -30,14 +31,14 @@ export async function answerCall(
   { endpoint, handler, slow }: Registered,
   request: FastifyRequest,
   reply: FastifyReply,
-  checkAnswers: boolean
+  { storeFile, checkAnswers }: { storeFile: StoreFile; checkAnswers: boolean }
 ) {
   const now = new Date().toISOString();
   const params = request.params as Record<string, string>;
   const caller = endpoint.access.kind === 'anyone' ? undefined : identifyRequest(service, request, now);
   const company = admit(service, endpoint, caller, request, now);
 
-  const form = endpoint.files ? await readForm(service, request) : undefined;
+  const form = endpoint.files ? await readForm(storeFile, request) : undefined;
   const body = endpoint.body === Bytes ? request.body : readBody(endpoint, form?.fields, request.body);
   const booking: Booking = { userId: caller && userIdOf(caller), companyId: company?.id };
 
@@ -49,6 +50,7 @@ export async function answerCall(
     query: endpoint.query ? readInput(endpoint.query, request.query, 'query') : {},
     body,
     uploads: form?.uploads ?? [],
+    storeFile,
     caller,
     company,
     get user() {
@@ -142,7 +144,7 @@ function findCompanyId({ db }: Service, endpoint: Endpoint, request: FastifyRequ
   return companyId;
 }
 
-async function readForm(service: Service, request: FastifyRequest) {
+async function readForm(storeFile: StoreFile, request: FastifyRequest) {
   const uploads: Upload[] = [];
   const fields: Record<string, unknown> = {};
   for await (const part of request.parts()) {
@@ -150,7 +152,7 @@ async function readForm(service: Service, request: FastifyRequest) {
       fields[part.fieldname] = part.value;
       continue;
     }
-    const stored = await service.files.store(wholeFile(part));
+    const stored = await storeFile(wholeFile(part));
     uploads.push({ field: part.fieldname, name: part.filename, type: part.mimetype, ...stored });
   }
   return { fields, uploads };

@@ -3,6 +3,9 @@ import { parseAbsolute, parseDate, toCalendarDate } from '@internationalized/dat
 /** Companies work by the clock of their offices, wherever this service runs. */
 export const timeZone = 'Europe/Belgrade';
 
+/** In milliseconds. */
+export const dayLength = 86_400_000;
+
 /** The day of a moment: shortly after midnight it is no longer the one that UTC still has. */
 export const dayOf = (moment: string) => toCalendarDate(parseAbsolute(moment, timeZone)).toString();
 

@@ -2,6 +2,7 @@ import type { Answer, Body, Endpoint, Params, Query } from '#contract/endpoint.t
 import type { Caller, CompanyAccess, User } from './access.ts';
 import type { Database } from './database.ts';
 import type { EventMap } from './events.ts';
+import type { StoreFile } from './files.ts';
 import { notFound } from './refusal.ts';
 import type { Service } from './service.ts';
 
@@ -31,7 +32,9 @@ export type CallContext = {
   db: Database;
   /** The moment of the call, the same for everything that it writes. */
   now: string;
+  /** Uploads and stored files stay if a record refers to them by the end of the call. */
   uploads: Upload[];
+  storeFile: StoreFile;
   device: { id: string; ip: string; userAgent: string };
   headers: Record<string, string | string[] | undefined>;
   cookies: Record<string, string | undefined>;
@@ -56,7 +59,7 @@ export type Call<E extends Endpoint = Endpoint> = CallContext & {
 export type Change = <Value>(work: () => Value) => Value;
 
 type Result<E> = Answer<E> extends Blob ? FileAnswer : Answer<E>;
-export type Handler<E extends Endpoint> = (call: Call<E>) => Result<E>;
+type Handler<E extends Endpoint> = (call: Call<E>) => Result<E>;
 type SlowHandler<E extends Endpoint> = (call: Call<E> & { change: Change }) => Promise<Result<E>>;
 
 export type Registered = { endpoint: Endpoint; handler: (call: never) => unknown; slow: boolean };

@@ -14,7 +14,7 @@ type JobRow = Omit<Job, 'counters' | 'logs' | 'can_stop' | 'result'> & {
 };
 
 /** What a running job can say and ask. What it has written stays when it is stopped. */
-export class RunningJob {
+class RunningJob {
   readonly id: string;
   readonly service: Service;
   readonly companyId: string | null;

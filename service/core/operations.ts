@@ -1,5 +1,6 @@
 import type { Endpoint } from '#contract/endpoint.ts';
 import type { Database } from './database.ts';
+import { dayLength } from './days.ts';
 import type { Call } from './handle.ts';
 
 /** Ends a change that was already made; its caller gets the answer of the first time. */
@@ -35,6 +36,6 @@ const keptDays = 30;
 
 /** Nobody repeats a call after weeks, and the answers are as large as what was written. */
 export function forgetOldOperations(db: Database) {
-  const oldest = new Date(Date.now() - keptDays * 86_400_000).toISOString();
+  const oldest = new Date(Date.now() - keptDays * dayLength).toISOString();
   db.run('DELETE FROM operations WHERE at < :oldest', { oldest });
 }

@@ -108,7 +108,9 @@ export async function createServer({ service, pageFolder, origins = [], test = f
       handler: async (request, reply) => {
         const fault = test ? faults.take(request.method, request.url.slice(base.length)) : undefined;
         if (fault) await fail(fault);
-        const answer = await answerCall(service, entry, request, reply, test);
+        const answer = await service.files.storeDuring((storeFile) =>
+          answerCall(service, entry, request, reply, { storeFile, checkAnswers: test })
+        );
         if (fault?.kind === 'lost-answer') return reply.hijack().raw.destroy();
         return answer;
       }

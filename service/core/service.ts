@@ -20,7 +20,7 @@ export class Service {
   constructor(dataFolder: string) {
     this.dataFolder = dataFolder;
     this.db = new Database(dataFolder);
-    this.files = new FileStore(join(dataFolder, 'files'));
+    this.files = new FileStore(join(dataFolder, 'files'), this.db);
     this.tokens = new Tokens(this.db);
   }
 

@@ -1,4 +1,5 @@
 import { defineTables } from './database.ts';
+import { defineFileReference } from './files.ts';
 
 defineTables('core', [
   `CREATE TABLE settings (name TEXT PRIMARY KEY, value TEXT NOT NULL);
@@ -34,3 +35,5 @@ defineTables('core', [
    );`,
   `ALTER TABLE mails ADD COLUMN attachments TEXT NOT NULL DEFAULT '[]';`
 ]);
+
+defineFileReference('SELECT 1 FROM mails WHERE instr(attachments, :hash)');

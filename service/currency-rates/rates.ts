@@ -1,3 +1,5 @@
+import { dayLength } from '../core/days.ts';
+
 /** Middle rates in dinars around which this service's sample rates move. A real source takes their place. */
 const middle: Record<string, number> = {
   RSD: 1,
@@ -14,7 +16,6 @@ const middle: Record<string, number> = {
   RON: 23.5417,
   HUF: 0.2934
 };
-const dayLength = 86_400_000;
 
 /** The rate that holds on a day: banks publish none on Saturdays and Sundays. */
 export function rateOn(currency: string, wanted: string) {

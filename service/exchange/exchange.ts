@@ -13,7 +13,6 @@ export type ExchangeDocument = InvoiceDraftData & {
   /** Other invoices at the exchange that this one refers to, by their ids there. */
   advances: { eInvoiceId: number; amount: number }[];
   corrects: number[];
-  attachments: { name: string; type: string; size: number; hash: string }[];
 };
 
 export type ExchangeInvoice = {

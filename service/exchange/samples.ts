@@ -2,11 +2,10 @@ import { v7 as newId } from 'uuid';
 import type { Seller } from '#contract/invoices.ts';
 import { toCents } from '#domain/money.ts';
 import type { Database } from '../core/database.ts';
+import { dayLength } from '../core/days.ts';
 import { prepareInvoice } from '../invoices/prepare.ts';
 import { findSeller } from '../invoices/seller.ts';
 import { move, takeIn, type ExchangeInvoice } from './exchange.ts';
-
-const dayLength = 86_400_000;
 
 /** Suppliers who don't work here: what they send waits at the exchange until somebody fetches it. */
 const suppliers: { seller: Seller; lines: [name: string, price: number, tax: '20' | '10'][] }[] = [
@@ -114,8 +113,7 @@ function send(
     totalAmount: toCents(totals.total),
     totalToPay: toCents(totals.total_to_pay),
     advances: [],
-    corrects: [],
-    attachments: []
+    corrects: []
   };
   takeIn(db, newId(), document, 'Sent', at);
 }

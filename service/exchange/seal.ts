@@ -3,6 +3,7 @@ import forge from 'node-forge';
 import { SignedXml } from 'xml-crypto';
 import type { InvoiceCertificate } from '#contract/invoices.ts';
 import type { Database } from '../core/database.ts';
+import { dayLength } from '../core/days.ts';
 
 const setting = 'exchange-seal';
 const algorithms = {
@@ -71,7 +72,7 @@ function makeSeal(): Seal {
   certificate.publicKey = forge.pki.setRsaPublicKey(key.n, key.e);
   certificate.serialNumber = `4a${randomBytes(15).toString('hex')}`;
   certificate.validity.notBefore = new Date();
-  certificate.validity.notAfter = new Date(Date.now() + 5 * 365 * 86_400_000);
+  certificate.validity.notAfter = new Date(Date.now() + 5 * 365 * dayLength);
   const name = [
     { name: 'countryName', value: 'RS' },
     { name: 'commonName', value: 'Sistem e-faktura (lokalni)' }

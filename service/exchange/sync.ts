@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
 import { exchangeSyncJob, type SyncResult } from '#contract/exchange.ts';
 import type { Database } from '../core/database.ts';
-import { beginningOf, dayOf } from '../core/days.ts';
+import { beginningOf, dayLength, dayOf } from '../core/days.ts';
 import { emit } from '../core/events.ts';
 import { defineJob, startJob } from '../core/jobs.ts';
 import type { Service } from '../core/service.ts';
@@ -45,7 +45,7 @@ export function automaticPeriod(db: Database, companyId: string, now: string): P
      ORDER BY finished_at DESC LIMIT 1`,
     { type: exchangeSyncJob, companyId }
   );
-  const halfYearAgo = dayOf(new Date(Date.parse(now) - 183 * 86_400_000).toISOString());
+  const halfYearAgo = dayOf(new Date(Date.parse(now) - 183 * dayLength).toISOString());
   return { from_date: last?.to_date ?? halfYearAgo, to_date: dayOf(now), is_automatic: true };
 }
 

@@ -2,6 +2,7 @@ import type { ActionGroup, ActionItem, ChangeItem, ControlCenterData } from '#co
 import { daysOverdue, isCancelled, nextAction, type StatusFacts } from '#domain/invoice-status.ts';
 import { isProforma } from '#domain/invoice-types.ts';
 import type { Database } from '../core/database.ts';
+import { dayLength } from '../core/days.ts';
 import { money } from '../invoices/records.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
 
@@ -106,7 +107,7 @@ export function findChanges(db: Database, companyId: string, now: string): Chang
      ORDER BY event_at DESC, step.id DESC LIMIT :limit`,
     {
       companyId,
-      since: new Date(Date.parse(now) - recentDays * 86_400_000).toISOString(),
+      since: new Date(Date.parse(now) - recentDays * dayLength).toISOString(),
       limit: shownChanges
     }
   );

@@ -12,7 +12,7 @@ import { Refusal } from '../core/refusal.ts';
 import type { PreparedInvoice } from './prepare.ts';
 import type { InvoiceRow } from './store.ts';
 
-export type Advance = InvoiceRow & { tax_category: string; tax: string; amount: number; used: number };
+type Advance = InvoiceRow & { tax_category: string; tax: string; amount: number; used: number };
 
 /** A part of an advance that an invoice is about to take. */
 export type Deduction = { advance: Advance; cents: number };

@@ -126,8 +126,5 @@ export function receive(
       created_at: at
     });
   }
-  for (const attachment of document.attachments) {
-    db.insert('invoice_attachments', { id: newId(), invoice_id: id, ...attachment });
-  }
   return id;
 }

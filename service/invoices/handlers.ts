@@ -170,21 +170,22 @@ handle(downloadInvoiceAttachment, ({ db, company, params }) => {
   return new FileAnswer(file.name, file.type, { hash: file.hash });
 });
 
-handleSlowly(importInvoices, async ({ service, company, uploads, now, change }) => {
+handleSlowly(importInvoices, async (call) => {
+  const { service, company, uploads, now, change } = call;
   // One after the other: a hundred large ones at once would fill the memory.
   const read: InvoiceFile[] = [];
-  for (const upload of uploads) read.push(await readInvoiceFile(service, upload));
+  for (const upload of uploads) read.push(await readInvoiceFile(call, upload));
   return change(() => importFiles(service, company, read, now));
 });
 
-handleSlowly(mailInvoice, async ({ service, db, company, params, body, change }) => {
+handleSlowly(mailInvoice, async ({ db, company, params, body, storeFile, change }) => {
   const invoice = findInvoice(db, company.id, params.invoiceId);
   const pdf = body.signed_copy
     ? findSignedCopy(db, invoice)
     : {
         name: fileNameOf(invoice, 'pdf'),
         type: 'application/pdf',
-        ...(await service.files.store(await drawInvoicePdf(db, company, invoice)))
+        ...(await storeFile(await drawInvoicePdf(db, company, invoice)))
       };
   return change(() => {
     mailInvoiceTo(db, company, invoice, body.recipients, pdf);

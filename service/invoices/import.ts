@@ -2,7 +2,7 @@ import { v7 as newId } from 'uuid';
 import type { Answer } from '#contract/endpoint.ts';
 import type { importInvoices } from '#contract/invoices.ts';
 import type { CompanyAccess } from '../core/access.ts';
-import type { Upload } from '../core/handle.ts';
+import type { CallContext, Upload } from '../core/handle.ts';
 import type { Service } from '../core/service.ts';
 import { prepareInvoice } from './prepare.ts';
 import { readInvoiceXml, type EInvoice } from './read-xml.ts';
@@ -19,7 +19,7 @@ export type InvoiceFile = {
 const largestFile = 20_000_000;
 
 export async function readInvoiceFile(
-  { files }: Service,
+  { service: { files }, storeFile }: Pick<CallContext, 'service' | 'storeFile'>,
   { name, hash, size }: Upload
 ): Promise<InvoiceFile> {
   const parts: Buffer[] = [];
@@ -27,7 +27,7 @@ export async function readInvoiceFile(
   const invoice = readInvoiceXml(Buffer.concat(parts).toString('utf8'));
   const attachments: InvoiceFile['attachments'] = [];
   for (const { content, ...facts } of invoice?.attachments ?? []) {
-    attachments.push({ ...facts, ...(await files.store(content)) });
+    attachments.push({ ...facts, ...(await storeFile(content)) });
   }
   return { name, invoice, attachments };
 }

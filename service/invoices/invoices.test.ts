@@ -200,6 +200,11 @@ test('received invoices are found by their currency and by what they were spent 
   expect(await count('foreign', 'rent')).toBe(0);
 });
 
+test('an advance invoice has one tax rate', async () => {
+  const lines = [{}, { tax_category: 'S10', tax: '10' }];
+  expect(await create({ type: '386' }, lines)).toMatchObject({ code: 'ADVANCE_OF_SEVERAL_RATES' });
+});
+
 test('an advance is used up to its balance by its own buyer, and storno gives it back', async () => {
   const advance = await create({ type: '386', ...zlatar }, [{ jm_price: 1000, quantity: 1 }]);
   const use = (total: number, buyer = zlatar) =>

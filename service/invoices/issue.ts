@@ -1,5 +1,5 @@
 import { InvoiceForm } from '#contract/invoices.ts';
-import { isProforma, numberingTypeOf } from '#domain/invoice-types.ts';
+import { isCorrectionNote, isProforma, numberingTypeOf } from '#domain/invoice-types.ts';
 import { toCents } from '#domain/money.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
@@ -77,8 +77,7 @@ export function issueInvoice(
           ...amounts,
           seller: findSeller(db, company.id, form.bank_account_id),
           advances: exchangeIdsOf(deductions),
-          corrects: corrected.flatMap(({ e_invoice_id: id }) => id ?? []),
-          attachments: []
+          corrects: corrected.flatMap(({ e_invoice_id: id }) => id ?? [])
         },
         author.at,
         exchange
@@ -171,7 +170,7 @@ type Corrected = { id: string; invoice_number: string; e_invoice_id: number | nu
 
 /** The company's own invoices that a credit or debit note names. Numbers typed by hand stay texts. */
 function findCorrected(db: Database, companyId: string, { type, invoice }: PreparedInvoice): Corrected[] {
-  if (type !== '381' && type !== '383') return [];
+  if (!isCorrectionNote(type)) return [];
   return (invoice.source_invoices ?? []).flatMap(({ id }) => {
     if (!id) return [];
     const source = db.one<Corrected>(

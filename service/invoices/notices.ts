@@ -1,5 +1,6 @@
 import type { EventMap } from '../core/events.ts';
 import type { Database } from '../core/database.ts';
+import { dayLength } from '../core/days.ts';
 import { notify, notifyOn, type NotificationRow } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import type { InvoiceNews } from './events.ts';
@@ -42,5 +43,5 @@ for (const [event, notice] of Object.entries(rows)) notifyOn(event as keyof type
 
 /** What people were told of the sample invoices. Older news than a month's would only fill their lists. */
 export function tellOfSample(db: Database, { name, data }: InvoiceNews, at: string) {
-  if (Date.now() - Date.parse(at) < 30 * 86_400_000) notify(db, rows[name], data, at);
+  if (Date.now() - Date.parse(at) < 30 * dayLength) notify(db, rows[name], data, at);
 }

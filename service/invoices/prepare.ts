@@ -75,7 +75,9 @@ export function refuseIncomplete({
   if (items.length === 0) refuse('The invoice has no lines', { field: 'items' });
   // Invoices deduct an advance at one rate.
   if (type === '386' && totals.groups.length > 1) {
-    refuse('An advance invoice has one tax category', { field: 'items', fault: 'tax_rate_invalid' });
+    throw new Refusal(422, 'ADVANCE_OF_SEVERAL_RATES', 'An advance invoice has one tax rate', {
+      details: { field: 'items' }
+    });
   }
   for (const [index, line] of items.entries()) {
     const fault = findLineFault(line, { isDomestic }) ?? (isDomestic && validateInvoiceLine(line).errors[0]);

@@ -108,7 +108,7 @@ function columnsToShow(row: InvoiceRow) {
   };
 }
 
-const isPending = (exchangeStatus: string) => exchangeStatus === 'New' || exchangeStatus === 'Sending';
+export const isPending = (exchangeStatus: string) => exchangeStatus === 'New' || exchangeStatus === 'Sending';
 
 function summarise(row: InvoiceRow, links: LinkRow[], advance?: AdvanceRow): AdvanceSummary | null {
   const uses = links.filter(({ link_type: type }) => type === 'advance_applied');

@@ -2,12 +2,12 @@ import { v7 as newId } from 'uuid';
 import type { NewInvoiceItem } from '#contract/invoices.ts';
 import type { Partner } from '#contract/partners.ts';
 import type { Database } from '../core/database.ts';
+import { dayLength } from '../core/days.ts';
 import { foreignBuyers } from '../partners/samples.ts';
 import { issueInvoice, storeDraft } from './issue.ts';
 import { prepareInvoice } from './prepare.ts';
 import { readContents } from './store.ts';
 
-const dayLength = 86_400_000;
 const author = 'Milica Šarić';
 
 const articles: [name: string, price: number][] = [

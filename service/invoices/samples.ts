@@ -6,6 +6,7 @@ import type { Sellable } from '#contract/sellables.ts';
 import type { ExchangeStatus } from '#domain/invoice-status.ts';
 import { takesAdvances, type NumberingType } from '#domain/invoice-types.ts';
 import type { Database } from '../core/database.ts';
+import { dayLength } from '../core/days.ts';
 import { findExchangeInvoice, move, type Move } from '../exchange/exchange.ts';
 import { listPartnersOf } from '../partners/partners.ts';
 import { listAdvancesOf } from './advances.ts';
@@ -16,7 +17,6 @@ import { tellOfSample } from './notices.ts';
 import { prepareInvoice } from './prepare.ts';
 import type { InvoiceRow } from './store.ts';
 
-const dayLength = 86_400_000;
 const months = 14;
 
 type Company = { id: string; region: Region; pib: string; default_currency: string };

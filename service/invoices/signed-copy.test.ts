@@ -1,3 +1,4 @@
+import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
 import { moveExchangeInvoice } from '#contract/exchange.ts';
 import {
@@ -9,7 +10,7 @@ import {
 } from '#contract/invoices.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person, address, db } = useService();
+const { person, address, db, service, soon } = useService();
 
 const invoice = {
   type: 'p380' as const,
@@ -94,4 +95,35 @@ test('what the exchange says of an invoice takes no signature away', async () =>
   await operator.call(moveExchangeInvoice, { params: { eInvoiceId }, body: { status: 'Sent' } });
   const { attachments } = await milica.call(getInvoiceDocument, { params: { invoiceId: id } });
   expect(attachments).toMatchObject([{ is_signed_copy: true }]);
+});
+
+test('a file is deleted once nothing refers to it and nobody is working with it', async () => {
+  const milica = await person('milica.saric', 'Sava Oprema');
+  const { id } = await milica.call(createInvoice, { body: { operation_id: 'proforma-2', invoice, items } });
+  const isThere = (text: string) =>
+    service()
+      .files.size(createHash('sha256').update(text).digest('hex'))
+      .then(Boolean, () => false);
+
+  await sign(milica, id, '%PDF replaced');
+  await sign(milica, id, '%PDF mailed');
+  await soon(async () => expect(await isThere('%PDF replaced')).toBe(false));
+
+  const body = { operation_id: 'mail-kept', recipients, signed_copy: true };
+  await milica.call(mailInvoice, { params: { invoiceId: id }, body });
+  await service().files.storeDuring(async (store) => {
+    await store(Buffer.from('%PDF newest'));
+    await sign(milica, id, '%PDF newest');
+    await sign(milica, id, '%PDF last');
+    await service().deliver();
+    expect(await isThere('%PDF newest')).toBe(true);
+  });
+  expect(await isThere('%PDF newest')).toBe(false);
+  expect(await isThere('%PDF mailed')).toBe(true);
+
+  const form = new FormData();
+  form.append('files', new File(['no invoice'], 'a.xml'));
+  const { body: answer } = await milica.send('POST', `/company/${milica.companyId}/invoices/import`, form);
+  expect(answer).toMatchObject({ refused: [{ code: 'NOT_AN_INVOICE' }] });
+  expect(await isThere('no invoice')).toBe(false);
 });

@@ -3,6 +3,7 @@ import { shownStatus, type ExchangeStatus, type InvoiceStatus } from '#domain/in
 import { invoiceTypeOf, type InvoiceType } from '#domain/invoice-types.ts';
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
+import { emit } from '../core/events.ts';
 import { notFound } from '../core/refusal.ts';
 
 export type InvoiceRow = {
@@ -101,7 +102,11 @@ export function writeContents(db: Database, id: string, data: InvoiceDraftData) 
 }
 
 export function forgetSignedCopy(db: Database, id: string) {
-  db.run('DELETE FROM invoice_attachments WHERE invoice_id = :id AND signed_version IS NOT NULL', { id });
+  const signedCopies = 'FROM invoice_attachments WHERE invoice_id = :id AND signed_version IS NOT NULL';
+  for (const { hash } of db.all<{ hash: string }>(`SELECT hash ${signedCopies}`, { id })) {
+    emit(db, 'file.dropped', { hash });
+  }
+  db.run(`DELETE ${signedCopies}`, { id });
 }
 
 type Cause = { at: string; userName?: string; reason?: string };

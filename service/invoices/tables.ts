@@ -1,4 +1,5 @@
 import { defineTables } from '../core/database.ts';
+import { defineFileReference } from '../core/files.ts';
 
 /** Amounts are whole cents: sums and comparisons stay exact. */
 defineTables('invoices', [
@@ -77,5 +78,8 @@ defineTables('invoices', [
    CREATE INDEX invoices_by_group ON invoices (
      company_id, sales_type, type, status, e_invoice_status, client_firm_name, client_pib, currency, is_foreign,
      total_amount, total_to_pay, invoice_date, invoice_due_date, paid_at
-   );`
+   );`,
+  `CREATE INDEX invoice_attachments_by_hash ON invoice_attachments (hash);`
 ]);
+
+defineFileReference('SELECT 1 FROM invoice_attachments WHERE hash = :hash');

@@ -3,7 +3,7 @@ import type { Answer, Query } from '#contract/endpoint.ts';
 import { exchangeSyncJob } from '#contract/exchange.ts';
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
-import { money } from './records.ts';
+import { isPending, money } from './records.ts';
 
 type Tracking = Answer<typeof trackAdvances>;
 type State = (typeof advanceStates)[number];
@@ -146,8 +146,6 @@ function withUses(db: Database, rows: Row[]): Tracking['data'] {
     };
   });
 }
-
-const isPending = (status: string) => status === 'New' || status === 'Sending';
 
 /** What became of an advance, newest first. */
 function historyOf(uses: Use[], steps: Step[]): Tracking['data'][number]['history'] {

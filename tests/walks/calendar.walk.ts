@@ -22,6 +22,8 @@ walk('an event is planned once, though its first save got no answer', async ({ o
   await dialog.getByLabel('Naziv').fill('   ');
   expect(await save.isDisabled()).toBe(true);
   await dialog.getByLabel('Naziv').fill('Sajam opreme');
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog', { name: 'Izmene nisu sačuvane' }).getByText('Odustani').click();
   await dialog.getByText('Ceo dan').click();
   const end = dialog.getByLabel(/^Kraj/);
   const day = (await end.inputValue()).replace(/^12/, '11');

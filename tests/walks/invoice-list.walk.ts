@@ -131,6 +131,31 @@ walk('a synchronisation brings the statuses of the exchange into the list', asyn
   await row(page, 'Odobrena').waitFor();
 });
 
+walk('list and open invoice follow the exchange when the user comes back', async ({ open, running }) => {
+  const { db } = running.service;
+  const { id, invoice_number: number } = find(running.service, `e_invoice_status = 'Sent'`);
+  const comeBack = async (status: string) => {
+    db.run('UPDATE invoices SET e_invoice_status = :status, version = version + 1 WHERE id = :id', {
+      id,
+      status
+    });
+    await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  };
+  const page = await enter(open);
+  await searchFor(page, number);
+  await row(page, number).getByRole('checkbox').check();
+  await comeBack('Approved');
+  await row(page, 'Odobrena').waitFor();
+  expect(await row(page, number).getByRole('checkbox').isChecked()).toBe(true);
+
+  await row(page, number).click();
+  await page.locator('[data-panel]').getByText('Odobrena').first().waitFor();
+  // The window looks for news at most every five seconds.
+  await page.waitForTimeout(5000);
+  await comeBack('Rejected');
+  await page.locator('[data-panel]').getByText('Odbijena').first().waitFor();
+});
+
 walk('the list is saved as a file, and invoices of another program come in', async ({ open, running }) => {
   const page = await enter(open);
   await page.getByRole('tab', { name: /^Odobrenja/ }).click();

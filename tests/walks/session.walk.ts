@@ -84,6 +84,18 @@ walk('a service that is away at the start is no reason to sign in again', async 
   await page.waitForURL(home);
 });
 
+walk('a page that is first opened while the service is away says so', async ({ open }) => {
+  const page = await open('/', { user: 'nikola.djukic' });
+  await page.waitForURL(home);
+  await page.waitForLoadState('networkidle');
+  await page.route('**/*', (route) => route.abort('connectionrefused'));
+  await page.getByRole('navigation').getByRole('link', { name: 'Partneri' }).click();
+  await page.getByRole('heading', { name: 'Server ne odgovara' }).waitFor();
+  await page.unrouteAll();
+  await page.getByRole('button', { name: 'Pokušaj ponovo' }).click();
+  await page.getByRole('heading', { name: 'Partneri' }).waitFor();
+});
+
 walk('two windows renew their sessions without spending the same cookie', async ({ open }) => {
   const page = await open('/', { user: 'nikola.djukic' });
   await page.waitForURL(home);

@@ -1,5 +1,5 @@
 /** The countries and territories of ISO 3166-1, by their two-letter codes. */
-export const countryCodes = (
+const countryCodes = (
   'AD AE AF AG AI AL AM AO AQ AR AS AT AU AW AX AZ BA BB BD BE BF BG BH BI BJ BL BM BN BO BQ BR BS BT BV BW BY ' +
   'BZ CA CC CD CF CG CH CI CK CL CM CN CO CR CU CV CW CX CY CZ DE DJ DK DM DO DZ EC EE EG EH ER ES ET FI FJ FK ' +
   'FM FO FR GA GB GD GE GF GG GH GI GL GM GN GP GQ GR GS GT GU GW GY HK HM HN HR HT HU ID IE IL IM IN IO IQ IR ' +
@@ -10,7 +10,7 @@ export const countryCodes = (
 ).split(' ');
 
 /** Where companies of our market trade most, the nearest first. */
-export const frequentCountries = ['RS', 'BA', 'ME', 'HR', 'SI', 'MK', 'HU', 'RO', 'BG', 'AT', 'DE', 'IT'];
+const frequentCountries = ['RS', 'BA', 'ME', 'HR', 'SI', 'MK', 'HU', 'RO', 'BG', 'AT', 'DE', 'IT'];
 
 export type Country = { code: string; name: string };
 

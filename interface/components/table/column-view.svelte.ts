@@ -105,7 +105,7 @@ export class ColumnView {
 }
 
 /** In pixels. A head that isn't drawn, as in a closed panel, starts from its set width. */
-export function startingWidth(drawn: number | undefined, set: string | undefined) {
+function startingWidth(drawn: number | undefined, set: string | undefined) {
   if (drawn) return drawn;
   const width = Number.parseFloat(set ?? '');
   return Number.isFinite(width) ? width : 150;

@@ -5,7 +5,7 @@ import { foldLetters } from '#domain/search-text.ts';
 
 export type TableSort = { column: string; direction: 'asc' | 'desc' };
 export type SortValue = string | number;
-export type SelectionScope = 'page' | 'all';
+type SelectionScope = 'page' | 'all';
 
 /**
  * The rows of a table, with what the user made of them: found, filtered, sorted, on pages, selected.

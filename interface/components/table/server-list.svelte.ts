@@ -66,11 +66,16 @@ export class ServerList<Row extends object> {
     return this.load({ ...change, page: 1 });
   }
 
+  /** Looks for changes, without a word when that fails. What the user has asked for goes first. */
+  async refresh() {
+    if (!this.#running) await this.load({}, { isQuiet: true });
+  }
+
   /** Loads the page again, or another one. */
-  async load(change: Partial<ListQuery> = {}): Promise<void> {
+  async load(change: Partial<ListQuery> = {}, { isQuiet = false } = {}): Promise<void> {
     this.#running?.abort();
     const { signal } = (this.#running = new AbortController());
-    this.hasFailed = false;
+    this.hasFailed &&= isQuiet;
     const asked = (this.#asked = { ...this.#asked, ...change });
     try {
       const answer = await this.#declaration.load(asked, signal);
@@ -82,12 +87,15 @@ export class ServerList<Row extends object> {
       this.total = answer.total;
       this.query = asked;
       this.#error = undefined;
+      this.hasFailed = false;
     } catch (error) {
-      if (signal.aborted) return;
+      if (signal.aborted || isQuiet) return;
       this.hasFailed = true;
       this.#asked = { ...asked, page: this.query.page };
       if (this.rows.length > 0) reportFailure(error, this.#declaration.failures);
       else this.#error = this.#describe(error);
+    } finally {
+      if (this.#running?.signal === signal) this.#running = undefined;
     }
     this.isLoading = false;
   }

@@ -72,3 +72,21 @@ test('keeps the old rows when another page fails, and says so in place of them w
   expect([list.rows[0], list.query.page]).toEqual([{ id: 1 }, 1]);
   expect(toastStore.shown).toHaveLength(1);
 });
+
+test('a quiet look takes over changes, says nothing of a failure and gives way to the user', async () => {
+  const service = serviceWith(2);
+  const list = new ServerList(service);
+  await list.load();
+  service.count = 3;
+  await list.refresh();
+  expect(list.rows).toHaveLength(3);
+
+  const toasts = toastStore.shown;
+  service.load.mockRejectedValueOnce(new Error('out of reach'));
+  await list.refresh();
+  expect([list.rows.length, toastStore.shown]).toEqual([3, toasts]);
+
+  service.load.mockClear();
+  await Promise.all([list.load({ search: 'pak' }), list.refresh()]);
+  expect(service.load).toHaveBeenCalledOnce();
+});

@@ -13,6 +13,7 @@ import type { PlainMessageKey } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { askToDiscard } from '#core/leave-guard.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { formOf, newEventForm, withEntry } from './event-form.ts';
 import { reportCalendarFailure } from './failures.ts';
@@ -36,24 +37,39 @@ export class EventEditor {
 
   /** Tells the service that a repeated save is the same event. */
   #operationId = '';
+  #opened = '';
   /** None once the user has heard that somebody else changed the event: his next save counts. */
   #seenVersion: number | undefined;
 
-  openNew(day: string, hour?: number) {
+  openNew(day: string, hour?: number, allDay = false) {
     this.editing = undefined;
-    this.form = newEventForm(day, hour);
-    this.typed = { link: '', participant: '' };
     this.#operationId = crypto.randomUUID();
-    this.isOpen = true;
+    this.#open({ ...newEventForm(day, hour), all_day: allDay });
   }
 
   openCalendarEvent(event: CalendarEvent) {
     this.editing = event;
-    this.form = formOf(event);
-    this.typed = { link: '', participant: '' };
     this.#seenVersion = event.version;
+    this.#open(formOf(event));
+  }
+
+  #open(form: CalendarEventForm) {
+    this.form = form;
+    this.typed = { link: '', participant: '' };
+    this.#opened = this.#written();
     this.isOpen = true;
   }
+
+  #written() {
+    return stableStringify([this.form, this.typed]);
+  }
+
+  isChanged = () => this.isOpen && this.#written() !== this.#opened;
+  mayClose = () => !this.saving && (!this.isChanged() || askToDiscard());
+
+  leave = async () => {
+    if (await this.mayClose()) this.isOpen = false;
+  };
 
   async saveCalendarEvent() {
     const companyId = coreApi.getCompanyID();

@@ -1,7 +1,7 @@
 import { getDayOfWeek, parseDate, startOfMonth } from '@internationalized/date';
 
 /** A day of the month shown, or of a neighbouring one that fills the first or last week. */
-export type MonthCell = { date: string; currentMonth: boolean };
+type MonthCell = { date: string; currentMonth: boolean };
 
 /** The weeks of a day's month, from Monday to Sunday: six where the month needs them, else five. */
 export function buildMonthGrid(day: string): MonthCell[][] {

@@ -26,6 +26,7 @@ export class CompanyCreation {
   country = $state('');
   step = $state<CreateCompanyStep>('country');
   capabilityState = $state<'loading' | 'ready' | 'error'>('loading');
+  canLookUp = $state(false);
   bankCapability = $state.raw<BankSourceCapability | null>(null);
 
   identifier = $state('');
@@ -67,7 +68,8 @@ export class CompanyCreation {
     this.bankCapability = banks.status === 'fulfilled' ? banks.value : null;
     if (registry.status === 'fulfilled') {
       this.capabilityState = 'ready';
-      this.#goTo(registry.value.lookup_supported ? 'lookup' : 'manual');
+      this.canLookUp = registry.value.lookup_supported;
+      this.#goTo(this.canLookUp ? 'lookup' : 'manual');
     } else {
       this.capabilityState = 'error';
       this.#goTo('manual');
@@ -123,7 +125,9 @@ export class CompanyCreation {
   /** Back to the search, for another number. */
   chooseAgain() {
     this.#forgetLookup();
-    this.form = this.#emptyForm();
+    // What the user typed in himself stays: the next number may be unknown too.
+    if (this.prefilled) this.form = this.#emptyForm();
+    this.prefilled = false;
     this.identifier = '';
     this.#goTo('lookup');
   }
@@ -148,6 +152,7 @@ export class CompanyCreation {
     this.country = '';
     this.#goTo('country');
     this.capabilityState = 'loading';
+    this.canLookUp = false;
     this.bankCapability = null;
     this.identifier = '';
     this.prefilled = false;

@@ -103,6 +103,9 @@ test('a number that is unknown, or can not be looked up, is no dead end', async 
   expect(unknown.lookupStatus).toBe('notfound');
   unknown.typeIn();
   expect(unknown).toMatchObject({ step: 'manual', prefilled: false, form: { pib: '100872464' } });
+  unknown.form.name = 'Pekara Zora';
+  unknown.chooseAgain();
+  expect(unknown).toMatchObject({ step: 'lookup', identifier: '', form: { name: 'Pekara Zora' } });
 
   answers.set(lookUpCompany, () => Promise.reject(refused(503)));
   const failing = await search('100872464');

@@ -18,7 +18,7 @@ export type ViewerHandle = {
 type Viewer = Component<ViewerProps, ViewerHandle>;
 
 /** Which viewer shows a panel, by the panel's type. Its code loads with the first document of that kind. */
-export const viewers: Partial<Record<DocumentPanelType | 'comparison' | 'file', () => Promise<Viewer>>> = {
+const viewers: Partial<Record<DocumentPanelType | 'comparison' | 'file', () => Promise<Viewer>>> = {
   file: () => import('./FileViewer.svelte').then((module) => module.default),
   sales_invoice: openInvoiceViewer,
   purchase_invoice: openInvoiceViewer,

@@ -33,11 +33,11 @@ export class Guide {
     else await this.#ask(() => apiClient.call(getFirstSteps, { signal }));
   }
 
-  /** Answers whether it was saved. A preview keeps everything to itself. */
-  async save(progress: FirstStepsProgress) {
-    if (!this.#isPreview) return this.#ask(() => apiClient.call(changeFirstSteps, { body: progress }));
+  /** Goes on once it is saved, be it by a retry. A preview keeps everything to itself. */
+  async save(progress: FirstStepsProgress, goOn: () => unknown) {
+    if (!this.#isPreview) return this.#ask(() => apiClient.call(changeFirstSteps, { body: progress }), goOn);
     this.record = { ...example, ...this.record, ...progress };
-    return true;
+    await goOn();
   }
 
   retry() {
@@ -49,18 +49,18 @@ export class Guide {
     if (this.record) this.record = { ...this.record, company_id: id, company_name: name, region };
   }
 
-  async #ask(request: () => Promise<FirstSteps>) {
-    this.#last = () => this.#ask(request);
+  async #ask(request: () => Promise<FirstSteps>, goOn?: () => unknown) {
+    this.#last = () => this.#ask(request, goOn);
     this.busy = true;
     this.error = undefined;
     try {
       this.record = await request();
-      return true;
     } catch (error) {
       if (!isCancelled(error)) this.error = failureText(error);
-      return false;
+      return;
     } finally {
       this.busy = false;
     }
+    await goOn?.();
   }
 }

@@ -1,10 +1,10 @@
-import { decodeJwtPayload, tokenStore } from '#core/tokens.svelte.ts';
+import { signedInUser } from '#core/tokens.svelte.ts';
 
 /** Guides that have offered themselves, tours that were begun, and those that were taken to their end. */
 type Kind = 'promptedGuides' | 'startedTours' | 'finishedTours';
 
 /** People who share a computer each get their own offers. */
-const storageKey = () => `guidance:${(decodeJwtPayload(tokenStore.access) || {}).user_id ?? ''}`;
+const storageKey = () => `guidance:${signedInUser()}`;
 
 function read(): Partial<Record<Kind, string[]>> {
   try {

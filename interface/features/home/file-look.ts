@@ -1,7 +1,6 @@
 import type { IconName } from '#components/icons.ts';
 
-export type FileTone =
-  'pdf' | 'word' | 'sheet' | 'slides' | 'image' | 'archive' | 'media' | 'text' | 'generic';
+type FileTone = 'pdf' | 'word' | 'sheet' | 'slides' | 'image' | 'archive' | 'media' | 'text' | 'generic';
 
 const looks: [icon: IconName, tone: FileTone, extensions: string[]][] = [
   ['mdi:file-pdf-box', 'pdf', ['pdf']],

@@ -6,7 +6,7 @@ import { companyStore } from '#core/company-store.svelte.ts';
 import { apiClient } from '#core/http.ts';
 
 /** A service that lacks a part of the answer has nothing to say there. */
-export function readControlCenter(answer: Partial<ControlCenterData> | null | undefined): ControlCenterData {
+function readControlCenter(answer: Partial<ControlCenterData> | null | undefined): ControlCenterData {
   return {
     setup: { missing_count: 0, steps: [], ...answer?.setup },
     actions: { total: 0, groups: [], ...answer?.actions },

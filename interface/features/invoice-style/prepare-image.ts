@@ -5,9 +5,9 @@ const longestSide = 2000;
 const tries = 8;
 const shrinking = 0.8;
 
-export type ImageFault = 'imageType' | 'imageSize' | 'imageInvalid';
+type ImageFault = 'imageType' | 'imageSize' | 'imageInvalid';
 
-export class ImageError extends Error {
+class ImageError extends Error {
   readonly code: ImageFault;
   constructor(code: ImageFault) {
     super(code);

@@ -5,6 +5,7 @@ export const creationFailures = {
   ADVANCE_OF_ANOTHER_BUYER: 'invoices.form.failures.advanceOfAnotherBuyer',
   ADVANCE_ABOVE_TOTAL: 'invoices.form.failures.advanceAboveTotal',
   ADVANCE_INACTIVE: 'invoices.form.failures.advanceInactive',
+  ADVANCE_OF_SEVERAL_RATES: 'invoices.form.failures.advanceOfSeveralRates',
   EXCHANGE_UNAVAILABLE: 'invoices.form.failures.exchangeUnavailable',
   INVOICE_ISSUED: 'invoices.form.failures.issued',
   VERSION_CONFLICT: 'errors.changedMeanwhile'

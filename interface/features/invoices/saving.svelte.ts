@@ -28,7 +28,9 @@ type Contents = { invoice: InvoiceForm; items: ReturnType<InvoiceLines['toItems'
 export const readContents = ({ request_data: data }: Pick<InvoiceDetail, 'request_data'>) =>
   JSON.parse(coreApi.fromBinary(data)) as InvoiceDraftData;
 
-/** These change by the user's hand alone, others also while the form opens. */
+/** The form sets these itself while it opens. */
+const givenFields = ['bank_account_id', 'currency'] as const;
+/** These change by the user's hand alone. */
 const writtenFields = [
   'client_firm_name',
   'client_address',
@@ -58,6 +60,8 @@ export class InvoiceSaving {
   #unanswered: Contents | undefined;
   /** What was written as it is stored, for whoever asks about unsaved work. */
   #kept: string;
+  /** What the form has set itself; unknown until it has. */
+  #given: string | undefined;
 
   constructor(invoice: WrittenInvoice, component: string) {
     this.#invoice = invoice;
@@ -67,7 +71,13 @@ export class InvoiceSaving {
 
   /** Whether leaving the form would cost the user his typing. */
   get holdsEdits() {
-    return !this.issued && this.#written() !== this.#kept;
+    if (this.issued) return false;
+    return this.#written() !== this.#kept || (this.#given ?? this.#chosen()) !== this.#chosen();
+  }
+
+  /** The form is open: from now on account and currency change by the user's hand alone, too. */
+  settle() {
+    this.#given = this.#chosen();
   }
 
   /** An issued proforma can still be changed, and then its changes are only saved. */
@@ -79,6 +89,7 @@ export class InvoiceSaving {
   keep(stored: InvoiceDetail) {
     this.stored = stored;
     this.#kept = this.#written();
+    this.settle();
   }
 
   /** `mayIssue` asks the user where there is something to consider. */
@@ -136,6 +147,11 @@ export class InvoiceSaving {
   #written() {
     const record = this.#invoice.toRecord();
     return stableStringify([this.#invoice.lines.toItems(), ...writtenFields.map((field) => record[field])]);
+  }
+
+  #chosen() {
+    const record = this.#invoice.toRecord();
+    return stableStringify(givenFields.map((field) => record[field]));
   }
 
   #contents(): Contents {

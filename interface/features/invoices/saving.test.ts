@@ -5,7 +5,8 @@ import {
   sendInvoice,
   updateInvoice,
   type InvoiceDetail,
-  type InvoiceDraftData
+  type InvoiceDraftData,
+  type InvoiceForm
 } from '#contract/invoices.ts';
 import { coreApi } from '#core/core-api.ts';
 import { apiClient } from '#core/http.ts';
@@ -47,13 +48,13 @@ function openForm() {
     readUnit: (unit) => unit
   });
   lines.load([{ name: 'Vijak', jm_price: 10, quantity: 4 }]);
-  const invoice = {
+  const invoice: InvoiceForm = {
     type: '380',
     invoice_date: '2025-05-28',
     currency: 'RSD',
     client_firm_name: 'A'
-  } as const;
-  return { lines, saving: new InvoiceSaving({ lines, toRecord: () => ({ ...invoice }) }, 'Test') };
+  };
+  return { lines, invoice, saving: new InvoiceSaving({ lines, toRecord: () => ({ ...invoice }) }, 'Test') };
 }
 const quantity = () => (JSON.parse(stored!.request_data) as InvoiceDraftData).items[0]?.quantity;
 
@@ -83,4 +84,13 @@ test('what is issued already doesn’t become a draft', async () => {
   isAnswerLost = false;
   expect(await saving.save()).toBeUndefined();
   expect(saving.issued).toMatchObject({ id: 'i1', status: 'sent' });
+});
+
+test('a currency that the form sets while it opens is no edit, another one that the user chooses is', () => {
+  const { invoice, saving } = openForm();
+  invoice.currency = 'EUR';
+  expect(saving.holdsEdits).toBe(false);
+  saving.settle();
+  invoice.currency = 'USD';
+  expect(saving.holdsEdits).toBe(true);
 });

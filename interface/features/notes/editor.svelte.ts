@@ -3,8 +3,10 @@ import { createNote, deleteNote, updateNote, type Note, type NoteForm } from '#c
 import { Action } from '#core/action.svelte.ts';
 import { coreApi } from '#core/core-api.ts';
 import { reportFailure, type FailureTexts } from '#core/failures.ts';
+import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { askToDiscard } from '#core/leave-guard.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { notesStore } from './store.svelte.ts';
 
@@ -22,6 +24,7 @@ export class NoteEditor {
 
   /** Tells the service that a repeated save is the same note. */
   #operationId = '';
+  #opened = '';
   /** None once the user has heard that somebody else changed the note: his next save counts. */
   #seenVersion: number | undefined;
 
@@ -29,7 +32,7 @@ export class NoteEditor {
     this.editing = undefined;
     this.form = { ...emptyForm };
     this.#operationId = crypto.randomUUID();
-    this.isOpen = true;
+    this.#open();
   }
 
   openNote(note: Note) {
@@ -37,16 +40,25 @@ export class NoteEditor {
     this.editing = note;
     this.form = { title, text, color };
     this.#seenVersion = note.version;
+    this.#open();
+  }
+
+  #open() {
+    this.#opened = stableStringify(this.form);
     this.isOpen = true;
   }
 
-  /** Answers whether something was open. */
-  close = () => {
-    const wasOpen = this.isOpen;
+  isChanged = () => this.isOpen && stableStringify(this.form) !== this.#opened;
+  mayClose = () => !this.saving && (!this.isChanged() || askToDiscard());
+
+  leave = async () => {
+    if (await this.mayClose()) this.close();
+  };
+
+  close() {
     this.isOpen = false;
     this.editing = undefined;
-    return wasOpen;
-  };
+  }
 
   async save() {
     const companyId = coreApi.getCompanyID();

@@ -1,6 +1,6 @@
 import { listNotifications, type Notification } from '#contract/notifications.ts';
 import { apiClient } from '#core/http.ts';
-import { decodeJwtPayload, tokenStore } from '#core/tokens.svelte.ts';
+import { signedInUser } from '#core/tokens.svelte.ts';
 import { groupNotifications } from './groups.ts';
 
 /** Who asked the user to look at a document, and why; the drive shows it beside the opened document. */
@@ -129,11 +129,6 @@ export async function listDocumentPings(
     nextCursor: answer.next_cursor,
     total: answer.total_groups || notifications.length
   };
-}
-
-function signedInUser() {
-  const payload = decodeJwtPayload(tokenStore.access);
-  return (payload && payload.user_id) || '';
 }
 
 function firstText(record: object, names: string[]) {

@@ -1,6 +1,6 @@
 import type { Notification } from '#contract/notifications.ts';
 
-export type DriveTarget = {
+type DriveTarget = {
   workspaceId?: string | null;
   /** The folder in which the document lies. */
   parentNodeId?: string | null;

@@ -7,7 +7,7 @@ import {
   type Notification
 } from '#contract/notifications.ts';
 import { apiClient } from '#core/http.ts';
-import { decodeJwtPayload, tokenStore } from '#core/tokens.svelte.ts';
+import { signedInUser } from '#core/tokens.svelte.ts';
 import { showDesktopNotice } from './desktop-notices.ts';
 import { isDocumentPing, pingFromNotification, rememberDocumentPing } from './document-pings.ts';
 import { groupNotifications, timestampOf } from './groups.ts';
@@ -35,6 +35,10 @@ class NotificationStore {
   failed = $state(false);
   /** Goes up whenever something has come since the last load: what it tells of has changed too. */
   arrivals = $state(0);
+  /** Goes up whenever something was read, here or elsewhere, or has come. The first load is no change. */
+  changes = $state(0);
+  /** Goes up with each look for news, for screens that look along: by the clock, on return, after a job. */
+  looks = $state(0);
   #nextCursor = $state.raw<string | null>(null);
 
   #owner = '';
@@ -74,6 +78,7 @@ class NotificationStore {
       }
       this.#shownLoad = load;
       this.failed = false;
+      if (this.#newest !== undefined && answer.total_unread !== this.unreadCount) this.changes += 1;
       this.#show(groupNotifications(answer.notifications), answer.next_cursor, preserveExisting);
       this.unreadCount = answer.total_unread;
     } catch (error) {
@@ -85,7 +90,10 @@ class NotificationStore {
   }
 
   /** Looks for news; what is shown stays until they come. */
-  reload = () => this.loadNotifications(pageSize, { silent: true, preserveExisting: true });
+  reload = () => {
+    this.looks += 1;
+    return this.loadNotifications(pageSize, { silent: true, preserveExisting: true });
+  };
 
   /** Loads older entries until one of the wanted comes or there are no more. */
   async loadMore(isWanted: (notification: Notification) => boolean = () => true) {
@@ -224,6 +232,7 @@ class NotificationStore {
     }
     this.#marksUnderWay -= 1;
     this.#marksMade += 1;
+    this.changes += 1;
     await this.#catchUp();
   }
 
@@ -249,8 +258,3 @@ class NotificationStore {
 }
 
 export const notificationStore = new NotificationStore();
-
-function signedInUser() {
-  const payload = decodeJwtPayload(tokenStore.access);
-  return (payload && payload.user_id) || '';
-}

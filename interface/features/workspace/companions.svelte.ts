@@ -3,9 +3,9 @@ import type { Component } from 'svelte';
 type Load = () => Promise<Component>;
 
 /** What features show beside any company page. Each is loaded after the page, the last two when first opened. */
-export const documentDock: Load = () =>
+const documentDock: Load = () =>
   import('#features/documents/index.ts').then((feature) => feature.PreviewDock);
-export const guidance: Load = () => import('#features/guidance/index.ts').then((feature) => feature.Guidance);
+const guidance: Load = () => import('#features/guidance/index.ts').then((feature) => feature.Guidance);
 export const calendarPanel: Load = () =>
   import('#features/calendar/index.ts').then((feature) => feature.CalendarPanel);
 export const notesPanel: Load = () =>

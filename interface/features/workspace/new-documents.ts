@@ -3,7 +3,7 @@ import { currentRegion } from '#core/addresses.ts';
 import type { MessageKey } from '#core/language.svelte.ts';
 import type { Region } from '#contract/shapes.ts';
 
-export type NewDocument = {
+type NewDocument = {
   key: string;
   labelKey: MessageKey;
   icon: IconName;

@@ -2,7 +2,7 @@ import { reportFailedDeed } from '#core/failures.ts';
 import { language } from '#core/language.svelte.ts';
 import { preferences } from '#core/preferences.svelte.ts';
 import { applyTheme, themeStore } from '#core/theme.svelte.ts';
-import { decodeJwtPayload, tokenStore } from '#core/tokens.svelte.ts';
+import { signedInUser } from '#core/tokens.svelte.ts';
 import { workspaceModeStore } from '#core/workspace-mode.svelte.ts';
 import {
   saveOnboardingSelection,
@@ -18,7 +18,7 @@ class FirstRun {
 
   /** Loads the account's wishes and applies them here; then `isDue` says whether to show the wizard. */
   async check(signal: AbortSignal) {
-    const userId = currentUserId();
+    const userId = signedInUser();
     const mark = userId ? readMark(userId) : null;
     const localSelection = currentSelection();
     const changes = mark && changedHere(mark, localSelection);
@@ -46,7 +46,7 @@ class FirstRun {
     try {
       await saveOnboardingSelection({ selection, patchPreferences: change });
       await applyPreferences();
-      const userId = currentUserId();
+      const userId = signedInUser();
       if (userId) writeMark(userId);
       this.isDue = false;
       return true;
@@ -92,7 +92,6 @@ function changedHere(before: OnboardingSelection, now: OnboardingSelection) {
   return Object.keys(changes).length > 0 ? changes : null;
 }
 
-const currentUserId = () => (decodeJwtPayload(tokenStore.access) || {}).user_id;
 const markKey = (userId: string) => `velmora:first-run:${userId}`;
 
 /** The mark of a completed setup: what this device and the account last agreed on. */

@@ -6,7 +6,7 @@ export type HelpArticle = { paragraphs: string[]; note?: string };
 /** A sound of its own, such as the same words in another language; it plays along with the video. */
 export type HelpAudioTrack = { id: string; label: string; src: string; default?: boolean };
 
-export type HelpVideo = { src: string; captions?: { src: string; language: string; label: string } };
+type HelpVideo = { src: string; captions?: { src: string; language: string; label: string } };
 
 type Discovery = {
   prompt: { enabled: boolean; matches: (path: string) => boolean; delayMs?: number };

@@ -6,7 +6,7 @@ export type SpotlightRect = { x: number; y: number; w: number; h: number; r: num
 const margin = 6;
 
 /** Where the light falls; nowhere while the page doesn't show the element. */
-export function spotlightOn(target: string | undefined): SpotlightRect | undefined {
+function spotlightOn(target: string | undefined): SpotlightRect | undefined {
   const element = target && findTarget(document, target);
   if (!element || !isElementVisible(element)) return;
   const { x, y, width, height } = element.getBoundingClientRect();

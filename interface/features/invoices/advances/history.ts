@@ -15,7 +15,7 @@ export function kindOf({ kind, source }: Pick<Entry, 'kind' | 'source'>) {
   return translate(`advanceTracking.${kind}`);
 }
 
-export function statusOf({ source, previous_status: previous, status }: Entry) {
+function statusOf({ source, previous_status: previous, status }: Entry) {
   if (source === 'legacy_snapshot') return `${translate('advanceTracking.snapshot')}: ${statusLabel(status)}`;
   return previous ? `${statusLabel(previous)} → ${statusLabel(status)}` : statusLabel(status);
 }

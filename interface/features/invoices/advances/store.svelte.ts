@@ -17,11 +17,14 @@ export class AdvanceTracking {
   filters = $state.raw(noFilters);
   /** Beside the rows: sums, counts and how far everything is confirmed. */
   overview = $state.raw<Omit<Answer<typeof trackAdvances>, 'data'>>();
+  /** What the rows were found by. */
+  #shown = noFilters;
 
   readonly list = new ServerList<TrackedAdvance>({
     failures: { FORBIDDEN: 'advanceTracking.denied' },
     load: async ({ page, perPage, search }, signal) => {
-      const { state, period } = this.filters;
+      const { filters } = this;
+      const { state, period } = filters;
       const answer = await apiClient.call(trackAdvances, {
         params: { companyId: companyStore.id ?? '' },
         query: {
@@ -35,6 +38,7 @@ export class AdvanceTracking {
         signal
       });
       this.overview = answer;
+      this.#shown = filters;
       return { rows: answer.data, total: answer.total_items };
     }
   });
@@ -54,9 +58,11 @@ export class AdvanceTracking {
     return Boolean(state || period.from || period.to || this.list.query.search);
   }
 
-  narrow(change: Partial<Filters>) {
+  async narrow(change: Partial<Filters>) {
     this.filters = { ...this.filters, ...change };
-    return this.list.restart();
+    await this.list.restart();
+    // The old rows stay, and the filters must not say otherwise.
+    if (this.list.hasFailed && this.list.rows.length > 0) this.filters = this.#shown;
   }
 
   clear = () => {

@@ -11,7 +11,7 @@ const linkableStatuses = [
   'Accepted'
 ];
 
-export type LinkableAdvice = DespatchAdvice & Required<Pick<DespatchAdvice, 'doc_kind' | 'direction'>>;
+type LinkableAdvice = DespatchAdvice & Required<Pick<DespatchAdvice, 'doc_kind' | 'direction'>>;
 
 /** The dispatch and receipt advice that the invoice may name. */
 export class LinkableDespatchAdvices {

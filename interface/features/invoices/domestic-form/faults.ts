@@ -1,4 +1,4 @@
-import { isProforma } from '#domain/invoice-types.ts';
+import { isCorrectionNote, isProforma } from '#domain/invoice-types.ts';
 import { currentRegion } from '#core/addresses.ts';
 import type { PlainMessageKey } from '#core/failures.ts';
 import type { DomesticForm } from './form-record.ts';
@@ -19,7 +19,7 @@ export function findFormFaults(form: DomesticForm, { needsExemption }: { needsEx
   if (form.type === '386') required.push('avans_payment_date');
   if (needsExemption) required.push('tax_exemption_reason');
   if (form.client_type === 'legal') required.push('client_pib');
-  if (form.odobrenje_type === 'period' && (form.type === '381' || form.type === '383')) {
+  if (form.odobrenje_type === 'period' && isCorrectionNote(form.type)) {
     required.push('period_from', 'period_to');
   }
   const faults: Faults = {};

@@ -103,8 +103,5 @@ export function applyTypeCode(form: DomesticForm, type: InvoiceType) {
   Object.assign(form, fieldsOfType[type], { type });
 }
 
-/** Credit and debit notes say what they correct. */
-export const isCorrectionNote = (type: InvoiceType) => type === '381' || type === '383';
-
 /** The type that an address names; nothing for one that isn't written in this form. */
 export const readInvoiceType = (code: string) => invoiceTypes.find((type) => type === code);

@@ -2,7 +2,7 @@ import { listBankAccounts, type BankAccount } from '#contract/bank-accounts.ts';
 import type { Invoice, InvoiceDraftData, InvoiceForm } from '#contract/invoices.ts';
 import { searchInvoices } from '#contract/invoices.ts';
 import { listPartners } from '#contract/partners.ts';
-import { invoiceTypeOf, isProforma, type InvoiceType } from '#domain/invoice-types.ts';
+import { invoiceTypeOf, isCorrectionNote, isProforma, type InvoiceType } from '#domain/invoice-types.ts';
 import { categoryOfRate, defaultTaxCategory } from '#domain/tax.ts';
 import { defaultUnit, isUnitCode, normalizeUnitCode } from '#domain/units.ts';
 import { currentRegion } from '#core/addresses.ts';
@@ -19,7 +19,7 @@ import { BuyerAdvances } from './advances.svelte.ts';
 import { InvoiceBuyer } from './buyer.svelte.ts';
 import { LinkableDespatchAdvices } from './despatch-advices.svelte.ts';
 import { findFormFaults } from './faults.ts';
-import { applyTypeCode, isCorrectionNote, newDomesticForm } from './form-record.ts';
+import { applyTypeCode, newDomesticForm, type DomesticForm } from './form-record.ts';
 import { correctedType, listSourceDocuments } from './source-documents.ts';
 
 const unitCode = (unit: string) => {
@@ -69,7 +69,11 @@ export class DomesticInvoice {
   readonly #linesFault = $derived.by(() => {
     if (this.lines.rows.length === 0) return translate('invoices.addAtLeastOneItem');
     const units = this.isEuropean ? undefined : coreApi.getMeasureUnits().map(({ value }) => value);
-    return findLinesFault(this.lines, units);
+    const fault = findLinesFault(this.lines, units);
+    if (fault) return fault;
+    // Invoices deduct an advance at one rate.
+    const hasSeveralRates = this.form.type === '386' && this.lines.totals.groups.length > 1;
+    return hasSeveralRates ? translate('invoices.form.failures.advanceOfSeveralRates') : undefined;
   });
   readonly faults = $derived.by(() => (this.wasChecked ? this.#formFaults : {}));
   readonly linesFault = $derived.by(() => (this.wasChecked ? this.#linesFault : undefined));
@@ -93,6 +97,11 @@ export class DomesticInvoice {
   readonly goesToExchange = $derived.by(
     () => this.buyer.exchangeStatus === 'sef' && !isProforma(this.form.type) && !this.isEuropean
   );
+
+  faultOf(field: keyof DomesticForm) {
+    const fault = this.faults[field];
+    return fault && translate(fault);
+  }
 
   /** Each part stands by itself: the form is of use without any of them. */
   async open(signal: AbortSignal) {

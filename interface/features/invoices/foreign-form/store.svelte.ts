@@ -58,6 +58,10 @@ export class ForeignInvoice {
   readonly #linesFault = $derived.by(() => findLinesFault(this.lines));
   readonly linesFault = $derived.by(() => (this.wasChecked ? this.#linesFault : undefined));
 
+  readonly isDueTooEarly = $derived.by(
+    () => this.form.invoice_due_date !== '' && this.form.invoice_due_date < this.form.invoice_date
+  );
+
   startNew(type: ForeignForm['type']) {
     Object.assign(this.form, newForeignForm(type));
   }

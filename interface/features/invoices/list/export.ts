@@ -2,9 +2,6 @@ import type { Invoice } from '#contract/invoices.ts';
 import type { CsvColumn } from '#core/csv.ts';
 import { localDay } from '#core/format.ts';
 
-/** What a list writes into its files, the sheet as well as the plain one. */
-export type ExportColumns = () => CsvColumn<Invoice>[];
-
 export async function exportToExcel(invoices: Invoice[], columns: CsvColumn<Invoice>[]) {
   const { exportExcel } = await import('#core/spreadsheet.ts');
   await exportExcel(

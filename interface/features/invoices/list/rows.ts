@@ -28,7 +28,7 @@ export const toInvoiceRow = (invoice: Invoice, currency: string, previewReferenc
 export type InvoiceRow = ReturnType<typeof toInvoiceRow>;
 
 /** The status, and beside it what else there is to tell: a warning, advances, other documents. */
-export function statusCell(invoice: Invoice, previewReference: PreviewReference): TableCell {
+function statusCell(invoice: Invoice, previewReference: PreviewReference): TableCell {
   const text = statusLabel(shownStatus(invoice));
   return hasRelations(invoice)
     ? { text, component: DocumentRelationPanel, props: { invoice, previewReference } }

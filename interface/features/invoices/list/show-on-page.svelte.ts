@@ -1,19 +1,22 @@
 import { goto } from '$app/navigation';
 import { page } from '$app/state';
-import { appEventBus } from '#core/app-events.svelte.ts';
 import { reportFailure } from '#core/failures.ts';
 import { load } from '#core/load.svelte.ts';
+import { notificationStore } from '#features/notifications/index.ts';
 import { invoiceRefetchStore } from '../refetch.svelte.ts';
 import { readInvoiceLink } from './query.ts';
 import type { CompanyInvoices } from './store.svelte.ts';
 
 /** Ties a list of invoices to the page that shows it: to its address, and to news from elsewhere. */
 export function showOnPage(of: () => CompanyInvoices) {
-  /** A synchronisation that has just ended may have brought news. */
-  const finishedJob = $derived(appEventBus.last.event === 'job:finished' ? appEventBus.last : undefined);
   load(
-    () => ({ list: of().list, changed: invoiceRefetchStore.current.timestamp, finishedJob }),
+    () => ({ list: of().list, changed: invoiceRefetchStore.current.timestamp }),
     ({ list }) => list.load()
+  );
+  // The exchange moves invoices on while the page is open.
+  load(
+    () => notificationStore.looks,
+    () => of().list.refresh()
   );
   /** What remains of an address whose invoice was opened; it asks for nothing new. */
   let rest: string | undefined;

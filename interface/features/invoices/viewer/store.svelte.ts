@@ -1,4 +1,10 @@
-import { getInvoice, getInvoiceDocument, getInvoicePdf, type InvoiceDocument } from '#contract/invoices.ts';
+import {
+  getInvoice,
+  getInvoiceDocument,
+  getInvoicePdf,
+  type InvoiceDetail,
+  type InvoiceDocument
+} from '#contract/invoices.ts';
 import { failureText, isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { documentPanels, documentTabs } from '#features/documents/index.ts';
@@ -69,16 +75,27 @@ export class InvoiceViewerStore {
 
   async #mergeDetail(record: PanelInvoice) {
     try {
-      const detail = await apiClient.call(getInvoice, { params: { invoiceId: record.id } });
-      const tab = this.#tabOf(record.id);
-      if (!tab) return undefined;
-      const merged = { ...tab.item, ...detail, _structuredDetailLoaded: true } as PanelInvoice;
-      documentTabs.updateTab(this.#panelId, { item: merged });
-      return merged;
+      return this.#merge(await apiClient.call(getInvoice, { params: { invoiceId: record.id } }));
     } catch (error) {
       console.warn('[InvoiceViewer] Structured invoice detail could not be loaded:', error);
       return record;
     }
+  }
+
+  #merge(detail: InvoiceDetail) {
+    const tab = this.#tabOf(detail.id);
+    if (!tab) return undefined;
+    const merged = { ...tab.item, ...detail, _structuredDetailLoaded: true } as PanelInvoice;
+    documentTabs.updateTab(this.#panelId, { item: merged });
+    return merged;
+  }
+
+  /** Takes over what the exchange or somebody else has changed meanwhile; nothing moves when that is nothing. */
+  async refresh({ id, version }: PanelInvoice, signal: AbortSignal) {
+    const detail = await apiClient
+      .call(getInvoice, { params: { invoiceId: id }, signal })
+      .catch(() => undefined);
+    if (detail && detail.version !== version) this.#merge(detail);
   }
 
   /** After the invoice has changed: the panel and the lists follow. */

@@ -8,7 +8,7 @@ import { reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import type { RegisterBuyer } from '../registers/company-register.ts';
-import { describeFault } from './faults.ts';
+import { describeFault, type DescribedFault } from './faults.ts';
 import type { PartnersRegister } from './store.svelte.ts';
 
 type PartnerForm = Omit<Partner, 'id' | 'company_id' | 'activity_id' | 'version'>;
@@ -34,6 +34,7 @@ export class PartnerEditor {
   isOpen = $state(false);
   editing = $state.raw<Partner>();
   form = $state({ ...emptyForm });
+  fault = $state.raw<DescribedFault>();
   isSaving = $state(false);
 
   readonly rules = $derived(partnerRules(currentRegion(), this.editing?.country));
@@ -51,6 +52,7 @@ export class PartnerEditor {
   openNew = () => {
     this.editing = undefined;
     this.form = { ...emptyForm };
+    this.fault = undefined;
     this.#operationId = crypto.randomUUID();
     this.isOpen = true;
   };
@@ -58,6 +60,7 @@ export class PartnerEditor {
   openPartner = (partner: Partner) => {
     this.editing = partner;
     this.form = formOf(partner);
+    this.fault = undefined;
     this.#seenVersion = partner.version;
     this.isOpen = true;
   };
@@ -65,12 +68,14 @@ export class PartnerEditor {
   /** A number that the new type has no field for must not be saved unseen. */
   setClientType(type: Partner['client_type']) {
     this.form.client_type = type;
+    this.fault = undefined;
     if (type === 'legal') this.form.jmbg = '';
     else this.form.jbkjs = '';
   }
 
   fillFromRegister({ firm_name, pib, mb, jbkjs, address, city, zip }: RegisterBuyer) {
     Object.assign(this.form, { firm_name, pib, mb, jbkjs, address, city, zip });
+    this.fault = undefined;
   }
 
   /** Answers the field that must be mended first, where there is one. */
@@ -80,10 +85,10 @@ export class PartnerEditor {
     const form = trimmed(this.form);
     if (currentRegion() === 'rs') form.country = 'RS';
     const fault = findPartnerFault(form, this.rules);
-    if (fault) {
-      const { field, text } = describeFault(fault, this.rules);
-      reportError(text);
-      return field;
+    this.fault = fault && describeFault(fault, this.rules);
+    if (this.fault) {
+      reportError(this.fault.text);
+      return this.fault.field;
     }
 
     this.isSaving = true;

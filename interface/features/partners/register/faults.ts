@@ -1,10 +1,11 @@
 import type { PartnerFault, PartnerRules } from '#domain/partner-check.ts';
 import { translate } from '#core/language.svelte.ts';
 
+export type DescribedFault = { field: Field; text: string };
 type Field = 'firm_name' | 'pib' | 'mb' | 'jmbg' | 'address' | 'city' | 'zip';
 
 /** Where a form is wrong, and what the user reads. Identifiers of domestic partners are named in Serbian everywhere. */
-export function describeFault(fault: PartnerFault, rules: PartnerRules): { field: Field; text: string } {
+export function describeFault(fault: PartnerFault, rules: PartnerRules): DescribedFault {
   switch (fault) {
     case 'firm_name_required':
       return { field: 'firm_name', text: translate('partners.firmNameRequired') };

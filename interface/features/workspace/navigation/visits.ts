@@ -3,7 +3,7 @@ import type { Region } from '#contract/shapes.ts';
 import { pageByHref, pageById } from './registry.ts';
 import type { NavItem } from './model.ts';
 
-export type PageVisit = { id: string; href: string; visits: number; lastVisit: number; icon: IconName };
+type PageVisit = { id: string; href: string; visits: number; lastVisit: number; icon: IconName };
 export type PageVisitState = {
   pageVisits: Record<string, PageVisit>;
   recentPageIds: string[];
@@ -23,7 +23,7 @@ type VisitedPage = {
 
 const defaultIcon: IconName = 'lucide:file';
 const maxVisits = 50;
-export const maxRecentPages = 8;
+const maxRecentPages = 8;
 
 /** The user's pages, the last visited first. Records of one page under several names become one. */
 export function rankPageVisits(
