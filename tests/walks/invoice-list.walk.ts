@@ -149,11 +149,15 @@ walk('list and open invoice follow the exchange when the user comes back', async
   expect(await row(page, number).getByRole('checkbox').isChecked()).toBe(true);
 
   await row(page, number).click();
-  await page.locator('[data-panel]').getByText('Odobrena').first().waitFor();
+  const panel = page.locator('[data-panel]');
+  await panel.getByText('Odobrena').first().waitFor();
+  await panel.getByRole('tab', { name: 'Dokument' }).click();
+  const paper = await panel.getByRole('document').elementHandle();
   // The window looks for news at most every five seconds.
   await page.waitForTimeout(5000);
   await comeBack('Rejected');
-  await page.locator('[data-panel]').getByText('Odbijena').first().waitFor();
+  await panel.getByText('Odbijena').first().waitFor({ state: 'attached' });
+  expect(await paper?.evaluate((element) => element.isConnected)).toBe(true);
 });
 
 walk('the list is saved as a file, and invoices of another program come in', async ({ open, running }) => {

@@ -13,7 +13,7 @@ import type { PlainMessageKey } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
-import { askToDiscard } from '#core/leave-guard.ts';
+import { FormChanges } from '#core/leave-guard.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { formOf, newEventForm, withEntry } from './event-form.ts';
 import { reportCalendarFailure } from './failures.ts';
@@ -37,7 +37,7 @@ export class EventEditor {
 
   /** Tells the service that a repeated save is the same event. */
   #operationId = '';
-  #opened = '';
+  readonly #changes = new FormChanges(() => [this.form, this.typed]);
   /** None once the user has heard that somebody else changed the event: his next save counts. */
   #seenVersion: number | undefined;
 
@@ -56,16 +56,12 @@ export class EventEditor {
   #open(form: CalendarEventForm) {
     this.form = form;
     this.typed = { link: '', participant: '' };
-    this.#opened = this.#written();
+    this.#changes.start();
     this.isOpen = true;
   }
 
-  #written() {
-    return stableStringify([this.form, this.typed]);
-  }
-
-  isChanged = () => this.isOpen && this.#written() !== this.#opened;
-  mayClose = () => !this.saving && (!this.isChanged() || askToDiscard());
+  isChanged = () => this.isOpen && this.#changes.exist();
+  mayClose = () => !this.saving && this.#changes.mayBeLost();
 
   leave = async () => {
     if (await this.mayClose()) this.isOpen = false;

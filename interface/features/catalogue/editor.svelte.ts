@@ -7,6 +7,7 @@ import { companyStore } from '#core/company-store.svelte.ts';
 import { loadDefaultInvoiceCurrency } from '#core/currencies.ts';
 import { reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
+import { FormChanges } from '#core/leave-guard.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { findSellableFault, formOf, newSellableForm, recordOf, type SellableFault } from './sellable-form.ts';
 import type { Catalogue } from './store.svelte.ts';
@@ -20,6 +21,8 @@ export class SellableEditor {
   isSaving = $state(false);
 
   readonly #catalogue: Catalogue;
+  readonly #changes = new FormChanges(() => this.form);
+  mayClose = this.#changes.mayBeLost;
   /** Tells the service that a repeated save is the same article. */
   #operationId = '';
   /** None once the user has heard that somebody else changed the article: his next save counts. */
@@ -35,6 +38,7 @@ export class SellableEditor {
     this.form = newSellableForm(currentRegion(), currency);
     this.fault = undefined;
     this.#operationId = crypto.randomUUID();
+    this.#changes.start();
     this.isOpen = true;
   };
 
@@ -43,6 +47,7 @@ export class SellableEditor {
     this.form = formOf(article, currentRegion());
     this.fault = undefined;
     this.#seenVersion = article.version;
+    this.#changes.start();
     this.isOpen = true;
   };
 

@@ -3,10 +3,9 @@ import { createNote, deleteNote, updateNote, type Note, type NoteForm } from '#c
 import { Action } from '#core/action.svelte.ts';
 import { coreApi } from '#core/core-api.ts';
 import { reportFailure, type FailureTexts } from '#core/failures.ts';
-import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
-import { askToDiscard } from '#core/leave-guard.ts';
+import { FormChanges } from '#core/leave-guard.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { notesStore } from './store.svelte.ts';
 
@@ -24,7 +23,7 @@ export class NoteEditor {
 
   /** Tells the service that a repeated save is the same note. */
   #operationId = '';
-  #opened = '';
+  readonly #changes = new FormChanges(() => this.form);
   /** None once the user has heard that somebody else changed the note: his next save counts. */
   #seenVersion: number | undefined;
 
@@ -44,12 +43,12 @@ export class NoteEditor {
   }
 
   #open() {
-    this.#opened = stableStringify(this.form);
+    this.#changes.start();
     this.isOpen = true;
   }
 
-  isChanged = () => this.isOpen && stableStringify(this.form) !== this.#opened;
-  mayClose = () => !this.saving && (!this.isChanged() || askToDiscard());
+  isChanged = () => this.isOpen && this.#changes.exist();
+  mayClose = () => !this.saving && this.#changes.mayBeLost();
 
   leave = async () => {
     if (await this.mayClose()) this.close();

@@ -104,8 +104,11 @@ export class InvoiceViewerStore {
     await this.loadStructuredInvoiceDetail({ id });
   }
 
-  /** Fetched when it is first looked at, printed or saved, and again once the invoice has changed. */
-  readPdf(id: string, version: number | undefined): Promise<Blob> {
+  /**
+   * Fetched when it is first looked at, printed or saved. A draft is fetched again once its version has changed;
+   * what is issued stays the same on paper.
+   */
+  readPdf(id: string, version?: number): Promise<Blob> {
     const key = `${id}:${version}`;
     if (this.#pdfLoad?.key !== key) {
       const params = { companyId: companyId(), invoiceId: id };

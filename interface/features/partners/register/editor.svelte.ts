@@ -6,6 +6,7 @@ import { notifySettingsChanged } from '#core/app-events.svelte.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
 import { reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
+import { FormChanges } from '#core/leave-guard.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import type { RegisterBuyer } from '../registers/company-register.ts';
 import { describeFault, type DescribedFault } from './faults.ts';
@@ -40,6 +41,8 @@ export class PartnerEditor {
   readonly rules = $derived(partnerRules(currentRegion(), this.editing?.country));
 
   readonly #register: PartnersRegister;
+  readonly #changes = new FormChanges(() => this.form);
+  mayClose = this.#changes.mayBeLost;
   /** Tells the service that a repeated save is the same partner. */
   #operationId = '';
   /** None once the user has heard that somebody else changed the partner: his next save counts. */
@@ -54,6 +57,7 @@ export class PartnerEditor {
     this.form = { ...emptyForm };
     this.fault = undefined;
     this.#operationId = crypto.randomUUID();
+    this.#changes.start();
     this.isOpen = true;
   };
 
@@ -62,6 +66,7 @@ export class PartnerEditor {
     this.form = formOf(partner);
     this.fault = undefined;
     this.#seenVersion = partner.version;
+    this.#changes.start();
     this.isOpen = true;
   };
 
