@@ -59,7 +59,7 @@ walk('an event is planned once, though its first save got no answer', async ({ o
   await dialog.getByText('Obriši').click();
   await page.getByRole('dialog', { name: 'Brisanje' }).getByRole('button', { name: 'Obriši' }).click();
   await chips.first().waitFor({ state: 'detached' });
-  expect(await dialog.count()).toBe(0);
+  await dialog.first().waitFor({ state: 'detached' });
 });
 
 walk('a week shows events at their hours, a full day all of them', async ({ open }) => {
