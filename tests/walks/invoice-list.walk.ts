@@ -76,7 +76,7 @@ walk('an invoice is cancelled once it has a reason and a number', async ({ open,
   await dialog.getByLabel('Broj storno dokumenta').fill(`S-${sent}`);
   await page.keyboard.press('Enter');
   await row(page, 'Stornirana').waitFor();
-  expect(await dialog.count()).toBe(0);
+  await dialog.waitFor({ state: 'detached' });
 
   await search(page).fill('');
   await rows(page).nth(2).waitFor();

@@ -36,13 +36,13 @@ walk('the page shows, narrows and reads what the user was told', async ({ open, 
 
   await page.getByRole('tab', { name: 'Rokovi' }).click();
   await row(page, 'Druga').waitFor();
-  expect(await row(page, 'Prva').count()).toBe(0);
+  await row(page, 'Prva').waitFor({ state: 'detached' });
   await page.getByRole('tab', { name: 'Sve vrste' }).click();
 
   await row(page, 'Prva').getByRole('button').click();
   await page.getByRole('radio', { name: /^Nepročitana/ }).click();
   await row(page, 'Druga').waitFor();
-  expect(await row(page, 'Prva').count()).toBe(0);
+  await row(page, 'Prva').waitFor({ state: 'detached' });
 
   await page.getByRole('button', { name: 'Označi sve kao pročitano' }).click();
   await page.getByText('Nema takvih obaveštenja').waitFor();
