@@ -19,7 +19,7 @@ export function askBeforeLeaving(isChanged: () => boolean) {
 }
 
 /** Answers whether unsaved changes may be lost. */
-export const askToDiscard = () =>
+const askToDiscard = () =>
   confirmDialog({
     title: translate('confirm.leaveTitle'),
     message: translate('confirm.leaveMessage'),

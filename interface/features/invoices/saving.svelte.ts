@@ -14,6 +14,7 @@ import { errorDetailText } from '#core/diagnostics.ts';
 import { failureText, reportFailedDeed } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
+import { FormChanges } from '#core/leave-guard.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { reportCreateFailure } from './creation-failure.ts';
@@ -58,26 +59,26 @@ export class InvoiceSaving {
   readonly #operationId = crypto.randomUUID();
   /** What was sent without an answer: the service may have stored it. */
   #unanswered: Contents | undefined;
-  /** What was written as it is stored, for whoever asks about unsaved work. */
-  #kept: string;
-  /** What the form has set itself; unknown until it has. */
-  #given: string | undefined;
+  readonly #typing = new FormChanges(() => this.#fields(writtenFields, this.#invoice.lines.toItems()));
+  readonly #choices = new FormChanges(() => this.#fields(givenFields));
+  /** Until then the form itself may still choose. */
+  #isSettled = false;
 
   constructor(invoice: WrittenInvoice, component: string) {
     this.#invoice = invoice;
     this.#component = component;
-    this.#kept = this.#written();
+    this.#typing.start();
   }
 
   /** Whether leaving the form would cost the user his typing. */
   get holdsEdits() {
-    if (this.issued) return false;
-    return this.#written() !== this.#kept || (this.#given ?? this.#chosen()) !== this.#chosen();
+    return !this.issued && (this.#typing.exist() || (this.#isSettled && this.#choices.exist()));
   }
 
   /** The form is open: from now on account and currency change by the user's hand alone, too. */
   settle() {
-    this.#given = this.#chosen();
+    this.#choices.start();
+    this.#isSettled = true;
   }
 
   /** An issued proforma can still be changed, and then its changes are only saved. */
@@ -88,7 +89,7 @@ export class InvoiceSaving {
   /** From now on the form changes this draft or proforma. */
   keep(stored: InvoiceDetail) {
     this.stored = stored;
-    this.#kept = this.#written();
+    this.#typing.start();
     this.settle();
   }
 
@@ -144,14 +145,9 @@ export class InvoiceSaving {
     }
   }
 
-  #written() {
+  #fields(names: readonly (keyof InvoiceForm)[], items?: unknown) {
     const record = this.#invoice.toRecord();
-    return stableStringify([this.#invoice.lines.toItems(), ...writtenFields.map((field) => record[field])]);
-  }
-
-  #chosen() {
-    const record = this.#invoice.toRecord();
-    return stableStringify(givenFields.map((field) => record[field]));
+    return [items, ...names.map((name) => record[name])];
   }
 
   #contents(): Contents {
