@@ -25,7 +25,9 @@ export default defineConfig({
           include: ['tests/walks/*.walk.ts', 'tests/desktop/*.test.ts'],
           globalSetup: './tests/browser.ts',
           testTimeout: 90_000,
-          hookTimeout: 60_000
+          hookTimeout: 60_000,
+          // As patient as the page's own waits.
+          expect: { poll: { timeout: 20_000 } }
         }
       }
     ]

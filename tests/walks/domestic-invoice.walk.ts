@@ -10,7 +10,7 @@ async function openForm(open: Open, type = '380', company = 'Sava Oprema d.o.o.'
   await page.getByText(company).click();
   await page.waitForURL(/\/company/);
   await page.goto(`${new URL(page.url()).pathname.split('/company')[0]}/company/invoices/add/${type}`);
-  await expect.poll(() => numberOf(page), { timeout: 10_000 }).not.toBe('');
+  await expect.poll(() => numberOf(page)).not.toBe('');
   return page;
 }
 
@@ -62,7 +62,7 @@ walk('an impatient double Ctrl+Enter writes one invoice', async ({ open }) => {
   await page.getByRole('dialog').getByRole('button', { name: 'Nastavi' }).dblclick();
   await isIssued(page, number);
   await page.getByRole('link', { name: 'Napravi još jednu' }).click();
-  await expect.poll(() => numberOf(page), { timeout: 10_000 }).toBe(next(number));
+  await expect.poll(() => numberOf(page)).toBe(next(number));
 });
 
 const loseAnswer = async (route: Route) => {
@@ -99,7 +99,7 @@ walk.for(['4', '5'])(
     const isLate = await page.getByText(`Dokument ${number} je napravljen već prvim slanjem`).isVisible();
     expect(isLate).toBe(quantity !== '4');
     await page.getByRole('link', { name: 'Napravi još jednu' }).click();
-    await expect.poll(() => numberOf(page), { timeout: 10_000 }).toBe(next(number));
+    await expect.poll(() => numberOf(page)).toBe(next(number));
   }
 );
 

@@ -47,8 +47,9 @@ walk('a demanded update takes the place of the application', async ({ open, orde
   // The first call of a page that starts renews the session.
   await order({ path: '/user/refresh-tokens', kind: 'update-required' });
   const reload = page.getByRole('button', { name: 'Učitaj novu verziju' });
+  const loaded = page.waitForEvent('load');
   await reload.click();
-  await page.waitForEvent('load');
+  await loaded;
   await reload.click();
   await demand.waitFor({ state: 'detached' });
 });

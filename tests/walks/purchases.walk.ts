@@ -60,7 +60,7 @@ walk(
         `SELECT 1 FROM invoices WHERE sales_type = 'purchase' AND e_invoice_id = :eInvoiceId`,
         { eInvoiceId }
       );
-    await expect.poll(isArrived, { timeout: 10_000 }).toBeTruthy();
+    await expect.poll(isArrived).toBeTruthy();
 
     const buyer = await enter(open, 'vrsac.nabavka', '/company/invoices/purchases');
     const invoice = row(buyer, number).filter({ hasText: 'Sava Oprema' });

@@ -21,7 +21,7 @@ walk('calls that are refused together renew the session once and are answered', 
   await order({ path: '/company/', kind: 'error', status: 401, code: 'SESSION_EXPIRED', times: 2 });
   await page.reload();
   // One at the start, since the token lives in memory, and one for both refused calls.
-  await expect.poll(() => renewals.length, { timeout: 15_000 }).toBe(2);
+  await expect.poll(() => renewals.length).toBe(2);
   await page.waitForLoadState('networkidle');
   expect(renewals).toHaveLength(2);
 });
@@ -64,8 +64,11 @@ walk('who signs out while the service is away stays signed out', async ({ open, 
   await second.waitForLoadState('networkidle');
   await order({ path: '/user/logout', kind: 'error', status: 503, times: 1 });
   await page.getByTitle('Nikola Đukić').click();
-  // The cookie is still good, but this device doesn't use it any more; the next start repeats the sign-out.
-  const repeated = page.waitForResponse((answer) => answer.url().endsWith('/user/logout') && answer.ok());
+  // The cookie is still good, but this device doesn't use it any more; the window that starts next repeats
+  // the sign-out.
+  const repeated = page
+    .context()
+    .waitForEvent('response', (answer) => answer.url().endsWith('/user/logout') && answer.ok());
   await page.getByRole('button', { name: 'Odjavi se' }).click();
   await page.waitForURL('/login');
   await second.waitForURL('/login');

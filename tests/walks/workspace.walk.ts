@@ -34,10 +34,13 @@ walk('a quickly arranged menu is the same on the next device', async ({ open, or
 
   await page.getByRole('button', { name: 'Prilagodi meni' }).click();
   await order({ method: 'PATCH', path: '/user/preferences', kind: 'delay', milliseconds: 500 });
+  const arranged = page.waitForResponse(
+    (answer) => answer.request().postData()?.includes('itemOrder') ?? false
+  );
   await page.getByRole('checkbox', { name: 'Prikaži: Beleške' }).uncheck();
   await page.getByRole('button', { name: 'Pomeri gore: Partneri' }).click();
   await menu.getByRole('link', { name: 'Beleške' }).waitFor({ state: 'detached' });
-  await page.waitForResponse((answer) => answer.request().postData()?.includes('itemOrder') ?? false);
+  await arranged;
 
   const elsewhere = await open('/', { user: 'nikola.djukic' });
   await elsewhere.waitForURL(home);
