@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Day, Id } from './shapes.ts';
+import { Day, Id, OperationId } from './shapes.ts';
 
 const TimeOfDay = Type.String({ pattern: '^([01]\\d|2[0-3]):[0-5]\\d$' });
 
@@ -54,7 +54,7 @@ export const listCalendarEvents = endpoint('GET', '/company/:companyId/calendar/
 
 export const createCalendarEvent = endpoint('POST', '/company/:companyId/calendar/events', {
   access: company(),
-  body: Type.Object({ ...form, operation_id: Type.Optional(Id) }),
+  body: Type.Object({ ...form, operation_id: Type.Optional(OperationId) }),
   answer: CalendarEvent
 });
 

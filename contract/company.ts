@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, signedIn } from './endpoint.ts';
-import { Id, nullable, RegionName } from './shapes.ts';
+import { Id, nullable, OperationId, RegionName } from './shapes.ts';
 
 export const CompanyData = Type.Object({
   id: Id,
@@ -59,7 +59,7 @@ export const NewCompany = Type.Object({
   bank_accounts: Type.Optional(Type.Array(RegistryBankAccount, { maxItems: 200 })),
   /** True for a company that its creator adds during the account's first steps. */
   initial_onboarding: Type.Optional(Type.Boolean()),
-  operation_id: Type.Optional(Id)
+  operation_id: Type.Optional(OperationId)
 });
 export type NewCompany = Static<typeof NewCompany>;
 

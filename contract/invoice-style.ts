@@ -1,4 +1,4 @@
-import Type, { type Static } from 'typebox';
+import Type, { type TSchema } from 'typebox';
 import {
   colorPattern,
   fontFamilies,
@@ -9,7 +9,8 @@ import {
   maxStoredImageLength,
   numberPositions,
   storedImagePattern,
-  tableHeaderStyles
+  tableHeaderStyles,
+  type InvoiceStyle
 } from '#domain/invoice-style.ts';
 import { CompanyData } from './company.ts';
 import { company, endpoint } from './endpoint.ts';
@@ -24,7 +25,7 @@ const StoredImage = Type.Optional(
   ])
 );
 
-export const InvoiceStyle = Type.Object(
+const Style = Type.Object(
   {
     template_id: Type.Optional(Type.Enum([...invoiceTemplateIds])),
     accent_color: Color,
@@ -47,14 +48,13 @@ export const InvoiceStyle = Type.Object(
     header_image: StoredImage,
     signature_image: StoredImage,
     stamp_image: StoredImage
-  },
+  } satisfies Record<keyof InvoiceStyle, TSchema>,
   { additionalProperties: false }
 );
-export type InvoiceStyle = Static<typeof InvoiceStyle>;
 
 /** The style lies in the company's record, so the version is that record's. */
 export const changeInvoiceStyle = endpoint('PUT', '/company/:companyId/invoice-style', {
   access: company('settings-access'),
-  body: Type.Object({ style: InvoiceStyle, version: Type.Integer() }),
+  body: Type.Object({ style: Style, version: Type.Integer() }),
   answer: CompanyData
 });

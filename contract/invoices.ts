@@ -2,16 +2,13 @@ import Type, { type Static, type TSchema } from 'typebox';
 import { exchangeStatuses, invoiceStatuses } from '#domain/invoice-status.ts';
 import { invoiceTypes, numberingTypes } from '#domain/invoice-types.ts';
 import { Bytes, company, endpoint } from './endpoint.ts';
-import { Day, Id, Instant, Money, nullable } from './shapes.ts';
+import { Day, Id, Instant, Money, nullable, OperationId, PageNumber } from './shapes.ts';
 
 /** A text of the form; forms of other kinds leave it out. */
 const Text = Type.Optional(Type.String({ maxLength: 2000 }));
 const OptionalDay = Type.Optional(Type.Union([Day, Type.Literal('')]));
 /** Numbers of lines as a form holds them, typed or computed. */
 const Typed = Type.Union([Type.Number(), Type.String({ maxLength: 40 })]);
-
-/** Names one wish of the user. Sent again, it gets the first answer and does nothing. */
-const OperationId = Type.String({ minLength: 8, maxLength: 64 });
 
 /** A line as it is written; its amounts follow from it, by `computeLine` of the domain. */
 export const NewInvoiceItem = Type.Object({
@@ -57,7 +54,7 @@ const SourceInvoice = Type.Object({
   invoice_date: OptionalDay
 });
 
-/** Who issued a received invoice, and where he wants to be paid. */
+/** Who issued an invoice, and where he wants to be paid. */
 export const Seller = Type.Object({
   name: Type.String(),
   pib: Type.String(),
@@ -124,7 +121,7 @@ export const InvoiceForm = Type.Object(
     average_discount: Type.Optional(Typed),
     /** Computed by the service: with tax, before any advance. */
     total_to_pay: Type.Optional(Typed),
-    /** Only on received invoices. */
+    /** Filled in by the service: as he was when he issued it. */
     seller: Type.Optional(Seller)
   },
   { additionalProperties: true }
@@ -232,6 +229,7 @@ export type Invoice = Static<typeof Invoice>;
 
 export const InvoiceDetail = Type.Object({
   ...Invoice.properties,
+  company_id: Id,
   /** The same events as the lifecycle's. */
   status_history: Type.Array(StatusEvent),
   /** `InvoiceDraftData` as JSON in UTF-8, those bytes in base64: read it with `fromBinary`. */
@@ -256,7 +254,7 @@ const sortColumns = [
 /** All conditions hold together. */
 export const InvoiceSearch = Type.Object({
   sales_type: Type.Enum(['sales', 'purchase']),
-  page: Type.Optional(Type.Integer({ minimum: 1, maximum: 1_000_000 })),
+  page: Type.Optional(PageNumber),
   per_page: Type.Optional(Type.Integer({ minimum: 1, maximum: 500 })),
   sort_by: Type.Optional(Type.Enum([...sortColumns])),
   sort_dir: Type.Optional(Type.Enum(['asc', 'desc'])),
@@ -570,7 +568,7 @@ export const trackAdvances = endpoint('GET', '/company/:companyId/advances', {
     search: Type.Optional(Type.String({ maxLength: 200 })),
     date_from: Type.Optional(Day),
     date_to: Type.Optional(Day),
-    page: Type.Optional(Type.Integer({ minimum: 1 })),
+    page: Type.Optional(PageNumber),
     per_page: Type.Optional(Type.Integer({ minimum: 1, maximum: 200 }))
   }),
   answer: Type.Object({

@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, Instant } from './shapes.ts';
+import { Id, Instant, OperationId } from './shapes.ts';
 
 const form = {
   title: Type.String({ pattern: '\\S', maxLength: 200 }),
@@ -30,7 +30,7 @@ export const listNotes = endpoint('GET', '/company/:companyId/notes', {
 
 export const createNote = endpoint('POST', '/company/:companyId/notes', {
   access: company(),
-  body: Type.Object({ ...form, operation_id: Type.Optional(Id) }),
+  body: Type.Object({ ...form, operation_id: Type.Optional(OperationId) }),
   answer: Note
 });
 

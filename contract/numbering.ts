@@ -1,8 +1,10 @@
-import Type, { type Static } from 'typebox';
+import Type, { type Static, type TSchema } from 'typebox';
 import { numberingTypes } from '#domain/invoice-types.ts';
+import type { NumberingSettings } from '#domain/numbering.ts';
 import { company, endpoint } from './endpoint.ts';
+import { Day } from './shapes.ts';
 
-export const NumberingSettings = Type.Object({
+export const StoredNumbering = Type.Object({
   pattern: Type.Array(
     Type.Union([
       Type.Object({ id: Type.Enum(['prefix', 'number', 'year', 'month']) }),
@@ -15,25 +17,25 @@ export const NumberingSettings = Type.Object({
   restarts_yearly: Type.Boolean(),
   prefixes: Type.Partial(Type.Record(Type.Enum([...numberingTypes]), Type.String({ maxLength: 20 }))),
   version: Type.Integer()
-});
-export type NumberingSettings = Static<typeof NumberingSettings>;
+} satisfies Record<keyof NumberingSettings | 'version', TSchema>);
+export type StoredNumbering = Static<typeof StoredNumbering>;
 
 export const getNumbering = endpoint('GET', '/company/:companyId/numbering', {
   access: company(),
-  answer: NumberingSettings
+  answer: StoredNumbering
 });
 
 /** A pattern without its counter is refused (422, COUNTER_MISSING). */
 export const changeNumbering = endpoint('PUT', '/company/:companyId/numbering', {
   access: company('settings-access'),
-  body: NumberingSettings,
-  answer: NumberingSettings
+  body: StoredNumbering,
+  answer: StoredNumbering
 });
 
-/** The number that an invoice of this type would get now. It is given for good only when the invoice is created. */
+/** The number that an invoice of this type and day would get now. It is given for good only when the invoice is created. */
 export const previewNextNumber = endpoint('POST', '/company/:companyId/next-invoice-number', {
   access: company(),
   audit: false,
-  body: Type.Object({ type: Type.Enum([...numberingTypes]) }),
+  body: Type.Object({ type: Type.Enum([...numberingTypes]), day: Type.Optional(Day) }),
   answer: Type.Object({ next_invoice_number: Type.String() })
 });

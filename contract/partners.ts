@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id } from './shapes.ts';
+import { Id, OperationId } from './shapes.ts';
 
 const Text = Type.String({ maxLength: 300 });
 const OptionalText = Type.Optional(Text);
@@ -54,7 +54,7 @@ export const listPartners = endpoint('GET', '/company/:companyId/partners', {
 /** Refuses what `findPartnerFault` of the domain finds, with its word as `fault`. */
 export const addPartner = endpoint('POST', '/company/partner', {
   access: company(),
-  body: Type.Object({ ...PartnerForm, operation_id: Type.Optional(Id) }),
+  body: Type.Object({ ...PartnerForm, operation_id: Type.Optional(OperationId) }),
   answer: Partner
 });
 

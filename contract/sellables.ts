@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, nullable } from './shapes.ts';
+import { Id, nullable, OperationId } from './shapes.ts';
 
 const sellableTypes = ['usluga', 'proizvod', 'materijal'] as const;
 
@@ -46,7 +46,7 @@ export const listSellables = endpoint('GET', '/company/:companyId/items', {
 
 export const addSellable = endpoint('POST', '/company/item', {
   access: company(),
-  body: Type.Object({ ...SellableForm, operation_id: Type.Optional(Id) }),
+  body: Type.Object({ ...SellableForm, operation_id: Type.Optional(OperationId) }),
   answer: Sellable
 });
 

@@ -2,12 +2,16 @@ import Type, { type TSchema } from 'typebox';
 
 /** Field forms that records of all families share. */
 export const Id = Type.String({ minLength: 1, maxLength: 64 });
+/** Names one wish of the user. Sent again, it gets the first answer and does nothing. */
+export const OperationId = Id;
 /** A calendar day, never a moment: YYYY-MM-DD. */
 export const Day = Type.String({ format: 'date' });
 /** A moment with its offset, ISO 8601. */
 export const Instant = Type.String({ minLength: 20, maxLength: 40 });
 /** An exact amount as text, "1248.30": never a binary fraction. */
 export const Money = Type.String({ pattern: '^-?\\d{1,15}(\\.\\d{1,6})?$' });
+/** A list's page, from 1. Beyond the limit the database could no longer count the rows before it. */
+export const PageNumber = Type.Integer({ minimum: 1, maximum: 1_000_000 });
 export const RegionName = Type.Enum(['rs', 'eu']);
 export type Region = 'rs' | 'eu';
 

@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { anyone, endpoint, Nothing, signedIn } from './endpoint.ts';
-import { Id, Instant, nullable } from './shapes.ts';
+import { Id, Instant, nullable, PageNumber } from './shapes.ts';
 import { Email, TwoFactorMethod } from './user.ts';
 
 /** Mails a link that lets its reader choose a new password. Answers the same whether or not the account exists. */
@@ -92,7 +92,7 @@ export const forgetTrustedDevice = endpoint('DELETE', '/user/trusted-devices/:de
 });
 
 const PageQuery = Type.Object({
-  page: Type.Optional(Type.Integer({ minimum: 1 })),
+  page: Type.Optional(PageNumber),
   per_page: Type.Optional(Type.Integer({ minimum: 1, maximum: 100 }))
 });
 const pageFields = {

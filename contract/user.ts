@@ -7,18 +7,20 @@ import { Id, nullable, RegionName } from './shapes.ts';
 export const TwoFactorMethod = Type.Object({ method_type: Type.Enum(['email', 'authenticator']) });
 export type TwoFactorMethod = Static<typeof TwoFactorMethod>;
 
+const SignedIn = Type.Object({ ok: Type.Literal(true), access_token: Type.String() });
+
 export const SignInAnswer = Type.Union([
-  Type.Object({ ok: Type.Literal(true), access_token: Type.String() }),
+  SignedIn,
   Type.Object({
     ok: Type.Literal(false),
     code: Type.Literal('TWO_FACTOR_REQUIRED'),
     challenge: Type.String(),
     methods: Type.Array(TwoFactorMethod)
-  })
+  }),
+  /** A refusal in words for the user. */
+  Type.Object({ ok: Type.Literal(false), error: Type.String() })
 ]);
 export type SignInAnswer = Static<typeof SignInAnswer>;
-
-const SignedIn = Type.Object({ ok: Type.Literal(true), access_token: Type.String() });
 
 export const signIn = endpoint('POST', '/user/login', {
   access: anyone,
@@ -77,11 +79,13 @@ export const signInWithMicrosoft = endpoint('POST', '/user/oauth/microsoft', {
 
 export const Email = Type.String({ pattern: emailPattern });
 
+const PersonName = Type.String({ pattern: '\\S', maxLength: 100 });
+
 export const register = endpoint('POST', '/user/register', {
   access: anyone,
   body: Type.Object({
-    first_name: Type.String({ minLength: 1, maxLength: 100 }),
-    last_name: Type.String({ minLength: 1, maxLength: 100 }),
+    first_name: PersonName,
+    last_name: PersonName,
     email: Email,
     username: Type.String({ pattern: usernamePattern }),
     password: Type.String({ minLength: 1, maxLength: 200 }),

@@ -48,6 +48,20 @@ const vatNumbers: Record<string, RegExp> = {
   SK: /^\d{10}$/
 };
 
+/** Whether companies there have VAT numbers of the European Union. */
+export const hasVatNumbers = (country: string) => Object.hasOwn(vatNumbers, country);
+
+/** What companies without a VAT number have, in countries where that is a number of another form. */
+const taxNumbers: Record<string, RegExp> = {
+  AT: /^\d{9}$/,
+  DE: /^\d{10,13}$/,
+  EE: /^\d{8}$/,
+  FR: /^(\d{9}|\d{14})$/,
+  HU: /^\d{11}$/,
+  NL: /^\d{9}$/,
+  SE: /^\d{10}$/
+};
+
 /** Neighbours outside the Union, whose numbers are written without the country. */
 const neighbours: Record<string, RegExp> = {
   BA: /^\d{12,13}$/,
@@ -73,6 +87,9 @@ export function isValidTaxIdentifier(identifier: string, country: string) {
   if (country === 'RS') return isPib(identifier);
   const vatNumber = vatNumbers[country];
   const prefix = vatPrefix(country);
-  if (vatNumber) return identifier.startsWith(prefix) && vatNumber.test(identifier.slice(prefix.length));
+  if (vatNumber) {
+    const isVatNumber = identifier.startsWith(prefix) && vatNumber.test(identifier.slice(prefix.length));
+    return isVatNumber || Boolean(taxNumbers[country]?.test(identifier));
+  }
   return (neighbours[country] ?? /^[A-Z0-9]{4,20}$/).test(identifier);
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { computeLine, computeTotals, withTaxCategory } from './invoice-lines.ts';
+import { computeLine, computeTotals, findLineFault, withTaxCategory } from './invoice-lines.ts';
 
 const line = { jm_price: 100, quantity: 1, tax_category: 'S20', tax: '20' };
 
@@ -56,6 +56,16 @@ test('a discount over the whole invoice lowers base and tax', () => {
     groups: [{ base: 87.5, tax: 17.5 }],
     total_to_pay: 105
   });
+});
+
+test.each([
+  [{ discount_pct: 'abc' }, 'discount_range'],
+  [{ discount_pct: 101 }, 'discount_range'],
+  [{ tax: '-5' }, 'tax_range'],
+  [{ quantity: 3, allowance_charge_amount: 301 }, 'allowance_too_large'],
+  [{ discount_pct: '', tax: '9,5' }, undefined]
+])('a line with %o: %s', (change, fault) => {
+  expect(findLineFault({ ...line, name: 'Žica', ...change })).toBe(fault);
 });
 
 test('choosing a category turns a line into a correction and back', () => {

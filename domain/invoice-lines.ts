@@ -84,7 +84,17 @@ export function computeLine<Line extends LineInput>(line: Line, rules?: LineRule
 }
 
 export type PlainLineFault =
-  'name_required' | 'price_negative' | 'quantity_positive' | 'discount_range' | 'allowance_too_large';
+  | 'name_required'
+  | 'price_negative'
+  | 'quantity_positive'
+  | 'discount_range'
+  | 'allowance_too_large'
+  | 'tax_range';
+
+const isPercentage = (value: Amount) => {
+  const percent = readExact(value);
+  return percent !== undefined && !isAbove(zero, percent) && !isAbove(percent, exact(100));
+};
 
 /** What no invoice line can be, at home or abroad. The national exchange asks for more. */
 export function findLineFault(
@@ -97,9 +107,9 @@ export function findLineFault(
   if (isCorrection(line.tax_category, rules)) return;
   const quantity = exact(line.quantity);
   if (!isAbove(quantity)) return 'quantity_positive';
-  const discount = exact(line.discount_pct);
-  if (isAbove(zero, discount) || isAbove(discount, exact(100))) return 'discount_range';
+  if (!isPercentage(line.discount_pct || 0)) return 'discount_range';
   if (isAbove(exact(line.allowance_charge_amount), times(price, quantity))) return 'allowance_too_large';
+  if (!isPercentage(line.tax)) return 'tax_range';
 }
 
 /**

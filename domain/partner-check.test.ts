@@ -21,6 +21,7 @@ test.each([
   ['no name before all else', 'rs', { ...person, firm_name: ' ', jmbg: '' }, 'firm_name_required'],
   ['a company abroad', 'eu', { ...company, pib: 'SI 81234567', mb: '' }, undefined],
   ['a domestic number abroad', 'eu', company, 'vat_id_invalid'],
+  ['a neighbour outside of the Union', 'eu', { ...company, country: 'RS' }, undefined],
   ['a person abroad', 'eu', { ...person, jmbg: '' }, undefined],
   ['a buyer whose country numbers otherwise', 'abroad', { ...company, pib: '12-3456789', mb: '' }, undefined],
   ['no town', 'eu', { ...person, city: '' }, 'city_required']

@@ -1,3 +1,5 @@
+import { hasVatNumbers } from './company-identifiers.ts';
+
 /** What a partner's record says about who he is. */
 type PartnerIdentity = {
   firm_name?: string;
@@ -8,6 +10,7 @@ type PartnerIdentity = {
   address?: string;
   city?: string;
   zip?: string;
+  country?: string;
 };
 
 export type PartnerFault =
@@ -44,11 +47,12 @@ export function findPartnerFault(partner: PartnerIdentity, rules: PartnerRules):
 }
 
 function findForeignFault(
-  { client_type: type, pib = '' }: PartnerIdentity,
+  { client_type: type, pib = '', country }: PartnerIdentity,
   rules: PartnerRules
 ): PartnerFault | undefined {
   if (!pib) return type === 'individual' ? undefined : 'pib_required';
-  if (rules === 'eu' && !vatId.test(pib.replace(/[\s.-]/g, ''))) return 'vat_id_invalid';
+  const needsVatId = rules === 'eu' && (!country || hasVatNumbers(country));
+  if (needsVatId && !vatId.test(pib.replace(/[\s.-]/g, ''))) return 'vat_id_invalid';
 }
 
 function findDomesticFault({

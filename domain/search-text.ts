@@ -1,10 +1,10 @@
 import { cyrillicToLatin } from './transliteration.ts';
 
-const plainLetters = new Map([['đ', 'd']]);
+const plainLetters = new Map<string, string>();
 
 /**
- * People type "cacak" for "Čačak", and "djuric" or "duric" for "Đurić". Letter by letter, because a whole
- * list is folded at the first key press, and normalising every text of it takes twice as long.
+ * People type "cacak" or "чачак" for "Čačak", and "djuric" or "duric" for "Đurić". Letter by letter, because
+ * a whole list is folded at the first key press, and normalising every text of it takes twice as long.
  */
 export function foldLetters(text: string) {
   return text
@@ -14,12 +14,12 @@ export function foldLetters(text: string) {
 }
 
 function learn(letter: string) {
-  const plain = letter.normalize('NFD').replace(/\p{M}/gu, '');
+  const plain = cyrillicToLatin(letter).replace('đ', 'd').normalize('NFD').replace(/\p{M}/gu, '');
   plainLetters.set(letter, plain);
   return plain;
 }
 
-/** A text as stored searches compare it: "Đorđe", "DJORDJE" and "Ђорђе" are the same, blanks count once. */
+/** A text as stored searches compare it: blanks count once. */
 export function foldText(text: string) {
-  return foldLetters(cyrillicToLatin(text)).replace(/\s+/g, ' ').trim();
+  return foldLetters(text).replace(/\s+/g, ' ').trim();
 }

@@ -10,7 +10,8 @@ export const contextLimits = {
   maxFiles: 500,
   maxDepth: 8,
   maxFileBytes: 100 * MiB,
-  maxTotalBytes: 400 * MiB
+  // One message carries them all, and as text it must stay below half a gigabyte.
+  maxTotalBytes: 300 * MiB
 };
 
 const supportedExtensions = new Set(

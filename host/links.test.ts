@@ -1,3 +1,4 @@
+import { pathToFileURL } from 'node:url';
 import { expect, test, vi } from 'vitest';
 import { addWasmEvalToCsp } from './content-security.ts';
 import { normalizeDeepLink } from './deep-links.ts';
@@ -49,9 +50,17 @@ test.each([
 });
 
 test('a start gives files that exist and links, and no switches', () => {
-  const given = ['--no-sandbox', 'host/main.ts', 'none.pdf', 'velmora://open?a=1'];
+  const byAddress = pathToFileURL('host/menu.ts').href;
+  const given = [
+    '--no-sandbox',
+    'host/main.ts',
+    byAddress,
+    'none.pdf',
+    'file://other/a',
+    'velmora://open?a=1'
+  ];
   expect(readStartArguments(given, process.cwd())).toEqual({
-    paths: [`${process.cwd()}/host/main.ts`],
+    paths: [`${process.cwd()}/host/main.ts`, `${process.cwd()}/host/menu.ts`],
     links: ['velmora://open?a=1']
   });
 });

@@ -1,5 +1,6 @@
 import { existsSync } from 'node:fs';
 import { resolve } from 'node:path';
+import { fileURLToPath } from 'node:url';
 
 export type HandedOver = { paths: string[]; links: string[] };
 
@@ -11,7 +12,17 @@ export function readStartArguments(given: string[], workingDirectory: string): H
     links: words.filter(isLink),
     paths: words
       .filter((word) => !isLink(word))
-      .map((word) => resolve(workingDirectory, word))
+      .map((word) => toPath(word, workingDirectory))
       .filter((path) => existsSync(path))
   };
+}
+
+function toPath(word: string, workingDirectory: string) {
+  if (!/^file:/i.test(word)) return resolve(workingDirectory, word);
+  // File managers of Linux name files by their addresses.
+  try {
+    return fileURLToPath(word);
+  } catch {
+    return '';
+  }
 }

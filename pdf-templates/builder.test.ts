@@ -55,6 +55,23 @@ test('signatures stay with the sums, however many lines there are', async () => 
   }
 });
 
+test('a crowded rail keeps the payment on the page', async () => {
+  const text = readText(
+    await print({
+      seller: { ...sample.seller, name: 'Privredno društvo za trgovinu i usluge '.repeat(4) },
+      invoice: {
+        ...sample.invoice,
+        broj_ugovora: 'JN-2026/118-02, okvirni sporazum '.repeat(3),
+        period_from: '2026-05-01',
+        period_to: '2026-05-31',
+        despatch_advices: [{ number: 'OTP-2026-0112' }, { number: 'OTP-2026-0117' }]
+      },
+      style: { template_id: 'sidebar', font_size: 'spacious' }
+    })
+  );
+  expect(text).toContain('IPS QR');
+});
+
 test('all families have our letters, and only a part of the font travels with the PDF', async () => {
   const seller = { ...sample.seller, email: 'čćšžđ ČĆŠŽĐ' };
   for (const fontFamily of fontFamilies) {
@@ -71,7 +88,7 @@ test('all families have our letters, and only a part of the font travels with th
   }
 });
 
-test('a family that fails is replaced by Roboto', async () => {
+test('a family that fails, or lacks letters, is replaced by Roboto', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const pdf = await builder.generatePaperOtpremnica({
     data: {},
@@ -80,6 +97,11 @@ test('a family that fails is replaced by Roboto', async () => {
   });
   expect(poppler('pdffonts', pdf)).toContain('Roboto');
   expect(warn).toHaveBeenCalledWith(expect.stringContaining('Font "comic" failed, falling back to roboto:'));
+
+  const greek = { ...sample.invoice, client_firm_name: 'Ελληνικά Μέταλλα' };
+  expect(readText(await print({ invoice: greek, style: { template_id: 'ledger' } }))).toContain(
+    'Ελληνικά Μέταλλα'
+  );
   warn.mockRestore();
 });
 

@@ -34,7 +34,7 @@ export function createPdfBuilder(readFile: ReadFile) {
       document.on('end', () => resolve(join(chunks)));
       document.on('error', reject);
     });
-    await fonts.registerInvoiceFonts(document, family);
+    await fonts.registerInvoiceFonts(document, family, JSON.stringify(content));
     draw(document);
     document.end();
     return finished;

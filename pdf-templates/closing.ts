@@ -16,7 +16,7 @@ import {
 } from './pieces.ts';
 
 /** The side of the page on which the sums stand. */
-const sumsWidth = 236;
+export const sumsWidth = 236;
 
 /** Where and how to pay, with the code for the buyer's phone. */
 export function payment({ content, style }: Design): Piece {

@@ -97,10 +97,16 @@ export class FontShelf {
     return prepareFont(fontkit.create(bytes as Buffer) as fontkit.Font);
   }
 
-  /** Gives a document its two fonts, `MainFont` and `MainFont-Bold`. A family that fails is replaced by Roboto. */
-  async registerInvoiceFonts(document: PDFKit.PDFDocument, family: string): Promise<void> {
+  /**
+   * Gives a document its two fonts, `MainFont` and `MainFont-Bold`. A family that fails is replaced by Roboto, and so
+   * is one that can't write the text: some know no Greek.
+   */
+  async registerInvoiceFonts(document: PDFKit.PDFDocument, family: string, text = ''): Promise<void> {
     try {
       const [regular, bold] = await this.#take(family);
+      const isMissing = (letter: string) => !regular.hasGlyphForCodePoint(letter.codePointAt(0)!);
+      const missing = family === 'roboto' ? undefined : text.match(/\p{L}/gu)?.find(isMissing);
+      if (missing) throw new Error(`it has no "${missing}"`);
       // The library takes parsed fonts too, but its types know of bytes only.
       document.registerFont('MainFont', regular as unknown as Uint8Array);
       document.registerFont('MainFont-Bold', bold as unknown as Uint8Array);

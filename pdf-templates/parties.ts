@@ -1,4 +1,5 @@
 import { ink, white } from './colors.ts';
+import type { Party } from './content.ts';
 import type { Design } from './design.ts';
 import { nothing, picture, stack, text, type Colors, type Piece } from './pieces.ts';
 
@@ -30,8 +31,6 @@ export function mark(design: Design, { color = design.style.secondaryInk, align 
   const letters = name.length > 40 ? size.letters * 0.8 : size.letters;
   return text(name, { size: letters, bold: true, color, align, leading: 1.2, maxLines: 7 });
 }
-
-type Party = Design['content']['buyer'];
 
 const particulars = ({ lines, ids }: Party, { color = ink, quiet = color, align }: Colors): Piece[] => [
   ...lines.map((line) => text(line, { size: 8.5, color, align, maxLines: 3 })),

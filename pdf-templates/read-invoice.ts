@@ -22,24 +22,27 @@ export function readInvoice(printed: PrintedInvoice): DocumentContent {
   const isCredit = invoice.type.endsWith('381');
   const isToPay = asksForPayment(invoice.type);
   const issuedOn = formats.day(invoice.invoice_date);
-  const corrected = listed(invoice.source_invoices?.map((source) => source.invoice_number));
-  const isLongList = corrected.length > longestFact;
+  const references = factsOf([
+    [words.corrects, listed(invoice.source_invoices?.map((source) => source.invoice_number))],
+    [words.despatch, listed(invoice.despatch_advices?.map((advice) => advice.number))]
+  ]);
 
   return {
     words,
     title,
     number: invoice.invoice_number ?? '',
-    facts: factsOf([
-      [words.issued, issuedOn],
-      [words.issuedAt, isDomestic ? seller.city : ''],
-      [words.supplied, formats.day(invoice.promet_date)],
-      [words.due, isToPay ? formats.day(invoice.invoice_due_date) : ''],
-      [words.advancePaid, formats.day(invoice.avans_payment_date)],
-      [words.contract, invoice.broj_ugovora],
-      [words.period, periodOf(invoice.period_from, invoice.period_to, formats)],
-      [words.corrects, isLongList ? '' : corrected],
-      [words.despatch, listed(invoice.despatch_advices?.map((advice) => advice.number))]
-    ]),
+    facts: [
+      ...factsOf([
+        [words.issued, issuedOn],
+        [words.issuedAt, isDomestic ? seller.city : ''],
+        [words.supplied, formats.day(invoice.promet_date)],
+        [words.due, isToPay ? formats.day(invoice.invoice_due_date) : ''],
+        [words.advancePaid, formats.day(invoice.avans_payment_date)],
+        [words.contract, invoice.broj_ugovora],
+        [words.period, periodOf(invoice.period_from, invoice.period_to, formats)]
+      ]),
+      ...references.filter(({ value }) => value.length <= longestFact)
+    ],
     seller: sellerOf(seller, words, isDomestic ? '' : formats.country(seller.country)),
     buyer: buyerOf(printed, words, formats),
     payment: isToPay ? readPayment(printed, words) : [],
@@ -47,11 +50,13 @@ export function readInvoice(printed: PrintedInvoice): DocumentContent {
     ...amounts,
     payableLabel: isAdvance ? words.received : isCredit ? words.credited : words.payable,
     payable: `${formats.money(payableAmount)}\u00a0${invoice.currency}`,
-    remarks: factsOf([
-      [words.corrects, isLongList ? corrected : ''],
-      [words.exemption, isExempt ? printed.exemptionReason : ''],
-      [words.note, invoice.note]
-    ]),
+    remarks: [
+      ...references.filter(({ value }) => value.length > longestFact),
+      ...factsOf([
+        [words.exemption, isExempt ? printed.exemptionReason : ''],
+        [words.note, invoice.note]
+      ])
+    ],
     author: printed.author ?? '',
     issuedOn
   };

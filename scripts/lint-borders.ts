@@ -1,4 +1,5 @@
-import { dirname, join, relative } from 'node:path';
+import { readdirSync, readFileSync } from 'node:fs';
+import { basename, dirname, join, relative } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import type { Rule } from 'eslint';
 
@@ -36,7 +37,7 @@ const mayImport: Record<string, string[]> = {
 };
 const folders = Object.keys(mayImport).sort((a, b) => b.length - a.length);
 
-/** Keeps the folders apart, and each feature behind its index.ts. */
+/** Keeps the folders apart, the page's features behind their index.ts, and the service's from importing each other. */
 export const borders: Rule.RuleModule = {
   meta: { type: 'problem', schema: [] },
   create(context) {
@@ -57,6 +58,11 @@ export const borders: Rule.RuleModule = {
         !target.endsWith('/index.ts')
       ) {
         context.report({ node, message: `Reach the feature "${featureOf(target)}" through its index.ts` });
+      } else if (folder === 'service' && importsBack(dirname(target), dirname(file))) {
+        context.report({
+          node,
+          message: `${dirname(target)}/ imports this feature already; tell it by an event`
+        });
       }
     };
     return {
@@ -76,6 +82,14 @@ function resolve(file: string, source: string) {
   return ['core', 'components', 'platform', 'features'].includes(name)
     ? `interface/${name}/${rest}`
     : `${name}/${rest}`;
+}
+
+/** Whether the feature of the service that is imported here imports this one as well. */
+function importsBack(target: string, home: string) {
+  if (target === home || target === 'service' || home === 'service') return false;
+  return readdirSync(join(root, target))
+    .filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'))
+    .some((name) => readFileSync(join(root, target, name), 'utf8').includes(`'../${basename(home)}/`));
 }
 
 const folderOf = (path: string) => folders.find((folder) => path.startsWith(`${folder}/`));

@@ -12,14 +12,16 @@ const service = fork(join(root, 'service/main.ts'), {
 });
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => service.kill(signal));
 service.once('exit', (code) => process.exit(code ?? 0));
-service.once('message', ({ address }) => {
+service.once('message', ({ address, hasSamples }) => {
   console.log(`\nVelmora is at ${address}`);
-  if (process.env.VELMORA_SAMPLES !== '0') {
+  if (hasSamples) {
     const password = process.env.VELMORA_SAMPLE_PASSWORD ?? 'velmora2026';
     console.log(`Sign in as milica.saric with the password ${password}`);
     console.log(
       'Others with the same password: nikola.djukic, petar.ilic (code by e-mail), ana.kovac (accountant), operator'
     );
+  } else {
+    console.log('Sign in with your account, or make one there');
   }
   console.log(`Mail that it sends lies at ${address}/outbox\nStop it with Ctrl+C.`);
   openBrowser(address);

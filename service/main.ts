@@ -1,4 +1,5 @@
 import { fileURLToPath } from 'node:url';
+import { hasSamples } from './samples.ts';
 import { authorityOf } from './signing/handlers.ts';
 import { startService } from './start.ts';
 
@@ -31,7 +32,7 @@ const running = await startService({
 if (env.VELMORA_SAMPLES !== '0') void authorityOf(running.service);
 
 // Whoever started this process waits for the address.
-process.send?.({ address: running.address });
+process.send?.({ address: running.address, hasSamples: hasSamples(running.service) });
 if (!process.send) console.log(running.address);
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {

@@ -6,15 +6,19 @@ import { addSampleEvents } from './calendar/samples.ts';
 import { addMember } from './company/roles.ts';
 import { addSampleCompanies } from './company/samples.ts';
 import type { Service } from './core/service.ts';
-import { addWaitingInvoices } from './exchange/samples.ts';
 import { addSampleExports } from './invoices/samples-abroad.ts';
 import { addSampleInvoices } from './invoices/samples.ts';
+import { addWaitingInvoices } from './invoices/samples-waiting.ts';
 import { addSampleNotes } from './notes/samples.ts';
 import { addSampleNotifications } from './notifications/samples.ts';
 import { addSamplePartners } from './partners/samples.ts';
 import { addSampleSellables } from './sellables/samples.ts';
 
 export const defaultSamplePassword = 'velmora2026';
+
+/** Whether the sample users can sign in: the data may be older than the wish for samples. */
+export const hasSamples = ({ db }: Service) =>
+  Boolean(db.one("SELECT 1 FROM users WHERE username = 'milica.saric'"));
 
 /** Fills an empty data folder with companies at work. Answers false, and does nothing, where somebody already is. */
 export async function addSamples({ db }: Service, password = defaultSamplePassword) {

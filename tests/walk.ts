@@ -1,4 +1,4 @@
-import { chromium, type BrowserContext, type Page } from 'playwright-core';
+import { chromium, type BrowserContext, type Page, type Route } from 'playwright-core';
 import { inject, test } from 'vitest';
 import type { Fault } from '#service/core/faults.ts';
 import { defaultSamplePassword } from '#service/samples.ts';
@@ -76,6 +76,12 @@ export const walk = test.extend<{
     await fetch(address, { method: 'DELETE' });
   }
 });
+
+/** For `page.route`: the service does what it is asked to, but the page never hears of it. */
+export async function loseAnswer(route: Route) {
+  await route.fetch();
+  await route.abort();
+}
 
 /** Acts faster than any pause that the page waits for, however busy the machine is. */
 export async function atOnce({ clock }: Page, act: () => Promise<void>) {

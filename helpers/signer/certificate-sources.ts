@@ -1,4 +1,4 @@
-import type { X509Certificate } from 'node:crypto';
+import type { KeyObject, X509Certificate } from 'node:crypto';
 import type { SigningCertificate } from '#contract/signer.ts';
 import { certificateFacts, subjectPart } from './certificate-facts.ts';
 import { certificateFolder } from './certificate-folder.ts';
@@ -40,12 +40,27 @@ export async function findIdentity(id: string, password?: string): Promise<Signi
   if (now < validFromDate || now > validToDate) {
     throw new SigningFailure('SIGN_FAILED', 'certificate', 'The certificate has expired or is not valid yet');
   }
+  if (!isReadable(identity.certificate.publicKey)) {
+    throw new SigningFailure(
+      'SIGN_FAILED',
+      'certificate',
+      'PDF readers cannot check this kind of certificate'
+    );
+  }
   return identity;
+}
+
+/** Readers of PDF documents check signatures by these keys alone. */
+function isReadable({ asymmetricKeyType, asymmetricKeyDetails }: KeyObject) {
+  if (asymmetricKeyType === 'rsa') return true;
+  return ['prime256v1', 'secp384r1', 'secp521r1'].includes(asymmetricKeyDetails?.namedCurve ?? '');
 }
 
 async function allIdentities(password?: string) {
   const found = await Promise.all(certificateSources.map((source) => source(password)));
-  return found.flat();
+  // People keep copies of their certificate files.
+  const byThumbprint = new Map(found.flat().map((identity) => [thumbprint(identity.certificate), identity]));
+  return [...byThumbprint.values()];
 }
 
 const thumbprint = (certificate: X509Certificate) => certificate.fingerprint.replaceAll(':', '');

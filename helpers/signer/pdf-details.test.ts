@@ -63,6 +63,39 @@ test.each<[string, (document: PDFDocument) => void]>([
   ]);
 });
 
+test('notices a drawing that was replaced, whatever its name', async () => {
+  const path = await writeDocument(desk.folder);
+  const document = await PDFDocument.load(readFileSync(path));
+  const { context } = document;
+  const price = context.register(context.stream('100'));
+  document.getPage(0).node.set(PDFName.of('Resources'), context.obj({ XObject: { DSS: price } }));
+  writeFileSync(path, await document.save({ useObjectStreams: false }));
+  const signed = await sign({ path });
+
+  const forged = await PDFDocument.load(readFileSync(signed), { forIncrementalUpdate: true });
+  forged.context.assign(price, forged.context.stream('900'));
+  forged.context.snapshot!.markRefForSave(price);
+  writeFileSync(signed, await forged.commit());
+  expect((await listPdfDetails(signed)).Signatures).toMatchObject([{ IsDocumentModified: true }]);
+});
+
+test('notices a list of objects that sends readers back to an earlier page', async () => {
+  const path = await sign({});
+  const pdf = readFileSync(path, 'latin1');
+  const [page, size, root, previous] = [
+    /(\d+) 0 obj\s+<<[^>]*\/Type \/Page\b/g,
+    /\/Size (\d+)/g,
+    /\/Root (\d+)/g,
+    /startxref\s+(\d+)/g
+  ].map((pattern) => [...pdf.matchAll(pattern)].at(-1)![1]);
+  const beforeSigning = pdf.indexOf(`\n${page} 0 obj`) + 1;
+  const list =
+    `\nxref\n${page} 1\n${String(beforeSigning).padStart(10, '0')} 00000 n \n` +
+    `trailer\n<</Size ${size}/Root ${root} 0 R/Prev ${previous}>>\nstartxref\n${pdf.length + 1}\n%%EOF\n`;
+  writeFileSync(path, pdf + list, 'latin1');
+  expect((await listPdfDetails(path)).Signatures).toMatchObject([{ IsDocumentModified: true }]);
+});
+
 test('takes a time-stamp that shows something for a change', async () => {
   const path = await sign({});
   const seal = { lines: ['Rok: 100 godina'], box: { x: 50, y: 50, width: 400, height: 600 }, page: 1 };
@@ -93,9 +126,9 @@ test('does not trust an issuer that nobody vouches for', async () => {
   ]);
 });
 
-async function sign({ longTerm = false }) {
+async function sign({ longTerm = false, path = '' }) {
   const [certificate] = await listCertificates();
-  const request = requestToSign(await writeDocument(desk.folder), certificate!.Thumbprint);
+  const request = requestToSign(path || (await writeDocument(desk.folder)), certificate!.Thumbprint);
   const { Output } = await signFile({ request: { ...request, longTerm }, relay: desk.relay });
   return Output;
 }

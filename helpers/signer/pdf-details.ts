@@ -10,6 +10,7 @@ import type {
 } from '#contract/signer.ts';
 import { certificateFacts, dateTimeText } from './certificate-facts.ts';
 import { objectIds } from './object-ids.ts';
+import { takeReadersView } from './readers-view.ts';
 import { showsTheSame } from './shown-content.ts';
 import {
   checkSignature,
@@ -48,7 +49,7 @@ export async function listPdfDetails(path: string): Promise<PdfSignatureDetails>
           ? await checkSignature(covered.message, covered.content, trusted, existedAt)
           : undefined;
       const isDocumentModified =
-        covered !== undefined && !(await showsAsSigned(document, pdf, covered.end, laterSignatures));
+        covered !== undefined && !(await showsAsSigned(pdf, covered.end, laterSignatures));
       signatures.unshift({
         ...judge(signature, { isSupported, isDocumentModified }),
         ...describeSignature(revision, signature),
@@ -78,9 +79,18 @@ export async function listPdfCertificates(path: string): Promise<PdfCertificateE
   }));
 }
 
-async function showsAsSigned(document: PDFDocument, pdf: Buffer, end: number, laterSignatures: PDFRef[]) {
+async function showsAsSigned(pdf: Buffer, end: number, laterSignatures: PDFRef[]) {
   if (pdf.subarray(end).toString('latin1').trim() === '') return true;
-  return showsTheSame(await openToRead(pdf.subarray(0, end)), document, laterSignatures);
+  try {
+    return showsTheSame(
+      await takeReadersView(pdf.subarray(0, end)),
+      await takeReadersView(pdf),
+      laterSignatures
+    );
+  } catch {
+    // What can't be compared may have been changed.
+    return false;
+  }
 }
 
 // Many protected documents open without a password; only changing them asks for one.

@@ -83,9 +83,13 @@ function drawLines(
 
 function shorten(line: string, font: PDFFont, size: number, width: number) {
   if (font.widthOfTextAtSize(line, size) <= width) return line;
-  let end = line.length - 1;
-  while (end > 0 && font.widthOfTextAtSize(`${line.slice(0, end)}…`, size) > width) end--;
-  return `${line.slice(0, end).trimEnd()}…`;
+  let [fitting, tooLong] = [0, line.length];
+  while (tooLong - fitting > 1) {
+    const middle = Math.floor((fitting + tooLong) / 2);
+    if (font.widthOfTextAtSize(`${line.slice(0, middle)}…`, size) <= width) fitting = middle;
+    else tooLong = middle;
+  }
+  return `${line.slice(0, fitting).trimEnd()}…`;
 }
 
 const readFont = (name: string) =>

@@ -1,29 +1,40 @@
 import { createHash } from 'node:crypto';
-import {
-  PDFArray,
-  PDFDict,
-  PDFName,
-  PDFRef,
-  PDFStream,
-  type PDFDocument,
-  type PDFObject
-} from '@cantoo/pdf-lib';
+import { PDFArray, PDFDict, PDFName, PDFNull, PDFRef, PDFStream, type PDFObject } from '@cantoo/pdf-lib';
+import type { ReadersView } from './readers-view.ts';
 
-/** Entries that signing programs add and that show nothing: proofs of validity, versions, permissions. */
-const silentEntries = ['DSS', 'Extensions', 'Metadata', 'Perms', 'SigFlags', 'Version'];
 /** Lists to which a signature adds its field. */
 const fieldLists = ['Annots', 'Fields'];
 
 /** Whether both revisions show the same, apart from the signatures and time-stamps that came in between. */
-export function showsTheSame(earlier: PDFDocument, later: PDFDocument, signaturesBetween: PDFRef[]): boolean {
-  return fingerprint(earlier, signaturesBetween) === fingerprint(later, signaturesBetween);
+export function showsTheSame(earlier: ReadersView, later: ReadersView, signaturesBetween: PDFRef[]): boolean {
+  const resources = formResources(earlier);
+  return (
+    fingerprint(earlier, signaturesBetween, resources) === fingerprint(later, signaturesBetween, resources)
+  );
 }
 
-/** Covers everything that can be reached from the document's root, except the given fields. */
-function fingerprint({ context, catalog }: PDFDocument, leftOut: PDFRef[]): string {
+type ResourceName = [kind: PDFName, name: PDFName];
+
+/** Fields that bring no picture of their own are drawn with these. Signing programs add some of theirs. */
+function formResources({ catalog }: ReadersView): ResourceName[] {
+  const resources = catalog
+    .lookupMaybe(PDFName.of('AcroForm'), PDFDict)
+    ?.lookupMaybe(PDFName.of('DR'), PDFDict);
+  return (resources?.keys() ?? []).flatMap((kind) => {
+    const named = resources!.lookup(kind);
+    return named instanceof PDFDict ? named.keys().map((name): ResourceName => [kind, name]) : [];
+  });
+}
+
+/** Covers everything that can be reached from the document's root, except the given fields and other form resources. */
+function fingerprint(
+  { context, catalog }: ReadersView,
+  leftOut: PDFRef[],
+  resourcesOfForm: ResourceName[]
+): string {
   const hash = createHash('sha256');
   const numbers = new Map<PDFRef, number>();
-  const objects: PDFObject[] = [catalog];
+  const objects: PDFObject[] = [];
 
   // Objects are told apart by the order in which they are met, because their own numbers may change.
   const writeReference = (reference: PDFRef) => {
@@ -40,7 +51,9 @@ function fingerprint({ context, catalog }: PDFDocument, leftOut: PDFRef[]): stri
     else if (object instanceof PDFDict) writeDictionary(object);
     else if (object instanceof PDFStream) {
       writeDictionary(object.dict);
-      hash.update(object.getContents());
+      const contents = object.getContents();
+      hash.update(` ${contents.length} `);
+      hash.update(contents);
     } else hash.update(` ${object}`);
   };
   const writeList = (items: PDFObject[]) => {
@@ -53,15 +66,12 @@ function fingerprint({ context, catalog }: PDFDocument, leftOut: PDFRef[]): stri
     writeEntries(dictionary);
     hash.update('>>');
   };
-  const writeEntries = (dictionary: PDFDict) => {
-    const names = dictionary.keys().map((key) => key.decodeText());
-    for (const name of names.sort()) {
-      if (silentEntries.includes(name)) continue;
-      const value = dictionary.get(PDFName.of(name))!;
+  const writeEntries = (dictionary: PDFDict, special: Record<string, (value?: PDFObject) => void> = {}) => {
+    const entries = dictionary.entries().map(([key, value]) => [key.asString().slice(1), value] as const);
+    for (const [name, value] of entries.sort(([one], [other]) => (one < other ? -1 : 1))) {
       const resolved = context.lookup(value);
-      if (name === 'AcroForm' && resolved instanceof PDFDict) {
-        // The first signature also brings the form that lists it.
-        writeEntries(resolved);
+      if (Object.hasOwn(special, name)) {
+        special[name]!(resolved);
       } else if (fieldLists.includes(name) && resolved instanceof PDFArray) {
         const items = resolved.asArray().filter((item) => !leftOut.includes(item as PDFRef));
         if (!items.length) continue;
@@ -73,6 +83,28 @@ function fingerprint({ context, catalog }: PDFDocument, leftOut: PDFRef[]): stri
       }
     }
   };
+
+  // Signing programs add entries that show nothing: proofs of validity, versions, permissions. They count as such
+  // only in their own places, because a drawing may bear any name.
+  const ignore = () => {};
+  const writeForm = (form?: PDFObject) => {
+    // The first signature also brings the form that lists it.
+    if (form instanceof PDFDict) writeEntries(form, { SigFlags: ignore, DR: writeResourcesOfForm });
+  };
+  const writeResourcesOfForm = (resources?: PDFObject) => {
+    if (!(resources instanceof PDFDict)) return;
+    for (const [kind, name] of resourcesOfForm) {
+      write(resources.lookupMaybe(kind, PDFDict)?.get(name) ?? PDFNull);
+    }
+  };
+  writeEntries(catalog, {
+    AcroForm: writeForm,
+    DSS: ignore,
+    Extensions: ignore,
+    Metadata: ignore,
+    Perms: ignore,
+    Version: ignore
+  });
 
   // Grows while it is walked.
   for (const object of objects) write(object);

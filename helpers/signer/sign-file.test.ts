@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, readFileSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { SignFileRequest, SigningCertificate, TimestampRelay } from '#contract/signer.ts';
@@ -56,6 +56,15 @@ test.each([
   });
 });
 
+test('lists a certificate once, however many copies of its file there are', async () => {
+  const copy = (ending: string) =>
+    copyFileSync(join(desk.certificates, `djordje-curcic.${ending}`), join(desk.certificates, `a.${ending}`));
+  copy('p12');
+  copy('password');
+  const listed = await listCertificates();
+  expect(listed.filter(({ Thumbprint }) => Thumbprint === djordje.Thumbprint)).toHaveLength(1);
+});
+
 test('one changed byte breaks the signature', async () => {
   const { Output } = await sign(await writeDocument(desk.folder));
   const pdf = readFileSync(Output);
@@ -77,9 +86,16 @@ type Failure = [
 const longTerm = () => ({ longTerm: true });
 test.each<Failure>([
   ['an expired certificate', () => ({ thumbprint: expired.Thumbprint }), () => [], { Stage: 'certificate' }],
+  [
+    'a certificate that readers cannot check',
+    async () => ({ thumbprint: await unreadableCertificate() }),
+    () => [],
+    { Stage: 'certificate' }
+  ],
   ['an unknown certificate', () => ({ thumbprint: 'AB12' }), () => [], { Stage: 'certificate' }],
   ['a missing document', () => ({ input: '/nowhere.pdf' }), () => [], { Stage: 'input' }],
   ['text before the document', async () => ({ input: await shifted() }), () => [], { Stage: 'input' }],
+  ['a document without its end', async () => ({ input: await cutOff() }), () => [], { Stage: 'input' }],
   ['a page that is not there', () => ({ page: 9 }), () => [], { ErrorCode: 'SIGN_APPEARANCE_FAILED' }],
   [
     'a picture that is none',
@@ -127,9 +143,38 @@ test('an answer that gets lost costs one file of a batch', async () => {
   expect(Results?.filter((result) => result.Success)).toHaveLength(5);
 });
 
+async function unreadableCertificate() {
+  const [key, certificate, file] = ['pem', 'crt', 'p12'].map((ending) =>
+    join(desk.certificates, `unreadable.${ending}`)
+  ) as [string, string, string];
+  const openssl = (...args: string[]) => execFileSync('openssl', args, { stdio: 'pipe' });
+  const keyKind = ['-newkey', 'ec', '-pkeyopt', 'ec_paramgen_curve:secp256k1'];
+  openssl(
+    'req',
+    '-x509',
+    '-nodes',
+    ...keyKind,
+    '-subj',
+    '/CN=Unreadable',
+    '-keyout',
+    key,
+    '-out',
+    certificate
+  );
+  openssl('pkcs12', '-export', '-inkey', key, '-in', certificate, '-passout', 'pass:', '-out', file);
+  const listed = await listCertificates();
+  return listed.find(({ Issuer }) => Issuer.includes('Unreadable'))!.Thumbprint;
+}
+
 async function shifted() {
   const path = await writeDocument(desk.folder);
   writeFileSync(path, Buffer.concat([Buffer.from('\n'), readFileSync(path)]));
+  return path;
+}
+
+async function cutOff() {
+  const path = await writeDocument(desk.folder);
+  writeFileSync(path, readFileSync(path).subarray(0, -100));
   return path;
 }
 

@@ -10,6 +10,7 @@ import {
   type PDFObject,
   type PDFPage
 } from '@cantoo/pdf-lib';
+import { newestListStart } from './readers-view.ts';
 import { drawSeal, type SealContent } from './seal.ts';
 import { placeOnPage, type SignatureBox } from './signature-box.ts';
 import { inStage, SigningFailure } from './signing-failure.ts';
@@ -37,13 +38,7 @@ export async function appendSignature(
   field: SignatureField,
   sign: (content: Uint8Array) => Promise<Uint8Array>
 ): Promise<Uint8Array> {
-  const document = await inStage('input', 'SIGN_FAILED', () => {
-    // Anything before it shifts all positions that the file gives, and readers wouldn't find the signature.
-    if (Buffer.from(pdf.subarray(0, 5)).toString('latin1') !== '%PDF-') {
-      throw new Error('The file does not begin like a PDF');
-    }
-    return PDFDocument.load(pdf, { forIncrementalUpdate: true, updateMetadata: false });
-  });
+  const { document, listsObjectsInTable } = await inStage('input', 'SIGN_FAILED', () => openToAppend(pdf));
   const snapshot = document.takeSnapshot();
   // Else the library searches the whole document at every change to learn what the change belongs to.
   document.context.snapshot = undefined;
@@ -52,9 +47,8 @@ export async function appendSignature(
   const value = document.context.register(PDFInvalidObject.of(Buffer.from(dictionary, 'latin1')));
   for (const changed of await addField(document, value, field)) snapshot.markRefForSave(changed);
 
-  const update = await document.saveIncremental(snapshot, {
-    useObjectStreams: !endsWithTable(document, pdf)
-  });
+  // An update must list its objects in the same form as the file it continues: as a table or as a stream.
+  const update = await document.saveIncremental(snapshot, { useObjectStreams: !listsObjectsInTable });
   const signed = Buffer.concat([pdf, update]);
   const start = signed.indexOf(dictionary, pdf.length, 'latin1');
   const contentsStart = start + dictionary.indexOf(emptyContents.toString());
@@ -73,6 +67,27 @@ export async function appendSignature(
   }
   signed.write(Buffer.from(message).toString('hex'), contentsStart + 1, 'latin1');
   return signed;
+}
+
+/**
+ * Readers repair a damaged file when they open it, and then doubt its signatures. So only a file is taken that
+ * begins where it should and whose list of objects stands where its end says.
+ */
+async function openToAppend(pdf: Uint8Array) {
+  const bytes = Buffer.from(pdf.buffer, pdf.byteOffset, pdf.length);
+  if (bytes.toString('latin1', 0, 5) !== '%PDF-') throw new Error('The file does not begin like a PDF');
+  const listStart = newestListStart(bytes);
+  const list = bytes.toString('latin1', listStart, listStart + 30).trimStart();
+  const listsObjectsInTable = list.startsWith('xref');
+  if (!listsObjectsInTable && !/^\d+\s+\d+\s+obj/.test(list)) throw new Error('The PDF is damaged');
+
+  const document = await PDFDocument.load(pdf, {
+    forIncrementalUpdate: true,
+    updateMetadata: false,
+    ignoreEncryption: true
+  });
+  if (document.isEncrypted) throw new Error('The PDF is protected against changes');
+  return { document, listsObjectsInTable };
 }
 
 function signatureDictionary({ context }: PDFDocument, { kind, reason, signerName }: SignatureField) {
@@ -167,13 +182,4 @@ function freeName(fields: PDFArray) {
   let number = 1;
   while (taken.includes(`Signature${number}`)) number++;
   return `Signature${number}`;
-}
-
-/** An update must list its objects in the same form as the file it continues: as a table or as a stream. */
-function endsWithTable({ context }: PDFDocument, pdf: Uint8Array) {
-  const start = context.pdfFileDetails.prevStartXRef;
-  return Buffer.from(pdf.subarray(start, start + 20))
-    .toString('latin1')
-    .trimStart()
-    .startsWith('xref');
 }

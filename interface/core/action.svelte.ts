@@ -1,6 +1,6 @@
 import { confirmDialog, type ConfirmOptions } from './confirm.svelte.ts';
 import {
-  failureText,
+  failureReason,
   reportFailedDeed,
   reportFailure,
   type FailureTexts,
@@ -76,7 +76,7 @@ export class Action<Subject = void, Result = unknown> {
         this.#run(subject).catch((error: unknown) => {
           console.error(error);
           // The dialog stays open and shows the message as it stands.
-          throw new Error(failureText(error, this.#declaration.failures));
+          throw new Error(failureReason(error, this.#declaration.failures));
         })
     });
   }

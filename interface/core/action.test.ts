@@ -64,6 +64,9 @@ test('asks first, and keeps the question open while the deed is refused', async 
   run.mockRejectedValueOnce(refused(409, { code: 'IN_USE' }));
   await confirmState.confirm();
   expect(confirmState).toMatchObject({ open: true, error: 'errors.saving' });
+  run.mockRejectedValueOnce(refused(422, { code: 'ELSEWHERE', error: 'PIB kupca nije aktivan' }));
+  await confirmState.confirm();
+  expect(confirmState.error).toBe('PIB kupca nije aktivan');
 
   await confirmState.confirm();
   expect(await started).toBe(true);

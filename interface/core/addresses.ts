@@ -30,5 +30,6 @@ export function ownPath(destination: string | null | undefined) {
   if (!destination) return undefined;
   const target = URL.parse(destination, location.origin);
   const isOwn = target?.protocol === location.protocol && target.host === location.host;
-  return isOwn ? target.pathname + target.search + target.hash : undefined;
+  // Two slashes at its beginning would make a host of the path's first part.
+  return isOwn ? target.pathname.replace(/^\/+/, '/') + target.search + target.hash : undefined;
 }

@@ -1,16 +1,9 @@
 import { AxiosHeaders, type InternalAxiosRequestConfig } from 'axios';
 import { beforeEach, expect, test, vi } from 'vitest';
 
-vi.hoisted(() => {
-  const storage = () => {
-    const kept = new Map<string, string>();
-    return {
-      getItem: (name: string) => kept.get(name) ?? null,
-      setItem: (name: string, value: string) => kept.set(name, value),
-      removeItem: (name: string) => kept.delete(name)
-    };
-  };
-  Object.assign(globalThis, { sessionStorage: storage(), localStorage: storage() });
+await vi.hoisted(async () => {
+  const { memoryStorage } = await import('#platform/storage.double.ts');
+  Object.assign(globalThis, { sessionStorage: memoryStorage(), localStorage: memoryStorage() });
 });
 vi.mock('./report-device.ts', () => ({ reportDevice: async () => {} }));
 

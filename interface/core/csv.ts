@@ -4,6 +4,8 @@ export type CsvColumn<Row> = {
   label: string;
   /** Numbers stay numbers; whatever a person may have typed is handed over as text. */
   value: (row: Row) => CsvValue;
+  /** The value is a day (2026-12-31), by which a spreadsheet can sort and reckon. */
+  isDay?: boolean;
 };
 
 type SaveFile = (file: { buffer: Uint8Array<ArrayBuffer>; fileName: string; mimeType: string }) => unknown;

@@ -21,20 +21,23 @@ export async function enterCompany(access: CompanyAccess, target?: string, { rep
   return true;
 }
 
-/** Establishes what the user may do in a company. A record stored for it spares the request. */
-export async function hydrateCompanyAccess(companyId: string): Promise<boolean> {
+/**
+ * Establishes what the user may do in a company. A record stored for it spares the request. The signal ends it for
+ * whoever goes on to another company: a late answer must not put this one's name and rights in the other's place.
+ */
+export async function hydrateCompanyAccess(companyId: string, signal?: AbortSignal): Promise<boolean> {
   const stored = coreApi.getCompany();
   if (stored?.company_id === companyId && Array.isArray(stored.permissions)) {
     storePermissions(stored);
     return true;
   }
   try {
-    const { accesses } = await apiClient.call(listCompanyAccess);
+    const { accesses } = await apiClient.call(listCompanyAccess, { signal });
     const access = accesses.find((entry) => String(entry.company_id) === String(companyId));
     if (access) storeAccess(access);
     return Boolean(access);
   } catch (error) {
-    console.error('Failed to hydrate active company access', error);
+    if (!signal?.aborted) console.error('Failed to hydrate active company access', error);
     return false;
   }
 }

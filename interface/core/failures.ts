@@ -18,6 +18,7 @@ const textsByStatus: FailureTexts = {
   404: 'errors.notFound',
   409: 'errors.changedMeanwhile',
   413: 'errors.tooLarge',
+  426: 'update.title',
   429: 'errors.tooManyRequests'
 };
 
@@ -59,6 +60,12 @@ export function failureText(error: unknown, texts: FailureTexts = {}): string {
   if (!error.response) return translate('errors.noConnection');
   const { status } = error.response;
   return translate(textsByStatus[status] ?? (status >= 500 ? 'errors.serverFailed' : 'errors.generic'));
+}
+
+/** The same, but with the service's own words where we have none. */
+export function failureReason(error: unknown, texts?: FailureTexts) {
+  const text = failureText(error, texts);
+  return isAxiosError(error) && text === translate('errors.generic') ? errorDetailText(error) : text;
 }
 
 export function isCancelled(error: unknown) {

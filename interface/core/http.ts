@@ -23,7 +23,8 @@ import { tokenStore } from './tokens.svelte.ts';
 import { setUpdateRequired } from './version-policy.svelte.ts';
 
 type CallOptions<E extends Endpoint> = {
-  params?: Params<E>;
+  /** A call that names no company is for the active one. */
+  params?: Omit<Params<E>, 'companyId'> & { companyId?: string };
   query?: Query<E>;
   body?: Body<E>;
   /** Sent beside the fields of `body` as a multipart form. */
@@ -62,12 +63,13 @@ function createClient(): ApiClient {
   const client = axios.create({ withCredentials: true }) as ApiClient;
   // Read anew at each call: a test or the host may set the configuration late.
   client.interceptors.request.use((config) => ({ ...config, baseURL: config.baseURL ?? getApiBase() }));
+  client.interceptors.response.use(undefined, readRefusal);
   client.call = async (endpoint, options = {}) => {
     const { params, query, body, files, ...rest } = options;
     const answer = await client.request({
       ...rest,
       method: endpoint.method,
-      url: fillPath(endpoint.path, params),
+      url: fillPath(endpoint.path, { companyId: readPersistedKey('company_id') ?? '', ...params }),
       params: query,
       data: files ? toForm(body, files) : body,
       responseType: endpoint.answer === Bytes ? 'blob' : 'json'
@@ -75,6 +77,15 @@ function createClient(): ApiClient {
     return answer.data as never;
   };
   return client;
+}
+
+/** Whoever asks for a file gets bytes, and a refusal comes as bytes too. */
+async function readRefusal(error: AxiosError) {
+  const { response } = error;
+  if (response?.data instanceof Blob && response.data.type.includes('json')) {
+    response.data = await new Response(response.data).json().catch(() => null);
+  }
+  throw error;
 }
 
 function toForm(fields: object | undefined, files: Record<string, File | File[]>) {

@@ -47,6 +47,7 @@ class Language {
   /** True while the messages of a newly chosen language are loading. */
   changing = $state(false);
   #isWorkspaceOpen = false;
+  #choices = 0;
 
   start = () => this.#load('entrance');
 
@@ -58,18 +59,20 @@ class Language {
   }
 
   async choose(code: LanguageCode) {
-    if (code === this.code) return;
-    this.changing = true;
+    const choice = (this.#choices += 1);
+    this.changing = code !== this.code;
+    if (!this.changing) return;
     try {
       const { entrance, workspace } = catalogues[code];
       const parts = await Promise.all(this.#isWorkspaceOpen ? [entrance(), workspace()] : [entrance()]);
+      if (choice !== this.#choices) return;
       formats = new Map();
       texts = Object.assign({}, ...parts.map((part) => part.default)) as Record<string, string>;
       this.code = code;
       markPage(code);
-      localStorage.setItem(storageKey, code);
+      storeLanguage(code);
     } finally {
-      this.changing = false;
+      if (choice === this.#choices) this.changing = false;
     }
   }
 
@@ -132,6 +135,12 @@ function storedLanguage() {
   } catch {
     return undefined;
   }
+}
+
+function storeLanguage(code: LanguageCode) {
+  try {
+    localStorage.setItem(storageKey, code);
+  } catch {}
 }
 
 function browserLanguage() {

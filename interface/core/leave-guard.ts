@@ -1,25 +1,47 @@
+import { onDestroy } from 'svelte';
 import { beforeNavigate, goto } from '$app/navigation';
 import { confirmDialog } from './confirm.svelte.ts';
 import { stableStringify } from './format.ts';
 import { translate } from './language.svelte.ts';
 
-/** Asks before unsaved changes are left behind; before the window closes the browser asks in its own words. */
-export function askBeforeLeaving(isChanged: () => boolean) {
-  let mayLeave = false;
-  beforeNavigate(({ to, willUnload, cancel }) => {
-    if (mayLeave || !isChanged()) return;
+/** The forms whose changes the user hasn't given up yet. */
+const openForms = new Set<{ isChanged: () => boolean }>();
+
+/**
+ * Asks before unsaved changes are left behind; before the window closes the browser asks in its own words.
+ * What lies beside the company's pages keeps its changes until the company itself is left.
+ */
+export function askBeforeLeaving(isChanged: () => boolean, { besidePages = false } = {}) {
+  const form = { isChanged };
+  openForms.add(form);
+  onDestroy(() => openForms.delete(form));
+  beforeNavigate((navigation) => {
+    const { to, willUnload, cancel } = navigation;
+    const isKept = besidePages && !willUnload && Boolean(to?.params && 'region' in to.params);
+    if (!openForms.has(form) || isKept || !isChanged()) return;
     cancel();
-    if (!willUnload && to) void leaveFor(to.url);
+    if (!willUnload && to) void leaveFor(to.url, navigation.type === 'popstate' ? navigation.delta : 0);
   });
 
-  async function leaveFor(url: URL) {
-    mayLeave = await askToDiscard();
-    if (mayLeave) await goto(url);
+  async function leaveFor(url: URL, steps: number) {
+    if (!(await askToDiscard())) return;
+    openForms.delete(form);
+    // A step back stays one: from a new entry, the next step back would lead into the form again.
+    if (steps) history.go(steps);
+    else await goto(url);
   }
 }
 
+/** For ends that aren't the way to another page: without a session, nothing can be saved any more. */
+export async function mayLeaveForms() {
+  const holdsChanges = [...openForms].some(({ isChanged }) => isChanged());
+  if (holdsChanges && !(await askToDiscard())) return false;
+  openForms.clear();
+  return true;
+}
+
 /** Answers whether unsaved changes may be lost. */
-const askToDiscard = () =>
+export const askToDiscard = () =>
   confirmDialog({
     title: translate('confirm.leaveTitle'),
     message: translate('confirm.leaveMessage'),

@@ -20,6 +20,8 @@ let refresh: Promise<Renewal> | undefined;
 let signOutCall = new AbortController();
 /** Counts sign-ins and sign-outs: an answer from before the last one is worth nothing. */
 let epoch = 0;
+/** Who has signed in on this page: what it shows is his, also after his session has ended. */
+let userOfPage: string | undefined;
 
 /** Begins the session that a successful sign-in answered. */
 export function beginSession(answer: Extract<SignInAnswer, { ok: true }>) {
@@ -64,8 +66,7 @@ async function requestTokens(isCurrent: () => boolean): Promise<Renewal> {
   try {
     const { data } = await postRefresh();
     if (!data.ok || !data.access_token || !isCurrent()) return 'over';
-    acceptToken(data.access_token);
-    return 'renewed';
+    return acceptToken(data.access_token) ? 'renewed' : 'unreachable';
   } catch (error) {
     if (isAxiosError(error) && error.response?.status === 401) return 'over';
     console.error('Error refreshing tokens:', error);
@@ -91,15 +92,19 @@ async function postRefresh(tries = 0) {
 }
 
 function acceptToken(token: string) {
-  const before = decodeJwtPayload(tokenStore.access);
   const now = decodeJwtPayload(token);
+  if (now && userOfPage && userOfPage !== now.user_id) {
+    // Somebody else signed in in another window. What this one still sends must not be done in his name.
+    location.assign('/');
+    return false;
+  }
   tokenStore.access = token;
-  if (!now) return;
+  if (!now) return true;
+  userOfPage = now.user_id;
   // The company and the rights that this window remembers are those of its last user.
   if (!readPersistedKey('user')?.includes(`"${now.user_id}"`)) forgetCompany();
   writePersistedKey('user', JSON.stringify({ id: now.user_id, name: now.name, type: now.type }));
-  // Somebody else signed in in another window: what this one shows belongs to a stranger.
-  if (before && before.user_id !== now.user_id) location.assign('/');
+  return true;
 }
 
 /** Whether a usable session exists; renews it where that helps. */

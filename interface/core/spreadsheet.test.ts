@@ -3,13 +3,13 @@ import { expect, test, vi } from 'vitest';
 import { platformProvider } from '#platform/provider.ts';
 import { exportExcel } from './spreadsheet.ts';
 
-test('writes texts as texts and numbers as numbers', async () => {
+test('writes texts as texts, numbers as numbers and days as days', async () => {
   const saveFile = vi.spyOn(platformProvider.files, 'saveFile').mockResolvedValueOnce('success');
   await exportExcel(
-    ['Broj', 'Iznos'],
+    ['Broj', 'Iznos', 'Datum'],
     [
-      ['=1+1', 12.5],
-      ['Đorđe & Žika', null]
+      ['=1+1', 12.5, new Date('2026-12-31')],
+      ['Đorđe & Žika', null, null]
     ]
   );
 
@@ -22,6 +22,7 @@ test('writes texts as texts and numbers as numbers', async () => {
   expect(texts).toContain('=1+1');
   expect(texts).toContain('Đorđe &amp; Žika');
   expect(sheet).toContain('<v>12.5</v>');
+  expect(sheet).toContain('<v>46387</v>');
   expect(sheet).not.toContain('<f>');
 
   saveFile.mockResolvedValueOnce('failed');

@@ -1,13 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-
-function storage(): Storage {
-  const values = new Map<string, string>();
-  return {
-    getItem: (name) => values.get(name) ?? null,
-    setItem: (name, value) => void values.set(name, value),
-    removeItem: (name) => void values.delete(name)
-  } as Storage;
-}
+import { memoryStorage } from './storage.double.ts';
 
 async function startPage({ desktop = false } = {}) {
   vi.resetModules();
@@ -16,18 +8,21 @@ async function startPage({ desktop = false } = {}) {
 }
 
 beforeEach(() => {
-  vi.stubGlobal('localStorage', storage());
-  vi.stubGlobal('sessionStorage', storage());
+  vi.stubGlobal('localStorage', memoryStorage());
+  vi.stubGlobal('sessionStorage', memoryStorage());
 });
 
-test('a tab keeps its own company, a new tab starts with the one chosen last', async () => {
+test('a tab keeps its own company, a new tab starts with that of the tab in use', async () => {
   const page = await startPage();
   page.writePersistedKey('company_id', 'a');
   const firstTab = sessionStorage;
-  vi.stubGlobal('sessionStorage', storage());
+  vi.stubGlobal('sessionStorage', memoryStorage());
   expect(page.readPersistedKey('company_id')).toBe('a');
   page.writePersistedKey('company_id', 'b');
   vi.stubGlobal('sessionStorage', firstTab);
+  expect(page.readPersistedKey('company_id')).toBe('a');
+  page.passOnToNewTabs();
+  vi.stubGlobal('sessionStorage', memoryStorage());
   expect(page.readPersistedKey('company_id')).toBe('a');
 });
 

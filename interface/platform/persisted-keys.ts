@@ -1,6 +1,7 @@
 import { runtime } from './desktop-bridge.ts';
 
-type PersistedKey = 'company_id' | 'region' | 'user' | 'company' | 'permissions';
+const persistedKeys = ['company_id', 'region', 'user', 'company', 'permissions'] as const;
+type PersistedKey = (typeof persistedKeys)[number];
 
 const keysThatStartAnotherSession: readonly PersistedKey[] = ['company_id', 'region', 'user'];
 
@@ -53,11 +54,16 @@ export function forgetPersistedKey(key: PersistedKey, options: { forgetDefault?:
   if (readPersistedKey(key) !== forgotten) noteChange(key);
 }
 
+/** For the tab that is in use: links that the user opens in new tabs stay in its company. */
+export function passOnToNewTabs(): void {
+  for (const key of persistedKeys) writePersistedKey(key, readPersistedKey(key));
+}
+
 function noteChange(key: PersistedKey) {
   if (keysThatStartAnotherSession.includes(key)) generation += 1;
 }
 
-/** Browser tabs may work for different companies; a new tab starts with what was last chosen in any of them. */
+/** Browser tabs may work for different companies; a new tab starts with what the one in use has chosen. */
 function defaultName(key: PersistedKey): string {
   return `default_${key}`;
 }

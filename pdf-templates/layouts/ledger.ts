@@ -1,6 +1,6 @@
 import { mix, white } from '../colors.ts';
 import type { Design, Layout } from '../design.ts';
-import { payment, sums } from '../closing.ts';
+import { payment, sums, sumsWidth } from '../closing.ts';
 import { detailsOf, documentTitle, factList, titled } from '../facts.ts';
 import { buyer, mark, sellerDetails } from '../parties.ts';
 import { cells, columns, doubleRule, nothing, stack, text, type Piece } from '../pieces.ts';
@@ -81,6 +81,6 @@ export const ledger: Layout = {
         ),
         sums(design, { isClosed: true })
       ],
-      { widths: ['rest', 236], gap: 28 }
+      { widths: ['rest', sumsWidth], gap: 28 }
     )
 };

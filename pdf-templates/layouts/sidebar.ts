@@ -3,10 +3,12 @@ import type { Layout } from '../design.ts';
 import { amountBox, closingSums } from '../closing.ts';
 import { detailsOf, documentTitle, factGrid, heading, titled } from '../facts.ts';
 import { buyer, mark, sellerDetails } from '../parties.ts';
-import { framed, nothing, qrCode, stack, text } from '../pieces.ts';
+import { Paper } from '../paper.ts';
+import { framed, nothing, qrCode, stack, text, type Placed } from '../pieces.ts';
 
 const railWidth = 150;
 const railPadding = 18;
+const railTop = 40;
 const codeMargin = 7;
 const codeSize = railWidth - 2 * (railPadding + codeMargin);
 
@@ -42,7 +44,12 @@ export const sidebar: Layout = {
       ],
       20
     );
-    rail(paper, railWidth - 2 * railPadding).draw(railPadding, 40);
+    // It can't go on on the next page, so what is too long gets smaller letters.
+    const place = (scale: number): Placed => {
+      const placed = rail(new Paper(paper.document, scale), railWidth - 2 * railPadding);
+      return placed.height > paper.height - 2 * railTop && scale > 0.5 ? place(scale * 0.95) : placed;
+    };
+    place(paper.scale).draw(railPadding, railTop);
   },
   opening: (design) => {
     const quiet = design.style.accentInk;

@@ -3,11 +3,11 @@ import type { PermissionKey } from '#contract/permissions.ts';
 import { acceptInvitation } from '#contract/user.ts';
 import { hashSecret, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
-import { handle, type CallContext } from '../core/handle.ts';
+import { handle, pageAddress, type CallContext } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
-import { mailUser, pageLink } from './mails.ts';
+import { mailUser } from './mails.ts';
 import { createPasswordLink } from './password-links.ts';
 import { minutesAfter, newToken } from './secrets.ts';
 import { userById } from './sessions.ts';
@@ -77,7 +77,7 @@ export function createInvitation(
   mailUser(call.db, user.id, user.email, 'invitation', {
     company: company.name,
     inviter: `${invitedBy.first_name} ${invitedBy.last_name}`.trim(),
-    link: pageLink(call, '/invite', token)
+    link: pageAddress(call, `/invite?token=${token}`)
   });
   return id;
 }

@@ -1,5 +1,4 @@
 import type { Database } from '../core/database.ts';
-import type { CallContext } from '../core/handle.ts';
 import { sendMail } from '../core/outbox.ts';
 
 /** Subject and text of each mail, in the languages of the page. */
@@ -77,7 +76,3 @@ function languageOf(db: Database, userId: string) {
   );
   return user?.language ?? 'sr';
 }
-
-/** The page stands beside the service, under the name by which the caller reached it. */
-export const pageLink = (call: Pick<CallContext, 'headers'>, path: string, token: string) =>
-  `http://${call.headers.host}${path}?token=${token}`;

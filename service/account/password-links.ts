@@ -6,10 +6,10 @@ import {
 } from '#contract/user-security.ts';
 import { hashSecret } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
-import { handle, handleSlowly, type CallContext } from '../core/handle.ts';
+import { handle, handleSlowly, pageAddress, type CallContext } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
 import { refuseWeakPassword } from './accounts.ts';
-import { mailUser, pageLink } from './mails.ts';
+import { mailUser } from './mails.ts';
 import { hashPassword, isPassword } from './passwords.ts';
 import { minutesAfter, newToken } from './secrets.ts';
 
@@ -30,7 +30,8 @@ handle(requestPasswordLink, (call) => {
   // A stranger must not learn who has an account, nor fill somebody's mailbox.
   if (!account || countOpenLinks(db, account.email, now) >= maxOpenLinks) return;
   const token = createPasswordLink(call, { email: account.email });
-  mailUser(db, account.id, account.email, 'newPassword', { link: pageLink(call, '/reset-password', token) });
+  const link = pageAddress(call, `/reset-password?token=${token}`);
+  mailUser(db, account.id, account.email, 'newPassword', { link });
 });
 
 /** Good for one new password: of any account with this address, or of `userId` alone. */

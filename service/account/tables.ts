@@ -36,7 +36,8 @@ defineTables('account', [
      user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE, device_id TEXT NOT NULL,
      company_id TEXT NOT NULL, platform TEXT NOT NULL, app_version TEXT NOT NULL, seen_at TEXT NOT NULL,
      PRIMARY KEY (user_id, device_id, company_id)
-   ) WITHOUT ROWID;`
+   ) WITHOUT ROWID;`,
+  'CREATE INDEX trusted_devices_by_user ON trusted_devices (user_id);'
 ]);
 
 /** Links that were mailed to people: whoever opens one has shown that the address is his. */

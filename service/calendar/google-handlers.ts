@@ -12,12 +12,11 @@ import {
   type LinkedCalendar
 } from '#contract/calendar.ts';
 import type { Database } from '../core/database.ts';
-import { handle, handleSlowly, type CallContext } from '../core/handle.ts';
+import { handle, handleSlowly, pageAddress, type CallContext } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { authorizationAddress, listCalendars, redeemCode } from './google.ts';
 
-/** The page stands beside the service, under the name by which the caller reached it. */
-const returnAddress = ({ headers }: CallContext) => `http://${headers.host}/oauth/return`;
+const returnAddress = (call: CallContext) => pageAddress(call, '/oauth/return');
 
 handle(authorizeGoogleCalendar, (call) => ({
   url: authorizationAddress(returnAddress(call), call.query.state)

@@ -19,15 +19,6 @@ const foreignCurrencyAccount = {
   source_provider: ''
 };
 
-const foreignAccount = {
-  account: '',
-  iban: 'SI68901000012345612',
-  swift: 'PODGSI2X',
-  bank: 'Banka Pod goro',
-  currency: 'EUR',
-  source_provider: ''
-};
-
 /** Companies that trade with each other, an accountant firm that serves them all, and one company abroad. */
 export function addSampleCompanies(db: Database, now: string) {
   const add = (entry: RegisterEntry, type: 'company' | 'accountant' = 'company') =>
@@ -50,7 +41,6 @@ export function addSampleCompanies(db: Database, now: string) {
 }
 
 function accountsOf(entry: RegisterEntry) {
-  if (entry === sampleForeigner) return [foreignAccount];
   const registered = entry.accounts.map(toBankAccount);
   return entry === sampleClients[0] ? [...registered, foreignCurrencyAccount] : registered;
 }

@@ -1,4 +1,5 @@
 import Type, { type Static } from 'typebox';
+import { Refusal } from './refusal.ts';
 
 /** What a test can order for coming calls, to see how the page takes it. */
 export const Fault = Type.Object({
@@ -34,5 +35,27 @@ export class Faults {
     fault.times = (fault.times ?? 1) - 1;
     if (fault.times <= 0) this.#ordered.splice(index, 1);
     return fault;
+  }
+}
+
+/** Makes the call wait or fail as ordered. */
+export async function fail(fault: Fault) {
+  if (fault.milliseconds) await new Promise((resolve) => setTimeout(resolve, fault.milliseconds));
+  if (fault.kind === 'error') {
+    const status = fault.status ?? 500;
+    if (status === 500) throw new Error('Ordered by a test');
+    throw new Refusal(status, fault.code ?? 'TEST_FAULT', 'Ordered by a test');
+  }
+  if (fault.kind === 'update-required') {
+    throw new Refusal(426, 'APP_UPDATE_REQUIRED', 'This version is no longer supported', {
+      details: {
+        details: {
+          application: 'desktop',
+          minimum_version: '99.0.0',
+          latest_version: '99.0.0',
+          update_required: true
+        }
+      }
+    });
   }
 }

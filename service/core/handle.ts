@@ -55,6 +55,10 @@ export type Call<E extends Endpoint = Endpoint> = CallContext & {
   company: E['access'] extends { kind: 'company' } ? CompanyAccess : undefined;
 };
 
+/** The page stands beside the service, under the name by which the caller reached it. */
+export const pageAddress = ({ headers }: Pick<CallContext, 'headers'>, path: string) =>
+  `http://${headers.host}${path}`;
+
 /** Runs work in one transaction, together with the call's audit entry. */
 export type Change = <Value>(work: () => Value) => Value;
 

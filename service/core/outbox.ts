@@ -6,21 +6,23 @@ import { escapeHtml } from './html.ts';
 /** A stored file that goes with a mail. */
 export type MailAttachment = { name: string; type: string; hash: string };
 
-type Mail = { id: string; at: string; recipient: string; subject: string; text: string; attachments: string };
+type Mail = { id: string; at: string; recipient: string; subject: string; text: string };
 
 /** Mail doesn't leave this machine: it lies in the outbox, which can be read in the browser at /outbox. */
 export function sendMail(
   db: Database,
   mail: { to: string; subject: string; text: string; attachments?: MailAttachment[] }
 ) {
+  const id = newId();
   db.insert('mails', {
-    id: newId(),
+    id,
     at: new Date().toISOString(),
     recipient: mail.to,
     subject: mail.subject,
-    text: mail.text,
-    attachments: JSON.stringify(mail.attachments ?? [])
+    text: mail.text
   });
+  for (const [place, { name, type, hash }] of (mail.attachments ?? []).entries())
+    db.insert('mail_attachments', { mail_id: id, place, name, type, hash });
 }
 
 const clock = new Intl.DateTimeFormat('en-GB', { dateStyle: 'medium', timeStyle: 'short', timeZone });
@@ -32,8 +34,8 @@ export function outboxPage(db: Database) {
   <h2>${escapeHtml(mail.subject)}</h2>
   <p>${escapeHtml(mail.recipient)} · <time>${clock.format(new Date(mail.at))}</time></p>
   <pre>${withLinks(escapeHtml(mail.text))}</pre>
-  ${readAttachments(mail)
-    .map(({ name }, index) => `<a href="/outbox/${mail.id}/${index}">${escapeHtml(name)}</a>`)
+  ${listAttachments(db, mail.id)
+    .map(({ place, name }) => `<a href="/outbox/${mail.id}/${place}">${escapeHtml(name)}</a>`)
     .join(' · ')}
 </article>`
   );
@@ -56,12 +58,17 @@ ${items.join('\n') || '<p>No mail yet.</p>'}
 </html>`;
 }
 
-const readAttachments = ({ attachments }: Mail) => JSON.parse(attachments) as MailAttachment[];
+const listAttachments = (db: Database, mailId: string) =>
+  db.all<{ place: number; name: string }>(
+    'SELECT place, name FROM mail_attachments WHERE mail_id = :mailId ORDER BY place',
+    { mailId }
+  );
 
-export function findMailAttachment(db: Database, mailId: string, index: number) {
-  const mail = db.one<Mail>('SELECT * FROM mails WHERE id = :mailId', { mailId });
-  return mail && readAttachments(mail)[index];
-}
+export const findMailAttachment = (db: Database, mailId: string, place: number) =>
+  db.one<MailAttachment>(
+    'SELECT name, type, hash FROM mail_attachments WHERE mail_id = :mailId AND place = :place',
+    { mailId, place }
+  );
 
 const withLinks = (text: string) =>
   text.replace(/https?:\/\/[^\s<]+/g, (address) => `<a href="${address}">${address}</a>`);

@@ -1,14 +1,14 @@
-import { createHash } from 'node:crypto';
 import { existsSync } from 'node:fs';
 import { join } from 'node:path';
 import cookie from '@fastify/cookie';
 import cors from '@fastify/cors';
 import multipart from '@fastify/multipart';
 import staticFiles from '@fastify/static';
-import fastify, { type FastifyReply, type FastifyRequest } from 'fastify';
-import { v4 as randomId, v7 as newId } from 'uuid';
+import fastify, { type FastifyInstance, type FastifyRequest } from 'fastify';
+import { v4 as randomId } from 'uuid';
 import { answerCall, sendFile } from './calls.ts';
-import { Fault, Faults } from './faults.ts';
+import { refuse } from './failures.ts';
+import { fail, Fault, Faults } from './faults.ts';
 import { FileAnswer, registered } from './handle.ts';
 import { findMailAttachment, outboxPage } from './outbox.ts';
 import { notFound, Refusal } from './refusal.ts';
@@ -37,16 +37,27 @@ export async function createServer({ service, pageFolder, origins = [], test = f
     routerOptions: { maxParamLength: 500 },
     frameworkErrors: (error, request, reply) => refuse(service, error, request, reply)
   });
-  const faults = new Faults();
+  app.setErrorHandler((error, request, reply) => refuse(service, error, request, reply));
+  await app.register(cookie);
+  await app.register(multipart, { limits: { fileSize: uploadLimit, files: 100 } });
+  app.addContentTypeParser('application/timestamp-query', { parseAs: 'buffer' }, (_request, body, done) =>
+    done(null, body)
+  );
 
+  await guardOrigins(app, origins);
+  addCalls(app, service, test);
+  addOutbox(app, service);
+  await addPage(app, pageFolder);
+  return app;
+}
+
+/** A strange page must not act with the user's cookies, nor reach this service by a name of its own. */
+async function guardOrigins(app: FastifyInstance, origins: string[]) {
   const isWelcome = (request: FastifyRequest) => {
     const { origin, host = '' } = request.headers;
     if (!origin) return true;
     return origin.startsWith('app://') || origins.includes(origin) || URL.parse(origin)?.host === host;
   };
-
-  await app.register(cookie);
-  await app.register(multipart, { limits: { fileSize: uploadLimit, files: 100 } });
   await app.register(cors, {
     delegator: (request, done) =>
       done(null, {
@@ -63,11 +74,6 @@ export async function createServer({ service, pageFolder, origins = [], test = f
         maxAge: 600
       })
   });
-
-  app.addContentTypeParser('application/timestamp-query', { parseAs: 'buffer' }, (_request, body, done) =>
-    done(null, body)
-  );
-
   app.addHook('onRequest', (request, reply, done) => {
     void reply.headers({
       'x-request-id': request.id,
@@ -75,21 +81,20 @@ export async function createServer({ service, pageFolder, origins = [], test = f
       'Referrer-Policy': 'strict-origin-when-cross-origin',
       'Content-Security-Policy': "frame-ancestors 'self'"
     });
-    // A strange page must not act with the user's cookies, nor reach this service by a name of its own.
     const welcome = isWelcome(request) && isLocalName(request.headers.host ?? '');
     done(welcome ? undefined : new Refusal(403, 'ORIGIN_REFUSED', 'This page may not call the service'));
   });
+}
 
-  app.setErrorHandler((error, request, reply) => refuse(service, error, request, reply));
-  app.setNotFoundHandler((request, reply) => {
-    const [path = ''] = request.url.split('?');
-    const isPage = request.method === 'GET' && !path.startsWith(base) && !/\.[a-z0-9]+$/i.test(path);
-    if (isPage && pageFolder && existsSync(join(pageFolder, 'index.html'))) {
-      return reply.header('Cache-Control', 'no-cache').sendFile('index.html');
-    }
-    return reply.status(404).send({ error: `There is nothing at ${path}`, code: 'NOT_FOUND' });
-  });
+/** A call under a foreign name comes from a page that has bent its own name to this machine. */
+function isLocalName(host: string) {
+  const name = host.replace(/:\d+$/, '');
+  return name === 'localhost' || name === '127.0.0.1' || name === '[::1]' || name === '';
+}
 
+/** Everything that features have registered by now. */
+function addCalls(app: FastifyInstance, service: Service, test: boolean) {
+  const faults = new Faults();
   if (test) {
     app.post(`${base}/test/faults`, (request) => {
       faults.order(readInput(Fault, request.body, 'body') as Fault);
@@ -100,7 +105,6 @@ export async function createServer({ service, pageFolder, origins = [], test = f
       return {};
     });
   }
-
   for (const entry of registered) {
     app.route({
       method: entry.endpoint.method,
@@ -116,8 +120,10 @@ export async function createServer({ service, pageFolder, origins = [], test = f
       }
     });
   }
-
   app.get(`${base}/health`, () => ({ ok: true }));
+}
+
+function addOutbox(app: FastifyInstance, service: Service) {
   app.get('/outbox', (_request, reply) =>
     reply.type('text/html; charset=utf-8').send(outboxPage(service.db))
   );
@@ -126,85 +132,27 @@ export async function createServer({ service, pageFolder, origins = [], test = f
     if (!file) throw notFound('This attachment');
     return sendFile(service, reply, new FileAnswer(file.name, file.type, { hash: file.hash }));
   });
-
-  if (pageFolder && existsSync(pageFolder)) {
-    await app.register(staticFiles, {
-      root: pageFolder,
-      preCompressed: true,
-      wildcard: false,
-      setHeaders: (reply, path) =>
-        reply.header(
-          'Cache-Control',
-          path.includes('immutable') ? 'public, max-age=31536000, immutable' : 'no-cache'
-        )
-    });
-  }
-  return app;
 }
 
-/** A call under a foreign name comes from a page that has bent its own name to this machine. */
-function isLocalName(host: string) {
-  const name = host.replace(/:\d+$/, '');
-  return name === 'localhost' || name === '127.0.0.1' || name === '[::1]' || name === '';
-}
-
-async function fail(fault: Fault) {
-  if (fault.milliseconds) await new Promise((resolve) => setTimeout(resolve, fault.milliseconds));
-  if (fault.kind === 'error') {
-    const status = fault.status ?? 500;
-    if (status === 500) throw new Error('Ordered by a test');
-    throw new Refusal(status, fault.code ?? 'TEST_FAULT', 'Ordered by a test');
-  }
-  if (fault.kind === 'update-required') {
-    throw new Refusal(426, 'APP_UPDATE_REQUIRED', 'This version is no longer supported', {
-      details: {
-        details: {
-          application: 'desktop',
-          minimum_version: '99.0.0',
-          latest_version: '99.0.0',
-          update_required: true
-        }
-      }
-    });
-  }
-}
-
-function refuse(service: Service, error: unknown, request: FastifyRequest, reply: FastifyReply) {
-  if (error instanceof Refusal) {
-    return reply
-      .status(error.status)
-      .headers(error.headers)
-      .send({ error: error.message, code: error.code, ...error.details });
-  }
-  // What the server itself can't read, such as broken JSON.
-  const { statusCode = 500, message } = error as { statusCode?: number; message: string };
-  if (statusCode < 500) return reply.status(statusCode).send({ error: message, code: 'INVALID_REQUEST' });
-
-  console.error(`[${request.id}] ${request.method} ${request.routeOptions.url}:`, error);
-  return reply
-    .status(500)
-    .headers(keepReport(service, error as Error, request))
-    .send({ error: 'The service has failed', code: 'INTERNAL_ERROR' });
-}
-
-/** Answers by which headers the page can name the report; none when the database itself has failed. */
-function keepReport(service: Service, error: Error, request: FastifyRequest): Record<string, string> {
-  const path = request.routeOptions.url ?? '';
-  const stack = error.stack ?? String(error);
-  const fingerprint = createHash('sha256').update(`${request.method} ${path} ${stack}`).digest('hex');
-  const id = newId();
-  try {
-    service.db.insert('error_reports', {
-      id,
-      at: new Date().toISOString(),
-      fingerprint,
-      request_id: request.id,
-      method: request.method,
-      path,
-      stack
-    });
-  } catch {
-    return {};
-  }
-  return { 'x-velmora-error-report': id, 'x-velmora-error-fingerprint': fingerprint };
+/** The page finds its way by itself, so each of its addresses answers the same file. */
+async function addPage(app: FastifyInstance, pageFolder: string | undefined) {
+  app.setNotFoundHandler((request, reply) => {
+    const [path = ''] = request.url.split('?');
+    const isPage = request.method === 'GET' && !path.startsWith(base) && !/\.[a-z0-9]+$/i.test(path);
+    if (isPage && pageFolder && existsSync(join(pageFolder, 'index.html'))) {
+      return reply.header('Cache-Control', 'no-cache').sendFile('index.html');
+    }
+    return reply.status(404).send({ error: `There is nothing at ${path}`, code: 'NOT_FOUND' });
+  });
+  if (!pageFolder || !existsSync(pageFolder)) return;
+  await app.register(staticFiles, {
+    root: pageFolder,
+    preCompressed: true,
+    wildcard: false,
+    setHeaders: (reply, path) =>
+      reply.header(
+        'Cache-Control',
+        path.includes('immutable') ? 'public, max-age=31536000, immutable' : 'no-cache'
+      )
+  });
 }

@@ -33,7 +33,16 @@ defineTables('core', [
      id TEXT PRIMARY KEY, at TEXT NOT NULL, fingerprint TEXT NOT NULL, request_id TEXT NOT NULL,
      method TEXT NOT NULL, path TEXT NOT NULL, stack TEXT NOT NULL, user_id TEXT, company_id TEXT, description TEXT
    );`,
-  `ALTER TABLE mails ADD COLUMN attachments TEXT NOT NULL DEFAULT '[]';`
+  `ALTER TABLE mails ADD COLUMN attachments TEXT NOT NULL DEFAULT '[]';`,
+  'CREATE INDEX jobs_by_status ON jobs (status);',
+  `CREATE TABLE mail_attachments (
+     mail_id TEXT NOT NULL, place INTEGER NOT NULL, name TEXT NOT NULL, type TEXT NOT NULL, hash TEXT NOT NULL,
+     PRIMARY KEY (mail_id, place)
+   ) WITHOUT ROWID;
+   CREATE INDEX mail_attachments_by_hash ON mail_attachments (hash);
+   INSERT INTO mail_attachments
+     SELECT mails.id, key, value ->> 'name', value ->> 'type', value ->> 'hash' FROM mails, json_each(attachments);
+   ALTER TABLE mails DROP COLUMN attachments;`
 ]);
 
-defineFileReference('SELECT 1 FROM mails WHERE instr(attachments, :hash)');
+defineFileReference('SELECT 1 FROM mail_attachments WHERE hash = :hash');

@@ -1,15 +1,20 @@
 import { setTimeout as pause } from 'node:timers/promises';
 import type { ExchangeStatus } from '#domain/invoice-status.ts';
-import { after, emit } from '../core/events.ts';
+import { emit } from '../core/events.ts';
 import { defineJob, startJob } from '../core/jobs.ts';
 import type { Service } from '../core/service.ts';
-import { passOn } from '../invoices/arrivals.ts';
-import '../invoices/events.ts';
-import { findNextStep, move, type ExchangeInvoice } from './exchange.ts';
+import { findNextStep, move, type ExchangeInvoice, type Move } from './exchange.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** An invoice has a new status at the exchange. */
+    'exchange.moved': Move;
+  }
+}
 
 const clockJob = 'EXCHANGE_CLOCK';
 
-/** Moves an invoice on and tells the companies, in one change. */
+/** Moves an invoice on; the companies that it concerns hear of it within the same change. */
 export function moveAndTell(
   service: Service,
   invoice: ExchangeInvoice,
@@ -17,11 +22,9 @@ export function moveAndTell(
   at: string,
   reason?: string
 ) {
-  service.db.transaction(() => {
-    for (const { name, data } of passOn(service.db, move(service.db, invoice, status, at, reason))) {
-      emit(service.db, name, data);
-    }
-  });
+  service.db.transaction(() =>
+    emit(service.db, 'exchange.moved', move(service.db, invoice, status, at, reason))
+  );
   void service.deliver();
 }
 
@@ -44,12 +47,11 @@ defineJob(
 const reasonFor = (status: ExchangeStatus) =>
   status === 'Rejected' ? 'Količina se ne slaže sa otpremnicom' : '';
 
-function startClock(service: Service) {
+/** Whoever has handed in an invoice starts the clock, once that is safe. */
+export function startClock(service: Service) {
   const isRunning = service.db.one(
     `SELECT 1 FROM jobs WHERE type = :clockJob AND status IN ('queued', 'running')`,
     { clockJob }
   );
   if (!isRunning && findNextStep(service.db)) startJob(service, clockJob, {}, null);
 }
-
-after('invoice.issued', startClock);

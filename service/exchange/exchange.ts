@@ -2,6 +2,7 @@ import type { ExchangeBehaviour } from '#contract/exchange.ts';
 import type { InvoiceDraftData, Seller } from '#contract/invoices.ts';
 import type { ExchangeStatus } from '#domain/invoice-status.ts';
 import type { Database } from '../core/database.ts';
+import { beginningOf } from '../core/days.ts';
 import { Refusal } from '../core/refusal.ts';
 
 /** An invoice as it travels from seller to buyer. */
@@ -99,6 +100,24 @@ export function takeIn(
 
 export const findExchangeInvoice = (db: Database, id: number) =>
   db.one<ExchangeInvoice>(`SELECT ${columns} FROM exchange_invoices WHERE id = :id`, { id });
+
+/** A company's invoices that were written, or have changed, in a period. */
+export const listInvoicesOf = (db: Database, pib: string, period: { from_date: string; to_date: string }) =>
+  db.all<ExchangeInvoice>(
+    `SELECT ${columns} FROM exchange_invoices
+     WHERE (seller_pib = :pib OR buyer_pib = :pib)
+       AND (invoice_date BETWEEN :from AND :to OR changed_at >= :beginning AND changed_at < :end)
+       AND changed_at <= :now AND status NOT IN ('New', 'Sending')
+     ORDER BY invoice_date, id`,
+    {
+      pib,
+      from: period.from_date,
+      to: period.to_date,
+      beginning: beginningOf(period.from_date),
+      end: beginningOf(period.to_date, 1),
+      now: new Date().toISOString()
+    }
+  );
 
 export function readDocument(db: Database, id: number) {
   const row = db.one<{ document: string }>('SELECT document FROM exchange_invoices WHERE id = :id', { id });

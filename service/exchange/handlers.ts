@@ -1,30 +1,9 @@
-import {
-  moveExchangeInvoice,
-  orderExchangeBehaviour,
-  startAutomaticSync,
-  startExchangeSync
-} from '#contract/exchange.ts';
-import { userIdOf } from '../core/access.ts';
+import { moveExchangeInvoice, orderExchangeBehaviour } from '#contract/exchange.ts';
 import { handle } from '../core/handle.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound } from '../core/refusal.ts';
 import { moveAndTell } from './clock.ts';
 import { findExchangeInvoice, orderBehaviour } from './exchange.ts';
-import { automaticPeriod, startSync } from './sync.ts';
 import './tables.ts';
-
-handle(startExchangeSync, ({ service, company, caller, body: { from_date, to_date } }) => {
-  if (from_date > to_date) {
-    throw new Refusal(422, 'PERIOD_INVALID', 'The period ends before it begins', {
-      details: { field: 'to_date' }
-    });
-  }
-  return { job: { id: startSync(service, company.id, userIdOf(caller), { from_date, to_date }) } };
-});
-
-handle(startAutomaticSync, ({ service, db, company, caller, now }) => {
-  const period = automaticPeriod(db, company.id, now);
-  return { job: { id: startSync(service, company.id, userIdOf(caller), period) } };
-});
 
 handle(orderExchangeBehaviour, ({ db, body }) => orderBehaviour(db, body));
 

@@ -20,23 +20,24 @@ export type Deduction = { advance: Advance; cents: number };
 const advanceSql = `SELECT invoices.*, tax_category, tax, amount, used
   FROM invoices JOIN advances ON advances.invoice_id = invoices.id`;
 
+/** What an invoice means to take of advances; a draft takes it only when it is issued. */
+export const wantedAdvances = ({ invoice, type }: Pick<PreparedInvoice, 'invoice' | 'type'>) =>
+  takesAdvances(type) && invoice.has_avans !== false
+    ? (invoice.applied_advances ?? []).filter(({ total }) => toCents(total) > 0)
+    : [];
+
 /** The advances that an invoice wants to take, once it is sure that it may. */
-export function findDeductions(
-  db: Database,
-  companyId: string,
-  { invoice, type, totals }: PreparedInvoice
-): Deduction[] {
-  const wanted = takesAdvances(type) && invoice.has_avans !== false ? (invoice.applied_advances ?? []) : [];
-  const deductions = wanted.flatMap(({ id, total }) => {
+export function findDeductions(db: Database, companyId: string, prepared: PreparedInvoice): Deduction[] {
+  const { invoice, totals } = prepared;
+  const deductions = wantedAdvances(prepared).map(({ id, total }) => {
     const cents = toCents(total);
-    if (cents <= 0) return [];
     const advance = db.one<Advance>(
       `${advanceSql} WHERE invoices.id = :id AND company_id = :companyId AND sales_type = 'sales'`,
       { id, companyId }
     );
     if (!advance) throw new Refusal(422, 'ADVANCE_UNKNOWN', 'This advance does not exist');
     refuseUnusable(advance, invoice, cents);
-    return [{ advance, cents }];
+    return { advance, cents };
   });
   if (new Set(deductions.map(({ advance }) => advance.id)).size < deductions.length) {
     throw new Refusal(422, 'ADVANCE_TWICE', 'An invoice can take an advance only once');
@@ -48,8 +49,7 @@ export function findDeductions(
   return deductions;
 }
 
-export const sumOf = (deductions: readonly Deduction[]) =>
-  deductions.reduce((sum, { cents }) => sum + cents, 0);
+const sumOf = (deductions: readonly Deduction[]) => deductions.reduce((sum, { cents }) => sum + cents, 0);
 
 function refuseUnusable(advance: Advance, invoice: InvoiceForm, cents: number) {
   const details = { id: advance.id, invoice_number: advance.invoice_number };

@@ -2,11 +2,18 @@ import { v7 as newId } from 'uuid';
 import { computeTotals } from '#domain/invoice-lines.ts';
 import type { ExchangeStatus } from '#domain/invoice-status.ts';
 import type { Database } from '../core/database.ts';
-import { readDocument, type ExchangeDocument, type Move } from '../exchange/exchange.ts';
+import { after, during, emit } from '../core/events.ts';
+import { startClock } from '../exchange/clock.ts';
+import { readDocument, type ExchangeInvoice, type Move } from '../exchange/exchange.ts';
 import { applyAdvance, openAdvance, releaseAdvances } from './advances.ts';
 import type { InvoiceNews } from './events.ts';
 import { expenseCategoryOf } from './expense-category.ts';
-import { changeStatus, columnsOf, recordStep, writeContents, type InvoiceRow } from './store.ts';
+import { addInvoice, changeStatus, columnsOf, linkCorrected, type InvoiceRow } from './store.ts';
+
+after('invoice.issued', startClock);
+during('exchange.moved', (db, move) => {
+  for (const { name, data } of passOn(db, move)) emit(db, name, data);
+});
 
 /**
  * Brings news of the exchange into the books of both companies, where they are kept here: the seller learns what has
@@ -22,7 +29,7 @@ export function passOn(db: Database, move: Move): InvoiceNews[] {
 
   if (move.status === 'Sent') {
     for (const company of localCompanies(db, move.buyer_pib)) {
-      const invoiceId = receive(db, company.id, move.id, readDocument(db, move.id), move.changed_at);
+      const invoiceId = receive(db, company.id, move);
       if (invoiceId) news.push({ name: 'invoice.received', data: { companyId: company.id, invoiceId } });
     }
     return news;
@@ -72,30 +79,26 @@ const localCompanies = (db: Database, pib: string) =>
 export function receive(
   db: Database,
   companyId: string,
-  eInvoiceId: number,
-  document: ExchangeDocument,
-  at: string,
-  status: ExchangeStatus = 'New'
+  { id: eInvoiceId, status, changed_at: at }: Pick<ExchangeInvoice, 'id' | 'status' | 'changed_at'>
 ) {
   const find = (id: number) =>
-    db.one<{ id: string; invoice_number: string }>(
+    db.one<Pick<InvoiceRow, 'id' | 'invoice_number'>>(
       `SELECT id, invoice_number FROM invoices
        WHERE e_invoice_id = :id AND company_id = :companyId AND sales_type = 'purchase'`,
       { id, companyId }
     );
   if (find(eInvoiceId)) return;
-  const { seller, items, totalAmount, totalToPay } = document;
+  const { seller, items, advances, corrects, ...document } = readDocument(db, eInvoiceId);
   const data = { invoice: { ...document.invoice, seller }, items };
-  const supplier = {
+  const columns = columnsOf(data, document, {
     client_firm_name: seller.name,
     client_pib: seller.pib,
     client_mb: seller.mb,
     client_jmbg: '',
     client_country: seller.country
-  };
+  });
   const id = newId({ msecs: Date.parse(at) });
-  const columns = columnsOf(data, supplier, { totalAmount, totalToPay });
-  db.insert('invoices', {
+  addInvoice(db, { at }, data, {
     id,
     company_id: companyId,
     sales_type: 'purchase',
@@ -103,28 +106,15 @@ export function receive(
     expense_category: expenseCategoryOf(items),
     status: 'received',
     e_invoice_id: eInvoiceId,
-    e_invoice_status: status,
-    created_at: at
+    e_invoice_status: status === 'Sent' ? 'New' : status
   });
-  writeContents(db, id, data);
-  recordStep(db, id, '', status, { at });
 
   if (columns.type === '386') openAdvance(db, id, computeTotals(items));
-  for (const { eInvoiceId: advanceId, amount } of document.advances) {
+  for (const { eInvoiceId: advanceId, amount } of advances) {
     const advance = find(advanceId);
     if (advance && status !== 'Storno') applyAdvance(db, id, advance.id, amount, at);
   }
-  for (const correctedId of document.corrects) {
-    const corrected = find(correctedId);
-    if (!corrected) continue;
-    db.insert('invoice_links', {
-      invoice_id: id,
-      link_type: 'corrects',
-      target_kind: 'invoice',
-      target_id: corrected.id,
-      target_number: corrected.invoice_number,
-      created_at: at
-    });
-  }
+  const corrected = corrects.flatMap((correctedId) => find(correctedId) ?? []);
+  linkCorrected(db, id, corrected, at);
   return id;
 }

@@ -11,7 +11,7 @@ import { writeInvoiceXml } from './write-xml.ts';
 /** The e-invoice: sealed where the exchange holds it, else as it would be sent. */
 export function xmlOf(db: Database, { region }: CompanyAccess, row: InvoiceRow) {
   const data = readContents(db, row.id);
-  const seller = sellerOf(db, row.company_id, data.invoice);
+  const seller = sellerOf(db, row, data.invoice);
   const xml = writeInvoiceXml(data, seller, region === 'rs' && !row.is_foreign);
   return row.e_invoice_id === null ? xml : sealXml(db, xml);
 }

@@ -7,7 +7,7 @@ import { readInvoiceXml } from './read-xml.ts';
 import { useService } from '../core/service.double.ts';
 import { writeInvoiceXml } from './write-xml.ts';
 
-const { person, address } = useService();
+const { person, address, db } = useService();
 
 const seller = {
   name: 'Sava Oprema d.o.o.',
@@ -24,12 +24,15 @@ const form = {
   type: '380' as const,
   invoice_number: 'STARI-7/25',
   invoice_date: '2025-11-03',
+  promet_date: '2025-11-03',
   invoice_due_date: '2025-11-18',
   currency: 'RSD',
   note: 'Plaćanje <odmah> & bez odlaganja',
   client_firm_name: 'Đurđević "Žica" & sinovi',
   client_pib: '100948572',
-  client_city: 'Vršac'
+  client_address: 'Žitna 1',
+  client_city: 'Vršac',
+  client_zip: '26300'
 };
 const items = [
   {
@@ -55,6 +58,25 @@ test('what is written as an e-invoice is read again, to the cent', () => {
   expect(prepareInvoice({ region: 'rs' }, read.invoice, read.items).totals).toEqual(written.totals);
 });
 
+test('an invoice abroad stays there, with its discount, its exemption and the advance that it took', () => {
+  const abroad = {
+    is_foreign: true,
+    tax_exemption_reason: 'PDV-RS-24-1-2',
+    client_country: 'AT',
+    average_discount: 5,
+    applied_advances: [{ id: 'a', total: 60, price: 50, tax_category: 'S20', tax: '20' }]
+  };
+  const free = { ...items[0]!, tax_category: 'Z', tax: '0' };
+  const written = prepareInvoice({ region: 'rs' }, { ...form, ...abroad }, [...items, free]);
+  const read = readInvoiceXml(writeInvoiceXml(written, seller, false))!;
+  expect(read.invoice).toMatchObject({
+    is_foreign: true,
+    tax_exemption_reason: 'PDV-RS-24-1-2',
+    applied_advances: [{ total: 60, price: 50, tax_category: 'S20' }]
+  });
+  expect(prepareInvoice({ region: 'rs' }, read.invoice, read.items).totals).toEqual(written.totals);
+});
+
 test.each([
   ['no XML', 'faktura'],
   ['another document', '<Order xmlns="x"/>'],
@@ -72,8 +94,8 @@ test.each([
   expect(readInvoiceXml(xml.replaceAll(sound, odd))).toBeUndefined();
 });
 
-test('the exchange vouches for what it holds', async () => {
-  const { call } = await person('milica.saric', 'Sava');
+test('the exchange vouches for what it holds, whatever becomes of the seller', async () => {
+  const { call, companyId } = await person('milica.saric', 'Sava');
   const body = { operation_id: 'seal-an-invoice', invoice: form, items };
   const { id } = await call(createInvoice, { body });
   const { xml, certificates } = await call(getInvoiceDocument, { params: { invoiceId: id } });
@@ -87,6 +109,9 @@ test('the exchange vouches for what it holds', async () => {
   };
   expect(check(xml)).toBe(true);
   expect(check(xml.replace('1384.76', '1.00'))).toBe(false);
+
+  db().run(`UPDATE companies SET address = 'Nova 1' WHERE id = :companyId`, { companyId });
+  expect((await call(getInvoiceDocument, { params: { invoiceId: id } })).xml).toBe(xml);
 });
 
 test('invoices written elsewhere are imported, others refused by file', async () => {

@@ -38,6 +38,7 @@ import { money, readInvoice } from './records.ts';
 import { searchCompanyInvoices } from './search.ts';
 import { findSignedCopy, keepCopy } from './signed-copy.ts';
 import { changeStatus, findInvoice, readContents, type InvoiceRow } from './store.ts';
+import './sync.ts';
 import './tables.ts';
 import './templates.ts';
 import { trackCompanyAdvances } from './tracking.ts';
@@ -51,7 +52,7 @@ for (const name of ['invoiceId', 'invoice_id']) {
 }
 
 const authorOf = (caller: Caller, at: string) => ({
-  name: caller.kind === 'person' ? `${caller.user.first_name} ${caller.user.last_name}`.trim() : '',
+  userName: caller.kind === 'person' ? `${caller.user.first_name} ${caller.user.last_name}`.trim() : '',
   at
 });
 
@@ -64,10 +65,10 @@ handleSlowly(createInvoice, async ({ db, company, caller, body, now, emit, chang
   const exchange = !isDraft && goesToExchange(db, company, invoice) ? await reachExchange(db) : undefined;
   return change(() => {
     const id = newId();
-    const author = authorOf(caller, now);
     const prepared = prepareInvoice(company, invoice, items);
-    if (isDraft) storeDraft(db, company, id, prepared, author);
-    else issueInvoice(db, company, id, prepared, author, { exchange });
+    const entry = { id, company, prepared, by: authorOf(caller, now), exchange };
+    if (isDraft) storeDraft(db, entry);
+    else issueInvoice(db, entry);
     emit(isDraft ? 'invoice.drafted' : 'invoice.issued', {
       companyId: company.id,
       invoiceId: id,
@@ -95,10 +96,8 @@ handleSlowly(sendInvoice, async ({ db, company, caller, params, body, now, emit,
     }
     // Read only now: somebody may have changed the draft while the exchange took its time.
     const { invoice, items } = readContents(db, row.id);
-    issueInvoice(db, company, row.id, prepareInvoice(company, invoice, items), authorOf(caller, now), {
-      isDraft: true,
-      exchange
-    });
+    const prepared = prepareInvoice(company, invoice, items);
+    issueInvoice(db, { id: row.id, company, prepared, by: authorOf(caller, now), draft: row, exchange });
     emit('invoice.issued', { companyId: company.id, invoiceId: row.id, userId: userIdOf(caller) });
     return readInvoice(db, company.id, row.id);
   });
@@ -106,8 +105,8 @@ handleSlowly(sendInvoice, async ({ db, company, caller, params, body, now, emit,
 
 handle(stornoInvoice, ({ db, company, caller, body, now, emit }) => {
   const row = findInvoice(db, company.id, body.invoice_id);
-  const author = authorOf(caller, now);
-  const news = stornoAtExchange(db, row, body.storno_number.trim(), { reason: body.reason.trim(), author });
+  const cause = { ...authorOf(caller, now), reason: body.reason.trim() };
+  const news = stornoAtExchange(db, row, body.storno_number.trim(), cause);
   for (const { name, data } of news) emit(name, data);
   emit('invoice.cancelled', { companyId: company.id, invoiceId: row.id, userId: userIdOf(caller) });
   return readInvoice(db, company.id, row.id);
@@ -115,7 +114,7 @@ handle(stornoInvoice, ({ db, company, caller, body, now, emit }) => {
 
 handle(voidInvoice, ({ db, company, params, caller, body, now, emit }) => {
   const row = findInvoice(db, company.id, params.invoiceId);
-  voidInBooks(db, row, { reason: body.reason.trim(), author: authorOf(caller, now) });
+  voidInBooks(db, row, { ...authorOf(caller, now), reason: body.reason.trim() });
   emit('invoice.cancelled', { companyId: company.id, invoiceId: row.id, userId: userIdOf(caller) });
   return readInvoice(db, company.id, row.id);
 });
@@ -129,12 +128,11 @@ handle(decideInvoice, ({ service, db, company, caller, body, now }) => {
   if (!row || !held) throw notFound('This invoice');
   if (!canDecide(row))
     throw new Refusal(409, 'INVOICE_DECIDED', 'This invoice is accepted or rejected already');
-  const reason = body.reason?.trim() ?? '';
+  const cause = { ...authorOf(caller, now), reason: body.reason?.trim() };
   const status = body.decision === 'accept' ? 'Approved' : 'Rejected';
-  const { name } = authorOf(caller, now);
   // Written here first: the exchange's news of it would not say who it was.
-  changeStatus(db, row, { e_invoice_status: status, created_by: name }, { at: now, userName: name, reason });
-  moveAndTell(service, held, status, now, reason);
+  changeStatus(db, row, { e_invoice_status: status, created_by: cause.userName }, cause);
+  moveAndTell(service, held, status, now, cause.reason);
   return {};
 });
 
@@ -171,11 +169,11 @@ handle(downloadInvoiceAttachment, ({ db, company, params }) => {
 });
 
 handleSlowly(importInvoices, async (call) => {
-  const { service, company, uploads, now, change } = call;
+  const { db, company, uploads, now, change } = call;
   // One after the other: a hundred large ones at once would fill the memory.
   const read: InvoiceFile[] = [];
   for (const upload of uploads) read.push(await readInvoiceFile(call, upload));
-  return change(() => importFiles(service, company, read, now));
+  return change(() => importFiles(db, company, read, now));
 });
 
 handleSlowly(mailInvoice, async ({ db, company, params, body, storeFile, change }) => {

@@ -2,8 +2,8 @@ import { v7 as newId } from 'uuid';
 import type { Answer } from '#contract/endpoint.ts';
 import type { importInvoices } from '#contract/invoices.ts';
 import type { CompanyAccess } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
 import type { CallContext, Upload } from '../core/handle.ts';
-import type { Service } from '../core/service.ts';
 import { prepareInvoice } from './prepare.ts';
 import { readInvoiceXml, type EInvoice } from './read-xml.ts';
 import { takeOver } from './take-over.ts';
@@ -33,13 +33,7 @@ export async function readInvoiceFile(
 }
 
 /** Takes over invoices that the company has written elsewhere. Each file is taken or refused by itself. */
-export function importFiles(
-  { db }: Service,
-  company: CompanyAccess,
-  read: InvoiceFile[],
-  at: string
-): Result {
-  const { pib } = db.one<{ pib: string }>('SELECT pib FROM companies WHERE id = :id', { id: company.id })!;
+export function importFiles(db: Database, company: CompanyAccess, read: InvoiceFile[], at: string): Result {
   const isThere = (number: string) =>
     db.one(
       `SELECT 1 FROM invoices WHERE company_id = :companyId AND sales_type = 'sales' AND invoice_number = :number`,
@@ -51,12 +45,11 @@ export function importFiles(
   for (const { name, invoice, attachments } of read) {
     const number = invoice?.invoice.invoice_number ?? '';
     if (!invoice) refuse(name, 'NOT_AN_INVOICE');
-    else if (invoice.seller.pib !== pib) refuse(name, 'OTHER_COMPANY');
+    else if (invoice.seller.pib !== company.pib) refuse(name, 'OTHER_COMPANY');
     else if (isThere(number)) refuse(name, 'ALREADY_THERE');
     else {
-      const id = newId();
       const written = prepareInvoice(company, invoice.invoice, invoice.items);
-      takeOver(db, company.id, id, { ...invoice, ...written }, { status: '', changed_at: at });
+      const id = takeOver(db, company.id, { ...invoice, ...written }, at);
       for (const attachment of attachments) {
         db.insert('invoice_attachments', { id: newId(), invoice_id: id, ...attachment });
       }

@@ -1,6 +1,7 @@
 import { InvoiceForm } from '#contract/invoices.ts';
 import { isCorrectionNote, isProforma, numberingTypeOf } from '#domain/invoice-types.ts';
-import { toCents } from '#domain/money.ts';
+import type { InvoiceTotals } from '#domain/invoice-lines.ts';
+import { toCents, type Amount } from '#domain/money.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -13,111 +14,116 @@ import {
   describeDeduction,
   findDeductions,
   openAdvance,
-  sumOf,
+  wantedAdvances,
   type Deduction
 } from './advances.ts';
 import { refuseIncomplete, type PreparedInvoice } from './prepare.ts';
 import { findSeller } from './seller.ts';
-import { buyerOf, columnsOf, recordStep, writeContents, type InvoiceRow } from './store.ts';
+import {
+  addInvoice,
+  changeStatus,
+  columnsOf,
+  linkCorrected,
+  writeContents,
+  type Cause,
+  type InvoiceRow
+} from './store.ts';
 
-type Company = Pick<CompanyAccess, 'id' | 'region'>;
-export type Author = { name: string; at: string };
+/** An invoice on its way into its company's books. */
+export type Entry = {
+  id: string;
+  company: Pick<CompanyAccess, 'id' | 'region'>;
+  prepared: PreparedInvoice;
+  by: Cause;
+  /** What lies in the books already and becomes the invoice. */
+  draft?: InvoiceRow;
+  exchange?: Awaited<ReturnType<typeof reachExchange>>;
+};
 
 /** Whether an invoice leaves the company's books: only for a buyer at home who is at the exchange himself. */
-export function goesToExchange(db: Database, { region }: Company, form: InvoiceForm) {
+export function goesToExchange(db: Database, { region }: Entry['company'], form: InvoiceForm) {
   const staysHome = region !== 'rs' || form.is_foreign || form.type === 'f380' || isProforma(form.type);
   if (staysHome || form.client_type === 'individual') return false;
   return findParticipant(db, form.client_pib ?? '', form.client_jbkjs) !== undefined;
 }
 
-/**
- * Issues an invoice: number, books, advances and exchange, all or nothing. `isDraft` says that the invoice
- * already lies in the books as one.
- */
-export function issueInvoice(
-  db: Database,
-  company: Company,
-  id: string,
-  prepared: PreparedInvoice,
-  author: Author,
-  {
-    isDraft = false,
-    exchange
-  }: { isDraft?: boolean; exchange?: Awaited<ReturnType<typeof reachExchange>> } = {}
-) {
+/** Issues an invoice: number, exchange, books and advances, all or nothing. */
+export function issueInvoice(db: Database, entry: Entry) {
+  const { id, company, prepared, by, draft } = entry;
   refuseIncomplete(prepared);
-  const { type, isForeign, totals } = prepared;
   const deductions = findDeductions(db, company.id, prepared);
-  const applied = deductions.map(describeDeduction);
-  const form = {
-    ...prepared.invoice,
-    invoice_number: takeNextNumber(
-      db,
-      company.id,
-      numberingTypeOf(type, isForeign),
-      prepared.invoice.invoice_date
-    ),
-    applied_advances: applied
-  };
-  const data = { invoice: form, items: prepared.items };
-  const amounts = {
-    totalAmount: applied.reduce((rest, { price }) => rest - toCents(price), toCents(totals.total)),
-    totalToPay: toCents(totals.total_to_pay) - sumOf(deductions)
-  };
+  const data = complete(db, company.id, prepared, deductions);
   const corrected = findCorrected(db, company.id, prepared);
+  const amounts = amountsOf(prepared.totals, data.invoice.applied_advances);
 
-  const isSent = goesToExchange(db, company, form);
-  const eInvoiceId = isSent
-    ? submit(
-        db,
-        id,
-        {
-          invoice: withoutNotes(form),
-          items: data.items,
-          ...amounts,
-          seller: findSeller(db, company.id, form.bank_account_id),
-          advances: exchangeIdsOf(deductions),
-          corrects: corrected.flatMap(({ e_invoice_id: id }) => id ?? [])
-        },
-        author.at,
-        exchange
-      )
-    : undefined;
+  const standing = goesToExchange(db, company, data.invoice)
+    ? send(db, entry, { ...documentOf(data, deductions, corrected), ...amounts })
+    : { status: 'not_sef' as const };
+  const record = { ...columnsOf(data, amounts), ...standing };
+  if (draft) {
+    changeStatus(db, draft, record, by);
+    writeContents(db, id, data);
+  } else addInvoice(db, by, data, { id, company_id: company.id, sales_type: 'sales', ...record });
 
-  const record = {
-    ...columnsOf(data, buyerOf(data), amounts),
-    status: isSent ? 'sent' : 'not_sef',
-    e_invoice_id: eInvoiceId,
-    // Without an id the exchange owes an answer, and its next news brings it.
-    e_invoice_status: !isSent ? '' : eInvoiceId ? 'New' : 'Sending'
-  };
-  if (isDraft) rewriteRow(db, id, record);
-  else insertOwn(db, company.id, id, record, author);
-  writeContents(db, id, data);
-  recordStep(db, id, isDraft ? 'draft' : '', record.e_invoice_status || record.status, {
-    at: author.at,
-    userName: author.name
-  });
-
-  if (type === '386') openAdvance(db, id, totals);
-  for (const { advance, cents } of deductions) applyAdvance(db, id, advance.id, cents, author.at);
-  linkDocuments(db, id, form, corrected, author.at);
-  if (isForeign) keepForeignBuyer(db, company.id, form);
+  if (prepared.type === '386') openAdvance(db, id, prepared.totals);
+  for (const { advance, cents } of deductions) applyAdvance(db, id, advance.id, cents, by.at);
+  linkCorrected(db, id, corrected, by.at);
+  linkAdvices(db, id, data.invoice.despatch_advices, by.at);
+  if (prepared.isForeign) keepForeignBuyer(db, company.id, data.invoice);
 }
 
-/** Keeps an invoice for somebody else to approve. It has no number yet and takes nothing of advances. */
-export function storeDraft(
+/** The form with its number, and with what the invoice keeps as it is today. */
+function complete(
   db: Database,
-  company: Company,
-  id: string,
-  { invoice, items, totals }: PreparedInvoice,
-  author: Author
+  companyId: string,
+  { type, isForeign, invoice, items }: PreparedInvoice,
+  deductions: Deduction[]
 ) {
-  const data = { invoice: { ...invoice, invoice_number: '' }, items };
-  const amounts = { totalAmount: toCents(totals.total), totalToPay: toCents(totals.total_to_pay) };
-  insertOwn(db, company.id, id, { ...columnsOf(data, buyerOf(data), amounts), status: 'draft' }, author);
-  writeContents(db, id, data);
-  recordStep(db, id, '', 'draft', { at: author.at, userName: author.name });
+  const number = takeNextNumber(db, companyId, numberingTypeOf(type, isForeign), invoice.invoice_date);
+  const seller = findSeller(db, companyId, invoice.bank_account_id);
+  const applied = deductions.map(describeDeduction);
+  return { invoice: { ...invoice, invoice_number: number, applied_advances: applied, seller }, items };
+}
+
+/** The buyer gets what stands on the invoice, not what the seller's form had noted beside it. */
+function documentOf(
+  { invoice, items }: ReturnType<typeof complete>,
+  deductions: Deduction[],
+  corrected: Corrected[]
+) {
+  const isPrinted = ([name]: [string, unknown]) => name in InvoiceForm.properties;
+  return {
+    invoice: Object.fromEntries(Object.entries(invoice).filter(isPrinted)) as InvoiceForm,
+    items,
+    seller: invoice.seller,
+    advances: deductions.flatMap(({ advance: { e_invoice_id: id }, cents }) =>
+      id ? [{ eInvoiceId: id, amount: cents }] : []
+    ),
+    corrects: corrected.flatMap(({ e_invoice_id: id }) => id ?? [])
+  };
+}
+
+function send(db: Database, { id, by, exchange }: Entry, document: ExchangeDocument) {
+  const eInvoiceId = submit(db, id, document, by.at, exchange);
+  return {
+    status: 'sent',
+    e_invoice_id: eInvoiceId,
+    // Without an id the exchange owes an answer, and its next news brings it.
+    e_invoice_status: eInvoiceId ? 'New' : 'Sending'
+  } as const;
+}
+
+/** What stays of an invoice once its advances are taken off, in cents. */
+const amountsOf = (totals: InvoiceTotals, advances: readonly { total: Amount; price?: Amount }[]) => ({
+  totalAmount: advances.reduce((rest, { price = 0 }) => rest - toCents(price), toCents(totals.total)),
+  totalToPay: advances.reduce((rest, { total }) => rest - toCents(total), toCents(totals.total_to_pay))
+});
+
+/** Keeps an invoice for somebody else to approve. It has no number yet and takes nothing of advances. */
+export function storeDraft(db: Database, { id, company, prepared, by }: Entry) {
+  const data = { invoice: { ...prepared.invoice, invoice_number: '' }, items: prepared.items };
+  const columns = columnsOf(data, amountsOf(prepared.totals, wantedAdvances(prepared)));
+  addInvoice(db, by, data, { id, company_id: company.id, sales_type: 'sales', status: 'draft', ...columns });
 }
 
 /** Changes what stands in a draft, or in a proforma, which keeps its number. */
@@ -130,48 +136,17 @@ export function rewriteInvoice(db: Database, row: InvoiceRow, prepared: Prepared
     }
   }
   const data = { invoice: { ...invoice, invoice_number: row.invoice_number }, items };
-  const amounts = { totalAmount: toCents(totals.total), totalToPay: toCents(totals.total_to_pay) };
-  db.updateVersion('invoices', row.id, version, columnsOf(data, buyerOf(data), amounts));
+  const amounts = amountsOf(totals, wantedAdvances(prepared));
+  db.updateVersion('invoices', row.id, version, columnsOf(data, amounts));
   writeContents(db, row.id, data);
 }
-
-function rewriteRow(db: Database, id: string, record: Parameters<Database['update']>[2]) {
-  db.update('invoices', id, record);
-  db.run('UPDATE invoices SET version = version + 1 WHERE id = :id', { id });
-}
-
-function insertOwn(
-  db: Database,
-  companyId: string,
-  id: string,
-  record: Parameters<Database['insert']>[1],
-  author: Author
-) {
-  db.insert('invoices', {
-    id,
-    company_id: companyId,
-    sales_type: 'sales',
-    ...record,
-    created_by: author.name,
-    created_at: author.at
-  });
-}
-
-/** The buyer gets what stands on the invoice, not what the seller's form had noted beside it. */
-const withoutNotes = (form: InvoiceForm) =>
-  Object.fromEntries(Object.entries(form).filter(([name]) => name in InvoiceForm.properties)) as InvoiceForm;
-
-const exchangeIdsOf = (deductions: Deduction[]): ExchangeDocument['advances'] =>
-  deductions.flatMap(({ advance, cents }) =>
-    advance.e_invoice_id ? [{ eInvoiceId: advance.e_invoice_id, amount: cents }] : []
-  );
 
 type Corrected = { id: string; invoice_number: string; e_invoice_id: number | null };
 
 /** The company's own invoices that a credit or debit note names. Numbers typed by hand stay texts. */
 function findCorrected(db: Database, companyId: string, { type, invoice }: PreparedInvoice): Corrected[] {
   if (!isCorrectionNote(type)) return [];
-  return (invoice.source_invoices ?? []).flatMap(({ id }) => {
+  return [...new Set(invoice.source_invoices?.map(({ id }) => id))].flatMap((id) => {
     if (!id) return [];
     const source = db.one<Corrected>(
       `SELECT id, invoice_number, e_invoice_id FROM invoices
@@ -183,20 +158,15 @@ function findCorrected(db: Database, companyId: string, { type, invoice }: Prepa
   });
 }
 
-function linkDocuments(db: Database, id: string, form: InvoiceForm, corrected: Corrected[], at: string) {
-  const links = [
-    ...corrected.map((source) => ({
-      link_type: 'corrects',
-      target_kind: 'invoice',
-      target_id: source.id,
-      target_number: source.invoice_number
-    })),
-    ...(form.despatch_advices ?? []).map((advice) => ({
+function linkAdvices(db: Database, invoiceId: string, advices: InvoiceForm['despatch_advices'], at: string) {
+  for (const advice of new Map(advices?.map((advice) => [advice.id, advice])).values()) {
+    db.insert('invoice_links', {
+      invoice_id: invoiceId,
       link_type: 'despatch_advice',
       target_kind: advice.doc_kind,
       target_id: advice.id,
-      target_number: advice.number ?? ''
-    }))
-  ];
-  for (const link of links) db.insert('invoice_links', { invoice_id: id, ...link, created_at: at });
+      target_number: advice.number ?? '',
+      created_at: at
+    });
+  }
 }

@@ -13,9 +13,13 @@ test('the PDF of an invoice says what the service has computed, whole letters in
       invoice: {
         type: '380',
         invoice_date: '2026-03-02',
+        promet_date: '2026-03-02',
         currency: 'RSD',
         client_firm_name: 'Đorđević Čačak šćž',
-        client_pib: '107215942'
+        client_pib: '107215942',
+        client_address: 'Žitna 1',
+        client_city: 'Topola',
+        client_zip: '34310'
       },
       items: [
         {

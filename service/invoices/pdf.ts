@@ -7,7 +7,7 @@ import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { exemptionReasons } from '../reference/exemption-reasons.ts';
 import { exchangeUnits } from '../reference/units.ts';
-import { sellerOf } from './seller.ts';
+import { numberOf, sellerOf } from './seller.ts';
 import { readContents, type InvoiceRow } from './store.ts';
 
 const { generateInvoice } = createPdfBuilder((file) => readFile(file));
@@ -24,14 +24,14 @@ export function printedInvoice(
 ): PrintedInvoice {
   const { invoice, items } = readContents(db, row.id);
   const isReceived = row.sales_type === 'purchase';
-  const seller = sellerOf(db, row.company_id, invoice);
+  const seller = sellerOf(db, row, invoice);
   const accounts = isReceived ? [] : listAccounts(db, row.company_id);
   const reason = exemptionReasons.find(({ Key }) => Key === invoice.tax_exemption_reason);
   return {
     invoice,
     items: items.map((item) => ({ ...item, jm: unitSymbols.get(item.jm) ?? item.jm })),
     seller,
-    account: accounts.find(({ id }) => id === invoice.bank_account_id) ?? accounts[0],
+    account: accounts.find((account) => numberOf(account) === seller.account_number),
     style: findStyle(db, isReceived ? { pib: seller.pib } : { id: row.company_id }),
     isDomestic: region === 'rs' && !row.is_foreign,
     exemptionReason: reason?.Text ?? invoice.tax_exemption_reason,

@@ -5,6 +5,7 @@ import { validateInvoiceLine } from '#domain/invoice-line-check.ts';
 import { computeLine, computeTotals, findLineFault, type InvoiceTotals } from '#domain/invoice-lines.ts';
 import { invoiceTypeOf, type InvoiceType } from '#domain/invoice-types.ts';
 import { exact, isAbove, isPayable } from '#domain/money.ts';
+import { requiredFields } from '#domain/required-fields.ts';
 import { normalizeUnitCode } from '#domain/units.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -34,7 +35,9 @@ export function prepareInvoice(
     averageDiscount: isForeign ? form.average_discount : undefined
   });
   const amounts = [totals.total_to_pay, ...items.map((item) => item.total_with_pdv)];
-  if (!amounts.every(isPayable)) refuse('The amount is too high', { field: 'items' });
+  if (!amounts.every(isPayable)) {
+    throw new Refusal(422, 'AMOUNT_TOO_HIGH', 'The amount is too high', { details: { field: 'items' } });
+  }
   const { seller: _seller, ...own } = form;
   return {
     type: invoiceTypeOf(form.type),
@@ -57,10 +60,9 @@ export function refuseIncomplete({
   isForeign,
   region
 }: PreparedInvoice) {
-  if (!invoice.client_firm_name.trim()) refuse('The buyer has no name', { field: 'client_firm_name' });
-  if (!invoice.client_pib && invoice.client_type !== 'individual') {
-    refuse('A company needs its tax number', { field: 'client_pib' });
-  }
+  const isExempt = isDomestic && totals.groups.some(({ rate }) => rate === 0);
+  const missing = requiredFields(invoice, { isExempt }).find((field) => !invoice[field]?.trim());
+  if (missing) refuse(`The invoice lacks its ${missing}`, { field: missing });
   if (!(invoiceCurrencies as readonly string[]).includes(invoice.currency)) {
     refuse(`Invoices can't be written in ${invoice.currency}`, { field: 'currency' });
   }

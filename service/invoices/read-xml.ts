@@ -1,7 +1,8 @@
 import { IsDate } from 'typebox/format';
 import type { InvoiceDraftData, NewInvoiceItem, Seller } from '#contract/invoices.ts';
+import { takeFromAdvance } from '#domain/advances.ts';
 import { invoiceTypes, type InvoiceType } from '#domain/invoice-types.ts';
-import { exact, isPayable, toCents, toNumber } from '#domain/money.ts';
+import { exact, isAbove, isPayable, toCents, toNumber } from '#domain/money.ts';
 import { readTaxCategory } from '#domain/tax.ts';
 import { parseXml, type XmlElement } from './parse-xml.ts';
 
@@ -25,13 +26,19 @@ export function readInvoiceXml(xml: string): EInvoice | undefined {
   const number = textAt(root, 'ID');
   const date = textAt(root, 'IssueDate');
   const currency = textAt(root, 'DocumentCurrencyCode') || 'RSD';
-  const totalAmount = toCents(textAt(root, 'LegalMonetaryTotal', 'TaxExclusiveAmount'));
+  const items = childrenOf(root, `${root.name}Line`).map(readLine);
+  const advances = readAdvances(textAt(root, 'LegalMonetaryTotal', 'PrepaidAmount'), items);
+  const totalAmount = advances.reduce(
+    (rest, { price }) => rest - toCents(price),
+    toCents(textAt(root, 'LegalMonetaryTotal', 'TaxExclusiveAmount'))
+  );
   const totalToPay = toCents(textAt(root, 'LegalMonetaryTotal', 'PayableAmount'));
   if (!invoiceTypes.includes(type) || !supplier || !customer || !number) return;
   if (!IsDate(date) || !/^[A-Z]{3}$/.test(currency)) return;
   if (!isPayable(totalAmount / 100) || !isPayable(totalToPay / 100)) return;
 
   const buyer = readParty(customer);
+  const seller = readParty(supplier);
   const dayAt = (...path: string[]) => (IsDate(textAt(root, ...path)) ? textAt(root, ...path) : '');
   return {
     invoice: {
@@ -52,18 +59,28 @@ export function readInvoiceXml(xml: string): EInvoice | undefined {
       client_city: buyer.city,
       client_zip: buyer.zip,
       client_country: buyer.country,
-      client_email: buyer.email
+      client_email: buyer.email,
+      is_foreign: buyer.country !== seller.country,
+      average_discount: textAt(root, 'AllowanceCharge', 'MultiplierFactorNumeric'),
+      tax_exemption_reason: readExemption(root),
+      applied_advances: advances
     },
-    items: childrenOf(root, `${root.name}Line`).map(readLine),
-    seller: {
-      ...readParty(supplier),
-      account_number: textAt(root, 'PaymentMeans', 'PayeeFinancialAccount', 'ID')
-    },
+    items,
+    seller: { ...seller, account_number: textAt(root, 'PaymentMeans', 'PayeeFinancialAccount', 'ID') },
     totalAmount,
     totalToPay,
     attachments: childrenOf(root, 'AdditionalDocumentReference').flatMap(readAttachment)
   };
 }
+
+const readExemption = (root: XmlElement) =>
+  childrenOf(childOf(root, 'TaxTotal') ?? root, 'TaxSubtotal')
+    .map((group) => textAt(group, 'TaxCategory', 'TaxExemptionReasonCode'))
+    .find(Boolean);
+
+/** The invoice names the sum alone; it was taxed as what it is taken from. */
+const readAdvances = (prepaid: string, [item]: NewInvoiceItem[]) =>
+  item && isAbove(exact(prepaid)) ? [{ id: '', ...takeFromAdvance(prepaid, item) }] : [];
 
 function readLine(line: XmlElement): NewInvoiceItem {
   const quantity = childOf(line, 'InvoicedQuantity') ?? childOf(line, 'CreditedQuantity');

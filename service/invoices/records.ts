@@ -9,7 +9,8 @@ import type {
 import { isCancelled, nextAction } from '#domain/invoice-status.ts';
 import { fromCents, moneyText } from '#domain/money.ts';
 import type { Database } from '../core/database.ts';
-import { findInvoice, type InvoiceRow } from './store.ts';
+import { sellerOf } from './seller.ts';
+import { findInvoice, readContents, type InvoiceRow } from './store.ts';
 
 export const money = (cents: number) => moneyText(fromCents(cents));
 
@@ -70,17 +71,17 @@ export function toInvoices(db: Database, rows: InvoiceRow[]): Invoice[] {
 }
 
 export function readInvoice(db: Database, companyId: string, id: string): InvoiceDetail {
-  const [invoice] = toInvoices(db, [findInvoice(db, companyId, id)]);
+  const row = findInvoice(db, companyId, id);
+  const [invoice] = toInvoices(db, [row]);
   const events = readHistory(db, id);
-  const { request_data: data } = db.one<{ request_data: string }>(
-    'SELECT request_data FROM invoice_contents WHERE invoice_id = :id',
-    { id }
-  )!;
+  const { invoice: form, items } = readContents(db, id);
+  const contents = { invoice: { ...form, seller: sellerOf(db, row, form) }, items };
   return {
     ...invoice!,
+    company_id: companyId,
     lifecycle: { ...invoice!.lifecycle, events },
     status_history: events,
-    request_data: Buffer.from(data, 'utf8').toString('base64')
+    request_data: Buffer.from(JSON.stringify(contents), 'utf8').toString('base64')
   };
 }
 

@@ -110,8 +110,9 @@ export function addSampleExports(db: Database, companyId: string, now: string) {
       lines.map(([article, quantity]) => toItem(articles[article]!, quantity))
     );
     const at = new Date(time).toISOString();
-    if (index === sales.length - 1) storeDraft(db, company, id, prepared, { name: author, at });
-    else issueInvoice(db, company, id, prepared, { name: author, at });
+    const entry = { id, company, prepared, by: { userName: author, at } };
+    if (index === sales.length - 1) storeDraft(db, entry);
+    else issueInvoice(db, entry);
     return id;
   });
   db.run(

@@ -53,8 +53,6 @@ export function addSampleInvoices(db: Database, now: string) {
     )
     .sort((a, b) => a.at - b.at);
   for (const { seller, at } of deals) trade(db, seller, new Date(at), now, luck);
-  // What has happened so far is settled; only invoices sent from now on go their way by themselves.
-  db.run('UPDATE exchange_invoices SET next_status = NULL, next_at = NULL');
 }
 
 function findSellers(db: Database): Seller[] {
@@ -90,11 +88,12 @@ function trade(db: Database, seller: Seller, moment: Date, now: string, luck: Di
     form.applied_advances = useAdvance(db, company, form, items, luck);
   if (type === '381' || type === '383') form.source_invoices = findSource(db, company, form);
   const prepared = prepareInvoice(company, form, items);
+  const entry = { id, company, prepared, by: { userName: author, at } };
   if (age < 7 && luck.roll() < 0.2) {
-    storeDraft(db, company, id, prepared, { name: author, at });
+    storeDraft(db, entry);
     return;
   }
-  issueInvoice(db, company, id, prepared, { name: author, at });
+  issueInvoice(db, entry);
   followUp(db, id, age, moment, now, luck);
 }
 
@@ -189,11 +188,11 @@ function followUp(db: Database, id: string, age: number, issued: Date, now: stri
     if (end !== 'Sent') bringTo(db, row.e_invoice_id, end as ExchangeStatus, hoursLater(5 + luck.upTo(60)));
   }
   if (end === 'Rejected' ? luck.roll() < 0.7 : end === 'Approved' && luck.roll() < 0.02) {
-    const author = { name: row.created_by, at: hoursLater(90) };
+    const at = hoursLater(90);
     const reason = end === 'Rejected' ? 'Kupac je odbio fakturu' : 'Pogrešan kupac';
     if (canBeCancelled(db, id)) {
       const held = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :id', { id })!;
-      stornoAtExchange(db, held, `S-${row.invoice_number}`, { reason, author });
+      stornoAtExchange(db, held, `S-${row.invoice_number}`, { userName: row.created_by, reason, at });
       return;
     }
   }

@@ -15,9 +15,13 @@ const { person, address, db, service, soon } = useService();
 const invoice = {
   type: 'p380' as const,
   invoice_date: '2026-03-02',
+  promet_date: '2026-03-02',
   currency: 'RSD',
   client_firm_name: 'Voćar Oplenac d.o.o.',
-  client_pib: '107215942'
+  client_pib: '107215942',
+  client_address: 'Žitna 1',
+  client_city: 'Topola',
+  client_zip: '34310'
 };
 const items = [
   { name: 'Servis', jm_price: 100, quantity: 1, jm: 'H87', tax_category: 'S20', tax: '20', discount_pct: '' }

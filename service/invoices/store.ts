@@ -1,4 +1,4 @@
-import type { InvoiceDraftData } from '#contract/invoices.ts';
+import type { InvoiceDraftData, InvoiceForm } from '#contract/invoices.ts';
 import { shownStatus, type ExchangeStatus, type InvoiceStatus } from '#domain/invoice-status.ts';
 import { invoiceTypeOf, type InvoiceType } from '#domain/invoice-types.ts';
 import { foldText } from '#domain/search-text.ts';
@@ -64,8 +64,8 @@ export function readContents(db: Database, id: string) {
 /** The columns that follow from what is written in an invoice. */
 export function columnsOf(
   { invoice }: InvoiceDraftData,
-  party: Party,
-  amounts: { totalAmount: number; totalToPay: number }
+  amounts: { totalAmount: number; totalToPay: number },
+  party = buyerOf(invoice)
 ) {
   const { invoice_number: number = '' } = invoice;
   return {
@@ -84,7 +84,7 @@ export function columnsOf(
   };
 }
 
-export const buyerOf = ({ invoice }: InvoiceDraftData): Party => ({
+const buyerOf = (invoice: InvoiceForm): Party => ({
   client_firm_name: invoice.client_firm_name.trim(),
   client_pib: invoice.client_pib ?? '',
   client_mb: invoice.client_mb ?? '',
@@ -109,7 +109,20 @@ export function forgetSignedCopy(db: Database, id: string) {
   db.run(`DELETE ${signedCopies}`, { id });
 }
 
-type Cause = { at: string; userName?: string; reason?: string };
+/** When and why an invoice came to another status, and who did it; nobody where the other side did. */
+export type Cause = { at: string; userName?: string; reason?: string };
+
+/** Puts a new invoice into the company's books. */
+export function addInvoice(
+  db: Database,
+  cause: Cause,
+  data: InvoiceDraftData,
+  row: Pick<InvoiceRow, 'id' | 'company_id' | 'sales_type' | 'status'> & Partial<InvoiceRow>
+) {
+  db.insert('invoices', { ...row, created_by: cause.userName ?? '', created_at: cause.at });
+  writeContents(db, row.id, data);
+  recordStep(db, row.id, '', row.e_invoice_status || row.status, cause);
+}
 
 /** Brings an invoice to another status and keeps the step in its history. */
 export function changeStatus(
@@ -122,7 +135,7 @@ export function changeStatus(
   recordStep(db, invoice.id, shownStatus(invoice), shownStatus({ ...invoice, ...changes }), cause);
 }
 
-export function recordStep(
+function recordStep(
   db: Database,
   invoiceId: string,
   previous: string,
@@ -139,4 +152,23 @@ export function recordStep(
     user_name: userName,
     reason
   });
+}
+
+/** Says of a credit or debit note which invoices it corrects. */
+export function linkCorrected(
+  db: Database,
+  noteId: string,
+  corrected: Pick<InvoiceRow, 'id' | 'invoice_number'>[],
+  at: string
+) {
+  for (const { id, invoice_number: number } of corrected) {
+    db.insert('invoice_links', {
+      invoice_id: noteId,
+      link_type: 'corrects',
+      target_kind: 'invoice',
+      target_id: id,
+      target_number: number,
+      created_at: at
+    });
+  }
 }

@@ -1,38 +1,32 @@
+import { v7 as newId } from 'uuid';
 import { computeTotals } from '#domain/invoice-lines.ts';
-import type { ExchangeStatus } from '#domain/invoice-status.ts';
 import type { Database } from '../core/database.ts';
-import type { ExchangeDocument } from '../exchange/exchange.ts';
+import type { ExchangeDocument, ExchangeInvoice } from '../exchange/exchange.ts';
 import { openAdvance } from './advances.ts';
-import { buyerOf, columnsOf, recordStep, writeContents } from './store.ts';
+import { addInvoice, columnsOf } from './store.ts';
 
-type Origin = { eInvoiceId?: number; status: ExchangeStatus; changed_at: string };
+type Written = Pick<ExchangeDocument, 'invoice' | 'items' | 'seller' | 'totalAmount' | 'totalToPay'>;
 
-/** Puts an invoice into the company's books that it has issued with another program. */
+/** Puts an invoice into the company's books that it has issued with another program. Answers its id. */
 export function takeOver(
   db: Database,
   companyId: string,
-  id: string,
-  {
-    invoice,
-    items,
-    totalAmount,
-    totalToPay
-  }: Pick<ExchangeDocument, 'invoice' | 'items' | 'totalAmount' | 'totalToPay'>,
-  { eInvoiceId, status, changed_at: at }: Origin
+  { invoice, items, seller, ...amounts }: Written,
+  at: string,
+  held?: ExchangeInvoice
 ) {
-  const data = { invoice, items };
-  const columns = columnsOf(data, buyerOf(data), { totalAmount, totalToPay });
-  db.insert('invoices', {
+  const id = newId();
+  const data = { invoice: { ...invoice, seller }, items };
+  const columns = columnsOf(data, amounts);
+  addInvoice(db, { at }, data, {
     id,
     company_id: companyId,
     sales_type: 'sales',
     ...columns,
-    status: status === 'Storno' ? 'storno' : eInvoiceId ? 'sent' : 'not_sef',
-    e_invoice_id: eInvoiceId,
-    e_invoice_status: status,
-    created_at: at
+    status: !held ? 'not_sef' : held.status === 'Storno' ? 'storno' : 'sent',
+    e_invoice_id: held?.id,
+    e_invoice_status: held?.status ?? ''
   });
-  writeContents(db, id, data);
-  recordStep(db, id, '', status || 'not_sef', { at });
   if (columns.type === '386') openAdvance(db, id, computeTotals(items));
+  return id;
 }

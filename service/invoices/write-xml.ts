@@ -92,13 +92,14 @@ export function writeInvoiceXml({ invoice, items }: InvoiceDraftData, seller: Se
   function discountOfAll() {
     return totals.groups.map((group) => {
       const lines = items.filter(
-        (item) => item.tax_category === group.category && Number(item.tax) === group.rate
+        (item) => item.tax_category === group.category && rateOf(item) === group.rate
       );
       const discount = minus(exact(sumOf(lines.map(({ total }) => total))), exact(group.base));
       return (
         discount.units !== 0n &&
         element('cac:AllowanceCharge', [
           element('cbc:ChargeIndicator', 'false'),
+          element('cbc:MultiplierFactorNumeric', toNumber(exact(invoice.average_discount))),
           amount('cbc:Amount', discount),
           taxCategory('cac:TaxCategory', group)
         ])
@@ -139,12 +140,14 @@ export function writeInvoiceXml({ invoice, items }: InvoiceDraftData, seller: Se
         element('cbc:Name', item.name),
         element('cac:BuyersItemIdentification', [element('cbc:ID', item.buyers_item_id)]),
         element('cac:SellersItemIdentification', [element('cbc:ID', item.sifra)]),
-        taxCategory('cac:ClassifiedTaxCategory', { category: item.tax_category, rate: Number(item.tax) })
+        taxCategory('cac:ClassifiedTaxCategory', { category: item.tax_category, rate: rateOf(item) })
       ]),
       element('cac:Price', [element('cbc:PriceAmount', item.jm_price, { currencyID: invoice.currency })])
     ]);
   }
 }
+
+const rateOf = ({ tax }: InvoiceItem) => toNumber(exact(tax));
 
 const taxCategory = (
   name: string,

@@ -1,4 +1,5 @@
 import type { Database } from '../core/database.ts';
+import { dayLength } from '../core/days.ts';
 import { notify } from './notify.ts';
 import { membersOf } from './receivers.ts';
 
@@ -27,6 +28,7 @@ const arrivals: { type: string; title: string; sql: string }[] = [
 ];
 
 export function addSampleNotifications(db: Database, now: string) {
+  const daysAgo = (days: number) => new Date(Date.parse(now) - days * dayLength).toISOString();
   for (const { type, title, sql } of arrivals) {
     for (const { company_id, user_id, about, days_ago } of db.all<News>(sql)) {
       const row = {
@@ -37,9 +39,11 @@ export function addSampleNotifications(db: Database, now: string) {
         groupKey: () => `${type}:${about}`,
         content: () => ({ subtitle: about })
       };
-      notify(db, row, undefined, new Date(Date.parse(now) - days_ago * 24 * 3_600_000).toISOString());
+      notify(db, row, undefined, daysAgo(days_ago));
     }
   }
-  const lastWeek = new Date(Date.parse(now) - 7 * 24 * 3_600_000).toISOString();
-  db.run('UPDATE notifications SET read_at = :now WHERE occurred_at < :lastWeek', { now, lastWeek });
+  db.run('UPDATE notifications SET read_at = :now WHERE occurred_at < :lastWeek', {
+    now,
+    lastWeek: daysAgo(7)
+  });
 }

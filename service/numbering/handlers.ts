@@ -6,9 +6,9 @@ import { Refusal } from '../core/refusal.ts';
 import { findNumbering, nextNumber } from './numbers.ts';
 import './tables.ts';
 
-handle(getNumbering, ({ db, company }) => findNumbering(db, company.id));
+handle(getNumbering, ({ db, company, now }) => findNumbering(db, company.id, dayOf(now)));
 
-handle(changeNumbering, ({ db, company, body: { version, ...settings } }) => {
+handle(changeNumbering, ({ db, company, now, body: { version, ...settings } }) => {
   if (!hasCounter(settings)) {
     throw new Refusal(
       422,
@@ -16,15 +16,17 @@ handle(changeNumbering, ({ db, company, body: { version, ...settings } }) => {
       'Without its counter the pattern gives every invoice one number'
     );
   }
+  const today = dayOf(now);
   const changed = db.run(
-    `INSERT INTO numbering_settings (company_id, settings, version) VALUES (:companyId, :settings, 1)
-     ON CONFLICT (company_id) DO UPDATE SET settings = :settings, version = version + 1 WHERE version = :version`,
-    { companyId: company.id, settings: JSON.stringify(settings), version }
+    `INSERT INTO numbering_settings (company_id, settings, year, version) VALUES (:companyId, :settings, :year, 1)
+     ON CONFLICT (company_id) DO UPDATE SET settings = :settings, year = :year, version = version + 1
+     WHERE version = :version`,
+    { companyId: company.id, settings: JSON.stringify(settings), year: today.slice(0, 4), version }
   );
   if (!changed) throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
-  return findNumbering(db, company.id);
+  return findNumbering(db, company.id, today);
 });
 
 handle(previewNextNumber, ({ db, company, body, now }) => ({
-  next_invoice_number: nextNumber(db, company.id, body.type, dayOf(now)).number
+  next_invoice_number: nextNumber(db, company.id, body.type, body.day ?? dayOf(now)).number
 }));

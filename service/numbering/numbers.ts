@@ -1,4 +1,4 @@
-import type { NumberingSettings as StoredSettings } from '#contract/numbering.ts';
+import type { StoredNumbering } from '#contract/numbering.ts';
 import type { NumberingType } from '#domain/invoice-types.ts';
 import {
   composeNumber,
@@ -8,18 +8,22 @@ import {
 } from '#domain/numbering.ts';
 import type { Database } from '../core/database.ts';
 
-export function findNumbering(db: Database, companyId: string): StoredSettings {
-  const row = db.one<{ settings: string; version: number }>(
-    'SELECT settings, version FROM numbering_settings WHERE company_id = :companyId',
+/** The settings as they hold on this day. */
+export function findNumbering(db: Database, companyId: string, day: string): StoredNumbering {
+  const row = db.one<{ settings: string; version: number; year: string | null }>(
+    'SELECT settings, version, year FROM numbering_settings WHERE company_id = :companyId',
     { companyId }
   );
-  const settings = row ? (JSON.parse(row.settings) as NumberingSettings) : defaultNumbering;
-  return { ...settings, version: row?.version ?? 0 };
+  if (!row) return { ...defaultNumbering, version: 0 };
+  const settings = JSON.parse(row.settings) as NumberingSettings;
+  // Who begins with 57 in June, after 56 invoices on paper, begins with 1 in January.
+  const countsAnew = settings.restarts_yearly && row.year !== null && row.year !== day.slice(0, 4);
+  return { ...settings, ...(countsAnew && { first_number: 1 }), version: row.version };
 }
 
 /** The number that a document written on this day would get, and its place in the count. */
 export function nextNumber(db: Database, companyId: string, type: NumberingType, day: string) {
-  const settings = findNumbering(db, companyId);
+  const settings = findNumbering(db, companyId, day);
   const series = numberingSeries(settings, type, day);
   const counter = db.one<{ last: number }>(
     'SELECT last FROM numbering_counters WHERE company_id = :companyId AND series = :series',

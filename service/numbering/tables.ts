@@ -10,5 +10,7 @@ defineTables('numbering', [
      company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
      series TEXT NOT NULL, last INTEGER NOT NULL,
      PRIMARY KEY (company_id, series)
-   ) WITHOUT ROWID;`
+   ) WITHOUT ROWID;`,
+  // The year in which they were chosen.
+  `ALTER TABLE numbering_settings ADD COLUMN year TEXT;`
 ]);

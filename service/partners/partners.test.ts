@@ -39,6 +39,9 @@ test('what somebody else has changed meanwhile, and what is faulty, is refused',
   await call(changePartner, { body });
   expect(await call(changePartner, { body })).toMatchObject({ code: 'VERSION_CONFLICT' });
   expect(await call(changePartner, { body: { ...body, pib: '1' } })).toMatchObject({ fault: 'pib_length' });
+
+  await call(deletePartner, { body: { company_id: companyId, partner_id: id } });
+  expect((await call(listPartners)).map((listed) => listed.id)).not.toContain(id);
 });
 
 test('partners of another company are out of reach', async () => {
@@ -49,4 +52,13 @@ test('partners of another company are out of reach', async () => {
   const moved = { company_id: stranger.companyId, partner_id: theirs!.id };
   expect(await stranger.call(deletePartner, { body: forged })).toMatchObject({ code: 'FORBIDDEN' });
   expect(await stranger.call(deletePartner, { body: moved })).toMatchObject({ code: 'NOT_FOUND' });
+});
+
+test('a body can name another of the user’s companies, but not a stranger’s', async () => {
+  const { call } = await person('milica.saric', 'Sava');
+  const addTo = ({ companyId }: { companyId: string }) =>
+    call(addPartner, { body: { ...partner, company_id: companyId, pib: 'HU12345678' } });
+  const triglav = await person('milica.saric', 'Triglav');
+  expect(await addTo(triglav)).toMatchObject({ company_id: triglav.companyId });
+  expect(await addTo(await person('vrsac.prodaja', 'Vršac'))).toMatchObject({ code: 'FORBIDDEN' });
 });

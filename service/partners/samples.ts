@@ -1,34 +1,21 @@
 import type { Partner } from '#contract/partners.ts';
 import type { Database } from '../core/database.ts';
+import { mlekara, tehnopromet } from '../registers/outside-firms.ts';
+import { healthCentre } from '../registers/public-funds.ts';
 import { storePartner } from './partners.ts';
 
 type Buyer = Partial<Partner> & { firm_name: string };
 
 /** Public bodies and firms that work with other programs, and private persons. */
 const domesticOthers: Buyer[] = [
+  ...[tehnopromet, mlekara].map(({ name, ...firm }) => ({ ...firm, firm_name: name })),
   {
-    firm_name: 'Tehnopromet Kostić d.o.o.',
-    pib: '103948210',
-    mb: '07123841',
-    address: 'Kneza Miloša 14',
-    city: 'Čačak',
-    zip: '32000'
-  },
-  {
-    firm_name: 'Mlekara Zlatna Dolina a.d.',
-    pib: '101277440',
-    mb: '08019266',
-    address: 'Dolinska 2',
-    city: 'Požega',
-    zip: '31210'
-  },
-  {
-    firm_name: 'Dom zdravlja Ravni Brest',
-    pib: '108302674',
-    mb: '20933410',
-    jbkjs: '10935',
-    address: 'Trg oslobođenja 1',
-    city: 'Ravni Brest',
+    firm_name: healthCentre.naziv,
+    pib: healthCentre.pib,
+    mb: healthCentre.mb,
+    jbkjs: healthCentre.jbbk,
+    address: healthCentre.adresa,
+    city: healthCentre.mesto,
     zip: '17544'
   },
   {

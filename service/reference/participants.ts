@@ -1,4 +1,6 @@
 import type { Database } from '../core/database.ts';
+import { sampleClients } from '../registers/entries.ts';
+import { mlekara, tehnopromet } from '../registers/outside-firms.ts';
 import { budgetUsers } from '../registers/public-funds.ts';
 
 /** Somebody who can receive invoices through the exchange. */
@@ -12,8 +14,15 @@ type Participant = {
 
 /** Beside the companies that work here themselves. */
 const others: Participant[] = [
-  { pib: '103948210', mb: '07123841', jbkjs: '', name: 'Tehnopromet Kostić d.o.o.' },
-  { pib: '101277440', mb: '08019266', jbkjs: '', name: 'Mlekara Zlatna Dolina a.d.' },
+  { ...tehnopromet, jbkjs: '' },
+  { ...mlekara, jbkjs: '' },
+  // Without sample data they don't work here, but receive invoices all the same.
+  ...sampleClients.map(({ tax_identifier: pib, registration_number: mb = '', legal_name: name }) => ({
+    pib,
+    mb,
+    name,
+    jbkjs: ''
+  })),
   { pib: '107661201', mb: '17450217', jbkjs: '', name: 'Apoteka Šafran' },
   ...budgetUsers.map(({ pib, mb, jbbk, naziv }) => ({ pib, mb, jbkjs: jbbk, name: naziv }))
 ];

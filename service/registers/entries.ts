@@ -1,4 +1,5 @@
 import { foldText } from '#domain/search-text.ts';
+import { mlekara, tehnopromet } from './outside-firms.ts';
 import { publicFundsUsers } from './public-funds.ts';
 
 /** A company as the register of its country has it; some entries lack facts, as in life. */
@@ -139,7 +140,7 @@ export const sampleForeigner: RegisterEntry = {
   address: 'Celovška cesta 150',
   city: 'Ljubljana',
   postal_code: '1000',
-  accounts: []
+  accounts: ['SI68901000012345612']
 };
 
 /** Companies that may still come. */
@@ -232,7 +233,7 @@ const others: RegisterEntry[] = [
     address: 'Trubarjeva ulica 12',
     city: 'Kranj',
     postal_code: '4000',
-    accounts: []
+    accounts: ['SI56901000041287330']
   },
   {
     country: 'SI',
@@ -242,34 +243,23 @@ const others: RegisterEntry[] = [
     address: 'Partizanska cesta 41',
     city: 'Maribor',
     postal_code: '2000',
-    accounts: []
+    accounts: ['SI56901000073091593']
   }
 ];
 
-/** Who trades with the sample companies, but doesn't work here. */
-const knownPartners: RegisterEntry[] = [
-  {
-    country: 'RS',
-    tax_identifier: '103948210',
-    registration_number: '07123841',
-    legal_name: 'Tehnopromet Kostić d.o.o.',
-    address: 'Kneza Miloša 14',
-    city: 'Čačak',
-    postal_code: '32000',
-    accounts: []
-  },
-  {
-    // It has moved, and its partners don't know yet.
-    country: 'RS',
-    tax_identifier: '101277440',
-    registration_number: '08019266',
-    legal_name: 'Mlekara Zlatna Dolina a.d.',
-    address: 'Industrijska zona bb',
-    city: 'Požega',
-    postal_code: '31210',
-    accounts: []
-  }
-];
+const outsideFirms = [
+  tehnopromet,
+  // It has moved, and its partners don't know yet.
+  { ...mlekara, address: 'Industrijska zona bb' }
+].map(({ name, pib, mb, zip, ...place }): RegisterEntry => ({
+  country: 'RS',
+  tax_identifier: pib,
+  registration_number: mb,
+  legal_name: name,
+  ...place,
+  postal_code: zip,
+  accounts: []
+}));
 
 /** The offices of a town are one legal person. */
 const publicPersons = publicFundsUsers.filter(
@@ -290,7 +280,7 @@ const entries = [
   sampleAccountant,
   sampleForeigner,
   ...others,
-  ...knownPartners,
+  ...outsideFirms,
   ...publicBodies
 ];
 

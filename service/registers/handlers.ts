@@ -23,7 +23,10 @@ const companyRegisters = new Map([
   ['RS', 'Registar privrednih subjekata'],
   ['SI', 'Poslovni register Slovenije']
 ]);
-const accountRegisters = new Map([['RS', 'Jedinstveni registar računa']]);
+const accountRegisters = new Map([
+  ['RS', 'Jedinstveni registar računa'],
+  ['SI', 'Register transakcijskih računov']
+]);
 
 const slowAnswer = 3000;
 

@@ -10,10 +10,18 @@ const user = (
   aktivnost = '0 aktivan'
 ): PublicFundsRow => ({ jbbk, naziv, mb, pib, mesto: 'Ravni Brest', adresa, aktivnost, tip, email: '' });
 
+export const healthCentre = user(
+  '10935',
+  'Dom zdravlja Ravni Brest',
+  '108302674',
+  '20933410',
+  'Trg oslobođenja 1'
+);
+
 /** Bodies that live on the budget. The offices of one town share its tax number. */
 export const budgetUsers = [
   user('02417', 'Osnovna škola „Đura Jakšić”, Ravni Brest', '104510933', '06228178', 'Školska 5'),
-  user('10935', 'Dom zdravlja Ravni Brest', '108302674', '20933410', 'Trg oslobođenja 1'),
+  healthCentre,
   user(
     '70213',
     'Gradska uprava Ravni Brest',

@@ -6,6 +6,7 @@ const { register } = useVisitors();
 test.each([
   ['a company with its facts', 'RS', '102 457 317', { status: 'found', company: { city: 'Bor' } }, 2],
   ['a company without accounts', 'RS', '101943764', { status: 'found', company: { city: 'Kuršumlija' } }, 0],
+  ['a company abroad', 'SI', '64109283', { status: 'found', company: { city: 'Kranj' } }, 1],
   ['a number that nobody has', 'RS', '100872464', { status: 'not_found' }, 0]
 ])('the registers know %s', async (_case, country, identifier, result, accounts) => {
   const { call } = await register();

@@ -3,7 +3,7 @@ import { chromium, type Page } from 'playwright-core';
 import { defaultSamplePassword } from '#service/samples.ts';
 import { startTemporaryService } from '#service/temporary.ts';
 import { findHeadlessChromium } from '../../scripts/chromium.mjs';
-import type { Figure } from './figure.ts';
+import { middleOf, type Figure } from './figure.ts';
 
 const lineCount = 200;
 const limit = 16;
@@ -62,7 +62,7 @@ function longDraft() {
   return { operation_id: crypto.randomUUID(), for_approval: true, invoice, items };
 }
 
-/** Script, styles and layout of one typed letter: the middle of many, since other programs disturb some. */
+/** Script, styles and layout of one typed letter. */
 async function keyPressIn(page: Page, cell: string) {
   await page.locator(cell).click();
   const times = await page.evaluate(async () => {
@@ -80,5 +80,5 @@ async function keyPressIn(page: Page, cell: string) {
     }
     return taken;
   });
-  return times.sort((a, b) => a - b)[times.length / 2] ?? Infinity;
+  return middleOf(times);
 }

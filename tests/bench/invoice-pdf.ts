@@ -2,7 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { createPdfBuilder } from '#pdf-templates/builder.ts';
 import { sampleInvoice } from '#pdf-templates/sample-invoice.ts';
 import { invoiceTemplates } from '#pdf-templates/templates.ts';
-import type { Figure } from './figure.ts';
+import { middleTime, type Figure } from './figure.ts';
 
 const limit = 150;
 const lineCount = 60;
@@ -20,7 +20,7 @@ export async function measure(): Promise<Figure[]> {
     const draw = () => generateInvoice({ ...sample, items, style: { template_id: id } });
     // The first one reads the fonts.
     await draw();
-    times.push({ id, time: await middleTime(draw) });
+    times.push({ id, time: await middleTime(draw, 7) });
   }
   const slowest = times.reduce((slow, other) => (other.time > slow.time ? other : slow));
   return [
@@ -31,14 +31,4 @@ export async function measure(): Promise<Figure[]> {
       ok: slowest.time <= limit
     }
   ];
-}
-
-async function middleTime(work: () => Promise<unknown>) {
-  const times: number[] = [];
-  for (let round = 0; round < 7; round += 1) {
-    const start = performance.now();
-    await work();
-    times.push(performance.now() - start);
-  }
-  return times.sort((a, b) => a - b)[3]!;
 }

@@ -1,7 +1,7 @@
 import type { Database } from '#service/core/database.ts';
-import { defaultSamplePassword } from '#service/samples.ts';
 import { startTemporaryService } from '#service/temporary.ts';
-import type { Figure } from './figure.ts';
+import { signIn } from '../sign-in.ts';
+import { middleTime, type Figure } from './figure.ts';
 
 const sizes = { some: 5_000, many: 20_000 };
 const limit = 50;
@@ -11,7 +11,12 @@ export async function measure(): Promise<Figure[]> {
   const { address, service, stop } = await startTemporaryService();
   try {
     const { id } = service.db.one<{ id: string }>(`SELECT id FROM companies WHERE pib = '108734526'`)!;
-    const search = await signIn(address, `/company/${id}/invoices/search`);
+    const headers = await signIn(address, 'milica.saric');
+    const search = async (query: string) => {
+      const response = await fetch(`${address}/v1/company/${id}/invoices/search?${query}`, { headers });
+      const { data } = (await response.json()) as { data: unknown[] };
+      if (data.length === 0) throw new Error(`Nothing found by ${query}`);
+    };
     const queries = {
       'first rows': 'sales_type=sales&exclude_foreign=true',
       'combined filter':
@@ -23,7 +28,7 @@ export async function measure(): Promise<Figure[]> {
     for (const count of Object.values(sizes)) {
       fillUp(service.db, id, count);
       for (const [name, query] of Object.entries(queries)) {
-        const time = await middleTime(() => search(query));
+        const time = await middleTime(() => search(query), 25);
         if (count === sizes.many) {
           const growth = time / times[name]!;
           figures.push({
@@ -42,22 +47,6 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
-async function signIn(address: string, path: string) {
-  const login = await fetch(`${address}/v1/user/login`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json' },
-    body: JSON.stringify({ login: 'milica.saric', password: defaultSamplePassword })
-  });
-  const { access_token: token } = (await login.json()) as { access_token: string };
-  return async (query: string) => {
-    const response = await fetch(`${address}/v1${path}?${query}`, {
-      headers: { Authorization: `Bearer ${token}` }
-    });
-    const { data } = (await response.json()) as { data: unknown[] };
-    if (data.length === 0) throw new Error(`Nothing found by ${query}`);
-  };
-}
-
 /** Copies the company's sample invoices until there are so many, spread over a year. */
 function fillUp(db: Database, companyId: string, count: number) {
   const copied = `type, is_foreign, status, e_invoice_status, client_firm_name, client_sort_name, client_pib, client_mb,
@@ -73,14 +62,4 @@ function fillUp(db: Database, companyId: string, count: number) {
      LIMIT :count - (SELECT COUNT(*) FROM invoices WHERE company_id = :companyId AND sales_type = 'sales')`,
     { companyId, count }
   );
-}
-
-async function middleTime(work: () => Promise<void>) {
-  const times: number[] = [];
-  for (let round = 0; round < 25; round += 1) {
-    const start = performance.now();
-    await work();
-    times.push(performance.now() - start);
-  }
-  return times.sort((a, b) => a - b)[12]!;
 }

@@ -4,7 +4,7 @@ import { chromium, type Browser, type BrowserContext } from 'playwright-core';
 import { defaultSamplePassword } from '#service/samples.ts';
 import { startTemporaryService } from '#service/temporary.ts';
 import { findHeadlessChromium } from '../../scripts/chromium.mjs';
-import type { Figure } from './figure.ts';
+import { middleOf, type Figure } from './figure.ts';
 
 const limits = { signIn: 150, home: 350 };
 
@@ -75,8 +75,7 @@ async function loadTimes(browser: Browser, address: string) {
     samples.usable.push(await time(home, 'main h1'));
   }
   await context.close();
-  const middle = (times: number[]) => times.sort((a, b) => a - b)[4] ?? 0;
-  return { empty: middle(samples.empty), usable: middle(samples.usable) };
+  return { empty: middleOf(samples.empty), usable: middleOf(samples.usable) };
 }
 
 async function signedInContext(browser: Browser, address: string, user?: string): Promise<BrowserContext> {

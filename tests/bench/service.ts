@@ -3,7 +3,7 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { Agent, get } from 'node:http';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { defaultSamplePassword } from '#service/samples.ts';
+import { signIn } from '../sign-in.ts';
 import type { Figure } from './figure.ts';
 
 const callers = 16;
@@ -19,13 +19,7 @@ export async function measure(): Promise<Figure[]> {
     service.once('message', resolve as never)
   );
   try {
-    const login = await fetch(`${address}/v1/user/login`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json' },
-      body: JSON.stringify({ login: 'milica.saric', password: defaultSamplePassword })
-    });
-    const { access_token } = (await login.json()) as { access_token: string };
-    const headers = { Authorization: `Bearer ${access_token}` };
+    const headers = await signIn(address, 'milica.saric');
     const access = await fetch(`${address}/v1/user/access`, { headers });
     const [company] = ((await access.json()) as { accesses: { company_id: string }[] }).accesses;
 

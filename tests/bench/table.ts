@@ -1,5 +1,5 @@
 import { RowHandler } from '#components/table/row-handler.ts';
-import type { Figure } from './figure.ts';
+import { middleOf, type Figure } from './figure.ts';
 
 const rowCount = 10_000;
 const columns = ['number', 'buyer', 'date', 'amount'];
@@ -40,8 +40,7 @@ function timeOf(work: () => unknown) {
   return performance.now() - start;
 }
 
-/** The middle of all runs, since other programs disturb some of them. */
 function report(name: string, times: number[], limit: number): Figure {
-  const time = times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)] ?? Infinity;
+  const time = middleOf(times);
   return { name, value: `${time.toFixed(1)} ms`, limit: `at most ${limit} ms`, ok: time <= limit };
 }

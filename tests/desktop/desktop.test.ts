@@ -49,6 +49,7 @@ test('opened PDFs show beside the page, also when the application runs already',
 
   const end = once(desk.start(await desk.writePdf('aneks.pdf', 'Aneks')), 'exit');
   await firstPageOf('aneks.pdf').waitFor();
+  await page.getByRole('button', { name: 'ugovor.pdf' }).waitFor();
   expect(await end).toEqual([0, null]);
 });
 

@@ -85,7 +85,6 @@ walk('a new user registers, and his choices stay with the account', async ({ ope
 
   await page.getByRole('radio', { name: 'Deutsch' }).click();
   await page.getByRole('button', { name: 'Weiter' }).click();
-  await page.keyboard.press('Enter');
   await page.getByRole('radio', { name: 'Dunkel' }).click();
   await page.keyboard.press('Enter');
   await page.getByRole('radio', { name: 'Nicht jetzt' }).click();

@@ -1,6 +1,6 @@
-import type { Page, Route } from 'playwright-core';
+import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { walk } from '#tests/walk.ts';
+import { loseAnswer, walk } from '#tests/walk.ts';
 
 /** Opens a page of the first sample company by its place in the navigation. */
 async function enter(page: Page, place: string) {
@@ -37,11 +37,6 @@ walk('an event is planned once, though its first save got no answer', async ({ o
   await dialog.getByLabel('Linkovi').press('Enter');
   await dialog.getByLabel('Linkovi').fill('https://sajam.example/');
 
-  // The service saves the event, but the page never hears of it.
-  const loseAnswer = async (route: Route) => {
-    await route.fetch();
-    await route.abort();
-  };
   await page.route('**/calendar/events', loseAnswer, { times: 1 });
   await save.click();
   await page.getByRole('alert').filter({ hasText: 'Događaj nije sačuvan' }).waitFor();
@@ -112,4 +107,22 @@ walk('a note is written, found and changed', async ({ open }) => {
   await page.getByRole('searchbox').fill('nema je');
   await page.getByRole('button', { name: 'Sve beleške' }).click();
   expect(await cards.count()).toBe(5);
+});
+
+walk('a note that is being written beside the page stays until the company is left', async ({ open }) => {
+  const page = await open('/?manual=true', options);
+  await page.getByText('Sava Oprema d.o.o.').click();
+  await page.getByRole('button', { name: /^Prostor/ }).click();
+  await page.getByRole('button', { name: 'Beleške', exact: true }).click();
+  const panel = page.getByRole('dialog', { name: 'Beleške' });
+  await panel.getByRole('listitem').first().click();
+  await panel.getByLabel('Tekst').fill('Još nije gotovo');
+  await panel.getByRole('searchbox').fill('nema je');
+  expect(await panel.getByLabel('Tekst').inputValue()).toBe('Još nije gotovo');
+  await panel.getByRole('button', { name: 'Zatvori' }).click();
+
+  await page.getByRole('navigation').getByRole('link', { name: 'Partneri' }).click();
+  await page.getByRole('heading', { name: 'Partneri', exact: true }).waitFor();
+  await page.getByRole('link', { name: 'Sava Oprema d.o.o.' }).click();
+  await page.getByRole('dialog', { name: 'Izmene nisu sačuvane' }).waitFor();
 });

@@ -22,6 +22,12 @@ walk('the shared components have no barriers', async ({ open }) => {
     await page.keyboard.press('Escape');
     await page.getByRole(layer).waitFor({ state: 'detached' });
   }
+
+  // Narrow tables show cards, nested rows included.
+  await page.setViewportSize({ width: 390, height: 900 });
+  await page.getByRole('button', { name: 'Detalji', exact: true }).click();
+  await page.getByText('Hidraulična presa HP 60').waitFor();
+  expect(await findBarriers(page)).toEqual([]);
 });
 
 walk('a date is typed, or chosen with the keys alone', async ({ open }) => {

@@ -1,7 +1,7 @@
 import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
-import { defaultSamplePassword } from '#service/samples.ts';
-import { walk } from '#tests/walk.ts';
+import { signIn } from '#tests/sign-in.ts';
+import { loseAnswer, walk } from '#tests/walk.ts';
 
 type Open = (path: string, options: { user: string }) => Promise<Page>;
 
@@ -65,11 +65,6 @@ walk('an impatient double Ctrl+Enter writes one invoice', async ({ open }) => {
   await expect.poll(() => numberOf(page)).toBe(next(number));
 });
 
-const loseAnswer = async (route: Route) => {
-  await route.fetch();
-  await route.abort();
-};
-
 /** Sends the invoice while the service can't be heard; the form must stay as it is. */
 async function sendInVain(page: Page, fail: (route: Route) => Promise<void>) {
   await page.route(/\/invoices(\/[^/]+\/send)?$/, fail, { times: 1 });
@@ -110,13 +105,9 @@ walk('what the exchange refuses stays in the form, with the reason', async ({ op
   await page.getByText('Prima e-fakture').waitFor();
   await typeLine(page, 'Ulje', '4');
 
-  const operator = { login: 'operator', password: defaultSamplePassword };
-  const signIn = await page.request.post(`${running.address}/v1/user/login`, { data: operator });
-  const { access_token: token } = (await signIn.json()) as { access_token: string };
-  await fetch(`${running.address}/v1/exchange/behaviour`, {
-    method: 'POST',
-    headers: { 'Content-Type': 'application/json', Authorization: `Bearer ${token}` },
-    body: JSON.stringify({ kind: 'refuse', times: 1, reason: 'Kupac je brisan iz registra' })
+  await page.request.post('/v1/exchange/behaviour', {
+    headers: await signIn(running.address, 'operator'),
+    data: { kind: 'refuse', times: 1, reason: 'Kupac je brisan iz registra' }
   });
 
   await page.getByRole('button', { name: 'Pošalji' }).click();
@@ -152,6 +143,9 @@ walk('a draft is kept, changed and sent', async ({ open }) => {
   await page.getByLabel('Količina 1').fill('6');
   await page.getByText('70.000,00 RSD').waitFor();
   await page.getByRole('link', { name: 'Partneri' }).click();
+  await page.getByRole('dialog').getByText('Odustani', { exact: true }).click();
+  await page.getByRole('button', { name: 'Milica Šarić' }).click();
+  await page.getByRole('button', { name: 'Odjavi se' }).click();
   await page.getByRole('dialog').getByText('Odustani', { exact: true }).click();
 
   await page.getByLabel('Količina 1').fill('4');

@@ -1,7 +1,7 @@
 import { setTimeout } from 'node:timers/promises';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { walk } from '#tests/walk.ts';
+import { loseAnswer, walk } from '#tests/walk.ts';
 
 const options = { user: 'milica.saric' };
 const form = '/rs/company/invoices/add/foreign';
@@ -66,7 +66,7 @@ walk('an invoice goes to a new buyer abroad, once, and by e-mail', async ({ runn
   await page.getByText('8.190').first().waitFor();
 
   // The answer to the first try is lost, and the user is impatient.
-  await page.route('**/invoices', (route) => route.fetch().then(() => route.abort()), { times: 1 });
+  await page.route('**/invoices', loseAnswer, { times: 1 });
   await page.keyboard.press('Control+Enter');
   await toast(page, 'Faktura nije napravljena');
   await page.keyboard.press('Control+Enter');
@@ -99,6 +99,7 @@ walk('a draft for abroad is changed, approved by a colleague, and then stays as 
   await chooseBuyer(page, 'karaw', 'Karawanken Stahlbau GmbH');
   await addLine(page, 'Zupčasta pumpa', '415');
   await page.getByRole('button', { name: 'Sačuvaj nacrt' }).click();
+  await page.waitForURL('**/invoices/edit/foreign/*');
   await page.getByText('Nacrt dobija broj kada se izda.').waitFor();
   await page.getByRole('textbox', { name: 'Količina 1' }).fill('3');
   await save(page, 'Sačuvaj nacrt');
@@ -207,7 +208,7 @@ walk('a company abroad takes an advance off the invoice that follows, from a dra
   await page.getByRole('checkbox', { name: /^A-/ }).check({ force: true });
   await page.getByText('1.500,00 EUR').waitFor();
   await page.getByRole('button', { name: 'Sačuvaj nacrt' }).click();
-  await page.getByText('Nacrt dobija broj kada se izda.').waitFor();
+  await page.waitForURL('**/invoices/edit/foreign/*');
   await page.reload();
   await page.getByText('1.500,00 EUR').waitFor();
   await page.keyboard.press('Control+Enter');

@@ -69,6 +69,21 @@ walk('a tour opens the menu that a narrow window has folded away', async ({ open
   await page.getByRole('link', { name: 'Kalendar' }).first().waitFor();
 });
 
+walk('a tour waits until the user has decided about unsaved work', async ({ open }) => {
+  const page = await open('/?manual=true', options);
+  await page.getByText('Sava Oprema d.o.o.').click();
+  await page.getByRole('link', { name: 'Nova faktura' }).click();
+  await page.getByLabel('Napomena').fill('Hvala na saradnji');
+  await openHelp(page, 'Obilasci');
+  await page.getByRole('button', { name: 'Započni obilazak: Prva faktura' }).click();
+  const discard = page.getByRole('dialog').getByRole('button', { name: 'Odbaci izmene' });
+  await discard.waitFor();
+  const card = page.getByRole('dialog', { name: 'Kupac' });
+  expect(await card.count()).toBe(0);
+  await discard.click();
+  await card.waitFor();
+});
+
 walk('a page offers its guide once', async ({ open }) => {
   const page = await open('/?manual=true', options);
   await page.getByText('Sava Oprema d.o.o.').click();

@@ -45,25 +45,36 @@ walk('a synchronisation starts once and brings invoices to decide on', async ({ 
 walk('a synchronisation that runs already is followed to its end', async ({ open, running }) => {
   const { db } = running.service;
   const { id: companyId } = db.one<{ id: string }>("SELECT id FROM companies WHERE name LIKE 'Sava%'")!;
-  const job = { id: 'running', type: exchangeSyncJob, company_id: companyId, input: 'null' };
-  db.insert('jobs', { ...job, status: 'running', created_at: new Date().toISOString() });
+  const at = () => new Date().toISOString();
+  const start = (id: string) =>
+    db.insert('jobs', {
+      id,
+      type: exchangeSyncJob,
+      company_id: companyId,
+      input: 'null',
+      status: 'running',
+      created_at: at()
+    });
+  const finish = (id: string, sales_changes: number) => {
+    const none = { purchase_synced: 0, sales_synced: 0, purchase_changes: 0, dispatch_advice_changes: 0 };
+    const result = JSON.stringify({ ...none, sales_changes });
+    db.update('jobs', id, { status: 'completed', result, finished_at: at() });
+  };
 
+  start('first');
   const page = await open('/?manual=true', { user });
   await enter(page, 'Sava Oprema d.o.o.');
   await page.getByText('Fakture se preuzimaju…').waitFor();
-  const result = {
-    purchase_synced: 0,
-    sales_synced: 0,
-    purchase_changes: 2,
-    sales_changes: 3,
-    dispatch_advice_changes: 0
-  };
-  db.update('jobs', job.id, {
-    status: 'completed',
-    result: JSON.stringify(result),
-    finished_at: new Date().toISOString()
-  });
+  finish('first', 5);
   await page.getByText('Novo: 5 promena statusa').waitFor();
+
+  // Also while the bar still shows the one before.
+  start('second');
+  await page.getByRole('navigation').getByRole('link', { name: 'Kalendar' }).click();
+  await page.getByRole('navigation').getByRole('link', { name: 'Početna' }).click();
+  await page.getByText('Fakture se preuzimaju…').waitFor();
+  finish('second', 2);
+  await page.getByText('Novo: 2 promene statusa').waitFor();
 });
 
 walk('the home shows the documents to which others point', async ({ open, running }) => {

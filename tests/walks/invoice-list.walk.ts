@@ -2,7 +2,7 @@ import { text } from 'node:stream/consumers';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { Service } from '#service/core/service.ts';
-import { defaultSamplePassword } from '#service/samples.ts';
+import { signIn } from '#tests/sign-in.ts';
 import { walk } from '#tests/walk.ts';
 
 const user = 'nikola.djukic';
@@ -179,12 +179,8 @@ walk('the list is saved as a file, and invoices of another program come in', asy
     company_id: companyId,
     invoice_number: number
   } = find(running.service, `type = '380' AND status = 'sent'`);
-  const login = await page.request.post('/v1/user/login', {
-    data: { login: user, password: defaultSamplePassword }
-  });
-  const { access_token: token } = (await login.json()) as { access_token: string };
   const answer = await page.request.get(`/v1/company/${companyId}/invoices/${id}/document/xml`, {
-    headers: { Authorization: `Bearer ${token}` }
+    headers: await signIn(running.address, user)
   });
   const xml = await answer.text();
   const file = (name: string, content: string) => ({

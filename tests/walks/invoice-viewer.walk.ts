@@ -142,6 +142,18 @@ walk(
   }
 );
 
+walk('a draft that a colleague issues becomes an invoice under the reader', async ({ open, running }) => {
+  const page = await open('/?manual=true', { user });
+  await enter(page, '?status=draft');
+  await page.getByRole('row').nth(1).click();
+  await page.getByRole('button', { name: 'Izmeni nacrt' }).waitFor();
+  running.service.db.run(
+    `UPDATE invoices SET status = 'not_sef', version = version + 1 WHERE status = 'draft'`
+  );
+  await page.evaluate(() => window.dispatchEvent(new Event('focus')));
+  await page.getByRole('tab', { name: 'XML' }).waitFor();
+});
+
 walk('signing is refused in a browser', async ({ open }) => {
   const page = await open('/?manual=true', { user });
   await enter(page);

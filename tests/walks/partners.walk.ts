@@ -1,6 +1,6 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { walk } from '#tests/walk.ts';
+import { loseAnswer, walk } from '#tests/walk.ts';
 
 const options = { user: 'milica.saric' };
 
@@ -40,8 +40,7 @@ walk('a partner comes from the register, and is there once though an answer was 
   await toast(page, 'Unesite poštanski broj');
   await page.keyboard.type('17544');
 
-  // The service has saved it; the answer never arrives.
-  await page.route('**/company/partner', (route) => route.fetch().then(() => route.abort()), { times: 1 });
+  await page.route('**/company/partner', loseAnswer, { times: 1 });
   await save.click();
   await toast(page, 'Partner nije dodat');
   await form.getByLabel('Telefon').fill('017 555 333');

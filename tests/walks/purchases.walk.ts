@@ -1,8 +1,8 @@
 import { text } from 'node:stream/consumers';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
-import { defaultSamplePassword } from '#service/samples.ts';
 import type { startService } from '#service/start.ts';
+import { signIn } from '#tests/sign-in.ts';
 import { walk } from '#tests/walk.ts';
 
 const rows = (page: Page) => page.locator('tbody tr.row');
@@ -19,36 +19,30 @@ async function enter(open: (path: string, options: object) => Promise<Page>, use
 
 /** An invoice of Sava Oprema goes to the exchange. */
 async function issueToVrsac({ address, service: { db } }: Awaited<ReturnType<typeof startService>>) {
-  const post = async (path: string, data: object, headers = {}) => {
-    const answer = await fetch(`${address}/v1${path}`, {
-      method: 'POST',
-      headers: { 'Content-Type': 'application/json', ...headers },
-      body: JSON.stringify(data)
-    });
-    return (await answer.json()) as Record<string, string>;
-  };
-  const { access_token: token } = await post('/user/login', {
-    login: 'nikola.djukic',
-    password: defaultSamplePassword
-  });
   const { id } = db.one<{ id: string }>("SELECT id FROM companies WHERE name = 'Sava Oprema d.o.o.'")!;
   const item = { name: 'Godišnji servis prese', jm_price: 64_000, quantity: 1, jm: 'H87' };
-  const invoice = await post(
-    `/company/${id}/invoices`,
-    {
+  const today = new Date().toISOString().slice(0, 10);
+  const answer = await fetch(`${address}/v1/company/${id}/invoices`, {
+    method: 'POST',
+    headers: { 'Content-Type': 'application/json', ...(await signIn(address, 'nikola.djukic')) },
+    body: JSON.stringify({
       operation_id: `walk-${Date.now()}`,
       invoice: {
         type: '380',
-        invoice_date: new Date().toISOString().slice(0, 10),
+        invoice_date: today,
+        promet_date: today,
         currency: 'RSD',
         client_firm_name: 'Vršac Metal d.o.o.',
-        client_pib: '100948572'
+        client_pib: '100948572',
+        client_address: 'Podvršanska 24',
+        client_zip: '26300',
+        client_city: 'Vršac'
       },
       items: [{ ...item, tax_category: 'S20', tax: '20' }]
-    },
-    { Authorization: `Bearer ${token}` }
-  );
-  return { number: invoice.invoice_number!, eInvoiceId: Number(invoice.e_invoice_id) };
+    })
+  });
+  const invoice = (await answer.json()) as { invoice_number: string; e_invoice_id: string };
+  return { number: invoice.invoice_number, eInvoiceId: Number(invoice.e_invoice_id) };
 }
 
 walk(

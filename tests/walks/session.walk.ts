@@ -12,7 +12,8 @@ async function signIn(page: Page, user: string) {
 
 walk('calls that are refused together renew the session once and are answered', async ({ open, order }) => {
   const page = await open('/', { user: 'nikola.djukic' });
-  await page.waitForURL(home);
+  // All that the page asks for at its start comes before the coming refusals.
+  await page.getByRole('heading', { name: 'Sava Oprema d.o.o.' }).waitFor();
   await page.waitForLoadState('networkidle');
   const renewals: string[] = [];
   page.on('request', (request) => {

@@ -76,6 +76,10 @@ walk('hidden columns and widths are there again the next time', async ({ open })
   await page.reload();
   await part.getByRole('button', { name: '1 skriveno' }).waitFor();
   expect(await widthOfNumber()).toBeCloseTo(before + 60, 0);
+
+  await page.setViewportSize({ width: 1024, height: 900 });
+  const frame = part.locator('table').locator('..');
+  await expect.poll(() => frame.evaluate((element) => element.scrollWidth - element.clientWidth)).toBe(0);
 });
 
 walk('the service is asked once for quickly typed text, and at once when it is cleared', async ({ open }) => {

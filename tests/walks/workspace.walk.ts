@@ -19,6 +19,31 @@ walk('a company is chosen, and its region leads the address', async ({ open }) =
   await page.waitForURL(`**/rs/company/${sava}`);
 });
 
+walk('the way back leads to the company that was open there', async ({ open, order }) => {
+  const page = await open('/', { user: 'milica.saric' });
+  const sava = page.getByRole('link', { name: 'Sava Oprema d.o.o.' });
+  await page.getByRole('button', { name: 'Sava Oprema d.o.o.' }).click();
+  await page.getByRole('navigation').getByRole('link', { name: 'Partneri' }).click();
+  await page.waitForURL('**/company/partners');
+  await sava.click();
+  await page.getByRole('button', { name: 'Triglav Oprema d.o.o.' }).click();
+  await page.waitForURL('**/eu/company/*');
+  const travel = (steps: number) => page.evaluate((count) => history.go(count), steps);
+  await travel(-2);
+  await sava.waitFor();
+  expect(new URL(page.url()).pathname).toBe('/rs/company/partners');
+
+  // Who turns round while the other company still opens hears no more of it.
+  await order({ path: '/user/access', kind: 'delay', milliseconds: 5000 });
+  const asked = page.waitForRequest('**/user/access');
+  const givenUp = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/user/access'));
+  await travel(2);
+  await asked;
+  await travel(-2);
+  await givenUp;
+  await sava.waitFor();
+});
+
 walk('a company that the user may not enter offers the others', async ({ open }) => {
   const page = await open('/rs/company/unknown', { user: 'nikola.djukic' });
   await page.getByText('Firma se ne može otvoriti').waitFor();
@@ -88,5 +113,22 @@ walk('calendar, a new invoice and the last pages are at hand on every page', asy
 
   await page.getByRole('button', { name: 'od 100 GB' }).click();
   await page.getByRole('dialog', { name: 'Brze radnje' }).getByRole('link', { name: 'Početna' }).click();
+  await page.waitForURL(home);
+});
+
+walk('a form that was left by the way back does not return on the next step', async ({ open }) => {
+  const page = await open('/', { user: 'nikola.djukic' });
+  await page.waitForURL(home);
+  const navigation = page.getByRole('navigation');
+  await navigation.getByRole('link', { name: 'Kalendar' }).click();
+  await page.waitForURL('**/company/calendar');
+  await navigation.getByRole('link', { name: 'Partneri' }).click();
+  await page.getByRole('button', { name: 'Novi partner' }).click();
+  await page.getByRole('textbox', { name: 'Naziv' }).fill('Toner');
+
+  await page.evaluate(() => history.back());
+  await page.getByRole('button', { name: 'Odbaci izmene' }).click();
+  await page.waitForURL('**/company/calendar');
+  await page.evaluate(() => history.back());
   await page.waitForURL(home);
 });

@@ -38,10 +38,10 @@ export class ColumnView {
     event.preventDefault();
     event.stopPropagation();
     const cell = (event.currentTarget as Element).closest('th');
-    this.#fixWidths(cell, column);
-
     const startX = event.clientX;
     const startWidth = startingWidth(cell?.getBoundingClientRect().width, this.widths[column] ?? startsWith);
+    const release = this.#holdOthers(cell, column);
+
     this.resizing = column;
     document.body.classList.add('resizing');
     const stops = [
@@ -49,7 +49,10 @@ export class ColumnView {
       on(document, 'pointerup', () => this.stopResize()),
       on(document, 'pointercancel', () => this.stopResize())
     ];
-    this.#stopResizing = () => stops.forEach((stop) => stop());
+    this.#stopResizing = () => {
+      for (const stop of stops) stop();
+      release();
+    };
   }
 
   stopResize() {
@@ -62,8 +65,9 @@ export class ColumnView {
 
   /** Makes a column wider or narrower by some pixels, for those who work without a pointer. */
   resizeBy(cell: HTMLTableCellElement, column: string, change: number) {
-    this.#fixWidths(cell, column);
+    const release = this.#holdOthers(cell, column);
     this.#resize(column, cell.getBoundingClientRect().width + change);
+    release();
     this.#store();
   }
 
@@ -71,16 +75,25 @@ export class ColumnView {
     this.widths = { ...this.widths, [column]: `${Math.max(leastColumnWidth, Math.round(width))}px` };
   }
 
-  /** All columns keep their drawn width, but the last other one, which takes or gives what the resized one needs. */
-  #fixWidths(cell: HTMLTableCellElement | null, column: string) {
-    const cells = [...(cell?.parentElement?.querySelectorAll<HTMLElement>('th[data-column]') ?? [])];
-    const drawn = cells.map((head) => [
-      head.dataset.column ?? '',
-      `${Math.round(head.getBoundingClientRect().width)}px`
-    ]);
-    const yielding = drawn.findLast(([key]) => key !== column);
-    if (yielding) yielding[1] = 'auto';
-    this.widths = { ...this.widths, ...Object.fromEntries(drawn) };
+  /**
+   * While a column is resized, the others keep their drawn width but one, which takes or gives what is needed.
+   * Once it is released they have their own widths again, so that the table still fits into other windows.
+   */
+  #holdOthers(cell: HTMLTableCellElement | null, column: string) {
+    const heads = [...(cell?.parentElement?.querySelectorAll<HTMLElement>('th[data-column]') ?? [])];
+    const others = heads.filter((head) => head !== cell);
+    const behind = others.slice(heads.findIndex((head) => head === cell));
+    const yielding = behind.find(isFlexible) ?? others.at(-1);
+    const rest = others.some(isFlexible) ? {} : asRest(yielding);
+
+    const before = this.widths;
+    const held = Object.fromEntries(heads.map((head) => [nameOf(head), drawnWidth(head)]));
+    this.widths = { ...before, ...held, ...asRest(yielding) };
+    return () => {
+      const width = this.widths[column];
+      const isResized = width !== undefined && width !== held[column];
+      this.widths = isResized ? { ...before, ...rest, [column]: width } : before;
+    };
   }
 
   #read() {
@@ -103,6 +116,11 @@ export class ColumnView {
     }
   }
 }
+
+const nameOf = (head: HTMLElement) => head.dataset.column ?? '';
+const drawnWidth = (head: HTMLElement) => `${Math.round(head.getBoundingClientRect().width)}px`;
+const isFlexible = (head: HTMLElement) => !head.style.width.endsWith('px');
+const asRest = (head: HTMLElement | undefined) => (head ? { [nameOf(head)]: 'auto' } : {});
 
 /** In pixels. A head that isn't drawn, as in a closed panel, starts from its set width. */
 function startingWidth(drawn: number | undefined, set: string | undefined) {

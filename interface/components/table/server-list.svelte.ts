@@ -8,38 +8,46 @@ import type { TableSort } from './row-handler.ts';
 export type ListQuery = { page: number; perPage: number; search: string; sort?: TableSort };
 export type ListAnswer<Row> = { rows: Row[]; total: number };
 
-type Declaration<Row> = {
-  /** Asks the service for one page; filters are the page's own to add. */
-  load: (query: ListQuery, signal: AbortSignal) => Promise<ListAnswer<Row>>;
+type Declaration<Row, Filters> = {
+  /** Asks the service for one page. */
+  load(query: ListQuery & { filters: Filters }, signal: AbortSignal): Promise<ListAnswer<Row>>;
   start?: Partial<ListQuery>;
+  /** For lists that have filters: how these stand as long as nobody has chosen any. */
+  noFilters?: Filters;
   failures?: FailureTexts;
 };
 
 /**
- * A list that the service searches, sorts and cuts into pages. It knows what each change means for the page
+ * A list that the service searches, filters, sorts and cuts into pages. It knows what each change means for the page
  * number and lets no late answer replace a newer one:
  *
  *     const invoices = new ServerList({ load: (query, signal) => … });
  *     <DataTable {...invoices.table} header={…} />
  */
-export class ServerList<Row extends object> {
+export class ServerList<Row extends object, Filters = undefined> {
   rows = $state.raw<Row[]>([]);
   total = $state(0);
   /** What the shown rows are the answer to. */
-  query = $state.raw<ListQuery>({ page: 1, perPage: 25, search: '' });
+  query = $state.raw() as ListQuery & { filters: Filters };
+  /** What stands in the search field; the list follows once the typing pauses. */
+  searchText = $state('');
+  /** As the list's controls show them. */
+  filters = $state.raw() as Filters;
   /** True until the first answer; a reload keeps the old rows. */
   isLoading = $state(true);
   /** The last answer didn't come: rows that are there are older than what was asked for. */
   hasFailed = $state(false);
   #error = $state.raw<TableNotice>();
 
-  readonly #declaration: Declaration<Row>;
+  readonly #declaration: Declaration<Row, Filters>;
+  readonly #noFilters: Filters;
   #asked: ListQuery;
   #running?: AbortController;
 
-  constructor(declaration: Declaration<Row>) {
+  constructor(declaration: Declaration<Row, Filters>) {
     this.#declaration = declaration;
-    this.query = { ...this.query, ...declaration.start };
+    this.filters = this.#noFilters = declaration.noFilters as Filters;
+    this.query = { page: 1, perPage: 25, search: '', ...declaration.start, filters: this.filters };
     this.#asked = this.query;
   }
 
@@ -61,7 +69,24 @@ export class ServerList<Row extends object> {
     };
   }
 
-  /** For whatever changes which rows belong to the list, such as a filter: what was on page 5 is gone. */
+  /** Whether the list may have more rows than those that were found. */
+  get isNarrowed() {
+    return this.query.search !== '' || JSON.stringify(this.filters) !== JSON.stringify(this.#noFilters);
+  }
+
+  narrow(change: Partial<Filters>) {
+    this.filters = { ...this.filters, ...change };
+    return this.restart();
+  }
+
+  /** Forgets the search and all filters but those given here. */
+  reset({ search = '', filters = this.#noFilters }: { search?: string; filters?: Filters } = {}) {
+    this.searchText = search;
+    this.filters = filters;
+    return this.restart({ search });
+  }
+
+  /** For whatever changes which rows belong to the list: what was on page 5 is gone. */
   restart(change: Partial<ListQuery> = {}) {
     return this.load({ ...change, page: 1 });
   }
@@ -76,7 +101,8 @@ export class ServerList<Row extends object> {
     this.#running?.abort();
     const { signal } = (this.#running = new AbortController());
     this.hasFailed &&= isQuiet;
-    const asked = (this.#asked = { ...this.#asked, ...change });
+    const asked = { ...this.#asked, ...change, filters: this.filters };
+    this.#asked = asked;
     try {
       const answer = await this.#declaration.load(asked, signal);
       if (signal.aborted) return;
@@ -92,8 +118,11 @@ export class ServerList<Row extends object> {
       if (signal.aborted || isQuiet) return;
       this.hasFailed = true;
       this.#asked = { ...asked, page: this.query.page };
-      if (this.rows.length > 0) reportFailure(error, this.#declaration.failures);
-      else this.#error = this.#describe(error);
+      if (this.rows.length > 0) {
+        // The old rows stay, and the filters must not say otherwise.
+        this.filters = this.query.filters;
+        reportFailure(error, this.#declaration.failures);
+      } else this.#error = this.#describe(error);
     } finally {
       if (this.#running?.signal === signal) this.#running = undefined;
     }

@@ -90,3 +90,19 @@ test('a quiet look takes over changes, says nothing of a failure and gives way t
   await Promise.all([list.load({ search: 'pak' }), list.refresh()]);
   expect(service.load).toHaveBeenCalledOnce();
 });
+
+test('the filters go back to those of the rows that stay after a failure', async () => {
+  const load = vi.fn(async () => ({ rows: [{ id: 1 }], total: 1 }));
+  const list = new ServerList<Row, { year: number; isPaid?: boolean }>({ load, noFilters: { year: 2026 } });
+  await list.narrow({ isPaid: true });
+  load.mockRejectedValueOnce(new Error('down'));
+  await list.narrow({ year: 2025 });
+  expect([list.filters, list.rows]).toEqual([{ year: 2026, isPaid: true }, [{ id: 1 }]]);
+
+  await list.reset();
+  expect(load).toHaveBeenLastCalledWith(
+    expect.objectContaining({ filters: { year: 2026 } }),
+    expect.anything()
+  );
+  expect(list.isNarrowed).toBe(false);
+});

@@ -1,5 +1,6 @@
 const isoDate = /^\d{4}-\d{2}-\d{2}/;
-const dayFirst = /^(\d{1,2})[./-](\d{1,2})[./-](\d{4})(?:\s+(\d{1,2}):(\d{2})(?::(\d{2}))?)?/;
+/** Also "28. 05. 2025, 11:40" and "28.05.2025. 11:40", as some of our languages write it. */
+const dayFirst = /^(\d{1,2})[./-]\s?(\d{1,2})[./-]\s?(\d{4})(?:[.,]?\s+(\d{1,2}):(\d{2})(?::(\d{2}))?)?/;
 
 /** Milliseconds since 1970 for a date in any form that a list shows; unreadable ones come before all others. */
 export function dateSortKey(value: unknown): number {

@@ -8,20 +8,15 @@ import {
 } from '#contract/calendar.ts';
 import { confirmState } from '#core/confirm.svelte.ts';
 import { coreApi } from '#core/core-api.ts';
-import { apiClient } from '#core/http.ts';
 import { refused } from '#core/refused-request.double.ts';
+import { useAnswers } from '#core/answers.double.ts';
 import { toastStore } from '#core/toasts.svelte.ts';
 import { EventEditor } from './editor.svelte.ts';
 import { newEventForm } from './event-form.ts';
 import { eventsOn } from './events-of-day.ts';
 import { CalendarStore } from './store.svelte.ts';
 
-type Options = { query: { month: string }; body: object };
-const answers = new Map<unknown, (options: Options) => unknown>();
-const call = vi.spyOn(apiClient, 'call').mockImplementation(async (endpoint, options) => {
-  return (await answers.get(endpoint)?.(options as never)) as never;
-});
-const calls = (endpoint: unknown) => call.mock.calls.filter(([called]) => called === endpoint);
+const { answerTo, call, callsOf, reset } = useAnswers();
 const messages = () => toastStore.shown.map(({ message }) => message);
 
 const event = (changes: Partial<CalendarEvent> = {}): CalendarEvent => ({
@@ -36,14 +31,13 @@ const event = (changes: Partial<CalendarEvent> = {}): CalendarEvent => ({
 beforeEach(() => {
   vi.spyOn(coreApi, 'getCompanyID').mockReturnValue('c1');
   vi.spyOn(console, 'error').mockReturnValue();
-  call.mockClear();
-  answers.clear();
+  reset();
   toastStore.shown = [];
 });
 
 test('an answer for a month that the user has left is dropped', async () => {
   const waiting = new Map<string, (answer: unknown) => void>();
-  answers.set(listCalendarEvents, ({ query }) => new Promise((resolve) => waiting.set(query.month, resolve)));
+  answerTo(listCalendarEvents, ({ query }) => new Promise((resolve) => waiting.set(query.month, resolve)));
   const calendar = new CalendarStore();
   calendar.date = '2025-05-28';
   const may = calendar.loadCalendarMonth();
@@ -58,13 +52,14 @@ test('an answer for a month that the user has left is dropped', async () => {
 
 test.each([
   ['a bare list', () => [event()], 1, []],
-  ['anything else', () => 'events', 0, []],
+  ['a single event without its end', () => [{ title: 'Popis', start_date: '2025-05-28' }], 1, []],
+  ['nothing', () => null, 0, []],
   ['a month that the service doesn’t know', () => Promise.reject(refused(404)), 0, []],
   ['a failure', () => Promise.reject(refused(500)), 0, ['calendar.fetchError']]
 ])('%s shows what it holds', async (_answer, answer, count, toasts) => {
   const calendar = new CalendarStore();
   calendar.events = [event({ id: 'of the previous month' })];
-  answers.set(listCalendarEvents, answer);
+  answerTo(listCalendarEvents, answer);
   await calendar.loadCalendarMonth();
   expect(calendar.events).toHaveLength(count);
   expect(messages()).toEqual(toasts);
@@ -74,7 +69,7 @@ test('a save whose answer was lost is repeated as the same event, with what was 
   const editor = new EventEditor();
   editor.openNew('2025-05-28');
   editor.form.title = 'Popis ';
-  answers.set(createCalendarEvent, () => Promise.reject(new Error('Network Error')));
+  answerTo(createCalendarEvent, () => Promise.reject(new Error('Network Error')));
   await editor.saveCalendarEvent();
   expect(editor.isOpen).toBe(true);
   expect(editor.form.title).toBe('Popis ');
@@ -82,15 +77,13 @@ test('a save whose answer was lost is repeated as the same event, with what was 
 
   editor.form.title = 'Popis magacina';
   editor.typed.link = 'https://primer.rs';
-  answers.set(createCalendarEvent, () => event());
+  answerTo(createCalendarEvent, () => event());
   await editor.saveCalendarEvent();
-  const [first, second] = calls(createCalendarEvent).map(
-    ([, options]) => (options as unknown as Options).body
-  );
+  const [first, second] = callsOf(createCalendarEvent).map(({ body }) => body);
   expect(first).toMatchObject({ title: 'Popis', operation_id: expect.any(String) });
-  expect(second).toMatchObject({ operation_id: (first as { operation_id: string }).operation_id });
-  expect(calls(updateCalendarEvent)).toMatchObject([
-    [{}, { params: { eventId: 'a' }, body: { title: 'Popis magacina', links: ['https://primer.rs'] } }]
+  expect(second).toMatchObject({ operation_id: first?.operation_id });
+  expect(callsOf(updateCalendarEvent)).toMatchObject([
+    { params: { eventId: 'a' }, body: { title: 'Popis magacina', links: ['https://primer.rs'] } }
   ]);
   expect(editor.isOpen).toBe(false);
 });
@@ -98,12 +91,12 @@ test('a save whose answer was lost is repeated as the same event, with what was 
 test('who has heard of a colleague’s change may save over it', async () => {
   const editor = new EventEditor();
   editor.openCalendarEvent(event());
-  answers.set(updateCalendarEvent, () => Promise.reject(refused(409, { code: 'VERSION_CONFLICT' })));
+  answerTo(updateCalendarEvent, () => Promise.reject(refused(409, { code: 'VERSION_CONFLICT' })));
   await editor.saveCalendarEvent();
   expect(toastStore.shown[0]?.details).toBe('calendar.changedMeanwhile');
-  answers.set(updateCalendarEvent, () => event());
+  answerTo(updateCalendarEvent, () => event());
   await editor.saveCalendarEvent();
-  const bodies = calls(updateCalendarEvent).map(([, options]) => (options as unknown as Options).body);
+  const bodies = callsOf(updateCalendarEvent).map(({ body }) => body);
   expect(bodies).toMatchObject([{ version: 3 }, { version: undefined }]);
 });
 
@@ -118,7 +111,7 @@ test.each([
   Object.assign(editor.form, changes);
   expect(editor.fault).toBe(fault);
   await editor.saveCalendarEvent();
-  expect(calls(updateCalendarEvent)).toHaveLength(fault ? 0 : 1);
+  expect(callsOf(updateCalendarEvent)).toHaveLength(fault ? 0 : 1);
 });
 
 test('an event of an outside calendar is neither saved nor deleted here', async () => {
@@ -135,7 +128,7 @@ test('an event of an outside calendar is neither saved nor deleted here', async 
 test('a failed deletion keeps the event and says so once the question is closed', async () => {
   const editor = new EventEditor();
   editor.openCalendarEvent(event());
-  answers.set(deleteCalendarEvent, () => Promise.reject(refused(503)));
+  answerTo(deleteCalendarEvent, () => Promise.reject(refused(503)));
   const deletion = editor.deleteCalendarEvent(event());
   await confirmState.confirm();
   await deletion;

@@ -3,6 +3,7 @@ import { listCalendarEvents, type CalendarEvent } from '#contract/calendar.ts';
 import { coreApi } from '#core/core-api.ts';
 import { apiClient } from '#core/http.ts';
 import { createRequestScope, requestScopeKey } from '#core/request-scope.ts';
+import { formOf } from './event-form.ts';
 import { reportCalendarFailure } from './failures.ts';
 import { currentDay } from './period.ts';
 
@@ -44,7 +45,7 @@ export class CalendarStore {
     if (!companyId) return;
     const { month } = this;
     const { signal, isCurrent } = this.#requests.begin();
-    const show = (events: CalendarEvent[], missing: string[] = []) => {
+    const show = ({ events, missing }: ReturnType<typeof readMonth>) => {
       this.events = events;
       this.missingCalendars = missing;
       this.#loadedMonth = month;
@@ -56,10 +57,10 @@ export class CalendarStore {
         query: { month },
         signal
       });
-      if (isCurrent()) show(readEvents(answer), answer.missing_calendars);
+      if (isCurrent()) show(readMonth(answer));
     } catch (error) {
       if (!isCurrent()) return;
-      show([]);
+      show(readMonth([]));
       const isEmptyMonth = isAxiosError(error) && error.response?.status === 404;
       if (isEmptyMonth) return;
       this.failed = true;
@@ -68,8 +69,14 @@ export class CalendarStore {
   }
 }
 
-/** A service may answer the events alone. */
-function readEvents(answer: unknown): CalendarEvent[] {
-  const events = Array.isArray(answer) ? answer : (answer as { events?: unknown } | null)?.events;
-  return Array.isArray(events) ? (events as CalendarEvent[]) : [];
+type Month = { events?: CalendarEvent[]; missing_calendars?: string[] };
+
+/** A service may answer the events alone, and leave out what a new event begins with. */
+function readMonth(answer: unknown) {
+  const month = (Array.isArray(answer) ? { events: answer } : answer) as Month | null;
+  const events = Array.isArray(month?.events) ? month.events : [];
+  return {
+    events: events.map((event) => ({ ...event, ...formOf(event) })),
+    missing: month?.missing_calendars ?? []
+  };
 }

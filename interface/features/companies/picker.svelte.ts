@@ -1,6 +1,7 @@
 import { listCompanyAccess, type CompanyAccess } from '#contract/user.ts';
 import { apiClient } from '#core/http.ts';
 import { getIntlLocale } from '#core/language.svelte.ts';
+import { foldLetters } from '#domain/search-text.ts';
 
 /** The companies in which the user may work, as the picker shows them. */
 export class CompanyPicker {
@@ -37,11 +38,11 @@ export class CompanyPicker {
 const isOwn = ({ company_type }: CompanyAccess) => company_type !== 'accountant_client';
 
 function sortCompanies(accesses: CompanyAccess[], search: string, priorityIds: ReadonlySet<string>) {
-  const wanted = search.toLowerCase();
+  const wanted = foldLetters(search);
   const nameOf = (access: CompanyAccess) => access.company_name ?? '';
   const isPrior = (access: CompanyAccess) => priorityIds.has(String(access.company_id));
   return accesses
-    .filter((access) => !wanted || nameOf(access).toLowerCase().includes(wanted))
+    .filter((access) => !wanted || foldLetters(nameOf(access)).includes(wanted))
     .sort(
       (a, b) => Number(isPrior(b)) - Number(isPrior(a)) || nameOf(a).localeCompare(nameOf(b), getIntlLocale())
     );

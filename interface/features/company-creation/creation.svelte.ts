@@ -1,7 +1,7 @@
-import { v4 as randomId } from 'uuid';
 import { createCompany, type CompanyData, type RegistryBankAccount } from '#contract/company.ts';
 import type { BankSourceCapability } from '#contract/registers.ts';
 import { isValidTaxIdentifier, normalizeTaxIdentifier } from '#domain/company-identifiers.ts';
+import { isIban } from '#domain/iban.ts';
 import { apiClient } from '#core/http.ts';
 import { createRequestScope } from '#core/request-scope.ts';
 import { wrongTaxIdentifier, type CreationText } from './failures.ts';
@@ -14,7 +14,10 @@ import {
 } from './registers.ts';
 
 export type CreateCompanyStep = 'country' | 'lookup' | 'manual' | 'preview';
-type CompanyForm = Record<'name' | 'pib' | 'mb' | 'address' | 'city' | 'zip' | 'phone', string>;
+type CompanyForm = Record<
+  'name' | 'pib' | 'mb' | 'address' | 'city' | 'zip' | 'iban' | 'swift' | 'phone',
+  string
+>;
 type Faults = Partial<Record<keyof CompanyForm, CreationText>>;
 
 /** Long enough to see that the company was found, before its facts take the place of the search. */
@@ -165,7 +168,8 @@ export class CompanyCreation {
   }
 
   #emptyForm(): CompanyForm {
-    return { name: '', pib: '', mb: '', address: '', city: '', zip: '', phone: this.#defaultPhone };
+    const phone = this.#defaultPhone;
+    return { name: '', pib: '', mb: '', address: '', city: '', zip: '', iban: '', swift: '', phone };
   }
 
   #forgetLookup() {
@@ -189,7 +193,7 @@ export class CompanyCreation {
   }
 
   #findFaults(): Faults {
-    const { name, pib, mb, phone } = this.form;
+    const { name, pib, mb, iban, phone } = this.form;
     const noPhone = phone.trim() ? {} : { phone: 'createCompany.errors.phoneRequired' as const };
     if (this.step === 'lookup') return this.#identifierFault(this.identifier);
     // What the register says can't be mended here.
@@ -198,6 +202,7 @@ export class CompanyCreation {
       ...(!name.trim() && { name: 'createCompany.errors.nameRequired' }),
       ...this.#identifierFault(pib),
       ...(!mb.trim() && { mb: 'createCompany.errors.mbRequired' }),
+      ...(iban.trim() && !isIban(compact(iban)) && { iban: 'createCompany.errors.iban' }),
       ...noPhone
     };
   }
@@ -209,19 +214,33 @@ export class CompanyCreation {
   }
 
   #body(duringFirstSteps: boolean) {
-    const { country, form } = this;
+    const { country } = this;
+    const { iban, swift, ...form } = this.form;
     const pib = normalizeTaxIdentifier(form.pib, country);
     // After a lost answer the same company is asked for again, and must not count as somebody else's.
-    if (this.#operation.pib !== pib) this.#operation = { pib, id: randomId() };
+    if (this.#operation.pib !== pib) this.#operation = { pib, id: crypto.randomUUID() };
     // The number may have been changed since: the accounts belong to the company that was found.
     const found = this.#found?.facts.pib === pib ? this.#found : undefined;
+    const typedAccounts = iban.trim() ? [accountOf(compact(iban), compact(swift))] : [];
     return {
       ...form,
       pib,
       country,
-      ...(found && { source_provider: found.facts.source_provider, bank_accounts: found.accounts }),
+      ...(found && { source_provider: found.facts.source_provider }),
+      bank_accounts: [...(found?.accounts ?? []), ...typedAccounts],
       ...(duringFirstSteps && { initial_onboarding: true }),
       operation_id: this.#operation.id
     };
   }
 }
+
+const compact = (typed: string) => typed.replace(/\s/g, '').toUpperCase();
+
+const accountOf = (iban: string, swift: string): RegistryBankAccount => ({
+  account: '',
+  iban,
+  swift,
+  bank: '',
+  currency: 'EUR',
+  source_provider: ''
+});

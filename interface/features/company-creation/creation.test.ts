@@ -1,21 +1,16 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
-import { createCompany, type NewCompany } from '#contract/company.ts';
+import { createCompany } from '#contract/company.ts';
 import {
   getBankSourceCapability,
   getRegistryCapability,
   lookUpBankAccounts,
   lookUpCompany
 } from '#contract/registers.ts';
-import { apiClient } from '#core/http.ts';
 import { refused } from '#core/refused-request.double.ts';
+import { useAnswers } from '#core/answers.double.ts';
 import { CompanyCreation } from './creation.svelte.ts';
 
-type Options = { params: { country: string }; body: { country: string; identifier: string } & NewCompany };
-const answers = new Map<unknown, (options: Options) => unknown>();
-const call = vi.spyOn(apiClient, 'call').mockImplementation(async (endpoint, options) => {
-  return (await answers.get(endpoint)?.(options as never)) as never;
-});
-const calls = (endpoint: unknown) => call.mock.calls.filter(([called]) => called === endpoint);
+const { answerTo, callsOf, reset } = useAnswers();
 
 const mill = {
   legal_name: 'Mlin Rakova Bara a.d.',
@@ -27,23 +22,23 @@ const account = { account_number: '914-0000071200054-45' };
 
 beforeEach(() => {
   vi.useFakeTimers();
-  call.mockClear();
-  answers.set(getRegistryCapability, ({ params }) => ({
+  reset();
+  answerTo(getRegistryCapability, ({ params }) => ({
     capability: { ...params, identifier_type: 'tax_id', lookup_supported: params.country !== 'DE' }
   }));
-  answers.set(getBankSourceCapability, ({ params }) => ({
+  answerTo(getBankSourceCapability, ({ params }) => ({
     ...params,
     public_registry: { lookup_supported: true }
   }));
-  answers.set(lookUpCompany, ({ body }) => ({
+  answerTo(lookUpCompany, ({ body }) => ({
     result: {
       status: body.identifier === mill.tax_identifier ? 'found' : 'not_found',
       company: mill,
       source: {}
     }
   }));
-  answers.set(lookUpBankAccounts, () => ({ result: { status: 'found', accounts: [account], source: {} } }));
-  answers.set(createCompany, ({ body }) => ({ company: body }));
+  answerTo(lookUpBankAccounts, () => ({ result: { status: 'found', accounts: [account], source: {} } }));
+  answerTo(createCompany, ({ body }) => ({ company: body }));
 });
 afterEach(() => void vi.useRealTimers());
 
@@ -54,7 +49,7 @@ async function search(identifier: string, country = 'RS') {
   await vi.runAllTimersAsync();
   return creation;
 }
-const created = () => calls(createCompany).map(([, options]) => (options as unknown as Options).body);
+const created = () => callsOf(createCompany).map(({ body }) => body);
 
 test('a found company is confirmed and created with its bank accounts', async () => {
   const creation = await search('104 361 285');
@@ -74,7 +69,7 @@ test('a found company is confirmed and created with its bank accounts', async ()
 });
 
 test('a company without registration number is completed by hand', async () => {
-  answers.set(lookUpCompany, () => ({ result: { status: 'found', company: { legal_name: 'Zadruga' } } }));
+  answerTo(lookUpCompany, () => ({ result: { status: 'found', company: { legal_name: 'Zadruga' } } }));
   const creation = await search('101943764');
   expect(creation).toMatchObject({ step: 'manual', prefilled: true });
   expect(creation.form).toMatchObject({ name: 'Zadruga', pib: '101943764', mb: '' });
@@ -84,12 +79,26 @@ test('a company without registration number is completed by hand', async () => {
   creation.form = { ...creation.form, pib: '104361285', mb: '1' };
   await creation.create(false);
   expect(created(), 'the accounts are those of another company').toHaveLength(1);
-  expect(created()[0]).not.toHaveProperty('bank_accounts');
+  expect(created()[0]?.bank_accounts).toEqual([]);
+});
+
+test('a company abroad that is typed in brings the account for its customers', async () => {
+  const creation = new CompanyCreation('+49 30 901');
+  await creation.chooseCountry('DE');
+  Object.assign(creation.form, { name: 'Groß GmbH', pib: '143/123/12345', mb: 'HRB 1' });
+  creation.form.iban = 'de89 3704 0044 0532 0130 01';
+  await creation.create(false);
+  expect(creation.faults).toEqual({ iban: 'createCompany.errors.iban' });
+  Object.assign(creation.form, { iban: 'de89 3704 0044 0532 0130 00', swift: 'grosdeff' });
+  await creation.create(false);
+  expect(created()[0]?.bank_accounts).toMatchObject([
+    { iban: 'DE89370400440532013000', swift: 'GROSDEFF', currency: 'EUR' }
+  ]);
 });
 
 test('nobody gets the facts of a company that he no longer asks for', async () => {
   const answer = Promise.withResolvers();
-  answers.set(lookUpCompany, () => answer.promise);
+  answerTo(lookUpCompany, () => answer.promise);
   const creation = await search('104361285');
   expect(creation.lookupStatus).toBe('loading');
   creation.typeIdentifier('10436128');
@@ -107,30 +116,30 @@ test('a number that is unknown, or can not be looked up, is no dead end', async 
   unknown.chooseAgain();
   expect(unknown).toMatchObject({ step: 'lookup', identifier: '', form: { name: 'Pekara Zora' } });
 
-  answers.set(lookUpCompany, () => Promise.reject(refused(503)));
+  answerTo(lookUpCompany, () => Promise.reject(refused(503)));
   const failing = await search('100872464');
   expect(failing.lookupStatus).toBe('error');
   await failing.lookUp();
-  expect(calls(lookUpCompany)).toHaveLength(3);
+  expect(callsOf(lookUpCompany)).toHaveLength(3);
 });
 
 test('each country is asked once; a failure is forgotten', async () => {
-  answers.set(getRegistryCapability, () => Promise.reject(refused(503)));
+  answerTo(getRegistryCapability, () => Promise.reject(refused(503)));
   const creation = new CompanyCreation();
   await creation.chooseCountry('SI');
   expect(creation).toMatchObject({ step: 'manual', capabilityState: 'error' });
 
-  answers.set(getRegistryCapability, () => ({ capability: { lookup_supported: true } }));
+  answerTo(getRegistryCapability, () => ({ capability: { lookup_supported: true } }));
   await creation.chooseCountry('HR');
   await creation.chooseCountry('SI');
   expect(creation).toMatchObject({ step: 'lookup', capabilityState: 'ready' });
   await creation.chooseCountry('HR');
-  expect(calls(getRegistryCapability)).toHaveLength(3);
+  expect(callsOf(getRegistryCapability)).toHaveLength(3);
 });
 
 test('a creation whose answer was lost is repeated as the same operation', async () => {
   const creation = await search('104361285');
-  answers.set(createCompany, () => Promise.reject(refused(500)));
+  answerTo(createCompany, () => Promise.reject(refused(500)));
   await expect(creation.create(false)).rejects.toThrow();
   expect(creation).toMatchObject({ step: 'preview', busy: false });
   await expect(creation.create(false)).rejects.toThrow();

@@ -1,4 +1,3 @@
-import { v7 as newId } from 'uuid';
 import type { DocumentPing } from '#features/notifications/index.ts';
 import { platformProvider } from '#platform/provider.ts';
 import { officeKindOf, type DocumentRecord } from './record.ts';
@@ -82,7 +81,7 @@ export function createDocumentPanel({
   // A phone has no room for an office editor; a window of the desktop can be made larger.
   const isCompactWindow = runtimePlatform === 'web' && viewportWidth < 720;
   return {
-    id: newId(),
+    id: crypto.randomUUID(),
     item,
     type,
     compareWith,

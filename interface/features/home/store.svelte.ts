@@ -56,10 +56,10 @@ export class ControlCenter {
     }
   }
 
-  /** After a reload of the page nobody follows the job any more that was started before. */
+  /** Also one that was started in another window or before a reload: the home waits to hear of its end. */
   #followRunningSync() {
     const { sync } = this.data ?? {};
-    const isRunning = sync?.status === 'queued' || sync?.status === 'running';
-    if (isRunning && !activeJobStore.hasActiveJob()) activeJobStore.startJob(sync.job_id, exchangeSyncJob);
+    if (!sync || sync.finished_at || activeJobStore.getActiveJobId() === sync.job_id) return;
+    activeJobStore.startJob(sync.job_id, exchangeSyncJob);
   }
 }

@@ -1,4 +1,3 @@
-import { v7 as newId } from 'uuid';
 import { pdfEngine } from '#core/pdf-engine.ts';
 
 type Measure = (pageWidth: number) => { scale: number; ratio: number };
@@ -10,7 +9,9 @@ export async function drawFirstPage(
   isWanted: () => boolean
 ): Promise<ImageData | undefined> {
   const engine = pdfEngine();
-  const document = await engine.openDocumentBuffer({ id: newId(), content: pdf.slice().buffer }).toPromise();
+  const document = await engine
+    .openDocumentBuffer({ id: crypto.randomUUID(), content: pdf.slice().buffer })
+    .toPromise();
   try {
     const page = document.pages[0];
     if (!page || !isWanted()) return;

@@ -1,5 +1,6 @@
-import { regionPath } from '#core/addresses.ts';
+import type { Invoice } from '#contract/invoices.ts';
 import type { InvoiceType } from '#domain/invoice-types.ts';
+import { regionPath } from '#core/addresses.ts';
 
 export const invoiceAddresses = {
   /** The list that suits the company's region. */
@@ -10,6 +11,6 @@ export const invoiceAddresses = {
   add: (type: InvoiceType) => regionPath(`/company/invoices/add/${type}`),
   addForeign: ({ kind }: { kind?: 'proforma' } = {}) =>
     regionPath(`/company/invoices/add/foreign${kind ? `?kind=${kind}` : ''}`),
-  edit: (id: string) => regionPath(`/company/invoices/edit/${encodeURIComponent(id)}`),
-  editForeign: (id: string) => regionPath(`/company/invoices/edit/foreign/${encodeURIComponent(id)}`)
+  edit: ({ id, is_foreign: isForeign }: Pick<Invoice, 'id' | 'is_foreign'>) =>
+    regionPath(`/company/invoices/edit/${isForeign ? 'foreign/' : ''}${encodeURIComponent(id)}`)
 };

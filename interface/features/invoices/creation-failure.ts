@@ -4,15 +4,23 @@ import { reportClientError } from '#core/telemetry.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 
 /** What support needs to know, and what the user should do: never write an invoice twice that exists. */
-export function invoiceCreationError(error: unknown, { invoiceCreated = false } = {}) {
+export function invoiceCreationError(error: unknown, { invoiceCreated = false, refusal = '' } = {}) {
+  const diagnostics = buildErrorDiagnostics(error, { invoiceCreated });
   return {
-    ...buildErrorDiagnostics(error, { invoiceCreated }),
+    ...diagnostics,
+    message: refusal || diagnostics.message,
     recovery: invoiceCreated ? 'errors.invoiceCreatedDoNotRetry' : 'errors.invoiceCreateRetry'
   };
 }
 
-/** For the forms: a failure before or after the service has created the invoice. `component` names the form. */
-export function reportCreateFailure(error: unknown, created: { invoiceCreated: boolean; component: string }) {
+/**
+ * For the forms: a failure before or after the service has created the invoice. `component` names the form,
+ * `refusal` says in the user's language what the service has against the invoice.
+ */
+export function reportCreateFailure(
+  error: unknown,
+  created: { invoiceCreated: boolean; component: string; refusal?: string }
+) {
   if (isCancelled(error)) return;
   const diagnostics = invoiceCreationError(error, created);
   console.error('[invoice-creation]', diagnostics, error);

@@ -1,5 +1,4 @@
 import { downloadInvoiceXml } from '#contract/invoices.ts';
-import { companyStore } from '#core/company-store.svelte.ts';
 import { apiClient } from '#core/http.ts';
 import { saveToComputer } from './viewer/save-to-computer.ts';
 
@@ -11,6 +10,6 @@ export async function downloadSignedInvoice({
   id: string;
   invoice_number?: string;
 }) {
-  const params = { companyId: companyStore.id ?? '', invoiceId: id };
-  return saveToComputer(await apiClient.call(downloadInvoiceXml, { params }), `${number || id}.xml`);
+  const xml = await apiClient.call(downloadInvoiceXml, { params: { invoiceId: id } });
+  return saveToComputer(xml, `${number || id}.xml`);
 }

@@ -6,7 +6,8 @@ export const creationFailures = {
   ADVANCE_ABOVE_TOTAL: 'invoices.form.failures.advanceAboveTotal',
   ADVANCE_INACTIVE: 'invoices.form.failures.advanceInactive',
   ADVANCE_OF_SEVERAL_RATES: 'invoices.form.failures.advanceOfSeveralRates',
+  AMOUNT_TOO_HIGH: 'invoices.form.failures.amountTooHigh',
   EXCHANGE_UNAVAILABLE: 'invoices.form.failures.exchangeUnavailable',
   INVOICE_ISSUED: 'invoices.form.failures.issued',
-  VERSION_CONFLICT: 'errors.changedMeanwhile'
+  VERSION_CONFLICT: 'errors.recordChangedMeanwhile'
 } satisfies FailureTexts;

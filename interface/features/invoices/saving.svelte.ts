@@ -5,47 +5,48 @@ import {
   sendInvoice,
   updateInvoice,
   type InvoiceDetail,
-  type InvoiceDraftData,
   type InvoiceForm
 } from '#contract/invoices.ts';
 import { canEdit } from '#domain/invoice-status.ts';
-import { coreApi } from '#core/core-api.ts';
 import { errorDetailText } from '#core/diagnostics.ts';
 import { failureText, reportFailedDeed } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
-import { FormChanges } from '#core/leave-guard.ts';
+import { askToDiscard, FormChanges } from '#core/leave-guard.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { reportCreateFailure } from './creation-failure.ts';
 import type { InvoiceLines } from './lines/invoice-lines.svelte.ts';
 import { invoiceRefetchStore } from './refetch.svelte.ts';
 import { creationFailures } from './failures.ts';
+import { parseContents } from './viewer/contents.ts';
 
 /** A form of any kind, as far as it is saved. */
-type WrittenInvoice = { toRecord: () => InvoiceForm; lines: Pick<InvoiceLines, 'toItems'> };
+type WrittenInvoice = {
+  toRecord: () => InvoiceForm;
+  lines: Pick<InvoiceLines, 'toItems' | 'entry' | 'addStartedLine'>;
+};
 type Contents = { invoice: InvoiceForm; items: ReturnType<InvoiceLines['toItems']> };
-
-export const readContents = ({ request_data: data }: Pick<InvoiceDetail, 'request_data'>) =>
-  JSON.parse(coreApi.fromBinary(data)) as InvoiceDraftData;
 
 /** The form sets these itself while it opens. */
 const givenFields = ['bank_account_id', 'currency'] as const;
-/** These change by the user's hand alone. */
-const writtenFields = [
-  'client_firm_name',
-  'client_address',
-  'invoice_date',
-  'promet_date',
-  'invoice_due_date',
-  'broj_ugovora',
-  'note'
+/** These follow from others, or come from service, exchange and registers. */
+const foundFields = [
+  'invoice_number',
+  'client_mb',
+  'client_jbkjs',
+  'posalji_na_crf',
+  'tax_exemption_basis',
+  'applied_advances',
+  'total_to_pay'
 ] as const;
 
 /** Brings the form to the service: exactly one invoice, however often the user tries. */
 export class InvoiceSaving {
   /** What is under way; a second start meanwhile does nothing. */
   running = $state<'draft' | 'issue'>();
+  /** The service has the invoice in hand; what is typed now would not be in it. */
+  isSending = $state(false);
   /** Why the service or the exchange refused the invoice. */
   refusal = $state('');
   /** The invoice, once it is issued. */
@@ -59,8 +60,10 @@ export class InvoiceSaving {
   readonly #operationId = crypto.randomUUID();
   /** What was sent without an answer: the service may have stored it. */
   #unanswered: Contents | undefined;
-  readonly #typing = new FormChanges(() => this.#fields(writtenFields, this.#invoice.lines.toItems()));
-  readonly #choices = new FormChanges(() => this.#fields(givenFields));
+  /** The user has heard that somebody else changed the invoice: his next try counts. */
+  #knowsOfConflict = false;
+  readonly #typing = new FormChanges(() => this.#written());
+  readonly #choices = new FormChanges(() => this.#given());
   /** Until then the form itself may still choose. */
   #isSettled = false;
 
@@ -75,6 +78,8 @@ export class InvoiceSaving {
     return !this.issued && (this.#typing.exist() || (this.#isSettled && this.#choices.exist()));
   }
 
+  mayClose = () => !this.holdsEdits || askToDiscard();
+
   /** The form is open: from now on account and currency change by the user's hand alone, too. */
   settle() {
     this.#choices.start();
@@ -86,17 +91,23 @@ export class InvoiceSaving {
     return this.stored !== undefined && this.stored.status !== 'draft';
   }
 
+  /** What stands in the form now is where the user starts from. */
+  begin() {
+    this.#typing.start();
+    this.settle();
+  }
+
   /** From now on the form changes this draft or proforma. */
   keep(stored: InvoiceDetail) {
     this.stored = stored;
-    this.#typing.start();
-    this.settle();
+    this.begin();
   }
 
   /** `mayIssue` asks the user where there is something to consider. */
   issue(mayIssue: () => Promise<boolean>) {
     return this.#run('issue', async () => {
       if (!(await mayIssue())) return;
+      this.isSending = true;
       const contents = this.#contents();
       if (!this.stored) {
         const created = await this.#create(contents, false);
@@ -114,6 +125,8 @@ export class InvoiceSaving {
   async save() {
     let saved: InvoiceDetail | undefined;
     await this.#run('draft', async () => {
+      this.#invoice.lines.addStartedLine();
+      this.isSending = true;
       const contents = this.#contents();
       const isNew = !this.stored;
       const answer = isNew ? await this.#create(contents, true) : await this.#update(contents);
@@ -138,16 +151,31 @@ export class InvoiceSaving {
       await work();
     } catch (error) {
       this.refusal = refusalText(error);
+      this.#knowsOfConflict = codeOf(error) === 'VERSION_CONFLICT';
       if (kind === 'draft') reportFailedDeed('errors.saving', error, creationFailures);
-      else reportCreateFailure(error, { invoiceCreated: Boolean(this.issued), component: this.#component });
+      else {
+        reportCreateFailure(error, {
+          invoiceCreated: Boolean(this.issued),
+          component: this.#component,
+          refusal: this.refusal
+        });
+      }
     } finally {
       this.running = undefined;
+      this.isSending = false;
     }
   }
 
-  #fields(names: readonly (keyof InvoiceForm)[], items?: unknown) {
+  #given() {
     const record = this.#invoice.toRecord();
-    return [items, ...names.map((name) => record[name])];
+    return givenFields.map((field) => record[field]);
+  }
+
+  #written() {
+    const { lines } = this.#invoice;
+    const record: Partial<InvoiceForm> = this.#invoice.toRecord();
+    for (const field of [...givenFields, ...foundFields]) delete record[field];
+    return [record, lines.toItems(), lines.entry.name];
   }
 
   #contents(): Contents {
@@ -158,7 +186,6 @@ export class InvoiceSaving {
     const isRepeated = this.#unanswered !== undefined;
     const created = await this.#send(contents, () =>
       apiClient.call(createInvoice, {
-        params: this.#company,
         body: { operation_id: this.#operationId, for_approval: isDraft, ...contents }
       })
     );
@@ -177,10 +204,7 @@ export class InvoiceSaving {
     await this.#catchUp();
     const { id: invoiceId, version } = this.stored!;
     return this.#send(contents, () =>
-      apiClient.call(updateInvoice, {
-        params: { ...this.#company, invoiceId },
-        body: { version, ...contents }
-      })
+      apiClient.call(updateInvoice, { params: { invoiceId }, body: { version, ...contents } })
     );
   }
 
@@ -191,7 +215,7 @@ export class InvoiceSaving {
     const { id: invoiceId, version } = this.stored;
     return this.#send(contents, () =>
       apiClient.call(sendInvoice, {
-        params: { ...this.#company, invoiceId },
+        params: { invoiceId },
         body: { operation_id: this.#operationId, version }
       })
     );
@@ -199,10 +223,12 @@ export class InvoiceSaving {
 
   /** After a lost answer the draft may have moved on by our own hand; a change by others stays a conflict. */
   async #catchUp() {
-    if (!this.#unanswered) return;
+    if (!this.#unanswered && !this.#knowsOfConflict) return;
     const current = await apiClient.call(getInvoice, { params: { invoiceId: this.stored!.id } });
-    if (!canEdit(current) || holds(current, this.#unanswered)) this.stored = current;
+    const isOurs = this.#unanswered && holds(current, this.#unanswered);
+    if (this.#knowsOfConflict || !canEdit(current) || isOurs) this.stored = current;
     this.#unanswered = undefined;
+    this.#knowsOfConflict = false;
   }
 
   async #send<Answer>(contents: Contents, call: () => Promise<Answer>) {
@@ -216,15 +242,11 @@ export class InvoiceSaving {
       throw error;
     }
   }
-
-  get #company() {
-    return { companyId: coreApi.getCompanyID() ?? '' };
-  }
 }
 
 /** Whether a stored invoice is what the form had sent; number and advances are the service's own. */
 function holds(stored: InvoiceDetail, { invoice, items }: Contents) {
-  const data = readContents(stored);
+  const data = parseContents(stored);
   const computed = ['invoice_number', 'applied_advances', 'total_to_pay'];
   const fields = Object.keys(invoice).filter((field) => !computed.includes(field));
   const pick = (record: object) =>

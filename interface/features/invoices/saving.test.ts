@@ -8,19 +8,19 @@ import {
   type InvoiceDraftData,
   type InvoiceForm
 } from '#contract/invoices.ts';
-import { coreApi } from '#core/core-api.ts';
 import { apiClient } from '#core/http.ts';
 import { InvoiceLines } from './lines/invoice-lines.svelte.ts';
 import { InvoiceSaving } from './saving.svelte.ts';
+import { parseContents } from './viewer/contents.ts';
 
 /** A service that keeps one invoice, and gives a repeated wish its first answer. */
 let stored: InvoiceDetail | undefined;
 let isAnswerLost = false;
 const call = vi.spyOn(apiClient, 'call').mockImplementation(async (endpoint, options) => {
-  const { for_approval, ...contents } = options!.body as unknown as InvoiceDraftData & {
+  const { for_approval, ...contents } = (options!.body ?? {}) as unknown as InvoiceDraftData & {
     for_approval?: boolean;
   };
-  const request_data = JSON.stringify(contents);
+  const request_data = btoa(JSON.stringify(contents));
   const status = for_approval ? 'draft' : 'sent';
   if (endpoint === createInvoice) {
     stored ??= {
@@ -37,7 +37,6 @@ const call = vi.spyOn(apiClient, 'call').mockImplementation(async (endpoint, opt
   if (isAnswerLost) throw new AxiosError('Network Error', AxiosError.ERR_NETWORK);
   return stored as never;
 });
-vi.spyOn(coreApi, 'fromBinary').mockImplementation(String);
 vi.spyOn(console, 'error').mockReturnValue();
 
 function openForm() {
@@ -56,7 +55,7 @@ function openForm() {
   };
   return { lines, invoice, saving: new InvoiceSaving({ lines, toRecord: () => ({ ...invoice }) }, 'Test') };
 }
-const quantity = () => (JSON.parse(stored!.request_data) as InvoiceDraftData).items[0]?.quantity;
+const quantity = () => parseContents(stored!).items[0]?.quantity;
 
 beforeEach(() => {
   stored = undefined;
@@ -84,6 +83,28 @@ test('what is issued already doesn’t become a draft', async () => {
   isAnswerLost = false;
   expect(await saving.save()).toBeUndefined();
   expect(saving.issued).toMatchObject({ id: 'i1', status: 'sent' });
+});
+
+test('who hears that a colleague has changed the draft can still save his own', async () => {
+  isAnswerLost = false;
+  const { saving } = openForm();
+  await saving.save();
+  stored = { ...stored!, version: 5 };
+  const response = { status: 409, data: { code: 'VERSION_CONFLICT' } } as never;
+  call.mockRejectedValueOnce(new AxiosError('Conflict', undefined, undefined, undefined, response));
+  expect(await saving.save()).toBeUndefined();
+  expect(await saving.save()).toBeDefined();
+  expect(call.mock.lastCall?.[1]?.body).toMatchObject({ version: 5 });
+});
+
+test('a line that was typed but not entered counts, and has no price until somebody tells it', async () => {
+  isAnswerLost = false;
+  const { lines, saving } = openForm();
+  lines.changeEntry({ name: 'Matica' });
+  expect(saving.holdsEdits).toBe(true);
+  await saving.save();
+  expect(parseContents(stored!).items.map(({ name }) => name)).toEqual(['Vijak', 'Matica']);
+  expect(lines.rows[1]).toMatchObject({ name: 'Matica', jm_price: '' });
 });
 
 test('a currency that the form sets while it opens is no edit, another one that the user chooses is', () => {

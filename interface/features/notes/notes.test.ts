@@ -2,17 +2,13 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import { createNote, listNotes, updateNote, type Note } from '#contract/notes.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
 import { coreApi } from '#core/core-api.ts';
-import { apiClient } from '#core/http.ts';
 import { refused } from '#core/refused-request.double.ts';
+import { useAnswers } from '#core/answers.double.ts';
 import { toastStore } from '#core/toasts.svelte.ts';
 import { NoteEditor } from './editor.svelte.ts';
 import { notesStore, searchNotes } from './store.svelte.ts';
 
-const answers = new Map<unknown, () => unknown>();
-const call = vi.spyOn(apiClient, 'call').mockImplementation(async (endpoint) => {
-  return (await answers.get(endpoint)?.()) as never;
-});
-const calls = (endpoint: unknown) => call.mock.calls.filter(([called]) => called === endpoint);
+const { answerTo, callsOf, reset } = useAnswers();
 
 const note = (id: string, changes: Partial<Note> = {}): Note => ({
   id,
@@ -30,9 +26,8 @@ beforeEach(() => {
   vi.spyOn(coreApi, 'getCompanyID').mockReturnValue('c1');
   vi.spyOn(console, 'error').mockReturnValue();
   companyStore.id = 'c1';
-  call.mockClear();
-  answers.clear();
-  answers.set(listNotes, () => [note('a')]);
+  reset();
+  answerTo(listNotes, () => [note('a')]);
   toastStore.shown = [];
 });
 
@@ -51,7 +46,7 @@ test('notes of another company are never shown, nor taken for an empty board', a
   expect(notesStore.notes).toHaveLength(1);
   companyStore.id = 'c2';
   expect([notesStore.notes, notesStore.loading]).toEqual([[], true]);
-  answers.set(listNotes, () => Promise.reject(refused(503)));
+  answerTo(listNotes, () => Promise.reject(refused(503)));
   await notesStore.load();
   expect([notesStore.failed, notesStore.loading]).toEqual([true, false]);
 });
@@ -60,15 +55,15 @@ test('a save whose answer was lost is repeated as the same note, with what was t
   const editor = new NoteEditor();
   editor.openNew();
   editor.form.title = 'Ključ';
-  answers.set(createNote, () => Promise.reject(new Error('Network Error')));
+  answerTo(createNote, () => Promise.reject(new Error('Network Error')));
   await editor.save();
   expect([editor.isOpen, editor.form.title]).toEqual([true, 'Ključ']);
 
   editor.form.text = 'Kod Nikole';
-  answers.set(createNote, () => note('a', { text: '' }));
+  answerTo(createNote, () => note('a', { text: '' }));
   await editor.save();
-  const bodies = calls(createNote).map(([, options]) => options?.body as unknown as { operation_id: string });
+  const bodies = callsOf(createNote).map(({ body }) => body);
   expect(new Set(bodies.map(({ operation_id }) => operation_id)).size).toBe(1);
-  expect(calls(updateNote)).toMatchObject([[{}, { params: { noteId: 'a' }, body: { text: 'Kod Nikole' } }]]);
+  expect(callsOf(updateNote)).toMatchObject([{ params: { noteId: 'a' }, body: { text: 'Kod Nikole' } }]);
   expect(editor.isOpen).toBe(false);
 });

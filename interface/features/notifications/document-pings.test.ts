@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { apiClient } from '#core/http.ts';
 import { tokenStore } from '#core/tokens.svelte.ts';
+import { memoryStorage } from '#platform/storage.double.ts';
 import {
   consumeDocumentPing,
   listDocumentPings,
@@ -25,17 +26,6 @@ beforeEach(() => {
   rememberDocumentPing(pingFromNotification(ping));
 });
 afterEach(() => void vi.useRealTimers());
-
-/** As the browser's: the kept names are its own keys. */
-function memoryStorage() {
-  const methods = {
-    getItem: (name: string) => kept[name] ?? null,
-    setItem: (name: string, value: string) => void (kept[name] = value),
-    removeItem: (name: string) => void delete kept[name]
-  };
-  const kept = Object.create(methods) as Record<string, string> & typeof methods;
-  return kept;
-}
 
 test('hands a ping over once, to the document that it names', () => {
   expect(consumeDocumentPing('d2')).toBe(null);

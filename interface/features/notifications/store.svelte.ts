@@ -79,8 +79,8 @@ class NotificationStore {
       this.#shownLoad = load;
       this.failed = false;
       if (this.#newest !== undefined && answer.total_unread !== this.unreadCount) this.changes += 1;
-      this.#show(groupNotifications(answer.notifications), answer.next_cursor, preserveExisting);
       this.unreadCount = answer.total_unread;
+      this.#show(groupNotifications(answer.notifications), answer.next_cursor, preserveExisting);
     } catch (error) {
       if (!silent) this.failed = true;
       console.error('Notifications could not be loaded', error);
@@ -190,10 +190,13 @@ class NotificationStore {
     const older = this.notifications.filter(
       (entry) => !inPage.has(entry.group_key) && last && timestampOf(entry) < timestampOf(last)
     );
-    // Older pages join on only where the new page still touches what was there before.
+    // Older pages join on only where the new page still touches what was there before, and where nothing of them
+    // was read in another window.
     const isJoined = this.notifications.some((entry) => inPage.has(entry.group_key));
-    if (preserveExisting && nextCursor && isJoined && older.length > 0) {
-      this.notifications = [...page, ...older];
+    const joined = [...page, ...older];
+    const isCurrent = joined.filter((entry) => !entry.is_read).length <= this.unreadCount;
+    if (preserveExisting && nextCursor && isJoined && isCurrent && older.length > 0) {
+      this.notifications = joined;
       return;
     }
     this.notifications = page;

@@ -6,8 +6,8 @@ import {
   readNotificationGroup,
   type Notification
 } from '#contract/notifications.ts';
-import { apiClient } from '#core/http.ts';
 import { refused } from '#core/refused-request.double.ts';
+import { useAnswers } from '#core/answers.double.ts';
 import { tokenStore } from '#core/tokens.svelte.ts';
 import { showDesktopNotice } from './desktop-notices.ts';
 import { notification } from './notification.double.ts';
@@ -15,15 +15,11 @@ import { notificationStore as store } from './store.svelte.ts';
 
 vi.mock('./desktop-notices.ts');
 
-const answers = new Map<unknown, (options: { params?: Record<string, string> }) => unknown>();
-const call = vi.spyOn(apiClient, 'call').mockImplementation(async (endpoint, options) => {
-  return (await answers.get(endpoint)?.(options as never)) as never;
-});
-const calls = (endpoint: unknown) => call.mock.calls.filter(([called]) => called === endpoint);
+const { answerTo, call, callsOf } = useAnswers();
 
 function serve(notifications: Notification[], next_cursor: string | null = null) {
   const total_unread = notifications.filter((entry) => !entry.is_read).length;
-  answers.set(listNotifications, () => ({ notifications, next_cursor, total_unread }));
+  answerTo(listNotifications, () => ({ notifications, next_cursor, total_unread }));
 }
 
 let users = 0;
@@ -36,7 +32,7 @@ beforeEach(() => {
   // Somebody new begins with an empty list.
   tokenStore.access = `.${btoa(JSON.stringify({ user_id: `u${(users += 1)}` }))}.`;
   for (const endpoint of [readNotification, readNotificationGroup, readAllNotifications])
-    answers.set(endpoint, () => ({}));
+    answerTo(endpoint, () => ({}));
 });
 afterEach(() => {
   store.stopNotificationPolling();
@@ -49,13 +45,13 @@ const single = notification({ id: 'b' });
 test('a group that was read lowers the counter by one; then the service’s count holds', async () => {
   serve([pair, single]);
   await store.loadNotifications();
-  answers.set(readNotificationGroup, () => ({ total_unread: 4 }));
+  answerTo(readNotificationGroup, () => ({ total_unread: 4 }));
   const marking = store.markNotificationGroupRead('pair', ['a'], 'c1');
   expect(store.unreadCount).toBe(1);
   expect(store.notifications[0]).toMatchObject({ is_read: true, group_unread_count: 0 });
   await marking;
   expect(store.unreadCount).toBe(4);
-  expect(calls(readNotificationGroup)[0]?.[1]).toMatchObject({ query: { company_id: 'c1' } });
+  expect(callsOf(readNotificationGroup)[0]).toMatchObject({ query: { company_id: 'c1' } });
 });
 
 test('an older answer does not bring back what was just read', async () => {
@@ -63,7 +59,7 @@ test('an older answer does not bring back what was just read', async () => {
   await store.loadNotifications();
 
   const { promise: late, resolve } = Promise.withResolvers<object>();
-  answers.set(listNotifications, () => late);
+  answerTo(listNotifications, () => late);
   const polling = store.loadNotifications(100, { silent: true });
   await store.markNotificationRead('b');
   serve([pair, { ...single, is_read: true, group_unread_count: 0 }]);
@@ -73,19 +69,19 @@ test('an older answer does not bring back what was just read', async () => {
 });
 
 test('where the service knows no groups, each notification is marked once', async () => {
-  answers.set(readNotificationGroup, () => Promise.reject(refused(404)));
+  answerTo(readNotificationGroup, () => Promise.reject(refused(404)));
   await store.markNotificationGroupRead('pair', ['7', '7', '8']);
-  expect(calls(readNotification).map(([, options]) => options?.params)).toEqual([
+  expect(callsOf(readNotification).map(({ params }) => params)).toEqual([
     { notificationId: '7' },
     { notificationId: '8' }
   ]);
-  expect(calls(listNotifications)).toEqual([]);
+  expect(callsOf(listNotifications)).toEqual([]);
 });
 
 test('after a refused mark the list is loaded again, without a word to the user', async () => {
   serve([single]);
   await store.loadNotifications();
-  answers.set(readNotification, () => Promise.reject(refused(500)));
+  answerTo(readNotification, () => Promise.reject(refused(500)));
   await store.markNotificationRead('b');
   expect([store.unreadCount, store.notifications]).toEqual([1, [single]]);
 });
@@ -95,14 +91,14 @@ test('marking all spares what came after the user’s last look', async () => {
   await store.loadNotifications();
   await store.markAllRead();
   expect([store.unreadCount, store.notifications.every((entry) => entry.is_read)]).toEqual([0, true]);
-  expect(calls(readAllNotifications)[0]?.[1]).toMatchObject({ body: { until: pair.occurred_at } });
+  expect(callsOf(readAllNotifications)[0]).toMatchObject({ body: { until: pair.occurred_at } });
 });
 
 test('polls by the clock, and on return at most every five seconds', async () => {
   serve([]);
   store.startNotificationPolling(60_000);
   store.startNotificationPolling(60_000);
-  expect(calls(listNotifications)).toHaveLength(2);
+  expect(callsOf(listNotifications)).toHaveLength(2);
   call.mockClear();
 
   window.dispatchEvent(new Event('focus'));
@@ -110,14 +106,14 @@ test('polls by the clock, and on return at most every five seconds', async () =>
   document.dispatchEvent(new Event('visibilitychange'));
   vi.advanceTimersByTime(3000);
   window.dispatchEvent(new Event('focus'));
-  expect(calls(listNotifications)).toHaveLength(2);
+  expect(callsOf(listNotifications)).toHaveLength(2);
   vi.advanceTimersByTime(54_000);
-  expect(calls(listNotifications)).toHaveLength(3);
+  expect(callsOf(listNotifications)).toHaveLength(3);
 
   store.stopNotificationPolling();
   vi.advanceTimersByTime(120_000);
   window.dispatchEvent(new Event('focus'));
-  expect(calls(listNotifications)).toHaveLength(3);
+  expect(callsOf(listNotifications)).toHaveLength(3);
 });
 
 test('tells on the desktop only what is new since the first load', async () => {
@@ -135,7 +131,7 @@ test('tells on the desktop only what is new since the first load', async () => {
 });
 
 test('a reload keeps the older pages below the new one', async () => {
-  const [first, second, third] = [3, 2, 1].map((minute) => notification({ minute }));
+  const [first, second, third] = [3, 2, 1].map((minute) => notification({ minute, is_read: true }));
   serve([first!], 'x');
   await store.loadNotifications();
   serve([second!], 'y');
@@ -147,6 +143,18 @@ test('a reload keeps the older pages below the new one', async () => {
 
   serve([third!]);
   await store.loadMore();
-  expect(calls(listNotifications).at(-1)?.[1]).toMatchObject({ query: { cursor: 'y' } });
+  expect(callsOf(listNotifications).at(-1)).toMatchObject({ query: { cursor: 'y' } });
   expect([store.notifications.length, store.hasMore]).toEqual([4, false]);
+});
+
+test('older pages of which something was read in another window are not kept', async () => {
+  const [first, second] = [2, 1].map((minute) => notification({ minute }));
+  serve([first!], 'x');
+  await store.loadNotifications();
+  serve([second!]);
+  await store.loadMore();
+  const read = { ...first!, is_read: true };
+  serve([read], 'x');
+  await store.loadNotifications(100, { silent: true, preserveExisting: true });
+  expect([store.notifications, store.hasMore]).toEqual([[read], true]);
 });

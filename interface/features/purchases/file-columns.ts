@@ -9,7 +9,7 @@ export const purchaseColumns = (): CsvColumn<Invoice>[] => [
   { label: translate('invoices.invoiceNumber'), value: (invoice) => invoice.invoice_number },
   { label: translate('purchases.supplier'), value: (invoice) => invoice.client_firm_name },
   { label: translate('partners.pib'), value: (invoice) => invoice.client_pib },
-  { label: translate('invoices.invoiceDate'), value: (invoice) => invoice.invoice_date },
+  { label: translate('invoices.invoiceDate'), value: (invoice) => invoice.invoice_date, isDay: true },
   { label: translate('fiscal.category'), value: (invoice) => aiCategoryLabel(invoice.expense_category) },
   {
     label: `${translate('fiscal.category')} — ${translate('invoices.itemCodeHeader')}`,

@@ -10,7 +10,7 @@ const openStates: Job['status'][] = ['queued', 'running', 'cancelling'];
 /** The job that the workspace bar follows, asked again and again until it is over. */
 export class FollowedJob {
   current = $state.raw<Job>();
-  /** A stop was asked for and isn't answered yet. */
+  /** A stop was asked for: unless that fails, the job ends and can't be stopped again. */
   cancelling = $state(false);
   cancelError = $state(false);
 
@@ -41,16 +41,16 @@ export class FollowedJob {
 
   async stop() {
     if (!this.current || this.cancelling) return;
+    const { id: jobId } = this.current;
     this.cancelling = true;
     this.cancelError = false;
     try {
-      await apiClient.call(stopJob, { params: { jobId: this.current.id } });
-      // Until the service says so itself, the button must not come back.
-      if (!this.isOver) this.current = { ...this.current, status: 'cancelling' };
+      await apiClient.call(stopJob, { params: { jobId } });
     } catch {
-      this.cancelError = true;
-    } finally {
+      // Meanwhile another job may be followed.
+      if (this.current?.id !== jobId) return;
       this.cancelling = false;
+      this.cancelError = true;
     }
   }
 }

@@ -20,7 +20,8 @@ export class WorkspaceSummaryStore {
       // The bar itself says that its actions are missing and offers to try again.
       if (!signal?.aborted) console.error('Failed to load the workspace bar', error);
     } finally {
-      this.loading = false;
+      // The next load is under way already when this one was given up.
+      if (!signal?.aborted) this.loading = false;
     }
   }
 }

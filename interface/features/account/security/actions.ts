@@ -12,7 +12,7 @@ export const disableMethodAction = (twoFactor: TwoFactor) =>
       title: translate('auth.disableQuestion', {
         values: { method: translate(`twoFactor.methods.${type}`) }
       }),
-      message: translate('auth.disableMessage'),
+      message: twoFactor.methods.length === 1 ? translate('auth.disableMessage') : undefined,
       danger: true
     }),
     success: 'auth.disabled',

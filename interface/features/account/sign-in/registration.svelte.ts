@@ -43,11 +43,11 @@ export class Registration {
     this.error = undefined;
     if (this.submitting || Object.keys(this.#faults).length > 0) return;
     this.submitting = true;
-    const { first_name, last_name, email, username, password } = this;
+    const { username, password } = this;
     const body = {
-      first_name,
-      last_name,
-      email: email.trim(),
+      first_name: this.first_name.trim(),
+      last_name: this.last_name.trim(),
+      email: this.email.trim(),
       username,
       password,
       terms_accepted: true as const,

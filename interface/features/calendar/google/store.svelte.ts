@@ -9,7 +9,6 @@ import {
   type GoogleCalendar,
   type LinkedCalendar
 } from '#contract/calendar.ts';
-import { coreApi } from '#core/core-api.ts';
 import { failureText, isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { googleFailures } from '../failures.ts';
@@ -35,10 +34,10 @@ export class GoogleCalendars {
   );
 
   load = () =>
-    this.#try(async (params) => {
+    this.#try(async () => {
       [this.accounts, this.linked] = await Promise.all([
-        apiClient.call(listGoogleAccounts, { params }),
-        apiClient.call(listLinkedCalendars, { params })
+        apiClient.call(listGoogleAccounts),
+        apiClient.call(listLinkedCalendars)
       ]);
       const chosen = this.accounts.find(({ id }) => id === this.accountId) ?? this.accounts[0];
       if (chosen) await this.chooseAccount(chosen.id);
@@ -48,8 +47,8 @@ export class GoogleCalendars {
     this.accountId = accountId;
     this.calendars = [];
     this.loadingCalendars = true;
-    await this.#try(async (params) => {
-      const calendars = await apiClient.call(listGoogleCalendars, { params: { ...params, accountId } });
+    await this.#try(async () => {
+      const calendars = await apiClient.call(listGoogleCalendars, { params: { accountId } });
       if (accountId !== this.accountId) return;
       this.calendars = calendars;
       this.calendarId = this.offered[0]?.id ?? '';
@@ -58,26 +57,22 @@ export class GoogleCalendars {
   };
 
   link = () =>
-    this.#change('new', async (params) => {
+    this.#change('new', async () => {
       const body = { account_id: this.accountId, google_calendar_id: this.calendarId };
-      await apiClient.call(linkGoogleCalendar, { params, body });
+      await apiClient.call(linkGoogleCalendar, { body });
     });
 
   unlink = ({ id }: LinkedCalendar) =>
-    this.#change(id, (params) =>
-      apiClient.call(unlinkGoogleCalendar, { params: { ...params, calendarId: id } })
-    );
+    this.#change(id, () => apiClient.call(unlinkGoogleCalendar, { params: { calendarId: id } }));
 
   makeDefault = ({ id }: LinkedCalendar) =>
-    this.#change(id, (params) =>
-      apiClient.call(makeGoogleCalendarDefault, { params: { ...params, calendarId: id } })
-    );
+    this.#change(id, () => apiClient.call(makeGoogleCalendarDefault, { params: { calendarId: id } }));
 
-  async #change(id: string, work: (params: { companyId: string }) => Promise<unknown>) {
+  async #change(id: string, work: () => Promise<unknown>) {
     this.changingId = id;
-    await this.#try(async (params) => {
-      await work(params);
-      this.linked = await apiClient.call(listLinkedCalendars, { params });
+    await this.#try(async () => {
+      await work();
+      this.linked = await apiClient.call(listLinkedCalendars);
       this.calendarId = this.offered[0]?.id ?? '';
       await reloadCalendars();
     });
@@ -85,10 +80,10 @@ export class GoogleCalendars {
   }
 
   /** Failures stay in the card: the calendar works without it. */
-  async #try(work: (params: { companyId: string }) => Promise<unknown>) {
+  async #try(work: () => Promise<unknown>) {
     this.error = '';
     try {
-      await work({ companyId: coreApi.getCompanyID() ?? '' });
+      await work();
     } catch (error) {
       if (!isCancelled(error)) this.error = failureText(error, googleFailures);
     }

@@ -1,4 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { memoryStorage } from '#platform/storage.double.ts';
 import { Discovery } from './discovery.svelte.ts';
 import type { HelpGuide } from './guides.ts';
 
@@ -12,11 +13,7 @@ let isBusy: boolean;
 let discovery: Discovery;
 beforeEach(() => {
   vi.useFakeTimers();
-  const values = new Map<string, string>();
-  vi.stubGlobal('localStorage', {
-    getItem: (key: string) => values.get(key) ?? null,
-    setItem: (key: string, value: string) => void values.set(key, value)
-  });
+  vi.stubGlobal('localStorage', memoryStorage());
   isBusy = false;
   discovery = new Discovery(() => isBusy);
 });

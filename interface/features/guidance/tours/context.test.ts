@@ -1,15 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest';
+import { memoryStorage } from '#platform/storage.double.ts';
 
 beforeEach(() => {
   vi.resetModules();
-  for (const name of ['localStorage', 'sessionStorage']) {
-    const values = new Map<string, string>();
-    vi.stubGlobal(name, {
-      getItem: (key: string) => values.get(key) ?? null,
-      setItem: (key: string, value: string) => void values.set(key, value),
-      removeItem: (key: string) => void values.delete(key)
-    });
-  }
+  vi.stubGlobal('localStorage', memoryStorage());
+  vi.stubGlobal('sessionStorage', memoryStorage());
 });
 
 async function contextOf(companyId: string, permissions: unknown, facts?: Record<string, unknown>) {

@@ -52,26 +52,46 @@ class ProductTour {
     this.shown = undefined;
   };
 
+  /** After each change of page: the tour goes on where its step stands, and ends where the user went elsewhere. */
+  arrive = () => {
+    if (!this.isRunning) return;
+    if (this.#isHere) void this.#point();
+    else this.skip();
+  };
+
+  get #step() {
+    return this.steps[this.current - 1]!;
+  }
+
+  get #isHere() {
+    const { page } = this.#step;
+    return !page || regionPath(page) === location.pathname;
+  }
+
   async #show(number: number) {
-    const step = this.steps[number - 1]!;
-    const { page, target } = step;
+    this.current = number;
+    if (this.#isHere) return this.#point();
+    this.#way?.abort();
+    this.shown = undefined;
+    // It goes on when the user arrives: he may have to decide first about what he hasn't saved.
+    await navigateTo(regionPath(this.#step.page!));
+  }
+
+  async #point() {
     this.#way?.abort();
     const { signal } = (this.#way = new AbortController());
-    this.current = number;
-
-    const path = page && regionPath(page);
-    const isElsewhere = path !== undefined && path !== location.pathname;
-    // From one element to the next of the same page the card moves without a gap.
-    if (isElsewhere || (target && !findTarget(document, target))) this.shown = undefined;
-    if (isElsewhere) await navigateTo(path);
-    if (target && !signal.aborted) {
-      const element = await waitForElement(target, { signal });
-      if (element && !signal.aborted) {
+    const step = this.#step;
+    if (step.target) {
+      // From one element to the next of the same page the card moves without a gap.
+      if (!findTarget(document, step.target)) this.shown = undefined;
+      const element = await waitForElement(step.target, { signal });
+      if (signal.aborted) return;
+      if (element) {
         if (!isElementVisible(element)) unfold(element);
         element.scrollIntoView({ block: 'nearest' });
       }
     }
-    if (!signal.aborted) this.shown = step;
+    this.shown = step;
   }
 }
 

@@ -1,14 +1,19 @@
 import { isAxiosError } from 'axios';
-import { changeNumbering, getNumbering, type NumberingSettings } from '#contract/numbering.ts';
+import { changeNumbering, getNumbering, type StoredNumbering } from '#contract/numbering.ts';
 import type { NumberingType } from '#domain/invoice-types.ts';
-import { composeNumber, hasCounter, type NumberingSegment } from '#domain/numbering.ts';
+import {
+  composeNumber,
+  hasCounter,
+  type NumberingSegment,
+  type NumberingSettings
+} from '#domain/numbering.ts';
 import { Action } from '#core/action.svelte.ts';
 import { notifySettingsChanged } from '#core/app-events.svelte.ts';
 import { localDay, stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { moveSegment, type KeyedSegment } from './segments.ts';
 
-type Rules = Omit<NumberingSettings, 'pattern' | 'version'>;
+type Rules = Omit<NumberingSettings, 'pattern'>;
 
 /** The pattern of a company's document numbers while it is being composed. */
 export class NumberingPattern {
@@ -16,7 +21,7 @@ export class NumberingPattern {
   rules = $state<Rules>({ digits: 4, first_number: 1, restarts_yearly: true, prefixes: {} });
 
   #companyId = '';
-  #saved = $state.raw<NumberingSettings>();
+  #saved = $state.raw<StoredNumbering>();
   #lastKey = 0;
 
   readonly isLoaded = $derived(this.#saved !== undefined);
@@ -36,7 +41,7 @@ export class NumberingPattern {
 
   /** The first number that documents of this type would get today. */
   resultOf = (type: NumberingType) =>
-    composeNumber(this.settings, type, this.rules.first_number || 1, localDay());
+    composeNumber(this.settings, type, Math.max(1, this.rules.first_number), localDay());
 
   add = (segment: NumberingSegment) => {
     this.segments.push(this.#keyed(segment));
@@ -73,7 +78,7 @@ export class NumberingPattern {
     }
   });
 
-  #take({ pattern, version, ...rules }: NumberingSettings) {
+  #take({ pattern, version, ...rules }: StoredNumbering) {
     this.#saved = { pattern, version, ...rules };
     this.segments = pattern.map((segment) => this.#keyed(segment));
     this.rules = rules;

@@ -3,7 +3,6 @@ import { computeAdvanceDeduction, largestDeduction, takeFromAdvance } from '#dom
 import type { InvoiceTotals } from '#domain/invoice-lines.ts';
 import { takesAdvances } from '#domain/invoice-types.ts';
 import { exact, minus, rounded, smaller } from '#domain/money.ts';
-import { coreApi } from '#core/core-api.ts';
 import { isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { createRequestScope } from '#core/request-scope.ts';
@@ -83,7 +82,6 @@ export class BuyerAdvances {
     this.isLoading = true;
     try {
       const advances = await apiClient.call(listBuyerAdvances, {
-        params: { companyId: coreApi.getCompanyID() ?? '' },
         query: { client_pib, client_jmbg, client_firm_name, currency },
         signal
       });

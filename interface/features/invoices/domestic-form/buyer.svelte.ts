@@ -64,9 +64,13 @@ export class InvoiceBuyer {
     if (refresh) this.refresh();
   };
 
-  /** A private person has no number of the public sector. */
+  /** A number that the new type has no field for must not be sent unseen. */
   changeType = () => {
-    Object.assign(this.#form, coreApi.mergeBuyerLookup(this.#form, null));
+    Object.assign(
+      this.#form,
+      coreApi.mergeBuyerLookup(this.#form, null),
+      this.#form.client_type === 'individual' ? { client_pib: '', client_mb: '' } : { client_jmbg: '' }
+    );
     this.refresh();
   };
 
@@ -96,6 +100,10 @@ export class InvoiceBuyer {
   };
 
   refresh = () => {
+    // Numbers that are pasted bring blanks along.
+    for (const field of ['client_pib', 'client_jmbg', 'client_jbkjs'] as const) {
+      this.#form[field] = this.#form[field].replace(/\s/g, '');
+    }
     this.exchangeStatus = '';
     this.checkBuyerExchangeRegistration();
     this.#onchange();

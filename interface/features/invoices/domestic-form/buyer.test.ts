@@ -88,3 +88,13 @@ test('the exchange’s answer counts only for the buyer it was asked about', asy
   await vi.waitFor(() => expect(buyer.exchangeStatus).toBe('no_sef'));
   expect(form.client_jbkjs).toBe('');
 });
+
+test('numbers lose the blanks they were pasted with, and a person has none of a company’s', () => {
+  const { form, buyer } = setUp();
+  Object.assign(form, { client_pib: ' 100 948 572', client_mb: '08247315' });
+  buyer.refresh();
+  expect(form.client_pib).toBe('100948572');
+  form.client_type = 'individual';
+  buyer.changeType();
+  expect(form).toMatchObject({ client_pib: '', client_mb: '' });
+});

@@ -1,4 +1,4 @@
-import { isCorrectionNote, isProforma } from '#domain/invoice-types.ts';
+import { requiredFields } from '#domain/required-fields.ts';
 import { currentRegion } from '#core/addresses.ts';
 import type { PlainMessageKey } from '#core/failures.ts';
 import type { DomesticForm } from './form-record.ts';
@@ -6,28 +6,11 @@ import type { DomesticForm } from './form-record.ts';
 type Faults = Partial<Record<keyof DomesticForm, PlainMessageKey>>;
 
 /** What keeps the form from becoming an invoice, by field. */
-export function findFormFaults(form: DomesticForm, { needsExemption }: { needsExemption: boolean }): Faults {
-  const required: (keyof DomesticForm)[] = [
-    'client_firm_name',
-    'client_address',
-    'client_city',
-    'client_zip',
-    'invoice_date',
-    'promet_date',
-    'currency'
-  ];
-  if (form.type === '386') required.push('avans_payment_date');
-  if (needsExemption) required.push('tax_exemption_reason');
-  if (form.client_type === 'legal') required.push('client_pib');
-  if (form.odobrenje_type === 'period' && isCorrectionNote(form.type)) {
-    required.push('period_from', 'period_to');
-  }
+export function findFormFaults(form: DomesticForm, options: { isExempt: boolean }): Faults {
   const faults: Faults = {};
-  for (const field of required) {
-    if (!String(form[field]).trim()) faults[field] = 'invoices.fieldRequired';
-  }
-  if (form.posalji_na_crf && !form.broj_ugovora.trim() && !isProforma(form.type)) {
-    faults.broj_ugovora = 'invoices.mustEnterContractNumber';
+  for (const field of requiredFields(form, options)) {
+    if (form[field].trim()) continue;
+    faults[field] = field === 'broj_ugovora' ? 'invoices.mustEnterContractNumber' : 'invoices.fieldRequired';
   }
   return { ...findNumberFaults(form), ...faults };
 }

@@ -1,20 +1,18 @@
-import { listBankAccounts, type BankAccount } from '#contract/bank-accounts.ts';
+import { listBankAccounts } from '#contract/bank-accounts.ts';
 import type { Invoice, InvoiceDraftData, InvoiceForm } from '#contract/invoices.ts';
 import { searchInvoices } from '#contract/invoices.ts';
-import { listPartners } from '#contract/partners.ts';
 import { invoiceTypeOf, isCorrectionNote, isProforma, type InvoiceType } from '#domain/invoice-types.ts';
 import { categoryOfRate, defaultTaxCategory } from '#domain/tax.ts';
 import { defaultUnit, isUnitCode, normalizeUnitCode } from '#domain/units.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { coreApi } from '#core/core-api.ts';
-import { isCancelled, reportFailedDeed } from '#core/failures.ts';
+import { isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { createRequestScope } from '#core/request-scope.ts';
-import { Catalogue } from '../lines/catalogue.svelte.ts';
 import { InvoiceLines, type LineRules } from '../lines/invoice-lines.svelte.ts';
 import { findLinesFault } from '../lines/line-faults.ts';
-import { InvoiceNumber } from '../next-number.svelte.ts';
+import { WrittenInvoice } from '../written-invoice.svelte.ts';
 import { BuyerAdvances } from './advances.svelte.ts';
 import { InvoiceBuyer } from './buyer.svelte.ts';
 import { LinkableDespatchAdvices } from './despatch-advices.svelte.ts';
@@ -44,27 +42,22 @@ const linesAbroad: LineRules = {
 };
 
 /** An invoice to a buyer at home while it is being written. */
-export class DomesticInvoice {
+export class DomesticInvoice extends WrittenInvoice {
   /** Another tax law: free units, tax numbers of any form, no exchange. */
   readonly isEuropean = currentRegion() === 'eu';
   readonly form = $state(newDomesticForm());
   readonly lines = new InvoiceLines(this.isEuropean ? linesAbroad : linesAtHome);
-  readonly catalogue = new Catalogue();
   readonly advances = new BuyerAdvances(this.form, () => this.lines.totals);
-  readonly number = new InvoiceNumber();
   readonly despatchAdvices = new LinkableDespatchAdvices();
   readonly buyer = new InvoiceBuyer(this.form, () => {
     void this.advances.load();
     void this.loadSourceInvoices();
   });
 
-  accounts = $state.raw<BankAccount[]>([]);
   #accountsArrival: Promise<void> | undefined;
   #issuedInvoices = $state.raw<Invoice[]>([]);
   readonly #sourceRequests = createRequestScope();
 
-  /** Faults show once the user has tried to issue the invoice. */
-  wasChecked = $state(false);
   readonly #formFaults = $derived.by(() => findFormFaults(this.form, this));
   readonly #linesFault = $derived.by(() => {
     if (this.lines.rows.length === 0) return translate('invoices.addAtLeastOneItem');
@@ -87,13 +80,9 @@ export class DomesticInvoice {
     const chosen = coreApi.getTaxCategories().find(({ value }) => value === this.lines.taxCategory);
     return Object.entries(chosen?.osnove ?? {}).map(([value, label]) => ({ value, label }));
   });
-  /** A tax invoice has to name the article. */
-  readonly needsExemption = $derived.by(() => this.exemptions.length > 0 && !isProforma(this.form.type));
+  readonly isExempt = $derived.by(() => this.exemptions.length > 0);
 
   readonly sourceDocuments = $derived.by(() => listSourceDocuments(this.form, this.#issuedInvoices));
-  readonly isDueTooEarly = $derived.by(
-    () => this.form.invoice_due_date !== '' && this.form.invoice_due_date < this.form.invoice_date
-  );
   readonly goesToExchange = $derived.by(
     () => this.buyer.exchangeStatus === 'sef' && !isProforma(this.form.type) && !this.isEuropean
   );
@@ -103,16 +92,9 @@ export class DomesticInvoice {
     return fault && translate(fault);
   }
 
-  /** Each part stands by itself: the form is of use without any of them. */
-  async open(signal: AbortSignal) {
+  override async open(signal: AbortSignal) {
     this.#accountsArrival = this.loadEditBankAccounts(signal);
-    await Promise.all([
-      this.#loadPartners(signal),
-      this.catalogue.load(signal),
-      this.#accountsArrival,
-      // A stored proforma has its number for good.
-      this.number.value ? undefined : this.number.loadNext(this.form.type)
-    ]);
+    await Promise.all([super.open(signal), this.#accountsArrival]);
   }
 
   startNew(type: InvoiceType) {
@@ -143,6 +125,7 @@ export class DomesticInvoice {
 
   /** Whether the invoice can be issued as it is; from now on its faults show. */
   async check() {
+    this.lines.addStartedLine();
     // The exchange may know that this buyer needs more, and the account may still be on its way.
     await Promise.all([this.buyer.exchangeCheck, this.#accountsArrival]);
     this.wasChecked = true;
@@ -161,9 +144,6 @@ export class DomesticInvoice {
       avans_payment_date: form.type === '386' ? form.avans_payment_date : '',
       period_from: isOfPeriod ? form.period_from : '',
       period_to: isOfPeriod ? form.period_to : '',
-      client_pib: form.client_pib.trim(),
-      client_jmbg: form.client_jmbg.trim(),
-      client_jbkjs: form.client_jbkjs.trim(),
       is_foreign: false,
       invoice_number: this.number.value,
       tax_category: this.lines.taxCategory,
@@ -174,11 +154,11 @@ export class DomesticInvoice {
   }
 
   /** A stored account that is still there stays, together with the stored currency. */
-  async loadEditBankAccounts(signal?: AbortSignal) {
+  async loadEditBankAccounts(signal: AbortSignal) {
     try {
-      this.accounts = await apiClient.call(listBankAccounts, { params: this.#company, signal });
-      if (!this.accounts.some(({ id }) => id === this.form.bank_account_id)) {
-        const account = this.accounts.find(({ is_default }) => is_default) ?? this.accounts[0];
+      this.accounts = await apiClient.call(listBankAccounts, { signal });
+      if (!this.account) {
+        const account = this.usualAccount;
         this.form.bank_account_id = account?.id ?? '';
         if (account?.currency) this.form.currency = account.currency;
       }
@@ -188,14 +168,6 @@ export class DomesticInvoice {
     this.form.currency ||= await coreApi.loadDefaultInvoiceCurrency();
   }
 
-  async #loadPartners(signal: AbortSignal) {
-    try {
-      this.buyer.partners = await apiClient.call(listPartners, { params: this.#company, signal });
-    } catch (error) {
-      reportFailedDeed('errors.loadingPartners', error);
-    }
-  }
-
   /** The company's newest invoices of the buyer, for credit and debit notes to name. */
   async loadSourceInvoices() {
     if (!isCorrectionNote(this.form.type)) return;
@@ -203,7 +175,6 @@ export class DomesticInvoice {
     this.#issuedInvoices = [];
     try {
       const { data } = await apiClient.call(searchInvoices, {
-        params: this.#company,
         query: {
           sales_type: 'sales',
           type: correctedType(this.form),
@@ -219,9 +190,5 @@ export class DomesticInvoice {
     } catch (error) {
       if (!isCancelled(error)) console.error('Failed to fetch invoices to correct:', error);
     }
-  }
-
-  get #company() {
-    return { companyId: coreApi.getCompanyID() ?? '' };
   }
 }

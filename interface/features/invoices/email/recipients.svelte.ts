@@ -1,8 +1,6 @@
-import { v7 as newId } from 'uuid';
 import { mailInvoice, type InvoiceDetail, type InvoiceForm } from '#contract/invoices.ts';
 import { listPartners } from '#contract/partners.ts';
 import { isEmail } from '#domain/accounts.ts';
-import { coreApi } from '#core/core-api.ts';
 import { isCancelled, type PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { findMatchingPartner } from '../drafts/partner-match.ts';
@@ -19,8 +17,8 @@ export class InvoiceMail {
   fault = $state<PlainMessageKey>();
   result = $state<EmailDeliveryState>();
   readonly #invoice: InvoiceDetail;
-  /** The same until an answer comes, so that a repetition sends no second mail. */
-  readonly #operationId = newId();
+  /** The same for the same people: a repetition sends no second mail, and who was added gets his. */
+  #operation = { recipients: this.recipients, id: crypto.randomUUID() };
 
   constructor(invoice: InvoiceDetail) {
     this.#invoice = invoice;
@@ -38,7 +36,7 @@ export class InvoiceMail {
 
   async #findPartner(form: InvoiceForm, signal: AbortSignal) {
     try {
-      const partners = await apiClient.call(listPartners, { params: this.#company, signal });
+      const partners = await apiClient.call(listPartners, { signal });
       const partner = findMatchingPartner(partners, {
         pib: form.client_pib,
         mb: form.client_mb,
@@ -70,14 +68,12 @@ export class InvoiceMail {
   }
 
   async send() {
+    const { recipients } = this;
+    if (recipients !== this.#operation.recipients) this.#operation = { recipients, id: crypto.randomUUID() };
     const answer = await apiClient.call(mailInvoice, {
-      params: { ...this.#company, invoiceId: this.#invoice.id },
-      body: { operation_id: this.#operationId, recipients: this.recipients }
+      params: { invoiceId: this.#invoice.id },
+      body: { operation_id: this.#operation.id, recipients }
     });
     this.result = classifyEmailStatus(answer);
-  }
-
-  get #company() {
-    return { companyId: coreApi.getCompanyID() ?? '' };
   }
 }

@@ -1,18 +1,16 @@
-import { listBankAccounts, type BankAccount } from '#contract/bank-accounts.ts';
+import { listBankAccounts } from '#contract/bank-accounts.ts';
 import type { InvoiceDraftData, InvoiceForm } from '#contract/invoices.ts';
-import { listPartners } from '#contract/partners.ts';
 import { categoryOfRate } from '#domain/tax.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { coreApi } from '#core/core-api.ts';
-import { isCancelled, reportFailedDeed } from '#core/failures.ts';
+import { isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { BuyerAdvances } from '../domestic-form/advances.svelte.ts';
-import { Catalogue } from '../lines/catalogue.svelte.ts';
 import { InvoiceLines } from '../lines/invoice-lines.svelte.ts';
 import { findLinesFault } from '../lines/line-faults.ts';
-import { InvoiceNumber } from '../next-number.svelte.ts';
+import { WrittenInvoice } from '../written-invoice.svelte.ts';
 import { isForeignAccount, isForeignCurrency } from './abroad.ts';
 import { ForeignBuyer } from './buyer.svelte.ts';
 import { findForeignFaults, type ForeignFault } from './faults.ts';
@@ -21,7 +19,7 @@ import { newForeignForm, readForeignForm, type ForeignForm } from './form-record
 const usualUnit = 'kom';
 
 /** An invoice or proforma to a buyer abroad while it is being written. */
-export class ForeignInvoice {
+export class ForeignInvoice extends WrittenInvoice {
   readonly form = $state(newForeignForm());
   readonly lines = new InvoiceLines({
     isDomestic: false,
@@ -32,21 +30,14 @@ export class ForeignInvoice {
     // A company abroad writes to buyers at home here, too; exports from Serbia are untaxed.
     takesArticleRate: currentRegion() === 'eu'
   });
-  readonly catalogue = new Catalogue();
   /** In Serbia only invoices at home follow advances. */
   readonly followsAdvances = currentRegion() === 'eu';
   readonly advances = new BuyerAdvances(this.form, () => this.lines.totals);
   readonly buyer = new ForeignBuyer(this.form, () => this.loadAdvances());
-  readonly number = new InvoiceNumber();
 
-  #accounts = $state.raw<BankAccount[]>();
   #accountsArrival: Promise<void> | undefined;
-  /** Those into which a payment from abroad can come. */
-  readonly accounts = $derived.by(() => (this.#accounts ?? []).filter(isForeignAccount));
-  readonly account = $derived.by(() => this.accounts.find(({ id }) => id === this.form.bank_account_id));
+  #hasAccounts = false;
 
-  /** The user has tried to save. */
-  wasChecked = $state(false);
   readonly #faults = $derived.by(() =>
     findForeignFaults(this.form, {
       accounts: this.accounts,
@@ -58,24 +49,13 @@ export class ForeignInvoice {
   readonly #linesFault = $derived.by(() => findLinesFault(this.lines));
   readonly linesFault = $derived.by(() => (this.wasChecked ? this.#linesFault : undefined));
 
-  readonly isDueTooEarly = $derived.by(
-    () => this.form.invoice_due_date !== '' && this.form.invoice_due_date < this.form.invoice_date
-  );
-
   startNew(type: ForeignForm['type']) {
     Object.assign(this.form, newForeignForm(type));
   }
 
-  /** Each part stands by itself: the form is of use without any of them. */
-  async open(signal: AbortSignal) {
+  override async open(signal: AbortSignal) {
     this.#accountsArrival = this.loadForeignBankAccounts(signal);
-    await Promise.all([
-      this.loadPartners(signal),
-      this.catalogue.load(signal),
-      this.#accountsArrival,
-      // A stored proforma has its number for good.
-      this.number.value ? undefined : this.number.loadNext(this.form.type)
-    ]);
+    await Promise.all([super.open(signal), this.#accountsArrival]);
   }
 
   /** Fills the form from a stored invoice; its buyer is recognised among the partners that are loaded. */
@@ -103,6 +83,7 @@ export class ForeignInvoice {
 
   /** Tells the user the first thing that is wrong; answers whether there is none. */
   async validateForeignInvoice() {
+    this.lines.addStartedLine();
     // Whoever is quicker than the service isn't told that he has no account.
     await this.#accountsArrival;
     this.wasChecked = true;
@@ -122,6 +103,7 @@ export class ForeignInvoice {
     return {
       ...form,
       is_foreign: true,
+      client_pib: form.client_pib.trim(),
       invoice_number: this.number.value,
       average_discount: this.lines.averageDiscount,
       applied_advances: this.advances.applied,
@@ -138,26 +120,19 @@ export class ForeignInvoice {
     return Object.entries(category?.osnove ?? {}).map(([value, label]) => ({ value, label }));
   }
 
-  async loadPartners(signal: AbortSignal) {
-    if (this.buyer.partners.length > 0) return;
-    try {
-      this.buyer.partners = await apiClient.call(listPartners, { params: this.#company, signal });
-    } catch (error) {
-      reportFailedDeed('errors.loadingPartners', error);
-    }
-  }
-
   loadAdvances = () => {
     if (this.followsAdvances) void this.advances.load();
   };
 
   /** A stored account that is still there stays, and so does a currency that was chosen. */
   async loadForeignBankAccounts(signal: AbortSignal) {
-    if (this.#accounts) return;
+    if (this.#hasAccounts) return;
     const { form } = this;
     try {
-      this.#accounts = await apiClient.call(listBankAccounts, { params: this.#company, signal });
-      const account = this.account ?? this.accounts.find(({ is_default }) => is_default) ?? this.accounts[0];
+      const accounts = await apiClient.call(listBankAccounts, { signal });
+      this.#hasAccounts = true;
+      this.accounts = accounts.filter(isForeignAccount);
+      const account = this.account ?? this.usualAccount;
       form.bank_account_id = account?.id ?? '';
       form.currency ||= account?.currency ?? '';
       if (!account) reportError('invoices.foreignNoBankAccount');
@@ -165,9 +140,5 @@ export class ForeignInvoice {
       if (!isCancelled(error)) console.error('Failed to fetch bank accounts:', error);
     }
     form.currency ||= coreApi.resolveInvoiceCurrency('', { allowRsd: false });
-  }
-
-  get #company() {
-    return { companyId: coreApi.getCompanyID() ?? '' };
   }
 }

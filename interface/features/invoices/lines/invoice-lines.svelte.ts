@@ -108,6 +108,15 @@ export class InvoiceLines {
     return this.rows.length - 1;
   }
 
+  /** What stands in the entry row counts, though nobody has pressed Enter. */
+  addStartedLine() {
+    const { jm_price: price } = this.entry;
+    const index = this.addLine();
+    const line = this.rows[index];
+    // Nobody has seen it yet: a price that is missing or no number must not make it free.
+    if (line) this.changeLine(line, { jm_price: price });
+  }
+
   changeEntry(changes: Partial<EntryLine>) {
     this.#typed = { ...this.#typed, ...this.#withCategory(changes) };
   }

@@ -8,6 +8,7 @@ const texts = {
   name_required: 'invoices.itemMustHaveName',
   price_negative: 'invoices.itemPriceMustBePositive',
   price_positive: 'invoices.itemPriceMustBePositive',
+  tax_range: 'invoices.itemTaxOutOfRange',
   quantity_positive: 'invoices.itemQuantityMustBePositive',
   quantity_n_exact: 'invoices.itemQuantityMustBePositive',
   discount_range: 'invoices.itemDiscountOutOfRange',
@@ -18,8 +19,11 @@ const texts = {
   unit_invalid: 'invoices.itemUnitInvalid'
 } as const satisfies Record<PlainLineFault | LineFault, string>;
 
-const isNumber = (value: string | number) =>
-  typeof value === 'number' || readTypedNumber(value) !== undefined;
+/** The texts of a line that are numbers, but for the quantity, which is one as soon as it is typed. */
+const typedNumbers = ['jm_price', 'discount_pct', 'allowance_charge_amount', 'tax'] as const;
+
+const isReadable = (value: string | number) =>
+  value === '' || typeof value === 'number' || readTypedNumber(value) !== undefined;
 
 /**
  * What is wrong with the first line that can't stay as it is, in words that name it. With `units` given, the line
@@ -31,9 +35,12 @@ export function findLinesFault({ rows, rules }: InvoiceLines, units?: Iterable<s
     const fault = findLineFault(line, rules) ?? (units && validateInvoiceLine(line, units).errors[0]);
     if (fault) return translate(texts[fault], { values: { item: nameOf(line, index) } });
   }
-  const unreadable = rows.findIndex(({ jm_price: price }) => !isNumber(price));
-  if (unreadable >= 0) {
-    const item = nameOf(rows[unreadable]!, unreadable);
-    return translate('invoices.itemPriceMustBeNumber', { values: { item } });
+  for (const [index, line] of rows.entries()) {
+    const unreadable = typedNumbers.find((field) => !isReadable(line[field]));
+    if (!unreadable) continue;
+    const values = { item: nameOf(line, index), value: String(line[unreadable]) };
+    return unreadable === 'jm_price'
+      ? translate('invoices.itemPriceMustBeNumber', { values })
+      : translate('invoices.itemValueMustBeNumber', { values });
   }
 }

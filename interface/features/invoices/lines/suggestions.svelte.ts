@@ -1,4 +1,5 @@
 import type { Sellable } from '#contract/sellables.ts';
+import { foldLetters } from '#domain/search-text.ts';
 import type { Catalogue } from './catalogue.svelte.ts';
 import type { InvoiceLines } from './invoice-lines.svelte.ts';
 
@@ -30,6 +31,16 @@ export class ArticleSuggestions {
 
   move(step: number) {
     this.highlighted = Math.max(-1, Math.min(this.highlighted + step, this.found.length));
+  }
+
+  /** The article that Enter takes: the highlighted one, else the one whose whole name or code was typed. */
+  get meant() {
+    if (this.highlighted >= 0) return this.found[this.highlighted];
+    const typed = foldLetters(this.#lines.entry[this.field].trim());
+    if (!typed) return;
+    return this.found.find(
+      (article) => foldLetters(this.field === 'name' ? article.name : article.sifra) === typed
+    );
   }
 
   /** A price in another currency says nothing about this invoice, so that one is typed. */

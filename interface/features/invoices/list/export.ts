@@ -6,7 +6,12 @@ export async function exportToExcel(invoices: Invoice[], columns: CsvColumn<Invo
   const { exportExcel } = await import('#core/spreadsheet.ts');
   await exportExcel(
     columns.map(({ label }) => label),
-    invoices.map((invoice) => columns.map(({ value }) => value(invoice)))
+    invoices.map((invoice) =>
+      columns.map(({ value, isDay }) => {
+        const cell = value(invoice);
+        return isDay && cell ? new Date(cell) : cell;
+      })
+    )
   );
 }
 

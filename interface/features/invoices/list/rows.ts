@@ -3,6 +3,7 @@ import type { Invoice } from '#contract/invoices.ts';
 import { formatDate } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { shownStatus } from '#domain/invoice-status.ts';
+import { asksForPayment } from '#domain/invoice-types.ts';
 import { aiCategoryLabel } from '../ai-category.ts';
 import InvoiceStatus from '../InvoiceStatus.svelte';
 import { writeInColumn } from '../money.ts';
@@ -20,7 +21,7 @@ export const toInvoiceRow = (invoice: Invoice, currency: string, previewReferenc
   client_pib: invoice.client_pib,
   expense_category: aiCategoryLabel(invoice.expense_category),
   invoice_date: formatDate(invoice.invoice_date),
-  invoice_due_date: formatDate(invoice.invoice_due_date),
+  invoice_due_date: asksForPayment(invoice.type) ? formatDate(invoice.invoice_due_date) : '',
   status: statusCell(invoice, previewReference),
   total_to_pay: writeInColumn(invoice.total_to_pay, invoice.currency, currency)
 });

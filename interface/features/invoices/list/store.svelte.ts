@@ -5,7 +5,6 @@ import {
   type InvoiceSearch,
   type InvoiceSearchResult
 } from '#contract/invoices.ts';
-import { companyStore } from '#core/company-store.svelte.ts';
 import { apiClient } from '#core/http.ts';
 import { documentPanels } from '#features/documents/index.ts';
 import { panelTypeOf } from '../viewer/panel-invoice.ts';
@@ -25,55 +24,30 @@ const exportPageSize = 500;
 
 /** Invoices that the company has issued or received, as a list shows them: found, narrowed, counted. */
 export class CompanyInvoices<Filters extends InvoiceFilters = InvoiceFilters> {
-  /** What stands in the search field; the list follows once the typing pauses. */
-  searchText = $state('');
-  filters = $state.raw() as Filters;
   facets = $state.raw<Facets>({ type_counts: [], status_counts: [], companies: [], sums: [] });
   isReadingAll = $state(false);
+  readonly list: ServerList<Invoice, Filters>;
   readonly #side: Side<Filters>;
-  /** What the rows were found by. */
-  #shown: Filters;
-
-  readonly list = new ServerList<Invoice>({
-    start: { sort: { column: 'invoice_date', direction: 'desc' } },
-    load: async (query, signal) => {
-      const { filters } = this;
-      const answer = await this.#search(filters, query, signal);
-      this.facets = answer;
-      this.#shown = filters;
-      return { rows: answer.data, total: answer.total_items };
-    }
-  });
 
   constructor(side: Side<Filters>) {
     this.#side = side;
-    this.filters = this.#shown = side.noFilters;
-  }
-
-  get isNarrowed() {
-    return this.filters !== this.#side.noFilters || this.list.query.search !== '';
-  }
-
-  async narrow(change: Partial<Filters>) {
-    this.filters = { ...this.filters, ...change };
-    await this.list.restart();
-    // The old rows stay, and the filters must not say otherwise.
-    if (this.list.hasFailed && this.list.rows.length > 0) this.filters = this.#shown;
-  }
-
-  /** Forgets all filters but those given here. */
-  show({ search = '', statuses = [] }: { search?: string; statuses?: string[] } = {}) {
-    this.searchText = search;
-    this.filters = statuses.length > 0 ? { ...this.#side.noFilters, statuses } : this.#side.noFilters;
-    return this.list.restart({ search });
+    this.list = new ServerList({
+      noFilters: side.noFilters,
+      start: { sort: { column: 'invoice_date', direction: 'desc' } },
+      load: async (query, signal) => {
+        const answer = await this.#search(query, signal);
+        this.facets = answer;
+        return { rows: answer.data, total: answer.total_items };
+      }
+    });
   }
 
   /** Does what an address asks for, unless the user has moved on meanwhile. */
   async follow({ invoiceId, invoiceNumber, statuses }: InvoiceLinkTarget, signal: AbortSignal) {
-    if (invoiceNumber && !invoiceId) await this.show({ search: invoiceNumber });
-    else if (statuses.length > 0) await this.show({ statuses });
+    if (invoiceNumber && !invoiceId) await this.list.reset({ search: invoiceNumber });
+    else if (statuses.length > 0) await this.list.reset({ filters: { ...this.#side.noFilters, statuses } });
     // The list's own entry in the navigation leads back to all invoices.
-    else if (!invoiceId && this.isNarrowed) await this.show();
+    else if (!invoiceId && this.list.isNarrowed) await this.list.reset();
     if (signal.aborted) return;
     if (invoiceId) return openLinkedInvoice(invoiceId, signal);
     const invoice =
@@ -83,22 +57,17 @@ export class CompanyInvoices<Filters extends InvoiceFilters = InvoiceFilters> {
 
   /** All invoices that the filters leave, not only those of the page. */
   async readAll() {
-    const { filters } = this;
-    const { query } = this.list;
+    const { filters, query } = this.list;
     this.isReadingAll = true;
     try {
-      return await readAllPages((page) => this.#search(filters, { ...query, page, perPage: exportPageSize }));
+      return await readAllPages((page) => this.#search({ ...query, filters, page, perPage: exportPageSize }));
     } finally {
       this.isReadingAll = false;
     }
   }
 
-  #search(filters: Filters, query: ListQuery, signal?: AbortSignal) {
-    return apiClient.call(searchInvoices, {
-      params: { companyId: companyStore.id ?? '' },
-      query: this.#side.toQuery(filters, query),
-      signal
-    });
+  #search(query: ListQuery & { filters: Filters }, signal?: AbortSignal) {
+    return apiClient.call(searchInvoices, { query: this.#side.toQuery(query.filters, query), signal });
   }
 }
 

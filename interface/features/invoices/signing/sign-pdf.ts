@@ -4,7 +4,8 @@ import { platformProvider } from '#platform/provider.ts';
 
 export type Signature = {
   certificate: SigningCertificate;
-  /** A picture of the handwritten signature. */ image?: File;
+  /** A picture of the handwritten signature. */
+  image?: File;
 };
 
 const box = { width: 190, height: 48 };

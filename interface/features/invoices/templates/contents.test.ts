@@ -19,7 +19,10 @@ const template = (invoice: object, is_foreign = false) =>
 
 test('a template becomes an invoice of today with the same days to pay, and takes no advance again', () => {
   const applied_advances = [{ id: 'a', total: 100 }];
-  expect(invoiceOfToday(template({ applied_advances }), '2026-02-20').invoice).toMatchObject({
+  const advance = template({ type: '386', nastanak_pdv: '432', applied_advances });
+  expect(invoiceOfToday(advance, '2026-02-20').invoice).toMatchObject({
+    type: '380',
+    nastanak_pdv: undefined,
     client_firm_name: 'Vršac Metal d.o.o.',
     invoice_number: '',
     invoice_date: '2026-02-20',

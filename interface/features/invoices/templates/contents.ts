@@ -17,6 +17,8 @@ export function invoiceOfToday({ invoice, items, is_foreign }: InvoiceTemplate, 
       ...invoice,
       type: is_foreign ? foreignType : '380',
       invoice_number: '',
+      // An advance or a note may have owed its VAT at another moment.
+      nastanak_pdv: undefined,
       invoice_date: today,
       promet_date: today,
       invoice_due_date: daysToPay === undefined ? '' : parseDate(today).add({ days: daysToPay }).toString(),

@@ -48,7 +48,6 @@ export class InvoiceTemplates extends CompanyList<Template> {
 /** The newest issued invoices that fit a text. */
 export async function findIssuedInvoices(scope: TemplateScope, text: string, signal: AbortSignal) {
   const { data } = await apiClient.call(searchInvoices, {
-    params: { companyId: coreApi.getCompanyID() ?? '' },
     query: {
       sales_type: 'sales',
       page: 1,

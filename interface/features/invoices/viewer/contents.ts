@@ -4,11 +4,15 @@ import { fromBinary } from '#core/binary-text.ts';
 import { computeAdvanceDeduction } from '#domain/advances.ts';
 import { computeTotals } from '#domain/invoice-lines.ts';
 
-/** The invoice's form and lines; nothing while they aren't loaded, or when they can't be read. */
+/** The form and lines of a loaded invoice. Fails when they can't be read. */
+export const parseContents = ({ request_data: data }: Pick<InvoiceDetail, 'request_data'>) =>
+  JSON.parse(fromBinary(data)) as InvoiceDraftData;
+
+/** The same for viewers: nothing while the contents aren't loaded, or when they can't be read. */
 export function readContents({ request_data: data }: Partial<InvoiceDetail>) {
   if (!data) return undefined;
   try {
-    return JSON.parse(fromBinary(data)) as InvoiceDraftData;
+    return parseContents({ request_data: data });
   } catch (error) {
     console.warn('The contents of an invoice could not be read:', error);
     return undefined;

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import type { InvoiceDetail } from '#contract/invoices.ts';
+import type { InvoiceDetail, InvoiceDraftData, Seller } from '#contract/invoices.ts';
 import { orderPayment } from './payment-order.ts';
 
 const invoice = {
@@ -10,15 +10,17 @@ const invoice = {
   total_to_pay: '3596.10',
   invoice_number: '2026-0012'
 } as InvoiceDetail;
-const recipient = {
+const seller = {
   name: 'Sava Metali d.o.o.',
   address: 'Dunavski kej 14',
   city: 'Beograd',
   zip: '11000',
   account_number: '901-12450318-62'
-};
+} as Seller;
+const contentsOf = (change?: Partial<Seller>) =>
+  ({ invoice: { seller: { ...seller, ...change } } }) as InvoiceDraftData;
 
-test.each<[string, Partial<InvoiceDetail>, Partial<typeof recipient>, string]>([
+test.each<[string, Partial<InvoiceDetail>, Partial<Seller>, string]>([
   ['a foreign currency before all else', { currency: 'EUR', paid_at: '2026-01-02' }, {}, 'notInDinars'],
   ['what is paid', { paid_at: '2026-01-02' }, { account_number: '' }, 'nothingToPay'],
   ['what was rejected', { e_invoice_status: 'Rejected' }, {}, 'nothingToPay'],
@@ -26,13 +28,13 @@ test.each<[string, Partial<InvoiceDetail>, Partial<typeof recipient>, string]>([
   ['a missing name', {}, { name: '' }, 'recipient'],
   ['the amount before the reference', { total_to_pay: '0', invoice_number: '' }, {}, 'amount'],
   ['an invoice without number', { invoice_number: '' }, {}, 'reference']
-])('tells of %s', (_case, change, recipientChange, problem) => {
-  const order = orderPayment({ ...invoice, ...change }, undefined, { ...recipient, ...recipientChange });
+])('tells of %s', (_case, change, sellerChange, problem) => {
+  const order = orderPayment({ ...invoice, ...change }, contentsOf(sellerChange));
   expect(order).toEqual({ problem });
 });
 
 test('writes the order of a payable invoice', () => {
-  expect(orderPayment(invoice, undefined, recipient)).toEqual({
+  expect(orderPayment(invoice, contentsOf())).toEqual({
     text: expect.stringMatching(/R:901000001245031862.*RSD3596,10/s)
   });
 });

@@ -1,8 +1,6 @@
-import type { InvoiceDetail, InvoiceDraftData, Seller } from '#contract/invoices.ts';
+import type { InvoiceDetail, InvoiceDraftData } from '#contract/invoices.ts';
 import { isCancelled } from '#domain/invoice-status.ts';
 import { writePaymentQr, type IpsQrError } from '#domain/payment-qr.ts';
-
-type Recipient = Pick<Seller, 'name' | 'address' | 'city' | 'zip' | 'account_number'>;
 
 /** Why an invoice has no payment code; the first reason that holds is the one to tell. */
 export type PaymentProblem =
@@ -17,22 +15,21 @@ const problems: Record<IpsQrError, PaymentProblem> = {
 /** The payment that the buyer's bank reads from the code. */
 export function orderPayment(
   invoice: InvoiceDetail,
-  contents: InvoiceDraftData | undefined,
-  recipient: Recipient | null | undefined
+  { invoice: { seller, client_type: clientType } }: InvoiceDraftData
 ): { text: string } | { problem: PaymentProblem } {
   if (invoice.currency !== 'RSD') return { problem: 'notInDinars' };
   if (invoice.paid_at || isCancelled(invoice) || invoice.e_invoice_status === 'Rejected')
     return { problem: 'nothingToPay' };
-  if (!recipient?.account_number) return { problem: 'account' };
-  if (!recipient.name) return { problem: 'recipient' };
+  if (!seller?.account_number) return { problem: 'account' };
+  if (!seller.name) return { problem: 'recipient' };
   const order = writePaymentQr({
-    account: recipient.account_number,
-    recipient: [recipient.name, recipient.address, `${recipient.zip} ${recipient.city}`],
+    account: seller.account_number,
+    recipient: [seller.name, seller.address, `${seller.zip} ${seller.city}`],
     amount: invoice.total_to_pay,
     invoiceNumber: invoice.invoice_number,
     // Read by banks at home, whatever the user's language.
     purpose: `Faktura ${invoice.invoice_number}`,
-    isPayerCompany: contents?.invoice.client_type !== 'individual'
+    isPayerCompany: clientType !== 'individual'
   });
   return 'error' in order ? { problem: problems[order.error] ?? 'failed' } : order;
 }

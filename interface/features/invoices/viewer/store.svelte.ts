@@ -5,10 +5,11 @@ import {
   type InvoiceDetail,
   type InvoiceDocument
 } from '#contract/invoices.ts';
+import { companyStore } from '#core/company-store.svelte.ts';
+import { coreApi } from '#core/core-api.ts';
 import { failureText, isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { documentPanels, documentTabs } from '#features/documents/index.ts';
-import { readPersistedKey } from '#platform/persisted-keys.ts';
 import { invoiceRefetchStore } from '../refetch.svelte.ts';
 import {
   isDraft,
@@ -19,7 +20,6 @@ import {
 } from './panel-invoice.ts';
 
 const failures = { NOT_FOUND: 'errors.loadingInvoice' } as const;
-const companyId = () => readPersistedKey('company_id') ?? '';
 
 /** What one panel shows of its invoice beside the record itself. */
 export class InvoiceViewerStore {
@@ -45,10 +45,7 @@ export class InvoiceViewerStore {
       return;
     }
     try {
-      this.document = await apiClient.call(getInvoiceDocument, {
-        params: { companyId: companyId(), invoiceId: record.id },
-        signal
-      });
+      this.document = await apiClient.call(getInvoiceDocument, { params: { invoiceId: record.id }, signal });
       // Opening it told the sender that it was seen.
       const isNew = invoice.e_invoice_status === 'New' || invoice.e_invoice_status === 'Sent';
       if (invoice.sales_type === 'purchase' && isNew) await this.reload(record.id);
@@ -111,8 +108,7 @@ export class InvoiceViewerStore {
   readPdf(id: string, version?: number): Promise<Blob> {
     const key = `${id}:${version}`;
     if (this.#pdfLoad?.key !== key) {
-      const params = { companyId: companyId(), invoiceId: id };
-      const load = { key, answer: apiClient.call(getInvoicePdf, { params }) };
+      const load = { key, answer: apiClient.call(getInvoicePdf, { params: { invoiceId: id } }) };
       load.answer.catch(() => {
         if (this.#pdfLoad === load) this.#pdfLoad = undefined;
       });
@@ -126,9 +122,11 @@ export class InvoiceViewerStore {
   #shows = (recordId: string) => this.#tabOf(recordId) !== undefined;
 }
 
-/** Opens an invoice that another one refers to, in a panel of its own. */
+/** Opens an invoice that another one, or an address, refers to, in a panel of its own. */
 export async function openLinkedInvoice(id: string, signal?: AbortSignal) {
   const invoice = await apiClient.call(getInvoice, { params: { invoiceId: id }, signal });
+  // Somebody may have sent the address: its company opens first, and then the page anew.
+  if (invoice.company_id !== companyStore.id) return coreApi.setCompanyID(invoice.company_id);
   const type = panelTypeOf(invoice);
   const record = type === 'draft_invoice' ? invoice : prepareForLists(invoice);
   documentPanels.open({ ...record, _structuredDetailLoaded: true }, type, {});

@@ -9,6 +9,7 @@ type Answer = Record<string, unknown>;
 const network = vi.spyOn(apiClient, 'call');
 const detail = {
   id: 'f1',
+  company_id: null,
   type: '380',
   status: 'sent',
   sales_type: 'sales',

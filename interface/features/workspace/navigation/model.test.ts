@@ -78,6 +78,7 @@ test.each([
   ['/company/domace/invoices', 'domestic'],
   ['/company/invoices/edit/7', 'domestic'],
   ['/company/invoices/add/foreign', 'foreign'],
+  ['/company/invoices/add/foreign?kind=proforma', 'foreign'],
   ['/company/drive', undefined]
 ])('%s marks the entry %s', (href, expected) => {
   const items: NavItem[] = [

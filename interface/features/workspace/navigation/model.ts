@@ -138,7 +138,7 @@ export function findCurrentEntry(sections: NavItem[], href: string) {
     .flatMap((entry) => [entry.href ?? '', ...(entry.contains ?? [])].map((prefix) => ({ entry, prefix })));
   // Every company address begins like the home's.
   const holds = (prefix: string) =>
-    href === prefix || (prefix !== '/company' && href.startsWith(`${prefix}/`));
+    href === prefix || (prefix !== '/company' && ['/', '?'].some((end) => href.startsWith(prefix + end)));
   return places.filter(({ prefix }) => holds(prefix)).sort((a, b) => b.prefix.length - a.prefix.length)[0]
     ?.entry;
 }

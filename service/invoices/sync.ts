@@ -1,15 +1,22 @@
 import { setTimeout as pause } from 'node:timers/promises';
-import { v7 as newId } from 'uuid';
-import { exchangeSyncJob, type SyncResult } from '#contract/exchange.ts';
+import {
+  exchangeSyncJob,
+  startAutomaticSync,
+  startExchangeSync,
+  type SyncResult
+} from '#contract/exchange.ts';
+import { userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
-import { beginningOf, dayLength, dayOf } from '../core/days.ts';
+import { dayLength, dayOf } from '../core/days.ts';
 import { emit } from '../core/events.ts';
+import { handle } from '../core/handle.ts';
 import { defineJob, startJob } from '../core/jobs.ts';
+import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
-import { followExchange, receive } from '../invoices/arrivals.ts';
-import type { InvoiceRow } from '../invoices/store.ts';
-import { takeOver } from '../invoices/take-over.ts';
-import { readDocument, type ExchangeInvoice } from './exchange.ts';
+import { listInvoicesOf, readDocument, type ExchangeInvoice } from '../exchange/exchange.ts';
+import { followExchange, receive } from './arrivals.ts';
+import type { InvoiceRow } from './store.ts';
+import { takeOver } from './take-over.ts';
 
 type Period = {
   from_date: string;
@@ -17,6 +24,7 @@ type Period = {
   /** Begins where the last such period has ended, so that together they leave nothing out. */
   is_automatic?: true;
 };
+type Company = { id: string; pib: string };
 type Counter = keyof SyncResult;
 
 const counters: Counter[] = [
@@ -27,8 +35,22 @@ const counters: Counter[] = [
   'dispatch_advice_changes'
 ];
 
+handle(startExchangeSync, ({ service, company, caller, body: { from_date, to_date } }) => {
+  if (from_date > to_date) {
+    throw new Refusal(422, 'PERIOD_INVALID', 'The period ends before it begins', {
+      details: { field: 'to_date' }
+    });
+  }
+  return { job: { id: startSync(service, company.id, userIdOf(caller), { from_date, to_date }) } };
+});
+
+handle(startAutomaticSync, ({ service, db, company, caller, now }) => {
+  const period = automaticPeriod(db, company.id, now);
+  return { job: { id: startSync(service, company.id, userIdOf(caller), period) } };
+});
+
 /** Starts fetching a company's invoices; one that runs for the same period already is answered instead. */
-export function startSync(service: Service, companyId: string, userId: string | undefined, period: Period) {
+function startSync(service: Service, companyId: string, userId: string | undefined, period: Period) {
   const running = service.db.one<{ id: string }>(
     `SELECT id FROM jobs WHERE type = :type AND company_id = :companyId AND input = :input
        AND status IN ('queued', 'running')`,
@@ -38,7 +60,7 @@ export function startSync(service: Service, companyId: string, userId: string | 
 }
 
 /** Everything since the last time, whatever people have fetched by hand in between; half a year at the first time. */
-export function automaticPeriod(db: Database, companyId: string, now: string): Period {
+function automaticPeriod(db: Database, companyId: string, now: string): Period {
   const last = db.one<{ to_date: string }>(
     `SELECT input ->> '$.to_date' AS to_date FROM jobs
      WHERE type = :type AND company_id = :companyId AND status = 'completed' AND input ->> '$.is_automatic'
@@ -50,9 +72,11 @@ export function automaticPeriod(db: Database, companyId: string, now: string): P
 }
 
 defineJob<Period>(exchangeSyncJob, async (job, period) => {
-  const { service } = job;
-  const companyId = job.companyId!;
-  const listed = listInvoices(service.db, companyId, period);
+  const { service, companyId } = job;
+  const company = service.db.one<Company>('SELECT id, pib FROM companies WHERE id = :companyId', {
+    companyId
+  })!;
+  const listed = listInvoicesOf(service.db, company.pib, period);
 
   for (const [index, invoice] of listed.entries()) {
     // Other calls get their turn, as they would while an outside exchange answers.
@@ -62,7 +86,7 @@ defineJob<Period>(exchangeSyncJob, async (job, period) => {
       job.progress((index / listed.length) * 100);
     }
     service.db.transaction(() => {
-      const counter = bringIn(service.db, companyId, invoice);
+      const counter = bringIn(service.db, company, invoice);
       if (counter) job.count(counter);
     });
   }
@@ -71,32 +95,13 @@ defineJob<Period>(exchangeSyncJob, async (job, period) => {
   return Object.fromEntries(counters.map((key) => [key, counted.get(key) ?? 0])) as SyncResult;
 });
 
-type Listed = ExchangeInvoice & { is_sold: number };
-
-/** What the exchange holds of a company's invoices that were written, or have changed, in a period. */
-function listInvoices(db: Database, companyId: string, period: Period) {
-  const { pib } = db.one<{ pib: string }>('SELECT pib FROM companies WHERE id = :companyId', { companyId })!;
-  const now = new Date().toISOString();
-  return db.all<Listed>(
-    `SELECT id, request_id, seller_pib, buyer_pib, status, reason, changed_at, seller_pib = :pib AS is_sold
-     FROM exchange_invoices
-     WHERE (seller_pib = :pib OR buyer_pib = :pib)
-       AND (invoice_date BETWEEN :from AND :to OR changed_at >= :beginning AND changed_at < :end)
-       AND changed_at <= :now AND status NOT IN ('New', 'Sending')
-     ORDER BY invoice_date, id`,
-    {
-      pib,
-      from: period.from_date,
-      to: period.to_date,
-      beginning: beginningOf(period.from_date),
-      end: beginningOf(period.to_date, 1),
-      now
-    }
-  );
-}
-
 /** Brings one invoice of the exchange into the company's books, and says what was new about it. */
-function bringIn(db: Database, companyId: string, listed: Listed): Counter | undefined {
+function bringIn(
+  db: Database,
+  { id: companyId, pib }: Company,
+  listed: ExchangeInvoice
+): Counter | undefined {
+  const isSold = listed.seller_pib === pib;
   const known = db.one<InvoiceRow>(
     `SELECT * FROM invoices
      WHERE (e_invoice_id = :id OR id = :requestId) AND company_id = :companyId AND sales_type = :salesType`,
@@ -104,23 +109,24 @@ function bringIn(db: Database, companyId: string, listed: Listed): Counter | und
       id: listed.id,
       requestId: listed.request_id,
       companyId,
-      salesType: listed.is_sold ? 'sales' : 'purchase'
+      salesType: isSold ? 'sales' : 'purchase'
     }
   );
   if (known) {
-    const isOpen = !listed.is_sold && listed.status === 'Sent';
+    const isOpen = !isSold && listed.status === 'Sent';
     if (isOpen || known.e_invoice_status === listed.status) return;
     for (const { name, data } of followExchange(db, known, listed)) emit(db, name, data);
-    return listed.is_sold ? 'sales_changes' : 'purchase_changes';
+    return isSold ? 'sales_changes' : 'purchase_changes';
   }
-  const document = readDocument(db, listed.id);
-  if (listed.is_sold) {
-    takeOver(db, companyId, newId(), document, { eInvoiceId: listed.id, ...listed });
+  if (isSold) {
+    takeOver(db, companyId, readDocument(db, listed.id), listed.changed_at, listed);
     return 'sales_synced';
   }
-  const status = listed.status === 'Sent' ? 'New' : listed.status;
-  const invoiceId = receive(db, companyId, listed.id, document, listed.changed_at, status);
+  const invoiceId = receive(db, companyId, listed);
   if (!invoiceId) return;
-  emit(db, 'invoice.received', { companyId, invoiceId });
+  // What was decided or cancelled long ago is no news.
+  if (listed.status === 'Sent' || listed.status === 'Seen') {
+    emit(db, 'invoice.received', { companyId, invoiceId });
+  }
   return 'purchase_synced';
 }

@@ -3,24 +3,15 @@ import type { Seller } from '#contract/invoices.ts';
 import { toCents } from '#domain/money.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength } from '../core/days.ts';
-import { prepareInvoice } from '../invoices/prepare.ts';
-import { findSeller } from '../invoices/seller.ts';
-import { move, takeIn, type ExchangeInvoice } from './exchange.ts';
+import { move, takeIn, type ExchangeInvoice } from '../exchange/exchange.ts';
+import { mlekara, tehnopromet } from '../registers/outside-firms.ts';
+import { prepareInvoice } from './prepare.ts';
+import { findSeller } from './seller.ts';
 
 /** Suppliers who don't work here: what they send waits at the exchange until somebody fetches it. */
 const suppliers: { seller: Seller; lines: [name: string, price: number, tax: '20' | '10'][] }[] = [
   {
-    seller: {
-      name: 'Tehnopromet Kostić d.o.o.',
-      pib: '103948210',
-      mb: '07123841',
-      address: 'Kneza Miloša 14',
-      city: 'Čačak',
-      zip: '32000',
-      country: 'RS',
-      email: '',
-      account_number: '914-0000002740183-22'
-    },
+    seller: { ...tehnopromet, country: 'RS', email: '', account_number: '914-0000002740183-22' },
     lines: [
       ['Ležaj 6204', 312.5, '20'],
       ['Zaptivka, komplet', 1_940, '20'],
@@ -28,17 +19,7 @@ const suppliers: { seller: Seller; lines: [name: string, price: number, tax: '20
     ]
   },
   {
-    seller: {
-      name: 'Mlekara Zlatna Dolina a.d.',
-      pib: '101277440',
-      mb: '08019266',
-      address: 'Dolinska 2',
-      city: 'Požega',
-      zip: '31210',
-      country: 'RS',
-      email: '',
-      account_number: '901-0000000881204-57'
-    },
+    seller: { ...mlekara, country: 'RS', email: '', account_number: '901-0000000881204-57' },
     lines: [
       ['Jogurt, 1 kg', 138, '10'],
       ['Mleko, 1 l', 121.4, '10']
@@ -73,6 +54,7 @@ export function addWaitingInvoices(db: Database, now: string) {
   );
   for (const invoice of undecided)
     move(db, invoice, 'Approved', new Date(Date.parse(now) - 60_000).toISOString());
+  // What has happened so far is settled; only invoices sent from now on go their way by themselves.
   db.run('UPDATE exchange_invoices SET next_status = NULL, next_at = NULL');
 }
 

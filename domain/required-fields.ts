@@ -1,0 +1,42 @@
+import { isCorrectionNote, isProforma } from './invoice-types.ts';
+
+type WrittenInvoice = {
+  type: string;
+  client_type?: string;
+  odobrenje_type?: string;
+  posalji_na_crf?: boolean;
+};
+
+const always = [
+  'client_firm_name',
+  'client_address',
+  'client_city',
+  'client_zip',
+  'invoice_date',
+  'promet_date',
+  'currency'
+] as const;
+
+type RequiredField =
+  | (typeof always)[number]
+  | 'client_pib'
+  | 'avans_payment_date'
+  | 'tax_exemption_reason'
+  | 'broj_ugovora'
+  | 'period_from'
+  | 'period_to';
+
+/** What has to stand in an invoice beside its lines. `isExempt` says that the law frees them from tax. */
+export function requiredFields(invoice: WrittenInvoice, { isExempt }: { isExempt: boolean }) {
+  const required: RequiredField[] = [...always];
+  if (invoice.client_type !== 'individual') required.push('client_pib');
+  if (invoice.type === '386') required.push('avans_payment_date');
+  if (invoice.odobrenje_type === 'period' && isCorrectionNote(invoice.type)) {
+    required.push('period_from', 'period_to');
+  }
+  if (isProforma(invoice.type)) return required;
+  // A tax document names the article of the law, and one for the central register its contract.
+  if (isExempt) required.push('tax_exemption_reason');
+  if (invoice.posalji_na_crf) required.push('broj_ugovora');
+  return required;
+}

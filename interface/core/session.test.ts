@@ -1,0 +1,40 @@
+import type { AxiosAdapter } from 'axios';
+import { expect, test, vi } from 'vitest';
+import { apiClient, refreshClient } from './http.ts';
+import { refused } from './refused-request.double.ts';
+import { getNewTokens } from './session.svelte.ts';
+import { versionGate } from './version-policy.svelte.ts';
+
+const tokenOf = (user_id: string) => `.${btoa(JSON.stringify({ user_id }))}.`;
+
+/** A service that answers every request so. */
+const refusing = (status: number, data?: unknown) =>
+  vi.fn<AxiosAdapter>(async (config) => {
+    throw Object.assign(refused(status, data), { config });
+  });
+
+test('nothing is repeated in the name of somebody who signed in meanwhile', async () => {
+  const assign = vi.fn();
+  vi.stubGlobal('location', { assign });
+  const service = refusing(401);
+  apiClient.defaults.adapter = service;
+  let signedIn = 'nikola';
+  refreshClient.defaults.adapter = async (config) => {
+    const data = { ok: true, access_token: tokenOf(signedIn) };
+    return { status: 200, statusText: '', headers: {}, config, data };
+  };
+
+  expect(await getNewTokens()).toBe(true);
+  signedIn = 'milica';
+  await expect(apiClient.post('/notes')).rejects.toThrow();
+  expect(service).toHaveBeenCalledOnce();
+  expect(assign).toHaveBeenCalledWith('/');
+});
+
+test('a demanded update is heard of also where a file was asked for', async () => {
+  const demand = { code: 'APP_UPDATE_REQUIRED', details: { minimum_version: '2.0.0' } };
+  const bytes = new Blob([JSON.stringify(demand)], { type: 'application/json' });
+  apiClient.defaults.adapter = refusing(426, bytes);
+  await expect(apiClient.get('/invoice.pdf', { responseType: 'blob' })).rejects.toThrow();
+  expect(versionGate).toMatchObject({ status: 'required', policy: { minimum_version: '2.0.0' } });
+});

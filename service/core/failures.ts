@@ -1,0 +1,46 @@
+import { createHash } from 'node:crypto';
+import type { FastifyReply, FastifyRequest } from 'fastify';
+import { v7 as newId } from 'uuid';
+import { Refusal } from './refusal.ts';
+import type { Service } from './service.ts';
+
+/** Tells the caller what he did wrong, or that the service has failed, of which it keeps a report. */
+export function refuse(service: Service, error: unknown, request: FastifyRequest, reply: FastifyReply) {
+  if (error instanceof Refusal) {
+    return reply
+      .status(error.status)
+      .headers(error.headers)
+      .send({ error: error.message, code: error.code, ...error.details });
+  }
+  // What the server itself can't read, such as broken JSON.
+  const { statusCode = 500, message } = error as { statusCode?: number; message: string };
+  if (statusCode < 500) return reply.status(statusCode).send({ error: message, code: 'INVALID_REQUEST' });
+
+  console.error(`[${request.id}] ${request.method} ${request.routeOptions.url}:`, error);
+  return reply
+    .status(500)
+    .headers(keepReport(service, error as Error, request))
+    .send({ error: 'The service has failed', code: 'INTERNAL_ERROR' });
+}
+
+/** Answers by which headers the page can name the report; none when the database itself has failed. */
+function keepReport(service: Service, error: Error, request: FastifyRequest): Record<string, string> {
+  const path = request.routeOptions.url ?? '';
+  const stack = error.stack ?? String(error);
+  const fingerprint = createHash('sha256').update(`${request.method} ${path} ${stack}`).digest('hex');
+  const id = newId();
+  try {
+    service.db.insert('error_reports', {
+      id,
+      at: new Date().toISOString(),
+      fingerprint,
+      request_id: request.id,
+      method: request.method,
+      path,
+      stack
+    });
+  } catch {
+    return {};
+  }
+  return { 'x-velmora-error-report': id, 'x-velmora-error-fingerprint': fingerprint };
+}

@@ -1,0 +1,36 @@
+import { expect, test, vi } from 'vitest';
+import { changeNumbering, getNumbering, previewNextNumber } from '#contract/numbering.ts';
+import { dayOf } from '../core/days.ts';
+import { useService } from '../core/service.double.ts';
+
+const { person } = useService();
+
+test('a new numbering pattern counts on its own and never gives a number twice', async () => {
+  const { call } = await person('milica.saric', 'Sava');
+  const settings = await call(getNumbering);
+  const pattern = [{ id: 'number' as const }, { value: '/' }, { id: 'year' as const }];
+  const change = (more: object) =>
+    call(changeNumbering, { body: { ...settings, digits: 0, pattern, ...more } });
+  expect(await change({ pattern: [{ id: 'year' }] })).toMatchObject({ code: 'COUNTER_MISSING' });
+  expect(await change({ first_number: 40 })).toMatchObject({ pattern, version: 1 });
+  expect(await change({})).toMatchObject({ code: 'VERSION_CONFLICT' });
+  const [year] = dayOf(new Date().toISOString()).split('-');
+  expect(await call(previewNextNumber, { body: { type: '380' } })).toEqual({
+    next_invoice_number: `40/${year}`
+  });
+});
+
+test('after midnight a new year has begun, and counts from one', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2030-12-31T22:57:00Z') });
+  try {
+    const { call } = await person('milica.saric', 'Triglav');
+    const next = (day?: string) => call(previewNextNumber, { body: { type: 'f380', day } });
+    await call(changeNumbering, { body: { ...(await call(getNumbering)), first_number: 57 } });
+    expect(await next()).toEqual({ next_invoice_number: 'F-2030-0057' });
+    vi.setSystemTime('2030-12-31T23:02:00Z');
+    expect(await next()).toEqual({ next_invoice_number: 'F-2031-0001' });
+    expect(await next('2030-12-31')).toEqual({ next_invoice_number: 'F-2030-0057' });
+  } finally {
+    vi.useRealTimers();
+  }
+});

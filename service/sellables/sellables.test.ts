@@ -1,0 +1,18 @@
+import { expect, test } from 'vitest';
+import { addSellable, changeSellable, deleteSellable, listSellables } from '#contract/sellables.ts';
+import { useService } from '../core/service.double.ts';
+
+const { person } = useService();
+
+test('the catalogue fills in what a saved invoice line leaves open', async () => {
+  const { call, companyId: company_id } = await person('milica.saric', 'Sava');
+  const article = { company_id, name: 'Ležaj 6204', jm: 'H87', jm_price: 312.5, currency: '' };
+  const added = await call(addSellable, { body: article });
+  expect(added).toMatchObject({ type: 'proizvod', currency: 'RSD', tax_category: 'S20', tax: '20' });
+  const changed = await call(changeSellable, {
+    body: { ...article, id: added.id, tax_category: 's10', tax: 10 }
+  });
+  expect(changed).toMatchObject({ tax_category: 'S10', tax: '10' });
+  await call(deleteSellable, { body: { company_id, item_id: added.id } });
+  expect((await call(listSellables)).map(({ id }) => id)).not.toContain(added.id);
+});
