@@ -20,8 +20,6 @@ export type ConfirmOptions = {
 
 class ConfirmState {
   open = $state(false);
-  /** The dialog's code loads with the first question. */
-  wasAsked = $state(false);
   title = $state('');
   message = $state('');
   confirmText = $state('');
@@ -47,7 +45,6 @@ class ConfirmState {
     this.loadingAction = undefined;
     this.error = undefined;
     this.open = true;
-    this.wasAsked = true;
     return new Promise<boolean>((resolve) => (this.#answer = resolve));
   }
 

@@ -58,6 +58,12 @@ class ToastStore {
     this.shown = this.shown.filter((other) => other.id !== toast.id);
   }
 
+  /** Takes back what no longer holds. */
+  withdraw(texts: string[]) {
+    const messages = texts.map((text) => translateAny(text));
+    this.shown = this.shown.filter(({ message }) => !messages.includes(message));
+  }
+
   #add(toast: Pick<Toast, 'kind' | 'message'> & Partial<Toast>) {
     this.shown = [
       ...this.shown,

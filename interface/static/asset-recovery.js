@@ -38,9 +38,8 @@
     );
   }
 
-  addEventListener('vite:preloadError', function (event) {
-    if (scheduleRecovery()) event.preventDefault();
-  });
+  /* Whoever asked for the file hears of the failure too: without a connection the page stays as it is. */
+  addEventListener('vite:preloadError', scheduleRecovery);
 
   addEventListener('unhandledrejection', function (event) {
     var reason = String((event.reason && event.reason.message) || event.reason);

@@ -53,3 +53,27 @@ walk('a demanded update takes the place of the application', async ({ open, orde
   await reload.click();
   await demand.waitFor({ state: 'detached' });
 });
+
+walk('a lost connection takes neither the page nor what is typed in it', async ({ open }) => {
+  const page = await open('/?manual=true', { user });
+  await page.getByText('Sava Oprema d.o.o.').click();
+  await page.getByRole('link', { name: 'Izlazne fakture' }).click();
+  const create = page.getByRole('button', { name: 'Nova faktura' });
+  await create.waitFor();
+
+  await page.context().setOffline(true);
+  // The page asks for itself: after an update it would have to start anew.
+  const question = page.waitForEvent('requestfailed', (request) => request.url() === page.url());
+  await create.click();
+  await page.getByRole('menuitem', { name: 'Brza e-faktura' }).click();
+  await page.getByRole('alert').filter({ hasText: 'Server ne odgovara' }).first().waitFor();
+  await question;
+  await page.context().setOffline(false);
+  await create.click();
+  await page.getByRole('menuitem', { name: 'Faktura', exact: true }).click();
+  await page.getByLabel('Napomena').fill('Hvala na poverenju');
+
+  await page.context().setOffline(true);
+  await page.getByRole('link', { name: 'Partneri' }).click();
+  await page.getByRole('dialog', { name: 'Izmene nisu sačuvane' }).waitFor();
+});

@@ -51,6 +51,18 @@ walk('a company that the user may not enter offers the others', async ({ open })
   await page.getByText('1 firma').waitFor();
 });
 
+walk('an accountant finds a client by keyboard, until he is withdrawn', async ({ open, running }) => {
+  const page = await open('/', { user: 'ana.kovac' });
+  await page.getByLabel('Traži firmu').and(page.locator(':focus')).waitFor();
+  await page.keyboard.type('vocar');
+  await page.keyboard.press('Enter');
+  await page.getByRole('heading', { name: 'Voćar Oplenac d.o.o.' }).waitFor();
+
+  running.service.db.run(`UPDATE accountant_clients SET ended_at = since`);
+  await page.reload();
+  await page.getByText('Firma se ne može otvoriti').waitFor();
+});
+
 walk('a quickly arranged menu is the same on the next device', async ({ open, order }) => {
   const page = await open('/', { user: 'nikola.djukic' });
   await page.waitForURL(home);

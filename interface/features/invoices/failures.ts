@@ -8,6 +8,7 @@ export const creationFailures = {
   ADVANCE_OF_SEVERAL_RATES: 'invoices.form.failures.advanceOfSeveralRates',
   AMOUNT_TOO_HIGH: 'invoices.form.failures.amountTooHigh',
   EXCHANGE_UNAVAILABLE: 'invoices.form.failures.exchangeUnavailable',
+  FORBIDDEN: 'errors.noPermission',
   INVOICE_ISSUED: 'invoices.form.failures.issued',
   VERSION_CONFLICT: 'errors.recordChangedMeanwhile'
 } satisfies FailureTexts;

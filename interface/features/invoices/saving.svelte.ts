@@ -14,7 +14,7 @@ import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { askToDiscard, FormChanges } from '#core/leave-guard.ts';
 import { translate } from '#core/language.svelte.ts';
-import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
+import { reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
 import { reportCreateFailure } from './creation-failure.ts';
 import type { InvoiceLines } from './lines/invoice-lines.svelte.ts';
 import { invoiceRefetchStore } from './refetch.svelte.ts';
@@ -147,6 +147,8 @@ export class InvoiceSaving {
     if (this.running || this.issued) return;
     this.running = kind;
     this.refusal = '';
+    // What an earlier try has said must not stand beside the success of this one.
+    toastStore.withdraw(['errors.createInvoice', 'errors.saving']);
     try {
       await work();
     } catch (error) {

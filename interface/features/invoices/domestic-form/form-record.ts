@@ -1,6 +1,8 @@
 import type { InvoiceForm } from '#contract/invoices.ts';
 import { invoiceTypes, type InvoiceType } from '#domain/invoice-types.ts';
+import { currentRegion } from '#core/addresses.ts';
 import { localDay } from '#core/format.ts';
+import { usualDocumentLanguage } from '../document-language.ts';
 
 type SourceDocument = NonNullable<InvoiceForm['source_invoices']>[number];
 type DespatchLink = NonNullable<InvoiceForm['despatch_advices']>[number];
@@ -14,6 +16,8 @@ export type DomesticForm = {
   /** When the buyer paid the advance; advance invoices only. */
   avans_payment_date: string;
   currency: string;
+  /** Companies abroad choose it; "" is Serbian. */
+  invoice_lang: string;
   bank_account_id: string;
   /** When the VAT liability arises: with the delivery (35), the invoice (3) or the payment (432). */
   nastanak_pdv: string;
@@ -76,6 +80,7 @@ export function newDomesticForm(): DomesticForm {
     invoice_due_date: localDay(due),
     avans_payment_date: localDay(now),
     currency: '',
+    invoice_lang: currentRegion() === 'eu' ? usualDocumentLanguage() : '',
     bank_account_id: '',
     nastanak_pdv: '35',
     tax_exemption_reason: '',

@@ -113,6 +113,7 @@ export class DomesticInvoice extends WrittenInvoice {
     const stored = Object.entries(invoice).filter(([field, value]) => known.includes(field) && value != null);
     Object.assign(this.form, Object.fromEntries(stored), {
       type: invoiceTypeOf(invoice.type),
+      invoice_lang: invoice.invoice_lang || this.form.invoice_lang,
       odobrenje_docs: invoice.source_invoices ?? []
     });
     this.number.value = invoice.invoice_number ?? '';

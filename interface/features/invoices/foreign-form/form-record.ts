@@ -2,7 +2,7 @@ import type { InvoiceForm } from '#contract/invoices.ts';
 import { isProforma } from '#domain/invoice-types.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { localDay } from '#core/format.ts';
-import { getLanguage } from '#core/language.svelte.ts';
+import { usualDocumentLanguage } from '../document-language.ts';
 
 export const foreignBuyerFields = {
   client_type: 'legal' as 'legal' | 'individual',
@@ -26,7 +26,7 @@ const blankForm = () => ({
   invoice_due_date: '',
   currency: '',
   bank_account_id: '',
-  invoice_lang: documentLanguage(),
+  invoice_lang: usualDocumentLanguage(),
   /** By credit transfer. */
   payment_means_code: '30',
   /** The VAT liability arises with the delivery. The code is one of the Serbian tax law. */
@@ -37,9 +37,6 @@ const blankForm = () => ({
   has_avans: false,
   ...foreignBuyerFields
 });
-
-/** Buyers abroad read English, unless the user works in a language that his neighbours share. */
-const documentLanguage = () => ['de', 'sl'].find((language) => getLanguage().startsWith(language)) ?? 'en';
 
 const usualDaysToPay = 30;
 
