@@ -72,7 +72,11 @@ export const contextBridge = {
   exposeInMainWorld: (name: string, members: object) => vi.stubGlobal(name, members)
 };
 
-export const dialog = { showSaveDialog: vi.fn(), showOpenDialog: vi.fn() };
+export const dialog = {
+  showSaveDialog: vi.fn(),
+  showOpenDialog: vi.fn(),
+  showMessageBoxSync: vi.fn((_window: unknown, _options: { buttons: string[] }) => 0)
+};
 export const session = { defaultSession: { cookies: { get: vi.fn(async () => []) } } };
 export const shell = { openExternal: vi.fn(async () => {}) };
 export const screen = {};

@@ -3,6 +3,7 @@ import type { HeldEventName, PayloadOf } from '#contract/bridge.ts';
 import { pageOrigin } from './addresses.ts';
 import { app, BrowserWindow, type IpcMainEvent, type IpcMainInvokeEvent } from './electron.ts';
 import { builtFolder } from './folders.ts';
+import { askBeforeWorkIsLost } from './unsaved-work.ts';
 
 let window: BrowserWindow | undefined;
 
@@ -55,6 +56,7 @@ function openMainWindow() {
   opened.webContents.on('did-start-navigation', ({ isMainFrame, isSameDocument }) => {
     if (isMainFrame && !isSameDocument) listenedEvents.clear();
   });
+  askBeforeWorkIsLost(opened);
   opened.loadURL(`${pageOrigin}/`).catch((error) => console.error('The page could not be loaded:', error));
 }
 

@@ -40,6 +40,10 @@ export const dialog = {
       throw new Error(`Choosing a folder needs one of these programs: ${Object.keys(programs).join(', ')}`);
     }
     return { canceled: !folder, filePaths: folder ? [folder] : [] };
+  },
+  /** The host asks so only after `will-prevent-unload`. */
+  showMessageBoxSync(_window: unknown, { cancelId = 0 }: Electron.MessageBoxSyncOptions) {
+    return cancelId;
   }
 };
 

@@ -36,6 +36,8 @@ const longestPiece = 1024 * 1024;
 type Events = {
   'will-navigate': [{ url: string; preventDefault: () => void }];
   'did-start-navigation': [{ url: string; isMainFrame: boolean; isSameDocument: boolean }];
+  /** Never comes: Chromium asks the user itself before a page's changes are lost. */
+  'will-prevent-unload': [{ preventDefault: () => void }];
 };
 
 export class WebContents

@@ -96,6 +96,28 @@ test('notices a list of objects that sends readers back to an earlier page', asy
   expect((await listPdfDetails(path)).Signatures).toMatchObject([{ IsDocumentModified: true }]);
 });
 
+test('a document whose objects an office program lists in two places stays as it was signed', async () => {
+  const path = await writeDocument(desk.folder);
+  const [, objects, table, end] = /^(.*\n)(xref\n.*)startxref(.*)$/s.exec(readFileSync(path, 'latin1'))!;
+  const [row, offset] = /(\d{10}) 00000 n/.exec(table!)!;
+  const place = `01${Number(offset).toString(16).padStart(8, '0')}00>`;
+  const packed =
+    `99 0 obj\n<</Type/XRef/Size 2/Index[1 1]/W[1 4 1]/Filter/ASCIIHexDecode/Length ${place.length}>>\n` +
+    `stream\n${place}\nendstream\nendobj\n`;
+  const hidden = table!
+    .replace(row, '0000000000 65535 f')
+    .replace('/Root', `/XRefStm ${objects!.length}\n/Root`);
+  const listStart = objects!.length + packed.length;
+  writeFileSync(
+    path,
+    `${objects}${packed}${hidden}startxref${end!.replace(/\d+/, String(listStart))}`,
+    'latin1'
+  );
+  const signedTwice = await sign({ path: await sign({ path }) });
+  const intact = { Status: 'TOTAL-PASSED', IsDocumentModified: false };
+  expect((await listPdfDetails(signedTwice)).Signatures).toMatchObject([intact, intact]);
+});
+
 test('takes a time-stamp that shows something for a change', async () => {
   const path = await sign({});
   const seal = { lines: ['Rok: 100 godina'], box: { x: 50, y: 50, width: 400, height: 600 }, page: 1 };

@@ -89,7 +89,7 @@ function readList(pdf: Buffer, start: number, context: PDFContext): { entries: E
   for (let at = 0; at < words.length;) {
     const [first, count] = [Number(words[at]), Number(words[at + 1])];
     at += 2;
-    for (let number = first; number < first + count; number++, at += 3) {
+    for (let number = first; number < first + count && at < words.length; number++, at += 3) {
       const ref = PDFRef.of(number, Number(words[at + 1]));
       entries.push({
         ref,
@@ -99,12 +99,20 @@ function readList(pdf: Buffer, start: number, context: PDFContext): { entries: E
       });
     }
   }
-  // Office programs list what they packed apart from the rest.
   const packedList = trailer.get(PDFName.of('XRefStm'));
-  if (packedList instanceof PDFNumber) {
-    entries.push(...readList(pdf, packedList.asNumber(), context).entries);
-  }
-  return { entries, trailer };
+  if (!(packedList instanceof PDFNumber)) return { entries, trailer };
+  const packed = readList(pdf, packedList.asNumber(), context).entries;
+  return { entries: [...packed, ...withoutRepeated(entries, packed)], trailer };
+}
+
+/** Office programs list what they packed apart from the rest. For old readers the table calls it deleted. */
+function withoutRepeated(table: Entry[], packed: Entry[]) {
+  const places = new Map(packed.map((entry) => [entry.ref.objectNumber, entry]));
+  return table.filter(({ ref, offset, deleted }) => {
+    const other = places.get(ref.objectNumber);
+    const isSamePlace = other?.offset === offset && !other.deleted && !other.inObjectStream;
+    return !other || !(deleted || isSamePlace);
+  });
 }
 
 /** Most programs write each row as its difference from the one above, which the library doesn't know. */

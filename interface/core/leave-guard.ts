@@ -4,8 +4,12 @@ import { confirmDialog } from './confirm.svelte.ts';
 import { stableStringify } from './format.ts';
 import { translate } from './language.svelte.ts';
 
+type OpenForm = { isChanged: () => boolean };
+
 /** The forms whose changes the user hasn't given up yet. */
-const openForms = new Set<{ isChanged: () => boolean }>();
+const openForms = new Set<OpenForm>();
+/** Those that hold the user back while he is asked: once for all of them. */
+const holding = new Set<OpenForm>();
 
 /**
  * Asks before unsaved changes are left behind; before the window closes the browser asks in its own words.
@@ -20,16 +24,21 @@ export function askBeforeLeaving(isChanged: () => boolean, { besidePages = false
     const isKept = besidePages && !willUnload && Boolean(to?.params && 'region' in to.params);
     if (!openForms.has(form) || isKept || !isChanged()) return;
     cancel();
-    if (!willUnload && to) void leaveFor(to.url, navigation.type === 'popstate' ? navigation.delta : 0);
+    if (willUnload || !to) return;
+    holding.add(form);
+    if (holding.size === 1) void leaveFor(to.url, navigation.type === 'popstate' ? navigation.delta : 0);
   });
+}
 
-  async function leaveFor(url: URL, steps: number) {
-    if (!(await askToDiscard())) return;
-    openForms.delete(form);
-    // A step back stays one: from a new entry, the next step back would lead into the form again.
-    if (steps) history.go(steps);
-    else await goto(url);
-  }
+async function leaveFor(url: URL, steps: number) {
+  const mayLeave = await askToDiscard();
+  const givenUp = [...holding];
+  holding.clear();
+  if (!mayLeave) return;
+  for (const form of givenUp) openForms.delete(form);
+  // A step back stays one: from a new entry, the next step back would lead into the form again.
+  if (steps) history.go(steps);
+  else await goto(url);
 }
 
 /** For ends that aren't the way to another page: without a session, nothing can be saved any more. */

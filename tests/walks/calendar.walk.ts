@@ -121,8 +121,10 @@ walk('a note that is being written beside the page stays until the company is le
   expect(await panel.getByLabel('Tekst').inputValue()).toBe('Još nije gotovo');
   await panel.getByRole('button', { name: 'Zatvori' }).click();
 
-  await page.getByRole('navigation').getByRole('link', { name: 'Partneri' }).click();
-  await page.getByRole('heading', { name: 'Partneri', exact: true }).waitFor();
+  await page.getByRole('link', { name: 'Nova faktura' }).click();
+  await page.getByLabel('Napomena').fill('Hvala na saradnji');
   await page.getByRole('link', { name: 'Sava Oprema d.o.o.' }).click();
-  await page.getByRole('dialog', { name: 'Izmene nisu sačuvane' }).waitFor();
+  // One question for the note and the invoice.
+  await page.getByRole('dialog').getByRole('button', { name: 'Odbaci izmene' }).click();
+  await page.getByLabel('Traži firmu').waitFor();
 });

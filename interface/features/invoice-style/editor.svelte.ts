@@ -34,6 +34,7 @@ export class StyleEditor {
     icon: 'lucide:save',
     success: 'success.settingsSaved',
     failed: 'invoiceStyle.notSaved',
+    failures: { VERSION_CONFLICT: 'errors.recordChangedMeanwhile' },
     run: async () => {
       const { id: companyId, version } = this.company!;
       const sent = $state.snapshot(this.style);

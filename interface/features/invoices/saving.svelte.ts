@@ -22,7 +22,7 @@ import { creationFailures } from './failures.ts';
 import { parseContents } from './viewer/contents.ts';
 
 /** A form of any kind, as far as it is saved. */
-type WrittenInvoice = {
+type FormToSave = {
   toRecord: () => InvoiceForm;
   lines: Pick<InvoiceLines, 'toItems' | 'entry' | 'addStartedLine'>;
 };
@@ -54,7 +54,7 @@ export class InvoiceSaving {
   /** The draft or proforma that the form changes. */
   stored = $state.raw<InvoiceDetail>();
 
-  readonly #invoice: WrittenInvoice;
+  readonly #invoice: FormToSave;
   readonly #component: string;
   /** Names the user's wish, so that the service recognises its repetition. */
   readonly #operationId = crypto.randomUUID();
@@ -67,7 +67,7 @@ export class InvoiceSaving {
   /** Until then the form itself may still choose. */
   #isSettled = false;
 
-  constructor(invoice: WrittenInvoice, component: string) {
+  constructor(invoice: FormToSave, component: string) {
     this.#invoice = invoice;
     this.#component = component;
     this.#typing.start();

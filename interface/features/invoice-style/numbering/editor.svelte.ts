@@ -61,7 +61,10 @@ export class NumberingPattern {
     icon: 'lucide:save',
     success: 'success.settingsSaved',
     failed: 'numbering.notSaved',
-    failures: { COUNTER_MISSING: 'numbering.counterMissing' },
+    failures: {
+      COUNTER_MISSING: 'numbering.counterMissing',
+      VERSION_CONFLICT: 'errors.recordChangedMeanwhile'
+    },
     run: async () => {
       const params = { companyId: this.#companyId };
       const body = { ...$state.snapshot(this.settings), version: this.#saved!.version };
