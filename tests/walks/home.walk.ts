@@ -71,6 +71,7 @@ walk('a synchronisation that runs already is followed to its end', async ({ open
   // Also while the bar still shows the one before.
   start('second');
   await page.getByRole('navigation').getByRole('link', { name: 'Kalendar' }).click();
+  await page.waitForURL('**/calendar');
   await page.getByRole('navigation').getByRole('link', { name: 'Početna' }).click();
   await page.getByText('Fakture se preuzimaju…').waitFor();
   finish('second', 2);
