@@ -1,3 +1,4 @@
+import { remainderBy97 } from './check-digits.ts';
 import { exact, isAbove, moneyText, type Amount } from './money.ts';
 
 /** Why a payment order can't be written. */
@@ -62,7 +63,7 @@ export function readAccount(text: string) {
     /^(\d{3})-(\d{1,13})-(\d{2})$/.exec(compact) ?? /^(\d{3})(\d{13})(\d{2})$/.exec(compact) ?? [];
   if (!bank || !middle || !check) return;
   const digits = bank + middle.padStart(13, '0') + check;
-  return BigInt(digits) % 97n === 1n ? digits : undefined;
+  return remainderBy97(digits) === 1n ? digits : undefined;
 }
 
 /** What the payer writes under "poziv na broj": the invoice's number behind two check digits, after model 97. */
@@ -74,8 +75,6 @@ export function paymentReference(invoiceNumber: string) {
     .replace(/[^0-9A-Z]/g, '');
   const model = '97';
   if (!signs || signs.length + 4 > maxReferenceSigns) return;
-  // Letters count as 10 to 35.
-  const digits = [...signs].map((sign) => parseInt(sign, 36)).join('');
-  const check = 98n - ((BigInt(digits) * 100n) % 97n);
+  const check = 98n - remainderBy97(`${signs}00`);
   return { model, number: String(check).padStart(2, '0') + signs };
 }

@@ -1,6 +1,6 @@
 import { isCorrectionNote, isProforma } from './invoice-types.ts';
 
-type WrittenInvoice = {
+type DecidingFields = {
   type: string;
   client_type?: string;
   odobrenje_type?: string;
@@ -27,7 +27,7 @@ type RequiredField =
   | 'period_to';
 
 /** What has to stand in an invoice beside its lines. `isExempt` says that the law frees them from tax. */
-export function requiredFields(invoice: WrittenInvoice, { isExempt }: { isExempt: boolean }) {
+export function requiredFields(invoice: DecidingFields, { isExempt }: { isExempt: boolean }) {
   const required: RequiredField[] = [...always];
   if (invoice.client_type !== 'individual') required.push('client_pib');
   if (invoice.type === '386') required.push('avans_payment_date');

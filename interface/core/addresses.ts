@@ -8,6 +8,7 @@ export function currentRegion(): Region {
 
 /** Company addresses are written without their region; this puts it in front. */
 export const regionPath = (path: string) => `/${currentRegion()}${path}`;
+export const withoutRegion = (path: string) => path.replace(/^\/(rs|eu)(?=\/)/, '');
 
 /** Every address of the application itself; features keep theirs in their own folder. */
 export const addresses = {

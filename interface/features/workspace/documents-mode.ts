@@ -1,3 +1,5 @@
+import { withoutRegion } from '#core/addresses.ts';
+
 /** Pages that only a company in business mode uses. */
 const businessOnly = ['/company/invoices', '/company/domace', '/company/strane', '/company/otpremnice'];
 
@@ -6,7 +8,7 @@ const businessOnly = ['/company/invoices', '/company/domace', '/company/strane',
  * Answers where an address leads then, or nothing where it stays.
  */
 export function documentsModeTarget(pathname: string, companyId: string) {
-  const path = pathname.replace(/^\/(rs|eu)(?=\/)/, '').replace(/\/$/, '');
+  const path = withoutRegion(pathname).replace(/\/$/, '');
   const isHome = path === `/company/${companyId}`;
   const isBusiness = businessOnly.some((prefix) => path === prefix || path.startsWith(`${prefix}/`));
   return isHome || isBusiness ? '/company/drive' : undefined;
