@@ -2,6 +2,8 @@ import adapter from '@sveltejs/adapter-static';
 import { sveltekit } from '@sveltejs/kit/vite';
 import { defineConfig } from 'vite';
 import { contentSecurityPolicy } from './scripts/content-security-policy.ts';
+import { axiosWithoutFetch } from './scripts/vite-axios.ts';
+import { doors } from './scripts/vite-doors.ts';
 import { icons } from './scripts/vite-icons.ts';
 import { contractWithoutSchemas } from './scripts/vite-contract.ts';
 import { messages } from './scripts/vite-messages.ts';
@@ -23,7 +25,9 @@ const service = {
 
 export default defineConfig({
   plugins: [
+    axiosWithoutFetch(),
     contractWithoutSchemas(),
+    doors(),
     messages(),
     icons(),
     sveltekit({
@@ -49,7 +53,15 @@ export default defineConfig({
     chunkSizeWarningLimit: 2000,
     rolldownOptions: {
       // A feature's door only opens: who takes one screen through it must not load all the others.
-      treeshake: { moduleSideEffects: (id) => !/\/features\/[^/]+\/index\.ts$/.test(id) }
+      treeshake: { moduleSideEffects: (id) => !/\/features\/[^/]+\/index\.ts$/.test(id) },
+      output: {
+        codeSplitting: {
+          // Icons that several pages show would else be a file each.
+          groups: [
+            { name: 'icons', test: /virtual:icon/, entriesAware: true, entriesAwareMergeThreshold: 4000 }
+          ]
+        }
+      }
     }
   },
   server: {

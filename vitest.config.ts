@@ -11,6 +11,7 @@ export default defineConfig({
         test: {
           name: 'unit',
           setupFiles: ['./tests/unit-setup.ts'],
+          globalSetup: './tests/samples.ts',
           include: ['**/*.test.ts'],
           exclude: ['node_modules/**', 'tests/desktop/**', 'build/**'],
           // Signing makes real keys, while the walks keep the machine busy.
@@ -23,7 +24,7 @@ export default defineConfig({
         test: {
           name: 'walks',
           include: ['tests/walks/*.walk.ts', 'tests/desktop/*.test.ts'],
-          globalSetup: './tests/browser.ts',
+          globalSetup: ['./tests/browser.ts', './tests/samples.ts'],
           testTimeout: 90_000,
           hookTimeout: 60_000,
           // As patient as the page's own waits.

@@ -19,6 +19,7 @@ const velmora: VelmoraBridge = {
   },
   files: {
     saveFile: (file) => ask('save-file', file),
+    savedPlace: () => call('saved-place', undefined),
     printFile: (file) => call('print-file', file)
   },
   signing: {

@@ -18,6 +18,8 @@ export const channels = {
   ),
 
   'save-file': request<NamedBytes, SaveFileResult>('save-file-response'),
+  /** Where the last file was saved; empty before the first one. */
+  'saved-place': call<void, string>(),
   'print-file': call<NamedBytes, PrintResult>(),
   'pdf-association-check': call<void, { isDefault: boolean }>(),
   'pdf-association-set': call<void, { success: boolean; error?: string }>(),
@@ -120,7 +122,11 @@ export type VelmoraBridge = {
     onViewerOpenFile: Subscription<'viewer-open-file'>;
     onContextMenuFiles: Subscription<'context-menu-files'>;
   };
-  readonly files: { saveFile: Operation<'save-file'>; printFile: Operation<'print-file'> };
+  readonly files: {
+    saveFile: Operation<'save-file'>;
+    savedPlace: Operation<'saved-place'>;
+    printFile: Operation<'print-file'>;
+  };
   readonly signing: {
     getCertificates: Operation<'get-certificates'>;
     saveForSigning: Operation<'save-for-signing'>;
@@ -167,9 +173,6 @@ export type VelmoraUpdaterBridge = {
   readonly onDownloadProgress: Subscription<'download_progress'>;
   readonly onError: Subscription<'error'>;
 };
-
-/** Where the host answers the spreadsheet component's saves, on the page's own origin: this and the document's id. */
-export const localOfficePath = '/local-office/';
 
 type NamedBytes = { buffer: Uint8Array; fileName: string };
 export type SaveFileResult = 'success' | 'cancelled' | 'failed';

@@ -99,7 +99,11 @@ export const authorizeGoogleCalendar = endpoint('GET', '/oauth/google/calendar/a
 
 export const connectGoogleCalendar = endpoint('POST', '/oauth/google/calendar/authorize', {
   access: company(),
-  body: Type.Object({ code: Type.String({ minLength: 1, maxLength: 2000 }) }),
+  /** Both as Google has sent them back. */
+  body: Type.Object({
+    code: Type.String({ minLength: 1, maxLength: 2000 }),
+    state: Type.String({ maxLength: 500 })
+  }),
   answer: GoogleAccount
 });
 

@@ -1,4 +1,5 @@
 import Type, { type Static } from 'typebox';
+import { retentionKinds } from '#domain/retention.ts';
 import { company, endpoint, signedIn } from './endpoint.ts';
 import { Id, nullable, OperationId, RegionName } from './shapes.ts';
 
@@ -79,7 +80,7 @@ export const DocumentType = Type.Object({
   save_duration: Type.Integer({ minimum: 0 }),
   klasifikaciona_oznaka: Type.String(),
   broj_saglasnosti: Type.String(),
-  rok_cuvanja_tip: Type.Enum(['PERMANENT', 'YEARS', 'UNTIL_ARCHIVE_HANDOVER', 'UNTIL_CONDITION']),
+  rok_cuvanja_tip: Type.Enum([...retentionKinds]),
   rok_cuvanja_uslov: Type.String()
 });
 export type DocumentType = Static<typeof DocumentType>;
@@ -93,7 +94,8 @@ export const listDocumentTypes = endpoint('GET', '/document/types/all/:companyId
 export const ModulesSnapshot = Type.Object({
   region: RegionName,
   modules: Type.Record(Type.String(), Type.Boolean()),
-  integrations: Type.Array(Type.Unknown())
+  /** The outside systems that the company is connected to, such as "sef", the state's e-invoice exchange. */
+  integrations: Type.Array(Type.Object({ provider: Type.String() }))
 });
 export type ModulesSnapshot = Static<typeof ModulesSnapshot>;
 

@@ -1,44 +1,420 @@
 import Type, { type Static } from 'typebox';
-import { company, endpoint } from './endpoint.ts';
-import { Id, nullable } from './shapes.ts';
+import { despatchStatuses } from '#domain/despatch.ts';
+import { Bytes, company, endpoint, Nothing } from './endpoint.ts';
+import { DocumentLifecycle, InvoiceLink, StatusEvent } from './invoices.ts';
+import { Day, Id, Instant, nullable, OperationId } from './shapes.ts';
 
-const Text = Type.Optional(Type.String());
-const Party = Type.Optional(Type.Object({ pib: Text, naziv_firme: Text, name: Text }));
+const Text = Type.String({ maxLength: 2000 });
+const OptionalText = Type.Optional(Text);
+/** A quantity as it was typed or computed; exact, so it travels as text where it is stored. */
+const Quantity = Type.Union([Type.Number(), Type.String({ maxLength: 40 })]);
+const DayOrNone = Type.Union([Day, Type.Literal('')]);
+const TimeOrNone = Type.String({ pattern: '^$|^([01]\\d|2[0-3]):[0-5]\\d' });
 
-/** A dispatch advice, or the receipt advice that answers it. Every field but the id may be missing. */
+export const DespatchParty = Type.Object({
+  naziv_firme: Text,
+  endpoint_id: Text,
+  endpoint_scheme: Text,
+  pib: Text,
+  pib_scheme: Text,
+  maticni_broj: Text,
+  jbkjs: Text,
+  adresa: Text,
+  grad: Text,
+  postanski_broj: Text,
+  drzava: Text
+});
+
+const address = {
+  ulica: Text,
+  broj: Text,
+  grad: Text,
+  postanski_broj: Text,
+  drzava: Text,
+  okrug: Text,
+  region: Text,
+  napomena: Text
+};
+export const DespatchAddress = Type.Object(address);
+export type DespatchAddress = Static<typeof DespatchAddress>;
+
+export const DespatchFormItem = Type.Object({
+  id: Id,
+  redni_broj: Type.Integer(),
+  naziv_artikla: Text,
+  sifra_artikla: Text,
+  kolicina: Quantity,
+  jedinica: Type.String({ maxLength: 40 }),
+  kupcev_id: Text,
+  standardni_id: Text,
+  serijski_broj: Text,
+  lot_broj: Text,
+  datum_proizvodnje: DayOrNone,
+  rok_upotrebe: DayOrNone,
+  _expanded: Type.Optional(Type.Boolean())
+});
+export type DespatchFormItem = Static<typeof DespatchFormItem>;
+
+/** The form of an electronic dispatch advice, kept whole in drafts. */
+export const DespatchAdviceForm = Type.Object({
+  broj_otpremnice: Type.String({ maxLength: 100 }),
+  datum_izdavanja: DayOrNone,
+  tip_otpremnice: Text,
+  nacin_otpreme: Text,
+  posiljalac: DespatchParty,
+  primalac: DespatchParty,
+  prevoznik: DespatchParty,
+  preuzimanje: DespatchAddress,
+  isporuka: DespatchAddress,
+  stavke: Type.Array(DespatchFormItem, { maxItems: 5000 }),
+  napomena: Text,
+  reference_porudzbine: Text,
+  broj_prodajne_porudzbine: Text,
+  broj_ugovora: Text,
+  registarska_oznaka: Type.String({ maxLength: 40 }),
+  stvarni_polazak_datum: DayOrNone,
+  stvarni_polazak_vreme: TimeOrNone,
+  kraj_isporuke_datum: DayOrNone,
+  kraj_isporuke_vreme: TimeOrNone,
+  /** Packaging of tobacco products; empty for all other goods. */
+  akciza: Type.Optional(
+    Type.Object({
+      vrsta_pakovanja: Text,
+      broj_dozvole: Text,
+      broj_pakovanja: Text,
+      oznaka_pakovanja: Text
+    })
+  )
+});
+export type DespatchAdviceForm = Static<typeof DespatchAdviceForm>;
+
+/** A line as the viewers show it, with the exchange's own words for its codes. */
+export const DespatchItem = Type.Object({
+  id: Id,
+  name: Type.String(),
+  unit: Type.String(),
+  quantity: Type.String(),
+  /** On a receipt advice: what of it was taken, and what wasn't. */
+  accepted: Type.Optional(Type.String()),
+  rejected: Type.Optional(Type.String()),
+  SellersItemID: OptionalText,
+  BuyersItemID: OptionalText,
+  StandardItemID: OptionalText,
+  /** What traces the goods. */
+  serial_number: OptionalText,
+  batch: OptionalText,
+  produced_on: OptionalText,
+  use_by: OptionalText
+});
+export type DespatchItem = Static<typeof DespatchItem>;
+
+const Lifecycle = Type.Object({
+  ...DocumentLifecycle.properties,
+  /** The company's own next step, if the next one is its own. */
+  next_action: Type.Enum(['', 'send', 'start', 'receive', 'confirm', 'accept'])
+});
+
+const Party = Type.Optional(
+  Type.Object({ pib: OptionalText, naziv_firme: OptionalText, name: OptionalText })
+);
+
+/**
+ * A dispatch advice, or the receipt advice that answers it, as one of the two companies has it. Records of other
+ * makes may lack every field but the id.
+ */
 export const DespatchAdvice = Type.Object({
   id: Id,
+  /** What both companies and the exchange call it. */
+  api_document_id: OptionalText,
   /** Its number. */
-  external_id: Text,
+  external_id: OptionalText,
   doc_kind: Type.Optional(Type.Enum(['DESPATCH', 'RECEIPT'])),
   direction: Type.Optional(Type.Enum(['OUT', 'IN'])),
-  status: Text,
-  issue_date: Text,
-  receiver_pib: Text,
-  buyer_pib: Text,
-  receiver_name: Text,
-  sender_pib: Text,
-  sender_name: Text,
+  status: Type.Optional(Type.Enum([...despatchStatuses])),
+  issue_date: OptionalText,
+  actual_despatch_time: OptionalText,
+  transport_start_date: Type.Optional(nullable(Type.String())),
+  receipt_id: Type.Optional(nullable(Id)),
+  lifecycle: Type.Optional(Lifecycle),
+  links: Type.Optional(Type.Array(InvoiceLink)),
+  items: Type.Optional(Type.Array(DespatchItem)),
+  status_history: Type.Optional(Type.Array(StatusEvent)),
+  vehicle_plate: OptionalText,
+  driver_name: OptionalText,
+  transport_date: OptionalText,
+  recievers_name: OptionalText,
+  /** Where the other company is, where the goods start, and where and until when they arrive. */
+  partner_address: OptionalText,
+  pickup_place: OptionalText,
+  delivery_place: OptionalText,
+  delivery_end: OptionalText,
+  /** Of a receipt advice, the day on which the goods arrived. */
+  delivered_on: OptionalText,
+  receiver_pib: OptionalText,
+  buyer_pib: OptionalText,
+  receiver_name: OptionalText,
+  sender_pib: OptionalText,
+  sender_name: OptionalText,
   primalac: Party,
   receiver: Party,
   posiljalac: Party,
-  sender: Party
+  sender: Party,
+  /** "paper" for notes that never went to the exchange. */
+  format: OptionalText,
+  note_short: OptionalText,
+  /** The JSON text of a paper note's form, or of a draft's. */
+  form_data: Type.Optional(Type.String())
 });
 export type DespatchAdvice = Static<typeof DespatchAdvice>;
 
-const DespatchAdvices = Type.Object({ data: Type.Array(DespatchAdvice) });
+const Listing = {
+  access: company(),
+  query: Type.Object({
+    /** One or several, separated by commas. */
+    status: Type.Optional(Type.String({ maxLength: 200 })),
+    /** The other company's tax number. */
+    partner: Type.Optional(Type.String({ maxLength: 40 })),
+    search: Type.Optional(Type.String({ maxLength: 200 })),
+    from_date: Type.Optional(Day),
+    to_date: Type.Optional(Day)
+  }),
+  answer: Type.Object({
+    /** The newest 2,000, the oldest of them first. */
+    data: Type.Array(DespatchAdvice),
+    error: Type.Optional(Type.String())
+  })
+};
 
 /** Each list answers the direction that the header `dir` names. */
-export const listDespatchAdvices = endpoint('GET', '/document/despatch-advice/otpremnice', {
+export const listDespatchAdvices = endpoint('GET', '/document/despatch-advice/otpremnice', Listing);
+export const listReceiptAdvices = endpoint('GET', '/document/despatch-advice/prijemnice', Listing);
+
+/** How long the four lists are. */
+export const countDespatchAdvices = endpoint('GET', '/document/despatch-advice/counts', {
   access: company(),
-  answer: DespatchAdvices
-});
-export const listReceiptAdvices = endpoint('GET', '/document/despatch-advice/prijemnice', {
-  access: company(),
-  answer: DespatchAdvices
+  answer: Type.Array(
+    Type.Object({
+      doc_kind: Type.Enum(['DESPATCH', 'RECEIPT']),
+      direction: Type.Enum(['OUT', 'IN']),
+      count: Type.Integer()
+    })
+  )
 });
 
+/** Either kind, by the record's own id or, for the company in the header, by that of the exchange. */
 export const getDespatchAdvice = endpoint('GET', '/document/despatch-advice/otpremnica/:adviceId', {
   access: company(),
   answer: Type.Object({ data: nullable(DespatchAdvice) })
+});
+
+/** For the page of one advice. `items` is Base64 of UTF-8 JSON. */
+export const getDespatchAdviceBySlug = endpoint('GET', '/company/otpremnica/:adviceId', {
+  access: company(),
+  answer: Type.Object({ ...DespatchAdvice.properties, items: Type.String() })
+});
+
+export const getDespatchPdf = endpoint('GET', '/document/despatch-advice/pdf', {
+  access: company(),
+  query: Type.Object({
+    /** The exchange's id; of a paper note its own. */
+    document_id: Id,
+    document_type: Type.Enum(['despatch', 'receipt']),
+    customer_type: Type.Optional(Type.Enum(['customers', 'suppliers']))
+  }),
+  answer: Bytes
+});
+
+/** The number that the next dispatch of this kind, or receipt advice ("RECEIPT"), would get. It is taken only by the document that is sent with it. */
+export const previewDespatchNumber = endpoint('POST', '/company/:companyId/next-despatch-number', {
+  access: company(),
+  audit: false,
+  body: Type.Object({ type: Type.String({ minLength: 1, maxLength: 40 }) }),
+  answer: Type.Object({ next_despatch_number: Type.String() })
+});
+
+export const addDespatchDraft = endpoint('POST', '/document/despatch-advice/draft', {
+  access: company(),
+  body: Type.Object({ ...DespatchAdviceForm.properties, operation_id: Type.Optional(OperationId) }),
+  answer: Type.Object({ id: Id })
+});
+
+export const changeDespatchDraft = endpoint('PUT', '/document/despatch-advice/draft/:draftId', {
+  access: company(),
+  body: DespatchAdviceForm,
+  answer: Type.Object({ id: Id })
+});
+
+export const deleteDespatchDraft = endpoint('DELETE', '/document/despatch-advice/draft/:draftId', {
+  access: company(),
+  answer: Nothing
+});
+
+/**
+ * Sends a dispatch advice to the exchange. Its draft becomes the document. Refused with DESPATCH_INCOMPLETE and the
+ * field to mend, or with NUMBER_TAKEN and the next free number.
+ */
+export const sendDespatchAdvice = endpoint('POST', '/document/despatch-advice/send', {
+  access: company(),
+  body: Type.Object({
+    form: DespatchAdviceForm,
+    draft_id: Type.Optional(nullable(Id)),
+    operation_id: Type.Optional(OperationId)
+  }),
+  answer: DespatchAdvice
+});
+
+const PaperLine = Type.Object({
+  sifra: Text,
+  naziv: Text,
+  jm: Type.String({ maxLength: 40 }),
+  kolicina_trazena: Quantity,
+  kolicina_isporucena: Quantity,
+  cena: Quantity,
+  iznos: Quantity
+});
+export const PaperDespatchForm = Type.Object({
+  broj: Type.String({ maxLength: 100 }),
+  datum: DayOrNone,
+  kupac: Type.Object({
+    naziv: Text,
+    pib: OptionalText,
+    mb: OptionalText,
+    adresa: OptionalText,
+    grad: OptionalText,
+    postanski_broj: OptionalText
+  }),
+  napomena: Text,
+  items: Type.Array(PaperLine, { maxItems: 5000 })
+});
+export type PaperDespatchForm = Static<typeof PaperDespatchForm>;
+
+/** Answers with `error` where the note can't be stored as it is. */
+const StoredNote = Type.Object({ id: Type.Optional(Id), error: Type.Optional(Type.String()) });
+
+export const addPaperDespatch = endpoint('POST', '/document/despatch-advice', {
+  access: company(),
+  body: Type.Object({ ...PaperDespatchForm.properties, operation_id: Type.Optional(OperationId) }),
+  answer: StoredNote
+});
+export const changePaperDespatch = endpoint('PUT', '/document/despatch-advice/paper/:adviceId', {
+  access: company(),
+  body: PaperDespatchForm,
+  answer: StoredNote
+});
+
+/** Every deed names the document in all three ways; the path's id counts. */
+const deed = {
+  id: Type.Optional(Id),
+  company_id: Type.Optional(Id),
+  api_document_id: OptionalText,
+  external_id: OptionalText,
+  operation_id: Type.Optional(OperationId)
+};
+const Reason = Type.String({ pattern: '\\S', maxLength: 1000 });
+
+export const cancelDespatchAdvice = endpoint('PUT', '/document/despatch-advice/storno/:adviceId', {
+  access: company(),
+  body: Type.Object({ ...deed, reason: Reason }),
+  answer: DespatchAdvice
+});
+export const startDespatchTransport = endpoint('PUT', '/document/despatch-advice/start/:adviceId', {
+  access: company(),
+  body: Type.Object({ ...deed, start_time: Instant }),
+  answer: DespatchAdvice
+});
+export const receiveDespatchAdvice = endpoint('PUT', '/document/despatch-advice/receive/:adviceId', {
+  access: company(),
+  body: Type.Object({ ...deed, receive_time: Instant }),
+  answer: DespatchAdvice
+});
+
+/** Answers the new receipt advice. */
+export const createReceiptAdvice = endpoint('POST', '/document/receipt-advice', {
+  access: company(),
+  body: Type.Object({
+    ...deed,
+    despatch_advice_id: Id,
+    receipt_advice_number: Type.String({ pattern: '\\S', maxLength: 100 }),
+    note: Text,
+    actual_delivery_date: Day,
+    /** Of each line of the dispatch advice, by its id, what was accepted. */
+    items: Type.Array(Type.Object({ id: Id, accepted: Quantity }), { minItems: 1, maxItems: 5000 })
+  }),
+  answer: DespatchAdvice
+});
+export const acceptReceiptAdvice = endpoint('PUT', '/document/despatch-advice/accept/:adviceId', {
+  access: company(),
+  body: Type.Object(deed),
+  answer: DespatchAdvice
+});
+export const rejectReceiptAdvice = endpoint('PUT', '/document/despatch-advice/reject/:adviceId', {
+  access: company(),
+  body: Type.Object({ ...deed, reason: Reason }),
+  answer: DespatchAdvice
+});
+
+/** Fetches what has changed at the exchange in a period. */
+export const syncDespatchAdvices = endpoint('POST', '/document/despatch-advice/changes', {
+  access: company(),
+  body: Type.Object({ from_date: Day, to_date: Day, company_id: Id }),
+  answer: Type.Object({ changes: Type.Integer() })
+});
+
+const Template = Type.Object({
+  name: Type.String({ pattern: '\\S', maxLength: 160 }),
+  /** JSON text of the repeating part of the form. */
+  data: Type.String({ maxLength: 2_000_000 })
+});
+export const DespatchTemplate = Type.Object({ id: Id, ...Template.properties });
+export type DespatchTemplate = Static<typeof DespatchTemplate>;
+
+export const listDespatchTemplates = endpoint('GET', '/document/despatch-templates', {
+  access: company(),
+  answer: Type.Array(DespatchTemplate)
+});
+export const addDespatchTemplate = endpoint('POST', '/document/despatch-templates', {
+  access: company(),
+  body: Type.Object({ ...Template.properties, operation_id: Type.Optional(OperationId) }),
+  answer: DespatchTemplate
+});
+export const deleteDespatchTemplate = endpoint('DELETE', '/document/despatch-templates/:despatchTemplateId', {
+  access: company(),
+  answer: Nothing
+});
+
+export const listVehiclePlates = endpoint('GET', '/document/despatch-vehicle-plates', {
+  access: company(),
+  answer: Type.Object({ plates: Type.Array(Type.String()) })
+});
+/** Answers the plate in the form in which it is kept. */
+export const addVehiclePlate = endpoint('POST', '/document/despatch-vehicle-plates', {
+  access: company(),
+  body: Type.Object({ plate: Type.String({ pattern: '\\S', maxLength: 40 }) }),
+  answer: Type.Object({ plate: Type.String() })
+});
+
+const savedAddress = {
+  /** None for the company's own locations. */
+  partner_id: nullable(Id),
+  label: Type.String({ pattern: '\\S', maxLength: 160 }),
+  ...address,
+  is_default: Type.Boolean()
+};
+export const SavedAddress = Type.Object({ id: Id, ...savedAddress });
+export type SavedAddress = Static<typeof SavedAddress>;
+
+/** The company's own locations, or the addresses of one partner. */
+export const listSavedAddresses = endpoint('GET', '/company/:companyId/addresses', {
+  access: company(),
+  query: Type.Object({ partner_id: Type.Optional(Id) }),
+  answer: Type.Array(SavedAddress)
+});
+export const addSavedAddress = endpoint('POST', '/company/:companyId/addresses', {
+  access: company(),
+  body: Type.Object({ ...savedAddress, operation_id: Type.Optional(OperationId) }),
+  answer: SavedAddress
+});
+export const deleteSavedAddress = endpoint('DELETE', '/company/:companyId/addresses/:addressId', {
+  access: company(),
+  answer: Nothing
 });

@@ -23,7 +23,7 @@ export const ActionItem = Type.Object({
   api_document_id: Type.Optional(Id),
   /** The panel that shows a delivery document. */
   preview_type: Type.Optional(Type.Enum(['despatch_advice', 'despatch_advice_out', 'receipt_advice'])),
-  next_action: Type.Enum(['send', 'decide', 'storno']),
+  next_action: Type.Enum(['send', 'decide', 'storno', 'start', 'receive', 'confirm', 'accept']),
   date: Type.String(),
   amount: nullable(Money),
   currency: Type.String()
@@ -49,18 +49,24 @@ export const ChangeItem = Type.Object({
 });
 export type ChangeItem = Static<typeof ChangeItem>;
 
+/** An invoice that a synchronisation has brought. */
+export const FetchedInvoice = Type.Object({ ...Listed, amount: Money, currency: Type.String() });
+export type FetchedInvoice = Static<typeof FetchedInvoice>;
+
 /** The newest synchronisation with the e-invoice exchange. */
 export const SyncState = Type.Object({
   job_id: Id,
   status: Job.properties.status,
   started_at: Instant,
   finished_at: nullable(Instant),
-  result: nullable(SyncResult)
+  result: nullable(SyncResult),
+  /** The newest of what it has fetched; `result` counts all. */
+  fetched: Type.Array(FetchedInvoice)
 });
 export type SyncState = Static<typeof SyncState>;
 
-export const setupSteps = ['partner', 'sellable', 'invoice'] as const;
-const statisticKeys = ['late_sales', 'late_purchases', 'issued', 'received'] as const;
+export const setupSteps = ['account', 'logo', 'partner', 'sellable', 'invoice'] as const;
+const statisticKeys = ['issued', 'received'] as const;
 
 /** All that a company's home shows, computed from its records. */
 export const ControlCenterData = Type.Object({
@@ -72,7 +78,7 @@ export const ControlCenterData = Type.Object({
   changes: Type.Object({ items: Type.Array(ChangeItem) }),
   /** None before the first one, and where there is no exchange. */
   sync: nullable(SyncState),
-  /** Invoices past their due day, on both sides, and those of this month. */
+  /** The invoices of this month, on both sides. */
   statistics: Type.Array(Type.Object({ key: Type.Enum([...statisticKeys]), count: Type.Integer() })),
   ...WorkspaceSummary.properties
 });

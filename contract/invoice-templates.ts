@@ -1,7 +1,7 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
 import { InvoiceForm, InvoiceItem } from './invoices.ts';
-import { Id } from './shapes.ts';
+import { Id, OperationId } from './shapes.ts';
 
 /** A named copy of an issued invoice's buyer and lines, to issue the same again. */
 export const InvoiceTemplate = Type.Object({
@@ -23,7 +23,12 @@ export const listInvoiceTemplates = endpoint('GET', '/company/:companyId/invoice
 
 export const addInvoiceTemplate = endpoint('POST', '/company/invoice-template', {
   access: company(),
-  body: Type.Object({ company_id: Id, name: Name, invoice_id: Id }),
+  body: Type.Object({
+    operation_id: Type.Optional(OperationId),
+    company_id: Id,
+    name: Name,
+    invoice_id: Id
+  }),
   answer: InvoiceTemplate
 });
 

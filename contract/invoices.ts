@@ -213,8 +213,6 @@ export const Invoice = Type.Object({
   total_amount: Money,
   total_to_pay: Money,
   currency: Type.String(),
-  /** The day on which it was paid, where that is known. */
-  paid_at: nullable(Day),
   storno_number: Type.String(),
   expense_category: Type.String(),
   /** Who wrote a sales invoice; who accepted or rejected a purchase invoice. */
@@ -288,13 +286,16 @@ const pageOf = <Row extends TSchema>(row: Row) => ({
   has_next: Type.Boolean()
 });
 
+const OtherCompany = Type.Object({ name: Type.String(), pib: Type.String() });
+
 /** Each list of counts answers "what if I chose this instead": it leaves its own filter out. */
 export const InvoiceSearchResult = Type.Object({
   ...pageOf(Invoice),
   type_counts: Type.Array(Type.Object({ type: Type.Enum([...invoiceTypes]), count: Type.Integer() })),
   /** The exchange's word where an invoice has one, else that of the books. */
   status_counts: Type.Array(Type.Object({ status: Type.String(), count: Type.Integer() })),
-  companies: Type.Array(Type.Object({ name: Type.String(), pib: Type.String() })),
+  /** The first 50 of the other companies; `searchInvoiceCompanies` finds the rest. */
+  companies: Type.Array(OtherCompany),
   /**
    * Over all pages, one entry for each currency. Among other invoices credit notes take off and proformas don't
    * count; drafts and what was cancelled or rejected never do.
@@ -307,6 +308,13 @@ export const searchInvoices = endpoint('GET', '/company/:companyId/invoices/sear
   access: company(),
   query: InvoiceSearch,
   answer: InvoiceSearchResult
+});
+
+/** The companies, 50 at most, that a list of invoices can be narrowed to, by a part of name or tax number. */
+export const searchInvoiceCompanies = endpoint('GET', '/company/:companyId/invoices/companies', {
+  access: company(),
+  query: Type.Pick(InvoiceSearch, ['sales_type', 'search', 'type', 'exclude_foreign', 'currency_scope']),
+  answer: Type.Array(OtherCompany)
 });
 
 export const getInvoice = endpoint('GET', '/company/invoice/:invoiceId', {
@@ -449,13 +457,15 @@ export const importInvoices = endpoint('POST', '/company/:companyId/invoices/imp
     refused: Type.Array(
       Type.Object({
         name: Type.String(),
-        code: Type.Enum(['NOT_AN_INVOICE', 'OTHER_COMPANY', 'ALREADY_THERE'])
+        code: Type.Enum(['NOT_AN_INVOICE', 'OTHER_COMPANY', 'ALREADY_THERE', 'INVOICE_INVALID'])
       })
     )
   })
 });
 
 /** Sends an invoice or proforma to people by e-mail, as a PDF. */
+const MailStatus = Type.Enum(['sent', 'failed']);
+
 export const mailInvoice = endpoint('POST', '/company/:companyId/invoices/:invoiceId/email', {
   access: company(),
   body: Type.Object({
@@ -467,7 +477,11 @@ export const mailInvoice = endpoint('POST', '/company/:companyId/invoices/:invoi
     /** With the signed copy that is kept (409, SIGNED_COPY_MISSING). */
     signed_copy: Type.Optional(Type.Boolean())
   }),
-  answer: Type.Object({ email_status: Type.Enum(['sent', 'failed']) })
+  /** For all together, and for each address. */
+  answer: Type.Object({
+    email_status: MailStatus,
+    recipients: Type.Array(Type.Object({ email: Type.String(), email_status: MailStatus }))
+  })
 });
 
 /** An advance that a new invoice of the same buyer can use. */

@@ -32,6 +32,23 @@ export const changeNumbering = endpoint('PUT', '/company/:companyId/numbering', 
   answer: StoredNumbering
 });
 
+const { version: _version, ...Settings } = StoredNumbering.properties;
+
+/** What each type of document would get next with these settings, before they are saved. */
+export const previewNumbering = endpoint('POST', '/company/:companyId/numbering/preview', {
+  access: company('settings-access'),
+  audit: false,
+  body: Type.Object(Settings),
+  answer: Type.Array(
+    Type.Object({
+      type: Type.Enum([...numberingTypes]),
+      next_invoice_number: Type.String(),
+      /** The type has numbers already, and its count wouldn't go on from them. */
+      begins_anew: Type.Boolean()
+    })
+  )
+});
+
 /** The number that an invoice of this type and day would get now. It is given for good only when the invoice is created. */
 export const previewNextNumber = endpoint('POST', '/company/:companyId/next-invoice-number', {
   access: company(),

@@ -51,6 +51,20 @@ export const listPartners = endpoint('GET', '/company/:companyId/partners', {
   answer: Type.Array(Partner)
 });
 
+/** The partners that a picker offers: those with every word of the search, whose name begins with it first. */
+export const searchPartners = endpoint('GET', '/company/:companyId/partners/search', {
+  access: company(),
+  query: Type.Object({
+    search: Type.Optional(Type.String({ maxLength: 200 })),
+    /** In place of a search: the partners with these ids, divided by commas. */
+    ids: Type.Optional(Type.String({ maxLength: 4000 })),
+    /** Only partners abroad, or only those at home; all of them where it is left out. */
+    is_abroad: Type.Optional(Type.Boolean()),
+    limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 100 }))
+  }),
+  answer: Type.Array(Partner)
+});
+
 /** Refuses what `findPartnerFault` of the domain finds, with its word as `fault`. */
 export const addPartner = endpoint('POST', '/company/partner', {
   access: company(),

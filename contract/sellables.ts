@@ -32,6 +32,7 @@ export type Sellable = Static<typeof Sellable>;
 const SellableForm = {
   company_id: Id,
   ...fields,
+  jm_price: Type.Number({ minimum: 0, exclusiveMaximum: 10 ** 12 }),
   sifra: Type.Optional(fields.sifra),
   type: Type.Optional(fields.type),
   currency: Type.Optional(Type.Union([fields.currency, Type.Literal('')])),

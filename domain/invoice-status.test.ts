@@ -1,13 +1,11 @@
 import { expect, test } from 'vitest';
-import { canEdit, canStorno, canVoid, daysOverdue, nextAction, statusWords } from './invoice-status.ts';
+import { canEdit, canStorno, canVoid, nextAction, statusWords } from './invoice-status.ts';
 
 const issued = {
   type: '380',
   sales_type: 'sales',
   status: 'sent',
-  e_invoice_status: 'Sent',
-  invoice_due_date: '2026-03-01',
-  paid_at: null
+  e_invoice_status: 'Sent'
 } as const;
 
 test.each([
@@ -31,17 +29,6 @@ test('attention is asked where somebody has to act', () => {
   expect(
     nextAction({ ...issued, sales_type: 'purchase', status: 'received', e_invoice_status: 'Seen' })
   ).toBe('decide');
-});
-
-test.each([
-  ['an unpaid invoice', {}, 12],
-  ['a paid one', { paid_at: '2026-03-02' }, 0],
-  ['a rejected one', { e_invoice_status: 'Rejected' }, 0],
-  ['a proforma', { type: 'p380' }, 0],
-  ['an advance, paid before it was written', { type: '386' }, 0],
-  ['one without a due date', { invoice_due_date: '' }, 0]
-] as const)('%s is late by %s days', (_case, change, days) => {
-  expect(daysOverdue({ ...issued, ...change }, '2026-03-13')).toBe(days);
 });
 
 test('channel and statuses narrow each other', () => {

@@ -1,4 +1,4 @@
-import { asksForPayment, isProforma } from './invoice-types.ts';
+import { isProforma } from './invoice-types.ts';
 
 /** Where an invoice stands in the company's own books. */
 export const invoiceStatuses = ['draft', 'sent', 'not_sef', 'received', 'storno', 'void'] as const;
@@ -53,17 +53,6 @@ export function nextAction(invoice: StatusFacts): '' | 'send' | 'decide' | 'stor
   if (invoice.sales_type === 'purchase') return canDecide(invoice) ? 'decide' : '';
   if (invoice.status === 'draft') return 'send';
   return invoice.status === 'sent' && invoice.e_invoice_status === 'Rejected' ? 'storno' : '';
-}
-
-/** How many days an unpaid invoice is late; 0 for one that isn't, or that nobody has to pay. */
-export function daysOverdue(
-  invoice: StatusFacts & { invoice_due_date: string; paid_at: string | null },
-  today: string
-) {
-  const { invoice_due_date: due, paid_at: paidAt, status, e_invoice_status: exchange } = invoice;
-  const isOwed = status !== 'draft' && !isCancelled(invoice) && exchange !== 'Rejected';
-  if (!due || paidAt || !isOwed || isProforma(invoice.type) || !asksForPayment(invoice.type)) return 0;
-  return Math.max(0, Math.round((Date.parse(today) - Date.parse(due)) / 86_400_000));
 }
 
 export type Channel = 'all' | 'sent' | 'not_sef';

@@ -36,15 +36,20 @@ export const partnerRules = (region: 'rs' | 'eu', country = ''): PartnerRules =>
 /** Two letters of the country and the number that it gave: "SI81234567", "ATU12345678". */
 const vatId = /^[A-Z]{2}[A-Z0-9+*]{2,13}$/i;
 
-/** The first thing that is wrong with a partner, in the order in which a form tells it. */
-export function findPartnerFault(partner: PartnerIdentity, rules: PartnerRules): PartnerFault | undefined {
-  if (!partner.firm_name?.trim()) return 'firm_name_required';
-  const fault = rules === 'rs' ? findDomesticFault(partner) : findForeignFault(partner, rules);
-  if (fault) return fault;
-  if (!partner.address?.trim()) return 'address_required';
-  if (!partner.city?.trim()) return 'city_required';
-  if (!partner.zip?.trim()) return 'zip_required';
+/** All that is wrong with a partner, in the order in which a form tells it. */
+export function findPartnerFaults(partner: PartnerIdentity, rules: PartnerRules): PartnerFault[] {
+  const isMissing = (text = '') => text.trim() === '';
+  return [
+    isMissing(partner.firm_name) && ('firm_name_required' as const),
+    ...(rules === 'rs' ? findDomesticFaults(partner) : [findForeignFault(partner, rules)]),
+    isMissing(partner.address) && ('address_required' as const),
+    isMissing(partner.city) && ('city_required' as const),
+    isMissing(partner.zip) && ('zip_required' as const)
+  ].filter((fault) => fault !== undefined && fault !== false);
 }
+
+export const findPartnerFault = (partner: PartnerIdentity, rules: PartnerRules) =>
+  findPartnerFaults(partner, rules)[0];
 
 function findForeignFault(
   { client_type: type, pib = '', country }: PartnerIdentity,
@@ -55,22 +60,21 @@ function findForeignFault(
   if (needsVatId && !vatId.test(pib.replace(/[\s.-]/g, ''))) return 'vat_id_invalid';
 }
 
-function findDomesticFault({
+function findDomesticFaults({
   client_type: type,
   pib = '',
   mb = '',
   jmbg = ''
-}: PartnerIdentity): PartnerFault | undefined {
-  const isPibLengthWrong = pib.length !== 9 && pib.length !== 12;
-  if (type === 'individual') {
-    if (!jmbg) return 'jmbg_required';
-    if (jmbg.length !== 13) return 'jmbg_length';
-    if (!/^\d+$/.test(jmbg)) return 'jmbg_digits';
-    return pib && isPibLengthWrong ? 'pib_length' : undefined;
-  }
-  if (!pib) return 'pib_required';
-  if (isPibLengthWrong) return 'pib_length';
-  if (!mb) return 'mb_required';
+}: PartnerIdentity): (PartnerFault | undefined)[] {
+  const pibFault = pib && pib.length !== 9 && pib.length !== 12 ? ('pib_length' as const) : undefined;
+  if (type === 'individual') return [findPersonalFault(jmbg), pibFault];
+  return [pib ? pibFault : 'pib_required', mb ? undefined : 'mb_required'];
+}
+
+function findPersonalFault(jmbg: string): PartnerFault | undefined {
+  if (!jmbg) return 'jmbg_required';
+  if (jmbg.length !== 13) return 'jmbg_length';
+  return /^\d+$/.test(jmbg) ? undefined : 'jmbg_digits';
 }
 
 /**

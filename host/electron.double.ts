@@ -25,6 +25,7 @@ class Page extends EventEmitter {
   isDestroyed = () => false;
   setWindowOpenHandler = vi.fn();
   print = vi.fn();
+  reload = vi.fn();
   send(channel: string, ...values: unknown[]) {
     ipcRenderer.emit(channel, {}, ...structuredClone(values));
   }

@@ -1,6 +1,7 @@
 import { join } from 'node:path';
 import type { HeldEventName, PayloadOf } from '#contract/bridge.ts';
 import { pageOrigin } from './addresses.ts';
+import { reviveDeadPage } from './dead-page.ts';
 import { app, BrowserWindow, type IpcMainEvent, type IpcMainInvokeEvent } from './electron.ts';
 import { builtFolder } from './folders.ts';
 import { askBeforeWorkIsLost } from './unsaved-work.ts';
@@ -57,6 +58,7 @@ function openMainWindow() {
     if (isMainFrame && !isSameDocument) listenedEvents.clear();
   });
   askBeforeWorkIsLost(opened);
+  reviveDeadPage(opened);
   opened.loadURL(`${pageOrigin}/`).catch((error) => console.error('The page could not be loaded:', error));
 }
 

@@ -1,10 +1,8 @@
 import { readFile } from 'node:fs/promises';
 import { extname, join, sep } from 'node:path';
-import { localOfficePath } from '#contract/bridge.ts';
 import { pageOrigin, serviceAddress } from './addresses.ts';
 import { protocol } from './electron.ts';
 import { applicationFolder } from './folders.ts';
-import { saveLocalSpreadsheet } from './local-office.ts';
 
 /** The folders behind the hosts of the scheme. */
 const folders: Record<string, string> = {
@@ -48,10 +46,7 @@ export function servePage(): void {
 
 export async function answerPageRequest(request: Request): Promise<Response> {
   const { host, pathname } = new URL(request.url);
-  if (`app://${host}` === pageOrigin) {
-    if (pathname === '/config.js') return respond('.js', pageConfiguration());
-    if (pathname.startsWith(localOfficePath)) return saveLocalSpreadsheet(request);
-  }
+  if (`app://${host}` === pageOrigin && pathname === '/config.js') return respond('.js', pageConfiguration());
 
   const folder = folders[host];
   const path = folder && pathInside(folder, pathname);

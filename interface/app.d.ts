@@ -1,6 +1,11 @@
-declare module 'virtual:messages/*' {
-  const catalogue: Record<string, string>;
-  export default catalogue;
+declare module 'virtual:messages' {
+  import type { MessageFormatElement } from '@formatjs/icu-messageformat-parser';
+
+  /** A text that takes values is parsed when the page is built. */
+  export type ParsedText = MessageFormatElement[];
+  export type Texts = Record<string, string | ParsedText>;
+  export const areas: string[];
+  export function fetchTexts(language: string, catalogue: string): Promise<Texts>;
 }
 
 /** Where the hosted service answers, fixed when the page is built; empty for the page's own address. */

@@ -5,6 +5,7 @@ import { fontFamilies } from '#domain/invoice-style.ts';
 import { createPdfBuilder } from './builder.ts';
 import type { PrintedInvoice } from './printed-invoice.ts';
 import { sampleInvoice } from './sample-invoice.ts';
+import { readSignaturePlace, signatureBox } from './signature-place.ts';
 import { invoiceTemplates } from './templates.ts';
 
 const builder = createPdfBuilder((file) => readFile(file));
@@ -55,6 +56,41 @@ test('signatures stay with the sums, however many lines there are', async () => 
   }
 });
 
+test.each(invoiceTemplates.map(({ id }) => id))(
+  'an electronic signature on "%s" covers nothing',
+  async (id) => {
+    const places = [];
+    for (const count of [2, 9, 14]) {
+      const items = Array.from({ length: count }, () => sample.items[0]!);
+      const pdf = await print({ items, style: { template_id: id } });
+      const [, written] = /SignaturePlace: +(.*)/.exec(poppler('pdfinfo', pdf, '-custom')) ?? [];
+      const place = readSignaturePlace(written);
+      if (!place) continue;
+      places.push(place);
+      const area = {
+        f: place.page,
+        l: place.page,
+        x: place.x,
+        y: place.y,
+        W: signatureBox.width,
+        H: signatureBox.height
+      };
+      const args = Object.entries({ r: 72, ...area }).flatMap(([name, value]) => [`-${name}`, String(value)]);
+      expect(poppler('pdftotext', pdf, ...args).trim()).toBe('');
+    }
+    expect(places).not.toEqual([]);
+  }
+);
+
+test('units are named in the language of the document', async () => {
+  const items = [{ ...sample.items[0]!, jm: 'kom' }];
+  const texts = ['sr', 'de'].map(async (language) =>
+    readText(await print({ items, invoice: { ...sample.invoice, invoice_lang: language } }))
+  );
+  expect(await texts[0]).toContain('kom');
+  expect(await texts[1]).toContain('Stk.');
+});
+
 test('a crowded rail keeps the payment on the page', async () => {
   const text = readText(
     await print({
@@ -70,6 +106,15 @@ test('a crowded rail keeps the payment on the page', async () => {
     })
   );
   expect(text).toContain('IPS QR');
+});
+
+test('a cancelled invoice says so, and neither it nor one that advances have covered asks for money', async () => {
+  expect(readText(await print({}))).toContain('IPS QR');
+  const cancelled = readText(await print({ isCancelled: true }));
+  expect(cancelled).toContain('STORNIRANO');
+  expect(cancelled).not.toContain('IPS QR');
+  const applied_advances = [{ total: '1e9', price: '1e9', tax_category: 'S20', tax: 20 }];
+  expect(readText(await print({ invoice: { ...sample.invoice, applied_advances } }))).not.toContain('IPS QR');
 });
 
 test('all families have our letters, and only a part of the font travels with the PDF', async () => {

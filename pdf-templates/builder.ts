@@ -1,14 +1,23 @@
 import PDFDocument from 'pdfkit';
 import type { InvoiceStyle } from '#domain/invoice-style.ts';
 import type { DocumentContent } from './content.ts';
+import { readDelivery, type PrintedDelivery } from './delivery.ts';
 import { readPaperNote, type PaperNote } from './despatch-note.ts';
 import { drawDocument } from './draw-document.ts';
+import { drawRegistry } from './draw-registry.ts';
 import { FontShelf, type ReadFile } from './fonts.ts';
 import { classic } from './layouts/classic.ts';
 import { layouts } from './layouts/index.ts';
-import { Paper } from './paper.ts';
+import { joinBytes, Paper } from './paper.ts';
 import type { PrintedInvoice, PrintedSeller } from './printed-invoice.ts';
 import { readInvoice } from './read-invoice.ts';
+import {
+  readDisposal,
+  readRegistryBook,
+  type DisposalRecord,
+  type RegistryBook,
+  type RegistryContent
+} from './registry-record.ts';
 import { resolveInvoiceStyle } from './style.ts';
 
 /** Draws documents as PDF, in the page as in the service; only how they read the font files differs. */
@@ -17,21 +26,22 @@ export function createPdfBuilder(readFile: ReadFile) {
 
   async function build(
     family: string,
-    content: DocumentContent,
+    { title, author, content, layout }: Sheet,
     draw: (document: PDFKit.PDFDocument) => void
   ) {
     const document = new PDFDocument({
       size: 'A4',
+      layout,
       margin: 0,
       bufferPages: true,
-      info: { Title: `${content.title} ${content.number}`.trim(), Author: content.seller.name },
+      info: { Title: title, Author: author },
       // No font at all until the family's own is there.
       font: null as unknown as string
     });
     const chunks: Uint8Array[] = [];
     const finished = new Promise<Uint8Array<ArrayBuffer>>((resolve, reject) => {
       document.on('data', (chunk: Uint8Array) => chunks.push(chunk));
-      document.on('end', () => resolve(join(chunks)));
+      document.on('end', () => resolve(joinBytes(chunks)));
       document.on('error', reject);
     });
     await fonts.registerInvoiceFonts(document, family, JSON.stringify(content));
@@ -40,11 +50,29 @@ export function createPdfBuilder(readFile: ReadFile) {
     return finished;
   }
 
+  const buildRegistry = (content: RegistryContent) =>
+    build(
+      resolveInvoiceStyle(null).fontFamily,
+      { title: content.title, author: content.company.name, content, layout: 'landscape' },
+      (document) => drawRegistry(new Paper(document), content)
+    );
+
+  function buildNote(content: DocumentContent, fontFamily: string, stored?: InvoiceStyle | null) {
+    const style = {
+      ...resolveInvoiceStyle({ ...stored, template_id: 'classic' }),
+      showAmountBox: false,
+      showSignatureLines: true
+    };
+    return build(fontFamily, sheetOf(content), (document) =>
+      drawDocument(new Paper(document, style.scale), { content, style }, classic)
+    );
+  }
+
   return {
     generateInvoice(invoice: PrintedInvoice) {
       const style = resolveInvoiceStyle(invoice.style);
       const content = readInvoice(invoice);
-      return build(style.fontFamily, content, (document) =>
+      return build(style.fontFamily, sheetOf(content), (document) =>
         drawDocument(
           new Paper(document, style.scale),
           { content, style, logo: invoice.logo },
@@ -54,19 +82,26 @@ export function createPdfBuilder(readFile: ReadFile) {
     },
 
     /** A dispatch note looks the same in every company, but for its head of paper and its font. */
-    generatePaperOtpremnica({ data, fontFamily, seller, style: stored }: PaperOtpremnicaOrder) {
-      const style = {
-        ...resolveInvoiceStyle({ ...stored, template_id: 'classic' }),
-        showAmountBox: false,
-        showSignatureLines: true
-      };
-      const content = readPaperNote(data, seller);
-      return build(fontFamily, content, (document) =>
-        drawDocument(new Paper(document, style.scale), { content, style }, classic)
-      );
-    }
+    generatePaperOtpremnica: ({ data, fontFamily, seller, style }: PaperOtpremnicaOrder) =>
+      buildNote(readPaperNote(data, seller), fontFamily, style),
+
+    /** What went through the exchange looks the same for both companies. */
+    generateDelivery: (delivery: PrintedDelivery) =>
+      buildNote(readDelivery(delivery), resolveInvoiceStyle(null).fontFamily),
+
+    generateDisposal: (record: DisposalRecord) => buildRegistry(readDisposal(record)),
+    generateRegistryBook: (book: RegistryBook) => buildRegistry(readRegistryBook(book))
   };
 }
+export type PdfBuilder = ReturnType<typeof createPdfBuilder>;
+
+type Sheet = { title: string; author: string; content: object; layout?: 'landscape' };
+
+const sheetOf = (content: DocumentContent): Sheet => ({
+  title: `${content.title} ${content.number}`.trim(),
+  author: content.seller.name,
+  content
+});
 
 export type PaperOtpremnicaOrder = {
   data: PaperNote;
@@ -74,13 +109,3 @@ export type PaperOtpremnicaOrder = {
   seller: PrintedSeller;
   style?: InvoiceStyle | null;
 };
-
-function join(chunks: Uint8Array[]) {
-  const bytes = new Uint8Array(chunks.reduce((size, chunk) => size + chunk.length, 0));
-  let offset = 0;
-  for (const chunk of chunks) {
-    bytes.set(chunk, offset);
-    offset += chunk.length;
-  }
-  return bytes;
-}

@@ -4,10 +4,13 @@ import { Pages } from './pages.ts';
 import type { Paper } from './paper.ts';
 import { letterhead } from './parties.ts';
 import { columns, nothing, padded, stack, text, type Piece } from './pieces.ts';
+import { signatureBox, signaturePlaceKey, writeSignaturePlace } from './signature-place.ts';
 import { signatures } from './signatures.ts';
 import { layTable } from './table.ts';
 
 const margin = 40;
+/** Between the document and an electronic signature below it. */
+const signatureGap = 10;
 
 /** All templates tell the same things in the same order; a layout says how they look. */
 export function drawDocument(paper: Paper, design: Design, layout: Layout) {
@@ -58,13 +61,25 @@ export function drawDocument(paper: Paper, design: Design, layout: Layout) {
   ];
   // What is hardly too long for one page rather moves closer together; a point is left for rounding.
   const free = pages.room - 1 - placed.reduce((sum, height) => sum + height);
-  const fitting = free / opening.length / paper.scale;
-  const gap = fitting >= 9 ? Math.min(fitting, 18) : 18;
+  // An electronic signature gets its place on the page if that can be had by moving closer, too.
+  const signed = signatureBox.height + signatureGap;
+  const gap =
+    [free - signed, free]
+      .map((room) => Math.min(room / opening.length / paper.scale, 18))
+      .find((fitting) => fitting >= 9) ?? 18;
   for (const [index, piece] of opening.entries()) pages.place(piece, index ? gap : 0);
   pages.placeTable(table, { sums: heightOf(closing), all }, gap);
   for (const piece of tail) pages.place(piece);
 
   const { count } = paper.document.bufferedPageRange();
+  if (pages.room >= signed) {
+    const place = {
+      page: count,
+      x: paper.width - right - signatureBox.width,
+      y: footerTop - 12 - signatureBox.height
+    };
+    Object.assign(paper.document.info, { [signaturePlaceKey]: writeSignaturePlace(place) });
+  }
   for (let page = 0; page < count; page += 1) {
     paper.document.switchToPage(page);
     footer.draw(left, footerTop);

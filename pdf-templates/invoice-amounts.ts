@@ -1,6 +1,7 @@
 import { computeAdvanceDeduction } from '#domain/advances.ts';
 import { computeLine, computeTotals } from '#domain/invoice-lines.ts';
 import { exact, isAbove, minus, rounded, sumOf, toNumber, zero, type Amount } from '#domain/money.ts';
+import { normalizeUnitCode } from '#domain/units.ts';
 import { factsOf, type Column, type Line } from './content.ts';
 import type { DocumentFormats } from './formats.ts';
 import type { PrintedInvoice, PrintedItem } from './printed-invoice.ts';
@@ -70,7 +71,7 @@ function readLines(items: ComputedItem[], { words, formats }: Texts): { columns:
     { title: words.place, of: (_, index) => String(index + 1) },
     { title: words.item, isText: true, isName: true, of: ({ name }) => name },
     { title: words.quantity, of: ({ quantity }) => plainNumber(quantity) },
-    { title: words.unit, isText: true, of: ({ jm }) => jm },
+    { title: words.unit, isText: true, of: ({ jm }) => words.units[normalizeUnitCode(jm)] ?? jm },
     { title: words.price, of: ({ jm_price: amount }) => price(toNumber(exact(amount))) },
     ...(hasDiscounts
       ? [{ title: words.discount, of: (item: ComputedItem) => discountText(item, formats) }]

@@ -32,7 +32,7 @@ export class Pages {
   }
 
   #turn() {
-    this.paper.document.addPage();
+    this.paper.turn();
     this.#frame.paint(false);
     this.#y = this.#frame.tops[1];
     this.#draw(this.#frame.continued(this.paper, this.width));
@@ -57,15 +57,20 @@ export class Pages {
    * together with all that follows the table; with the sums alone where remarks make that long.
    */
   placeTable(
-    { head, rows }: { head: Placed; rows: Placed[] },
+    { head, rows }: { head: Placed; rows: Iterable<Placed> },
     tail: { sums: number; all: number },
     gap: number
   ) {
+    // One by one, so that a long table can be laid out while it is drawn.
+    const waiting = rows[Symbol.iterator]();
+    let next = waiting.next();
     this.#y += gap * this.paper.scale;
-    if (head.height + (rows[0]?.height ?? 0) > this.room) this.#turn();
+    if (head.height + (next.done ? 0 : next.value.height) > this.room) this.#turn();
     this.#draw(head);
-    for (const [index, row] of rows.entries()) {
-      const isLast = index === rows.length - 1 && rows.length > 1;
+    for (let isOnly = true; !next.done; isOnly = false) {
+      const row = next.value;
+      next = waiting.next();
+      const isLast = next.done && !isOnly;
       const kept = !isLast ? 0 : tail.all < this.paper.height / 2 ? tail.all : tail.sums;
       if (row.height + kept > this.room) {
         this.#turn();

@@ -30,6 +30,16 @@ export class Paper {
     return this.document.page.height;
   }
 
+  /**
+   * Begins the next page. The last one stays open for its number; until then its thousands of strokes, which the
+   * library keeps one by one, are one piece of memory.
+   */
+  turn() {
+    const content = this.document.page.content as unknown as { buffer: Uint8Array[] };
+    content.buffer = [joinBytes(content.buffer)];
+    this.document.addPage();
+  }
+
   #use({ size, bold }: Letters) {
     return this.document.font(bold ? 'MainFont-Bold' : 'MainFont').fontSize(size);
   }
@@ -122,4 +132,14 @@ export class Paper {
   line(fromX: number, fromY: number, toX: number, toY: number, { color, width = 0.5 }: Stroke) {
     this.document.moveTo(fromX, fromY).lineTo(toX, toY).lineWidth(width).stroke(color);
   }
+}
+
+export function joinBytes(chunks: Uint8Array[]) {
+  const bytes = new Uint8Array(chunks.reduce((size, chunk) => size + chunk.length, 0));
+  let offset = 0;
+  for (const chunk of chunks) {
+    bytes.set(chunk, offset);
+    offset += chunk.length;
+  }
+  return bytes;
 }

@@ -69,4 +69,6 @@ export type PrintedInvoice = {
   exemptionReason?: string;
   /** The person who wrote it. */
   author?: string;
+  /** It says so, and asks for no money. */
+  isCancelled?: boolean;
 };

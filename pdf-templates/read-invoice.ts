@@ -1,4 +1,4 @@
-import type { Amount } from '#domain/money.ts';
+import { toCents, type Amount } from '#domain/money.ts';
 import { asksForPayment } from '#domain/invoice-types.ts';
 import { paymentReference, writePaymentQr } from '#domain/payment-qr.ts';
 import { factsOf, placeOf, type DocumentContent, type Fact, type Party } from './content.ts';
@@ -16,11 +16,12 @@ export function readInvoice(printed: PrintedInvoice): DocumentContent {
   const language = documentLanguage(invoice.invoice_lang, isDomestic);
   const words = documentWords[language];
   const formats = documentFormats(language);
-  const title = invoiceDocumentTitle(invoice, words);
+  const ownTitle = invoiceDocumentTitle(invoice, words);
+  const title = printed.isCancelled ? `${ownTitle} – ${words.cancelled}` : ownTitle;
   const { payableAmount, isExempt, ...amounts } = readAmounts(printed, { words, formats });
   const isAdvance = invoice.type.endsWith('386');
   const isCredit = invoice.type.endsWith('381');
-  const isToPay = asksForPayment(invoice.type);
+  const isToPay = asksForPayment(invoice.type) && !printed.isCancelled && toCents(payableAmount) > 0;
   const issuedOn = formats.day(invoice.invoice_date);
   const references = factsOf([
     [words.corrects, listed(invoice.source_invoices?.map((source) => source.invoice_number))],
@@ -48,7 +49,13 @@ export function readInvoice(printed: PrintedInvoice): DocumentContent {
     payment: isToPay ? readPayment(printed, words) : [],
     qr: isToPay ? readQr(printed, title, payableAmount) : undefined,
     ...amounts,
-    payableLabel: isAdvance ? words.received : isCredit ? words.credited : words.payable,
+    payableLabel: printed.isCancelled
+      ? words.gross
+      : isAdvance
+        ? words.received
+        : isCredit
+          ? words.credited
+          : words.payable,
     payable: `${formats.money(payableAmount)}\u00a0${invoice.currency}`,
     remarks: [
       ...references.filter(({ value }) => value.length > longestFact),

@@ -7,6 +7,7 @@ const sr = {
   creditNote: 'Knjižno odobrenje',
   debitNote: 'Knjižno zaduženje',
   proforma: 'Predračun',
+  cancelled: 'STORNIRANO',
 
   number: 'Broj',
   issued: 'Datum izdavanja',
@@ -63,7 +64,9 @@ const sr = {
   receivedBy: 'Primio',
   name: 'Ime i prezime',
   date: 'Datum',
-  page: 'Strana'
+  page: 'Strana',
+  /** Units whose usual sign, which is the Serbian one, isn't that of the document's language. */
+  units: {} as Partial<Record<string, string>>
 };
 export type DocumentWords = typeof sr;
 
@@ -73,6 +76,7 @@ const en: DocumentWords = {
   creditNote: 'Credit note',
   debitNote: 'Debit note',
   proforma: 'Pro forma invoice',
+  cancelled: 'CANCELLED',
 
   number: 'Number',
   issued: 'Issue date',
@@ -128,7 +132,8 @@ const en: DocumentWords = {
   receivedBy: 'Received by',
   name: 'Name',
   date: 'Date',
-  page: 'Page'
+  page: 'Page',
+  units: { H87: 'pcs', HUR: 'h', DAY: 'days', MON: 'months', ANN: 'years' }
 };
 
 const de: DocumentWords = {
@@ -137,6 +142,7 @@ const de: DocumentWords = {
   creditNote: 'Gutschrift',
   debitNote: 'Belastungsanzeige',
   proforma: 'Proformarechnung',
+  cancelled: 'STORNIERT',
 
   number: 'Nummer',
   issued: 'Ausstellungsdatum',
@@ -192,7 +198,8 @@ const de: DocumentWords = {
   receivedBy: 'Empfangen von',
   name: 'Name',
   date: 'Datum',
-  page: 'Seite'
+  page: 'Seite',
+  units: { H87: 'Stk.', HUR: 'Std.', DAY: 'Tage', MON: 'Monate', ANN: 'Jahre' }
 };
 
 const sl: DocumentWords = {
@@ -201,6 +208,7 @@ const sl: DocumentWords = {
   creditNote: 'Dobropis',
   debitNote: 'Bremepis',
   proforma: 'Predračun',
+  cancelled: 'STORNIRANO',
 
   number: 'Številka',
   issued: 'Datum izdaje',
@@ -256,7 +264,8 @@ const sl: DocumentWords = {
   receivedBy: 'Prejel',
   name: 'Ime in priimek',
   date: 'Datum',
-  page: 'Stran'
+  page: 'Stran',
+  units: { H87: 'kos', HUR: 'h', DAY: 'dni', MON: 'mes.', ANN: 'let' }
 };
 
 export const documentWords: Record<DocumentLanguage, DocumentWords> = { sr, en, de, sl };

@@ -33,11 +33,11 @@ function find(names) {
   return found;
 }
 
-/** Installs Debian packages where that is possible without asking; elsewhere what is there must do. */
+/** Installs the Debian packages of missing commands where that is possible without asking; elsewhere what is there must do. */
 export function installPackages(commands) {
   const missing = Object.entries(commands).filter(([command]) => !isOnPath(command));
   if (missing.length === 0 || process.getuid?.() !== 0 || !isOnPath('apt-get')) return;
-  const packages = missing.map(([, name]) => name);
+  const packages = missing.flatMap(([, names]) => names.split(' '));
   console.log(`Installing ${packages.join(', ')}…`);
   try {
     execFileSync('apt-get', ['update', '-qq'], { stdio: 'ignore' });

@@ -9,11 +9,20 @@ const root = fileURLToPath(new URL('..', import.meta.url));
 const mayImport: Record<string, string[]> = {
   domain: [],
   contract: ['domain'],
-  'interface/core': ['contract', 'domain', 'interface/platform', 'interface/messages'],
+  documents: ['contract', 'domain'],
+  'interface/core': [
+    'contract',
+    'documents',
+    'domain',
+    'pdf-templates',
+    'interface/platform',
+    'interface/messages'
+  ],
   'interface/components': ['contract', 'domain', 'interface/core', 'interface/platform'],
   'interface/platform': ['contract', 'domain'],
   'interface/features': [
     'contract',
+    'documents',
     'domain',
     'pdf-templates',
     'interface/core',
@@ -31,38 +40,35 @@ const mayImport: Record<string, string[]> = {
   bridge: ['contract'],
   host: ['contract', 'domain', 'pdf-templates'],
   'stand-in': ['contract'],
-  helpers: ['contract', 'domain'],
+  helpers: ['contract', 'documents', 'domain'],
   'pdf-templates': ['domain'],
-  service: ['contract', 'domain', 'pdf-templates']
+  service: ['contract', 'documents', 'domain', 'pdf-templates']
 };
 const folders = Object.keys(mayImport).sort((a, b) => b.length - a.length);
 
-/** Keeps the folders apart, the page's features behind their index.ts, and the service's from importing each other. */
+/** Keeps the folders apart, the page's features behind their index.ts, and features from importing each other in a circle. */
 export const borders: Rule.RuleModule = {
   meta: { type: 'problem', schema: [] },
   create(context) {
     const file = relative(root, context.filename);
     const home = folderOf(file);
-    if (!home || file.endsWith('.test.ts')) return {};
+    if (!home || isTest(file)) return {};
 
     const check = (node: Rule.Node, source: unknown) => {
       if (typeof source !== 'string') return;
       const target = resolve(file, source);
       const folder = target && folderOf(target);
       if (!folder) return;
+      const [feature, imported] = [featureOf(file), featureOf(target)];
       if (folder !== home && !mayImport[home]?.includes(folder)) {
         context.report({ node, message: `${home}/ may not import from ${folder}/` });
-      } else if (
-        folder === 'interface/features' &&
-        featureOf(target) !== featureOf(file) &&
-        !target.endsWith('/index.ts')
-      ) {
-        context.report({ node, message: `Reach the feature "${featureOf(target)}" through its index.ts` });
-      } else if (folder === 'service' && importsBack(dirname(target), dirname(file))) {
-        context.report({
-          node,
-          message: `${dirname(target)}/ imports this feature already; tell it by an event`
-        });
+      } else if (!feature || !imported || feature === imported) {
+        return;
+      } else if (folder === 'interface/features' && !target.endsWith('/index.ts')) {
+        context.report({ node, message: `Reach the feature "${basename(imported)}" through its index.ts` });
+      } else {
+        const way = wayBetween(imported, feature);
+        if (way) context.report({ node, message: `This closes a circle: ${[feature, ...way].join(' → ')}` });
       }
     };
     return {
@@ -84,13 +90,38 @@ function resolve(file: string, source: string) {
     : `${name}/${rest}`;
 }
 
-/** Whether the feature of the service that is imported here imports this one as well. */
-function importsBack(target: string, home: string) {
-  if (target === home || target === 'service' || home === 'service') return false;
-  return readdirSync(join(root, target))
-    .filter((name) => name.endsWith('.ts') && !name.endsWith('.test.ts'))
-    .some((name) => readFileSync(join(root, target, name), 'utf8').includes(`'../${basename(home)}/`));
+const folderOf = (path: string) => folders.find((folder) => path.startsWith(`${folder}/`));
+const isTest = (path: string) => path.endsWith('.test.ts');
+/** A feature's folder, however deep in it the file lies. */
+const featureOf = (path: string) => /^(interface\/features|service)\/[^/]+(?=\/)/.exec(path)?.[0];
+
+let imports: Map<string, Set<string>> | undefined;
+
+/** The features by which one imports another, if it does. */
+function wayBetween(from: string, to: string, seen = new Set<string>()): string[] | undefined {
+  if (from === to) return [to];
+  seen.add(from);
+  for (const next of (imports ??= readImports()).get(from) ?? []) {
+    const way = seen.has(next) ? undefined : wayBetween(next, to, seen);
+    if (way) return [from, ...way];
+  }
 }
 
-const folderOf = (path: string) => folders.find((folder) => path.startsWith(`${folder}/`));
-const featureOf = (path: string) => path.split('/')[2];
+function readImports() {
+  const found = new Map<string, Set<string>>();
+  for (const folder of ['interface/features', 'service']) {
+    for (const name of readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })) {
+      const file = `${folder}/${name}`;
+      const feature = featureOf(file);
+      if (!feature || !/\.(ts|svelte)$/.test(file) || isTest(file)) continue;
+      const known = found.get(feature) ?? found.set(feature, new Set()).get(feature)!;
+      for (const [, source = ''] of readFileSync(join(root, file), 'utf8').matchAll(importedFile)) {
+        const imported = featureOf(resolve(file, source) ?? '');
+        if (imported && imported !== feature) known.add(imported);
+      }
+    }
+  }
+  return found;
+}
+
+const importedFile = /(?:\bfrom |\bimport\(|^import )'([.#][^']+)'/gm;

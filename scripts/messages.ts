@@ -2,24 +2,9 @@ import { readdirSync, readFileSync, writeFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import { parse, TYPE, type MessageFormatElement } from '@formatjs/icu-messageformat-parser';
 
-const locales = ['sr', 'en', 'de', 'sl'] as const;
+export const locales = ['sr', 'en', 'de', 'sl'] as const;
 export type Locale = (typeof locales)[number];
 export const messagesFolder = fileURLToPath(new URL('../interface/messages/', import.meta.url));
-
-/** What the pages before the sign-in say; they load no other texts. */
-export const entranceAreas = [
-  'auth',
-  'common',
-  'confirm',
-  'errors',
-  'inviteFlow',
-  'reports',
-  'resetPassword',
-  'setPassword',
-  'titleStrip',
-  'twoFactor',
-  'update'
-];
 
 /** One text: the four languages side by side. A branch holds further keys. */
 type Text = Record<Locale, string>;

@@ -27,7 +27,7 @@ export async function install() {
 
 /** Builds the page if its sources, or the settings that it is built with, have changed since the last time. */
 export async function buildPage() {
-  const folders = ['interface', 'contract', 'domain', 'scripts', 'pdf-templates'].map((name) =>
+  const folders = ['interface', 'contract', 'documents', 'domain', 'scripts', 'pdf-templates'].map((name) =>
     join(root, name)
   );
   const files = [...folders.flatMap(filesIn), join(root, 'vite.config.ts'), join(root, 'package-lock.json')];

@@ -10,6 +10,7 @@ installPackages({
   chromium: 'chromium',
   'chromium-headless-shell': 'chromium-headless-shell',
   pdfsig: 'poppler-utils',
+  soffice: 'libreoffice-writer-nogui libreoffice-calc-nogui libreoffice-impress-nogui',
   Xvfb: 'xvfb'
 });
 await run(pinnedNode, ['scripts/messages.ts']);

@@ -2,17 +2,25 @@ import { v7 as newId } from 'uuid';
 import type { PermissionKey } from '#contract/permissions.ts';
 import { hashPassword } from './account/passwords.ts';
 import { addSampleUsers } from './account/samples.ts';
+import { addSampleArchive } from './archive/samples.ts';
 import { addSampleEvents } from './calendar/samples.ts';
 import { addMember } from './company/roles.ts';
 import { addSampleCompanies } from './company/samples.ts';
 import type { Service } from './core/service.ts';
+import { addSampleDespatches } from './despatch/samples.ts';
+import { addSampleDrives } from './drive/samples.ts';
+import { addSampleReceipts } from './fiscal-receipts/samples.ts';
+import { addSampleInventory } from './inventory/samples.ts';
 import { addSampleExports } from './invoices/samples-abroad.ts';
 import { addSampleInvoices } from './invoices/samples.ts';
 import { addWaitingInvoices } from './invoices/samples-waiting.ts';
 import { addSampleNotes } from './notes/samples.ts';
 import { addSampleNotifications } from './notifications/samples.ts';
 import { addSamplePartners } from './partners/samples.ts';
+import { addSamplePayables } from './payables/samples.ts';
+import { addSampleImports } from './purchases/samples.ts';
 import { addSampleSellables } from './sellables/samples.ts';
+import { addSampleShares } from './share/samples.ts';
 
 export const defaultSamplePassword = 'velmora2026';
 
@@ -21,13 +29,15 @@ export const hasSamples = ({ db }: Service) =>
   Boolean(db.one("SELECT 1 FROM users WHERE username = 'milica.saric'"));
 
 /** Fills an empty data folder with companies at work. Answers false, and does nothing, where somebody already is. */
-export async function addSamples({ db }: Service, password = defaultSamplePassword) {
+export async function addSamples(service: Service, password = defaultSamplePassword) {
+  const { db } = service;
   if (db.one('SELECT 1 FROM users LIMIT 1')) return false;
   const passwordHash = await hashPassword(password);
   const now = new Date().toISOString();
-  db.transaction(() => {
+  const companyId = db.transaction(() => {
     const users = addSampleUsers(db, passwordHash, now);
     const companies = addSampleCompanies(db, now);
+    addSampleDespatches(db, companies, now);
 
     addMember(db, companies.sava, users.milica, ['*'], now);
     addMember(db, companies.triglav, users.milica, ['*'], now);
@@ -52,7 +62,15 @@ export async function addSamples({ db }: Service, password = defaultSamplePasswo
     addSampleInvoices(db, now);
     addSampleExports(db, companies.sava, now);
     addWaitingInvoices(db, now);
+    addSampleInventory(db, companies.sava, users.milica, now);
+    addSampleReceipts(db, { id: companies.sava, pib: '108734526' }, now);
     addSampleNotifications(db, now);
+    return companies.sava;
   });
+  await addSampleImports(service, companyId, now);
+  db.transaction(() => addSamplePayables(db, now));
+  await addSampleDrives(service, now);
+  await addSampleShares(service, now);
+  await addSampleArchive(service, companyId, now);
   return true;
 }

@@ -1,4 +1,4 @@
-import { execFile } from 'node:child_process';
+import { execFile, spawnSync } from 'node:child_process';
 import { existsSync } from 'node:fs';
 import { mkdir } from 'node:fs/promises';
 import { homedir } from 'node:os';
@@ -41,8 +41,19 @@ export const dialog = {
     }
     return { canceled: !folder, filePaths: folder ? [folder] : [] };
   },
-  /** The host asks so only after `will-prevent-unload`. */
-  showMessageBoxSync(_window: unknown, { cancelId = 0 }: Electron.MessageBoxSyncOptions) {
+  /** Only tells: the host asks so only after `will-prevent-unload`, which never comes. */
+  showMessageBoxSync(
+    _window: unknown,
+    { message, detail = '', buttons = [], cancelId = 0 }: Electron.MessageBoxSyncOptions
+  ) {
+    const text = `${message}\n\n${detail}`;
+    const answer = spawnSync('zenity', [
+      '--error',
+      '--no-markup',
+      `--text=${text}`,
+      `--ok-label=${buttons[0] ?? 'OK'}`
+    ]);
+    if (answer.error && spawnSync('kdialog', ['--error', text]).error) console.error(text);
     return cancelId;
   }
 };

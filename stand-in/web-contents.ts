@@ -38,11 +38,12 @@ type Events = {
   'did-start-navigation': [{ url: string; isMainFrame: boolean; isSameDocument: boolean }];
   /** Never comes: Chromium asks the user itself before a page's changes are lost. */
   'will-prevent-unload': [{ preventDefault: () => void }];
+  'render-process-gone': [event: object, details: { reason: string }];
 };
 
 export class WebContents
   extends EventEmitter<Events>
-  implements Pick<Electron.WebContents, 'isDestroyed' | 'print' | 'send'>
+  implements Pick<Electron.WebContents, 'isDestroyed' | 'print' | 'reload' | 'send'>
 {
   readonly #preloadPath: string | undefined;
   readonly #print: () => Promise<void>;
@@ -65,6 +66,7 @@ export class WebContents
       this.#preloadWorld = executionContextId;
       this.#hear(read(payload));
     });
+    page.on('Inspector.targetCrashed', () => this.emit('render-process-gone', {}, { reason: 'crashed' }));
     await preparePage(page, this.#preloadPath);
   }
 
@@ -77,6 +79,12 @@ export class WebContents
     await isLoaded;
     // Before the first page lies the blank one that the window opened with.
     await page.send('Page.resetNavigationHistory');
+  }
+
+  reload(): void {
+    this.#isHostsChoice = true;
+    // Nobody is left to tell where the window closes meanwhile.
+    this.#page?.send('Page.reload').catch(() => {});
   }
 
   mayNavigate(url: string): boolean {

@@ -25,7 +25,11 @@ export const walk = test.extend<{
   running: [
     // eslint-disable-next-line no-empty-pattern -- the runner reads the names of what a fixture needs
     async ({}, use) => {
-      const running = await startTemporaryService({ pageFolder: inject('pageFolder'), test: true });
+      const running = await startTemporaryService({
+        pageFolder: inject('pageFolder'),
+        samplesFolder: inject('samplesFolder'),
+        test: true
+      });
       await use(running);
       await running.stop();
     },

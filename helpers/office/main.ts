@@ -1,26 +1,15 @@
-import { ConversionFailure } from './conversion-failure.ts';
-import { convertToPdf, drawSlides } from './libre-office.ts';
+import { ConversionFailure } from '#documents/conversion/conversion-failure.ts';
+import { convertOffice, isOfficeOperation } from '#documents/conversion/convert-office.ts';
 
-/** Each takes an input file and where the result goes. */
-const conversions: Record<string, (input: string, output: string) => Promise<void>> = {
-  '--docx-to-pdf': convertToPdf,
-  '--xlsx-to-pdf': convertToPdf,
-  '--pptx-to-pdf': convertToPdf,
-  '--pptx-to-images': drawSlides
-};
-
-const [conversion = '', input = '', output = ''] = process.argv.slice(2);
+// Called as `--docx-to-pdf INPUT OUTPUT`. What it answers is one JSON record: a description, or why it failed.
+const [name = '', input = '', output = ''] = process.argv.slice(2);
 
 try {
-  const convert = conversions[conversion];
-  if (!convert) {
-    throw new ConversionFailure(
-      'OFFICE_OPERATION_UNAVAILABLE',
-      `The converter doesn't offer "${conversion}"`
-    );
+  const operation = name.replace(/^--/, '');
+  if (!isOfficeOperation(operation)) {
+    throw new ConversionFailure('OFFICE_OPERATION_UNAVAILABLE', `The converter doesn't offer "${name}"`);
   }
-  await convert(input, output);
-  console.log('{}');
+  console.log(JSON.stringify((await convertOffice(operation, input, output)) ?? {}));
 } catch (error) {
   const { message, code = null } = error as Partial<ConversionFailure>;
   console.log(JSON.stringify({ message, code }));

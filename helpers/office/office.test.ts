@@ -1,11 +1,21 @@
 import { spawnSync } from 'node:child_process';
 import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { pathToFileURL } from 'node:url';
+import { strToU8, zipSync } from 'fflate';
 import { afterAll, expect, test } from 'vitest';
+import { convertWithOffice } from '#documents/conversion/libre-office.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-test-'));
 afterAll(() => rmSync(folder, { recursive: true }));
+const place = (name: string, content?: string | Uint8Array) => {
+  const path = join(folder, name);
+  if (content) writeFileSync(path, content);
+  return path;
+};
 
 const isInstalled = (program: string) => !spawnSync(program, ['--version']).error;
 const canConvert = isInstalled('soffice') && isInstalled('pdftoppm');
@@ -18,50 +28,82 @@ function convert(...args: string[]) {
   return { status, answer: JSON.parse(stdout) };
 }
 
-test('a conversion that it does not offer has its code', () => {
-  expect(convert('--docx-to-sfdt', 'a', 'b')).toMatchObject({
-    status: 1,
-    answer: { code: 'OFFICE_OPERATION_UNAVAILABLE' }
+// OpenDocument files name their kind in plain letters.
+const packed = (parts: Record<string, string>) =>
+  zipSync(Object.fromEntries(Object.entries(parts).map(([name, text]) => [name, strToU8(text)])), {
+    level: 0
   });
+const docx = packed({
+  'word/document.xml': '<w:document/>',
+  'docProps/core.xml': '<p:cp xmlns:p="p" xmlns:dc="dc"><dc:title>Ugovor</dc:title></p:cp>'
+});
+const openDocument = (kind: string, body: string) =>
+  packed({
+    mimetype: `application/vnd.oasis.opendocument.${kind}`,
+    'META-INF/manifest.xml': `<manifest:manifest xmlns:manifest="urn:oasis:names:tc:opendocument:xmlns:manifest:1.0"><manifest:file-entry manifest:full-path="/" manifest:media-type="application/vnd.oasis.opendocument.${kind}"/><manifest:file-entry manifest:full-path="content.xml" manifest:media-type="text/xml"/></manifest:manifest>`,
+    'content.xml': `<office:document-content xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0" xmlns:draw="urn:oasis:names:tc:opendocument:xmlns:drawing:1.0" xmlns:svg="urn:oasis:names:tc:opendocument:xmlns:svg-compatible:1.0" xmlns:xlink="http://www.w3.org/1999/xlink" office:version="1.3"><office:body>${body}</office:body></office:document-content>`
+  });
+
+test('a Word file travels to the editor as a text and back, and says what it is', () => {
+  const [file, text, back] = [place('a.docx', docx), place('a.json'), place('b.docx')];
+  expect(convert('--docx-to-sfdt', file, text)).toEqual({ status: 0, answer: {} });
+  expect(convert('--sfdt-to-docx', text, back)).toEqual({ status: 0, answer: {} });
+  expect(readFileSync(back).equals(docx)).toBe(true);
+  expect(convert('--docx-info', file).answer).toMatchObject({ type: 'word', title: 'Ugovor' });
 });
 
-// Flat OpenDocument is the one office format that can be written down in a test.
-const presentation = `<?xml version="1.0" encoding="UTF-8"?>
-<office:document xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0"
-  xmlns:draw="urn:oasis:names:tc:opendocument:xmlns:drawing:1.0" office:version="1.3"
-  office:mimetype="application/vnd.oasis.opendocument.presentation">
-  <office:body><office:presentation><draw:page/><draw:page/></office:presentation></office:body>
-</office:document>`;
+test.each([
+  ['OFFICE_OPERATION_UNAVAILABLE', '--docx-to-epub', docx],
+  ['OFFICE_UNSUPPORTED_FILE', '--docx-to-pdf', 'PK\u0003\u0004 nothing else'],
+  ['XLSX_UNSUPPORTED_FILE', '--xlsx-to-sfjson', docx],
+  [
+    'OFFICE_ENCRYPTED',
+    '--docx-to-pdf',
+    Buffer.from('d0cf11e0' + Buffer.from('EncryptedPackage\0', 'utf16le').toString('hex'), 'hex')
+  ],
+  ['SFDT_INVALID', '--sfdt-to-pdf', '{"Format":"docx","Package":""}'],
+  ['XLSX_INVALID_SFJSON', '--sfjson-to-xlsx', '[]']
+])('what it can not do has a code: %s', (code, operation, content) => {
+  const input = place('input', content);
+  expect(convert(operation, input, place('output'))).toMatchObject({ status: 1, answer: { code } });
+});
+
+test.skipIf(!canConvert)('a presentation becomes a picture for each slide', { timeout: 180_000 }, () => {
+  const input = place(
+    'a.pptx',
+    openDocument('presentation', '<office:presentation><draw:page/><draw:page/></office:presentation>')
+  );
+  expect(convert('--pptx-to-images', input, folder)).toEqual({ status: 0, answer: {} });
+  expect(readdirSync(folder).filter((name) => name.endsWith('.png'))).toEqual(['slide-1.png', 'slide-2.png']);
+});
 
 test.skipIf(!canConvert)(
-  'a presentation becomes a PDF and pictures, a picture for each slide',
+  'a document gets neither local files nor web pages that it links to',
   { timeout: 180_000 },
-  () => {
-    const [input, pdf, slides] = ['in.fodp', 'out.pdf', '.'].map((name) => join(folder, name)) as [
-      string,
-      string,
-      string
-    ];
-    writeFileSync(input, presentation);
-    expect(convert('--pptx-to-pdf', input, pdf)).toEqual({ status: 0, answer: {} });
-    expect(readFileSync(pdf, 'latin1')).toMatch(/^%PDF-/);
-    convert('--pptx-to-images', input, slides);
-    expect(readdirSync(folder).filter((name) => name.endsWith('.png'))).toEqual([
-      'slide-1.png',
-      'slide-2.png'
-    ]);
-  }
-);
-
-test.skipIf(!canConvert)(
-  'what is no document fails instead of giving an empty file',
-  { timeout: 180_000 },
-  () => {
-    const input = join(folder, 'broken.docx');
-    writeFileSync(input, 'PK\u0003\u0004 broken');
-    expect(convert('--docx-to-pdf', input, join(folder, 'broken.pdf'))).toMatchObject({
-      status: 1,
-      answer: { code: 'OFFICE_CONVERSION_FAILED' }
+  async () => {
+    const asked: string[] = [];
+    const server = createServer((request, response) => {
+      asked.push(request.url!);
+      response.end(pixel);
     });
+    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+    const pixel = Buffer.from(
+      'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC',
+      'base64'
+    );
+    const picture = (address: string) =>
+      `<draw:frame text:anchor-type="as-char" svg:width="2cm" svg:height="2cm"><draw:image xlink:href="${address}" xlink:type="simple"/></draw:frame>`;
+    const addresses = [
+      `http://127.0.0.1:${(server.address() as AddressInfo).port}/a.png`,
+      pathToFileURL(place('secret.png', pixel)).href
+    ];
+    const input = place(
+      'links.odt',
+      openDocument('text', `<office:text><text:p>${addresses.map(picture).join('')}</text:p></office:text>`)
+    );
+    await convertWithOffice(input, place('links.pdf'));
+    server.close();
+    expect(asked).toEqual([]);
+    expect(readFileSync(place('links.pdf'), 'latin1')).not.toContain('/Subtype/Image');
   }
 );

@@ -1,6 +1,6 @@
 import type { KeyObject, X509Certificate } from 'node:crypto';
 import type { SigningCertificate } from '#contract/signer.ts';
-import { certificateFacts, subjectPart } from './certificate-facts.ts';
+import { certificateFacts, subjectPart } from '#documents/signatures/certificate-facts.ts';
 import { certificateFolder } from './certificate-folder.ts';
 import { SigningFailure } from './signing-failure.ts';
 

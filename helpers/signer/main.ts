@@ -5,7 +5,7 @@ type Command = keyof SignerAnswer;
 const [command = '', path = ''] = process.argv.slice(2);
 // Each command loads only what it needs, since loading takes most of a short command's time.
 const certificates = () => import('./certificate-sources.ts');
-const details = () => import('./pdf-details.ts');
+const details = () => import('#documents/signatures/pdf-details.ts');
 const renewal = () => import('./retimestamp.ts');
 const signing = () => import('./sign-file.ts');
 

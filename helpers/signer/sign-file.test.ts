@@ -5,7 +5,7 @@ import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { SignFileRequest, SigningCertificate, TimestampRelay } from '#contract/signer.ts';
 import { startTestRelay } from '#service/signing/test-relay.ts';
 import { listCertificates } from './certificate-sources.ts';
-import { listPdfCertificates, listPdfDetails } from './pdf-details.ts';
+import { listPdfCertificates, listPdfDetails } from '#documents/signatures/pdf-details.ts';
 import { reTimestamp, reTimestampBatch } from './retimestamp.ts';
 import { signFile } from './sign-file.ts';
 import { requestToSign, writeDocument } from './test-documents.ts';

@@ -1,6 +1,6 @@
 import { readFile } from 'node:fs/promises';
 import type { SignerInput, SignFileRequest, SignFileResult } from '#contract/signer.ts';
-import { subjectPart } from './certificate-facts.ts';
+import { subjectPart } from '#documents/signatures/certificate-facts.ts';
 import { findIdentity } from './certificate-sources.ts';
 import { saveResult } from './save-result.ts';
 import { appendSignature } from './signature-field.ts';

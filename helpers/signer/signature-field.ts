@@ -10,7 +10,7 @@ import {
   type PDFObject,
   type PDFPage
 } from '@cantoo/pdf-lib';
-import { newestListStart } from './readers-view.ts';
+import { newestListStart } from '#documents/signatures/readers-view.ts';
 import { drawSeal, type SealContent } from './seal.ts';
 import { placeOnPage, type SignatureBox } from './signature-box.ts';
 import { inStage, SigningFailure } from './signing-failure.ts';

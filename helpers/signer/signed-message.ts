@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto';
 import * as asn1 from 'asn1js';
 import * as pki from 'pkijs';
 import type { SigningIdentity } from './certificate-sources.ts';
-import { objectIds } from './object-ids.ts';
+import { objectIds } from '#documents/signatures/object-ids.ts';
 
 /**
  * The signature over `data` as it stands in a PDF: a CMS message that names its certificate and carries the

@@ -2,7 +2,8 @@ import { createHash, randomBytes } from 'node:crypto';
 import * as asn1 from 'asn1js';
 import * as pki from 'pkijs';
 import type { TimestampRelay } from '#contract/signer.ts';
-import { objectIds } from './object-ids.ts';
+import { objectIds } from '#documents/signatures/object-ids.ts';
+import { readTimestampInfo } from '#documents/signatures/timestamp-info.ts';
 import { SigningFailure } from './signing-failure.ts';
 
 /** How long the authority may take for one time-stamp. */
@@ -72,13 +73,6 @@ function readToken(answer: ArrayBuffer, query: pki.TimeStampReq) {
   } catch (error) {
     throw failure('TSA_INVALID_RESPONSE', 'The time-stamp authority gave no usable answer', error);
   }
-}
-
-export function readTimestampInfo({ encapContentInfo }: pki.SignedData): pki.TSTInfo {
-  if (encapContentInfo.eContentType !== objectIds.timestampInfo || !encapContentInfo.eContent) {
-    throw new Error('not a time-stamp');
-  }
-  return pki.TSTInfo.fromBER(encapContentInfo.eContent.getValue());
 }
 
 const sha256 = (data: Uint8Array) => new Uint8Array(createHash('sha256').update(data).digest());

@@ -58,6 +58,7 @@ describe('saving', () => {
     dialog.showSaveDialog.mockResolvedValueOnce({ canceled: false, filePath: target });
     expect(await velmora.files.saveFile({ buffer: pdf, fileName: 'Račun 1.pdf' })).toBe('success');
     expect(readFileSync(target)).toEqual(pdf);
+    expect(await velmora.files.savedPlace()).toBe(target);
     expect(dialog.showSaveDialog.mock.lastCall?.[1]).toMatchObject({
       defaultPath: 'Račun 1.pdf',
       filters: [{ name: 'PDF', extensions: ['pdf'] }]

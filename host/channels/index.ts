@@ -8,7 +8,7 @@ import { checkPdfAssociation, setPdfAssociation } from './pdf-association.ts';
 import { printFile } from './print-file.ts';
 import { reTimestamp, reTimestampBatch } from './re-timestamp.ts';
 import { readContextFilesChannel } from './read-context-files.ts';
-import { saveFile } from './save-file.ts';
+import { saveFile, savedPlace } from './save-file.ts';
 import { saveScannedPdf, scan } from './scan.ts';
 import { duplicateForSigning, readSignedFile, saveForSigning, writeTempImage } from './signing-files.ts';
 import { getCertificates, listPdfCertificates, listPdfDetails, signFile } from './signing.ts';
@@ -20,6 +20,7 @@ const served: { [Name in RequestName | CallName | NoticeName]: Served<Name> } = 
   'read-context-files': readContextFilesChannel,
 
   'save-file': saveFile,
+  'saved-place': savedPlace,
   'print-file': printFile,
   'pdf-association-check': checkPdfAssociation,
   'pdf-association-set': setPdfAssociation,

@@ -4,7 +4,6 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest';
 import type { VelmoraBridge } from '#contract/bridge.ts';
 import { emptyTemporaryFolder, temporaryFolder } from '../folders.ts';
 import { showMainWindow } from '../main-window.ts';
-import { answerPageRequest } from '../page-server.ts';
 import { ConversionError, runOfficeConverter } from '../programs/office-converter.ts';
 import { openChannels } from './index.ts';
 
@@ -81,16 +80,4 @@ test('a failure tells its code, is not kept and leaves no files behind', async (
 
 test('empty input rejects the call', async () => {
   await expect(office.docxToPdf({ buffer: Buffer.alloc(0) })).rejects.toThrow(/^buffer: empty buffer$/);
-});
-
-test('the spreadsheet component saves through an address of the page', async () => {
-  const body = new FormData();
-  body.set('json', '{"sheet":"č"}');
-  const save = (form?: FormData) =>
-    answerPageRequest(
-      new Request('app://velmora/local-office/7/save', { method: 'POST', body: form ?? new FormData() })
-    );
-  const answer = await save(body);
-  expect(await answer.text()).toBe('made by --sfjson-to-xlsx');
-  expect((await save()).status).toBe(400);
 });

@@ -19,7 +19,7 @@ export const sfdtToDocx = serveCall('sfdt-to-docx', async ({ sfdt }) =>
   toFile('sfdt-to-docx', ['json', 'docx'], editorText(sfdt, 'sfdt'))
 );
 export const sfjsonToXlsx = serveCall('sfjson-to-xlsx', async ({ json }) =>
-  workbookToXlsx(editorText(json, 'json'))
+  toFile('sfjson-to-xlsx', ['json', 'xlsx'], editorText(json, 'json'))
 );
 export const docxToPdf = serveCall('docx-to-pdf', async ({ buffer }) =>
   toFile('docx-to-pdf', ['docx', 'pdf'], officeFile(buffer))
@@ -65,11 +65,7 @@ export const pptxInfo = serveCall('pptx-info', async ({ buffer }) =>
   describe('pptx-info', 'pptx', officeFile(buffer))
 );
 
-export function workbookToXlsx(json: string): Promise<OfficeConversionResult> {
-  return toFile('sfjson-to-xlsx', ['json', 'xlsx'], json);
-}
-
-export function editorText(value: unknown, name: string): string {
+function editorText(value: unknown, name: string): string {
   return validateString(value, name, { maxLength: byteCaps.office });
 }
 

@@ -2,8 +2,10 @@ import { writeFile } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { dialog } from '../electron.ts';
 import { mainWindow } from '../main-window.ts';
-import { serve } from '../serve.ts';
+import { serve, serveCall } from '../serve.ts';
 import { byteCaps, toBoundedBuffer, validateFileName } from '../validation.ts';
+
+let lastPlace = '';
 
 export const saveFile = serve(
   'save-file',
@@ -15,9 +17,12 @@ export const saveFile = serve(
     const target = await askWhereToSave(fileName);
     if (!target) return 'cancelled';
     await writeFile(target, buffer);
+    lastPlace = target;
     return 'success';
   }
 );
+
+export const savedPlace = serveCall('saved-place', async () => lastPlace);
 
 async function askWhereToSave(fileName: string) {
   const extension = extname(fileName).slice(1);

@@ -20,8 +20,15 @@ export const addresses = {
    */
   picker: ({ manual, target }: { manual?: boolean; target?: string } = {}) =>
     manual ? '/?manual=true' : target ? `/?target=${encodeURIComponent(target)}` : '/',
-  companyHome: (companyId: string) => regionPath(`/company/${encodeURIComponent(companyId)}`)
+  companyHome: (companyId: string) => regionPath(`/company/${encodeURIComponent(companyId)}`),
+  /** The settings of the active company lie over its home. Without a tab they begin with their overview. */
+  companySettings: ({ tab, subtab }: SettingsPlace = {}) => {
+    const query = new URLSearchParams({ view: 'settings', ...(tab && { tab }), ...(subtab && { subtab }) });
+    return `${addresses.companyHome(readPersistedKey('company_id') ?? '')}?${query}`;
+  }
 };
+
+export type SettingsPlace = { tab?: string | null; subtab?: string | null };
 
 /**
  * A destination that came with an address: a path of this application or nothing,

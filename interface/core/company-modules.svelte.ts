@@ -1,8 +1,13 @@
-import { getModules } from '#contract/company.ts';
+import { getModules, type ModulesSnapshot } from '#contract/company.ts';
 import type { Region } from '#contract/shapes.ts';
 import { apiClient } from './http.ts';
 
-type Snapshot = { _companyId: string; region: Region; modules: Record<string, boolean> };
+type Snapshot = {
+  _companyId: string;
+  region: Region;
+  modules: Record<string, boolean>;
+  integrations: ModulesSnapshot['integrations'];
+};
 
 /** Which parts of the system the active company uses. Null until the first answer: then nothing hides for modules. */
 class CompanyModules {
@@ -13,13 +18,25 @@ class CompanyModules {
     return this.snapshot && this.snapshot._companyId === String(companyId) ? this.snapshot.modules : null;
   }
 
-  applySnapshot(companyId: string, region: Region, modules: Record<string, boolean>) {
-    this.snapshot = { _companyId: String(companyId), region, modules };
+  /** Whether the active company is connected to an outside system, such as "sef", the state's e-invoice exchange. */
+  isConnectedTo = (provider: string) =>
+    this.snapshot?.integrations.some((integration) => integration.provider === provider) ?? false;
+
+  applySnapshot(
+    companyId: string,
+    region: Region,
+    modules: Record<string, boolean>,
+    integrations: Snapshot['integrations'] = []
+  ) {
+    this.snapshot = { _companyId: String(companyId), region, modules, integrations };
   }
 
   async load(companyId: string, signal?: AbortSignal) {
-    const { region, modules } = await apiClient.call(getModules, { params: { companyId }, signal });
-    this.applySnapshot(companyId, region, modules);
+    const { region, modules, integrations } = await apiClient.call(getModules, {
+      params: { companyId },
+      signal
+    });
+    this.applySnapshot(companyId, region, modules, integrations);
   }
 }
 

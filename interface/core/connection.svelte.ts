@@ -1,3 +1,9 @@
+import { untrack } from 'svelte';
+import { getApiBase } from './config.ts';
+import { toastStore } from './toasts.svelte.ts';
+
+const askAgainAfter = 3000;
+
 /** Whether work can be saved now: this device has a network, and the service answers on it. */
 class Connection {
   #hasNetwork = $state(globalThis.navigator?.onLine !== false);
@@ -15,8 +21,32 @@ class Connection {
 
   /** Told by every call of the service; also a refusal is an answer. */
   heard(answers: boolean) {
+    if (answers === this.#answers) return;
     this.#answers = answers;
+    if (answers) toastStore.withdraw(['errors.noConnection']);
+    else this.#awaitAnswer();
+  }
+
+  /** A user who waits calls nothing himself. */
+  #awaitAnswer() {
+    setTimeout(() => {
+      if (this.#answers) return;
+      fetch(`${getApiBase()}/health`, { cache: 'no-store' }).then(
+        () => this.heard(true),
+        () => this.#awaitAnswer()
+      );
+    }, askAgainAfter);
   }
 }
 
 export const connection = new Connection();
+
+/** What failed for want of an answer comes by itself once the service answers again: for components as they start. */
+export function onReconnect(work: () => unknown) {
+  let wasCutOff = false;
+  $effect(() => {
+    const isCutOff = connection.state !== 'online';
+    if (wasCutOff && !isCutOff) untrack(work);
+    wasCutOff = isCutOff;
+  });
+}

@@ -1,12 +1,6 @@
-type CsvValue = string | number | null | undefined;
+import { writeCsv, type CsvColumn } from '#domain/csv.ts';
 
-export type CsvColumn<Row> = {
-  label: string;
-  /** Numbers stay numbers; whatever a person may have typed is handed over as text. */
-  value: (row: Row) => CsvValue;
-  /** The value is a day (2026-12-31), by which a spreadsheet can sort and reckon. */
-  isDay?: boolean;
-};
+export type { CsvColumn };
 
 type SaveFile = (file: { buffer: Uint8Array<ArrayBuffer>; fileName: string; mimeType: string }) => unknown;
 
@@ -31,22 +25,4 @@ export async function saveCsvFile<Row>({
   const word: unknown =
     typeof answer === 'object' && answer !== null && 'status' in answer ? answer.status : answer;
   return { status: outcomes.find((outcome) => outcome === word) ?? 'failed' };
-}
-
-// Without the mark in front, spreadsheet programs take the file for an older encoding and spoil č, š and ž.
-const byteOrderMark = '\uFEFF';
-
-function writeCsv<Row>(rows: readonly Row[], columns: readonly CsvColumn<Row>[]) {
-  const lines = [
-    columns.map(({ label }) => label),
-    ...rows.map((row) => columns.map(({ value }) => value(row)))
-  ];
-  return byteOrderMark + lines.map((line) => `${line.map(writeCell).join(',')}\r\n`).join('');
-}
-
-function writeCell(value: CsvValue) {
-  if (typeof value === 'number') return String(value);
-  // A spreadsheet would run such a text as a formula; behind an apostrophe it stays what it is.
-  const text = /^[=+\-@\t\r]/.test(value ?? '') ? `'${value}` : (value ?? '');
-  return /[",\r\n]/.test(text) ? `"${text.replaceAll('"', '""')}"` : text;
 }

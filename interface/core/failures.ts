@@ -1,7 +1,8 @@
-import { isAxiosError } from 'axios';
+import { isAxiosError, type AxiosResponse } from 'axios';
 import type { Messages } from '../messages/keys.d.ts';
 import { errorDetailText, headerOf } from './diagnostics.ts';
 import { translate } from './language.svelte.ts';
+import { isSafelyRepeated } from './operation.ts';
 import { reportError, toastStore } from './toasts.svelte.ts';
 
 /** Keys of texts that need no values. */
@@ -16,11 +17,14 @@ const textsByStatus: FailureTexts = {
   401: 'errors.sessionEnded',
   403: 'errors.noPermission',
   404: 'errors.notFound',
-  409: 'errors.changedMeanwhile',
   413: 'errors.tooLarge',
   426: 'update.title',
   429: 'errors.tooManyRequests'
 };
+
+/** Somebody else has changed the record. All other conflicts have reasons of their own. */
+const isChangedMeanwhile = ({ status, data }: AxiosResponse) =>
+  status === 409 && [undefined, 'VERSION_CONFLICT', 'REVISION_CONFLICT'].includes(memberCode(data) as string);
 
 /** Tells the user what failed; a cancelled request is no failure. */
 export function reportFailure(error: unknown, texts?: FailureTexts) {
@@ -41,12 +45,15 @@ export function reportFailure(error: unknown, texts?: FailureTexts) {
   });
 }
 
-/** Says what wasn't done, and below it why: in our words where we have some, else in the service's. */
+/**
+ * Says what wasn't done, and below it why: in our words where we have some, else in the service's.
+ * Where an answer got lost nobody knows whether it was done, and it says so instead.
+ */
 export function reportFailedDeed(text: PlainMessageKey, error: unknown, texts?: FailureTexts) {
   if (isCancelled(error)) return;
   const reason = failureText(error, texts);
   reportError({
-    text,
+    text: isSafelyRepeated(error) ? 'errors.resultUnknown' : text,
     statusCode: isAxiosError(error) ? error.response?.status : undefined,
     details: reason === translate('errors.generic') ? errorDetailText(error) : reason
   });
@@ -57,8 +64,10 @@ export function failureText(error: unknown, texts: FailureTexts = {}): string {
   const ofCode = texts[codeOf(error)];
   if (ofCode) return translate(ofCode);
   if (!isAxiosError(error)) return translate('errors.generic');
+  if (isSafelyRepeated(error)) return translate('errors.repeatIsSafe');
   if (!error.response) return translate('errors.noConnection');
   const { status } = error.response;
+  if (isChangedMeanwhile(error.response)) return translate('errors.changedMeanwhile');
   return translate(textsByStatus[status] ?? (status >= 500 ? 'errors.serverFailed' : 'errors.generic'));
 }
 
@@ -72,8 +81,14 @@ export function isCancelled(error: unknown) {
   return codeOf(error) === 'ERR_CANCELED' || (error instanceof Error && error.name === 'AbortError');
 }
 
+/** The field of the form that the service refused, where it names one. */
+export function refusedField(error: unknown) {
+  const answer = isAxiosError<{ field?: unknown } | undefined>(error) ? error.response?.data : undefined;
+  return typeof answer?.field === 'string' ? answer.field : undefined;
+}
+
 /** The service's code, else the one that the failure itself carries. */
-function codeOf(error: unknown) {
+export function codeOf(error: unknown) {
   const answer: unknown = isAxiosError(error) ? error.response?.data : undefined;
   return String(memberCode(answer) ?? memberCode(error) ?? '');
 }

@@ -117,3 +117,9 @@ export function asHeadline(text: string) {
   // The dot of "d.o.o." or of a date belongs to the word.
   return hasMoreSentences ? text : text.replace(/((?:^|\s)[^\s.]+)\.$/u, '$1');
 }
+
+/** What happened, as a headline, and what there is to say about it. */
+export function splitHeadline(text: string) {
+  const [what = '', ...others] = text.split(/(?<=[.!?])\s+/);
+  return { headline: asHeadline(what), advice: others.join(' ') };
+}

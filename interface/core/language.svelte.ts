@@ -1,4 +1,5 @@
 import { IntlMessageFormat } from 'intl-messageformat';
+import { areas, fetchTexts, type ParsedText, type Texts } from 'virtual:messages';
 import type { Messages } from '../messages/keys.d.ts';
 
 export const LANGUAGES = [
@@ -16,29 +17,6 @@ type Options<Key extends MessageKey> = [Messages[Key]] extends [never]
   : [options: { values: Record<Messages[Key], string | number | Date>; default?: string }];
 
 const storageKey = 'language';
-type Load = () => Promise<{ default: Record<string, string> }>;
-
-/** The pages before the sign-in have few texts of their own; the others load with the first page behind it. */
-const catalogues: Record<LanguageCode, { entrance: Load; workspace: Load }> = {
-  sr: {
-    entrance: () => import('virtual:messages/sr/entrance'),
-    workspace: () => import('virtual:messages/sr/workspace')
-  },
-  en: {
-    entrance: () => import('virtual:messages/en/entrance'),
-    workspace: () => import('virtual:messages/en/workspace')
-  },
-  de: {
-    entrance: () => import('virtual:messages/de/entrance'),
-    workspace: () => import('virtual:messages/de/workspace')
-  },
-  sl: {
-    entrance: () => import('virtual:messages/sl/entrance'),
-    workspace: () => import('virtual:messages/sl/workspace')
-  }
-};
-
-let texts = $state.raw<Record<string, string>>({});
 let formats = new Map<string, IntlMessageFormat>();
 
 class Language {
@@ -46,50 +24,77 @@ class Language {
   code = $state<LanguageCode>(storedLanguage() ?? browserLanguage() ?? 'sr');
   /** True while the messages of a newly chosen language are loading. */
   changing = $state(false);
-  #isWorkspaceOpen = false;
+  /** Filled in place, before anything shows the texts, so that only a new language draws the page anew. */
+  #texts = $state.raw<Texts>({});
+  #catalogues = new Map<string, Promise<void>>();
   #choices = 0;
-
-  start = () => this.#load('entrance');
-
-  /** Loads the texts of the pages behind the sign-in, once. */
-  async openWorkspace() {
-    if (this.#isWorkspaceOpen) return;
-    await this.#load('workspace');
-    this.#isWorkspaceOpen = true;
-  }
 
   async choose(code: LanguageCode) {
     const choice = (this.#choices += 1);
     this.changing = code !== this.code;
     if (!this.changing) return;
     try {
-      const { entrance, workspace } = catalogues[code];
-      const parts = await Promise.all(this.#isWorkspaceOpen ? [entrance(), workspace()] : [entrance()]);
+      const texts = await this.#loadAllIn(code);
       if (choice !== this.#choices) return;
       formats = new Map();
-      texts = Object.assign({}, ...parts.map((part) => part.default)) as Record<string, string>;
+      this.#texts = texts;
       this.code = code;
-      markPage(code);
+      this.markPage();
       storeLanguage(code);
     } finally {
       if (choice === this.#choices) this.changing = false;
     }
   }
 
-  async #load(part: 'entrance' | 'workspace'): Promise<void> {
+  markPage() {
+    document.documentElement.lang = describe(this.code).page;
+  }
+
+  load(catalogue: string) {
+    const loading = this.#catalogues.get(catalogue) ?? this.#add(catalogue);
+    this.#catalogues.set(catalogue, loading);
+    // Who needs it next tries again.
+    loading.catch(() => this.#catalogues.delete(catalogue));
+    return loading;
+  }
+
+  find = (key: string) => this.#texts[key];
+
+  /** For keys that no code names, such as a notification's: nothing until its area has come. Names stay as they are. */
+  findLate(key: string) {
+    const area = /^(\w+)(\.\w+)+$/.exec(key)?.[1];
+    if (!area || !areas.includes(area)) return key;
+    if (!this.#catalogues.has(area)) this.#addLate(area).catch(() => {});
+    return '';
+  }
+
+  async #add(catalogue: string): Promise<void> {
     const { code } = this;
-    const catalogue = await catalogues[code][part]();
-    if (code !== this.code) return this.#load(part);
-    texts = { ...texts, ...catalogue.default };
-    markPage(code);
+    const texts = await fetchTexts(code, catalogue);
+    if (code !== this.code) return this.#add(catalogue);
+    Object.assign(this.#texts, texts);
+  }
+
+  async #addLate(area: string) {
+    await this.load(area);
+    this.#texts = { ...this.#texts };
+  }
+
+  async #loadAllIn(code: LanguageCode): Promise<Texts> {
+    const catalogues = [...this.#catalogues.keys()];
+    const parts = await Promise.all(catalogues.map((catalogue) => fetchTexts(code, catalogue)));
+    const isComplete = this.#catalogues.size === catalogues.length;
+    return isComplete ? (Object.assign({}, ...parts) as Texts) : this.#loadAllIn(code);
   }
 }
 
-function markPage(code: LanguageCode) {
-  document.documentElement.lang = describe(code).page;
-}
-
 export const language = new Language();
+
+/** The bundler puts this around every `import()`, so that code and texts arrive together. */
+export async function withTexts<Module>(catalogue: string, code: Promise<Module>) {
+  const [module] = await Promise.all([code, catalogue && language.load(catalogue)]);
+  return module;
+}
 
 /** The locale for numbers, dates and sorting in the current language. */
 export function getIntlLocale() {
@@ -105,22 +110,24 @@ export function translate<Key extends MessageKey>(key: Key, ...options: Options<
   return translateAny(key, ...(options as [{ values?: Values; default?: string }?]));
 }
 
-/** For keys put together while running ("units.KGM"): a key that doesn't exist gives `default`, else itself. */
+/**
+ * For keys put together while running ("units.KGM"). Without a text they give `default`, else nothing;
+ * what is no key at all, such as a name, gives itself.
+ */
 export function translateAny(key: string, options: { values?: Values; default?: string } = {}) {
-  const text = texts[key];
-  if (text === undefined) return options.default ?? key;
-  if (!options.values) return text;
+  const text = language.find(key);
+  if (text === undefined) return options.default ?? language.findLate(key);
+  if (typeof text === 'string') return text;
   try {
     return String(formatOf(key, text).format(options.values));
   } catch (error) {
-    console.error('This text can not be formatted:', text, error);
-    return text;
+    console.error(`"${key}" can not be formatted:`, error);
+    return text.map((part) => ('value' in part && part.type === 0 ? part.value : '')).join('');
   }
 }
 
-function formatOf(key: string, text: string) {
-  const format =
-    formats.get(key) ?? new IntlMessageFormat(text, getIntlLocale(), undefined, { ignoreTag: true });
+function formatOf(key: string, text: ParsedText) {
+  const format = formats.get(key) ?? new IntlMessageFormat(text, getIntlLocale());
   formats.set(key, format);
   return format;
 }

@@ -41,8 +41,18 @@ async function leaveFor(url: URL, steps: number) {
   else await goto(url);
 }
 
+/** What lies beside the pages, such as open documents, and may hold edits of the company. */
+const companions = new Set<() => Promise<boolean>>();
+
+/** The question is asked before the company or the session is left; it answers false when the user stays. */
+export function askBeforeLeavingCompany(mayLeave: () => Promise<boolean>) {
+  companions.add(mayLeave);
+  return () => void companions.delete(mayLeave);
+}
+
 /** For ends that aren't the way to another page: without a session, nothing can be saved any more. */
-export async function mayLeaveForms() {
+export async function mayLeaveCompany() {
+  for (const mayLeave of companions) if (!(await mayLeave())) return false;
   const holdsChanges = [...openForms].some(({ isChanged }) => isChanged());
   if (holdsChanges && !(await askToDiscard())) return false;
   openForms.clear();
@@ -55,9 +65,13 @@ export const askToDiscard = () =>
     title: translate('confirm.leaveTitle'),
     message: translate('confirm.leaveMessage'),
     confirmText: translate('confirm.leave'),
-    cancelText: translate('common.cancel'),
+    cancelText: translate('confirm.stay'),
     danger: true
   });
+
+/** Blanks around a text are no changes: they are never stored. */
+const withoutBlanks = (record: string) =>
+  JSON.parse(record, (_, value: unknown) => (typeof value === 'string' ? value.trim() : value)) as unknown;
 
 /** Knows whether a form has changed since it was opened, and asks before that is lost. */
 export class FormChanges {
@@ -77,6 +91,6 @@ export class FormChanges {
   mayBeLost = () => !this.exist() || askToDiscard();
 
   #written() {
-    return stableStringify(this.#read());
+    return JSON.stringify(withoutBlanks(stableStringify(this.#read())));
   }
 }

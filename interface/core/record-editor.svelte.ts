@@ -2,6 +2,7 @@ import { isAxiosError } from 'axios';
 import type { PlainMessageKey } from './failures.ts';
 import { stableStringify } from './format.ts';
 import { FormChanges } from './leave-guard.ts';
+import { Operation } from './operation.ts';
 import { reportSuccess } from './toasts.svelte.ts';
 
 type StoredRecord = { id: string; version: number };
@@ -24,8 +25,7 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
   readonly #calls: Calls<Sent, Item>;
   /** None once the user has heard that somebody else changed the record: his next save counts. */
   #seenVersion: number | undefined;
-  /** Tells the service that a repeated save is the same record. */
-  #operationId = '';
+  #operation = new Operation<Sent>();
   readonly #changes = new FormChanges(() => this.written());
 
   constructor(form: Form, calls: Calls<Sent, Item>) {
@@ -37,7 +37,7 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
     this.form = form;
     this.editing = record;
     this.#seenVersion = record?.version;
-    this.#operationId = crypto.randomUUID();
+    this.#operation = new Operation();
     this.#changes.start();
     this.isOpen = true;
   }
@@ -72,9 +72,10 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
   }
 
   async #create(record: Sent) {
-    const created = await this.#calls.create({ ...record, operation_id: this.#operationId });
-    // An earlier try may have been saved although its answer was lost. What was typed since must arrive too.
-    return !created?.id || holds(created, record) ? created : this.#calls.update(created.id, record);
+    const { id: operation_id, unanswered } = this.#operation;
+    const created = await this.#operation.send(record, () => this.#calls.create({ ...record, operation_id }));
+    // The earlier try was stored after all. What was typed since must arrive too.
+    return unanswered && !holds(created, record) ? this.#calls.update(created.id, record) : created;
   }
 
   async #update(id: string, record: Sent) {

@@ -1,9 +1,8 @@
 import { execFileSync } from 'node:child_process';
-import { readFileSync } from 'node:fs';
-import { fileURLToPath } from 'node:url';
+import { readFile } from 'node:fs/promises';
 import { expect, test, vi } from 'vitest';
+import { createPdfBuilder } from '#pdf-templates/builder.ts';
 import { platformProvider } from '#platform/provider.ts';
-import { drawPdf, type PdfDrawing } from './pdf-drawing.ts';
 import { exportDelovodnikPdf, exportZapisnikPdf } from './registry-documents.ts';
 
 const company = {
@@ -16,17 +15,8 @@ const company = {
 };
 const saveFile = vi.spyOn(platformProvider.files, 'saveFile').mockResolvedValue('success');
 
-const fontFile = (name: string) =>
-  readFileSync(fileURLToPath(import.meta.resolve(`@expo-google-fonts/nunito/${name}`)));
 // There are no workers outside a browser.
-vi.mock('./pdf-document.ts', () => ({
-  buildPdf: (drawing: PdfDrawing) =>
-    drawPdf({
-      drawing,
-      regular: fontFile('500Medium/Nunito_500Medium.ttf'),
-      bold: fontFile('700Bold/Nunito_700Bold.ttf')
-    })
-}));
+vi.mock('./pdf-builder.ts', () => ({ pdfBuilder: createPdfBuilder((file) => readFile(file)) }));
 
 /** The saved PDF as poppler reads it. */
 function readSaved() {
@@ -40,11 +30,11 @@ test('prints a record of disposal with all its letters', async () => {
     company,
     place: 'Zaječar',
     zapisnik: { broj: '3/2025', datum: '2025-05-28', osnov: 'Lista kategorija', potpisnik: 'Đorđe Žikić' },
-    items: [['12/2014\nOpšta knjiga', '2014', 'Čćšđž ČĆŠĐŽ', '01-02', 'Trajno', '3 kom', 'Polica 4']]
+    items: [['12/2014\nOpšta knjiga', '2014', 'Čćšđž ČĆŠĐŽ Ђурђевак', '01-02', 'Trajno', '3 kom', 'Polica 4']]
   });
   const { fileName, text } = readSaved();
   expect(fileName).toBe('Zapisnik o izlučivanju 3/2025.pdf');
-  for (const part of ['Građa Timok', '28.05.2025.', 'Čćšđž ČĆŠĐŽ', 'Opšta knjiga', 'Đorđe Žikić'])
+  for (const part of ['Građa Timok', '28.05.2025.', 'Čćšđž ČĆŠĐŽ Ђурђевак', 'Opšta knjiga', 'Đorđe Žikić'])
     expect(text).toContain(part);
 });
 
@@ -60,10 +50,15 @@ test('prints a year of the registry book over several pages, its head on each', 
     company,
     year: 2025,
     place: 'Zaječar',
-    items: Array.from({ length: 60 }, (_, index) => entry(index + 1))
+    items: [
+      ...Array.from({ length: 60 }, (_, index) => entry(index + 1)),
+      // Longer than a page.
+      ['61/2025', '', '', `${'Veoma dug sadržaj. '.repeat(400)}Kraj.`, ...Array<string>(6).fill('')]
+    ]
   });
   const { text, pages } = readSaved();
   expect(text).toContain('60/2025');
+  expect(text).toContain('Kraj.');
   expect(pages).toBeGreaterThan(1);
   expect(text.match(/Pošiljalac/g)).toHaveLength(pages);
 });

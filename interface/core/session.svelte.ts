@@ -1,4 +1,5 @@
 import { isAxiosError } from 'axios';
+import { goto, preloadCode } from '$app/navigation';
 import { refreshTokens, signOut, type SignInAnswer } from '#contract/user.ts';
 import { forgetPersistedKey, readPersistedKey, writePersistedKey } from '#platform/persisted-keys.ts';
 import { runtime } from '#platform/desktop-bridge.ts';
@@ -6,7 +7,9 @@ import { timestampSession } from '#platform/provider.ts';
 import { addresses } from './addresses.ts';
 import { companyStore } from './company-store.svelte.ts';
 import { getApiBase } from './config.ts';
+import { connection } from './connection.svelte.ts';
 import { apiClient, refreshClient, sessionHooks } from './http.ts';
+import { forgetOwn } from './own-storage.ts';
 import { decodeJwtPayload, tokenStore } from './tokens.svelte.ts';
 
 const refreshTimeLimit = 15_000;
@@ -145,6 +148,7 @@ function leaveSession() {
   tokenStore.access = null;
   forgetCompany();
   writePersistedKey('user', null);
+  forgetOwn();
   try {
     localStorage.removeItem('token');
     localStorage.removeItem('refresh');
@@ -154,7 +158,10 @@ function leaveSession() {
 
 /** Loads the page anew: what it has in its memory is not for whoever signs in next. */
 function openSignIn(returnTo?: string) {
-  location.replace(addresses.login(returnTo));
+  const address = addresses.login(returnTo);
+  if (connection.state === 'online') location.replace(address);
+  // Where no new page can be fetched, the browser would show its own error.
+  else void goto(address, { replace: true });
 }
 
 function forgetCompany() {
@@ -175,6 +182,8 @@ async function tellService() {
 
 /** Repeats a sign-out that the service never heard of, and follows one made in another window. */
 export function watchSession() {
+  // Signing out must lead there also while the service is out of reach.
+  setTimeout(() => void preloadCode('/login'), 20_000);
   if (readSignedOut() === 'pending') void tellService();
   addEventListener('storage', ({ key, newValue }) => {
     if (key !== signedOutKey || !newValue || !tokenStore.access) return;

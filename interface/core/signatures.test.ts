@@ -62,10 +62,10 @@ test.each([
   expect(finding).toEqual(error ? { found: false, error } : { found: true });
 });
 
-test('nobody signs while the registered certificates are unknown', async () => {
-  expect(await checkAkt('A1')).toEqual({});
-  expect((await checkAkt('B2')).error).toContain('internim aktom');
-  vi.spyOn(console, 'error').mockReturnValueOnce();
-  registered.mockRejectedValue(new Error('no connection'));
-  expect((await checkAkt('A1')).error).toBe('errors.generic');
+test.each([
+  ['expired', '2020-01-01T00:00:00+01:00', '2022-01-01T00:00:00+01:00', false],
+  ['not yet valid', '2999-01-01T00:00:00+01:00', '3001-01-01T00:00:00+01:00', false],
+  ['valid', '2020-01-01T00:00:00+01:00', '2999-01-01T00:00:00+01:00', true]
+])('who signs with a certificate that is %s', (_state, ValidFrom, ValidTo, maySign) => {
+  expect(checkAkt({ ValidFrom, ValidTo }).error === undefined).toBe(maySign);
 });

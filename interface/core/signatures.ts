@@ -67,11 +67,10 @@ export async function checkDigitalFile(file: Blob): Promise<Finding> {
   return own.some(isIntact) ? { found: true } : { found: false, error: notValid };
 }
 
-/** `error` says why the company may not sign with this certificate. */
-export async function checkAkt(serialNumber: string): Promise<{ error?: string }> {
-  const registered = await getVerifiedSerialNumbers();
-  if (!registered) return { error: translate('errors.generic') };
-  return holds(registered, serialNumber) ? {} : { error: notRegistered };
+/** `error` says why nobody can sign with this certificate now. Whether it was revoked only the signer finds out. */
+export function checkAkt({ ValidFrom, ValidTo }: Pick<SigningCertificate, 'ValidFrom' | 'ValidTo'>) {
+  const isValid = Date.parse(ValidFrom) <= Date.now() && Date.now() <= Date.parse(ValidTo);
+  return isValid ? {} : { error: notValid };
 }
 
 /** The certificates that the company registered by internal acts, or null when they can't be loaded. */

@@ -1,4 +1,4 @@
-import { localOfficePath, type SaveFileResult, type VelmoraBridge } from '#contract/bridge.ts';
+import type { SaveFileResult, VelmoraBridge } from '#contract/bridge.ts';
 import { nameOf, openFilePicker, saveViaDownloadLink, toBlob, type SavedFile } from './browser-files.ts';
 import { printInBrowser } from './browser-print.ts';
 import { desktopBridge, runtime } from './desktop-bridge.ts';
@@ -40,6 +40,8 @@ export const platformProvider = {
       const buffer = await readBytes(toBlob(file));
       return desktopBridge.files.saveFile({ buffer, fileName: cleanFileName(nameOf(file)) });
     },
+    /** A browser doesn't tell, and shows its downloads itself. */
+    savedPlace: async () => desktopBridge?.files.savedPlace() ?? '',
     openFilePicker
   },
 
@@ -98,12 +100,7 @@ export const platformProvider = {
     xlsxToPdf: convertFile((office) => office.xlsxToPdf),
     pptxToPdf: convertFile((office) => office.pptxToPdf),
     pptxToImages: convertFile((office) => office.pptxToImages),
-    pptxInfo: convertFile((office) => office.pptxInfo),
-    /** Below this address the host answers the spreadsheet component's saves. */
-    localUrl: async ({ documentId }: { documentId: string }) => {
-      desktop();
-      return new URL(localOfficePath + encodeURIComponent(documentId), location.href).href;
-    }
+    pptxInfo: convertFile((office) => office.pptxInfo)
   },
 
   scanner: {

@@ -2,6 +2,4 @@ import { language } from '#core/language.svelte.ts';
 
 export const ssr = false;
 
-export async function load() {
-  await language.start();
-}
+export const load = () => language.markPage();

@@ -1,8 +1,9 @@
+import { randomUUID } from 'node:crypto';
 import { TOTP } from 'otpauth';
 import { expect, test } from 'vitest';
 import { useVisitors } from './visitors.double.ts';
 
-const { newBrowser, register, lastMail } = useVisitors();
+const { newBrowser, register, lastMail, db } = useVisitors();
 
 const codeIn = (mail: string) => /\b\d{6}\b/.exec(mail)?.[0] ?? '';
 const tokenIn = (mail: string) => /token=([\w-]+)/.exec(mail)?.[1] ?? '';
@@ -177,4 +178,56 @@ test('preferences are kept with the account, each by itself', async () => {
   await call('PATCH', '/user/preferences', { theme: 'dark', setup_completed: true });
   const answer = await call('PATCH', '/user/preferences', { language: 'de' });
   expect(answer).toMatchObject({ language: 'de', layout_mode: null, theme: 'dark', setup_completed: true });
+});
+
+test('repeating a registration is no way around the second factor, nor to guess a password', async () => {
+  const owner = await register();
+  const repeat = (account: object) => newBrowser().call('POST', '/user/register', account);
+  await owner.call('POST', '/user/two-factor/email', { email: 'ponovo@primer.rs' });
+  await owner.call('POST', '/user/two-factor/email/enable', { code: codeIn(lastMail('ponovo@primer.rs')) });
+  expect(await repeat(owner)).toMatchObject({ status: 409, code: 'USERNAME_TAKEN' });
+
+  const other = await register();
+  const guess = { ...other, password: 'pogodak?' };
+  for (let tries = 0; tries < 8; tries += 1) expect(await repeat(guess)).toMatchObject({ status: 409 });
+  expect(await repeat(other)).toMatchObject({ status: 429 });
+});
+
+test('guesses elsewhere, or of unknown names, lock nobody out where he has signed in before', async () => {
+  const { username, password, signIn } = await register();
+  const fail = (login: string, ip: string) =>
+    db().insert('login_history', {
+      id: randomUUID(),
+      at: new Date().toISOString(),
+      login,
+      failure_reason: 'INVALID_CREDENTIALS',
+      ip,
+      user_agent: ''
+    });
+  for (let tries = 0; tries < 60; tries += 1) fail(`niko.${tries}`, '127.0.0.1');
+  for (let tries = 0; tries < 8; tries += 1) fail(username, '203.0.113.7');
+  expect(await signIn(username, password)).toMatchObject({ ok: true });
+  expect(await signIn('petar.ilic'), 'who was never here').toMatchObject({ status: 429 });
+  db().run("DELETE FROM login_history WHERE login LIKE 'niko.%'");
+});
+
+test('a link asked for by user name serves that account alone, also where colleagues share an address', async () => {
+  const email = 'prijem@primer.rs';
+  const [first, second] = [await register({ email }), await register({ email })];
+  await first.call('POST', '/user/password-links', { login: second.username });
+  const { accounts } = await first.call('GET', `/user/password-links/${tokenIn(lastMail(email))}`);
+  expect(accounts).toMatchObject([{ username: second.username }]);
+});
+
+test('the secret of an authenticator app is nowhere to be read in the database', async () => {
+  const { call } = await register();
+  const { secret } = await call('POST', '/user/two-factor/authenticator');
+  const code = new TOTP({ secret }).generate();
+  expect(await call('POST', '/user/two-factor/authenticator/enable', { code })).toMatchObject({
+    status: 200
+  });
+  const kept = ['two_factor_methods', 'two_factor_enrolments'].map((table) =>
+    db().all(`SELECT secret FROM ${table}`)
+  );
+  expect(JSON.stringify(kept)).not.toContain(secret);
 });

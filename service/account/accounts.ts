@@ -3,11 +3,12 @@ import { findPasswordFault } from '#domain/accounts.ts';
 import { register } from '#contract/user.ts';
 import type { User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
-import { handleSlowly } from '../core/handle.ts';
+import { handleSlowly, type Call, type Change } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
-import { keepAttempt } from './attempts.ts';
+import { keepAttempt, refuseTooManyTries } from './attempts.ts';
 import { hashPassword, isPassword } from './passwords.ts';
 import { minutesAfter } from './secrets.ts';
+import { activeMethods } from './second-factor.ts';
 import { startSession } from './sessions.ts';
 
 type NewAccount = Pick<User, 'username' | 'email' | 'first_name' | 'last_name'> & {
@@ -34,14 +35,8 @@ export function createAccount(
 handleSlowly(register, async (call) => {
   const { username, email, first_name, last_name, password, attribution } = call.body;
   refuseWeakPassword(password);
-  const earlier = call.db.one<User & { password_hash: string }>(
-    'SELECT * FROM users WHERE username = :username AND email = :email AND created_at > :recently',
-    { username, email, recently: minutesAfter(call.now, -repetitionMinutes) }
-  );
-  // A browser repeats a call by itself when its answer was lost.
-  if (earlier && (await isPassword(earlier.password_hash, password))) {
-    return call.change(() => startSession(call, earlier, true));
-  }
+  const earlier = await findRepeated(call);
+  if (earlier) return call.change(() => startSession(call, earlier, true));
   const passwordHash = await hashPassword(password);
   return call.change(() => {
     const account = { username, email, first_name, last_name, passwordHash, attribution };
@@ -51,6 +46,27 @@ handleSlowly(register, async (call) => {
     return startSession(call, user, true);
   });
 });
+
+/**
+ * The account that this very call has made: a browser repeats a call by itself when its answer was lost. Whoever only
+ * knows the same data must not get by here what a sign-in would refuse.
+ */
+async function findRepeated(call: Call<typeof register> & { change: Change }) {
+  const { username, email, password } = call.body;
+  const earlier = call.db.one<User & { password_hash: string }>(
+    `SELECT * FROM users
+     WHERE username = :username AND email = :email AND created_at > :recently AND disabled_at IS NULL`,
+    { username, email, recently: minutesAfter(call.now, -repetitionMinutes) }
+  );
+  if (!earlier || activeMethods(call.db, earlier.id).length > 0) return;
+  refuseTooManyTries(call, username);
+  const isRight = await isPassword(earlier.password_hash, password);
+  refuseTooManyTries(call, username);
+  if (isRight) return earlier;
+  call.change(() =>
+    keepAttempt(call, { login: username, userId: earlier.id, failure: 'INVALID_CREDENTIALS' })
+  );
+}
 
 export function refuseWeakPassword(password: string) {
   const fault = findPasswordFault(password);

@@ -10,6 +10,7 @@ import { membersOf } from '../notifications/receivers.ts';
 import { mailUser } from './mails.ts';
 import { createPasswordLink } from './password-links.ts';
 import { minutesAfter, newToken } from './secrets.ts';
+import { keepSecurityEvent } from './security-events.ts';
 import { userById } from './sessions.ts';
 
 declare module '../core/events.ts' {
@@ -27,8 +28,8 @@ notifyOn('member.joined', {
     membersOf(db, companyId, { mayDo: ['users-manipulation'], except: userId }),
   groupKey: ({ userId }) => `user_joined:${userId}`,
   content: ({ userId }, db) => {
-    const { first_name, last_name } = db.one<User>(userById, { id: userId })!;
-    return { subtitle: `${first_name} ${last_name}` };
+    const { first_name, last_name, username } = db.one<User>(userById, { id: userId })!;
+    return { subtitle: `${first_name} ${last_name}`.trim() || username };
   }
 });
 
@@ -51,6 +52,8 @@ type NewInvitation = {
   invitedBy: User;
   roleId?: string;
   permissions: PermissionKey[];
+  /** Of the page at which the link opens, where it doesn't stand beside the service. */
+  pageOrigin?: string;
 };
 
 const validMinutes = 7 * 24 * 60;
@@ -60,7 +63,7 @@ export function createInvitation(
   call: Pick<CallContext, 'db' | 'now' | 'headers'>,
   invitation: NewInvitation
 ) {
-  const { company, user, invitedBy, roleId, permissions } = invitation;
+  const { company, user, invitedBy, roleId, permissions, pageOrigin } = invitation;
   const token = newToken();
   const id = newId();
   call.db.insert('invitations', {
@@ -77,7 +80,7 @@ export function createInvitation(
   mailUser(call.db, user.id, user.email, 'invitation', {
     company: company.name,
     inviter: `${invitedBy.first_name} ${invitedBy.last_name}`.trim(),
-    link: pageAddress(call, `/invite?token=${token}`)
+    link: pageOrigin ? `${pageOrigin}/invite?token=${token}` : pageAddress(call, `/invite?token=${token}`)
   });
   return id;
 }
@@ -102,6 +105,7 @@ handle(acceptInvitation, (call) => {
       created_at: now
     });
     call.emit('member.joined', { companyId, userId });
+    keepSecurityEvent(call, 'member_joined', { userId, companyId });
   }
   if (!invitation.accepted_at) db.update('invitations', invitation.id, { accepted_at: now });
   return {

@@ -54,6 +54,7 @@ const mails = {
 } as const;
 
 type Mail = keyof typeof mails;
+export type Language = keyof (typeof mails)[Mail];
 
 /** Writes to a user in his own language, as far as he has chosen one. */
 export function mailUser(
@@ -69,8 +70,8 @@ export function mailUser(
   sendMail(db, { to, subject: fill(subject), text: fill(text) });
 }
 
-function languageOf(db: Database, userId: string) {
-  const user = db.one<{ language: keyof (typeof mails)[Mail] | null }>(
+export function languageOf(db: Database, userId: string) {
+  const user = db.one<{ language: Language | null }>(
     "SELECT preferences ->> '$.language' AS language FROM users WHERE id = :userId",
     { userId }
   );

@@ -12,8 +12,9 @@ import { refuseWeakPassword } from './accounts.ts';
 import { mailUser } from './mails.ts';
 import { hashPassword, isPassword } from './passwords.ts';
 import { minutesAfter, newToken } from './secrets.ts';
+import { keepSecurityEvent } from './security-events.ts';
 
-type Account = { id: string; email: string };
+type Account = { id: string; email: string; is_named: number };
 type Link = { token_hash: string; email: string; user_id: string | null };
 
 const linkMinutes = 60;
@@ -23,13 +24,17 @@ const repetitionMinutes = 2;
 handle(requestPasswordLink, (call) => {
   const { db, now } = call;
   const account = db.one<Account>(
-    `SELECT id, email FROM users WHERE (username = :login OR email = :login) AND disabled_at IS NULL
-     ORDER BY created_at`,
+    `SELECT id, email, username = :login AS is_named FROM users
+     WHERE (username = :login OR email = :login) AND disabled_at IS NULL ORDER BY is_named DESC, created_at`,
     { login: call.body.login.trim() }
   );
   // A stranger must not learn who has an account, nor fill somebody's mailbox.
   if (!account || countOpenLinks(db, account.email, now) >= maxOpenLinks) return;
-  const token = createPasswordLink(call, { email: account.email });
+  const token = createPasswordLink(call, {
+    email: account.email,
+    // Colleagues may share an address; a user name means one of them alone.
+    userId: account.is_named ? account.id : undefined
+  });
   const link = pageAddress(call, `/reset-password?token=${token}`);
   mailUser(db, account.id, account.email, 'newPassword', { link });
 });
@@ -75,6 +80,7 @@ handleSlowly(setPassword, async (call) => {
       email: link.email
     });
     signOutEverywhere(db, body.user_id, now);
+    keepSecurityEvent(call, 'password_changed', { userId: body.user_id });
   });
 });
 

@@ -102,7 +102,7 @@ export function isRightCode(call: CallContext, challenge: Challenge, type: Metho
 
 /** A time-based code counts for its half minute and its neighbours, and each only once. */
 function acceptTimeCode(db: Database, userId: string, method: Method, code: string, now: string) {
-  const step = findTimeStep(method.secret ?? '', code, now);
+  const step = findTimeStep(db, method.secret, code, now);
   if (step === undefined || step <= method.last_step) return false;
   db.run(
     "UPDATE two_factor_methods SET last_step = :step WHERE user_id = :userId AND method_type = 'authenticator'",
@@ -112,7 +112,10 @@ function acceptTimeCode(db: Database, userId: string, method: Method, code: stri
 }
 
 /** The half minute that a code of an authenticator app belongs to; none when it is wrong. */
-export function findTimeStep(secret: string, code: string, now: string) {
+export function findTimeStep(db: Database, sealedSecret: string | null, code: string, now: string) {
+  const secret = db.vault.open(sealedSecret ?? '');
+  // Codes of an empty secret could be computed by anybody.
+  if (!secret) return;
   const timestamp = Date.parse(now);
   const delta = new TOTP({ secret }).validate({ token: code, window: 1, timestamp });
   return delta === null ? undefined : Math.floor(timestamp / 30_000) + delta;

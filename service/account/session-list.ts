@@ -7,6 +7,7 @@ import {
 } from '#contract/user-security.ts';
 import { handle } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
+import { keepSecurityEvent } from './security-events.ts';
 
 type SessionRow = {
   id: string;
@@ -43,19 +44,23 @@ handle(listSessions, ({ db, user, caller, query, now }) => {
   return { sessions, ...page };
 });
 
-handle(revokeSession, ({ db, user, params, now }) => {
+handle(revokeSession, (call) => {
+  const { db, user, params, now } = call;
   const revoked = db.run(
     'UPDATE sessions SET revoked_at = :now WHERE id = :id AND user_id = :userId AND revoked_at IS NULL',
     { id: params.sessionId, userId: user.id, now }
   );
   if (revoked === 0) throw notFound('This session');
+  keepSecurityEvent(call, 'session_ended', { userId: user.id });
 });
 
-handle(revokeOtherSessions, ({ db, user, caller, now }) => {
-  db.run(
+handle(revokeOtherSessions, (call) => {
+  const { db, user, caller, now } = call;
+  const count = db.run(
     'UPDATE sessions SET revoked_at = :now WHERE user_id = :userId AND id <> :currentId AND revoked_at IS NULL',
     { userId: user.id, currentId: caller.kind === 'person' ? caller.sessionId : '', now }
   );
+  if (count > 0) keepSecurityEvent(call, 'session_ended', { userId: user.id, details: { count } });
 });
 
 handle(listLoginHistory, ({ db, user, query }) => {

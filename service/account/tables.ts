@@ -72,5 +72,19 @@ defineTables('account-security', [
      provider TEXT NOT NULL, subject TEXT NOT NULL,
      user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE, linked_at TEXT NOT NULL,
      PRIMARY KEY (provider, subject)
-   ) WITHOUT ROWID;`
+   ) WITHOUT ROWID;`,
+  // The secrets once lay there as they are, and must not stay behind in emptied places of the file.
+  (db) => {
+    db.run('PRAGMA secure_delete = ON');
+    // A setup under way begins again.
+    db.run('DELETE FROM two_factor_enrolments');
+    for (const { userId, secret } of db.all<{ userId: string; secret: string }>(
+      "SELECT user_id AS userId, secret FROM two_factor_methods WHERE method_type = 'authenticator'"
+    )) {
+      db.run(
+        "UPDATE two_factor_methods SET secret = :sealed WHERE user_id = :userId AND method_type = 'authenticator'",
+        { userId, sealed: db.vault.seal(secret) }
+      );
+    }
+  }
 ]);

@@ -9,11 +9,13 @@ import {
 } from '#contract/user-security.ts';
 import { hashSecret } from '../core/access.ts';
 import { handle, type CallContext } from '../core/handle.ts';
+import { defineJob, startJob } from '../core/jobs.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { mailUser } from './mails.ts';
 import { countRecoveryCodes, makeRecoveryCodes } from './recovery-codes.ts';
 import { activeMethods, codeMinutes, findTimeStep, isRecent } from './second-factor.ts';
 import { minutesAfter, newCode } from './secrets.ts';
+import { keepSecurityEvent } from './security-events.ts';
 
 /** A method on its way to becoming active. The active one stays as it is until the code has been typed. */
 type Enrolment = { method_type: string; secret: string; email: string | null; started_at: string };
@@ -39,7 +41,11 @@ handle(prepareEmailMethod, (call) => {
 
 handle(prepareAuthenticator, (call) => {
   const secret = new Secret().base32;
-  keepEnrolment(call, call.user.id, { method_type: 'authenticator', secret, email: null });
+  keepEnrolment(call, call.user.id, {
+    method_type: 'authenticator',
+    secret: call.db.vault.seal(secret),
+    email: null
+  });
   const uri = new TOTP({ issuer: 'Velmora', label: call.user.username, secret }).toString();
   return { uri, secret };
 });
@@ -49,7 +55,7 @@ handle(enableMethod, (call) => {
   const enrolment = findEnrolment(call, user.id, params.methodType);
   if (!enrolment) throw new Refusal(409, 'ENROLMENT_EXPIRED', 'Start the setup again');
   const code = call.body.code.replace(/\s/g, '');
-  const step = enrolment.email ? 0 : findTimeStep(enrolment.secret, code, now);
+  const step = enrolment.email ? 0 : findTimeStep(db, enrolment.secret, code, now);
   const isRight = enrolment.email ? enrolment.secret === hashSecret(user.id + code) : step !== undefined;
   if (!isRight) throw new Refusal(422, 'CODE_INVALID', 'This code is not right');
 
@@ -66,6 +72,10 @@ handle(enableMethod, (call) => {
       step
     }
   );
+  keepSecurityEvent(call, 'second_factor_enabled', {
+    userId: user.id,
+    details: { method: enrolment.method_type }
+  });
   // The enrolment stays until it expires: a repetition of this call, after a lost answer, must succeed too.
   return { recovery_codes: isOnlyOne ? makeRecoveryCodes(db, user.id) : [] };
 });
@@ -78,16 +88,22 @@ handle(disableMethod, (call) => {
     type: params.methodType
   });
   if (disabled === 0) throw notFound('This method');
+  keepSecurityEvent(call, 'second_factor_disabled', {
+    userId: user.id,
+    details: { method: params.methodType }
+  });
   if (activeMethods(db, user.id).length > 0) return;
   // Without a second factor there is nothing that a code or a trusted device could stand for.
   db.run('DELETE FROM recovery_codes WHERE user_id = :userId', { userId: user.id });
   db.run('DELETE FROM trusted_devices WHERE user_id = :userId', { userId: user.id });
 });
 
-handle(renewRecoveryCodes, ({ db, user }) => {
+handle(renewRecoveryCodes, (call) => {
+  const { db, user } = call;
   if (activeMethods(db, user.id).length === 0) {
     throw new Refusal(409, 'METHOD_INACTIVE', 'Turn a second factor on first');
   }
+  keepSecurityEvent(call, 'recovery_codes_renewed', { userId: user.id });
   return { recovery_codes: makeRecoveryCodes(db, user.id) };
 });
 
@@ -102,7 +118,16 @@ function findEnrolment({ db, now }: CallContext, userId: string, type: string) {
 function keepEnrolment(call: CallContext, userId: string, enrolment: Omit<Enrolment, 'started_at'>) {
   forgetEnrolment(call, userId, enrolment.method_type);
   call.db.insert('two_factor_enrolments', { user_id: userId, ...enrolment, started_at: call.now });
+  startJob(call.db, forgetSetups, {}, null, { at: minutesAfter(call.now, codeMinutes) });
 }
+
+const forgetSetups = 'FORGET_TWO_FACTOR_SETUPS';
+
+/** What a setup has needed isn't kept beyond its time. */
+defineJob(forgetSetups, async ({ service: { db } }) => {
+  const oldest = minutesAfter(new Date().toISOString(), -codeMinutes);
+  db.run('DELETE FROM two_factor_enrolments WHERE started_at <= :oldest', { oldest });
+});
 
 function forgetEnrolment({ db }: CallContext, userId: string, type: string) {
   db.run('DELETE FROM two_factor_enrolments WHERE user_id = :userId AND method_type = :type', {

@@ -78,5 +78,5 @@ export function useVisitors() {
       headers: { host: URL.parse(address())?.host }
     }) as unknown as CallContext;
 
-  return { newBrowser, register, lastMail, context };
+  return { newBrowser, register, lastMail, context, db };
 }

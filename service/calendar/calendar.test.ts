@@ -1,8 +1,9 @@
+import { createHash } from 'node:crypto';
 import { afterEach, beforeAll, expect, test, vi } from 'vitest';
 import type { CalendarEventForm } from '#contract/calendar.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person } = useService();
+const { person, db } = useService();
 let milica: Caller;
 let nikola: Caller;
 
@@ -92,9 +93,24 @@ test('Google Calendar says that it is not configured', async () => {
 test('events of a linked Google calendar are shown to the company, to be read only', async () => {
   vi.stubEnv('GOOGLE_CALENDAR_CLIENT_ID', 'velmora');
   vi.stubEnv('GOOGLE_CALENDAR_CLIENT_SECRET', 'secret');
-  const idToken = `e30.${Buffer.from('{"email":"milica@gmail.example"}').toString('base64url')}.x`;
+  const encode = (part: object) => Buffer.from(JSON.stringify(part)).toString('base64url');
+  const seconds = Math.floor(Date.now() / 1000);
+  const idToken = `${encode({ alg: 'RS256' })}.${encode({
+    iss: 'https://accounts.google.com',
+    aud: 'velmora',
+    sub: '1',
+    iat: seconds,
+    exp: seconds + 3600,
+    email: 'milica@gmail.example'
+  })}.x`;
   const answers: Record<string, unknown> = {
-    '/token': { access_token: 'a', expires_in: 3600, refresh_token: 'r', id_token: idToken },
+    '/token': {
+      access_token: 'a',
+      token_type: 'Bearer',
+      expires_in: 3600,
+      refresh_token: 'lasting-token',
+      id_token: idToken
+    },
     '/calendar/v3/users/me/calendarList': { items: [{ id: 'm@g', summary: 'Milica', primary: true }] },
     '/calendar/v3/calendars/m%40g/events': {
       items: [
@@ -109,11 +125,27 @@ test('events of a linked Google calendar are shown to the company, to be read on
       ]
     }
   };
-  const google = vi.fn(async (address: string | URL) => Response.json(answers[new URL(address).pathname]));
+  const google = vi.fn(async (address: string | URL, _request?: RequestInit) =>
+    Response.json(answers[new URL(address).pathname])
+  );
   vi.stubGlobal('fetch', google);
 
-  const account = await milica.call('POST', '/oauth/google/calendar/authorize', { code: 'c' });
+  const consent = URL.parse(
+    (await milica.call('GET', '/oauth/google/calendar/authorize?state=its-state')).url
+  )!;
+  const account = await milica.call('POST', '/oauth/google/calendar/authorize', {
+    code: 'c',
+    state: 'its-state'
+  });
   expect(account).toMatchObject({ google_email: 'milica@gmail.example' });
+  const { code_verifier = '' } = Object.fromEntries(
+    new URLSearchParams(String(google.mock.calls[0]![1]!.body))
+  );
+  expect(createHash('sha256').update(code_verifier).digest('base64url')).toBe(
+    consent.searchParams.get('code_challenge')
+  );
+  const kept = db().all('SELECT refresh_token FROM google_accounts');
+  expect(JSON.stringify(kept)).not.toContain('lasting-token');
   const list = `/google/accounts/${account.id}/calendars`;
   expect(await milica.at('GET', list)).toEqual([{ id: 'm@g', name: 'Milica', primary: true }]);
   expect(await nikola.at('GET', list), 'a colleague').toMatchObject({ status: 404 });

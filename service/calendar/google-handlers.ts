@@ -11,26 +11,40 @@ import {
   type GoogleAccount,
   type LinkedCalendar
 } from '#contract/calendar.ts';
+import type { User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import { during } from '../core/events.ts';
 import { handle, handleSlowly, pageAddress, type CallContext } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
-import { authorizationAddress, listCalendars, redeemCode } from './google.ts';
+import { google, listCalendars } from './google.ts';
 
-const returnAddress = (call: CallContext) => pageAddress(call, '/oauth/return');
+const consentOf = (call: CallContext & { user: User }, state: string) => ({
+  vault: call.db.vault,
+  userId: call.user.id,
+  redirectUri: pageAddress(call, '/oauth/return'),
+  state
+});
 
-handle(authorizeGoogleCalendar, (call) => ({
-  url: authorizationAddress(returnAddress(call), call.query.state)
+handleSlowly(authorizeGoogleCalendar, async (call) => ({
+  url: await google.consentAddress(consentOf(call, call.query.state))
 }));
 
 handleSlowly(connectGoogleCalendar, async (call) => {
   const { db, company, user, now, body } = call;
-  const { email, refreshToken } = await redeemCode(body.code, returnAddress(call));
+  const { email, refreshToken } = await google.redeem(body.code, consentOf(call, body.state));
   return call.change(() => {
     db.run(
       `INSERT INTO google_accounts (id, company_id, user_id, google_email, refresh_token, connected_at)
        VALUES (:id, :companyId, :userId, :email, :refreshToken, :now)
        ON CONFLICT DO UPDATE SET refresh_token = :refreshToken, connected_at = :now`,
-      { id: newId(), companyId: company.id, userId: user.id, email, refreshToken, now }
+      {
+        id: newId(),
+        companyId: company.id,
+        userId: user.id,
+        email,
+        refreshToken: db.vault.seal(refreshToken),
+        now
+      }
     );
     return accountsOf(db, company.id, user.id).find((account) => account.google_email === email)!;
   });
@@ -90,6 +104,14 @@ handle(makeGoogleCalendarDefault, ({ db, company, params }) => {
   db.run('UPDATE linked_calendars SET is_default = (id = :id) WHERE company_id = :companyId', owned);
 });
 
+/** The calendars of somebody who has left are no longer the company's to read. */
+during('member.removed', (db, { companyId, userId }) => {
+  db.run('DELETE FROM google_accounts WHERE company_id = :companyId AND user_id = :userId', {
+    companyId,
+    userId
+  });
+});
+
 function accountsOf(db: Database, companyId: string, userId: string) {
   return db.all<GoogleAccount>(
     `SELECT id, google_email FROM google_accounts
@@ -104,5 +126,5 @@ function findRefreshToken(db: Database, companyId: string, userId: string, id: s
     { id, companyId, userId }
   );
   if (!account) throw notFound('This account');
-  return account.refresh_token;
+  return db.vault.open(account.refresh_token) ?? '';
 }

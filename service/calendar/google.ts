@@ -1,47 +1,28 @@
-import { decodeJwt } from 'jose';
 import type { CalendarEvent, GoogleCalendar } from '#contract/calendar.ts';
 import { dayLength, timeZone } from '../core/days.ts';
-import { Refusal } from '../core/refusal.ts';
+import { Connection, googleServer } from '../core/oauth.ts';
 
 const calendars = 'https://www.googleapis.com/calendar/v3';
-const scope = 'openid email https://www.googleapis.com/auth/calendar.readonly';
 
-/** Under which name this system is registered with Google. Without it nothing can be connected. */
-function settings() {
-  const id = process.env.GOOGLE_CALENDAR_CLIENT_ID;
-  const secret = process.env.GOOGLE_CALENDAR_CLIENT_SECRET;
-  if (!id || !secret) {
-    throw new Refusal(503, 'GOOGLE_CALENDAR_NOT_CONFIGURED', 'Google Calendar is not configured here');
+export const google = new Connection({
+  name: 'Google Calendar',
+  server: googleServer,
+  scope: 'openid email https://www.googleapis.com/auth/calendar.readonly',
+  // Only with both does Google give a token that outlasts the hour.
+  parameters: { access_type: 'offline', prompt: 'consent' },
+  registration: () => ({
+    id: process.env.GOOGLE_CALENDAR_CLIENT_ID,
+    secret: process.env.GOOGLE_CALENDAR_CLIENT_SECRET
+  }),
+  codes: {
+    notConfigured: 'GOOGLE_CALENDAR_NOT_CONFIGURED',
+    unreachable: 'GOOGLE_CALENDAR_UNREACHABLE',
+    refused: 'GOOGLE_ACCOUNT_REFUSED'
   }
-  return { id, secret };
-}
-
-export function authorizationAddress(redirectUri: string, state: string) {
-  const address = new URL('https://accounts.google.com/o/oauth2/v2/auth');
-  address.search = new URLSearchParams({
-    client_id: settings().id,
-    redirect_uri: redirectUri,
-    response_type: 'code',
-    scope,
-    state,
-    // Only with both does Google give a token that outlasts the hour.
-    access_type: 'offline',
-    prompt: 'consent'
-  }).toString();
-  return address.href;
-}
-
-/** Trades the code of a consent for a lasting token. */
-export async function redeemCode(code: string, redirectUri: string) {
-  const answer = await requestToken({ grant_type: 'authorization_code', code, redirect_uri: redirectUri });
-  // The token came from Google itself just now, so its signature proves nothing more.
-  const { email } = decodeJwt<{ email?: string }>(answer.id_token ?? '');
-  if (!answer.refresh_token || !email) throw unreachable();
-  return { email, refreshToken: answer.refresh_token };
-}
+});
 
 export async function listCalendars(refreshToken: string): Promise<GoogleCalendar[]> {
-  const { items = [] } = await read<{ items?: CalendarEntry[] }>(
+  const { items = [] } = await google.read<{ items?: CalendarEntry[] }>(
     `${calendars}/users/me/calendarList?maxResults=250`,
     refreshToken
   );
@@ -64,7 +45,7 @@ export async function listGoogleEvents(refreshToken: string, calendarId: string,
     singleEvents: 'true',
     maxResults: '2500'
   });
-  const { items = [] } = await read<{ items?: EventEntry[] }>(
+  const { items = [] } = await google.read<{ items?: EventEntry[] }>(
     `${calendars}/calendars/${encodeURIComponent(calendarId)}/events?${query}`,
     refreshToken
   );
@@ -112,39 +93,3 @@ function toCalendarEvent(item: EventEntry, calendarId: string): CalendarEvent {
 
 const dayOf = ({ dateTime = '' }: Moment) => dateTime.slice(0, 10);
 const timeOf = ({ dateTime = '' }: Moment) => dateTime.slice(11, 16);
-
-type TokenAnswer = { access_token: string; expires_in: number; refresh_token?: string; id_token?: string };
-const accessTokens = new Map<string, { token: string; until: number }>();
-
-async function read<Answer>(address: string, refreshToken: string) {
-  const known = accessTokens.get(refreshToken);
-  let token = known && known.until > Date.now() ? known.token : undefined;
-  if (!token) {
-    const answer = await requestToken({ grant_type: 'refresh_token', refresh_token: refreshToken });
-    token = answer.access_token;
-    accessTokens.set(refreshToken, { token, until: Date.now() + (answer.expires_in - 60) * 1000 });
-  }
-  return ask<Answer>(address, { headers: { Authorization: `Bearer ${token}` } });
-}
-
-function requestToken(fields: Record<string, string>) {
-  const { id, secret } = settings();
-  const body = new URLSearchParams({ ...fields, client_id: id, client_secret: secret });
-  return ask<TokenAnswer>('https://oauth2.googleapis.com/token', { method: 'POST', body });
-}
-
-async function ask<Answer>(address: string, request: RequestInit) {
-  const response = await fetch(address, { ...request, signal: AbortSignal.timeout(8000) }).catch(() => {
-    throw unreachable();
-  });
-  if (response.ok) return (await response.json()) as Answer;
-  console.error(`[calendar] Google answered ${response.status}:`, await response.text());
-  if (response.status >= 500 || response.status === 429) throw unreachable();
-  throw new Refusal(
-    409,
-    'GOOGLE_ACCOUNT_REFUSED',
-    'Google no longer lets us read this account. Connect it again.'
-  );
-}
-
-const unreachable = () => new Refusal(502, 'GOOGLE_CALENDAR_UNREACHABLE', "Google Calendar can't be reached");

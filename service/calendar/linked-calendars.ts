@@ -15,10 +15,12 @@ export async function readLinkedCalendars(db: Database, companyId: string, month
   const missing: string[] = [];
   const events = await Promise.all(
     sources.map(({ name, google_calendar_id, refresh_token }) =>
-      listGoogleEvents(refresh_token, google_calendar_id, month).catch((): CalendarEvent[] => {
-        missing.push(name);
-        return [];
-      })
+      listGoogleEvents(db.vault.open(refresh_token) ?? '', google_calendar_id, month).catch(
+        (): CalendarEvent[] => {
+          missing.push(name);
+          return [];
+        }
+      )
     )
   );
   return { events: events.flat(), missing };

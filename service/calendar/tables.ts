@@ -23,5 +23,14 @@ defineTables('calendar', [
      account_id TEXT NOT NULL REFERENCES google_accounts (id) ON DELETE CASCADE,
      google_calendar_id TEXT NOT NULL, name TEXT NOT NULL, is_default INTEGER NOT NULL,
      UNIQUE (company_id, google_calendar_id)
-   );`
+   );`,
+  // The tokens once lay there as they are, and must not stay behind in emptied places of the file.
+  (db) => {
+    db.run('PRAGMA secure_delete = ON');
+    for (const { id, token } of db.all<{ id: string; token: string }>(
+      'SELECT id, refresh_token AS token FROM google_accounts'
+    )) {
+      db.update('google_accounts', id, { refresh_token: db.vault.seal(token) });
+    }
+  }
 ]);

@@ -86,3 +86,49 @@ export const defaultDocumentGroups: Group[] = [
     ]
   }
 ];
+
+/** What only some companies file. It can be taken over later, group by group. */
+export const furtherDocumentGroups: Group[] = [
+  {
+    name: 'Bezbednost i zdravlje na radu',
+    types: [
+      ['Akt o proceni rizika', 'for ever'],
+      ['Evidencije o povredama na radu', 'for ever'],
+      ['Obuke zaposlenih', 5],
+      ['Pregledi i ispitivanja opreme', { until: 'Otuđenje ili rashod opreme' }]
+    ]
+  },
+  {
+    name: 'Gradnja',
+    types: [
+      ['Građevinski dnevnici i knjige', 'for ever'],
+      ['Zapisnici o primopredaji radova', 10],
+      ['Privremene i okončane situacije', 10],
+      ['Atesti ugrađenog materijala', 10]
+    ]
+  },
+  {
+    name: 'Prevoz',
+    types: [
+      ['Tovarni listovi', 5],
+      ['Zapisi tahografa', 2],
+      ['Licence i dozvole za prevoz', { until: 'Istek ili zamena dozvole' }]
+    ]
+  },
+  {
+    name: 'Ugostiteljstvo',
+    types: [
+      ['Evidencije o bezbednosti hrane', 2],
+      ['Knjige šanka', 5],
+      ['Evidencije gostiju', 2]
+    ]
+  },
+  {
+    name: 'Proizvodnja',
+    types: [
+      ['Radni nalozi', 5],
+      ['Kontrola kvaliteta', 5],
+      ['Tehnička dokumentacija proizvoda', { until: 'Deset godina po prestanku proizvodnje' }]
+    ]
+  }
+];

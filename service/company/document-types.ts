@@ -3,7 +3,7 @@ import { listDocumentTypes, type DocumentType } from '#contract/company.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
-import { defaultDocumentGroups, type Retention } from './default-document-types.ts';
+import { defaultDocumentGroups, furtherDocumentGroups, type Retention } from './default-document-types.ts';
 
 during('company.created', (db, { company_id, region }) => {
   // The default periods are those of Serbian law.
@@ -20,25 +20,34 @@ handle(listDocumentTypes, ({ db, company }) =>
   )
 );
 
+/** All that the system knows to file, with its rules. A group's place decides the codes of its types. */
+export const documentCatalogue = [...defaultDocumentGroups, ...furtherDocumentGroups].map(
+  ({ name, isSystem = false, types }, index) => ({
+    name,
+    isSystem,
+    types: types.map(([typeName, retention], place) => ({
+      name: typeName,
+      klasifikaciona_oznaka: `${twoDigits(index + 1)}-${twoDigits(place + 1)}`,
+      ...retentionFields(retention)
+    }))
+  })
+);
+
 function addDefaultDocumentTypes(db: Database, companyId: string) {
-  for (const [index, { name, isSystem = false, types }] of defaultDocumentGroups.entries()) {
+  for (const { name, isSystem, types } of documentCatalogue.slice(0, defaultDocumentGroups.length)) {
     const groupId = newId();
     db.insert('document_groups', { id: groupId, company_id: companyId, name, is_system: isSystem });
-    for (const [place, [typeName, retention]] of types.entries()) {
-      db.insert('document_subgroups', {
-        id: newId(),
-        group_id: groupId,
-        name: typeName,
-        klasifikaciona_oznaka: `${twoDigits(index + 1)}-${twoDigits(place + 1)}`,
-        ...retentionFields(retention)
-      });
-    }
+    for (const type of types) db.insert('document_subgroups', { id: newId(), group_id: groupId, ...type });
   }
 }
 
-const twoDigits = (number: number) => String(number).padStart(2, '0');
+function twoDigits(number: number) {
+  return String(number).padStart(2, '0');
+}
 
-function retentionFields(retention: Retention) {
+function retentionFields(
+  retention: Retention
+): Pick<DocumentType, 'rok_cuvanja_tip' | 'rok_cuvanja_uslov'> & { saving_duration: number } {
   if (typeof retention === 'number') {
     return { rok_cuvanja_tip: 'YEARS', saving_duration: retention * 12, rok_cuvanja_uslov: '' };
   }

@@ -4,6 +4,8 @@ import { listCompanyAccess as findAccess } from '../core/access.ts';
 import { handle } from '../core/handle.ts';
 import './creation.ts';
 import './document-types.ts';
+import './logo.ts';
+import './profile.ts';
 import { findCompany } from './records.ts';
 import './tables.ts';
 

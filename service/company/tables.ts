@@ -1,3 +1,4 @@
+import '../core/access-tables.ts';
 import { defineTables } from '../core/database.ts';
 
 defineTables('company', [

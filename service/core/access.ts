@@ -20,6 +20,10 @@ export type Caller =
   | { kind: 'person'; user: User; sessionId: string }
   | { kind: 'key'; keyId: string; companyId: string; permissions: PermissionKey[] };
 
+/** As histories name him; nobody where a program has called. */
+export const nameOf = (caller: Caller) =>
+  caller.kind === 'person' ? `${caller.user.first_name} ${caller.user.last_name}`.trim() : '';
+
 /** None where a machine calls. */
 export const userIdOf = (caller: Caller) => (caller.kind === 'person' ? caller.user.id : undefined);
 

@@ -1,10 +1,14 @@
+import { randomBytes } from 'node:crypto';
+import { readdir, readlink } from 'node:fs/promises';
+import { Readable } from 'node:stream';
 import Type from 'typebox';
 import { describe, expect, test } from 'vitest';
 import { anyone, Bytes, company, endpoint, operator } from '#contract/endpoint.ts';
 import { Id } from '#contract/shapes.ts';
 import { hashSecret } from './access.ts';
-import { after } from './events.ts';
+import { during } from './events.ts';
 import { companyOf, FileAnswer, handle } from './handle.ts';
+import { defineJob, startJob } from './jobs.ts';
 import { useService } from './service.double.ts';
 
 declare module './events.ts' {
@@ -33,14 +37,19 @@ const keep = endpoint('POST', '/company/:companyId/shelf/picture', {
   files: true,
   answer: Bytes
 });
+const show = endpoint('GET', '/company/:companyId/shelf/picture/:hash', {
+  access: company(),
+  answer: Bytes
+});
+const pour = endpoint('GET', '/company/:companyId/shelf/water', { access: company(), answer: Bytes });
 const sweep = endpoint('POST', '/shelf/sweep/:sweepToken', { access: anyone, secretParams: ['sweepToken'] });
 const inspect = endpoint('GET', '/admin/shelf', { access: operator, answer: Type.Array(Box) });
 
 handle(fill, ({ body, company: { id }, emit }) => {
-  if (body.count > 99) throw new Error('The shelf has fallen down');
   const box = { id: `box-${shelf.length}`, companyId: id, count: body.count };
   shelf.push(box);
   emit('shelf.filled', { count: body.count });
+  if (body.count > 99) throw new Error('The shelf has fallen down');
   return { id: box.id, count: box.count };
 });
 companyOf('boxId', (_db, id) => shelf.find((box) => box.id === id)?.companyId);
@@ -52,9 +61,21 @@ handle(
   keep,
   ({ uploads: [picture] }) => new FileAnswer('Polica č.png', 'image/png', { hash: picture!.hash })
 );
+handle(show, ({ params: { hash } }) => new FileAnswer('Polica č.png', 'image/png', { hash }));
+let isPouring = false;
+async function* water() {
+  isPouring = true;
+  try {
+    for (;;) yield Buffer.alloc(10_000);
+  } finally {
+    isPouring = false;
+  }
+}
+handle(pour, () => new FileAnswer('Voda.bin', 'application/octet-stream', Readable.from(water())));
 handle(sweep, () => {});
 handle(inspect, () => []);
-after('shelf.filled', (_service, { count }) => void heard.push(count));
+defineJob<number>('SHELF_COUNT', async (_job, count) => heard.push(count));
+during('shelf.filled', (db, { count }) => startJob(db, 'SHELF_COUNT', {}, count));
 
 const running = useService();
 const auditOf = (action: string) =>
@@ -152,11 +173,14 @@ describe('a change', () => {
     expect(auditOf('POST /shelf/sweep/:sweepToken')?.path).toBe('/shelf/sweep/:sweepToken');
   });
 
-  test('tells its listeners once it is safe', async () => {
+  test('starts the jobs of its listeners once it is safe, and none if it is undone', async () => {
     const milica = await running.signIn('milica.saric');
-    await milica('POST', `/company/${running.companyId('Sava Oprema d.o.o.')}/shelf`, { count: 77 });
-    await running.service().deliver();
+    const path = `/company/${running.companyId('Sava Oprema d.o.o.')}/shelf`;
+    await milica('POST', path, { count: 177 });
+    await milica('POST', path, { count: 77 });
+    await running.jobsDone();
     expect(heard).toContain(77);
+    expect(heard).not.toContain(177);
   });
 });
 
@@ -187,4 +211,57 @@ test('an uploaded file comes back as it was, under its own name', async () => {
   );
   expect(answer.body).toBe('not really a picture');
   expect(answer.headers.get('content-disposition')).toContain("filename*=UTF-8''Polica%20%C4%8D.png");
+});
+
+test('a download comes in parts, and one that is broken off leaves no file open', async () => {
+  const { headers, companyId } = await running.person('milica.saric', 'Sava');
+  const content = randomBytes(30_000_000);
+  await running.service().files.storeDuring(async (store) => {
+    const { hash } = await store(content);
+    const address = `${running.address()}/v1/company/${companyId}/shelf/picture/${hash}`;
+    const get = (more: Record<string, string>, method = 'GET') =>
+      fetch(address, { method, headers: { ...headers, ...more } });
+    const openFiles = async () => {
+      const open = (await readdir('/proc/self/fd')).map((id) =>
+        readlink(`/proc/self/fd/${id}`).catch(() => '')
+      );
+      return (await Promise.all(open)).filter((file) => file.endsWith(hash));
+    };
+
+    for (const [range, start, end] of [
+      ['bytes=5-9', 5, 10],
+      ['bytes=29999990-', 29_999_990, 30_000_000],
+      ['bytes=-4', 29_999_996, 30_000_000],
+      ['bytes=29999998-40000000', 29_999_998, 30_000_000]
+    ] as const) {
+      const part = await get({ Range: range });
+      expect([part.status, part.headers.get('content-range')]).toEqual([
+        206,
+        `bytes ${start}-${end - 1}/30000000`
+      ]);
+      expect(Buffer.from(await part.arrayBuffer())).toEqual(content.subarray(start, end));
+    }
+    expect(await get({ Range: 'bytes=30000000-' })).toMatchObject({ status: 416 });
+    expect((await get({}, 'HEAD')).headers.get('content-length')).toBe('30000000');
+    const tag = (await get({}, 'HEAD')).headers.get('etag')!;
+    expect(await get({ 'If-None-Match': tag })).toMatchObject({ status: 304 });
+    expect(await get({ 'If-Range': '"older"', Range: 'bytes=5-9' }, 'HEAD')).toMatchObject({ status: 200 });
+
+    const whole = await get({});
+    const reader = whole.body!.getReader();
+    await reader.read();
+    if (process.platform === 'linux') expect(await openFiles()).toHaveLength(1);
+    await reader.cancel();
+    if (process.platform === 'linux') await running.soon(async () => expect(await openFiles()).toEqual([]));
+  });
+});
+
+test('an answer that is made while it is sent ends when nobody takes it any more', async () => {
+  const { headers, companyId } = await running.person('milica.saric', 'Sava');
+  const answer = await fetch(`${running.address()}/v1/company/${companyId}/shelf/water`, { headers });
+  const reader = answer.body!.getReader();
+  await reader.read();
+  expect(isPouring).toBe(true);
+  await reader.cancel();
+  await running.soon(() => expect(isPouring).toBe(false));
 });

@@ -1,3 +1,4 @@
+import { Readable } from 'node:stream';
 import type { MultipartFile } from '@fastify/multipart';
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { Bytes, type Endpoint } from '#contract/endpoint.ts';
@@ -22,6 +23,7 @@ import {
 } from './handle.ts';
 import { Repetition, runOnce } from './operations.ts';
 import { forbidden, Refusal } from './refusal.ts';
+import { readRange } from './ranges.ts';
 import type { Service } from './service.ts';
 import { findAnswerFault, readInput } from './validation.ts';
 
@@ -38,7 +40,7 @@ export async function answerCall(
   const caller = endpoint.access.kind === 'anyone' ? undefined : identifyRequest(service, request, now);
   const company = admit(service, endpoint, caller, request, now);
 
-  const form = endpoint.files ? await readForm(storeFile, request) : undefined;
+  const form = endpoint.files ? await readForm(storeFile, request, endpoint.files) : undefined;
   const body = endpoint.body === Bytes ? request.body : readBody(endpoint, form?.fields, request.body);
   const booking: Booking = { userId: caller && userIdOf(caller), companyId: company?.id };
 
@@ -69,15 +71,12 @@ export async function answerCall(
     }
   } as Call;
 
-  const change = <Value>(work: () => Value) => {
-    const value = service.db.transaction(() => {
+  const change = <Value>(work: () => Value) =>
+    service.db.transaction(() => {
       const result = runOnce(endpoint, call, work);
       if (endpoint.audit !== false) writeAudit(endpoint, call, booking);
       return result;
     });
-    void service.deliver();
-    return value;
-  };
 
   const run = handler as (call: unknown) => unknown;
   let answer: unknown;
@@ -125,7 +124,7 @@ function admit(
     if (access.kind === 'operator' && caller.user.type !== 'admin') throw forbidden();
     return;
   }
-  const companyId = findCompanyId(service, endpoint, request);
+  const companyId = findCompanyId(service, endpoint, request, caller);
   const company = findCompanyAccess(service.db, caller, companyId, now);
   if (!company || !holdsAny(company.permissions, access.anyOf)) throw forbidden();
   return company;
@@ -135,19 +134,24 @@ function admit(
  * The address names the company, or a record of it; else the body does, else the header. A form's own word counts more
  * than the header's: the user's page may have gone on to another company since he opened it.
  */
-function findCompanyId({ db }: Service, endpoint: Endpoint, request: FastifyRequest) {
+function findCompanyId({ db }: Service, endpoint: Endpoint, request: FastifyRequest, caller: Caller) {
   const companyId =
-    findNamedCompany(db, request.params) ?? findNamedCompany(db, request.body) ?? request.headers.company_id;
+    findNamedCompany(db, request.params, caller) ??
+    findNamedCompany(db, request.body, caller) ??
+    request.headers.company_id;
   if (typeof companyId !== 'string' || !companyId) {
     throw new Refusal(400, 'COMPANY_REQUIRED', `${endpoint.path} needs to know the company`);
   }
   return companyId;
 }
 
-async function readForm(storeFile: StoreFile, request: FastifyRequest) {
+const largeFile = 16 * 1024 ** 3;
+
+async function readForm(storeFile: StoreFile, request: FastifyRequest, files: true | 'large') {
   const uploads: Upload[] = [];
   const fields: Record<string, unknown> = {};
-  for await (const part of request.parts()) {
+  const parts = request.parts(files === 'large' ? { limits: { fileSize: largeFile } } : {});
+  for await (const part of received(parts)) {
     if (part.type === 'field') {
       fields[part.fieldname] = part.value;
       continue;
@@ -158,9 +162,19 @@ async function readForm(storeFile: StoreFile, request: FastifyRequest) {
   return { fields, uploads };
 }
 
+/** What breaks on its way here is no fault of the service. */
+async function* received<Part>(parts: AsyncIterable<Part>) {
+  try {
+    yield* parts;
+  } catch (error) {
+    if ((error as { statusCode?: number }).statusCode) throw error;
+    throw new Refusal(400, 'UPLOAD_BROKEN_OFF', 'The upload did not arrive whole');
+  }
+}
+
 /** What exceeds the limit is cut off there. Said before the store has its end, nothing of it is kept. */
 async function* wholeFile({ file, filename }: MultipartFile) {
-  yield* file as AsyncIterable<Uint8Array>;
+  yield* received(file as AsyncIterable<Uint8Array>);
   if (file.truncated) throw new Refusal(413, 'FILE_TOO_LARGE', `${filename} is too large`);
 }
 
@@ -169,18 +183,32 @@ export async function sendFile(
   reply: FastifyReply,
   { name, type, content, inline }: FileAnswer
 ) {
+  const { method, headers } = reply.request;
   const encodedName = encodeURIComponent(name).replace(
     /['()*]/g,
     (sign) => `%${sign.charCodeAt(0).toString(16)}`
   );
-  void reply.headers({
+  const description = {
     'Content-Type': type,
     'Content-Disposition': `${inline ? 'inline' : 'attachment'}; filename*=UTF-8''${encodedName}`,
     'Cache-Control': 'private, no-cache'
+  };
+  if (!('hash' in content)) return reply.headers(description).send(content);
+
+  const tag = `"${content.hash}"`;
+  if (headers['if-none-match'] === tag) return reply.status(304).header('ETag', tag).send();
+  const size = await service.files.size(content.hash);
+  const isSameFile = (headers['if-range'] ?? tag) === tag;
+  const part = readRange(isSameFile ? headers.range : undefined, size);
+  if (part) void reply.status(206).header('Content-Range', `bytes ${part.start}-${part.end}/${size}`);
+  void reply.headers({
+    ...description,
+    ETag: tag,
+    'Accept-Ranges': 'bytes',
+    'Content-Length': part ? part.end - part.start + 1 : size
   });
-  if (content instanceof Uint8Array) return reply.send(content);
-  void reply.header('Content-Length', await service.files.size(content.hash));
-  return reply.send(service.files.read(content.hash));
+  // The server would read the whole file to answer how large it is.
+  return reply.send(method === 'HEAD' ? Readable.from([]) : service.files.read(content.hash, part));
 }
 
 function setCookie(

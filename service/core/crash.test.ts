@@ -1,10 +1,10 @@
 import { fork, type ChildProcess } from 'node:child_process';
 import { once } from 'node:events';
-import { mkdtemp, rm, stat } from 'node:fs/promises';
+import { mkdtemp, readdir, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { basename, join } from 'node:path';
 import { afterAll, beforeAll, expect, test } from 'vitest';
-import { Database, defineTables } from './database.ts';
+import { Database } from './database.ts';
 
 let dataFolder: string;
 beforeAll(async () => {
@@ -48,20 +48,23 @@ test('what was answered as done is there after a sudden end', async () => {
   second.process.kill();
 }, 90_000);
 
-test('an older version of the system makes a newer one repeat none of its steps', () => {
-  defineTables('shelf', ['CREATE TABLE boxes (id TEXT)']);
-  const folder = join(dataFolder, 'newer');
-  const open = (work: (db: Database) => void) => {
-    const db = new Database(folder);
-    work(db);
-    db.close();
-  };
-  open((db) => db.run('UPDATE table_steps SET done = 2'));
-  open((db) => expect(db.one('SELECT done FROM table_steps')).toMatchObject({ done: 2 }));
-});
-
-test.skipIf(process.platform === 'win32')('other users of the machine can not read the data', async () => {
-  const folder = join(dataFolder, 'fresh');
-  new Database(folder).close();
-  expect((await stat(folder)).mode & 0o077).toBe(0);
-});
+test('jobs that were cut short again and again are all done, and leave no file without a record', async () => {
+  const folder = join(dataFolder, 'jobs');
+  for (const isLast of [false, false, false, true]) {
+    const service = fork(join(import.meta.dirname, 'jobs.double.ts'), [folder], { execArgv: [] });
+    await once(service, 'message');
+    if (!isLast) setTimeout(() => service.kill('SIGKILL'), 100 + Math.random() * 200);
+    const [code] = (await once(service, 'exit')) as [number | null];
+    expect(code).toBe(isLast ? 0 : null);
+  }
+  const db = new Database(folder);
+  expect(db.all("SELECT status, COUNT(*) AS number FROM jobs WHERE type = 'COUNT' GROUP BY status")).toEqual([
+    { status: 'completed', number: 300 }
+  ]);
+  const hashes = db.all<{ hash: string }>('SELECT hash FROM counted').map(({ hash }) => hash);
+  expect(hashes).toHaveLength(300);
+  expect(db.all('SELECT * FROM unsettled_files')).toEqual([]);
+  db.close();
+  const files = (await readdir(join(folder, 'files'), { recursive: true })).map((path) => basename(path));
+  expect(files.filter((name) => name.length === 64).sort()).toEqual(hashes.sort());
+}, 90_000);

@@ -1,38 +1,53 @@
-import { mkdirSync } from 'node:fs';
+import { existsSync, readdirSync, rmSync, statSync } from 'node:fs';
 import { join } from 'node:path';
 import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlite';
+import { dayLength } from './days.ts';
+import { makePrivateFile, makePrivateFolder } from './private.ts';
 import { Refusal } from './refusal.ts';
+import { Vault } from './vault.ts';
 
 type Value = string | number | bigint | boolean | null | undefined | Uint8Array;
 type Values = Record<string, Value>;
 
-const tableSets: { feature: string; steps: string[] }[] = [];
+/** SQL, or a function for what only the program can compute, such as search texts. */
+type Step = string | ((db: Database) => void);
+
+const tableSets: { feature: string; steps: Step[] }[] = [];
 
 /**
- * Declares a feature's tables. Each step runs once on a data folder, in order;
- * a change to a table that users already have is a new step at the end.
+ * Declares a feature's tables. Each step runs once on a data folder, in order; a change to a table that users already
+ * have is a new step at the end. A step may drop a table to build it anew: what refers to it stays.
  */
-export function defineTables(feature: string, steps: string[]) {
+export function defineTables(feature: string, steps: Step[]) {
   tableSets.push({ feature, steps });
 }
 
 export class Database {
+  readonly vault: Vault;
   readonly #connection: DatabaseSync;
   readonly #statements = new Map<string, StatementSync>();
   readonly #remembered = new Map<string, unknown>();
 
   constructor(folder: string) {
     // Invoices, files and the key that signs sessions lie here; other users of the machine have no business in it.
-    mkdirSync(folder, { recursive: true, mode: 0o700 });
+    makePrivateFolder(folder);
+    this.vault = new Vault(folder);
+    const file = join(folder, 'velmora.sqlite');
+    makePrivateFile(file);
     // A service that is just stopping gets the time to let go.
-    this.#connection = new DatabaseSync(join(folder, 'velmora.sqlite'), { timeout: 3000 });
+    this.#connection = new DatabaseSync(file, { timeout: 3000 });
     // One process alone, since each remembers what it has read. What was answered as done survives a killed process
     // and a power cut.
     this.#connection.exec(
       `PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;
        PRAGMA foreign_keys = ON;`
     );
-    this.#createTables();
+    try {
+      this.#takeSteps(folder);
+    } catch (error) {
+      this.close();
+      throw error;
+    }
   }
 
   one<Row>(sql: string, values: Values = {}) {
@@ -113,23 +128,71 @@ export class Database {
     return statement;
   }
 
-  #createTables() {
+  /** Brings the tables to where the features want them: all steps, or none. */
+  #takeSteps(folder: string) {
     this.#connection.exec(
       'CREATE TABLE IF NOT EXISTS table_steps (feature TEXT PRIMARY KEY, done INTEGER NOT NULL)'
     );
-    this.transaction(() => {
-      for (const { feature, steps } of tableSets) {
-        const { done } = this.one<{ done: number }>('SELECT done FROM table_steps WHERE feature = :feature', {
-          feature
-        }) ?? { done: 0 };
-        for (const step of steps.slice(done)) this.#connection.exec(step);
-        this.run('INSERT OR REPLACE INTO table_steps (feature, done) VALUES (:feature, :done)', {
-          feature,
-          // An older version of the system must not make a newer one repeat its steps.
-          done: Math.max(done, steps.length)
-        });
-      }
-    });
+    const taken = this.all<{ feature: string; done: number }>('SELECT feature, done FROM table_steps');
+    const done = new Map(taken.map((set) => [set.feature, set.done]));
+    // An older version of the system has fewer steps than were taken, and leaves it at that.
+    const waiting = tableSets.filter(({ feature, steps }) => steps.length > (done.get(feature) ?? 0));
+    if (waiting.length === 0) return;
+    const copy = taken.length > 0 ? this.#keepCopy(folder) : undefined;
+
+    // Dropping a table would empty those that refer to it. Inside a transaction this switch does nothing.
+    this.#connection.exec('PRAGMA foreign_keys = OFF');
+    try {
+      this.transaction(() => {
+        for (const { feature, steps } of waiting) {
+          for (const step of steps.slice(done.get(feature))) {
+            if (typeof step === 'string') this.#connection.exec(step);
+            else step(this);
+          }
+          this.run('INSERT OR REPLACE INTO table_steps (feature, done) VALUES (:feature, :done)', {
+            feature,
+            done: steps.length
+          });
+        }
+        const [orphan] = this.all<{ table: string; parent: string }>('PRAGMA foreign_key_check');
+        if (orphan)
+          throw new Error(`A step leaves rows of "${orphan.table}" without their "${orphan.parent}"`);
+      });
+    } catch (error) {
+      // Nothing has changed, and each new attempt would leave another one.
+      if (copy) rmSync(copy, { force: true });
+      throw error;
+    }
+    this.#connection.exec('PRAGMA foreign_keys = ON');
+    this.#statements.clear();
+  }
+
+  /** The data as they were before the steps, should these turn out to be wrong. */
+  #keepCopy(folder: string) {
+    const copies = join(folder, copiesFolder);
+    makePrivateFolder(copies);
+    const copy = join(copies, `${new Date().toISOString().replaceAll(':', '-')}.sqlite`);
+    makePrivateFile(copy);
+    try {
+      this.run('VACUUM INTO :copy', { copy });
+    } catch (error) {
+      rmSync(copy, { force: true });
+      throw error;
+    }
+    return copy;
+  }
+}
+
+const copiesFolder = 'before-updates';
+const copiesKeptDays = 7;
+
+/** Nobody goes back to the time before an update after a week, and a copy is as large as the data. */
+export function dropOldCopies(folder: string) {
+  const copies = join(folder, copiesFolder);
+  if (!existsSync(copies)) return;
+  for (const name of readdirSync(copies)) {
+    const copy = join(copies, name);
+    if (Date.now() - statSync(copy).mtimeMs > copiesKeptDays * dayLength) rmSync(copy, { force: true });
   }
 }
 

@@ -16,12 +16,22 @@ export function refuse(service: Service, error: unknown, request: FastifyRequest
   const { statusCode = 500, message } = error as { statusCode?: number; message: string };
   if (statusCode < 500) return reply.status(statusCode).send({ error: message, code: 'INVALID_REQUEST' });
 
+  if (isDiskFull(error)) {
+    return reply.status(507).send({ error: 'There is no more room for files here', code: 'STORAGE_FULL' });
+  }
+
   console.error(`[${request.id}] ${request.method} ${request.routeOptions.url}:`, error);
   return reply
     .status(500)
     .headers(keepReport(service, error as Error, request))
     .send({ error: 'The service has failed', code: 'INTERNAL_ERROR' });
 }
+
+/** Said by the file system, or by the database, whose code 13 means the same. */
+const isDiskFull = (error: unknown) => {
+  const { code, errcode } = error as { code?: string; errcode?: number };
+  return code === 'ENOSPC' || code === 'EDQUOT' || errcode === 13;
+};
 
 /** Answers by which headers the page can name the report; none when the database itself has failed. */
 function keepReport(service: Service, error: Error, request: FastifyRequest): Record<string, string> {

@@ -2,8 +2,11 @@ import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream, mkdirSync, rmSync } from 'node:fs';
 import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from './database.ts';
-import { after } from './events.ts';
+import { during } from './events.ts';
+import { defineJob, growingPauses, isJobWaiting, startJob } from './jobs.ts';
+import { makePrivateFolder } from './private.ts';
 
 type StoredFile = { hash: string; size: number };
 export type StoreFile = (content: AsyncIterable<Uint8Array> | Uint8Array) => Promise<StoredFile>;
@@ -22,7 +25,17 @@ export function defineFileReference(query: string) {
   references.push(query);
 }
 
-after('file.dropped', ({ files }, { hash }) => files.deleteUnused(hash));
+const settling = 'FILE_SETTLING';
+
+during('file.dropped', (db, { hash }) => {
+  note(db, hash);
+  if (!isJobWaiting(db, settling)) startJob(db, settling, {}, null);
+});
+defineJob(settling, ({ service }) => service.files.settleAll(), { atOnce: 1, retryAfter: growingPauses });
+
+/** Remembers a file that may be needed by nobody. Whatever happens then, it is looked at again. */
+const note = (db: Database, hash: string) =>
+  db.run('INSERT OR IGNORE INTO unsettled_files (hash) VALUES (:hash)', { hash });
 
 /** Files by the hash of their content: never changed, never stored twice, never half there. */
 export class FileStore {
@@ -36,9 +49,15 @@ export class FileStore {
     this.#folder = folder;
     this.#db = db;
     this.#drafts = join(folder, 'drafts');
+    makePrivateFolder(folder);
     // An upload that the end of the service has cut short leaves its draft behind.
     rmSync(this.#drafts, { recursive: true, force: true });
-    mkdirSync(this.#drafts, { recursive: true });
+    mkdirSync(this.#drafts);
+  }
+
+  /** Files whose work was cut short by the end of the service may have no record. */
+  resume() {
+    if (this.#db.one('SELECT 1 FROM unsettled_files LIMIT 1')) startJob(this.#db, settling, {}, null);
   }
 
   /** Lets `work` store files. Those that no record refers to once it is done are deleted. */
@@ -49,19 +68,37 @@ export class FileStore {
       return await work((content) => this.#store(content, files));
     } finally {
       this.#underWay.delete(files);
-      for (const hash of files) this.deleteUnused(hash);
+      try {
+        this.#settle(files);
+      } catch (error) {
+        // The work itself is done, and the files are looked at again at the next start.
+        console.error('[files]', error);
+      }
     }
   }
 
-  deleteUnused(hash: string) {
-    const isNeeded = [...this.#underWay].some((files) => files.includes(hash));
-    if (isNeeded || references.some((query) => this.#db.one(query, { hash }))) return;
-    try {
-      // Without a pause since the check, in which the same content could be stored anew.
-      rmSync(this.#path(hash), { force: true });
-    } catch (error) {
-      console.error('[files]', error);
+  /** Looks at all files that were noted, and gives others their turn in between. */
+  async settleAll() {
+    const noted = this.#db.all<{ hash: string }>('SELECT hash FROM unsettled_files');
+    for (let done = 0; done < noted.length; done += 50) {
+      await nextTurn();
+      this.#settle(noted.slice(done, done + 50).map(({ hash }) => hash));
     }
+  }
+
+  /** Deletes those of the files that no record refers to. Those that somebody still works with come later. */
+  #settle(files: string[]) {
+    const busy = new Set([...this.#underWay].flat());
+    const settled = files.filter((hash) => !busy.has(hash));
+    if (settled.length === 0) return;
+    for (const hash of settled) {
+      // Without a pause since the check, in which the same content could be stored anew.
+      if (!references.some((query) => this.#db.one(query, { hash })))
+        rmSync(this.#path(hash), { force: true });
+    }
+    this.#db.transaction(() => {
+      for (const hash of settled) this.#db.run('DELETE FROM unsettled_files WHERE hash = :hash', { hash });
+    });
   }
 
   async #store(content: Parameters<StoreFile>[0], files: string[]): Promise<StoredFile> {
@@ -82,6 +119,7 @@ export class FileStore {
       }
       const digest = hash.digest('hex');
       files.push(digest);
+      note(this.#db, digest);
       const target = this.#path(digest);
       const newFolder = await mkdir(dirname(target), { recursive: true });
       await rename(draft, target);
@@ -94,8 +132,9 @@ export class FileStore {
     }
   }
 
-  read(hash: string) {
-    return createReadStream(this.#path(hash));
+  /** The bytes, or only those from `start` to `end`, both included. */
+  read(hash: string, part: { start?: number; end?: number } = {}) {
+    return createReadStream(this.#path(hash), part);
   }
 
   async size(hash: string) {

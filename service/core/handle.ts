@@ -1,3 +1,4 @@
+import type { Readable } from 'node:stream';
 import type { Answer, Body, Endpoint, Params, Query } from '#contract/endpoint.ts';
 import type { Caller, CompanyAccess, User } from './access.ts';
 import type { Database } from './database.ts';
@@ -8,15 +9,18 @@ import type { Service } from './service.ts';
 
 export type Upload = { field: string; name: string; type: string; hash: string; size: number };
 
-/** An answer that is a stored file's bytes, or bytes made for this call. */
+/** A stored file, bytes made for this call, or those that are made while they are sent. */
+type FileContent = { hash: string } | Uint8Array | Readable;
+
+/** An answer that is a file. */
 export class FileAnswer {
   readonly name: string;
   readonly type: string;
-  readonly content: { hash: string } | Uint8Array;
+  readonly content: FileContent;
   /** Shown in the browser instead of saved; only for types that can't run script. */
   readonly inline: boolean;
 
-  constructor(name: string, type: string, content: { hash: string } | Uint8Array, inline = false) {
+  constructor(name: string, type: string, content: FileContent, inline = false) {
     this.name = name;
     this.type = type;
     this.content = content;
@@ -79,7 +83,11 @@ export function handleSlowly<E extends Endpoint>(endpoint: E, handler: SlowHandl
   registered.push({ endpoint, handler, slow: true });
 }
 
-type FindCompany = (db: Database, id: string) => string | undefined;
+/**
+ * Null: this id alone doesn't say it, and the next one that is named here does. What companies share belongs to the one
+ * through which the caller reaches it.
+ */
+type FindCompany = (db: Database, id: string, caller?: Caller) => string | null | undefined;
 const owners = new Map<string, FindCompany>([
   ['companyId', (_db, id) => id],
   ['company_id', (_db, id) => id]
@@ -93,12 +101,13 @@ export function companyOf(name: string, find: FindCompany) {
 }
 
 /** The company that is named here, itself or by a record of it; nothing where none is. */
-export function findNamedCompany(db: Database, sent: unknown) {
+export function findNamedCompany(db: Database, sent: unknown, caller?: Caller) {
   const named = (sent ?? {}) as Record<string, unknown>;
   for (const [name, find] of owners) {
     const id = named[name];
     if (typeof id !== 'string' || !id) continue;
-    const companyId = find(db, id);
+    const companyId = find(db, id, caller);
+    if (companyId === null) continue;
     if (!companyId) throw notFound('This record');
     return companyId;
   }

@@ -1,6 +1,5 @@
 import type { Endpoint } from '#contract/endpoint.ts';
 import type { Database } from './database.ts';
-import { dayLength } from './days.ts';
 import type { Call } from './handle.ts';
 
 /** Ends a change that was already made; its caller gets the answer of the first time. */
@@ -32,10 +31,6 @@ export function runOnce<Value>(endpoint: Endpoint, { db, now, caller, body }: Ca
   return answer;
 }
 
-const keptDays = 30;
-
 /** Nobody repeats a call after weeks, and the answers are as large as what was written. */
-export function forgetOldOperations(db: Database) {
-  const oldest = new Date(Date.now() - keptDays * dayLength).toISOString();
-  db.run('DELETE FROM operations WHERE at < :oldest', { oldest });
-}
+export const forgetOldOperations = (db: Database, before: string) =>
+  db.run('DELETE FROM operations WHERE at < :before', { before });

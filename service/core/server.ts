@@ -44,6 +44,7 @@ export async function createServer({ service, pageFolder, origins = [], test = f
     done(null, body)
   );
 
+  service.pageOrigins.push(...origins);
   await guardOrigins(app, origins);
   addCalls(app, service, test);
   addOutbox(app, service);

@@ -1,4 +1,4 @@
-import { afterAll, beforeAll, vi } from 'vitest';
+import { afterAll, beforeAll, expect, inject, vi } from 'vitest';
 import {
   fillPath,
   type Answer,
@@ -15,13 +15,18 @@ const { fetch } = globalThis;
 
 type Reply = { status: number; body: never; headers: Headers };
 type Refused = { error?: string; code?: string };
-type Options<E> = { params?: Partial<Params<E>>; query?: Query<E>; body?: Body<E> };
+type Options<E> = {
+  params?: Partial<Params<E>>;
+  query?: Query<E>;
+  body?: Body<E>;
+  headers?: Record<string, string>;
+};
 
 /** A service of its own with sample data for the tests of one file, and people who call it over HTTP. */
 export function useService() {
   let running: Awaited<ReturnType<typeof startTemporaryService>>;
   beforeAll(async () => {
-    running = await startTemporaryService({ test: true });
+    running = await startTemporaryService({ test: true, samplesFolder: inject('samplesFolder') });
   });
   afterAll(() => running.stop());
   const service = () => running.service;
@@ -65,14 +70,22 @@ export function useService() {
     const id = companyId(companyName);
     const headers = { ...(await authorize(login)), company_id: id };
     const send = callWith(headers);
-    const call = async <E extends Endpoint>(endpoint: E, { params, query, body }: Options<E> = {}) => {
+    const call = async <E extends Endpoint>(
+      endpoint: E,
+      { params, query, body, headers: own }: Options<E> = {}
+    ) => {
       const path = fillPath(endpoint.path, { companyId: id, ...params } as Record<string, string>);
       const search = new URLSearchParams(query as Record<string, string> | undefined);
-      const answer = await send(endpoint.method, `${path}?${search}`, body as object | undefined);
+      const ask = own ? callWith({ ...headers, ...own }) : send;
+      const answer = await ask(endpoint.method, `${path}?${search}`, body as object | undefined);
       return answer.body as Answer<E> & Refused;
     };
     return { call, send, companyId: id, headers };
   }
+
+  /** Waits for what the service does by itself. */
+  const soon = <Value>(check: () => Value | Promise<Value>) =>
+    vi.waitFor(check, { timeout: 9000, interval: 100 });
 
   return {
     service,
@@ -83,7 +96,13 @@ export function useService() {
     signIn,
     companyId,
     person,
-    /** Waits for what the service does by itself. */
-    soon: <Value>(check: () => Value | Promise<Value>) => vi.waitFor(check, { timeout: 9000, interval: 100 })
+    soon,
+    /** Waits until all jobs that are due by now have ended. */
+    jobsDone: () =>
+      soon(() => {
+        const open = `SELECT type FROM jobs
+                      WHERE status IN ('running', 'cancelling') OR status = 'queued' AND start_at <= :now`;
+        expect(running.service.db.all(open, { now: new Date().toISOString() })).toEqual([]);
+      })
   };
 }

@@ -42,7 +42,22 @@ defineTables('core', [
    CREATE INDEX mail_attachments_by_hash ON mail_attachments (hash);
    INSERT INTO mail_attachments
      SELECT mails.id, key, value ->> 'name', value ->> 'type', value ->> 'hash' FROM mails, json_each(attachments);
-   ALTER TABLE mails DROP COLUMN attachments;`
+   ALTER TABLE mails DROP COLUMN attachments;`,
+  `ALTER TABLE jobs ADD COLUMN start_at TEXT NOT NULL DEFAULT '';
+   ALTER TABLE jobs ADD COLUMN tries INTEGER NOT NULL DEFAULT 0;
+   ALTER TABLE jobs ADD COLUMN once_key TEXT;
+   CREATE UNIQUE INDEX jobs_by_key ON jobs (type, once_key) WHERE once_key IS NOT NULL;
+   DROP INDEX jobs_by_status;
+   CREATE INDEX jobs_in_line ON jobs (status, type, start_at);
+   DROP INDEX jobs_by_company;
+   CREATE INDEX jobs_by_company ON jobs (company_id, type, created_at);
+
+   CREATE TABLE unsettled_files (hash TEXT PRIMARY KEY) WITHOUT ROWID;
+   INSERT INTO unsettled_files SELECT DISTINCT data ->> 'hash' FROM waiting_events WHERE name = 'file.dropped';
+   INSERT INTO jobs (id, type, status, input, created_at)
+     SELECT 'waiting-event-' || MIN(id), 'EXCHANGE_CLOCK', 'queued', 'null', strftime('%Y-%m-%dT%H:%M:%fZ', 'now')
+     FROM waiting_events WHERE name = 'invoice.issued' HAVING COUNT(*) > 0;
+   DROP TABLE waiting_events;`
 ]);
 
 defineFileReference('SELECT 1 FROM mail_attachments WHERE hash = :hash');

@@ -6,6 +6,9 @@ const validators = new WeakMap<TSchema, Validator>();
 
 /** Reads what a caller sent: texts of an address become numbers and flags, fields that nobody asked for fall out. */
 export function readInput(schema: TSchema, input: unknown, from: 'body' | 'query') {
+  if (isDeeperThan(deepest, input)) {
+    throw new Refusal(400, 'INVALID_REQUEST', 'The request is nested too deeply');
+  }
   const validator = validatorOf(schema);
   const value = validator.Clean(from === 'query' ? validator.Convert(input) : input);
   if (validator.Check(value)) return value;
@@ -15,6 +18,14 @@ export function readInput(schema: TSchema, input: unknown, from: 'body' | 'query
     details: field ? { field } : {}
   });
 }
+
+/** No record of ours comes near this; far beyond it the checks themselves would run out of room. */
+const deepest = 100;
+
+const isDeeperThan = (levels: number, value: unknown): boolean =>
+  typeof value === 'object' &&
+  value !== null &&
+  (levels === 0 || Object.values(value).some((inner) => isDeeperThan(levels - 1, inner)));
 
 /** What is wrong with an answer of our own; a field too many counts, since it may be a secret. */
 export function findAnswerFault(schema: TSchema, answer: unknown) {

@@ -1,7 +1,8 @@
-import { setTimeout as pause } from 'node:timers/promises';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ExchangeStatus } from '#domain/invoice-status.ts';
+import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
-import { defineJob, startJob } from '../core/jobs.ts';
+import { defineJob, growingPauses, isJobWaiting, startJob } from '../core/jobs.ts';
 import type { Service } from '../core/service.ts';
 import { findNextStep, move, type ExchangeInvoice, type Move } from './exchange.ts';
 
@@ -25,33 +26,28 @@ export function moveAndTell(
   service.db.transaction(() =>
     emit(service.db, 'exchange.moved', move(service.db, invoice, status, at, reason))
   );
-  void service.deliver();
 }
 
-/**
- * Time at the exchange: invoices that were sent go on step by step. A job, since such survive the end of the service
- * and take up their work at its next start; it ends when nothing is left to wait for.
- */
+/** Time at the exchange: invoices that were sent go on step by step, each when it is due. */
 defineJob(
   clockJob,
   async ({ service }) => {
-    for (let step; !service.closed && (step = findNextStep(service.db));) {
-      const wait = Date.parse(step.next_at) - Date.now();
-      if (wait > 0) await pause(Math.min(wait, 500));
-      else moveAndTell(service, step, step.next_status, step.next_at, reasonFor(step.next_status));
+    const now = new Date().toISOString();
+    for (let step; (step = findNextStep(service.db)) && step.next_at <= now;) {
+      moveAndTell(service, step, step.next_status, step.next_at, reasonFor(step.next_status));
+      await nextTurn();
     }
+    startClock(service.db);
   },
-  { canStop: false }
+  { canStop: false, atOnce: 1, retryAfter: growingPauses }
 );
 
 const reasonFor = (status: ExchangeStatus) =>
   status === 'Rejected' ? 'Količina se ne slaže sa otpremnicom' : '';
 
-/** Whoever has handed in an invoice starts the clock, once that is safe. */
-export function startClock(service: Service) {
-  const isRunning = service.db.one(
-    `SELECT 1 FROM jobs WHERE type = :clockJob AND status IN ('queued', 'running')`,
-    { clockJob }
-  );
-  if (!isRunning && findNextStep(service.db)) startJob(service, clockJob, {}, null);
+/** Whoever has handed in an invoice starts the clock. */
+export function startClock(db: Database) {
+  const next = findNextStep(db);
+  if (next && !isJobWaiting(db, clockJob, next.next_at))
+    startJob(db, clockJob, {}, null, { at: next.next_at });
 }

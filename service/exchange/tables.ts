@@ -18,5 +18,14 @@ defineTables('exchange', [
    CREATE TABLE exchange_orders (
      id INTEGER PRIMARY KEY, kind TEXT NOT NULL, times INTEGER NOT NULL, reason TEXT NOT NULL,
      milliseconds INTEGER NOT NULL
-   );`
+   );`,
+  `CREATE TABLE exchange_deliveries (
+     id INTEGER PRIMARY KEY AUTOINCREMENT,
+     request_id TEXT NOT NULL UNIQUE, kind TEXT NOT NULL,
+     issuer_pib TEXT NOT NULL, partner_pib TEXT NOT NULL, answers INTEGER REFERENCES exchange_deliveries (id),
+     document TEXT NOT NULL, status TEXT NOT NULL, transport_started_at TEXT, changed_at TEXT NOT NULL
+   );
+   CREATE INDEX exchange_deliveries_by_issuer ON exchange_deliveries (issuer_pib, changed_at);
+   CREATE INDEX exchange_deliveries_by_partner ON exchange_deliveries (partner_pib, changed_at);`,
+  'CREATE INDEX exchange_deliveries_by_answer ON exchange_deliveries (answers) WHERE answers IS NOT NULL;'
 ]);

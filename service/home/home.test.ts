@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { listDespatchAdvices, listReceiptAdvices } from '#contract/despatch-advices.ts';
 import { startAutomaticSync } from '#contract/exchange.ts';
 import { getControlCenter } from '#contract/home.ts';
 import { decideInvoice, searchInvoices } from '#contract/invoices.ts';
@@ -14,11 +15,25 @@ test('the home tells the same as the lists, before and after a synchronisation',
     );
     return (await Promise.all(sides)).flatMap(({ data }) => data);
   };
-  const countWaiting = async () => (await list()).filter(({ lifecycle }) => lifecycle.next_action).length;
+  const countDespatches = async () => {
+    const lists = [listDespatchAdvices, listReceiptAdvices].flatMap((endpoint) =>
+      ['OUT', 'IN'].map((dir) => call(endpoint, { headers: { dir } }))
+    );
+    const advices = (await Promise.all(lists)).flatMap(({ data }) => data);
+    return advices.filter(({ lifecycle }) => lifecycle?.status_group === 'needs_action').length;
+  };
+  const countWaiting = async () =>
+    (await list()).filter(({ lifecycle }) => lifecycle.next_action).length + (await countDespatches());
 
   const before = await call(getControlCenter);
   expect(before.actions.total).toBe(await countWaiting());
   expect(before).toMatchObject({ sync: null, setup: { missing_count: 0, steps: [] } });
+
+  const month = `${new Date().toISOString().slice(0, 7)}-01`;
+  const issued = await call(searchInvoices, {
+    query: { sales_type: 'sales', exclude_foreign: true, status: 'sent,not_sef', date_from: month }
+  });
+  expect(before.statistics).toContainEqual({ key: 'issued', count: issued.total_items });
 
   await call(startAutomaticSync, { body: { company_id: companyId } });
   const after = await soon(async () => {

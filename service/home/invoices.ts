@@ -1,21 +1,25 @@
 import type { ActionGroup, ActionItem, ChangeItem, ControlCenterData } from '#contract/home.ts';
-import { daysOverdue, isCancelled, nextAction, type StatusFacts } from '#domain/invoice-status.ts';
-import { isProforma } from '#domain/invoice-types.ts';
+import { nextAction, type StatusFacts } from '#domain/invoice-status.ts';
+import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength } from '../core/days.ts';
 import { money } from '../invoices/records.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
+import { findDespatchChanges } from './despatches.ts';
+
+type Company = Pick<CompanyAccess, 'id' | 'region'>;
 
 /** All invoices of a company that stand alike: what the domain says of one of them holds for all. */
-type Standing = StatusFacts & { count: number; this_month: number; past_due: number };
+type Standing = StatusFacts & { count: number; this_month: number };
 
-export const readStandings = (db: Database, companyId: string, today: string) =>
+/** `this_month` counts what the lists show that open from the home: those of companies abroad have lists of their own. */
+export const readStandings = (db: Database, { id: companyId, region }: Company, today: string) =>
   db.all<Standing>(
-    `SELECT sales_type, type, status, e_invoice_status, COUNT(*) AS count,
-       SUM(invoice_date >= :month) AS this_month,
-       SUM(invoice_due_date <> '' AND invoice_due_date < :today AND paid_at IS NULL) AS past_due
-     FROM invoices WHERE company_id = :companyId GROUP BY sales_type, type, status, e_invoice_status`,
-    { companyId, today, month: `${today.slice(0, 7)}-01` }
+    `SELECT sales_type, type, status, e_invoice_status, SUM(count) AS count,
+       SUM(iif(invoice_date >= :month AND (:region = 'eu' OR
+         iif(sales_type = 'sales', NOT is_foreign, currency = 'RSD')), count, 0)) AS this_month
+     FROM invoice_days WHERE company_id = :companyId GROUP BY sales_type, type, status, e_invoice_status`,
+    { companyId, region, month: `${today.slice(0, 7)}-01` }
   );
 
 const deeds: ActionItem['next_action'][] = ['storno', 'send', 'decide'];
@@ -38,23 +42,20 @@ export function findWaiting(db: Database, companyId: string, standings: Standing
   };
 }
 
-function newestOf(db: Database, companyId: string, [first, ...others]: Standing[]) {
-  if (!first) return [];
-  const stands = ({ type, status, e_invoice_status: exchange }: Standing) => `${type} ${status} ${exchange}`;
-  return db.all<InvoiceRow>(
-    `SELECT * FROM invoices
-     WHERE company_id = :companyId AND sales_type = :salesType
-       AND type || ' ' || status || ' ' || e_invoice_status IN (SELECT value FROM json_each(:standings))
-     ORDER BY invoice_date DESC, id DESC LIMIT :limit`,
-    {
-      companyId,
-      // A deed belongs to one side: nobody sends or cancels what he has received.
-      salesType: first.sales_type,
-      standings: JSON.stringify([first, ...others].map(stands)),
-      limit: shownOfDeed
-    }
-  );
-}
+/** Of each standing alone, since an index leads to its newest invoices. */
+const newestOf = (db: Database, companyId: string, standings: Standing[]) =>
+  standings
+    .flatMap(({ sales_type: salesType, type, status, e_invoice_status: exchange }) =>
+      db.all<InvoiceRow>(
+        `SELECT * FROM invoices INDEXED BY invoices_by_standing
+         WHERE company_id = :companyId AND sales_type = :salesType AND type = :type AND status = :status
+           AND e_invoice_status = :exchange
+         ORDER BY invoice_date DESC, id DESC LIMIT :limit`,
+        { companyId, salesType, type, status, exchange, limit: shownOfDeed }
+      )
+    )
+    .sort((a, b) => b.invoice_date.localeCompare(a.invoice_date) || b.id.localeCompare(a.id))
+    .slice(0, shownOfDeed);
 
 const toActionItem = (row: InvoiceRow, deed: ActionItem['next_action']): ActionItem => ({
   id: row.id,
@@ -69,23 +70,14 @@ const toActionItem = (row: InvoiceRow, deed: ActionItem['next_action']): ActionI
   currency: row.currency
 });
 
-export function countInvoices(standings: Standing[], today: string): ControlCenterData['statistics'] {
-  const canBeLate = (standing: Standing) =>
-    daysOverdue({ ...standing, invoice_due_date: '2000-01-01', paid_at: null }, today) > 0;
-  const isIssued = (standing: Standing) =>
-    standing.status !== 'draft' && !isProforma(standing.type) && !isCancelled(standing);
-  const late = standings.filter(canBeLate);
-  const valid = standings.filter(isIssued);
-  return [
-    { key: 'late_sales', count: sumOf(side(late, 'sales'), 'past_due') },
-    { key: 'late_purchases', count: sumOf(side(late, 'purchase'), 'past_due') },
-    { key: 'issued', count: sumOf(side(valid, 'sales'), 'this_month') },
-    { key: 'received', count: sumOf(side(valid, 'purchase'), 'this_month') }
-  ];
-}
+/** Drafts, and what the company has cancelled itself, weren't issued. */
+export const countInvoices = (standings: Standing[]): ControlCenterData['statistics'] => [
+  { key: 'issued', count: sumOf(inBooks(standings, ['sent', 'not_sef']), 'this_month') },
+  { key: 'received', count: sumOf(inBooks(standings, ['received']), 'this_month') }
+];
 
-const side = (standings: Standing[], salesType: Standing['sales_type']) =>
-  standings.filter((standing) => standing.sales_type === salesType);
+const inBooks = (standings: Standing[], statuses: Standing['status'][]) =>
+  standings.filter(({ status }) => statuses.includes(status));
 
 const sumOf = <Field extends string>(counted: Record<Field, number>[], field: Field) =>
   counted.reduce((sum, entry) => sum + entry[field], 0);
@@ -93,22 +85,23 @@ const sumOf = <Field extends string>(counted: Record<Field, number>[], field: Fi
 const recentDays = 30;
 const shownChanges = 8;
 
-/**
- * The last step of each invoice that has changed of late, newest first. The join goes from the steps to their
- * invoices: there are few recent steps, and a company may have very many invoices.
- */
+/** The last step of each document that has changed of late, newest first. */
 export function findChanges(db: Database, companyId: string, now: string): ChangeItem[] {
-  return db.all<ChangeItem>(
+  const since = new Date(Date.parse(now) - recentDays * dayLength).toISOString();
+  return [
+    ...findInvoiceChanges(db, companyId, since),
+    ...findDespatchChanges(db, companyId, since, shownChanges)
+  ]
+    .sort((a, b) => b.changed_at.localeCompare(a.changed_at))
+    .slice(0, shownChanges);
+}
+
+const findInvoiceChanges = (db: Database, companyId: string, since: string) =>
+  db.all<ChangeItem>(
     `SELECT invoices.id, 'invoice' AS kind, sales_type AS direction, invoice_number AS number,
        client_firm_name AS partner_name, new_status AS status, event_at AS changed_at, user_name
-     FROM invoice_events AS step CROSS JOIN invoices ON invoices.id = invoice_id
-     WHERE company_id = :companyId AND event_at >= :since
-       AND NOT EXISTS (SELECT 1 FROM invoice_events WHERE invoice_id = step.invoice_id AND id > step.id)
-     ORDER BY event_at DESC, step.id DESC LIMIT :limit`,
-    {
-      companyId,
-      since: new Date(Date.parse(now) - recentDays * dayLength).toISOString(),
-      limit: shownChanges
-    }
+     FROM invoices INDEXED BY invoices_by_change JOIN invoice_events AS step ON step.id = last_step
+     WHERE company_id = :companyId AND invoices.changed_at >= :since
+     ORDER BY invoices.changed_at DESC, last_step DESC LIMIT :limit`,
+    { companyId, since, limit: shownChanges }
   );
-}

@@ -2,7 +2,7 @@ import { v7 as newId } from 'uuid';
 import { computeTotals } from '#domain/invoice-lines.ts';
 import type { ExchangeStatus } from '#domain/invoice-status.ts';
 import type { Database } from '../core/database.ts';
-import { after, during, emit } from '../core/events.ts';
+import { during, emit } from '../core/events.ts';
 import { startClock } from '../exchange/clock.ts';
 import { readDocument, type ExchangeInvoice, type Move } from '../exchange/exchange.ts';
 import { applyAdvance, openAdvance, releaseAdvances } from './advances.ts';
@@ -10,7 +10,7 @@ import type { InvoiceNews } from './events.ts';
 import { expenseCategoryOf } from './expense-category.ts';
 import { addInvoice, changeStatus, columnsOf, linkCorrected, type InvoiceRow } from './store.ts';
 
-after('invoice.issued', startClock);
+during('invoice.issued', startClock);
 during('exchange.moved', (db, move) => {
   for (const { name, data } of passOn(db, move)) emit(db, name, data);
 });

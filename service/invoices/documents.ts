@@ -40,8 +40,7 @@ export const fileNameOf = ({ invoice_number: number }: InvoiceRow, ending: strin
 countStorage(
   (db, companyId) =>
     db.one<{ bytes: number }>(
-      `SELECT coalesce(SUM(size), 0) AS bytes
-       FROM invoice_attachments JOIN invoices ON invoices.id = invoice_id WHERE company_id = :companyId`,
+      'SELECT coalesce(SUM(size), 0) AS bytes FROM invoice_attachments WHERE company_id = :companyId',
       { companyId }
     )!.bytes
 );

@@ -126,6 +126,13 @@ test('invoices written elsewhere are imported, others refused by file', async ()
     const files = new FormData();
     files.append('files', new File([own], 'own.xml'));
     files.append('files', new File([own.replaceAll('108734526', '100000008')], 'other.xml'));
+    files.append(
+      'files',
+      new File(
+        [own.replaceAll('STARI-8', 'STARI-9').replace(/<cbc:IssueDate>\d{4}/, '<cbc:IssueDate>0001')],
+        'old.xml'
+      )
+    );
     files.append('files', new File(['%PDF-'], 'picture.pdf'));
     const answer = await fetch(`${address()}/v1/company/${companyId}/invoices/import`, {
       method: 'POST',
@@ -139,6 +146,7 @@ test('invoices written elsewhere are imported, others refused by file', async ()
   expect(imported).toMatchObject([{ invoice_number: 'STARI-8' }]);
   expect(refused).toEqual([
     { name: 'other.xml', code: 'OTHER_COMPANY' },
+    { name: 'old.xml', code: 'INVOICE_INVALID' },
     { name: 'picture.pdf', code: 'NOT_AN_INVOICE' }
   ]);
   expect((await send()).refused).toContainEqual({ name: 'own.xml', code: 'ALREADY_THERE' });

@@ -9,6 +9,8 @@ declare module '../core/events.ts' {
     'invoice.issued': InvoiceEvent;
     /** Another company's invoice has arrived. */
     'invoice.received': InvoiceEvent;
+    /** An invoice that the company has issued with another program came from the exchange. */
+    'invoice.fetched': InvoiceEvent;
     /** The buyer's word on an issued invoice. */
     'invoice.approved': InvoiceEvent;
     'invoice.rejected': InvoiceEvent;

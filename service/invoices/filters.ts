@@ -4,41 +4,56 @@ import { toCents } from '#domain/money.ts';
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 
-/** The filters whose choices are counted, and everything else. */
-export type FilterName = 'type' | 'status' | 'company' | 'others';
-export type Filter = { name: FilterName; condition: string; values: Record<string, string | number> };
+/**
+ * Beside the invoices themselves, their sums are kept: for each day and for each other company. `known` says which of
+ * the two can answer a condition.
+ */
+export type Filter = {
+  /** The filters whose choices are counted. */
+  name?: 'type' | 'status' | 'company';
+  known: 'everywhere' | 'by day' | 'by party' | 'nowhere';
+  condition: string;
+  values: Record<string, string | number>;
+};
 
 /** What a search asks for, as conditions on the invoices' table. */
-export function readFilters(db: Database, companyId: string, search: InvoiceSearch): Filter[] {
+export function readFilters(db: Database, companyId: string, search: Omit<InvoiceSearch, 'page'>): Filter[] {
   const filters: Filter[] = [
     {
-      name: 'others',
+      known: 'everywhere',
       condition: 'company_id = :companyId AND sales_type = :salesType',
       values: { companyId, salesType: search.sales_type }
     }
   ];
-  const add = (name: FilterName, condition: string, value?: string | number) => {
+  const add = (
+    { known = 'everywhere', name }: Partial<Filter>,
+    condition: string,
+    value?: string | number
+  ) => {
     if (value === undefined || value === '') return;
     const key = `value${filters.length}`;
-    filters.push({ name, condition: condition.replaceAll('?', `:${key}`), values: { [key]: value } });
+    filters.push({
+      name,
+      known,
+      condition: condition.replaceAll('?', `:${key}`),
+      values: { [key]: value }
+    });
   };
 
-  if (search.type === 'foreign') add('others', 'is_foreign = ?', 1);
-  else if (search.type !== 'all') add('type', 'type = ?', search.type);
-  if (search.exclude_foreign) add('others', 'is_foreign = ?', 0);
+  if (search.type === 'foreign') add({}, 'is_foreign = ?', 1);
+  else if (search.type !== 'all') add({ name: 'type' }, 'type = ?', search.type);
+  if (search.exclude_foreign) add({}, 'is_foreign = ?', 0);
   if (search.currency_scope) {
     const isHome = search.currency_scope === 'domestic';
-    add('others', `currency ${isHome ? '=' : '<>'} ?`, homeCurrency(db, companyId));
+    add({}, `currency ${isHome ? '=' : '<>'} ?`, homeCurrency(db, companyId));
   }
-  add('company', '(client_firm_name = ? OR client_pib = ?)', search.company);
+  add({ name: 'company', known: 'by party' }, '(client_firm_name = ? OR client_pib = ?)', search.company);
   addStatuses(search.status ?? '');
-  add('others', 'invoice_date >= ?', search.date_from);
-  add('others', 'invoice_date <= ?', search.date_to);
-  add('others', 'total_to_pay >= ?', inCents(search.amount_min));
-  add('others', 'total_to_pay <= ?', inCents(search.amount_max));
-  add('others', 'expense_category = ?', search.expense_category);
-  for (const word of foldText(search.search ?? '').split(' '))
-    add('others', 'instr(search_text, ?) > 0', word);
+  add({ known: 'by day' }, 'invoice_date >= ?', search.date_from);
+  add({ known: 'by day' }, 'invoice_date <= ?', search.date_to);
+  add({ known: 'nowhere' }, 'total_to_pay >= ?', inCents(search.amount_min));
+  add({ known: 'nowhere' }, 'total_to_pay <= ?', inCents(search.amount_max));
+  add({}, 'expense_category = ?', search.expense_category);
   return filters;
 
   function addStatuses(text: string) {
@@ -48,12 +63,15 @@ export function readFilters(db: Database, companyId: string, search: InvoiceSear
     const isNarrowed = words.some(isExchangeWord);
     const wanted = words.filter((word) => !(isNarrowed && ['sent', 'received'].includes(word)));
     add(
-      'status',
+      { name: 'status' },
       '(status IN (SELECT value FROM json_each(?)) OR e_invoice_status IN (SELECT value FROM json_each(?)))',
       JSON.stringify(wanted)
     );
   }
 }
+
+/** The words of a search text; each must be found in an invoice's number, or in the other company's name or tax number. */
+export const wordsOf = (text = '') => foldText(text).split(' ').filter(Boolean);
 
 const isExchangeWord = (word: string) => (exchangeStatuses as readonly string[]).includes(word);
 const inCents = (amount?: number) => (amount === undefined ? undefined : toCents(amount));

@@ -11,6 +11,7 @@ import {
   keepSignedCopy,
   listBuyerAdvances,
   mailInvoice,
+  searchInvoiceCompanies,
   searchInvoices,
   sendInvoice,
   stornoInvoice,
@@ -19,7 +20,7 @@ import {
   voidInvoice
 } from '#contract/invoices.ts';
 import { canDecide, canEdit } from '#domain/invoice-status.ts';
-import { userIdOf, type Caller } from '../core/access.ts';
+import { nameOf, userIdOf, type Caller } from '../core/access.ts';
 import { companyOf, FileAnswer, handle, handleSlowly } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { moveAndTell } from '../exchange/clock.ts';
@@ -35,8 +36,9 @@ import './notices.ts';
 import { drawInvoicePdf } from './pdf.ts';
 import { prepareInvoice } from './prepare.ts';
 import { money, readInvoice } from './records.ts';
-import { searchCompanyInvoices } from './search.ts';
+import { searchCompanyInvoices, searchParties } from './search.ts';
 import { findSignedCopy, keepCopy } from './signed-copy.ts';
+import { findSourcePdf } from './source-pdf.ts';
 import { changeStatus, findInvoice, readContents, type InvoiceRow } from './store.ts';
 import './sync.ts';
 import './tables.ts';
@@ -51,12 +53,11 @@ for (const name of ['invoiceId', 'invoice_id']) {
   );
 }
 
-const authorOf = (caller: Caller, at: string) => ({
-  userName: caller.kind === 'person' ? `${caller.user.first_name} ${caller.user.last_name}`.trim() : '',
-  at
-});
+const authorOf = (caller: Caller, at: string) => ({ userName: nameOf(caller), at });
 
 handle(searchInvoices, ({ db, company, query }) => searchCompanyInvoices(db, company.id, query));
+
+handle(searchInvoiceCompanies, ({ db, company, query }) => searchParties(db, company.id, query));
 
 handle(getInvoice, ({ db, company, params }) => readInvoice(db, company.id, params.invoiceId));
 
@@ -143,14 +144,10 @@ handle(getInvoiceDocument, ({ service, db, company, params, now }) => {
   return readDocumentOf(db, company, row.id);
 });
 
-handleSlowly(getInvoicePdf, async ({ db, company, params }) => {
+handleSlowly(getInvoicePdf, async ({ service, db, company, params }) => {
   const row = findInvoice(db, company.id, params.invoiceId);
-  return new FileAnswer(
-    fileNameOf(row, 'pdf'),
-    'application/pdf',
-    await drawInvoicePdf(db, company, row),
-    true
-  );
+  const pdf = (await findSourcePdf(service, row)) ?? (await drawInvoicePdf(db, company, row));
+  return new FileAnswer(fileNameOf(row, 'pdf'), 'application/pdf', pdf, true);
 });
 
 handle(downloadInvoiceXml, ({ db, company, params }) => {
@@ -187,7 +184,8 @@ handleSlowly(mailInvoice, async ({ db, company, params, body, storeFile, change 
       };
   return change(() => {
     mailInvoiceTo(db, company, invoice, body.recipients, pdf);
-    return { email_status: 'sent' as const };
+    const sent = { email_status: 'sent' as const };
+    return { ...sent, recipients: body.recipients.map(({ email }) => ({ email, ...sent })) };
   });
 });
 

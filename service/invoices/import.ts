@@ -4,6 +4,7 @@ import type { importInvoices } from '#contract/invoices.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import type { CallContext, Upload } from '../core/handle.ts';
+import { Refusal } from '../core/refusal.ts';
 import { prepareInvoice } from './prepare.ts';
 import { readInvoiceXml, type EInvoice } from './read-xml.ts';
 import { takeOver } from './take-over.ts';
@@ -32,6 +33,16 @@ export async function readInvoiceFile(
   return { name, invoice, attachments };
 }
 
+/** Nothing for an invoice with impossible prices or days. */
+function prepare(company: CompanyAccess, { invoice, items }: EInvoice) {
+  try {
+    return prepareInvoice(company, invoice, items);
+  } catch (error) {
+    if (error instanceof Refusal) return;
+    throw error;
+  }
+}
+
 /** Takes over invoices that the company has written elsewhere. Each file is taken or refused by itself. */
 export function importFiles(db: Database, company: CompanyAccess, read: InvoiceFile[], at: string): Result {
   const isThere = (number: string) =>
@@ -48,10 +59,19 @@ export function importFiles(db: Database, company: CompanyAccess, read: InvoiceF
     else if (invoice.seller.pib !== company.pib) refuse(name, 'OTHER_COMPANY');
     else if (isThere(number)) refuse(name, 'ALREADY_THERE');
     else {
-      const written = prepareInvoice(company, invoice.invoice, invoice.items);
+      const written = prepare(company, invoice);
+      if (!written) {
+        refuse(name, 'INVOICE_INVALID');
+        continue;
+      }
       const id = takeOver(db, company.id, { ...invoice, ...written }, at);
       for (const attachment of attachments) {
-        db.insert('invoice_attachments', { id: newId(), invoice_id: id, ...attachment });
+        db.insert('invoice_attachments', {
+          id: newId(),
+          invoice_id: id,
+          company_id: company.id,
+          ...attachment
+        });
       }
       result.imported.push({ id, invoice_number: number });
     }

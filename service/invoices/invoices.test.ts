@@ -140,6 +140,8 @@ test.each([
   ['an untaxed delivery without its reason', {}, [{ tax_category: 'E', tax: '0' }], 'tax_exemption_reason'],
   ['an amount that no sum can hold', {}, [{ jm_price: 1e12 }], 'items'],
   ['an amount that no number can hold', {}, [{ jm_price: 1e300, quantity: 1e300 }], 'items'],
+  ['a negative price', {}, [{ jm_price: -5 }], 'items.0'],
+  ['a day that never was', { invoice_date: '0000-01-01' }, [{}], 'invoice_date'],
   ['a line without name', {}, [{}, { name: ' ' }], 'items.1'],
   ['another rate than the category has', {}, [{ tax: '10' }], 'items.0'],
   ['a currency in which nobody writes', { currency: 'XAU' }, [{}], 'currency'],

@@ -39,6 +39,11 @@ const rows = {
   'invoice.cancelled': row('invoice_cancelled', 'invoiceNotices.cancelled'),
   'invoice.drafted': row('invoice_drafted', 'invoiceNotices.awaitsApproval')
 };
+/** One entry for all of a day: the first synchronisation may bring hundreds. */
+notifyOn('invoice.fetched', {
+  ...row('invoice_fetched', 'invoiceNotices.fetched'),
+  groupKey: () => `invoices-fetched:${new Date().toISOString().slice(0, 10)}`
+});
 for (const [event, notice] of Object.entries(rows)) notifyOn(event as keyof typeof rows, notice);
 
 /** What people were told of the sample invoices. Older news than a month's would only fill their lists. */

@@ -1,20 +1,20 @@
-import { readFile } from 'node:fs/promises';
-import { createPdfBuilder } from '#pdf-templates/builder.ts';
 import type { PrintedInvoice } from '#pdf-templates/printed-invoice.ts';
+import { isCancelled } from '#domain/invoice-status.ts';
 import type { InvoiceStyle } from '#domain/invoice-style.ts';
 import { listAccounts } from '../bank-accounts/accounts.ts';
+import { findPrintedLogo } from '../company/logo.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import { pdf } from '../core/pdf.ts';
 import { exemptionReasons } from '../reference/exemption-reasons.ts';
 import { exchangeUnits } from '../reference/units.ts';
 import { numberOf, sellerOf } from './seller.ts';
 import { readContents, type InvoiceRow } from './store.ts';
 
-const { generateInvoice } = createPdfBuilder((file) => readFile(file));
 const unitSymbols = new Map(exchangeUnits.map(({ Code, Symbol }) => [Code, Symbol]));
 
 export const drawInvoicePdf = (db: Database, company: Pick<CompanyAccess, 'region'>, row: InvoiceRow) =>
-  generateInvoice(printedInvoice(db, company, row));
+  pdf.generateInvoice(printedInvoice(db, company, row));
 
 /** The invoice on paper, in the style of the company that issued it. */
 export function printedInvoice(
@@ -32,18 +32,22 @@ export function printedInvoice(
     items: items.map((item) => ({ ...item, jm: unitSymbols.get(item.jm) ?? item.jm })),
     seller,
     account: accounts.find((account) => numberOf(account) === seller.account_number),
-    style: findStyle(db, isReceived ? { pib: seller.pib } : { id: row.company_id }),
+    ...findLook(db, isReceived ? { pib: seller.pib } : { id: row.company_id }),
     isDomestic: region === 'rs' && !row.is_foreign,
     exemptionReason: reason?.Text ?? invoice.tax_exemption_reason,
-    author: isReceived ? '' : row.created_by
+    author: isReceived ? '' : row.created_by,
+    isCancelled: isCancelled(row)
   };
 }
 
 /** A received invoice looks as its seller wants it to look, where he works here too. */
-function findStyle(db: Database, issuer: { id?: string; pib?: string }) {
-  const company = db.one<{ invoice_style: string | null }>(
-    'SELECT invoice_style FROM companies WHERE id = :id OR pib = :pib',
+function findLook(db: Database, issuer: { id?: string; pib?: string }) {
+  const company = db.one<{ id: string; invoice_style: string | null }>(
+    'SELECT id, invoice_style FROM companies WHERE id = :id OR pib = :pib',
     { id: issuer.id ?? null, pib: issuer.pib ?? null }
   );
-  return company?.invoice_style ? (JSON.parse(company.invoice_style) as InvoiceStyle) : null;
+  return {
+    style: company?.invoice_style ? (JSON.parse(company.invoice_style) as InvoiceStyle) : null,
+    logo: company && findPrintedLogo(db, company.id)
+  };
 }

@@ -25,6 +25,7 @@ export function prepareInvoice(
   form: InvoiceForm,
   lines: readonly NewInvoiceItem[]
 ): PreparedInvoice {
+  refuseImpossible(form, lines);
   const isForeign = form.is_foreign === true || form.type === 'f380' || form.type === 'fp380';
   const isDomestic = region === 'rs' && !isForeign;
   const items: InvoiceItem[] = lines.map((line) =>
@@ -48,6 +49,25 @@ export function prepareInvoice(
     invoice: { ...own, is_foreign: isForeign, total_to_pay: totals.total_to_pay },
     items
   };
+}
+
+const days = [
+  'invoice_date',
+  'promet_date',
+  'invoice_due_date',
+  'avans_payment_date',
+  'period_from',
+  'period_to'
+] as const;
+
+/** What was mistyped is no draft either. */
+function refuseImpossible(form: InvoiceForm, lines: readonly NewInvoiceItem[]) {
+  const mistyped = days.find((field) => form[field] && (form[field] < '1990' || form[field] >= '2100'));
+  if (mistyped) refuse(`There can be no such day: ${form[mistyped]}`, { field: mistyped });
+  const faulty = lines.findIndex(({ jm_price: price }) => price < 0);
+  if (faulty >= 0) {
+    refuse('A price can not be negative', { field: `items.${faulty}`, fault: 'price_negative' });
+  }
 }
 
 /** A draft may wait incomplete; an invoice may not. */

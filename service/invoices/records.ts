@@ -98,6 +98,8 @@ function columnsToShow(row: InvoiceRow) {
     client_jmbg: _jmbg,
     client_sort_name: _name,
     search_text: _text,
+    last_step: _step,
+    changed_at: _changedAt,
     ...shown
   } = row;
   return {

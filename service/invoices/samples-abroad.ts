@@ -115,12 +115,6 @@ export function addSampleExports(db: Database, companyId: string, now: string) {
     else issueInvoice(db, entry);
     return id;
   });
-  db.run(
-    `UPDATE invoices SET paid_at = date(invoice_date, '+21 days')
-          WHERE company_id = :companyId AND is_foreign AND type = '380' AND status = 'not_sef'
-            AND invoice_date < date(:now, '-60 days')`,
-    { companyId, now }
-  );
 
   keepTemplate(db, companyId, 'Pumpe i creva za Austriju', ids[2]!);
   const regular = db.all<{ id: string; client_firm_name: string }>(

@@ -177,7 +177,7 @@ const findSource = (db: Database, company: Company, { client_pib: pib }: Invoice
     { id: company.id, pib: pib ?? '' }
   );
 
-/** What buyer and bank have done since; of the newest invoices, some still wait for both. */
+/** What the buyer has done since; some of the newest invoices still wait for his word. */
 function followUp(db: Database, id: string, age: number, issued: Date, now: string, luck: Dice) {
   const row = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :id', { id })!;
   const hoursLater = (hours: number) =>
@@ -193,17 +193,8 @@ function followUp(db: Database, id: string, age: number, issued: Date, now: stri
     if (canBeCancelled(db, id)) {
       const held = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :id', { id })!;
       stornoAtExchange(db, held, `S-${row.invoice_number}`, { userName: row.created_by, reason, at });
-      return;
     }
   }
-  const isLate = row.invoice_due_date < now.slice(0, 10);
-  const isPaid = end !== 'Rejected' && row.type !== 'p380' && luck.roll() < (isLate ? 0.95 : 0.25);
-  if (!isPaid) return;
-  db.run(
-    `UPDATE invoices SET paid_at = min(:today, date(invoice_date, '+12 days'))
-     WHERE id = :id OR e_invoice_id = :eInvoiceId`,
-    { id, eInvoiceId: row.e_invoice_id, today: now.slice(0, 10) }
-  );
 }
 
 const canBeCancelled = (db: Database, id: string) =>

@@ -1,44 +1,46 @@
 import type { InvoiceSearch, InvoiceSearchResult } from '#contract/invoices.ts';
 import type { Database } from '../core/database.ts';
-import { readFilters, type Filter, type FilterName } from './filters.ts';
+import { readFilters, wordsOf, type Filter } from './filters.ts';
+import { all, few, Matches } from './matches.ts';
 import { money, toInvoices } from './records.ts';
 import type { InvoiceRow } from './store.ts';
 
 const shownStatus = `iif(e_invoice_status = '', status, e_invoice_status)`;
-const sortColumns: Record<string, string | undefined> = {
-  status: shownStatus,
-  client_firm_name: 'client_sort_name'
+type Column = NonNullable<InvoiceSearch['sort_by']>;
+/** Each order has an index that lists walk along; the newest come first among equals. */
+const orders: Record<Column, { by: string; index: string }> = {
+  invoice_number: { by: 'invoice_number', index: 'invoices_by_number' },
+  invoice_date: { by: 'invoice_date', index: 'invoices_by_date' },
+  invoice_due_date: { by: 'invoice_due_date', index: 'invoices_by_due_date' },
+  client_firm_name: { by: 'client_sort_name', index: 'invoices_by_sort_name' },
+  client_pib: { by: 'client_pib', index: 'invoices_by_pib' },
+  expense_category: { by: 'expense_category', index: 'invoices_by_category' },
+  total_to_pay: { by: 'total_to_pay', index: 'invoices_by_amount' },
+  currency: { by: 'currency', index: 'invoices_by_currency' },
+  status: { by: shownStatus, index: 'invoices_by_status' },
+  type: { by: 'type', index: 'invoices_by_type' },
+  created_at: { by: 'created_at', index: 'invoices_by_creation' }
 };
 const { compare } = new Intl.Collator('sr-Latn');
+/** Filters offer the first of the other companies; the rest is searched for. */
+const offeredCompanies = 50;
 
 export function searchCompanyInvoices(
   db: Database,
   companyId: string,
   search: InvoiceSearch
 ): InvoiceSearchResult {
-  const { page = 1, per_page: perPage = 25, sort_by: column = 'invoice_date' } = search;
-  const filters = readFilters(db, companyId, search);
-  const values = Object.assign({}, ...filters.map((filter) => filter.values)) as Record<string, string>;
-
-  const direction = search.sort_dir === 'asc' ? 'ASC' : 'DESC';
-  const order = `ORDER BY ${sortColumns[column] ?? column} ${direction}, id ${direction}`;
-  const rows = db.all<InvoiceRow>(
-    `SELECT * FROM invoices WHERE id IN
-       (SELECT id FROM invoices WHERE ${conditionOf(filters)} ${order} LIMIT :limit OFFSET :offset)
-     ${order}`,
-    { ...values, limit: perPage, offset: (page - 1) * perPage }
-  );
-  const counts = countGroups(db, filters, values);
+  const { page = 1, per_page: perPage = 25 } = search;
+  const matches = new Matches(db, readFilters(db, companyId, search), wordsOf(search.search));
+  const counts = countGroups(db, matches);
   const of = (facet: Count['facet']) => counts.filter((count) => count.facet === facet);
   const total = of('currency').reduce((sum, { count }) => sum + count, 0);
   const pages = Math.ceil(total / perPage);
   return {
-    data: toInvoices(db, rows),
+    data: total > 0 ? readPage(db, matches, total, search) : [],
     type_counts: of('type').map(({ name, count }) => ({ type: name as InvoiceRow['type'], count })),
     status_counts: of('status').map(({ name, count }) => ({ status: name, count })),
-    companies: of('company')
-      .map(({ name, pib }) => ({ name, pib }))
-      .sort((a, b) => compare(a.name, b.name)),
+    companies: listParties(db, matches, total),
     sums: of('currency').map(({ name, net, payable }) => ({
       currency: name,
       total_amount: money(net),
@@ -51,44 +53,84 @@ export function searchCompanyInvoices(
   };
 }
 
-const conditionOf = (filters: Filter[], without?: FilterName) =>
-  ['TRUE', ...filters.filter(({ name }) => name !== without).map(({ condition }) => condition)].join(' AND ');
+/** The other companies of a company's invoices whose name or tax number holds the words. */
+export function searchParties(db: Database, companyId: string, search: InvoiceSearch) {
+  const { search: text, ...others } = search;
+  const found = wordsOf(text).map((word, place) => ({
+    known: 'by party' as const,
+    condition: `instr(client_sort_name || ' ' || lower(client_pib), :name${place}) > 0`,
+    values: { [`name${place}`]: word }
+  }));
+  return listParties(db, new Matches(db, [...readFilters(db, companyId, others), ...found], []), few);
+}
+
+function listParties(db: Database, matches: Matches, total: number) {
+  const sql = `${matches.parties(total)} LIMIT ${offeredCompanies}`;
+  return db
+    .all<{ client_firm_name: string; client_pib: string }>(sql, matches.valuesIn(sql))
+    .map(({ client_firm_name: name, client_pib: pib }) => ({ name, pib }))
+    .sort((a, b) => compare(a.name, b.name));
+}
+
+function readPage(db: Database, matches: Matches, total: number, search: InvoiceSearch) {
+  const { page = 1, per_page: perPage = 25, sort_by: column = 'invoice_date' } = search;
+  const { by, index } = orders[column];
+  const direction = search.sort_dir === 'asc' ? 'ASC' : 'DESC';
+  const sorted = (...columns: string[]) =>
+    `ORDER BY ${columns.map((name) => `${name} ${direction}`).join(', ')} LIMIT :limit OFFSET :offset`;
+  const ids =
+    total < few
+      ? `SELECT id FROM (${matches.rows(`id, ${by} AS place, invoice_date AS day`)}) ${sorted('place', 'day', 'id')}`
+      : `SELECT id FROM invoices INDEXED BY ${index} WHERE ${matches.conditions}
+         ${sorted(...new Set([by, 'invoice_date', 'id']))}`;
+  const found = db.all<{ id: string }>(ids, {
+    ...matches.valuesIn(ids),
+    limit: perPage,
+    offset: (page - 1) * perPage
+  });
+  const rows = db.all<InvoiceRow>('SELECT * FROM invoices WHERE id IN (SELECT value FROM json_each(:ids))', {
+    ids: JSON.stringify(found.map(({ id }) => id))
+  });
+  const byId = new Map(rows.map((row) => [row.id, row]));
+  return toInvoices(
+    db,
+    found.map(({ id }) => byId.get(id)!)
+  );
+}
 
 type Count = {
-  facet: 'currency' | 'type' | 'status' | 'company';
+  facet: 'currency' | 'type' | 'status';
   name: string;
-  pib: string;
   count: number;
   net: number;
   payable: number;
 };
 
 /**
- * All counts and sums beside the rows. The invoices are gone through once, into groups of which there are few; each
- * list then counts the groups that the other filters let through.
+ * All counts and sums beside the rows. The matches are gathered into groups of which there are few; each list then
+ * counts the groups that the other filters let through.
  */
-function countGroups(db: Database, filters: Filter[], values: Record<string, string>) {
-  const choices = filters.filter(({ name }) => name !== 'others');
-  const columns = 'type, status, e_invoice_status, client_firm_name, client_pib, currency';
+function countGroups(db: Database, matches: Matches) {
+  const isChoice = ({ name }: Filter) => name === 'type' || name === 'status';
+  const choices = matches.filters.filter(isChoice);
+  const conditionOf = (without?: Filter['name']) =>
+    all(choices.filter(({ name }) => name !== without).map(({ condition }) => condition));
+  const columns = 'type, status, e_invoice_status, currency';
   // Among others a credit note takes off, and a proforma asks for what an invoice will ask for again.
-  const isOneKind = filters.some(({ name }) => name === 'type');
+  const isOneKind = choices.some(({ name }) => name === 'type');
   const sign = `CASE WHEN status IN ('draft', 'void', 'storno') OR e_invoice_status IN ('Rejected', 'Storno') THEN 0
                      WHEN ${isOneKind} THEN 1 WHEN type = 'p380' THEN 0 WHEN type = '381' THEN -1 ELSE 1 END`;
-  return db.all<Count>(
-    `WITH groups AS MATERIALIZED (
-       SELECT ${columns}, COUNT(*) AS count, SUM(total_amount) AS net, SUM(total_to_pay) AS payable
-       FROM invoices WHERE ${conditionOf(filters.filter(({ name }) => name === 'others'))} GROUP BY ${columns}
+  const sql = `WITH groups AS MATERIALIZED (
+       SELECT ${columns}, SUM(count) AS count, SUM(net) AS net, SUM(payable) AS payable
+       FROM (${matches.sums(matches.filters.filter((filter) => !isChoice(filter)))}) GROUP BY ${columns}
      )
-     SELECT 'currency' AS facet, currency AS name, '' AS pib, SUM(count) AS count,
+     SELECT 'currency' AS facet, currency AS name, SUM(count) AS count,
        SUM(net * ${sign}) AS net, SUM(payable * ${sign}) AS payable
-     FROM groups WHERE ${conditionOf(choices)} GROUP BY currency
-     UNION ALL SELECT 'type', type, '', SUM(count), 0, 0
-     FROM groups WHERE ${conditionOf(choices, 'type')} GROUP BY type
-     UNION ALL SELECT 'status', ${shownStatus}, '', SUM(count), 0, 0
-     FROM groups WHERE ${conditionOf(choices, 'status')} GROUP BY ${shownStatus}
-     UNION ALL SELECT 'company', client_firm_name, client_pib, SUM(count), 0, 0
-     FROM groups WHERE ${conditionOf(choices, 'company')} GROUP BY client_firm_name, client_pib
-     ORDER BY facet, name`,
-    values
-  );
+     FROM groups WHERE ${conditionOf()} GROUP BY currency
+     UNION ALL SELECT 'type', type, SUM(count), 0, 0
+     FROM groups WHERE ${conditionOf('type')} GROUP BY type
+     UNION ALL SELECT 'status', ${shownStatus}, SUM(count), 0, 0
+     FROM groups WHERE ${conditionOf('status')} GROUP BY ${shownStatus}
+     ORDER BY facet, name`;
+  return db.all<Count>(sql, matches.valuesIn(sql));
 }

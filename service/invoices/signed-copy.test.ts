@@ -10,7 +10,7 @@ import {
 } from '#contract/invoices.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person, address, db, service, soon } = useService();
+const { person, address, db, service, soon, jobsDone } = useService();
 
 const invoice = {
   type: 'p380' as const,
@@ -60,7 +60,9 @@ test('an invoice is mailed as a PDF, and signed as long as nobody has changed it
   await sign(milica, id, '%PDF second');
   expect(await listCopies()).toMatchObject([{ is_signed_copy: true, size: 11 }]);
 
-  expect(await mail('mail-signed')).toEqual({ email_status: 'sent' });
+  expect(await mail('mail-signed')).toMatchObject({
+    recipients: [{ ...recipients[0], email_status: 'sent' }]
+  });
   expect(await readAttachment()).toBe('%PDF second');
 
   await call(updateInvoice, { params, body: { version, invoice: { ...invoice, note: 'Novo' }, items } });
@@ -119,7 +121,7 @@ test('a file is deleted once nothing refers to it and nobody is working with it'
     await store(Buffer.from('%PDF newest'));
     await sign(milica, id, '%PDF newest');
     await sign(milica, id, '%PDF last');
-    await service().deliver();
+    await jobsDone();
     expect(await isThere('%PDF newest')).toBe(true);
   });
   expect(await isThere('%PDF newest')).toBe(false);

@@ -13,6 +13,7 @@ export function keepCopy(db: Database, invoice: InvoiceRow, { hash, size }: Uplo
   db.insert('invoice_attachments', {
     id,
     invoice_id: invoice.id,
+    company_id: invoice.company_id,
     name: fileNameOf(invoice, 'potpisano.pdf'),
     type: 'application/pdf',
     size,

@@ -29,12 +29,14 @@ export type InvoiceRow = {
   total_amount: number;
   total_to_pay: number;
   currency: string;
-  paid_at: string | null;
   storno_number: string;
   expense_category: string;
   created_by: string;
   created_at: string;
   search_text: string;
+  /** The newest step of its history, and when that was. */
+  last_step: number;
+  changed_at: string;
   version: number;
 };
 

@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest';
 import { startAutomaticSync, startExchangeSync } from '#contract/exchange.ts';
 import { searchInvoices } from '#contract/invoices.ts';
+import { getControlCenter } from '#contract/home.ts';
 import { getJob } from '#contract/jobs.ts';
+import { listNotifications } from '#contract/notifications.ts';
 import { useService } from '../core/service.double.ts';
 
 const { person, soon, db } = useService();
@@ -21,12 +23,21 @@ test('a synchronisation brings in what waits at the exchange, once', async () =>
   await finish(await call(startExchangeSync, { body: { company_id: companyId, ...nextYears } }));
 
   const before = await count();
-  const { result, counters } = await finish(
+  const { result, counters, logs } = await finish(
     await call(startAutomaticSync, { body: { company_id: companyId } })
   );
   expect(result).toMatchObject({ purchase_synced: 8, sales_synced: 2, sales_changes: expect.any(Number) });
   expect(counters).toContainEqual({ key: 'purchase_synced', value: 8 });
   expect(await count()).toBe(before + 8);
+  expect(logs).toContainEqual(
+    expect.objectContaining({ message: expect.stringMatching(/^Izlazna faktura .+preuzeta$/) })
+  );
+  const { sync } = await call(getControlCenter);
+  expect(sync?.fetched[0]).toMatchObject({ kind: 'invoice', amount: expect.stringMatching(/\.\d\d$/) });
+  const { notifications } = await call(listNotifications);
+  expect(notifications).toContainEqual(
+    expect.objectContaining({ notification_type: 'invoice_fetched', group_count: 2 })
+  );
 
   const period = { from_date: '2020-01-01', to_date: '2099-12-31' };
   const again = await call(startExchangeSync, { body: { company_id: companyId, ...period } });

@@ -7,12 +7,13 @@ import {
 } from '#contract/exchange.ts';
 import { userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
-import { dayLength, dayOf } from '../core/days.ts';
+import { beginningOf, dayLength, dayOf } from '../core/days.ts';
 import { emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { defineJob, startJob } from '../core/jobs.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
+import { countDeliveriesOf } from '../exchange/deliveries.ts';
 import { listInvoicesOf, readDocument, type ExchangeInvoice } from '../exchange/exchange.ts';
 import { followExchange, receive } from './arrivals.ts';
 import type { InvoiceRow } from './store.ts';
@@ -86,21 +87,54 @@ defineJob<Period>(exchangeSyncJob, async (job, period) => {
       job.progress((index / listed.length) * 100);
     }
     service.db.transaction(() => {
-      const counter = bringIn(service.db, company, invoice);
-      if (counter) job.count(counter);
+      const news = bringIn(service.db, company, invoice);
+      if (!news) return;
+      job.count(news.counter);
+      job.log(describe(service.db, news));
+      if (news.counter.endsWith('_synced')) {
+        service.db.insert('synced_invoices', { job_id: job.id, invoice_id: news.invoiceId });
+      }
     });
   }
-  void service.deliver();
   const counted = new Map(job.counters.map(({ key, value }) => [key, value]));
-  return Object.fromEntries(counters.map((key) => [key, counted.get(key) ?? 0])) as SyncResult;
+  const counts = Object.fromEntries(counters.map((key) => [key, counted.get(key) ?? 0])) as SyncResult;
+  return {
+    ...counts,
+    dispatch_advice_changes: countDeliveriesOf(
+      service.db,
+      company.pib,
+      newsPeriod(service.db, job.id, period)
+    )
+  };
 });
 
+/** Dispatch advice comes by itself: what counts as new is what the last synchronisation hasn't told yet. */
+function newsPeriod(db: Database, jobId: string, { from_date, to_date }: Period) {
+  const last = db.one<{ created_at: string }>(
+    `SELECT created_at FROM jobs
+     WHERE type = :type AND company_id = (SELECT company_id FROM jobs WHERE id = :jobId) AND id <> :jobId
+       AND status = 'completed' ORDER BY created_at DESC LIMIT 1`,
+    { type: exchangeSyncJob, jobId }
+  );
+  const from = beginningOf(from_date);
+  return {
+    from: last && last.created_at > from ? last.created_at : from,
+    until: beginningOf(to_date, 1)
+  };
+}
+
+type News = { counter: Counter; invoiceId: string };
+
+/** A line of the job's log, in the language of the exchange. */
+function describe(db: Database, { counter, invoiceId }: News) {
+  const invoice = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :invoiceId', { invoiceId })!;
+  const side = invoice.sales_type === 'sales' ? 'Izlazna' : 'Ulazna';
+  const news = counter.endsWith('_synced') ? 'preuzeta' : `novi status: ${invoice.e_invoice_status}`;
+  return `${side} faktura ${invoice.invoice_number}, ${invoice.client_firm_name} – ${news}`;
+}
+
 /** Brings one invoice of the exchange into the company's books, and says what was new about it. */
-function bringIn(
-  db: Database,
-  { id: companyId, pib }: Company,
-  listed: ExchangeInvoice
-): Counter | undefined {
+function bringIn(db: Database, { id: companyId, pib }: Company, listed: ExchangeInvoice): News | undefined {
   const isSold = listed.seller_pib === pib;
   const known = db.one<InvoiceRow>(
     `SELECT * FROM invoices
@@ -116,11 +150,12 @@ function bringIn(
     const isOpen = !isSold && listed.status === 'Sent';
     if (isOpen || known.e_invoice_status === listed.status) return;
     for (const { name, data } of followExchange(db, known, listed)) emit(db, name, data);
-    return isSold ? 'sales_changes' : 'purchase_changes';
+    return { counter: isSold ? 'sales_changes' : 'purchase_changes', invoiceId: known.id };
   }
   if (isSold) {
-    takeOver(db, companyId, readDocument(db, listed.id), listed.changed_at, listed);
-    return 'sales_synced';
+    const invoiceId = takeOver(db, companyId, readDocument(db, listed.id), listed.changed_at, listed);
+    emit(db, 'invoice.fetched', { companyId, invoiceId });
+    return { counter: 'sales_synced', invoiceId };
   }
   const invoiceId = receive(db, companyId, listed);
   if (!invoiceId) return;
@@ -128,5 +163,5 @@ function bringIn(
   if (listed.status === 'Sent' || listed.status === 'Seen') {
     emit(db, 'invoice.received', { companyId, invoiceId });
   }
-  return 'purchase_synced';
+  return { counter: 'purchase_synced', invoiceId };
 }

@@ -1,6 +1,124 @@
 import { defineTables } from '../core/database.ts';
 import { defineFileReference } from '../core/files.ts';
 
+/** What an invoice is counted under, whatever its day and its other company. */
+const group = 'type, status, e_invoice_status, currency, is_foreign, expense_category';
+const partyName = 'company_id, sales_type, client_sort_name, client_firm_name, client_pib';
+const keptBy = {
+  invoice_days: `company_id, sales_type, ${group}, invoice_date`,
+  invoice_parties: `${partyName}, ${group}`
+};
+const of = (row: 'old' | 'new', columns: string) => columns.replace(/\w+/g, `${row}.$&`);
+
+const addTo = (table: keyof typeof keptBy) => `
+  INSERT INTO ${table} (${keptBy[table]}, count, net, payable)
+  VALUES (${of('new', keptBy[table])}, 1, new.total_amount, new.total_to_pay)
+  ON CONFLICT DO UPDATE SET count = count + 1, net = net + excluded.net, payable = payable + excluded.payable;`;
+
+const takeFrom = (table: keyof typeof keptBy) => `
+  UPDATE ${table} SET count = count - 1, net = net - old.total_amount, payable = payable - old.total_to_pay
+  WHERE (${keptBy[table]}) = (${of('old', keptBy[table])});
+  DELETE FROM ${table} WHERE (${keptBy[table]}) = (${of('old', keptBy[table])}) AND count = 0;`;
+
+const fill = (table: keyof typeof keptBy) => `
+  INSERT INTO ${table} SELECT ${keptBy[table]}, COUNT(*), SUM(total_amount), SUM(total_to_pay)
+  FROM invoices GROUP BY ${keptBy[table]};`;
+
+/** Its number as searches compare it: the search text begins with it. */
+const numberText = (row: string) =>
+  `rtrim(substr(${row}.search_text, 1, length(${row}.search_text) - length(${row}.client_sort_name || ' ' || ${row}.client_pib)))`;
+
+/** Lists show 25 rows and count all: the counts and sums are kept, and each order that a list can have is an index. */
+const keptSums = `
+  DROP INDEX invoices_by_group;
+  DROP INDEX invoices_by_number;
+  ALTER TABLE invoices DROP COLUMN paid_at;
+  ALTER TABLE invoices ADD COLUMN last_step INTEGER;
+  ALTER TABLE invoices ADD COLUMN changed_at TEXT NOT NULL DEFAULT '';
+  UPDATE invoices SET last_step = (SELECT MAX(id) FROM invoice_events WHERE invoice_id = invoices.id);
+  UPDATE invoices SET changed_at = coalesce((SELECT event_at FROM invoice_events WHERE id = last_step), '');
+
+  CREATE INDEX invoices_by_group ON invoices (company_id, sales_type, ${group}, invoice_date, id);
+  CREATE INDEX invoices_by_party ON invoices (company_id, sales_type, client_firm_name, client_pib, invoice_date);
+  CREATE INDEX invoices_by_change ON invoices (company_id, changed_at, last_step);
+  CREATE INDEX invoices_by_number ON invoices (company_id, sales_type, invoice_number, invoice_date, id);
+  CREATE INDEX invoices_by_due_date ON invoices (company_id, sales_type, invoice_due_date, invoice_date, id);
+  CREATE INDEX invoices_by_sort_name ON invoices (company_id, sales_type, client_sort_name, invoice_date, id);
+  CREATE INDEX invoices_by_pib ON invoices (company_id, sales_type, client_pib, invoice_date, id);
+  CREATE INDEX invoices_by_category ON invoices (company_id, sales_type, expense_category, invoice_date, id);
+  CREATE INDEX invoices_by_amount ON invoices (company_id, sales_type, total_to_pay, invoice_date, id);
+  CREATE INDEX invoices_by_currency ON invoices (company_id, sales_type, currency, invoice_date, id);
+  CREATE INDEX invoices_by_type ON invoices (company_id, sales_type, type, invoice_date, id);
+  CREATE INDEX invoices_by_creation ON invoices (company_id, sales_type, created_at, invoice_date, id);
+  CREATE INDEX invoices_by_status ON invoices (
+    company_id, sales_type, iif(e_invoice_status = '', status, e_invoice_status), invoice_date, id
+  );
+  CREATE INDEX advances_of_company ON invoices (
+    company_id, sales_type, invoice_date, id, status, e_invoice_status, currency, search_text
+  ) WHERE type = '386';
+  CREATE INDEX invoices_underway ON invoices (company_id, sales_type)
+    WHERE e_invoice_status IN ('New', 'Sending');
+
+  CREATE TABLE invoice_days (
+    company_id TEXT NOT NULL, sales_type TEXT NOT NULL, type TEXT NOT NULL, status TEXT NOT NULL,
+    e_invoice_status TEXT NOT NULL, currency TEXT NOT NULL, is_foreign INTEGER NOT NULL,
+    expense_category TEXT NOT NULL, invoice_date TEXT NOT NULL,
+    count INTEGER NOT NULL, net INTEGER NOT NULL, payable INTEGER NOT NULL,
+    PRIMARY KEY (${keptBy.invoice_days})
+  ) WITHOUT ROWID;
+  CREATE TABLE invoice_parties (
+    company_id TEXT NOT NULL, sales_type TEXT NOT NULL, client_sort_name TEXT NOT NULL,
+    client_firm_name TEXT NOT NULL, client_pib TEXT NOT NULL, type TEXT NOT NULL, status TEXT NOT NULL,
+    e_invoice_status TEXT NOT NULL, currency TEXT NOT NULL, is_foreign INTEGER NOT NULL,
+    expense_category TEXT NOT NULL,
+    count INTEGER NOT NULL, net INTEGER NOT NULL, payable INTEGER NOT NULL,
+    PRIMARY KEY (${keptBy.invoice_parties})
+  ) WITHOUT ROWID;
+  -- Those companies once each, with what a search finds them by.
+  CREATE TABLE invoice_names (
+    company_id TEXT NOT NULL, sales_type TEXT NOT NULL, client_sort_name TEXT NOT NULL,
+    client_firm_name TEXT NOT NULL, client_pib TEXT NOT NULL, text TEXT NOT NULL,
+    PRIMARY KEY (${partyName})
+  ) WITHOUT ROWID;
+  CREATE TRIGGER invoice_party_added AFTER INSERT ON invoice_parties BEGIN
+    INSERT INTO invoice_names VALUES (${of('new', partyName)}, new.client_sort_name || ' ' || lower(new.client_pib))
+    ON CONFLICT DO NOTHING;
+  END;
+  CREATE TRIGGER invoice_party_deleted AFTER DELETE ON invoice_parties
+  WHEN NOT EXISTS (SELECT 1 FROM invoice_parties WHERE (${partyName}) = (${of('old', partyName)})) BEGIN
+    DELETE FROM invoice_names WHERE (${partyName}) = (${of('old', partyName)});
+  END;
+  CREATE VIRTUAL TABLE invoice_numbers USING fts5 (
+    number, content = '', contentless_delete = 1, tokenize = 'trigram'
+  );
+  ${fill('invoice_days')}
+  ${fill('invoice_parties')}
+  INSERT INTO invoice_numbers (rowid, number) SELECT rowid, ${numberText('invoices')} FROM invoices;
+
+  CREATE TRIGGER invoice_added AFTER INSERT ON invoices BEGIN
+    ${addTo('invoice_days')} ${addTo('invoice_parties')}
+    INSERT INTO invoice_numbers (rowid, number) VALUES (new.rowid, ${numberText('new')});
+  END;
+  CREATE TRIGGER invoice_deleted AFTER DELETE ON invoices BEGIN
+    ${takeFrom('invoice_days')} ${takeFrom('invoice_parties')}
+    DELETE FROM invoice_numbers WHERE rowid = old.rowid;
+  END;
+  CREATE TRIGGER invoice_changed AFTER UPDATE OF ${keptBy.invoice_parties}, invoice_date, total_amount, total_to_pay
+  ON invoices BEGIN
+    ${takeFrom('invoice_days')} ${takeFrom('invoice_parties')} ${addTo('invoice_days')} ${addTo('invoice_parties')}
+  END;
+  CREATE TRIGGER invoice_renumbered AFTER UPDATE OF search_text ON invoices
+  WHEN old.search_text <> new.search_text BEGIN
+    DELETE FROM invoice_numbers WHERE rowid = old.rowid;
+    INSERT INTO invoice_numbers (rowid, number) VALUES (new.rowid, ${numberText('new')});
+  END;
+  ALTER TABLE invoice_attachments ADD COLUMN company_id TEXT;
+  UPDATE invoice_attachments SET company_id = (SELECT company_id FROM invoices WHERE id = invoice_id);
+  CREATE INDEX invoice_attachments_by_company ON invoice_attachments (company_id, size);
+  CREATE TRIGGER invoice_stepped AFTER INSERT ON invoice_events BEGIN
+    UPDATE invoices SET last_step = new.id, changed_at = new.event_at WHERE id = new.invoice_id;
+  END;`;
+
 /** Amounts are whole cents: sums and comparisons stay exact. */
 defineTables('invoices', [
   `CREATE TABLE invoices (
@@ -79,7 +197,14 @@ defineTables('invoices', [
      company_id, sales_type, type, status, e_invoice_status, client_firm_name, client_pib, currency, is_foreign,
      total_amount, total_to_pay, invoice_date, invoice_due_date, paid_at
    );`,
-  `CREATE INDEX invoice_attachments_by_hash ON invoice_attachments (hash);`
+  `CREATE INDEX invoice_attachments_by_hash ON invoice_attachments (hash);`,
+  keptSums,
+  // What a synchronisation has brought into the books.
+  `CREATE TABLE synced_invoices (
+     job_id TEXT NOT NULL, invoice_id TEXT NOT NULL REFERENCES invoices (id) ON DELETE CASCADE,
+     PRIMARY KEY (job_id, invoice_id)
+   ) WITHOUT ROWID;
+   CREATE INDEX synced_invoices_by_invoice ON synced_invoices (invoice_id);`
 ]);
 
 defineFileReference('SELECT 1 FROM invoice_attachments WHERE hash = :hash');

@@ -13,13 +13,14 @@ const { person } = useService();
 test('a template keeps buyer and lines of an invoice under a name', async () => {
   const { call, companyId: company_id } = await person('milica.saric', 'Sava');
   const { data } = await call(searchInvoices, { query: { sales_type: 'sales', type: '380' } });
-  const body = { company_id, name: ' Mesečni servis ', invoice_id: data[0]!.id };
+  const body = { operation_id: 'the same', company_id, name: ' Mesečni servis ', invoice_id: data[0]!.id };
   const template = await call(addInvoiceTemplate, { body });
   expect(template).toMatchObject({
     name: 'Mesečni servis',
     is_foreign: false,
     invoice: { client_firm_name: data[0]!.client_firm_name }
   });
+  expect(await call(addInvoiceTemplate, { body })).toEqual(template);
   await call(renameInvoiceTemplate, { body: { company_id, id: template.id, name: 'Servis' } });
   const namesOf = async () => (await call(listInvoiceTemplates)).map(({ name }) => name);
   expect(await namesOf()).toContain('Servis');

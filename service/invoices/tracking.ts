@@ -7,6 +7,8 @@ import { isPending, money } from './records.ts';
 
 type Tracking = Answer<typeof trackAdvances>;
 type State = (typeof advanceStates)[number];
+/** The advances of one currency and state, and how many of them the search means. */
+type Group = { currency: string; state: State; count: number; total: number; used: number; meant: number };
 type Row = {
   id: string;
   invoice_number: string;
@@ -20,17 +22,11 @@ type Row = {
   state: State;
 };
 
-/** All advances of a company, each with the state that its filter buttons count. */
-const advancesSql = `
-  SELECT id, invoice_number, invoice_date, client_firm_name, client_pib, currency, e_invoice_status, amount, used,
-    search_text, CASE WHEN status IN ('void', 'storno') OR e_invoice_status = 'Rejected' THEN 'inactive'
-      WHEN used = 0 THEN 'open' WHEN used < amount THEN 'partial' ELSE 'used' END AS state
-  FROM invoices JOIN advances ON advances.invoice_id = invoices.id
-  WHERE company_id = :companyId AND sales_type = 'sales'`;
-
-const filteredSql = `
-  SELECT * FROM (${advancesSql})
-  WHERE instr(search_text, :search) > 0 AND invoice_date BETWEEN :from AND :to`;
+const stateSql = `CASE WHEN status IN ('void', 'storno') OR e_invoice_status = 'Rejected' THEN 'inactive'
+  WHEN used = 0 THEN 'open' WHEN used < amount THEN 'partial' ELSE 'used' END`;
+const advancesSql = `FROM invoices INDEXED BY advances_of_company CROSS JOIN advances ON invoice_id = invoices.id
+  WHERE company_id = :companyId AND sales_type = 'sales' AND type = '386'`;
+const isMeant = 'instr(search_text, :search) > 0 AND invoice_date BETWEEN :from AND :to';
 
 export function trackCompanyAdvances(
   db: Database,
@@ -45,16 +41,23 @@ export function trackCompanyAdvances(
   }: Query<typeof trackAdvances>
 ): Tracking {
   const filter = { companyId, search: foldText(search), from: from ?? '0000', to: to ?? '9999' };
-  const counts = db.all<{ state: State; count: number }>(
-    `SELECT state, COUNT(*) AS count FROM (${filteredSql}) GROUP BY state`,
+  const groups = db.all<Group>(
+    `SELECT currency, ${stateSql} AS state, COUNT(*) AS count, SUM(amount) AS total, SUM(used) AS used,
+       SUM(${isMeant}) AS meant
+     ${advancesSql} GROUP BY currency, state`,
     filter
   );
+  const countOf = (wanted: State) =>
+    groups.filter((group) => group.state === wanted).reduce((sum, { meant }) => sum + meant, 0);
+  const counts = advanceStates.map((name) => ({ state: name, count: countOf(name) }));
   const total = counts
     .filter((counted) => !state || counted.state === state)
     .reduce((sum, { count }) => sum + count, 0);
   const pages = Math.ceil(total / perPage);
   const rows = db.all<Row>(
-    `SELECT * FROM (${filteredSql}) WHERE :state IS NULL OR state = :state
+    `SELECT id, invoice_number, invoice_date, client_firm_name, client_pib, currency, e_invoice_status, amount, used,
+       ${stateSql} AS state
+     ${advancesSql} AND ${isMeant} AND (:state IS NULL OR state = :state)
      ORDER BY invoice_date DESC, id DESC LIMIT :limit OFFSET :offset`,
     { ...filter, state, limit: perPage, offset: (page - 1) * perPage }
   );
@@ -64,27 +67,31 @@ export function trackCompanyAdvances(
     page,
     total_pages: pages,
     has_next: page < pages,
-    summary: summarise(db, companyId),
-    state_counts: Object.fromEntries(counts.map((counted) => [counted.state, counted.count])),
+    summary: summarise(groups),
+    state_counts: Object.fromEntries(
+      counts.filter(({ count }) => count > 0).map((counted) => [counted.state, counted.count])
+    ),
     verification: verify(db, companyId)
   };
 }
 
-function summarise(db: Database, companyId: string): Tracking['summary'] {
-  const sums = db.all<{ currency: string; count: number; total: number; used: number; inactive: number }>(
-    `SELECT currency, COUNT(*) AS count, SUM(amount) AS total, SUM(used) AS used,
-       SUM(iif(state = 'inactive', amount - used, 0)) AS inactive
-     FROM (${advancesSql}) GROUP BY currency ORDER BY count DESC`,
-    { companyId }
-  );
-  return sums.map(({ currency, count, total, used, inactive }) => ({
-    currency,
-    count,
-    total_amount: money(total),
-    used_amount: money(used),
-    balance_amount: money(total - used - inactive),
-    inactive_amount: money(inactive)
-  }));
+/** Of all advances, whatever the list is narrowed to; the currency of most of them comes first. */
+function summarise(groups: Group[]): Tracking['summary'] {
+  const currencies = [...new Set(groups.map(({ currency }) => currency))].map((currency) => {
+    const own = groups.filter((group) => group.currency === currency);
+    const sum = (valueOf: (group: Group) => number) => own.reduce((all, group) => all + valueOf(group), 0);
+    const rest = sum(({ total, used }) => total - used);
+    const inactive = sum(({ state, total, used }) => (state === 'inactive' ? total - used : 0));
+    return {
+      currency,
+      count: sum(({ count }) => count),
+      total_amount: money(sum(({ total }) => total)),
+      used_amount: money(sum(({ used }) => used)),
+      balance_amount: money(rest - inactive),
+      inactive_amount: money(inactive)
+    };
+  });
+  return currencies.sort((a, b) => b.count - a.count);
 }
 
 type Use = {
@@ -186,7 +193,7 @@ function verify(db: Database, companyId: string): Tracking['verification'] {
   const open = db.one<{ pending: number; unprocessed: number; lost: number }>(
     `SELECT COUNT(*) AS pending, COUNT(*) FILTER (WHERE e_invoice_status = 'New') AS unprocessed,
        COUNT(*) FILTER (WHERE e_invoice_id IS NULL) AS lost
-     FROM invoice_links JOIN invoices ON invoices.id = invoice_links.invoice_id
+     FROM invoices INDEXED BY invoices_underway CROSS JOIN invoice_links ON invoice_id = invoices.id
      WHERE company_id = :companyId AND sales_type = 'sales' AND link_type = 'advance_applied'
        AND released_at IS NULL AND e_invoice_status IN ('New', 'Sending')`,
     { companyId }

@@ -4,6 +4,8 @@ import { handle } from '../core/handle.ts';
 import { findJob, stopJob as stop } from '../core/jobs.ts';
 import { notFound } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
+import './notices.ts';
+import './tidying.ts';
 
 handle(getJob, ({ service, params, caller, now }) => readableJob(service, params.jobId, caller, now));
 

@@ -3,29 +3,28 @@ import { listCompanyAccess, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 
 /** Whoever has lost access to a company no longer reads what it was told about it. */
-const readable = `user_id = :userId
-  AND (company_id IS NULL OR company_id IN (SELECT value FROM json_each(:companyIds)))`;
-
-const groupsSql = `
-  SELECT group_key, COUNT(*) AS group_count, SUM(read_at IS NULL) AS group_unread_count,
-    MAX(occurred_at || id) AS position
-  FROM notifications
-  WHERE ${readable} AND (:companyId IS NULL OR company_id = :companyId)
-    AND (:type IS NULL OR notification_type = :type)
-  GROUP BY group_key HAVING :unreadOnly = 0 OR group_unread_count > 0`;
+const isMeant = (
+  company: string
+) => `user_id = :userId AND ${company} IN (SELECT value FROM json_each(:companyIds))
+  AND (:companyId IS NULL OR ${company} = :companyId) AND (:type IS NULL OR notification_type = :type)`;
 
 /** A group stands where its newest notification stands; the position tells both its moment and its id. */
-const pageSql = `
-  WITH groups AS (${groupsSql})
-  SELECT notifications.*, companies.name AS company_name, group_count, group_unread_count, position,
+const pageSql = (isUnread: boolean) => `
+  WITH page AS MATERIALIZED (
+    SELECT group_key, position, count, unread FROM notification_groups
+      INDEXED BY ${isUnread ? 'notification_groups_unread' : 'notification_groups_by_position'}
+    WHERE ${isMeant("coalesce(company_id, '')")} ${isUnread ? 'AND unread > 0' : ''}
+      AND position < coalesce(:cursor, '~')
+    ORDER BY position DESC LIMIT :limit)
+  SELECT notifications.*, companies.name AS company_name, position,
+    page.count AS group_count, page.unread AS group_unread_count,
     (SELECT json_group_array(id) FROM (
        SELECT id FROM notifications AS members
-       WHERE members.user_id = :userId AND members.group_key = groups.group_key
+       WHERE members.user_id = :userId AND members.group_key = page.group_key
        ORDER BY occurred_at DESC LIMIT 100)) AS notification_ids
-  FROM groups JOIN notifications ON notifications.id = substr(position, 25)
+  FROM page JOIN notifications ON notifications.id = substr(position, 25)
   LEFT JOIN companies ON companies.id = notifications.company_id
-  WHERE :cursor IS NULL OR position < :cursor
-  ORDER BY position DESC LIMIT :limit`;
+  ORDER BY position DESC`;
 
 type Row = Omit<
   Notification,
@@ -47,34 +46,37 @@ type Wanted = {
 };
 
 export function listGroups(db: Database, user: User, now: string, wanted: Wanted) {
-  const { limit = 100, cursor } = wanted;
+  const { limit = 100, cursor, unread_only: isUnread = false } = wanted;
   const filter = {
     ...readableBy(db, user, now),
     companyId: wanted.company_id,
-    type: wanted.notification_type,
-    unreadOnly: wanted.unread_only ?? false
+    type: wanted.notification_type
   };
-  const rows = db.all<Row>(pageSql, { ...filter, cursor, limit: limit + 1 });
-  const total = db.one<{ count: number }>(`SELECT COUNT(*) AS count FROM (${groupsSql})`, filter)!;
+  const rows = db.all<Row>(pageSql(isUnread), { ...filter, cursor, limit: limit + 1 });
   const page = rows.slice(0, limit);
   return {
     notifications: page.map(toNotification),
     next_cursor: rows.length > limit ? page.at(-1)!.position : null,
-    total_groups: total.count,
+    total_groups: countGroups(db, filter)[isUnread ? 'unread' : 'groups'],
     total_unread: countUnread(db, user, now)
   };
 }
 
-export function countUnread(db: Database, user: User, now: string) {
-  return db.one<{ count: number }>(
-    `SELECT COUNT(DISTINCT group_key) AS count FROM notifications WHERE ${readable} AND read_at IS NULL`,
-    readableBy(db, user, now)
-  )!.count;
-}
+export const countUnread = (db: Database, user: User, now: string) =>
+  countGroups(db, { ...readableBy(db, user, now), companyId: undefined, type: undefined }).unread;
+
+/** As they were counted when notifications came and were read. */
+const countGroups = (db: Database, filter: Record<string, string | undefined>) =>
+  db.one<{ groups: number; unread: number }>(
+    `SELECT coalesce(SUM(groups), 0) AS groups, coalesce(SUM(unread), 0) AS unread
+     FROM notification_counts WHERE ${isMeant('company')}`,
+    filter
+  )!;
 
 function readableBy(db: Database, user: User, now: string) {
   const companies = listCompanyAccess(db, user, now);
-  return { userId: user.id, companyIds: JSON.stringify(companies.map((company) => company.id)) };
+  // What concerns the account itself has no company.
+  return { userId: user.id, companyIds: JSON.stringify(['', ...companies.map((company) => company.id)]) };
 }
 
 function toNotification(row: Row): Notification {

@@ -76,6 +76,15 @@ export function notify<Data>(
   }
 }
 
+/** Whoever has seen what a notification is about needn't open it any more. */
+export function settleNotifications(db: Database, userId: string, groupKey: string, now: string) {
+  db.run(
+    `UPDATE notifications SET read_at = :now
+     WHERE user_id = :userId AND read_at IS NULL AND substr(group_key, -length(:groupKey)) = :groupKey`,
+    { userId, groupKey, now }
+  );
+}
+
 function deliveryOf(db: Database, userId: string, companyId: string | null, category: string): DeliveryMode {
   const chosen = db.one<{ delivery: DeliveryMode }>(
     `SELECT delivery FROM notification_preferences

@@ -1,4 +1,5 @@
-import { changeNumbering, getNumbering, previewNextNumber } from '#contract/numbering.ts';
+import { changeNumbering, getNumbering, previewNextNumber, previewNumbering } from '#contract/numbering.ts';
+import { numberingTypes } from '#domain/invoice-types.ts';
 import { hasCounter } from '#domain/numbering.ts';
 import { dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
@@ -25,6 +26,19 @@ handle(changeNumbering, ({ db, company, now, body: { version, ...settings } }) =
   );
   if (!changed) throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
   return findNumbering(db, company.id, today);
+});
+
+handle(previewNumbering, ({ db, company, now, body }) => {
+  const today = dayOf(now);
+  return numberingTypes.map((type) => {
+    const current = nextNumber(db, company.id, type, today);
+    const next = nextNumber(db, company.id, type, today, body);
+    return {
+      type,
+      next_invoice_number: next.number,
+      begins_anew: current.isCounted && !next.isCounted && current.series !== next.series
+    };
+  });
 });
 
 handle(previewNextNumber, ({ db, company, body, now }) => ({

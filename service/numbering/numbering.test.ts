@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import { changeNumbering, getNumbering, previewNextNumber } from '#contract/numbering.ts';
+import { changeNumbering, getNumbering, previewNextNumber, previewNumbering } from '#contract/numbering.ts';
 import { dayOf } from '../core/days.ts';
 import { useService } from '../core/service.double.ts';
 
@@ -17,6 +17,22 @@ test('a new numbering pattern counts on its own and never gives a number twice',
   const [year] = dayOf(new Date().toISOString()).split('-');
   expect(await call(previewNextNumber, { body: { type: '380' } })).toEqual({
     next_invoice_number: `40/${year}`
+  });
+});
+
+test('before a pattern is saved it is known what comes next, and which counts would begin anew', async () => {
+  const { call } = await person('milica.saric', 'Triglav');
+  const { version: _version, ...settings } = await call(getNumbering);
+  const preview = async (changes: object) => {
+    const numbers = await call(previewNumbering, { body: { ...settings, ...changes } });
+    return numbers.find(({ type }) => type === 'f380')!;
+  };
+  const { next_invoice_number: next } = await call(previewNextNumber, { body: { type: 'f380' } });
+  expect(await preview({})).toMatchObject({ next_invoice_number: next, begins_anew: false });
+  const year = dayOf(new Date().toISOString()).slice(0, 4);
+  expect(await preview({ prefixes: { f380: 'X-' }, first_number: 7 })).toMatchObject({
+    next_invoice_number: `X-${year}-0007`,
+    begins_anew: true
   });
 });
 

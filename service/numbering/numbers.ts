@@ -22,8 +22,13 @@ export function findNumbering(db: Database, companyId: string, day: string): Sto
 }
 
 /** The number that a document written on this day would get, and its place in the count. */
-export function nextNumber(db: Database, companyId: string, type: NumberingType, day: string) {
-  const settings = findNumbering(db, companyId, day);
+export function nextNumber(
+  db: Database,
+  companyId: string,
+  type: NumberingType,
+  day: string,
+  settings: NumberingSettings = findNumbering(db, companyId, day)
+) {
   const series = numberingSeries(settings, type, day);
   const counter = db.one<{ last: number }>(
     'SELECT last FROM numbering_counters WHERE company_id = :companyId AND series = :series',
@@ -32,7 +37,12 @@ export function nextNumber(db: Database, companyId: string, type: NumberingType,
   let place = Math.max(settings.first_number, (counter?.last ?? 0) + 1);
   // Invoices that came from elsewhere, or from an earlier pattern, may hold numbers of this one.
   while (isTaken(db, companyId, composeNumber(settings, type, place, day))) place += 1;
-  return { number: composeNumber(settings, type, place, day), series, place };
+  return {
+    number: composeNumber(settings, type, place, day),
+    series,
+    place,
+    isCounted: counter !== undefined
+  };
 }
 
 /** Gives the next number away for good. Only within the change that stores its document. */

@@ -1,12 +1,22 @@
-import { addPartner, changePartner, deletePartner, listPartners, type Partner } from '#contract/partners.ts';
+import {
+  addPartner,
+  changePartner,
+  deletePartner,
+  listPartners,
+  searchPartners,
+  type Partner
+} from '#contract/partners.ts';
 import { findPartnerFault, partnerRules } from '#domain/partner-check.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import { handle } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
-import { findPartner, listPartnersOf, storePartner } from './partners.ts';
+import { findPartner, listPartnersOf, searchPartnersOf, storePartner } from './partners.ts';
+import { searchTextOf } from './search-text.ts';
 import './tables.ts';
 
 handle(listPartners, ({ db, company }) => listPartnersOf(db, company.id));
+
+handle(searchPartners, ({ db, company, query }) => searchPartnersOf(db, company.id, query));
 
 handle(addPartner, ({ db, company, body }) => {
   const { company_id: _company, operation_id: _operation, ...partner } = body;
@@ -21,7 +31,11 @@ handle(changePartner, ({ db, company, body }) => {
   const isAbroad = partnerRules(company.region, stored.country) === 'abroad';
   const country = isAbroad ? stored.country : (changes.country ?? stored.country);
   refuseFaulty({ ...stored, ...changes, country }, company);
-  db.updateVersion('partners', id, version ?? stored.version, { ...changes, country });
+  db.updateVersion('partners', id, version ?? stored.version, {
+    ...changes,
+    country,
+    search_text: searchTextOf({ ...stored, ...changes })
+  });
   return findPartner(db, company.id, id);
 });
 

@@ -1,28 +1,62 @@
 import { v7 as newId } from 'uuid';
 import type { InvoiceForm } from '#contract/invoices.ts';
-import type { Partner } from '#contract/partners.ts';
+import { Partner, type searchPartners } from '#contract/partners.ts';
+import type { Query } from '#contract/endpoint.ts';
+import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { notFound } from '../core/refusal.ts';
+import { searchTextOf } from './search-text.ts';
 
 type NewPartner = Partial<Omit<Partner, 'id' | 'company_id' | 'version'>> & { firm_name: string };
 
+const columns = Object.keys(Partner.properties).join(', ');
+
 export const listPartnersOf = (db: Database, companyId: string) =>
-  db.all<Partner>('SELECT * FROM partners WHERE company_id = :companyId ORDER BY firm_name, id', {
+  db.all<Partner>(`SELECT ${columns} FROM partners WHERE company_id = :companyId ORDER BY firm_name, id`, {
     companyId
   });
 
+export function searchPartnersOf(
+  db: Database,
+  companyId: string,
+  { search = '', ids, is_abroad: isAbroad, limit = 20 }: Query<typeof searchPartners>
+) {
+  const text = foldText(search);
+  const isThere = isAbroad === undefined ? 'TRUE' : `country ${isAbroad ? 'NOT IN' : 'IN'} ('', 'RS')`;
+  if (ids !== undefined) {
+    return db.all<Partner>(
+      `SELECT ${columns} FROM partners
+       WHERE id IN (SELECT value FROM json_each(:ids)) AND company_id = :companyId AND ${isThere} LIMIT :limit`,
+      { ids: JSON.stringify(ids.split(',')), companyId, limit }
+    );
+  }
+  const words = text.split(' ').filter(Boolean);
+  const conditions = words.map((_, place) => `AND instr(search_text, :word${place}) > 0`).join(' ');
+  return db.all<Partner>(
+    `SELECT ${columns} FROM partners WHERE rowid IN (
+       SELECT rowid FROM partners INDEXED BY partners_by_text
+       WHERE company_id = :companyId AND ${isThere} ${conditions}
+       ORDER BY instr(search_text, :text) <> 1, search_text LIMIT :limit)
+     ORDER BY instr(search_text, :text) <> 1, search_text, id`,
+    { companyId, text, limit, ...Object.fromEntries(words.map((word, place) => [`word${place}`, word])) }
+  );
+}
+
 export function findPartner(db: Database, companyId: string, id: string) {
-  const partner = db.one<Partner>('SELECT * FROM partners WHERE id = :id AND company_id = :companyId', {
-    id,
-    companyId
-  });
+  const partner = db.one<Partner>(
+    `SELECT ${columns} FROM partners WHERE id = :id AND company_id = :companyId`,
+    {
+      id,
+      companyId
+    }
+  );
   if (!partner) throw notFound('This partner');
   return partner;
 }
 
 export function storePartner(db: Database, companyId: string, partner: NewPartner) {
   const id = newId();
-  db.insert('partners', { id, company_id: companyId, ...partner });
+  db.insert('partners', { id, company_id: companyId, ...partner, search_text: searchTextOf(partner) });
   return findPartner(db, companyId, id);
 }
 

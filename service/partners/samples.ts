@@ -24,7 +24,8 @@ const domesticOthers: Buyer[] = [
     jmbg: '1203978710016',
     address: 'Njegoševa 9',
     city: 'Čačak',
-    zip: '32000'
+    zip: '32000',
+    email: 'djordje.zivanovic@posta.example'
   }
 ];
 export const foreignBuyers: Buyer[] = [

@@ -1,4 +1,5 @@
 import { defineTables } from '../core/database.ts';
+import { searchTextOf, type Named } from './search-text.ts';
 
 defineTables('partners', [
   `CREATE TABLE partners (
@@ -10,5 +11,15 @@ defineTables('partners', [
      email TEXT NOT NULL DEFAULT '', contact_person TEXT NOT NULL DEFAULT '',
      activity_id TEXT NOT NULL DEFAULT '', version INTEGER NOT NULL DEFAULT 1
    );
-   CREATE INDEX partners_by_company ON partners (company_id, firm_name);`
+   CREATE INDEX partners_by_company ON partners (company_id, firm_name);`,
+  `ALTER TABLE partners ADD COLUMN search_text TEXT NOT NULL DEFAULT '';
+   -- All that a search reads.
+   CREATE INDEX partners_by_text ON partners (company_id, search_text, country);`,
+  (db) => {
+    for (const partner of db.all<Named & { id: string }>(
+      'SELECT id, firm_name, pib, mb, jmbg FROM partners'
+    )) {
+      db.update('partners', partner.id, { search_text: searchTextOf(partner) });
+    }
+  }
 ]);

@@ -1,5 +1,6 @@
+import { isValidTaxIdentifier } from '#domain/company-identifiers.ts';
 import type { Database } from '../core/database.ts';
-import { sampleClients } from '../registers/entries.ts';
+import { findEntry, sampleClients } from '../registers/entries.ts';
 import { mlekara, tehnopromet } from '../registers/outside-firms.ts';
 import { budgetUsers } from '../registers/public-funds.ts';
 
@@ -35,5 +36,12 @@ export function findParticipant(db: Database, pib: string, jbkjs = ''): Particip
   );
   if (company) return company;
   const found = others.filter((participant) => participant.pib === pib);
-  return found.find((participant) => participant.jbkjs === jbkjs) ?? found[0];
+  return found.find((participant) => participant.jbkjs === jbkjs) ?? found[0] ?? findOrdinary(pib);
+}
+
+/** The law obliges every company to take part, so whoever has a tax number does, unless the register knows better. */
+function findOrdinary(pib: string): Participant | undefined {
+  const entry = findEntry('RS', pib);
+  if (entry?.isOutsideExchange || (!entry && !isValidTaxIdentifier(pib, 'RS'))) return;
+  return { pib, name: entry?.legal_name ?? '', mb: entry?.registration_number ?? '', jbkjs: '' };
 }

@@ -8,6 +8,8 @@ test.each([
   ['a company that works here too', '100948572', '', { found: true, name: 'Vršac Metal d.o.o.', jbkjs: '' }],
   ['a public body', '108302674', '', { found: true, jbkjs: '10935', crf_eligible: true }],
   ['one of two offices of a town', '102188565', '70214', { found: true, jbkjs: '70214' }],
+  ['a company that nobody here knows', '100000024', '', { found: true, name: '' }],
+  ['one that the register has outside the exchange', '101943764', '', { found: false }],
   ['a person', '0101990710024', '', { found: false, lookup_failed: false, jbkjs: '' }],
   ['no tax number', '12345', '', { code: 'INVALID_REQUEST', field: 'pib' }]
 ])('looks up %s', async (_case, pib, jbkjs, expected) => {

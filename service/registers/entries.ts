@@ -11,6 +11,8 @@ export type RegisterEntry = {
   address?: string;
   city?: string;
   postal_code?: string;
+  /** Receives no invoices through the exchange, as some farms and clubs. */
+  isOutsideExchange?: true;
   /** What the public register of bank accounts lists for it. */
   accounts: string[];
   /** How the registers answer when somebody asks for this company. */
@@ -200,6 +202,7 @@ const others: RegisterEntry[] = [
     country: 'RS',
     tax_identifier: '101943764',
     legal_name: 'Zadruga Jasenik',
+    isOutsideExchange: true,
     city: 'Kuršumlija',
     accounts: []
   },

@@ -55,7 +55,7 @@ handleSlowly(lookUpCompany, async ({ body: { country, identifier } }) => {
   if (entry?.behaviour === 'unavailable') throw unavailable(provider);
   const answer = { source: { provider }, capability: capabilityOf(companyRegisters, country) };
   if (!entry) return { result: { status: 'not_found' as const, ...answer } };
-  const { accounts: _accounts, behaviour: _behaviour, ...company } = entry;
+  const { accounts: _accounts, behaviour: _behaviour, isOutsideExchange: _outside, ...company } = entry;
   return { result: { status: 'found' as const, company, ...answer } };
 });
 

@@ -19,11 +19,13 @@ handle(listSellables, ({ db, company }) =>
   })
 );
 
-handle(addSellable, ({ db, company, body }) => {
+handle(addSellable, ({ db, company, body }) => findSellable(db, company.id, insertSellable(db, body)));
+
+export function insertSellable(db: Database, form: Body<typeof addSellable>) {
   const id = newId();
-  db.insert('sellables', { id, company_id: company.id, ...recordOf(body) });
-  return findSellable(db, company.id, id);
-});
+  db.insert('sellables', { id, company_id: form.company_id, ...recordOf(form) });
+  return id;
+}
 
 handle(changeSellable, ({ db, company, body }) => {
   const stored = findSellable(db, company.id, body.id);

@@ -6,25 +6,25 @@ import { startTemporaryService } from '#service/temporary.ts';
 import { findHeadlessChromium } from '../../scripts/chromium.mjs';
 import { middleOf, type Figure } from './figure.ts';
 
-const limits = { signIn: 150, home: 350 };
+const limits = { signIn: 150, home: 250, timesEmptyPage: 1.5 };
 
-/** How much script the first pages need, and how long a company takes to be usable. */
+/** How much script and text the first pages need, and how long a company takes to be usable. */
 export async function measure(): Promise<Figure[]> {
   const running = await startTemporaryService({ pageFolder: join(import.meta.dirname, '../../build') });
   const browser = await chromium.launch({ executablePath: findHeadlessChromium() });
   try {
-    const signIn = await scriptWeight(browser, `${running.address}/login`, 'input[type=password]');
-    const home = await scriptWeight(browser, running.address, 'main h1', 'nikola.djukic');
+    const signIn = await weightOf(browser, `${running.address}/login`, 'input[type=password]');
+    const home = await weightOf(browser, running.address, 'main h1', 'nikola.djukic');
     const { empty, usable } = await loadTimes(browser, running.address);
     const ratio = usable / empty;
     return [
-      weightFigure('script of the sign-in page', signIn, limits.signIn),
-      weightFigure('script of the company home', home, limits.home),
+      weightFigure('script and texts of the sign-in page', signIn, limits.signIn),
+      weightFigure('script and texts of the company home', home, limits.home),
       {
         name: 'company home against an empty page',
         value: `${ratio.toFixed(1)} ×`,
-        limit: `at most 3 ×; ${Math.round(usable)} ms against ${Math.round(empty)} ms`,
-        ok: ratio <= 3
+        limit: `at most ${limits.timesEmptyPage} ×; ${Math.round(usable)} ms against ${Math.round(empty)} ms`,
+        ok: ratio <= limits.timesEmptyPage
       }
     ];
   } finally {
@@ -42,17 +42,19 @@ function weightFigure(name: string, kilobytes: number, limit: number): Figure {
   };
 }
 
-async function scriptWeight(browser: Browser, address: string, usable: string, user?: string) {
+async function weightOf(browser: Browser, address: string, usable: string, user?: string) {
   const context = await signedInContext(browser, address, user);
   const page = await context.newPage();
-  const scripts: Promise<Buffer>[] = [];
+  const parts: Promise<Buffer>[] = [];
   page.on('response', (response) => {
-    if (response.request().resourceType() === 'script') scripts.push(response.body());
+    const isText = response.url().includes('/immutable/texts/');
+    if (isText || response.request().resourceType() === 'script') parts.push(response.body());
   });
   await page.goto(address);
   await page.waitForSelector(usable);
   await page.waitForLoadState('networkidle');
-  const weights = (await Promise.all(scripts)).map((script) => gzipSync(script).length);
+  page.removeAllListeners('response');
+  const weights = (await Promise.all(parts)).map((part) => gzipSync(part).length);
   await context.close();
   return weights.reduce((sum, weight) => sum + weight, 0) / 1000;
 }
@@ -68,6 +70,8 @@ async function loadTimes(browser: Browser, address: string) {
     return performance.now() - start;
   };
   await time(address, 'main h1');
+  // Until the company is entered, the list of companies has that heading.
+  await page.waitForURL(/\/company\//);
   const home = page.url();
   const samples = { empty: [] as number[], usable: [] as number[] };
   for (let round = 0; round < 9; round += 1) {

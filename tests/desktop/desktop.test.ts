@@ -43,7 +43,8 @@ test('who signed in stays signed in after a restart', async () => {
 });
 
 test('opened PDFs show beside the page, also when the application runs already', async () => {
-  const firstPageOf = (name: string) => page.getByRole('region', { name }).getByRole('img').first();
+  const firstPageOf = (name: string) => page.getByRole('region', { name }).getByRole('region').first();
+  await page.getByRole('note').filter({ hasText: 'ugovor.pdf' }).waitFor();
   await page.getByText('Sava Oprema d.o.o.').click();
   await firstPageOf('ugovor.pdf').waitFor();
 
@@ -129,4 +130,29 @@ test('a proforma is signed in its panel, and the signed copy goes where the user
   await page.getByText('Sačuvano na računaru').waitFor();
   const verdict = execFileSync('pdfsig', ['-nocert', desk.at('saved.pdf')], { encoding: 'utf8' });
   expect(verdict).toContain('Signature is Valid');
+});
+
+test('two people sign a document of the drive, each at his place on the page', async () => {
+  await page.goto('https://velmora.localhost/rs/company/drive');
+  const file = page.locator('[data-drive-item-id]', { hasText: 'ugovor.pdf' });
+  await page.locator('[data-drive-item-id]').first().waitFor();
+  await page.locator('input[type=file]').first().setInputFiles(desk.at('ugovor.pdf'));
+  await file.focus();
+  await page.keyboard.press('Enter');
+  const panel = page.getByRole('region', { name: 'ugovor.pdf' });
+
+  for (const [place, signer] of ['Đorđe Čurčić', 'Milica Šćepanović'].entries()) {
+    await panel.getByRole('button', { name: 'Potpiši' }).click();
+    await panel.getByRole('radio', { name: signer }).check();
+    await panel.locator('[data-page="1"]').click({ position: { x: 60, y: 150 + place * 120 } });
+    await panel.getByText('Mesto potpisa je na strani 1.').waitFor();
+    await panel.getByRole('button', { name: 'Potpiši' }).click();
+    await panel.getByRole('heading', { name: signer }).waitFor();
+    await panel.getByText('Sačuvano', { exact: true }).waitFor();
+  }
+  await panel.getByRole('button', { name: 'Preuzmi' }).click();
+  await page.getByRole('menuitem', { name: 'Preuzmi na računar' }).click();
+  await expect
+    .poll(() => execFileSync('pdfsig', ['-nocert', desk.at('saved.pdf')], { encoding: 'utf8' }))
+    .toMatch(/Signature is Valid[^]*Signature is Valid/);
 });

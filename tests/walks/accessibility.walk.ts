@@ -2,7 +2,7 @@ import { expect } from 'vitest';
 import { findBarriers } from '#tests/barriers.ts';
 import { walk } from '#tests/walk.ts';
 
-/** The main pages, each with a button that opens a dialog there, if it has one. */
+/** A row for each page, with a button that opens a dialog there, if it has one. */
 const pages: [address: string, opener?: string | RegExp][] = [
   ['/rs/company', 'Prilagodi meni'],
   ['/rs/company/domace/invoices', 'Sinhronizuj'],
@@ -12,10 +12,23 @@ const pages: [address: string, opener?: string | RegExp][] = [
   ['/rs/company/domace/templates'],
   ['/rs/company/invoices/add/380'],
   ['/rs/company/invoices/add/foreign'],
+  ['/rs/company/otpremnice/OUT', 'Sinhronizuj'],
+  ['/rs/company/otpremnice/add', 'Iz fakture'],
+  ['/rs/company/otpremnice/paper'],
   ['/rs/company/partners', 'Novi partner'],
   ['/rs/company/sellables', 'Novi artikal'],
+  ['/rs/company/inventory', 'Novi artikal'],
+  ['/rs/company/fiscal-receipts', 'Dodaj račun'],
+  ['/rs/company/fiscal-receipts/warranties'],
   ['/rs/company/calendar', 'Novi događaj'],
   ['/rs/company/notes', 'Nova beleška'],
+  ['/rs/company/spending'],
+  ['/rs/company/ap'],
+  ['/rs/company/ap/approvals'],
+  ['/rs/company/archive'],
+  ['/rs/company/arhiva'],
+  ['/rs/company/drive'],
+  ['/rs/company/shared-with-me'],
   ['/rs/company/security', 'Uključi kod e-poštom'],
   ['/rs/company/settings?tab=invoices'],
   ['/rs/company/settings?tab=invoices&subtab=numbering'],
@@ -27,31 +40,23 @@ const pages: [address: string, opener?: string | RegExp][] = [
 ];
 const entrance = ['/login', '/reset-password', '/set-password?token=old', '/invite?token=old'];
 
-walk('no page or dialog has barriers', { timeout: 300_000 }, async ({ open }) => {
-  const page = await open('/', { user: 'nikola.djukic', theme: 'system' });
-  await page.waitForURL(/\/company\//);
-  const found: Record<string, string[]> = {};
-  const check = async (place: string, element?: string) => {
-    const barriers = await findBarriers(page, element);
-    if (barriers.length > 0) found[place] = barriers;
-  };
-
-  for (const [address, opener] of pages) {
-    await page.goto(address);
+walk.concurrent.for(pages)(
+  '%s has no barriers',
+  { timeout: 180_000 },
+  async ([address, opener], { open }) => {
+    const page = await open(address, { user: 'nikola.djukic', theme: 'system' });
     await page.getByRole('heading', { level: 1 }).waitFor();
     await page.waitForLoadState('networkidle');
-    await check(address);
-    if (!opener) continue;
+    expect(await findBarriers(page)).toEqual([]);
+    if (!opener) return;
     await page.getByRole('button', { name: opener, exact: true }).first().click();
     await page.getByRole('dialog').waitFor();
-    await check(`${address}, ${opener}`);
+    expect(await findBarriers(page), `after "${opener}"`).toEqual([]);
   }
+);
 
-  await page.context().clearCookies();
-  for (const address of entrance) {
-    await page.goto(address);
-    await page.getByRole('heading', { level: 1 }).waitFor();
-    await check(address);
-  }
-  expect(found).toEqual({});
+walk.concurrent.for(entrance)('%s has no barriers', async (address, { open }) => {
+  const page = await open(address, { theme: 'system' });
+  await page.getByRole('heading', { level: 1 }).waitFor();
+  expect(await findBarriers(page)).toEqual([]);
 });

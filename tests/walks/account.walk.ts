@@ -85,6 +85,8 @@ walk('a new user registers, and his choices stay with the account', async ({ ope
 
   await page.getByRole('radio', { name: 'Deutsch' }).click();
   await page.getByRole('button', { name: 'Weiter' }).click();
+  await page.getByRole('radio', { name: /^Dokumente/ }).waitFor();
+  await page.keyboard.press('Enter');
   await page.getByRole('radio', { name: 'Dunkel' }).click();
   await page.keyboard.press('Enter');
   await page.getByRole('radio', { name: 'Nicht jetzt' }).click();

@@ -23,7 +23,7 @@ walk('an event is planned once, though its first save got no answer', async ({ o
   expect(await save.isDisabled()).toBe(true);
   await dialog.getByLabel('Naziv').fill('Sajam opreme');
   await page.keyboard.press('Escape');
-  await page.getByRole('dialog', { name: 'Izmene nisu sačuvane' }).getByText('Odustani').click();
+  await page.getByRole('dialog', { name: 'Izmene nisu sačuvane' }).getByText('Nastavi uređivanje').click();
   await dialog.getByText('Ceo dan').click();
   const end = dialog.getByLabel(/^Kraj/);
   const day = (await end.inputValue()).replace(/^12/, '11');
@@ -39,7 +39,7 @@ walk('an event is planned once, though its first save got no answer', async ({ o
 
   await page.route('**/calendar/events', loseAnswer, { times: 1 });
   await save.click();
-  await page.getByRole('alert').filter({ hasText: 'Događaj nije sačuvan' }).waitFor();
+  await page.getByRole('alert').filter({ hasText: 'Ne zna se da li je uspelo' }).waitFor();
   expect(await dialog.getByLabel('Naziv').inputValue()).toBe('Sajam opreme');
   await save.click();
   await dialog.waitFor({ state: 'detached' });
@@ -113,7 +113,8 @@ walk('a note that is being written beside the page stays until the company is le
   const page = await open('/?manual=true', options);
   await page.getByText('Sava Oprema d.o.o.').click();
   await page.getByRole('button', { name: /^Prostor/ }).click();
-  await page.getByRole('button', { name: 'Beleške', exact: true }).click();
+  const quickActions = page.getByRole('dialog', { name: 'Brze radnje' });
+  await quickActions.getByRole('button', { name: 'Beleške' }).click();
   const panel = page.getByRole('dialog', { name: 'Beleške' });
   await panel.getByRole('listitem').first().click();
   await panel.getByLabel('Tekst').fill('Još nije gotovo');
@@ -121,7 +122,7 @@ walk('a note that is being written beside the page stays until the company is le
   expect(await panel.getByLabel('Tekst').inputValue()).toBe('Još nije gotovo');
   await panel.getByRole('button', { name: 'Zatvori' }).click();
 
-  await page.getByRole('link', { name: 'Nova faktura' }).click();
+  await page.getByRole('link', { name: 'Nova faktura' }).first().click();
   await page.getByLabel('Napomena').fill('Hvala na saradnji');
   await page.getByRole('link', { name: 'Sava Oprema d.o.o.' }).click();
   // One question for the note and the invoice.

@@ -4,30 +4,45 @@ import { walk } from '#tests/walk.ts';
 
 const gallery = '/dev/components';
 
-walk('the shared components have no barriers', async ({ open }) => {
+walk.for([
+  'Buttons and fields',
+  'Menus and dialogs',
+  'Small parts',
+  'Selects and filters',
+  'Data table',
+  'Files'
+])('no barriers in the gallery: %s', async (part, { open }) => {
   const page = await open(gallery, { theme: 'system' });
-  await page.getByRole('heading', { name: 'Data table' }).waitFor();
-  expect(await findBarriers(page)).toEqual([]);
+  const section = `section:has(> h2:text-is("${part}"))`;
+  await page.locator(section).waitFor();
+  // The checker reads plain selectors.
+  await page.locator(section).evaluate((element) => (element.id = 'checked'));
+  expect(await findBarriers(page, '#checked')).toEqual([]);
+});
 
-  for (const [role, opener, layer] of [
-    ['button', /: Početak transporta$/, 'dialog'],
-    ['button', 'Više', 'menu'],
-    ['button', 'Dijalog', 'dialog'],
-    ['button', 'Kalendar', 'dialog'],
-    ['combobox', 'Jedinica mere', 'listbox']
-  ] as const) {
-    await page.getByRole(role, { name: opener, exact: true }).first().click();
-    await page.getByRole(layer).waitFor();
-    expect(await findBarriers(page, `[role=${layer}]`)).toEqual([]);
-    await page.keyboard.press('Escape');
-    await page.getByRole(layer).waitFor({ state: 'detached' });
-  }
+walk.for([
+  ['button', /: Početak transporta$/, 'dialog'],
+  ['button', 'Više', 'menu'],
+  ['button', 'Dijalog', 'dialog'],
+  ['button', 'Kalendar', 'dialog'],
+  ['combobox', 'Jedinica mere', 'listbox']
+] as const)('no barriers in what the %s "%s" opens', async ([role, opener, layer], { open }) => {
+  const page = await open(gallery, { theme: 'system' });
+  await page.getByRole(role, { name: opener, exact: true }).first().click();
+  await page.getByRole(layer).waitFor();
+  expect(await findBarriers(page, `[role=${layer}]`)).toEqual([]);
+});
 
-  // Narrow tables show cards, nested rows included.
+walk('no barriers in the cards of narrow tables, nested rows included', async ({ open }) => {
+  const page = await open(gallery, { theme: 'system' });
   await page.setViewportSize({ width: 390, height: 900 });
   await page.getByRole('button', { name: 'Detalji', exact: true }).click();
   await page.getByText('Hidraulična presa HP 60').waitFor();
-  expect(await findBarriers(page)).toEqual([]);
+  await page
+    .locator('main > section')
+    .filter({ hasText: 'Data table' })
+    .evaluate((element) => (element.id = 'checked'));
+  expect(await findBarriers(page, '#checked')).toEqual([]);
 });
 
 walk('a date is typed, or chosen with the keys alone', async ({ open }) => {
@@ -46,12 +61,12 @@ walk('a date is typed, or chosen with the keys alone', async ({ open }) => {
   expect(await date.inputValue()).toBe('20.05.2025.');
 
   await page.getByRole('button', { name: /Datum dokumenta$/ }).press('Enter');
-  await page.getByRole('grid').waitFor();
+  await page.getByRole('dialog').getByRole('grid').waitFor();
   expect(await page.getByRole('button', { name: 'petak, 9. maj' }).isDisabled()).toBe(true);
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.press('Enter');
-  await page.getByRole('grid').waitFor({ state: 'detached' });
+  await page.getByRole('dialog').getByRole('grid').waitFor({ state: 'detached' });
   expect(await date.inputValue()).toBe('26.05.2025.');
 });
 
@@ -63,7 +78,7 @@ walk('a date with time is put together from day, hour and minute', async ({ open
   await page.getByRole('group', { name: 'Sati' }).getByRole('button', { name: '07' }).click();
   await page.getByRole('group', { name: 'Minuti' }).getByRole('button', { name: '15' }).click();
   await page.getByRole('button', { name: 'Potvrdi' }).click();
-  await page.getByRole('grid').waitFor({ state: 'detached' });
+  await page.getByRole('dialog').getByRole('grid').waitFor({ state: 'detached' });
   expect(await moment.inputValue()).toBe('30.05.2025. 07:15');
 });
 
@@ -71,9 +86,9 @@ walk('Escape closes the calendar before the dialog it stands in', async ({ open 
   const page = await open(gallery);
   await page.getByRole('button', { name: 'Dijalog', exact: true }).click();
   await page.getByRole('button', { name: /: Dan$/ }).click();
-  await page.getByRole('grid').waitFor();
+  await page.getByRole('dialog').getByRole('grid').waitFor();
   await page.keyboard.press('Escape');
-  await page.getByRole('grid').waitFor({ state: 'detached' });
+  await page.getByRole('dialog').getByRole('grid').waitFor({ state: 'detached' });
   expect(await page.getByRole('dialog', { name: 'Novi podsetnik' }).isVisible()).toBe(true);
   await page.keyboard.press('Escape');
   await page.getByRole('dialog').waitFor({ state: 'detached' });
@@ -86,4 +101,23 @@ walk('a list that became shorter shows its last page', async ({ open }) => {
   await pages.getByText('201–214 od 214').waitFor();
   await page.getByRole('button', { name: 'Promeni ukupno' }).click();
   await pages.getByText('21–30 od 30').waitFor();
+});
+
+walk('a document opened from a dialog lies above it and takes the keyboard', async ({ open }) => {
+  const page = await open(gallery, { theme: 'system' });
+  await page.getByRole('button', { name: 'Prilozi' }).click();
+  const attachments = page.getByRole('dialog', { name: 'Prilozi' });
+  const opener = attachments.getByRole('button', { name: 'Ugovor.pdf' });
+  await opener.click();
+  const document = page.getByRole('dialog', { name: 'Ugovor.pdf' });
+  await document.getByRole('button', { name: 'Zatvori' }).click({ trial: true });
+  for (let step = 0; step < 12; step += 1) await page.keyboard.press('Tab');
+  expect(await document.locator(':focus').count()).toBe(1);
+
+  await page.keyboard.press('Escape');
+  await document.waitFor({ state: 'detached' });
+  expect(await attachments.isVisible()).toBe(true);
+  await expect.poll(() => opener.evaluate((button) => button === window.document.activeElement)).toBe(true);
+  await page.keyboard.press('Escape');
+  await attachments.waitFor({ state: 'detached' });
 });

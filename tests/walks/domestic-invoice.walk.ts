@@ -47,6 +47,7 @@ walk('an impatient double Ctrl+Enter writes one invoice', async ({ open }) => {
   await page.getByText('Dodajte bar jednu stavku.').waitFor();
 
   await chooseBuyer(page, 'Vršac Metal');
+  await page.getByRole('combobox', { name: 'Naziv' }).and(page.locator(':focus')).waitFor();
   await page.getByText('Prima e-fakture').waitFor();
   await typeLine(page, 'Ulje', '4');
   await page.getByLabel('Popust 1').fill('10');
@@ -61,8 +62,21 @@ walk('an impatient double Ctrl+Enter writes one invoice', async ({ open }) => {
   await page.keyboard.press('Control+Enter');
   await page.getByRole('dialog').getByRole('button', { name: 'Nastavi' }).dblclick();
   await isIssued(page, number);
+  await page.getByRole('main').getByText('Poslata', { exact: true }).waitFor();
   await page.getByRole('link', { name: 'Napravi još jednu' }).click();
   await expect.poll(() => numberOf(page)).toBe(next(number));
+});
+
+walk('in a long invoice the next line stays in sight', async ({ open }) => {
+  const page = await openForm(open);
+  await page.setViewportSize({ width: 1440, height: 480 });
+  for (let count = 0; count < 6; count += 1) await typeLine(page, 'Ulje', '1');
+  const isCovered = () =>
+    page.getByRole('combobox', { name: 'Naziv' }).evaluate((field) => {
+      const { x, y, height } = field.getBoundingClientRect();
+      return document.elementFromPoint(x + 9, y + height - 4) !== field;
+    });
+  await expect.poll(isCovered).toBe(false);
 });
 
 /** Sends the invoice while the service can't be heard; the form must stay as it is. */
@@ -70,7 +84,7 @@ async function sendInVain(page: Page, fail: (route: Route) => Promise<void>) {
   await page.route(/\/invoices(\/[^/]+\/send)?$/, fail, { times: 1 });
   await page.getByRole('button', { name: 'Pošalji' }).click();
   await confirm(page);
-  const alert = page.getByRole('alert').filter({ hasText: 'Faktura nije napravljena' });
+  const alert = page.getByRole('alert').filter({ hasText: 'Ne zna se da li je uspelo' });
   await alert.getByRole('button', { name: 'Zatvori' }).click();
   expect(await page.getByLabel('Količina 1').inputValue()).toBe('4');
 }
@@ -123,14 +137,21 @@ walk('what the exchange refuses stays in the form, with the reason', async ({ op
   await isIssued(page, number);
 });
 
-walk('a draft is kept, changed and sent', async ({ open }) => {
+walk('a draft is kept, changed and sent', async ({ open, running }) => {
+  // Who has paid in advance is a matter of the day on which the samples were made.
+  const advance = running.service.db.one<{ invoice_number: string; client_firm_name: string }>(
+    `SELECT invoice_number, client_firm_name FROM invoices JOIN advances ON invoice_id = invoices.id
+     WHERE company_id = (SELECT id FROM companies WHERE name = 'Sava Oprema d.o.o.')
+       AND sales_type = 'sales' AND currency = 'RSD' AND e_invoice_status = 'Approved'
+     ORDER BY amount - used DESC`
+  )!;
   const page = await openForm(open);
   const number = await numberOf(page);
-  await chooseBuyer(page, 'Zlatar Drvo');
+  await chooseBuyer(page, advance.client_firm_name);
   await page.getByText('Prima e-fakture').waitFor();
   await typeLine(page, 'Ulje', '4');
   await page.getByText('Odbij plaćene avanse').click();
-  await page.getByRole('checkbox', { name: /^A-/ }).first().check({ force: true });
+  await page.getByRole('checkbox', { name: advance.invoice_number }).check({ force: true });
   await page.getByLabel('Iznos za odbitak, RSD').fill('999999999');
   await page.getByLabel('Iznos za odbitak, RSD').press('Tab');
   // An invoice can't take more than it charges.
@@ -143,10 +164,10 @@ walk('a draft is kept, changed and sent', async ({ open }) => {
   await page.getByLabel('Količina 1').fill('6');
   await page.getByText('70.000,00 RSD').waitFor();
   await page.getByRole('link', { name: 'Partneri' }).click();
-  await page.getByRole('dialog').getByText('Odustani', { exact: true }).click();
+  await page.getByRole('dialog').getByText('Nastavi uređivanje').click();
   await page.getByRole('button', { name: 'Milica Šarić' }).click();
   await page.getByRole('button', { name: 'Odjavi se' }).click();
-  await page.getByRole('dialog').getByText('Odustani', { exact: true }).click();
+  await page.getByRole('dialog').getByText('Nastavi uređivanje').click();
 
   await page.getByLabel('Količina 1').fill('4');
   await sendInVain(page, loseAnswer);

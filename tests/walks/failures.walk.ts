@@ -77,3 +77,14 @@ walk('a lost connection takes neither the page nor what is typed in it', async (
   await page.getByRole('link', { name: 'Partneri' }).click();
   await page.getByRole('dialog', { name: 'Izmene nisu sačuvane' }).waitFor();
 });
+
+walk('who signs out without the service still ends at the sign-in', async ({ open }) => {
+  const page = await open('/login', { user: 'nikola.djukic' });
+  const account = page.getByRole('button', { name: 'Nikola Đukić' });
+  await account.waitFor();
+  await page.waitForURL('**/company/**');
+  await page.context().setOffline(true);
+  await account.click();
+  await page.getByRole('button', { name: 'Odjavi se' }).click();
+  await page.getByLabel('Korisničko ime').waitFor();
+});

@@ -37,6 +37,7 @@ walk('a new user finds his company in the register and lands on its home', async
   await page.keyboard.type('030 421 007');
   await page.keyboard.press('Enter');
 
+  await page.getByRole('button', { name: 'Prvo nacrt' }).click();
   await page.getByRole('button', { name: 'Uđi u radni prostor' }).click();
   await page.waitForURL(/\/rs\/company\/[^/]+$/);
   await page.getByRole('heading', { name: 'Gradnja Tri Kule d.o.o.' }).waitFor();

@@ -68,7 +68,7 @@ walk('an invoice goes to a new buyer abroad, once, and by e-mail', async ({ runn
   // The answer to the first try is lost, and the user is impatient.
   await page.route('**/invoices', loseAnswer, { times: 1 });
   await page.keyboard.press('Control+Enter');
-  await toast(page, 'Faktura nije napravljena');
+  await toast(page, 'Ne zna se da li je uspelo');
   await page.keyboard.press('Control+Enter');
   await page.keyboard.press('Control+Enter');
   await page.getByRole('heading', { name: 'Faktura je napravljena' }).waitFor();

@@ -16,12 +16,12 @@ walk('a guide is found by a word, read, and its video plays', async ({ open }) =
 
   const library = page.getByRole('dialog', { name: 'Pomoć' });
   await page.keyboard.type(' Storno');
-  await library.getByRole('button', { name: /Kako da stornirate fakturu.*Uskoro/ }).click();
+  await library.getByRole('button', { name: /Kako da stornirate fakturu.*Za čitanje/ }).click();
   await library.getByText('Unesite razlog i broj storno dokumenta').waitFor();
   expect(await library.getByRole('button', { name: 'Pusti video' }).count()).toBe(0);
 
   await library.getByRole('button', { name: 'Obriši pretragu' }).click();
-  expect(await library.getByRole('button', { name: /Uskoro/ }).count()).toBeGreaterThan(5);
+  expect(await library.getByRole('button', { name: /Za čitanje/ }).count()).toBeGreaterThan(5);
   await library.getByRole('button', { name: /Od novog naloga do prve firme.*22 sek/ }).click();
   await library.getByRole('button', { name: 'Pusti video' }).click();
   await page.waitForFunction(() => (document.querySelector('video')?.currentTime ?? 0) > 0.2);

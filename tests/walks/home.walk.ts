@@ -121,7 +121,7 @@ walk('a new company sees its first steps, also at a second try', async ({ open, 
 
   const page = await open(`/rs/company/${id}`, { user });
   await page.getByRole('main').getByRole('button', { name: 'Pokušaj ponovo' }).click();
-  await page.getByText('Ostala su još 3 koraka.').waitFor();
+  await page.getByText('Ostalo je još 5 koraka.').waitFor();
   await page.getByRole('link', { name: 'Dodajte prvog partnera' }).click();
   await page.waitForURL('**/rs/company/partners');
 });

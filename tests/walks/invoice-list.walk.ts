@@ -163,7 +163,7 @@ walk('list and open invoice follow the exchange when the user comes back', async
 walk('the list is saved as a file, and invoices of another program come in', async ({ open, running }) => {
   const page = await enter(open);
   await page.getByRole('tab', { name: /^Odobrenja/ }).click();
-  await expect.poll(() => rows(page).first().innerText()).toMatch(/^\s*KO-/);
+  await expect.poll(() => rows(page).nth(1).innerText()).toMatch(/^\s*KO-/);
   const count = await rows(page).count();
   await page.getByRole('button', { name: 'Izvezi' }).click();
   const [download] = await Promise.all([
@@ -228,4 +228,53 @@ walk('an advance tells where it was used', async ({ open }) => {
     .filter({ hasText: `Faktura ${number}` })
     .first()
     .waitFor();
+});
+
+walk('ticks last over pages, and all that was found can be saved without a few', async ({ open }) => {
+  const page = await enter(open);
+  const says = (words: string | RegExp) => page.getByRole('status').filter({ hasText: words }).waitFor();
+  const tick = (place: number) => rows(page).nth(place).getByRole('checkbox');
+  await tick(1).check();
+  await tick(3).click({ modifiers: ['Shift'] });
+  await page.getByRole('button', { name: 'Stranica 2' }).click();
+  await page.getByText(/^26–50 od/).waitFor();
+  await tick(0).check();
+  await says('Izabrana 4 reda');
+
+  await page.getByRole('checkbox', { name: 'Izaberi sve' }).check();
+  await says('Izabrano 28 redova');
+  const all = page.getByRole('button', { name: /^Izaberi svih/ });
+  const total = Number((await all.innerText()).replace(/\D/g, ''));
+  await all.click();
+  await tick(0).uncheck();
+  await page.getByRole('button', { name: 'Izvezi' }).click();
+  const [download] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('button', { name: 'CSV' }).click()
+  ]);
+  const lines = (await text(await download.createReadStream())).trimEnd().split('\r\n');
+  expect(lines).toHaveLength(total);
+});
+
+walk('who comes back to a list finds it as he left it', async ({ open }) => {
+  const page = await enter(open);
+  await search(page).fill('vršac');
+  await expect.poll(() => rows(page).filter({ hasNotText: 'Vršac Metal' }).count()).toBe(0);
+  await search(page).press('ArrowDown');
+  expect(
+    await rows(page)
+      .first()
+      .evaluate((element) => element === document.activeElement)
+  ).toBe(true);
+
+  await page.getByRole('link', { name: 'Partneri' }).click();
+  await page.getByRole('heading', { name: 'Partneri' }).waitFor();
+  await page.getByRole('searchbox', { name: 'Traži' }).fill('dunav');
+  await page.getByText('1–1 od 1').waitFor();
+  await page.goBack();
+  await search(page).waitFor();
+  expect(await search(page).inputValue()).toBe('vršac');
+  await row(page, 'Vršac Metal').first().waitFor();
+  await page.getByRole('link', { name: 'Partneri' }).click();
+  await page.getByText('1–1 od 1').waitFor();
 });

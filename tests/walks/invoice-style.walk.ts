@@ -77,7 +77,7 @@ walk('numbers follow the pattern that was put together', async ({ open }) => {
   await page.getByText(`AV/0001${year}-`).waitFor();
 
   await page.getByRole('tab', { name: 'Izgled faktura' }).click();
-  await page.getByRole('dialog', { name: 'Izmene nisu sačuvane' }).getByText('Odustani').click();
+  await page.getByRole('dialog', { name: 'Izmene nisu sačuvane' }).getByText('Nastavi uređivanje').click();
   await page.getByRole('button', { name: 'Sačuvaj' }).click();
   await page.getByText('Podešavanja su sačuvana').waitFor();
   await page.reload();

@@ -42,7 +42,7 @@ walk('an invoice keeps what is typed, wherever its panel goes', async ({ open, r
   const panel = page.getByRole('region', { name: `Faktura ${number}` });
   await panel.getByText('Za plaćanje').waitFor();
   await panel.getByRole('tab', { name: 'Dokument' }).click();
-  await panel.getByAltText('Strana 1 od 1').waitFor();
+  await panel.getByRole('region', { name: 'Strana 1 od 1' }).waitFor();
   await panel.getByRole('tab', { name: 'XML' }).click();
   await panel.getByText('<cbc:InvoiceTypeCode>380').waitFor();
   await panel.getByRole('tab', { name: 'Sertifikati' }).click();
@@ -60,7 +60,7 @@ walk('an invoice keeps what is typed, wherever its panel goes', async ({ open, r
 
   // Closing the panel, leaving the company and signing out ask first.
   const question = page.getByRole('dialog', { name: 'Odbaciti izmene?' });
-  const keep = () => question.getByRole('button', { name: 'Odustani' }).click();
+  const keep = () => question.getByText('Nastavi uređivanje').click();
   await panel.getByRole('button', { name: 'Zatvori' }).click();
   await keep();
   await page.getByTitle('Druga firma').click();
@@ -90,7 +90,7 @@ walk(
 
     await order({ path: '/document/invoice/storno', kind: 'lost-answer', times: 20 });
     await storno.click();
-    await page.getByText('Faktura nije stornirana').waitFor();
+    await page.getByText('Ne zna se da li je uspelo').waitFor();
     await page.request.delete('/v1/test/faults');
     await storno.click();
     await page.getByText('Faktura je stornirana').waitFor();

@@ -42,7 +42,7 @@ walk('a partner comes from the register, and is there once though an answer was 
 
   await page.route('**/company/partner', loseAnswer, { times: 1 });
   await save.click();
-  await toast(page, 'Partner nije dodat');
+  await toast(page, 'Ne zna se da li je uspelo');
   await form.getByLabel('Telefon').fill('017 555 333');
   await save.click();
   await toast(page, 'Partner je dodat');

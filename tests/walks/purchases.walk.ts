@@ -1,4 +1,5 @@
 import { text } from 'node:stream/consumers';
+import { PDFDocument } from '@cantoo/pdf-lib';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { startService } from '#service/start.ts';
@@ -112,3 +113,67 @@ walk('received invoices are narrowed to a category and saved as they are shown',
     .poll(() => page.getByRole('columnheader', { name: 'Kategorija' }).getAttribute('aria-sort'))
     .toBe('ascending');
 });
+
+/** A bill from Bremen, as its supplier's program prints it. */
+async function billOf(number: string) {
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage([595, 842]);
+  const lines = [
+    'Brandt OHG - Hafenstr. 12 - 28217 Bremen',
+    'Sava Oprema d.o.o.',
+    `Rechnung Nr. ${number}`,
+    'Rechnungsdatum: 07.05.2026',
+    'Bezeichnung   Menge   Preis   Gesamt',
+    'Dichtungssatz   25   17,40   435,00',
+    'Gesamtbetrag EUR   435,00'
+  ];
+  for (const [row, line] of lines.entries()) {
+    for (const [column, text] of line.split('   ').entries()) {
+      page.drawText(text, { x: 40 + column * 130, y: 780 - row * 20, size: 10 });
+    }
+  }
+  return { name: `${number}.pdf`, mimeType: 'application/pdf', buffer: Buffer.from(await pdf.save()) };
+}
+
+walk(
+  'a foreign bill is read, checked beside its document, and imported over a colleague’s change',
+  async ({ open }) => {
+    const path = '/company/strane/purchases?invoiceImport=1';
+    const page = await enter(open, 'nikola.djukic', path);
+    const [chooser] = await Promise.all([
+      page.waitForEvent('filechooser'),
+      page.getByRole('button', { name: 'Izaberi fajlove' }).click()
+    ]);
+    const unusable = { name: 'beleška.txt', mimeType: 'text/plain', buffer: Buffer.from('x') };
+    await chooser.setFiles([await billOf('26-118'), unusable]);
+    await page.getByText(/^Dodato: 1.*izostavljeni/).waitFor();
+
+    const review = async (at: Page) => {
+      await at
+        .getByRole('listitem')
+        .filter({ hasText: '26-118' })
+        .getByRole('button', { name: 'Proveri' })
+        .click();
+      return at.getByRole('textbox', { name: 'Broj', exact: true });
+    };
+    const number = await review(page);
+    expect(await number.inputValue()).toBe('26-118');
+    await page.getByText('Isto kao na dokumentu').waitFor();
+    await number.focus();
+    await page.locator('[data-evidence]').waitFor();
+
+    const colleague = await enter(open, 'nikola.djukic', path);
+    await (await review(colleague)).fill('26-119');
+    await colleague.getByRole('button', { name: 'Sačuvaj za kasnije' }).click();
+    await colleague.getByText('Sačuvano za kasnije').waitFor();
+
+    await number.fill('26-120');
+    await page.getByRole('button', { name: 'Uvezi fakturu' }).click();
+    await page.getByText('Neko je u međuvremenu izmenio ovu fakturu').waitFor();
+    expect(await number.inputValue()).toBe('26-120');
+    await page.getByRole('button', { name: 'Uvezi fakturu' }).click();
+    await page.getByText('Faktura je uvezena').first().waitFor();
+    await page.keyboard.press('Escape');
+    await row(page, '26-120').filter({ hasText: 'Brandt OHG' }).getByText('435,00').waitFor();
+  }
+);

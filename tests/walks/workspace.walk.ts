@@ -28,10 +28,19 @@ walk('the way back leads to the company that was open there', async ({ open, ord
   await sava.click();
   await page.getByRole('button', { name: 'Triglav Oprema d.o.o.' }).click();
   await page.waitForURL('**/eu/company/*');
+  // Pages of one region never ask for the other company's records.
+  const strangers: string[] = [];
+  const triglav = page.url().split('/').at(-1);
+  page.on('request', (request) => {
+    const isHere = page.url().includes('/rs/') && request.headers().company_id === triglav;
+    if (isHere && request.url().includes('/partners')) strangers.push(request.url());
+  });
   const travel = (steps: number) => page.evaluate((count) => history.go(count), steps);
   await travel(-2);
   await sava.waitFor();
   expect(new URL(page.url()).pathname).toBe('/rs/company/partners');
+  await page.getByRole('row').nth(1).waitFor();
+  expect(strangers).toEqual([]);
 
   // Who turns round while the other company still opens hears no more of it.
   await order({ path: '/user/access', kind: 'delay', milliseconds: 5000 });
@@ -45,10 +54,21 @@ walk('the way back leads to the company that was open there', async ({ open, ord
 });
 
 walk('a company that the user may not enter offers the others', async ({ open }) => {
-  const page = await open('/rs/company/unknown', { user: 'nikola.djukic' });
+  const page = await open('/rs/company/unknown-1', { user: 'nikola.djukic' });
   await page.getByText('Firma se ne može otvoriti').waitFor();
   await page.getByRole('link', { name: 'Druga firma' }).click();
   await page.getByText('1 firma').waitFor();
+});
+
+walk('a mistyped address inside a company keeps its navigation', async ({ open }) => {
+  const page = await open('/', { user: 'milica.saric' });
+  await page.getByRole('button', { name: 'Sava Oprema d.o.o.' }).click();
+  await page.waitForURL(home);
+  for (const path of ['fakture', 'partners/all']) {
+    await page.goto(`/rs/company/${path}`);
+    await page.getByRole('heading', { name: 'Ova stranica ne postoji' }).waitFor();
+    await page.getByRole('navigation').getByRole('link', { name: 'Partneri' }).waitFor();
+  }
 });
 
 walk('an accountant finds a client by keyboard, until he is withdrawn', async ({ open, running }) => {
@@ -116,7 +136,8 @@ walk('calendar, a new invoice and the last pages are at hand on every page', asy
   const page = await open('/', { user: 'nikola.djukic' });
   await page.waitForURL(home);
   await page.getByRole('button', { name: 'od 100 GB' }).click();
-  await page.getByRole('button', { name: 'Kalendar' }).click();
+  const quickActions = page.getByRole('dialog', { name: 'Brze radnje' });
+  await quickActions.getByRole('button', { name: 'Kalendar' }).click();
   await page.getByRole('dialog', { name: 'Kalendar' }).waitFor();
   await page.keyboard.press('Escape');
 

@@ -59,23 +59,6 @@ test('keeps to the pages there are', () => {
   expect([handler.rowCount, handler.pageCount]).toEqual([{ start: 0, end: 0, total: 0 }, 1]);
 });
 
-test('selects a page or all that was found, and forgets rows that are gone', () => {
-  const handler = handlerOf(partners, 2);
-  handler.toggleAll('page');
-  expect(handler.selected).toEqual([1, 2]);
-  expect([handler.isAllSelected('page'), handler.isAllSelected('all')]).toEqual([true, false]);
-
-  handler.filter((row) => row.town === 'Beograd');
-  handler.toggleAll('all');
-  expect(handler.selected).toEqual([1, 2, 3, 5]);
-
-  handler.setRows(partners.slice(2), ['name']);
-  expect(handler.selected).toEqual([3, 5]);
-
-  handler.toggleAll('all');
-  expect(handler.selected).toEqual([]);
-});
-
 test('tells of every change, until nobody listens', () => {
   const handler = handlerOf(partners, 2);
   const listener = vi.fn();

@@ -1,14 +1,13 @@
 import { createSubscriber } from 'svelte/reactivity';
 import { countPages, pageRange } from '../pagination.ts';
-import { cellOf, cellText, idOf, type RowId } from './cells.ts';
+import { cellOf, cellText } from './cells.ts';
 import { foldLetters } from '#domain/search-text.ts';
 
 export type TableSort = { column: string; direction: 'asc' | 'desc' };
 export type SortValue = string | number;
-type SelectionScope = 'page' | 'all';
 
 /**
- * The rows of a table, with what the user made of them: found, filtered, sorted, on pages, selected.
+ * The rows of a table, with what the user made of them: found, filtered, sorted, on pages.
  * A template that reads from it changes along with it.
  */
 export class RowHandler<Row extends object> {
@@ -20,7 +19,6 @@ export class RowHandler<Row extends object> {
   #sortValue?: (row: Row) => SortValue;
   #page = 1;
   #rowsPerPage = 25;
-  #selected = new Set<RowId>();
 
   // Kept between key presses, so that typing neither sorts nor reads the cells again.
   #sortedRows?: Row[];
@@ -48,9 +46,6 @@ export class RowHandler<Row extends object> {
     this.#texts.clear();
     this.#sortedRows = undefined;
     this.#foundRows = undefined;
-    // A row that is gone must not take part in what the user does with the selected ones.
-    const ids = new Set(rows.map(idOf));
-    this.#selected = new Set([...this.#selected].filter((id) => ids.has(id)));
     this.#announce();
   }
 
@@ -59,6 +54,12 @@ export class RowHandler<Row extends object> {
     this.#watch();
     const end = this.page * this.#rowsPerPage;
     return this.#found().slice(end - this.#rowsPerPage, end);
+  }
+
+  /** The rows of all pages, in their order. */
+  get found() {
+    this.#watch();
+    return this.#found();
   }
 
   get searchText() {
@@ -111,6 +112,15 @@ export class RowHandler<Row extends object> {
     this.#announce();
   }
 
+  /** Puts back how the user left the list, before its rows have come. */
+  restore(view: { search: string; page: number; rowsPerPage: number }) {
+    this.#searchText = view.search;
+    this.#rowsPerPage = view.rowsPerPage;
+    this.#foundRows = undefined;
+    this.#page = view.page;
+    this.#announce();
+  }
+
   get rowsPerPage() {
     this.#watch();
     return this.#rowsPerPage;
@@ -127,45 +137,6 @@ export class RowHandler<Row extends object> {
     const total = this.#found().length;
     const { from: start, to: end } = pageRange(this.page, this.#rowsPerPage, total);
     return { start, end, total };
-  }
-
-  get selected() {
-    this.#watch();
-    return [...this.#selected];
-  }
-
-  isSelected(id: RowId) {
-    this.#watch();
-    return this.#selected.has(id);
-  }
-
-  select(ids: RowId[]) {
-    if (ids.length === this.#selected.size && ids.every((id) => this.#selected.has(id))) return;
-    this.#selected = new Set(ids);
-    this.#announce();
-  }
-
-  toggle(id: RowId) {
-    if (!this.#selected.delete(id)) this.#selected.add(id);
-    this.#announce();
-  }
-
-  isAllSelected(scope: SelectionScope) {
-    this.#watch();
-    const rows = this.#rowsOf(scope);
-    return rows.length > 0 && rows.every((row) => this.#selected.has(idOf(row)));
-  }
-
-  /** Adds the rows of the scope to the selection, or takes them out when all of them are in it. */
-  toggleAll(scope: SelectionScope) {
-    const ids = this.#rowsOf(scope).map(idOf);
-    if (this.isAllSelected(scope)) for (const id of ids) this.#selected.delete(id);
-    else for (const id of ids) this.#selected.add(id);
-    this.#announce();
-  }
-
-  #rowsOf(scope: SelectionScope) {
-    return scope === 'page' ? this.rows : this.#found();
   }
 
   #sorted() {

@@ -1,7 +1,11 @@
+import { untrack } from 'svelte';
 import { buildErrorDiagnostics } from '#core/diagnostics.ts';
 import { failureText, reportFailure, type FailureTexts } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
+import { Selection } from '#core/selection.svelte.ts';
 import { countPages } from '../pagination.ts';
+import type { RowId } from './cells.ts';
+import { recallList, rememberList } from './list-memory.ts';
 import type { TableNotice } from './NoticeRows.svelte';
 import type { TableSort } from './row-handler.ts';
 
@@ -9,6 +13,8 @@ export type ListQuery = { page: number; perPage: number; search: string; sort?: 
 export type ListAnswer<Row> = { rows: Row[]; total: number };
 
 type Declaration<Row, Filters> = {
+  /** Under this name the window remembers how the user left the list. */
+  name?: string;
   /** Asks the service for one page. */
   load(query: ListQuery & { filters: Filters }, signal: AbortSignal): Promise<ListAnswer<Row>>;
   start?: Partial<ListQuery>;
@@ -33,6 +39,10 @@ export class ServerList<Row extends object, Filters = undefined> {
   searchText = $state('');
   /** As the list's controls show them. */
   filters = $state.raw() as Filters;
+  /** What the user has ticked, on all pages. */
+  readonly selection = new Selection<RowId, Omit<ListQuery, 'page' | 'perPage'> & { filters: Filters }>();
+  /** The list stands as the user left it, whatever its address asked for at first. */
+  isRecalled = false;
   /** True until the first answer; a reload keeps the old rows. */
   isLoading = $state(true);
   /** The last answer didn't come: rows that are there are older than what was asked for. */
@@ -48,6 +58,8 @@ export class ServerList<Row extends object, Filters = undefined> {
     this.#declaration = declaration;
     this.filters = this.#noFilters = declaration.noFilters as Filters;
     this.query = { page: 1, perPage: 25, search: '', ...declaration.start, filters: this.filters };
+    // Whoever derives a list must not get a new one when the navigation to its page ends.
+    untrack(() => this.#recall());
     this.#asked = this.query;
   }
 
@@ -68,6 +80,12 @@ export class ServerList<Row extends object, Filters = undefined> {
       onpagechange: (page: number) => this.load({ page })
     };
   }
+
+  /** Ticks all that is found, on pages too that nobody has seen. */
+  selectAllFound = () => {
+    const { search, sort, filters } = this.query;
+    this.selection.selectSearch({ search, sort, filters }, this.total);
+  };
 
   /** Whether the list may have more rows than those that were found. */
   get isNarrowed() {
@@ -109,9 +127,11 @@ export class ServerList<Row extends object, Filters = undefined> {
       const lastPage = countPages(answer.total, asked.perPage);
       // The last row of the last page was deleted.
       if (asked.page > lastPage) return await this.load({ page: lastPage });
+      if (this.selection.isWholeSearch && !findsTheSame(asked, this.query)) this.selection.clear();
       this.rows = answer.rows;
       this.total = answer.total;
       this.query = asked;
+      if (this.#declaration.name) rememberList(this.#declaration.name, asked);
       this.#error = undefined;
       this.hasFailed = false;
     } catch (error) {
@@ -134,6 +154,17 @@ export class ServerList<Row extends object, Filters = undefined> {
     this.#running?.abort();
   }
 
+  #recall() {
+    const { name } = this.#declaration;
+    const left = name && (recallList(name) as Partial<typeof this.query> | undefined);
+    if (!left) return;
+    this.isRecalled = true;
+    const filters = this.#noFilters && { ...this.#noFilters, ...left.filters };
+    this.query = { ...this.query, ...left, filters };
+    this.filters = filters;
+    this.searchText = this.query.search;
+  }
+
   #describe(error: unknown): TableNotice {
     const reference = buildErrorDiagnostics(error).requestId;
     const why = failureText(error, this.#declaration.failures);
@@ -144,3 +175,6 @@ export class ServerList<Row extends object, Filters = undefined> {
     };
   }
 }
+
+const findsTheSame = (one: ListQuery & { filters: unknown }, other: ListQuery & { filters: unknown }) =>
+  one.search === other.search && JSON.stringify(one.filters) === JSON.stringify(other.filters);

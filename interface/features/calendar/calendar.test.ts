@@ -13,7 +13,7 @@ import { useAnswers } from '#core/answers.double.ts';
 import { toastStore } from '#core/toasts.svelte.ts';
 import { EventEditor } from './editor.svelte.ts';
 import { newEventForm } from './event-form.ts';
-import { eventsOn } from './events-of-day.ts';
+import { eventsOn, placeByMinute } from './events-of-day.ts';
 import { CalendarStore } from './store.svelte.ts';
 
 const { answerTo, call, callsOf, reset } = useAnswers();
@@ -146,4 +146,31 @@ test('a day shows whole days first, and an event of several days on each of them
   const idsOn = (day: string) => eventsOn(events, day).map(({ id }) => id);
   expect(idsOn('2025-05-28')).toEqual(['trip', 'early', 'late']);
   expect(idsOn('2025-05-29')).toEqual(['trip', 'next']);
+});
+
+test('events of one time share the width, and what follows them has it all again', () => {
+  const at = (start_time: string, end_time: string) => event({ id: start_time, start_time, end_time });
+  const placed = placeByMinute(
+    [at('09:00', '10:30'), at('10:00', '10:10'), at('10:25', '11:00'), at('11:15', '12:00')],
+    '2025-05-28'
+  );
+  expect(placed.map(({ from, to, lane, lanes }) => [from, to, lane, lanes])).toEqual([
+    [540, 630, 0, 2],
+    [600, 625, 1, 2],
+    [625, 660, 1, 2],
+    [675, 720, 0, 1]
+  ]);
+});
+
+test('the days beside a month have their events too', async () => {
+  const inMonth = { '2025-04': ['april', 'both'], '2025-05': ['may', 'both'], '2025-06': ['june'] };
+  answerTo(listCalendarEvents, ({ query }) =>
+    inMonth[query.month as keyof typeof inMonth].map((id) => event({ id }))
+  );
+  const calendar = new CalendarStore();
+  calendar.date = '2025-05-28';
+  await calendar.loadCalendarMonth();
+  await vi.waitFor(() =>
+    expect(calendar.events.map(({ id }) => id)).toEqual(['may', 'both', 'april', 'june'])
+  );
 });

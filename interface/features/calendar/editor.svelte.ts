@@ -73,7 +73,7 @@ export class EventEditor extends RecordEditor<CalendarEventForm, CalendarEvent> 
     if (event.read_only) return;
     await confirmDialog({
       title: translate('confirm.deleteTitle'),
-      message: translate('confirm.deleteMessage'),
+      message: translate('calendar.deleteNote', { values: { title: event.title } }),
       confirmText: translate('common.delete'),
       tone: 'danger',
       onConfirm: async () => {

@@ -1,4 +1,3 @@
 export { default as CalendarPage } from './CalendarPage.svelte';
 export { default as CalendarPanel } from './CalendarPanel.svelte';
 export { calendarPanel } from './panel.svelte.ts';
-export { default as ConnectionReturn } from './google/ConnectionReturn.svelte';

@@ -5,6 +5,7 @@ import { apiClient } from '#core/http.ts';
 import { createRequestScope, requestScopeKey } from '#core/request-scope.ts';
 import { formOf } from './event-form.ts';
 import { reportCalendarFailure } from './failures.ts';
+import { buildMonthGrid } from './month-grid.ts';
 import { currentDay } from './period.ts';
 
 const shownCalendars = new Set<CalendarStore>();
@@ -14,7 +15,7 @@ export async function reloadCalendars() {
   await Promise.all([...shownCalendars].map((calendar) => calendar.loadCalendarMonth()));
 }
 
-/** The company's events, one month at a time. */
+/** The company's events, one month at a time, with those of the neighbouring days that fill its weeks. */
 export class CalendarStore {
   /** The day on which the views stand. */
   date = $state(currentDay());
@@ -24,6 +25,7 @@ export class CalendarStore {
   /** An empty month only means that its events couldn't be loaded. */
   failed = $state(false);
   #loadedMonth = $state('');
+  #beside: CalendarEvent[] = [];
 
   readonly month = $derived(this.date.slice(0, 7));
   /** False while a month that is already shown loads again. */
@@ -46,7 +48,8 @@ export class CalendarStore {
     const { month } = this;
     const { signal, isCurrent } = this.#requests.begin();
     const show = ({ events, missing }: ReturnType<typeof readMonth>) => {
-      this.events = events;
+      if (this.#loadedMonth !== month) this.#beside = [];
+      this.events = join(events, this.#beside);
       this.missingCalendars = missing;
       this.#loadedMonth = month;
       this.failed = false;
@@ -57,7 +60,9 @@ export class CalendarStore {
         query: { month },
         signal
       });
-      if (isCurrent()) show(readMonth(answer));
+      if (!isCurrent()) return;
+      show(readMonth(answer));
+      void this.#addNeighbours(companyId, { signal, isCurrent });
     } catch (error) {
       if (!isCurrent()) return;
       show(readMonth([]));
@@ -67,6 +72,38 @@ export class CalendarStore {
       reportCalendarFailure('calendar.fetchError', error);
     }
   }
+
+  /** The month doesn't wait for them, and stands without them where they can't be loaded. */
+  async #addNeighbours(companyId: string, { signal, isCurrent }: ReturnType<RequestScope['begin']>) {
+    const days = buildMonthGrid(this.date).flat();
+    const months = new Set(days.map(({ date }) => date.slice(0, 7)).filter((month) => month !== this.month));
+    const answers = await Promise.allSettled(
+      [...months].map((month) =>
+        apiClient.call(listCalendarEvents, { params: { companyId }, query: { month }, signal })
+      )
+    );
+    if (!isCurrent()) return;
+    const arrived = answers.flatMap((answer) =>
+      answer.status === 'fulfilled' ? readMonth(answer.value).events : []
+    );
+    const gone = new Set(this.#beside);
+    this.#beside = arrived;
+    this.events = join(
+      this.events.filter((event) => !gone.has(event)),
+      arrived
+    );
+  }
+}
+
+type RequestScope = ReturnType<typeof createRequestScope>;
+
+/** An event of several days may lie in both months. */
+function join(events: CalendarEvent[], others: CalendarEvent[]) {
+  const known = new Set(events.map(({ id }) => id));
+  return [
+    ...events,
+    ...new Map(others.map((event) => [event.id, event])).values().filter(({ id }) => !known.has(id))
+  ];
 }
 
 type Month = { events?: CalendarEvent[]; missing_calendars?: string[] };

@@ -2,6 +2,7 @@ import { createCompany, type CompanyData, type RegistryBankAccount } from '#cont
 import type { BankSourceCapability } from '#contract/registers.ts';
 import { isValidTaxIdentifier, normalizeTaxIdentifier } from '#domain/company-identifiers.ts';
 import { isIban } from '#domain/iban.ts';
+import { readAccount } from '#domain/payment-qr.ts';
 import { apiClient } from '#core/http.ts';
 import { createRequestScope } from '#core/request-scope.ts';
 import { wrongTaxIdentifier, type CreationText } from './failures.ts';
@@ -15,7 +16,7 @@ import {
 
 export type CreateCompanyStep = 'country' | 'lookup' | 'manual' | 'preview';
 type CompanyForm = Record<
-  'name' | 'pib' | 'mb' | 'address' | 'city' | 'zip' | 'iban' | 'swift' | 'phone',
+  'name' | 'pib' | 'mb' | 'address' | 'city' | 'zip' | 'account' | 'iban' | 'swift' | 'phone',
   string
 >;
 type Faults = Partial<Record<keyof CompanyForm, CreationText>>;
@@ -169,7 +170,8 @@ export class CompanyCreation {
 
   #emptyForm(): CompanyForm {
     const phone = this.#defaultPhone;
-    return { name: '', pib: '', mb: '', address: '', city: '', zip: '', iban: '', swift: '', phone };
+    const texts = { name: '', pib: '', mb: '', address: '', city: '', zip: '' };
+    return { ...texts, account: '', iban: '', swift: '', phone };
   }
 
   #forgetLookup() {
@@ -193,7 +195,7 @@ export class CompanyCreation {
   }
 
   #findFaults(): Faults {
-    const { name, pib, mb, iban, phone } = this.form;
+    const { name, pib, mb, account, iban, phone } = this.form;
     const noPhone = phone.trim() ? {} : { phone: 'createCompany.errors.phoneRequired' as const };
     if (this.step === 'lookup') return this.#identifierFault(this.identifier);
     // What the register says can't be mended here.
@@ -202,6 +204,7 @@ export class CompanyCreation {
       ...(!name.trim() && { name: 'createCompany.errors.nameRequired' }),
       ...this.#identifierFault(pib),
       ...(!mb.trim() && { mb: 'createCompany.errors.mbRequired' }),
+      ...(account.trim() && !readAccount(account) && { account: 'createCompany.errors.account' }),
       ...(iban.trim() && !isIban(compact(iban)) && { iban: 'createCompany.errors.iban' }),
       ...noPhone
     };
@@ -215,13 +218,21 @@ export class CompanyCreation {
 
   #body(duringFirstSteps: boolean) {
     const { country } = this;
-    const { iban, swift, ...form } = this.form;
+    const { account, iban, swift, ...form } = this.form;
     const pib = normalizeTaxIdentifier(form.pib, country);
     // After a lost answer the same company is asked for again, and must not count as somebody else's.
     if (this.#operation.pib !== pib) this.#operation = { pib, id: crypto.randomUUID() };
     // The number may have been changed since: the accounts belong to the company that was found.
     const found = this.#found?.facts.pib === pib ? this.#found : undefined;
-    const typedAccounts = iban.trim() ? [accountOf(compact(iban), compact(swift))] : [];
+    const typed = {
+      account: account.trim(),
+      iban: compact(iban),
+      swift: compact(swift),
+      bank: '',
+      currency: this.isDomestic ? 'RSD' : 'EUR',
+      source_provider: ''
+    };
+    const typedAccounts = typed.account || typed.iban ? [typed] : [];
     return {
       ...form,
       pib,
@@ -235,12 +246,3 @@ export class CompanyCreation {
 }
 
 const compact = (typed: string) => typed.replace(/\s/g, '').toUpperCase();
-
-const accountOf = (iban: string, swift: string): RegistryBankAccount => ({
-  account: '',
-  iban,
-  swift,
-  bank: '',
-  currency: 'EUR',
-  source_provider: ''
-});

@@ -1,1 +1,2 @@
 export { default as CreateCompanyModal } from './CreateCompanyModal.svelte';
+export { fetchBankSourceCapability, lookupBankAccountsInRegistry } from './registers.ts';

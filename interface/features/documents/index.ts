@@ -2,9 +2,15 @@ export { documentPanels, documentTabs } from './panels.svelte.ts';
 export { default as PreviewDock } from './PreviewDock.svelte';
 export { default as PanelHeader } from './PanelHeader.svelte';
 export { default as PanelWaiting } from './PanelWaiting.svelte';
+export { default as PdfSignatures } from './signatures/PdfSignatures.svelte';
 export { default as PdfDocument } from './PdfDocument.svelte';
-export { default as XmlViewer } from './XmlViewer.svelte';
+export { drive } from './folder-picker.ts';
+export { default as CertificateChoice } from './signing/CertificateChoice.svelte';
+export { default as SignaturePicture } from './signing/SignaturePicture.svelte';
+export { signPdf } from './signing/sign-pdf.ts';
+export { default as XmlViewer } from './xml/XmlViewer.svelte';
 export {
+  advicePanelType,
   createDocumentPanel,
   type DocumentPanel,
   type DocumentPanelOptions,
@@ -18,4 +24,12 @@ export {
   officeKindOf,
   type DocumentRecord
 } from './record.ts';
-export type { ViewerHandle, ViewerProps } from './viewers.ts';
+export {
+  loadComparison,
+  loadDocumentPreview,
+  loadPreviewDock,
+  registerViewers,
+  type ViewerHandle,
+  type ViewerProps,
+  type Viewers
+} from './viewers.ts';

@@ -1,4 +1,4 @@
-import type { DocumentPing } from '#features/notifications/index.ts';
+import type { DocumentPing } from '#core/document-ping.ts';
 import { platformProvider } from '#platform/provider.ts';
 import { officeKindOf, type DocumentRecord } from './record.ts';
 import { titleOf } from './title.ts';
@@ -12,7 +12,8 @@ export type DocumentPanelType =
   | 'draft_invoice'
   | 'despatch_advice'
   | 'despatch_advice_out'
-  | 'receipt_advice';
+  | 'receipt_advice'
+  | 'fiscal_receipt';
 
 /** Where a reviewed value stands in its document; the boxes are measured from the page's top-left corner, 0 to 1. */
 export type EvidenceTarget = { page: number; boxes: unknown[] };
@@ -121,14 +122,22 @@ const families: Record<DocumentPanelType, string> = {
   draft_invoice: 'invoice',
   despatch_advice: 'despatch',
   despatch_advice_out: 'despatch',
-  receipt_advice: 'receipt'
+  receipt_advice: 'receipt',
+  fiscal_receipt: 'fiscal-receipt'
 };
+
+/** What other companies share lies in their stores, where ids are given anew. */
+const sourceOf = (item: DocumentRecord, type: DocumentPanelType) =>
+  item.received_share_id ? `received-${families[type]}` : families[type];
 
 export const isSameRecord = (
   panel: Pick<DocumentPanel, 'item' | 'type'>,
   item: DocumentRecord,
   type: DocumentPanelType
-) => item.id !== undefined && panel.item.id === item.id && families[panel.type] === families[type];
+) =>
+  item.id !== undefined &&
+  panel.item.id === item.id &&
+  sourceOf(panel.item, panel.type) === sourceOf(item, type);
 
 export function dedupKeyOf(
   item: DocumentRecord,
@@ -136,5 +145,14 @@ export function dedupKeyOf(
   compareWith: DocumentRecord | null
 ) {
   if (item.id === undefined) return null;
-  return [families[type], item.id, compareWith?.id].filter((part) => part !== undefined).join(':');
+  const compared = compareWith ? [sourceOf(compareWith, type), compareWith.id] : [];
+  return [sourceOf(item, type), item.id, ...compared].join(':');
 }
+
+/** The panel that shows a dispatch or receipt advice; which it is says its record, not who opens it. */
+export const advicePanelType = (advice: { doc_kind?: string; direction?: string }): DocumentPanelType =>
+  advice.doc_kind === 'RECEIPT'
+    ? 'receipt_advice'
+    : advice.direction === 'OUT'
+      ? 'despatch_advice_out'
+      : 'despatch_advice';

@@ -1,7 +1,8 @@
 import { tick } from 'svelte';
+import { layers } from '#components/layers.svelte.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { translate } from '#core/language.svelte.ts';
-import type { DocumentPing } from '#features/notifications/index.ts';
+import type { DocumentPing } from '#core/document-ping.ts';
 import {
   createDocumentPanel,
   dedupKeyOf,
@@ -15,6 +16,9 @@ import { titleOf } from './title.ts';
 import type { ViewerHandle } from './viewers.ts';
 
 type NewDocument = { isNewDocument?: boolean; newDocumentFile?: File | null };
+
+/** The place of the panels among the dialogs, while they lie above one. */
+export const panelLayer = Symbol('document panels');
 
 /** How many documents that the user went past stay ready, for the case that he comes back to them. */
 const keptAside = 5;
@@ -31,6 +35,14 @@ class DocumentPanels {
   readonly item = $derived(this.active?.item);
   readonly isOpen = $derived(this.tabs.length > 0);
   readonly minimized = $derived(this.tabs.filter((panel) => panel.minimized));
+
+  /** The dialogs from which documents were opened. */
+  readonly #dialogs = new Map<string, symbol | undefined>();
+  /** The dialog from which the shown panel was opened: the panel lies above it for as long as it is there. */
+  get dialog() {
+    const dialog = this.active && this.#dialogs.get(this.active.id);
+    return dialog && layers.has(dialog) ? dialog : undefined;
+  }
 
   readonly #viewers = new Map<string, ViewerHandle>();
   /** What had the focus when a panel opened: it gets it back, and with it the panel in which it lies. */
@@ -50,6 +62,7 @@ class DocumentPanels {
 
     const opener = globalThis.document?.activeElement as HTMLElement | null;
     if (opener && panelAround(opener) !== id) this.#openers.set(id, opener);
+    this.#dialogs.set(id, layers.top === panelLayer ? this.dialog : layers.top);
     this.#show(id);
     this.#forgetOldest();
   }
@@ -94,8 +107,10 @@ class DocumentPanels {
   }
 
   minimize(panelId: string) {
+    const below = this.#below(panelId);
     this.updateTab(panelId, { minimized: true });
-    this.#leave(panelId);
+    if (below) this.#show(below.id);
+    else this.#leave(panelId);
   }
 
   restore(panelId: string) {
@@ -149,6 +164,17 @@ class DocumentPanels {
     return this.tabs.find(({ id }) => id === panelId);
   }
 
+  /** The panel that lies behind the shown one, as the user left it. */
+  #below(panelId: string) {
+    if (this._activeId !== panelId) return;
+    return this.tabs
+      .filter(({ id, minimized }) => id !== panelId && !minimized)
+      .reduce<DocumentPanel | undefined>(
+        (last, panel) => (last && last.lastActiveAt > panel.lastActiveAt ? last : panel),
+        undefined
+      );
+  }
+
   #show(panelId: string) {
     this.updateTab(panelId, { minimized: false, lastActiveAt: Date.now() });
     this._activeId = panelId;
@@ -180,6 +206,7 @@ class DocumentPanels {
   #keep(panels: DocumentPanel[]) {
     this.tabs = panels;
     for (const id of this.#openers.keys()) if (!this.#find(id)) this.#openers.delete(id);
+    for (const id of this.#dialogs.keys()) if (!this.#find(id)) this.#dialogs.delete(id);
   }
 
   #holdsEdits(panelId: string) {
@@ -198,6 +225,7 @@ class DocumentPanels {
       title: translate('preview.discardEdits'),
       message: this.#find(panelId)?.title,
       confirmText: translate('preview.discard'),
+      cancelText: translate('confirm.stay'),
       danger: true
     });
   }

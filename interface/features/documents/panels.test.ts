@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
+import { layers } from '#components/layers.svelte.ts';
 import { confirmState } from '#core/confirm.svelte.ts';
 import { createDocumentPanel, type DocumentPanelOptions } from './panel.ts';
-import { documentPanels } from './panels.svelte.ts';
+import { documentPanels, panelLayer } from './panels.svelte.ts';
 
 afterEach(() => documentPanels.clear());
 
@@ -80,7 +81,7 @@ test.each<[string, DocumentPanelOptions, Partial<Parameters<typeof createDocumen
     'two documents need the window',
     { compareWith: { id: 'b' } },
     {},
-    { fullscreen: true, dedupKey: 'file:a:b' }
+    { fullscreen: true, dedupKey: 'file:a:file:b' }
   ],
   [
     'an office document asks for its editor',
@@ -109,4 +110,35 @@ test.each<[string, DocumentPanelOptions, Partial<Parameters<typeof createDocumen
     options
   });
   expect(panel).toMatchObject(expected);
+});
+
+test('an own file and a received document are two, whatever their ids', () => {
+  documentPanels.open({ id: '7', name: 'Naš.pdf' });
+  documentPanels.open({ id: '7', name: 'Njihov.pdf', received_share_id: 's1' });
+  documentPanels.updateItem({ id: '7', name: 'Preimenovan.pdf' });
+  expect(documentPanels.tabs.map(({ item }) => item.name)).toEqual(['Preimenovan.pdf', 'Njihov.pdf']);
+});
+
+test('minimising the shown document brings back the one below', () => {
+  const first = open('f1');
+  const second = open('f2');
+  documentPanels.minimize(second);
+  expect(documentPanels._activeId).toBe(first);
+  expect(documentPanels.minimized.map(({ id }) => id)).toEqual([second]);
+});
+
+test('a document opened from a dialog lies above it until the dialog is gone', () => {
+  open('f1');
+  expect(documentPanels.dialog).toBeUndefined();
+  const dialog = Symbol('dialog');
+  const { remove } = layers.add(dialog);
+  open('f2');
+  expect(documentPanels.dialog).toBe(dialog);
+  const panels = layers.add(panelLayer);
+  // Its links lead to others in the same place.
+  open('f3');
+  expect(documentPanels.dialog).toBe(dialog);
+  remove();
+  expect(documentPanels.dialog).toBeUndefined();
+  panels.remove();
 });

@@ -8,6 +8,8 @@ export type DocumentRecord = {
   type?: string | null;
   kind?: string | null;
   e_invoice_id?: string | number | null;
+  /** Set where another company shares the document. */
+  received_share_id?: string | null;
   workspace?: { provider?: string | null } | null;
   [field: string]: unknown;
 };

@@ -24,7 +24,7 @@ const kinds: Partial<Record<DocumentPanelType, PlainMessageKey>> = {
 export function titleOf(item: DocumentRecord, type: DocumentPanelType) {
   const kind = kinds[type];
   if (!kind || item.name) return item.name || translate('preview.document');
-  const number = item.invoice_number ?? item.number;
+  const number = item.invoice_number ?? item.external_id ?? item.number;
   if (typeof number !== 'string' || !number) return translate(kind);
   return `${translate(invoiceKinds[item.type ?? ''] ?? kind)} ${number}`;
 }

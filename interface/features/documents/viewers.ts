@@ -1,5 +1,4 @@
 import type { Component } from 'svelte';
-import { loadDraftInvoiceViewer, loadInvoiceViewer } from '#features/invoices/index.ts';
 import type { DocumentPanel, DocumentPanelType } from './panel.ts';
 
 /** What a viewer is given: its panel, and whether it is the one that is shown. */
@@ -17,24 +16,27 @@ export type ViewerHandle = {
 
 type Viewer = Component<ViewerProps, ViewerHandle>;
 
-/** Which viewer shows a panel, by the panel's type. Its code loads with the first document of that kind. */
-const viewers: Partial<Record<DocumentPanelType | 'comparison' | 'file', () => Promise<Viewer>>> = {
-  file: () => import('./FileViewer.svelte').then((module) => module.default),
-  sales_invoice: openInvoiceViewer,
-  purchase_invoice: openInvoiceViewer,
-  draft_invoice: () => loadDraftInvoiceViewer()
-};
+/** The kinds of panels; one that compares two documents has a viewer of its own. */
+type ViewerKind = DocumentPanelType | 'comparison';
+export type Viewers = Partial<Record<ViewerKind, () => Promise<Viewer>>>;
 
-/** Looks the loader up when it is called: the features import each other, and either may come first. */
-function openInvoiceViewer() {
-  return loadInvoiceViewer();
-}
+export const loadDocumentPreview = () =>
+  import('./preview/DocumentPreview.svelte').then((module) => module.default);
+export const loadComparison = () =>
+  import('./comparison/ComparisonViewer.svelte').then((module) => module.default);
+/** What shows the open documents; it comes with the first of them. */
+export const loadPreviewDock = () => import('./PreviewDock.svelte').then((module) => module.default);
+const viewers: Viewers = {};
+
+/** Says how to load a kind's viewer. Its code comes with the first document of that kind. */
+export const registerViewers = (more: Viewers) => void Object.assign(viewers, more);
 
 export function viewerOf({
   type,
   compareWith,
   newDocumentFile
 }: Pick<DocumentPanel, 'type' | 'compareWith' | 'newDocumentFile'>) {
-  if (newDocumentFile) return viewers.file;
+  // A file of the user's own, that lies nowhere here.
+  if (newDocumentFile) return loadDocumentPreview;
   return viewers[compareWith ? 'comparison' : type];
 }

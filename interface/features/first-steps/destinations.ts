@@ -18,7 +18,12 @@ const destinations: Record<Region, Record<FirstStepsGoal, Destinations>> = {
       documents: '/company/domace/invoices',
       incoming: '/company/domace/purchases'
     },
-    eotpremnice: {}
+    eotpremnice: {
+      configuration,
+      draft: '/company/otpremnice/add',
+      documents: '/company/otpremnice/OUT',
+      incoming: '/company/otpremnice/IN'
+    }
   },
   eu: {
     efakture: {
@@ -26,7 +31,12 @@ const destinations: Record<Region, Record<FirstStepsGoal, Destinations>> = {
       draft: '/company/invoices/add/foreign',
       documents: '/company/strane/invoices'
     },
-    eotpremnice: {}
+    // Without an exchange, notes stay on paper, and none arrive.
+    eotpremnice: {
+      configuration,
+      draft: '/company/otpremnice/paper',
+      documents: '/company/otpremnice/OUT'
+    }
   }
 };
 

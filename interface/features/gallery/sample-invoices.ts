@@ -17,8 +17,7 @@ const statuses: [StatusKind, string][] = [
   ['info', 'Pregledana'],
   ['approved', 'Odobrena'],
   ['rejected', 'Odbijena'],
-  ['cancelled', 'Stornirana'],
-  ['overdue', 'Kasni 12 dana']
+  ['cancelled', 'Stornirana']
 ];
 const money = new Intl.NumberFormat('sr-Latn-RS', { minimumFractionDigits: 2 });
 const twoDigits = (number: number) => String(number).padStart(2, '0');

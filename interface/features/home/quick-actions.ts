@@ -1,7 +1,7 @@
 import type { IconName } from '#components/icons.ts';
 import type { ControlCenterData } from '#contract/home.ts';
+import { newInvoicePath } from '#components/page/new-documents.ts';
 import { translate, translateAny } from '#core/language.svelte.ts';
-import { newInvoicePath } from '#features/workspace/index.ts';
 
 type QuickAction = ControlCenterData['quick_actions'][number];
 

@@ -1,12 +1,9 @@
-import { beforeAll, expect, test, vi } from 'vitest';
+import { beforeAll, expect, test } from 'vitest';
 import { language } from '#core/language.svelte.ts';
 import { elapsedTime } from './elapsed-time.ts';
 import { summarizeSync } from './sync-summary.ts';
 
-beforeAll(() => {
-  vi.stubGlobal('document', { documentElement: {} });
-  return language.openWorkspace();
-});
+beforeAll(() => language.load('start'));
 
 const now = Date.parse('2026-03-12T12:00:00Z');
 const minute = 60_000;

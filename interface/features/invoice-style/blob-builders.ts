@@ -1,9 +1,10 @@
 import type { CompanyData } from '#contract/company.ts';
 import type { InvoiceStyle } from '#domain/invoice-style.ts';
+import { companyLogo } from '#core/company-logo.ts';
 import { coreApi } from '#core/core-api.ts';
 import type { PaperNote } from '#pdf-templates/despatch-note.ts';
 import type { PrintedInvoice, PrintedSeller } from '#pdf-templates/printed-invoice.ts';
-import { pdfBuilder } from './pdf-builder.ts';
+import { pdfBuilder } from '#core/pdf-builder.ts';
 
 const toBlob = (pdf: Uint8Array<ArrayBuffer>) => new Blob([pdf], { type: 'application/pdf' });
 
@@ -23,9 +24,9 @@ export const companyAsSeller = (company: CompanyData | null): PrintedSeller => (
 /** An invoice that the service doesn't hold, in the company's style. */
 export class InvoicePdfBlobBuilder {
   async createInvoiceBlob(data: Omit<PrintedInvoice, 'style'>) {
-    const company = await coreApi.getCompanyData();
+    const [company, logo] = await Promise.all([coreApi.getCompanyData(), companyLogo.get()]);
     const style = company?.invoice_style as InvoiceStyle | null;
-    return toBlob(await pdfBuilder.generateInvoice({ ...data, style }));
+    return toBlob(await pdfBuilder.generateInvoice({ logo: logo || undefined, ...data, style }));
   }
 }
 

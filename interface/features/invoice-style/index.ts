@@ -1,2 +1,3 @@
-export { default as InvoiceSettingsPage } from './InvoiceSettingsPage.svelte';
+export { default as InvoiceStylePanel } from './InvoiceStylePanel.svelte';
+export { default as NumberingEditor } from './numbering/NumberingEditor.svelte';
 export { InvoicePdfBlobBuilder, PaperOtpremnica } from './blob-builders.ts';

@@ -2,7 +2,7 @@ import type { Region } from '#contract/shapes.ts';
 import type { InvoiceTemplateId } from '#domain/invoice-style.ts';
 import { sampleInvoice } from '#pdf-templates/sample-invoice.ts';
 import { invoiceTemplates } from '#pdf-templates/templates.ts';
-import { pdfBuilder } from './pdf-builder.ts';
+import { pdfBuilder } from '#core/pdf-builder.ts';
 import { drawFirstPage } from './pdf-pages.ts';
 
 const width = 110;

@@ -1,15 +1,17 @@
 import { buildErrorDiagnostics } from '#core/diagnostics.ts';
 import { isCancelled } from '#core/failures.ts';
+import { isSafelyRepeated } from '#core/operation.ts';
 import { reportClientError } from '#core/telemetry.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 
 /** What support needs to know, and what the user should do: never write an invoice twice that exists. */
 export function invoiceCreationError(error: unknown, { invoiceCreated = false, refusal = '' } = {}) {
   const diagnostics = buildErrorDiagnostics(error, { invoiceCreated });
+  const retry = isSafelyRepeated(error) ? 'errors.repeatIsSafe' : 'errors.invoiceCreateRetry';
   return {
     ...diagnostics,
     message: refusal || diagnostics.message,
-    recovery: invoiceCreated ? 'errors.invoiceCreatedDoNotRetry' : 'errors.invoiceCreateRetry'
+    recovery: invoiceCreated ? 'errors.invoiceCreatedDoNotRetry' : retry
   };
 }
 
@@ -27,8 +29,9 @@ export function reportCreateFailure(
   if (diagnostics.source === 'javascript') {
     reportClientError(error, { source: 'invoice_creation', component: created.component });
   }
+  const notCreated = isSafelyRepeated(error) ? 'errors.resultUnknown' : 'errors.createInvoice';
   reportError({
-    text: created.invoiceCreated ? 'errors.invoiceCreatedClientError' : 'errors.createInvoice',
+    text: created.invoiceCreated ? 'errors.invoiceCreatedClientError' : notCreated,
     statusCode: diagnostics.statusCode,
     requestId: diagnostics.requestId,
     diagnostics

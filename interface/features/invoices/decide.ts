@@ -22,7 +22,13 @@ export const decideAction = (
     run: (decision) => {
       const { invoice, reason } = read();
       return apiClient.call(decideInvoice, {
-        body: { e_invoice_id: Number.parseInt(invoice.e_invoice_id ?? '', 10), decision, reason }
+        body: { e_invoice_id: exchangeIdOf(invoice), decision, reason }
       });
     }
   });
+
+/** Of "12-A" the figures alone would name another invoice. */
+function exchangeIdOf({ e_invoice_id: id = '' }: Partial<Pick<Invoice, 'e_invoice_id'>>) {
+  if (!/^\d+$/.test(id)) throw new Error(`"${id}" is no number of the exchange`);
+  return Number(id);
+}

@@ -24,5 +24,17 @@ export { CompanyInvoices, openInvoice } from './list/store.svelte.ts';
 export { aiCategoryLabel } from './ai-category.ts';
 export { decideAction, type Decision } from './decide.ts';
 export { downloadSignedInvoice } from './download-signed-invoice.ts';
+export { openReference } from './viewer/open-reference.ts';
+export { saveToComputer } from './viewer/save-to-computer.ts';
+
+// What other forms and viewers are made of.
+export { default as ChosenBuyer } from './ChosenBuyer.svelte';
+export { default as FieldGrid } from './FieldGrid.svelte';
+export { default as FormFault } from './FormFault.svelte';
+export { default as FormSection } from './FormSection.svelte';
+export { holdStill } from './hold-still.ts';
+export { onIssueKey } from './issue-key.ts';
+export { parseContents } from './viewer/contents.ts';
+export { default as Reference } from './list/Reference.svelte';
 export { statusLabel } from './status-label.ts';
 export { refreshInvoice } from './viewer/store.svelte.ts';

@@ -12,8 +12,9 @@ import { errorDetailText } from '#core/diagnostics.ts';
 import { failureText, reportFailedDeed } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
-import { askToDiscard, FormChanges } from '#core/leave-guard.ts';
 import { translate } from '#core/language.svelte.ts';
+import { askToDiscard, FormChanges } from '#core/leave-guard.ts';
+import { Operation } from '#core/operation.ts';
 import { reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
 import { reportCreateFailure } from './creation-failure.ts';
 import type { InvoiceLines } from './lines/invoice-lines.svelte.ts';
@@ -56,10 +57,7 @@ export class InvoiceSaving {
 
   readonly #invoice: FormToSave;
   readonly #component: string;
-  /** Names the user's wish, so that the service recognises its repetition. */
-  readonly #operationId = crypto.randomUUID();
-  /** What was sent without an answer: the service may have stored it. */
-  #unanswered: Contents | undefined;
+  readonly #operation = new Operation<Contents>();
   /** The user has heard that somebody else changed the invoice: his next try counts. */
   #knowsOfConflict = false;
   readonly #typing = new FormChanges(() => this.#written());
@@ -148,7 +146,7 @@ export class InvoiceSaving {
     this.running = kind;
     this.refusal = '';
     // What an earlier try has said must not stand beside the success of this one.
-    toastStore.withdraw(['errors.createInvoice', 'errors.saving']);
+    toastStore.withdraw(['errors.createInvoice', 'errors.saving', 'errors.resultUnknown']);
     try {
       await work();
     } catch (error) {
@@ -185,10 +183,10 @@ export class InvoiceSaving {
   }
 
   async #create(contents: Contents, isDraft: boolean) {
-    const isRepeated = this.#unanswered !== undefined;
-    const created = await this.#send(contents, () =>
+    const isRepeated = this.#operation.unanswered !== undefined;
+    const created = await this.#operation.send(contents, () =>
       apiClient.call(createInvoice, {
-        body: { operation_id: this.#operationId, for_approval: isDraft, ...contents }
+        body: { operation_id: this.#operation.id, for_approval: isDraft, ...contents }
       })
     );
     if (!isRepeated || holds(created, contents)) return created;
@@ -205,7 +203,7 @@ export class InvoiceSaving {
   async #update(contents: Contents) {
     await this.#catchUp();
     const { id: invoiceId, version } = this.stored!;
-    return this.#send(contents, () =>
+    return this.#operation.send(contents, () =>
       apiClient.call(updateInvoice, { params: { invoiceId }, body: { version, ...contents } })
     );
   }
@@ -215,34 +213,23 @@ export class InvoiceSaving {
     if (!canEdit(this.stored!)) return this.stored!;
     this.stored = await this.#update(contents);
     const { id: invoiceId, version } = this.stored;
-    return this.#send(contents, () =>
+    return this.#operation.send(contents, () =>
       apiClient.call(sendInvoice, {
         params: { invoiceId },
-        body: { operation_id: this.#operationId, version }
+        body: { operation_id: this.#operation.id, version }
       })
     );
   }
 
   /** After a lost answer the draft may have moved on by our own hand; a change by others stays a conflict. */
   async #catchUp() {
-    if (!this.#unanswered && !this.#knowsOfConflict) return;
+    const { unanswered } = this.#operation;
+    if (!unanswered && !this.#knowsOfConflict) return;
     const current = await apiClient.call(getInvoice, { params: { invoiceId: this.stored!.id } });
-    const isOurs = this.#unanswered && holds(current, this.#unanswered);
+    const isOurs = unanswered && holds(current, unanswered);
     if (this.#knowsOfConflict || !canEdit(current) || isOurs) this.stored = current;
-    this.#unanswered = undefined;
+    this.#operation.unanswered = undefined;
     this.#knowsOfConflict = false;
-  }
-
-  async #send<Answer>(contents: Contents, call: () => Promise<Answer>) {
-    try {
-      const answer = await call();
-      this.#unanswered = undefined;
-      return answer;
-    } catch (error) {
-      // With a code the service itself says that nothing was stored.
-      this.#unanswered = codeOf(error) ? undefined : contents;
-      throw error;
-    }
   }
 }
 

@@ -1,7 +1,9 @@
 import type { BankAccount } from '#contract/bank-accounts.ts';
-import { listPartners, type Partner } from '#contract/partners.ts';
+import type { InvoiceForm } from '#contract/invoices.ts';
+import { searchPartners, type Partner } from '#contract/partners.ts';
 import { reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
+import type { PartnerSearch } from '#features/partners/index.ts';
 import type { DomesticForm } from './domestic-form/form-record.ts';
 import type { ForeignForm } from './foreign-form/form-record.ts';
 import { Catalogue } from './lines/catalogue.svelte.ts';
@@ -10,12 +12,15 @@ import { InvoiceNumber } from './next-number.svelte.ts';
 /** An invoice while it is being written: what is the same for buyers at home and abroad. */
 export abstract class WrittenInvoice {
   abstract readonly form: DomesticForm | ForeignForm;
-  abstract readonly buyer: { partners: Partner[] };
+  abstract loadAccounts(signal?: AbortSignal): Promise<void>;
+  abstract readonly buyer: { partners: Partner[]; readonly partnerSearch: PartnerSearch };
   readonly catalogue = new Catalogue();
   readonly number = new InvoiceNumber();
 
   /** Those into which the buyer can pay. */
   accounts = $state.raw<BankAccount[]>([]);
+  /** The company has none into which this invoice could be paid. */
+  lacksAccount = $state(false);
   readonly account = $derived.by(() => this.accounts.find(({ id }) => id === this.form.bank_account_id));
   /** For who has chosen none that is still there. */
   readonly usualAccount = $derived.by(
@@ -31,17 +36,19 @@ export abstract class WrittenInvoice {
   /** Each part stands by itself: the form is of use without any of them. */
   async open(signal: AbortSignal) {
     await Promise.all([
-      this.loadPartners(signal),
+      this.buyer.partnerSearch.search(''),
       this.catalogue.load(signal),
       // A stored proforma has its number for good.
       this.number.value ? undefined : this.number.loadNext(this.form.type, this.form.invoice_date)
     ]);
   }
 
-  async loadPartners(signal: AbortSignal) {
-    if (this.buyer.partners.length > 0) return;
+  /** Loads the partners among whom the buyer of a stored invoice may be. */
+  async loadPartners({ client_pib: pib, client_firm_name: name }: InvoiceForm, signal: AbortSignal) {
+    const find = (search: string) => apiClient.call(searchPartners, { query: { search }, signal });
     try {
-      this.buyer.partners = await apiClient.call(listPartners, { signal });
+      const found = pib ? await find(pib) : [];
+      this.buyer.partners = found.length > 0 || !name ? found : await find(name);
     } catch (error) {
       reportFailedDeed('errors.loadingPartners', error);
     }

@@ -1,19 +1,8 @@
 import { listNotifications, type Notification } from '#contract/notifications.ts';
+import type { DocumentPing } from '#core/document-ping.ts';
 import { apiClient } from '#core/http.ts';
 import { signedInUser } from '#core/tokens.svelte.ts';
 import { groupNotifications } from './groups.ts';
-
-/** Who asked the user to look at a document, and why; the drive shows it beside the opened document. */
-export type DocumentPing = {
-  nodeId: string;
-  companyId: string;
-  actorId: string;
-  actorName: string;
-  message: string;
-  pingedAt: string | null;
-  /** When it was handed over. */
-  capturedAt: number;
-};
 
 const storagePrefix = 'velmora:document-ping:';
 /** Opening a document takes seconds; whoever opens it later comes from somewhere else. */

@@ -7,7 +7,6 @@ export {
   consumeDocumentPing,
   listDocumentPings,
   normalizeDocumentPing,
-  pingFromNotification,
-  type DocumentPing
+  pingFromNotification
 } from './document-pings.ts';
 export { shortCount, wordsOf } from './words.ts';

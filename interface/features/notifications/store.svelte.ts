@@ -21,6 +21,7 @@ type LoadOptions = {
 
 const pageSize = 100;
 const focusGap = 5000;
+const newsGap = 2500;
 /** After a long sleep the user wants the news, not a pile of notices. */
 const noticesAtOnce = 3;
 
@@ -51,6 +52,7 @@ class NotificationStore {
   /** A load that must be made again once nothing is being marked read any more. */
   #missedLoad: LoadOptions | undefined;
   #timer: ReturnType<typeof setInterval> | undefined;
+  #soon: ReturnType<typeof setTimeout> | undefined;
   #lastFocusReload = -Infinity;
 
   get hasMore() {
@@ -170,8 +172,19 @@ class NotificationStore {
     document.addEventListener('visibilitychange', this.#reloadOnReturn);
   }
 
+  /** Something is about to happen elsewhere: looks for it within seconds, and not for long. */
+  expectNews() {
+    clearTimeout(this.#soon);
+    const look = (times: number) => {
+      void this.reload();
+      if (times > 1) this.#soon = setTimeout(() => look(times - 1), newsGap);
+    };
+    this.#soon = setTimeout(() => look(4), newsGap);
+  }
+
   stopNotificationPolling() {
     clearInterval(this.#timer);
+    clearTimeout(this.#soon);
     window.removeEventListener('focus', this.#reloadOnReturn);
     document.removeEventListener('visibilitychange', this.#reloadOnReturn);
   }

@@ -15,9 +15,9 @@ export class InvoiceDecision {
     return this.#decide.isBusy(this.decision);
   }
 
-  /** Asked again about the same invoice, the user finds what he had written. */
+  /** Asked the same again, the user finds what he had written. */
   ask(invoice: Invoice, decision: Decision) {
-    if (invoice.id !== this.invoice?.id) this.reason = '';
+    if (invoice.id !== this.invoice?.id || decision !== this.decision) this.reason = '';
     this.invoice = invoice;
     this.decision = decision;
     this.isAsking = true;

@@ -1,30 +1,29 @@
 import type { Component } from 'svelte';
+import { persistent } from '#core/persistent.ts';
+import { loadPreviewDock } from '#features/documents/index.ts';
 
 type Load = () => Promise<Component>;
 
-/** A connection that fails for a moment must not cost the user these until he loads the page anew. */
-const persistent =
-  (load: Load): Load =>
-  async () => {
-    for (;;) {
-      try {
-        return await load();
-      } catch {
-        await new Promise((resolve) => setTimeout(resolve, 3000));
-      }
-    }
-  };
-
-/** What features show beside any company page. Each is loaded after the page, the last two when first opened. */
-const documentDock = persistent(async () => (await import('#features/documents/index.ts')).PreviewDock);
+/** What features show beside any company page. Guidance is loaded after the page, the others when first needed. */
+export const documentDock = persistent(loadPreviewDock);
 const guidance = persistent(async () => (await import('#features/guidance/index.ts')).Guidance);
+/** Uploads begin in the drive and go on while the user works elsewhere. */
+export const driveUploads = persistent(async () => (await import('#features/drive/index.ts')).DriveUploads);
+/** Asks where files go that the operating system hands over. */
+export const filesIntake = persistent(
+  async () => (await import('#features/drive/index.ts')).ContextFilesIntakeDialog
+);
+/** Tells of documents that other companies have sent. */
+const announcement = persistent(
+  async () => (await import('#features/drive/index.ts')).ReceivedSharesAnnouncement
+);
 export const calendarPanel = persistent(
   async () => (await import('#features/calendar/index.ts')).CalendarPanel
 );
 export const notesPanel = persistent(async () => (await import('#features/notes/index.ts')).NotesPanel);
 
 class Companions {
-  mounted = $state.raw<Load[]>([documentDock, guidance]);
+  mounted = $state.raw<Load[]>([guidance, announcement]);
 
   mount(companion: Load) {
     if (!this.mounted.includes(companion)) this.mounted = [...this.mounted, companion];

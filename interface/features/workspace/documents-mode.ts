@@ -1,7 +1,14 @@
 import { withoutRegion } from '#core/addresses.ts';
 
 /** Pages that only a company in business mode uses. */
-const businessOnly = ['/company/invoices', '/company/domace', '/company/strane', '/company/otpremnice'];
+const businessOnly = [
+  '/company/invoices',
+  '/company/domace',
+  '/company/strane',
+  '/company/otpremnice',
+  '/company/otpremnica',
+  '/company/prijemnice'
+];
 
 /**
  * In documents mode the drive takes the place of the company's home and of the business pages.

@@ -1,18 +1,21 @@
 import { goto } from '$app/navigation';
+import { headParts } from '#components/page/head-parts.svelte.ts';
+import { newInvoicePath } from '#components/page/new-documents.ts';
 import { regionPath } from '#core/addresses.ts';
-import { newInvoicePath } from './new-documents.ts';
 
 /** What a key with Ctrl (on a Mac, Command) does on every company page, by "Shift+" and the key. */
 const shortcuts: Partial<Record<string, () => unknown>> = {
+  k: headParts.openSearch,
   'Shift+n': () => goto(regionPath(newInvoicePath()))
 };
 
 type Press = Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey' | 'shiftKey' | 'target'>;
 
-/** The deed behind a key press; in text the keys belong to the writing. */
+/** The deed behind a key press; in text the keys belong to the writing, except for the search's. */
 export function shortcutOf({ key, ctrlKey, metaKey, shiftKey, target }: Press) {
-  if (!(ctrlKey || metaKey) || isTextField(target)) return undefined;
-  return shortcuts[(shiftKey ? 'Shift+' : '') + key.toLowerCase()];
+  if (!(ctrlKey || metaKey)) return undefined;
+  const name = (shiftKey ? 'Shift+' : '') + key.toLowerCase();
+  return isTextField(target) && name !== 'k' ? undefined : shortcuts[name];
 }
 
 function isTextField(target: EventTarget | null) {

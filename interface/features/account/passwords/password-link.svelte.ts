@@ -19,7 +19,10 @@ export class PasswordLink {
   accounts = $state.raw<ResetAccount[]>([]);
   userId = $state('');
   saving = $state(false);
+  #triedToSave = $state(false);
+  readonly accountMissing = $derived(this.#triedToSave && !this.userId);
   error = $state<string>();
+  readonly username = $derived(this.accounts.find(({ user_id }) => user_id === this.userId)?.username ?? '');
   readonly #token: string;
 
   constructor(token: string | null) {
@@ -33,7 +36,8 @@ export class PasswordLink {
     try {
       const { accounts } = await publicApiClient.call(checkPasswordLink, { params: { token: this.#token } });
       this.accounts = accounts;
-      this.userId = accounts[0]?.user_id ?? '';
+      // Where colleagues share an address, a password must not change by a click too many.
+      this.userId = accounts.length === 1 ? accounts[0]!.user_id : '';
       this.state = accounts.length > 0 ? 'valid' : 'invalid';
     } catch (failure) {
       this.state = refusalOf(failure).status === 404 ? 'invalid' : 'loadFailed';
@@ -41,7 +45,8 @@ export class PasswordLink {
   }
 
   async save(password: string) {
-    if (this.saving) return;
+    this.#triedToSave = true;
+    if (this.saving || !this.userId) return;
     this.saving = true;
     this.error = undefined;
     try {

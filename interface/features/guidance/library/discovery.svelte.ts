@@ -1,7 +1,9 @@
 import { isRemembered, remember } from '../memory.ts';
-import { helpGuides, type HelpGuide, type HelpGuideId } from './guides.ts';
+import { guideFacts, type GuideFacts, type HelpGuideId } from './guide-facts.ts';
 
-type Discoverable = Pick<HelpGuide, 'id' | 'discovery'>;
+type Discoverable = Pick<GuideFacts, 'discovery'> & { id: HelpGuideId };
+
+const allGuides = Object.entries(guideFacts).map(([id, facts]) => ({ id, ...facts }) as Discoverable);
 
 /** Offers a guide on the page that it is about, once. */
 export class Discovery {
@@ -14,7 +16,7 @@ export class Discovery {
     this.#isHeldBack = isHeldBack;
   }
 
-  visit(path: string, guides: Discoverable[] = helpGuides()) {
+  visit(path: string, guides = allGuides) {
     this.stop();
     const guide = guides.find(({ discovery }) => discovery?.prompt.enabled && discovery.prompt.matches(path));
     if (!guide || !this.#mayOffer(guide)) return;

@@ -1,82 +1,9 @@
-import type { IconName } from '#components/icons.ts';
 import { translate, translateAny } from '#core/language.svelte.ts';
+import { groupIds, guideFacts, type GuideFacts, type HelpGuideId } from './guide-facts.ts';
 
 export type HelpArticle = { paragraphs: string[]; note?: string };
 
-/** A sound of its own, such as the same words in another language; it plays along with the video. */
-export type HelpAudioTrack = { id: string; label: string; src: string; default?: boolean };
-
-type HelpVideo = { src: string; captions?: { src: string; language: string; label: string } };
-
-type Discovery = {
-  prompt: { enabled: boolean; matches: (path: string) => boolean; delayMs?: number };
-};
-
-type Facts = {
-  groupId: HelpGroupId;
-  icon: IconName;
-  poster?: string;
-  /** Missing while the video is in preparation. */
-  video?: HelpVideo;
-  /** In seconds. */
-  duration?: number;
-  audioTracks?: HelpAudioTrack[];
-  tourId?: string;
-  /** More about the subject, outside of the application. */
-  articleAddress?: string;
-  discovery?: Discovery;
-};
-
-const groupIds = ['start', 'invoicing', 'everyday', 'account'] as const;
-type HelpGroupId = (typeof groupIds)[number];
-
-/** What a guide is made of; its words stand in the message area "guides" under the same id. */
-const catalogue = {
-  'first-steps': {
-    groupId: 'start',
-    icon: 'lucide:footprints',
-    poster: '/onboarding/efakture-v10.webp',
-    video: {
-      src: '/onboarding/efakture-v10.webm',
-      captions: { src: '/onboarding/efakture-v10.sr-Latn.vtt', language: 'sr-Latn', label: 'Srpski' }
-    },
-    duration: 22
-  },
-  workspace: {
-    groupId: 'start',
-    icon: 'lucide:layout-dashboard',
-    tourId: 'workspace',
-    discovery: {
-      prompt: { enabled: true, matches: (path) => /^\/(rs|eu)\/company\/[0-9a-f-]{36}$/.test(path) }
-    }
-  },
-  companies: { groupId: 'start', icon: 'lucide:building-2' },
-  'create-first-invoice': { groupId: 'invoicing', icon: 'lucide:file-text', tourId: 'first-invoice' },
-  'add-business-partner': { groupId: 'invoicing', icon: 'lucide:users' },
-  'add-catalog-item': { groupId: 'invoicing', icon: 'lucide:package' },
-  'vat-category-exemption': { groupId: 'invoicing', icon: 'lucide:percent' },
-  'apply-advance-to-invoice': {
-    groupId: 'invoicing',
-    icon: 'lucide:wallet',
-    discovery: { prompt: { enabled: true, matches: (path) => path.endsWith('/company/domace/advances') } }
-  },
-  'storno-invoice': { groupId: 'invoicing', icon: 'lucide:ban' },
-  'sef-api-setup': {
-    groupId: 'invoicing',
-    icon: 'lucide:key-round',
-    tourId: 'exchange',
-    articleAddress: 'https://www.efaktura.gov.rs/'
-  },
-  calendar: { groupId: 'everyday', icon: 'lucide:calendar-days' },
-  notes: { groupId: 'everyday', icon: 'lucide:sticky-note' },
-  notifications: { groupId: 'everyday', icon: 'lucide:bell' },
-  'sign-in': { groupId: 'account', icon: 'lucide:log-in' },
-  'account-security': { groupId: 'account', icon: 'lucide:shield-check' }
-} as const satisfies Record<string, Facts>;
-
-export type HelpGuideId = keyof typeof catalogue;
-
-export type HelpGuide = Omit<Facts, 'groupId'> & {
+export type HelpGuide = Omit<GuideFacts, 'groupId'> & {
   id: HelpGuideId;
   groupId: string;
   title: string;
@@ -89,7 +16,7 @@ export type HelpGuide = Omit<Facts, 'groupId'> & {
 export type HelpGroup = { id: string; title: string; description: string };
 
 /** The guides in the current language. */
-export const helpGuides = (): HelpGuide[] => (Object.keys(catalogue) as HelpGuideId[]).map(guideOf);
+export const helpGuides = (): HelpGuide[] => (Object.keys(guideFacts) as HelpGuideId[]).map(guideOf);
 
 export const helpGroups = (): HelpGroup[] =>
   groupIds.map((id) => ({
@@ -99,7 +26,7 @@ export const helpGroups = (): HelpGroup[] =>
   }));
 
 export function guideOf(id: HelpGuideId): HelpGuide {
-  const facts: Facts = catalogue[id];
+  const facts: GuideFacts = guideFacts[id];
   return {
     ...facts,
     id,

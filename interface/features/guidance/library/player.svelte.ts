@@ -1,6 +1,7 @@
 import { tick } from 'svelte';
 import { isCancelled, type PlainMessageKey } from '#core/failures.ts';
-import type { HelpAudioTrack, HelpGuide } from './guides.ts';
+import type { HelpAudioTrack } from './guide-facts.ts';
+import type { HelpGuide } from './guides.ts';
 
 type Playable = Pick<HelpGuide, 'video' | 'audioTracks'>;
 

@@ -1,6 +1,5 @@
 import { remember } from '../memory.ts';
-import { helpGroups, helpGuides, type HelpGuideId } from './guides.ts';
-import { searchHelpArticles } from './search.ts';
+import type { HelpGuideId } from './guide-facts.ts';
 
 /** Whether the help library is open, and what it shows. */
 class HelpLibraryStore {
@@ -12,17 +11,6 @@ class HelpLibraryStore {
   guideId = $state<HelpGuideId>();
   /** The guide was opened for its video, which then starts by itself. */
   startsVideo = $state(false);
-
-  readonly found = $derived(helpGuides().filter((guide) => searchHelpArticles(guide, this.query)));
-  readonly listed = $derived(
-    this.groupId ? this.found.filter(({ groupId }) => groupId === this.groupId) : this.found
-  );
-  /** Groups without a listed guide are left out. */
-  readonly groups = $derived(
-    helpGroups()
-      .map((group) => ({ ...group, guides: this.listed.filter(({ groupId }) => groupId === group.id) }))
-      .filter(({ guides }) => guides.length > 0)
-  );
 
   show(guideId?: HelpGuideId, { startsVideo = false } = {}) {
     this.query = '';

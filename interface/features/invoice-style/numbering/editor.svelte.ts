@@ -1,9 +1,16 @@
 import { isAxiosError } from 'axios';
-import { changeNumbering, getNumbering, type StoredNumbering } from '#contract/numbering.ts';
+import {
+  changeNumbering,
+  getNumbering,
+  previewNumbering,
+  type StoredNumbering
+} from '#contract/numbering.ts';
+import type { Answer } from '#contract/endpoint.ts';
 import type { NumberingType } from '#domain/invoice-types.ts';
 import {
   composeNumber,
   hasCounter,
+  numberingSeries,
   type NumberingSegment,
   type NumberingSettings
 } from '#domain/numbering.ts';
@@ -15,11 +22,15 @@ import { moveSegment, type KeyedSegment } from './segments.ts';
 
 type Rules = Omit<NumberingSettings, 'pattern'>;
 
+const typingPause = 300;
+
 /** The pattern of a company's document numbers while it is being composed. */
 export class NumberingPattern {
   segments = $state<KeyedSegment[]>([]);
   rules = $state<Rules>({ digits: 4, first_number: 1, restarts_yearly: true, prefixes: {} });
 
+  /** What the service would give next, and for which settings it has said so. */
+  #next = $state.raw<{ of: string; numbers: Answer<typeof previewNumbering> }>({ of: '', numbers: [] });
   #companyId = '';
   #saved = $state.raw<StoredNumbering>();
   #lastKey = 0;
@@ -39,9 +50,36 @@ export class NumberingPattern {
     this.#companyId = companyId;
   };
 
-  /** The first number that documents of this type would get today. */
+  /** Asks the service once the user pauses: it knows which numbers are taken. */
+  preview = async (signal: AbortSignal) => {
+    const settings = $state.snapshot(this.settings);
+    if (!this.isLoaded || !hasCounter(settings) || !settings.first_number) return;
+    await new Promise((resolve) => setTimeout(resolve, typingPause));
+    if (signal.aborted) return;
+    const params = { companyId: this.#companyId };
+    const numbers = await apiClient.call(previewNumbering, { params, body: settings, signal });
+    this.#next = { of: stableStringify(settings), numbers };
+  };
+
+  #nextOf = (type: NumberingType) =>
+    this.#next.of === stableStringify(this.settings)
+      ? this.#next.numbers.find((next) => next.type === type)
+      : undefined;
+
+  /** The number that the next document of this type gets; until the service has said it, one that looks like it. */
   resultOf = (type: NumberingType) =>
+    this.#nextOf(type)?.next_invoice_number ??
     composeNumber(this.settings, type, Math.max(1, this.rules.first_number), localDay());
+
+  beginsAnew = (type: NumberingType) => this.#nextOf(type)?.begins_anew ?? false;
+
+  /** The types that would count together, so that numbers of one are missing in the other. */
+  findShared(types: readonly NumberingType[]) {
+    const seriesOf = (type: NumberingType) => numberingSeries(this.settings, type, localDay());
+    return types.filter((type) =>
+      types.some((other) => other !== type && seriesOf(other) === seriesOf(type))
+    );
+  }
 
   add = (segment: NumberingSegment) => {
     this.segments.push(this.#keyed(segment));

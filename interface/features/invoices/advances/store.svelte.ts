@@ -14,6 +14,7 @@ export class AdvanceTracking {
   overview = $state.raw<Omit<Answer<typeof trackAdvances>, 'data'>>();
 
   readonly list = new ServerList<TrackedAdvance, Filters>({
+    name: 'advances',
     noFilters: { period: { from: '', to: '' } },
     failures: { FORBIDDEN: 'advanceTracking.denied' },
     load: async ({ page, perPage, search, filters: { state, period } }, signal) => {

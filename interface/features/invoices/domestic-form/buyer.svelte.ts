@@ -3,6 +3,7 @@ import { isProforma } from '#domain/invoice-types.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { coreApi } from '#core/core-api.ts';
 import {
+  PartnerSearch,
   rememberedBuyers,
   type BuyerEnrichment,
   type KnownBuyer,
@@ -20,6 +21,10 @@ export type RegistryNotice =
 /** Who the invoice is for: found among the partners or in the register, or typed in. */
 export class InvoiceBuyer {
   partners = $state.raw<Partner[]>([]);
+  readonly partnerSearch = new PartnerSearch(
+    currentRegion() === 'eu' ? undefined : false,
+    (found) => (this.partners = found)
+  );
   /** "" while nobody is chosen, "new" for who isn't a partner. */
   chosenId = $state('');
   isEditing = $state(false);

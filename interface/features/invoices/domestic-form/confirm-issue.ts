@@ -4,9 +4,10 @@ import { translate } from '#core/language.svelte.ts';
 import type { DomesticInvoice } from './store.svelte.ts';
 
 /** What the user should consider before the invoice is issued; nothing for one without any doubt. */
-function pendingMessage({ form, buyer, isDueTooEarly, goesToExchange }: DomesticInvoice) {
+function pendingMessage({ form, buyer, isDueTooEarly, goesToExchange, lacksAccount }: DomesticInvoice) {
   const expectsExchange = buyer.exchangeStatus === 'no_sef' && !isProforma(form.type);
   return [
+    lacksAccount && translate('invoices.form.pendingNoAccount'),
     isDueTooEarly && translate('invoices.dueBeforeIssueInline'),
     expectsExchange && translate('invoices.form.pendingNotOnExchange'),
     goesToExchange && translate('invoices.form.pendingExchange')

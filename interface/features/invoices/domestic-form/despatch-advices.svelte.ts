@@ -46,8 +46,9 @@ export class LinkableDespatchAdvices {
   }
 }
 
+/** The lists begin with the oldest, but what was sent this morning is linked. */
 const listOf = (answer: PromiseSettledResult<{ data: DespatchAdvice[] }>) =>
-  answer.status === 'fulfilled' ? answer.value.data : [];
+  answer.status === 'fulfilled' ? answer.value.data.toReversed() : [];
 
 const firstOf = (...texts: (string | undefined)[]) => texts.map((text) => text?.trim()).find(Boolean) ?? '';
 

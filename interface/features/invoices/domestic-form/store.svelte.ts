@@ -154,10 +154,15 @@ export class DomesticInvoice extends WrittenInvoice {
     };
   }
 
+  override loadAccounts(signal?: AbortSignal) {
+    return this.loadEditBankAccounts(signal);
+  }
+
   /** A stored account that is still there stays, together with the stored currency. */
-  async loadEditBankAccounts(signal: AbortSignal) {
+  async loadEditBankAccounts(signal?: AbortSignal) {
     try {
       this.accounts = await apiClient.call(listBankAccounts, { signal });
+      this.lacksAccount = this.accounts.length === 0;
       if (!this.account) {
         const account = this.usualAccount;
         this.form.bank_account_id = account?.id ?? '';

@@ -1,4 +1,4 @@
-import { mailInvoice, type InvoiceDetail, type InvoiceForm } from '#contract/invoices.ts';
+import { getInvoiceDocument, mailInvoice, type InvoiceDetail, type InvoiceForm } from '#contract/invoices.ts';
 import { listPartners } from '#contract/partners.ts';
 import { isEmail } from '#domain/accounts.ts';
 import { isCancelled, type PlainMessageKey } from '#core/failures.ts';
@@ -9,19 +9,40 @@ import { classifyEmailStatus, type EmailDeliveryState } from './delivery-state.t
 
 export type Recipient = { name?: string; email: string };
 
-/** Who gets an invoice by e-mail. */
+export type Copy = 'signed' | 'plain';
+
+/** Who gets an invoice by e-mail, and which copy of it. */
 export class InvoiceMail {
   recipients = $state.raw<Recipient[]>([]);
   /** The address that is being typed. */
   typed = $state('');
   fault = $state<PlainMessageKey>();
   result = $state<EmailDeliveryState>();
+  /** How it went for each of them. */
+  results = $state.raw<{ email: string; state: EmailDeliveryState }[]>([]);
+  /** There is none to choose from while nobody has signed the invoice. */
+  copy = $state<Copy>();
   readonly #invoice: InvoiceDetail;
+  #copyCheck = Promise.resolve();
   /** The same for the same people: a repetition sends no second mail, and who was added gets his. */
-  #operation = { recipients: this.recipients, id: crypto.randomUUID() };
+  #operation = { recipients: this.recipients, copy: this.copy, id: crypto.randomUUID() };
 
-  constructor(invoice: InvoiceDetail) {
+  constructor(invoice: InvoiceDetail, copy?: Copy) {
     this.#invoice = invoice;
+    this.copy = copy;
+  }
+
+  /** Whoever has signed an invoice means to send the signed copy. */
+  proposeSignedCopy(signal: AbortSignal) {
+    if (!this.copy) this.#copyCheck = this.#findSignedCopy(signal);
+    // Its failure shows where it matters: when the mail is sent.
+    return this.#copyCheck.catch(() => {});
+  }
+
+  async #findSignedCopy(signal?: AbortSignal) {
+    const params = { invoiceId: this.#invoice.id };
+    const { attachments } = await apiClient.call(getInvoiceDocument, { params, signal });
+    if (attachments.some(({ is_signed_copy: isSigned }) => isSigned)) this.copy ??= 'signed';
   }
 
   /** Proposes the buyer, whose address stands on the invoice or in the register of partners. */
@@ -68,12 +89,19 @@ export class InvoiceMail {
   }
 
   async send() {
-    const { recipients } = this;
-    if (recipients !== this.#operation.recipients) this.#operation = { recipients, id: crypto.randomUUID() };
+    await this.#copyCheck.catch(() => (this.#copyCheck = this.#findSignedCopy()));
+    const { recipients, copy } = this;
+    if (recipients !== this.#operation.recipients || copy !== this.#operation.copy) {
+      this.#operation = { recipients, copy, id: crypto.randomUUID() };
+    }
     const answer = await apiClient.call(mailInvoice, {
       params: { invoiceId: this.#invoice.id },
-      body: { operation_id: this.#operation.id, recipients }
+      body: { operation_id: this.#operation.id, recipients, signed_copy: copy === 'signed' }
     });
+    this.results = answer.recipients.map((recipient) => ({
+      email: recipient.email,
+      state: classifyEmailStatus(recipient)
+    }));
     this.result = classifyEmailStatus(answer);
   }
 }

@@ -1,7 +1,7 @@
 import type { Partner } from '#contract/partners.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { reportError } from '#core/toasts.svelte.ts';
-import { rememberedBuyers, type KnownBuyer } from '#features/partners/index.ts';
+import { PartnerSearch, rememberedBuyers, type KnownBuyer } from '#features/partners/index.ts';
 import { findMatchingPartner } from '../drafts/partner-match.ts';
 import { isForeignCountry } from './abroad.ts';
 import { foreignBuyerFields, type ForeignForm } from './form-record.ts';
@@ -10,8 +10,12 @@ const isForeignBuyer = ({ country }: { country?: string }) => isForeignCountry(c
 
 /** Who the invoice is for: chosen among the partners abroad, or typed in. */
 export class ForeignBuyer {
-  /** All of the company's partners, those at home too. */
+  /** Those that were last searched for. */
   partners = $state.raw<Partner[]>([]);
+  readonly partnerSearch = new PartnerSearch(
+    currentRegion() === 'eu' ? undefined : true,
+    (found) => (this.partners = found)
+  );
   /** "" while nobody is chosen, "new" for who isn't a partner. */
   chosenId = $state('');
   isEditing = $state(false);

@@ -80,13 +80,18 @@ test('a buyer at home is refused, and the one before him stays', async () => {
   expect(invoice.buyer.chosenId).toBe('b1');
 });
 
-test('without an account for payments from abroad the user hears it once, and nothing can be saved', async () => {
+test('without an account for payments from abroad a note says so, and nothing can be saved', async () => {
   accounts = [account('rsd', 'RSD', true)];
   const invoice = await written();
   await invoice.loadForeignBankAccounts(signal);
-  expect(toastStore.shown.map(({ message }) => message)).toEqual(['invoices.foreignNoBankAccount']);
+  expect(invoice.lacksAccount).toBe(true);
   expect(invoice.form).toMatchObject({ bank_account_id: '', currency: 'EUR' });
   expect(await invoice.validateForeignInvoice()).toBe(false);
+
+  // The user has added one meanwhile, in another window.
+  accounts = [account('eur', 'EUR', false)];
+  await invoice.loadAccounts();
+  expect(invoice).toMatchObject({ lacksAccount: false, account: { id: 'eur' } });
 });
 
 test.each([

@@ -124,18 +124,22 @@ export class ForeignInvoice extends WrittenInvoice {
     if (this.followsAdvances) void this.advances.load();
   };
 
+  override loadAccounts(signal?: AbortSignal) {
+    return this.loadForeignBankAccounts(signal);
+  }
+
   /** A stored account that is still there stays, and so does a currency that was chosen. */
-  async loadForeignBankAccounts(signal: AbortSignal) {
+  async loadForeignBankAccounts(signal?: AbortSignal) {
     if (this.#hasAccounts) return;
     const { form } = this;
     try {
       const accounts = await apiClient.call(listBankAccounts, { signal });
-      this.#hasAccounts = true;
       this.accounts = accounts.filter(isForeignAccount);
+      this.lacksAccount = this.accounts.length === 0;
+      this.#hasAccounts = !this.lacksAccount;
       const account = this.account ?? this.usualAccount;
       form.bank_account_id = account?.id ?? '';
       form.currency ||= account?.currency ?? '';
-      if (!account) reportError('invoices.foreignNoBankAccount');
     } catch (error) {
       if (!isCancelled(error)) console.error('Failed to fetch bank accounts:', error);
     }

@@ -15,14 +15,20 @@ const mostSuggested = 8;
 /** What the company sells, for the lines of one form. */
 export class Catalogue {
   articles = $state.raw<Sellable[]>([]);
+  /** Only once it is ready can an article be said to be missing. */
+  state = $state<'loading' | 'failed' | 'ready'>('loading');
 
   /** Without the catalogue, lines are typed by hand. */
   async load(signal?: AbortSignal) {
     const companyId = coreApi.getCompanyID() ?? '';
+    this.state = 'loading';
     try {
       this.articles = await apiClient.call(listSellables, { params: { companyId }, signal });
+      this.state = 'ready';
     } catch (error) {
-      if (!isCancelled(error)) console.error('Failed to fetch the catalogue:', error);
+      if (isCancelled(error)) return;
+      this.state = 'failed';
+      console.error('Failed to fetch the catalogue:', error);
     }
   }
 

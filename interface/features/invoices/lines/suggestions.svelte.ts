@@ -8,7 +8,7 @@ type Field = 'name' | 'buyers_item_id';
 /** The articles offered under the entry row while its name or code is typed. */
 export class ArticleSuggestions {
   isOpen = $state(false);
-  found = $state.raw<Sellable[]>([]);
+  readonly found = $derived.by(() => (this.isOpen ? this.#catalogue.find(this.#lines.entry) : []));
   /** The list's last place, after the articles, starts a new one; -1 is none. */
   highlighted = $state(-1);
   field = $state<Field>('name');
@@ -24,10 +24,18 @@ export class ArticleSuggestions {
 
   suggestCatalogueItems(field: Field = 'name') {
     this.field = field;
-    this.found = this.#catalogue.find(this.#lines.entry);
     this.highlighted = -1;
-    this.isOpen = this.#opensEmpty || this.found.length > 0;
+    this.isOpen =
+      this.#opensEmpty ||
+      this.catalogueState !== 'ready' ||
+      this.#catalogue.find(this.#lines.entry).length > 0;
   }
+
+  get catalogueState() {
+    return this.#catalogue.state;
+  }
+
+  loadAgain = () => this.#catalogue.load();
 
   move(step: number) {
     this.highlighted = Math.max(-1, Math.min(this.highlighted + step, this.found.length));

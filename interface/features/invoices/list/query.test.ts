@@ -41,10 +41,11 @@ test.each<[string, InvoiceScope, Partial<SalesFilters>, object]>([
 
 test.each([
   ['status=sent,Approved', { statuses: ['sent', 'Approved'] }],
+  ['date_from=2026-12-01', { from: '2026-12-01' }],
   ['filter=new', { statuses: ['New'] }],
   ['filter=old&invoice_number=2025-7', { invoiceNumber: '2025-7' }],
   ['invoiceId=a1&invoice_number=2025-7', { invoiceId: 'a1', invoiceNumber: '2025-7' }]
 ])('reads the address "%s"', (address, link) => {
-  const nothing = { invoiceId: '', invoiceNumber: '', statuses: [] };
+  const nothing = { invoiceId: '', invoiceNumber: '', statuses: [], from: '' };
   expect(readInvoiceLink(new URLSearchParams(address))).toEqual({ ...nothing, ...link });
 });

@@ -66,7 +66,13 @@ function scopeQuery(scope: InvoiceScope): Partial<InvoiceSearch> {
   return scope === 'foreign' ? { type: 'foreign' } : { exclude_foreign: true };
 }
 
-export type InvoiceLinkTarget = { invoiceId: string; invoiceNumber: string; statuses: string[] };
+export type InvoiceLinkTarget = {
+  invoiceId: string;
+  invoiceNumber: string;
+  statuses: string[];
+  /** The first day of the invoices that are meant. */
+  from: string;
+};
 
 /** What an address asks of the list: to show some statuses, and to open an invoice. */
 export function readInvoiceLink(query: URLSearchParams): InvoiceLinkTarget {
@@ -75,6 +81,7 @@ export function readInvoiceLink(query: URLSearchParams): InvoiceLinkTarget {
   return {
     invoiceId: read('invoiceId'),
     invoiceNumber: read('invoice_number'),
+    from: /^\d{4}-\d\d-\d\d$/.exec(read('date_from'))?.[0] ?? '',
     statuses: statuses.length === 0 && read('filter').toLowerCase() === 'new' ? ['New'] : statuses
   };
 }

@@ -3,12 +3,16 @@ import { page } from '$app/state';
 import { reportFailure } from '#core/failures.ts';
 import { load } from '#core/load.svelte.ts';
 import { notificationStore } from '#features/notifications/index.ts';
+import { followExchange } from '../follow-exchange.ts';
 import { invoiceRefetchStore } from '../refetch.svelte.ts';
 import { readInvoiceLink } from './query.ts';
 import type { CompanyInvoices } from './store.svelte.ts';
 
-/** Ties a list of invoices to the page that shows it: to its address, and to news from elsewhere. */
-export function showOnPage(of: () => CompanyInvoices) {
+/**
+ * Ties a list of invoices to the page that shows it: to its address, and to news from elsewhere. `onimport` is for a
+ * list into which documents are imported, when the address asks for that.
+ */
+export function showOnPage(of: () => CompanyInvoices, onimport?: () => void) {
   load(
     () => ({ list: of().list, changed: invoiceRefetchStore.current.timestamp }),
     ({ list }) => list.load()
@@ -18,7 +22,11 @@ export function showOnPage(of: () => CompanyInvoices) {
     () => notificationStore.looks,
     () => of().list.refresh()
   );
-  /** What remains of an address whose invoice was opened; it asks for nothing new. */
+  load(
+    () => of().list.rows,
+    async (rows) => followExchange(rows)
+  );
+  /** What remains of an address that was followed; it asks for nothing new. */
   let rest: string | undefined;
   load(
     () => page.url.search,
@@ -27,7 +35,8 @@ export function showOnPage(of: () => CompanyInvoices) {
       rest = undefined;
       if (isRest) return;
       await followAddress(of(), search, signal);
-      const shortened = signal.aborted ? search : withoutInvoice(search);
+      if (!signal.aborted && new URLSearchParams(search).get('invoiceImport')?.trim()) onimport?.();
+      const shortened = signal.aborted ? search : withoutDeeds(search);
       if (shortened === search) return;
       rest = shortened;
       await goto(page.url.pathname + shortened, { replace: true, reset: false });
@@ -44,11 +53,12 @@ const followAddress = (invoices: CompanyInvoices, search: string, signal: AbortS
     if (!signal.aborted) reportFailure(error);
   });
 
+const deeds = ['invoiceId', 'invoice_number', 'invoiceImport'];
+
 /** An invoice is opened once: the reader who reloads the page isn't shown it again. */
-function withoutInvoice(search: string) {
+function withoutDeeds(search: string) {
   const query = new URLSearchParams(search);
-  if (!query.has('invoiceId') && !query.has('invoice_number')) return search;
-  query.delete('invoiceId');
-  query.delete('invoice_number');
+  if (!deeds.some((key) => query.has(key))) return search;
+  for (const key of deeds) query.delete(key);
   return query.size > 0 ? `?${query}` : '';
 }

@@ -25,11 +25,19 @@ export class InvoiceTemplates extends CompanyList<Template> {
   ofScope = (scope: TemplateScope) =>
     this.items.filter(({ is_foreign: isForeign }) => isForeign === (scope === 'foreign'));
 
+  /** What is sent again after a lost answer is the same wish, and makes no second template. */
+  #wish = { text: '', id: '' };
+
   async add(name: string, invoice: Invoice) {
-    const company_id = coreApi.getCompanyID() ?? '';
-    await apiClient.call(addInvoiceTemplate, {
-      body: { company_id, name: name.trim(), invoice_id: invoice.id }
-    });
+    const template = {
+      company_id: coreApi.getCompanyID() ?? '',
+      name: name.trim(),
+      invoice_id: invoice.id
+    };
+    const text = JSON.stringify(template);
+    if (this.#wish.text !== text) this.#wish = { text, id: crypto.randomUUID() };
+    await apiClient.call(addInvoiceTemplate, { body: { operation_id: this.#wish.id, ...template } });
+    this.#wish = { text: '', id: '' };
     await this.load();
   }
 

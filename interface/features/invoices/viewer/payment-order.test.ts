@@ -6,7 +6,6 @@ const invoice = {
   currency: 'RSD',
   status: 'sent',
   e_invoice_status: 'Approved',
-  paid_at: null,
   total_to_pay: '3596.10',
   invoice_number: '2026-0012'
 } as InvoiceDetail;
@@ -21,12 +20,23 @@ const contentsOf = (change?: Partial<Seller>) =>
   ({ invoice: { seller: { ...seller, ...change } } }) as InvoiceDraftData;
 
 test.each<[string, Partial<InvoiceDetail>, Partial<Seller>, string]>([
-  ['a foreign currency before all else', { currency: 'EUR', paid_at: '2026-01-02' }, {}, 'notInDinars'],
-  ['what is paid', { paid_at: '2026-01-02' }, { account_number: '' }, 'nothingToPay'],
+  ['a foreign currency before all else', { currency: 'EUR', total_to_pay: '0' }, {}, 'notInDinars'],
+  ['what advances have covered', { total_to_pay: '0.00' }, { account_number: '' }, 'nothingToPay'],
+  ['what was cancelled', { status: 'storno' }, {}, 'nothingToPay'],
   ['what was rejected', { e_invoice_status: 'Rejected' }, {}, 'nothingToPay'],
-  ['the account before the amount', { total_to_pay: '0' }, { account_number: '901-1-1' }, 'account'],
+  [
+    'the account before the amount',
+    { total_to_pay: '1234567890123456.00' },
+    { account_number: '901-1-1' },
+    'account'
+  ],
   ['a missing name', {}, { name: '' }, 'recipient'],
-  ['the amount before the reference', { total_to_pay: '0', invoice_number: '' }, {}, 'amount'],
+  [
+    'the amount before the reference',
+    { total_to_pay: '1234567890123456.00', invoice_number: '' },
+    {},
+    'amount'
+  ],
   ['an invoice without number', { invoice_number: '' }, {}, 'reference']
 ])('tells of %s', (_case, change, sellerChange, problem) => {
   const order = orderPayment({ ...invoice, ...change }, contentsOf(sellerChange));

@@ -18,8 +18,9 @@ export function orderPayment(
   { invoice: { seller, client_type: clientType } }: InvoiceDraftData
 ): { text: string } | { problem: PaymentProblem } {
   if (invoice.currency !== 'RSD') return { problem: 'notInDinars' };
-  if (invoice.paid_at || isCancelled(invoice) || invoice.e_invoice_status === 'Rejected')
-    return { problem: 'nothingToPay' };
+  // Advances may have covered all of it.
+  const isOwed = !isCancelled(invoice) && invoice.e_invoice_status !== 'Rejected';
+  if (!isOwed || Number(invoice.total_to_pay) <= 0) return { problem: 'nothingToPay' };
   if (!seller?.account_number) return { problem: 'account' };
   if (!seller.name) return { problem: 'recipient' };
   const order = writePaymentQr({

@@ -1,8 +1,13 @@
+import { translate } from '#core/language.svelte.ts';
+import { reportSuccess } from '#core/toasts.svelte.ts';
 import { platformProvider } from '#platform/provider.ts';
 
 /** Answers false when the user backed out of the file dialog. */
 export async function saveToComputer(blob: Blob, fileName: string) {
   const result = await platformProvider.files.saveFile({ blob, fileName });
   if (result === 'failed') throw new Error(`"${fileName}" could not be saved`);
-  return result === 'success';
+  if (result !== 'success') return false;
+  const place = await platformProvider.files.savedPlace();
+  if (place) reportSuccess(translate('preview.savedAs', { values: { place } }));
+  return true;
 }

@@ -1,7 +1,6 @@
 import {
   getInvoice,
   getInvoiceDocument,
-  getInvoicePdf,
   type InvoiceDetail,
   type InvoiceDocument
 } from '#contract/invoices.ts';
@@ -11,6 +10,7 @@ import { failureText, isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { documentPanels, documentTabs } from '#features/documents/index.ts';
 import { invoiceRefetchStore } from '../refetch.svelte.ts';
+import { InvoicePdf } from './invoice-pdf.ts';
 import {
   isDraft,
   panelTypeOf,
@@ -25,7 +25,7 @@ const failures = { NOT_FOUND: 'errors.loadingInvoice' } as const;
 export class InvoiceViewerStore {
   readonly #panelId: string;
   #detailLoad?: { key: string; answer: Promise<PanelInvoice | undefined> };
-  #pdfLoad?: { key: string; answer: Promise<Blob> };
+  readonly #pdf = new InvoicePdf();
 
   document = $state.raw<InvoiceDocument>();
   error = $state('');
@@ -101,21 +101,7 @@ export class InvoiceViewerStore {
     await this.loadStructuredInvoiceDetail({ id });
   }
 
-  /**
-   * Fetched when it is first looked at, printed or saved. A draft is fetched again once its version has changed;
-   * what is issued stays the same on paper.
-   */
-  readPdf(id: string, version?: number): Promise<Blob> {
-    const key = `${id}:${version}`;
-    if (this.#pdfLoad?.key !== key) {
-      const load = { key, answer: apiClient.call(getInvoicePdf, { params: { invoiceId: id } }) };
-      load.answer.catch(() => {
-        if (this.#pdfLoad === load) this.#pdfLoad = undefined;
-      });
-      this.#pdfLoad = load;
-    }
-    return this.#pdfLoad.answer;
-  }
+  readPdf = (id: string, version?: number) => this.#pdf.read(id, version);
 
   #tabOf = (recordId: string) =>
     documentTabs.tabs.find(({ id, item }) => id === this.#panelId && item.id === recordId);

@@ -1,4 +1,5 @@
 import type { Partner } from '#contract/partners.ts';
+import { isValidTaxIdentifier } from '#domain/company-identifiers.ts';
 import { isSamePartner } from '#domain/partner-check.ts';
 import { foldLetters } from '#domain/search-text.ts';
 import type { RegistryDiff } from '../registers/comparison.ts';
@@ -49,13 +50,20 @@ export function findBuyers(text: string, buyers: KnownBuyer[]): KnownBuyer[] {
   return found;
 }
 
+/** A whole tax number with a wrong digit, which no register can know. */
+export const isWrongPib = (text: string) => {
+  const number = text.replace(/\s/g, '');
+  return /^\d{9}$/.test(number) && !isValidTaxIdentifier(number, 'RS');
+};
+
 /** What a typed text asks of the company register; nothing while it can't be a name or a whole number yet. */
 export function registerQueryOf(text: string) {
   const search = text.trim();
   if (/^[\d\s]+$/.test(search)) {
     const number = search.replace(/\s/g, '');
     if (number.length === 8) return { mb: number };
-    return number.length === 9 || number.length === 12 ? { pib: number } : undefined;
+    if (number.length === 9) return isWrongPib(number) ? undefined : { pib: number };
+    return number.length === 12 ? { pib: number } : undefined;
   }
   return search.length < 3 ? undefined : { name: search };
 }

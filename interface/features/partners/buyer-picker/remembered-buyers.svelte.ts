@@ -1,24 +1,25 @@
 import { isSamePartner } from '#domain/partner-check.ts';
+import { readOwn, writeOwn } from '#core/own-storage.ts';
 import type { KnownBuyer } from './buyers.ts';
 
 const mostRecent = 8;
 
-/** The favourite and recent buyers of this installation, for every form that has a buyer. */
+/** The user's favourite and recent buyers in the active company, for every form that has a buyer. */
 class RememberedBuyers {
-  favorites = $state.raw(read('favorite_partners'));
-  recent = $state.raw(read('recent_partners'));
+  readonly favorites = $derived(read('favorite_partners'));
+  readonly recent = $derived(read('recent_partners'));
 
   isFavorite = (buyer: KnownBuyer) => this.favorites.some((favorite) => isSamePartner(favorite, buyer));
 
   toggleFavouritePartner = (buyer: KnownBuyer) => {
     const others = withoutBuyer(this.favorites, buyer);
-    this.favorites = others.length < this.favorites.length ? others : [snapshotOf(buyer), ...others];
-    write('favorite_partners', this.favorites);
+    const isKnown = others.length < this.favorites.length;
+    writeOwn('favorite_partners', isKnown ? others : [snapshotOf(buyer), ...others]);
   };
 
   rememberRecentPartner = (buyer: KnownBuyer) => {
-    this.recent = [snapshotOf(buyer), ...withoutBuyer(this.recent, buyer)].slice(0, mostRecent);
-    write('recent_partners', this.recent);
+    const buyers = [snapshotOf(buyer), ...withoutBuyer(this.recent, buyer)];
+    writeOwn('recent_partners', buyers.slice(0, mostRecent));
   };
 }
 
@@ -43,19 +44,7 @@ const snapshotOf = (buyer: KnownBuyer): KnownBuyer => ({
   contact_person: buyer.contact_person ?? ''
 });
 
-function read(key: string): KnownBuyer[] {
-  try {
-    const stored: unknown = JSON.parse(localStorage.getItem(key) ?? '[]');
-    return Array.isArray(stored) ? (stored as KnownBuyer[]) : [];
-  } catch {
-    return [];
-  }
-}
-
-function write(key: string, buyers: KnownBuyer[]) {
-  try {
-    localStorage.setItem(key, JSON.stringify(buyers));
-  } catch {
-    // Full or forbidden storage: the lists live as long as the page.
-  }
+function read(key: string) {
+  const stored = readOwn(key);
+  return Array.isArray(stored) ? (stored as KnownBuyer[]) : [];
 }

@@ -1,21 +1,33 @@
-import { expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
+import { companyStore } from '#core/company-store.svelte.ts';
+import { forgetOwn } from '#core/own-storage.ts';
+import { tokenStore } from '#core/tokens.svelte.ts';
+import { memoryStorage } from '#platform/storage.double.ts';
 import type { KnownBuyer } from './buyers.ts';
 import { rememberedBuyers } from './remembered-buyers.svelte.ts';
 
-const buyer = (id: string, pib = '', jmbg = '') => ({ id, firm_name: id, pib, jmbg }) as KnownBuyer;
-const namesOf = (buyers: KnownBuyer[]) => buyers.map(({ firm_name }) => firm_name);
+beforeEach(() => vi.stubGlobal('localStorage', memoryStorage()));
 
-test('recent buyers are there once, the newest first, and private persons beside each other', () => {
-  for (const next of [buyer('a', '1'), buyer('b', '', '1'), buyer('c', '', '2'), buyer('a', '1')]) {
-    rememberedBuyers.rememberRecentPartner(next);
-  }
-  expect(namesOf(rememberedBuyers.recent)).toEqual(['a', 'c', 'b']);
-});
+const buyer = { firm_name: 'Vršac Metal d.o.o.', pib: '101234567' } as KnownBuyer;
 
-test('a favourite switched twice is none', () => {
-  rememberedBuyers.toggleFavouritePartner(buyer('a', '1'));
-  rememberedBuyers.toggleFavouritePartner(buyer('b', '2'));
-  expect(rememberedBuyers.isFavorite(buyer('another record', '1'))).toBe(true);
-  rememberedBuyers.toggleFavouritePartner(buyer('a', '1'));
-  expect(namesOf(rememberedBuyers.favorites)).toEqual(['b']);
+const listsOf = ({ favorites, recent }: typeof rememberedBuyers) => ({ favorites, recent });
+const nobody = { favorites: [], recent: [] };
+
+function work(user: string, company: string) {
+  tokenStore.access = `.${btoa(JSON.stringify({ user_id: user }))}.`;
+  companyStore.id = company;
+  return rememberedBuyers;
+}
+
+test('favourite and recent buyers are a user’s own in one company, until he signs out', () => {
+  const mine = work('milica', 'sava');
+  mine.toggleFavouritePartner(buyer);
+  mine.rememberRecentPartner(buyer);
+  expect(listsOf(work('milica', 'triglav'))).toEqual(nobody);
+  expect(listsOf(work('nikola', 'sava'))).toEqual(nobody);
+  expect(work('milica', 'sava').isFavorite(buyer)).toBe(true);
+
+  forgetOwn();
+  work('milica', 'triglav');
+  expect(listsOf(work('milica', 'sava'))).toEqual(nobody);
 });

@@ -1,5 +1,5 @@
 import { addPartner, changePartner, type Partner } from '#contract/partners.ts';
-import { findPartnerFault, partnerRules } from '#domain/partner-check.ts';
+import { findPartnerFaults, partnerRules } from '#domain/partner-check.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { notifySettingsChanged } from '#core/app-events.svelte.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
@@ -8,7 +8,7 @@ import { apiClient } from '#core/http.ts';
 import { RecordEditor } from '#core/record-editor.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import type { RegisterBuyer } from '../registers/company-register.ts';
-import { describeFault, type DescribedFault } from './faults.ts';
+import { describeFault } from './faults.ts';
 import type { PartnersRegister } from './store.svelte.ts';
 
 type PartnerForm = Omit<Partner, 'id' | 'company_id' | 'activity_id' | 'version'>;
@@ -32,8 +32,10 @@ const emptyForm: PartnerForm = {
 
 /** The form in which a partner is written, new or not. */
 export class PartnerEditor extends RecordEditor<PartnerForm, Partner, PartnerToSave> {
-  fault = $state.raw<DescribedFault>();
   readonly rules = $derived(partnerRules(currentRegion(), this.editing?.country));
+  /** What is wrong shows once the user has tried to save, and until it is mended. */
+  #wasChecked = $state(false);
+  readonly faults = $derived.by(() => (this.#wasChecked ? this.#findFaults(toStore(this.form)) : []));
 
   readonly #register: PartnersRegister;
 
@@ -45,6 +47,13 @@ export class PartnerEditor extends RecordEditor<PartnerForm, Partner, PartnerToS
     this.#register = register;
   }
 
+  get fault() {
+    return this.faults[0];
+  }
+
+  #findFaults = (form: PartnerForm) =>
+    findPartnerFaults(form, this.rules).map((fault) => describeFault(fault, this.rules));
+
   openNew = () => {
     this.open({ ...emptyForm });
   };
@@ -54,32 +63,28 @@ export class PartnerEditor extends RecordEditor<PartnerForm, Partner, PartnerToS
   };
 
   protected override open(form: PartnerForm, partner?: Partner) {
-    this.fault = undefined;
+    this.#wasChecked = false;
     super.open(form, partner);
   }
 
   /** A number that the new type has no field for must not be saved unseen. */
   setClientType(type: Partner['client_type']) {
     this.form.client_type = type;
-    this.fault = undefined;
+    this.#wasChecked = false;
     if (type === 'legal') this.form.jmbg = '';
     else this.form.jbkjs = '';
   }
 
   fillFromRegister({ firm_name, pib, mb, jbkjs, address, city, zip }: RegisterBuyer) {
     Object.assign(this.form, { firm_name, pib, mb, jbkjs, address, city, zip });
-    this.fault = undefined;
   }
 
   async save() {
     const companyId = this.editing?.company_id ?? companyStore.id;
     if (this.isSaving || !companyId) return;
-    const form = trimmed(this.form);
-    // A number that is pasted brings blanks along.
-    form.pib = form.pib.replace(/\s/g, '');
+    const form = toStore(this.form);
     if (currentRegion() === 'rs') form.country = 'RS';
-    const fault = findPartnerFault(form, this.rules);
-    this.fault = fault && describeFault(fault, this.rules);
+    this.#wasChecked = true;
     if (this.fault) return reportError(this.fault.text);
 
     const partner = { ...form, company_id: companyId, activity_id: '' };
@@ -101,5 +106,11 @@ const fields = Object.keys(emptyForm) as (keyof PartnerForm)[];
 const formOf = (partner: Partner) =>
   Object.fromEntries(fields.map((field) => [field, partner[field]])) as PartnerForm;
 
-const trimmed = (form: PartnerForm) =>
-  Object.fromEntries(Object.entries(form).map(([field, text]) => [field, text.trim()])) as PartnerForm;
+/** A number that is pasted brings blanks along. */
+const toStore = (form: PartnerForm) =>
+  Object.fromEntries(
+    Object.entries(form).map(([field, text]) => [
+      field,
+      field === 'pib' ? text.replace(/\s/g, '') : text.trim()
+    ])
+  ) as PartnerForm;

@@ -8,6 +8,7 @@ import {
   settingsRouteFor,
   type NavItem
 } from './model.ts';
+import { navigationRegistry } from './registry.ts';
 
 const entries = ['a', 'b', 'c'].map((key) => ({ key }));
 
@@ -87,4 +88,27 @@ test.each([
     { key: 'foreign', href: '/company/strane/invoices', contains: ['/company/invoices/add/foreign'] }
   ];
   expect(findCurrentEntry([{ key: 'invoicing', items }], href)?.key).toBe(expected);
+});
+
+test('a company without invoicing keeps its partners, and loses what is written to them', () => {
+  const sections = buildNavigationSections(navigationRegistry, {}, { modules: { invoicing: false } });
+  const keys = sections.flatMap(({ items }) => items.map(({ key }) => key));
+  expect(keys).toContain('partners');
+  expect(keys.filter((key) => key.includes('invoice'))).toEqual([]);
+});
+
+test('a group shows with the children that are there, and one of them is the current page', () => {
+  const office: NavItem = {
+    key: 'office',
+    children: [
+      { key: 'mail', href: '/company/email', module: 'email' },
+      { key: 'letters', href: '/company/letters' }
+    ]
+  };
+  const registry = [{ key: 'all', items: [office, { key: 'gone', children: [office.children![0]!] }] }];
+  const sections = buildNavigationSections(registry, {}, { modules: {} });
+  expect(sections[0]?.items.map(({ key, children }) => [key, children?.map((child) => child.key)])).toEqual([
+    ['office', ['letters']]
+  ]);
+  expect(findCurrentEntry(sections, '/company/letters/7')?.key).toBe('letters');
 });

@@ -81,7 +81,9 @@ export function buildNavigationSections(
       ...labelled(section),
       items: applySavedOrder(section.items ?? [], itemOrder[section.key])
         .filter(isShown)
-        .map(labelled)
+        .map((entry) => ({ ...labelled(entry), children: entry.children?.filter(isShown).map(labelled) }))
+        // A group is there for what it holds.
+        .filter((entry) => entry.children?.length !== 0)
     }))
     .filter((section) => section.items.length > 0);
 }
@@ -134,7 +136,7 @@ export function settingsRouteFor(path: string, query: Pick<URLSearchParams, 'get
 /** The entry that a location belongs to: a page inside another, such as one invoice, keeps its list marked. */
 export function findCurrentEntry(sections: NavItem[], href: string) {
   const places = sections
-    .flatMap(({ items = [] }) => items)
+    .flatMap(({ items = [] }) => items.flatMap((entry) => entry.children ?? [entry]))
     .flatMap((entry) => [entry.href ?? '', ...(entry.contains ?? [])].map((prefix) => ({ entry, prefix })));
   // Every company address begins like the home's.
   const holds = (prefix: string) =>

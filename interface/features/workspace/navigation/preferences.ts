@@ -12,10 +12,24 @@ export function moveEntry(
   key: string,
   placeOf: string
 ): NavigationPrefs {
-  const keys = applySavedOrder(section.items ?? [], prefs.itemOrder?.[section.key]).map((entry) => entry.key);
+  const entries = applySavedOrder(section.items ?? [], prefs.itemOrder?.[section.key]);
+  return { ...prefs, itemOrder: { ...prefs.itemOrder, [section.key]: movedKeys(entries, key, placeOf) } };
+}
+
+export function moveSection(
+  prefs: NavigationPrefs,
+  sections: NavItem[],
+  key: string,
+  placeOf: string
+): NavigationPrefs {
+  return { ...prefs, sectionOrder: movedKeys(applySavedOrder(sections, prefs.sectionOrder), key, placeOf) };
+}
+
+function movedKeys(entries: NavItem[], key: string, placeOf: string) {
+  const keys = entries.map((entry) => entry.key);
   const to = keys.indexOf(placeOf);
   keys.splice(to, 0, ...keys.splice(keys.indexOf(key), 1));
-  return { ...prefs, itemOrder: { ...prefs.itemOrder, [section.key]: keys } };
+  return keys;
 }
 
 export function toggleEntry(prefs: NavigationPrefs, key: string): NavigationPrefs {

@@ -32,6 +32,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'sales-invoices',
         id: 'sales-invoices',
         href: '/company/domace/invoices',
+        module: 'invoicing',
         contains: ['/company/invoices'],
         icon: 'lucide:file-output',
         labelKey: 'invoices.salesTitle',
@@ -41,6 +42,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'foreign-sales-invoices',
         id: 'foreign-sales-invoices',
         href: '/company/strane/invoices',
+        module: 'invoicing',
         // In Serbia the other forms belong to the list above.
         contains: ['/company/invoices/add/foreign', '/company/invoices/edit/foreign', '/company/invoices'],
         icon: 'lucide:globe',
@@ -50,6 +52,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'purchase-invoices',
         id: 'purchase-invoices',
         href: '/company/domace/purchases',
+        module: 'invoicing',
         icon: 'lucide:file-input',
         labelKey: 'purchases.title',
         regions: ['rs']
@@ -58,6 +61,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'foreign-purchase-invoices',
         id: 'foreign-purchase-invoices',
         href: '/company/strane/purchases',
+        module: 'invoicing',
         icon: 'lucide:coins',
         labelKey: 'purchases.foreignTitle',
         regions: ['rs']
@@ -66,6 +70,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'advances',
         id: 'advances',
         href: '/company/domace/advances',
+        module: 'invoicing',
         icon: 'lucide:wallet',
         labelKey: 'advanceTracking.title'
       },
@@ -73,6 +78,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'invoice-templates',
         id: 'invoice-templates',
         href: '/company/domace/templates',
+        module: 'invoicing',
         icon: 'lucide:copy',
         labelKey: 'invoiceTemplates.title',
         regions: ['rs']
@@ -81,6 +87,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'foreign-invoice-templates',
         id: 'foreign-invoice-templates',
         href: '/company/strane/templates',
+        module: 'invoicing',
         icon: 'lucide:copy',
         labelKey: 'invoiceTemplates.title',
         regions: ['eu']
@@ -103,6 +110,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'invoice-style',
         id: 'invoice-style',
         href: '/company/settings?tab=invoices&subtab=invoice-style',
+        module: 'invoicing',
         icon: 'lucide:palette',
         labelKey: 'invoiceStyle.title',
         permission: 'settings-access'
@@ -111,9 +119,73 @@ export const navigationRegistry: NavItem[] = [
         key: 'numbering',
         id: 'numbering',
         href: '/company/settings?tab=invoices&subtab=numbering',
+        module: 'invoicing',
         icon: 'lucide:hash',
         labelKey: 'numbering.title',
         permission: 'settings-access'
+      }
+    ]
+  },
+  {
+    key: 'documents',
+    labelKey: 'nav.sections.documents',
+    items: [
+      {
+        key: 'drive',
+        id: 'drive',
+        href: '/company/drive',
+        icon: 'lucide:hard-drive',
+        labelKey: 'drive.title'
+      },
+      {
+        key: 'archive-books',
+        id: 'archive-books',
+        href: '/company/arhiva',
+        icon: 'lucide:archive',
+        labelKey: 'archive.books',
+        regions: ['rs'],
+        permission: 'archive-document'
+      }
+    ]
+  },
+  {
+    key: 'goods',
+    labelKey: 'nav.sections.goods',
+    items: [
+      {
+        key: 'despatch',
+        id: 'despatch',
+        href: '/company/otpremnice/OUT',
+        module: 'despatch',
+        contains: ['/company/otpremnice', '/company/prijemnice', '/company/otpremnica'],
+        icon: 'lucide:truck',
+        labelKey: 'despatch.title'
+      },
+      {
+        key: 'inventory',
+        id: 'inventory',
+        href: '/company/inventory',
+        module: 'inventory',
+        icon: 'lucide:warehouse',
+        labelKey: 'inventoryPage.title'
+      },
+      {
+        key: 'expenses',
+        id: 'expenses',
+        href: '/company/fiscal-receipts',
+        contains: ['/company/spending'],
+        icon: 'lucide:receipt-text',
+        labelKey: 'fiscal.title',
+        regions: ['rs']
+      },
+      {
+        key: 'payables',
+        id: 'payables',
+        href: '/company/ap',
+        icon: 'lucide:landmark',
+        labelKey: 'accountsPayable.title',
+        regions: ['rs'],
+        permissionAny: ['ap-cases-read', 'ap-approvals-decide']
       }
     ]
   }
@@ -129,6 +201,3 @@ function pagesOf(region: Region) {
 export const pageById = (id: string, region: Region) => pagesOf(region).find((page) => page.id === id);
 export const pageByHref = (href: string, region: Region) =>
   pagesOf(region).find((page) => page.href === href);
-
-/** Documents mode needs a drive to lead to. */
-export const hasDrive = Boolean(pageById('drive', 'rs'));

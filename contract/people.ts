@@ -1,0 +1,174 @@
+import Type, { type Static } from 'typebox';
+import { AllowMask } from './drive.ts';
+import { company, endpoint, Nothing } from './endpoint.ts';
+import { permissionKeys } from './permissions.ts';
+import { Id, Instant, nullable, OperationId } from './shapes.ts';
+
+const Permissions = Type.Array(Type.Enum([...permissionKeys]));
+
+/** A member of the company. */
+export const CompanyUser = Type.Object({
+  /** Of the membership: it ends with this id. */
+  id: Id,
+  /** Of the account. */
+  user_id: Id,
+  username: Type.String(),
+  email: Type.String(),
+  name: Type.String(),
+  /** None for a member whose permissions are older than the roles. */
+  role_id: nullable(Id),
+  /** All that he may do here, by his role and beyond it. */
+  permissions: Permissions,
+  two_factor_enabled: Type.Boolean()
+});
+export type CompanyUser = Static<typeof CompanyUser>;
+
+/** Somebody who has an invitation and hasn't followed it yet. */
+export const OpenInvitation = Type.Object({
+  id: Id,
+  username: Type.String(),
+  email: Type.String(),
+  role_id: nullable(Id),
+  expires_at: Instant
+});
+export type OpenInvitation = Static<typeof OpenInvitation>;
+
+export const listCompanyUsers = endpoint('GET', '/company/:companyId/users', {
+  access: company('users-manipulation'),
+  answer: Type.Object({ users: Type.Array(CompanyUser), invitations: Type.Array(OpenInvitation) })
+});
+
+const Text = Type.String({ maxLength: 300 });
+
+/**
+ * An account that exists is a member at once, by its user name. So is a new one with a password; without, its owner
+ * gets a mail and becomes a member by its link, and so does whoever hasn't followed an earlier one. Refused with one of
+ * `addUserCodes`, and with the `field` it is about.
+ */
+export const addCompanyUser = endpoint('POST', '/company/:companyId/users', {
+  access: company('users-manipulation'),
+  body: Type.Object({
+    existing_user: Type.Boolean(),
+    username: Text,
+    /** Of a new account. */
+    email: Type.Optional(Text),
+    password: Type.Optional(Text),
+    role_id: Type.Union([Id, Type.Literal('')]),
+    /** Where the page of the invitation's link stands. */
+    page_origin: Type.Optional(Text),
+    operation_id: Type.Optional(OperationId)
+  }),
+  answer: Type.Object({ invited: Type.Boolean() })
+});
+
+export const addUserCodes = [
+  'USERNAME_REQUIRED',
+  'USERNAME_INVALID',
+  'USERNAME_TAKEN',
+  'USER_NOT_FOUND',
+  'ALREADY_MEMBER',
+  'EMAIL_REQUIRED',
+  'EMAIL_INVALID',
+  'PASSWORD_TOO_SHORT',
+  'PASSWORD_TOO_LONG',
+  'ROLE_REQUIRED',
+  'ROLE_FORBIDDEN',
+  'SESSION_EXPIRED'
+] as const;
+
+/**
+ * Gives a member another role, one that the caller may grant. What a member had beside his role ends with it.
+ * Refused with ROLE_FORBIDDEN, OWN_ROLE or LAST_ADMINISTRATOR.
+ */
+export const changeCompanyUser = endpoint('PUT', '/company/change/user', {
+  access: company('users-manipulation'),
+  body: Type.Object({ company_id: Id, user_id: Id, role_id: Id }),
+  answer: Nothing
+});
+
+/** `id` is that of the membership. Refused with OWN_MEMBERSHIP, ROLE_FORBIDDEN or LAST_ADMINISTRATOR. */
+export const removeCompanyUser = endpoint('POST', '/company/remove/user', {
+  access: company('users-manipulation'),
+  body: Type.Object({ company_id: Id, id: Id }),
+  answer: Nothing
+});
+
+export const withdrawInvitation = endpoint('DELETE', '/company/:companyId/invitations/:invitationId', {
+  access: company('users-manipulation'),
+  answer: Nothing
+});
+
+export const CompanyRole = Type.Object({
+  id: Id,
+  name: Type.String(),
+  /** The company can't change it. */
+  is_system: Type.Boolean(),
+  permissions: Permissions,
+  /** Members and open invitations. */
+  user_count: Type.Integer(),
+  /** Whether the caller may give this role to others: nobody grants what he doesn't have. */
+  grantable: Type.Boolean(),
+  version: Type.Integer()
+});
+export type CompanyRole = Static<typeof CompanyRole>;
+
+export const listRoles = endpoint('GET', '/company/:companyId/roles', {
+  access: company('users-manipulation'),
+  answer: Type.Object({
+    roles: Type.Array(CompanyRole),
+    custom_roles_enabled: Type.Boolean(),
+    custom_roles_read_only: Type.Boolean()
+  })
+});
+
+/** What roles can hold, and what of it the caller may put into them. */
+export const listPermissions = endpoint('GET', '/company/:companyId/permissions', {
+  access: company('users-manipulation'),
+  answer: Type.Object({ permissions: Permissions, grantable: Permissions })
+});
+
+const RoleForm = {
+  name: Type.String({ maxLength: 100, pattern: '\\S' }),
+  permissions: Permissions
+};
+
+/** Refused with ROLE_NAME_TAKEN or ROLE_FORBIDDEN. */
+export const createRole = endpoint('POST', '/company/:companyId/roles', {
+  access: company('users-manipulation'),
+  body: Type.Object({ ...RoleForm, operation_id: Type.Optional(OperationId) }),
+  answer: CompanyRole
+});
+
+/** Changes at once what all members with this role may do. Also refused with ROLE_FIXED and LAST_ADMINISTRATOR. */
+export const changeRole = endpoint('PUT', '/company/:companyId/roles/:roleId', {
+  access: company('users-manipulation'),
+  body: Type.Object({ ...RoleForm, version: Type.Integer() }),
+  answer: CompanyRole
+});
+
+/** Refused with ROLE_IN_USE while somebody has it. */
+export const deleteRole = endpoint('DELETE', '/company/:companyId/roles/:roleId', {
+  access: company('users-manipulation'),
+  answer: Nothing
+});
+
+/** What a role may do in one drive of the company. */
+export const RoleDrive = Type.Object({
+  workspace_id: Id,
+  workspace_name: Type.String(),
+  allow_mask: AllowMask
+});
+export type RoleDrive = Static<typeof RoleDrive>;
+
+/** All drives, also those in which the role has no rights. */
+export const listRoleDrives = endpoint('GET', '/company/:companyId/roles/:roleId/drives', {
+  access: company('users-manipulation'),
+  answer: Type.Array(RoleDrive)
+});
+
+/** A mask of 0 takes the rights away. What single folders give to the role stays. */
+export const changeRoleDrive = endpoint('PUT', '/company/:companyId/roles/:roleId/drives/:workspaceId', {
+  access: company('*'),
+  body: Type.Object({ allow_mask: AllowMask }),
+  answer: Type.Array(RoleDrive)
+});

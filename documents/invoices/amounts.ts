@@ -1,0 +1,133 @@
+import type { Word } from '../reading/lines.ts';
+import { overlap, plain, type Place, type Sheet } from './sheet.ts';
+
+export type Role = 'paid' | 'discount' | 'net' | 'tax' | 'gross' | 'payable';
+
+/** A number of the document, and what the words beside or above it make of it. */
+export type Amount = Place & {
+  value: number;
+  line: number;
+  /** It has cents or a currency; a quantity may be whole. */
+  isMoney: boolean;
+  role?: Role;
+  /** The words stand in its line, not only above it. */
+  isNamed: boolean;
+};
+
+const codes = 'RSD|EUR|USD|GBP|CHF|BAM|HRK|CZK|HUF|PLN|RON|BGN|MKD|INR|SEK|NOK|DKK|CAD|AUD|JPY|CNY|TRY|RUB';
+export const currencyCode = new RegExp(`\\b(${codes})\\b`);
+const currencyMarks = new RegExp(
+  `${codes}|[€$£₹]|\\bdin\\.?|\\bkn\\b|\\bkm\\b|^(kr|rs)\\.?(?=\\d)|\\be$`,
+  'gi'
+);
+
+export function findAmounts(sheet: Sheet): Amount[] {
+  const decimalMark = usualDecimalMark(sheet);
+  return sheet.lines.flatMap(({ page, cells }, line) => {
+    const words = joinThousands(cells.flatMap((cell) => cell.words));
+    const amounts: Amount[] = [];
+    let label: string[] = [];
+    for (const [index, word] of words.entries()) {
+      const next = words[index + 1];
+      const value = readAmount(word.text, decimalMark);
+      const isRate = word.text.endsWith('%') || Boolean(next?.text.startsWith('%') && isJoined(word, next));
+      if (value === undefined || isRate) {
+        if (/\p{L}{2}/u.test(word.text.replace(currencyMarks, '')) || isRate) label.push(word.text);
+        continue;
+      }
+      const isMoney =
+        /[.,]\d{1,2}$/.test(word.text.replace(currencyMarks, '').trim()) ||
+        /[€$£₹]/.test(word.text + (next?.text ?? ''));
+      const { x, y, w, h } = word;
+      const place = { page, line, x, y, w, h };
+      const named = roleOf(plain(label.join(' ')));
+      const role = named ?? roleAbove(sheet, place) ?? amounts.at(-1)?.role;
+      amounts.push({ ...place, value, isMoney, isNamed: Boolean(named), role });
+      if (isMoney) label = [];
+    }
+    return amounts;
+  });
+}
+
+const isJoined = (word: Word, next: Word) => next.x - word.x - word.w < word.h * 0.6;
+
+/** "2 500,00": a blank can part the thousands. */
+function joinThousands(words: Word[]): Word[] {
+  const joined: Word[] = [];
+  for (const word of words) {
+    const last = joined.at(-1);
+    const continues =
+      last &&
+      /^[€$£]?-?\d{1,3}( \d{3})*$/.test(last.text) &&
+      /^\d{3}([.,]\d{2})?$/.test(word.text) &&
+      isJoined(last, word);
+    if (continues)
+      joined[joined.length - 1] = { ...last, text: `${last.text} ${word.text}`, w: word.x + word.w - last.x };
+    else joined.push(word);
+  }
+  return joined;
+}
+
+function usualDecimalMark({ cells }: Sheet) {
+  const text = cells.map((cell) => cell.text).join(' ');
+  const count = (form: RegExp) => text.match(form)?.length ?? 0;
+  return count(/\d,\d\d\b(?![.,]\d)/g) >= count(/\d\.\d\d\b(?![.,]\d)/g) ? ',' : '.';
+}
+
+/** The last mark parts the decimals when it differs from the others, or when no three digits follow it. */
+export function readAmount(text: string, decimalMark: string): number | undefined {
+  const digits = text
+    .replace(currencyMarks, '')
+    .replace(/^[:+=]|[:;*]$/g, '')
+    .replace('−', '-')
+    .trim();
+  if (!/^-?(\d{1,3}([ .,'’]\d{3})*|\d{1,9})([.,]\d{1,4})?-?$/.test(digits)) return;
+  const marks = digits.match(/[.,]/g) ?? [];
+  const behindLast = /[.,](\d+)-?$/.exec(digits)?.[1]?.length;
+  const hasDecimals =
+    new Set(marks).size > 1 || (marks.length === 1 && (behindLast !== 3 || marks[0] === decimalMark));
+  const at = hasDecimals ? digits.search(/[.,]\d+-?$/) : digits.length;
+  const value = Number(`${digits.slice(0, at).replace(/\D/g, '')}.${digits.slice(at).replace(/\D/g, '')}`);
+  return digits.includes('-') ? -value : value;
+}
+
+const taxWords =
+  '(?:pdv|ddv|mwst|mehrwertsteuer|ust|umsatzsteuer|steuer\\w*|vat|tax|porez\\w*|gst|tva|btw|dph|iva|afa)';
+const roles: [Role, RegExp][] = [
+  ['paid', /\b(avans\w*|placeno|anzahlung\w*|paid|advance|prepaid|predujem|already|acompte|acconto)\b/],
+  ['discount', /\b(popust|rabatt?|discount|skonto|nachlass|sconto|remise|korting)\b/],
+  [
+    'net',
+    new RegExp(
+      `\\b(bez ${taxWords}|ohne|exkl|excl|exclusief|before|netto?\\w*|neto|osnovica|osnova|sub-?\\s?total|subtotal|sous-total|zwischensumme|warenwert|basisbetrag|taxable|zbir|zaklad|ht|imponibile)\\b`
+    )
+  ],
+  [
+    'payable',
+    /\b(za uplatu|za naplatu|za placilo|za placanje|amount due|due payable|total due|balance due|zahlbetrag|zu zahlen\w*|uhrade|net a payer|te betalen|fizetendo)\b/
+  ],
+  [
+    'gross',
+    new RegExp(
+      `\\b(sa ${taxWords}|z ${taxWords}|ink[l]?|incl|bruto|brutto\\w*|endsumme|endbetrag|rechnungsbetrag|gesamtbetrag|grand total|ttc|totale (fattura|documento))\\b`
+    )
+  ],
+  ['tax', new RegExp(`\\b${taxWords}\\b`)],
+  [
+    'gross',
+    /\b(ukup\w*|total\w*|totaal|gesamt\w*|summe|skupaj|sveukupno|iznos|amount|betrag|celkem|importo|montant|osszesen|razem)\b/
+  ]
+];
+const roleOf = (label: string) => roles.find(([, words]) => words.test(label))?.[0];
+
+/** In a small table of sums, the words stand above the amounts. */
+function roleAbove({ lines }: Sheet, amount: Place & { line: number }) {
+  for (let index = amount.line - 1; index >= Math.max(0, amount.line - 6); index--) {
+    const { page, cells } = lines[index]!;
+    if (page !== amount.page) return;
+    const words = cells.flatMap((cell) => cell.words).filter((word) => overlap(word, amount) > 0);
+    if (words.some(({ text }) => /\p{L}{2}/u.test(text))) {
+      return roleOf(plain(words.map(({ text }) => text).join(' ')));
+    }
+  }
+}

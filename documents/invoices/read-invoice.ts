@@ -1,0 +1,102 @@
+import { readDocument, type DocumentText, type ReadPage } from '../reading/read-document.ts';
+import type { UnreadableReason } from '../reading/unreadable.ts';
+import { findAmounts } from './amounts.ts';
+import { findDays } from './days.ts';
+import { readEInvoice } from './e-invoice.ts';
+import { findLines, type LineReading } from './lines.ts';
+import { findParties, findTaxIds, type Recipient } from './parties.ts';
+import { findPayment } from './payment.ts';
+import { layOut, type Place, type Reading } from './sheet.ts';
+import { findKind, findNumber, type DocumentKind } from './title.ts';
+import { findCurrency, findTotals } from './totals.ts';
+
+/** What a machine has read of an invoice. Places are shares of their page, from 0 to 1. */
+export type InvoiceReading = {
+  /** Of what an invoice can't do without. */
+  confidence: number;
+  kind?: Reading<DocumentKind>;
+  number?: Reading<string>;
+  issueDate?: Reading<string>;
+  dueDate?: Reading<string>;
+  supplier?: Reading<string>;
+  supplierTaxId?: Reading<string>;
+  buyer?: Reading<string>;
+  buyerTaxId?: Reading<string>;
+  account?: Reading<string>;
+  reference?: Reading<string>;
+  currency?: Reading<string>;
+  net?: Reading<number>;
+  tax?: Reading<number>;
+  gross?: Reading<number>;
+  lines: LineReading[];
+};
+
+export type InvoiceFileReading =
+  { isRead: true; invoice: InvoiceReading } | { isRead: false; reason: UnreadableReason };
+
+/** Made for a worker thread, as the reading of documents is. A picture without any text is an empty invoice. */
+export async function readInvoiceFile({
+  recipient,
+  ...file
+}: {
+  file: Uint8Array;
+  name: string;
+  recipient?: Recipient;
+}): Promise<InvoiceFileReading> {
+  const document = await readDocument(file);
+  if (!document.isRead) return { isRead: false, reason: document.reason };
+  return { isRead: true, invoice: readInvoice(document, recipient) };
+}
+
+/** An e-invoice, alone or attached to a PDF, is believed before the printed text. */
+export function readInvoice({ xml, pages }: DocumentText, recipient?: Recipient): InvoiceReading {
+  for (const source of xml) {
+    const invoice = readEInvoice(source);
+    if (invoice) return invoice;
+  }
+  return readPrintedInvoice(pages, recipient);
+}
+
+export function readPrintedInvoice(pages: ReadPage[], recipient?: Recipient): InvoiceReading {
+  const sheet = layOut(pages);
+  const number = findNumber(sheet);
+  const amounts = findAmounts(sheet);
+  const totals = findTotals(sheet, amounts);
+  const parties = findParties(sheet, recipient);
+  const fields = {
+    kind: findKind(sheet),
+    number,
+    ...findDays(sheet, number),
+    ...parties,
+    ...findTaxIds(sheet, parties, recipient),
+    ...findPayment(sheet),
+    currency: findCurrency(sheet, totals.gross),
+    ...totals
+  };
+  const needed = [fields.number, fields.issueDate, fields.supplier, fields.currency, fields.gross];
+  const sum = needed.reduce((total, reading) => total + (reading?.confidence ?? 0), 0);
+
+  const share = sharesOf(pages);
+  const shared = Object.entries(fields).map(([key, reading]) => [
+    key,
+    reading && { ...reading, place: share(reading.place) }
+  ]);
+  return {
+    ...(Object.fromEntries(shared) as typeof fields),
+    confidence: Math.round((sum / needed.length) * 100) / 100,
+    lines: findLines(sheet, amounts, totals).map((line) => ({ ...line, place: share(line.place) }))
+  };
+}
+
+const sharesOf = (pages: ReadPage[]) => (place: Place | undefined) => {
+  const page = pages.find(({ number }) => number === place?.page);
+  if (!place || !page) return;
+  const { width, height } = page;
+  return {
+    page: place.page,
+    x: place.x / width,
+    y: place.y / height,
+    w: place.w / width,
+    h: place.h / height
+  };
+};

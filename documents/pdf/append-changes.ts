@@ -1,0 +1,132 @@
+import { PDFArray, PDFDict, PDFDocument, PDFObjectCopier, PDFRef } from '@cantoo/pdf-lib';
+import { drawTexts, type PdfFonts, type TextStyle } from './draw-free-text.ts';
+import {
+  annotationsOf,
+  fieldsOf,
+  formOf,
+  named,
+  nameIn,
+  numbersIn,
+  openPdf,
+  textIn,
+  type Field
+} from './pdf-objects.ts';
+
+/** Pages were changed, which can't be added to a signed file. */
+export class NotAppendable extends Error {}
+
+/**
+ * The original with the annotations and field values of its edited copy written behind it. The old bytes stay as they
+ * are, and with them the signatures; the PDF engine would write the whole file anew.
+ */
+export async function appendChanges(
+  original: Uint8Array,
+  edited: Uint8Array,
+  fonts: PdfFonts,
+  styles?: Record<string, TextStyle>
+): Promise<Uint8Array> {
+  const to = await PDFDocument.load(original, { forIncrementalUpdate: true, updateMetadata: false });
+  const from = await openPdf(edited);
+  if (from.getPageCount() !== to.getPageCount()) throw new NotAppendable('The pages were changed');
+  await drawTexts(from, fonts, styles);
+  await from.flush();
+
+  const copier = PDFObjectCopier.for(from.context, to.context);
+  const hasChanges = [copyAnnotations(from, to, copier), copyFields(from, to, copier)].some(Boolean);
+  return hasChanges ? to.commit() : original;
+}
+
+function copyAnnotations(from: PDFDocument, to: PDFDocument, copier: PDFObjectCopier) {
+  const knownFields = new Set(fieldsOf(to).map(({ name }) => name));
+  const newFields = new Map(
+    fieldsOf(from)
+      .filter(({ name, dictionary }) => !knownFields.has(name) && !dictionary.has(named('Parent')))
+      .flatMap((field) => field.widgets.map(({ reference }) => [reference, field] as const))
+  );
+  const added = new Set<PDFRef>();
+  let hasChanges = false;
+  for (const [index, page] of to.getPages().entries()) {
+    const present = annotationsOf(to, index);
+    const wanted = annotationsOf(from, index).filter(
+      ({ reference, dictionary }) => nameIn(dictionary, 'Subtype') !== 'Widget' || newFields.has(reference)
+    );
+    const left = new Map(wanted.map((annotation) => [annotation, lookOf(annotation.dictionary)]));
+    const kept = present.filter(({ dictionary }) => {
+      if (['Widget', 'Popup'].includes(nameIn(dictionary, 'Subtype'))) return true;
+      const look = lookOf(dictionary);
+      const twin = [...left].find(([, other]) => other === look)?.[0];
+      return twin !== undefined && left.delete(twin);
+    });
+    const fresh = [...left.keys()].filter(({ dictionary }) => nameIn(dictionary, 'Subtype') !== 'Popup');
+    if (kept.length === present.length && !fresh.length) continue;
+
+    hasChanges = true;
+    const copies = fresh.map(({ reference, dictionary }) => {
+      // These lead to the page, which is there already.
+      for (const key of ['P', 'Popup', 'StructParent']) dictionary.delete(named(key));
+      const copy = copier.copy(reference);
+      to.context.lookup(copy, PDFDict).set(named('P'), page.ref);
+      const field = newFields.get(reference);
+      if (field) added.add(copier.copy(field.reference));
+      return copy;
+    });
+    page.node.set(named('Annots'), to.context.obj([...kept.map(({ reference }) => reference), ...copies]));
+  }
+  if (added.size) listFields(to, [...added]);
+  return hasChanges;
+}
+
+/** What tells whether an annotation was changed; its drawing is made anew at each saving. */
+function lookOf(annotation: PDFDict) {
+  const measures = ['Rect', 'C', 'IC', 'QuadPoints', 'L', 'Vertices', 'CA'].map((key) => {
+    const list = numbersIn(annotation, key);
+    return list.map((number) => number.toFixed(1)).join(' ');
+  });
+  const ink = annotation.lookup(named('InkList'))?.toString() ?? '';
+  const texts = ['Contents', 'NM', 'DA', 'DS'].map((key) => textIn(annotation, key));
+  return [nameIn(annotation, 'Subtype'), nameIn(annotation, 'Name'), ...measures, ...texts, ink].join('|');
+}
+
+function listFields(document: PDFDocument, fields: PDFRef[]) {
+  const { context, catalog } = document;
+  let form = formOf(catalog);
+  if (!form) {
+    form = context.obj({ Fields: [] });
+    catalog.set(named('AcroForm'), context.register(form));
+  }
+  const present = form.lookupMaybe(named('Fields'), PDFArray)?.asArray() ?? [];
+  form.set(named('Fields'), context.obj([...present, ...fields]));
+}
+
+const valueOf = ({ dictionary, widgets }: Field) =>
+  [
+    textIn(dictionary, 'V') || nameIn(dictionary, 'V') || (dictionary.lookup(named('V'))?.toString() ?? ''),
+    ...widgets.map((widget) => nameIn(widget.dictionary, 'AS'))
+  ].join('|');
+
+/** Takes over what was typed, ticked or chosen. */
+function copyFields(from: PDFDocument, to: PDFDocument, copier: PDFObjectCopier) {
+  const edited = new Map(fieldsOf(from).map((field) => [field.name, field]));
+  let hasChanges = false;
+  for (const field of fieldsOf(to)) {
+    const twin = edited.get(field.name);
+    if (!twin || nameIn(field.dictionary, 'FT') === 'Sig' || valueOf(twin) === valueOf(field)) continue;
+    hasChanges = true;
+    take('V', twin.dictionary, field.dictionary, copier);
+    take('I', twin.dictionary, field.dictionary, copier);
+    field.widgets.forEach(({ dictionary }, at) => {
+      const source = twin.widgets[at]?.dictionary;
+      if (!source) return;
+      take('AS', source, dictionary, copier);
+      // Ticks have a drawing for each state already.
+      if (!source.has(named('AS'))) take('AP', source, dictionary, copier);
+    });
+  }
+  return hasChanges;
+}
+
+function take(key: string, source: PDFDict, target: PDFDict, copier: PDFObjectCopier) {
+  const value = source.get(named(key));
+  if (value) target.set(named(key), copier.copy(value));
+  else target.delete(named(key));
+}

@@ -1,0 +1,170 @@
+import { PDFArray, PDFDict, type PDFDocument, PDFHexString, PDFStream, type PDFFont } from '@cantoo/pdf-lib';
+import * as fontkit from 'fontkit';
+import { fieldsOf, named, nameIn, numberIn, numbersIn, openPdf, savePdf, textIn } from './pdf-objects.ts';
+
+/** "b" is bold, "i" italic. */
+type Cut = '' | 'b' | 'i' | 'bi';
+/** Font files by family in lower case. Texts in other families take the first one. */
+export type PdfFonts = Record<string, Partial<Record<Cut, Uint8Array>>>;
+
+export type TextStyle = {
+  family?: string;
+  isBold?: boolean;
+  isItalic?: boolean;
+  isUnderlined?: boolean;
+  isStruckThrough?: boolean;
+};
+
+/**
+ * Draws typed text and filled fields with embedded fonts. The PDF engine knows only fonts without č, ć, đ and Cyrillic,
+ * and leaves such text blank in the file. `styles` are those that the user chose, by the names of the annotations.
+ */
+export async function drawTypedText(
+  pdf: Uint8Array,
+  fonts: PdfFonts,
+  styles: Record<string, TextStyle> = {}
+) {
+  const document = await openPdf(pdf);
+  await drawTexts(document, fonts, styles);
+  return savePdf(document);
+}
+
+export async function drawTexts(
+  document: PDFDocument,
+  fonts: PdfFonts,
+  styles: Record<string, TextStyle> = {}
+) {
+  document.registerFontkit(fontkit);
+  const embedded = new Map<Uint8Array, Promise<PDFFont>>();
+  const embed = (file: Uint8Array) => {
+    const font = embedded.get(file) ?? document.embedFont(file, { subset: true });
+    embedded.set(file, font);
+    return font;
+  };
+  for (const page of document.getPages()) {
+    for (const reference of page.node.Annots()?.asArray() ?? []) {
+      const annotation = document.context.lookup(reference);
+      if (!(annotation instanceof PDFDict) || nameIn(annotation, 'Subtype') !== 'FreeText') continue;
+      const style = styles[textIn(annotation, 'NM')];
+      if (style) annotation.set(named('DS'), PDFHexString.fromText(writeStyle(style)));
+      // What another program drew with its own font is right already.
+      if (!style && hasEmbeddedFont(annotation)) continue;
+      const known = readStyle(textIn(annotation, 'DS'));
+      drawText(document, annotation, await embed(fontFor(fonts, known)), known);
+    }
+  }
+  await drawFields(document, () => embed(fontFor(fonts, {})));
+}
+
+/** The library can't draw fields with this flag. */
+const formattedText = 1 << 25;
+
+/** Fields whose value has letters that the standard fonts lack. */
+async function drawFields(document: PDFDocument, font: () => Promise<PDFFont>) {
+  const isFormatted = (field: PDFDict) => ((numberIn(field, 'Ff') ?? 0) & formattedText) !== 0;
+  const foreign = fieldsOf(document).filter(
+    ({ dictionary }) =>
+      ['Tx', 'Ch'].includes(nameIn(dictionary, 'FT')) &&
+      /[^\0-\xff]/.test(textIn(dictionary, 'V')) &&
+      !isFormatted(dictionary)
+  );
+  if (!foreign.length) return;
+  const form = document.getForm();
+  for (const { name } of foreign) {
+    const field = form.getFieldMaybe(name);
+    if (field && 'updateAppearances' in field) {
+      (field as unknown as { updateAppearances: (font: PDFFont) => void }).updateAppearances(await font());
+    }
+  }
+}
+
+function fontFor(fonts: PdfFonts, { family, isBold, isItalic }: TextStyle) {
+  const cuts = fonts[family?.toLowerCase() ?? ''] ?? Object.values(fonts)[0] ?? {};
+  const file = cuts[`${isBold ? 'b' : ''}${isItalic ? 'i' : ''}`] ?? cuts[''];
+  if (!file) throw new Error('There is no font for the typed text');
+  return file;
+}
+
+const writeStyle = ({ family = 'Roboto', isBold, isItalic, isUnderlined, isStruckThrough }: TextStyle) =>
+  [
+    `font-family:'${family}'`,
+    `font-weight:${isBold ? 'bold' : 'normal'}`,
+    `font-style:${isItalic ? 'italic' : 'normal'}`,
+    `text-decoration:${[isUnderlined && 'underline', isStruckThrough && 'line-through'].filter(Boolean).join(' ') || 'none'}`
+  ].join(';');
+
+const readStyle = (text: string): TextStyle => ({
+  family: /font-family:\s*'?([^;',]+)/.exec(text)?.[1]?.trim(),
+  isBold: /bold/.test(text),
+  isItalic: /italic/.test(text),
+  isUnderlined: /underline/.test(text),
+  isStruckThrough: /line-through/.test(text)
+});
+
+function hasEmbeddedFont(annotation: PDFDict) {
+  const drawing = annotation.lookupMaybe(named('AP'), PDFDict)?.lookup(named('N'));
+  if (!(drawing instanceof PDFStream)) return false;
+  const fonts = drawing.dict.lookupMaybe(named('Resources'), PDFDict)?.lookupMaybe(named('Font'), PDFDict);
+  return (fonts?.keys() ?? []).some((key) => {
+    const font = fonts!.lookup(key);
+    if (!(font instanceof PDFDict)) return false;
+    const [inner] = font.lookupMaybe(named('DescendantFonts'), PDFArray)?.asArray() ?? [];
+    const described = inner ? font.context.lookup(inner) : font;
+    return described instanceof PDFDict && described.has(named('FontDescriptor'));
+  });
+}
+
+const margin = 2;
+const lineHeight = 1.2;
+
+function drawText(document: PDFDocument, annotation: PDFDict, font: PDFFont, style: TextStyle) {
+  const { context } = document;
+  const [left = 0, bottom = 0, right = 0, top = 0] = numbersIn(annotation, 'Rect');
+  const [width, height] = [right - left, top - bottom];
+  const look = textIn(annotation, 'DA');
+  const size = Number(/([\d.]+)\s+Tf/.exec(look)?.[1]) || 12;
+  const color = /[\d.]+ [\d.]+ [\d.]+ rg|[\d.]+ g(?![\w])/.exec(look)?.[0] ?? '0 g';
+  const align = numberIn(annotation, 'Q') ?? 0;
+
+  const lines = wrap(textIn(annotation, 'Contents'), width - 2 * margin, (text) =>
+    font.widthOfTextAtSize(text, size)
+  );
+  const drawn = lines.map((line, at) => {
+    const lineWidth = font.widthOfTextAtSize(line, size);
+    const x = align === 1 ? (width - lineWidth) / 2 : align === 2 ? width - lineWidth - margin : margin;
+    const y = height - size - at * size * lineHeight;
+    const rule = (offset: number) => `${x} ${y + size * offset} ${lineWidth} ${size * 0.05} re f`;
+    return [
+      `BT /F0 ${size} Tf ${x} ${y} Td ${font.encodeText(line)} Tj ET`,
+      style.isUnderlined && rule(-0.12),
+      style.isStruckThrough && rule(0.28)
+    ]
+      .filter(Boolean)
+      .join('\n');
+  });
+  const background = numbersIn(annotation, 'C');
+  const box = background.length === 3 ? [`${background.join(' ')} rg 0 0 ${width} ${height} re f`] : [];
+  const opacity = numberIn(annotation, 'CA') ?? 1;
+  const appearance = context.flateStream(['q /G0 gs', ...box, color, ...drawn, 'Q'].join('\n'), {
+    Type: 'XObject',
+    Subtype: 'Form',
+    BBox: [0, 0, width, height],
+    Resources: { Font: { F0: font.ref }, ExtGState: { G0: { ca: opacity, CA: opacity } } }
+  });
+  annotation.set(named('AP'), context.obj({ N: context.register(appearance) }));
+}
+
+function wrap(text: string, width: number, widthOf: (text: string) => number) {
+  return text.split(/\r\n|\r|\n/).flatMap((paragraph) => {
+    const lines: string[] = [];
+    let line = '';
+    for (const word of paragraph.split(/(?<= )/)) {
+      if (line && widthOf((line + word).trimEnd()) > width) {
+        lines.push(line.trimEnd());
+        line = '';
+      }
+      line += word;
+    }
+    return [...lines, line.trimEnd()];
+  });
+}

@@ -1,0 +1,122 @@
+import {
+  PDFArray,
+  PDFDict,
+  PDFDocument,
+  PDFHexString,
+  PDFName,
+  PDFNumber,
+  PDFRef,
+  PDFStream,
+  PDFString,
+  type PDFContext,
+  type PDFObject
+} from '@cantoo/pdf-lib';
+
+export const named = (name: string) => PDFName.of(name);
+
+/** Opens a PDF to change it. The user's own metadata stay. */
+export const openPdf = (pdf: Uint8Array) => PDFDocument.load(pdf, { updateMetadata: false });
+
+/** Writes the file anew, without anything that it no longer shows: a deleted page must not stay inside. */
+export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
+  // Fonts and pictures get their numbers only now.
+  await document.flush();
+  const { context, catalog } = document;
+  // The page's viewer leaves a form without the list that every form must have.
+  const form = formOf(catalog);
+  if (form && !form.has(named('Fields'))) form.set(named('Fields'), context.obj([]));
+  const used = reachable(context, Object.values(context.trailerInfo));
+  for (const [reference] of context.enumerateIndirectObjects()) {
+    if (!used.has(reference)) context.delete(reference);
+  }
+  // Fields are drawn where they change; the library fails on those with formatted text.
+  return document.save({ updateFieldAppearances: false });
+}
+
+function reachable(context: PDFContext, start: (PDFObject | undefined)[]) {
+  const seen = new Set<PDFObject>();
+  const open = start.filter((object) => object !== undefined);
+  for (let object = open.pop(); object; object = open.pop()) {
+    if (seen.has(object)) continue;
+    seen.add(object);
+    if (object instanceof PDFRef) {
+      const target = context.lookup(object);
+      if (target) open.push(target);
+    } else if (object instanceof PDFArray) open.push(...object.asArray());
+    else if (object instanceof PDFDict) open.push(...object.values());
+    else if (object instanceof PDFStream) open.push(object.dict);
+  }
+  return seen;
+}
+
+export function textIn(dictionary: PDFDict, key: string): string {
+  const text = dictionary.lookup(named(key));
+  return text instanceof PDFString || text instanceof PDFHexString ? text.decodeText() : '';
+}
+
+export const nameIn = (dictionary: PDFDict, key: string) => {
+  const name = dictionary.lookup(named(key));
+  return name instanceof PDFName ? name.decodeText() : '';
+};
+
+export function numberIn(dictionary: PDFDict, key: string): number | undefined {
+  const number = dictionary.lookup(named(key));
+  return number instanceof PDFNumber ? number.asNumber() : undefined;
+}
+
+export function numbersIn(dictionary: PDFDict, key: string): number[] {
+  const list = dictionary.lookup(named(key));
+  if (!(list instanceof PDFArray)) return [];
+  return Array.from({ length: list.size() }, (_, at) => {
+    const number = list.lookup(at);
+    return number instanceof PDFNumber ? number.asNumber() : 0;
+  });
+}
+
+export type Annotation = { reference: PDFRef; dictionary: PDFDict };
+
+/** What lies on a page, fields among it. Pages count from 0 here. */
+export const annotationsOf = (document: PDFDocument, page: number): Annotation[] =>
+  (document.getPage(page).node.Annots()?.asArray() ?? []).flatMap((reference) => {
+    const dictionary = document.context.lookup(reference);
+    return reference instanceof PDFRef && dictionary instanceof PDFDict ? [{ reference, dictionary }] : [];
+  });
+
+export type Field = {
+  name: string;
+  reference: PDFRef;
+  dictionary: PDFDict;
+  widgets: Annotation[];
+};
+
+/** The form's fields that hold a value, by their full names. */
+export function fieldsOf({ context, catalog }: PDFDocument): Field[] {
+  const seen = new Set<PDFRef>();
+  const read = (references: PDFArray | undefined, path: string[]): Field[] =>
+    (references?.asArray() ?? []).flatMap((reference) => {
+      const dictionary = context.lookup(reference);
+      if (!(reference instanceof PDFRef) || !(dictionary instanceof PDFDict) || seen.has(reference))
+        return [];
+      seen.add(reference);
+      const names = [...path, textIn(dictionary, 'T')].filter(Boolean);
+      const kids = dictionary.lookupMaybe(named('Kids'), PDFArray);
+      const inside = (kids?.asArray() ?? []).flatMap((kid) => {
+        const child = context.lookup(kid);
+        return kid instanceof PDFRef && child instanceof PDFDict
+          ? [{ reference: kid, dictionary: child }]
+          : [];
+      });
+      if (inside.some((kid) => kid.dictionary.has(named('T')))) return read(kids, names);
+      const widgets = inside.length ? inside : [{ reference, dictionary }];
+      return [{ name: names.join('.'), reference, dictionary, widgets }];
+    });
+  return read(formOf(catalog)?.lookupMaybe(named('Fields'), PDFArray), []);
+}
+
+export const formOf = (catalog: PDFDict) => catalog.lookupMaybe(named('AcroForm'), PDFDict);
+
+/** Whether somebody has signed the file or stamped the time on it, so that it may only be added to. */
+export const isSigned = (document: PDFDocument) =>
+  fieldsOf(document).some(
+    ({ dictionary }) => nameIn(dictionary, 'FT') === 'Sig' && dictionary.has(named('V'))
+  );

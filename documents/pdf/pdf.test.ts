@@ -1,0 +1,143 @@
+import { readFileSync } from 'node:fs';
+import { fileURLToPath } from 'node:url';
+import { PDFDocument, PDFHexString, PDFName, PDFString, type PDFRef } from '@cantoo/pdf-lib';
+import { expect, test } from 'vitest';
+import { readDocument } from '../reading/read-document.ts';
+import { appendChanges, NotAppendable } from './append-changes.ts';
+import { addBookmark, changePages, extractPage, type PageChange } from './change-pages.ts';
+import { drawTypedText } from './draw-free-text.ts';
+import { cleanRedacted, findRedactions } from './redaction.ts';
+
+const font = import.meta.resolve('@expo-google-fonts/roboto/400Regular/Roboto_400Regular.ttf');
+const fonts = { roboto: { '': new Uint8Array(readFileSync(fileURLToPath(font))) } };
+
+async function textOf(pdf: Uint8Array) {
+  const read = await readDocument({ file: pdf, name: 'a.pdf' });
+  return read.isRead ? read.text : read.reason;
+}
+
+/** A page for each text, the first with a field "Ime". */
+async function makePdf(...texts: string[]) {
+  const document = await PDFDocument.create();
+  for (const text of texts) document.addPage([300, 200]).drawText(text, { x: 20, y: 150, size: 12 });
+  const field = document.getForm().createTextField('Ime');
+  field.addToPage(document.getPage(0), { x: 20, y: 20, width: 200, height: 20 });
+  return document.save({ useObjectStreams: false });
+}
+
+async function edit(pdf: Uint8Array, change: (document: PDFDocument) => void) {
+  const document = await PDFDocument.load(pdf);
+  change(document);
+  return document.save({ useObjectStreams: false });
+}
+
+function annotate(document: PDFDocument, entries: Record<string, unknown>): PDFRef {
+  const annotation = document.context.obj({ Type: 'Annot', Rect: [20, 60, 280, 100], ...entries } as never);
+  const reference = document.context.register(annotation as never);
+  document.getPage(0).node.addAnnot(reference);
+  return reference;
+}
+const typed = (text: string) => ({
+  Subtype: 'FreeText',
+  NM: PDFString.of('a'),
+  Contents: PDFHexString.fromText(text),
+  DA: PDFString.of('/Helv 12 Tf 0 g')
+});
+
+test.each<[PageChange, string]>([
+  [{ type: 'move', page: 1, target: 3 }, 'Dva Tri Jedan'],
+  [{ type: 'move', page: 3, target: 1 }, 'Tri Jedan Dva'],
+  [{ type: 'duplicate', page: 2 }, 'Jedan Dva Dva Tri'],
+  [{ type: 'delete', page: 2 }, 'Jedan Tri'],
+  [{ type: 'insert', page: 1 }, 'Jedan Dva Tri']
+])('pages change their order: %o', async (change, texts) => {
+  const changed = await changePages(await makePdf('Jedan', 'Dva', 'Tri'), change);
+  expect((await textOf(changed)).split(/\s+/).join(' ')).toBe(texts);
+});
+
+test('a page turns to the left, also from upright', async () => {
+  const turned = await changePages(await makePdf('Jedan'), { type: 'rotate', page: 1, by: -90 });
+  expect((await PDFDocument.load(turned)).getPage(0).getRotation().angle).toBe(270);
+});
+
+test('a deleted page leaves nothing behind, and the only one stays', async () => {
+  const pdf = await edit(await makePdf('Jedan', 'Dva'), (document) =>
+    document.getForm().getTextField('Ime').setText('Tajno')
+  );
+  const rest = await changePages(pdf, { type: 'delete', page: 1 });
+  const { context } = await PDFDocument.load(rest);
+  const texts = context.enumerateIndirectObjects().map(([, object]) => object.toString());
+  expect(texts.join()).not.toMatch(/Tajno|Ime/);
+  await expect(changePages(rest, { type: 'delete', page: 1 })).rejects.toMatchObject({ code: 'ONLY_PAGE' });
+  await expect(extractPage(rest, 2)).rejects.toMatchObject({ code: 'NO_SUCH_PAGE' });
+  const noPdf = new TextEncoder().encode('Nije PDF');
+  await expect(changePages(rest, { type: 'import', page: 1, bytes: noPdf })).rejects.toMatchObject({
+    code: 'UNREADABLE'
+  });
+});
+
+test('a bookmark comes behind the others and opens a closed outline', async () => {
+  const pdf = await addBookmark(await makePdf('Jedan', 'Dva'), ' Član 1 ', 1);
+  const closed = await edit(pdf, (document) => {
+    const outline = document.context.lookup(document.catalog.get(PDFName.of('Outlines'))) as never as Map<
+      unknown,
+      unknown
+    >;
+    outline.set(PDFName.of('Count'), document.context.obj(-2));
+  });
+  const { catalog } = await PDFDocument.load(await addBookmark(closed, 'Član 2', 2));
+  expect(String(catalog.lookup(PDFName.of('Outlines')))).toMatch(/\/Count 3/);
+  await expect(addBookmark(pdf, '  ', 1)).rejects.toThrow('A bookmark name is required');
+  await expect(addBookmark(pdf, 'A', 3)).rejects.toThrow('Invalid bookmark page');
+});
+
+test('typed text and fields show all letters', async () => {
+  const pdf = await edit(await makePdf('Jedan'), (document) => {
+    annotate(document, typed('Čačak и Ниш'));
+    document
+      .getForm()
+      .getTextField('Ime')
+      .acroField.dict.set(PDFName.of('V'), PDFHexString.fromText('Đorđe'));
+  });
+  const drawn = await textOf(await drawTypedText(pdf, fonts, { a: { isUnderlined: true } }));
+  expect(drawn).toContain('Čačak и Ниш');
+  expect(drawn).toContain('Đorđe');
+});
+
+test('what is added to a signed file stands behind its old bytes', async () => {
+  const pdf = await edit(await makePdf('Jedan'), (document) => {
+    annotate(document, { Subtype: 'Text', Contents: PDFHexString.fromText('Stara napomena') });
+  });
+  const edited = await edit(pdf, (document) => {
+    annotate(document, typed('Šta je novo'));
+    document.getForm().getTextField('Ime').setText('Ana');
+  });
+  const result = await appendChanges(pdf, edited, fonts);
+  expect(result.subarray(0, pdf.length)).toEqual(pdf);
+  expect(await textOf(result)).toMatch(/Šta je novo[^]*Ana/);
+  const { length } = (await PDFDocument.load(result)).getPage(0).node.Annots()!.asArray();
+  expect(length).toBe(3);
+  expect(await appendChanges(pdf, pdf, fonts)).toBe(pdf);
+  await expect(appendChanges(pdf, await makePdf('A', 'B'), fonts)).rejects.toThrow(NotAppendable);
+});
+
+test('redaction also takes comments, answers and fields on the marked area', async () => {
+  const pdf = await edit(await makePdf('Jedan'), (document) => {
+    const comment = annotate(document, { Subtype: 'Text', Contents: PDFString.of('covered') });
+    annotate(document, {
+      Subtype: 'Text',
+      Rect: [0, 0, 5, 5],
+      IRT: comment,
+      Contents: PDFString.of('answer')
+    });
+    annotate(document, { Subtype: 'Text', Rect: [0, 180, 5, 190], Contents: PDFString.of('apart') });
+    annotate(document, { Subtype: 'Redact', Rect: [10, 10, 290, 80] });
+    document.getForm().getTextField('Ime').setText('secret');
+  });
+  const areas = await findRedactions(pdf);
+  expect(areas).toEqual([{ page: 1, box: [10, 10, 290, 80] }]);
+  const { context } = await PDFDocument.load(await cleanRedacted(pdf, areas));
+  const texts = context.enumerateIndirectObjects().map(([, object]) => object.toString());
+  expect(texts.join()).toContain('apart');
+  expect(texts.join()).not.toMatch(/covered|answer|secret|Redact/);
+});

@@ -1,0 +1,57 @@
+import { degrees, PDFDocument } from '@cantoo/pdf-lib';
+import { strToU8, zipSync } from 'fflate';
+import { expect, test } from 'vitest';
+import { readDocument } from './read-document.ts';
+
+const read = async (file: Uint8Array, name = 'file') => readDocument({ file, name });
+const packed = (parts: Record<string, string>) =>
+  zipSync(Object.fromEntries(Object.entries(parts).map(([name, text]) => [name, strToU8(text)])));
+const word = (body: string) =>
+  packed({ 'word/comments.xml': '<w:p xmlns:w="w"><w:t>Opaska</w:t></w:p>', 'word/document.xml': body });
+
+test.each([
+  [
+    'a Word file without what was deleted, the rows of its tables as lines',
+    word(`<w:body xmlns:w="w"><w:p><w:t>Ugovor</w:t><w:del><w:t>stari</w:t></w:del></w:p>
+      <w:tbl><w:tr><w:tc><w:p><w:t>Rok</w:t></w:p></w:tc><w:tc><w:p><w:t>30 dana</w:t></w:p></w:tc></w:tr></w:tbl></w:body>`),
+    'Ugovor\nRok \t30 dana\n\nOpaska'
+  ],
+  [
+    'a sheet with its dates, from a program that prefixes all names',
+    packed({
+      'xl/sharedStrings.xml': '<x:sst xmlns:x="x"><x:si><x:t>Šećer</x:t></x:si></x:sst>',
+      'xl/styles.xml':
+        '<x:s xmlns:x="x"><x:cellXfs><x:xf numFmtId="0"/><x:xf numFmtId="14"/></x:cellXfs></x:s>',
+      'xl/worksheets/sheet1.xml':
+        '<x:d xmlns:x="x"><x:row><x:c t="s"><x:v>0</x:v></x:c><x:c s="1"><x:v>46000</x:v></x:c><x:c><x:v>0.30000000000000004</x:v></x:c></x:row></x:d>'
+    }),
+    'Šećer\t2025-12-09\t0.3'
+  ],
+  ['a text in the old Windows code page', Uint8Array.of(0xe8, 0x61, 0x9a, 0x61), 'čaša']
+])('reads %s', async (_what, file, text) => {
+  expect(await read(file)).toMatchObject({ isRead: true, text });
+});
+
+test('words of a PDF have their places as the page is read, also on a turned page', async () => {
+  const pdf = await PDFDocument.create();
+  pdf.addPage([200, 100]).drawText('Total 1.250,00', { x: 20, y: 70, size: 10 });
+  pdf.addPage([100, 200]).drawText('Total', { x: 30, y: 20, size: 10, rotate: degrees(90) });
+  pdf.getPage(1).setRotation(degrees(90));
+  const result = await read(await pdf.save());
+  expect(result).toMatchObject({ format: 'pdf', text: 'Total 1.250,00\n\nTotal' });
+  for (const page of result.isRead ? result.pages : []) {
+    expect(page).toMatchObject({ width: 200, height: 100 });
+    expect(page.words[0]!.x).toBeCloseTo(20, 0);
+    expect(page.words[0]!.y).toBeCloseTo(20, -1);
+  }
+});
+
+test.each([
+  ['damaged', strToU8('%PDF-1.7 nothing else'), 'a.pdf'],
+  ['damaged', strToU8('PK\u0003\u0004 nothing else'), 'a.docx'],
+  ['unsupported', packed({ 'program.exe': '' }), 'a.zip'],
+  ['unsupported', Uint8Array.of(1, 0, 2, 0), 'a.bin'],
+  ['encrypted', Uint8Array.of(0xd0, 0xcf, 0x11, 0xe0), 'a.docx']
+])('says why nothing can be read: %s', async (reason, file, name) => {
+  expect(await read(file, name)).toMatchObject({ isRead: false, reason });
+});

@@ -1,0 +1,111 @@
+/** Rows and columns count from 0. */
+export type Axis = 'row' | 'column';
+export type Shift = {
+  sheetId: string;
+  axis: Axis;
+  at: number;
+  /** Below 0 for removed ones. */ count: number;
+};
+
+export function columnName(index: number): string {
+  const rest = Math.floor(index / 26) - 1;
+  return (rest < 0 ? '' : columnName(rest)) + String.fromCharCode(65 + (index % 26));
+}
+
+export const columnIndex = (name: string) =>
+  [...name].reduce((index, letter) => index * 26 + letter.charCodeAt(0) - 64, 0) - 1;
+
+export function cellPlace(address: string): { row: number; column: number } {
+  const [, letters = 'A', digits = '1'] = /^([A-Z]+)(\d+)/.exec(address) ?? [];
+  return { row: Number(digits) - 1, column: columnIndex(letters) };
+}
+
+export const cellAddress = (row: number, column: number) => columnName(column) + (row + 1);
+
+/** Where a row or column stands after the shift; nothing when it was removed. */
+export function shiftedIndex(index: number, { at, count }: Pick<Shift, 'at' | 'count'>): number | undefined {
+  if (index < at) return index;
+  return count < 0 && index < at - count ? undefined : index + count;
+}
+
+const word = String.raw`[\p{L}\p{N}_.]`;
+const cell = String.raw`\$?[A-Z]{1,3}\$?\d+`;
+/**
+ * Finds references and passes over what only looks like one: texts, names of table columns and of functions, and
+ * sheets of other files.
+ */
+const reference = new RegExp(
+  String.raw`"(?:[^"]|"")*"|(?:'[^']*\[[^']*'|\[\d+\]${word}*)![$\w:]+|\[[^\]]*\]|` +
+    String.raw`(?<![\p{L}\p{N}_.$])(?<sheet>(?:'(?:[^']|'')+'|${word}+)!)?` +
+    String.raw`(?<range>${cell}(?::${cell})?|\$?[A-Z]{1,3}:\$?[A-Z]{1,3}|\$?\d+:\$?\d+)(?![\p{L}\p{N}_(.!])`,
+  'gu'
+);
+
+/** `change` gets each range and the sheet named before it, and answers the new range. */
+export const changeReferences = (
+  formula: string,
+  change: (range: string, sheet: string | undefined) => string | undefined
+) =>
+  formula.replace(reference, (whole, ...rest) => {
+    const { sheet, range } = rest.at(-1) as { sheet?: string; range?: string };
+    if (!range) return whole;
+    const changed = change(range, sheet && sheetName(sheet));
+    return changed === undefined ? '#REF!' : (sheet ?? '') + changed;
+  });
+
+const sheetName = (prefix: string) => prefix.slice(0, -1).replace(/^'|'$/g, '').replaceAll("''", "'");
+
+export function quotedSheet(name: string): string {
+  const isPlain = /^[\p{L}_][\p{L}\p{N}_.]*$/u.test(name) && !/^[A-Z]{1,3}\d+$|^R\d*C\d*$/i.test(name);
+  return isPlain ? name : `'${name.replaceAll("'", "''")}'`;
+}
+
+/** A range such as "A1", "$A$1:B2", "A:C" or "2:4" after the shift; nothing when all of it was removed. */
+export function shiftRange(range: string, shift: Pick<Shift, 'axis' | 'at' | 'count'>): string | undefined {
+  const [start = '', end = start] = range.split(':');
+  const [from, to] = [indexIn(start, shift.axis), indexIn(end, shift.axis)];
+  if (from === undefined || to === undefined) return range;
+  const [newFrom, newTo] = [shiftedIndex(from, shift), shiftedIndex(to, shift)];
+  if (!range.includes(':')) return newFrom === undefined ? undefined : withIndex(start, shift.axis, newFrom);
+
+  const first = newFrom ?? shift.at;
+  const last = newTo ?? shift.at - 1;
+  if (last < first) return;
+  return `${withIndex(start, shift.axis, first)}:${withIndex(end, shift.axis, last)}`;
+}
+
+export const shiftFormula = (
+  formula: string,
+  ownSheet: string,
+  shiftedSheet: string,
+  shift: Pick<Shift, 'axis' | 'at' | 'count'>
+) =>
+  changeReferences(formula, (range, sheet = ownSheet) =>
+    sheet === shiftedSheet ? shiftRange(range, shift) : range
+  );
+
+/** The same formula as it reads in a cell further down or to the right. */
+export function moveFormula(formula: string, rows: number, columns: number): string {
+  const move = (address: string) =>
+    address.replace(/(\$?)([A-Z]+)|(\$?)(\d+)/g, (part, fixedColumn, letters, fixedRow, digits) => {
+      if (letters) return fixedColumn ? part : columnName(columnIndex(letters as string) + columns);
+      return fixedRow ? part : String(Number(digits) + rows);
+    });
+  return changeReferences(formula, (range) => range.split(':').map(move).join(':'));
+}
+
+export const renameInFormula = (formula: string, from: string, to: string) =>
+  formula.replace(
+    /"(?:[^"]|"")*"|('(?:[^']|'')+'|[\p{L}\p{N}_.]+)!/gu,
+    (whole, prefix: string | undefined) =>
+      prefix && sheetName(whole).toLowerCase() === from.toLowerCase() ? `${quotedSheet(to)}!` : whole
+  );
+
+function indexIn(address: string, axis: Axis) {
+  const [part] = (axis === 'row' ? /\d+/ : /[A-Z]+/).exec(address) ?? [];
+  if (!part) return;
+  return axis === 'row' ? Number(part) - 1 : columnIndex(part);
+}
+
+const withIndex = (address: string, axis: Axis, index: number) =>
+  axis === 'row' ? address.replace(/\d+/, String(index + 1)) : address.replace(/[A-Z]+/, columnName(index));

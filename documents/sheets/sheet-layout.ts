@@ -1,0 +1,134 @@
+import type { IColumnData, IRange, IWorksheetData } from '@univerjs/presets';
+import { cellAddress } from './references.ts';
+import { attributeOf, placeElement, rowPattern, withAttribute } from './sheet-xml.ts';
+
+type Sheet = Partial<IWorksheetData>;
+
+/** Brings changed widths, heights, joined cells and frozen panes into a sheet. */
+export function changeLayout(xml: string, was: Sheet, now: Sheet): string {
+  return changeFreeze(changeMerges(changeColumns(changeRows(xml, was, now), was, now), was, now), was, now);
+}
+
+const rangeOf = ({ startRow, startColumn, endRow, endColumn }: IRange) =>
+  `${cellAddress(startRow, startColumn)}:${cellAddress(endRow, endColumn)}`;
+
+function changeMerges(xml: string, was: Sheet, now: Sheet) {
+  const [before, after] = [was, now].map(({ mergeData = [] }) => mergeData.map(rangeOf).sort()) as [
+    string[],
+    string[]
+  ];
+  if (before.join() === after.join()) return xml;
+  const merges = after.map((range) => `<mergeCell ref="${range}"/>`).join('');
+  return placeElement(
+    xml,
+    'mergeCells',
+    merges && `<mergeCells count="${after.length}">${merges}</mergeCells>`
+  );
+}
+
+type Column = Partial<IColumnData> | undefined;
+
+/** Columns are written as ranges of equal ones; a changed one parts its range. */
+function changeColumns(xml: string, was: Sheet, now: Sheet) {
+  const [before, after] = [was.columnData ?? {}, now.columnData ?? {}] as Record<number, Column>[];
+  const usual = was.defaultColumnWidth;
+  const isSame = (one: Column, other: Column) =>
+    (one?.w ?? usual) === (other?.w ?? usual) && Boolean(one?.hd) === Boolean(other?.hd);
+  const changed = [...new Set([...Object.keys(before!), ...Object.keys(after!)])]
+    .map(Number)
+    .filter((index) => !isSame(before![index], after![index]));
+  if (!changed.length) return xml;
+
+  const list = /<cols>([\s\S]*?)<\/cols>/.exec(xml)?.[1] ?? '';
+  let ranges = Array.from(list.matchAll(/<col\b([^>]*?)\/?>/g), ([, attributes = '']) => ({
+    first: Number(attributeOf(attributes, 'min')),
+    last: Number(attributeOf(attributes, 'max')),
+    attributes
+  }));
+  for (const index of changed) {
+    const number = index + 1;
+    const around = ranges.find(({ first, last }) => first <= number && number <= last);
+    const column = after![index];
+    const width = column?.w === undefined ? undefined : ((column.w - 5) / 7).toFixed(2);
+    const sized = withAttribute(
+      withAttribute(around?.attributes ?? '', 'width', width ?? '9.14'),
+      'customWidth',
+      '1'
+    );
+    ranges = [
+      ...ranges.filter((range) => range !== around),
+      ...(around
+        ? [
+            { ...around, last: number - 1 },
+            { ...around, first: number + 1 }
+          ]
+        : []),
+      {
+        first: number,
+        last: number,
+        attributes: withAttribute(sized, 'hidden', column?.hd ? '1' : undefined)
+      }
+    ].filter(({ first, last }) => first <= last);
+  }
+  const columns = ranges
+    .sort((one, other) => one.first - other.first)
+    .map(({ first, last, attributes }) => {
+      const placed = withAttribute(withAttribute(attributes, 'min', String(first)), 'max', String(last));
+      return `<col${placed}/>`;
+    });
+  return placeElement(xml, 'cols', `<cols>${columns.join('')}</cols>`);
+}
+
+function changeRows(xml: string, was: Sheet, now: Sheet) {
+  const usual = was.defaultRowHeight;
+  const changes = new Map<number, (attributes: string) => string>();
+  for (const index of new Set(
+    [...Object.keys(was.rowData ?? {}), ...Object.keys(now.rowData ?? {})].map(Number)
+  )) {
+    const [before, after] = [was.rowData?.[index], now.rowData?.[index]];
+    const hasNewHeight = (before?.h ?? usual) !== (after?.h ?? usual);
+    if (!hasNewHeight && Boolean(before?.hd) === Boolean(after?.hd)) continue;
+    changes.set(index, (attributes) => {
+      const hidden = withAttribute(attributes, 'hidden', after?.hd ? '1' : undefined);
+      if (!hasNewHeight) return hidden;
+      const height = after?.h === undefined ? undefined : String(after.h * 0.75);
+      return withAttribute(withAttribute(hidden, 'ht', height), 'customHeight', height && '1');
+    });
+  }
+  if (!changes.size) return xml;
+
+  const changed = xml.replace(/<sheetData\s*\/>/, '<sheetData></sheetData>');
+  return changed.replace(
+    /(<sheetData>)([\s\S]*)(<\/sheetData>)/,
+    (_data, start: string, body: string, end: string) => {
+      const rows = new Map<number, string>();
+      for (const [row, attributes = ''] of body.matchAll(rowPattern)) {
+        const index = Number(attributeOf(attributes, 'r')) - 1;
+        const rest = row.slice('<row'.length + attributes.length);
+        rows.set(index, changes.has(index) ? `<row${changes.get(index)!(attributes)}${rest}` : row);
+      }
+      for (const [index, change] of changes) {
+        if (!rows.has(index)) rows.set(index, `<row${change(` r="${index + 1}"`)}/>`);
+      }
+      const inOrder = [...rows].sort(([one], [other]) => one - other).map(([, row]) => row);
+      return start + inOrder.join('') + end;
+    }
+  );
+}
+
+function changeFreeze(xml: string, was: Sheet, now: Sheet) {
+  const splits = ({ freeze }: Sheet) => [freeze?.xSplit ?? 0, freeze?.ySplit ?? 0] as const;
+  const [xSplit, ySplit] = splits(now);
+  if (splits(was).join() === splits(now).join()) return xml;
+  const side = xSplit && ySplit ? 'bottomRight' : xSplit ? 'topRight' : 'bottomLeft';
+  const parts = `${xSplit ? ` xSplit="${xSplit}"` : ''}${ySplit ? ` ySplit="${ySplit}"` : ''}`;
+  const pane =
+    xSplit || ySplit
+      ? `<pane${parts} topLeftCell="${cellAddress(ySplit, xSplit)}" activePane="${side}" state="frozen"/>`
+      : '';
+  const view = /<sheetView\b([^>]*?)(?:\/>|>[\s\S]*?<\/sheetView>)/;
+  const attributes = view.exec(xml)?.[1] ?? ' workbookViewId="0"';
+  const written = `<sheetView${attributes}>${pane}</sheetView>`;
+  if (view.test(xml)) return xml.replace(view, () => written);
+  return placeElement(xml, 'sheetViews', `<sheetViews>${written}</sheetViews>`);
+}

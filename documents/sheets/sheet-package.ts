@@ -1,0 +1,100 @@
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { attributeOf, decodeXml } from './sheet-xml.ts';
+
+export type SheetPart = { id: string; name: string; path: string; state: string; relationId: string };
+
+/** Not a workbook, or a damaged one. */
+export class InvalidWorkbook extends Error {}
+
+/** The parts of an xlsx file as texts. Parts that nobody changes stay byte for byte. */
+export class SheetPackage {
+  readonly #parts: Record<string, Uint8Array>;
+  readonly #texts = new Map<string, string>();
+
+  constructor(xlsx: Uint8Array) {
+    try {
+      this.#parts = unzipSync(xlsx);
+    } catch {
+      throw new InvalidWorkbook('This is no workbook');
+    }
+    if (!this.#parts['xl/workbook.xml']) throw new InvalidWorkbook('This is no workbook');
+  }
+
+  get names() {
+    return Object.keys(this.#parts);
+  }
+
+  has = (path: string) => path in this.#parts;
+
+  /** Some programs write a prefix before all names of a sheet; without it they read like everybody else's. */
+  read(path: string): string {
+    let text = this.#texts.get(path);
+    if (text === undefined) {
+      text = this.#parts[path] ? strFromU8(this.#parts[path]) : '';
+      const prefix = /<(\w+):(?:worksheet|workbook|styleSheet|sst|table)\b/.exec(text.slice(0, 2000))?.[1];
+      if (prefix) {
+        text = text
+          .replaceAll(`<${prefix}:`, '<')
+          .replaceAll(`</${prefix}:`, '</')
+          .replace(`xmlns:${prefix}=`, 'xmlns=');
+      }
+      this.#texts.set(path, text);
+    }
+    return text;
+  }
+
+  write(path: string, text: string) {
+    if (this.read(path) === text && this.has(path)) return;
+    this.#texts.set(path, text);
+    this.#parts[path] = strToU8(text);
+  }
+
+  change(path: string, change: (text: string) => string) {
+    if (this.has(path)) this.write(path, change(this.read(path)));
+  }
+
+  remove(path: string) {
+    delete this.#parts[path];
+    this.#texts.delete(path);
+  }
+
+  /** Where the relations of a part lead to, by their ids. */
+  relations(part: string): Map<string, string> {
+    const folder = part.slice(0, part.lastIndexOf('/'));
+    const tags = this.read(relationsPath(part)).matchAll(/<Relationship\b[^>]*>/g);
+    return new Map(
+      Array.from(tags, ([tag]) => [
+        attributeOf(tag, 'Id') ?? '',
+        resolve(folder, attributeOf(tag, 'Target') ?? '')
+      ])
+    );
+  }
+
+  get sheets(): SheetPart[] {
+    const targets = this.relations('xl/workbook.xml');
+    return Array.from(this.read('xl/workbook.xml').matchAll(/<sheet\b[^>]*>/g), ([tag]) => {
+      const relationId = /\s\w+:id="([^"]+)"/.exec(tag)?.[1] ?? '';
+      return {
+        id: `s${attributeOf(tag, 'sheetId')}`,
+        name: decodeXml(attributeOf(tag, 'name') ?? ''),
+        state: attributeOf(tag, 'state') ?? 'visible',
+        path: targets.get(relationId) ?? '',
+        relationId
+      };
+    }).filter(({ path }) => /worksheets\//.test(path) && this.has(path));
+  }
+
+  pack = () => zipSync(this.#parts);
+}
+
+export const relationsPath = (part: string) => part.replace(/([^/]+)$/, '_rels/$1.rels');
+
+function resolve(folder: string, target: string) {
+  if (target.startsWith('/')) return target.slice(1);
+  const path = folder.split('/');
+  for (const step of target.split('/')) {
+    if (step === '..') path.pop();
+    else if (step !== '.') path.push(step);
+  }
+  return path.join('/');
+}

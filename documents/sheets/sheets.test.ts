@@ -1,0 +1,138 @@
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { expect, test } from 'vitest';
+import { readWorkbook } from './read-workbook.ts';
+import { moveFormula, renameInFormula, shiftFormula } from './references.ts';
+import { fromSheetText, InvalidSheetText, toSheetText } from './sheet-text.ts';
+import { writeWorkbook } from './write-workbook.ts';
+
+test.each([
+  ['SUM(B2:B9)+$C$4', 'SUM(B2:B11)+$C$6'],
+  ['Ostalo!B5+"B5"+LOG10(3)', 'Ostalo!B5+"B5"+LOG10(3)'],
+  ["'Cene'!A4:A4&Tabela[Q5]&[1]Cene!A4", "'Cene'!A6:A6&Tabela[Q5]&[1]Cene!A4"],
+  ['SUM(3:5)+SUM(A:A)', 'SUM(5:7)+SUM(A:A)']
+])('two rows inserted above row 3: %s', (formula, shifted) => {
+  expect(shiftFormula(formula, 'Cene', 'Cene', { axis: 'row', at: 2, count: 2 })).toBe(shifted);
+});
+
+test('formulas follow removed columns, other cells and renamed sheets', () => {
+  const removed = { axis: 'column', at: 1, count: -2 } as const;
+  expect(shiftFormula('A1+SUM(A1:D1)+B1+SUM(B1:C1)', 'S', 'S', removed)).toBe(
+    'A1+SUM(A1:B1)+#REF!+SUM(#REF!)'
+  );
+  expect(moveFormula('A1*$B$1+C$2', 2, 1)).toBe('B3*$B$1+D$2');
+  expect(renameInFormula("Cene!A1&'Cene'!B2&Cenee!A1", 'Cene', 'Cene 2027')).toBe(
+    "'Cene 2027'!A1&'Cene 2027'!B2&Cenee!A1"
+  );
+});
+
+const office = 'http://schemas.openxmlformats.org';
+const main = `xmlns="${office}/spreadsheetml/2006/main"`;
+const relations = (...list: [id: string, type: string, target: string][]) =>
+  `<Relationships xmlns="${office}/package/2006/relationships">${list
+    .map(
+      ([id, type, target]) =>
+        `<Relationship Id="${id}" Type="${office}/officeDocument/2006/relationships/${type}" Target="${target}"/>`
+    )
+    .join('')}</Relationships>`;
+const xlsx = zipSync(
+  Object.fromEntries(
+    Object.entries({
+      '[Content_Types].xml': `<Types xmlns="${office}/package/2006/content-types"></Types>`,
+      'xl/workbook.xml': `<workbook ${main} xmlns:r="r"><sheets><sheet name="Cene" sheetId="1" r:id="rId1"/><sheet name="Zbir" sheetId="2" r:id="rId2"/></sheets><definedNames><definedName name="Kurs">Cene!$C$2</definedName></definedNames></workbook>`,
+      'xl/_rels/workbook.xml.rels': relations(
+        ['rId1', 'worksheet', 'worksheets/sheet1.xml'],
+        ['rId2', 'worksheet', '/xl/worksheets/sheet2.xml']
+      ),
+      'xl/styles.xml': `<styleSheet ${main}><fonts><font><sz val="10"/><name val="Arial"/></font></fonts><fills><fill/></fills><borders><border/></borders><cellXfs><xf/><xf numFmtId="4" applyProtection="1"><alignment indent="2"/><protection locked="0"/></xf></cellXfs></styleSheet>`,
+      'xl/worksheets/sheet1.xml': `<worksheet ${main}><sheetData><row r="1"><c r="A1" t="inlineStr"><is><t>Artikal</t></is></c><c r="B1" t="inlineStr"><is><t>Cena</t></is></c></row><row r="2"><c r="A2" t="inlineStr"><is><t>So &amp; šećer</t></is></c><c r="B2" s="1"><v>40</v></c><c r="C2"><f t="shared" ref="C2:C3" si="0">B2*2</f><v>80</v></c></row><row r="3"><c r="B3" s="1"><v>50</v></c><c r="C3"><f t="shared" si="0"/><v>100</v></c></row></sheetData><mergeCells count="1"><mergeCell ref="E1:F2"/></mergeCells><conditionalFormatting sqref="B2:B3"><cfRule type="cellIs"><formula>B2</formula></cfRule></conditionalFormatting><tableParts count="1"/></worksheet>`,
+      'xl/worksheets/_rels/sheet1.xml.rels': relations(
+        ['rId1', 'table', '../tables/table1.xml'],
+        ['rId2', 'drawing', '../drawings/drawing1.xml']
+      ),
+      'xl/tables/table1.xml': `<table ${main} displayName="Cenovnik" ref="A1:B3"><tableColumns count="2"><tableColumn id="1" name="Artikal"/><tableColumn id="2" name="Cena"/></tableColumns></table>`,
+      'xl/drawings/drawing1.xml': '<xdr:from><xdr:col>4</xdr:col><xdr:row>5</xdr:row></xdr:from>',
+      'xl/charts/chart1.xml': '<c:f>Cene!$B$2:$B$3</c:f>',
+      'xl/worksheets/sheet2.xml': `<x:worksheet xmlns:x="${office}/spreadsheetml/2006/main"><x:sheetData><x:row r="1"><x:c r="A1"><x:f>SUM(Cene!B2:B3)+SUM(Cenovnik[Cena])</x:f><x:v>180</x:v></x:c></x:row></x:sheetData></x:worksheet>`
+    }).map(([name, text]) => [name, strToU8(text)])
+  )
+);
+const textsOf = (file: Uint8Array) =>
+  Object.fromEntries(Object.entries(unzipSync(file)).map(([name, bytes]) => [name, strFromU8(bytes)]));
+
+test('a workbook comes back as it was when nothing was changed', () => {
+  const workbook = readWorkbook(xlsx);
+  expect(workbook.sheets.s1!.cellData![2]![2]).toMatchObject({ f: '=B3*2', v: 100 });
+  expect(textsOf(writeWorkbook(xlsx, workbook))).toEqual(textsOf(xlsx));
+});
+
+test('an edit changes its cells only, and what depends on them', () => {
+  const workbook = readWorkbook(xlsx);
+  const sheet = workbook.sheets.s1!;
+  sheet.name = 'Cene 2027';
+  Object.assign(sheet.cellData![1]!, {
+    1: { ...sheet.cellData![1]![1], v: 45, s: { ...workbook.styles.x1, bl: 1 } },
+    2: { f: '=B2*3', v: '#NAME?' }
+  });
+  sheet.cellData![0]![1] = { v: 'Iznos <RSD>', t: 1 };
+  sheet.rowData = { 8: { h: 40 } };
+  const saved = writeWorkbook(xlsx, workbook);
+  const parts = textsOf(saved);
+
+  const cells = parts['xl/worksheets/sheet1.xml'];
+  expect(cells).toContain('<c r="B2" s="2"><v>45</v></c><c r="C2"><f>B2*3</f></c>');
+  expect(cells).toContain('<c r="C3"><f>B3*2</f><v>100</v></c>');
+  expect(cells).toContain('<row r="9" ht="30" customHeight="1"/>');
+  // The bold style keeps the indent and the protection that the editor doesn't know.
+  expect(parts['xl/styles.xml']).toMatch(
+    /fontId="1"[^>]*><alignment indent="2"\/><protection locked="0"\/><\/xf><\/cellXfs>/
+  );
+  expect(parts['xl/charts/chart1.xml']).toContain("'Cene 2027'!$B$2:$B$3");
+  expect(parts['xl/tables/table1.xml']).toContain('name="Iznos &lt;RSD&gt;"');
+  expect(parts['xl/worksheets/sheet2.xml']).toContain(
+    "SUM('Cene 2027'!B2:B3)+SUM(Cenovnik[Iznos &lt;RSD&gt;])"
+  );
+  expect(parts['xl/workbook.xml']).toContain('fullCalcOnLoad="1"');
+});
+
+test('inserted rows and columns take rules, drawings, charts, names and tables along', () => {
+  const shifts = [
+    { sheetId: 's1', axis: 'row', at: 1, count: 3 },
+    { sheetId: 's1', axis: 'column', at: 1, count: 1 }
+  ] as const;
+  const text = JSON.parse(toSheetText(xlsx));
+  const sheet = text.Workbook.sheets.s1;
+  const moved = (row: Record<number, object>, formula?: object) => ({
+    0: row[0],
+    2: row[1],
+    ...(formula && { 3: { ...row[2], ...formula } })
+  });
+  sheet.cellData = {
+    0: moved(sheet.cellData[0]),
+    4: moved(sheet.cellData[1], { f: '=C5*2' }),
+    5: moved(sheet.cellData[2], { f: '=C6*2' })
+  };
+  sheet.mergeData = [{ startRow: 0, endRow: 4, startColumn: 5, endColumn: 6 }];
+  const parts = textsOf(fromSheetText(JSON.stringify({ ...text, Shifts: shifts })));
+  expect(parts['xl/worksheets/sheet1.xml']).toMatch(/<mergeCell ref="F1:G5"\/>.*sqref="C5:C6".*<formula>C5</);
+  expect(parts['xl/drawings/drawing1.xml']).toContain('<xdr:col>5</xdr:col><xdr:row>8</xdr:row>');
+  expect(parts['xl/charts/chart1.xml']).toContain('Cene!$C$5:$C$6');
+  expect(parts['xl/workbook.xml']).toContain('Cene!$D$5');
+  expect(parts['xl/tables/table1.xml']).toMatch(/ref="A1:C6".*count="3".*"Artikal".*name="3".*"Cena"/);
+  expect(parts['xl/worksheets/sheet1.xml']).toMatch(/<c r="B1" t="inlineStr"><is><t xml:space="preserve">3</);
+});
+
+test('sheets are added, removed and put in order', () => {
+  const workbook = readWorkbook(xlsx);
+  workbook.sheets.nova = { id: 'nova', name: 'Novi & lepi', cellData: { 0: { 0: { v: 7, t: 2 } } } };
+  delete workbook.sheets.s1;
+  workbook.sheetOrder = ['nova', 's2'];
+  const saved = writeWorkbook(xlsx, workbook);
+  const { sheets, sheetOrder } = readWorkbook(saved);
+  expect(sheetOrder.map((id) => sheets[id]!.name)).toEqual(['Novi & lepi', 'Zbir']);
+  expect(sheets[sheetOrder[0]!]!.cellData![0]![0]!.v).toBe(7);
+  expect(sheets.s2!.cellData![0]![0]!.f).toBe('=SUM(#REF!)+SUM(Cenovnik[Cena])');
+});
+
+test.each(['{', '{"Package":""}', 'null'])('refuses a text that is none of the editor: %s', (text) => {
+  expect(() => fromSheetText(text)).toThrow(InvalidSheetText);
+});

@@ -1,0 +1,96 @@
+import type { IWorkbookData } from '@univerjs/presets';
+import { changeCells } from './change-cells.ts';
+import { renameInFormula, type Shift } from './references.ts';
+import { describeWorkbook } from './read-workbook.ts';
+import { SheetPackage, type SheetPart } from './sheet-package.ts';
+import { changeLayout } from './sheet-layout.ts';
+import { arrangeSheets } from './sheet-list.ts';
+import { SheetStyles } from './sheet-styles.ts';
+import { decodeXml, encodeXml } from './sheet-xml.ts';
+import { shiftSheet } from './shift-sheet.ts';
+import { fillTableHeads, nameTableColumns } from './table-columns.ts';
+
+/**
+ * The original file with what the user changed in the editor. `shifts` are the rows and columns that he inserted or
+ * removed, in that order. Charts, rules, pictures and all else that the editor doesn't know stay.
+ */
+export function writeWorkbook(
+  original: Uint8Array,
+  workbook: IWorkbookData,
+  shifts: Shift[] = []
+): Uint8Array {
+  const file = new SheetPackage(original);
+  for (const shift of shifts) shiftSheet(file, shift);
+  arrangeSheets(file, workbook);
+
+  const before = describeWorkbook(file);
+  const styles = new SheetStyles(file);
+  let hasChanged = shifts.length > 0;
+  for (const sheet of file.sheets) {
+    const [was, now] = [before.sheets[sheet.id], workbook.sheets[sheet.id]];
+    if (!was || !now) continue;
+    fillTableHeads(file, sheet, now);
+    const changed = changeCells(file.read(sheet.path), was, now, (style, old) =>
+      styles.numberOf(style, workbook.styles, old)
+    );
+    hasChanged ||= changed !== file.read(sheet.path);
+    file.write(sheet.path, changeLayout(changed, was, now));
+    nameTableColumns(file, sheet, now);
+  }
+  for (const sheet of file.sheets) renameSheet(file, sheet, workbook.sheets[sheet.id]?.name);
+  styles.save();
+  if (hasChanged) askForCalculation(file);
+  return file.pack();
+}
+
+function renameSheet(file: SheetPackage, { name, relationId }: SheetPart, newName = name) {
+  if (newName === name) return;
+  const withNewName = (xml: string) =>
+    xml.replace(
+      /(<(?:cx?:f|f|formula|formula1|formula2|xm:f|definedName)\b[^>]*>)([^<]+)</g,
+      (_tag, start: string, formula: string) =>
+        `${start}${encodeXml(renameInFormula(decodeXml(formula), name, newName))}<`
+    );
+  for (const part of file.names.filter((path) =>
+    /^xl\/(worksheets|charts)\/[^/]+\.xml$|^xl\/workbook\.xml$/.test(path)
+  )) {
+    file.change(part, withNewName);
+  }
+  for (const part of file.names.filter((path) => /pivotCacheDefinition\d*\.xml$/.test(path))) {
+    file.change(part, (xml) =>
+      xml.replace(`sheet="${encodeXml(name)}"`, () => `sheet="${encodeXml(newName)}"`)
+    );
+  }
+  file.change('xl/workbook.xml', (xml) =>
+    xml.replace(/<sheet\b[^>]*>/g, (tag) =>
+      tag.includes(`:id="${relationId}"`)
+        ? tag.replace(/(?<![\w:])name="[^"]*"/, () => `name="${encodeXml(newName)}"`)
+        : tag
+    )
+  );
+}
+
+/** Other programs calculate anew when they open the file, instead of trusting the results in it. */
+function askForCalculation(file: SheetPackage) {
+  const chain = 'xl/calcChain.xml';
+  if (file.has(chain)) {
+    file.remove(chain);
+    file.change('[Content_Types].xml', (xml) => xml.replace(/<Override[^>]*calcChain[^>]*>/, ''));
+    file.change('xl/_rels/workbook.xml.rels', (xml) =>
+      xml.replace(/<Relationship\b[^>]*calcChain[^>]*>/, '')
+    );
+  }
+  file.change('xl/workbook.xml', (xml) => {
+    const calculation = '<calcPr fullCalcOnLoad="1"/>';
+    if (!/<calcPr\b/.test(xml)) {
+      const following =
+        /<(?:oleSize|customWorkbookViews|pivotCaches|smartTagPr|fileRecoveryPr|webPublish\w+|extLst)\b|<\/workbook>/;
+      return xml.replace(following, (tag) => calculation + tag);
+    }
+    return xml.replace(
+      /<calcPr\b([^>]*?)\/?>/,
+      (_tag, attributes: string) =>
+        `<calcPr${attributes.replace(/ fullCalcOnLoad="[^"]*"/, '')} fullCalcOnLoad="1"/>`
+    );
+  });
+}

@@ -1,0 +1,190 @@
+import type { Element } from '@xmldom/xmldom';
+import { mergeText, restoreObjects } from './merge-paragraph.ts';
+import { Originals } from './originals.ts';
+import { isObject } from './paragraph-atoms.ts';
+import { sortProperties } from './property-order.ts';
+import { idsIn, isSameElement, paragraphId, Version } from './versions.ts';
+import {
+  childNamed,
+  closest,
+  copyOf,
+  descendants,
+  elementsOf,
+  insertAfter,
+  remove,
+  writeXml
+} from '../xml-tree.ts';
+
+/**
+ * Brings the user's edits into a part of a Word file: the difference between what the editor wrote before any edit
+ * (`base`) and what it writes now (`next`). Everything else stays as it stands in the original.
+ */
+export function mergePart(original: string, base: string, next: string): string {
+  const versions = { original: new Version(original), base: new Version(base), next: new Version(next) };
+  const merge = new PartMerge(versions.original, versions.base);
+  merge.blocks(versions.original.root, versions.base.root, versions.next.root);
+  return writeXml(versions.original.document);
+}
+
+class PartMerge {
+  readonly #original: Version;
+  readonly #base: Version;
+  readonly #originals: Originals;
+
+  constructor(original: Version, base: Version) {
+    this.#original = original;
+    this.#base = base;
+    this.#originals = new Originals(original, base);
+  }
+
+  /** Compares the blocks of a container in both versions, and changes the original's accordingly. */
+  blocks(container: Element, base: Element, next: Element) {
+    const shown = elementsOf(base).filter(isBlock);
+    const edited = elementsOf(next).filter(isBlock);
+    const twins = findTwins(shown, edited);
+    let last: Element | undefined;
+    let furthest = -1;
+
+    for (const block of edited) {
+      const twin = twins.get(block);
+      const own = twin && this.#originalOf(twin, container);
+      if (own) {
+        if (!isSameElement(twin, block)) this.#change(own, twin, block);
+        const place = shown.indexOf(twin);
+        if (place < furthest) insertAfter(last!.parentNode!, own, last);
+        furthest = Math.max(furthest, place);
+        last = own;
+      } else if (!twin) {
+        last = this.#add(block, container, last);
+      }
+    }
+    const kept = new Set(twins.values());
+    for (const block of shown) if (!kept.has(block)) this.#remove(block, container);
+    this.#returnBoxes(edited, last ?? container);
+  }
+
+  #change(own: Element, twin: Element, block: Element) {
+    if (block.localName === 'sectPr') return this.#properties(own, twin, block);
+    for (const properties of elementsOf(block).filter(isProperties)) {
+      const before = childNamed(twin, properties.localName!);
+      if (before && isSameElement(before, properties)) continue;
+      const present = childNamed(own, properties.localName!) ?? this.#emptyProperties(own, properties);
+      this.#properties(present, before, properties);
+    }
+    if (block.localName === 'p') {
+      mergeText({ original: own, base: twin, next: block }, this.#base, this.#originals);
+    } else {
+      const inside = (element: Element) => childNamed(element, 'sdtContent') ?? element;
+      this.blocks(inside(own), inside(twin), inside(block));
+    }
+  }
+
+  /** Takes over the properties that the user changed; the others stay, also those that the editor doesn't know. */
+  #properties(own: Element, twin: Element | undefined, block: Element) {
+    const names = new Set([...elementsOf(twin), ...elementsOf(block)].map(({ localName }) => localName!));
+    for (const name of names) {
+      const [was, now] = [twin, block].map((parent) =>
+        elementsOf(parent).filter((one) => one.localName === name)
+      );
+      if (was!.map(this.#base.keyOf).join() === now!.map(this.#base.keyOf).join()) continue;
+      for (const old of elementsOf(own).filter((one) => one.localName === name)) remove(old);
+      for (const one of now!) own.appendChild(own.ownerDocument!.importNode(one, true));
+    }
+    sortProperties(own);
+  }
+
+  #emptyProperties(own: Element, properties: Element) {
+    const empty = own.ownerDocument!.importNode(properties, false);
+    insertAfter(own, empty, undefined);
+    return empty;
+  }
+
+  #add(block: Element, container: Element, last: Element | undefined): Element {
+    const copy = copyOf(block);
+    restoreObjects(copy, this.#originals);
+    this.#originals.restoreFormats(copy);
+    const added = this.#original.document.importNode(copy, true);
+    // A copied paragraph brings the id of its source along.
+    for (const element of [added, ...descendants(added)]) element.removeAttribute?.('w14:paraId');
+
+    const place = last ?? elementsOf(container).filter(isProperties).at(-1);
+    const outer = place && isLastOfControl(place) ? closest(place, 'sdt')! : place;
+    insertAfter(outer?.parentNode ?? container, added, outer);
+    return added;
+  }
+
+  #remove(block: Element, container: Element) {
+    const own = this.#originalOf(block, container);
+    if (own) remove(own);
+    else for (const object of this.#objectsOf(block)) removeObject(object);
+  }
+
+  /** A text box that the editor sets apart stays when the paragraph that held it is deleted. */
+  #returnBoxes(edited: Element[], place: Element) {
+    for (const block of edited.filter((one) => one.localName === 'p' && !paragraphId(one))) {
+      for (const object of this.#objectsOf(block)) {
+        if (closest(object, 'document') || !this.#isShownApart(block)) continue;
+        const run = this.#original.document.createElementNS(place.namespaceURI, 'w:r');
+        run.appendChild(object);
+        if (place.localName === 'p') place.appendChild(run);
+      }
+    }
+  }
+
+  #isShownApart(block: Element) {
+    return elementsOf(this.#base.root).some((one) => !paragraphId(one) && isSameElement(one, block));
+  }
+
+  #objectsOf(block: Element) {
+    return descendants(block)
+      .filter(isObject)
+      .flatMap((object) => this.#originals.objectFor(object) ?? []);
+  }
+
+  /** Where a block that the editor shows stands in the original: around the same paragraphs. */
+  #originalOf(block: Element, container: Element): Element | undefined {
+    const name = block.localName!;
+    if (name === 'sectPr') return childNamed(container, name);
+    for (const id of idsIn(block)) {
+      const isDirect = closest(this.#base.paragraphs.get(id) ?? null, name) === block;
+      const own = isDirect && closest(this.#original.paragraphs.get(id) ?? null, name);
+      if (own) return own;
+    }
+  }
+}
+
+/** Blocks of both versions that belong together: they hold the same paragraphs. */
+function findTwins(shown: Element[], edited: Element[]) {
+  const byId = new Map(shown.flatMap((block) => [...idsIn(block)].map((id) => [id, block] as const)));
+  const twins = new Map<Element, Element>();
+  const taken = new Set<Element>();
+  for (const [at, block] of edited.entries()) {
+    const twin =
+      block.localName === 'sectPr'
+        ? shown.find(({ localName }) => localName === 'sectPr')
+        : ([...idsIn(block)].map((id) => byId.get(id)).find(Boolean) ??
+          // Without ids only the place tells, or that nothing has changed.
+          (block.localName === 'tc' && shown.length === edited.length ? shown[at] : undefined) ??
+          shown.find((one) => !idsIn(one).next().value && !taken.has(one) && isSameElement(one, block)));
+    // A copied block has the ids of its source; the first one is the source.
+    if (!twin || taken.has(twin) || twin.localName !== block.localName) continue;
+    taken.add(twin);
+    twins.set(block, twin);
+  }
+  return twins;
+}
+
+const isProperties = ({ localName }: Element) => /Pr$|^tblGrid$/.test(localName!) && localName !== 'sectPr';
+const isBlock = (element: Element) =>
+  /^(p|tbl|tr|tc|sdt|sectPr|footnote|endnote|comment)$/.test(element.localName!);
+
+function isLastOfControl(block: Element) {
+  const { parentNode } = block;
+  return parentNode?.localName === 'sdtContent' && elementsOf(parentNode).at(-1) === block;
+}
+
+function removeObject(object: Element) {
+  const run = object.parentNode as Element | null;
+  remove(object);
+  if (run && elementsOf(run).every(({ localName }) => localName === 'rPr')) remove(run);
+}

@@ -1,0 +1,130 @@
+import { parseDocx, repackDocx } from '@eigenpal/docx-editor-core/headless';
+import { toggleBulletList } from '@eigenpal/docx-editor-core/prosemirror/commands';
+import { fromProseDoc, toProseDoc } from '@eigenpal/docx-editor-core/prosemirror/conversion';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { EditorState, TextSelection, type Transaction } from 'prosemirror-state';
+import { expect, test } from 'vitest';
+import { prepareWord, saveWord } from './word-package.ts';
+
+const chart = `<w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="7" name="Chart 1" descr="Prodaja"/>
+  <a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/chart"><c:chart r:id="rId5"/></a:graphicData></a:graphic></wp:inline></w:drawing>`;
+const field = (kind: string) => `<w:r><w:fldChar w:fldCharType="${kind}"/></w:r>`;
+const row = (...cells: string[]) =>
+  `<w:tr>${cells.map((text) => `<w:tc><w:tcPr><w:noWrap/></w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`).join('')}</w:tr>`;
+const body = `
+  <w:p><w:pPr><w:keepNext/><w:jc w:val="center"/></w:pPr><w:commentRangeStart w:id="4"/><w:r><w:rPr><w:lang w:val="sr-Latn-RS"/></w:rPr><w:t>Cena važi do petka.</w:t></w:r><w:commentRangeEnd w:id="4"/><w:r><w:commentReference w:id="4"/></w:r></w:p>
+  <w:p><w:r><w:t xml:space="preserve">Strana </w:t></w:r>${field('begin')}<w:r><w:instrText> PAGEREF cilj \\h </w:instrText></w:r>${field('separate')}<w:r><w:t>3</w:t></w:r>${field('end')}<w:r><w:t xml:space="preserve"> od svih</w:t></w:r></w:p>
+  <w:p>${field('begin')}<w:r><w:instrText> TOC </w:instrText></w:r>${field('separate')}<w:r><w:t xml:space="preserve">Prodaja po </w:t></w:r><w:smartTag w:element="date"><w:r><w:t>mesecima</w:t></w:r></w:smartTag><w:r>${chart}</w:r></w:p>
+  <w:tbl><w:tblPr><w:tblStyle w:val="Cenovnik"/><w:tblLook w:firstRow="1"/><w:tblCaption w:val="Cene"/></w:tblPr><w:tblGrid><w:gridCol w:w="4000"/><w:gridCol w:w="4000"/></w:tblGrid>${row('Šećer', '120')}${row('So', '40')}</w:tbl>
+  <w:p>${field('end')}<w:r><w:t>Kraj ponude</w:t></w:r></w:p><w:sectPr><w:cols w:num="2"/></w:sectPr>`;
+
+const office = 'http://schemas.openxmlformats.org';
+const relation = `${office}/officeDocument/2006/relationships`;
+const docx = zipSync(
+  Object.fromEntries(
+    Object.entries({
+      '[Content_Types].xml': `<Types xmlns="${office}/package/2006/content-types"><Default Extension="xml" ContentType="application/xml"/><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/word/document.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml"/></Types>`,
+      '_rels/.rels': `<Relationships xmlns="${office}/package/2006/relationships"><Relationship Id="rId1" Type="${relation}/officeDocument" Target="word/document.xml"/></Relationships>`,
+      'word/_rels/document.xml.rels': `<Relationships xmlns="${office}/package/2006/relationships"><Relationship Id="rId5" Type="${relation}/chart" Target="charts/chart1.xml"/><Relationship Id="rId6" Type="${relation}/styles" Target="styles.xml"/></Relationships>`,
+      'word/styles.xml': `<w:styles xmlns:w="${office}/wordprocessingml/2006/main"><w:style w:type="table" w:styleId="Cenovnik"><w:name w:val="Cenovnik"/><w:tblStylePr w:type="firstRow"><w:rPr><w:b/></w:rPr></w:tblStylePr></w:style></w:styles>`,
+      'word/charts/chart1.xml': '<chart/>',
+      'word/document.xml': `<w:document xmlns:w="${office}/wordprocessingml/2006/main" xmlns:r="${relation}" xmlns:wp="${office}/drawingml/2006/wordprocessingDrawing" xmlns:a="${office}/drawingml/2006/main" xmlns:c="${office}/drawingml/2006/chart"><w:body>${body}</w:body></w:document>`
+    }).map(([name, text]) => [name, strToU8(text)])
+  )
+);
+
+/** Opens the file in the editor, edits it there and answers the saved document's XML. */
+async function edit(
+  change: (state: EditorState, placeOf: (text: string) => number) => Transaction | undefined
+) {
+  const { original, shown } = prepareWord(docx);
+  const opened = await parseDocx(shown.slice().buffer);
+  const state = EditorState.create({ doc: toProseDoc(opened, { styles: opened.package.styles }) });
+  const write = async ({ doc }: { doc: EditorState['doc'] }) =>
+    new Uint8Array(await repackDocx(fromProseDoc(doc, opened)));
+  const base = await write(state);
+  const placeOf = (text: string) => {
+    let place = -1;
+    state.doc.descendants((node, at) => {
+      if (node.isText && node.text!.includes(text)) place = at + node.text!.indexOf(text);
+    });
+    return place;
+  };
+  const saved = unzipSync(saveWord(original, base, await write(change(state, placeOf) ?? state)));
+  const [before, after] = [unzipSync(original), saved].map((parts) => strFromU8(parts['word/document.xml']!));
+  return { before: before!, after: after!, saved };
+}
+
+const without = (xml: string, ...pieces: string[]) =>
+  pieces.reduce((text, piece) => text.replace(piece, ''), xml);
+const plain = (xml: string) => xml.replace(/<[^>]+>/g, '').replace(/\s+/g, ' ');
+
+test('a document without an edit stays as it is', async () => {
+  const { before, after } = await edit(() => undefined);
+  expect(after).toBe(before);
+});
+
+test('typed text leaves comments, fields, charts and unknown properties around it', async () => {
+  const { before, after } = await edit(({ tr }, placeOf) =>
+    tr
+      .insertText('SVIH', placeOf('Prodaja') + 7)
+      .insertText('NOVO', placeOf(' od svih') + 4)
+      .insertText('č', placeOf('važi'))
+  );
+  expect(plain(after)).toContain('Cena čvaži do petka.');
+  expect(plain(without(after, 'č', 'NOVO', 'SVIH'))).toBe(plain(before));
+  for (const kept of [
+    'commentReference',
+    'keepNext',
+    'PAGEREF',
+    'c:chart',
+    'descr="Prodaja"',
+    'w:num="2"',
+    '<w:smartTag'
+  ]) {
+    expect(after).toContain(kept);
+  }
+  // The table of contents goes on in the next paragraphs, where it ends.
+  expect(after.match(/<w:fldChar/g)).toHaveLength(6);
+  // The typed letter speaks the language of the text around it.
+  expect(after.match(/<w:lang w:val="sr-Latn-RS"\/>/g)!.length).toBeGreaterThan(1);
+});
+
+test('bold text stays bold, though a table has a bold head', async () => {
+  const { after } = await edit(({ tr, schema }, placeOf) =>
+    tr.insert(placeOf('Kraj'), schema.text('VAŽNO', [schema.marks.bold!.create()]))
+  );
+  expect(after).toMatch(/<w:b\/>(?:(?!<\/w:r>).)*VAŽNO/);
+});
+
+test('paragraphs come and go, a table keeps what the editor does not know', async () => {
+  const { after } = await edit(({ tr, schema }, placeOf) => {
+    const end = tr.doc.resolve(placeOf('Kraj ponude'));
+    tr.insert(end.after(), schema.nodes.paragraph!.create(null, schema.text('Dodatak')));
+    tr.insertText('45', placeOf('40'), placeOf('40') + 2);
+    const first = tr.doc.resolve(placeOf('Cena'));
+    return tr.delete(first.before(), first.after());
+  });
+  expect(plain(after)).toBe(
+    ' Strana PAGEREF cilj \\h 3 od svih TOC Prodaja po mesecima Šećer120So45 Kraj ponudeDodatak'
+  );
+  expect(after).toContain('<w:tblCaption w:val="Cene"/>');
+  expect(after.match(/<w:noWrap\/>/g)).toHaveLength(4);
+});
+
+test('a list that the user makes has its bullets in the file', async () => {
+  const { after, saved } = await edit((state, placeOf) => {
+    const selected = state.apply(state.tr.setSelection(TextSelection.create(state.doc, placeOf('Kraj'))));
+    let made: Transaction | undefined;
+    toggleBulletList(selected, (transaction) => (made = transaction));
+    return made;
+  });
+  const number = /<w:numId w:val="(\d+)"/.exec(after)![1];
+  const numbering = strFromU8(saved['word/numbering.xml']!);
+  const definition = new RegExp(`<w:num w:numId="${number}"><w:abstractNumId w:val="(\\d+)"`).exec(
+    numbering
+  )![1];
+  expect(numbering.slice(numbering.indexOf(`w:abstractNumId="${definition}"`))).toMatch(
+    /^[^>]*>.*?w:val="bullet"/
+  );
+});

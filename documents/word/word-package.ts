@@ -1,0 +1,122 @@
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { reserveEditorLists } from './lists.ts';
+import { withoutLongFields } from './long-fields.ts';
+import { mergePart } from './merge-part.ts';
+import { keepMark } from './originals.ts';
+import { Relations, type Parts } from './relations.ts';
+
+const editedParts = /^word\/(document|header\d*|footer\d*|footnotes|endnotes)\.xml$/;
+const namespaces = {
+  w14: 'http://schemas.microsoft.com/office/word/2010/wordml',
+  mc: 'http://schemas.openxmlformats.org/markup-compatibility/2006'
+};
+
+export type PreparedWord = {
+  /** What `saveWord` needs later. */
+  original: Uint8Array;
+  /** What the editor opens. */
+  shown: Uint8Array;
+};
+
+/** Prepares a Word file for the editor: what it can't show is marked, and every paragraph gets an id of its own. */
+export function prepareWord(docx: Uint8Array): PreparedWord {
+  const parts = unzipSync(docx);
+  const names = Object.keys(parts).filter((name) => editedParts.test(name));
+  addIds(parts, names);
+  reserveEditorLists(parts);
+  const original = zipSync(parts, { level: 1 });
+  for (const name of names) parts[name] = strToU8(markHidden(strFromU8(parts[name]!)));
+  return { original, shown: zipSync(parts, { level: 1 }) };
+}
+
+/**
+ * The original with the user's edits. `base` is what the editor wrote right after opening, `next` what it writes now.
+ * Parts without an edit stay as they are, byte for byte.
+ */
+export function saveWord(original: Uint8Array, base: Uint8Array, next: Uint8Array): Uint8Array {
+  const [own, before, after] = [original, base, next].map((file) => unzipSync(file)) as [Parts, Parts, Parts];
+  const saved = { ...own };
+  const changed: string[] = [];
+  for (const name of Object.keys(own).filter((part) => editedParts.test(part))) {
+    if (!before[name] || !after[name]) continue;
+    const relations = new Relations(name);
+    const [originalXml, baseXml, nextXml] = [own, before, after].map((parts) =>
+      relations.nameByTarget(strFromU8(parts[name]!), parts)
+    ) as [string, string, string];
+    if (baseXml === nextXml) continue;
+    saved[name] = strToU8(relations.nameById(mergePart(originalXml, baseXml, nextXml), saved));
+    changed.push(name);
+  }
+  if (changed.length) addIds(saved, changed);
+  return zipSync(saved);
+}
+
+/** The ids by which the versions of a paragraph or drawing are found; other programs leave them out or repeat them. */
+function addIds(parts: Parts, names: string[]) {
+  const texts = new Map(names.map((name) => [name, strFromU8(parts[name]!)]));
+  const all = [...texts.values()].flatMap((xml) =>
+    Array.from(xml.matchAll(/w14:paraId="([^"]+)"/g), ([, id]) => id!)
+  );
+  const taken = new Set(all);
+  const seen = new Set<string>();
+  let number = 0x1000;
+  const newId = () => {
+    let id: string;
+    do id = (++number).toString(16).toUpperCase().padStart(8, '0');
+    while (taken.has(id));
+    return id;
+  };
+  const drawings = new Set<string>();
+  let drawing = 900_000;
+  for (const [name, xml] of texts) {
+    const withIds = xml
+      .replace(/<w:p(?=[\s>/])([^>]*)/g, (_tag, attributes: string) => {
+        const id = /w14:paraId="([^"]+)"/.exec(attributes)?.[1];
+        if (id && !seen.has(id)) {
+          seen.add(id);
+          return `<w:p${attributes}`;
+        }
+        return `<w:p w14:paraId="${newId()}"${attributes.replace(/ w14:paraId="[^"]*"/, '')}`;
+      })
+      .replace(/(<wp:docPr\b[^>]*?\bid=")(\d+)/g, (_tag, start: string, id: string) => {
+        const own = drawings.has(id) ? String(++drawing) : id;
+        drawings.add(own);
+        return start + own;
+      })
+      .replace(/<w:(document|hdr|ftr|footnotes|endnotes)\b[^>]*>/, declareIds);
+    parts[name] = strToU8(withIds);
+  }
+}
+
+/** Programs that don't know the ids have to be told that they may skip them. */
+function declareIds(root: string) {
+  let declared = root;
+  for (const [prefix, address] of Object.entries(namespaces)) {
+    if (!declared.includes(`xmlns:${prefix}=`))
+      declared = declared.replace(/>$/, ` xmlns:${prefix}="${address}">`);
+  }
+  if (/mc:Ignorable="[^"]*\bw14\b/.test(declared)) return declared;
+  return declared.includes('mc:Ignorable="')
+    ? declared.replace('mc:Ignorable="', 'mc:Ignorable="w14 ')
+    : declared.replace(/>$/, ' mc:Ignorable="w14">');
+}
+
+/**
+ * The editor shows charts and diagrams as empty pictures, whose description then says which object they stand for.
+ * Text inside some marks it doesn't show at all, so it gets the text without them.
+ */
+function markHidden(xml: string) {
+  const readable = withoutLongFields(xml)
+    .replace(/<w:(smartTag|customXml)Pr>[\s\S]*?<\/w:\1Pr>/g, '')
+    .replace(/<\/?w:(smartTag|customXml|bdo|dir)\b[^>]*>/g, '');
+  return readable.replace(/<w:drawing>[\s\S]*?<\/w:drawing>/g, (drawing) => {
+    const kind = /graphicData\b[^>]*\buri="([^"]+)"/.exec(drawing)?.[1] ?? '';
+    if (/picture$|wordprocessing(Shape|Group|Canvas)$/.test(kind)) return drawing;
+    return drawing.replace(/<wp:docPr\b[^>]*>/, (properties) => {
+      const id = /\bid="(\d+)"/.exec(properties)?.[1];
+      return properties
+        .replace(/ descr="[^"]*"/, '')
+        .replace('<wp:docPr', `<wp:docPr descr="${keepMark}${id}"`);
+    });
+  });
+}

@@ -1,0 +1,99 @@
+import { computeLine, computeTotals, type LineInput } from './invoice-lines.ts';
+import { exact, isAbove, larger, readExact, smaller, toNumber, zero, type Amount } from './money.ts';
+import { taxCategoryForRate } from './tax.ts';
+
+/** A line of a supplier's invoice while it is reviewed; its discount is a percentage. */
+type ReviewedLine = {
+  name: string;
+  quantity: Amount;
+  jm_price: Amount;
+  discount: Amount;
+  tax: string;
+  tax_category: string;
+  total: number;
+  pdv: number;
+};
+
+/** The line as invoices hold it. */
+export const invoiceLineOf = ({
+  jm_price,
+  quantity,
+  discount,
+  tax,
+  tax_category
+}: Omit<ReviewedLine, 'name' | 'total' | 'pdv'>): LineInput => ({
+  jm_price: toNumber(exact(jm_price)),
+  quantity: toNumber(exact(quantity)),
+  discount_pct: toNumber(larger(zero, smaller(exact(discount), exact(100)))),
+  tax: toNumber(exact(tax)),
+  tax_category
+});
+
+/** What follows from a line's quantity, price, discount and rate. */
+export function recomputeCandidateLine<Line extends ReviewedLine>(line: Line): Line {
+  const category = taxCategoryForRate(line.tax, line.tax_category);
+  // Elsewhere a missing quantity is one; here it isn't typed yet.
+  const { total, pdv } = isAbove(exact(line.quantity))
+    ? computeLine(invoiceLineOf({ ...line, tax_category: category }), { isDomestic: false })
+    : { total: 0, pdv: 0 };
+  return { ...line, tax_category: category, total, pdv };
+}
+
+export const totalsOfReviewed = (lines: readonly ReviewedLine[]) =>
+  computeTotals(lines.filter(({ quantity }) => isAbove(exact(quantity))).map(invoiceLineOf), {
+    isDomestic: false
+  });
+
+type Reviewed = {
+  client_firm_name: string;
+  invoice_number: string;
+  invoice_date: string;
+  invoice_due_date: string;
+  currency: string;
+  items: readonly ReviewedLine[];
+};
+
+export type ReviewFault =
+  | 'requiredField'
+  | 'invalidCurrency'
+  | 'foreignCurrencyOnly'
+  | 'itemRequired'
+  | 'validAmount'
+  | 'invalidDate';
+
+const isDay = (text: string) =>
+  /^(19[89]|20\d)\d-\d\d-\d\d$/.test(text) && new Date(`${text}T00:00Z`).toJSON()?.slice(0, 10) === text;
+
+/** ISO 4217 has three letters; the browser knows which of them are in use. */
+const isCurrency = (code: string) => Intl.supportedValuesOf('currency').includes(code);
+
+/** What keeps a reviewed invoice out of the books, by the field's name; lines are "items.0.quantity". */
+export function findReviewFaults(invoice: Reviewed): Record<string, ReviewFault> {
+  const faults: Record<string, ReviewFault> = {};
+  for (const field of ['client_firm_name', 'invoice_number', 'invoice_date'] as const) {
+    if (!invoice[field].trim()) faults[field] = 'requiredField';
+  }
+  for (const field of ['invoice_date', 'invoice_due_date'] as const) {
+    if (invoice[field] && !isDay(invoice[field])) faults[field] = 'invalidDate';
+  }
+  const currency = invoice.currency.trim().toUpperCase();
+  if (!currency) faults.currency = 'requiredField';
+  else if (currency === 'RSD') faults.currency = 'foreignCurrencyOnly';
+  else if (!isCurrency(currency)) faults.currency = 'invalidCurrency';
+
+  if (invoice.items.length === 0) faults.items = 'itemRequired';
+  for (const [index, { name, quantity, jm_price: price, discount, tax }] of invoice.items.entries()) {
+    const fault = (field: string, kind: ReviewFault) => (faults[`items.${index}.${field}`] = kind);
+    if (!name.trim()) fault('name', 'requiredField');
+    if (!isAbove(readExact(quantity) ?? zero)) fault('quantity', 'validAmount');
+    if (!isWithin(price)) fault('jm_price', 'validAmount');
+    if (!isWithin(discount || 0, 100)) fault('discount', 'validAmount');
+    if (!isWithin(tax || 0, 100)) fault('tax', 'validAmount');
+  }
+  return faults;
+}
+
+function isWithin(amount: Amount, most = 1e12) {
+  const read = readExact(amount);
+  return read !== undefined && !isAbove(zero, read) && !isAbove(read, exact(most));
+}

@@ -1,0 +1,107 @@
+import { SvelteMap } from 'svelte/reactivity';
+
+type Branch<Node> = {
+  isOpen: boolean;
+  isLoading: boolean;
+  hasFailed: boolean;
+  /** None before they were loaded. */
+  children?: Node[];
+};
+
+type Declaration<Node> = {
+  /** Asks for the children of a node, or for the top level. */
+  load: (node: Node | undefined, signal: AbortSignal) => Promise<Node[]>;
+};
+
+const closed: Branch<never> = { isOpen: false, isLoading: false, hasFailed: false };
+/** The key of what has no parent. */
+const top = '';
+
+/**
+ * A tree whose levels are loaded when they are opened. A level that fails leaves the others usable.
+ *
+ *     const folders = new LazyTree<Folder>({ load: (folder, signal) => … });
+ *     <Tree tree={folders} … />
+ */
+export class LazyTree<Node extends { id: string | number }> {
+  readonly #branches = new SvelteMap<string, Branch<Node>>();
+  readonly #declaration: Declaration<Node>;
+  /** Ends with the tree that it was made for: late answers belong to no other. */
+  #life = new AbortController();
+
+  constructor(declaration: Declaration<Node>) {
+    this.#declaration = declaration;
+  }
+
+  /** The nodes in sight, from top to bottom. */
+  readonly shown = $derived.by(() => {
+    const nodes: Node[] = [];
+    const collect = (parent?: Node) => {
+      for (const node of this.branchOf(parent).children ?? []) {
+        nodes.push(node);
+        if (this.branchOf(node).isOpen) collect(node);
+      }
+    };
+    collect();
+    return nodes;
+  });
+
+  branchOf(node: Node | undefined): Branch<Node> {
+    return this.#branches.get(keyOf(node)) ?? closed;
+  }
+
+  /** Forgets all and loads the top level, for instance of another drive. */
+  restart() {
+    this.stop();
+    this.#life = new AbortController();
+    this.#branches.clear();
+    return this.load();
+  }
+
+  stop() {
+    this.#life.abort();
+  }
+
+  async open(node: Node) {
+    this.#change(node, { isOpen: true });
+    if (!this.branchOf(node).children) await this.load(node);
+  }
+
+  close(node: Node) {
+    this.#change(node, { isOpen: false });
+  }
+
+  toggle(node: Node) {
+    if (this.branchOf(node).isOpen) this.close(node);
+    else void this.open(node);
+  }
+
+  /** Opens the way to a node, given the ids from the top down to it. */
+  async reveal(path: Node['id'][]) {
+    let parent: Node | undefined;
+    for (const id of path) {
+      parent = this.branchOf(parent).children?.find((node) => String(node.id) === String(id));
+      if (!parent) return;
+      await this.open(parent);
+    }
+  }
+
+  /** Loads a level, again where it stands already. What is shown stays until the answer comes. */
+  async load(parent?: Node) {
+    if (this.branchOf(parent).isLoading) return;
+    const { signal } = this.#life;
+    this.#change(parent, { isLoading: true, hasFailed: false });
+    try {
+      const children = await this.#declaration.load(parent, signal);
+      if (!signal.aborted) this.#change(parent, { children, isLoading: false });
+    } catch {
+      if (!signal.aborted) this.#change(parent, { isLoading: false, hasFailed: true });
+    }
+  }
+
+  #change(node: Node | undefined, change: Partial<Branch<Node>>) {
+    this.#branches.set(keyOf(node), { ...this.branchOf(node), ...change });
+  }
+}
+
+const keyOf = (node: { id: string | number } | undefined) => (node ? String(node.id) : top);

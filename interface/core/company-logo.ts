@@ -1,0 +1,29 @@
+import { isAxiosError } from 'axios';
+import { getCompanyLogo } from '#contract/company-settings.ts';
+import { CompanyRecord } from './company-record.svelte.ts';
+import { apiClient } from './http.ts';
+
+/** What the PDF templates draw at most. */
+const printedSide = 640;
+
+/** The company's logo as a data address, for documents that are drawn here; empty where it has none. */
+export const companyLogo = new CompanyRecord(async (companyId) => {
+  try {
+    const picture = await apiClient.call(getCompanyLogo, {
+      params: { companyId },
+      query: { size: printedSide }
+    });
+    return await readAsAddress(picture);
+  } catch (error) {
+    if (isAxiosError(error) && error.response?.status === 404) return '';
+    throw error;
+  }
+}, 'Error fetching the company logo');
+
+const readAsAddress = (picture: Blob) =>
+  new Promise<string>((resolve, reject) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.onerror = () => reject(reader.error ?? new Error('The logo could not be read.'));
+    reader.readAsDataURL(picture);
+  });

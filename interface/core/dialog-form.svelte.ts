@@ -1,0 +1,73 @@
+import { failureReason, refusedField, type FailureTexts, type PlainMessageKey } from './failures.ts';
+import { translate } from './language.svelte.ts';
+import { FormChanges } from './leave-guard.ts';
+import { Operation } from './operation.ts';
+
+type Fault<Field> = { field: Field; text: PlainMessageKey };
+type Declaration<Form> = {
+  /** The first thing that has to be mended before anything is sent. */
+  findFault?: (form: Form) => Fault<keyof Form> | undefined;
+  /** With this id the service does it once, however often it is asked. */
+  send: (form: Form, operationId: string) => Promise<unknown>;
+  failures?: FailureTexts;
+  /** In place of `failures`, where a refusal has more to say. */
+  explain?: (error: unknown) => string;
+  /** Once it is done: says so, and loads again what has changed. */
+  done: (form: Form) => unknown;
+};
+
+/** A form in a dialog by which something is done. What the service refuses stands at its field. */
+export class DialogForm<Form extends object> {
+  isOpen = $state(false);
+  isSaving = $state(false);
+  form = $state() as Form;
+  /** Without a field it stands for the whole form. */
+  fault = $state.raw<{ field: string; text: string }>();
+
+  readonly #declaration: Declaration<Form>;
+  readonly #changes = new FormChanges(() => this.form);
+  #operation = new Operation<Form>();
+
+  constructor(empty: Form, declaration: Declaration<Form>) {
+    this.form = empty;
+    this.#declaration = declaration;
+  }
+
+  open = (form: Form) => {
+    this.form = { ...form };
+    this.fault = undefined;
+    this.#operation = new Operation();
+    this.#changes.start();
+    this.isOpen = true;
+  };
+
+  faultOf = (field: keyof Form & string) => (this.fault?.field === field ? this.fault.text : undefined);
+  isChanged = () => this.isOpen && this.#changes.exist();
+  mayClose = () => !this.isSaving && this.#changes.mayBeLost();
+  leave = async () => {
+    if (await this.mayClose()) this.isOpen = false;
+  };
+
+  save = async () => {
+    if (this.isSaving) return;
+    const { findFault, send, failures, explain, done } = this.#declaration;
+    const form = $state.snapshot(this.form) as Form;
+    const fault = findFault?.(form);
+    this.fault = fault && { field: String(fault.field), text: translate(fault.text) };
+    if (fault) return;
+    this.isSaving = true;
+    try {
+      await this.#operation.send(form, () => send(form, this.#operation.id));
+    } catch (error) {
+      this.fault = {
+        field: refusedField(error) ?? '',
+        text: explain?.(error) ?? failureReason(error, failures)
+      };
+      return;
+    } finally {
+      this.isSaving = false;
+    }
+    this.isOpen = false;
+    await done(form);
+  };
+}

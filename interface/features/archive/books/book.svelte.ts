@@ -1,0 +1,148 @@
+import {
+  assignDisposal,
+  deleteBookEntries,
+  entryColumns,
+  getArchiveBook,
+  listBookEntries,
+  listDisposals,
+  unlockYear,
+  type ArchiveBook,
+  type ArchiveBookEntry,
+  type Zapisnik
+} from '#contract/archive-books.ts';
+import { Action } from '#core/action.svelte.ts';
+import { DialogForm } from '#core/dialog-form.svelte.ts';
+import { apiClient } from '#core/http.ts';
+import { srbPlural } from '#core/format.ts';
+import { translate } from '#core/language.svelte.ts';
+import { reportSuccess } from '#core/toasts.svelte.ts';
+import { ServerList } from '#components/table/server-list.svelte.ts';
+import { archiveFailures } from '../failures.ts';
+import { exportBook, synchronise } from './book-work.ts';
+
+export type Shown = 'all' | 'mending' | 'paper' | 'electronic';
+
+/** "3 odabrane stavke", in the form that both words take after the count. */
+export const selectedEntries = (count: number) =>
+  `${count} ${srbPlural(count, 'odabranu', 'odabrane', 'odabranih')} ${srbPlural(count, 'stavku', 'stavke', 'stavki')}`;
+
+/** One year's archive book with its entries. */
+export class OpenBook {
+  readonly id: string;
+  /** Missing until the first answer. */
+  book = $state.raw<ArchiveBook>();
+  records = $state.raw<Zapisnik[]>([]);
+  sums = $state.raw({ paper: 0, documents: 0 });
+  readonly entries: ServerList<ArchiveBookEntry, { show: Shown }>;
+  readonly isLocked = $derived(Boolean(this.book?.submitted_at));
+  /** Of a hundred entries, how many can be handed over as they are; never 100 while one can't. */
+  readonly readiness = $derived.by(() => {
+    const { entry_count: count = 0, blockers = 0 } = this.book ?? {};
+    return count === 0 ? 0 : Math.floor((100 * (count - blockers)) / count);
+  });
+
+  constructor(id: string, show: Shown) {
+    this.id = id;
+    this.entries = new ServerList({
+      noFilters: { show: 'all' as Shown },
+      start: { sort: { column: 'redni_broj', direction: 'asc' } },
+      load: async ({ page, perPage, search, sort, filters }, signal) => {
+        const { items, total, ...sums } = await apiClient.call(listBookEntries, {
+          params: { bookId: id },
+          query: {
+            page,
+            per_page: perPage,
+            search,
+            show: filters.show,
+            sort: entryColumns.find((column) => column === sort?.column),
+            direction: sort?.direction
+          },
+          signal
+        });
+        this.sums = sums;
+        return { rows: items, total };
+      },
+      failures: archiveFailures
+    });
+    this.entries.filters = { show };
+  }
+
+  load = async (signal?: AbortSignal) => {
+    const [book, records] = await Promise.all([
+      apiClient.call(getArchiveBook, { params: { bookId: this.id }, signal }),
+      apiClient.call(listDisposals, { signal })
+    ]);
+    this.book = book;
+    this.records = records;
+  };
+
+  reload = () => Promise.all([this.load(), this.entries.load()]);
+
+  readonly sync = new Action<void>({
+    label: 'archive.sync',
+    icon: 'lucide:refresh-cw',
+    run: () => synchronise(this.id),
+    success: 'success.synced',
+    failed: 'errors.syncError',
+    failures: archiveFailures,
+    refreshes: () => {
+      this.entries.selection.clear();
+      return this.reload();
+    }
+  });
+
+  readonly export = new Action<void>({
+    label: 'archive.excel',
+    icon: 'lucide:table',
+    run: () => exportBook(this.id)
+  });
+
+  readonly delete = new Action<string[]>({
+    label: 'common.delete',
+    icon: 'lucide:trash-2',
+    question: ({ length }) => ({
+      title: translate('confirm.deleteTitle'),
+      message: `Izbrisati ${selectedEntries(length)}? Ova akcija se ne može poništiti.`,
+      tone: 'danger'
+    }),
+    run: (ids) => apiClient.call(deleteBookEntries, { body: { ids } }),
+    success: 'success.deleted',
+    failures: archiveFailures,
+    refreshes: () => {
+      this.entries.selection.clear();
+      return this.reload();
+    }
+  });
+
+  readonly assigning = new DialogForm(
+    { ids: [] as string[], zapisnik_id: '' },
+    {
+      send: ({ ids, zapisnik_id: recordId }) =>
+        apiClient.call(assignDisposal, { body: { ids, zapisnik_id: recordId || null } }),
+      failures: archiveFailures,
+      done: () => {
+        reportSuccess('success.updated');
+        this.entries.selection.clear();
+        return this.reload();
+      }
+    }
+  );
+
+  readonly unlocking = new DialogForm(
+    { reason: '' },
+    {
+      findFault: ({ reason }) =>
+        reason.trim() ? undefined : { field: 'reason', text: 'archive.unlockReasonRequired' },
+      send: ({ reason }) =>
+        apiClient.call(unlockYear, {
+          params: { year: String(this.book?.year) },
+          body: { reason: reason.trim() }
+        }),
+      failures: archiveFailures,
+      done: () => {
+        reportSuccess('archive.yearUnlocked');
+        return this.load();
+      }
+    }
+  );
+}

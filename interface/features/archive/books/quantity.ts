@@ -1,0 +1,18 @@
+const units: Record<string, [one: string, few: string, many: string]> = {
+  kom: ['kom', 'kom', 'kom'],
+  fascikla: ['fascikla', 'fascikle', 'fascikli'],
+  registrator: ['registrator', 'registratora', 'registratora'],
+  'dužni metar': ['dužni metar', 'dužna metra', 'dužnih metara'],
+  dokument: ['dokument', 'dokumenta', 'dokumenata']
+};
+
+/** The book is Serbian whatever language the page speaks; a part of a thing counts as many. */
+export function serbianPluralForm(count: unknown, unit: string) {
+  const forms = units[unit];
+  if (!forms) return unit;
+  const number = Math.abs(Number(count) || 0);
+  const [last, lastTwo] = [number % 10, number % 100];
+  if (lastTwo >= 11 && lastTwo <= 14) return forms[2];
+  if (last === 1) return forms[0];
+  return [2, 3, 4].includes(last) ? forms[1] : forms[2];
+}

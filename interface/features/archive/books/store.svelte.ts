@@ -1,0 +1,138 @@
+import {
+  createArchiveBook,
+  deleteArchiveBook,
+  firstBookYear,
+  listArchiveBooks,
+  submitTranscript,
+  updateArchiveBook,
+  type ArchiveBook
+} from '#contract/archive-books.ts';
+import { Action } from '#core/action.svelte.ts';
+import { DialogForm } from '#core/dialog-form.svelte.ts';
+import { docTypesStore } from '#core/document-types.ts';
+import { reportFailedDeed } from '#core/failures.ts';
+import { localDay } from '#core/format.ts';
+import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+import { reportSuccess } from '#core/toasts.svelte.ts';
+import { readPersistedKey } from '#platform/persisted-keys.ts';
+import { archiveAddresses } from '../addresses.ts';
+import { archiveFailures } from '../failures.ts';
+import { exportBook, synchronise } from './book-work.ts';
+import { nextStepOf, yearInFocus } from './next-step.ts';
+
+export type BookForm = { id: string; name: string; year: string; types: string[] };
+
+export const thisYear = () => Number(localDay().slice(0, 4));
+
+/** The company's archive books, one for each year. */
+export class ArchiveBooks {
+  /** Missing until the first answer. */
+  books = $state.raw<ArchiveBook[]>();
+  #downloaded = $state.raw<string[]>([]);
+
+  readonly focusYear = $derived(yearInFocus(this.books ?? [], thisYear()));
+  readonly focusBook = $derived(this.books?.find(({ year }) => year === this.focusYear));
+  readonly nextStep = $derived(
+    nextStepOf(this.focusBook, {
+      currentYear: thisYear(),
+      isDownloaded: this.#downloaded.includes(this.focusBook?.id ?? '')
+    })
+  );
+  /** From the first book on, also those without one; the newest first. */
+  readonly years = $derived.by(() => {
+    const years = (this.books ?? []).map(({ year }) => year);
+    const [first, last] = [Math.min(thisYear(), ...years), Math.max(thisYear(), ...years)];
+    return Array.from({ length: last - first + 1 }, (_, index) => last - index);
+  });
+  readonly freeYears = $derived(
+    Array.from({ length: thisYear() - firstBookYear + 1 }, (_, index) => thisYear() - index).filter(
+      (year) => !this.books?.some((book) => book.year === year)
+    )
+  );
+
+  load = async (signal?: AbortSignal) => {
+    this.books = await apiClient.call(listArchiveBooks, { signal });
+  };
+
+  readonly delete = new Action<ArchiveBook>({
+    label: 'common.delete',
+    icon: 'lucide:trash-2',
+    question: () => ({
+      title: translate('confirm.deleteTitle'),
+      message: translate('confirm.deleteMessage'),
+      tone: 'danger'
+    }),
+    run: ({ id }) => apiClient.call(deleteArchiveBook, { params: { bookId: id } }),
+    success: 'success.deleted',
+    failures: archiveFailures,
+    refreshes: ({ id }) => (this.books = this.books?.filter((book) => book.id !== id))
+  });
+
+  readonly download = new Action<ArchiveBook>({
+    label: 'prepis.download',
+    icon: 'lucide:download',
+    run: ({ id }) => exportBook(id),
+    refreshes: ({ id }) => (this.#downloaded = [...this.#downloaded, id])
+  });
+
+  readonly submit = new Action<ArchiveBook>({
+    label: 'prepis.submit',
+    icon: 'lucide:lock',
+    question: ({ year }) => ({
+      title: translate('archive.markSubmittedNext'),
+      message: translate('prepis.submitQuestion', { values: { year } })
+    }),
+    run: ({ year }) => apiClient.call(submitTranscript, { params: { year: String(year) } }),
+    success: 'prepis.submitted',
+    failures: archiveFailures,
+    refreshes: () => this.load()
+  });
+}
+
+/** A book takes all types that the company has, unless somebody leaves some out. */
+export async function newBook(year: number): Promise<BookForm> {
+  const types = [...((await docTypesStore.get()) ?? new Map<string, { id: string }[]>()).values()].flat();
+  return { id: '', name: '', year: String(year), types: types.map(({ id }) => id) };
+}
+
+export const formOf = ({ id, name, year, document_types: types }: ArchiveBook): BookForm => ({
+  id,
+  name,
+  year: String(year),
+  types: (JSON.parse(types) as unknown[]).map(String)
+});
+
+export function bookForm(books: ArchiveBooks) {
+  let createdId = '';
+  return new DialogForm<BookForm>(
+    { id: '', name: '', year: '', types: [] },
+    {
+      findFault: ({ id, name, year, types }) => {
+        if (id && !name.trim()) return { field: 'name', text: 'forms.requiredField' };
+        if (!(Number(year) >= firstBookYear)) return { field: 'year', text: 'forms.requiredField' };
+        return types.length === 0 ? { field: 'types', text: 'forms.requiredField' } : undefined;
+      },
+      send: async ({ id, name, year, types }) => {
+        const body = {
+          // The name of a legal register is Serbian in every language.
+          name: id ? name : `Arhivska knjiga ${year}`,
+          year: Number(year),
+          document_types: JSON.stringify(types),
+          company_id: readPersistedKey('company_id') ?? ''
+        };
+        if (id) await apiClient.call(updateArchiveBook, { params: { bookId: id }, body });
+        else createdId = (await apiClient.call(createArchiveBook, { body })).id;
+      },
+      failures: archiveFailures,
+      done: async ({ id }) => {
+        if (id) {
+          reportSuccess('success.updated');
+          return books.load();
+        }
+        await synchronise(createdId).catch((error: unknown) => reportFailedDeed('errors.syncError', error));
+        location.assign(archiveAddresses.book(createdId));
+      }
+    }
+  );
+}

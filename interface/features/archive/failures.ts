@@ -1,0 +1,15 @@
+import type { FailureTexts } from '#core/failures.ts';
+
+export const archiveFailures = {
+  NAME_RESERVED: 'groups.nameReserved',
+  SYSTEM_GROUP: 'errors.noPermission',
+  NAME_TAKEN: 'storages.nameTaken',
+  NOT_EMPTY: 'storages.notEmpty',
+  BOOK_EXISTS: 'archive.bookExists',
+  BOOK_HAS_ENTRIES: 'archive.bookHasEntries',
+  YEAR_LOCKED: 'archive.yearLocked',
+  YEAR_RUNNING: 'archive.yearRunning',
+  NOT_READY: 'archive.notReady',
+  HAS_RECORD: 'archive.hasRecord',
+  NOT_EXPIRED: 'zapisnici.notExpired'
+} satisfies FailureTexts;

@@ -1,0 +1,72 @@
+import {
+  downloadDataExport,
+  listDataExports,
+  startDataExport,
+  type CompanyDataExport
+} from '#contract/data-export.ts';
+import { Action } from '#core/action.svelte.ts';
+import { apiClient } from '#core/http.ts';
+import { localDay } from '#core/format.ts';
+import { Operation } from '#core/operation.ts';
+import { platformProvider } from '#platform/provider.ts';
+
+const pollingPause = 1500;
+
+/** The company's data as files: those that were made, and the one that is being made. */
+export class DataExports {
+  /** Missing until the first answer. */
+  history = $state.raw<CompanyDataExport[]>();
+  readonly isRunning = $derived(
+    this.history?.some(({ status }) => status === 'pending' || status === 'running') ?? false
+  );
+  #timer?: ReturnType<typeof setTimeout>;
+  #operation = new Operation<undefined>();
+  #isGone = false;
+
+  load = async (signal?: AbortSignal) => {
+    this.history = await apiClient.call(listDataExports, { signal });
+    this.#follow();
+  };
+
+  readonly start = new Action({
+    label: 'dataExport.start',
+    icon: 'lucide:package-plus',
+    success: 'dataExport.started',
+    failed: 'dataExport.notStarted',
+    failures: { EXPORT_RUNNING: 'dataExport.running' },
+    run: async () => {
+      const operation_id = this.#operation.id;
+      await this.#operation.send(undefined, () =>
+        apiClient.call(startDataExport, { body: { operation_id } })
+      );
+      this.#operation = new Operation();
+    },
+    refreshes: () => this.load()
+  });
+
+  readonly download = new Action<CompanyDataExport>({
+    label: 'dataExport.download',
+    icon: 'lucide:external-link',
+    failed: 'dataExport.notDownloaded',
+    run: async ({ id: exportId, created_at }) => {
+      const file = await apiClient.call(downloadDataExport, { params: { exportId } });
+      await platformProvider.files.saveFile({
+        buffer: new Uint8Array(await file.arrayBuffer()),
+        fileName: `velmora-${localDay(new Date(created_at))}.zip`,
+        mimeType: 'application/zip'
+      });
+    }
+  });
+
+  stop = () => {
+    this.#isGone = true;
+    clearTimeout(this.#timer);
+  };
+
+  /** It goes on without the page; the page only wants to show how far it is. */
+  #follow() {
+    clearTimeout(this.#timer);
+    if (!this.isRunning || this.#isGone) return;
+    this.#timer = setTimeout(() => this.load().catch(() => this.#follow()), pollingPause);
+  }
+}

@@ -1,0 +1,2 @@
+export { default as CompanySettingsView } from './CompanySettingsView.svelte';
+export { default as SettingsRail } from './SettingsRail.svelte';

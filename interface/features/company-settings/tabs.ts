@@ -1,0 +1,159 @@
+import type { Component } from 'svelte';
+import type { PermissionKey } from '#contract/permissions.ts';
+import type { IconName } from '#components/icons.ts';
+import type { SettingsPlace } from '#core/addresses.ts';
+import type { PlainMessageKey } from '#core/failures.ts';
+
+type Content = () => Promise<Component>;
+
+export type SettingsSubtab = {
+  id: string;
+  labelKey: PlainMessageKey;
+  load: Content;
+  /** Its tab is named by an element with this id. */
+  tabId?: string;
+};
+export type SettingsTab = {
+  id: string;
+  labelKey: PlainMessageKey;
+  /** What lies inside, in small type below the name. */
+  hintKey: PlainMessageKey;
+  icon: IconName;
+  permission?: PermissionKey;
+} & ({ load: Content; subtabs?: undefined } | { load?: undefined; subtabs: SettingsSubtab[] });
+
+/** All that the settings hold. A feature whose settings belong here adds its tab or sub-tab. */
+export const settingsTabs: SettingsTab[] = [
+  {
+    id: 'overview',
+    labelKey: 'settings.tabs.overview',
+    hintKey: 'settings.hints.overview',
+    icon: 'lucide:list-checks',
+    permission: 'settings-access',
+    load: async () => (await import('./overview/SettingsOverview.svelte')).default
+  },
+  {
+    id: 'company',
+    labelKey: 'settings.tabs.company',
+    hintKey: 'settings.hints.company',
+    icon: 'lucide:building-2',
+    permission: 'settings-access',
+    load: async () => (await import('./company/CompanyProfilePanel.svelte')).default
+  },
+  {
+    id: 'invoices',
+    labelKey: 'settings.tabs.invoices',
+    hintKey: 'settings.hints.invoices',
+    icon: 'lucide:file-text',
+    permission: 'settings-access',
+    subtabs: [
+      {
+        id: 'invoice-style',
+        labelKey: 'invoiceStyle.title',
+        tabId: 'invoice-customize-tab',
+        load: async () => (await import('#features/invoice-style/index.ts')).InvoiceStylePanel
+      },
+      {
+        id: 'numbering',
+        labelKey: 'numbering.title',
+        load: async () => (await import('#features/invoice-style/index.ts')).NumberingEditor
+      }
+    ]
+  },
+  {
+    id: 'access',
+    labelKey: 'settings.tabs.access',
+    hintKey: 'settings.hints.access',
+    icon: 'lucide:users',
+    permission: 'users-manipulation',
+    subtabs: [
+      {
+        id: 'users',
+        labelKey: 'access.users',
+        load: async () => (await import('#features/people/index.ts')).CompanyUsersTab
+      },
+      {
+        id: 'audit-logs',
+        labelKey: 'auditLogs.title',
+        load: async () => (await import('#features/people/index.ts')).AuditLogTable
+      },
+      {
+        id: 'security-events',
+        labelKey: 'securityEvents.title',
+        load: async () => (await import('#features/people/index.ts')).SecurityEventsTable
+      }
+    ]
+  },
+  {
+    id: 'archive',
+    labelKey: 'settings.tabs.archive',
+    hintKey: 'settings.hints.archive',
+    icon: 'lucide:archive',
+    permission: 'archive-document',
+    subtabs: [
+      {
+        id: 'groups',
+        labelKey: 'groups.title',
+        load: async () => (await import('#features/archive/index.ts')).DocumentGroupsEditor
+      },
+      {
+        id: 'storages',
+        labelKey: 'storages.title',
+        load: async () => (await import('#features/archive/index.ts')).StorageLocationsEditor
+      },
+      {
+        id: 'zapisnici',
+        labelKey: 'zapisnici.title',
+        load: async () => (await import('#features/archive/index.ts')).ZapisniciManager
+      }
+    ]
+  },
+  {
+    id: 'catalogue',
+    labelKey: 'settings.tabs.catalogue',
+    hintKey: 'settings.hints.catalogue',
+    icon: 'lucide:package',
+    subtabs: [
+      {
+        id: 'sellables',
+        labelKey: 'sellables.title',
+        load: async () => (await import('#features/catalogue/index.ts')).SellablesManager
+      },
+      {
+        id: 'partners',
+        labelKey: 'partners.title',
+        load: async () => (await import('#features/partners/index.ts')).PartnersManager
+      }
+    ]
+  },
+  {
+    id: 'export',
+    labelKey: 'settings.tabs.export',
+    hintKey: 'settings.hints.export',
+    icon: 'lucide:download',
+    permission: '*',
+    load: async () => (await import('./data-export/DataExportPanel.svelte')).default
+  }
+];
+
+type Found = { tab: SettingsTab; subtab?: SettingsSubtab };
+
+/**
+ * What an address shows; nothing where it names something unknown or forbidden. Without a tab it is the first one that
+ * the user may open.
+ */
+export function findSettings(
+  { tab: tabId, subtab: subtabId }: SettingsPlace,
+  mayDo: (permission: PermissionKey) => boolean
+): Partial<Found> {
+  const isOpen = ({ permission }: SettingsTab) => !permission || mayDo(permission);
+  // "partners" and "sellables" are known as tabs too.
+  const tab = tabId
+    ? settingsTabs.find(({ id, subtabs }) => id === tabId || subtabs?.some((subtab) => subtab.id === tabId))
+    : settingsTabs.find(isOpen);
+  if (!tab || !isOpen(tab)) return {};
+  const wished = tab.id === tabId || !tabId ? subtabId : tabId;
+  // The roles are managed above the list of people.
+  const id = wished === 'roles' && tab.id === 'access' ? 'users' : wished;
+  return { tab, subtab: id ? tab.subtabs?.find((subtab) => subtab.id === id) : tab.subtabs?.[0] };
+}

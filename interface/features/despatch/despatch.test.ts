@@ -1,0 +1,190 @@
+import { beforeEach, expect, test, vi } from 'vitest';
+import {
+  addPaperDespatch,
+  listSavedAddresses,
+  previewDespatchNumber,
+  type DespatchAdvice
+} from '#contract/despatch-advices.ts';
+import type { Endpoint } from '#contract/endpoint.ts';
+import type { Invoice } from '#contract/invoices.ts';
+import type { Partner } from '#contract/partners.ts';
+import { apiClient } from '#core/http.ts';
+import { canFillDespatch } from './form/invoice-source.svelte.ts';
+import { DespatchLines } from './form/lines.svelte.ts';
+import { DespatchEditor } from './form/store.svelte.ts';
+import { buildDespatchRow, isDespatchNeedsAction } from './list/rows.ts';
+import { DespatchNumber } from './next-number.svelte.ts';
+import { PaperNote } from './paper/store.svelte.ts';
+import { isDecimalText } from './viewer/decimal-text.ts';
+import {
+  buildDespatchActionRequest,
+  checkDeliveryDate,
+  createReceiptAdvice,
+  stornoDespatchAdvice
+} from './viewer/requests.ts';
+
+const answers = new Map<
+  Endpoint,
+  (options: { body?: unknown; query?: { partner_id?: string } }) => unknown
+>();
+const call = vi.spyOn(apiClient, 'call');
+beforeEach(() => {
+  answers.clear();
+  call.mockClear();
+  call.mockImplementation(async (endpoint, options) => answers.get(endpoint)?.(options as never) as never);
+});
+
+const advice = {
+  id: 'a',
+  direction: 'OUT',
+  doc_kind: 'DESPATCH',
+  status: 'Sent',
+  external_id: '17'
+} satisfies DespatchAdvice;
+
+test('a typed number survives every answer, one that was filled in moves on', async () => {
+  const next = vi.fn().mockReturnValueOnce('OT-1').mockReturnValueOnce('OT-2').mockReturnValue('OT-3');
+  answers.set(previewDespatchNumber, () => ({ next_despatch_number: next() }));
+  const number = new DespatchNumber();
+  await number.requestNextNumber('SALE');
+  await number.requestNextNumber('RETURN');
+  expect(number.value).toBe('OT-2');
+  number.value = '77';
+  await number.requestNextNumber('SALE');
+  number.moveOn('OT-4');
+  expect(number).toMatchObject({ value: '77', freeInstead: 'OT-4' });
+});
+
+test('what belongs to a former receiver goes with him', async () => {
+  answers.set(listSavedAddresses, ({ query }) =>
+    query?.partner_id === 'p1'
+      ? [
+          {
+            id: 's1',
+            partner_id: 'p1',
+            label: 'Rampa',
+            ulica: 'Dolinska 18',
+            grad: 'Vršac',
+            is_default: true
+          }
+        ]
+      : []
+  );
+  const editor = new DespatchEditor();
+  const partner = { id: 'p1', firm_name: 'Vršac Metal', pib: '100948572', address: 'Put 41', city: 'Vršac' };
+  editor.receiver.select(partner as Partner);
+  await vi.waitFor(() => expect(editor.toRecord().isporuka.ulica).toBe('Dolinska 18'));
+  editor.receiver.selectExternal({
+    firm_name: 'Mlekara',
+    pib: '101277440',
+    mb: '',
+    address: 'Trg 1',
+    city: 'Požega',
+    zip: '',
+    country: 'RS',
+    jbkjs: ''
+  });
+  expect(editor.toRecord()).toMatchObject({ isporuka: { ulica: 'Trg 1' }, primalac: { pib: '101277440' } });
+  expect(editor.delivery).toMatchObject({ saved: [], canKeep: false });
+
+  const enrichment = { diff: { jbkjs: '', city: 'Užice' }, hasFieldDiff: true, nbsMissed: false };
+  editor.receiver.applyEnrichment({ ...enrichment, partnerId: 'p1', pib: '100948572' });
+  expect(editor.receiver.party.grad).toBe('Požega');
+  editor.receiver.applyEnrichment({ ...enrichment, partnerId: null, pib: '101277440' });
+  expect(editor.receiver).toMatchObject({ party: { grad: 'Užice' }, status: { fields: ['city', 'jbkjs'] } });
+});
+
+test('lines have a name, a quantity and an id of their own', () => {
+  const lines = new DespatchLines();
+  lines.changeEntry({ naziv_artikla: '  ' });
+  expect(lines.addItemLine()).toBe(false);
+  lines.load([
+    { id: '1', naziv_artikla: 'Cement', kolicina: 0 },
+    { id: '1', naziv_artikla: 'Kreč', kolicina: '2.5' }
+  ]);
+  expect(lines.rows.map(({ kolicina }) => kolicina)).toEqual(['1', '2.5']);
+  expect(new Set(lines.rows.map(({ id }) => id)).size).toBe(2);
+  lines.remove(lines.rows[0]!);
+  expect(lines.rows[0]).toMatchObject({ naziv_artikla: 'Kreč', redni_broj: 1 });
+});
+
+test.each([
+  ['sent', '', true],
+  ['sent', 'Rejected', false],
+  ['not_sef', '', true],
+  ['draft', '', false]
+])('goods leave for a "%s" invoice in the state "%s": %s', (status, exchange, isOffered) => {
+  const invoice = { type: '380', status, e_invoice_status: exchange } as Invoice;
+  expect(canFillDespatch(invoice)).toBe(isOffered);
+});
+
+test('a row says where the goods are and whose turn it is', () => {
+  const textOf = (changes: Partial<DespatchAdvice>) =>
+    buildDespatchRow({ ...advice, ...changes } as typeof advice, vi.fn()).status.text;
+  expect(textOf({ transport_start_date: '2026-05-10T08:00:00Z' })).toBe('despatch.onTheRoad');
+  expect(textOf({ status: 'Sideways' as never })).toBe('N/A');
+  expect(isDespatchNeedsAction(advice)).toBe(true);
+  expect(isDespatchNeedsAction({ ...advice, transport_start_date: 'now' } as typeof advice)).toBe(false);
+});
+
+test('a storno needs a reason, and an empty answer is no storno', async () => {
+  const [onError, onSuccess] = [vi.fn(), vi.fn()];
+  const request = buildDespatchActionRequest('storno-despatch-advice', advice);
+  await stornoDespatchAdvice({ ...request, reason: '  ' }, onError, onSuccess);
+  expect(onError).toHaveBeenCalledWith('Morate uneti razlog storniranja');
+  expect(call).not.toHaveBeenCalled();
+  expect(await stornoDespatchAdvice({ ...request, reason: ' Kvar ' }, onError, onSuccess)).toEqual({
+    success: false
+  });
+  expect(call.mock.calls[0]![1]).toMatchObject({ body: { reason: ' Kvar ' } });
+  expect(onSuccess).not.toHaveBeenCalled();
+});
+
+const item = { id: '1', quantity: '5.5', accepted: 5.5 };
+test.each([
+  [{ items: [] }, 'Prijemnica mora sadržati bar jednu stavku'],
+  [{ items: [{ ...item, accepted: 5.6 }] }, 'despatch.receiptQuantityInvalid'],
+  [{ receipt_advice_number: ' ' }, 'Morate uneti broj prijemnice'],
+  [{ actual_delivery_date: '' }, 'Morate uneti datum prijema']
+])('a receipt with %o is refused before it is sent', async (changes, reason) => {
+  const onError = vi.fn();
+  const request = {
+    ...buildDespatchActionRequest('create-receipt-advice', advice),
+    receipt_advice_number: 'P-1',
+    actual_delivery_date: '2026-05-10',
+    items: [item],
+    ...changes
+  };
+  await createReceiptAdvice(request, onError, vi.fn());
+  expect(onError).toHaveBeenCalledWith(reason);
+  expect(call).not.toHaveBeenCalled();
+});
+
+test('goods are received today or before', () => {
+  expect(checkDeliveryDate('2026-05-10', '2026-05-10')).toBeUndefined();
+  expect(checkDeliveryDate('2026-05-11', '2026-05-10')).toMatch('budućnosti');
+});
+
+test.each([
+  ['1.5', true],
+  ['', true],
+  ['5.', true],
+  ['.', false],
+  ['-1', false],
+  ['1e3', false],
+  ['1.2.3', false]
+])('"%s" is a quantity: %s', (text, isQuantity) => {
+  expect(isDecimalText(text)).toBe(isQuantity);
+});
+
+test('a note on paper stays open when the service has something against it', async () => {
+  answers.set(addPaperDespatch, () => ({ error: 'Broj je zauzet' }));
+  const note = new PaperNote();
+  note.number.value = '12';
+  note.buyer = { naziv: 'Pekara Zora' };
+  note.changeEntry({ naziv: 'Brašno', kolicina_trazena: '5', cena: '10.10', jm: ' ' });
+  expect(await note.savePaperNote()).toBe(false);
+  expect(note.lines[0]).toMatchObject({ jm: 'kom', kolicina_isporucena: '5', iznos: '50.50' });
+  answers.set(addPaperDespatch, () => ({ id: 'n' }));
+  expect(await note.savePaperNote()).toBe(true);
+});

@@ -1,0 +1,301 @@
+import { isAxiosError } from 'axios';
+import {
+  addDespatchDraft,
+  changeDespatchDraft,
+  getDespatchAdvice,
+  sendDespatchAdvice,
+  type DespatchAdvice,
+  type DespatchAdviceForm
+} from '#contract/despatch-advices.ts';
+import type { Invoice } from '#contract/invoices.ts';
+import { arrivesBeforeDeparture, emptyParty, findDespatchFault } from '#domain/despatch.ts';
+import { normalizeUnitCode } from '#domain/units.ts';
+import { buildErrorDiagnostics } from '#core/diagnostics.ts';
+import { failureText, isCancelled, reportFailedDeed } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+import { FormChanges } from '#core/leave-guard.ts';
+import { isSafelyRepeated, Operation } from '#core/operation.ts';
+import { reportClientError } from '#core/telemetry.ts';
+import { reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
+import { despatchChanges } from '../changes.svelte.ts';
+import { despatchFailures } from '../failures.ts';
+import { ItemSuggestions } from '../lines/item-suggestions.svelte.ts';
+import { DespatchNumber } from '../next-number.svelte.ts';
+import { InvoiceSource } from './invoice-source.svelte.ts';
+import { DespatchLines } from './lines.svelte.ts';
+import { ChosenParty, Sender } from './parties.svelte.ts';
+import { Place } from './places.svelte.ts';
+import { VehiclePlates } from './plates.svelte.ts';
+import { emptyExcise, newForm, partyOf } from './record.ts';
+import { DespatchTemplates, type TemplateData } from './templates.svelte.ts';
+
+/** An electronic dispatch advice while it is being written. */
+export class DespatchEditor {
+  /** The fields that have no part of their own below. */
+  readonly form = $state(newForm());
+  readonly number = new DespatchNumber();
+  readonly sender = new Sender();
+  readonly receiver = new ChosenParty(() => void this.delivery.open());
+  readonly carrier = new ChosenParty();
+  readonly pickup = new Place(() => ({ party: this.sender.party, partnerId: null }));
+  readonly delivery = new Place(() => ({
+    party: this.receiver.party,
+    partnerId: this.staysWithin ? null : this.receiver.partnerId
+  }));
+  readonly lines = new DespatchLines();
+  readonly plates = new VehiclePlates();
+  readonly templates = new DespatchTemplates();
+  readonly invoices = new InvoiceSource();
+  readonly suggestions = new ItemSuggestions();
+
+  draftId = $state<string>();
+  running = $state<'draft' | 'send'>();
+  /** Why the service or the exchange refused the document. */
+  refusal = $state('');
+  wasChecked = $state(false);
+  readonly fault = $derived.by(() => (this.wasChecked ? findDespatchFault(this.toRecord()) : undefined));
+  readonly arrivesTooEarly = $derived.by(() => arrivesBeforeDeparture(this.form));
+
+  /** The goods only move between the company's own places. */
+  get staysWithin() {
+    const { pib } = this.sender.party;
+    return pib !== '' && pib === this.receiver.party.pib;
+  }
+
+  /** The service holds the advice: from here on, nobody must send it again. */
+  #despatchCreated = false;
+  readonly #operation = new Operation<DespatchAdviceForm>();
+  readonly #typing = new FormChanges(() => this.#written());
+
+  constructor() {
+    this.#typing.start();
+  }
+
+  get holdsEdits() {
+    return !this.#despatchCreated && this.#typing.exist();
+  }
+
+  /** Each part stands by itself: the form is of use without any of them. */
+  async open(draftId: string | undefined, signal: AbortSignal) {
+    const opening = [
+      this.sender.fillSenderFromCompany(),
+      this.plates.loadVehiclePlates(),
+      this.suggestions.load(signal)
+    ];
+    if (draftId) await this.#openDraft(draftId, signal);
+    else await Promise.all([this.number.requestNextNumber(this.form.tip_otpremnice), this.pickup.open()]);
+    await Promise.all(opening);
+  }
+
+  async #openDraft(draftId: string, signal: AbortSignal) {
+    const { data: draft } = await apiClient.call(getDespatchAdvice, {
+      params: { adviceId: draftId },
+      signal
+    });
+    if (draft?.status !== 'Draft' || !draft.form_data) throw new Error('This is no draft');
+    const form = JSON.parse(draft.form_data) as DespatchAdviceForm;
+    this.draftId = draftId;
+    this.number.value = form.broj_otpremnice;
+    void this.number.requestNextNumber(form.tip_otpremnice);
+    Object.assign(this.form, form, { akciza: form.akciza ?? emptyExcise() });
+    await this.#restore(form, signal);
+    this.#typing.start();
+  }
+
+  async #restore(form: TemplateData, signal?: AbortSignal) {
+    this.lines.load(form.stavke);
+    await Promise.all([
+      this.pickup.restore(form.preuzimanje),
+      this.carrier.restore(form.prevoznik, signal),
+      this.receiver.restore(form.primalac, signal).then(() => this.delivery.restore(form.isporuka))
+    ]);
+  }
+
+  async chooseKind(kind: string) {
+    void this.number.requestNextNumber(kind);
+    if (kind !== 'TRANSFER' || this.receiver.chosenId !== '') return;
+    await this.receiver.restore($state.snapshot(this.sender.party));
+    await this.delivery.open();
+  }
+
+  /** Keeps number and date: a template says nothing about this one dispatch. */
+  async applyTemplate(data?: TemplateData) {
+    if (!data) return;
+    const { datum_izdavanja } = this.form;
+    Object.assign(this.form, data, { datum_izdavanja });
+    await this.#restore({ ...this.toRecord(), ...data });
+    reportSuccess('despatch.templates.applied');
+  }
+
+  async fillFromInvoice(invoice: Invoice) {
+    const contents = await this.invoices.read(invoice);
+    if (!contents) return;
+    const { invoice: buyer, items } = contents;
+    this.invoices.isOpen = false;
+    const goods = items.filter(({ sellable_id: id }) => !this.suggestions.isService(id ?? ''));
+    this.lines.load(
+      (goods.length > 0 ? goods : items).map((item) => ({
+        naziv_artikla: item.name,
+        sifra_artikla: item.buyers_item_id ?? '',
+        kolicina: String(item.quantity),
+        jedinica: normalizeUnitCode(item.jm)
+      }))
+    );
+    this.form.broj_ugovora = buyer.broj_ugovora || this.form.broj_ugovora;
+    await this.receiver.restore(
+      partyOf({
+        firm_name: buyer.client_firm_name,
+        pib: buyer.client_pib,
+        mb: buyer.client_mb,
+        jbkjs: buyer.client_jbkjs,
+        address: buyer.client_address,
+        city: buyer.client_city,
+        zip: buyer.client_zip,
+        country: buyer.client_country
+      })
+    );
+    await this.delivery.open();
+  }
+
+  /** What is sent and stored. */
+  toRecord(): DespatchAdviceForm {
+    return {
+      ...$state.snapshot(this.form),
+      broj_otpremnice: this.number.value.trim(),
+      posiljalac: $state.snapshot(this.sender.party),
+      primalac: $state.snapshot(this.receiver.party),
+      // Whoever drives himself has no carrier, also when one was chosen before.
+      prevoznik: this.form.nacin_otpreme === 'CARRIER' ? $state.snapshot(this.carrier.party) : emptyParty(),
+      preuzimanje: this.pickup.address,
+      isporuka: this.delivery.address,
+      stavke: this.lines.rows
+    };
+  }
+
+  #written() {
+    // The number, the sender and his place are filled in by the page itself.
+    const {
+      broj_otpremnice: _number,
+      posiljalac: _sender,
+      preuzimanje: _pickup,
+      ...record
+    } = this.toRecord();
+    return [record, this.pickup.typed, this.lines.entry.naziv_artikla];
+  }
+
+  /** Answers whether the draft is kept now. */
+  async saveDraft() {
+    return this.#run('draft', async () => {
+      this.lines.addItemLine();
+      try {
+        const body = this.toRecord();
+        if (this.draftId) {
+          await apiClient.call(changeDespatchDraft, { params: { draftId: this.draftId }, body });
+        } else {
+          const answer: { id?: string; localDocumentId?: string } = await apiClient.call(addDespatchDraft, {
+            body: { ...body, operation_id: this.#operation.id }
+          });
+          const id = answer.id ?? answer.localDocumentId;
+          if (!id) throw new Error('Server nije vratio ID nacrta otpremnice');
+          this.draftId = id;
+        }
+        this.#typing.start();
+        reportSuccess('despatch.draftSaved');
+        return true;
+      } catch (error) {
+        console.error('Failed to save server despatch draft:', error);
+        reportFailedDeed('despatch.draftSaveError', error, despatchFailures);
+        return false;
+      }
+    });
+  }
+
+  /** Whether the form can go to the exchange; from now on its fault shows. */
+  check() {
+    this.lines.addItemLine();
+    this.wasChecked = true;
+    if (this.fault === 'primalac') this.receiver.isEditing = this.receiver.chosenId !== '';
+    if (this.fault === 'prevoznik') this.carrier.isEditing = this.carrier.chosenId !== '';
+    return this.fault === undefined;
+  }
+
+  /** Sends exactly one advice, however often the user tries. Answers it. */
+  async send() {
+    let sent: DespatchAdvice | undefined;
+    await this.#run('send', async () => {
+      this.refusal = '';
+      toastStore.withdraw(['despatch.despatchCreateError', 'errors.resultUnknown']);
+      try {
+        sent = await this.#sendWithFreeNumber();
+        this.#despatchCreated = true;
+        despatchChanges.tell();
+        reportSuccess(sent.status === 'Created' ? 'despatch.beingSent' : 'despatch.sentSuccess');
+      } catch (error) {
+        this.reportCreationError(error);
+      }
+      return this.#despatchCreated;
+    });
+    return sent;
+  }
+
+  /** Two open forms are offered the same number: the later one moves on, unless its number was typed. */
+  async #sendWithFreeNumber(tries = 5): Promise<DespatchAdvice> {
+    const form = this.toRecord();
+    try {
+      return await this.#operation.send(form, () =>
+        apiClient.call(sendDespatchAdvice, {
+          body: { form, draft_id: this.draftId, operation_id: this.#operation.id }
+        })
+      );
+    } catch (error) {
+      const answer = isAxiosError<{ code?: string; next_despatch_number?: string }>(error)
+        ? error.response?.data
+        : undefined;
+      const next = answer?.code === 'NUMBER_TAKEN' && answer.next_despatch_number;
+      if (!next) throw error;
+      const { isFilled } = this.number;
+      this.number.moveOn(next);
+      if (!isFilled || tries === 0) throw error;
+      return this.#sendWithFreeNumber(tries - 1);
+    }
+  }
+
+  /** The one way in which a failure of the creation reaches the user. */
+  reportCreationError(error: unknown) {
+    if (isCancelled(error)) return;
+    const created = this.#despatchCreated;
+    const isUnknown = !created && isSafelyRepeated(error);
+    const diagnostics = buildErrorDiagnostics(error, { despatchCreated: created });
+    if (diagnostics.code in despatchFailures) this.refusal = failureText(error, despatchFailures);
+    else if (diagnostics.statusCode === 422) this.refusal = diagnostics.message;
+    diagnostics.recovery = created
+      ? 'despatch.despatchCreatedDoNotRetry'
+      : isUnknown
+        ? 'errors.repeatIsSafe'
+        : 'despatch.despatchCreateRetry';
+    console.error('[despatch-creation]', diagnostics, error);
+    if (diagnostics.source === 'javascript') {
+      reportClientError(error, { source: 'despatch_creation', component: 'DespatchCreate' });
+    }
+    reportError({
+      text: created
+        ? 'despatch.despatchCreatedClientError'
+        : isUnknown
+          ? 'errors.resultUnknown'
+          : 'despatch.despatchCreateError',
+      statusCode: diagnostics.statusCode,
+      requestId: diagnostics.requestId,
+      diagnostics: { ...diagnostics, message: this.refusal || diagnostics.message }
+    });
+  }
+
+  async #run(kind: 'draft' | 'send', work: () => Promise<boolean>) {
+    if (this.running || this.#despatchCreated) return false;
+    this.running = kind;
+    try {
+      return await work();
+    } finally {
+      this.running = undefined;
+    }
+  }
+}

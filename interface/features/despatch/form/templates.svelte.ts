@@ -1,0 +1,81 @@
+import {
+  addDespatchTemplate,
+  deleteDespatchTemplate,
+  listDespatchTemplates,
+  type DespatchAdviceForm,
+  type DespatchTemplate
+} from '#contract/despatch-advices.ts';
+import { Action } from '#core/action.svelte.ts';
+import { apiClient } from '#core/http.ts';
+import { createRequestScope } from '#core/request-scope.ts';
+
+const keptKeys = [
+  'tip_otpremnice',
+  'nacin_otpreme',
+  'primalac',
+  'prevoznik',
+  'preuzimanje',
+  'isporuka',
+  'stavke',
+  'napomena',
+  'reference_porudzbine',
+  'broj_prodajne_porudzbine',
+  'broj_ugovora'
+] as const satisfies (keyof DespatchAdviceForm)[];
+export type TemplateData = Pick<DespatchAdviceForm, (typeof keptKeys)[number]>;
+
+/** The part of a form that is the same the next time. */
+export const templateDataOf = (form: DespatchAdviceForm) =>
+  Object.fromEntries(keptKeys.map((key) => [key, form[key]])) as TemplateData;
+
+export class DespatchTemplates {
+  all = $state.raw<DespatchTemplate[]>([]);
+  state = $state<'loading' | 'failed' | 'ready'>('loading');
+  /** The name that a new one is getting. */
+  name = $state('');
+  isNaming = $state(false);
+  readonly #requests = createRequestScope();
+  /** Until it is saved, a template tried again is the same one. */
+  #operationId: string = crypto.randomUUID();
+
+  readonly saveTemplate = new Action<DespatchAdviceForm>({
+    label: 'despatch.templates.save',
+    icon: 'lucide:bookmark',
+    success: 'despatch.templates.saved',
+    failed: 'despatch.templates.errorSaving',
+    run: async (form) => {
+      await apiClient.call(addDespatchTemplate, {
+        body: {
+          name: this.name.trim(),
+          data: JSON.stringify(templateDataOf(form)),
+          operation_id: this.#operationId
+        }
+      });
+      this.#operationId = crypto.randomUUID();
+      this.isNaming = false;
+      this.name = '';
+    }
+  });
+
+  readonly remove = new Action<DespatchTemplate>({
+    label: 'common.delete',
+    icon: 'lucide:x',
+    run: async ({ id }) => {
+      await apiClient.call(deleteDespatchTemplate, { params: { despatchTemplateId: id } });
+      this.all = this.all.filter((template) => template.id !== id);
+    }
+  });
+
+  load = async () => {
+    const { signal, isCurrent } = this.#requests.begin();
+    this.state = 'loading';
+    try {
+      const all = await apiClient.call(listDespatchTemplates, { signal });
+      if (!isCurrent()) return;
+      this.all = all;
+      this.state = 'ready';
+    } catch {
+      if (isCurrent()) this.state = 'failed';
+    }
+  };
+}

@@ -1,0 +1,36 @@
+import { previewDespatchNumber } from '#contract/despatch-advices.ts';
+import { apiClient } from '#core/http.ts';
+
+/** A document's number: the next one, until somebody types another. */
+export class DespatchNumber {
+  value = $state('');
+  /** The last one that the page has filled in by itself. */
+  #filled = $state('');
+  /** The number that was refused, and the next free one. */
+  #taken = $state.raw({ number: '', next: '' });
+  readonly isFilled = $derived.by(() => this.value !== '' && this.value.trim() === this.#filled);
+
+  readonly freeInstead = $derived.by(() =>
+    this.#taken.number === this.value.trim() ? this.#taken.next : ''
+  );
+
+  /** Failures are ignored: the number can be typed. */
+  async requestNextNumber(type: string) {
+    if (!type) return;
+    const answer = await apiClient.call(previewDespatchNumber, { body: { type } }).catch(() => undefined);
+    if (answer?.next_despatch_number) this.fill(answer.next_despatch_number);
+  }
+
+  /** Another document has the number. One that was typed stays, for its writer to change. */
+  moveOn(next: string) {
+    if (this.isFilled) this.fill(next);
+    else this.#taken = { number: this.value.trim(), next };
+  }
+
+  /** A number that was typed stays; the next one may also be the one that a draft was given. */
+  fill(next: string) {
+    if (this.value.trim() && !this.isFilled && this.value !== next) return;
+    this.value = next;
+    this.#filled = next;
+  }
+}

@@ -1,0 +1,223 @@
+import {
+  addPaperDespatch,
+  changePaperDespatch,
+  getDespatchAdvice,
+  type DespatchAdvice,
+  type PaperDespatchForm
+} from '#contract/despatch-advices.ts';
+import { exact, moneyText, readExact, times, type Amount } from '#domain/money.ts';
+import { coreApi } from '#core/core-api.ts';
+import { isCancelled, reportFailedDeed } from '#core/failures.ts';
+import { localDay } from '#core/format.ts';
+import { apiClient } from '#core/http.ts';
+import { FormChanges } from '#core/leave-guard.ts';
+import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
+import {
+  PartnerSearch,
+  rememberedBuyers,
+  type KnownBuyer,
+  type RegisterBuyer
+} from '#features/partners/index.ts';
+import type { Partner } from '#contract/partners.ts';
+import { openAdvice } from '../list/store.svelte.ts';
+import { despatchChanges } from '../changes.svelte.ts';
+import { despatchFailures } from '../failures.ts';
+import { DespatchNumber } from '../next-number.svelte.ts';
+
+type PaperItem = PaperDespatchForm['items'][number];
+export type PaperLine = PaperItem & { key: number };
+type Buyer = PaperDespatchForm['kupac'];
+
+const emptyRow = () => ({
+  sifra: '',
+  naziv: '',
+  jm: 'kom',
+  kolicina_trazena: '' as string | number,
+  kolicina_isporucena: '' as string | number,
+  cena: '' as string | number
+});
+
+const isTyped = (value: Amount) => String(value ?? '').trim() !== '';
+
+/** What was delivered costs; without a price there is no amount. */
+export const normalizePaperLine = (line: PaperItem): PaperItem => ({
+  ...line,
+  iznos: isTyped(line.cena) ? moneyText(times(exact(line.cena), exact(line.kolicina_isporucena))) : ''
+});
+
+let lastKey = 0;
+
+/** A dispatch note that stays outside the exchange. Its texts are Serbian, as on the paper itself. */
+export class PaperNote {
+  readonly number = new DespatchNumber();
+  day = $state(localDay());
+  note = $state('');
+  buyer = $state<Buyer>({ naziv: '' });
+  buyerState = $state<'pick' | 'edit' | 'selected'>('pick');
+  partners = $state.raw<Partner[]>([]);
+  readonly partnerSearch = new PartnerSearch(undefined, (found) => (this.partners = found));
+  lines = $state.raw<PaperLine[]>([]);
+  entry = $state.raw(emptyRow());
+  isSaving = $state(false);
+  /** Of a stored note. */
+  id = $state<string>();
+
+  #isSaved = false;
+  readonly #operationId = crypto.randomUUID();
+  readonly #typing = new FormChanges(() => [this.buyer, this.note, this.lines, this.entry, this.day]);
+
+  constructor() {
+    this.#typing.start();
+  }
+
+  get holdsEdits() {
+    return !this.#isSaved && this.#typing.exist();
+  }
+
+  async open(adviceId: string | undefined, signal: AbortSignal) {
+    if (!adviceId) return this.number.requestNextNumber('PAPER');
+    const { data } = await apiClient.call(getDespatchAdvice, { params: { adviceId }, signal });
+    if (data?.status !== 'Paper' || !data.form_data) throw new Error('This is no note on paper');
+    const form = JSON.parse(data.form_data) as PaperDespatchForm;
+    this.id = adviceId;
+    this.number.value = form.broj;
+    this.day = form.datum;
+    this.note = form.napomena;
+    this.buyer = form.kupac;
+    this.buyerState = 'selected';
+    this.lines = form.items.map((line) => ({ ...line, key: (lastKey += 1) }));
+    this.#typing.start();
+  }
+
+  select = (buyer: KnownBuyer | RegisterBuyer) => {
+    if ('id' in buyer) rememberedBuyers.rememberRecentPartner(buyer);
+    this.buyer = {
+      naziv: buyer.firm_name,
+      pib: buyer.pib,
+      mb: buyer.mb,
+      adresa: buyer.address,
+      grad: buyer.city,
+      postanski_broj: buyer.zip
+    };
+    this.buyerState = 'selected';
+  };
+
+  enterManually = () => {
+    this.buyer = { naziv: '', pib: '', mb: '', adresa: '', grad: '', postanski_broj: '' };
+    this.buyerState = 'edit';
+  };
+
+  changeEntry(changes: Partial<ReturnType<typeof emptyRow>>) {
+    this.entry = { ...this.entry, ...changes };
+  }
+
+  addPaperLine() {
+    const { naziv, jm, kolicina_trazena: ordered, kolicina_isporucena: delivered, ...rest } = this.entry;
+    if (!naziv.trim()) return;
+    const line = normalizePaperLine({
+      ...rest,
+      naziv: naziv.trim(),
+      jm: jm.trim() || 'kom',
+      kolicina_trazena: ordered,
+      kolicina_isporucena: isTyped(delivered) ? delivered : ordered,
+      iznos: ''
+    });
+    this.lines = [...this.lines, { ...line, key: (lastKey += 1) }];
+    this.entry = emptyRow();
+  }
+
+  change({ key }: PaperLine, changes: Partial<PaperItem>) {
+    this.lines = this.lines.map((line) =>
+      line.key === key ? { key, ...normalizePaperLine({ ...line, ...changes }) } : line
+    );
+  }
+
+  remove({ key }: PaperLine) {
+    this.lines = this.lines.filter((line) => line.key !== key);
+  }
+
+  toPayload(): PaperDespatchForm {
+    return {
+      broj: this.number.value.trim(),
+      datum: this.day,
+      kupac: $state.snapshot(this.buyer),
+      napomena: this.note,
+      items: this.lines.map(({ key: _key, ...line }) => line)
+    };
+  }
+
+  /** Answers the note, unless something is missing; that is told. */
+  #check() {
+    this.addPaperLine();
+    const payload = this.toPayload();
+    const fault = findPaperFault(payload);
+    if (!fault) return payload;
+    reportError(fault);
+  }
+
+  /** Answers whether the note is stored now. */
+  async savePaperNote() {
+    if (this.isSaving || this.#isSaved) return false;
+    const payload = this.#check();
+    if (!payload) return false;
+    this.isSaving = true;
+    try {
+      const { error } = this.id
+        ? await apiClient.call(changePaperDespatch, { params: { adviceId: this.id }, body: payload })
+        : await apiClient.call(addPaperDespatch, { body: { ...payload, operation_id: this.#operationId } });
+      if (error) {
+        reportError(error);
+        return false;
+      }
+      this.#isSaved = true;
+      despatchChanges.tell();
+      reportSuccess(this.id ? 'Izmene su sačuvane' : 'Papirna otpremnica je sačuvana');
+      return true;
+    } catch (error) {
+      if (!isCancelled(error)) {
+        reportFailedDeed(
+          this.id ? 'despatch.paper.changeFailed' : 'despatch.paper.saveFailed',
+          error,
+          despatchFailures
+        );
+      }
+      return false;
+    } finally {
+      this.isSaving = false;
+    }
+  }
+
+  async previewPaperNote() {
+    const payload = this.#check();
+    if (!payload) return;
+    const company = await coreApi.getCompanyData();
+    openAdvice({
+      id: `preview-${Date.now()}`,
+      api_document_id: '',
+      format: 'paper',
+      status: 'Paper',
+      direction: 'OUT',
+      doc_kind: 'DESPATCH',
+      external_id: payload.broj,
+      issue_date: payload.datum,
+      sender_name: company?.name ?? '',
+      receiver_name: payload.kupac.naziv,
+      receiver_pib: payload.kupac.pib,
+      note_short: payload.napomena,
+      form_data: JSON.stringify(payload)
+    } satisfies DespatchAdvice);
+  }
+}
+
+export function findPaperFault({ broj, datum, kupac, items }: PaperDespatchForm) {
+  if (!broj) return 'Unesite broj otpremnice';
+  if (!datum) return 'Unesite datum otpremnice';
+  if (!kupac.naziv.trim()) return 'Izaberite kupca';
+  if (items.length === 0) return 'Dodajte bar jednu stavku';
+  const faulty = items.findIndex((line) =>
+    [line.kolicina_trazena, line.kolicina_isporucena, line.cena].some(
+      (value) => isTyped(value) && !readExact(value)
+    )
+  );
+  if (faulty >= 0) return `Proverite količine i cenu u ${faulty + 1}. stavci`;
+}

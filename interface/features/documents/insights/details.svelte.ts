@@ -1,0 +1,69 @@
+import {
+  getNodeInsights,
+  listNodeTimeline,
+  listRelatedNodes,
+  type DocumentInsights
+} from '#contract/drive-search.ts';
+import { getReceivedInsights } from '#contract/share-received.ts';
+import type { Answer } from '#contract/endpoint.ts';
+import { apiClient } from '#core/http.ts';
+import { nodeIdOf } from '../preview/content.ts';
+import type { DocumentRecord } from '../record.ts';
+import { toInsights, type AiInsights } from './extracted-fields.ts';
+
+/** A file that was just uploaded is read within seconds. */
+const pause = 3000;
+const mostAttempts = 20;
+
+/** What is known about a document beside its content. Each part comes by itself, and may be missing. */
+export class DocumentFacts {
+  insights = $state.raw<AiInsights>();
+  timeline = $state.raw<Answer<typeof listNodeTimeline>['timeline']>([]);
+  relationships = $state.raw<Answer<typeof listRelatedNodes>['relationships']>([]);
+  isReading = $state(false);
+  hasFailed = $state(false);
+
+  async load(record: DocumentRecord, signal: AbortSignal) {
+    Object.assign(this, { insights: undefined, timeline: [], relationships: [], hasFailed: false });
+    const nodeId = nodeIdOf(record);
+    await Promise.all([
+      this.#loadInsights(record, nodeId, signal),
+      nodeId && this.#loadContext(nodeId, signal)
+    ]);
+  }
+
+  async #loadInsights(record: DocumentRecord, nodeId: string | undefined, signal: AbortSignal) {
+    const ask = (): Promise<DocumentInsights> | undefined => {
+      if (nodeId) return apiClient.call(getNodeInsights, { params: { nodeId }, signal });
+      const receivedId = record.received_share_id;
+      return receivedId ? apiClient.call(getReceivedInsights, { params: { receivedId }, signal }) : undefined;
+    };
+    this.isReading = true;
+    try {
+      for (let attempt = 0; attempt < mostAttempts; attempt += 1) {
+        const insights = await ask();
+        if (signal.aborted) return;
+        if (insights?.status === 'ready') this.insights = toInsights(insights);
+        if (insights?.status !== 'processing') return;
+        await new Promise((resolve) => setTimeout(resolve, pause));
+      }
+    } catch (error) {
+      if (signal.aborted) return;
+      console.warn('The insights of a document could not be loaded', error);
+      this.hasFailed = true;
+    } finally {
+      if (!signal.aborted) this.isReading = false;
+    }
+  }
+
+  async #loadContext(nodeId: string, signal: AbortSignal) {
+    const options = { params: { nodeId }, signal, skipErrorReportPrompt: true };
+    const [history, related] = await Promise.allSettled([
+      apiClient.call(listNodeTimeline, options),
+      apiClient.call(listRelatedNodes, options)
+    ]);
+    if (signal.aborted) return;
+    if (history.status === 'fulfilled') this.timeline = history.value.timeline;
+    if (related.status === 'fulfilled') this.relationships = related.value.relationships;
+  }
+}

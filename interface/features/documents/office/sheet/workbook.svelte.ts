@@ -1,0 +1,270 @@
+import { UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
+import deTexts from '@univerjs/preset-sheets-core/locales/de-DE';
+import enTexts from '@univerjs/preset-sheets-core/locales/en-US';
+import {
+  createUniver,
+  LocaleType,
+  mergeLocales,
+  type FUniver,
+  type ICellData,
+  type IRange,
+  type IWorkbookData,
+  type Nullable
+} from '@univerjs/presets';
+import { foldLetters } from '#domain/search-text.ts';
+import type { Shift } from '#documents/sheets/references.ts';
+import { getLanguage } from '#core/language.svelte.ts';
+import type { Edits } from '../edits.svelte.ts';
+import { runEngine } from '../engines.ts';
+import { plainCell, readCellLook, type CellLook } from './cell-look.ts';
+import { shiftOf } from './shifts.ts';
+
+type Workbook = NonNullable<ReturnType<FUniver['getActiveWorkbook']>>;
+export type SheetTab = { id: string; name: string };
+type Found = { sheetId: string; row: number; column: number };
+
+/** What the library does by itself, such as calculating, is nobody's edit. */
+const ownWork = /formula|calculat|selection|scroll|zoom|editor|activate|render|permission|dependency/i;
+/** Such moves can't be repeated in the file's charts and rules. */
+const refused = /^sheet\.command\.(move-rows|move-cols|move-columns|sort)/;
+
+/** The open workbook: what tools, tabs and sums show of it, and what the user does to it. */
+export class OpenWorkbook {
+  readonly #edits: Edits;
+  readonly #original: Uint8Array;
+  readonly #shifts: Shift[] = [];
+  #univer?: FUniver;
+  #book?: Workbook;
+
+  isReady = $state(false);
+  look = $state.raw<CellLook>(plainCell);
+  tabs = $state.raw<SheetTab[]>([]);
+  activeId = $state('');
+  sums = $state.raw<{ count: number; sum: number; numbers: number }>({ count: 0, sum: 0, numbers: 0 });
+  zoom = $state(1);
+
+  isFinding = $state(false);
+  isSearching = false;
+  searched = $state('');
+  matches = $state.raw<Found[]>([]);
+  currentMatch = $state(0);
+  container?: HTMLElement;
+
+  constructor(original: Uint8Array, edits: Edits) {
+    this.#original = original;
+    this.#edits = edits;
+  }
+
+  /** Draws the workbook into an element, and answers how it is taken away again. */
+  draw(host: HTMLElement, data: IWorkbookData) {
+    this.container = host;
+    const [locale, texts] =
+      getLanguage() === 'de' ? [LocaleType.DE_DE, deTexts] : [LocaleType.EN_US, enTexts];
+    const { univer, univerAPI } = createUniver({
+      locale,
+      locales: { [locale]: mergeLocales(texts) },
+      presets: [
+        UniverSheetsCorePreset({
+          container: host,
+          header: true,
+          toolbar: false,
+          footer: false,
+          contextMenu: false
+        })
+      ]
+    });
+    this.#univer = univerAPI;
+    const book = univerAPI.createWorkbook(data);
+    this.#book = book;
+    // 1.234,50 as people here write it.
+    if (getLanguage() !== 'en') book.setNumfmtLocal('de');
+
+    univerAPI.addEvent(univerAPI.Event.BeforeCommandExecute, (event) => {
+      if (refused.test(event.id)) event.cancel = true;
+    });
+    univerAPI.addEvent(univerAPI.Event.CommandExecuted, ({ id, params, options }) => {
+      const shift = shiftOf(id, params);
+      if (shift) this.#shifts.push(shift);
+      const isEdit = id.startsWith('sheet.mutation.') && !ownWork.test(id) && !options?.fromFormula;
+      if (isEdit && this.isReady) this.#edits.add();
+      if (isEdit || id.includes('selection') || id.includes('activ')) this.#readSoon();
+    });
+    // Before that the library calculates by itself, and doesn't hear the keyboard yet.
+    setTimeout(() => {
+      this.isReady = true;
+      this.#read();
+    }, 400);
+    return () => univer.dispose();
+  }
+
+  #isReading = false;
+  /** One action brings dozens of such notices. */
+  #readSoon() {
+    if (this.#isReading) return;
+    this.#isReading = true;
+    requestAnimationFrame(() => {
+      this.#isReading = false;
+      this.#read();
+    });
+  }
+
+  #read() {
+    const book = this.#book;
+    if (!book || !this.container?.isConnected) return;
+    const sheet = book.getActiveSheet();
+    this.activeId = sheet.getSheetId();
+    this.tabs = book
+      .getSheets()
+      .filter((one) => !one.isSheetHidden())
+      .map((one) => ({ id: one.getSheetId(), name: one.getSheetName() }));
+    const range = book.getActiveRange();
+    if (!range) return;
+    this.look = readCellLook(range);
+    this.sums = this.#sum(range.getRange());
+  }
+
+  #sum(range: IRange) {
+    let [count, sum, numbers] = [0, 0, 0];
+    const cells = this.#book!.getActiveSheet().getSheet().getCellMatrix();
+    cells.forValue((row, column, cell: Nullable<ICellData>) => {
+      const isInside =
+        row >= range.startRow &&
+        row <= range.endRow &&
+        column >= range.startColumn &&
+        column <= range.endColumn;
+      if (!isInside || cell?.v === undefined || cell.v === null || cell.v === '') return;
+      count += 1;
+      if (typeof cell.v !== 'number') return;
+      numbers += 1;
+      sum += cell.v;
+    });
+    return { count, sum, numbers };
+  }
+
+  /** What is half typed into a cell belongs to the workbook, too. */
+  async commitCell() {
+    if (!this.#book?.isCellEditing()) return;
+    if (!(await this.#book.endEditingAsync(true)))
+      throw Object.assign(new Error('The cell could not be finished'), { code: 'OFFICE_EDIT_NOT_COMMITTED' });
+  }
+
+  get isTyping() {
+    return this.#book?.isCellEditing() ?? false;
+  }
+
+  /** The file with all edits so far; it is always written from the one that was opened. */
+  write = async () => {
+    await this.commitCell();
+    return runEngine('writeWorkbook', this.#original, this.#book!.save(), [...this.#shifts]);
+  };
+
+  // ---- What the tools do
+
+  get range() {
+    return this.#book?.getActiveRange() ?? undefined;
+  }
+  get sheet() {
+    return this.#book!.getActiveSheet();
+  }
+  get enums() {
+    return this.#univer!.Enum;
+  }
+
+  undo = () => void this.#univer?.undo();
+  redo = () => void this.#univer?.redo();
+
+  zoomTo(zoom: number) {
+    this.zoom = Math.min(3, Math.max(0.25, Math.round(zoom * 100) / 100));
+    this.sheet.zoom(this.zoom);
+  }
+
+  copyBy = (command: 'copy' | 'cut' | 'paste') =>
+    void this.#univer?.executeCommand(`univer.command.${command}`);
+
+  /** Below the selected numbers or right of them; for a single cell what stands above it. */
+  calculate(name: string) {
+    const range = this.range;
+    if (!range) return;
+    const { startRow, endRow, startColumn, endColumn } = range.getRange();
+    const address = (row: number, column: number) => this.sheet.getRange(row, column).getA1Notation();
+    if (startRow === endRow && startColumn === endColumn) {
+      let top = startRow;
+      while (top > 0 && typeof this.sheet.getRange(top - 1, startColumn).getRawValue() === 'number') top--;
+      if (top === startRow) return;
+      range.setFormula(`=${name}(${address(top, startColumn)}:${address(startRow - 1, startColumn)})`);
+    } else if (startRow === endRow) {
+      const target = this.sheet.getRange(startRow, endColumn + 1);
+      target.setFormula(`=${name}(${address(startRow, startColumn)}:${address(startRow, endColumn)})`);
+    } else {
+      for (let column = startColumn; column <= endColumn; column++) {
+        const target = this.sheet.getRange(endRow + 1, column);
+        target.setFormula(`=${name}(${address(startRow, column)}:${address(endRow, column)})`);
+      }
+    }
+  }
+
+  // ---- Sheets
+
+  activate = (id: string) => void this.#book?.setActiveSheet(id);
+
+  addSheet(name: string) {
+    let number = this.#book!.getSheets().length + 1;
+    while (this.#isTaken(`${name} ${number}`)) number++;
+    this.#book!.insertSheet(`${name} ${number}`).activate();
+  }
+
+  removeSheet = (id: string) => void this.#book?.deleteSheet(id);
+
+  moveSheet(id: string, by: 1 | -1) {
+    const sheet = this.#book!.getSheetBySheetId(id)!;
+    this.#book!.moveSheet(sheet, sheet.getIndex() + by);
+  }
+
+  /** Answers why the name can't be taken. */
+  renameSheet(id: string, typed: string): 'duplicate' | 'invalid' | undefined {
+    const name = typed.trim();
+    const sheet = this.#book!.getSheetBySheetId(id)!;
+    if (name === sheet.getSheetName()) return;
+    // Formulas name sheets, so the names follow the rules of all sheet programs.
+    if (!name || name.length > 31 || /[[\]:*?/\\]|^'|'$/.test(name)) return 'invalid';
+    if (this.#isTaken(name, id)) return 'duplicate';
+    sheet.setName(name);
+  }
+
+  #isTaken = (name: string, id?: string) =>
+    this.#book!.getSheets().some(
+      (sheet) => sheet.getSheetId() !== id && sheet.getSheetName().toLowerCase() === name.toLowerCase()
+    );
+
+  // ---- Finding
+
+  find = (text: string) => {
+    this.searched = text;
+    const sought = foldLetters(text);
+    const found: Found[] = [];
+    for (const { id } of sought ? this.tabs : []) {
+      const cells = this.#book!.getSheetBySheetId(id)!.getSheet().getCellMatrix();
+      cells.forValue((row, column, cell: Nullable<ICellData>) => {
+        if (foldLetters(String(cell?.v ?? '')).includes(sought)) found.push({ sheetId: id, row, column });
+      });
+    }
+    this.matches = found;
+    this.showMatch(0);
+  };
+
+  showMatch = (index: number) => {
+    const count = this.matches.length;
+    if (!count) return;
+    this.currentMatch = (index + count) % count;
+    const { sheetId, row, column } = this.matches[this.currentMatch]!;
+    const sheet = this.#book!.getSheetBySheetId(sheetId)!;
+    if (sheetId !== this.activeId) sheet.activate();
+    sheet.getRange(row, column).activate();
+    sheet.scrollToCell(Math.max(0, row - 3), Math.max(0, column - 2));
+  };
+
+  endSearch = () => {
+    this.matches = [];
+    this.searched = '';
+  };
+}

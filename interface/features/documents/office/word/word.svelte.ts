@@ -1,0 +1,302 @@
+import {
+  applyStyle,
+  clearTextColor,
+  createStyleResolver,
+  setFontFamily,
+  setFontSize,
+  setHighlight,
+  setTextColor
+} from '@eigenpal/docx-editor-core/prosemirror';
+import { getCachedNumberingMap } from '@eigenpal/docx-editor-core/docx';
+import { setGoogleFontsEnabled } from '@eigenpal/docx-editor-core/utils';
+import { DocxEditor, type DocxEditorRef } from '@eigenpal/docx-editor-react';
+import { Plugin, TextSelection, type Command } from 'prosemirror-state';
+import type { EditorView } from 'prosemirror-view';
+import { createElement } from 'react';
+import { createRoot } from 'react-dom/client';
+import type { PreparedWord } from '#documents/word/word-package.ts';
+import { translate } from '#core/language.svelte.ts';
+import { readPicture } from '../../pdf-editor/picture.ts';
+import type { Edits } from '../edits.svelte.ts';
+import { runEngine } from '../engines.ts';
+import { findText, type Found } from './find-text.ts';
+import { textBoxGuard } from './guard.ts';
+import { offeredStyles, plainLook, readLook, type Look } from './look.ts';
+import { marginsAt, marginsPlugin, roomAt, setMargins, type Margins } from './margins.ts';
+
+// Fonts that this machine lacks would be asked for outside.
+setGoogleFontsEnabled(false);
+
+const twipsPerPixel = 15;
+
+/** The open Word document: what the toolbar shows of it, and what the user does to it. */
+export class WordDocument {
+  readonly #edits: Edits;
+  #editor: DocxEditorRef | null = null;
+  #prepared?: PreparedWord;
+  /** The document as the library wrote it before any edit; what differs from it later is the user's. */
+  #base?: Uint8Array;
+  /** Headers and footers are documents of their own, of which the library doesn't tell when they change. */
+  readonly #headers = new WeakMap<EditorView, EditorView['state']['doc']>();
+
+  isReady = $state(false);
+  hasFailed = $state(false);
+  look = $state.raw<Look>(plainLook);
+  styles = $state.raw<{ id: string; name: string }[]>([]);
+  zoom = $state(1);
+
+  isFinding = $state(false);
+  isSearching = false;
+  searched = $state('');
+  matches = $state.raw<Found[]>([]);
+  currentMatch = $state(0);
+  container?: HTMLElement;
+
+  constructor(edits: Edits) {
+    this.#edits = edits;
+  }
+
+  /** Draws the document into an element, and answers how it is taken away again. */
+  draw(host: HTMLElement, prepared: PreparedWord) {
+    this.#prepared = prepared;
+    this.container = host;
+    const root = createRoot(host);
+    root.render(
+      createElement(DocxEditor, {
+        ref: (editor) => void (this.#editor = editor),
+        documentBuffer: prepared.shown,
+        showToolbar: false,
+        showFileOpen: false,
+        showOutlineButton: false,
+        showZoomControl: false,
+        commentsSidebarOpen: false,
+        disableFindReplaceShortcuts: true,
+        externalPlugins: [
+          textBoxGuard,
+          marginsPlugin(() => this.#editor!, this.#edits.add),
+          this.#observer()
+        ],
+        i18n: {
+          viewer: { pageIndicator: '{current} / {total}' },
+          hyperlinkPopup: {
+            displayTextPlaceholder: translate('officeEditor.linkText'),
+            copyLink: translate('officeEditor.copyLink'),
+            editLink: translate('officeEditor.editLink'),
+            removeLink: translate('officeEditor.removeLink')
+          },
+          headerFooter: {
+            header: translate('officeEditor.header'),
+            footer: translate('officeEditor.footer'),
+            options: translate('officeEditor.insert'),
+            insertPageNumber: translate('officeEditor.pageNumber'),
+            insertTotalPages: translate('officeEditor.pageCount'),
+            remove: `${translate('common.delete')}: {label}`,
+            closeEditing: translate('common.close')
+          }
+        },
+        onError: (error) => {
+          console.error('[DocumentEditor]', error);
+          if (!this.isReady) this.hasFailed = true;
+        }
+      })
+    );
+    const watched = ['keydown', 'keyup', 'click', 'drop', 'paste'];
+    for (const event of watched) document.addEventListener(event, this.#readHeaders);
+    return () => {
+      for (const event of watched) document.removeEventListener(event, this.#readHeaders);
+      root.unmount();
+    };
+  }
+
+  get #headerViews() {
+    return [...(this.#editor?.getEditorRef()?.getHfPmViews().values() ?? [])];
+  }
+
+  #lastFocused?: EditorView;
+  readonly #readHeaders = () => {
+    if (!this.isReady) return;
+    this.#lastFocused =
+      [this.#view, ...this.#headerViews].find((view) => view.hasFocus()) ?? this.#lastFocused;
+    for (const view of this.#headerViews) {
+      const { doc } = view.state;
+      if (this.#headers.has(view) && this.#headers.get(view) !== doc) this.#edits.add();
+      this.#headers.set(view, doc);
+    }
+  };
+
+  /** Hears of every change of the text and of the selection. */
+  #observer() {
+    return new Plugin({
+      view: () => {
+        void this.#begin();
+        return {
+          update: (next, before) => {
+            if (!this.isReady) return;
+            if (!next.state.doc.eq(before.doc)) this.#edits.add();
+            this.#read(next);
+          }
+        };
+      }
+    });
+  }
+
+  async #begin() {
+    if (this.#base) return;
+    // Once the text is there, the library still has to take it over.
+    while (!this.#editor?.getAgent()) await new Promise(requestAnimationFrame);
+    this.#base = await this.#write();
+    this.styles = offeredStyles(this.#styles).map(({ styleId, name }) => ({
+      id: styleId,
+      name: name ?? styleId
+    }));
+    this.isReady = true;
+    this.#read(this.#view);
+    this.#readHeaders();
+    this.#editor?.focus();
+  }
+
+  get #styles() {
+    return createStyleResolver(this.#editor?.getDocument()?.package.styles);
+  }
+
+  get #view() {
+    return this.#editor!.getEditorRef()!.getView()!;
+  }
+
+  #read({ state }: EditorView) {
+    this.look = readLook(state, this.#styles);
+  }
+
+  async #write() {
+    const docx = await this.#editor?.save({ selective: false });
+    if (!docx) throw new Error('Document editor is not ready');
+    return new Uint8Array(docx);
+  }
+
+  /** The document with all edits so far, and all that the library can't show. */
+  write = async () => runEngine('saveWord', this.#prepared!.original, this.#base!, await this.#write());
+
+  // ---- What the toolbar does
+
+  /** In the text, or in the header or footer where the user was last. */
+  run = (command: Command) => {
+    const view = this.#headerViews.find((header) => header === this.#lastFocused) ?? this.#view;
+    command(view.state, view.dispatch);
+    this.#readHeaders();
+    void this.#focus(view);
+  };
+
+  /** Menus and dialogs hold the focus until they are gone. */
+  async #focus(view = this.#view) {
+    const patience = Date.now() + 2000;
+    while (document.querySelector('[role=menu], [role=dialog]')) {
+      if (Date.now() > patience) return;
+      await new Promise(requestAnimationFrame);
+    }
+    view.focus();
+  }
+
+  get selectedText() {
+    const { doc, selection } = this.#view.state;
+    return doc.textBetween(selection.from, selection.to, ' ');
+  }
+
+  /** The browser lets a page copy, but wants to be asked before it pastes. */
+  cut = () => this.#copyBy('cut');
+  copy = () => this.#copyBy('copy');
+  async #copyBy(command: 'cut' | 'copy') {
+    await this.#focus();
+    document.execCommand(command);
+  }
+  async paste() {
+    const view = this.#view;
+    const [item] = await navigator.clipboard.read();
+    const isHtml = item?.types.includes('text/html');
+    const text = await (await item?.getType(isHtml ? 'text/html' : 'text/plain'))?.text();
+    if (!text) return;
+    if (isHtml) view.pasteHTML(text);
+    else view.pasteText(text);
+    await this.#focus();
+  }
+
+  undo = () => void this.#editor?.getEditorRef()?.undo();
+  redo = () => void this.#editor?.getEditorRef()?.redo();
+
+  setStyle(id: string) {
+    const { numbering } = this.#editor!.getDocument()!.package;
+    this.run(
+      applyStyle(id, {
+        ...this.#styles.resolveParagraphStyle(id),
+        numbering: numbering ? getCachedNumberingMap(numbering) : null
+      })
+    );
+  }
+
+  setFont = (name: string) => this.run(setFontFamily(name));
+  setSize = (points: number) => this.run(setFontSize(points * 2));
+  setColor = (color: string) =>
+    this.run(color === '#000000' ? clearTextColor : setTextColor({ rgb: color.slice(1) }));
+  setHighlight = (name: string) => this.run(setHighlight(name));
+
+  get margins(): Margins {
+    return marginsAt(this.#editor!, this.#view.state);
+  }
+
+  /** Answers whether the text still has room between them. */
+  setMargins(margins: Margins) {
+    const fits = setMargins(this.#editor!, margins);
+    if (fits) void this.#focus();
+    return fits;
+  }
+
+  async placePicture(file: File) {
+    const room = roomAt(this.#editor!, this.#view.state);
+    const { data, mimeType, width, height } = await readPicture(file, {
+      width: room.width / twipsPerPixel,
+      height: room.height / twipsPerPixel
+    });
+    const { toBase64 } = await import('#documents/base64.ts');
+    const attributes = {
+      src: `data:${mimeType};base64,${toBase64(new Uint8Array(data))}`,
+      alt: file.name,
+      width,
+      height,
+      rId: `rId_img_${crypto.randomUUID()}`,
+      wrapType: 'inline',
+      displayMode: 'inline'
+    };
+    this.run((state, dispatch) => {
+      const picture = state.schema.nodes.image!.create(attributes);
+      dispatch?.(state.tr.replaceSelectionWith(picture, false).scrollIntoView());
+      return true;
+    });
+  }
+
+  zoomTo(zoom: number) {
+    this.zoom = Math.min(3, Math.max(0.25, zoom));
+    this.#editor?.setZoom(this.zoom);
+  }
+
+  // ---- Finding
+
+  find = (text: string) => {
+    this.searched = text;
+    this.matches = findText(this.#view.state.doc, text);
+    if (this.matches.length > 0) this.showMatch(0);
+  };
+
+  showMatch = (index: number) => {
+    const count = this.matches.length;
+    if (!count) return;
+    this.currentMatch = (index + count) % count;
+    const { from, to } = this.matches[this.currentMatch]!;
+    this.#editor!.highlightRange(from, to);
+  };
+
+  endSearch = () => {
+    this.matches = [];
+    this.searched = '';
+    const { state, dispatch } = this.#view;
+    dispatch(state.tr.setSelection(TextSelection.create(state.doc, state.selection.from)));
+  };
+}

@@ -1,0 +1,480 @@
+import type { PluginRegistry } from '@embedpdf/core';
+import {
+  PdfAnnotationSubtype,
+  PdfErrorCode,
+  PdfTextAlignment,
+  type PdfAnnotationObject,
+  type PdfBookmarkObject,
+  type PdfDocumentObject,
+  type SearchResult
+} from '@embedpdf/models';
+import { appendChanges } from '#documents/pdf/append-changes.ts';
+import { addBookmark, changePages, extractPage, type PageChange } from '#documents/pdf/change-pages.ts';
+import { drawTypedText } from '#documents/pdf/draw-free-text.ts';
+import { isSigned, openPdf } from '#documents/pdf/pdf-objects.ts';
+import { cleanRedacted, findRedactions } from '#documents/pdf/redaction.ts';
+import { confirmDialog } from '#core/confirm.svelte.ts';
+import { translate } from '#core/language.svelte.ts';
+import { pdfEngine } from '#core/pdf-engine.ts';
+import { loadPdfFonts } from './fonts.ts';
+import { readPicture } from './picture.ts';
+import { findSignatureLooks, type SignatureLook } from './signature-looks.ts';
+import { sizeOfText, TextStyles } from './text-styles.ts';
+import { fieldTools, kindOf, lookOf, patchFor, toolsLike, type Look, type Tool } from './tools.ts';
+import { annotationsOf, designingForms, documentsOf, fillingForms, viewerOf, type Viewer } from './viewer.ts';
+
+/** A state of the whole file that the user can go back to. */
+type Step = { pdf: Uint8Array; page: number };
+const mostSteps = 20;
+
+/** A mark was too small to remove anything. */
+class NotRedacted extends Error {
+  readonly code = 'NOT_REDACTED';
+}
+
+/** The open PDF: its bytes, what the user does to it, and what the toolbar shows of that. */
+export class PdfEditor {
+  /** The one that is shown; a change of pages brings another. */
+  documentId = $state<string>();
+  document = $state.raw<PdfDocumentObject>();
+  failure = $state<'damaged' | 'encrypted'>();
+  currentPage = $state(1);
+  zoom = $state(1);
+  bookmarks = $state.raw<PdfBookmarkObject[]>([]);
+  signatureLooks = $state.raw<SignatureLook[]>([]);
+  /** Grows with each change on a page, for its small picture. */
+  pageChanges = $state<Record<number, number>>({});
+
+  tool = $state<Tool>('select');
+  selected = $state.raw<PdfAnnotationObject[]>([]);
+  look = $state<Look>({
+    color: '#ffd83d',
+    opacity: 1,
+    strokeWidth: 2,
+    family: 'sans',
+    isBold: false,
+    isItalic: false,
+    fontSize: 14,
+    textAlign: PdfTextAlignment.Left
+  });
+  redactions = $state(0);
+
+  isFinding = $state(false);
+  searched = $state('');
+  isSearching = $state(false);
+  matches = $state.raw<SearchResult[]>([]);
+  currentMatch = $state(0);
+  container?: HTMLElement;
+
+  /** Counts what the user did; a save that ends clears only what it has stored. */
+  changes = $state(0);
+  #stored = $state(0);
+  readonly isChanged = $derived(this.changes !== this.#stored);
+  /** The deed that changes the whole file just now. */
+  isBusy = $state(false);
+
+  #hasUndo = $state(false);
+  #hasRedo = $state(false);
+  #undoable = $state.raw<Step[]>([]);
+  #redoable = $state.raw<Step[]>([]);
+  readonly canUndo = $derived(this.#hasUndo || this.#undoable.length > 0);
+  readonly canRedo = $derived(this.#hasRedo || this.#redoable.length > 0);
+
+  readonly texts = new TextStyles();
+  #registry?: PluginRegistry;
+  #viewer?: Viewer;
+  #unsubscribe: (() => void)[] = [];
+  /** As it was loaded, signed or rewritten. Nothing else keeps signatures valid. */
+  #base = new Uint8Array();
+  #written = { changes: 0, pdf: this.#base };
+  #last: Promise<void> = Promise.resolve();
+
+  async start(registry: PluginRegistry, pdf: Uint8Array<ArrayBuffer>) {
+    this.#registry = registry;
+    try {
+      await this.#show(pdf);
+    } catch (error) {
+      console.warn('A PDF could not be opened for editing', error);
+      const { reason } = (error ?? {}) as { reason?: { code: number } };
+      this.failure = reason?.code === PdfErrorCode.Password ? 'encrypted' : 'damaged';
+    }
+  }
+
+  stop() {
+    for (const unsubscribe of this.#unsubscribe.splice(0)) unsubscribe();
+    this.#viewer = undefined;
+  }
+
+  async #show(pdf: Uint8Array<ArrayBuffer>, page = 1) {
+    const registry = this.#registry!;
+    const documents = documentsOf(registry);
+    const before = { documentId: this.documentId, zoom: this.#viewer?.zoom.getState().zoomLevel };
+    const { documentId, task } = await documents
+      .openDocumentBuffer({
+        buffer: pdf.slice().buffer,
+        name: 'document.pdf',
+        documentId: crypto.randomUUID()
+      })
+      .toPromise();
+    const document = await task.toPromise();
+    if (document.isEncrypted) {
+      this.failure = 'encrypted';
+      return;
+    }
+    this.stop();
+    const viewer = (this.#viewer = viewerOf(registry, documentId));
+    this.#listen(viewer);
+    Object.assign(this, { documentId, document, selected: [], redactions: 0, signatureLooks: [] });
+    this.#hasUndo = this.#hasRedo = false;
+    this.#base = pdf;
+    this.#written = { changes: this.changes, pdf };
+    this.choose('select');
+    if (before.zoom) viewer.zoom.requestZoom(before.zoom);
+    this.currentPage = page;
+    if (page > 1) setTimeout(() => this.goToPage(page), 50);
+    if (before.documentId) await documents.closeDocument(before.documentId).toPromise();
+    void this.#readBookmarks(document);
+    if (this.#mayBeSigned()) {
+      const looks = await findSignatureLooks(pdf);
+      if (document === this.document) this.signatureLooks = looks;
+    }
+  }
+
+  async #readBookmarks(document: PdfDocumentObject) {
+    const { bookmarks } = await pdfEngine().getBookmarks(document).toPromise();
+    if (document === this.document) this.bookmarks = bookmarks;
+  }
+
+  #listen({ annotations, fields, history, redaction, scroll, zoom }: Viewer) {
+    this.#unsubscribe = [
+      annotations.onAnnotationEvent((event) => {
+        if (event.type === 'loaded') return;
+        this.pageChanges[event.pageIndex] = (this.pageChanges[event.pageIndex] ?? 0) + 1;
+        if (event.committed) return;
+        if (event.type === 'update' && this.texts.isKnown(event.annotation.id, event.patch)) return;
+        this.#change();
+        if (event.type === 'delete') return;
+        this.texts.follow(event.annotation);
+        if (event.type === 'update') this.#fitText(event.annotation, event.patch);
+        else if (event.annotation.type === PdfAnnotationSubtype.WIDGET) {
+          // The next thing to do is to name it.
+          annotations.setActiveTool(null);
+          setTimeout(() => annotations.selectAnnotation(event.pageIndex, event.annotation.id));
+        }
+      }),
+      annotations.onStateChange(() => {
+        this.selected = annotations.getSelectedAnnotations().map(({ object }) => object);
+        if (this.selected[0]) Object.assign(this.look, lookOf(this.selected[0]));
+      }),
+      fields.onFieldValueChange(({ pageIndex }) => {
+        this.pageChanges[pageIndex] = (this.pageChanges[pageIndex] ?? 0) + 1;
+        this.#change();
+      }),
+      history.onHistoryChange(() => {
+        this.#hasUndo = history.canUndo();
+        this.#hasRedo = history.canRedo();
+      }),
+      redaction.onStateChange(({ pendingCount }) => (this.redactions = pendingCount)),
+      scroll.onPageChange(({ pageNumber }) => (this.currentPage = pageNumber)),
+      zoom.onStateChange(({ currentZoomLevel }) => (this.zoom = currentZoomLevel))
+    ];
+  }
+
+  /** Typed text needs the room that it takes. */
+  #fitText(annotation: PdfAnnotationObject, patch: object) {
+    if (!('contents' in patch || 'fontSize' in patch || 'fontFamily' in patch)) return;
+    const text = { ...annotation, ...patch } as PdfAnnotationObject;
+    const size = sizeOfText(text, this.document!.pages[annotation.pageIndex]!.size);
+    if (size) this.change(text, { rect: { origin: text.rect.origin, size } });
+  }
+
+  #change() {
+    this.changes += 1;
+    this.#redoable = [];
+  }
+
+  // ---- The file
+
+  /** The whole document with all that the user did; untouched, the very bytes that were loaded. */
+  async read(): Promise<Uint8Array<ArrayBuffer>> {
+    await this.commitPending();
+    const { changes } = this;
+    if (changes === this.#written.changes) return this.#written.pdf;
+    const [copy, fonts] = await Promise.all([this.#copy(), loadPdfFonts()]);
+    const styles = this.texts.styles;
+    const pdf = (await this.#isSigned())
+      ? await appendChanges(this.#base, copy, fonts, styles)
+      : await drawTypedText(copy, fonts, styles);
+    this.#written = { changes, pdf: pdf as Uint8Array<ArrayBuffer> };
+    return this.#written.pdf;
+  }
+
+  /** Unlike what `read` answers, without what was done since. */
+  get base() {
+    return this.#base;
+  }
+
+  async #copy() {
+    await this.#viewer!.annotations.commit().toPromise();
+    return new Uint8Array(await this.#viewer!.copy.saveAsCopy().toPromise());
+  }
+
+  /** A signature names the bytes that it covers in the clear. */
+  #mayBeSigned = () => new TextDecoder('latin1').decode(this.#base).includes('/ByteRange');
+  #isSigned = async () => this.#mayBeSigned() && isSigned(await openPdf(this.#base));
+
+  /** Half-typed text and strokes that are still wet become part of the document. */
+  async commitPending() {
+    const { activeElement } = document;
+    if (activeElement instanceof HTMLElement && activeElement.closest('[data-pdf-pages]'))
+      activeElement.blur();
+    // A stroke that just ended is kept a moment later.
+    await new Promise((resolve) => setTimeout(resolve, 20));
+  }
+
+  /** What `read` answers holds everything up to here; what is done since then is unsaved. */
+  get readChanges() {
+    return this.#written.changes;
+  }
+
+  markStored(changes: number) {
+    this.#stored = changes;
+  }
+
+  /** Shows a signed or renewed file. There is no way back behind a signature. */
+  async replace(pdf: Uint8Array<ArrayBuffer>) {
+    this.changes += 1;
+    this.#undoable = this.#redoable = [];
+    await this.#show(pdf, this.currentPage);
+  }
+
+  /** Removes what is marked for good, and nothing of it stays in the file. */
+  applyRedactions = () =>
+    this.#alone(async () => {
+      const before = await this.read();
+      try {
+        const areas = await findRedactions(await this.#copy());
+        await this.#viewer!.redaction.commitAllPending().toPromise();
+        const written = await this.#copy();
+        // The engine leaves a mark that covers nothing whole; what lies below it could still be read.
+        if ((await findRedactions(written)).length > 0) throw new NotRedacted();
+        const drawn = await drawTypedText(written, await loadPdfFonts(), this.texts.styles);
+        await this.replace((await cleanRedacted(drawn, areas)) as Uint8Array<ArrayBuffer>);
+      } catch (error) {
+        await this.#show(before, this.currentPage);
+        throw error;
+      }
+    });
+
+  get endsSignatures() {
+    return this.#isSigned();
+  }
+
+  // ---- Pages
+
+  async changePages(change: PageChange) {
+    const { page } = change;
+    const shown =
+      change.type === 'move'
+        ? change.target
+        : change.type === 'rotate'
+          ? page
+          : change.type === 'delete'
+            ? Math.min(page, this.document!.pageCount - 1)
+            : page + 1;
+    await this.#rewrite((pdf) => changePages(pdf, change), shown);
+  }
+
+  addBookmark = (title: string, page: number) => this.#rewrite((pdf) => addBookmark(pdf, title, page), page);
+  extractPage = async (page: number) => extractPage(await this.read(), page);
+
+  #rewrite = (change: (pdf: Uint8Array) => Promise<Uint8Array>, shown: number) =>
+    this.#alone(async () => {
+      if ((await this.#isSigned()) && !(await askToEndSignatures())) return;
+      const before = { pdf: await this.read(), page: this.currentPage };
+      const after = (await change(before.pdf)) as Uint8Array<ArrayBuffer>;
+      this.#change();
+      this.#undoable = [...this.#undoable, before].slice(-mostSteps);
+      await this.#show(after, shown);
+    });
+
+  /** One after the other: each starts from the file that the one before has left. */
+  #alone(work: () => Promise<void>) {
+    const run = this.#last.then(async () => {
+      this.isBusy = true;
+      try {
+        await work();
+      } finally {
+        this.isBusy = false;
+      }
+    });
+    this.#last = run.catch(() => {});
+    return run;
+  }
+
+  // ---- Undoing: first what was done since the pages changed, then that
+
+  undo = () => (this.#hasUndo ? this.#viewer?.history.undo() : this.#step('back'));
+  redo = () => (this.#hasRedo ? this.#viewer?.history.redo() : this.#step('forth'));
+
+  #step = (way: 'back' | 'forth') =>
+    this.#alone(async () => {
+      const [undoable, redoable] = [this.#undoable, this.#redoable];
+      const target = (way === 'back' ? undoable : redoable).at(-1);
+      if (!target) return;
+      const now = { pdf: await this.read(), page: this.currentPage };
+      this.changes += 1;
+      await this.#show(target.pdf as Uint8Array<ArrayBuffer>, target.page);
+      this.#undoable = way === 'back' ? undoable.slice(0, -1) : [...undoable, now];
+      this.#redoable = way === 'back' ? [...redoable, now] : redoable.slice(0, -1);
+    });
+
+  // ---- Moving about
+
+  goToPage = (pageNumber: number) => this.#viewer?.scroll.scrollToPage({ pageNumber, behavior: 'instant' });
+  zoomIn = () => this.#viewer?.zoom.zoomIn();
+  zoomOut = () => this.#viewer?.zoom.zoomOut();
+  zoomTo = (level: Parameters<Viewer['zoom']['requestZoom']>[0]) => this.#viewer?.zoom.requestZoom(level);
+
+  find(text: string) {
+    this.endSearch();
+    const search = this.#viewer?.search;
+    this.searched = text;
+    if (!search || !text.trim()) return;
+    search.startSearch();
+    this.isSearching = true;
+    const isCurrent = () => this.searched === text;
+    search.searchAllPages(text.trim()).wait(
+      ({ results }) => {
+        if (!isCurrent()) return;
+        this.isSearching = false;
+        this.matches = results;
+        const next = results.findIndex(({ pageIndex }) => pageIndex + 1 >= this.currentPage);
+        this.showMatch(Math.max(0, next));
+      },
+      () => isCurrent() && (this.isSearching = false)
+    );
+  }
+
+  /** Goes round at the ends. */
+  showMatch(place: number) {
+    const count = this.matches.length;
+    if (count === 0) return;
+    this.currentMatch = (place + count) % count;
+    const { pageIndex, rects } = this.matches[this.currentMatch]!;
+    this.#viewer!.search.goToResult(this.currentMatch);
+    this.#viewer!.scroll.scrollToPage({
+      pageNumber: pageIndex + 1,
+      pageCoordinates: rects[0]?.origin,
+      alignY: 40,
+      behavior: 'instant'
+    });
+  }
+
+  endSearch() {
+    this.#viewer?.search.stopSearch();
+    Object.assign(this, { searched: '', isSearching: false, matches: [], currentMatch: 0 });
+  }
+
+  // ---- Tools
+
+  /** The same tool again is put away. */
+  choose(tool: Tool) {
+    const { annotations, redaction } = this.#viewer ?? {};
+    if (!annotations || !redaction) return;
+    this.tool = tool === this.tool ? 'select' : tool;
+    annotations.setLocked(fieldTools.includes(this.tool) ? designingForms : fillingForms);
+    redaction.endRedact();
+    annotations.setActiveTool(null);
+    // The first touch of a page would only end what is selected, and draw nothing.
+    annotations.deselectAnnotation();
+    if (this.tool === 'redact') redaction.enableRedact();
+    else if (this.tool !== 'select') {
+      annotations.setActiveTool(this.tool);
+      Object.assign(this.look, lookOf(annotationsOf(this.#registry!).getTool(this.tool)?.defaults ?? {}));
+    }
+  }
+
+  /** For what is selected, and for what will be drawn next. */
+  setLook(look: Partial<Look>) {
+    Object.assign(this.look, look);
+    const kind = this.selected[0]?.type ?? kindOf(this.tool);
+    if (kind === undefined) return;
+    const all = annotationsOf(this.#registry!);
+    for (const [tool, toolKind] of toolsLike(kind)) all.setToolDefaults(tool, patchFor(toolKind, this.look));
+    const { annotations } = this.#viewer!;
+    const free = this.selected.filter(
+      (annotation) => !annotations.isAnnotationStructurallyLocked(annotation)
+    );
+    annotations.updateAnnotations(
+      free.map((annotation) => ({
+        pageIndex: annotation.pageIndex,
+        id: annotation.id,
+        patch: patchFor(annotation.type, this.look)
+      }))
+    );
+  }
+
+  change(annotation: PdfAnnotationObject, patch: Partial<PdfAnnotationObject>) {
+    this.#viewer!.annotations.updateAnnotation(annotation.pageIndex, annotation.id, patch);
+  }
+
+  deleteSelected() {
+    this.#viewer!.annotations.deleteAnnotations(
+      this.selected.map(({ pageIndex, id }) => ({ pageIndex, id }))
+    );
+  }
+
+  async duplicateSelected() {
+    await this.commitPending();
+    const [annotation] = this.selected;
+    const { annotations } = this.#viewer!;
+    if (!annotation || annotations.isAnnotationStructurallyLocked(annotation)) return;
+    const items = await annotations.exportAnnotations({ pageIndex: annotation.pageIndex }).toPromise();
+    const item = items.find((other) => other.annotation.id === annotation.id);
+    if (!item) return;
+    const id = crypto.randomUUID();
+    const page = this.document!.pages[annotation.pageIndex]!.size;
+    const { origin, size } = annotation.rect;
+    const target = {
+      x: Math.max(0, Math.min(page.width - size.width, origin.x + 12)),
+      y: Math.max(0, Math.min(page.height - size.height, origin.y + 12))
+    };
+    annotations.importAnnotations([{ ...item, annotation: { ...item.annotation, id } }]);
+    annotations.moveAnnotation(annotation.pageIndex, id, target, 'absolute');
+    annotations.selectAnnotation(annotation.pageIndex, id);
+  }
+
+  async placePicture(file: File) {
+    const { data, mimeType, width, height } = await readPicture(file);
+    const { annotations } = this.#viewer!;
+    this.choose('select');
+    const pageIndex = this.currentPage - 1;
+    const id = crypto.randomUUID();
+    annotations.createAnnotation(
+      pageIndex,
+      {
+        type: PdfAnnotationSubtype.STAMP,
+        id,
+        pageIndex,
+        rect: { origin: { x: 48, y: 48 }, size: { width, height } },
+        contents: file.name,
+        flags: ['print'],
+        created: new Date()
+      },
+      { data, mimeType }
+    );
+    annotations.selectAnnotation(pageIndex, id);
+  }
+
+  renameField = (annotation: PdfAnnotationObject, name: string) =>
+    this.#viewer!.fields.renameField(annotation.id, name).toPromise();
+}
+
+const askToEndSignatures = () =>
+  confirmDialog({
+    title: translate('pdfEditor.endSignatures'),
+    message: translate('pdfEditor.endSignaturesHint'),
+    confirmText: translate('pdfEditor.changeAnyway'),
+    danger: true
+  });

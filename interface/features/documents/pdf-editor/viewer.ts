@@ -1,0 +1,87 @@
+import {
+  createPluginRegistration as use,
+  type BasePlugin,
+  type PluginBatchRegistrations,
+  type PluginRegistry
+} from '@embedpdf/core';
+import {
+  AnnotationPluginPackage,
+  LockModeType,
+  type AnnotationPlugin,
+  type AnnotationToolOverride
+} from '@embedpdf/plugin-annotation/svelte';
+import {
+  DocumentManagerPluginPackage,
+  type DocumentManagerPlugin
+} from '@embedpdf/plugin-document-manager/svelte';
+import { ExportPluginPackage, type ExportPlugin } from '@embedpdf/plugin-export/svelte';
+import { FormPluginPackage, type FormPlugin } from '@embedpdf/plugin-form/svelte';
+import { HistoryPluginPackage, type HistoryPlugin } from '@embedpdf/plugin-history/svelte';
+import { InteractionManagerPluginPackage } from '@embedpdf/plugin-interaction-manager/svelte';
+import { RedactionPluginPackage, type RedactionPlugin } from '@embedpdf/plugin-redaction/svelte';
+import { RenderPluginPackage } from '@embedpdf/plugin-render/svelte';
+import { ScrollPluginPackage, type ScrollPlugin } from '@embedpdf/plugin-scroll/svelte';
+import { SearchPluginPackage, type SearchPlugin } from '@embedpdf/plugin-search/svelte';
+import { SelectionPluginPackage } from '@embedpdf/plugin-selection/svelte';
+import { ViewportPluginPackage } from '@embedpdf/plugin-viewport/svelte';
+import { ZoomMode, ZoomPluginPackage, type ZoomPlugin } from '@embedpdf/plugin-zoom/svelte';
+
+/** Each stroke counts at once: what waits for a further one would be lost with the next tool. */
+const behavior: object = { commitDelay: 0 };
+const strokeWidth = 2;
+const tools = (newText: string): AnnotationToolOverride[] => [
+  { id: 'highlight', defaults: { strokeColor: '#ffd83d', color: '#ffd83d' } },
+  { id: 'ink', behavior, defaults: { strokeColor: '#155aa7', color: '#155aa7', strokeWidth } },
+  { id: 'inkHighlighter', behavior },
+  ...['square', 'circle', 'line', 'lineArrow'].map((id) => ({ id, defaults: { strokeWidth } })),
+  {
+    id: 'freeText',
+    defaults: { contents: newText, fontColor: '#0f252a', fontSize: 12 },
+    clickBehavior: { enabled: true, defaultSize: { width: 120, height: 18 }, defaultContent: newText }
+  }
+];
+
+/** Fields are filled in while they are locked, and moved or changed otherwise. */
+export const fillingForms = { type: LockModeType.Include, categories: ['form'] };
+export const designingForms = { type: LockModeType.None } as const;
+
+export const viewerPlugins = (author: string, newText: string): PluginBatchRegistrations => [
+  use(DocumentManagerPluginPackage),
+  use(ViewportPluginPackage, { viewportGap: 16 }),
+  use(ScrollPluginPackage, { defaultPageGap: 16 }),
+  use(RenderPluginPackage),
+  use(InteractionManagerPluginPackage),
+  use(SelectionPluginPackage),
+  use(HistoryPluginPackage),
+  use(AnnotationPluginPackage, {
+    annotationAuthor: author,
+    selectAfterCreate: false,
+    locked: fillingForms,
+    tools: tools(newText)
+  }),
+  use(RedactionPluginPackage, { drawBlackBoxes: true, useAnnotationMode: true }),
+  use(FormPluginPackage),
+  use(SearchPluginPackage, { showAllResults: true }),
+  use(ExportPluginPackage),
+  use(ZoomPluginPackage, { defaultZoomLevel: ZoomMode.Automatic })
+];
+
+const provided = <Plugin extends BasePlugin>(registry: PluginRegistry, id: string) =>
+  registry.getPlugin<Plugin>(id)!.provides() as ReturnType<NonNullable<Plugin['provides']>>;
+
+export const documentsOf = (registry: PluginRegistry) =>
+  provided<DocumentManagerPlugin>(registry, 'document-manager');
+export const annotationsOf = (registry: PluginRegistry) => provided<AnnotationPlugin>(registry, 'annotation');
+
+/** What the viewer can do with one document. */
+export const viewerOf = (registry: PluginRegistry, documentId: string) => ({
+  annotations: annotationsOf(registry).forDocument(documentId),
+  copy: provided<ExportPlugin>(registry, 'export').forDocument(documentId),
+  fields: provided<FormPlugin>(registry, 'form').forDocument(documentId),
+  history: provided<HistoryPlugin>(registry, 'history').forDocument(documentId),
+  redaction: provided<RedactionPlugin>(registry, 'redaction').forDocument(documentId),
+  scroll: provided<ScrollPlugin>(registry, 'scroll').forDocument(documentId),
+  search: provided<SearchPlugin>(registry, 'search').forDocument(documentId),
+  zoom: provided<ZoomPlugin>(registry, 'zoom').forDocument(documentId)
+});
+export type Viewer = ReturnType<typeof viewerOf>;

@@ -1,0 +1,37 @@
+import { SSF, utils, write, type WorkSheet } from '@e965/xlsx';
+import { expect, test } from 'vitest';
+import { readSheets } from './read-sheets.ts';
+import { columnName } from './sheet.ts';
+
+function workbook(sheet: WorkSheet, bookType: 'xlsx' | 'xls' = 'xlsx') {
+  const book = utils.book_new();
+  utils.book_append_sheet(book, sheet, 'Cene');
+  return write(book, { type: 'array', bookType }) as ArrayBuffer;
+}
+
+test.each(['xlsx', 'xls'] as const)(
+  'an %s file shows its cells as they are formatted, each row in its place',
+  (type) => {
+    const sheet = utils.aoa_to_sheet([['Naziv', 'Cena', 'Od'], [], ['Kabl', 1234.5, 46_000, '', 'x']]);
+    sheet.B3!.z = '#,##0.00';
+    sheet.C3!.z = 'dd.mm.yyyy';
+    const [read] = readSheets({ bytes: workbook(sheet, type), hasDecimalComma: true });
+    const day = SSF.format('dd\\.mm\\.yyyy', 46_000) as string;
+    expect(read).toMatchObject({ name: 'Cene', maxCol: 5 });
+    expect(read!.rows).toEqual([
+      ['Naziv', 'Cena', 'Od'],
+      [],
+      ['Kabl', '1.234,50', day, expect.anything(), 'x']
+    ]);
+  }
+);
+
+test('a long sheet shows its first 10,000 rows', () => {
+  const sheet = utils.aoa_to_sheet(Array.from({ length: 12_000 }, (_, row) => [row]));
+  const [read] = readSheets({ bytes: workbook(sheet), hasDecimalComma: false });
+  expect(read!.rows).toHaveLength(10_000);
+});
+
+test('columns are named as spreadsheets do', () => {
+  expect([0, 25, 26, 701, 702].map(columnName)).toEqual(['A', 'Z', 'AA', 'ZZ', 'AAA']);
+});

@@ -1,0 +1,125 @@
+import {
+  addDriveGrant,
+  changeDriveGrant,
+  listDriveGrants,
+  removeDriveGrant,
+  type FolderAccessEntry
+} from '#contract/drive-access.ts';
+import { drivePermission } from '#contract/drive.ts';
+import { failureText, reportFailedDeed, type FailureTexts, type PlainMessageKey } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+import { driveFailures } from '../store/failures.ts';
+
+export type AccessLevelOption = { labelKey: PlainMessageKey; value: number };
+
+const { read, write, delete: remove, share } = drivePermission;
+export const accessLevels: AccessLevelOption[] = [
+  { labelKey: 'driveAccess.read', value: read },
+  { labelKey: 'driveAccess.write', value: read | write },
+  { labelKey: 'driveAccess.delete', value: read | write | remove },
+  { labelKey: 'driveAccess.full', value: read | write | remove | share }
+];
+
+/** Rights that were given elsewhere may lie between two levels: the highest one that they cover names them. */
+export const levelOf = (mask: number) =>
+  accessLevels.findLast(({ value }) => (mask & value) === value) ?? accessLevels[0]!;
+
+const failures = {
+  ...driveFailures,
+  MORE_THAN_HELD: 'driveAccess.moreThanHeld',
+  GRANT_EXISTS: 'driveAccess.grantExists'
+} satisfies FailureTexts;
+
+export const keyOfEntry = ({ id, user_id, role_id }: FolderAccessEntry) => id || user_id || role_id;
+
+/** Somebody who can be given rights: "user:17" or "role:4". */
+type Holder = { value: string; label: string };
+
+/** Who may do what with one file or folder. Changes hold at once. */
+export class FolderAccess {
+  entries = $state.raw<FolderAccessEntry[]>([]);
+  people = $state.raw<Holder[]>([]);
+  roles = $state.raw<Holder[]>([]);
+  levels = $state.raw(accessLevels);
+  isLoading = $state(true);
+  error = $state('');
+  /** The entry whose change is on its way. */
+  savingKey = $state('');
+  isAdding = $state(false);
+  #nodeId = '';
+
+  async load(nodeId: string, signal?: AbortSignal) {
+    this.isLoading = nodeId !== this.#nodeId;
+    this.#nodeId = nodeId;
+    this.error = '';
+    try {
+      const found = await apiClient.call(listDriveGrants, { params: { nodeId }, signal });
+      if (signal?.aborted || nodeId !== this.#nodeId) return;
+      this.entries = found.grants;
+      this.people = found.candidates.map(({ user_id, username, email }) => ({
+        value: `user:${user_id}`,
+        label: email ? `${username} · ${email}` : username
+      }));
+      this.roles = found.roles.map(({ role_id, role_name }) => ({
+        value: `role:${role_id}`,
+        label: role_name
+      }));
+      this.levels = accessLevels.filter(({ value }) => (found.grantable_mask & value) === value);
+    } catch (error) {
+      if (signal?.aborted) return;
+      this.entries = [];
+      this.error = `${translate('driveAccess.notLoaded')} ${failureText(error, failures)}`;
+    }
+    this.isLoading = false;
+  }
+
+  async add(holder: string, mask: number, appliesToChildren: boolean) {
+    const [kind, id = ''] = holder.split(':');
+    this.isAdding = true;
+    const isAdded = await this.#change('driveAccess.notAdded', () =>
+      apiClient.call(addDriveGrant, {
+        params: { nodeId: this.#nodeId },
+        body: {
+          [kind === 'role' ? 'role_id' : 'user_id']: id,
+          allow_mask: mask,
+          applies_to_children: appliesToChildren
+        }
+      })
+    );
+    this.isAdding = false;
+    return isAdded;
+  }
+
+  change(entry: FolderAccessEntry, change: { allow_mask?: number; applies_to_children?: boolean }) {
+    // The row shows the wish at once; a refusal brings back what holds.
+    this.entries = this.entries.map((listed) => (listed === entry ? { ...entry, ...change } : listed));
+    return this.#withEntry(entry, 'driveAccess.notChanged', () =>
+      apiClient.call(changeDriveGrant, { params: { nodeId: this.#nodeId, grantId: entry.id }, body: change })
+    );
+  }
+
+  remove(entry: FolderAccessEntry) {
+    return this.#withEntry(entry, 'driveAccess.notRemoved', () =>
+      apiClient.call(removeDriveGrant, { params: { nodeId: this.#nodeId, grantId: entry.id } })
+    );
+  }
+
+  async #withEntry(entry: FolderAccessEntry, failed: PlainMessageKey, work: () => Promise<unknown>) {
+    this.savingKey = keyOfEntry(entry);
+    await this.#change(failed, work);
+    this.savingKey = '';
+  }
+
+  async #change(failed: PlainMessageKey, work: () => Promise<unknown>) {
+    let isDone = true;
+    try {
+      await work();
+    } catch (error) {
+      isDone = false;
+      reportFailedDeed(failed, error, failures);
+    }
+    await this.load(this.#nodeId);
+    return isDone;
+  }
+}

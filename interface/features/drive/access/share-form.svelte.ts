@@ -1,0 +1,103 @@
+import type { ShareLink } from '#contract/share.ts';
+import { failureReason, type FailureTexts, type PlainMessageKey } from '#core/failures.ts';
+import { translate } from '#core/language.svelte.ts';
+import { Operation } from '#core/operation.ts';
+import { shareModalStore } from '#core/share-modal.svelte.ts';
+import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
+import { copyText, createShareLink } from './share-links.ts';
+
+export type Recipient = { name: string; email: string };
+export const expiryDays = [1, 7, 30, 90];
+
+export const shareFailures = {
+  NOT_A_FILE: 'share.foldersByCompany',
+  WATERMARK_UNSUPPORTED: 'share.watermarkUnsupported',
+  NOT_FOUND: 'drive.refusals.gone',
+  IN_TRASH: 'drive.refusals.inTrash'
+} satisfies FailureTexts;
+
+/** On what terms the shown item is shared. All of them hold from the link's first moment on. */
+export class ShareForm {
+  expiresIn = $state(7);
+  asksPassword = $state(false);
+  password = $state('');
+  isLimited = $state(false);
+  maxViews = $state('10');
+  allowDownload = $state(true);
+  watermark = $state(false);
+  recipients = $state.raw<Recipient[]>([]);
+  /** What was typed there and is no address yet. */
+  unfinished = $state('');
+  message = $state('');
+
+  fault = $state.raw<{ field: '' | 'password' | 'maxViews' | 'recipients'; text: string }>();
+  link = $state.raw<ShareLink>();
+  /** To whom the link went by mail. */
+  sentTo = $state.raw<Recipient[]>([]);
+  #operation = new Operation<string>();
+
+  faultOf = (field: 'password' | 'maxViews' | 'recipients') =>
+    this.fault?.field === field ? this.fault.text : undefined;
+
+  #findFault(): [field: 'password' | 'maxViews' | 'recipients', PlainMessageKey] | undefined {
+    const views = Number(this.maxViews);
+    if (shareModalStore.state.activeTab === 'email') {
+      if (this.unfinished.trim()) return ['recipients', 'share.recipientWrong'];
+      if (this.recipients.length === 0) return ['recipients', 'share.recipientsMissing'];
+    }
+    if (this.asksPassword && this.password.length < 4) return ['password', 'share.passwordShort'];
+    if (this.isLimited && !(Number.isInteger(views) && views > 0 && views <= 100_000))
+      return ['maxViews', 'share.maxViewsWrong'];
+  }
+
+  create = async () => {
+    const { item, itemType, activeTab, loading } = shareModalStore.state;
+    if (loading || !itemType) return;
+    const fault = this.#findFault();
+    this.fault = fault && { field: fault[0], text: translate(fault[1]) };
+    if (fault) return;
+    const recipients = activeTab === 'email' ? this.recipients : [];
+    const conditions = {
+      allow_download: this.allowDownload,
+      watermark: this.watermark,
+      ...(this.asksPassword && { password: this.password }),
+      ...(this.isLimited && { max_views: Number(this.maxViews) }),
+      ...(recipients.length > 0 && { recipients, message: this.message })
+    };
+    shareModalStore.setLoading(true);
+    try {
+      // The same wish sent again is one link; other terms make another.
+      const wish = JSON.stringify([this.expiresIn, conditions]);
+      if (this.#operation.unanswered !== undefined && this.#operation.unanswered !== wish)
+        this.#operation = new Operation();
+      const { id: operation_id } = this.#operation;
+      this.link = await this.#operation.send(wish, () =>
+        createShareLink(item, itemType, {
+          expiresIn: this.expiresIn,
+          copy: false,
+          conditions: { ...conditions, operation_id }
+        })
+      );
+      this.sentTo = recipients;
+    } catch (error) {
+      this.fault = { field: '', text: failureReason(error, shareFailures) };
+    } finally {
+      shareModalStore.setLoading(false);
+    }
+  };
+
+  /** Back to the terms, which stay as they were. */
+  startAnew = () => {
+    this.link = undefined;
+    this.#operation = new Operation();
+  };
+}
+
+export async function copyLink({ url }: Pick<ShareLink, 'url'>) {
+  try {
+    await copyText(url);
+    reportSuccess('share.copied');
+  } catch {
+    reportError('share.notCopied');
+  }
+}

@@ -1,0 +1,56 @@
+import { Dragging } from '#components/dragging/dragging.svelte.ts';
+import type { DriveNode } from '#contract/drive.ts';
+import { reportFailure } from '#core/failures.ts';
+import { reportError } from '#core/toasts.svelte.ts';
+import { readDropped } from '../store/dropped-files.ts';
+import { driveStore } from '../store/store.svelte.ts';
+
+/** The ids of files and folders on their way to another folder, of the list or of the rail. */
+export const moving = new Dragging<string[]>('application/x-velmora-nodes');
+
+/** What is selected moves along; anything else moves alone and is selected then. */
+export const fromItem = (item: DriveNode, drive = driveStore) =>
+  moving.from({
+    take() {
+      const { selection } = drive;
+      const ids = selection.has(item.id) ? selection.ids : [item.id];
+      if (!drive.movable(ids)) return undefined;
+      if (!selection.has(item.id)) selection.set([item.id]);
+      return ids;
+    },
+    text: (ids) => ids.join(',')
+  });
+
+export const ontoFolder = (folder: DriveNode, drive = driveStore) =>
+  moving.onto({
+    place: folder.id,
+    canTake: (ids) => drive.canDropInto(folder, ids),
+    ondrop: (ids) => void drive.moveItems(folder.id, ids),
+    onfiles(dropped) {
+      if (drive.canTake(folder)) upload(dropped, folder, drive);
+      else reportError('drive.folderUploadUnavailable');
+    }
+  });
+
+/** Files dropped beside all folders go into the one that is shown. */
+export const ontoPage = (drive = driveStore) =>
+  moving.onto({
+    place: 'page',
+    canTake: () => false,
+    ondrop: () => {},
+    onfiles(dropped) {
+      if (drive.canAdd) upload(dropped, undefined, drive);
+      else reportError(drive.isReadOnly ? 'drive.readOnlyDrive' : 'drive.openFolderToUpload');
+    }
+  });
+
+function upload(dropped: DataTransfer, folder: DriveNode | undefined, drive: typeof driveStore) {
+  // Where the user has gone meanwhile doesn't matter: the files go to where they were dropped.
+  const target = folder ?? {
+    id: drive.targetId ?? '',
+    name: drive.breadcrumb.at(-1)?.name ?? ''
+  };
+  readDropped(dropped)
+    .then((found) => drive.uploadFiles(found, { folder: target }))
+    .catch((error: unknown) => reportFailure(error));
+}

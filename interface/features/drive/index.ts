@@ -1,0 +1,17 @@
+export { default as ArchiveDrivePage } from './archive-page/ArchiveDrivePage.svelte';
+export { default as ArchiveWorkspaceSidebar } from './archive-page/ArchiveWorkspaceSidebar.svelte';
+export { default as DrivePage } from './browser/DrivePage.svelte';
+export { default as DriveRail } from './browser/DriveRail.svelte';
+export { default as DriveUploads } from './browser/DriveUploads.svelte';
+export { default as FolderTreePicker } from './browser/FolderTreePicker.svelte';
+export { default as CompanySharedPage } from './sharing/CompanySharedPage.svelte';
+export { default as AccountSharedPage } from './sharing/AccountSharedPage.svelte';
+export { driveStore } from './store/store.svelte.ts';
+export { driveUploads } from './store/uploads.svelte.ts';
+export { documentPingStore } from './store/pings.svelte.ts';
+export { default as FileTags } from './browser/FileTags.svelte';
+export { default as GlobalSearchBox } from './search/GlobalSearchBox.svelte';
+export { default as SaveToDriveDialog } from './browser/SaveToDriveDialog.svelte';
+export { default as ShareModal } from './access/ShareModal.svelte';
+export { default as ReceivedSharesAnnouncement } from './sharing/ReceivedSharesAnnouncement.svelte';
+export { default as ContextFilesIntakeDialog } from './intake/ContextFilesIntakeDialog.svelte';

@@ -1,0 +1,28 @@
+import { failureReason } from '#core/failures.ts';
+
+export type IntakeResults = { success: number; failed: number; errors: { name: string; error: string }[] };
+
+/** Takes files into the archive one by one. One that fails holds up no other. */
+export class IntakeRun {
+  progress = $state({ current: 0, total: 0, currentName: '' });
+  results = $state<IntakeResults>({ success: 0, failed: 0, errors: [] });
+  isRunning = $state(false);
+
+  async start<Item>(items: Item[], nameOf: (item: Item) => string, work: (item: Item) => Promise<unknown>) {
+    this.isRunning = true;
+    this.results = { success: 0, failed: 0, errors: [] };
+    this.progress = { current: 0, total: items.length, currentName: '' };
+    for (const item of items) {
+      this.progress.currentName = nameOf(item);
+      try {
+        await work(item);
+        this.results.success += 1;
+      } catch (error) {
+        this.results.failed += 1;
+        this.results.errors.push({ name: nameOf(item), error: failureReason(error) });
+      }
+      this.progress.current += 1;
+    }
+    this.isRunning = false;
+  }
+}

@@ -1,0 +1,36 @@
+import type { FailureTexts } from '#core/failures.ts';
+
+/** What a refusal means to the user, whether the drive itself made it or the service. */
+export const driveFailures = {
+  'no-workspace': 'drive.refusals.noDrive',
+  'read-only': 'drive.readOnlyDrive',
+  'unsupported-view': 'drive.refusals.unsupportedView',
+  'permission-denied': 'errors.noPermission',
+  'provider-managed': 'drive.refusals.providerManaged',
+  'workspace-not-found': 'drive.refusals.driveNotFound',
+  'invalid-workspace': 'drive.refusals.driveNotFound',
+  'not-google-drive': 'drive.refusals.notGoogleDrive',
+  'invalid-name': 'drive.refusals.nameMissing',
+  'missing-google-selection': 'drive.refusals.googleFolderMissing',
+  'stale-scope': 'drive.refusals.driveNotFound',
+  FORBIDDEN: 'errors.noPermission',
+  FILE_TOO_LARGE: 'errors.tooLarge',
+  GOOGLE_DISCONNECTED: 'drive.refusals.googleDisconnected',
+  GOOGLE_FOLDER_REQUIRED: 'drive.refusals.googleFolderMissing',
+  GOOGLE_NOT_CONFIGURED: 'drive.refusals.googleNotConfigured',
+  IN_TRASH: 'drive.refusals.inTrash',
+  INTO_ITSELF: 'drive.refusals.intoItself',
+  INVALID_NAME: 'drive.refusals.invalidName',
+  NAME_TAKEN: 'drive.refusals.nameTaken',
+  NOT_FOUND: 'drive.refusals.gone',
+  NOT_IN_TRASH: 'drive.refusals.notInTrash',
+  PROTECTED_DRIVE: 'drive.readOnlyDrive',
+  PROVIDER_MANAGED: 'drive.refusals.providerManaged',
+  REVISION_CONFLICT: 'errors.changedMeanwhile',
+  SHARED_FOLDER: 'errors.noPermission',
+  SHARED_MOUNT: 'drive.folderSharing.separateMountAction',
+  STORAGE_FULL: 'drive.refusals.storageFull',
+  TOO_MANY_ITEMS: 'drive.refusals.tooManyItems',
+  UNREADABLE_FILE: 'drive.refusals.unreadableFile',
+  WRONG_DRIVE: 'drive.refusals.gone'
+} satisfies FailureTexts;

@@ -1,0 +1,756 @@
+import {
+  copyDriveNodes,
+  deleteDriveNodes,
+  downloadDriveNodes,
+  emptyDriveTrash,
+  moveDriveNodes,
+  purgeDriveNodes,
+  restoreDriveNodes,
+  type BatchError
+} from '#contract/drive-batches.ts';
+import { downloadDriveNode, uploadDriveFile, type DriveVersion } from '#contract/drive-files.ts';
+import { syncGoogleWorkspace } from '#contract/drive-google.ts';
+import {
+  changeNodeAppearance,
+  changeWorkspaceAppearance,
+  createDriveFolder,
+  createDriveWorkspace,
+  drivePermission,
+  getDriveNode,
+  noteDriveAccess,
+  renameDriveNode,
+  type DriveNode,
+  type DriveWorkspace
+} from '#contract/drive.ts';
+import { detachMount } from '#contract/share-folders.ts';
+import { isSafelyRepeated } from '#core/operation.ts';
+import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+import { documentPanels } from '#features/documents/index.ts';
+import { platformProvider } from '#platform/provider.ts';
+import { folderActivityStore } from './activity.svelte.ts';
+import { DriveBrowsing } from './browsing.svelte.ts';
+import { filesOf, type FoundFiles } from './dropped-files.ts';
+import { DriveHistory, type HistoryEntry } from './history.svelte.ts';
+import type { DriveAction } from './notices.svelte.ts';
+import { followPurgeOperation, toBatchResult, type DriveBatchResult } from './purge.ts';
+import { hasItemPermission, isProtected, type DriveGuardResult, type DriveView } from './records.ts';
+import { pause } from './upload-retry.ts';
+import { driveUploads, type UploadTarget } from './uploads.svelte.ts';
+
+const { read, write, delete: remove } = drivePermission;
+
+export type DriveClipboard = { mode: 'cut' | 'copy'; workspaceId: string; items: DriveNode[] };
+type Look = { color: string | null; icon: string | null };
+type Failure = { ok: false; error?: unknown };
+type BatchAnswer = DriveBatchResult | DriveGuardResult | Failure;
+
+/** So many at once: a service that is busy with them still answers others. */
+const mostInBatch = 1000;
+
+/**
+ * The drive of the active company, for its page, its rail and whoever puts files into it. Operations never throw: they
+ * answer whether they were done, and have told the user if not.
+ */
+export class DriveStore extends DriveBrowsing {
+  readonly uploads = driveUploads;
+  readonly #history = new DriveHistory();
+  clipboard = $state.raw<DriveClipboard | null>(null);
+
+  constructor() {
+    super();
+    driveUploads.arrivals.add((arrived) => this.#receive(arrived));
+  }
+
+  get history() {
+    return this.#history.state;
+  }
+
+  protected override left() {
+    this.#history.clear();
+  }
+
+  // ---- Opening
+
+  /** A folder is entered, a file opened beside the list. */
+  open = async (item: DriveNode) => {
+    if (this.view === 'trash') return this.selection.set([item.id]);
+    if (item.isDir) return void (await this.navigate(this.scopeOf(item)));
+    this.selection.activeId = item.id;
+    this.openFile(item);
+  };
+
+  openFile(item: DriveNode, options?: { fullscreen: boolean }) {
+    const { provider } = this.workspaces.find(({ id }) => id === item.workspace_id) ?? {};
+    const record = { ...item, workspace: { ...item.workspace, provider } };
+    documentPanels.open(record, item.document_id ? 'document' : 'drive', options);
+    // Only the list of recent files and the marks beside names would miss it.
+    apiClient.call(noteDriveAccess, { params: { nodeId: item.id } }).catch(() => {});
+    folderActivityStore.markNodeSeen(item.id).catch(() => {});
+  }
+
+  /** Shows a file where it lies, and opens it. */
+  async openDeepLinkedFile(
+    nodeId: string,
+    {
+      shared = false,
+      sharedRootId = ''
+    }: { workspaceId?: string; shared?: boolean; sharedRootId?: string } = {}
+  ) {
+    try {
+      const { signal } = this.life;
+      const { node } = await apiClient.call(getDriveNode, { params: { nodeId }, signal });
+      if (node.isDir) {
+        await this.navigate(this.scopeOf(node));
+        return { ok: true };
+      }
+      const isOurs = !shared && this.workspaces.some(({ id }) => id === node.workspace_id);
+      const isShown = this.items.some(({ id }) => id === nodeId) && this.currentNodeId === node.parent_id;
+      if (!isShown) {
+        await this.navigate({
+          view: isOurs ? 'files' : 'shared',
+          workspaceId: isOurs ? node.workspace_id : null,
+          nodeId: this.#isRoot(node.parent_id) ? null : node.parent_id,
+          sharedRootId: isOurs ? null : sharedRootId || node.parent_id,
+          sharedWorkspaceId: isOurs ? null : node.workspace_id,
+          mountReturnWorkspaceId: null,
+          mountReturnNodeId: null
+        });
+      }
+      if (signal.aborted) return { ok: false };
+      this.selection.set([nodeId]);
+      this.selection.activeId = nodeId;
+      this.openFile(node);
+      return { ok: true };
+    } catch (error) {
+      this.notices.fail('navigate', error);
+      return { ok: false, error };
+    }
+  }
+
+  #isRoot = (id: string | null) => this.workspaces.some(({ root_node_id }) => root_node_id === id);
+
+  /** Saved where the user says, several as one ZIP. */
+  async download(items: DriveNode[]) {
+    const [first] = items;
+    if (!first) return;
+    const isOne = items.length === 1;
+    const blob = isOne
+      ? await apiClient.call(downloadDriveNode, { params: { nodeId: first.id } })
+      : await apiClient.call(downloadDriveNodes, { body: { node_ids: items.map(({ id }) => id) } });
+    const fileName = !isOne ? `${this.breadcrumb.at(-1)?.name ?? 'Velmora'}.zip` : first.name;
+    const result = await platformProvider.files.saveFile({
+      blob,
+      fileName: isOne && first.isDir ? `${first.name}.zip` : fileName
+    });
+    if (result === 'failed') throw new Error(`"${fileName}" could not be saved`);
+  }
+
+  /** The file as it was then, under a name that doesn't cover the one of today. */
+  async downloadVersion({ id, name }: DriveNode, version: DriveVersion) {
+    const blob = await apiClient.call(downloadDriveNode, {
+      params: { nodeId: id },
+      query: { expected_revision: version.content_revision }
+    });
+    const day = version.modified_at.slice(0, 10);
+    const fileName = version.is_current ? name : name.replace(/(\.[^.]*)?$/, (ending) => ` ${day}${ending}`);
+    const result = await platformProvider.files.saveFile({ blob, fileName });
+    if (result === 'failed') throw new Error(`"${fileName}" could not be saved`);
+  }
+
+  // ---- What may be done
+
+  /** Changes are made in the folder itself; trash and lists of what happened show it only. */
+  #checkScope(action: DriveAction, views: DriveView[]): DriveGuardResult | null {
+    if (!this.isShared && !this.activeWorkspace)
+      return this.notices.refuse(action, 'no-workspace', 'No active Drive workspace');
+    if (!this.isShared && isProtected(this.activeWorkspace) && this.view === 'files')
+      return this.notices.refuse(action, 'read-only', 'This Drive is read-only');
+    if (!views.includes(this.view)) {
+      const message =
+        this.view === 'recent'
+          ? 'Open the item in its workspace before changing it'
+          : `This action is not available in ${this.view}`;
+      return this.notices.refuse(action, 'unsupported-view', message);
+    }
+    return null;
+  }
+
+  may = (item: DriveNode, right: number) => hasItemPermission(item, right, this.isShared);
+
+  #checkRights(action: DriveAction, ids: string[], right: number) {
+    const items = this.#listed(ids);
+    if (items && items.every((item) => this.may(item, right))) return null;
+    return this.notices.refuse(
+      action,
+      'permission-denied',
+      'You do not have permission to change one or more selected items'
+    );
+  }
+
+  #listed(ids: string[]) {
+    const items = [...new Set(ids)].map((id) => this.itemsById.get(id));
+    return items.every((item) => item !== undefined) ? items : undefined;
+  }
+
+  /** What of these can be moved, all or nothing. Mounted folders of other companies move only among themselves. */
+  movable(ids = this.selection.ids) {
+    const items = ids.length > 0 ? this.#listed(ids) : undefined;
+    if (!items || this.isReadOnly || !['files', 'shared'].includes(this.view)) return undefined;
+    const mounts = items.filter(({ is_shared_mount }) => is_shared_mount);
+    const mountsOnly = mounts.length === items.length;
+    if (mounts.length > 0 && !mountsOnly) return undefined;
+    const mayMove = mountsOnly
+      ? !this.isShared && items.every(({ can_relocate_mount }) => can_relocate_mount)
+      : items.every((item) => this.may(item, write));
+    return mayMove ? { ids, items, mountsOnly } : undefined;
+  }
+
+  /** Whether these can be moved into a folder of the list. */
+  canDropInto(folder: DriveNode, ids: string[]) {
+    return (
+      folder.isDir &&
+      !folder.is_shared_mount &&
+      !ids.includes(folder.id) &&
+      Boolean(folder.children_mask & write) &&
+      !isProtected(folder.workspace) &&
+      this.movable(ids) !== undefined
+    );
+  }
+
+  /** Whether files can be put into a folder of the list. */
+  canTake(folder: DriveNode) {
+    return folder.isDir && !isProtected(folder.workspace) && Boolean(folder.children_mask & write);
+  }
+
+  // ---- Changes
+
+  async createFolder(name: string) {
+    const { targetId } = this;
+    if (!targetId) return { ok: false as const };
+    try {
+      const { node } = await surely(newId(), (operation_id) =>
+        apiClient.call(createDriveFolder, { params: { nodeId: targetId }, body: { name, operation_id } })
+      );
+      if (this.isHere(targetId)) this.put([node]);
+      this.foldersChanged += 1;
+      this.#history.record(this.#trashing([node.id], translate('drive.newFolder')));
+      return { ok: true as const, node };
+    } catch (error) {
+      return { ok: false as const, error };
+    }
+  }
+
+  /** Puts a file that the drive has made itself into the shown folder, under a free name, and opens it. */
+  async createFile(file: File) {
+    const { targetId } = this;
+    if (!targetId) return { ok: false as const };
+    try {
+      const { node } = await surely(newId(), (operation_id) =>
+        apiClient.call(uploadDriveFile, {
+          params: { nodeId: targetId },
+          body: { conflict_action: 'keep_both', operation_id },
+          files: { file }
+        })
+      );
+      if (this.isHere(targetId)) this.put([node]);
+      this.selection.set([node.id]);
+      this.#history.record(this.#trashing([node.id], node.name));
+      // An empty file is there to be written in: over the whole window its editor opens.
+      this.openFile(node, { fullscreen: true });
+      return { ok: true as const, node };
+    } catch (error) {
+      this.notices.fail('create-file', error);
+      return { ok: false as const, error };
+    }
+  }
+
+  /** Grows whenever folders came, went or changed: other lists of folders load again. */
+  foldersChanged = $state(0);
+
+  startRename(id: string) {
+    const item = this.items.find((listed) => listed.id === id);
+    if (!item) return;
+    if (item.is_shared_mount && !item.can_relocate_mount) {
+      this.notices.refuse('rename', 'permission-denied', 'You cannot rename this shared folder');
+      return;
+    }
+    const views: DriveView[] = item.is_shared_mount ? ['files'] : ['files', 'starred', 'recent', 'shared'];
+    if (this.#checkScope('rename', views)) return;
+    if (!item.is_shared_mount && this.#checkRights('rename', [id], write)) return;
+    this.renamingId = id;
+  }
+
+  async rename(item: DriveNode, name: string) {
+    const change = (next: string) => async () => {
+      const { node } = await apiClient.call(renameDriveNode, {
+        params: { nodeId: item.id },
+        body: { name: next }
+      });
+      if (this.items.some(({ id }) => id === item.id)) this.put([node]);
+      documentPanels.updateItem({ id: item.id, name: node.name }, 'drive');
+      if (item.isDir) this.foldersChanged += 1;
+    };
+    try {
+      await change(name)();
+    } catch (error) {
+      return { ok: false as const, error };
+    }
+    const entry = { label: translate('drive.rename'), undo: change(item.name), redo: change(name) };
+    this.#history.record(entry);
+    return { ok: true as const };
+  }
+
+  async moveItems(folderId: string, ids = this.selection.ids): Promise<BatchAnswer> {
+    const items = this.#listed(ids) ?? [];
+    const move = (nodeIds: string[], parentId: string) =>
+      inBatches(nodeIds, async (node_ids, operation_id) => {
+        const body = { node_ids, new_parent_id: parentId, operation_id };
+        const answer = await apiClient.call(moveDriveNodes, { body });
+        return { count: answer.moved, errors: answer.errors };
+      });
+    const result = await this.#change('move', ids, () => move(ids, folderId));
+    if (!('succeededIds' in result) || result.succeededIds.length === 0) return result;
+
+    const done = result.succeededIds;
+    if (!this.isHere(folderId)) this.drop(done);
+    const moved = new Set(done);
+    const origins = Map.groupBy(
+      items.filter(({ id }) => moved.has(id)),
+      ({ parent_id }) => parent_id ?? ''
+    );
+    this.#finish('move', done.length, {
+      label: translate('drive.move'),
+      // Where the user can't see the folder around them, there is no way back.
+      undo: () => all([...origins].map(([parentId, nodes]) => move(idsOf(nodes), parentId))),
+      redo: () => all([move(done, folderId)])
+    });
+    return result;
+  }
+
+  async copyItems(ids: string[], folderId?: string): Promise<BatchAnswer> {
+    const copies: DriveNode[] = [];
+    const result = await this.#change('copy', ids, () =>
+      inBatches(ids, async (node_ids, operation_id) => {
+        const body = { node_ids, operation_id, ...(folderId && { new_parent_id: folderId }) };
+        const answer = await apiClient.call(copyDriveNodes, { body });
+        copies.push(...answer.nodes);
+        return { count: answer.copied, errors: answer.errors };
+      })
+    );
+    if (copies.length === 0) return result;
+    this.put(copies.filter(({ parent_id }) => this.isHere(parent_id)));
+    this.#finish(
+      'copy',
+      copies.length,
+      this.#trashing(
+        copies.map(({ id }) => id),
+        translate('drive.duplicate')
+      )
+    );
+    return result;
+  }
+
+  duplicateFile = (id: string) => this.copyItems([id]);
+
+  async pasteItems(
+    { mode, items }: DriveClipboard,
+    { folderId = this.targetId ?? '' } = {}
+  ): Promise<BatchAnswer> {
+    const ids = items.map(({ id }) => id);
+    const result =
+      mode === 'copy' ? await this.copyItems(ids, folderId) : await this.moveItems(folderId, ids);
+    if (mode === 'cut' && this.isHere(folderId)) await this.reload();
+    return result;
+  }
+
+  async deleteItems(ids = this.selection.ids): Promise<BatchAnswer> {
+    const refusal =
+      this.#checkScope('delete', ['files', 'shared', 'starred', 'recent']) ??
+      this.#checkRights('delete', ids, remove);
+    if (refusal) return refusal;
+    const result = await this.#change('delete', ids, () => trash(ids));
+    if (!('succeededIds' in result) || result.succeededIds.length === 0) return result;
+    this.drop(result.succeededIds);
+    this.#finish(
+      'delete',
+      result.succeededIds.length,
+      this.#trashing(result.succeededIds, translate('drive.moveToTrash'), true)
+    );
+    return result;
+  }
+
+  /** Something that came can be taken back by the trash, and what lies there can come back. */
+  #trashing(ids: string[], label: string, isDeleted = false): HistoryEntry {
+    const away = () => all([trash(ids)]);
+    const back = () => all([restore(ids)]);
+    return isDeleted ? { label, undo: back, redo: away } : { label, undo: away, redo: back };
+  }
+
+  async restoreItems(ids = this.selection.ids): Promise<BatchAnswer> {
+    const result = await this.#change('restore', ids, () => restore(ids));
+    if (!('succeededIds' in result) || result.succeededIds.length === 0) return result;
+    if (this.view === 'trash') this.drop(result.succeededIds);
+    this.#finish(
+      'restore',
+      result.succeededIds.length,
+      this.#trashing(result.succeededIds, translate('drive.restore'))
+    );
+    return result;
+  }
+
+  /** Takes folders of other companies out of this drive. They stay on offer. */
+  async detachMounts(ids: string[]): Promise<BatchAnswer> {
+    const mounts = this.#listed(ids) ?? [];
+    const result = await this.#change('detach', ids, async () => {
+      for (const { mount_id } of mounts) {
+        if (mount_id) await apiClient.call(detachMount, { params: { mountId: mount_id } });
+      }
+      return { count: mounts.length, errors: [] };
+    });
+    if ('succeededIds' in result) this.drop(result.succeededIds);
+    return result;
+  }
+
+  async #change(
+    action: DriveAction,
+    ids: string[],
+    work: () => Promise<{ count: number; errors: BatchError[] }>
+  ): Promise<DriveBatchResult | Failure> {
+    if (ids.length === 0) return { ok: false };
+    const { signal } = this.life;
+    this.notices.begin(action);
+    try {
+      const answer = await work();
+      const result = toBatchResult(answer, ids, answer.count);
+      if (signal.aborted) return result;
+      if (!result.ok) {
+        this.notices.failPartly(action, result.errors, this.nameOf);
+        // Somebody else was quicker, as a rule: what he did should be seen.
+        void this.reload();
+      }
+      this.foldersChanged += 1;
+      return result;
+    } catch (error) {
+      if (!signal.aborted) {
+        this.notices.fail(action, error);
+        void this.reload();
+      }
+      return { ok: false, error };
+    }
+  }
+
+  #finish(action: 'move' | 'copy' | 'delete' | 'restore', count: number, entry: HistoryEntry) {
+    this.#history.record(entry);
+    this.notices.succeed(action, translate(`drive.done.${action}`, { values: { count } }), () =>
+      this.undo(entry)
+    );
+  }
+
+  // ---- Undo
+
+  undo = (entry?: HistoryEntry) => this.#step('undo', entry);
+  redo = () => this.#step('redo');
+
+  async #step(direction: 'undo' | 'redo', entry?: HistoryEntry) {
+    const { signal } = this.life;
+    const result = await this.#history.step(direction, entry);
+    if (signal.aborted || 'busy' in result || 'empty' in result) return result;
+    this.foldersChanged += 1;
+    void this.reload();
+    if (result.ok) {
+      const key = direction === 'undo' ? 'drive.undoSuccess' : 'drive.redoSuccess';
+      this.notices.succeed(direction, translate(key, { values: { label: result.entry.label } }));
+    } else if ('error' in result) {
+      if (result.error instanceof PartlyDone)
+        this.notices.failPartly(direction, result.error.errors, this.nameOf);
+      else this.notices.fail(direction, result.error);
+    }
+    return result;
+  }
+
+  // ---- For ever
+
+  /** Why nothing in this trash can be deleted for ever. */
+  checkPurgeScope(action: 'purge' | 'empty-trash'): DriveGuardResult | null {
+    const { activeWorkspace: workspace } = this;
+    if (this.view !== 'trash')
+      return this.notices.refuse(action, 'unsupported-view', 'Permanent deletion is only available in Trash');
+    if (!workspace) return this.notices.refuse(action, 'no-workspace', 'No active Drive workspace');
+    if (isProtected(workspace))
+      return this.notices.refuse(action, 'read-only', 'This protected Drive cannot be permanently cleared');
+    if (workspace.provider === 'google_drive')
+      return this.notices.refuse(
+        action,
+        'provider-managed',
+        'Manage permanently deleted items in Google Drive'
+      );
+    return null;
+  }
+
+  async purgeItems(ids = this.selection.ids): Promise<BatchAnswer> {
+    if (ids.length === 0) return { ok: false };
+    const refusal = this.checkPurgeScope('purge') ?? this.#checkRights('purge', ids, remove);
+    return refusal ?? this.#purge('purge', ids);
+  }
+
+  async emptyTrash(): Promise<BatchAnswer> {
+    return this.checkPurgeScope('empty-trash') ?? this.#purge('empty-trash', []);
+  }
+
+  async #purge(action: 'purge' | 'empty-trash', ids: string[]): Promise<DriveBatchResult | Failure> {
+    const { signal } = this.life;
+    const workspace_id = this.activeWorkspace!.id;
+    const notice = this.notices.begin(action);
+    this.notices.update(notice, { progressStatus: 'starting' });
+    try {
+      const started = await surely(newId(), (operation_id) =>
+        action === 'purge'
+          ? apiClient.call(purgeDriveNodes, { body: { workspace_id, node_ids: ids, operation_id } })
+          : apiClient.call(emptyDriveTrash, { body: { workspace_id, operation_id } })
+      );
+      const result = toBatchResult(started, ids, started.purged);
+      // They are gone from the trash at once; clearing them away may take long.
+      if (this.view === 'trash') void this.reload();
+      const ended = await followPurgeOperation(started, {
+        signal,
+        onprogress: (progress) =>
+          this.notices.update(
+            notice,
+            progress === 'reconnecting'
+              ? { progressStatus: progress }
+              : {
+                  progressStatus: progress.status,
+                  operationId: progress.operation_id,
+                  purgedCount: progress.purged_count,
+                  totalNodes: progress.total_nodes
+                }
+          )
+      });
+      if (ended.status === 'cancelled') return { ok: false };
+      if (ended.status === 'failed') throw new Error(ended.last_error ?? 'Permanent deletion failed');
+      if (!result.ok) this.notices.failPartly(action, result.errors, this.nameOf);
+      else
+        this.notices.succeed(
+          action,
+          translate('drive.done.purge', { values: { count: ended.purged_count } })
+        );
+      return result;
+    } catch (error) {
+      if (signal.aborted) return { ok: false };
+      if (this.view === 'trash') void this.reload();
+      this.notices.fail(action, error);
+      return { ok: false, error };
+    }
+  }
+
+  // ---- Uploads
+
+  /** Into the shown folder, or a given one. */
+  uploadFiles(files: Iterable<File> | FoundFiles, { folder }: { folder?: DriveNode | UploadTarget } = {}) {
+    const target = folder
+      ? { id: ('source_node_id' in folder && folder.source_node_id) || folder.id, name: folder.name }
+      : { id: this.targetId, name: this.breadcrumb.at(-1)?.name ?? '' };
+    if (!target.id) return;
+    const found = 'emptyFolders' in files ? files : filesOf(files);
+    const { id } = target;
+    driveUploads
+      .add(found, { id, name: target.name })
+      .then(() => {
+        if (found.emptyFolders.length > 0) this.#showLater(id);
+      })
+      .catch((error: unknown) => this.notices.fail('create-folder', error));
+  }
+
+  /** A panel has changed a file: the list shows its new name and size. */
+  follow(node: DriveNode) {
+    if (this.isHere(node.parent_id)) this.put([node]);
+  }
+
+  #receive(arrived: { node: DriveNode; upload: { folder: string; target: UploadTarget } }[]) {
+    this.put(arrived.flatMap(({ node }) => (this.isHere(node.parent_id) ? [node] : [])));
+    for (const { node, upload } of arrived) {
+      const folderId = node.parent_id;
+      if (!upload.folder || !folderId || this.#knownFolders.has(folderId)) continue;
+      // The service has made a folder for it, which may stand in the one that is shown.
+      this.#knownFolders.add(folderId);
+      const isNear =
+        this.isHere(upload.target.id) || upload.folder.split('/').includes(this.folder?.name ?? '');
+      if (isNear && !this.isHere(folderId)) this.#showLater(this.targetId!);
+    }
+  }
+
+  readonly #knownFolders = new Set<string>();
+  #showTimer?: ReturnType<typeof setTimeout>;
+
+  /** Folders that come along with thousands of files shouldn't load the list thousands of times. */
+  #showLater(folderId: string) {
+    if (this.#showTimer) return;
+    this.#showTimer = setTimeout(() => {
+      this.#showTimer = undefined;
+      this.foldersChanged += 1;
+      if (this.isHere(folderId)) void this.reload();
+    }, 1500);
+  }
+
+  // ---- Drives
+
+  async createWorkspace(
+    name: string,
+    options: { provider?: string; oauthConnectionId?: string; googleDriveRootId?: string } = {}
+  ): Promise<DriveWorkspace | null> {
+    const trimmed = name.trim();
+    if (!trimmed) {
+      this.notices.refuse('create-workspace', 'invalid-name', 'Enter a Drive name');
+      return null;
+    }
+    const isGoogle = options.provider === 'google_drive';
+    const connection = options.oauthConnectionId?.trim();
+    const folder = options.googleDriveRootId?.trim();
+    if (isGoogle && !(connection && folder)) {
+      this.notices.refuse(
+        'create-workspace',
+        'missing-google-selection',
+        'Select a Google Drive folder first'
+      );
+      return null;
+    }
+    try {
+      const { workspace } = await surely(newId(), (operation_id) =>
+        apiClient.call(createDriveWorkspace, {
+          body: {
+            name: trimmed,
+            operation_id,
+            ...(isGoogle && {
+              provider: 'google_drive',
+              oauth_connection_id: connection,
+              google_drive_root_id: folder
+            })
+          }
+        })
+      );
+      this.workspaces = [...this.workspaces, workspace];
+      void this.watchSync(workspace);
+      await this.selectWorkspace(workspace);
+      return workspace;
+    } catch (error) {
+      this.notices.fail('create-workspace', error);
+      return null;
+    }
+  }
+
+  async updateWorkspaceAppearance(workspaceId: string, look: Look) {
+    const before = this.workspaces.find(({ id }) => id === workspaceId.trim());
+    if (!before)
+      return this.notices.refuse('workspace-appearance', 'stale-scope', 'This Drive is no longer available');
+    this.changeWorkspace(before.id, { appearance_color: look.color, appearance_icon: look.icon });
+    try {
+      const { workspace } = await apiClient.call(changeWorkspaceAppearance, {
+        params: { workspaceId: before.id },
+        body: look
+      });
+      this.changeWorkspace(before.id, workspace);
+      return { ok: true as const, workspace };
+    } catch (error) {
+      this.changeWorkspace(before.id, before);
+      this.notices.fail('workspace-appearance', error);
+      return { ok: false as const, error };
+    }
+  }
+
+  async updateNodeAppearance(nodeId: string, look: Look) {
+    try {
+      const { node } = await apiClient.call(changeNodeAppearance, { params: { nodeId }, body: look });
+      this.put([node].filter(({ id }) => this.nameOf(id)));
+      this.foldersChanged += 1;
+      return { ok: true as const };
+    } catch (error) {
+      this.notices.fail('appearance', error);
+      return { ok: false as const, error };
+    }
+  }
+
+  async retryGoogleSync(workspace = this.activeWorkspace) {
+    if (!workspace?.id || workspace.provider !== 'google_drive')
+      return this.notices.refuse(
+        'google-sync',
+        'not-google-drive',
+        'This workspace is not connected to Google Drive'
+      );
+    try {
+      await apiClient.call(syncGoogleWorkspace, { params: { workspaceId: workspace.id } });
+      const change = { sync_status: 'syncing', sync_error: null };
+      this.changeWorkspace(workspace.id, change);
+      void this.watchSync({ ...workspace, ...change });
+      return { ok: true as const };
+    } catch (error) {
+      this.notices.fail('google-sync', error);
+      return { ok: false as const, error };
+    }
+  }
+
+  /** Only files can be copied, and only such that the user may read. */
+  canCopy = (items: DriveNode[]) =>
+    items.length > 0 && this.view !== 'trash' && items.every((item) => !item.isDir && this.may(item, read));
+}
+
+const idsOf = (nodes: DriveNode[]) => nodes.map(({ id }) => id);
+const newId = () => crypto.randomUUID();
+
+/** Sends a change until it is answered. Its id keeps it from being done twice. */
+async function surely<Answer>(operationId: string, call: (operationId: string) => Promise<Answer>) {
+  for (const delay of [1000, 3000, 6000]) {
+    try {
+      return await call(operationId);
+    } catch (error) {
+      if (!isSafelyRepeated(error)) throw error;
+      await pause(delay);
+    }
+  }
+  return call(operationId);
+}
+
+type Deed = { count: number; errors: BatchError[] };
+
+async function inBatches(
+  ids: string[],
+  call: (ids: string[], operationId: string) => Promise<Deed>
+): Promise<Deed> {
+  const total: Deed = { count: 0, errors: [] };
+  for (let start = 0; start < ids.length; start += mostInBatch) {
+    const part = ids.slice(start, start + mostInBatch);
+    const { count, errors } = await surely(newId(), (operationId) => call(part, operationId));
+    total.count += count;
+    total.errors.push(...errors);
+  }
+  return total;
+}
+
+const trash = (ids: string[]) =>
+  inBatches(ids, async (node_ids, operation_id) => {
+    const answer = await apiClient.call(deleteDriveNodes, { body: { node_ids, operation_id } });
+    return { count: answer.deleted, errors: answer.errors };
+  });
+
+const restore = (ids: string[]) =>
+  inBatches(ids, async (node_ids, operation_id) => {
+    const answer = await apiClient.call(restoreDriveNodes, { body: { node_ids, operation_id } });
+    return { count: answer.restored, errors: answer.errors };
+  });
+
+class PartlyDone extends Error {
+  readonly errors: BatchError[];
+
+  constructor(errors: BatchError[]) {
+    super(errors[0]?.message);
+    this.errors = errors;
+  }
+}
+
+/** A step back that was done by half counts as failed, and can be tried again. */
+async function all(deeds: Promise<Deed>[]) {
+  const errors = (await Promise.all(deeds)).flatMap((deed) => deed.errors);
+  if (errors.length > 0) throw new PartlyDone(errors);
+}
+
+export const driveStore = new DriveStore();

@@ -1,0 +1,78 @@
+import {
+  getFiscalReceipt,
+  longestWarranty,
+  setFiscalReceiptNote,
+  setFiscalReceiptPurpose,
+  setFiscalReceiptWarranty,
+  type FiscalReceiptDetail,
+  type ReceiptPurpose
+} from '#contract/fiscal-receipts.ts';
+import { DialogForm } from '#core/dialog-form.svelte.ts';
+import { reportFailedDeed } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+import { reportSuccess } from '#core/toasts.svelte.ts';
+import { translate } from '#core/language.svelte.ts';
+import { readTypedNumber } from '#core/typed-number.ts';
+import { receiptChanges } from './changes.svelte.ts';
+
+export type WarrantyForm = { isWarranty: boolean; years: string };
+
+export const isWarrantyLength = (years: number | null | undefined) =>
+  Number.isInteger(years) && years! >= 1 && years! <= longestWarranty;
+
+/** One receipt in full, with what the user may say about it. */
+export class ReceiptDetail {
+  receipt = $state.raw<FiscalReceiptDetail>();
+  readonly #params: { receiptId: string };
+
+  constructor(receiptId: string) {
+    this.#params = { receiptId };
+  }
+
+  load = async (signal: AbortSignal) => {
+    this.receipt = await apiClient.call(getFiscalReceipt, { params: this.#params, signal });
+  };
+
+  readonly warranty = new DialogForm<WarrantyForm>(
+    { isWarranty: false, years: '' },
+    {
+      findFault: ({ isWarranty, years }) =>
+        isWarranty && !isWarrantyLength(readTypedNumber(years))
+          ? { field: 'years', text: 'fiscal.errors.years' }
+          : undefined,
+      send: async ({ isWarranty, years }) => {
+        const known = readTypedNumber(years) ?? null;
+        this.#take(
+          await apiClient.call(setFiscalReceiptWarranty, {
+            params: this.#params,
+            body: { is_warranty: isWarranty, warranty_years: isWarrantyLength(known) ? known : null }
+          })
+        );
+      },
+      done: ({ isWarranty }) =>
+        reportSuccess(translate(isWarranty ? 'fiscal.markedWarranty' : 'fiscal.unmarkedWarranty'))
+    }
+  );
+
+  readonly note = new DialogForm<{ note: string }>(
+    { note: '' },
+    {
+      send: async ({ note }) =>
+        this.#take(await apiClient.call(setFiscalReceiptNote, { params: this.#params, body: { note } })),
+      done: () => reportSuccess(translate('fiscal.noteSaved'))
+    }
+  );
+
+  choosePurpose = async (purpose: ReceiptPurpose) => {
+    try {
+      this.#take(await apiClient.call(setFiscalReceiptPurpose, { params: this.#params, body: { purpose } }));
+    } catch (error) {
+      reportFailedDeed('fiscal.purposeError', error);
+    }
+  };
+
+  #take(receipt: FiscalReceiptDetail) {
+    this.receipt = receipt;
+    receiptChanges.tell();
+  }
+}

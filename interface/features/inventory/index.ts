@@ -1,0 +1,1 @@
+export { default as InventoryPage } from './InventoryPage.svelte';

@@ -1,0 +1,52 @@
+import {
+  listInventoryItems,
+  listStockMovements,
+  listWarehouses,
+  type InventoryItem,
+  type StockMovement,
+  type Warehouse
+} from '#contract/inventory.ts';
+import { apiClient } from '#core/http.ts';
+
+export type StockFilter = 'all' | 'tracked' | 'low' | 'untracked';
+
+const passes: Record<StockFilter, (item: InventoryItem) => boolean> = {
+  all: () => true,
+  tracked: (item) => item.tracked,
+  low: (item) => item.tracked && item.low_stock,
+  untracked: (item) => !item.tracked
+};
+
+/** What lies in one of the company's warehouses, and how it came to that. */
+export class Inventory {
+  /** Missing until the first answer. */
+  warehouses = $state.raw<Warehouse[]>();
+  warehouseId = $state('');
+  items = $state.raw<InventoryItem[]>();
+  movements = $state.raw<StockMovement[]>([]);
+  movementCount = $state(0);
+  filter = $state<StockFilter>('all');
+
+  readonly found = $derived((this.items ?? []).filter(passes[this.filter]));
+
+  count = (filter: StockFilter) => (this.items ?? []).filter(passes[filter]).length;
+
+  loadWarehouses = async (signal?: AbortSignal) => {
+    const warehouses = await apiClient.call(listWarehouses, { signal });
+    this.warehouses = warehouses;
+    if (!warehouses.some(({ id }) => id === this.warehouseId)) this.warehouseId = warehouses[0]?.id ?? '';
+  };
+
+  load = async (warehouse_id = this.warehouseId, signal?: AbortSignal) => {
+    if (!warehouse_id) return;
+    const options = { query: { warehouse_id }, signal };
+    const [items, { transactions, total }] = await Promise.all([
+      apiClient.call(listInventoryItems, options),
+      apiClient.call(listStockMovements, options)
+    ]);
+    if (warehouse_id !== this.warehouseId) return;
+    this.items = items;
+    this.movements = transactions;
+    this.movementCount = total;
+  };
+}

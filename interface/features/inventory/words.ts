@@ -1,0 +1,46 @@
+import { isAxiosError } from 'axios';
+import type { InventoryItem, MissingStock, StockMovement } from '#contract/inventory.ts';
+import { failureReason, type FailureTexts } from '#core/failures.ts';
+import { formatNumber } from '#core/format.ts';
+import { translate, translateAny } from '#core/language.svelte.ts';
+import { getMeasureUnits } from '#core/units.ts';
+
+export const unitName = (code: string) =>
+  getMeasureUnits().find(({ value }) => value === code)?.label ?? code;
+/** "27 m", where the unit has a sign that everybody knows. */
+export const writeQuantity = (quantity: number, unit: string) =>
+  `${formatNumber(quantity, { maximumFractionDigits: 6 })} ${translateAny(`inventoryPage.unitSigns.${unit}`, {
+    default: unitName(unit)
+  })}`;
+
+export function statusOf({ tracked, low_stock }: Pick<InventoryItem, 'tracked' | 'low_stock'>) {
+  if (!tracked) return translate('inventoryPage.statusUntracked');
+  return translate(low_stock ? 'inventoryPage.statusLow' : 'inventoryPage.statusGood');
+}
+
+/** Why the stock has changed. */
+export function reasonOf({ note, invoice_number: number, source }: StockMovement) {
+  if (number) return translate('inventoryPage.invoiceReference', { values: { number } });
+  return note || translate(`inventoryPage.sources.${source}`);
+}
+
+const failures = {
+  SKU_TAKEN: 'inventoryPage.errors.skuTaken',
+  WAREHOUSE_CODE_TAKEN: 'inventoryPage.errors.codeTaken',
+  NOT_TRACKED: 'inventoryPage.errors.notTracked'
+} satisfies FailureTexts;
+
+/** Names what there is too little of, else says why in the usual way. */
+export function stockFailure(error: unknown) {
+  const answer = isAxiosError<{ items?: MissingStock[] } | undefined>(error)
+    ? error.response?.data
+    : undefined;
+  if (!answer?.items?.length) return failureReason(error, failures);
+  return answer.items
+    .map(({ name, sku, available, unit }) =>
+      translate('inventoryPage.errors.available', {
+        values: { name: name || sku, available: formatNumber(available), unit: unitName(unit) }
+      })
+    )
+    .join('; ');
+}

@@ -1,0 +1,82 @@
+import type { ApCaseDetail, ApDraft, ApException, RemediationKind } from '#contract/payables.ts';
+import { coreApi } from '#core/core-api.ts';
+import { failureText, isCancelled, reportFailure, type PlainMessageKey } from '#core/failures.ts';
+import { translate } from '#core/language.svelte.ts';
+import { reportSuccess } from '#core/toasts.svelte.ts';
+import { accountsPayableApi } from './api.ts';
+import { payableChanges } from './changes.svelte.ts';
+import { apFailures } from './errors.ts';
+
+export type CaseDeed = 'match' | 'submit' | 'confirm' | RemediationKind;
+
+/** One invoice on its way into the accounts, and what the user does to carry it on. */
+export class PayableCase {
+  payable = $state.raw<ApCaseDetail>();
+  draft = $state.raw<ApDraft>();
+  error = $state('');
+  busy = $state<CaseDeed>();
+  readonly isForbidden = !coreApi.hasPermission('ap-cases-read');
+
+  constructor() {
+    if (this.isForbidden) this.error = translate('accountsPayable.errors.forbidden');
+  }
+
+  load = async (caseId: string, signal: AbortSignal) => {
+    if (this.isForbidden) return;
+    this.error = '';
+    try {
+      const [payable, draft] = await Promise.all([
+        accountsPayableApi.payable(caseId, { signal }),
+        accountsPayableApi.previewDraft(caseId, { signal })
+      ]);
+      this.payable = payable;
+      this.draft = draft;
+    } catch (error) {
+      if (!isCancelled(error)) this.error = failureText(error, apFailures);
+    }
+  };
+
+  match = () =>
+    this.#do('match', 'accountsPayable.case.matched', (payable) => accountsPayableApi.previewMatch(payable));
+  submit = () =>
+    this.#do('submit', 'accountsPayable.case.submitted', (payable) =>
+      accountsPayableApi.submitApproval(payable)
+    );
+  confirm = () =>
+    this.#do('confirm', 'accountsPayable.case.confirmed', (payable) =>
+      accountsPayableApi.confirmDraft(payable, this.draft!)
+    );
+  remedy = (exception: ApException, kind: RemediationKind) =>
+    this.#do(kind, 'accountsPayable.exceptions.remedied', async ({ id }) => {
+      await accountsPayableApi.remedy(exception, kind);
+      return accountsPayableApi.payable(id);
+    });
+
+  async #do(
+    deed: CaseDeed,
+    success: PlainMessageKey,
+    work: (payable: ApCaseDetail) => Promise<ApCaseDetail>
+  ) {
+    const { payable } = this;
+    if (!payable || this.busy) return;
+    const isShown = () => this.payable?.id === payable.id;
+    this.busy = deed;
+    try {
+      const answer = await work(payable);
+      const draft = await accountsPayableApi.previewDraft(payable.id);
+      if (isShown()) {
+        this.payable = answer;
+        this.draft = draft;
+      }
+      reportSuccess(translate(success));
+      payableChanges.tell();
+    } catch (error) {
+      reportFailure(error, apFailures);
+      // Somebody else may have carried it on meanwhile.
+      const current = await accountsPayableApi.payable(payable.id).catch(() => undefined);
+      if (current && isShown()) this.payable = current;
+    } finally {
+      this.busy = undefined;
+    }
+  }
+}

@@ -1,0 +1,67 @@
+import { exceptionKinds, type ApCase, type ApException } from '#contract/payables.ts';
+import { exact, minus, times } from '#domain/money.ts';
+import { formatPercent } from '#core/format.ts';
+import { translate, translateAny } from '#core/language.svelte.ts';
+import { formatApDecimal, writeApMoney } from './decimal.ts';
+
+/** What holds an invoice up says more than that something does. */
+export const stateText = ({ state, exception_kind: kind }: Pick<ApCase, 'state' | 'exception_kind'>) =>
+  state === 'exception' && kind
+    ? translate(`accountsPayable.kinds.${kind}`)
+    : translate(`accountsPayable.states.${state}`);
+
+/** The accounting system's own codes have words where they are known. */
+export const codeText = (code: string) =>
+  code && translateAny(`accountsPayable.codes.${code}`, { default: code });
+
+/** What a checkpoint notes: the kind of an exception, and what it was about. */
+export function noteText(note: string) {
+  const [kind = '', ...about] = note.split(': ');
+  const known = exceptionKinds.find((name) => name === kind);
+  if (!known) return codeText(note);
+  return [translate(`accountsPayable.kinds.${known}`), codeText(about.join(': '))].filter(Boolean).join(': ');
+}
+
+/** By how much a price went up, in percent with one decimal. */
+function riseOf({ expected, actual }: Pick<ApException, 'expected' | 'actual'>) {
+  const [before, more] = [exact(expected), minus(exact(actual), exact(expected))];
+  const inThousands = times(more, exact(1000));
+  const scale = Math.max(before.scale, inThousands.scale);
+  const units = ({ units: value, scale: own }: typeof before) => value * 10n ** BigInt(scale - own);
+  return before.units ? Number((units(inThousands) * 2n + units(before)) / (2n * units(before))) / 10 : 0;
+}
+
+/** One sentence that says what differs; `invoice` is the one with the earlier price. */
+export function exceptionSentence(exception: ApException, invoice = '') {
+  const { kind, expected, actual } = exception;
+  if (kind === 'price_differs') {
+    return translate('accountsPayable.sentences.price_differs', {
+      values: { percent: formatPercent(riseOf(exception)), invoice }
+    });
+  }
+  if (kind === 'quantity_differs') {
+    return translate('accountsPayable.sentences.quantity_differs', {
+      values: { expected: formatApDecimal(expected), actual: formatApDecimal(actual) }
+    });
+  }
+  if (kind === 'receipt_missing') {
+    return translate('accountsPayable.sentences.receipt_missing', { values: { expected } });
+  }
+  return translate('accountsPayable.sentences.posting_refused', { values: { reason: codeText(actual) } });
+}
+
+export const costSentence = ({ difference, currency }: ApException) =>
+  difference === null
+    ? ''
+    : translate('accountsPayable.sentences.cost', { values: { amount: writeApMoney(difference, currency) } });
+
+/** Who has to act. */
+export function waitsForText({ waits_for: [name, ...others], state }: ApCase) {
+  if (!name)
+    return ['exception', 'ready', 'posting_failed'].includes(state)
+      ? translate('accountsPayable.unassigned')
+      : '';
+  return others.length > 0
+    ? translate('accountsPayable.approvers', { values: { name, count: others.length } })
+    : name;
+}

@@ -1,0 +1,93 @@
+import {
+  changeCompanyUser,
+  listCompanyUsers,
+  listRoles,
+  removeCompanyUser,
+  withdrawInvitation,
+  type CompanyRole,
+  type CompanyUser,
+  type OpenInvitation
+} from '#contract/people.ts';
+import { Action } from '#core/action.svelte.ts';
+import { notifySettingsChanged } from '#core/app-events.svelte.ts';
+import { companyStore } from '#core/company-store.svelte.ts';
+import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+import { signedInUser } from '#core/tokens.svelte.ts';
+import { memberFailures } from './failures.ts';
+
+export const nameOf = ({ name, username }: Pick<CompanyUser, 'name' | 'username'>) => name || username;
+const isAdministrator = ({ permissions }: Pick<CompanyUser, 'permissions'>) => permissions.includes('*');
+
+/** Who works in the company, and in which roles. */
+export class People {
+  /** Missing until the first answer. */
+  members = $state.raw<CompanyUser[]>();
+  invitations = $state.raw<OpenInvitation[]>([]);
+  roles = $state.raw<CompanyRole[]>();
+  customRolesEnabled = $state(false);
+  customRolesReadOnly = $state(false);
+
+  readonly #administratorCount = $derived(this.members?.filter(isAdministrator).length ?? 0);
+  readonly #rolesById = $derived(new Map(this.roles?.map((role) => [role.id, role])));
+
+  loadMembers = async (signal?: AbortSignal) => {
+    const { users, invitations } = await apiClient.call(listCompanyUsers, { signal });
+    this.members = users;
+    this.invitations = invitations;
+  };
+
+  loadRoles = async (signal?: AbortSignal) => {
+    const answer = await apiClient.call(listRoles, { signal });
+    this.roles = answer.roles;
+    this.customRolesEnabled = answer.custom_roles_enabled;
+    this.customRolesReadOnly = answer.custom_roles_read_only;
+  };
+
+  /** A change of people changes what the roles say of themselves, and the other way round. */
+  changed = async () => {
+    notifySettingsChanged('access');
+    await Promise.all([this.loadMembers(), this.loadRoles()]);
+  };
+
+  roleOf = (member: { role_id: string | null }) => this.#rolesById.get(member.role_id ?? '');
+  isSelf = (member: CompanyUser) => member.user_id === signedInUser();
+  /** Without him nobody could do everything any more. */
+  isLastAdministrator = (member: CompanyUser) => isAdministrator(member) && this.#administratorCount <= 1;
+
+  readonly changeRole = new Action<{ member: CompanyUser; role: CompanyRole }>({
+    label: 'access.saveChanges',
+    icon: 'lucide:save',
+    success: 'success.userUpdated',
+    failed: 'errors.updatingUser',
+    failures: memberFailures,
+    run: ({ member, role }) =>
+      apiClient.call(changeCompanyUser, {
+        body: { company_id: companyStore.id ?? '', user_id: member.user_id, role_id: role.id }
+      }),
+    refreshes: () => this.changed()
+  });
+
+  readonly remove = new Action<CompanyUser>({
+    label: 'access.removeUser',
+    icon: 'lucide:user-x',
+    question: (member) => ({
+      title: translate('access.removeQuestion', { values: { name: nameOf(member) } }),
+      message: translate('access.removeNote'),
+      danger: true
+    }),
+    success: 'success.accessRevoked',
+    failures: memberFailures,
+    run: ({ id }) => apiClient.call(removeCompanyUser, { body: { company_id: companyStore.id ?? '', id } }),
+    refreshes: () => this.changed()
+  });
+
+  readonly withdraw = new Action<OpenInvitation>({
+    label: 'access.withdrawInvitation',
+    icon: 'lucide:x',
+    success: 'access.invitationWithdrawn',
+    failed: 'access.invitationNotWithdrawn',
+    run: ({ id: invitationId }) => apiClient.call(withdrawInvitation, { params: { invitationId } }),
+    refreshes: () => this.changed()
+  });
+}

@@ -1,0 +1,2 @@
+export { default as PublicSharePage } from './PublicSharePage.svelte';
+export { followShareLinks } from './links.ts';

@@ -1,0 +1,1 @@
+export { default as SpendingInsightsPage } from './SpendingInsightsPage.svelte';

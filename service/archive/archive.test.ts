@@ -1,0 +1,55 @@
+import { expect, test } from 'vitest';
+import type { ArchiveDocument } from '#contract/archive.ts';
+import { listDocumentTypes } from '#contract/company.ts';
+import { deleteDriveNode, getDriveNode } from '#contract/drive.ts';
+import { createShareLink } from '#contract/share.ts';
+import { useService } from '../core/service.double.ts';
+
+const running = useService();
+type Person = Awaited<ReturnType<typeof running.person>>;
+
+function archive({ send }: Person, path: string, fields: Record<string, string> = {}) {
+  const form = new FormData();
+  for (const [name, value] of Object.entries(fields)) form.set(name, value);
+  form.set('file', new Blob(['Odluka']), 'Odluka 7.txt');
+  return send('POST', `/archive/documents${path}`, form) as Promise<{
+    status: number;
+    body: ArchiveDocument & { code?: string };
+  }>;
+}
+
+test('what is archived has its period, and nobody changes it in the drive', async () => {
+  const nikola = await running.person('nikola.djukic', 'Sava');
+  const type = (await nikola.call(listDocumentTypes)).find((known) => known.save_duration > 0)!;
+  const fields = {
+    name: 'Odluka o popisu',
+    type_id: type.id,
+    date: '2026-03-01',
+    duration: '0',
+    operation_id: 'a-1'
+  };
+  const { body: document } = await archive(nikola, '', fields);
+  expect(document).toMatchObject({ status: 'archived', duration: type.save_duration, type_name: type.name });
+  // Its answer was lost: the document isn't there twice.
+  expect((await archive(nikola, '', fields)).body.id).toBe(document.id);
+
+  const params = { nodeId: document.node_id };
+  expect(await nikola.call(getDriveNode, { params })).toMatchObject({
+    node: { document_id: document.id, allow_mask: 1, workspace: { is_system: true } }
+  });
+  expect(await nikola.call(deleteDriveNode, { params })).toMatchObject({ code: 'PROTECTED_DRIVE' });
+  const link = { document_id: document.id, allow_download: true, watermark: false, expires_in: 7 };
+  expect(await nikola.call(createShareLink, { body: link })).toMatchObject({
+    document_id: document.id,
+    is_active: true
+  });
+
+  const stranger = await running.person('vrsac.prodaja', 'Vršac');
+  expect((await archive(stranger, '', fields)).status).toBe(404);
+  expect((await stranger.send('GET', `/document/${document.id}`)).status).toBe(404);
+  expect((await archive(nikola, '/quick')).body).toMatchObject({
+    status: 'review',
+    name: 'Odluka 7',
+    type_id: null
+  });
+});

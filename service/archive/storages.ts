@@ -1,0 +1,129 @@
+import { v7 as newId } from 'uuid';
+import {
+  addStorageLocation,
+  addStorageUnit,
+  deleteStorageLocation,
+  deleteStorageUnit,
+  editStorageLocation,
+  editStorageUnit,
+  listStorageLocations,
+  moveStorageUnit,
+  type StorageLocation,
+  type StorageUnit
+} from '#contract/archive-types.ts';
+import type { Database } from '../core/database.ts';
+import { handle } from '../core/handle.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import './tables.ts';
+
+type Unit = StorageUnit & { location_id: string };
+
+handle(listStorageLocations, ({ db, company }) => {
+  const at = { companyId: company.id };
+  const units = Map.groupBy(
+    db.all<Unit>(
+      `SELECT units.* FROM storage_units units JOIN storage_locations places ON places.id = location_id
+       WHERE company_id = :companyId ORDER BY units.id`,
+      at
+    ),
+    ({ location_id }) => location_id
+  );
+  return db
+    .all<StorageLocation>(
+      'SELECT id, name, address FROM storage_locations WHERE company_id = :companyId ORDER BY id',
+      at
+    )
+    .map((place) => ({
+      ...place,
+      storages: (units.get(place.id) ?? []).map(({ id, name }) => ({ id, name }))
+    }));
+});
+
+handle(addStorageLocation, ({ db, company, body }) => {
+  const id = newId();
+  const name = body.name.trim();
+  refuseNamesake(db, 'storage_locations', { company_id: company.id }, name, id);
+  db.insert('storage_locations', { id, company_id: company.id, name, address: body.address.trim() });
+  return { id };
+});
+
+handle(editStorageLocation, ({ db, company, params, body }) => {
+  const { id } = findPlace(db, company.id, params.locationId);
+  const name = body.name.trim();
+  refuseNamesake(db, 'storage_locations', { company_id: company.id }, name, id);
+  db.update('storage_locations', id, { name, address: body.address.trim() });
+});
+
+handle(deleteStorageLocation, ({ db, company, params }) => {
+  const { id } = findPlace(db, company.id, params.locationId);
+  if (db.one('SELECT 1 FROM storage_units WHERE location_id = :id LIMIT 1', { id })) throw notEmpty();
+  db.run('DELETE FROM storage_locations WHERE id = :id', { id });
+});
+
+handle(addStorageUnit, ({ db, company, params, body }) => {
+  const { id: locationId } = findPlace(db, company.id, params.locationId);
+  const id = newId();
+  const name = body.name.trim();
+  refuseNamesake(db, 'storage_units', { location_id: locationId }, name, id);
+  db.insert('storage_units', { id, location_id: locationId, name });
+  return { id };
+});
+
+handle(editStorageUnit, ({ db, company, params, body }) => {
+  const { id, location_id } = findUnit(db, company.id, params.unitId);
+  const name = body.name.trim();
+  refuseNamesake(db, 'storage_units', { location_id }, name, id);
+  db.update('storage_units', id, { name });
+});
+
+handle(moveStorageUnit, ({ db, company, params, body }) => {
+  const { id, name } = findUnit(db, company.id, params.unitId);
+  const { id: locationId } = findPlace(db, company.id, body.location_id);
+  refuseNamesake(db, 'storage_units', { location_id: locationId }, name, id);
+  db.update('storage_units', id, { location_id: locationId });
+});
+
+handle(deleteStorageUnit, ({ db, company, params }) => {
+  const { id } = findUnit(db, company.id, params.unitId);
+  if (db.one('SELECT 1 FROM archive_documents WHERE storage_id = :id LIMIT 1', { id })) throw notEmpty();
+  db.run('DELETE FROM storage_units WHERE id = :id', { id });
+});
+
+const notEmpty = () => new Refusal(409, 'NOT_EMPTY', 'Something is still kept here');
+
+function findPlace(db: Database, companyId: string, id: string) {
+  const place = db.one<{ id: string }>(
+    'SELECT id FROM storage_locations WHERE id = :id AND company_id = :companyId',
+    { id, companyId }
+  );
+  if (!place) throw notFound('This place');
+  return place;
+}
+
+function findUnit(db: Database, companyId: string, id: string) {
+  const unit = db.one<Unit>(
+    `SELECT units.* FROM storage_units units JOIN storage_locations places ON places.id = location_id
+     WHERE units.id = :id AND company_id = :companyId`,
+    { id, companyId }
+  );
+  if (!unit) throw notFound('This storage unit');
+  return unit;
+}
+
+/** The archive book prints these names: two places of one name couldn't be told apart. */
+function refuseNamesake(
+  db: Database,
+  table: 'storage_locations' | 'storage_units',
+  within: { company_id: string } | { location_id: string },
+  name: string,
+  id: string
+) {
+  const [[column, value]] = Object.entries(within) as [[string, string]];
+  const namesake = db.one(
+    `SELECT 1 FROM ${table} WHERE ${column} = :value AND name = :name COLLATE NOCASE AND id <> :id`,
+    { value, name, id }
+  );
+  if (namesake) {
+    throw new Refusal(409, 'NAME_TAKEN', `"${name}" already exists here`, { details: { field: 'name' } });
+  }
+}

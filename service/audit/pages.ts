@@ -1,0 +1,36 @@
+import type { Database } from '../core/database.ts';
+
+type Wanted = { page?: number; per_page?: number };
+type Values = Record<string, string | undefined>;
+
+/** One page of a company's log, the newest first, with what the page bar says of all. */
+export function readPage<Row>(
+  db: Database,
+  { table, conditions, values }: { table: string; conditions: string[]; values: Values },
+  { page: wanted = 1, per_page: size = 25 }: Wanted
+) {
+  const from = `FROM ${table} AS log LEFT JOIN users ON users.id = log.user_id WHERE ${conditions.join(' AND ')}`;
+  const { total } = db.one<{ total: number }>(`SELECT COUNT(*) AS total ${from}`, values)!;
+  const pages = Math.max(1, Math.ceil(total / size));
+  const page = Math.min(wanted, pages);
+  const offset = (page - 1) * size;
+  const data = db.all<Row>(
+    `SELECT log.*, coalesce(username, '') AS username ${from} ORDER BY at DESC, log.id DESC LIMIT :size OFFSET :offset`,
+    { ...values, size, offset }
+  );
+  return {
+    data,
+    page,
+    per_page: size,
+    total_pages: pages,
+    start_item: data.length > 0 ? offset + 1 : 0,
+    end_item: offset + data.length,
+    total_items: total
+  };
+}
+
+/** Finds typed text in any of these columns, whatever its case; `:search` is the text as `likeText` gives it. */
+export const searchIn = (...columns: string[]) =>
+  `(${columns.map((column) => `${column} LIKE :search ESCAPE '\\'`).join(' OR ')})`;
+
+export const likeText = (typed: string) => `%${typed.trim().replace(/[\\%_]/g, '\\$&')}%`;

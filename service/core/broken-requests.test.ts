@@ -1,0 +1,50 @@
+import { connect } from 'node:net';
+import { expect, test } from 'vitest';
+import { useService } from './service.double.ts';
+
+const { address, db, person } = useService();
+
+const reports = () => db().all('SELECT path, stack FROM error_reports');
+
+test.each([
+  ['lists', '['.repeat(100_000) + ']'.repeat(100_000)],
+  ['records', `${'{"a":'.repeat(50_000)}1${'}'.repeat(50_000)}`]
+])('deeply nested %s are refused, and no fault of the service', async (_case, text) => {
+  const { headers } = await person('milica.saric', 'Sava');
+  const answer = await fetch(`${address()}/v1/user/preferences`, {
+    method: 'PATCH',
+    headers: { ...headers, 'Content-Type': 'application/json' },
+    body: `{"navigation":{"itemOrder":{"a":${text}}}}`
+  });
+  expect(answer.status).toBe(400);
+  expect(reports()).toEqual([]);
+});
+
+test('an upload that breaks off is refused, and one whose sender has gone leaves no report', async () => {
+  const { headers, companyId, send } = await person('milica.saric', 'Sava');
+  const start = `--x\r\nContent-Disposition: form-data; name="file"; filename="a.pdf"\r\n\r\n%PDF`;
+  const path = `/v1/company/${companyId}/invoices/import`;
+  const answer = await fetch(address() + path, {
+    method: 'POST',
+    headers: { ...headers, 'Content-Type': 'multipart/form-data; boundary=x' },
+    body: start
+  });
+  expect(answer.status).toBe(400);
+
+  const { hostname, port } = new URL(address());
+  const socket = connect(Number(port), hostname);
+  const lines = Object.entries({
+    ...headers,
+    Host: `${hostname}:${port}`,
+    'Content-Type': 'multipart/form-data; boundary=x',
+    'Content-Length': '100000'
+  });
+  socket.write(
+    `POST ${path} HTTP/1.1\r\n${lines.map(([name, value]) => `${name}: ${value}\r\n`).join('')}\r\n${start}`
+  );
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  socket.destroy();
+  await new Promise((resolve) => setTimeout(resolve, 300));
+  expect(await send('GET', '/user/me')).toMatchObject({ status: 200 });
+  expect(reports()).toEqual([]);
+});

@@ -1,0 +1,6 @@
+import { readFile } from 'node:fs/promises';
+import { createPdfBuilder } from '#pdf-templates/builder.ts';
+
+export const { generateInvoice, generatePaperOtpremnica, generateDelivery } = createPdfBuilder((file) =>
+  readFile(file)
+);

@@ -1,0 +1,159 @@
+import { mkdtemp, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { expect, test, vi } from 'vitest';
+import { getJob, stopJob } from '#contract/jobs.ts';
+import { listNotifications } from '#contract/notifications.ts';
+import { lastTime, nextTime } from './clock.ts';
+import { dayLength } from './days.ts';
+import { defineJob, findJob, forgetOldJobs, growingPauses, startJob, type Period } from './jobs.ts';
+import { Refusal } from './refusal.ts';
+import { Service } from './service.ts';
+import { useService } from './service.double.ts';
+
+const { db, person, soon, jobsDone, service, companyId } = useService();
+const tried = (type: string) =>
+  db().one<{ tries: number }>('SELECT tries FROM jobs WHERE type = :type', { type })!.tries;
+const userId = (username: string) =>
+  db().one<{ id: string }>('SELECT id FROM users WHERE username = :username', { username })!.id;
+const statusOf = (id: string) => findJob(service(), id)!.job.status;
+
+test('of each kind only so many run at once, the oldest first, and nobody waits for another kind', async () => {
+  let now = 0;
+  let most = 0;
+  const order: number[] = [];
+  defineJob<number>(
+    'CROWD',
+    async (_job, index) => {
+      order.push(index);
+      most = Math.max(most, (now += 1));
+      await pause(5);
+      now -= 1;
+    },
+    { atOnce: 3 }
+  );
+  defineJob('ALONE', async () => order.length);
+  const all = Array.from({ length: 60 }, (_, index) => index);
+  db().transaction(() => all.forEach((index) => startJob(db(), 'CROWD', {}, index)));
+  const alone = startJob(db(), 'ALONE', {}, null);
+  await soon(() => expect(statusOf(alone)).toBe('completed'));
+  expect(findJob(service(), alone)!.job.result).toBeLessThan(60);
+  await jobsDone();
+  expect(most).toBe(3);
+  expect(order).toEqual(all);
+});
+
+test('a watched job fails at once with its reason, others are tried again until a person is told', async () => {
+  vi.spyOn(console, 'error').mockImplementation(() => {});
+  const fail = async () => {
+    throw new Error('The server is being repaired');
+  };
+  const refuse = async () => {
+    throw new Refusal(422, 'ADDRESS_UNKNOWN', 'Nobody lives there');
+  };
+  defineJob('WATCHED', fail);
+  defineJob('STUBBORN', fail, { retryAfter: [0, 0], title: 'common.save' });
+  defineJob('REFUSED', refuse, { retryAfter: growingPauses });
+  const { call } = await person('nikola.djukic', 'Sava');
+  const heard = async () =>
+    (await call(listNotifications)).notifications
+      .filter(({ notification_type: type }) => type === 'job_given_up')
+      .map(({ subtitle, body }) => [subtitle, body]);
+  const by = { companyId: companyId('Sava'), userId: userId('nikola.djukic') };
+
+  const watched = startJob(db(), 'WATCHED', by, null);
+  await soon(() => expect(statusOf(watched)).toBe('failed'));
+  expect(await call(getJob, { params: { jobId: watched } })).toMatchObject({
+    result: { code: 'INTERNAL_ERROR' }
+  });
+  expect(await heard()).toEqual([]);
+
+  const ids = ['STUBBORN', 'REFUSED'].map((type) => startJob(db(), type, by, null));
+  await soon(() => expect(ids.map(statusOf)).toEqual(['failed', 'failed']));
+  expect([tried('WATCHED'), tried('STUBBORN'), tried('REFUSED')]).toEqual([1, 3, 1]);
+  expect(findJob(service(), ids[1]!)!.job.result).toEqual({
+    error: 'Nobody lives there',
+    code: 'ADDRESS_UNKNOWN'
+  });
+  expect((await heard()).sort()).toEqual([
+    ['', 'Nobody lives there'],
+    ['common.save', '']
+  ]);
+});
+
+test('a job waits for its time, exists once for its key, and can be stopped before', async () => {
+  const ran: string[] = [];
+  defineJob<string>('LATER', async (_job, name) => ran.push(name));
+  const at = (milliseconds: number) => new Date(Date.now() + milliseconds).toISOString();
+  const { call, companyId: company } = await person('milica.saric', 'Sava');
+  const first = startJob(db(), 'LATER', {}, 'soon', { at: at(600), key: 'reminder-1' });
+  expect(startJob(db(), 'LATER', {}, 'twice', { at: at(0), key: 'reminder-1' })).toBe(first);
+  const stopped = startJob(db(), 'LATER', { companyId: company }, 'never', { at: at(500) });
+  await call(stopJob, { params: { jobId: stopped } });
+  await pause(300);
+  expect(ran).toEqual([]);
+  await soon(() => expect(ran).toEqual(['soon']));
+  expect(statusOf(stopped)).toBe('cancelled');
+});
+
+test.each([
+  ['in winter', '2026-12-31T12:00:00.000Z', '2027-01-01T07:00:00.000Z', '2026-12-31T07:00:00.000Z'],
+  ['at the hour itself', '2027-01-01T07:00:00.000Z', '2027-01-02T07:00:00.000Z', '2027-01-01T07:00:00.000Z'],
+  [
+    'over the change of clocks',
+    '2027-03-27T12:00:00.000Z',
+    '2027-03-28T06:00:00.000Z',
+    '2027-03-27T07:00:00.000Z'
+  ]
+])('eight in the morning is the company’s, %s', (_case, now, next, last) => {
+  expect([nextTime('0 8 * * *', now), lastTime('0 8 * * *', now)]).toEqual([next, last]);
+});
+
+test('what the clock had planned while the machine was off is made up for once', async () => {
+  const periods: Period[] = [];
+  defineJob<Period>('DAILY', async (_job, period) => periods.push(period), { clock: '0 8 * * *' });
+  const planned = (data: Service['db']) =>
+    data.all<{ start_at: string; input: string }>(
+      "SELECT start_at, input FROM jobs WHERE type = 'DAILY' AND status = 'queued' ORDER BY start_at"
+    );
+  const folder = await mkdtemp(join(tmpdir(), 'velmora-clock-'));
+  const run = async (work: (started: Service) => unknown) => {
+    const started = new Service(folder);
+    started.resume();
+    await work(started);
+    started.close();
+  };
+
+  const next = nextTime('0 8 * * *', new Date().toISOString());
+  await run(({ db }) => expect(planned(db)).toMatchObject([{ start_at: next }]));
+  // As if it had been planned ten days ago, and the machine was off since.
+  const missed = new Date(Date.parse(next) - 10 * dayLength).toISOString();
+  await run(({ db }) => {
+    db.run("UPDATE jobs SET start_at = :missed, once_key = :missed, input = :input WHERE type = 'DAILY'", {
+      missed,
+      input: JSON.stringify({ since: '2020-01-01T07:00:00.000Z' })
+    });
+  });
+  for (let start = 0; start < 3; start += 1) {
+    await run(({ db }) => soon(() => expect(planned(db)).toMatchObject([{ start_at: next }])));
+  }
+  expect(periods).toEqual([
+    { since: '2020-01-01T07:00:00.000Z', until: lastTime('0 8 * * *', new Date().toISOString()) }
+  ]);
+  await rm(folder, { recursive: true });
+});
+
+test('old jobs are forgotten, but not those of people, nor when each kind has run last', () => {
+  const old = [
+    ['2020-01-01', null],
+    ['2020-01-02', userId('milica.saric')],
+    ['2020-01-03', null]
+  ] as const;
+  for (const [day, user_id] of old) {
+    const times = { created_at: day, finished_at: day };
+    db().insert('jobs', { id: day, type: 'OLD', user_id, status: 'completed', input: 'null', ...times });
+  }
+  forgetOldJobs(db(), '2021-01-01');
+  expect(old.map(([id]) => Boolean(findJob(service(), id)))).toEqual([false, true, true]);
+});

@@ -1,0 +1,47 @@
+import { availableParallelism } from 'node:os';
+import { Piscina } from 'piscina';
+import { Refusal } from './refusal.ts';
+
+/** How a function of a module is called in another thread: with one record, which is copied there. */
+type Elsewhere<Module> = {
+  [Name in keyof Module]: Module[Name] extends (input: infer Input) => infer Output
+    ? (input: Input) => Promise<Awaited<Output>>
+    : never;
+};
+
+export type Order = { module: string; name: string; input: unknown };
+export type Outcome =
+  { value: unknown } | { refusal: Pick<Refusal, 'status' | 'code' | 'message' | 'details'> };
+
+let threads: Piscina<Order, Outcome> | undefined;
+
+/**
+ * The functions of a module, run in threads of their own, so that heavy computing holds up nobody's reads:
+ * `inThreads<typeof drawing>(new URL('./drawing.ts', import.meta.url))`, with `import type * as drawing`.
+ * What takes longer than `seconds`, or more memory than there is, fails alone.
+ */
+export function inThreads<Module>(file: URL, { seconds = 120 } = {}) {
+  const run = async (order: Order) => {
+    threads ??= startThreads();
+    const outcome = await threads.run(order, { signal: AbortSignal.timeout(seconds * 1000) });
+    if ('value' in outcome) return outcome.value;
+    const { status, code, message, details } = outcome.refusal;
+    throw new Refusal(status, code, message, { details });
+  };
+  return new Proxy({} as Elsewhere<Module>, {
+    get: (_functions, name) => (input: unknown) => run({ module: file.href, name: String(name), input })
+  });
+}
+
+function startThreads() {
+  return new Piscina<Order, Outcome>({
+    filename: new URL('./worker.ts', import.meta.url).href,
+    minThreads: 1,
+    // One processor stays free for those who wait for an answer of the service.
+    maxThreads: Math.min(4, Math.max(2, availableParallelism() - 1)),
+    // Fonts and libraries stay loaded while somebody is at work.
+    idleTimeout: 5 * 60_000,
+    resourceLimits: { maxOldGenerationSizeMb: 1024 },
+    execArgv: []
+  });
+}

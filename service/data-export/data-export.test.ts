@@ -1,0 +1,51 @@
+import { createHash } from 'node:crypto';
+import { unzipSync } from 'fflate';
+import { expect, test } from 'vitest';
+import { listDataExports, startDataExport } from '#contract/data-export.ts';
+import { useService } from '../core/service.double.ts';
+
+const { person, address, soon, db } = useService();
+
+test('the company’s data in one file, with a list that proves it whole, without secrets or other companies', async () => {
+  const { call, companyId, headers } = await person('milica.saric', 'Sava');
+  // Drawing hundreds of invoices would prove no more.
+  db().run(
+    `DELETE FROM invoices WHERE company_id = :companyId AND id NOT IN
+       (SELECT id FROM invoices WHERE company_id = :companyId AND sales_type = 'sales' ORDER BY id LIMIT 3)`,
+    { companyId }
+  );
+  const started = await call(startDataExport);
+  expect(started).toMatchObject({ status: 'pending', result: null, downloadable: false });
+  expect(await call(startDataExport)).toMatchObject({ code: 'EXPORT_RUNNING' });
+  await soon(async () =>
+    expect(await call(listDataExports)).toMatchObject([{ status: 'completed', downloadable: true }])
+  );
+
+  const path = `/v1/company/${companyId}/exports/${started.id}/download`;
+  const answer = await fetch(address() + path, { headers });
+  expect(answer.headers.get('content-disposition')).toContain('.zip');
+  const files = unzipSync(new Uint8Array(await answer.arrayBuffer()));
+  const text = (name: string) => new TextDecoder().decode(files[name]);
+
+  const listed = text('contents.csv').trim().split('\r\n').slice(1);
+  expect(listed).toHaveLength(Object.keys(files).length - 1);
+  for (const line of listed) {
+    const [, name = '', sha256] = /^"?(.*?)"?,\d+,(\w+)$/.exec(line) ?? [];
+    expect(createHash('sha256').update(files[name]!).digest('hex'), name).toBe(sha256);
+  }
+  expect(text('tables/partners.csv')).toContain('firm_name');
+  const { count } = db().one<{ count: number }>(
+    'SELECT COUNT(*) AS count FROM invoices WHERE company_id = :companyId',
+    { companyId }
+  )!;
+  expect(text('tables/invoices.csv').match(/^01[0-9a-f-]{34},/gm)).toHaveLength(count);
+  expect(Object.keys(files).filter((name) => /^invoices\/.+\.pdf$/.test(name))).not.toEqual([]);
+  const all = Object.keys(files).map(text).join('\n');
+  expect(all).not.toContain('$argon2');
+
+  const nikola = await person('nikola.djukic', 'Sava');
+  expect(await nikola.call(listDataExports)).toMatchObject({ code: 'FORBIDDEN' });
+  const stranger = await person('milica.saric', 'Triglav');
+  const elsewhere = path.replace(companyId, stranger.companyId);
+  expect((await fetch(address() + elsewhere, { headers: stranger.headers })).status).toBe(404);
+});

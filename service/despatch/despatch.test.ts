@@ -1,0 +1,323 @@
+import { expect, test } from 'vitest';
+import {
+  acceptReceiptAdvice,
+  addDespatchDraft,
+  addPaperDespatch,
+  cancelDespatchAdvice,
+  createReceiptAdvice,
+  getDespatchAdvice,
+  getDespatchPdf,
+  listDespatchAdvices,
+  listReceiptAdvices,
+  previewDespatchNumber,
+  receiveDespatchAdvice,
+  rejectReceiptAdvice,
+  sendDespatchAdvice,
+  startDespatchTransport,
+  type DespatchAdviceForm
+} from '#contract/despatch-advices.ts';
+import { emptyParty } from '#domain/despatch.ts';
+import { useService } from '../core/service.double.ts';
+import { orderBehaviour } from '../exchange/exchange.ts';
+
+const { person, db, soon } = useService();
+
+const partyOf = (companyId: string) => {
+  const company = db().one<Record<string, string>>('SELECT * FROM companies WHERE id = :companyId', {
+    companyId
+  })!;
+  return {
+    ...emptyParty(),
+    naziv_firme: company.name!,
+    pib: company.pib!,
+    endpoint_id: company.pib!,
+    maticni_broj: company.mb!,
+    adresa: company.address!,
+    grad: company.city!,
+    postanski_broj: company.zip!
+  };
+};
+const place = {
+  ulica: 'Bulevar oslobođenja',
+  broj: '12',
+  grad: 'Novi Sad',
+  postanski_broj: '21000',
+  drzava: 'RS',
+  okrug: '',
+  region: '',
+  napomena: ''
+};
+const line = {
+  id: 'a',
+  redni_broj: 1,
+  naziv_artikla: 'Cement 25 kg',
+  sifra_artikla: 'C-25',
+  kolicina: '40.5',
+  jedinica: 'H87',
+  kupcev_id: '',
+  standardni_id: '',
+  serijski_broj: '',
+  lot_broj: '',
+  datum_proizvodnje: '',
+  rok_upotrebe: ''
+} as const;
+
+async function twoCompanies() {
+  const sender = await person('milica.saric', 'Sava');
+  const receiver = await person('vrsac.nabavka', 'Vršac');
+  return { sender, receiver };
+}
+
+const formOf = (from: string, to: string, changes: Partial<DespatchAdviceForm> = {}): DespatchAdviceForm => ({
+  broj_otpremnice: `T-${Math.random()}`,
+  datum_izdavanja: '2026-05-10',
+  tip_otpremnice: 'SALE',
+  nacin_otpreme: 'OWN_VEHICLE',
+  posiljalac: partyOf(from),
+  primalac: partyOf(to),
+  prevoznik: emptyParty(),
+  preuzimanje: place,
+  isporuka: place,
+  stavke: [line],
+  napomena: '',
+  reference_porudzbine: '',
+  broj_prodajne_porudzbine: '',
+  broj_ugovora: '',
+  registarska_oznaka: 'NS-123-AB',
+  stvarni_polazak_datum: '2026-05-10',
+  stvarni_polazak_vreme: '08:30',
+  kraj_isporuke_datum: '',
+  kraj_isporuke_vreme: '',
+  ...changes
+});
+
+test('both companies see one truth from the sending to the accepted receipt', async () => {
+  const { sender, receiver } = await twoCompanies();
+  const sent = await sender.call(sendDespatchAdvice, {
+    body: { form: formOf(sender.companyId, receiver.companyId), operation_id: 'road' }
+  });
+  expect(sent).toMatchObject({ status: 'Sent', direction: 'OUT', lifecycle: { next_action: 'start' } });
+  const id = sent.api_document_id!;
+  const see = async () => {
+    const [own, theirs] = await Promise.all(
+      [sender, receiver].map(({ call }) => call(getDespatchAdvice, { params: { adviceId: id } }))
+    );
+    return [own!.data!, theirs!.data!] as const;
+  };
+  const statuses = async () => (await see()).map(({ status }) => status);
+  expect(await statuses()).toEqual(['Sent', 'Received']);
+
+  const at = { params: { adviceId: id } };
+  await sender.call(startDespatchTransport, { ...at, body: { start_time: '2026-05-10T08:30:00+02:00' } });
+  await receiver.call(receiveDespatchAdvice, { ...at, body: { receive_time: '2026-05-10T11:00:00+02:00' } });
+  expect(await statuses()).toEqual(['Delivered', 'Delivered']);
+
+  const [, theirs] = await see();
+  const answer = (number: string, accepted: string) =>
+    receiver.call(createReceiptAdvice, {
+      body: {
+        despatch_advice_id: theirs.id,
+        receipt_advice_number: number,
+        note: '',
+        actual_delivery_date: '2026-05-10',
+        items: [{ id: '1', accepted }]
+      }
+    });
+  expect(await answer('P-1', '41')).toMatchObject({ code: 'RECEIPT_QUANTITY_INVALID' });
+  const receipt = await answer('P-1', '40');
+  expect(receipt).toMatchObject({ status: 'Sent', items: [{ accepted: '40', rejected: '0.5' }] });
+  expect(await answer('P-2', '40')).toMatchObject({ code: 'DESPATCH_MOVED_ON' });
+  expect(await statuses()).toEqual(['DeliveryConfirmed', 'DeliveryConfirmed']);
+  expect((await see()).map(({ receipt_id }) => typeof receipt_id)).toEqual(['string', 'string']);
+
+  const own = { params: { adviceId: receipt.api_document_id! } };
+  await sender.call(rejectReceiptAdvice, { ...own, body: { reason: 'Nedostaje pola vreće' } });
+  expect(await statuses()).toEqual(['Delivered', 'Delivered']);
+  expect((await see())[1].receipt_id).toBeNull();
+
+  const second = await answer('P-2', '40.5');
+  await sender.call(acceptReceiptAdvice, { params: { adviceId: second.api_document_id! }, body: {} });
+  expect(await statuses()).toEqual(['Fulfilled', 'Fulfilled']);
+  expect(await sender.call(cancelDespatchAdvice, { ...at, body: { reason: 'Kasno' } })).toMatchObject({
+    code: 'DESPATCH_MOVED_ON'
+  });
+  const { data: incoming } = await sender.call(listReceiptAdvices, { headers: { dir: 'IN' } });
+  expect(incoming.slice(-2).map(({ status }) => status)).toEqual(['Rejected', 'Accepted']);
+});
+
+test('goods that are taken back take their open receipt advice along', async () => {
+  const { sender, receiver } = await twoCompanies();
+  const { api_document_id: id } = await sender.call(sendDespatchAdvice, {
+    body: { form: formOf(sender.companyId, receiver.companyId) }
+  });
+  const at = { params: { adviceId: id! } };
+  await receiver.call(receiveDespatchAdvice, { ...at, body: { receive_time: '2026-05-10T11:00:00+02:00' } });
+  const receipt = await receiver.call(createReceiptAdvice, {
+    body: {
+      despatch_advice_id: id!,
+      receipt_advice_number: 'P-back',
+      note: '',
+      actual_delivery_date: '2026-05-10',
+      items: [{ id: '1', accepted: 40.5 }]
+    }
+  });
+  await sender.call(cancelDespatchAdvice, { ...at, body: { reason: 'Vraća se' } });
+  const own = { params: { adviceId: receipt.api_document_id! } };
+  expect(await sender.call(acceptReceiptAdvice, { ...own, body: {} })).toMatchObject({
+    code: 'DESPATCH_MOVED_ON'
+  });
+  expect((await sender.call(getDespatchAdvice, at)).data).toMatchObject({ status: 'Cancelled' });
+  expect((await receiver.call(getDespatchAdvice, own)).data).toMatchObject({ status: 'Cancelled' });
+});
+
+test('only the issuer cancels, and the partner hears of it', async () => {
+  const { sender, receiver } = await twoCompanies();
+  const sent = await sender.call(sendDespatchAdvice, {
+    body: { form: formOf(sender.companyId, receiver.companyId) }
+  });
+  const cancel = { params: { adviceId: sent.api_document_id! }, body: { reason: 'Pogrešna roba' } };
+  expect(await receiver.call(cancelDespatchAdvice, cancel)).toMatchObject({ code: 'DESPATCH_MOVED_ON' });
+  expect(await sender.call(cancelDespatchAdvice, cancel)).toMatchObject({ status: 'Cancelled' });
+  const { data } = await receiver.call(getDespatchAdvice, { params: cancel.params });
+  expect(data).toMatchObject({ status: 'Cancelled', status_history: [{}, { reason: 'Pogrešna roba' }] });
+});
+
+test('what is sent twice or under a taken number exists once', async () => {
+  const { sender, receiver } = await twoCompanies();
+  const { next_despatch_number: number } = await sender.call(previewDespatchNumber, {
+    body: { type: 'SALE' }
+  });
+  const form = formOf(sender.companyId, receiver.companyId, { broj_otpremnice: number });
+  const { id: draft_id } = await sender.call(addDespatchDraft, { body: form });
+  const order = { body: { form, draft_id, operation_id: 'twice' } };
+  const [first, repeated] = [
+    await sender.call(sendDespatchAdvice, order),
+    await sender.call(sendDespatchAdvice, order)
+  ];
+  expect([first.id, repeated.id]).toEqual([draft_id, draft_id]);
+  const refused = await sender.call(sendDespatchAdvice, { body: { form } });
+  expect(refused).toMatchObject({ code: 'NUMBER_TAKEN' });
+  expect((refused as never as { next_despatch_number: string }).next_despatch_number).not.toBe(number);
+});
+
+test('goods move between two warehouses of one company', async () => {
+  const { call, companyId } = await person('milica.saric', 'Sava');
+  const inList = async (
+    endpoint: typeof listDespatchAdvices | typeof listReceiptAdvices,
+    dir: string,
+    number: string
+  ) => {
+    const { data } = await call(endpoint, { headers: { dir } });
+    return data.find(({ external_id }) => external_id === number)!;
+  };
+  const form = formOf(companyId, companyId, { broj_otpremnice: 'M-1', tip_otpremnice: 'TRANSFER' });
+  const sent = await call(sendDespatchAdvice, { body: { form } });
+  const arriving = await inList(listDespatchAdvices, 'IN', 'M-1');
+  await call(receiveDespatchAdvice, {
+    params: { adviceId: arriving.id },
+    body: { receive_time: '2026-05-10T11:00:00+02:00' }
+  });
+  await call(createReceiptAdvice, {
+    body: {
+      despatch_advice_id: arriving.id,
+      receipt_advice_number: 'MP-1',
+      note: '',
+      actual_delivery_date: '2026-05-10',
+      items: [{ id: '1', accepted: 40.5 }]
+    }
+  });
+  const receipt = await inList(listReceiptAdvices, 'IN', 'MP-1');
+  expect((await inList(listDespatchAdvices, 'OUT', 'M-1')).receipt_id).toBe(receipt.id);
+  await call(acceptReceiptAdvice, { params: { adviceId: receipt.id }, body: {} });
+  const { data } = await call(getDespatchAdvice, { params: { adviceId: sent.id } });
+  expect(data).toMatchObject({ direction: 'OUT', status: 'Fulfilled' });
+});
+
+test('nobody sends in the name of another company', async () => {
+  const { sender, receiver } = await twoCompanies();
+  const form = formOf(receiver.companyId, sender.companyId);
+  expect(await sender.call(sendDespatchAdvice, { body: { form } })).toMatchObject({ field: 'posiljalac' });
+});
+
+test.each([
+  ['a receiver without tax number', { primalac: { ...emptyParty(), naziv_firme: 'Neko' } }, 'primalac'],
+  ['a line without quantity', { stavke: [{ ...line, kolicina: 0 }] }, 'stavke.0'],
+  [
+    'tobacco without its licence',
+    { akciza: { vrsta_pakovanja: 'BOKS', broj_dozvole: '', broj_pakovanja: '1', oznaka_pakovanja: 'x' } },
+    'broj_dozvole'
+  ]
+])('%s is refused with its field', async (_case, changes, field) => {
+  const { sender, receiver } = await twoCompanies();
+  const form = formOf(sender.companyId, receiver.companyId, changes);
+  expect(await sender.call(sendDespatchAdvice, { body: { form } })).toMatchObject({
+    code: 'DESPATCH_INCOMPLETE',
+    field
+  });
+});
+
+test('a lost answer of the exchange comes later, a refusal leaves nothing behind', async () => {
+  const { sender, receiver } = await twoCompanies();
+  const send = () =>
+    sender.call(sendDespatchAdvice, { body: { form: formOf(sender.companyId, receiver.companyId) } });
+  orderBehaviour(db(), { kind: 'refuse', reason: 'Nepoznat primalac' });
+  const count = () => db().one<{ count: number }>('SELECT COUNT(*) AS count FROM despatch_advices')!.count;
+  const before = count();
+  expect(await send()).toMatchObject({ code: 'EXCHANGE_REFUSED', error: 'Nepoznat primalac' });
+  expect(count()).toBe(before);
+
+  orderBehaviour(db(), { kind: 'lose-answer' });
+  const { id, status } = await send();
+  expect(status).toBe('Created');
+  await soon(async () => {
+    const { data } = await sender.call(getDespatchAdvice, { params: { adviceId: id } });
+    expect(data?.status).toBe('Sent');
+  });
+});
+
+test('strangers neither see nor move a document', async () => {
+  const { sender, receiver } = await twoCompanies();
+  const sent = await sender.call(sendDespatchAdvice, {
+    body: { form: formOf(sender.companyId, receiver.companyId) }
+  });
+  const stranger = await person('ana.kovac', 'Bilans');
+  const path = `/document/despatch-advice/otpremnica`;
+  expect((await stranger.send('GET', `${path}/${sent.api_document_id}`)).status).toBe(404);
+  const own = await receiver.send('GET', `${path}/${sent.id}`);
+  expect(own.status).toBe(403);
+});
+
+test('both kinds and notes on paper are drawn as PDF', async () => {
+  const { sender, receiver } = await twoCompanies();
+  const sent = await sender.call(sendDespatchAdvice, {
+    body: { form: formOf(sender.companyId, receiver.companyId) }
+  });
+  const note = {
+    broj: '77',
+    datum: '2026-05-10',
+    kupac: { naziv: 'Pekara Zora' },
+    napomena: '',
+    items: [
+      {
+        sifra: '',
+        naziv: 'Brašno',
+        jm: 'kg',
+        kolicina_trazena: '5',
+        kolicina_isporucena: '5',
+        cena: '',
+        iznos: ''
+      }
+    ]
+  };
+  expect(await sender.call(addPaperDespatch, { body: { ...note, items: [] } })).toEqual({
+    error: 'Dodajte bar jednu stavku'
+  });
+  const paper = await sender.call(addPaperDespatch, { body: note });
+  for (const id of [sent.api_document_id!, paper.id!]) {
+    const pdf = await sender.call(getDespatchPdf, { query: { document_id: id, document_type: 'despatch' } });
+    expect(String(pdf).slice(0, 5)).toBe('%PDF-');
+  }
+  const { data } = await sender.call(listDespatchAdvices);
+  expect(data.map(({ status }) => status)).toContain('Paper');
+  expect((await sender.call(listReceiptAdvices)).data).toEqual(expect.any(Array));
+});

@@ -1,0 +1,54 @@
+import type { listDespatchAdvices } from '#contract/despatch-advices.ts';
+import type { Query } from '#contract/endpoint.ts';
+import type { DespatchDocKind } from '#domain/despatch.ts';
+import { foldText } from '#domain/search-text.ts';
+import type { Database } from '../core/database.ts';
+import { toListed } from './records.ts';
+import type { AdviceRow } from './store.ts';
+
+const shown = 2000;
+
+/** The newest of a direction, the oldest of them first. */
+export function listAdvices(
+  db: Database,
+  companyId: string,
+  kind: DespatchDocKind,
+  direction: string | string[] | undefined,
+  {
+    status = '',
+    partner = '',
+    search = '',
+    from_date: from = '',
+    to_date: to = '9999'
+  }: Query<typeof listDespatchAdvices>
+) {
+  const rows = db.all<AdviceRow>(
+    `SELECT id, api_document_id, number, doc_kind, direction, status, issue_date, partner_name, partner_pib,
+       transport_start_date, answer_id, content ->> '$.form.stvarni_polazak_datum' AS departure_date,
+       content ->> '$.form.stvarni_polazak_vreme' AS departure_time
+     FROM despatch_advices
+     WHERE company_id = :companyId AND doc_kind = :kind AND direction = :direction
+       AND issue_date BETWEEN :from AND :to
+       AND (:status = '' OR ',' || :status || ',' LIKE '%,' || status || ',%')
+       AND (:partner = '' OR partner_pib = :partner)
+       AND (:search = '' OR instr(search_text, :search) > 0)
+     ORDER BY issue_date DESC, id DESC LIMIT :shown`,
+    {
+      companyId,
+      kind,
+      direction: direction === 'IN' ? 'IN' : 'OUT',
+      from,
+      to,
+      status,
+      partner,
+      search: foldText(search),
+      shown
+    }
+  ) as (AdviceRow & { departure_date: string | null; departure_time: string | null })[];
+  return rows.reverse().map((row) => ({
+    ...toListed(row),
+    ...(row.departure_date && {
+      actual_despatch_time: [row.departure_date, row.departure_time].filter(Boolean).join('T')
+    })
+  }));
+}

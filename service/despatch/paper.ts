@@ -1,0 +1,59 @@
+import type { PaperDespatchForm } from '#contract/despatch-advices.ts';
+import { exact, toNumber } from '#domain/money.ts';
+import type { Database } from '../core/database.ts';
+import { Refusal } from '../core/refusal.ts';
+import { addAdvice, changeAdvice, findAdvice, refuseTakenNumber, searchTextOf, type Cause } from './store.ts';
+
+/** Stores a note that never goes to the exchange. Answers what is wrong with it in words, as its page shows them. */
+export function storePaperNote(db: Database, companyId: string, note: PaperDespatchForm, cause: Cause) {
+  const error = findFault(note);
+  if (error) return { error };
+  return { id: addAdvice(db, { company_id: companyId, ...factsOf(note) }, contentOf(note), cause) };
+}
+
+export function changePaperNote(
+  db: Database,
+  companyId: string,
+  id: string,
+  note: PaperDespatchForm,
+  cause: Cause
+) {
+  const error = findFault(note);
+  if (error) return { error };
+  const row = findAdvice(db, companyId, id);
+  if (row.status !== 'Paper') throw new Refusal(409, 'NOT_ON_PAPER', 'Only a note on paper can be changed');
+  const facts = factsOf(note);
+  refuseTakenNumber(db, { company_id: companyId, ...facts, id: row.id });
+  const changes = { ...facts, content: JSON.stringify(contentOf(note)), search_text: searchTextOf(facts) };
+  changeAdvice(db, row, changes, cause);
+  return { id: row.id };
+}
+
+function findFault({ broj, datum, kupac, items }: PaperDespatchForm) {
+  if (!broj.trim()) return 'Unesite broj otpremnice';
+  if (!datum) return 'Unesite datum otpremnice';
+  if (!kupac.naziv.trim()) return 'Izaberite kupca';
+  if (items.length === 0) return 'Dodajte bar jednu stavku';
+}
+
+const factsOf = (note: PaperDespatchForm) =>
+  ({
+    number: note.broj.trim(),
+    doc_kind: 'DESPATCH',
+    direction: 'OUT',
+    status: 'Paper',
+    issue_date: note.datum,
+    partner_name: note.kupac.naziv.trim(),
+    partner_pib: note.kupac.pib ?? ''
+  }) as const;
+
+const contentOf = (paper: PaperDespatchForm) => ({
+  paper,
+  items: paper.items.map((line, index) => ({
+    id: String(index + 1),
+    name: line.naziv,
+    unit: line.jm,
+    quantity: String(toNumber(exact(line.kolicina_isporucena))),
+    ...(line.sifra && { SellersItemID: line.sifra })
+  }))
+});

@@ -1,0 +1,152 @@
+import { v7 as newId } from 'uuid';
+import type { DespatchAdviceForm, DespatchItem, PaperDespatchForm } from '#contract/despatch-advices.ts';
+import type { DespatchDirection, DespatchDocKind, DespatchStatus } from '#domain/despatch.ts';
+import { foldText } from '#domain/search-text.ts';
+import type { Database } from '../core/database.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+
+export type AdviceRow = {
+  id: string;
+  company_id: string;
+  api_document_id: number | null;
+  number: string;
+  doc_kind: DespatchDocKind;
+  direction: DespatchDirection;
+  status: DespatchStatus;
+  issue_date: string;
+  partner_name: string;
+  partner_pib: string;
+  transport_start_date: string | null;
+  answer_id: string | null;
+  content: string;
+  created_by: string;
+  created_at: string;
+  version: number;
+};
+
+/** What a record holds beside its columns: one of the three forms, and the lines as the viewers show them. */
+export type AdviceContent = {
+  items: DespatchItem[];
+  form?: DespatchAdviceForm;
+  paper?: PaperDespatchForm;
+  /** Of a receipt advice. */
+  note?: string;
+  delivered_on?: string;
+  /** Who was told when the goods arrived. */
+  received_by?: string;
+};
+
+export type Cause = { at: string; userName?: string; reason?: string };
+
+export const readContent = (row: Pick<AdviceRow, 'content'>) => JSON.parse(row.content) as AdviceContent;
+
+export function findAdvice(db: Database, companyId: string, id: string) {
+  const row = db.one<AdviceRow>(
+    `SELECT * FROM despatch_advices
+     WHERE company_id = :companyId AND (id = :id OR api_document_id = CAST(:id AS INTEGER) AND :id NOT GLOB '*[^0-9]*')`,
+    { companyId, id }
+  );
+  if (!row) throw notFound('This dispatch advice');
+  return row;
+}
+
+type NewAdvice = Pick<
+  AdviceRow,
+  | 'company_id'
+  | 'number'
+  | 'doc_kind'
+  | 'direction'
+  | 'status'
+  | 'issue_date'
+  | 'partner_name'
+  | 'partner_pib'
+> &
+  Partial<AdviceRow>;
+
+export function addAdvice(
+  db: Database,
+  { id = newId(), ...row }: NewAdvice,
+  content: AdviceContent,
+  cause: Cause
+) {
+  if (row.direction === 'OUT') refuseTakenNumber(db, row);
+  db.insert('despatch_advices', {
+    id,
+    ...row,
+    content: JSON.stringify(content),
+    search_text: searchTextOf(row),
+    created_by: cause.userName ?? '',
+    created_at: cause.at
+  });
+  recordStep(db, id, '', row.status, cause);
+  return id;
+}
+
+export const searchTextOf = (row: Pick<AdviceRow, 'number' | 'partner_name' | 'partner_pib'>) =>
+  foldText(`${row.number} ${row.partner_name} ${row.partner_pib}`);
+
+/** Brings a record to another state and keeps the step in its history. */
+export function changeAdvice(db: Database, row: AdviceRow, changes: Partial<AdviceRow>, cause: Cause) {
+  db.updateVersion('despatch_advices', row.id, row.version, changes);
+  const { status = row.status } = changes;
+  if (status !== row.status) recordStep(db, row.id, row.status, status, cause);
+}
+
+function recordStep(
+  db: Database,
+  id: string,
+  from: string,
+  to: string,
+  { at, userName = '', reason = '' }: Cause
+) {
+  db.insert('despatch_events', {
+    advice_id: id,
+    previous_status: from,
+    new_status: to,
+    event_at: at,
+    user_name: userName,
+    reason
+  });
+}
+
+type Numbered = Pick<AdviceRow, 'company_id' | 'doc_kind' | 'number' | 'status'> & { id?: string };
+
+export function refuseTakenNumber(db: Database, { id = '', status, ...numbered }: Numbered) {
+  if (status === 'Draft' || !isNumberTaken(db, numbered, id)) return;
+  throw new Refusal(409, 'NUMBER_TAKEN', `${numbered.number} is already the number of a document`, {
+    details: { next_despatch_number: nextNumber(db, numbered.company_id, numbered.doc_kind) }
+  });
+}
+
+const isNumberTaken = (
+  db: Database,
+  { company_id, doc_kind, number }: Omit<Numbered, 'status'>,
+  except = ''
+) =>
+  db.one(
+    `SELECT 1 FROM despatch_advices WHERE company_id = :company_id AND doc_kind = :doc_kind AND number = :number
+       AND direction = 'OUT' AND status <> 'Draft' AND id <> :except`,
+    { company_id, doc_kind, number, except }
+  ) !== undefined;
+
+const prefixes = { DESPATCH: 'OT', RECEIPT: 'PR' };
+
+/** The first number of the year that no document of the company has. Numbers that people type leave gaps. */
+export function nextNumber(
+  db: Database,
+  companyId: string,
+  kind: DespatchDocKind,
+  year = new Date().getFullYear()
+) {
+  const numberAt = (place: number) => `${prefixes[kind]}-${year}-${String(place).padStart(4, '0')}`;
+  const last = db.one<{ number: string }>(
+    `SELECT number FROM despatch_advices
+     WHERE company_id = :companyId AND doc_kind = :kind AND direction = 'OUT' AND status <> 'Draft'
+       AND number GLOB :pattern
+     ORDER BY length(number) DESC, number DESC LIMIT 1`,
+    { companyId, kind, pattern: `${prefixes[kind]}-${year}-[0-9][0-9][0-9][0-9]*` }
+  );
+  let place = last ? Number(last.number.split('-').pop()) + 1 || 1 : 1;
+  while (isNumberTaken(db, { company_id: companyId, doc_kind: kind, number: numberAt(place) })) place += 1;
+  return numberAt(place);
+}

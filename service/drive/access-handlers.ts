@@ -1,0 +1,266 @@
+import { v7 as newId } from 'uuid';
+import { drivePermission, fullMask } from '#contract/drive.ts';
+import {
+  addDriveGrant,
+  changeDriveGrant,
+  getUserDriveAccess,
+  listDriveGrants,
+  removeDriveGrant,
+  type FolderAccessEntry
+} from '#contract/drive-access.ts';
+import type { User } from '../core/access.ts';
+import { handle } from '../core/handle.ts';
+import { forbidden, notFound, Refusal } from '../core/refusal.ts';
+import { writeLog } from './log.ts';
+import { findNode, visitOf, type Found, type Visit } from './nodes.ts';
+import { findPlace, Viewer } from './rights.ts';
+import { listWorkspaces } from './workspaces.ts';
+
+const { read, share } = drivePermission;
+
+type GrantRow = {
+  id: string;
+  node_id: number;
+  user_id: string | null;
+  role_id: string | null;
+  username: string | null;
+  email: string | null;
+  role_name: string | null;
+  mask: number;
+  with_children: number;
+};
+const grantsSql = `
+  SELECT grants.*, users.username, users.email, roles.name AS role_name
+  FROM drive_grants grants LEFT JOIN users ON users.id = grants.user_id LEFT JOIN roles ON roles.id = grants.role_id`;
+
+const showGrant = (row: GrantRow, inheritedFrom = ''): FolderAccessEntry => ({
+  id: inheritedFrom ? '' : row.id,
+  user_id: row.user_id ?? '',
+  username: row.username ?? '',
+  email: row.email ?? '',
+  role_id: row.role_id ?? '',
+  role_name: row.role_name ?? '',
+  allow_mask: row.mask,
+  applies_to_children: Boolean(row.with_children),
+  is_owner: false,
+  inherited_from: inheritedFrom
+});
+
+/** Only an administrator or a holder of the right to share gives rights, and only in his own company. */
+function findGranted(visit: Visit, id: string): Found {
+  const node = findNode(visit, id, share);
+  if (node.sharedRoot && !visit.viewer.isMember(node.workspace.company_id)) throw forbidden();
+  return node;
+}
+
+type Member = { user_id: string; username: string; email: string; is_owner: number };
+
+const listMembers = ({ db }: Visit, companyId: string) =>
+  db.all<Member>(
+    `SELECT users.id AS user_id, username, email,
+       coalesce(instr(members.permissions, '"*"') > 0, 0) OR coalesce(instr(roles.permissions, '"*"') > 0, 0) AS is_owner
+     FROM members JOIN users ON users.id = members.user_id LEFT JOIN roles ON roles.id = members.role_id
+     WHERE members.company_id = :companyId AND disabled_at IS NULL ORDER BY username`,
+    { companyId }
+  );
+
+handle(listDriveGrants, (call) => {
+  const { db } = call;
+  const visit = visitOf(call);
+  const { path, workspace, mask } = findGranted(visit, call.params.nodeId);
+  const members = listMembers(visit, workspace.company_id);
+  const owners: FolderAccessEntry[] = members
+    .filter((member) => member.is_owner)
+    .map(({ user_id, username, email }) => ({
+      id: '',
+      user_id,
+      username,
+      email,
+      role_id: '',
+      role_name: '',
+      allow_mask: fullMask,
+      applies_to_children: true,
+      is_owner: true,
+      inherited_from: ''
+    }));
+  const grants = path.flatMap(({ id, name }, step) =>
+    db
+      .all<GrantRow>(`${grantsSql} WHERE grants.node_id = :id ${step ? 'AND with_children' : ''}`, { id })
+      .map((row) => showGrant(row, step ? name : ''))
+  );
+  const listed = [
+    ...owners,
+    ...grants.filter((grant) => !owners.some((owner) => owner.user_id === grant.user_id))
+  ];
+  const own = new Set(
+    listed.filter((entry) => entry.id || entry.is_owner).flatMap((entry) => [entry.user_id, entry.role_id])
+  );
+  const roles = db.all<{ role_id: string; role_name: string }>(
+    `SELECT id AS role_id, name AS role_name FROM roles
+     WHERE company_id = :companyId AND instr(permissions, '"*"') = 0 ORDER BY name`,
+    { companyId: workspace.company_id }
+  );
+  return {
+    grants: listed,
+    candidates: members
+      .filter((member) => !own.has(member.user_id))
+      .map(({ user_id, username, email }) => ({ user_id, username, email })),
+    roles: roles.filter((role) => !own.has(role.role_id)),
+    grantable_mask: mask
+  };
+});
+
+/** Nobody gives more than he has, and a right to change something without seeing it is none. */
+function checkMask({ mask: held }: Found, mask: number) {
+  if (mask & ~held) throw new Refusal(403, 'MORE_THAN_HELD', 'You can only give rights that you have');
+  if (!(mask & read)) throw new Refusal(400, 'READ_REQUIRED', 'Every access includes reading');
+}
+
+handle(addDriveGrant, (call) => {
+  const { db, body, now } = call;
+  const visit = visitOf(call);
+  const node = findGranted(visit, call.params.nodeId);
+  const { user_id: userId, role_id: roleId, allow_mask: mask, applies_to_children: deep } = body;
+  if (Boolean(userId) === Boolean(roleId)) {
+    throw new Refusal(400, 'HOLDER_REQUIRED', 'Rights go to one person or to one role');
+  }
+  checkMask(node, mask);
+  const holder = userId
+    ? db.one('SELECT 1 FROM members WHERE user_id = :userId AND company_id = :companyId', {
+        userId,
+        companyId: node.workspace.company_id
+      })
+    : db.one('SELECT 1 FROM roles WHERE id = :roleId AND company_id = :companyId', {
+        roleId,
+        companyId: node.workspace.company_id
+      });
+  if (!holder) throw notFound('This member');
+  const known = db.one(
+    'SELECT 1 FROM drive_grants WHERE node_id = :nodeId AND (user_id = :userId OR role_id = :roleId)',
+    {
+      nodeId: node.row.id,
+      userId,
+      roleId
+    }
+  );
+  if (known) throw new Refusal(409, 'GRANT_EXISTS', 'There are rights already: change them');
+  const id = newId();
+  db.insert('drive_grants', {
+    id,
+    node_id: node.row.id,
+    user_id: userId,
+    role_id: roleId,
+    mask,
+    with_children: deep,
+    created_at: now
+  });
+  return logGrant(visit, node, 'granted', findGrant(visit, node, id));
+});
+
+function findGrant({ db }: Visit, { row }: Found, id: string) {
+  const grant = db.one<GrantRow>(`${grantsSql} WHERE grants.id = :id AND grants.node_id = :nodeId`, {
+    id,
+    nodeId: row.id
+  });
+  if (!grant) throw notFound('This access');
+  return grant;
+}
+
+function logGrant(visit: Visit, node: Found, action: string, grant: GrantRow) {
+  writeLog(visit, node, {
+    action,
+    category: 'access',
+    isFile: Boolean(node.row.is_file),
+    details: { holder: grant.username ?? grant.role_name, allow_mask: grant.mask }
+  });
+  return showGrant(grant);
+}
+
+handle(changeDriveGrant, (call) => {
+  const visit = visitOf(call);
+  const node = findGranted(visit, call.params.nodeId);
+  const grant = findGrant(visit, node, call.params.grantId);
+  const mask = call.body.allow_mask ?? grant.mask;
+  // Whoever holds less than the other can't take rights away from him either.
+  checkMask(node, mask | grant.mask);
+  checkMask(node, mask);
+  call.db.update('drive_grants', grant.id, {
+    mask,
+    with_children: call.body.applies_to_children ?? Boolean(grant.with_children)
+  });
+  return logGrant(visit, node, 'access_changed', findGrant(visit, node, grant.id));
+});
+
+handle(removeDriveGrant, (call) => {
+  const visit = visitOf(call);
+  const node = findGranted(visit, call.params.nodeId);
+  const grant = findGrant(visit, node, call.params.grantId);
+  checkMask(node, grant.mask);
+  call.db.run('DELETE FROM drive_grants WHERE id = :id', { id: grant.id });
+  logGrant(visit, node, 'revoked', grant);
+});
+
+const roleNames: Record<number, string> = { 1: 'viewer', 3: 'editor', 7: 'editor', 15: 'manager' };
+
+handle(getUserDriveAccess, ({ db, company, params, now }) => {
+  const user = db.one<User>(
+    'SELECT id, username, email, first_name, last_name, type FROM users WHERE id = :userId',
+    {
+      userId: params.userId
+    }
+  );
+  const member = new Viewer(db, { kind: 'person', user: user!, sessionId: '' }, now);
+  if (!user || !member.isMember(company.id)) throw notFound('This member');
+
+  const workspaces = listWorkspaces(db, company.id);
+  const rows = db.all<GrantRow>(
+    `${grantsSql} WHERE grants.user_id = :userId
+       OR grants.role_id IN (SELECT role_id FROM members WHERE user_id = :userId AND company_id = :companyId)`,
+    { userId: user.id, companyId: company.id }
+  );
+  const grants = rows.flatMap((grant) => {
+    const place = findPlace(db, grant.node_id);
+    if (!place || place.isTrashed || place.workspace.company_id !== company.id) return [];
+    const { workspace, path } = place;
+    return [
+      {
+        grant,
+        path,
+        isRoot: grant.node_id === workspace.root_id,
+        workspace: { workspace_id: String(workspace.id), workspace_name: workspace.name }
+      }
+    ];
+  });
+  const isAdministrator = member.isAdministrator(company.id);
+  const reached = new Set(grants.map(({ workspace }) => workspace.workspace_id));
+  return {
+    company_admin: isAdministrator,
+    workspaces: workspaces
+      .filter(({ id }) => isAdministrator || reached.has(String(id)))
+      .map(({ id, name }) => ({ id: String(id), name })),
+    memberships: grants
+      .filter(({ grant, isRoot }) => grant.user_id && isRoot)
+      .map(({ grant, workspace }) => ({
+        ...workspace,
+        role: roleNames[grant.mask] ?? 'member',
+        allow_mask: grant.mask
+      })),
+    acls: grants
+      .filter(({ grant, isRoot }) => grant.user_id && !isRoot)
+      .map(({ grant, path, workspace }) => ({
+        ...workspace,
+        node_id: String(grant.node_id),
+        node_name: path[0]!.name,
+        is_dir: !db.one('SELECT 1 FROM drive_nodes WHERE id = :id AND is_file = 1', { id: grant.node_id }),
+        allow_mask: grant.mask
+      })),
+    role_acls: grants
+      .filter(({ grant }) => grant.role_id)
+      .map(({ grant, workspace }) => ({
+        ...workspace,
+        role_id: grant.role_id!,
+        role_name: grant.role_name ?? '',
+        allow_mask: grant.mask
+      }))
+  };
+});

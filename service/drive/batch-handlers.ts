@@ -1,0 +1,215 @@
+import { drivePermission } from '#contract/drive.ts';
+import {
+  copyDriveNodes,
+  deleteDriveNodes,
+  downloadDriveNodes,
+  emptyDriveTrash,
+  getPurgeOperation,
+  moveDriveNodes,
+  purgeDriveNodes,
+  restoreDriveNodes,
+  type BatchError,
+  type PurgeOperation
+} from '#contract/drive-batches.ts';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { v7 as newId } from 'uuid';
+import type { Database } from '../core/database.ts';
+import { FileAnswer, handle, companyOf } from '../core/handle.ts';
+import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import { writeLog } from './log.ts';
+import { findNode, findTarget, refuseTrashed, showNodes, visitOf, type Visit } from './nodes.ts';
+import { toNodeId } from './rights.ts';
+import {
+  copyNode,
+  countInside,
+  deleteNode,
+  deleteSome,
+  moveNode,
+  putAside,
+  restoreNode,
+  trashNode
+} from './tree.ts';
+import { findWorkspace, nextId } from './workspaces.ts';
+import { zipOf } from './zip.ts';
+
+const { delete: remove } = drivePermission;
+
+/** Does it for each node; one that is refused leaves the others alone. */
+function forEach<Result>(ids: string[], work: (id: string) => Result) {
+  const results: Result[] = [];
+  const errors: BatchError[] = [];
+  for (const id of new Set(ids)) {
+    try {
+      results.push(work(id));
+    } catch (error) {
+      if (!(error instanceof Refusal)) throw error;
+      errors.push({ node_id: id, code: error.code, message: error.message });
+    }
+  }
+  return { results, errors };
+}
+
+handle(moveDriveNodes, (call) => {
+  const visit = visitOf(call);
+  findTarget(visit, call.body.new_parent_id);
+  const { results, errors } = forEach(call.body.node_ids, (id) =>
+    moveNode(visit, id, call.body.new_parent_id)
+  );
+  return { moved: results.length, errors };
+});
+
+handle(copyDriveNodes, (call) => {
+  const visit = visitOf(call);
+  const { new_parent_id: targetId, node_ids: ids } = call.body;
+  const { results, errors } = forEach(ids, (id) => {
+    const node = findNode(visit, id);
+    refuseTrashed(node);
+    const target = findTarget(visit, targetId ?? node.row.parent_id ?? node.workspace.root_id);
+    return copyNode(visit, node, target);
+  });
+  return { copied: results.length, nodes: showNodes(visit, results), errors };
+});
+
+handle(deleteDriveNodes, (call) => {
+  const visit = visitOf(call);
+  const { results, errors } = forEach(call.body.node_ids, (id) => trashNode(visit, id));
+  return { deleted: results.length, errors };
+});
+
+handle(restoreDriveNodes, (call) => {
+  const visit = visitOf(call);
+  const { results, errors } = forEach(call.body.node_ids, (id) => restoreNode(visit, id));
+  return { restored: results.length, errors };
+});
+
+handle(downloadDriveNodes, (call) => {
+  const visit = visitOf(call);
+  const nodes = call.body.node_ids.map((id) => findNode(visit, id));
+  return new FileAnswer(
+    `download-${nodes.length}-files.zip`,
+    'application/zip',
+    zipOf(call.service, visit, nodes)
+  );
+});
+
+// ---- For ever
+
+type PurgeRow = {
+  id: string;
+  company_id: string;
+  workspace_id: number;
+  folder_id: number;
+  status: PurgeOperation['status'];
+  total: number;
+  purged: number;
+  last_error: string | null;
+};
+
+const purgeJob = 'DRIVE_PURGE';
+const stepSize = 100;
+
+companyOf(
+  'purgeId',
+  (db, id) => db.one<PurgeRow>('SELECT company_id FROM drive_purges WHERE id = :id', { id })?.company_id
+);
+
+/** All of it is gone from the trash at once; the files themselves go step by step. */
+function purge(visit: Visit, workspaceId: string, ids: string[]) {
+  const { db, now } = visit;
+  const workspace = findWorkspace(db, toNodeId(workspaceId) ?? 0);
+  if (!workspace || workspace.deleted_at) throw notFound('This drive');
+  if (workspace.is_system) throw new Refusal(403, 'PROTECTED_DRIVE', 'The system keeps this drive');
+  if (workspace.provider === 'google_drive')
+    throw new Refusal(409, 'PROVIDER_MANAGED', 'Delete these files for ever in Google Drive');
+
+  const folderId = nextId(db, workspace.company_id);
+  db.insert('drive_nodes', {
+    id: folderId,
+    parent_id: workspace.purge_id,
+    workspace_id: workspace.id,
+    is_file: false,
+    name: '',
+    sort_name: '',
+    created_at: now,
+    modified_at: now,
+    updated_at: now
+  });
+  let total = 0;
+  const { results, errors } = forEach(ids, (id) => {
+    const node = findNode(visit, id, remove);
+    if (!node.row.deleted_at || node.workspace.id !== workspace.id) {
+      throw new Refusal(409, 'NOT_IN_TRASH', 'Only what lies in the trash is deleted for ever');
+    }
+    writeLog(visit, node, { action: 'purged', category: 'trash', isFile: Boolean(node.row.is_file) });
+    total += 1 + (node.row.is_file ? 0 : countInside(db, node.row.id));
+    putAside(visit, node.row, folderId);
+  });
+  const id = newId();
+  db.insert('drive_purges', {
+    id,
+    company_id: workspace.company_id,
+    workspace_id: workspace.id,
+    folder_id: folderId,
+    status: 'running',
+    total
+  });
+  if (total <= stepSize) purgeStep(db, id);
+  else startJob(db, purgeJob, { companyId: workspace.company_id, userId: visit.viewer.userId }, { id });
+  return { purged: results.length, errors, ...showPurge(findPurge(db, id)) };
+}
+
+const findPurge = (db: Database, id: string) =>
+  db.one<PurgeRow>('SELECT * FROM drive_purges WHERE id = :id', { id })!;
+
+const showPurge = (row: PurgeRow): PurgeOperation => ({
+  operation_id: row.id,
+  status: row.status,
+  purged_count: row.purged,
+  total_nodes: row.total,
+  last_error: row.last_error,
+  retryable: row.status === 'failed'
+});
+
+/** The tree itself says what is left, also after a crash. */
+function purgeStep(db: Database, id: string) {
+  return db.transaction(() => {
+    const row = findPurge(db, id);
+    const gone = deleteSome(db, row.folder_id, stepSize);
+    const isDone = gone < stepSize;
+    if (isDone && row.status === 'running') deleteNode(db, row.folder_id);
+    db.update('drive_purges', id, { purged: row.purged + gone, status: isDone ? 'completed' : 'running' });
+    return isDone;
+  });
+}
+
+defineJob<{ id: string }>(
+  purgeJob,
+  async ({ service }, { id }) => {
+    while (!service.closed && findPurge(service.db, id).status !== 'completed') {
+      purgeStep(service.db, id);
+      await nextTurn();
+    }
+  },
+  { canStop: false, retryAfter: growingPauses }
+);
+
+handle(purgeDriveNodes, (call) => purge(visitOf(call), call.body.workspace_id, call.body.node_ids));
+
+handle(emptyDriveTrash, (call) => {
+  const workspace = findWorkspace(call.db, toNodeId(call.body.workspace_id) ?? 0);
+  const deleted = call.db.all<{ id: number }>(
+    'SELECT id FROM drive_nodes WHERE parent_id = :trashId AND deleted_at IS NOT NULL',
+    { trashId: workspace?.trash_id }
+  );
+  const visit = visitOf(call);
+  // What the caller can't even see is none of his business.
+  const visible = deleted.filter(({ id }) => visit.viewer.rightsOn(id)?.mask);
+  return purge(
+    visit,
+    call.body.workspace_id,
+    visible.map(({ id }) => String(id))
+  );
+});
+
+handle(getPurgeOperation, ({ db, params }) => showPurge(findPurge(db, params.purgeId)));

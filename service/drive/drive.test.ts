@@ -1,0 +1,558 @@
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import type { DriveNode, NameConflict } from '#contract/drive.ts';
+import {
+  addDriveGrant,
+  changeDriveGrant,
+  listDocumentPings,
+  listDriveGrants,
+  listPingCandidates,
+  pingColleagues,
+  removeDriveGrant,
+  seeDocumentPings
+} from '#contract/drive-access.ts';
+import {
+  copyDriveNodes,
+  deleteDriveNodes,
+  downloadDriveNodes,
+  emptyDriveTrash,
+  getPurgeOperation,
+  moveDriveNodes,
+  purgeDriveNodes,
+  restoreDriveNodes
+} from '#contract/drive-batches.ts';
+import {
+  checkDriveUpload,
+  downloadDriveNode,
+  getDriveThumbnail,
+  listDriveVersions,
+  openEditSession,
+  saveNodeContent,
+  uploadDriveFile
+} from '#contract/drive-files.ts';
+import {
+  askDrive,
+  getNodeInsights,
+  listNodeTimeline,
+  listRelatedNodes,
+  searchDrive
+} from '#contract/drive-search.ts';
+import {
+  changeNodeAppearance,
+  createDriveFolder,
+  deleteDriveNode,
+  getDriveBreadcrumb,
+  getDriveNode,
+  listDriveChildren,
+  listDriveRoot,
+  listDriveTrash,
+  listDriveWorkspaces,
+  moveDriveNode,
+  noteDriveAccess,
+  renameDriveNode,
+  restoreDriveNode
+} from '#contract/drive.ts';
+import { fillPath, type Endpoint } from '#contract/endpoint.ts';
+import { useService } from '../core/service.double.ts';
+
+const running = useService();
+type Person = Awaited<ReturnType<typeof running.person>>;
+type Answered = { status: number; body: { code?: string; node: DriveNode } & NameConflict };
+
+const milica = () => running.person('milica.saric', 'Sava');
+const nikola = () => running.person('nikola.djukic', 'Sava');
+const stranger = () => running.person('vrsac.prodaja', 'Vršac');
+
+async function driveOf({ call }: Person, name = 'Dokumenti') {
+  const drives = await call(listDriveWorkspaces);
+  return drives.find((drive) => drive.name === name)!;
+}
+
+/** A folder of its own for each test, so that none sees what another has left. */
+async function makeFolder(person: Person, name: string, parentId?: string) {
+  const parent = parentId ?? (await driveOf(person)).root_node_id;
+  const { node } = await person.call(createDriveFolder, { params: { nodeId: parent }, body: { name } });
+  return node;
+}
+
+function send(
+  { send: request }: Person,
+  endpoint: Endpoint,
+  nodeId: string,
+  text: string,
+  { name = 'Beleška.txt', ...fields }: Record<string, string> = {}
+) {
+  const form = new FormData();
+  for (const [key, value] of Object.entries(fields)) form.set(key, value);
+  form.set('file', new Blob([text]), name);
+  return request(endpoint.method, fillPath(endpoint.path, { nodeId }), form) as Promise<Answered>;
+}
+
+const upload = (person: Person, nodeId: string, text: string, fields?: Record<string, string>) =>
+  send(person, uploadDriveFile, nodeId, text, fields);
+const read = async (person: Person, nodeId: string, query = '') =>
+  (await person.send('GET', `/drive/nodes/${nodeId}/download${query}`)).body as unknown as string;
+const namesIn = async ({ call }: Person, nodeId: string) =>
+  (await call(listDriveChildren, { params: { nodeId } })).map((node) => node.name);
+
+// ---- Rights
+
+/** Every request that names a node. What it sends would be right for somebody who may. */
+const requests: [Endpoint, object?][] = [
+  [getDriveNode],
+  [listDriveChildren],
+  [getDriveBreadcrumb],
+  [createDriveFolder, { name: 'Nova' }],
+  [renameDriveNode, { name: 'Drugo ime' }],
+  [moveDriveNode, { new_parent_id: 'own' }],
+  [deleteDriveNode],
+  [restoreDriveNode],
+  [changeNodeAppearance, { color: 'red', icon: null }],
+  [noteDriveAccess],
+  [downloadDriveNode],
+  [listDriveVersions],
+  [listNodeTimeline],
+  [listRelatedNodes],
+  [getDriveThumbnail],
+  [checkDriveUpload, { name: 'Nova.txt', size: 1 }],
+  [openEditSession],
+  [listDriveGrants],
+  [addDriveGrant, { user_id: 'own', allow_mask: 1, applies_to_children: true }],
+  [listPingCandidates],
+  [pingColleagues, { user_ids: ['own'], message: '' }],
+  [seeDocumentPings],
+  [getNodeInsights]
+];
+
+test.each([
+  ['another company’s people', stranger],
+  ['a colleague without rights on it', nikola]
+])('%s get nothing out of a node, whatever they ask', async (_who, other) => {
+  const owner = await milica();
+  const { root_node_id: root } = await driveOf(owner, 'Uprava');
+  const file = (await upload(owner, root, 'Plate', { name: `Plate ${_who.length}.txt` })).body.node;
+  const person = await other();
+  const own = (await driveOf(person)).root_node_id;
+  const before = await owner.call(getDriveNode, { params: { nodeId: file.id } });
+
+  for (const [{ method, path }, body] of requests) {
+    const sent = body && JSON.parse(JSON.stringify(body).replaceAll('"own"', JSON.stringify(own)));
+    for (const nodeId of [file.id, root]) {
+      const address = fillPath(path, { nodeId }) + (path.endsWith('/thumbnail') ? '?revision=1' : '');
+      const answer = (await person.send(method, address, sent as object)) as Answered;
+      expect([`${method} ${path}`, answer.status, answer.body.node]).toEqual([
+        `${method} ${path}`,
+        403,
+        undefined
+      ]);
+    }
+  }
+  expect((await upload(person, root, 'Tuđe')).status).toBe(403);
+  const save = await send(person, saveNodeContent, file.id, 'Tuđe', {
+    expected_revision: '1',
+    operation_id: 'x'
+  });
+  expect(save.status).toBe(403);
+
+  const ids = { node_ids: [file.id] };
+  for (const [answer, key] of [
+    [await person.call(moveDriveNodes, { body: { ...ids, new_parent_id: own } }), 'moved'],
+    [await person.call(copyDriveNodes, { body: { ...ids, new_parent_id: own } }), 'copied'],
+    [await person.call(deleteDriveNodes, { body: ids }), 'deleted'],
+    [await person.call(restoreDriveNodes, { body: ids }), 'restored'],
+    [
+      await person.call(purgeDriveNodes, { body: { ...ids, workspace_id: (await driveOf(person)).id } }),
+      'purged'
+    ]
+  ] as const) {
+    expect(answer).toMatchObject({ [key]: 0, errors: [{ node_id: file.id, code: 'FORBIDDEN' }] });
+  }
+  expect(await person.call(downloadDriveNodes, { body: ids })).toMatchObject({ code: 'FORBIDDEN' });
+  expect((await person.call(searchDrive, { query: { q: 'plate' } })).results).toEqual([]);
+  expect((await person.call(askDrive, { body: { query: 'plate' } })).results).toEqual([]);
+  expect(await owner.call(getDriveNode, { params: { nodeId: file.id } })).toEqual(before);
+});
+
+test('a right reaches as far as it was given, and nobody gives more than he has', async () => {
+  const [owner, colleague] = [await milica(), await nikola()];
+  const { id: drive, root_node_id: root } = await driveOf(owner, 'Uprava');
+  const folder = await makeFolder(owner, 'Budžet', root);
+  const inside = await makeFolder(owner, 'Skice', folder.id);
+  const userId = running
+    .db()
+    .one<{ id: string }>("SELECT id FROM users WHERE username = 'nikola.djukic'")!.id;
+  const on = { params: { nodeId: folder.id } };
+  const grant = await owner.call(addDriveGrant, {
+    ...on,
+    body: { user_id: userId, allow_mask: 9, applies_to_children: false }
+  });
+  expect(await colleague.call(getDriveNode, on)).toMatchObject({
+    node: { allow_mask: 9, children_mask: 0, applies_to_children: false, parent_id: null }
+  });
+  expect(
+    (await colleague.call(listDriveRoot, { params: { workspaceId: drive } })).map((node) => node.name)
+  ).toContain('Budžet');
+  expect(await colleague.call(getDriveNode, { params: { nodeId: inside.id } })).toMatchObject({
+    code: 'FORBIDDEN'
+  });
+
+  const change = { params: { nodeId: folder.id, grantId: grant.id } };
+  expect(await colleague.call(changeDriveGrant, { ...change, body: { allow_mask: 15 } })).toMatchObject({
+    code: 'MORE_THAN_HELD'
+  });
+  await owner.call(changeDriveGrant, { ...change, body: { allow_mask: 1, applies_to_children: true } });
+  expect(await colleague.call(getDriveNode, { params: { nodeId: inside.id } })).toMatchObject({
+    node: { allow_mask: 1, parent_id: folder.id }
+  });
+  await owner.call(removeDriveGrant, change);
+  expect(await colleague.call(getDriveNode, on)).toMatchObject({ code: 'FORBIDDEN' });
+});
+
+test('nobody changes what the system keeps', async () => {
+  const owner = await milica();
+  const { root_node_id: root, id } = await driveOf(owner, 'Arhiva');
+  const [file] = await owner.call(listDriveRoot, { params: { workspaceId: id } });
+  expect(file).toMatchObject({ allow_mask: 1, workspace: { is_system: true } });
+  expect((await upload(owner, root, 'Novo')).body.code).toBe('PROTECTED_DRIVE');
+  expect(await owner.call(deleteDriveNode, { params: { nodeId: file!.id } })).toMatchObject({
+    code: 'PROTECTED_DRIVE'
+  });
+});
+
+// ---- Uploads and saves
+
+test('an upload whose answer was lost is there once', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Izgubljen odgovor');
+  await owner.send('POST', '/test/faults', { path: `/drive/nodes/${folder.id}/upload`, kind: 'lost-answer' });
+  const fields = { operation_id: 'upload-1', folder_path: 'Slike/2026' };
+  await expect(upload(owner, folder.id, 'Jedan', fields)).rejects.toThrow();
+  const again = await upload(owner, folder.id, 'Jedan', fields);
+  expect(again).toMatchObject({ status: 200, body: { node: { name: 'Beleška.txt', size_bytes: 5 } } });
+  expect(await namesIn(owner, again.body.node.parent_id!)).toEqual(['Beleška.txt']);
+  expect(await namesIn(owner, folder.id)).toEqual(['Slike']);
+});
+
+test('a taken name is asked about, and only what was seen is overwritten', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Sukobi');
+  const first = (await upload(owner, folder.id, 'Prvi')).body.node;
+  // The same letters, composed in another way.
+  const conflict = await upload(owner, folder.id, 'Drugi', { name: 'BELEŠKA.txt'.normalize('NFD') });
+  expect(conflict).toMatchObject({
+    status: 409,
+    body: {
+      code: 'NAME_TAKEN',
+      requested_name: 'BELEŠKA.txt',
+      existing_node: { id: first.id },
+      suggested_name: 'BELEŠKA (2).txt',
+      allowed_resolutions: ['cancel', 'overwrite', 'keep_both'],
+      content_revision: '1'
+    }
+  });
+  const overwriting = { conflict_action: 'overwrite' };
+  expect((await upload(owner, folder.id, 'Drugi', overwriting)).body.code).toBe('OVERWRITE_UNCONFIRMED');
+  const confirmed = {
+    ...overwriting,
+    expected_conflict_node_id: first.id,
+    expected_conflict_revision: conflict.body.conflict_revision,
+    expected_revision: conflict.body.content_revision
+  };
+  expect((await upload(owner, folder.id, 'Drugi', confirmed)).body.node).toMatchObject({
+    id: first.id,
+    content_revision: '2',
+    has_version_history: true
+  });
+  expect((await upload(owner, folder.id, 'Treći', confirmed)).body.code).toBe('NAME_TAKEN');
+  expect((await upload(owner, folder.id, 'Treći', { conflict_action: 'keep_both' })).body.node.name).toBe(
+    'Beleška (2).txt'
+  );
+  expect([await read(owner, first.id), await read(owner, first.id, '?expected_revision=1')]).toEqual([
+    'Drugi',
+    'Prvi'
+  ]);
+});
+
+test.each(['../tajna.txt', 'a/b', '..', 'red\nred', 'x'.repeat(300)])('refuses the name %j', async (name) => {
+  const owner = await milica();
+  const { root_node_id: root } = await driveOf(owner);
+  expect(await owner.call(createDriveFolder, { params: { nodeId: root }, body: { name } })).toMatchObject({
+    code: expect.stringMatching(/INVALID_(NAME|REQUEST)/)
+  });
+});
+
+test('of two windows that save the same file, the later one hears of the other', async () => {
+  const [first, second] = [await milica(), await nikola()];
+  const folder = await makeFolder(first, 'Dva prozora');
+  const { id } = (await upload(first, folder.id, 'Početak')).body.node;
+  const params = { nodeId: id };
+  const { content_revision: revision } = await first.call(openEditSession, { params });
+  expect(await second.call(openEditSession, { params })).toMatchObject({ content_revision: revision });
+
+  const save = (person: Person, text: string, expected: string, operation: string) =>
+    send(person, saveNodeContent, id, text, { expected_revision: expected, operation_id: operation });
+  expect(await save(first, 'Od prvog', revision, 'save-1')).toMatchObject({
+    body: { content_revision: '2' }
+  });
+  expect(await save(second, 'Od drugog', revision, 'save-2')).toMatchObject({
+    status: 409,
+    body: { code: 'REVISION_CONFLICT' }
+  });
+  // The first window's answer was lost: its repetition is no conflict with itself.
+  expect(await save(first, 'Od prvog', revision, 'save-1')).toMatchObject({
+    body: { content_revision: '2' }
+  });
+  expect(await read(first, id)).toBe('Od prvog');
+  expect(await first.call(listDriveVersions, { params, query: { limit: 1 } })).toMatchObject({
+    versions: [{ is_current: true, size_bytes: 8, author_name: 'Milica Šarić' }],
+    has_more: true,
+    next_cursor: '2'
+  });
+});
+
+test('a large file hears before its way that its name is taken, also deep in a dropped folder', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Najave');
+  await upload(owner, folder.id, 'Film', { name: 'Film.mp4', folder_path: 'Snimci/Maj' });
+  const check = (folder_path: string) =>
+    owner.call(checkDriveUpload, {
+      params: { nodeId: folder.id },
+      body: { name: 'film.mp4', size: 2e9, folder_path }
+    });
+  expect(await check('Snimci/Maj')).toMatchObject({ code: 'NAME_TAKEN', suggested_name: 'film (2).mp4' });
+  expect(await check('Snimci/Jun')).toEqual({});
+  expect(await namesIn(owner, folder.id)).toEqual(['Snimci']);
+});
+
+test('a preview is drawn of each content, and goes with the last file that has it', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Slike');
+  const picture = await sharp({ create: { width: 900, height: 900, channels: 3, background: 'teal' } })
+    .png()
+    .toBuffer();
+  const form = new FormData();
+  form.set('file', new Blob([new Uint8Array(picture)]), 'Hala.png');
+  const { node } = (
+    (await owner.send('POST', `/drive/nodes/${folder.id}/upload`, form)) as unknown as Answered
+  ).body;
+  const ask = (id: string) => owner.send('GET', `/drive/nodes/${id}/thumbnail?revision=1`);
+  const preview = await ask(node.id);
+  expect([preview.status, preview.headers.get('content-type')]).toEqual([200, 'image/webp']);
+  const text = (await upload(owner, folder.id, 'Bez slike')).body.node;
+  expect((await ask(text.id)).status).toBe(404);
+
+  const kept = () =>
+    running.db().one<{ count: number }>('SELECT count(*) AS count FROM drive_previews')!.count;
+  const before = kept();
+  const drive = await driveOf(owner);
+  await owner.call(deleteDriveNode, { params: { nodeId: node.id } });
+  await owner.call(purgeDriveNodes, { body: { workspace_id: drive.id, node_ids: [node.id] } });
+  expect(kept()).toBe(before - 1);
+});
+
+// ---- Moving, trash
+
+test('what was deleted from a folder that has gone to another drive is still in the trash', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Seli se u drugi disk');
+  const file = (await upload(owner, folder.id, 'Ostaje')).body.node;
+  await owner.call(deleteDriveNode, { params: { nodeId: file.id } });
+  const other = await driveOf(owner, 'Uprava');
+  await owner.call(moveDriveNode, {
+    params: { nodeId: folder.id },
+    body: { new_parent_id: other.root_node_id }
+  });
+  const drive = await driveOf(owner);
+  const trash = await owner.call(listDriveTrash, { query: { workspace_id: drive.id } });
+  expect(trash.map((node) => node.id)).toContain(file.id);
+  expect((await owner.call(restoreDriveNode, { params: { nodeId: file.id } })).node.parent_id).toBe(
+    drive.root_node_id
+  );
+});
+
+test('a company whose room is full gets neither copies nor uploads', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Puno');
+  await upload(owner, folder.id, 'Nešto');
+  const { id } = await driveOf(owner);
+  const take = (bytes: number) =>
+    running.db().run('UPDATE drive_workspaces SET bytes = bytes + :bytes WHERE id = :id', { id, bytes });
+  take(100 * 1024 ** 3);
+  try {
+    expect(await owner.call(copyDriveNodes, { body: { node_ids: [folder.id] } })).toMatchObject({
+      copied: 0,
+      errors: [{ code: 'STORAGE_FULL' }]
+    });
+    const body = { name: 'Film.mp4', size: 10 ** 9 };
+    expect(await owner.call(checkDriveUpload, { params: { nodeId: folder.id }, body })).toMatchObject({
+      code: 'STORAGE_FULL'
+    });
+  } finally {
+    take(-100 * 1024 ** 3);
+  }
+});
+
+test('a folder goes neither into itself nor below itself; the others of the batch do', async () => {
+  const owner = await milica();
+  const outer = await makeFolder(owner, 'Spoljna');
+  const inner = await makeFolder(owner, 'Unutrašnja', outer.id);
+  const other = await makeFolder(owner, 'Seli se');
+  const body = { node_ids: [outer.id, other.id], new_parent_id: inner.id };
+  expect(await owner.call(moveDriveNodes, { body })).toMatchObject({
+    moved: 1,
+    errors: [{ node_id: outer.id, code: 'INTO_ITSELF' }]
+  });
+  expect(await namesIn(owner, inner.id)).toEqual(['Seli se']);
+  expect(
+    await owner.call(copyDriveNodes, { body: { node_ids: [outer.id], new_parent_id: outer.id } })
+  ).toMatchObject({
+    copied: 0,
+    errors: [{ code: 'INTO_ITSELF' }]
+  });
+});
+
+test('what comes back from the trash finds a free name, and a place when its folder is gone', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Korpa');
+  const inside = await makeFolder(owner, 'Privremeno', folder.id);
+  const old = (await upload(owner, folder.id, 'Staro')).body.node;
+  const lost = (await upload(owner, inside.id, 'Bez fascikle', { name: 'Siroče.txt' })).body.node;
+  await owner.call(deleteDriveNodes, { body: { node_ids: [old.id, lost.id] } });
+  await upload(owner, folder.id, 'Novo');
+
+  const back = await owner.call(restoreDriveNode, { params: { nodeId: old.id } });
+  expect(back.node).toMatchObject({ name: 'Beleška (2).txt', parent_id: folder.id, deleted_at: null });
+
+  await owner.call(deleteDriveNode, { params: { nodeId: inside.id } });
+  const drive = await driveOf(owner);
+  const trash = await owner.call(listDriveTrash, { query: { workspace_id: drive.id } });
+  expect(trash[0]).toMatchObject({
+    name: 'Privremeno',
+    original_parent_name: 'Korpa',
+    deleted_by_name: 'Milica Šarić'
+  });
+  const purged = await owner.call(purgeDriveNodes, {
+    body: { workspace_id: drive.id, node_ids: [inside.id] }
+  });
+  expect(purged).toMatchObject({ purged: 1, status: 'completed', purged_count: 1, total_nodes: 1 });
+  expect(await owner.call(restoreDriveNodes, { body: { node_ids: [lost.id] } })).toEqual({
+    restored: 1,
+    errors: []
+  });
+  expect(await owner.call(getDriveNode, { params: { nodeId: lost.id } })).toMatchObject({
+    node: { parent_id: drive.root_node_id }
+  });
+});
+
+test('a large trash is emptied step by step, and its files leave the disk and the search', async () => {
+  const owner = await milica();
+  const drive = await driveOf(owner);
+  const folder = await makeFolder(owner, 'Za brisanje');
+  const file = (await upload(owner, folder.id, 'Nestaje zauvek', { name: 'Prolazno.txt' })).body.node;
+  await owner.call(copyDriveNodes, { body: { node_ids: [file.id] } });
+  for (let round = 0; round < 7; round += 1) {
+    const inside = await owner.call(listDriveChildren, { params: { nodeId: folder.id } });
+    await owner.call(copyDriveNodes, { body: { node_ids: inside.map((node) => node.id) } });
+  }
+  await owner.call(deleteDriveNode, { params: { nodeId: folder.id } });
+  const started = await owner.call(emptyDriveTrash, { body: { workspace_id: drive.id } });
+  expect(started.status).toBe('running');
+  expect(await owner.call(searchDrive, { query: { q: 'prolazno' } })).toMatchObject({ total: 0 });
+  await running.soon(async () => {
+    const state = await owner.call(getPurgeOperation, { params: { purgeId: started.operation_id } });
+    expect(state).toMatchObject({ status: 'completed', purged_count: started.total_nodes });
+  });
+  expect(await owner.call(listDriveTrash, { query: { workspace_id: drive.id } })).toEqual([]);
+  const left = 'SELECT coalesce(sum(size), 0) AS bytes FROM drive_versions WHERE workspace_id = :id';
+  const { bytes } = running
+    .db()
+    .one<{ bytes: number }>('SELECT bytes FROM drive_workspaces WHERE id = :id', { id: drive.id })!;
+  expect(running.db().one(left, { id: drive.id })).toEqual({ bytes });
+});
+
+// ---- Finding
+
+test('a document knows what was done to it, and which papers belong to the same business', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Posao');
+  const text = (kind: string) => `${kind} broj: 771-2026\nDatum: 12.05.2026.\nZa uplatu: 1.200,00 RSD`;
+  const { body: invoice } = await upload(owner, folder.id, text('Faktura'), { name: 'Faktura.txt' });
+  const { body: delivery } = await upload(owner, folder.id, text('Otpremnica'), { name: 'Otpremnica.txt' });
+  await owner.call(renameDriveNode, {
+    params: { nodeId: invoice.node.id },
+    body: { name: 'Faktura 771.txt' }
+  });
+  await running.jobsDone();
+
+  const params = { nodeId: invoice.node.id };
+  const { timeline } = await owner.call(listNodeTimeline, { params });
+  expect(timeline.map(({ action, actor_name }) => [action, actor_name])).toEqual([
+    ['renamed', 'Milica Šarić'],
+    ['uploaded', 'Milica Šarić']
+  ]);
+  const { relationships } = await owner.call(listRelatedNodes, { params });
+  expect(relationships).toMatchObject([{ node: { id: delivery.node.id }, ai_confidence: 0.95 }]);
+  await owner.call(deleteDriveNode, { params: { nodeId: delivery.node.id } });
+  expect((await owner.call(listRelatedNodes, { params })).relationships).toEqual([]);
+});
+
+test('files are found by their text, in either script and in other forms of the word', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Pretraga');
+  await upload(owner, folder.id, 'Aneks potpisuje Đorđe iz Čačka.\nRuši se stara šupa <b>odmah</b>.', {
+    name: 'Dopis-0012.txt'
+  });
+  await running.jobsDone();
+  for (const q of ['čačka', 'Чачка', 'djordje', 'šupe', '12 dopis', 'odmah']) {
+    const { results, mode } = await owner.call(searchDrive, { query: { q } });
+    expect([q, mode, results[0]?.name]).toEqual([q, 'content', 'Dopis-0012.txt']);
+  }
+  const { results } = await owner.call(searchDrive, { query: { q: 'odmah' } });
+  expect(results[0]?.snippet).toContainEqual({ text: 'odmah', is_match: true });
+});
+
+test.each([
+  [
+    'neplaćeni računi',
+    "doc_type IN ['invoice', 'bill'] AND due_date < ",
+    'Račun 77-26 Šumadija Transport.pdf'
+  ],
+  [
+    'računi preko 100.000',
+    "doc_type IN ['invoice', 'bill'] AND amount >= '100000'",
+    'Račun 2026-118 Dunav Elektro.pdf'
+  ],
+  ['najveći ugovor', "doc_type = 'contract'", 'Ugovor o isporuci - Voćar Oplenac.pdf']
+])('understands the question "%s"', async (query, filter, name) => {
+  const answer = await (await milica()).call(askDrive, { body: { query } });
+  expect(answer.parsed.filter).toContain(filter);
+  expect([answer.loosened, answer.results[0]?.name]).toEqual([[], name]);
+});
+
+test('a ping reaches a colleague once, and goes when he has seen the file', async () => {
+  const [owner, colleague] = [await milica(), await nikola()];
+  const folder = await makeFolder(owner, 'Pitanja');
+  const { id } = (await upload(owner, folder.id, 'Pogledaj')).body.node;
+  const { candidates } = await owner.call(listPingCandidates, {
+    params: { nodeId: id },
+    query: { q: 'djukic' }
+  });
+  expect(candidates.map((person) => person.name)).toEqual(['Nikola Đukić']);
+  await owner.call(pingColleagues, {
+    params: { nodeId: id },
+    body: { user_ids: [candidates[0]!.user_id], message: 'Šta misliš?' }
+  });
+  const find = async () =>
+    (await colleague.call(listDocumentPings)).summaries.find((ping) => ping.node_id === id);
+  expect(await find()).toMatchObject({
+    unseen_count: 1,
+    latest_message: 'Šta misliš?',
+    access_scope: 'workspace',
+    ancestor_node_ids: [expect.any(String), folder.id]
+  });
+  await colleague.call(seeDocumentPings, { params: { nodeId: id } });
+  expect(await find()).toBeUndefined();
+  const unread = `SELECT 1 FROM notifications
+    WHERE notification_type = 'document_ping' AND subject LIKE '%' || :id || '%' AND read_at IS NULL`;
+  expect(running.db().one(unread, { id })).toBeUndefined();
+});

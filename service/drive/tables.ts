@@ -1,0 +1,148 @@
+import '../company/tables.ts';
+import { countStorage } from '../workspace/storage.ts';
+import { defineTables } from '../core/database.ts';
+import { defineFileReference } from '../core/files.ts';
+import { addMissingDrives } from './workspaces.ts';
+
+/*
+ * A node knows its parent and nothing else of the tree, so moving a folder changes one row. The trash and what goes for
+ * ever are folders beside the root. `origin_id` says where a node lay before it was deleted; its rights still come from
+ * there. Drives and nodes of one company are numbered together, from its own number times a thousand million on.
+ */
+defineTables('drive', [
+  `CREATE TABLE drive_companies (
+     company_id TEXT PRIMARY KEY REFERENCES companies (id) ON DELETE CASCADE,
+     number INTEGER NOT NULL UNIQUE, last_id INTEGER NOT NULL
+   );
+
+   CREATE TABLE drive_workspaces (
+     id INTEGER PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     name TEXT NOT NULL, is_system INTEGER NOT NULL DEFAULT 0,
+     root_id INTEGER NOT NULL, trash_id INTEGER NOT NULL, purge_id INTEGER NOT NULL,
+     bytes INTEGER NOT NULL DEFAULT 0, appearance_color TEXT, appearance_icon TEXT,
+     provider TEXT NOT NULL DEFAULT 'local', oauth_connection_id TEXT, google_root_id TEXT,
+     sync_status TEXT NOT NULL DEFAULT '', sync_error TEXT, last_synced_at TEXT,
+     created_at TEXT NOT NULL, deleted_at TEXT, deleted_by TEXT REFERENCES users (id) ON DELETE SET NULL
+   );
+   CREATE INDEX drive_workspaces_by_company ON drive_workspaces (company_id);
+
+   CREATE TABLE drive_nodes (
+     id INTEGER PRIMARY KEY, parent_id INTEGER REFERENCES drive_nodes (id),
+     workspace_id INTEGER NOT NULL REFERENCES drive_workspaces (id) DEFERRABLE INITIALLY DEFERRED,
+     is_file INTEGER NOT NULL, name TEXT NOT NULL, sort_name TEXT NOT NULL,
+     mime_type TEXT NOT NULL DEFAULT '', size INTEGER NOT NULL DEFAULT 0,
+     content INTEGER NOT NULL DEFAULT 0, revision INTEGER NOT NULL DEFAULT 1,
+     created_by TEXT REFERENCES users (id) ON DELETE SET NULL,
+     created_at TEXT NOT NULL, modified_at TEXT NOT NULL, updated_at TEXT NOT NULL,
+     appearance_color TEXT, appearance_icon TEXT, document_id TEXT, share_id TEXT,
+     origin_id INTEGER REFERENCES drive_nodes (id) ON DELETE SET NULL,
+     deleted_at TEXT, deleted_by TEXT, descendant_count INTEGER NOT NULL DEFAULT 0
+   );
+   CREATE INDEX drive_nodes_by_parent ON drive_nodes (parent_id, is_file, sort_name);
+   CREATE INDEX drive_nodes_by_origin ON drive_nodes (origin_id) WHERE origin_id IS NOT NULL;
+   CREATE UNIQUE INDEX drive_nodes_by_share ON drive_nodes (share_id) WHERE share_id IS NOT NULL;
+
+   CREATE TABLE drive_versions (
+     node_id INTEGER NOT NULL REFERENCES drive_nodes (id) ON DELETE CASCADE, number INTEGER NOT NULL,
+     workspace_id INTEGER NOT NULL, size INTEGER NOT NULL, hash TEXT NOT NULL,
+     created_by TEXT, created_at TEXT NOT NULL, PRIMARY KEY (node_id, number)
+   ) WITHOUT ROWID;
+   CREATE INDEX drive_versions_by_hash ON drive_versions (hash);
+   CREATE TRIGGER drive_version_added AFTER INSERT ON drive_versions BEGIN
+     UPDATE drive_workspaces SET bytes = bytes + new.size WHERE id = new.workspace_id; END;
+   CREATE TRIGGER drive_version_gone AFTER DELETE ON drive_versions BEGIN
+     UPDATE drive_workspaces SET bytes = bytes - old.size WHERE id = old.workspace_id; END;
+   CREATE TRIGGER drive_version_moved AFTER UPDATE OF workspace_id ON drive_versions BEGIN
+     UPDATE drive_workspaces SET bytes = bytes - old.size WHERE id = old.workspace_id;
+     UPDATE drive_workspaces SET bytes = bytes + new.size WHERE id = new.workspace_id; END;
+
+   CREATE TABLE drive_grants (
+     id TEXT PRIMARY KEY, node_id INTEGER NOT NULL REFERENCES drive_nodes (id) ON DELETE CASCADE,
+     user_id TEXT REFERENCES users (id) ON DELETE CASCADE, role_id TEXT REFERENCES roles (id) ON DELETE CASCADE,
+     mask INTEGER NOT NULL, with_children INTEGER NOT NULL, created_at TEXT NOT NULL,
+     CHECK ((user_id IS NULL) <> (role_id IS NULL))
+   );
+   CREATE UNIQUE INDEX drive_grants_by_user ON drive_grants (user_id, node_id) WHERE user_id IS NOT NULL;
+   CREATE UNIQUE INDEX drive_grants_by_role ON drive_grants (role_id, node_id) WHERE role_id IS NOT NULL;
+   CREATE INDEX drive_grants_by_node ON drive_grants (node_id);
+
+   CREATE TABLE drive_folder_shares (
+     id TEXT PRIMARY KEY, node_id INTEGER NOT NULL REFERENCES drive_nodes (id) ON DELETE CASCADE,
+     company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE, mask INTEGER NOT NULL,
+     recipient_id TEXT REFERENCES users (id) ON DELETE SET NULL,
+     shared_by TEXT REFERENCES users (id) ON DELETE SET NULL,
+     created_at TEXT NOT NULL, updated_at TEXT NOT NULL, UNIQUE (node_id, company_id)
+   );
+   CREATE INDEX drive_folder_shares_by_company ON drive_folder_shares (company_id);
+
+   CREATE VIRTUAL TABLE drive_index USING fts5 (
+     name, text, content = '', contentless_delete = 1, tokenize = 'unicode61', prefix = '7'
+   );
+   CREATE TABLE drive_texts (
+     node_id INTEGER PRIMARY KEY REFERENCES drive_nodes (id) ON DELETE CASCADE,
+     status TEXT NOT NULL, text TEXT NOT NULL DEFAULT ''
+   );
+   CREATE INDEX drive_texts_waiting ON drive_texts (node_id) WHERE status = 'processing';
+   CREATE TABLE drive_facts (
+     node_id INTEGER PRIMARY KEY REFERENCES drive_nodes (id) ON DELETE CASCADE,
+     doc_type TEXT NOT NULL, number TEXT NOT NULL, amount REAL, currency TEXT NOT NULL,
+     doc_date TEXT NOT NULL, due_date TEXT NOT NULL, vendor TEXT NOT NULL, buyer TEXT NOT NULL, more TEXT NOT NULL
+   );
+
+   CREATE TABLE drive_recent (
+     node_id INTEGER NOT NULL REFERENCES drive_nodes (id) ON DELETE CASCADE,
+     user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE, at TEXT NOT NULL, PRIMARY KEY (node_id, user_id)
+   ) WITHOUT ROWID;
+   CREATE INDEX drive_recent_by_user ON drive_recent (user_id, at);
+   CREATE TABLE drive_stars (
+     node_id INTEGER NOT NULL REFERENCES drive_nodes (id) ON DELETE CASCADE,
+     user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE, PRIMARY KEY (user_id, node_id)
+   ) WITHOUT ROWID;
+   CREATE INDEX drive_stars_by_node ON drive_stars (node_id);
+
+   CREATE TABLE drive_pings (
+     id TEXT PRIMARY KEY, node_id INTEGER NOT NULL REFERENCES drive_nodes (id) ON DELETE CASCADE,
+     user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+     actor_id TEXT REFERENCES users (id) ON DELETE SET NULL, message TEXT NOT NULL, at TEXT NOT NULL, seen_at TEXT
+   );
+   CREATE INDEX drive_pings_unseen ON drive_pings (user_id, node_id) WHERE seen_at IS NULL;
+   CREATE INDEX drive_pings_by_node ON drive_pings (node_id);
+
+   CREATE TABLE drive_log (
+     id INTEGER PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE, at TEXT NOT NULL,
+     user_id TEXT, category TEXT NOT NULL, outcome TEXT NOT NULL DEFAULT 'success', action TEXT NOT NULL,
+     node_id INTEGER, parent_id INTEGER, is_file INTEGER NOT NULL DEFAULT 0, name TEXT NOT NULL,
+     workspace_name TEXT NOT NULL, shared_root_id INTEGER, details TEXT NOT NULL DEFAULT '{}'
+   );
+   CREATE INDEX drive_log_by_company ON drive_log (company_id, at);
+   CREATE INDEX drive_log_by_shared_root ON drive_log (shared_root_id, id) WHERE shared_root_id IS NOT NULL;
+   CREATE TABLE drive_activity_seen (
+     user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+     node_id INTEGER NOT NULL, through INTEGER NOT NULL, PRIMARY KEY (user_id, node_id)
+   ) WITHOUT ROWID;
+
+   CREATE TABLE drive_google_connections (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     google_email TEXT NOT NULL
+   );
+
+   CREATE TABLE drive_purges (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     workspace_id INTEGER NOT NULL, folder_id INTEGER, status TEXT NOT NULL, total INTEGER NOT NULL,
+     purged INTEGER NOT NULL DEFAULT 0, last_error TEXT
+   );`,
+  addMissingDrives,
+  'CREATE INDEX drive_log_by_node ON drive_log (node_id, id)',
+  `CREATE TABLE drive_previews (hash TEXT PRIMARY KEY, status TEXT NOT NULL, picture TEXT) WITHOUT ROWID;
+   CREATE INDEX drive_previews_by_picture ON drive_previews (picture) WHERE picture IS NOT NULL`
+]);
+
+defineFileReference('SELECT 1 FROM drive_versions WHERE hash = :hash');
+defineFileReference('SELECT 1 FROM drive_previews WHERE picture = :hash');
+countStorage(
+  (db, companyId) =>
+    db.one<{ bytes: number }>(
+      'SELECT coalesce(sum(bytes), 0) AS bytes FROM drive_workspaces WHERE company_id = :companyId',
+      { companyId }
+    )!.bytes
+);

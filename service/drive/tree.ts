@@ -1,0 +1,376 @@
+import { drivePermission } from '#contract/drive.ts';
+import { cleanName, findFreeName, isFileName, isSameName, nameSortKey } from '#domain/drive-names.ts';
+import type { Database } from '../core/database.ts';
+import { emit } from '../core/events.ts';
+import { Refusal } from '../core/refusal.ts';
+import { storageOf } from '../workspace/storage.ts';
+import { writeLog } from './log.ts';
+import {
+  behindMount,
+  findNode,
+  findTarget,
+  readRow,
+  refuseFixed,
+  refuseTrashed,
+  type Found,
+  type NodeRow,
+  type Visit
+} from './nodes.ts';
+import { findPlace } from './rights.ts';
+import { readLater } from './texts.ts';
+import { indexNode } from './words.ts';
+import { nextId } from './workspaces.ts';
+
+const { write, delete: remove } = drivePermission;
+
+/** Folders below and with `:id`. Files hold nothing, so only folders are walked. */
+const foldersSql = `
+  WITH RECURSIVE folders (id) AS (
+    SELECT :id UNION ALL
+    SELECT n.id FROM folders JOIN drive_nodes n ON n.parent_id = folders.id AND n.is_file = 0
+  )`;
+
+export const countInside = (db: Database, id: number) =>
+  db.one<{ count: number }>(
+    `${foldersSql} SELECT count(*) AS count FROM folders JOIN drive_nodes n ON n.parent_id = folders.id`,
+    { id }
+  )!.count;
+
+const sizeInside = (db: Database, id: number) =>
+  db.one<{ size: number }>(
+    `${foldersSql} SELECT coalesce(sum(n.size), 0) AS size FROM folders JOIN drive_nodes n ON n.parent_id = folders.id`,
+    { id }
+  )!.size;
+
+// ---- Names
+
+export function readName(name: string) {
+  const clean = cleanName(name);
+  if (!isFileName(clean)) {
+    throw new Refusal(400, 'INVALID_NAME', 'A name has 1 to 255 letters, without "/", "\\" and line breaks');
+  }
+  return clean;
+}
+
+/** The other node of a folder that has this name. */
+export function findNamesake(db: Database, parentId: number, name: string, except?: number) {
+  return db
+    .all<NodeRow>(
+      `SELECT * FROM drive_nodes
+       WHERE parent_id = :parentId AND is_file IN (0, 1) AND sort_name = :sortName AND id IS NOT :except`,
+      { parentId, sortName: nameSortKey(name), except }
+    )
+    .find((node) => isSameName(node.name, name));
+}
+
+export const freeNameIn = (db: Database, parentId: number, name: string, except?: number) =>
+  findNamesake(db, parentId, name, except)
+    ? findFreeName(name, (other) => findNamesake(db, parentId, other, except) !== undefined)
+    : name;
+
+// ---- Making
+
+export function refuseFull(db: Database, companyId: string, size: number) {
+  const { used_bytes: used, limit_bytes: limit } = storageOf(db, companyId);
+  if (used + size > limit) throw new Refusal(507, 'STORAGE_FULL', 'The company has no more room for files');
+}
+
+type NewNode = { name: string } & Partial<
+  Pick<NodeRow, 'mime_type' | 'appearance_color' | 'appearance_icon' | 'share_id'>
+>;
+export type Content = { hash: string; size: number };
+
+export function insertNode(
+  visit: Visit,
+  folder: { row: NodeRow; companyId: string },
+  node: NewNode,
+  file?: Content
+) {
+  const { db, now, viewer } = visit;
+  const id = nextId(db, folder.companyId);
+  db.insert('drive_nodes', {
+    id,
+    parent_id: folder.row.id,
+    workspace_id: folder.row.workspace_id,
+    is_file: file !== undefined,
+    sort_name: nameSortKey(node.name),
+    created_by: viewer.userId,
+    created_at: now,
+    modified_at: now,
+    updated_at: now,
+    ...node
+  });
+  indexNode(db, id, node.name);
+  if (file) addVersion(visit, readRow(db, id), file);
+  return id;
+}
+
+export const placeOf = ({ row, workspace }: Found) => ({ row, companyId: workspace.company_id });
+
+/** Becomes the file's current content; those before it are kept. */
+export function addVersion({ db, now, viewer }: Visit, row: NodeRow, { hash, size }: Content) {
+  const number = row.content + 1;
+  db.insert('drive_versions', {
+    node_id: row.id,
+    number,
+    workspace_id: row.workspace_id,
+    size,
+    hash,
+    created_by: viewer.userId,
+    created_at: now
+  });
+  db.run(
+    `UPDATE drive_nodes SET content = :number, size = :size, modified_at = :now, updated_at = :now,
+       revision = revision + 1 WHERE id = :id`,
+    { id: row.id, number, size, now }
+  );
+  readLater(db, row.id);
+  return String(number);
+}
+
+export const currentHash = (db: Database, row: NodeRow, number = row.content) =>
+  db.one<Content>('SELECT hash, size FROM drive_versions WHERE node_id = :id AND number = :number', {
+    id: row.id,
+    number
+  });
+
+/** The folder on a path below another, if it is there. */
+export function findFolder(visit: Visit, target: Found, path: string) {
+  let folder: Found | undefined = target;
+  for (const part of path.split('/').filter(Boolean)) {
+    const known = findNamesake(visit.db, folder.row.id, readName(part));
+    if (!known || known.is_file) return undefined;
+    folder = findTarget(visit, known.id);
+  }
+  return folder;
+}
+
+/** Folders on a path below another, made where they are missing. */
+export function ensureFolders(visit: Visit, target: Found, path: string): Found {
+  return path
+    .split('/')
+    .filter(Boolean)
+    .reduce((folder, part) => {
+      const name = readName(part);
+      const known = findNamesake(visit.db, folder.row.id, name);
+      if (known && !known.is_file) return findTarget(visit, known.id);
+      const id = insertNode(visit, placeOf(folder), { name: freeNameIn(visit.db, folder.row.id, name) });
+      const made = findTarget(visit, id);
+      writeLog(visit, made, { action: 'created' });
+      return made;
+    }, target);
+}
+
+// ---- Changing
+
+export function renameNode(visit: Visit, node: Found, wanted: string) {
+  const { db, now } = visit;
+  refuseFixed(node);
+  refuseTrashed(node);
+  const name = readName(wanted);
+  const { row } = node;
+  if (name === row.name) return;
+  const before = row.name;
+  db.run(
+    'UPDATE drive_nodes SET name = :name, sort_name = :sortName, updated_at = :now, revision = revision + 1 WHERE id = :id',
+    { id: row.id, name, sortName: nameSortKey(name), now }
+  );
+  const text = db.one<{ text: string }>('SELECT text FROM drive_texts WHERE node_id = :id', {
+    id: row.id
+  })?.text;
+  indexNode(db, row.id, name, text);
+  const [step, ...above] = node.path;
+  writeLog(
+    visit,
+    { ...node, path: [{ ...step!, name }, ...above] },
+    { action: 'renamed', isFile: Boolean(row.is_file), details: { before } }
+  );
+}
+
+/** Onto a taken name it goes under a free one. To another company it goes as a copy, and its trash keeps the original. */
+export function moveNode(visit: Visit, id: string, targetId: string) {
+  const { db } = visit;
+  const node = findNode(visit, id, write);
+  refuseFixed(node);
+  refuseTrashed(node);
+  const target = findTarget(visit, targetId);
+  if (target.path.some((step) => step.id === node.row.id)) {
+    throw new Refusal(409, 'INTO_ITSELF', 'A folder can not be moved into itself');
+  }
+  if (target.row.id === node.row.parent_id) return node.row.id;
+  if (node.workspace.company_id !== target.workspace.company_id) {
+    if (node.row.share_id) throw new Refusal(403, 'SHARED_FOLDER', 'A shared folder can not be shared on');
+    findNode(visit, id, remove);
+    const copy = copyNode(visit, node, target);
+    trashNode(visit, id);
+    return copy;
+  }
+  const from = node.path[1]?.name ?? '';
+  place(visit, node.row, target);
+  writeLog(visit, findPlace(db, node.row.id)!, {
+    action: 'moved',
+    isFile: Boolean(node.row.is_file),
+    details: { from }
+  });
+  return node.row.id;
+}
+
+function place({ db, now }: Visit, row: NodeRow, target: Found) {
+  if (row.workspace_id !== target.row.workspace_id) changeWorkspace(db, row, target.row.workspace_id);
+  const name = freeNameIn(db, target.row.id, row.name, row.id);
+  db.run(
+    `UPDATE drive_nodes SET parent_id = :parentId, name = :name, sort_name = :sortName, origin_id = NULL,
+       deleted_at = NULL, deleted_by = NULL, descendant_count = 0, updated_at = :now, revision = revision + 1
+     WHERE id = :id`,
+    { id: row.id, parentId: target.row.id, name, sortName: nameSortKey(name), now }
+  );
+  if (name !== row.name) {
+    const text = db.one<{ text: string }>('SELECT text FROM drive_texts WHERE node_id = :id', {
+      id: row.id
+    })?.text;
+    indexNode(db, row.id, name, text);
+  }
+}
+
+function changeWorkspace(db: Database, { id }: NodeRow, workspaceId: number) {
+  // What was deleted from here stays in its drive's trash, and comes back in that drive's root folder.
+  db.run(
+    `${foldersSql} UPDATE drive_nodes SET origin_id = NULL WHERE origin_id IN (SELECT id FROM folders)`,
+    { id }
+  );
+  const inside = `${foldersSql}, inside (id) AS (
+    SELECT :id UNION ALL SELECT n.id FROM folders JOIN drive_nodes n ON n.parent_id = folders.id)`;
+  db.run(
+    `${inside} UPDATE drive_versions SET workspace_id = :workspaceId WHERE node_id IN (SELECT id FROM inside)`,
+    { id, workspaceId }
+  );
+  db.run(`${inside} UPDATE drive_nodes SET workspace_id = :workspaceId WHERE id IN (SELECT id FROM inside)`, {
+    id,
+    workspaceId
+  });
+}
+
+const mostCopied = 10_000;
+
+/** A copy with the current content only. Answers its id. */
+export function copyNode(visit: Visit, node: Found, target: Found) {
+  const { db } = visit;
+  const source = behindMount(visit, node);
+  if (target.path.some((step) => step.id === source.row.id)) {
+    throw new Refusal(409, 'INTO_ITSELF', 'A folder can not be copied into itself');
+  }
+  if (!source.row.is_file && countInside(db, source.row.id) > mostCopied) {
+    throw new Refusal(409, 'TOO_MANY_ITEMS', `More than ${mostCopied} items can't be copied at once`);
+  }
+  refuseFull(
+    db,
+    target.workspace.company_id,
+    source.row.is_file ? source.row.size : sizeInside(db, source.row.id)
+  );
+  const id = copyInto(visit, { ...source.row, name: node.row.name }, placeOf(target));
+  writeLog(visit, findPlace(db, id)!, { action: 'copied', isFile: Boolean(source.row.is_file) });
+  return id;
+}
+
+function copyInto(visit: Visit, row: NodeRow, folder: { row: NodeRow; companyId: string }): number {
+  const { db } = visit;
+  const { mime_type, appearance_color, appearance_icon } = row;
+  const name = freeNameIn(db, folder.row.id, row.name);
+  const content = row.is_file ? currentHash(db, row) : undefined;
+  const id = insertNode(visit, folder, { name, mime_type, appearance_color, appearance_icon }, content);
+  if (row.is_file) return id;
+  const copy = { row: readRow(db, id), companyId: folder.companyId };
+  // What others share with this company isn't its own to copy.
+  const children = db.all<NodeRow>('SELECT * FROM drive_nodes WHERE parent_id = :id AND share_id IS NULL', {
+    id: row.id
+  });
+  for (const child of children) copyInto(visit, child, copy);
+  return id;
+}
+
+// ---- Trash
+
+export function trashNode(visit: Visit, id: string) {
+  const { db, now, viewer } = visit;
+  const node = findNode(visit, id, remove);
+  refuseFixed(node);
+  const { row, workspace } = node;
+  if (row.deleted_at) return;
+  refuseTrashed(node);
+  if (row.share_id) throw new Refusal(409, 'SHARED_MOUNT', 'Take the shared folder out of the drive instead');
+  writeLog(visit, node, { action: 'deleted', isFile: Boolean(row.is_file) });
+  db.run(
+    `UPDATE drive_nodes SET parent_id = :trashId, origin_id = parent_id, deleted_at = :now, deleted_by = :userId,
+       descendant_count = :inside, revision = revision + 1 WHERE id = :id`,
+    {
+      id: row.id,
+      trashId: workspace.trash_id,
+      now,
+      userId: viewer.userId,
+      inside: row.is_file ? 0 : countInside(db, row.id)
+    }
+  );
+}
+
+/** Its old folder may be gone, or lie in the trash itself: then it comes back in the root folder. */
+export function restoreNode(visit: Visit, id: string) {
+  const { db } = visit;
+  const node = findNode(visit, id, write);
+  if (!node.row.deleted_at) throw new Refusal(409, 'NOT_IN_TRASH', 'This does not lie in the trash');
+  const origin = node.row.origin_id === null ? undefined : findPlace(db, node.row.origin_id);
+  const folder = findTarget(visit, origin && !origin.isTrashed ? origin.path[0]!.id : node.workspace.root_id);
+  place(visit, node.row, folder);
+  writeLog(visit, findPlace(db, node.row.id)!, { action: 'restored', isFile: Boolean(node.row.is_file) });
+  return node.row.id;
+}
+
+/** Out of everybody's sight at once; the work of deleting comes later. */
+export function putAside({ db }: Visit, row: NodeRow, purgeFolderId: number) {
+  // What was deleted from a folder that is now gone for ever has its place in the root folder.
+  db.run(
+    `${foldersSql} UPDATE drive_nodes SET origin_id = NULL WHERE origin_id IN (SELECT id FROM folders)`,
+    {
+      id: row.id
+    }
+  );
+  db.run('UPDATE drive_nodes SET parent_id = :purgeFolderId, origin_id = NULL WHERE id = :id', {
+    id: row.id,
+    purgeFolderId
+  });
+}
+
+/** Deletes some of what lies in a folder, the deepest first. Answers how much; 0 when it is empty. */
+export function deleteSome(db: Database, folderId: number, most = 100) {
+  let gone = 0;
+  while (gone < most) {
+    let at = folderId;
+    const folderIn = 'SELECT id FROM drive_nodes WHERE parent_id = :at AND is_file = 0 LIMIT 1';
+    for (let next; (next = db.one<{ id: number }>(folderIn, { at }));) at = next.id;
+    const ids = db
+      .all<{ id: number }>('SELECT id FROM drive_nodes WHERE parent_id = :at LIMIT :most', {
+        at,
+        most: most - gone
+      })
+      .map((node) => node.id);
+    if (ids.length === 0 && at === folderId) return gone;
+    for (const id of ids.length ? ids : [at]) deleteNode(db, id);
+    gone += ids.length || 1;
+  }
+  return gone;
+}
+
+/** A node in which nothing lies. Folders of it that other companies have placed go with it. */
+export function deleteNode(db: Database, id: number) {
+  const files = db.all<{ hash: string }>('SELECT DISTINCT hash FROM drive_versions WHERE node_id = :id', {
+    id
+  });
+  const mounts = db.all<{ id: number }>(
+    `SELECT mounts.id FROM drive_folder_shares JOIN drive_nodes mounts ON mounts.share_id = drive_folder_shares.id
+     WHERE drive_folder_shares.node_id = :id`,
+    { id }
+  );
+  for (const mount of mounts) deleteNode(db, mount.id);
+  db.run('DELETE FROM drive_index WHERE rowid = :id', { id });
+  db.run('DELETE FROM drive_nodes WHERE id = :id', { id });
+  for (const { hash } of files) emit(db, 'file.dropped', { hash });
+}

@@ -1,0 +1,77 @@
+import { beforeAll, expect, test } from 'vitest';
+import {
+  searchInvoiceCompanies,
+  searchInvoices,
+  type Invoice,
+  type InvoiceSearch
+} from '#contract/invoices.ts';
+import { shownStatus } from '#domain/invoice-status.ts';
+import { foldText } from '#domain/search-text.ts';
+import { useService } from '../core/service.double.ts';
+
+const { person, db } = useService();
+let call: Awaited<ReturnType<typeof person>>['call'];
+let all: Invoice[];
+
+beforeAll(async () => {
+  ({ call } = await person('milica.saric', 'Sava'));
+  ({ data: all } = await call(searchInvoices, { query: { sales_type: 'sales', per_page: 500 } }));
+});
+
+const has = (invoice: Invoice, text: string) =>
+  foldText(`${invoice.invoice_number} ${invoice.client_firm_name} ${invoice.client_pib}`).includes(text);
+
+/** Each is found on another way: by kept sums, by company, by number, or by reading all. */
+test.each<[string, Omit<InvoiceSearch, 'sales_type'>, (invoice: Invoice) => boolean]>([
+  ['everything', {}, () => true],
+  [
+    'a period',
+    { date_from: '2026-06-10', date_to: '2026-09-05' },
+    ({ invoice_date: day }) => day >= '2026-06-10' && day <= '2026-09-05'
+  ],
+  ['a status', { status: 'Approved' }, (invoice) => shownStatus(invoice) === 'Approved'],
+  [
+    'a company in a period',
+    { company: '100948572', date_from: '2026-06-10' },
+    (invoice) => invoice.client_pib === '100948572' && invoice.invoice_date >= '2026-06-10'
+  ],
+  ['a name', { search: 'metal' }, (invoice) => has(invoice, 'metal')],
+  ['a part of a number', { search: '-001' }, (invoice) => has(invoice, '-001')],
+  [
+    'name and number together',
+    { search: 'metal 202' },
+    (invoice) => has(invoice, 'metal') && has(invoice, '202')
+  ],
+  ['a single letter', { search: 'm' }, (invoice) => has(invoice, 'm')],
+  [
+    'an amount',
+    { amount_min: 50_000, search: 'metal' },
+    (invoice) => Number(invoice.total_to_pay) >= 50_000 && has(invoice, 'metal')
+  ]
+])('finds and counts what belongs to %s', async (_case, query, isMeant) => {
+  const expected = all.filter(isMeant);
+  expect(expected.length).toBeGreaterThan(0);
+  const found = await call(searchInvoices, { query: { sales_type: 'sales', per_page: 500, ...query } });
+  expect(found.data.map(({ id }) => id)).toEqual(expected.map(({ id }) => id));
+  expect(found.total_items).toBe(expected.length);
+  const names = new Set(expected.map((invoice) => invoice.client_firm_name));
+  if (!query.company) expect(new Set(found.companies.map(({ name }) => name))).toEqual(names);
+});
+
+test('the kept sums stay those of the invoices', () => {
+  db().run(`UPDATE invoices SET invoice_date = '2026-01-01', total_to_pay = 5 WHERE sales_type = 'purchase'`);
+  db().run(`DELETE FROM invoices WHERE id IN (SELECT id FROM invoices ORDER BY id LIMIT 20)`);
+  const sum = 'COUNT(*) AS count, SUM(total_to_pay) AS payable FROM invoices GROUP BY company_id';
+  const kept = 'SUM(count) AS count, SUM(payable) AS payable';
+  const expected = db().all(`SELECT company_id, ${sum} ORDER BY company_id`);
+  for (const table of ['invoice_days', 'invoice_parties']) {
+    expect(
+      db().all(`SELECT company_id, ${kept} FROM ${table} GROUP BY company_id ORDER BY company_id`)
+    ).toEqual(expected);
+  }
+});
+
+test('the filter searches the companies that it doesn’t offer', async () => {
+  const found = await call(searchInvoiceCompanies, { query: { sales_type: 'sales', search: 'vrsac' } });
+  expect(found).toEqual([{ name: 'Vršac Metal d.o.o.', pib: '100948572' }]);
+});

@@ -1,0 +1,18 @@
+import { dropOldCopies } from '../core/database.ts';
+import { dayLength } from '../core/days.ts';
+import { defineJob, forgetOldJobs } from '../core/jobs.ts';
+import { forgetOldOperations } from '../core/operations.ts';
+
+const keptDays = 30;
+
+/** At night, or at the first start after one. */
+defineJob(
+  'TIDYING',
+  async ({ service: { db, dataFolder } }) => {
+    const before = new Date(Date.now() - keptDays * dayLength).toISOString();
+    forgetOldOperations(db, before);
+    forgetOldJobs(db, before);
+    dropOldCopies(dataFolder);
+  },
+  { clock: '0 3 * * *' }
+);

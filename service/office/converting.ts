@@ -1,0 +1,27 @@
+import type { OfficeOperation } from '#contract/office.ts';
+import { ConversionFailure } from '#documents/conversion/conversion-failure.ts';
+import { convertOffice } from '#documents/conversion/convert-office.ts';
+import { readSignatures } from '#documents/signatures/pdf-details.ts';
+import { Refusal } from '../core/refusal.ts';
+
+type Conversion = { operation: OfficeOperation; input: string; output: string };
+
+const statuses: Record<string, number> = { OFFICE_ENGINE_MISSING: 503, OFFICE_TIMEOUT: 504 };
+
+/** Runs in a thread, too: a large workbook keeps a processor busy. */
+export async function convert({ operation, input, output }: Conversion) {
+  try {
+    return await convertOffice(operation, input, output);
+  } catch (error) {
+    if (!(error instanceof ConversionFailure)) throw error;
+    throw new Refusal(statuses[error.code] ?? 422, error.code, error.message);
+  }
+}
+
+export async function inspect({ pdf, certificates }: { pdf: Uint8Array; certificates: string }) {
+  try {
+    return await readSignatures(Buffer.from(pdf), certificates);
+  } catch (error) {
+    throw new Refusal(422, 'UNREADABLE_PDF', `The signatures could not be read: ${(error as Error).message}`);
+  }
+}

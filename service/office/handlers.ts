@@ -1,0 +1,115 @@
+import { createWriteStream } from 'node:fs';
+import { mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
+import { extname, join } from 'node:path';
+import { buffer } from 'node:stream/consumers';
+import { pipeline } from 'node:stream/promises';
+import { zipSync } from 'fflate';
+import {
+  convertOfficeFile,
+  convertPicture,
+  getOfficeCapabilities,
+  largestOfficeRequest,
+  officeOperations,
+  readPdfSignatures,
+  type OfficeOperation
+} from '#contract/office.ts';
+import { isOfficeOperation, needsOffice } from '#documents/conversion/convert-office.ts';
+import { findEngines } from '#documents/conversion/libre-office.ts';
+import { FileAnswer, handleSlowly } from '../core/handle.ts';
+import { Refusal } from '../core/refusal.ts';
+import { inThreads } from '../core/workers.ts';
+import * as here from './converting.ts';
+import type * as drawing from './pictures.ts';
+import { inTurn } from './turns.ts';
+
+const elsewhere = inThreads<typeof here>(new URL('./converting.ts', import.meta.url));
+const pictures = inThreads<typeof drawing>(new URL('./pictures.ts', import.meta.url));
+
+const documentTypes = [
+  ['word', /^\.(docx?|odt|rtf)$/],
+  ['sheet', /^\.(xlsx?|ods)$/],
+  ['slides', /^\.(pptx?|odp)$/]
+] as const;
+const typeOf = (name: string) =>
+  documentTypes.find(([, names]) => names.test(extname(name).toLowerCase()))?.[0];
+
+let engines: ReturnType<typeof findEngines> | undefined;
+
+handleSlowly(getOfficeCapabilities, async ({ query: { name, size = 0 } }) => {
+  const { office, drawing } = await (engines ??= findEngines());
+  const documentType = name === undefined ? null : (typeOf(name) ?? null);
+  const isUnknown = name !== undefined && !documentType;
+  const isTooLarge = size > largestOfficeRequest;
+  const isThere = (operation: OfficeOperation) =>
+    (office || !needsOffice(operation)) && (drawing || operation !== 'pptx-to-images');
+  const operations = isUnknown || isTooLarge ? [] : officeOperations.filter(isThere);
+  return {
+    available: operations.length > 0,
+    operations,
+    document_type: documentType,
+    max_request_bytes: largestOfficeRequest,
+    reason: isUnknown
+      ? ('format' as const)
+      : isTooLarge
+        ? ('size' as const)
+        : office && drawing
+          ? null
+          : ('engine' as const)
+  };
+});
+
+handleSlowly(convertOfficeFile, async ({ service, params: { operation }, uploads: [file] }) => {
+  if (!isOfficeOperation(operation)) {
+    throw new Refusal(404, 'OFFICE_OPERATION_UNAVAILABLE', `There is no conversion "${operation}"`);
+  }
+  if (!file?.size) throw new Refusal(400, 'FILE_REQUIRED', 'The form brings no file');
+  if (file.size > largestOfficeRequest) {
+    throw new Refusal(413, 'OFFICE_TOO_LARGE', 'The document is too large');
+  }
+
+  const folder = await mkdtemp(join(tmpdir(), 'velmora-office-'));
+  try {
+    const [input, output] = [join(folder, 'input'), join(folder, `output.${resultOf(operation)}`)];
+    await pipeline(service.files.read(file.hash), createWriteStream(input));
+    if (operation === 'pptx-to-images') await mkdir(output);
+    const conversion = { operation, input, output };
+    const description = needsOffice(operation)
+      ? await inTurn(() => here.convert(conversion))
+      : await elsewhere.convert(conversion);
+    if (description)
+      return new FileAnswer('info.json', 'application/json', Buffer.from(JSON.stringify(description)));
+    const result = operation === 'pptx-to-images' ? await packSlides(output) : await readFile(output);
+    return new FileAnswer(`document.${resultOf(operation)}`, 'application/octet-stream', result);
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
+});
+
+handleSlowly(convertPicture, async ({ service, uploads: [file] }) => {
+  if (!file?.size) throw new Refusal(400, 'FILE_REQUIRED', 'The form brings no file');
+  const bytes = await buffer(service.files.read(file.hash));
+  const pages = await pictures.redrawPicture({ bytes });
+  return new FileAnswer('pictures.zip', 'application/zip', Buffer.from(pages));
+});
+
+handleSlowly(readPdfSignatures, async ({ service, uploads: [file] }) => {
+  if (!file?.size) throw new Refusal(400, 'FILE_REQUIRED', 'The form brings no file');
+  const pdf = await buffer(service.files.read(file.hash));
+  return elsewhere.inspect({ pdf, certificates: join(service.dataFolder, 'certificates') });
+});
+
+/** How the result's name ends. */
+function resultOf(operation: OfficeOperation) {
+  const result = operation.split('-').at(-1)!;
+  return { images: 'zip', sfdt: 'json', sfjson: 'json', info: 'json' }[result] ?? result;
+}
+
+async function packSlides(folder: string) {
+  const names = (await readdir(folder)).filter((name) => name.endsWith('.png')).sort();
+  const slides = await Promise.all(
+    names.map(async (name) => [name, await readFile(join(folder, name))] as const)
+  );
+  // Pictures are packed already.
+  return zipSync(Object.fromEntries(slides), { level: 0 });
+}

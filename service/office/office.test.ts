@@ -1,0 +1,81 @@
+import { PDFDocument } from '@cantoo/pdf-lib';
+import { strToU8, zipSync } from 'fflate';
+import sharp from 'sharp';
+import { expect, test } from 'vitest';
+import { useService } from '../core/service.double.ts';
+import { inTurn } from './turns.ts';
+
+const { signIn, stranger } = useService();
+
+test('the browser gets its conversions from the service, or a code that says what is wrong', async () => {
+  const milica = await signIn('milica.saric');
+  const send = (operation: string, content: string | Uint8Array) => {
+    const form = new FormData();
+    form.set('file', new Blob([content as BlobPart]), 'ugovor.docx');
+    return milica('POST', `/office/convert/${operation}`, form);
+  };
+  const docx = zipSync({ 'word/document.xml': strToU8('<w:document/>') });
+  const text = (await send('docx-to-sfdt', docx)).body as string;
+  expect(JSON.parse(text)).toMatchObject({ Format: 'docx', Version: 1 });
+  expect((await send('docx-info', docx)).body).toMatchObject({ type: 'word' });
+  expect(await send('xlsx-to-sfjson', docx)).toMatchObject({
+    status: 422,
+    body: { code: 'XLSX_UNSUPPORTED_FILE' }
+  });
+  expect(await send('docx-to-epub', docx)).toMatchObject({
+    status: 404,
+    body: { code: 'OFFICE_OPERATION_UNAVAILABLE' }
+  });
+  expect(await stranger('POST', '/office/convert/docx-to-sfdt')).toMatchObject({ status: 401 });
+});
+
+test('a browser without a signer learns what signed a PDF', async () => {
+  const milica = await signIn('milica.saric');
+  const send = (content: Uint8Array | string) => {
+    const form = new FormData();
+    form.set('file', new Blob([content as BlobPart]), 'a.pdf');
+    return milica('POST', '/office/signatures', form);
+  };
+  const pdf = await PDFDocument.create();
+  expect(await send(await pdf.save())).toMatchObject({ status: 200, body: {} });
+  expect(await send('no PDF')).toMatchObject({ status: 422, body: { code: 'UNREADABLE_PDF' } });
+});
+
+test('pictures that browsers do not read come as ones that they do', async () => {
+  const milica = await signIn('milica.saric');
+  const send = (content: Uint8Array | string) => {
+    const form = new FormData();
+    form.set('file', new Blob([content as BlobPart]), 'skenirano.tif');
+    return milica('POST', '/office/pictures', form);
+  };
+  const scan = await sharp({ create: { width: 20, height: 30, channels: 3, background: 'teal' } })
+    .tiff()
+    .toBuffer();
+  const { status, body } = await send(scan);
+  expect([status, String(body).slice(0, 2)]).toEqual([200, 'PK']);
+  expect(await send('no picture')).toMatchObject({ status: 422, body: { code: 'UNREADABLE_PICTURE' } });
+});
+
+test('it says beforehand what it can do with a document', async () => {
+  const milica = await signIn('milica.saric');
+  const ask = async (query: string) => (await milica('GET', `/office/capabilities?${query}`)).body;
+  expect(await ask('')).toMatchObject({ available: true, document_type: null });
+  expect(await ask('name=cene.XLSX&size=5')).toMatchObject({ available: true, document_type: 'sheet' });
+  expect(await ask('name=film.mp4')).toMatchObject({ available: false, reason: 'format', operations: [] });
+  expect(await ask('name=a.docx&size=999999999')).toMatchObject({ available: false, reason: 'size' });
+});
+
+test('only four conversions run at once, and a failed one makes room', async () => {
+  let running = 0;
+  let most = 0;
+  const work = (fails: boolean) =>
+    inTurn(async () => {
+      most = Math.max(most, ++running);
+      await new Promise((resolve) => setTimeout(resolve, 5));
+      running -= 1;
+      if (fails) throw new Error('failed');
+    });
+  const results = await Promise.allSettled(Array.from({ length: 12 }, (_, index) => work(index % 3 === 0)));
+  expect(most).toBe(4);
+  expect(results.filter(({ status }) => status === 'fulfilled')).toHaveLength(8);
+});

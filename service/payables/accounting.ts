@@ -1,0 +1,78 @@
+import { setTimeout as pause } from 'node:timers/promises';
+import type { AccountingBehaviour, ApDraft } from '#contract/payables.ts';
+import type { Database } from '../core/database.ts';
+import { Refusal } from '../core/refusal.ts';
+
+export type AccountingDocument = Pick<ApDraft, 'rows' | 'currency'> & {
+  company_pib: string;
+  supplier_pib: string;
+  invoice_number: string;
+};
+
+/** The accounting system doesn't answer. Whether it has the document isn't known, and asking again is safe. */
+export class AccountingUnavailable extends Error {}
+
+/**
+ * Hands a document to the accounting system, which knows it by its operation: sent again, it has the number that it
+ * got the first time. Refusals carry the system's own code.
+ */
+export async function postDocument(
+  db: Database,
+  operationId: string,
+  document: AccountingDocument
+): Promise<{ number: string }> {
+  const order = takeOrder(db);
+  if (order?.kind === 'slow') await pause(order.milliseconds);
+  if (order?.kind === 'unavailable') throw new AccountingUnavailable('The accounting system is out of reach');
+  const known = findDocument(db, operationId);
+  if (known) return known;
+  if (order?.kind === 'refuse') throw new Refusal(422, order.code || 'PERIOD_CLOSED', 'Refused');
+  if (!isKnownSupplier(db, document)) throw new Refusal(422, 'SUPPLIER_UNKNOWN', 'There is no such supplier');
+  const taken = takeIn(db, operationId, document, new Date().toISOString());
+  if (order?.kind === 'lose-answer') throw new AccountingUnavailable('The answer was lost');
+  return taken;
+}
+
+/** Puts a document into the system's books. */
+export function takeIn(db: Database, operationId: string, document: AccountingDocument, at: string) {
+  db.insert('accounting_documents', {
+    operation_id: operationId,
+    company_pib: document.company_pib,
+    document: JSON.stringify(document),
+    at
+  });
+  return findDocument(db, operationId)!;
+}
+
+function findDocument(db: Database, operationId: string) {
+  const row = db.one<{ number: number }>(
+    'SELECT number FROM accounting_documents WHERE operation_id = :operationId',
+    { operationId }
+  );
+  return row && { number: `UF-${String(row.number).padStart(6, '0')}` };
+}
+
+/** Its list of suppliers follows the company's partners. */
+const isKnownSupplier = (db: Database, { company_pib: own, supplier_pib: pib }: AccountingDocument) =>
+  db.one(
+    `SELECT 1 FROM partners JOIN companies ON companies.id = company_id
+     WHERE companies.pib = :own AND partners.pib = :pib`,
+    { own, pib }
+  ) !== undefined;
+
+export function orderBehaviour(
+  db: Database,
+  { kind, times = 1, code = '', milliseconds = 5000 }: AccountingBehaviour
+) {
+  db.insert('accounting_orders', { kind, times, code, milliseconds });
+}
+
+type Order = Required<Omit<AccountingBehaviour, 'times'>>;
+
+function takeOrder(db: Database) {
+  const order = db.one<Order>('SELECT * FROM accounting_orders ORDER BY id LIMIT 1');
+  if (!order) return;
+  db.run('UPDATE accounting_orders SET times = times - 1 WHERE id = (SELECT MIN(id) FROM accounting_orders)');
+  db.run('DELETE FROM accounting_orders WHERE times <= 0');
+  return order;
+}

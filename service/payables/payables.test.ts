@@ -1,0 +1,266 @@
+import { createHash } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { createInvoice, decideInvoice } from '#contract/invoices.ts';
+import {
+  confirmPayableDraft,
+  getPayableCase,
+  getPayableEvidence,
+  getPayableException,
+  listPayableApprovals,
+  listPayableCases,
+  listPayableExceptions,
+  orderAccountingBehaviour,
+  previewPayableDraft,
+  remedyPayableException,
+  submitPayableApproval,
+  type AccountingBehaviour,
+  type ApCaseDetail,
+  type RemediationKind
+} from '#contract/payables.ts';
+import { useService } from '../core/service.double.ts';
+
+const { db, person, soon, signIn } = useService();
+
+const article = { sifra: 'TST-1', name: 'Ispitni valjak', jm: 'H87', tax_category: 'S20', tax: '20' };
+let wishes = 0;
+const wish = () => `test-${(wishes += 1)}`;
+
+/** Sava Oprema sells to Vršac Metal, whose case opens by itself. */
+async function sell(price: number, quantity = 10, more: object = {}) {
+  const seller = await person('nikola.djukic', 'Sava');
+  const today = new Date().toISOString().slice(0, 10);
+  const invoice = await seller.call(createInvoice, {
+    body: {
+      operation_id: wish(),
+      invoice: {
+        type: '380',
+        invoice_date: today,
+        promet_date: today,
+        invoice_due_date: today,
+        currency: 'RSD',
+        client_firm_name: 'Vršac Metal d.o.o.',
+        client_pib: '100948572',
+        client_address: 'Podvršanska 24',
+        client_zip: '26300',
+        client_city: 'Vršac',
+        ...more
+      },
+      items: [{ ...article, jm_price: price, quantity }]
+    }
+  });
+  const row = await soon(() => {
+    const found = db().one<{ id: string; state: string }>(
+      `SELECT id, state FROM ap_cases WHERE invoice_number = :number AND supplier_name LIKE 'Sava%'
+         AND company_id = (SELECT id FROM companies WHERE name LIKE 'Vršac%')`,
+      { number: invoice.invoice_number }
+    );
+    if (!found || found.state === 'matching') throw new Error('The invoice is on its way');
+    return found;
+  });
+  return { caseId: row.id };
+}
+
+const buyer = () => person('vrsac.nabavka', 'Vršac');
+type Buyer = Awaited<ReturnType<typeof buyer>>;
+
+async function confirm({ call }: Buyer, params: { caseId: string }, operationId = wish()) {
+  const { version, state } = await call(getPayableCase, { params });
+  if (state === 'ready')
+    await call(submitPayableApproval, { params, body: { version, operation_id: wish() } });
+  const submitted = await call(getPayableCase, { params });
+  const { fingerprint } = await call(previewPayableDraft, { params });
+  const body = { version: submitted.version, operation_id: operationId, fingerprint };
+  return { answer: await call(confirmPayableDraft, { params, body }), body };
+}
+
+const until = ({ call }: Buyer, params: { caseId: string }, state: ApCaseDetail['state']) =>
+  soon(async () => {
+    const found = await call(getPayableCase, { params });
+    expect(found.state).toBe(state);
+    return found;
+  });
+
+async function order(behaviour: AccountingBehaviour) {
+  const operator = await signIn('operator');
+  await operator('POST', orderAccountingBehaviour.path, behaviour);
+}
+
+const postedOf = (operationId: string) =>
+  db().all('SELECT number FROM accounting_documents WHERE operation_id = :operationId', { operationId });
+
+test('an invoice goes from its arrival to its posting, and anybody can check how', async () => {
+  const params = await sell(1000);
+  const goran = await buyer();
+  const { call } = goran;
+  const opened = await call(getPayableCase, { params });
+  expect(opened).toMatchObject({
+    state: 'ready',
+    amount: '12000.00',
+    match: { lines: [{ invoiced: '10', price: '1000' }] }
+  });
+
+  expect(await call(previewPayableDraft, { params })).toMatchObject({
+    debit: '12000.00',
+    credit: '12000.00',
+    blocking_reasons: ['not_submitted'],
+    has_confirmable_allocation: false
+  });
+  const { answer, body } = await confirm(goran, params);
+  expect(answer.state).toBe('posting');
+  const again = await call(confirmPayableDraft, { params, body });
+  expect(again.id).toBe(answer.id);
+  const posted = await until(goran, params, 'posted');
+  expect(posted.posting).toMatchObject({ status: 'accepted', attempts: 1, approved_by: 'Goran Tasić' });
+  expect(posted.timeline.map(({ kind }) => kind)).toEqual([
+    'received',
+    'matched',
+    'submitted',
+    'approved',
+    'posted'
+  ]);
+  expect(postedOf(body.operation_id)).toHaveLength(1);
+
+  const manifest = await call(getPayableEvidence, { params });
+  expect(manifest.completeness).toEqual({ complete: true, missing: [] });
+  const { manifest_fingerprint: whole, ...rest } = manifest;
+  expect(check(rest)).toBe(whole);
+  expect(check(manifest.case_input)).toBe(manifest.case_input_fingerprint);
+  let previous = '';
+  for (const { fingerprint, ...checkpoint } of manifest.checkpoints) {
+    expect(checkpoint.previous).toBe(previous);
+    expect(check(checkpoint)).toBe(fingerprint);
+    previous = fingerprint;
+  }
+
+  db().run(
+    "UPDATE ap_events SET user_name = 'Neko drugi' WHERE case_id = :caseId AND kind = 'approved'",
+    params
+  );
+  const forged = await call(getPayableEvidence, { params });
+  expect(forged.completeness).toEqual({ complete: false, missing: ['unbroken_checkpoints'] });
+});
+
+/** As the file says that it is done, written by somebody who has only the file. */
+function check(part: unknown) {
+  const sorted = (value: unknown): unknown => {
+    if (Array.isArray(value)) return value.map(sorted);
+    if (typeof value !== 'object' || value === null) return value;
+    const entries = Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1));
+    return Object.fromEntries(entries.map(([key, inner]) => [key, sorted(inner)]));
+  };
+  return createHash('sha256')
+    .update(JSON.stringify(sorted(part)))
+    .digest('hex');
+}
+
+test('a higher price and goods that nobody has received wait for somebody', async () => {
+  const params = await sell(1060, 3, {
+    despatch_advices: [{ id: 'x', number: 'OTP-77', doc_kind: 'DESPATCH' }]
+  });
+  const goran = await buyer();
+  const { call } = goran;
+  const found = await call(getPayableCase, { params });
+  expect(found.state).toBe('exception');
+  expect(found.exceptions).toMatchObject([
+    { kind: 'receipt_missing', expected: 'OTP-77' },
+    { kind: 'price_differs', line: 0, expected: '1000', actual: '1060', difference: '180.00' }
+  ]);
+  const submit = { version: found.version, operation_id: wish() };
+  expect(await call(submitPayableApproval, { params, body: submit })).toMatchObject({
+    code: 'AP_OPERATION_BLOCKED'
+  });
+
+  const [missing, price] = found.exceptions;
+  const remedy = (id: string, kind: RemediationKind) =>
+    call(remedyPayableException, { params: { exceptionId: id }, body: { kind, operation_id: wish() } });
+  expect(await remedy(price!.id, 'claim')).toMatchObject({
+    assignee_name: 'Goran Tasić',
+    remediations: ['accept_difference', 'recheck']
+  });
+  expect(await call(getPayableCase, { params })).toMatchObject({
+    waits_for: ['Goran Tasić'],
+    waits_for_me: true
+  });
+  await remedy(price!.id, 'accept_difference');
+  expect((await remedy(missing!.id, 'recheck')).occurrences).toHaveLength(2);
+  expect(await remedy(price!.id, 'accept_difference')).toMatchObject({ code: 'AP_OPERATION_BLOCKED' });
+  const { items } = await call(listPayableExceptions, { query: { limit: 100 } });
+  expect(items.filter(({ case_id: id }) => id === params.caseId)).toHaveLength(1);
+  await remedy(missing!.id, 'accept_difference');
+  expect(await call(getPayableCase, { params })).toMatchObject({ state: 'ready', exceptions: [] });
+});
+
+test('the accounting system refuses, is out of reach, or loses its answer: nothing is posted twice', async () => {
+  const goran = await buyer();
+  const { call } = goran;
+  const refused = await sell(1000);
+  await order({ kind: 'refuse', code: 'PERIOD_CLOSED' });
+  const { body } = await confirm(goran, refused);
+  const failed = await until(goran, refused, 'posting_failed');
+  expect(failed.posting).toMatchObject({
+    status: 'refused',
+    latest_attempt: { error_code: 'PERIOD_CLOSED' }
+  });
+  const [exception] = failed.exceptions;
+  expect(exception).toMatchObject({ kind: 'posting_refused', actual: 'PERIOD_CLOSED' });
+  const retry = {
+    params: { exceptionId: exception!.id },
+    body: { kind: 'retry_posting' as const, operation_id: wish() }
+  };
+  await call(remedyPayableException, retry);
+  await until(goran, refused, 'posted');
+  expect(postedOf(body.operation_id)).toHaveLength(1);
+  expect(await call(getPayableException, { params: retry.params })).toMatchObject({ is_open: false });
+
+  const lost = await sell(1000);
+  await order({ kind: 'lose-answer' });
+  const { body: sent } = await confirm(goran, lost);
+  await soon(async () => {
+    const { posting } = await call(getPayableCase, { params: lost });
+    expect(posting?.command.last_error_code).toBe('ACCOUNTING_UNAVAILABLE');
+  });
+  // The next attempt comes in ten seconds.
+  db().run("UPDATE jobs SET start_at = created_at WHERE type = 'PAYABLE_POSTING' AND status = 'queued'");
+  await confirm(goran, await sell(1000));
+  await until(goran, lost, 'posted');
+  expect(postedOf(sent.operation_id)).toHaveLength(1);
+});
+
+test('what the company rejects is neither approved nor posted', async () => {
+  const params = await sell(1000);
+  const goran = await buyer();
+  const { version } = await goran.call(getPayableCase, { params });
+  await goran.call(submitPayableApproval, { params, body: { version, operation_id: wish() } });
+  const { id } = db().one<{ id: number }>(
+    'SELECT e_invoice_id AS id FROM invoices JOIN ap_cases ON invoice_id = invoices.id WHERE ap_cases.id = :caseId',
+    params
+  )!;
+  await goran.call(decideInvoice, {
+    body: { e_invoice_id: id, decision: 'reject', reason: 'Nije naručeno' }
+  });
+  expect(await goran.call(getPayableCase, { params })).toMatchObject({ state: 'closed' });
+  expect((await confirm(goran, params)).answer).toMatchObject({ code: 'AP_OPERATION_BLOCKED' });
+});
+
+test('lists name whose turn it is, and rights are tested for each', async () => {
+  const milica = await person('milica.saric', 'Sava');
+  const mine = await milica.call(listPayableCases, { query: { mine: true, limit: 100 } });
+  expect(mine.items.length).toBeGreaterThan(3);
+  expect(mine.items.every((item) => item.waits_for_me && item.waits_for[0] === 'Milica Šarić')).toBe(true);
+  const first = await milica.call(listPayableCases, { query: { limit: 10 } });
+  const second = await milica.call(listPayableCases, { query: { limit: 10, offset: first.next! } });
+  expect(new Set([...first.items, ...second.items].map(({ id }) => id)).size).toBe(20);
+
+  const stranger = await person('nikola.djukic', 'Sava');
+  const params = { caseId: first.items[0]!.id };
+  for (const refused of [
+    stranger.call(listPayableCases),
+    stranger.call(listPayableApprovals),
+    stranger.call(getPayableCase, { params }),
+    stranger.call(getPayableEvidence, { params })
+  ]) {
+    expect(await refused).toMatchObject({ code: 'FORBIDDEN' });
+  }
+  const other = await buyer();
+  expect(await other.call(getPayableCase, { params })).toMatchObject({ code: 'AP_CASE_NOT_FOUND' });
+});

@@ -1,0 +1,5 @@
+import './members.ts';
+import './new-members.ts';
+import './role-drives.ts';
+import './roles.ts';
+import './tables.ts';

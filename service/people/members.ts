@@ -1,0 +1,127 @@
+import { v7 as newId } from 'uuid';
+import {
+  changeCompanyUser,
+  listCompanyUsers,
+  removeCompanyUser,
+  withdrawInvitation,
+  type CompanyUser,
+  type OpenInvitation
+} from '#contract/people.ts';
+import type { PermissionKey } from '#contract/permissions.ts';
+import { keepSecurityEvent } from '../account/security-events.ts';
+import type { Database } from '../core/database.ts';
+import { handle } from '../core/handle.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import { keepingAdministrator, refuseUngrantable } from './rights.ts';
+import { findRole } from './roles.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** What a person has brought into the company, such as access to his own accounts elsewhere, goes with him. */
+    'member.removed': { companyId: string; userId: string };
+  }
+}
+
+type Row = Omit<CompanyUser, 'permissions' | 'two_factor_enabled'> & {
+  permissions: string;
+  role_permissions: string | null;
+  two_factor_enabled: number;
+};
+
+handle(listCompanyUsers, ({ db, company, now }) => ({
+  users: listMembers(db, company.id),
+  invitations: db.all<OpenInvitation>(
+    `SELECT invitations.id, username, email, role_id, expires_at
+     FROM invitations JOIN users ON users.id = user_id
+     WHERE company_id = :companyId AND accepted_at IS NULL AND withdrawn_at IS NULL AND expires_at > :now
+     ORDER BY invitations.created_at`,
+    { companyId: company.id, now }
+  )
+}));
+
+handle(changeCompanyUser, (call) => {
+  const { db, company, user, body, now } = call;
+  const member = findMember(db, company.id, ({ user_id }) => user_id === body.user_id);
+  if (member.user_id === user.id) throw new Refusal(409, 'OWN_ROLE', 'Nobody changes his own role');
+  const role = findRole(db, company, body.role_id, now);
+  refuseUngrantable(company, [...member.permissions, ...role.permissions]);
+  keepingAdministrator(db, company.id, () =>
+    db.update('members', member.id, { role_id: role.id, permissions: '[]' })
+  );
+  keepSecurityEvent(call, 'member_role_changed', {
+    userId: user.id,
+    companyId: company.id,
+    subject: member.username,
+    details: { role: role.name, before: member.permissions, permissions: role.permissions }
+  });
+});
+
+handle(removeCompanyUser, (call) => {
+  const { db, company, user, body, emit } = call;
+  const member = findMember(db, company.id, ({ id }) => id === body.id);
+  if (member.user_id === user.id) throw new Refusal(409, 'OWN_MEMBERSHIP', 'Nobody removes himself');
+  refuseUngrantable(company, member.permissions);
+  keepingAdministrator(db, company.id, () => db.run('DELETE FROM members WHERE id = :id', { id: member.id }));
+  emit('member.removed', { companyId: company.id, userId: member.user_id });
+  keepSecurityEvent(call, 'member_removed', {
+    userId: user.id,
+    companyId: company.id,
+    subject: member.username
+  });
+});
+
+handle(withdrawInvitation, (call) => {
+  const { db, company, user, params, now } = call;
+  const open = db.one<{ username: string }>(
+    `SELECT username FROM invitations JOIN users ON users.id = user_id
+     WHERE invitations.id = :id AND company_id = :companyId AND accepted_at IS NULL AND withdrawn_at IS NULL`,
+    { id: params.invitationId, companyId: company.id }
+  );
+  if (!open) throw notFound('This invitation');
+  db.update('invitations', params.invitationId, { withdrawn_at: now });
+  keepSecurityEvent(call, 'invitation_withdrawn', {
+    userId: user.id,
+    companyId: company.id,
+    subject: open.username
+  });
+});
+
+export function listMembers(db: Database, companyId: string): CompanyUser[] {
+  const rows = db.all<Row>(
+    `SELECT members.id, user_id, username, email, role_id, members.permissions, roles.permissions AS role_permissions,
+       iif(first_name || last_name = '', username, trim(first_name || ' ' || last_name)) AS name,
+       EXISTS (SELECT 1 FROM two_factor_methods AS methods
+               WHERE methods.user_id = users.id AND enabled_at IS NOT NULL) AS two_factor_enabled
+     FROM members JOIN users ON users.id = user_id LEFT JOIN roles ON roles.id = role_id
+     WHERE members.company_id = :companyId ORDER BY members.created_at, members.id`,
+    { companyId }
+  );
+  return rows.map(({ permissions, role_permissions: more, two_factor_enabled, ...member }) => ({
+    ...member,
+    permissions: [
+      ...new Set([permissions, more ?? '[]'].flatMap((text) => JSON.parse(text) as PermissionKey[]))
+    ],
+    two_factor_enabled: Boolean(two_factor_enabled)
+  }));
+}
+
+function findMember(db: Database, companyId: string, isMeant: (member: CompanyUser) => boolean) {
+  const member = listMembers(db, companyId).find(isMeant);
+  if (!member) throw notFound('This member');
+  return member;
+}
+
+export function addMember(
+  db: Database,
+  member: { companyId: string; userId: string; roleId: string },
+  now: string
+) {
+  db.insert('members', {
+    id: newId(),
+    company_id: member.companyId,
+    user_id: member.userId,
+    role_id: member.roleId,
+    permissions: '[]',
+    created_at: now
+  });
+}

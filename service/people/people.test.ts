@@ -1,0 +1,201 @@
+import { expect, test } from 'vitest';
+import { exportAuditLog, listAuditLog, listSecurityEvents } from '#contract/audit.ts';
+import { getUserDriveAccess } from '#contract/drive-access.ts';
+import {
+  addCompanyUser,
+  changeCompanyUser,
+  changeRole,
+  changeRoleDrive,
+  createRole,
+  deleteRole,
+  listCompanyUsers,
+  listPermissions,
+  listRoleDrives,
+  listRoles,
+  removeCompanyUser,
+  withdrawInvitation
+} from '#contract/people.ts';
+import { useService } from '../core/service.double.ts';
+
+const { person, db, service, signIn } = useService();
+const milica = () => person('milica.saric', 'Sava');
+type Person = Awaited<ReturnType<typeof milica>>;
+
+const memberOf = async ({ call }: Person, username: string) =>
+  (await call(listCompanyUsers)).users.find((user) => user.username === username);
+const roleOf = async ({ call }: Person, name: string) =>
+  (await call(listRoles)).roles.find((role) => role.name === name)!;
+const add = ({ call }: Person, body: object) =>
+  call(addCompanyUser, { body: { existing_user: false, username: '', role_id: '', ...body } });
+
+test('people come by account, by password or by invitation, and go again', async () => {
+  const owner = await milica();
+  const { companyId: company_id } = owner;
+  const { id: role_id } = await roleOf(owner, 'Kancelarija');
+
+  expect(await add(owner, { existing_user: true, username: 'ana.kovac', role_id })).toEqual({
+    invited: false
+  });
+  expect(await add(owner, { existing_user: true, username: 'ana.kovac', role_id })).toMatchObject({
+    code: 'ALREADY_MEMBER',
+    field: 'username'
+  });
+  expect(await add(owner, { existing_user: true, username: 'niko', role_id })).toMatchObject({
+    code: 'USER_NOT_FOUND'
+  });
+  const fresh = { username: 'nova.osoba', email: 'nova@primer.rs', role_id };
+  expect(await add(owner, { ...fresh, password: 'velmora2026' })).toEqual({ invited: false });
+  expect(await memberOf(owner, 'nova.osoba')).toMatchObject({
+    role_id,
+    name: 'nova.osoba',
+    permissions: ['email-access', 'archive-document'],
+    two_factor_enabled: false
+  });
+  expect(await (await signIn('nova.osoba'))('GET', `/company/${company_id}`)).toMatchObject({ status: 200 });
+  expect(await add(owner, fresh)).toMatchObject({ code: 'USERNAME_TAKEN' });
+
+  expect(await add(owner, { username: 'pozvana', email: 'pozvana@primer.rs', role_id })).toEqual({
+    invited: true
+  });
+  const linkOf = (recipient: string) =>
+    db().one<{ text: string }>('SELECT text FROM mails WHERE recipient = :recipient', { recipient })!.text;
+  const [allowed, strange] = ['https://velmora.example', 'https://velmora.stranger.example'];
+  service().pageOrigins.push(allowed!);
+  for (const [page_origin, username] of [
+    [allowed, 'javna'],
+    [strange, 'tajna']
+  ]) {
+    await add(owner, { username, email: `${username}@primer.rs`, role_id, page_origin });
+  }
+  expect(linkOf('javna@primer.rs')).toContain(`${allowed}/invite?token=`);
+  expect(linkOf('tajna@primer.rs'), 'no invitation leads to a stranger').not.toContain(strange);
+
+  // Asked again, the link in the first mail is worth nothing any more.
+  expect(await add(owner, { existing_user: true, username: 'pozvana', role_id })).toEqual({ invited: true });
+  const { invitations } = await owner.call(listCompanyUsers);
+  const [invitation, ...others] = invitations.filter(({ username }) => username === 'pozvana');
+  expect(others).toEqual([]);
+  await owner.call(withdrawInvitation, { params: { invitationId: invitation!.id } });
+
+  const { id } = (await memberOf(owner, 'nova.osoba'))!;
+  await owner.call(removeCompanyUser, { body: { id, company_id } });
+  expect(await (await signIn('nova.osoba'))('GET', `/company/${company_id}`)).toMatchObject({ status: 403 });
+});
+
+test('nobody gives, takes or writes into a role more than he may do himself', async () => {
+  const owner = await milica();
+  const { companyId: company_id } = owner;
+  const clerk = await owner.call(createRole, {
+    body: { name: 'Kadrovi', permissions: ['users-manipulation', 'email-access'] }
+  });
+  expect(clerk).toMatchObject({ is_system: false, user_count: 0, grantable: true });
+  const { user_id } = (await memberOf(owner, 'nikola.djukic'))!;
+  await owner.call(changeCompanyUser, { body: { company_id, user_id, role_id: clerk.id } });
+
+  const nikola = await person('nikola.djukic', 'Sava');
+  const admin = await roleOf(nikola, 'Administrator');
+  const boss = (await memberOf(nikola, 'milica.saric'))!;
+  const forbidden = { code: 'ROLE_FORBIDDEN' };
+  expect(admin.grantable).toBe(false);
+  expect((await nikola.call(listPermissions)).grantable).toEqual(['users-manipulation', 'email-access']);
+  const all = { existing_user: true, username: 'petar.ilic', role_id: admin.id, permissions: ['*'] };
+  expect(await add(nikola, all)).toMatchObject(forbidden);
+  expect(
+    await nikola.call(changeCompanyUser, { body: { company_id, user_id: boss.user_id, role_id: clerk.id } })
+  ).toMatchObject(forbidden);
+  expect(await nikola.call(removeCompanyUser, { body: { company_id, id: boss.id } })).toMatchObject(
+    forbidden
+  );
+  expect(
+    await nikola.call(changeRole, { params: { roleId: clerk.id }, body: { ...clerk, permissions: ['*'] } })
+  ).toMatchObject(forbidden);
+  expect(
+    await nikola.call(changeCompanyUser, { body: { company_id, user_id, role_id: admin.id } }),
+    'his own role'
+  ).toMatchObject({ code: 'OWN_ROLE' });
+
+  expect(await owner.call(deleteRole, { params: { roleId: clerk.id } })).toMatchObject({
+    code: 'ROLE_IN_USE'
+  });
+  expect(await owner.call(deleteRole, { params: { roleId: admin.id } })).toMatchObject({
+    code: 'ROLE_FIXED'
+  });
+});
+
+test('of two administrators who remove each other at once, one stays; nor does a role leave the company alone', async () => {
+  const owner = await milica();
+  const { companyId: company_id } = owner;
+  const admin = await roleOf(owner, 'Administrator');
+  const own = await owner.call(createRole, { body: { name: 'Vlasnik', permissions: ['*'] } });
+  await add(owner, { username: 'drugi', email: 'drugi@primer.rs', password: 'velmora2026', role_id: own.id });
+  const second = await person('drugi', 'Sava');
+  const [first, other] = [(await memberOf(owner, 'milica.saric'))!, (await memberOf(owner, 'drugi'))!];
+
+  const office = await roleOf(owner, 'Kancelarija');
+  const answers = await Promise.all([
+    owner.call(changeCompanyUser, { body: { company_id, user_id: other.user_id, role_id: office.id } }),
+    second.call(removeCompanyUser, { body: { company_id, id: first.id } })
+  ]);
+  expect(answers.filter((answer) => 'code' in answer)).toHaveLength(1);
+  const admins = (await Promise.all([owner, second].map(({ call }) => call(listCompanyUsers))))
+    .flatMap(({ users = [] }) => users)
+    .filter(({ permissions }) => permissions.includes('*'));
+  expect(new Set(admins.map(({ id }) => id)).size).toBe(1);
+
+  // Whoever is left has his rights from a role of the company's own.
+  const left = admins[0]!;
+  const boss = left.username === 'drugi' ? second : owner;
+  db().run('UPDATE members SET role_id = :role WHERE id = :id', { role: own.id, id: left.id });
+  expect(
+    await boss.call(changeRole, { params: { roleId: own.id }, body: { ...own, permissions: [] } })
+  ).toMatchObject({ code: 'LAST_ADMINISTRATOR' });
+  db().run('UPDATE members SET role_id = :role WHERE id = :id', { role: admin.id, id: left.id });
+});
+
+test('a role reaches the drives that administrators open for it, and nobody else can open one', async () => {
+  const owner = await milica();
+  const role = await owner.call(createRole, {
+    body: { name: 'Arhivar', permissions: ['users-manipulation'] }
+  });
+  const roleId = role.id;
+  const drives = await owner.call(listRoleDrives, { params: { roleId } });
+  const { workspace_id: workspaceId } = drives.at(-1)!;
+  const give = ({ call }: Person, allow_mask: number) =>
+    call(changeRoleDrive, { params: { roleId, workspaceId }, body: { allow_mask } });
+  expect((await give(owner, 3)).at(-1)).toMatchObject({ workspace_id: workspaceId, allow_mask: 3 });
+
+  await add(owner, { username: 'arhivar', email: 'a@primer.rs', password: 'velmora2026', role_id: roleId });
+  const clerk = await person('arhivar', 'Sava');
+  const { user_id: userId } = (await memberOf(owner, 'arhivar'))!;
+  expect(await owner.call(getUserDriveAccess, { params: { userId } })).toMatchObject({
+    company_admin: false,
+    role_acls: [{ role_id: roleId, allow_mask: 3 }]
+  });
+  expect(await give(clerk, 15)).toMatchObject({ code: 'FORBIDDEN' });
+  expect((await give(owner, 0)).at(-1)).toMatchObject({ allow_mask: 0 });
+});
+
+test('the logs tell who did what: filtered, page by page, and as one table', async () => {
+  const owner = await person('milica.saric', 'Triglav');
+  const role = await owner.call(createRole, { body: { name: 'Hyperion', permissions: [] } });
+  await owner.call(deleteRole, { params: { roleId: role.id } });
+
+  const created = await owner.call(listAuditLog, { query: { action: 'created', search: 'hyper' } });
+  expect(created).toMatchObject({
+    data: [{ action: 'created', username: expect.any(String), details: { name: role.name } }],
+    total_items: 1,
+    start_item: 1,
+    end_item: 1
+  });
+  const pages = await owner.call(listAuditLog, { query: { page: 99, per_page: 1 } });
+  expect(pages.page).toBe(pages.total_pages);
+  expect(await owner.call(listAuditLog, { query: { search: '100%_' } })).toMatchObject({ total_items: 0 });
+
+  const events = await owner.call(listSecurityEvents, { query: { search: 'hyper' } });
+  expect(events.data.map(({ action }) => action)).toEqual(['role_deleted', 'role_created']);
+  const { data: signIns } = await owner.call(listSecurityEvents, { query: { action: 'signed_in' } });
+  expect(new Set(signIns.map(({ username }) => username))).toEqual(new Set(['milica.saric']));
+
+  const table = String(await owner.call(exportAuditLog));
+  expect(table.split('\r\n').length).toBe(pages.total_items + 2);
+});

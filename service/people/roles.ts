@@ -1,0 +1,127 @@
+import { v7 as newId } from 'uuid';
+import {
+  changeRole,
+  createRole,
+  deleteRole,
+  listPermissions,
+  listRoles,
+  type CompanyRole
+} from '#contract/people.ts';
+import { permissionKeys, type PermissionKey } from '#contract/permissions.ts';
+import { keepSecurityEvent } from '../account/security-events.ts';
+import type { CompanyAccess } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+import { handle } from '../core/handle.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import { keepingAdministrator, mayGrant, refuseUngrantable } from './rights.ts';
+
+type Row = {
+  id: string;
+  name: string;
+  is_system: number;
+  permissions: string;
+  user_count: number;
+  version: number;
+};
+
+handle(listRoles, ({ db, company, now }) => ({
+  roles: readRoles(db, company, now),
+  custom_roles_enabled: true,
+  custom_roles_read_only: false
+}));
+
+handle(listPermissions, ({ company }) => ({
+  permissions: [...permissionKeys],
+  grantable: permissionKeys.filter((key) => mayGrant(company, [key]))
+}));
+
+handle(createRole, (call) => {
+  const { db, company, user, body, now } = call;
+  refuseUngrantable(company, body.permissions);
+  const name = freeName(db, company.id, body.name);
+  const id = newId();
+  db.insert('roles', { id, company_id: company.id, name, permissions: listed(body.permissions) });
+  keepSecurityEvent(call, 'role_created', {
+    userId: user.id,
+    companyId: company.id,
+    subject: name,
+    details: { permissions: body.permissions }
+  });
+  return findRole(db, company, id, now);
+});
+
+handle(changeRole, (call) => {
+  const { db, company, user, params, body, now } = call;
+  const role = findOwnRole(db, company, params.roleId, now);
+  refuseUngrantable(company, [...role.permissions, ...body.permissions]);
+  const name = freeName(db, company.id, body.name, role.id);
+  keepingAdministrator(db, company.id, () =>
+    db.updateVersion('roles', role.id, body.version, { name, permissions: listed(body.permissions) })
+  );
+  keepSecurityEvent(call, 'role_changed', {
+    userId: user.id,
+    companyId: company.id,
+    subject: name,
+    details: { before: role.permissions, permissions: body.permissions }
+  });
+  return findRole(db, company, role.id, now);
+});
+
+handle(deleteRole, (call) => {
+  const { db, company, user, params, now } = call;
+  const role = findOwnRole(db, company, params.roleId, now);
+  refuseUngrantable(company, role.permissions);
+  if (role.user_count > 0) throw new Refusal(409, 'ROLE_IN_USE', 'Give its members another role first');
+  // What is left are invitations that nobody can follow any more.
+  db.run('UPDATE invitations SET role_id = NULL WHERE role_id = :id', { id: role.id });
+  db.run('DELETE FROM roles WHERE id = :id', { id: role.id });
+  keepSecurityEvent(call, 'role_deleted', { userId: user.id, companyId: company.id, subject: role.name });
+});
+
+function readRoles(db: Database, company: CompanyAccess, now: string): CompanyRole[] {
+  const rows = db.all<Row>(
+    `SELECT id, name, is_system, permissions, version,
+       (SELECT COUNT(*) FROM members WHERE role_id = roles.id) +
+       (SELECT COUNT(*) FROM invitations
+        WHERE role_id = roles.id AND accepted_at IS NULL AND withdrawn_at IS NULL AND expires_at > :now) AS user_count
+     FROM roles WHERE company_id = :companyId ORDER BY is_system DESC, id`,
+    { companyId: company.id, now }
+  );
+  return rows.map((row) => {
+    const permissions = JSON.parse(row.permissions) as PermissionKey[];
+    return {
+      ...row,
+      is_system: Boolean(row.is_system),
+      permissions,
+      grantable: mayGrant(company, permissions)
+    };
+  });
+}
+
+export function findRole(db: Database, company: CompanyAccess, id: string, now: string) {
+  const role = readRoles(db, company, now).find((known) => known.id === id);
+  if (!role) throw notFound('This role');
+  return role;
+}
+
+function findOwnRole(db: Database, company: CompanyAccess, id: string, now: string) {
+  const role = findRole(db, company, id, now);
+  if (role.is_system) throw new Refusal(409, 'ROLE_FIXED', 'Every company has this role as it is');
+  return role;
+}
+
+function freeName(db: Database, companyId: string, typed: string, ownId = '') {
+  const name = typed.trim();
+  const names = db.all<{ name: string }>(
+    'SELECT name FROM roles WHERE company_id = :companyId AND id <> :ownId',
+    { companyId, ownId }
+  );
+  if (names.some((known) => known.name.toLowerCase() === name.toLowerCase())) {
+    throw new Refusal(409, 'ROLE_NAME_TAKEN', `There is a role "${name}" already`, {
+      details: { field: 'name' }
+    });
+  }
+  return name;
+}
+
+const listed = (permissions: PermissionKey[]) => JSON.stringify([...new Set(permissions)]);

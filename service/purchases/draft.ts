@@ -1,0 +1,142 @@
+import {
+  readFields,
+  type FieldReading,
+  type IncomingInvoiceDraft,
+  type IncomingItem,
+  type ReadField
+} from '#contract/incoming-invoices.ts';
+import type { LineReading } from '#documents/invoices/lines.ts';
+import type { InvoiceReading } from '#documents/invoices/read-invoice.ts';
+import type { Place, Reading } from '#documents/invoices/sheet.ts';
+import { recomputeCandidateLine } from '#domain/incoming-invoices.ts';
+import { moneyText, withoutTax } from '#domain/money.ts';
+import { foldText } from '#domain/search-text.ts';
+import { categoryOfLines } from './category.ts';
+
+const types = { 'credit-note': '381', 'debit-note': '383', advance: '386' } as const;
+/** What the rules for spending say is right more often than not. */
+const categoryConfidence = 0.7;
+const lowConfidence = 0.75;
+
+/** What was read, as the form for reviewing it has it. The same form is empty where nothing could be read. */
+export function draftOf(read: InvoiceReading, company: { name: string }): IncomingInvoiceDraft {
+  const kind = read.kind?.value ?? 'invoice';
+  const isInvoice = kind === 'invoice' || kind in types;
+  const { items, unsureLines } = readItems(read);
+  const category = categoryOfLines(items);
+  const readings: Record<ReadField, Reading<string | number> | undefined> = {
+    // A proforma or an order asks for no booking: the reviewer decides.
+    type: read.kind && !isInvoice ? { ...read.kind, confidence: 0 } : undefined,
+    client_firm_name: read.supplier,
+    client_pib: read.supplierTaxId,
+    invoice_number: read.number,
+    invoice_date: read.issueDate,
+    invoice_due_date: read.dueDate,
+    currency: read.currency,
+    account_number: read.account,
+    total_read: read.gross
+  };
+  const text = (reading: Reading<string> | undefined) => reading?.value ?? '';
+  return {
+    type: kind in types ? types[kind as keyof typeof types] : '380',
+    client_firm_name: text(read.supplier),
+    client_pib: text(read.supplierTaxId),
+    invoice_number: text(read.number),
+    invoice_date: text(read.issueDate),
+    invoice_due_date: text(read.dueDate),
+    currency: text(read.currency),
+    account_number: text(read.account),
+    total_read: read.gross ? moneyText(read.gross.value) : '',
+    confidence: read.confidence,
+    expense_category: category,
+    expense_category_confidence: category ? categoryConfidence : 0,
+    expense_category_source: category ? 'rules' : '',
+    readings: Object.fromEntries(
+      readFields.flatMap((field) => (readings[field] ? [[field, fieldReading(readings[field])]] : []))
+    ),
+    items,
+    warnings: [
+      ...(read.currency?.value === 'RSD' ? ['currency_rsd_requires_review_for_foreign_invoice'] : []),
+      ...(read.supplier ? [] : ['supplier_identity_missing_duplicate_check_limited']),
+      ...(read.supplier && foldText(read.supplier.value) === foldText(company.name)
+        ? ['extracted_supplier_matches_buyer_check_parties']
+        : []),
+      ...(read.lines.length === 0 ? ['no_line_items_extracted'] : []),
+      ...(read.confidence < lowConfidence ? ['low_extraction_confidence'] : []),
+      ...(category ? [] : ['expense_category_needs_review']),
+      ...unsureLines.map((line) => `line_${line}_tax_category_normalized`)
+    ]
+  };
+}
+
+const fieldReading = (reading: { confidence: number; other?: unknown; place?: Place }): FieldReading => ({
+  confidence: reading.confidence,
+  other: reading.other === undefined ? '' : String(reading.other),
+  place: reading.place ?? null
+});
+
+function readItems(read: InvoiceReading) {
+  // Beside lines that name their rate, one that names none may be free.
+  const usualRate = read.lines.some(({ tax }) => tax !== undefined) ? 0 : rateOf(read);
+  const hasTax = (read.tax?.value ?? 0) > 0;
+  // Without lines, one takes the whole sum: what it is for is all that has to be typed.
+  const lines = read.lines.length > 0 ? read.lines : wholeSum(read);
+  const isGross = arePricesGross(lines, read);
+  const items = spreadDeductions(lines).map((line): IncomingItem => {
+    const tax = line.tax ?? usualRate ?? 0;
+    return recomputeCandidateLine({
+      name: line.name.slice(0, 500),
+      quantity: line.quantity,
+      jm: line.unit.slice(0, 40),
+      jm_price: isGross ? priceWithoutTax(line, tax) : line.price,
+      discount: line.discount,
+      tax: String(tax),
+      tax_category: '',
+      total: 0,
+      pdv: 0,
+      reading: fieldReading(line)
+    });
+  });
+  // Some lines name their rate and others don't.
+  const isMixed = hasTax && lines.some(({ tax }) => tax !== undefined);
+  const unsureLines = isMixed
+    ? lines.flatMap(({ tax }, index) => (tax === undefined ? [index + 1] : []))
+    : [];
+  return { items, unsureLines };
+}
+
+/** The one rate of an invoice whose lines name none. */
+function rateOf({ net, tax }: InvoiceReading) {
+  if (!net?.value || !tax) return;
+  return Math.round((tax.value / net.value) * 1000) / 10;
+}
+
+const wholeSum = ({ net, gross }: InvoiceReading): LineReading[] => {
+  const sum = net ?? gross;
+  if (!sum) return [];
+  const { value: total, confidence, place } = sum;
+  return [{ name: '', quantity: 1, unit: '', price: total, discount: 0, total, confidence, place }];
+};
+
+/** On bills for consumers the lines include the tax. */
+function arePricesGross(lines: LineReading[], { net, gross, tax }: InvoiceReading) {
+  if (!net || !gross || !tax?.value) return false;
+  const sum = lines.reduce((total, line) => total + line.total, 0);
+  return Math.abs(sum - gross.value) < 0.05 && Math.abs(sum - net.value) >= 0.05;
+}
+
+const priceWithoutTax = ({ price, quantity, total, discount }: LineReading, rate: number) => {
+  const { units, scale } = withoutTax(discount ? price * quantity : total, rate);
+  return Math.round((Number(units) / 10 ** scale / quantity) * 10_000) / 10_000;
+};
+
+/** Invoices can't hold lines below zero: a deduction becomes a discount on the dearest line. */
+function spreadDeductions(lines: LineReading[]) {
+  const deducted = lines.filter(({ total }) => total < 0).reduce((sum, { total }) => sum - total, 0);
+  const charged = lines.filter(({ total }) => total >= 0);
+  const dearest = charged.toSorted((one, other) => other.total - one.total)[0];
+  if (!deducted || !dearest || dearest.total < deducted) return charged;
+  const full = dearest.price * dearest.quantity;
+  const discount = Math.round((1 - (dearest.total - deducted) / full) * 100 * 1e6) / 1e6;
+  return charged.map((line) => (line === dearest ? { ...line, discount } : line));
+}

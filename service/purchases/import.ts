@@ -1,0 +1,144 @@
+import { v7 as newId } from 'uuid';
+import type { IncomingInvoiceDraft } from '#contract/incoming-invoices.ts';
+import type { InvoiceDraftData, InvoiceItem, Seller } from '#contract/invoices.ts';
+import { countryCodes } from '#domain/countries.ts';
+import { findReviewFaults, invoiceLineOf } from '#domain/incoming-invoices.ts';
+import { computeLine, computeTotals } from '#domain/invoice-lines.ts';
+import { isPayable, toCents } from '#domain/money.ts';
+import { foldText } from '#domain/search-text.ts';
+import type { CompanyAccess } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+import { Refusal } from '../core/refusal.ts';
+import { openAdvance } from '../invoices/advances.ts';
+import { addInvoice, columnsOf, type Cause } from '../invoices/store.ts';
+import type { CandidateRow } from './candidates.ts';
+import { typeOfSource } from './source.ts';
+
+type Company = Pick<CompanyAccess, 'id' | 'name' | 'pib'>;
+
+/** Puts a reviewed invoice into the company's books, with its document. Answers the invoice's id. */
+export function importCandidate(db: Database, company: Company, candidate: CandidateRow, cause: Cause) {
+  const draft = JSON.parse(candidate.invoice!) as IncomingInvoiceDraft;
+  const [field] = Object.keys(findReviewFaults(draft));
+  if (field) {
+    throw new Refusal(422, 'INVOICE_INVALID', 'The invoice is not complete', { details: { field } });
+  }
+  refuseDouble(db, company.id, draft);
+
+  const items = draft.items.map(toInvoiceItem);
+  const totals = computeTotals(items, { isDomestic: false });
+  if (!isPayable(totals.total_to_pay)) {
+    throw new Refusal(422, 'AMOUNT_TOO_HIGH', 'The amount is too high', { details: { field: 'items' } });
+  }
+  const seller = sellerOf(draft);
+  const data = contentsOf(company, draft, items, seller);
+  const amounts = { totalAmount: toCents(totals.total), totalToPay: toCents(totals.total_to_pay) };
+  const id = newId();
+  addInvoice(db, cause, data, {
+    id,
+    company_id: company.id,
+    sales_type: 'purchase',
+    ...columnsOf(data, amounts, {
+      client_firm_name: seller.name,
+      client_pib: seller.pib,
+      client_mb: '',
+      client_jmbg: '',
+      client_country: seller.country
+    }),
+    expense_category: draft.expense_category,
+    status: 'received'
+  });
+  if (draft.type === '386') openAdvance(db, id, totals);
+  db.insert('invoice_attachments', {
+    id: newId(),
+    invoice_id: id,
+    company_id: company.id,
+    name: candidate.file_name,
+    type: typeOfSource(candidate.file_name),
+    size: candidate.file_size,
+    hash: candidate.file_hash
+  });
+  return id;
+}
+
+/** Numbers and names are compared as people read them; a supplier without a tax number is known by his name. */
+function refuseDouble(db: Database, companyId: string, draft: IncomingInvoiceDraft) {
+  const number = foldText(draft.invoice_number);
+  const [name, pib] = [foldText(draft.client_firm_name), draft.client_pib.trim()];
+  const known = db
+    .all<{ id: string; invoice_number: string }>(
+      `SELECT id, invoice_number FROM invoices
+       WHERE company_id = :companyId AND sales_type = 'purchase'
+         AND (client_sort_name = :name OR (client_pib = :pib AND :pib <> ''))`,
+      { companyId, name, pib }
+    )
+    .find((invoice) => foldText(invoice.invoice_number) === number);
+  if (!known) return;
+  throw new Refusal(
+    409,
+    'ALREADY_THERE',
+    `Invoice ${known.invoice_number} of this supplier is in the books already`,
+    {
+      details: { invoice_id: known.id }
+    }
+  );
+}
+
+function toInvoiceItem(item: IncomingInvoiceDraft['items'][number]): InvoiceItem {
+  const { name, jm } = item;
+  const line = invoiceLineOf(item);
+  return computeLine(
+    {
+      name: name.trim(),
+      jm,
+      ...line,
+      jm_price: Number(line.jm_price),
+      quantity: Number(line.quantity),
+      tax: String(line.tax)
+    } as InvoiceItem,
+    { isDomestic: false }
+  );
+}
+
+function sellerOf({ client_firm_name, client_pib, account_number }: IncomingInvoiceDraft): Seller {
+  return {
+    name: client_firm_name.trim(),
+    pib: client_pib.trim(),
+    mb: '',
+    address: '',
+    city: '',
+    zip: '',
+    country: countryOf(client_pib) ?? countryOf(account_number) ?? '',
+    email: '',
+    account_number: account_number.trim()
+  };
+}
+
+/** Tax numbers and international accounts begin with their country; Greece writes its tax numbers in its own way. */
+function countryOf(number: string) {
+  const prefix = number.trim().slice(0, 2).toUpperCase().replace('EL', 'GR');
+  return countryCodes.includes(prefix) ? prefix : undefined;
+}
+
+/** The buyer is the company itself. */
+function contentsOf(
+  company: Company,
+  draft: IncomingInvoiceDraft,
+  items: InvoiceItem[],
+  seller: Seller
+): InvoiceDraftData {
+  return {
+    invoice: {
+      type: draft.type,
+      is_foreign: true,
+      invoice_number: draft.invoice_number.trim(),
+      invoice_date: draft.invoice_date,
+      invoice_due_date: draft.invoice_due_date,
+      currency: draft.currency.trim().toUpperCase(),
+      client_firm_name: company.name,
+      client_pib: company.pib,
+      seller
+    },
+    items
+  };
+}

@@ -1,0 +1,25 @@
+import type { InvoiceMailbox } from '#contract/incoming-invoices.ts';
+import type { StoreFile } from '../core/files.ts';
+import type { Service } from '../core/service.ts';
+import type { SourceFile } from './candidates.ts';
+
+/** What the import needs of a company's mail. */
+export type InvoiceMail = {
+  list(service: Service, companyId: string): InvoiceMailbox[];
+  /** The PDFs and pictures that came with the mails of these mailboxes since then. */
+  readAttachments(
+    service: Service,
+    search: { inboxIds: string[]; since: string },
+    store: StoreFile
+  ): Promise<SourceFile[]>;
+};
+
+let mail: InvoiceMail | undefined;
+
+/** Says where mailboxes are to be found. Until somebody does, no company has any. */
+export const connectInvoiceMail = (source: InvoiceMail) => void (mail = source);
+
+export const listMailboxes = (service: Service, companyId: string) => mail?.list(service, companyId) ?? [];
+
+export const readMailAttachments: InvoiceMail['readAttachments'] = async (...search) =>
+  (await mail?.readAttachments(...search)) ?? [];

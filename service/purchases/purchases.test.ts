@@ -1,0 +1,224 @@
+import { PDFDocument } from '@cantoo/pdf-lib';
+import sharp from 'sharp';
+import { beforeAll, expect, test } from 'vitest';
+import {
+  deleteIncomingCandidate,
+  getIncomingCandidate,
+  importIncomingCandidate,
+  listIncomingCandidates,
+  listInvoiceMailboxes,
+  saveIncomingCandidate,
+  scanIncomingMailboxes,
+  uploadIncomingFiles,
+  type IncomingInvoiceCandidate
+} from '#contract/incoming-invoices.ts';
+import { getInvoice, searchInvoices } from '#contract/invoices.ts';
+import { useService } from '../core/service.double.ts';
+import { connectInvoiceMail } from './mailboxes.ts';
+
+const { person, jobsDone, address, service } = useService();
+type Person = Awaited<ReturnType<typeof person>>;
+let milica: Person;
+let nikola: Person;
+
+beforeAll(async () => {
+  milica = await person('milica.saric', 'Sava');
+  nikola = await person('nikola.djukic', 'Sava');
+});
+
+/** An invoice of a supplier in Bremen; his number tells one from another. */
+async function invoicePdf(number: string, lines = ['Dichtungssatz   25   17,40   435,00'], total = '435,00') {
+  const pdf = await PDFDocument.create();
+  const page = pdf.addPage([595, 842]);
+  const texts = [
+    'Brandt OHG - Hafenstr. 12 - 28217 Bremen',
+    'Sava Oprema d.o.o.',
+    '11070 Beograd',
+    `Rechnung Nr. ${number}`,
+    'Rechnungsdatum: 07.05.2026',
+    'USt-IdNr. DE811907980',
+    'Bezeichnung   Menge   Preis   Gesamt',
+    ...lines,
+    `Gesamtbetrag EUR   ${total}`
+  ];
+  for (const [row, text] of texts.entries()) {
+    for (const [column, cell] of text.split('   ').entries()) {
+      page.drawText(cell, { x: 40 + column * 130, y: 780 - row * 20, size: 10 });
+    }
+  }
+  return pdf.save();
+}
+
+async function upload(who: Person, ...files: [name: string, content: Uint8Array][]) {
+  const form = new FormData();
+  for (const [name, content] of files) {
+    // What the sender says of its kind doesn't count.
+    form.append('files', new File([content as Uint8Array<ArrayBuffer>], name, { type: 'text/html' }));
+  }
+  return who.call(uploadIncomingFiles, { body: form as never });
+}
+
+async function readAnew({ id }: IncomingInvoiceCandidate) {
+  await jobsDone();
+  return milica.call(getIncomingCandidate, { params: { candidateId: id } });
+}
+
+async function uploadRead(name: string, content: Uint8Array) {
+  const { candidates } = await upload(milica, [name, content]);
+  return readAnew(candidates[0]!);
+}
+
+const importIt = (who: Person, { id, version }: IncomingInvoiceCandidate) =>
+  who.call(importIncomingCandidate, { params: { candidateId: id }, body: { version } });
+
+test('a document is read, reviewed and imported once, whoever presses the button', async () => {
+  const pdf = await invoicePdf('26-100');
+  const read = await uploadRead('brandt.pdf', pdf);
+  expect(read).toMatchObject({
+    status: 'needs_review',
+    invoice: {
+      client_firm_name: 'Brandt OHG',
+      client_pib: 'DE811907980',
+      invoice_number: '26-100',
+      invoice_date: '2026-05-07',
+      currency: 'EUR',
+      total_read: '435.00',
+      expense_category: 'materials',
+      items: [{ name: 'Dichtungssatz', quantity: 25, jm_price: 17.4, total: 435 }]
+    }
+  });
+
+  const invoice = { ...read.invoice!, items: [{ ...read.invoice!.items[0]!, quantity: '20', total: 1 }] };
+  const saved = await milica.call(saveIncomingCandidate, {
+    params: { candidateId: read.id },
+    body: { version: read.version, invoice }
+  });
+  expect(await importIt(nikola, read)).toMatchObject({ code: 'VERSION_CONFLICT' });
+  const answers = await Promise.all([importIt(milica, saved), importIt(nikola, saved)]);
+  expect(answers[1].invoice_id).toBe(answers[0].invoice_id);
+
+  // What the page has computed doesn't count either.
+  const params = { invoiceId: answers[0].invoice_id };
+  expect(await milica.call(getInvoice, { params })).toMatchObject({
+    sales_type: 'purchase',
+    is_foreign: true,
+    client_country: 'DE',
+    total_to_pay: '348.00',
+    e_invoice_id: '',
+    lifecycle: { next_action: '' }
+  });
+  const foreign = { sales_type: 'purchase', currency_scope: 'foreign', search: '26-100' } as const;
+  expect((await milica.call(searchInvoices, { query: foreign })).total_items).toBe(1);
+  // The source is what the invoice's panel shows.
+  const shown = await fetch(
+    `${address()}/v1/company/${milica.companyId}/invoices/${params.invoiceId}/document/pdf`,
+    { headers: milica.headers }
+  );
+  expect(Buffer.from(await shown.arrayBuffer()).equals(pdf)).toBe(true);
+
+  expect(await upload(nikola, ['again.pdf', pdf])).toMatchObject({
+    candidates: [],
+    already_imported_count: 1
+  });
+  const again = await uploadRead(
+    'other-scan.pdf',
+    await invoicePdf('26 - 100'.replaceAll(' ', ''), ['Neu   1   5,00   5,00'], '5,00')
+  );
+  expect(await importIt(milica, again)).toMatchObject({ code: 'ALREADY_THERE' });
+});
+
+test('the same bytes are one candidate, under two names and from two people at once', async () => {
+  const pdf = await invoicePdf('26-200');
+  const [one, other] = await Promise.all([
+    upload(milica, ['a.pdf', pdf], ['b.pdf', pdf]),
+    upload(nikola, ['c.pdf', pdf])
+  ]);
+  const ids = [...one.candidates, ...other.candidates].map(({ id }) => id);
+  expect(new Set(ids).size).toBe(1);
+  expect(one.existing_count + other.existing_count).toBe(1);
+});
+
+test('what can not be opened fails and is read anew when it comes again; what says nothing waits with an empty form', async () => {
+  const encrypted = await PDFDocument.create();
+  encrypted.addPage();
+  encrypted.encrypt({ userPassword: 'x', ownerPassword: 'y' });
+  const locked = await encrypted.save();
+  const failed = await uploadRead('locked.pdf', locked);
+  expect(failed).toMatchObject({
+    status: 'failed',
+    invoice: null,
+    extraction_error: expect.stringMatching(/encrypted/)
+  });
+  expect(await importIt(milica, failed)).toMatchObject({ code: 'CANDIDATE_UNREAD' });
+  expect((await upload(milica, ['locked.pdf', locked])).candidates[0]).toMatchObject({
+    id: failed.id,
+    status: 'processing'
+  });
+
+  const white = await sharp({ create: { width: 300, height: 400, channels: 3, background: 'white' } })
+    .tiff()
+    .toBuffer();
+  const empty = await uploadRead('Scan.TIFF', white);
+  expect(empty).toMatchObject({ status: 'needs_review', invoice: { invoice_number: '', items: [] } });
+  expect(await importIt(milica, empty)).toMatchObject({ code: 'INVOICE_INVALID' });
+  const source = await milica.send(
+    'GET',
+    `/company/${milica.companyId}/incoming-invoices/candidates/${empty.id}/source`
+  );
+  expect(source.headers.get('content-type')).toBe('image/png');
+
+  await milica.call(deleteIncomingCandidate, { params: { candidateId: empty.id } });
+  const { candidates } = await milica.call(listIncomingCandidates, {
+    query: { status: 'failed,needs_review' }
+  });
+  expect(candidates.map(({ id }) => id)).not.toContain(empty.id);
+}, 30_000);
+
+test.each([
+  ['notes.txt', 10, 'FILE_UNSUPPORTED'],
+  ['invoice.pdf', 20 * 1024 * 1024 + 1, 'FILE_TOO_LARGE']
+])('%s of %d bytes is refused', async (name, size, code) => {
+  expect(await upload(milica, [name, new Uint8Array(size)])).toMatchObject({ code });
+});
+
+test('an invoice in dinars does not pass by the exchange, and strangers see nothing', async () => {
+  const read = await uploadRead('domestic.pdf', await invoicePdf('26-300'));
+  const saved = await milica.call(saveIncomingCandidate, {
+    params: { candidateId: read.id },
+    body: { version: read.version, invoice: { ...read.invoice!, currency: 'RSD' } }
+  });
+  expect(await importIt(milica, saved)).toMatchObject({ code: 'INVOICE_INVALID' });
+
+  const stranger = await person('vrsac.nabavka', 'Vršac');
+  expect(await stranger.call(getIncomingCandidate, { params: { candidateId: read.id } })).toMatchObject({
+    code: 'NOT_FOUND'
+  });
+});
+
+test('attachments of connected mailboxes become candidates', async () => {
+  const ask = { body: { inbox_ids: ['own', 'foreign'], days_back: 90 } };
+  expect(await milica.call(listInvoiceMailboxes)).toEqual([]);
+  expect(await milica.call(scanIncomingMailboxes, ask)).toMatchObject({ code: 'MAILBOX_MISSING' });
+
+  const pdf = await invoicePdf('26-400');
+  connectInvoiceMail({
+    list: () => [{ id: 'own', address: 'racuni@savaoprema.example' }],
+    readAttachments: async (_service, { inboxIds }, store) => {
+      expect(inboxIds).toEqual(['own']);
+      return [{ name: 'mail.pdf', ...(await store(pdf)) }];
+    }
+  });
+  expect(await milica.call(scanIncomingMailboxes, ask)).toMatchObject({
+    created_count: 1,
+    existing_count: 0
+  });
+  expect(await milica.call(scanIncomingMailboxes, ask)).toMatchObject({
+    created_count: 0,
+    existing_count: 1
+  });
+  await jobsDone();
+  const { hash } = service().db.one<{ hash: string }>(
+    "SELECT file_hash AS hash FROM incoming_invoices WHERE source = 'email'"
+  )!;
+  expect(await service().files.size(hash)).toBe(pdf.length);
+});

@@ -1,0 +1,68 @@
+import { buffer } from 'node:stream/consumers';
+import type { IncomingInvoiceDraft } from '#contract/incoming-invoices.ts';
+import type * as reading from '#documents/invoices/read-invoice.ts';
+import type { Database } from '../core/database.ts';
+import { defineJob } from '../core/jobs.ts';
+import { inThreads } from '../core/workers.ts';
+import { draftOf } from './draft.ts';
+
+export const readingJob = 'INCOMING_INVOICE_READING';
+const invoices = inThreads<typeof reading>(
+  new URL('../../documents/invoices/read-invoice.ts', import.meta.url)
+);
+
+type Waiting = { version: number; file_name: string; file_hash: string; name: string; pib: string };
+type Outcome = { invoice: IncomingInvoiceDraft } | { error: string };
+
+/** Why a document can't be opened, as the page knows to explain it. */
+const openingFaults: Record<string, string> = {
+  encrypted: 'The document is encrypted with a password',
+  damaged: 'The document is damaged',
+  unsupported: 'The document has an unsupported format'
+};
+
+defineJob<{ id: string }>(
+  readingJob,
+  async ({ service }, { id }) => {
+    const { db, files } = service;
+    const candidate = findWaiting(db, id);
+    if (!candidate) return;
+    const outcome = await read(candidate, () => buffer(files.read(candidate.file_hash)));
+    if (service.closed) return;
+    db.transaction(() => {
+      // It may have been taken off the list meanwhile.
+      if (!findWaiting(db, id)) return;
+      db.updateVersion('incoming_invoices', id, candidate.version, {
+        status: 'invoice' in outcome ? 'needs_review' : 'failed',
+        invoice: 'invoice' in outcome ? JSON.stringify(outcome.invoice) : null,
+        extraction_error: 'error' in outcome ? outcome.error : ''
+      });
+    });
+  },
+  { atOnce: 2, canStop: false }
+);
+
+const findWaiting = (db: Database, id: string) =>
+  db.one<Waiting>(
+    `SELECT incoming_invoices.version, file_name, file_hash, name, pib
+     FROM incoming_invoices JOIN companies ON companies.id = company_id
+     WHERE incoming_invoices.id = :id AND status = 'processing'`,
+    { id }
+  );
+
+/** A document that opens but says nothing to the machine is reviewed with an empty form. */
+async function read(
+  { file_name: name, ...company }: Waiting,
+  load: () => Promise<Uint8Array>
+): Promise<Outcome> {
+  const recipient = { name: company.name, taxId: company.pib };
+  try {
+    const result = await invoices.readInvoiceFile({ file: await load(), name, recipient });
+    if (result.isRead) return { invoice: draftOf(result.invoice, company) };
+    const fault = openingFaults[result.reason];
+    return fault ? { error: fault } : { invoice: draftOf({ confidence: 0, lines: [] }, company) };
+  } catch (error) {
+    console.error(`[purchases] ${name} can't be read:`, error);
+    return { error: 'Reading the document was not possible' };
+  }
+}

@@ -1,0 +1,312 @@
+import { v7 as newId } from 'uuid';
+import { drivePermission, type Party } from '#contract/drive.ts';
+import {
+  changeFolderShare,
+  detachMount,
+  listFolderShares,
+  mountSharedFolder,
+  shareFolder,
+  withdrawFolderShare,
+  type FolderShare
+} from '#contract/share-folders.ts';
+import { listCompanyAccess, nameOf, type User } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+import { handle } from '../core/handle.ts';
+import { forbidden, notFound, Refusal } from '../core/refusal.ts';
+import { writeLog } from '../drive/log.ts';
+import {
+  findNode,
+  findTarget,
+  refuseFixed,
+  refuseTrashed,
+  showNode,
+  visitOf,
+  type Visit
+} from '../drive/nodes.ts';
+import { deleteNode, freeNameIn, insertNode, placeOf } from '../drive/tree.ts';
+import { listWorkspaces } from '../drive/workspaces.ts';
+import { notifyOn } from '../notifications/notify.ts';
+
+const { read, write, delete: remove, share } = drivePermission;
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    'share.folder-offered': {
+      company_id: string;
+      share_id: string;
+      name: string;
+      recipient_id: string;
+      sender_id: string;
+      sender_name: string;
+      source_company: string;
+    };
+  }
+}
+
+notifyOn('share.folder-offered', {
+  type: 'document_shared',
+  title: 'notifications.events.folderOffered',
+  company: (offer) => offer.company_id,
+  receivers: (offer) => [offer.recipient_id],
+  groupKey: (offer) => `document_shared:${offer.share_id}`,
+  content: (offer) => ({
+    subtitle: offer.name,
+    values: { company: offer.source_company },
+    screen: 'SharedWithMe',
+    resource_type: 'folder_share',
+    resource_id: offer.share_id,
+    sender_id: offer.sender_id,
+    sender_name: offer.sender_name
+  })
+});
+
+type ShareRow = {
+  id: string;
+  node_id: number;
+  company_id: string;
+  mask: number;
+  recipient_id: string | null;
+  shared_by: string | null;
+  created_at: string;
+  updated_at: string;
+  source_name: string;
+  workspace_id: number;
+  provider: FolderShare['source_provider'];
+  owner_id: string;
+  owner_name: string;
+  target_name: string;
+  mount_id: number | null;
+  mount_workspace: number | null;
+  mount_parent: number | null;
+  mounted_at: string | null;
+};
+
+const sharesSql = `
+  SELECT shares.*, n.name AS source_name, n.workspace_id, provider, owners.id AS owner_id, owners.name AS owner_name,
+    targets.name AS target_name, mounts.id AS mount_id, mounts.workspace_id AS mount_workspace,
+    mounts.parent_id AS mount_parent, mounts.created_at AS mounted_at
+  FROM drive_folder_shares shares JOIN drive_nodes n ON n.id = shares.node_id
+  JOIN drive_workspaces ON drive_workspaces.id = n.workspace_id
+  JOIN companies owners ON owners.id = drive_workspaces.company_id JOIN companies targets ON targets.id = shares.company_id
+  LEFT JOIN drive_nodes mounts ON mounts.share_id = shares.id`;
+
+/** What a company can do in the folder of another one. It never shares it on. */
+const offeredMasks = [read, read | write, read | write | remove];
+
+const companyParty = (id: string, name: string): Party => ({ id, name, email: '', logo_url: '' });
+
+function findPerson(db: Database, id: string | null): Party {
+  const user = id ? db.one<User>('SELECT * FROM users WHERE id = :id', { id }) : undefined;
+  return {
+    id: user?.id ?? '',
+    name: user ? `${user.first_name} ${user.last_name}`.trim() : '',
+    email: user?.email ?? '',
+    logo_url: ''
+  };
+}
+
+function show({ db, viewer }: Visit, row: ShareRow): FolderShare {
+  const held = viewer.isMember(row.owner_id) ? (viewer.rightsOn(row.node_id)?.mask ?? 0) : 0;
+  const isGuest = viewer.isMember(row.company_id);
+  return {
+    share_id: row.id,
+    source_node_id: String(row.node_id),
+    source_workspace_id: String(row.workspace_id),
+    source_provider: row.provider,
+    source_name: row.source_name,
+    source_company: companyParty(row.owner_id, row.owner_name),
+    target_company: companyParty(row.company_id, row.target_name),
+    recipient: findPerson(db, row.recipient_id),
+    shared_by: findPerson(db, row.shared_by),
+    allow_mask: row.mask,
+    allowed_masks: offeredMasks.filter((mask) => (mask & ~held) === 0),
+    can_manage: (held & share) !== 0,
+    mounted: row.mount_id !== null,
+    mount:
+      row.mount_id !== null && isGuest
+        ? {
+            id: String(row.mount_id),
+            workspace_id: String(row.mount_workspace),
+            parent_node_id: row.mount_parent === null ? null : String(row.mount_parent),
+            created_at: row.mounted_at!
+          }
+        : null,
+    created_at: row.created_at,
+    updated_at: row.updated_at
+  };
+}
+
+function findShare({ db }: Visit, id: string) {
+  const row = db.one<ShareRow>(`${sharesSql} WHERE shares.id = :id`, { id });
+  if (!row) throw notFound('This shared folder');
+  return row;
+}
+
+handle(listFolderShares, (call) => {
+  const { db, user, query, now } = call;
+  const visit = visitOf(call);
+  const companies = listCompanyAccess(db, user, now, query.company_id).map(({ id }) => id);
+  const side = query.direction === 'outgoing' ? 'owners.id' : 'shares.company_id';
+  return db
+    .all<ShareRow>(
+      `${sharesSql} WHERE ${side} IN (SELECT value FROM json_each(:companies)) AND (:nodeId IS NULL OR n.id = :nodeId)
+       ORDER BY shares.created_at DESC`,
+      { companies: JSON.stringify(companies), nodeId: query.node_id ? Number(query.node_id) : null }
+    )
+    .filter((row) => {
+      const rights = visit.viewer.rightsAt(findSource(visit, row));
+      // Whoever may not see a folder at home doesn't learn with whom it is shared; an offer is for the whole company.
+      return query.direction === 'outgoing' ? rights.mask & read : !rights.isTrashed;
+    })
+    .map((row) => show(visit, row));
+});
+
+/** Shares hang on their folder, so it is always there. */
+const findSource = ({ viewer }: Visit, row: ShareRow) => {
+  const place = viewer.rightsOn(row.node_id);
+  if (!place) throw notFound('The shared folder');
+  return place;
+};
+
+handle(shareFolder, (call) => {
+  const { db, user, company, body, now, emit } = call;
+  const visit = visitOf(call);
+  const node = findNode(visit, body.node_id);
+  if (node.row.share_id || node.workspace.company_id !== company.id) {
+    throw new Refusal(403, 'SHARED_FOLDER', 'Only the company that has this folder can share it');
+  }
+  findNode(visit, body.node_id, share);
+  refuseFixed(node);
+  refuseTrashed(node);
+  if (node.row.is_file) throw new Refusal(409, 'NOT_A_FOLDER', 'Files are shared by a link');
+  checkMask(body.allow_mask, node.mask);
+
+  const recipient = db.one<{ user_id: string; company_id: string }>(
+    `SELECT users.id AS user_id, members.company_id FROM users JOIN members ON members.user_id = users.id
+     WHERE users.email = :email AND disabled_at IS NULL AND members.company_id <> :own
+     ORDER BY members.created_at, members.id LIMIT 1`,
+    { email: body.email.trim(), own: company.id }
+  );
+  if (!recipient)
+    throw new Refusal(404, 'RECIPIENT_UNKNOWN', 'Nobody with this address works in another company here');
+  const known = db.one(
+    'SELECT 1 FROM drive_folder_shares WHERE node_id = :nodeId AND company_id = :companyId',
+    {
+      nodeId: node.row.id,
+      companyId: recipient.company_id
+    }
+  );
+  if (known) throw new Refusal(409, 'ALREADY_SHARED', 'This company has the folder already');
+  const id = newId();
+  db.insert('drive_folder_shares', {
+    id,
+    node_id: node.row.id,
+    company_id: recipient.company_id,
+    mask: body.allow_mask,
+    recipient_id: recipient.user_id,
+    shared_by: user.id,
+    created_at: now,
+    updated_at: now
+  });
+  const offer = findShare(visit, id);
+  writeLog(visit, node, {
+    action: 'folder_shared',
+    category: 'sharing',
+    details: { company: offer.target_name }
+  });
+  emit('share.folder-offered', {
+    company_id: recipient.company_id,
+    share_id: id,
+    name: node.row.name,
+    recipient_id: recipient.user_id,
+    sender_id: user.id,
+    sender_name: nameOf(call.caller),
+    source_company: company.name
+  });
+  return show(visit, offer);
+});
+
+function checkMask(mask: number, held: number) {
+  if (!offeredMasks.includes(mask)) throw new Refusal(400, 'MASK_INVALID', 'These rights can not be shared');
+  if (mask & ~held) throw new Refusal(403, 'MORE_THAN_HELD', 'You can only give rights that you have');
+}
+
+/** A share that the caller may change: he may share the folder, in the company that has it. */
+function findManaged(visit: Visit, id: string) {
+  const row = findShare(visit, id);
+  if (!visit.viewer.isMember(row.owner_id)) throw forbidden();
+  return { row, node: findNode(visit, row.node_id, share) };
+}
+
+handle(changeFolderShare, (call) => {
+  const visit = visitOf(call);
+  const { row, node } = findManaged(visit, call.params.folderShareId);
+  checkMask(call.body.allow_mask, node.mask);
+  call.db.update('drive_folder_shares', row.id, { mask: call.body.allow_mask, updated_at: call.now });
+  writeLog(visit, node, {
+    action: 'share_changed',
+    category: 'sharing',
+    details: { company: row.target_name }
+  });
+  return show(visit, findShare(visit, row.id));
+});
+
+handle(withdrawFolderShare, (call) => {
+  const visit = visitOf(call);
+  const { row, node } = findManaged(visit, call.params.folderShareId);
+  writeLog(visit, node, {
+    action: 'share_withdrawn',
+    category: 'sharing',
+    details: { company: row.target_name }
+  });
+  if (row.mount_id !== null) deleteNode(call.db, row.mount_id);
+  call.db.run('DELETE FROM drive_folder_shares WHERE id = :id', { id: row.id });
+});
+
+handle(mountSharedFolder, (call) => {
+  const { db, user, body, now } = call;
+  const visit = visitOf(call);
+  const offer = findShare(visit, call.params.folderShareId);
+  if (!visit.viewer.isMember(offer.company_id)) throw forbidden();
+  if (offer.mount_id !== null) throw new Refusal(409, 'ALREADY_MOUNTED', 'This folder has its place already');
+  if (findSource(visit, offer).isTrashed) throw notFound('The shared folder');
+  if (body.company_id !== offer.company_id) moveOffer(db, offer, body.company_id, user, now);
+
+  const home = listWorkspaces(db, body.company_id).find((workspace) => !workspace.is_system);
+  const folder = findTarget(visit, body.parent_node_id ?? home?.root_id ?? '');
+  if (folder.workspace.company_id !== body.company_id) {
+    throw new Refusal(409, 'WRONG_COMPANY', 'This folder belongs to another company');
+  }
+  const id = insertNode(visit, placeOf(folder), {
+    name: freeNameIn(db, folder.row.id, offer.source_name),
+    share_id: offer.id
+  });
+  writeLog(visit, visit.viewer.rightsOn(id)!, { action: 'folder_mounted', category: 'sharing' });
+  return { share: show(visit, findShare(visit, offer.id)), node: showNode(visit, id) };
+});
+
+/** Whoever works in several companies decides for which of them the offer is. */
+function moveOffer(db: Database, offer: ShareRow, companyId: string, user: User, now: string) {
+  const isHis = db.one('SELECT 1 FROM members WHERE user_id = :userId AND company_id = :companyId', {
+    userId: user.id,
+    companyId
+  });
+  if (offer.recipient_id !== user.id || !isHis || companyId === offer.owner_id) throw forbidden();
+  const known = db.one(
+    'SELECT 1 FROM drive_folder_shares WHERE node_id = :nodeId AND company_id = :companyId',
+    {
+      nodeId: offer.node_id,
+      companyId
+    }
+  );
+  if (known) throw new Refusal(409, 'ALREADY_SHARED', 'This company has the folder already');
+  db.update('drive_folder_shares', offer.id, { company_id: companyId, updated_at: now });
+}
+
+handle(detachMount, (call) => {
+  const visit = visitOf(call);
+  const node = findNode(visit, call.params.mountId, write);
+  if (!node.row.share_id) throw notFound('This shared folder');
+  writeLog(visit, node, { action: 'folder_detached', category: 'sharing' });
+  deleteNode(call.db, node.row.id);
+});

@@ -1,0 +1,5 @@
+import './folder-handlers.ts';
+import './link-handlers.ts';
+import './public-handlers.ts';
+import './received-handlers.ts';
+import './tables.ts';

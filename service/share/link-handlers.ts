@@ -1,0 +1,212 @@
+import { randomBytes } from 'node:crypto';
+import { v7 as newId } from 'uuid';
+import { drivePermission } from '#contract/drive.ts';
+import {
+  createShareLink,
+  getShareLink,
+  listShareLinks,
+  sendShareLink,
+  withdrawShareLink
+} from '#contract/share.ts';
+import { foldText } from '#domain/search-text.ts';
+import { hashPassword } from '../account/passwords.ts';
+import { holdsAny, nameOf, type CompanyAccess } from '../core/access.ts';
+import { dayLength } from '../core/days.ts';
+import { companyOf, handle, handleSlowly, type Call, type CallContext } from '../core/handle.ts';
+import { sendMail } from '../core/outbox.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import { writeLog } from '../drive/log.ts';
+import { findNode, refuseTrashed, visitOf, type NodeRow } from '../drive/nodes.ts';
+import { currentHash } from '../drive/tree.ts';
+import { fileNameOf, xmlOf } from '../invoices/documents.ts';
+import { drawInvoicePdf } from '../invoices/pdf.ts';
+import { findInvoice } from '../invoices/store.ts';
+import { showLink, stateOf, type LinkRow, type SharedFile } from './links.ts';
+import { receiveDocument } from './receiving.ts';
+import { canBeMarked } from './watermark.ts';
+import './tables.ts';
+
+const { share } = drivePermission;
+
+companyOf(
+  'shareLinkId',
+  (db, id) => db.one<LinkRow>('SELECT company_id FROM share_links WHERE id = :id', { id })?.company_id
+);
+
+type Creation = Call<typeof createShareLink>;
+type Target = { name: string; type: string } & Pick<
+  Partial<LinkRow>,
+  'node_id' | 'document_id' | 'invoice_id' | 'invoice_artifact'
+> & {
+    files: Omit<SharedFile, 'id'>[];
+  };
+
+/** What the link is for, once it is sure that the caller may share it. */
+async function findTarget(call: Creation): Promise<Target> {
+  const { db, company, body, storeFile } = call;
+  const named = [body.node_id, body.document_id, body.invoice_id].filter(Boolean);
+  if (named.length !== 1)
+    throw new Refusal(400, 'SHARE_TARGET_REQUIRED', 'A link leads to one file, document or invoice');
+  if (body.node_id) {
+    const node = findNode(visitOf(call), body.node_id, share);
+    refuseTrashed(node);
+    if (!node.row.is_file)
+      throw new Refusal(409, 'NOT_A_FILE', 'Folders are shared with companies, not by a link');
+    return { node_id: node.row.id, name: node.row.name, type: node.row.mime_type, files: [] };
+  }
+  if (body.document_id) return findArchived(call, body.document_id);
+  if (!body.invoice_id) throw notFound('This invoice');
+  const row = findInvoice(db, company.id, body.invoice_id);
+  const isXml = body.invoice_artifact === 'xml';
+  const content = isXml ? Buffer.from(xmlOf(db, company, row)) : await drawInvoicePdf(db, company, row);
+  const name = fileNameOf(row, isXml ? 'xml' : 'pdf');
+  const type = isXml ? 'application/xml' : 'application/pdf';
+  const files = [{ name, mime_type: type, ...(await storeFile(content)) }];
+  return { invoice_id: row.id, invoice_artifact: body.invoice_artifact ?? 'auto', name, type, files };
+}
+
+/** What is archived never changes, so the link keeps the file itself. */
+function findArchived({ db, company }: Creation, documentId: string): Target {
+  const node = db.one<NodeRow>(
+    `SELECT * FROM drive_nodes WHERE document_id = :documentId AND workspace_id IN
+       (SELECT id FROM drive_workspaces WHERE company_id = :companyId)`,
+    { documentId, companyId: company.id }
+  );
+  const content = node && currentHash(db, node);
+  if (!content || !holdsAny(company.permissions, ['archive-document'])) throw notFound('This document');
+  const { name, mime_type: type } = node;
+  return { document_id: documentId, name, type, files: [{ name, mime_type: type, ...content }] };
+}
+
+handleSlowly(createShareLink, async (call) => {
+  const { db, company, user, body, now, change } = call;
+  const target = await findTarget(call);
+  if (body.watermark && !canBeMarked(target.type)) {
+    throw new Refusal(409, 'WATERMARK_UNSUPPORTED', 'Only PDF files and pictures can carry a watermark');
+  }
+  const passwordHash = body.password ? await hashPassword(body.password) : null;
+  return change(() => {
+    const { files, type: _type, ...fields } = target;
+    const id = newId();
+    db.insert('share_links', {
+      id,
+      public_id: randomBytes(24).toString('base64url'),
+      company_id: company.id,
+      ...fields,
+      name: body.name?.trim() || target.name,
+      message: body.message?.trim() ?? '',
+      allow_download: body.allow_download,
+      watermark: body.watermark,
+      password_hash: passwordHash,
+      expires_at: new Date(Date.parse(now) + body.expires_in * dayLength).toISOString(),
+      max_views: body.max_views,
+      created_by: user.id,
+      created_at: now
+    });
+    for (const [place, file] of files.entries())
+      db.insert('share_link_files', { id: newId(), link_id: id, place, ...file });
+    const link = findLink(call, id);
+    logLink(call, link, 'link_created');
+    if (body.recipients?.length) deliver(call, link, body.recipients, link.message);
+    return showLink(call, link);
+  });
+});
+
+type LinkCall = CallContext & { company: CompanyAccess; caller: Creation['caller'] };
+
+/** Administrators manage all links of the company, others their own. */
+function findLink({ db, company, caller }: LinkCall, id: string) {
+  const link = db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id AND company_id = :companyId', {
+    id,
+    companyId: company.id
+  });
+  const isOwn = caller.kind === 'person' && link?.created_by === caller.user.id;
+  if (!link || link.withdrawn_at || !(isOwn || company.permissions.includes('*')))
+    throw notFound('This link');
+  return link;
+}
+
+function logLink(call: LinkCall, link: LinkRow, action: string) {
+  const visit = visitOf(call);
+  const place = link.node_id === null ? undefined : visit.viewer.rightsOn(link.node_id);
+  if (place)
+    writeLog(visit, place, { action, category: 'sharing', isFile: true, details: { link: link.name } });
+}
+
+type Recipients = NonNullable<Creation['body']['recipients']>;
+
+const mailTexts = {
+  rs: { subject: 'vam šalje dokument', open: 'Otvorite ga ovde', until: 'Link važi do' },
+  eu: { subject: 'has sent you a document', open: 'Open it here', until: 'The link works until' }
+};
+
+/** By mail; whoever works in another company here also finds it among the received documents. */
+function deliver(call: LinkCall, link: LinkRow, recipients: Recipients, message: string) {
+  const { db, company, caller, now } = call;
+  const { url } = showLink(call, link);
+  const words = mailTexts[company.region];
+  for (const { name, email } of recipients) {
+    sendMail(db, {
+      to: email,
+      subject: `${company.name} ${words.subject}: ${link.name}`,
+      text: [
+        message,
+        `${words.open}: ${url}`,
+        link.expires_at && `${words.until} ${link.expires_at.slice(0, 10).split('-').reverse().join('.')}.`,
+        nameOf(caller)
+      ]
+        .filter(Boolean)
+        .join('\n\n')
+    });
+    db.insert('share_deliveries', { link_id: link.id, name, email, sent_at: now });
+    receiveDocument(call, link, email, message);
+  }
+}
+
+handle(sendShareLink, (call) => {
+  const { db, now, params, body } = call;
+  const link = findLink(call, params.shareLinkId);
+  if (stateOf(db, link, now) !== 'open')
+    throw new Refusal(409, 'SHARE_CLOSED', 'This link leads nowhere any more');
+  deliver(call, link, body.recipients, body.message?.trim() ?? link.message);
+  return showLink(call, link);
+});
+
+handle(getShareLink, (call) => {
+  const link = findLink(call, call.params.shareLinkId);
+  return {
+    link: showLink(call, link),
+    deliveries: call.db.all<{ name: string; email: string; sent_at: string }>(
+      'SELECT name, email, sent_at FROM share_deliveries WHERE link_id = :id ORDER BY sent_at DESC',
+      { id: link.id }
+    )
+  };
+});
+
+handle(listShareLinks, (call) => {
+  const { db, company, user, query } = call;
+  const { page = 1, limit = 50 } = query;
+  const wanted = foldText(query.q ?? '');
+  const links = db
+    .all<LinkRow>(
+      `SELECT * FROM share_links WHERE company_id = :companyId AND withdrawn_at IS NULL
+         AND (:userId IS NULL OR created_by = :userId) AND (:nodeId IS NULL OR node_id = :nodeId)
+       ORDER BY created_at DESC, id DESC`,
+      {
+        companyId: company.id,
+        userId: company.permissions.includes('*') ? null : user.id,
+        nodeId: query.node_id ? Number(query.node_id) : null
+      }
+    )
+    .filter((link) => !wanted || foldText(link.name).includes(wanted));
+  return {
+    links: links.slice((page - 1) * limit, page * limit).map((link) => showLink(call, link)),
+    total: links.length
+  };
+});
+
+handle(withdrawShareLink, (call) => {
+  const link = findLink(call, call.params.shareLinkId);
+  call.db.update('share_links', link.id, { withdrawn_at: call.now });
+  logLink(call, link, 'link_withdrawn');
+});

@@ -1,0 +1,317 @@
+import { expect, test } from 'vitest';
+import type { DriveNode } from '#contract/drive.ts';
+import {
+  createDriveFolder,
+  deleteDriveNode,
+  getDriveNode,
+  listDriveChildren,
+  listDriveWorkspaces,
+  renameDriveNode,
+  restoreDriveNode
+} from '#contract/drive.ts';
+import { listFolderActivity, seeFolderActivity } from '#contract/drive-access.ts';
+import { moveDriveNodes } from '#contract/drive-batches.ts';
+import { uploadDriveFile } from '#contract/drive-files.ts';
+import { searchDrive } from '#contract/drive-search.ts';
+import { fillPath } from '#contract/endpoint.ts';
+import { createShareLink, withdrawShareLink, type ShareLink } from '#contract/share.ts';
+import {
+  changeFolderShare,
+  detachMount,
+  listFolderShares,
+  mountSharedFolder,
+  shareFolder,
+  withdrawFolderShare
+} from '#contract/share-folders.ts';
+import {
+  announceReceivedShares,
+  createReceivedRule,
+  getReceivedSummary,
+  listReceivedShares,
+  saveReceivedShare
+} from '#contract/share-received.ts';
+import { useService } from '../core/service.double.ts';
+
+const running = useService();
+type Person = Awaited<ReturnType<typeof running.person>>;
+type Answered = { status: number; body: { code?: string; node: DriveNode } };
+
+const milica = () => running.person('milica.saric', 'Sava');
+const nikola = () => running.person('nikola.djukic', 'Sava');
+const jelena = () => running.person('vrsac.prodaja', 'Vršac');
+const jelenasAddress = 'kancelarija@vrsacmetal.rs';
+
+async function rootOf({ call }: Person) {
+  const drives = await call(listDriveWorkspaces);
+  return drives.find((drive) => drive.name === 'Dokumenti')!;
+}
+
+const upload = ({ send }: Person, nodeId: string, name: string, text = name) => {
+  const form = new FormData();
+  form.set('file', new Blob([text]), name);
+  return send('POST', fillPath(uploadDriveFile.path, { nodeId }), form) as Promise<Answered>;
+};
+const makeFile = async (person: Person, name: string, text?: string) =>
+  (await upload(person, (await rootOf(person)).root_node_id, name, text)).body.node;
+
+const plainLink = { allow_download: true, watermark: false, expires_in: 7 };
+const makeLink = async (person: Person, nodeId: string, more: object = {}) =>
+  person.call(createShareLink, { body: { node_id: nodeId, ...plainLink, ...more } });
+
+type Public = {
+  status: number;
+  body: { code?: string; pass: string; share: { document_name: string } | null };
+};
+const publicPath = ({ url }: ShareLink) => `/share/public/${url.split('/').at(-1)}`;
+const open = (link: ShareLink, password?: string) =>
+  running.stranger('POST', `${publicPath(link)}/unlock`, { password }) as unknown as Promise<Public>;
+const look = (link: ShareLink, query = '') =>
+  running.stranger('GET', `${publicPath(link)}${query}`) as unknown as Promise<Public>;
+
+// ---- Links
+
+test('a link with a password tells nothing before it, and ends the guessing', async () => {
+  const owner = await milica();
+  const file = await makeFile(owner, 'Tajni plan.txt');
+  const link = await makeLink(owner, file.id, { password: 'tišina', message: 'Samo za vas' });
+  expect(JSON.stringify(link)).not.toContain('tišina');
+  expect((await look(link)).body).toEqual({ has_password: true, share: null });
+  expect(await open(link)).toMatchObject({ status: 403, body: { code: 'PASSWORD_REQUIRED' } });
+
+  const { body } = await open(link, 'tišina');
+  expect(body.share).toMatchObject({
+    document_name: 'Tajni plan.txt',
+    message: 'Samo za vas',
+    preview: 'unsupported'
+  });
+  const download = await look(link, `/content?pass=${body.pass}&download=true`);
+  expect([download.body, download.status]).toEqual(['Tajni plan.txt', 200]);
+  expect((await look(link, `/content?pass=wrong&download=true`)).body.code).toBe('PASS_REQUIRED');
+
+  const tries = await Promise.all(Array.from({ length: 12 }, (_, number) => open(link, `pokušaj ${number}`)));
+  expect(tries.filter(({ status }) => status === 403)).toHaveLength(8);
+  expect(await open(link, 'tišina')).toMatchObject({ status: 429, body: { code: 'TOO_MANY_TRIES' } });
+});
+
+test('a link opens as often and as long as its sender wants', async () => {
+  const owner = await milica();
+  const file = await makeFile(owner, 'Ponuda.txt');
+  const once = await makeLink(owner, file.id, { max_views: 1, allow_download: false });
+  const { pass } = (await open(once)).body;
+  expect((await open(once)).body.code).toBe('SHARE_USED_UP');
+  // Whoever has opened it may reload the page, but not keep the file.
+  expect((await look(once, `?pass=${pass}`)).body.share).toMatchObject({ document_name: 'Ponuda.txt' });
+  expect((await look(once, `/content?pass=${pass}&download=true`)).body.code).toBe('DOWNLOAD_FORBIDDEN');
+
+  const link = await makeLink(owner, file.id);
+  await owner.call(deleteDriveNode, { params: { nodeId: file.id } });
+  expect((await open(link)).body.code).toBe('SHARE_NOT_FOUND');
+  await owner.call(restoreDriveNode, { params: { nodeId: file.id } });
+  expect((await open(link)).status).toBe(200);
+  running
+    .db()
+    .run("UPDATE share_links SET expires_at = '2020-01-01T00:00:00.000Z' WHERE id = :id", { id: link.id });
+  expect((await open(link)).body.code).toBe('SHARE_EXPIRED');
+
+  const withdrawn = await makeLink(owner, file.id);
+  await owner.call(withdrawShareLink, { params: { shareLinkId: withdrawn.id } });
+  expect((await open(withdrawn)).body.code).toBe('SHARE_NOT_FOUND');
+});
+
+test('only who may share a file makes links to it', async () => {
+  const owner = await milica();
+  const file = await makeFile(owner, 'Interno.txt');
+  for (const person of [await nikola(), await jelena()])
+    expect(await makeLink(person, file.id)).toMatchObject({ code: 'FORBIDDEN' });
+  expect(await makeLink(owner, file.id, { watermark: true })).toMatchObject({
+    code: 'WATERMARK_UNSUPPORTED'
+  });
+});
+
+test('a marked document never leaves without its mark', async () => {
+  const owner = await milica();
+  const { results } = await owner.call(searchDrive, { query: { q: 'isporuci oplenac' } });
+  const link = await makeLink(owner, results[0]!.id, { watermark: true });
+  const { pass } = (await open(link)).body;
+  const marked = await look(link, `/content?pass=${pass}`);
+  expect(marked.status).toBe(200);
+  const plain = await owner.send('GET', `/drive/nodes/${results[0]!.id}/download`);
+  expect(marked.body).toMatch(/^%PDF/);
+  expect(marked.body).not.toBe(plain.body);
+});
+
+// ---- Folders between companies
+
+async function shareWithJelena(name: string, mask: number) {
+  const [owner, guest] = [await milica(), await jelena()];
+  const { node: folder } = await owner.call(createDriveFolder, {
+    params: { nodeId: (await rootOf(owner)).root_node_id },
+    body: { name }
+  });
+  const share = await owner.call(shareFolder, {
+    body: { node_id: folder.id, email: jelenasAddress, allow_mask: mask }
+  });
+  const params = { folderShareId: share.share_id };
+  const { node: mount } = await guest.call(mountSharedFolder, {
+    params,
+    body: { company_id: guest.companyId }
+  });
+  return { owner, guest, folder, mount, params };
+}
+
+test('a guest company works in the folder itself, and nowhere else', async () => {
+  const { owner, guest, folder, mount } = await shareWithJelena('Zajednička montaža', 3);
+  expect(mount).toMatchObject({
+    is_shared_mount: true,
+    source_node_id: folder.id,
+    source_workspace: { is_system: false },
+    source_company: { name: 'Sava Oprema d.o.o.' }
+  });
+  const { node: file } = (await upload(guest, folder.id, 'Od gosta.txt')).body;
+  expect(file).toMatchObject({
+    allow_mask: 3,
+    workspace: { is_system: false },
+    is_external_read_only: false
+  });
+  const inside = await owner.call(listDriveChildren, { params: { nodeId: folder.id } });
+  expect(inside.map((node) => node.created_by_name)).toEqual(['Jelena Marić']);
+  expect(await guest.call(listDriveChildren, { params: { nodeId: mount.id } })).toMatchObject([
+    { id: file.id }
+  ]);
+  expect(await guest.call(searchDrive, { query: { q: 'gosta' } })).toMatchObject({
+    results: [{ id: file.id, access_scope: 'shared' }]
+  });
+
+  const params = { nodeId: folder.id };
+  expect(await guest.call(renameDriveNode, { params, body: { name: 'Moje' } })).toMatchObject({
+    code: 'SHARED_FOLDER'
+  });
+  expect(await guest.call(deleteDriveNode, { params })).toMatchObject({ code: 'FORBIDDEN' });
+  expect(await makeLink(guest, file.id)).toMatchObject({ code: 'FORBIDDEN' });
+  expect(
+    await guest.call(shareFolder, {
+      body: { node_id: folder.id, email: 'ana.kovac@bilansplus.rs', allow_mask: 1 }
+    })
+  ).toMatchObject({ code: 'SHARED_FOLDER' });
+  expect(await guest.call(getDriveNode, { params: { nodeId: folder.parent_id! } })).toMatchObject({
+    code: 'FORBIDDEN'
+  });
+});
+
+test('each company sees what the other has changed in the shared folder, until it has looked', async () => {
+  const { owner, guest, folder } = await shareWithJelena('Novosti', 3);
+  const { node: file } = (await upload(guest, folder.id, 'Novo.txt')).body;
+  const query = { root_node_id: folder.id };
+  const seenBy = async (person: Person) => {
+    const { entries, new_node_ids: marks } = await person.call(listFolderActivity, { query });
+    return { ...entries[0], isMarked: marks.includes(file.id) };
+  };
+  const entry = { node_id: file.id, action: 'uploaded', actor_name: 'Jelena Marić' };
+  expect(await seenBy(guest)).toMatchObject({
+    ...entry,
+    is_own_change: true,
+    is_new: false,
+    isMarked: false
+  });
+  expect(await seenBy(owner)).toMatchObject({ ...entry, is_own_change: false, is_new: true, isMarked: true });
+  await owner.call(seeFolderActivity, { body: { node_id: file.id } });
+  expect(await seenBy(owner)).toMatchObject({ is_new: false, isMarked: false });
+});
+
+test('what is cut into the other company is a copy there, and lies in its own trash', async () => {
+  const { owner, guest, folder } = await shareWithJelena('Predaja', 7);
+  const file = await makeFile(guest, 'Iz Vršca.txt');
+  expect(
+    await guest.call(moveDriveNodes, { body: { node_ids: [file.id], new_parent_id: folder.id } })
+  ).toEqual({
+    moved: 1,
+    errors: []
+  });
+  expect(await owner.call(listDriveChildren, { params: { nodeId: folder.id } })).toMatchObject([
+    { name: 'Iz Vršca.txt' }
+  ]);
+  expect((await guest.call(getDriveNode, { params: { nodeId: file.id } })).node.deleted_at).not.toBeNull();
+});
+
+test('companies part again without losing a file', async () => {
+  const { owner, guest, folder, mount, params } = await shareWithJelena('Rastanak', 3);
+  const { node: file } = (await upload(guest, folder.id, 'Ostaje.txt')).body;
+
+  await owner.call(changeFolderShare, { params, body: { allow_mask: 1 } });
+  expect((await upload(guest, folder.id, 'Kasno.txt')).status).toBe(403);
+  expect(await guest.call(getDriveNode, { params: { nodeId: file.id } })).toMatchObject({
+    node: { is_external_read_only: true }
+  });
+  await owner.call(deleteDriveNode, { params: { nodeId: folder.id } });
+  expect(await guest.call(getDriveNode, { params: { nodeId: file.id } })).toMatchObject({
+    code: 'FORBIDDEN'
+  });
+  await owner.call(restoreDriveNode, { params: { nodeId: folder.id } });
+
+  await guest.call(detachMount, { params: { mountId: mount.id } });
+  const offers = await guest.call(listFolderShares, { query: { direction: 'offered' } });
+  expect(offers.find((offer) => offer.source_node_id === folder.id)).toMatchObject({
+    mounted: false,
+    mount: null
+  });
+  await owner.call(withdrawFolderShare, { params });
+  expect(await guest.call(getDriveNode, { params: { nodeId: file.id } })).toMatchObject({
+    code: 'FORBIDDEN'
+  });
+  expect((await owner.call(getDriveNode, { params: { nodeId: file.id } })).node.name).toBe('Ostaje.txt');
+});
+
+// ---- Received documents
+
+test('a mailed document arrives at the other company, is announced once and files itself', async () => {
+  const [owner, guest] = [await milica(), await jelena()];
+  const { id: drive, root_node_id: folder } = await rootOf(guest);
+  const rule = {
+    name: 'Iz Save',
+    shared_by_id: null,
+    company_id: guest.companyId,
+    workspace_id: drive,
+    parent_node_id: folder,
+    is_active: true
+  };
+  expect(await guest.call(createReceivedRule, { body: { ...rule, source_company_id: null } })).toMatchObject({
+    code: 'RULE_CONDITION_REQUIRED'
+  });
+  const elsewhere = {
+    ...rule,
+    source_company_id: owner.companyId,
+    parent_node_id: (await rootOf(owner)).root_node_id
+  };
+  expect(await guest.call(createReceivedRule, { body: elsewhere })).toMatchObject({ code: 'FORBIDDEN' });
+  await guest.call(createReceivedRule, { body: { ...rule, source_company_id: owner.companyId } });
+
+  const file = await makeFile(owner, 'Specifikacija.txt');
+  const recipients = [{ name: 'Jelena', email: jelenasAddress }];
+  await makeLink(owner, file.id, { recipients });
+  const locked = await makeLink(owner, (await makeFile(owner, 'Samo pogled.txt')).id, {
+    recipients,
+    allow_download: false
+  });
+
+  const { items } = await guest.call(listReceivedShares, { query: { company_id: guest.companyId } });
+  expect(items).toMatchObject([
+    { document: { name: 'Samo pogled.txt', can_save: false }, saved_node_id: null, is_new: true },
+    { document: { name: 'Specifikacija.txt', can_save: true }, saved_node_id: expect.any(String) }
+  ]);
+  const params = { receivedId: items[0]!.id };
+  expect(await guest.call(saveReceivedShare, { params, body: { parent_node_id: folder } })).toMatchObject({
+    code: 'COPY_FORBIDDEN'
+  });
+  expect((await guest.send('GET', `/share/received/${items[0]!.id}/content?download=true`)).status).toBe(403);
+  expect((await owner.send('GET', `/share/received/${items[0]!.id}/content`)).status).toBe(403);
+  await owner.call(withdrawShareLink, { params: { shareLinkId: locked.id } });
+  expect((await guest.send('GET', `/share/received/${items[0]!.id}/content`)).status).toBe(410);
+
+  const summary = await guest.call(getReceivedSummary, { query: { company_id: guest.companyId } });
+  expect(summary).toMatchObject({
+    announcement_count: 2,
+    companies: [{ name: 'Sava Oprema d.o.o.', new_count: 2 }]
+  });
+  await guest.call(announceReceivedShares, { body: { through: summary.announcement_through } });
+  expect(await guest.call(getReceivedSummary)).toMatchObject({ announcement_count: 0, new_count: 2 });
+});

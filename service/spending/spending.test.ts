@@ -1,0 +1,32 @@
+import { expect, test } from 'vitest';
+import { getSpending } from '#contract/spending.ts';
+import { useService } from '../core/service.double.ts';
+
+const { person, db } = useService();
+
+test('spending adds up within each currency, in every breakdown alike, without what was rejected', async () => {
+  const milica = await person('milica.saric', 'Sava');
+  const period = { date_from: '2020-01-01', date_to: '2100-01-01' };
+  const read = () => milica.call(getSpending, { query: period });
+  const spending = await read();
+  expect(spending.map(({ currency }) => currency).sort()).toEqual(['EUR', 'RSD']);
+  const cents = (amounts: { amount: string }[]) =>
+    amounts.reduce((sum, { amount }) => sum + Math.round(Number(amount) * 100), 0);
+  for (const { total, category_breakdown: categories, months } of spending) {
+    const whole = Math.round(Number(total) * 100);
+    expect(cents(categories)).toBe(whole);
+    expect(cents(months)).toBe(whole);
+  }
+
+  const euros = (list: typeof spending) => list.find(({ currency }) => currency === 'EUR')!;
+  const invoice = db().one<{ id: string; total_to_pay: number }>(
+    "SELECT id, total_to_pay FROM invoices WHERE company_id = :id AND sales_type = 'purchase' AND currency = 'EUR'",
+    { id: milica.companyId }
+  )!;
+  db().update('invoices', invoice.id, { e_invoice_status: 'Rejected' });
+  const less = Number(euros(spending).total) - Number(euros(await read()).total);
+  expect(less).toBeCloseTo(invoice.total_to_pay / 100);
+
+  const none = { date_from: '2019-01-01', date_to: '2019-01-01' };
+  expect(await milica.call(getSpending, { query: none })).toEqual([]);
+});

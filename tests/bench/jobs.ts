@@ -1,0 +1,68 @@
+import { defineJob, startJob } from '#service/core/jobs.ts';
+import { startTemporaryService } from '#service/temporary.ts';
+import { signIn } from '../sign-in.ts';
+import type { Figure } from './figure.ts';
+
+const pdfCount = 60;
+const jobCount = 1000;
+const limit = 50;
+
+/** How long others wait for their reads while the service has much to do. */
+export async function measure(): Promise<Figure[]> {
+  const { address, service, stop } = await startTemporaryService();
+  try {
+    const { db } = service;
+    const headers = await signIn(address, 'milica.saric');
+    const invoices = db.all<{ id: string; company_id: string }>(
+      `SELECT invoices.id, company_id FROM invoices JOIN companies ON companies.id = company_id
+       WHERE companies.name LIKE 'Sava %' AND sales_type = 'sales' AND invoices.status = 'sent' LIMIT ${pdfCount}`
+    );
+    const get = async (path: string) => {
+      const response = await fetch(`${address}/v1/company/${invoices[0]!.company_id}${path}`, { headers });
+      if (!response.ok) throw new Error(`${path} answered ${response.status}`);
+      await response.arrayBuffer();
+    };
+
+    const drawAll = () => Promise.all(invoices.map(({ id }) => get(`/invoices/${id}/document/pdf`)));
+    const runAll = () =>
+      new Promise<void>((resolve) => {
+        let done = 0;
+        defineJob('BENCH', async () => {
+          if ((done += 1) === jobCount) resolve();
+        });
+        db.transaction(() => {
+          for (let index = 0; index < jobCount; index += 1) startJob(db, 'BENCH', {}, index);
+        });
+      });
+    const read = () => get('/data');
+    return [
+      figure(`read while ${invoices.length} PDFs are drawn`, await longestDuring(drawAll(), read)),
+      figure(`read while ${jobCount} jobs run`, await longestDuring(runAll(), read))
+    ];
+  } finally {
+    await stop();
+  }
+}
+
+const figure = (name: string, time: number): Figure => ({
+  name,
+  value: `${time.toFixed(0)} ms`,
+  limit: `at most ${limit} ms for 99 of 100 reads`,
+  ok: time <= limit
+});
+
+/** The longest of the reads that were made meanwhile, but for one in a hundred, which other programs have held up. */
+async function longestDuring(work: Promise<unknown>, read: () => Promise<void>) {
+  let isDone = false;
+  const end = work.finally(() => {
+    isDone = true;
+  });
+  const times: number[] = [];
+  while (!isDone) {
+    const start = performance.now();
+    await read();
+    times.push(performance.now() - start);
+  }
+  await end;
+  return times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.99)] ?? Infinity;
+}

@@ -1,0 +1,110 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { findBarriers } from '#tests/barriers.ts';
+import { walk } from '#tests/walk.ts';
+
+const owner = { user: 'milica.saric', theme: 'system' } as const;
+const dialog = (page: Page) => page.getByRole('dialog').last();
+const toast = (page: Page, text: string | RegExp) => page.getByText(text).first().waitFor();
+
+async function enter(page: Page) {
+  await page.getByText('Sava Oprema d.o.o.').first().click();
+  await page.getByRole('link', { name: 'Podešavanja firme' }).waitFor();
+}
+
+async function openSettings(page: Page, tab: string) {
+  await page.getByRole('link', { name: 'Podešavanja firme' }).click();
+  await page
+    .getByRole('navigation', { name: 'Podešavanja firme' })
+    .getByRole('link', { name: 'Arhiva' })
+    .click();
+  await page.getByRole('tab', { name: tab }).click();
+}
+
+walk('types get their rules, and boxes move to another place', async ({ open }) => {
+  const page = await open('/?manual=true', owner);
+  await enter(page);
+  await openSettings(page, 'Vrste i rokovi');
+  await page.getByRole('button', { name: 'Dodaj vrstu' }).click();
+  await dialog(page).getByLabel('Naziv').fill('Dnevnici smena');
+  await dialog(page).getByText('Do uslova').click();
+  await dialog(page).getByLabel('Uslov', { exact: true }).fill('Godinu dana po gašenju pogona');
+  await dialog(page).getByRole('button', { name: 'Dodaj', exact: true }).click();
+  await page.getByText('Godinu dana po gašenju pogona').waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+
+  await page.getByRole('button', { name: 'Prevucite u drugu grupu: Dnevnici smena' }).focus();
+  await page.keyboard.press('Enter');
+  await page.getByText('Pustite ovde').waitFor();
+  await page.keyboard.press('Enter');
+  await page.getByText('Godinu dana po gašenju pogona').waitFor({ state: 'detached' });
+
+  await page.getByRole('tab', { name: 'Mesta čuvanja' }).click();
+  await page.getByRole('button', { name: 'Radnje: Orman 1, polica 2' }).click();
+  await page.getByRole('menuitem', { name: 'Premesti' }).click();
+  await dialog(page).getByText('Magacin Zemun').click();
+  await page.getByText('Orman 1, polica 2').waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Magacin Zemun' }).click();
+  await page.getByText('Orman 1, polica 2').waitFor();
+});
+
+walk('a book is written, corrected, exported and handed over', async ({ open }) => {
+  const page = await open('/?manual=true', owner);
+  await enter(page);
+  await page.getByRole('link', { name: 'Arhivska knjiga' }).click();
+  const lastYear = new Date().getFullYear() - 1;
+  await page.getByRole('link', { name: `${lastYear}.` }).click();
+  await page.getByRole('button', { name: 'Otključaj godinu' }).click();
+  await dialog(page).getByLabel('Razlog').fill('Pogrešan broj fascikli');
+  await dialog(page).getByRole('button', { name: 'Otključaj godinu' }).click();
+  await toast(page, 'Godina je otključana');
+  await page.getByRole('button', { name: 'Nova stavka' }).waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+
+  await page.keyboard.press('n');
+  await dialog(page).getByLabel('Sadržaj').fill('Dnevnik n');
+  await dialog(page).getByLabel('Čuva se').click();
+  await page.getByRole('option', { name: '5 godina' }).click();
+  await dialog(page).getByLabel('Količina').fill('3');
+  await dialog(page).getByRole('button', { name: 'Dodaj', exact: true }).click();
+  await page.getByRole('cell', { name: 'Dnevnik n' }).waitFor();
+
+  // Without a code it can't be handed over.
+  await page.locator('#content').getByRole('link', { name: 'Arhivska knjiga' }).click();
+  await page.getByRole('heading', { name: 'Ispravite 1 stavku' }).waitFor();
+  await page.getByRole('link', { name: 'Ispravi stavke' }).click();
+  await page.getByRole('cell', { name: 'Dnevnik n' }).click();
+  await dialog(page).getByLabel('Klasifikaciona oznaka').fill('IX-1');
+  await dialog(page).getByRole('button', { name: 'Izmeni', exact: true }).click();
+  await page.getByRole('cell', { name: 'Dnevnik n' }).waitFor({ state: 'detached' });
+
+  await page.locator('#content').getByRole('link', { name: 'Arhivska knjiga' }).click();
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Preuzmi prepis' }).click();
+  expect((await download).suggestedFilename()).toMatch(/\.xlsx$/);
+  await page.getByRole('heading', { name: 'Potvrdite predaju' }).waitFor();
+  await page.getByRole('button', { name: 'Označi kao predato' }).click();
+  await dialog(page).getByRole('button', { name: 'Označi kao predato' }).click();
+  await toast(page, 'Predaja je zabeležena');
+});
+
+walk('what has expired is disposed of on record', async ({ open }) => {
+  const page = await open('/?manual=true', owner);
+  await enter(page);
+  await openSettings(page, 'Izlučivanje');
+  await page.getByRole('button', { name: 'Izluči isteklo' }).click();
+  await dialog(page).getByText('Proverite uslov').waitFor();
+  await dialog(page).getByRole('checkbox', { name: 'Dokumentacija viljuškara' }).uncheck();
+  await dialog(page).getByRole('button', { name: 'Dalje' }).click();
+  await dialog(page).getByRole('button', { name: 'Izluči 3 stavke' }).click();
+  await dialog(page).getByText('Popunite označena polja').waitFor();
+  await dialog(page).getByLabel('Broj').fill('IZ-1');
+  await dialog(page).getByRole('button', { name: 'Izluči 3 stavke' }).click();
+  await toast(page, 'Izlučene su 3 stavke');
+
+  const row = page.getByRole('row', { name: 'IZ-1' });
+  await row.getByRole('button').last().click();
+  const download = page.waitForEvent('download');
+  await page.getByRole('menuitem', { name: 'Sačuvaj PDF' }).click();
+  expect((await download).suggestedFilename()).toBe('Zapisnik o izlučivanju IZ-1.pdf');
+});

@@ -1,0 +1,104 @@
+import { buffer } from 'node:stream/consumers';
+import { strFromU8, unzipSync } from 'fflate';
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { findBarriers } from '#tests/barriers.ts';
+import { loseAnswer, walk } from '#tests/walk.ts';
+
+type Open = (path: string, options: { user: string }) => Promise<Page>;
+
+async function openDrive(open: Open) {
+  const page = await open('/?manual=true', { user: 'milica.saric' });
+  await page.getByText('108734526').click();
+  await page.getByRole('link', { name: 'Disk' }).click();
+  await page.locator('[data-drive-item-id]', { hasText: 'Ugovori' }).first().waitFor();
+  return { page, panel: page.locator('[data-panel]:not([inert])') };
+}
+
+async function makeFile(open: Open, kind: string) {
+  const window = await openDrive(open);
+  await window.page.getByRole('button', { name: 'Novo', exact: true }).click();
+  await window.page.getByRole('menuitem', { name: kind }).click();
+  await window.panel.getByRole('toolbar').waitFor();
+  return window;
+}
+
+const state = (page: Page, text: string) =>
+  page.locator('[data-panel]:not([inert])').getByRole('status').getByText(text, { exact: true }).waitFor();
+
+/** One part of the document as the user gets it on his computer. */
+async function download(page: Page, part: string) {
+  await page.locator('[data-panel]:not([inert])').getByRole('button', { name: 'Preuzmi' }).click();
+  const [file] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('menuitem', { name: 'Preuzmi na računar' }).click()
+  ]);
+  return strFromU8(unzipSync(await buffer(await file.createReadStream()))[part]!);
+}
+
+walk(
+  'a new document is written, styled and saved; a lost answer and a colleague cost no word',
+  async ({ open }) => {
+    const { page, panel } = await makeFile(open, 'Novi tekst');
+    await page.keyboard.type('Ugovor o zakupu');
+    await panel.getByRole('button', { name: /^Stil/ }).click();
+    await page.getByRole('menuitem', { name: 'Naslov 1' }).click();
+    await state(page, 'Nesačuvane izmene');
+    await page.keyboard.press('Control+s');
+    await state(page, 'Sačuvano');
+    expect(await download(page, 'word/document.xml')).toMatch(/w:val="Heading1".*Ugovor o zakupu/s);
+    expect(await findBarriers(page, '[data-panel]')).toEqual([]);
+
+    // Saved again after a lost answer, the user doesn't conflict with himself.
+    await page.keyboard.press('End');
+    await page.keyboard.type(' lokala');
+    await page.route('**/content', loseAnswer, { times: 1 });
+    await page.keyboard.press('Control+s');
+    await state(page, 'Nije sačuvano');
+    await page.keyboard.press('Control+s');
+    await state(page, 'Sačuvano');
+
+    const other = await openDrive(open);
+    const name = (await panel.getByTitle('Kliknite da promenite naziv').textContent())!.trim();
+    await other.page.locator('[data-drive-item-id]', { hasText: name }).first().dblclick();
+    await other.panel.getByRole('button', { name: 'Uredi' }).click();
+    await other.panel.getByRole('toolbar').waitFor();
+    await other.page.keyboard.type('Aneks. ');
+    await other.page.keyboard.press('Control+s');
+    await state(other.page, 'Sačuvano');
+
+    await page.keyboard.type(' u Novom Sadu');
+    await page.keyboard.press('Control+s');
+    await panel.getByText(/Neko je u međuvremenu sačuvao/).waitFor();
+    expect(await panel.getByRole('button', { name: 'Sačuvaj', exact: true }).isDisabled()).toBe(true);
+    expect(await download(page, 'word/document.xml')).toContain('lokala u Novom Sadu');
+
+    await panel.getByRole('button', { name: 'Zatvori', exact: true }).click();
+    await page.getByRole('button', { name: 'Nastavi uređivanje' }).click();
+    await panel.getByRole('toolbar').waitFor();
+  }
+);
+
+walk('a new sheet calculates, keeps a half-typed cell and names its sheets', async ({ open }) => {
+  const { page, panel } = await makeFile(open, 'Nova tabela');
+  for (const value of ['120', '80']) {
+    await page.keyboard.type(value);
+    await page.keyboard.press('Enter');
+  }
+  await panel.getByRole('button', { name: 'Izračunaj' }).click();
+  await page.getByRole('menuitem', { name: 'Zbir' }).click();
+  await panel.getByRole('button', { name: 'Sheet1', exact: true }).dblclick();
+  await panel.getByRole('textbox', { name: 'Preimenuj' }).fill('Plate/maj');
+  await page.keyboard.press('Enter');
+  await page.getByText(/Naziv lista ima najviše 31 znak/).waitFor();
+  await panel.getByRole('button', { name: 'Sheet1', exact: true }).dblclick();
+  await panel.getByRole('textbox', { name: 'Preimenuj' }).fill('Plate');
+  await page.keyboard.press('Enter');
+  await panel.getByRole('button', { name: 'Plate', exact: true }).waitFor();
+
+  await page.keyboard.press('Control+s');
+  await state(page, 'Sačuvano');
+  const sheet = await download(page, 'xl/worksheets/sheet1.xml');
+  expect(sheet).toMatch(/<f>SUM\(A1:A2\)<\/f><v>200<\/v>/);
+  expect(await download(page, 'xl/workbook.xml')).toContain('name="Plate"');
+});

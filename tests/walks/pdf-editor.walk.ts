@@ -1,0 +1,123 @@
+import { execFileSync } from 'node:child_process';
+import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib';
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { walk } from '../walk.ts';
+
+async function writePdf(...pages: string[]) {
+  const document = await PDFDocument.create();
+  const font = await document.embedFont(StandardFonts.Helvetica);
+  for (const text of pages) document.addPage([595, 842]).drawText(text, { x: 60, y: 742, size: 20, font });
+  return Buffer.from(await document.save());
+}
+
+async function edit(
+  open: (path: string, options: { user: string }) => Promise<Page>,
+  name: string,
+  pdf: Buffer
+) {
+  const page = await open('/?manual=true', { user: 'milica.saric' });
+  await page.getByText('108734526').click();
+  await page.getByRole('link', { name: 'Disk' }).click();
+  const file = page.locator('[data-drive-item-id]', { hasText: name });
+  await page.locator('[data-drive-item-id]').first().waitFor();
+  await page
+    .locator('input[type=file]')
+    .first()
+    .setInputFiles({ name, mimeType: 'application/pdf', buffer: pdf });
+  await file.focus();
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Uredi', exact: true }).click();
+  const sheet = page.locator('[data-page="1"]');
+  await sheet.getByRole('img').or(sheet.locator('img')).first().waitFor();
+  return page;
+}
+
+const tool = (page: Page, name: string) =>
+  page.getByRole('toolbar').getByRole('button', { name, exact: true }).click();
+
+/** In points of the first page, which is shown at its full size. */
+async function drag(page: Page, from: [number, number], to: [number, number]) {
+  const { x, y } = (await page.locator('[data-page="1"]').boundingBox())!;
+  await page.mouse.move(x + from[0], y + from[1]);
+  await page.mouse.down();
+  await page.mouse.move(x + to[0], y + to[1], { steps: 8 });
+  await page.mouse.up();
+}
+
+async function download(page: Page) {
+  await page.getByRole('region', { name: '.pdf' }).getByRole('button', { name: 'Preuzmi' }).click();
+  const [file] = await Promise.all([
+    page.waitForEvent('download'),
+    page.getByRole('menuitem', { name: 'Preuzmi na računar' }).click()
+  ]);
+  return Buffer.concat(await Array.fromAsync(await file.createReadStream()));
+}
+const textOf = (pdf: Buffer) =>
+  execFileSync('pdftotext', ['-layout', '-', '-'], { input: pdf, encoding: 'utf8' });
+
+walk('typed text keeps its letters in the saved file, and an untouched one its bytes', async ({ open }) => {
+  const pdf = await writePdf('Ponuda 12');
+  const page = await edit(open, 'ponuda.pdf', pdf);
+  expect(await download(page)).toEqual(pdf);
+
+  await tool(page, 'Tekst');
+  await drag(page, [100, 300], [100, 300]);
+  await page.locator('[contenteditable=true]:focus').waitFor();
+  await page.keyboard.type('Čačak, Đorđe Ђурић');
+  // Still half-typed: saving ends the typing by itself.
+  await page.keyboard.press('Control+s');
+  await page.getByText('Dokument je sačuvan').waitFor();
+  await page.getByText('Sačuvano', { exact: true }).waitFor();
+  expect(textOf(await download(page))).toContain('Čačak, Đorđe Ђурић');
+});
+
+walk('what is removed for good is no longer in the file', async ({ open }) => {
+  const page = await edit(open, 'tajna.pdf', await writePdf('Tajna 4711', 'Javno'));
+  await tool(page, 'Ukloni podatke');
+  await drag(page, [40, 70], [300, 115]);
+  await page.getByRole('button', { name: 'Ukloni zauvek' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Ukloni zauvek' }).click();
+  await page.getByText('Označeni podaci su uklonjeni').waitFor();
+
+  const text = textOf(await download(page));
+  expect(text).not.toContain('4711');
+  expect(text).toContain('Javno');
+});
+
+walk('pages are put in order, and every step can be taken back', async ({ open }) => {
+  const page = await edit(open, 'strane.pdf', await writePdf('Prva', 'Druga', 'Treca'));
+  const pages = page.getByRole('navigation', { name: 'Strane' });
+  const choose = async (number: number, deed: string) => {
+    await pages.getByRole('button', { name: `Na stranu ${number}` }).hover();
+    await pages.getByRole('button', { name: `Radnje za stranu ${number}` }).click();
+    await page.getByRole('menuitem', { name: deed }).click();
+  };
+  await choose(3, 'Pomeri gore');
+  await choose(1, 'Obriši stranu');
+  await pages.getByText('2 strane').waitFor();
+  expect(textOf(await download(page)).match(/\w+/g)).toEqual(['Treca', 'Druga']);
+
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+z');
+  await pages.getByText('3 strane').waitFor();
+  await expect
+    .poll(async () => textOf(await download(page)).match(/\w+/g))
+    .toEqual(['Prva', 'Druga', 'Treca']);
+});
+
+walk('a form is filled in, and so it is in the file', async ({ open }) => {
+  const document = await PDFDocument.create();
+  const sheet = document.addPage([595, 842]);
+  const form = document.getForm();
+  form.createTextField('ime').addToPage(sheet, { x: 60, y: 700, width: 200, height: 24 });
+  form.createCheckBox('saglasnost').addToPage(sheet, { x: 60, y: 660, width: 16, height: 16 });
+  const page = await edit(open, 'obrazac.pdf', Buffer.from(await document.save()));
+  await page.getByLabel('ime', { exact: true }).fill('Čedomir');
+  await page.keyboard.press('Tab');
+  await drag(page, [68, 174], [68, 174]);
+
+  const filled = await PDFDocument.load(await download(page));
+  expect(filled.getForm().getTextField('ime').getText()).toBe('Čedomir');
+  expect(filled.getForm().getCheckBox('saglasnost').isChecked()).toBe(true);
+});
