@@ -8,7 +8,7 @@ import { loseAnswer, walk } from '#tests/walk.ts';
 type Open = (path: string, options: { user: string }) => Promise<Page>;
 
 async function openDrive(open: Open) {
-  const page = await open('/?manual=true', { user: 'milica.saric' });
+  const page = await open('/?manual=true', { user: 'milica.saric', theme: 'system' });
   await page.getByText('108734526').click();
   await page.getByRole('link', { name: 'Disk' }).click();
   await page.locator('[data-drive-item-id]', { hasText: 'Ugovori' }).first().waitFor();

@@ -15,6 +15,7 @@ async function enter(open: Open, user: string, path: string) {
   await company.click();
   await page.waitForURL('**/company/**');
   await page.goto(`/rs/company/${path}`);
+  await page.getByRole('main').getByRole('heading', { level: 1 }).waitFor();
   return page;
 }
 
