@@ -49,9 +49,11 @@ walk(
     expect(await download(page, 'word/document.xml')).toMatch(/w:val="Heading1".*Ugovor o zakupu/s);
     expect(await findBarriers(page, '[data-panel]')).toEqual([]);
 
-    // Saved again after a lost answer, the user doesn't conflict with himself.
+    // Sent again after a lost answer, the user doesn't conflict with himself.
+    await panel.getByText('Ugovor o zakupu').last().click();
     await page.keyboard.press('End');
     await page.keyboard.type(' lokala');
+    await state(page, 'Nesačuvane izmene');
     await page.route('**/content', loseAnswer, { times: 1 });
     await page.keyboard.press('Control+s');
     await state(page, 'Nije sačuvano');
@@ -74,7 +76,7 @@ walk(
     expect(await download(page, 'word/document.xml')).toContain('lokala u Novom Sadu');
 
     await panel.getByRole('button', { name: 'Zatvori', exact: true }).click();
-    await page.getByRole('button', { name: 'Nastavi uređivanje' }).click();
+    await page.getByRole('button', { name: 'Nastavi uređivanje' }).last().click();
     await panel.getByRole('toolbar').waitFor();
   }
 );
