@@ -5,7 +5,7 @@ import { expect } from 'vitest';
 import { findBarriers } from '#tests/barriers.ts';
 import { loseAnswer, walk } from '#tests/walk.ts';
 
-type Open = (path: string, options: { user: string }) => Promise<Page>;
+type Open = (path: string, options: { user: string; theme: 'system' }) => Promise<Page>;
 
 async function openDrive(open: Open) {
   const page = await open('/?manual=true', { user: 'milica.saric', theme: 'system' });
