@@ -98,6 +98,7 @@ walk('a new sheet calculates, keeps a half-typed cell and names its sheets', asy
   await page.keyboard.press('Enter');
   await panel.getByRole('button', { name: 'Plate', exact: true }).waitFor();
 
+  await state(page, 'Nesačuvane izmene');
   await page.keyboard.press('Control+s');
   await state(page, 'Sačuvano');
   const sheet = await download(page, 'xl/worksheets/sheet1.xml');
