@@ -7,6 +7,7 @@ import { doors } from './scripts/vite-doors.ts';
 import { icons } from './scripts/vite-icons.ts';
 import { contractWithoutSchemas } from './scripts/vite-contract.ts';
 import { messages } from './scripts/vite-messages.ts';
+import { weight } from './scripts/vite-weight.ts';
 
 // Where the hosted service answers; empty: the page asks the address it came from.
 const apiUrl = process.env.VELMORA_API_URL ?? '';
@@ -30,6 +31,7 @@ export default defineConfig({
     doors(),
     messages(),
     icons(),
+    weight(['start', 'company']),
     sveltekit({
       adapter: adapter({ pages: 'build', assets: 'build', fallback: 'index.html' }),
       files: { src: 'interface', assets: 'interface/static' },
@@ -56,8 +58,24 @@ export default defineConfig({
       treeshake: { moduleSideEffects: (id) => !/\/features\/[^/]+\/index\.ts$/.test(id) },
       output: {
         codeSplitting: {
-          // Icons that several pages show would else be a file each.
           groups: [
+            // The kit reads its settings from here while its other modules start: a chunk with them would be too early.
+            { name: 'payload', test: /\/client\/payload\.js$|preload-helper/, priority: 9 },
+            // What every page needs comes in few files, each with all that the modules named here import: first the
+            // frame with the sign-in and the error page, then dialogs, what strangers see, the company with its home.
+            {
+              name: 'start',
+              test: /\/(routes\/(\+layout|\+error|login\/\+page)\.svelte|components\/layers\.svelte\.ts)$/,
+              priority: 3
+            },
+            { name: 'dialogs', test: /\/components\/Modal\.svelte$/, priority: 2 },
+            { name: 'share', test: /\/PublicSharePage\.svelte$/, priority: 2 },
+            {
+              name: 'company',
+              test: /\/company\/(\+layout|\[companyId=company\]\/\+page)\.svelte$/,
+              priority: 1
+            },
+            // Icons that several pages show would else be a file each.
             { name: 'icons', test: /virtual:icon/, entriesAware: true, entriesAwareMergeThreshold: 4000 }
           ]
         }

@@ -26,8 +26,6 @@ export default defineConfig({
           include: ['tests/walks/*.walk.ts', 'tests/desktop/*.test.ts'],
           globalSetup: ['./tests/browser.ts', './tests/samples.ts'],
           testTimeout: 90_000,
-          // Some steps are typed before a busy machine has an editor ready.
-          retry: 2,
           hookTimeout: 60_000,
           // As patient as the page's own waits.
           expect: { poll: { timeout: 20_000 } }

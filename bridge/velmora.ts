@@ -15,6 +15,7 @@ const velmora: VelmoraBridge = {
   fs: {
     readContextFiles: (items) => ask('read-context-files', { items }),
     onViewerOpenFile: (callback) => subscribeToHeld('viewer-open-file', callback),
+    saveViewerFile: (file) => ask('save-viewer-file', file),
     onContextMenuFiles: (callback) => subscribeToHeld('context-menu-files', callback)
   },
   files: {

@@ -20,8 +20,14 @@ export const ArchiveBook = Type.Object({
   entry_count: Type.Integer(),
   /** Entries that keep the book from being handed over. */
   blockers: Type.Integer(),
+  /** Others that somebody should look at before. */
+  warnings: Type.Integer(),
   /** The day by which its transcript must be with the archive. */
   deadline: Day,
+  /** Another one after each change of an entry. */
+  state: Type.String(),
+  /** The transcript was downloaded, and nothing has changed since. */
+  is_downloaded: Type.Boolean(),
   /** Once the transcript is handed over, the year is locked. */
   submitted_at: nullable(Day)
 });
@@ -65,7 +71,38 @@ export const syncArchiveBook = endpoint('POST', '/company/arhivska-knjiga/sync',
   answer: Type.Object({ job_id: Id })
 });
 
-/** The transcript was handed over: from now on the year is locked. Refused with NOT_READY while entries need mending. */
+/** What keeps a book from being handed over, and behind it what only deserves a look. */
+export const transcriptIssues = ['code', 'retention', 'quantity', 'place', 'signature'] as const;
+export const blockingIssues: readonly TranscriptIssue[] = ['code', 'retention', 'quantity'];
+export type TranscriptIssue = (typeof transcriptIssues)[number];
+
+/** An entry with the first thing that is wrong with it. */
+export const TranscriptFixItem = Type.Object({
+  id: Id,
+  arhivska_knjiga_id: Id,
+  issue: Type.Enum([...transcriptIssues]),
+  redni_broj: Type.Integer(),
+  sadrzaj: Type.String(),
+  napomena: Type.String()
+});
+export type TranscriptFixItem = Static<typeof TranscriptFixItem>;
+
+export const mostIssues = 1000;
+export const listTranscriptIssues = endpoint('GET', '/company/:companyId/arhivska-knjiga/:bookId/prepis', {
+  access: mayArchive,
+  answer: Type.Array(TranscriptFixItem, { maxItems: mostIssues })
+});
+/** The transcript was written from the book in this state. */
+export const keepTranscript = endpoint('POST', '/company/:companyId/arhivska-knjiga/:bookId/prepis', {
+  access: mayArchive,
+  body: Type.Object({ state: Type.String({ maxLength: 100 }) }),
+  answer: Nothing
+});
+
+/**
+ * The transcript was handed over: from now on the year is locked. Refused with NOT_READY while entries need mending,
+ * and with TRANSCRIPT_OLD where the book isn't the one that was downloaded.
+ */
 export const submitTranscript = endpoint('POST', '/company/:companyId/arhivska-knjiga/year-locks/:year', {
   access: mayArchive,
   answer: Nothing
@@ -160,6 +197,10 @@ export const listBookEntries = endpoint('GET', '/company/:companyId/arhivska-knj
 export const addBookEntry = endpoint('POST', '/company/:companyId/arhivska-knjiga/:bookId/items', {
   access: mayArchive,
   body: EntryForm,
+  answer: ArchiveBookEntry
+});
+export const getBookEntry = endpoint('GET', '/company/:companyId/arhivska-knjiga-items/:entryId', {
+  access: mayArchive,
   answer: ArchiveBookEntry
 });
 /** What is changed here stays so, whatever a synchronisation finds. */

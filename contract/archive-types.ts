@@ -1,7 +1,7 @@
 import Type, { type Static } from 'typebox';
 import { retentionKinds } from '#domain/retention.ts';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id } from './shapes.ts';
+import { Day, Id, nullable } from './shapes.ts';
 
 const Name = Type.String({ pattern: '\\S', maxLength: 300 });
 const Text = Type.String({ maxLength: 500 });
@@ -92,7 +92,13 @@ export const importDocumentTypes = endpoint('POST', '/company/:companyId/documen
 });
 
 /** A shelf, cabinet or box. */
-export const StorageUnit = Type.Object({ id: Id, name: Type.String() });
+export const StorageUnit = Type.Object({
+  id: Id,
+  name: Type.String(),
+  /** What was archived on paper and lies in it. */
+  document_count: Type.Integer(),
+  last_added: nullable(Day)
+});
 export type StorageUnit = Static<typeof StorageUnit>;
 
 /** A place where paper is kept. */

@@ -1,4 +1,5 @@
 import Type, { type Static } from 'typebox';
+import { DocumentGroup } from './archive-types.ts';
 import { Bytes, company, endpoint } from './endpoint.ts';
 import { Day, Id, Instant, nullable, OperationId } from './shapes.ts';
 
@@ -14,17 +15,30 @@ export const ArchiveDocument = Type.Object({
   /** How long it is kept, in months; 0 for every kind of retention without a period. */
   duration: Type.Integer(),
   status: Type.Enum(['archived', 'review']),
+  reviewed_at: nullable(Instant),
   signed: Type.Boolean(),
   certificate: Type.String(),
   valid_until: Type.String(),
-  node_id: Id,
+  /** None for paper without a file. */
+  node_id: nullable(Id),
+  /** Where the paper lies. */
+  storage_id: nullable(Id),
   mime_type: Type.String(),
   size_bytes: Type.Integer(),
   created_at: Instant
 });
 export type ArchiveDocument = Static<typeof ArchiveDocument>;
 
-/** The file stands in the part "file". */
+/** What the page learnt of the file's signature when it was made. */
+const signature = {
+  signed: Type.Optional(Type.Boolean()),
+  /** The certificate's serial number. */
+  certificate: Type.Optional(Type.String({ maxLength: 500 })),
+  /** The certificate's last moment, as it names it: without a zone. */
+  valid_until: Type.Optional(Type.String({ pattern: '^(\\d{4}-\\d\\d-\\d\\d \\d\\d:\\d\\d:\\d\\d)?$' }))
+};
+
+/** The file stands in the part "file". Paper names the unit in which it lies, and may come without a file. */
 export const archiveFile = endpoint('POST', '/archive/documents', {
   access: company('archive-document'),
   files: 'large',
@@ -32,11 +46,10 @@ export const archiveFile = endpoint('POST', '/archive/documents', {
     name: Type.String({ pattern: '\\S', maxLength: 255 }),
     type_id: Id,
     date: Day,
-    /** 0 takes the period of the type. */
-    duration: Type.Integer({ minimum: 0, maximum: 12_000 }),
-    signed: Type.Optional(Type.Boolean()),
-    certificate: Type.Optional(Type.String({ maxLength: 500 })),
-    valid_until: Type.Optional(Type.String({ maxLength: 40 })),
+    /** A `RetentionChoice`: months, 0 for ever, or a word. Without one the type's rule holds. */
+    duration: Type.Optional(Type.String({ pattern: '^(\\d{1,4}|UNTIL_ARCHIVE|UNTIL_CONDITION)$' })),
+    storage_id: Type.Optional(Id),
+    ...signature,
     operation_id: Type.Optional(OperationId)
   }),
   answer: ArchiveDocument
@@ -46,11 +59,67 @@ export const archiveFile = endpoint('POST', '/archive/documents', {
 export const quickArchiveFile = endpoint('POST', '/archive/documents/quick', {
   access: company('archive-document'),
   files: 'large',
-  body: Type.Object({ operation_id: Type.Optional(OperationId) }),
+  body: Type.Object({ ...signature, operation_id: Type.Optional(OperationId) }),
   answer: ArchiveDocument
+});
+
+/** The types to choose from, by their groups. */
+export const getDocumentTree = endpoint('GET', '/company/:companyId/document-tree', {
+  access: company('archive-document'),
+  answer: Type.Object({ raw: Type.Array(DocumentGroup) })
 });
 
 export const getDocumentFile = endpoint('GET', '/document/:documentId', {
   access: company('archive-document'),
   answer: Bytes
 });
+
+const SuggestedType = Type.Object({
+  type_id: Id,
+  type: Type.String(),
+  group_id: Id,
+  group: Type.String()
+});
+
+/** Which type a document seems to have. "maybe" wants a look by somebody who knows it. */
+export const TypeSuggestion = Type.Object({
+  sure: Type.Optional(SuggestedType),
+  maybe: Type.Optional(SuggestedType),
+  /** From 0 to 100. */
+  confidence: Type.Integer()
+});
+export type TypeSuggestion = Static<typeof TypeSuggestion>;
+
+/** With the text as far as the page has read it. Of scans it sends the file instead, which is read here. */
+export const suggestDocumentType = endpoint('POST', '/archive/documents/type-suggestion', {
+  access: company('archive-document'),
+  files: true,
+  audit: false,
+  body: Type.Object({
+    name: Type.String({ maxLength: 255 }),
+    text: Type.Optional(Type.String({ maxLength: 20_000 }))
+  }),
+  answer: TypeSuggestion
+});
+
+/** Their archive books were handed over, so what is archived for them now gets into none. */
+export const listClosedYears = endpoint('GET', '/company/:companyId/archive-closed-years', {
+  access: company('archive-document'),
+  answer: Type.Array(Type.Integer())
+});
+
+/** What waits in each room of the archive. */
+export const countArchiveWaiting = endpoint('GET', '/company/:companyId/archive-waiting', {
+  access: company('archive-document'),
+  answer: Type.Object({
+    /** Documents whose type nobody has confirmed. */
+    documents: Type.Integer(),
+    /** Past years whose transcript isn't handed over. */
+    books: Type.Integer(),
+    /** Files whose signatures lapse within 30 days, or have lapsed. */
+    signatures: Type.Integer(),
+    /** Open ones that are late, or due within a week. */
+    deadlines: Type.Integer()
+  })
+});
+export type ArchiveWaiting = Static<typeof countArchiveWaiting.answer>;

@@ -20,6 +20,10 @@ export const channels = {
   'save-file': request<NamedBytes, SaveFileResult>('save-file-response'),
   /** Where the last file was saved; empty before the first one. */
   'saved-place': call<void, string>(),
+  /** Puts an edited PDF of the user's own back in its place. */
+  'save-viewer-file': request<{ id: string; buffer: Uint8Array }, SaveViewerFileResult>(
+    'save-viewer-file-response'
+  ),
   'print-file': call<NamedBytes, PrintResult>(),
   'pdf-association-check': call<void, { isDefault: boolean }>(),
   'pdf-association-set': call<void, { success: boolean; error?: string }>(),
@@ -67,7 +71,7 @@ export const channels = {
   'window:maximise': call<void, { isMaximised: boolean }>(),
   'window:close': call<void, void>(),
 
-  'viewer-open-file': event<{ files: [ContextFile] }>(),
+  'viewer-open-file': event<{ files: [ViewerFile] }>(),
   'context-menu-files': event<{ items: HandedOverItem[] }>(),
   'deep-link': event<{ link: string }>(),
   'page-listens': notice<{ event: HeldEventName; listening: boolean }>(),
@@ -120,6 +124,7 @@ export type VelmoraBridge = {
   readonly fs: {
     readContextFiles: (items: ContextFileItem[]) => Promise<ContextFiles>;
     onViewerOpenFile: Subscription<'viewer-open-file'>;
+    saveViewerFile: Operation<'save-viewer-file'>;
     onContextMenuFiles: Subscription<'context-menu-files'>;
   };
   readonly files: {
@@ -186,6 +191,10 @@ type AccountingExport = { data: unknown; folderPath: string };
 export type HandedOverItem = { id: string; name: string };
 type ContextFileItem = string | { id: string };
 export type ContextFile = { name: string; path: string; buffer: Uint8Array<ArrayBuffer>; size: number };
+/** A PDF that the user opened with the application; `id` names it to the host for as long as it may be saved. */
+export type ViewerFile = ContextFile & { id: string; canWrite: boolean };
+/** "changed": another program has written the file since it was opened. */
+export type SaveViewerFileResult = 'success' | 'changed' | 'failed';
 export type ContextFileSkipReason =
   'SYMLINK' | 'UNSUPPORTED' | 'UNREADABLE' | 'EMPTY' | 'TOO_LARGE' | 'TOTAL_LIMIT';
 export type ContextFiles = {

@@ -1,7 +1,7 @@
 import Type, { type Static } from 'typebox';
 import { AuditEntry } from './audit.ts';
 import { CompanyData } from './company.ts';
-import { Bytes, company, endpoint, Nothing } from './endpoint.ts';
+import { anyone, Bytes, company, endpoint, Nothing } from './endpoint.ts';
 import { SyncState } from './home.ts';
 import { nullable } from './shapes.ts';
 import { WorkspaceSummary } from './workspace.ts';
@@ -51,6 +51,9 @@ export const getCompanyLogo = endpoint('GET', '/company/:companyId/logo', {
   }),
   answer: Bytes
 });
+
+/** Small, for other companies: pictures in a page bring no rights along, but only they are told the address. */
+export const getSharedLogo = endpoint('GET', '/logos/:logoHash', { access: anyone, answer: Bytes });
 
 /** One picture in the field "file". Refused with LOGO_REQUIRED, _EMPTY, _FORMAT, _SIZE, _DIMENSIONS or _INVALID. */
 export const uploadCompanyLogo = endpoint('POST', '/company/logo', {

@@ -53,8 +53,8 @@ export const downloadDriveNode = endpoint('GET', '/drive/nodes/:nodeId/download'
 });
 
 /**
- * A small picture of the content that the revision names. 404 where none can be made of it; 409 PREVIEW_PENDING while an
- * office file is still being drawn.
+ * A small picture of the content that the revision names: 404 where none can be made of it, and an empty file while that
+ * of an office document is still being drawn.
  */
 export const getDriveThumbnail = endpoint('GET', '/drive/nodes/:nodeId/thumbnail', {
   access: company(),

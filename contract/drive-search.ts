@@ -95,7 +95,10 @@ export const askDrive = endpoint('POST', '/drive/search/ai', {
       /** What remained of the question to look for in the text. */
       words: Type.String()
     }),
-    /** What was dropped because nothing met it all: fields, or "words" for the words looked for in the text. */
+    /**
+     * What was dropped because nothing met it all: fields, or "words" for the words looked for in the text. "payment":
+     * asked for, but no document says whether it is paid.
+     */
     loosened: Type.Array(Type.String())
   }),
   audit: false

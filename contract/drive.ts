@@ -204,10 +204,14 @@ export const listRecentNodes = endpoint('GET', '/drive/recent', {
   answer: NodeList
 });
 
-/** What lies directly in the trash, the last deleted first. */
+/** What lies directly in the trash, the last deleted first; in pages like a folder. */
 export const listDriveTrash = endpoint('GET', '/drive/nodes/trash', {
   access: company(),
-  query: OfWorkspace,
+  query: Type.Object({
+    ...OfWorkspace.properties,
+    limit: FolderPage.properties.limit,
+    after: FolderPage.properties.after
+  }),
   answer: NodeList
 });
 

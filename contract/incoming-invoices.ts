@@ -1,5 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { expenseCategories } from '#domain/expense-categories.ts';
+import { DocumentInsights } from './drive-search.ts';
 import { Bytes, company, endpoint, Nothing } from './endpoint.ts';
 import { Id, Instant, Money, nullable } from './shapes.ts';
 
@@ -158,6 +159,12 @@ export const importIncomingCandidate = endpoint('POST', `${base}/candidates/:can
 export const getIncomingSource = endpoint('GET', `${base}/candidates/:candidateId/source`, {
   access: company(),
   answer: Bytes
+});
+
+/** What a machine reads in the document of an invoice that is in the books already, and came past the exchange. */
+export const readInvoiceSource = endpoint('GET', '/company/:companyId/invoices/:invoiceId/reading', {
+  access: company(),
+  answer: DocumentInsights
 });
 
 const Found = {

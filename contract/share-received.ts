@@ -90,10 +90,10 @@ export const getReceivedSummary = endpoint('GET', '/share/received/summary', {
   answer: ReceivedSharesSummary
 });
 
-/** They were announced to the caller and won't be again; what came later will. */
+/** They were announced to the caller and won't be again; what came later, or to another company, will. */
 export const announceReceivedShares = endpoint('POST', '/share/received/announced', {
   access: signedIn,
-  body: Type.Object({ through: Type.String({ maxLength: 64 }) }),
+  body: Type.Object({ through: Type.String({ maxLength: 64 }), ...OfCompany }),
   answer: Nothing,
   audit: false
 });

@@ -66,7 +66,7 @@ export type SignFileRequest = {
   owner: string;
   address: string;
   reason: string;
-  /** The box in points, measured from the top-left corner of the page as it is shown. */
+  /** The box in points, measured from the top-left corner of the page as it is shown; without a size nothing shows. */
   x: number;
   y: number;
   width: number;
@@ -95,7 +95,13 @@ export type SignFileResult = {
   Stage: SigningStage | '';
 };
 
-export type RetimestampResult = { Success: boolean; Path: string; Message: string };
+export type RetimestampResult = {
+  Success: boolean;
+  Path: string;
+  Message: string;
+  /** Only of a failure. */
+  ErrorCode?: SigningErrorCode;
+};
 
 /** `Success` only when every file was renewed; `Results` stand in the order of the request. */
 export type RetimestampBatchResult = {

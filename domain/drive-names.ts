@@ -10,8 +10,11 @@ export const nameSortKey = (name: string) =>
       (_, digits: string) => String.fromCharCode(48 + Math.min(digits.length, 48)) + digits
     );
 
+/** Signs that turn the direction of writing: "fdp.exe" would be read as "exe.pdf". */
+const turningSigns = /[\u202A-\u202E\u2066-\u2069]/g;
+
 /** A letter can be stored in two ways, and blanks at the ends can't be seen. */
-export const cleanName = (name: string) => name.normalize('NFC').trim();
+export const cleanName = (name: string) => name.replace(turningSigns, '').normalize('NFC').trim();
 
 const longestName = 255;
 

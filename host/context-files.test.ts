@@ -57,10 +57,16 @@ test('a file that would pass the total is left out, smaller later ones still fit
   });
 });
 
-test('depth and number of files are bounded', async () => {
+test('depth and number of files are bounded, and what lies beyond is named', async () => {
   write('a.txt', 'a');
   write('b/b.txt', 'b');
   write('c.txt', 'c');
-  expect((await collect({ maxDepth: 1 })).read).toEqual(['a.txt', 'c.txt']);
-  expect((await collect({ maxFiles: 2 })).read).toEqual(['a.txt', 'b.txt']);
+  expect(await collect({ maxDepth: 1 })).toEqual({
+    read: ['a.txt', 'c.txt'],
+    skipped: { 'b.txt': 'UNREADABLE' }
+  });
+  expect(await collect({ maxFiles: 2 })).toEqual({
+    read: ['a.txt', 'b.txt'],
+    skipped: { 'c.txt': 'TOTAL_LIMIT' }
+  });
 });

@@ -6,7 +6,7 @@ import { handOut } from './handed-out-paths.ts';
 
 const MiB = 1024 * 1024;
 export const contextLimits = {
-  maxInputItems: 200,
+  maxInputItems: 5000,
   maxFiles: 500,
   maxDepth: 8,
   maxFileBytes: 100 * MiB,
@@ -36,7 +36,6 @@ export function toHandedOverItem(path: string): HandedOverItem {
 export async function readContextFiles(ids: string[]): Promise<ContextFiles> {
   const read: ContextFileRead = { results: [], skipped: [], totalBytes: 0 };
   for (const id of ids) {
-    if (read.results.length >= contextLimits.maxFiles) break;
     const path = pathsById.get(id);
     try {
       if (!path) throw new Error('unknown item');
@@ -51,14 +50,16 @@ export async function readContextFiles(ids: string[]): Promise<ContextFiles> {
 
 export async function collectContextFiles(path: string, read: ContextFileRead, depth = 0): Promise<void> {
   const { maxFiles, maxDepth, maxFileBytes, maxTotalBytes } = contextLimits;
-  if (read.results.length >= maxFiles || depth > maxDepth) return;
+  // Nothing is left out in silence: the user would take it for filed.
+  if (read.results.length >= maxFiles) return skip(read, path, 'TOTAL_LIMIT');
+  if (depth > maxDepth) return skip(read, path, 'UNREADABLE');
 
   const facts = await lstat(path);
   if (facts.isSymbolicLink()) return skip(read, path, 'SYMLINK');
   if (facts.isDirectory()) {
     for (const entry of await readdir(path)) {
-      if (read.results.length >= maxFiles) return;
-      await collectContextFiles(join(path, entry), read, depth + 1).catch(() => {});
+      const inside = join(path, entry);
+      await collectContextFiles(inside, read, depth + 1).catch(() => skip(read, inside, 'UNREADABLE'));
     }
     return;
   }

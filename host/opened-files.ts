@@ -1,6 +1,6 @@
 import { toHandedOverItem } from './context-files.ts';
 import { isListening, sendHeldToPage, showMainWindow } from './main-window.ts';
-import { openViewerSession } from './viewer-session.ts';
+import { isReplaceable, openViewerSession } from './viewer-session.ts';
 
 /** What came while the page couldn't take it. Each hand-over stays for itself: two single PDFs are no set. */
 const pending: string[][] = [];
@@ -31,7 +31,7 @@ export async function dispatchPendingFiles(): Promise<void> {
 /** A PDF that can't be read goes to the intake instead, which tells the user why. */
 async function readForViewer(path: string) {
   try {
-    return await openViewerSession(path);
+    return await openViewerSession(path, { canWrite: await isReplaceable(path) });
   } catch (error) {
     console.warn(`[open-file] not shown: ${(error as Error).message}`);
   }

@@ -1,13 +1,30 @@
-import { readFile, stat } from 'node:fs/promises';
-import { basename } from 'node:path';
-import type { ContextFile } from '#contract/bridge.ts';
+import { randomUUID } from 'node:crypto';
+import { constants } from 'node:fs';
+import { access, chmod, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
+import { basename, dirname, join } from 'node:path';
+import type { SaveViewerFileResult, ViewerFile } from '#contract/bridge.ts';
 import { handOut } from './handed-out-paths.ts';
 import { byteCaps, ValidationError } from './validation.ts';
 
-const sessionLifetimeMs = 12 * 60 * 60 * 1000;
+const sessionLifetimeMs = 7 * 24 * 60 * 60 * 1000;
 
-/** Reads a PDF for the page's viewer; the page may name its path to the host for as long as the session lasts. */
-export async function openViewerSession(path: string): Promise<ContextFile> {
+type PdfViewerSession = {
+  id: string;
+  path: string;
+  canWrite: boolean;
+  expiresAt: number;
+  /** How the file was when the page got it, to see whether another program has written it since. */
+  state: string;
+};
+const sessions = new Map<string, PdfViewerSession>();
+
+/** Reads a PDF for the page's viewer. By the session's id the page puts the edited file back in its place. */
+export async function openViewerSession(
+  path: string,
+  options: { canWrite?: boolean } = {}
+): Promise<ViewerFile> {
+  for (const { id, expiresAt } of sessions.values()) if (Date.now() >= expiresAt) sessions.delete(id);
+
   if (!/\.pdf$/i.test(path)) {
     throw new ValidationError('filePath: only PDF files can be opened in viewer');
   }
@@ -17,6 +34,58 @@ export async function openViewerSession(path: string): Promise<ContextFile> {
     throw new ValidationError('filePath: empty or too large');
   }
 
-  const buffer = await readFile(path);
-  return { name: basename(path), path: handOut(path, sessionLifetimeMs), buffer, size: buffer.length };
+  const [state, buffer] = [await readState(path), await readFile(path)];
+  const session = {
+    id: randomUUID(),
+    // What a link leads to is written, not the link.
+    path: await realpath(path),
+    canWrite: options.canWrite ?? true,
+    expiresAt: Date.now() + sessionLifetimeMs,
+    state
+  };
+  sessions.set(session.id, session);
+  return {
+    id: session.id,
+    canWrite: session.canWrite,
+    name: basename(path),
+    path: handOut(path, sessionLifetimeMs),
+    buffer,
+    size: buffer.length
+  };
+}
+
+/** Whether an edited copy can take the file's place. */
+export async function isReplaceable(path: string): Promise<boolean> {
+  const own = await realpath(path);
+  const checks = [own, dirname(own)].map((place) => access(place, constants.W_OK));
+  return Promise.all(checks).then(
+    () => true,
+    () => false
+  );
+}
+
+export async function saveToSession(id: string, pdf: Buffer): Promise<SaveViewerFileResult> {
+  const session = sessions.get(id);
+  if (!session?.canWrite || Date.now() >= session.expiresAt) return 'failed';
+  const { path } = session;
+  // A file that was moved or deleted meanwhile is written anew; one that changed is somebody's work.
+  const state = await readState(path).catch(() => undefined);
+  if (state !== undefined && state !== session.state) return 'changed';
+
+  // Written beside and then renamed: a crash never leaves half a file.
+  const fresh = join(dirname(path), `.${session.id}.pdf`);
+  try {
+    await writeFile(fresh, pdf, { flush: true });
+    if (state !== undefined) await chmod(fresh, (await stat(path)).mode);
+    await rename(fresh, path);
+  } finally {
+    await rm(fresh, { force: true });
+  }
+  Object.assign(session, { state: await readState(path), expiresAt: Date.now() + sessionLifetimeMs });
+  return 'success';
+}
+
+async function readState(path: string) {
+  const { mtimeMs, size } = await stat(path);
+  return `${mtimeMs} ${size}`;
 }

@@ -1,6 +1,10 @@
 import type { HandleClientError } from '@sveltejs/kit/hooks';
 import type { MessageKey } from '#core/language.svelte.ts';
+import { checkSession } from '#core/session.svelte.ts';
 import { reportClientError } from '#core/telemetry.ts';
+
+// A company's page needs a session: it is renewed while the page's other parts load.
+if (/^\/(rs|eu)\/company\//.test(location.pathname)) void checkSession();
 
 /** What the error page says of a failure that no page has put into words itself. */
 export const handleError: HandleClientError = async ({ kind, error }) => {

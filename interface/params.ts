@@ -6,5 +6,6 @@ export const params = defineParams({
   /** Tells a company's home from a mistyped page: ids have digits, the names of pages don't. */
   company: (value) => (/\d/.test(value) ? value : undefined),
   /** What the company has issued, or its partners. */
-  direction: (value) => (value === 'OUT' || value === 'IN' ? value : undefined)
+  direction: (value) => (value === 'OUT' || value === 'IN' ? value : undefined),
+  year: (value) => (/^(19|20|21)\d\d$/.test(value) ? Number(value) : undefined)
 });

@@ -6,6 +6,7 @@ import { readPaperNote, type PaperNote } from './despatch-note.ts';
 import { drawDocument } from './draw-document.ts';
 import { drawRegistry } from './draw-registry.ts';
 import { FontShelf, type ReadFile } from './fonts.ts';
+import { drawInternalAct, internalActTitle, type InternalActOrder } from './internal-act.ts';
 import { classic } from './layouts/classic.ts';
 import { layouts } from './layouts/index.ts';
 import { joinBytes, Paper } from './paper.ts';
@@ -90,7 +91,18 @@ export function createPdfBuilder(readFile: ReadFile) {
       buildNote(readDelivery(delivery), resolveInvoiceStyle(null).fontFamily),
 
     generateDisposal: (record: DisposalRecord) => buildRegistry(readDisposal(record)),
-    generateRegistryBook: (book: RegistryBook) => buildRegistry(readRegistryBook(book))
+    generateRegistryBook: (book: RegistryBook) => buildRegistry(readRegistryBook(book)),
+
+    generateInternalAct: (act: InternalActOrder) =>
+      build(
+        resolveInvoiceStyle(null).fontFamily,
+        {
+          title: `${internalActTitle} ${act.actNumber}`,
+          author: act.company.name,
+          content: { ...act, internalActTitle }
+        },
+        (document) => drawInternalAct(new Paper(document), act)
+      )
   };
 }
 export type PdfBuilder = ReturnType<typeof createPdfBuilder>;

@@ -56,7 +56,7 @@ const disposalColumns: RegistryColumn[] = [
 ];
 
 const registryColumns: RegistryColumn[] = [
-  { title: 'Broj', width: 44 },
+  { title: 'Broj', width: 50 },
   { title: 'Primljeno', width: 46 },
   { title: 'Klas. oznaka', width: 54 },
   { title: 'Sadržaj', width: 'rest' },

@@ -4,12 +4,9 @@ import type { sveltekit } from '@sveltejs/kit/vite';
 
 type Policy = NonNullable<NonNullable<Parameters<typeof sveltekit>[0]>['csp']>['directives'];
 
-const localDevelopment = [
-  'http://localhost:*',
-  'http://127.0.0.1:*',
-  'ws://localhost:*',
-  'ws://127.0.0.1:*'
-] as const;
+/** The desktop's page is another origin than its service. */
+const localService = ['http://localhost:*', 'http://127.0.0.1:*'] as const;
+const localSockets = ['ws://localhost:*', 'ws://127.0.0.1:*'] as const;
 
 /**
  * What the page may load. `serviceOrigins` are the hosted service's, where the deployment has one,
@@ -42,10 +39,11 @@ export function contentSecurityPolicy(serviceOrigins: string[], otherOrigins: st
       ...others,
       'https://accounts.google.com',
       'https://appleid.apple.com',
-      ...localDevelopment
+      ...localService,
+      ...localSockets
     ],
     'font-src': ['self', 'app:', 'data:'],
-    'img-src': ['self', 'app:', 'data:', 'blob:', 'https:'],
+    'img-src': ['self', 'app:', 'data:', 'blob:', 'https:', ...localService],
     'media-src': ['self', 'app:', 'blob:', ...service],
     'script-src': [
       'self',

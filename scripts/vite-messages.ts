@@ -125,7 +125,11 @@ class Catalogues {
       }
       return new Set([...seen].flatMap((fileName) => [...(keysOf.get(fileName) ?? [])]));
     };
-    const atStart = collect(entrances.get(startName) ?? new Set());
+    // Nearly all that is opened later shares these chunks (vite.config.ts): their texts would come each time anew.
+    const shared = Object.values(chunks).filter(({ name }) => ['dialogs', 'share', 'company'].includes(name));
+    const atStart = collect(entrances.get(startName) ?? new Set()).union(
+      new Set(shared.flatMap(({ fileName }) => [...(keysOf.get(fileName) ?? [])]))
+    );
     for (const [name, modules] of entrances) {
       const keys = name === startName ? atStart : collect(modules).difference(atStart);
       if (keys.size > 0) this.parts.set(name, keys);

@@ -2,6 +2,10 @@ import { v7 as newId } from 'uuid';
 import type { PermissionKey } from '#contract/permissions.ts';
 import { hashPassword } from './account/passwords.ts';
 import { addSampleUsers } from './account/samples.ts';
+import { addSampleRegistry } from './archive/registry/samples.ts';
+import { addSampleActs } from './archive/signing/samples.ts';
+import { addSampleReviews } from './archive/review/samples.ts';
+import { addSampleLibrary } from './archive/library/samples.ts';
 import { addSampleArchive } from './archive/samples.ts';
 import { addSampleEvents } from './calendar/samples.ts';
 import { addMember } from './company/roles.ts';
@@ -72,5 +76,9 @@ export async function addSamples(service: Service, password = defaultSamplePassw
   await addSampleDrives(service, now);
   await addSampleShares(service, now);
   await addSampleArchive(service, companyId, now);
+  db.transaction(() => addSampleLibrary(db, companyId, now));
+  await addSampleReviews(service, companyId, now);
+  await addSampleActs(service, companyId, now);
+  db.transaction(() => addSampleRegistry(db, companyId, now));
   return true;
 }

@@ -50,7 +50,9 @@ export async function drawTexts(
       // What another program drew with its own font is right already.
       if (!style && hasEmbeddedFont(annotation)) continue;
       const known = readStyle(textIn(annotation, 'DS'));
-      drawText(document, annotation, await embed(fontFor(fonts, known)), known);
+      // Fixed-width fonts have no italics of their own.
+      const slant = known.isItalic && !cutsOf(fonts, known.family).i ? 0.2 : 0;
+      drawText(document, annotation, await embed(fontFor(fonts, known)), { ...known, slant });
     }
   }
   await drawFields(document, () => embed(fontFor(fonts, {})));
@@ -78,9 +80,12 @@ async function drawFields(document: PDFDocument, font: () => Promise<PDFFont>) {
   }
 }
 
+const cutsOf = (fonts: PdfFonts, family = '') => fonts[family.toLowerCase()] ?? Object.values(fonts)[0] ?? {};
+
 function fontFor(fonts: PdfFonts, { family, isBold, isItalic }: TextStyle) {
-  const cuts = fonts[family?.toLowerCase() ?? ''] ?? Object.values(fonts)[0] ?? {};
-  const file = cuts[`${isBold ? 'b' : ''}${isItalic ? 'i' : ''}`] ?? cuts[''];
+  const cuts = cutsOf(fonts, family);
+  const weight = isBold ? 'b' : '';
+  const file = cuts[isItalic ? (`${weight}i` as const) : weight] ?? cuts[weight] ?? cuts[''];
   if (!file) throw new Error('There is no font for the typed text');
   return file;
 }
@@ -117,7 +122,12 @@ function hasEmbeddedFont(annotation: PDFDict) {
 const margin = 2;
 const lineHeight = 1.2;
 
-function drawText(document: PDFDocument, annotation: PDFDict, font: PDFFont, style: TextStyle) {
+function drawText(
+  document: PDFDocument,
+  annotation: PDFDict,
+  font: PDFFont,
+  style: TextStyle & { slant: number }
+) {
   const { context } = document;
   const [left = 0, bottom = 0, right = 0, top = 0] = numbersIn(annotation, 'Rect');
   const [width, height] = [right - left, top - bottom];
@@ -135,7 +145,7 @@ function drawText(document: PDFDocument, annotation: PDFDict, font: PDFFont, sty
     const y = height - size - at * size * lineHeight;
     const rule = (offset: number) => `${x} ${y + size * offset} ${lineWidth} ${size * 0.05} re f`;
     return [
-      `BT /F0 ${size} Tf ${x} ${y} Td ${font.encodeText(line)} Tj ET`,
+      `BT /F0 ${size} Tf 1 0 ${style.slant} 1 ${x} ${y} Tm ${font.encodeText(line)} Tj ET`,
       style.isUnderlined && rule(-0.12),
       style.isStruckThrough && rule(0.28)
     ]

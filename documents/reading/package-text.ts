@@ -6,7 +6,7 @@ import { readXml } from './xml-events.ts';
 /** The parts that hold text, by kind of document. */
 const textParts = {
   docx: /^word\/(document|header\d*|footer\d*|footnotes|endnotes|comments)\.xml$/,
-  xlsx: /^xl\/(sharedStrings|styles|worksheets\/[^/]+)\.xml$/,
+  xlsx: /^xl\/((workbook|sharedStrings|styles|worksheets\/[^/]+)\.xml|_rels\/workbook\.xml\.rels)$/,
   pptx: /^ppt\/(slides\/slide|notesSlides\/notesSlide)\d+\.xml$/,
   odf: /^content\.xml$/
 };
@@ -17,15 +17,8 @@ const odfManifest = 'META-INF/manifest.xml';
 
 /** The text of a Word file, sheet, presentation or OpenDocument file. */
 export function readPackage(bytes: Uint8Array): { format: PackageFormat; text: string } {
-  const parts = unpackText(bytes);
-  if (parts[odfManifest] && strFromU8(parts[odfManifest]).includes('encryption-data')) {
-    throw new Unreadable('encrypted');
-  }
+  const { format, parts } = openPackage(bytes);
   const names = Object.keys(parts).sort(inReadingOrder);
-  const format = (Object.keys(textParts) as PackageFormat[]).find((key) =>
-    names.some((name) => textParts[key].test(name))
-  );
-  if (!format) throw new Unreadable('unsupported');
   const text =
     format === 'xlsx'
       ? sheetsText(parts)
@@ -34,6 +27,20 @@ export function readPackage(bytes: Uint8Array): { format: PackageFormat; text: s
           .map((name) => documentText(strFromU8(parts[name]!)))
           .join('\n');
   return { format, text: tidy(text) };
+}
+
+/** The parts that hold text, unpacked. */
+export function openPackage(bytes: Uint8Array) {
+  const parts = unpackText(bytes);
+  if (parts[odfManifest] && strFromU8(parts[odfManifest]).includes('encryption-data')) {
+    throw new Unreadable('encrypted');
+  }
+  const names = Object.keys(parts);
+  const format = (Object.keys(textParts) as PackageFormat[]).find((key) =>
+    names.some((name) => textParts[key].test(name))
+  );
+  if (!format) throw new Unreadable('unsupported');
+  return { format, parts };
 }
 
 /** The document itself, then what stands around it; slides by their numbers. */
@@ -68,7 +75,7 @@ const tabs = new Set([...cells, 'w:tab', 'text:tab']);
 // What was deleted under tracking, and the second copy of a text box for old programs.
 const unseen = new Set(['mc:Fallback', 'w:del', 'w:moveFrom', 'text:tracked-changes']);
 
-function documentText(xml: string) {
+export function documentText(xml: string) {
   let result = '';
   let hiddenBy = 0;
   let cellsAround = 0;

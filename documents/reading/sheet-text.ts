@@ -1,16 +1,47 @@
 import { strFromU8 } from 'fflate';
 import { readUnprefixedXml } from './xml-events.ts';
 
+export type Sheet = { name: string; rows: SheetValue[][] };
+type SheetValue = string | number | boolean | Date;
+
 /** What the sheets of a workbook show, a line for each row and a tab between cells. */
-export function sheetsText(parts: Record<string, Uint8Array>): string {
+export const sheetsText = (parts: Record<string, Uint8Array>) =>
+  readSheets(parts)
+    .map(({ rows }) => rows.map((cells) => cells.map(shownText).join('\t')).join('\n'))
+    .join('\n');
+
+const shownText = (value: SheetValue) =>
+  value instanceof Date ? value.toISOString().slice(0, 10) : String(value);
+
+/** The rows that hold something, of the sheets in the workbook's order. */
+export function readSheets(parts: Record<string, Uint8Array>): Sheet[] {
   const part = (name: string) => (parts[name] ? strFromU8(parts[name]) : '');
   const strings = sharedStrings(part('xl/sharedStrings.xml'));
   const isDate = dateStyles(part('xl/styles.xml'));
-  return Object.keys(parts)
+  const files = Object.keys(parts)
     .filter((name) => name.startsWith('xl/worksheets/'))
-    .sort((one, other) => one.localeCompare(other, 'en', { numeric: true }))
-    .map((name) => sheetText(part(name), strings, isDate))
-    .join('\n');
+    .sort((one, other) => one.localeCompare(other, 'en', { numeric: true }));
+  const listed = listSheets(part('xl/workbook.xml'), part('xl/_rels/workbook.xml.rels'));
+  const sheets = listed.length > 0 ? listed : files.map((file) => ({ name: '', file }));
+  return sheets.map(({ name, file }) => ({ name, rows: readRows(part(file), strings, isDate) }));
+}
+
+function listSheets(workbook: string, relations: string) {
+  const files = new Map<string, string>();
+  const sheets: { name: string; file: string }[] = [];
+  if (!workbook || !relations) return sheets;
+  readUnprefixedXml(relations, {
+    open: (name, { Id = '', Target = '' }) => {
+      if (name === 'Relationship') files.set(Id, Target.startsWith('/') ? Target.slice(1) : `xl/${Target}`);
+    }
+  });
+  readUnprefixedXml(workbook, {
+    open: (element, { name = '', ...attributes }) => {
+      const relation = Object.entries(attributes).find(([key]) => key.endsWith(':id'))?.[1] ?? '';
+      if (element === 'sheet') sheets.push({ name, file: files.get(relation) ?? '' });
+    }
+  });
+  return sheets;
 }
 
 function sharedStrings(xml: string) {
@@ -30,12 +61,14 @@ function sharedStrings(xml: string) {
   return strings;
 }
 
-function sheetText(xml: string, strings: string[], isDate: boolean[]) {
-  let result = '';
+function readRows(xml: string, strings: string[], isDate: boolean[]) {
+  const rows: SheetValue[][] = [];
   let cell = { type: '', style: 0, value: '' };
   let isReading = false;
+  if (!xml) return rows;
   readUnprefixedXml(xml, {
     open: (name, { t = '', s = '0' }) => {
+      if (name === 'row') rows.push([]);
       if (name === 'c') cell = { type: t, style: Number(s), value: '' };
       isReading = name === 'v' || name === 't';
     },
@@ -44,23 +77,23 @@ function sheetText(xml: string, strings: string[], isDate: boolean[]) {
     },
     close: (name) => {
       isReading = false;
-      if (name === 'row') result += '\n';
-      if (name === 'c' && cell.value) result += `${shownValue(cell, strings, isDate)}\t`;
+      if (name === 'c' && cell.value) rows.at(-1)?.push(valueOf(cell, strings, isDate));
     }
   });
-  return result;
+  return rows;
 }
 
 type Cell = { type: string; style: number; value: string };
 
-function shownValue({ type, style, value }: Cell, strings: string[], isDate: boolean[]) {
+function valueOf({ type, style, value }: Cell, strings: string[], isDate: boolean[]): SheetValue {
   if (type === 's') return strings[Number(value)] ?? '';
+  if (type === 'b') return value === '1';
   if (type && type !== 'n') return value;
   const number = Number(value);
   if (isDate[style] && number > 0 && number < 3e6) {
-    return new Date((number - 25_569) * 86_400_000).toISOString().slice(0, 10);
+    return new Date(Math.round((number - 25_569) * 86_400_000));
   }
-  return String(Number(number.toPrecision(15)));
+  return Number(number.toPrecision(15));
 }
 
 /** Dates are stored as numbers; only a cell's format tells. */

@@ -1,4 +1,5 @@
-import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { strFromU8, strToU8, unzipSync } from 'fflate';
+import { packParts } from '../pack-parts.ts';
 import { attributeOf, decodeXml } from './sheet-xml.ts';
 
 export type SheetPart = { id: string; name: string; path: string; state: string; relationId: string };
@@ -84,7 +85,7 @@ export class SheetPackage {
     }).filter(({ path }) => /worksheets\//.test(path) && this.has(path));
   }
 
-  pack = () => zipSync(this.#parts);
+  pack = () => packParts(this.#parts);
 }
 
 export const relationsPath = (part: string) => part.replace(/([^/]+)$/, '_rels/$1.rels');

@@ -1,5 +1,5 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { readWorkbook } from './read-workbook.ts';
 import { moveFormula, renameInFormula, shiftFormula } from './references.ts';
 import { fromSheetText, InvalidSheetText, toSheetText } from './sheet-text.ts';
@@ -63,6 +63,16 @@ test('a workbook comes back as it was when nothing was changed', () => {
   const workbook = readWorkbook(xlsx);
   expect(workbook.sheets.s1!.cellData![2]![2]).toMatchObject({ f: '=B3*2', v: 100 });
   expect(textsOf(writeWorkbook(xlsx, workbook))).toEqual(textsOf(xlsx));
+});
+
+test('the same edit gives the same bytes an hour later', () => {
+  const workbook = readWorkbook(xlsx);
+  workbook.sheets.s1!.cellData![1]![1]!.v = 45;
+  vi.useFakeTimers({ now: new Date('2026-05-04T10:00:00Z') });
+  const first = writeWorkbook(xlsx, workbook);
+  vi.setSystemTime(new Date('2026-05-04T11:00:00Z'));
+  expect(writeWorkbook(xlsx, workbook)).toEqual(first);
+  vi.useRealTimers();
 });
 
 test('an edit changes its cells only, and what depends on them', () => {

@@ -1,46 +1,47 @@
 import type { Element } from '@xmldom/xmldom';
 import type { Originals } from './originals.ts';
-import {
-  dropAtoms,
-  isObject,
-  keepBlanks,
-  readAtoms,
-  removeMarks,
-  type Atom,
-  type Atoms
-} from './paragraph-atoms.ts';
+import { findPieces, isTwin, type Piece } from './edited-pieces.ts';
+import { dropAtoms, isObject, keepBlanks, readAtoms, removeMarks, type Atom } from './paragraph-atoms.ts';
 import { copyOf, descendants, elementsOf, insertAfter, remove } from '../xml-tree.ts';
 import type { Version } from './versions.ts';
 
 type Paragraphs = { original: Element; base: Element; next: Element };
 
 /**
- * Brings an edit into the original paragraph. What stands before and behind the edited piece stays the original's,
- * with everything that the editor doesn't know: comments, fields, form data.
+ * Brings edits into the original paragraph. What stands around the edited pieces stays the original's, with everything
+ * that the editor doesn't know: comments, fields, form data.
  */
-export function mergeText({ original, base, next }: Paragraphs, version: Version, originals: Originals) {
+export function mergeText(paragraphs: Paragraphs, version: Version, originals: Originals) {
+  const { original, base, next } = paragraphs;
+  const [own, shown, edited] = [original, base, next].map(
+    (paragraph) => readAtoms(paragraph, version.keyOf).list
+  ) as [Atom[], Atom[], Atom[]];
+  // From the last one, so that the places of those before stay true.
+  for (const piece of findPieces(own, shown, edited).reverse()) {
+    mergePiece(paragraphs, piece, shown.slice(...piece.shown), version, originals);
+  }
+}
+
+function mergePiece(
+  { original, next }: Paragraphs,
+  { own: [from, to], edited: [editedFrom, editedTo] }: Piece,
+  shown: Atom[],
+  version: Version,
+  originals: Originals
+) {
+  const own = readAtoms(original, version.keyOf);
+  const isGone = goneFrom(own.list.slice(from, to), shown, originals);
+  dropAtoms(own, (atom, at) => at >= from && at < to && isGone(atom));
+  if (editedFrom === editedTo) return;
+
   const copy = copyOf(next);
-  const [own, shown, edited] = [original, base, copy].map((paragraph) =>
-    readAtoms(paragraph, version.keyOf)
-  ) as [Atoms, Atoms, Atoms];
-  const start = commonStart(own.list, shown.list, edited.list);
-  const end = commonEnd(own.list, shown.list, edited.list, start);
-
-  const isGone = goneFrom(
-    own.list.slice(start.own, end.own),
-    shown.list.slice(start.shared, shown.list.length - end.shared),
-    originals
-  );
-  dropAtoms(own, (atom, at) => at >= start.own && at < end.own && isGone(atom));
-
-  const editedEnd = edited.list.length - end.shared;
-  if (start.shared === editedEnd) return;
-  dropAtoms(edited, (_atom, at) => at < start.shared || at >= editedEnd, { emptyFields: true });
+  const edited = readAtoms(copy, version.keyOf);
+  dropAtoms(edited, (_atom, at) => at < editedFrom || at >= editedTo, { emptyFields: true });
   removeMarks(copy);
   restoreObjects(copy, originals);
   originals.restoreFormats(copy);
 
-  let last = placeOf(original, readAtoms(original, version.keyOf).list, start.own);
+  let last = placeOf(original, readAtoms(original, version.keyOf).list, from);
   for (const child of elementsOf(copy).filter(({ localName }) => localName !== 'pPr')) {
     const added = original.ownerDocument!.importNode(child, true);
     insertAfter(original, added, last);
@@ -66,8 +67,6 @@ function goneFrom(own: Atom[], shown: Atom[], originals: Originals) {
   return (atom: Atom) => gone.has(atom);
 }
 
-const isTwin = (one: Atom, other: Atom) => one.value === other.value && one.isDeleted === other.isDeleted;
-
 /** Pictures, charts, text boxes and notes come back as the original had them. */
 export function restoreObjects(element: Element, originals: Originals) {
   for (const object of descendants(element).filter(isObject)) {
@@ -77,52 +76,6 @@ export function restoreObjects(element: Element, originals: Originals) {
     }
   }
 }
-
-/** How many atoms from the start are untouched, and where they end in the original. */
-function commonStart(own: Atom[], shown: Atom[], edited: Atom[]) {
-  const ends = [0];
-  for (let at = 0; at < Math.min(shown.length, edited.length) && shown[at]!.key === edited[at]!.key; at++) {
-    const found = findNext(own, ends[at]!, shown[at]!, 1);
-    if (found === undefined) break;
-    ends.push(found + 1);
-  }
-  let shared = ends.length - 1;
-  const cuts = (atoms: Atom[], at: number) =>
-    at > 0 && atoms[at - 1]!.group && atoms[at - 1]!.group === atoms[at]?.group;
-  while (shared > 0 && (cuts(own, ends[shared]!) || cuts(shown, shared) || cuts(edited, shared))) shared--;
-  return { shared, own: ends[shared]! };
-}
-
-function commonEnd(own: Atom[], shown: Atom[], edited: Atom[], start: { shared: number; own: number }) {
-  const starts = [own.length];
-  const most = Math.min(shown.length, edited.length) - start.shared;
-  for (let count = 0; count < most && shown.at(-1 - count)!.key === edited.at(-1 - count)!.key; count++) {
-    const found = findNext(own, starts[count]! - 1, shown.at(-1 - count)!, -1);
-    if (found === undefined || found < start.own) break;
-    starts.push(found);
-  }
-  let shared = starts.length - 1;
-  const cuts = (atoms: Atom[], at: number) =>
-    at > start.shared && at < atoms.length && atoms[at]!.group && atoms[at]!.group === atoms[at - 1]!.group;
-  while (
-    shared > 0 &&
-    (cuts(own, starts[shared]!) || cuts(shown, shown.length - shared) || cuts(edited, edited.length - shared))
-  ) {
-    shared--;
-  }
-  return { shared, own: starts[shared]! };
-}
-
-/** The editor doesn't show all breaks, objects and deleted words, but every letter that stands. */
-function findNext(own: Atom[], from: number, sought: Atom, step: 1 | -1) {
-  for (let at = from; own[at]; at += step) {
-    const atom = own[at]!;
-    if (isTwin(atom, sought)) return at;
-    if (isLetter(atom) && !atom.isDeleted) return;
-  }
-}
-
-const isLetter = ({ value }: Atom) => value.length === 1;
 
 /** The child behind which the edited piece goes; what stood around that place is parted where necessary. */
 function placeOf(paragraph: Element, atoms: Atom[], at: number): Element | undefined {

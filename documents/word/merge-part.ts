@@ -54,7 +54,7 @@ class PartMerge {
         if (place < furthest) insertAfter(last!.parentNode!, own, last);
         furthest = Math.max(furthest, place);
         last = own;
-      } else if (!twin) {
+      } else if (!twin || (block.localName === 'tc' && !isSameElement(twin, block))) {
         last = this.#add(block, container, last);
       }
     }

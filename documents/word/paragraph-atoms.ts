@@ -8,7 +8,7 @@ export type Atom = {
   offset: number;
   /** The letter itself, else what kind of thing it is. */
   value: string;
-  /** A letter that was deleted under tracking. */
+  /** A letter that was deleted or moved away under tracking. */
   isDeleted: boolean;
   /** Value, formatting and surroundings, for comparing versions that the same program wrote. */
   key: string;
@@ -102,7 +102,7 @@ class AtomReader implements Atoms {
   }
 
   #add(node: Element, value: string, key: string, group: number, offset = 0) {
-    const isDeleted = node.localName === 'delText';
+    const isDeleted = node.localName === 'delText' || key.includes('/moveFrom ');
     this.list.push({ node, offset, value, isDeleted, key, group: group || this.#field });
   }
 }

@@ -90,6 +90,18 @@ test('typed text leaves comments, fields, charts and unknown properties around i
   expect(after.match(/<w:lang w:val="sr-Latn-RS"\/>/g)!.length).toBeGreaterThan(1);
 });
 
+test('a comment stays at its words when the text on both sides of them is edited', async () => {
+  const { after } = await edit(({ tr }, placeOf) => {
+    const price = placeOf('Cena');
+    return tr
+      .insertText(' zaključno', price + 'Cena važi do petka'.length)
+      .insertText('Nova c', price, price + 1);
+  });
+  expect(after).toMatch(
+    /Nova c.*<w:commentRangeStart w:id="4"\/>.*ena važi do petka.*<w:commentRangeEnd w:id="4"\/>/s
+  );
+});
+
 test('bold text stays bold, though a table has a bold head', async () => {
   const { after } = await edit(({ tr, schema }, placeOf) =>
     tr.insert(placeOf('Kraj'), schema.text('VAŽNO', [schema.marks.bold!.create()]))

@@ -1,4 +1,5 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { packParts } from '../pack-parts.ts';
 import { reserveEditorLists } from './lists.ts';
 import { withoutLongFields } from './long-fields.ts';
 import { mergePart } from './merge-part.ts';
@@ -48,7 +49,7 @@ export function saveWord(original: Uint8Array, base: Uint8Array, next: Uint8Arra
     changed.push(name);
   }
   if (changed.length) addIds(saved, changed);
-  return zipSync(saved);
+  return packParts(saved);
 }
 
 /** The ids by which the versions of a paragraph or drawing are found; other programs leave them out or repeat them. */

@@ -76,7 +76,8 @@ async function renew(inputPath: string, relay: TimestampRelay, outputPath?: stri
 const failed = (error: unknown): RetimestampResult => ({
   Success: false,
   Path: '',
-  Message: error instanceof Error ? error.message : String(error)
+  Message: error instanceof Error ? error.message : String(error),
+  ErrorCode: error instanceof SigningFailure ? error.code : 'SIGN_FAILED'
 });
 
 const isOutage = (error: unknown) =>

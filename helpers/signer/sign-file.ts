@@ -22,12 +22,15 @@ export async function signFile({
         kind: 'signature',
         reason: request.reason,
         signerName,
-        seal: {
-          box: request,
-          page: request.page,
-          picturePath: request.signature,
-          lines: sealLines(signerName, request)
-        }
+        seal:
+          request.width && request.height
+            ? {
+                box: request,
+                page: request.page,
+                picturePath: request.signature,
+                lines: sealLines(signerName, request)
+              }
+            : undefined
       },
       (content) =>
         createSignedMessage(

@@ -1,4 +1,13 @@
-import { mkdirSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs';
+import {
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync
+} from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { VelmoraBridge } from '#contract/bridge.ts';
@@ -6,6 +15,7 @@ import { BrowserWindow, dialog, sender } from '../electron.double.ts';
 import { emptyTemporaryFolder, temporaryFolder } from '../folders.ts';
 import { showMainWindow } from '../main-window.ts';
 import { dispatchOpenedFiles } from '../opened-files.ts';
+import { openViewerSession } from '../viewer-session.ts';
 import { openChannels } from './index.ts';
 
 vi.mock('electron', () => import('../electron.double.ts'));
@@ -203,6 +213,34 @@ describe('files handed over by the system', () => {
     stopIntake();
     await dispatchOpenedFiles([lower]);
     expect(toViewer).toHaveBeenCalledTimes(2);
+  });
+
+  test('an edited PDF takes its place again, unless another program has written it', async () => {
+    const own = join(ownFiles, 'own.pdf');
+    const link = join(ownFiles, 'link-to-own.pdf');
+    writeFileSync(own, pdf, { mode: 0o640 });
+    symlinkSync(own, link);
+    const [edited, later] = [Buffer.from('%PDF-1.7 edited'), Buffer.from('%PDF-1.7 edited again')];
+    const save = (id: string, buffer: Buffer) => velmora.fs.saveViewerFile({ id, buffer });
+
+    const { id } = await openViewerSession(link);
+    expect(await save(id, edited)).toBe('success');
+    expect(await save(id, later)).toBe('success');
+    expect(readFileSync(own)).toEqual(later);
+    expect(lstatSync(link).isSymbolicLink()).toBe(true);
+    expect(statSync(own).mode & 0o777).toBe(0o640);
+
+    writeFileSync(own, 'what somebody else wrote');
+    expect(await save(id, edited)).toBe('changed');
+    expect(readFileSync(own, 'utf8')).toBe('what somebody else wrote');
+    rmSync(own);
+    expect(await save(id, edited)).toBe('success');
+
+    const readOnly = await openViewerSession(own, { canWrite: false });
+    expect(await save(readOnly.id, later)).toBe('failed');
+    expect(await save('0a-1b', later)).toBe('failed');
+    expect(readFileSync(own)).toEqual(edited);
+    expect(readdirSync(ownFiles).filter((name) => name.startsWith('.'))).toEqual([]);
   });
 
   test('can be read by no other name than the one that the host gave', async () => {

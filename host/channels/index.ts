@@ -9,6 +9,7 @@ import { printFile } from './print-file.ts';
 import { reTimestamp, reTimestampBatch } from './re-timestamp.ts';
 import { readContextFilesChannel } from './read-context-files.ts';
 import { saveFile, savedPlace } from './save-file.ts';
+import { saveViewerFile } from './save-viewer-file.ts';
 import { saveScannedPdf, scan } from './scan.ts';
 import { duplicateForSigning, readSignedFile, saveForSigning, writeTempImage } from './signing-files.ts';
 import { getCertificates, listPdfCertificates, listPdfDetails, signFile } from './signing.ts';
@@ -21,6 +22,7 @@ const served: { [Name in RequestName | CallName | NoticeName]: Served<Name> } = 
 
   'save-file': saveFile,
   'saved-place': savedPlace,
+  'save-viewer-file': saveViewerFile,
   'print-file': printFile,
   'pdf-association-check': checkPdfAssociation,
   'pdf-association-set': setPdfAssociation,

@@ -60,14 +60,20 @@ export async function mayLeaveCompany() {
 }
 
 /** Answers whether unsaved changes may be lost. */
-export const askToDiscard = () =>
-  confirmDialog({
+export function askToDiscard() {
+  const form = shownForm();
+  return confirmDialog({
     title: translate('confirm.leaveTitle'),
-    message: translate('confirm.leaveMessage'),
+    message: form ? translate('confirm.leaveForm', { values: { form } }) : translate('confirm.leaveMessage'),
     confirmText: translate('confirm.leave'),
     cancelText: translate('confirm.stay'),
     danger: true
   });
+}
+
+/** By the name that the user reads above it: of the topmost dialog, else of the page. */
+const shownForm = () =>
+  [...document.querySelectorAll('[role="dialog"] h2, h1')].at(-1)?.textContent?.trim() ?? '';
 
 /** Blanks around a text are no changes: they are never stored. */
 const withoutBlanks = (record: string) =>

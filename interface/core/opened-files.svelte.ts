@@ -1,10 +1,13 @@
-import type { ContextFile, HandedOverItem } from '#contract/bridge.ts';
+import type { HandedOverItem, ViewerFile } from '#contract/bridge.ts';
 import { platformProvider } from '#platform/provider.ts';
+
+/** The host takes an edited PDF back by its `viewerId`; without one it can only be copied. */
+export type OpenedPdf = { name: string; file: File; viewerId?: string };
 
 /** What the system opens with this application. It waits for a company, beside whose pages it is shown. */
 class OpenedFiles {
   /** Single PDFs, to be looked at. */
-  waiting = $state.raw<File[]>([]);
+  waiting = $state.raw<OpenedPdf[]>([]);
   /** Everything else, of which the user says where it goes. */
   items = $state.raw<HandedOverItem[]>([]);
 
@@ -28,8 +31,12 @@ class OpenedFiles {
     return items;
   }
 
-  #add(files: ContextFile[]) {
-    const pdfs = files.map(({ name, buffer }) => new File([buffer], name, { type: 'application/pdf' }));
+  #add(files: ViewerFile[]) {
+    const pdfs = files.map(({ id, canWrite, name, buffer }) => ({
+      name,
+      file: new File([buffer], name, { type: 'application/pdf' }),
+      viewerId: canWrite ? id : undefined
+    }));
     this.waiting = [...this.waiting, ...pdfs];
   }
 }

@@ -46,5 +46,6 @@ export const pdfBuilder = {
   generateInvoice: (order) => worker.order('generateInvoice', order),
   generatePaperOtpremnica: (order) => worker.order('generatePaperOtpremnica', order),
   generateDisposal: (order) => worker.order('generateDisposal', order),
-  generateRegistryBook: (order) => worker.order('generateRegistryBook', order)
+  generateRegistryBook: (order) => worker.order('generateRegistryBook', order),
+  generateInternalAct: (order) => worker.order('generateInternalAct', order)
 } satisfies Partial<PdfBuilder>;

@@ -1,6 +1,6 @@
 import type { PdfCertificateEntry, SignatureVerdict, SigningCertificate } from '#contract/signer.ts';
 import { listVerifiedCertificates } from '#contract/reference.ts';
-import { platformProvider } from '#platform/provider.ts';
+import { PlatformCapability, platformProvider } from '#platform/provider.ts';
 import { readPersistedKey } from '#platform/persisted-keys.ts';
 import { apiClient } from './http.ts';
 import { translate } from './language.svelte.ts';
@@ -65,6 +65,13 @@ export async function checkDigitalFile(file: Blob): Promise<Finding> {
   const own = signatures.filter(({ SerialNumber }) => holds(registered, SerialNumber));
   if (own.length === 0) return { found: false, error: notRegistered };
   return own.some(isIntact) ? { found: true } : { found: false, error: notValid };
+}
+
+/** Why a PDF may be kept only together with its paper. One that nobody has signed may be kept alone. */
+export async function findDigitalFault(pdf: Blob) {
+  if (!platformProvider.supports(PlatformCapability.NATIVE_SIGNING)) return '';
+  const signatures = await listSignatures(await saveFileObject(pdf));
+  return signatures?.length ? ((await checkDigitalFile(pdf)).error ?? '') : '';
 }
 
 /** `error` says why nobody can sign with this certificate now. Whether it was revoked only the signer finds out. */

@@ -48,6 +48,7 @@ export const platformProvider = {
   /** Files and links that the operating system hands to the application; a browser never gets any. */
   handedOver: {
     onViewerFile: desktopBridge?.fs.onViewerOpenFile ?? neverCalled,
+    saveViewerFile: forward((bridge) => bridge.fs.saveViewerFile),
     onFiles: desktopBridge?.fs.onContextMenuFiles ?? neverCalled,
     onDeepLink: desktopBridge?.links.onDeepLink ?? neverCalled,
     /** Missing in a browser. */

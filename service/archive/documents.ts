@@ -1,25 +1,42 @@
 import { v7 as newId } from 'uuid';
 import type { ArchiveDocument } from '#contract/archive.ts';
+import { drivePermission } from '#contract/drive.ts';
+import type { RetentionType } from '#domain/retention.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import { emit } from '../core/events.ts';
 import type { Upload } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
 import { mimeTypeOf } from '../drive/mime-types.ts';
 import { readRow, visitOf } from '../drive/nodes.ts';
-import { findNamesake, freeNameIn, insertNode, readName } from '../drive/tree.ts';
+import type { Viewer } from '../drive/rights.ts';
+import { findNamesake, freeNameIn, insertNode, place, readName } from '../drive/tree.ts';
 import { findArchiveDrive } from '../drive/workspaces.ts';
+import { namesOf } from './library/tables.ts';
 import './tables.ts';
 
-export type DocumentRow = Omit<ArchiveDocument, 'signed' | 'node_id' | 'type_name'> & {
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** A document is in the archive, under the name and type that a person has given it. */
+    'document.archived': { documentId: string };
+  }
+}
+
+export type DocumentRow = Omit<
+  ArchiveDocument,
+  'signed' | 'node_id' | 'type_name' | 'mime_type' | 'size_bytes'
+> & {
   company_id: string;
-  node_id: number;
+  node_id: number | null;
   signed: number;
   type_name: string | null;
+  mime_type: string | null;
+  size_bytes: number | null;
 };
 
 export const documentsSql = `
   SELECT archive_documents.*, types.name AS type_name, nodes.mime_type, nodes.size AS size_bytes
-  FROM archive_documents JOIN drive_nodes nodes ON nodes.id = node_id
+  FROM archive_documents LEFT JOIN drive_nodes nodes ON nodes.id = node_id
   LEFT JOIN document_subgroups types ON types.id = type_id`;
 
 export const show = (row: DocumentRow): ArchiveDocument => ({
@@ -31,12 +48,14 @@ export const show = (row: DocumentRow): ArchiveDocument => ({
   date: row.date,
   duration: row.duration,
   status: row.status,
+  reviewed_at: row.reviewed_at,
   signed: Boolean(row.signed),
   certificate: row.certificate,
   valid_until: row.valid_until,
-  node_id: String(row.node_id),
-  mime_type: row.mime_type,
-  size_bytes: row.size_bytes,
+  node_id: row.node_id === null ? null : String(row.node_id),
+  storage_id: row.storage_id,
+  mime_type: row.mime_type ?? '',
+  size_bytes: row.size_bytes ?? 0,
   created_at: row.created_at
 });
 
@@ -52,44 +71,70 @@ export function findDocument(db: Database, companyId: string, id: string) {
   return row;
 }
 
+export function seesFile(viewer: Viewer, nodeId: number | null) {
+  const rights = nodeId === null ? undefined : viewer.rightsOn(nodeId);
+  return rights !== undefined && !rights.isTrashed && (rights.mask & drivePermission.read) !== 0;
+}
+
 type Fields = Pick<DocumentRow, 'name' | 'type_id' | 'date' | 'duration' | 'status'> &
-  Partial<Pick<ArchiveDocument, 'signed' | 'certificate' | 'valid_until'>>;
+  Partial<Pick<ArchiveDocument, 'signed' | 'certificate' | 'valid_until' | 'storage_id'>> & {
+    own_retention?: RetentionType | null;
+  };
 type Archiving = Parameters<typeof visitOf>[0] & { company: Pick<CompanyAccess, 'id' | 'region'> };
 
-/** The file goes into the drive that nobody changes by hand, into the folder of its year. */
+export type ArchivedFile = Pick<Upload, 'name' | 'type' | 'hash' | 'size'>;
+
+/** Its file goes into the drive that nobody changes by hand. Paper has none. */
 export function addDocument(
   call: Archiving,
-  file: Pick<Upload, 'name' | 'type' | 'hash' | 'size'>,
+  file: ArchivedFile | undefined,
   { signed = false, certificate = '', valid_until = '', ...fields }: Fields
 ) {
   const { db, company, now } = call;
-  const visit = visitOf(call);
-  const { root_id: rootId } = findArchiveDrive(db, company, now);
-  const year = fields.date.slice(0, 4);
-  const companyId = company.id;
-  const folderId =
-    findNamesake(db, rootId, year)?.id ??
-    insertNode(visit, { row: readRow(db, rootId), companyId }, { name: year });
-  const original = readName(file.name);
-  const nodeId = insertNode(
-    visit,
-    { row: readRow(db, folderId), companyId },
-    { name: freeNameIn(db, folderId, original), mime_type: mimeTypeOf(original, file.type) },
-    file
-  );
   const id = newId();
-  db.run('UPDATE drive_nodes SET document_id = :id WHERE id = :nodeId', { id, nodeId });
+  const nodeId = file ? storeFile(call, file, fields.date) : null;
   db.insert('archive_documents', {
     id,
-    company_id: companyId,
+    company_id: company.id,
     node_id: nodeId,
-    original_name: original,
-    ...fields,
+    original_name: file ? readName(file.name) : '',
     signed,
     certificate,
     valid_until,
-    created_by: visit.viewer.userId,
+    ...fields,
+    ...namesOf(fields.name),
+    created_by: visitOf(call).viewer.userId,
     created_at: now
   });
-  return show(findDocument(db, companyId, id));
+  if (nodeId !== null) db.run('UPDATE drive_nodes SET document_id = :id WHERE id = :nodeId', { id, nodeId });
+  if (fields.status === 'archived') emit(db, 'document.archived', { documentId: id });
+  return show(findDocument(db, company.id, id));
+}
+
+function findYearFolder(call: Archiving, date: string) {
+  const { db, company, now } = call;
+  const { root_id: rootId } = findArchiveDrive(db, company, now);
+  const year = date.slice(0, 4);
+  const root = { row: readRow(db, rootId), companyId: company.id };
+  const id = findNamesake(db, rootId, year)?.id ?? insertNode(visitOf(call), root, { name: year });
+  return readRow(db, id);
+}
+
+/** Into the folder of the document's year. */
+function storeFile(call: Archiving, file: ArchivedFile, date: string) {
+  const folder = findYearFolder(call, date);
+  const original = readName(file.name);
+  return insertNode(
+    visitOf(call),
+    { row: folder, companyId: call.company.id },
+    { name: freeNameIn(call.db, folder.id, original), mime_type: mimeTypeOf(original, file.type) },
+    file
+  );
+}
+
+/** When somebody looks at it, a document may turn out to be of another year. */
+export function moveToYear(call: Archiving, nodeId: number, date: string) {
+  const row = readRow(call.db, nodeId);
+  const folder = findYearFolder(call, date);
+  if (row.parent_id !== folder.id) place(visitOf(call), row, { row: folder });
 }

@@ -1,56 +1,78 @@
 import { archiveFile, getDocumentFile, quickArchiveFile } from '#contract/archive.ts';
+import type { Body } from '#contract/endpoint.ts';
+import { ruleOf, type RetentionChoice, type RetentionType } from '#domain/retention.ts';
 import { dayOf } from '../core/days.ts';
-import { FileAnswer, handle, type CallContext, type Upload } from '../core/handle.ts';
+import { FileAnswer, handle, type CallContext } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { readRow } from '../drive/nodes.ts';
 import { currentHash } from '../drive/tree.ts';
-import './books.ts';
-import './disposals.ts';
+import './signing/acts.ts';
+import { addQuickAction } from '../workspace/quick-actions.ts';
+import './books/books.ts';
+import './deadlines/deadlines.ts';
+import './books/disposals.ts';
+import './duplicates/duplicates.ts';
 import { addDocument, findDocument } from './documents.ts';
-import './entries.ts';
-import './storages.ts';
+import './books/entries.ts';
+import './library/library.ts';
+import './registry/registry.ts';
+import './review/review.ts';
+import './signing/signatures.ts';
+import { requireStorageUnit } from './storages.ts';
+import './suggestions.ts';
 import './types.ts';
+import './waiting.ts';
 
-const onlyFile = ({ uploads }: CallContext): Upload => {
-  const file = uploads.find((upload) => upload.field === 'file');
-  if (!file) throw new Refusal(400, 'FILE_REQUIRED', 'There is no file in the part "file"');
-  return file;
-};
+addQuickAction({ id: 'archive', permissions: ['archive-document'], region: 'rs' });
+
+const fileOf = ({ uploads }: CallContext) => uploads.find(({ field }) => field === 'file');
 
 handle(archiveFile, (call) => {
   const { db, company, body } = call;
-  const type = db.one<{ saving_duration: number }>(
-    `SELECT saving_duration FROM document_subgroups types JOIN document_groups ON document_groups.id = group_id
+  const type = db.one<{ months: number; kind: RetentionType }>(
+    `SELECT saving_duration AS months, rok_cuvanja_tip AS kind
+     FROM document_subgroups types JOIN document_groups ON document_groups.id = group_id
      WHERE types.id = :typeId AND company_id = :companyId`,
     { typeId: body.type_id, companyId: company.id }
   );
   if (!type) throw notFound('This type of document');
-  return addDocument(call, onlyFile(call), {
+  const file = fileOf(call);
+  if (body.storage_id) requireStorageUnit(db, company.id, body.storage_id);
+  else if (!file)
+    throw new Refusal(400, 'FILE_REQUIRED', 'A document needs a file, or the place of its paper');
+
+  const rule = body.duration === undefined ? type : ruleOf(body.duration as RetentionChoice);
+  return addDocument(call, file, {
     name: body.name.trim(),
     type_id: body.type_id,
     date: body.date,
-    duration: body.duration || type.saving_duration,
+    duration: rule.months,
+    own_retention: rule.kind === type.kind ? null : rule.kind,
+    storage_id: body.storage_id,
     status: 'archived',
-    signed: body.signed,
-    certificate: body.certificate,
-    valid_until: body.valid_until
+    ...(file && signatureIn(body))
   });
 });
 
 handle(quickArchiveFile, (call) => {
-  const file = onlyFile(call);
+  const file = fileOf(call);
+  if (!file) throw new Refusal(400, 'FILE_REQUIRED', 'There is no file in the part "file"');
   return addDocument(call, file, {
     name: file.name.replace(/\.[^./]+$/, '') || file.name,
     type_id: null,
     date: dayOf(call.now),
     duration: 0,
-    status: 'review'
+    status: 'review',
+    ...signatureIn(call.body)
   });
 });
 
+const signatureIn = ({ signed, certificate, valid_until }: Body<typeof quickArchiveFile>) =>
+  signed ? { signed, certificate, valid_until } : {};
+
 handle(getDocumentFile, ({ db, company, params }) => {
   const document = findDocument(db, company.id, params.documentId);
-  const content = currentHash(db, readRow(db, document.node_id));
+  const content = document.node_id !== null && currentHash(db, readRow(db, document.node_id));
   if (!content) throw notFound('The content of this document');
-  return new FileAnswer(document.original_name, document.mime_type, content);
+  return new FileAnswer(document.original_name, document.mime_type ?? '', content);
 });

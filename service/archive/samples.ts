@@ -1,12 +1,16 @@
+import { join } from 'node:path';
 import { v7 as newId } from 'uuid';
 import type { EntryForm } from '#contract/archive-books.ts';
 import type { User } from '../core/access.ts';
+import { dayLength } from '../core/days.ts';
 import type { Service } from '../core/service.ts';
 import { pdfFile } from '../drive/sample-files.ts';
 import { keepText } from '../drive/texts.ts';
+import { factsOf, signSample } from '../signing/sample-signature.ts';
+import { issueSampleCertificate, prepareTestCertificates } from '../signing/test-certificates.ts';
 import { addDocument } from './documents.ts';
-import { searchTextOf, takeNumber } from './entries.ts';
-import { syncBook } from './sync.ts';
+import { searchTextOf, takeNumber } from './books/entries.ts';
+import { syncBook } from './books/sync.ts';
 
 /** Name, type, day of the year, and how many days the signature lasts from now. */
 const archived: [name: string, type: string, day: string, signedFor?: number][] = [
@@ -42,15 +46,26 @@ const onPaper: Paper[] = [
 ];
 
 /** This year's book in work, last year's handed over, and an old one whose material may go. */
-export async function addSampleArchive({ db, files }: Service, companyId: string, now: string) {
+export async function addSampleArchive(service: Service, companyId: string, now: string) {
+  const { db, files } = service;
   const year = Number(now.slice(0, 4));
+  const certificates = join(service.dataFolder, 'certificates');
+  await prepareTestCertificates(certificates);
   await files.storeDuring(async (store) => {
-    const contents = await Promise.all(
-      archived.map(async ([name]) => {
-        const { bytes, text } = await pdfFile([name, 'Sava Oprema d.o.o.']);
-        return { ...(await store(bytes)), text };
-      })
-    );
+    const archivedIn = (of: number) =>
+      archived.map(async ([name, , , signedFor]) => {
+        const { bytes, text } = await pdfFile([name, `${of}.`, 'Sava Oprema d.o.o.']);
+        if (!signedFor) return { ...(await store(bytes)), text, certificate: '' };
+        const signer = await issueSampleCertificate(certificates, {
+          name: 'Milica Šarić',
+          organisation: 'Sava Oprema d.o.o.',
+          validFrom: -400,
+          validTo: signedFor
+        });
+        const signed = await signSample(bytes, signer, new Date(Date.parse(now) - 60 * dayLength));
+        return { ...(await store(signed)), text, certificate: factsOf(signer.certificate).SerialNumber };
+      });
+    const contents = await Promise.all([year, year - 1].map((of) => Promise.all(archivedIn(of))));
     db.transaction(() => {
       const user = db.one<User>(
         "SELECT id, username, email, first_name, last_name, type FROM users WHERE username = 'milica.saric'"
@@ -74,7 +89,7 @@ export async function addSampleArchive({ db, files }: Service, companyId: string
           const date = `${year - past}-${day}`;
           if (date > now.slice(0, 10)) continue;
           const type = typeOf(typeName);
-          const { text, ...content } = contents[index]!;
+          const { text, certificate, ...content } = contents[past]![index]!;
           const { node_id: nodeId } = addDocument(
             call,
             { name: `${name}.pdf`, type: 'application/pdf', ...content },
@@ -84,7 +99,7 @@ export async function addSampleArchive({ db, files }: Service, companyId: string
               date,
               duration: type.saving_duration,
               status: 'archived',
-              ...(signedFor && { signed: true, certificate: '4A7109C25E18', valid_until: until(signedFor) })
+              ...(signedFor && { signed: true, certificate, valid_until: until(signedFor) })
             }
           );
           keepText(db, { id: Number(nodeId), name }, { status: 'ready', text });
@@ -100,6 +115,11 @@ export async function addSampleArchive({ db, files }: Service, companyId: string
           address: place.address
         });
         for (const name of place.units) db.insert('storage_units', { id: newId(), location_id: id, name });
+      }
+      const shelf = db.one<{ id: string }>("SELECT id FROM storage_units WHERE name = 'Orman 1, polica 1'")!;
+      for (const name of ['Punomoćje za banku', 'Punomoćje za carinu']) {
+        const fields = { name, type_id: typeOf('Punomoćja').id, date: `${year}-01-01`, duration: 0 };
+        addDocument(call, undefined, { ...fields, status: 'archived', storage_id: shelf.id });
       }
 
       const addBook = (of: number) => {

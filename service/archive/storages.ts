@@ -12,18 +12,22 @@ import {
   type StorageUnit
 } from '#contract/archive-types.ts';
 import type { Database } from '../core/database.ts';
+import { dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import './tables.ts';
 
-type Unit = StorageUnit & { location_id: string };
+type Unit = Pick<StorageUnit, 'id' | 'name'> & { location_id: string };
+type Filled = Unit & Pick<StorageUnit, 'document_count' | 'last_added'>;
 
 handle(listStorageLocations, ({ db, company }) => {
   const at = { companyId: company.id };
   const units = Map.groupBy(
-    db.all<Unit>(
-      `SELECT units.* FROM storage_units units JOIN storage_locations places ON places.id = location_id
-       WHERE company_id = :companyId ORDER BY units.id`,
+    db.all<Filled>(
+      `SELECT units.*, COUNT(documents.id) AS document_count, MAX(documents.created_at) AS last_added
+       FROM storage_units units JOIN storage_locations places ON places.id = location_id
+       LEFT JOIN archive_documents documents ON storage_id = units.id
+       WHERE places.company_id = :companyId GROUP BY units.id ORDER BY units.id`,
       at
     ),
     ({ location_id }) => location_id
@@ -35,7 +39,10 @@ handle(listStorageLocations, ({ db, company }) => {
     )
     .map((place) => ({
       ...place,
-      storages: (units.get(place.id) ?? []).map(({ id, name }) => ({ id, name }))
+      storages: (units.get(place.id) ?? []).map(({ location_id: _place, last_added: last, ...unit }) => ({
+        ...unit,
+        last_added: last && dayOf(last)
+      }))
     }));
 });
 
@@ -99,6 +106,9 @@ function findPlace(db: Database, companyId: string, id: string) {
   if (!place) throw notFound('This place');
   return place;
 }
+
+export const requireStorageUnit = (db: Database, companyId: string, id: string) =>
+  void findUnit(db, companyId, id);
 
 function findUnit(db: Database, companyId: string, id: string) {
   const unit = db.one<Unit>(

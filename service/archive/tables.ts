@@ -68,5 +68,30 @@ defineTables('archive', [
      search_text TEXT NOT NULL, version INTEGER NOT NULL DEFAULT 1,
      UNIQUE (book_id, redni_broj), UNIQUE (book_id, source_key)
    );
-   CREATE INDEX archive_entries_by_record ON archive_entries (zapisnik_id);`
+   CREATE INDEX archive_entries_by_record ON archive_entries (zapisnik_id);`,
+  // Paper is archived without a file, and what somebody has confirmed remembers when.
+  `CREATE TABLE kept_documents (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     node_id INTEGER REFERENCES drive_nodes (id),
+     name TEXT NOT NULL, original_name TEXT NOT NULL,
+     type_id TEXT REFERENCES document_subgroups (id), date TEXT NOT NULL, duration INTEGER NOT NULL,
+     status TEXT NOT NULL, reviewed_at TEXT, signed INTEGER NOT NULL DEFAULT 0,
+     certificate TEXT NOT NULL DEFAULT '', valid_until TEXT NOT NULL DEFAULT '',
+     storage_id TEXT REFERENCES storage_units (id), izvor TEXT NOT NULL DEFAULT '',
+     created_by TEXT REFERENCES users (id) ON DELETE SET NULL, created_at TEXT NOT NULL
+   );
+   INSERT INTO kept_documents (id, company_id, node_id, name, original_name, type_id, date, duration, status, signed,
+     certificate, valid_until, storage_id, izvor, created_by, created_at)
+   SELECT id, company_id, node_id, name, original_name, type_id, date, duration, status, signed,
+     certificate, valid_until, storage_id, izvor, created_by, created_at FROM archive_documents;
+   DROP TABLE archive_documents;
+   ALTER TABLE kept_documents RENAME TO archive_documents;
+   CREATE INDEX archive_documents_by_company ON archive_documents (company_id, status, created_at);
+   CREATE INDEX archive_documents_by_node ON archive_documents (node_id);
+   CREATE INDEX archive_documents_by_type ON archive_documents (type_id);
+   CREATE INDEX archive_documents_by_day ON archive_documents (company_id, type_id, date);
+   CREATE INDEX archive_documents_by_storage ON archive_documents (storage_id);`,
+  // How this one is kept, where somebody has chosen otherwise than its type says.
+  'ALTER TABLE archive_documents ADD COLUMN own_retention TEXT',
+  'ALTER TABLE archive_documents ADD COLUMN reviewed_by TEXT REFERENCES users (id) ON DELETE SET NULL'
 ]);

@@ -13,6 +13,7 @@ import {
   type DocumentGroup,
   type DocumentSubgroup
 } from '#contract/archive-types.ts';
+import { getDocumentTree } from '#contract/archive.ts';
 import { retentionRule } from '#domain/retention.ts';
 import { documentCatalogue } from '../company/document-types.ts';
 import type { Database } from '../core/database.ts';
@@ -38,8 +39,11 @@ companyOf(
 
 type Group = Pick<DocumentGroup, 'id' | 'name'> & { is_system: number };
 
-handle(listDocumentGroups, ({ db, company }) => {
-  const at = { companyId: company.id };
+handle(listDocumentGroups, ({ db, company }) => readGroups(db, company.id));
+handle(getDocumentTree, ({ db, company }) => ({ raw: readGroups(db, company.id) }));
+
+function readGroups(db: Database, companyId: string) {
+  const at = { companyId };
   const types = Map.groupBy(
     db.all<DocumentSubgroup>(
       `SELECT types.* FROM document_subgroups types JOIN document_groups ON document_groups.id = group_id
@@ -59,7 +63,7 @@ handle(listDocumentGroups, ({ db, company }) => {
       is_system: Boolean(is_system),
       subgroups: types.get(id) ?? []
     }));
-});
+}
 
 handle(addDocumentGroup, ({ db, company, body }) => {
   if (reservedGroupNames.includes(body.name.trim().toLowerCase())) {

@@ -1,10 +1,11 @@
 import { buffer } from 'node:stream/consumers';
 import sharp, { type Sharp } from 'sharp';
-import { getCompanyLogo, logoLimits, uploadCompanyLogo } from '#contract/company-settings.ts';
+import { getCompanyLogo, getSharedLogo, logoLimits, uploadCompanyLogo } from '#contract/company-settings.ts';
+import { fillPath } from '#contract/endpoint.ts';
 import type { Database } from '../core/database.ts';
 import { defineTables } from '../core/database.ts';
 import { defineFileReference } from '../core/files.ts';
-import { FileAnswer, handleSlowly } from '../core/handle.ts';
+import { FileAnswer, handleSlowly, serviceBase } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 
 defineTables('company-logos', [
@@ -30,6 +31,23 @@ handleSlowly(getCompanyLogo, async ({ db, service, company, query: { size } }) =
   const picture = await buffer(service.files.read(logo.hash));
   return new FileAnswer('logo.png', 'image/png', await shrink(sharp(picture), size), true);
 });
+
+/** In badges on fine screens. */
+const badgeSide = 96;
+
+handleSlowly(getSharedLogo, async ({ db, service, params: { logoHash: hash } }) => {
+  if (!db.one('SELECT 1 FROM company_logos WHERE hash = :hash', { hash })) throw notFound('This logo');
+  const picture = await buffer(service.files.read(hash));
+  return new FileAnswer('logo.png', 'image/png', await shrink(sharp(picture), badgeSide), true);
+});
+
+/** Where others see a company's logo; empty where it has none. */
+export function logoUrlOf(db: Database, companyId: string) {
+  const logo = db.one<{ hash: string }>('SELECT hash FROM company_logos WHERE company_id = :companyId', {
+    companyId
+  });
+  return logo ? serviceBase + fillPath(getSharedLogo.path, { logoHash: logo.hash }) : '';
+}
 
 handleSlowly(uploadCompanyLogo, async ({ db, service, company, uploads, storeFile, change, emit }) => {
   const upload = uploads.find(({ field }) => field === 'file');

@@ -1,8 +1,12 @@
+import { once } from 'node:events';
+import { rmSync } from 'node:fs';
+import { request } from 'node:http';
 import { connect } from 'node:net';
+import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { useService } from './service.double.ts';
 
-const { address, db, person } = useService();
+const { address, db, person, service } = useService();
 
 const reports = () => db().all('SELECT path, stack FROM error_reports');
 
@@ -47,4 +51,22 @@ test('an upload that breaks off is refused, and one whose sender has gone leaves
   await new Promise((resolve) => setTimeout(resolve, 300));
   expect(await send('GET', '/user/me')).toMatchObject({ status: 200 });
   expect(reports()).toEqual([]);
+});
+
+test('an upload that can’t be stored is taken in all the same: browsers read no answer before they have sent all', async () => {
+  const { headers, companyId } = await person('milica.saric', 'Sava');
+  // As if the disk failed.
+  rmSync(join(service().dataFolder, 'files/drafts'), { recursive: true });
+  const sending = request(`${address()}/v1/company/${companyId}/invoices/import`, {
+    method: 'POST',
+    headers: { ...headers, 'Content-Type': 'multipart/form-data; boundary=x' }
+  });
+  const answer = once(sending, 'response');
+  const isSent = once(sending, 'finish');
+  sending.end(
+    `--x\r\nContent-Disposition: form-data; name="file"; filename="a.pdf"\r\n\r\n${'x'.repeat(3e7)}\r\n--x--\r\n`
+  );
+  await isSent;
+  expect(await answer).toMatchObject([{ statusCode: 500 }]);
+  sending.destroy();
 });

@@ -151,16 +151,25 @@ async function readForm(storeFile: StoreFile, request: FastifyRequest, files: tr
   const uploads: Upload[] = [];
   const fields: Record<string, unknown> = {};
   const parts = request.parts(files === 'large' ? { limits: { fileSize: largeFile } } : {});
-  for await (const part of received(parts)) {
-    if (part.type === 'field') {
-      fields[part.fieldname] = part.value;
-      continue;
+  try {
+    for await (const part of received(parts)) {
+      if (part.type === 'field') {
+        fields[part.fieldname] = part.value;
+        continue;
+      }
+      const stored = await storeFile(wholeFile(part));
+      uploads.push({ field: part.fieldname, name: sentName(part.filename), type: part.mimetype, ...stored });
     }
-    const stored = await storeFile(wholeFile(part));
-    uploads.push({ field: part.fieldname, name: part.filename, type: part.mimetype, ...stored });
+  } catch (error) {
+    // Browsers read no answer before they have sent everything.
+    request.raw.unpipe().resume();
+    throw error;
   }
   return { fields, uploads };
 }
+
+/** Forms write the signs that would end a name in another way. */
+const sentName = (name: string) => name.replace(/%(22|0D|0A)/g, (sign) => decodeURIComponent(sign));
 
 /** What breaks on its way here is no fault of the service. */
 async function* received<Part>(parts: AsyncIterable<Part>) {

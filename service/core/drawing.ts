@@ -1,6 +1,5 @@
 import { readFile } from 'node:fs/promises';
 import { createPdfBuilder } from '#pdf-templates/builder.ts';
 
-export const { generateInvoice, generatePaperOtpremnica, generateDelivery } = createPdfBuilder((file) =>
-  readFile(file)
-);
+export const { generateInvoice, generatePaperOtpremnica, generateDelivery, generateInternalAct } =
+  createPdfBuilder((file) => readFile(file));

@@ -31,7 +31,11 @@ during('file.dropped', (db, { hash }) => {
   note(db, hash);
   if (!isJobWaiting(db, settling)) startJob(db, settling, {}, null);
 });
-defineJob(settling, ({ service }) => service.files.settleAll(), { atOnce: 1, retryAfter: growingPauses });
+defineJob(settling, ({ service }) => service.files.settleAll(), {
+  atOnce: 1,
+  retryAfter: growingPauses,
+  title: 'notifications.jobs.tidying'
+});
 
 /** Remembers a file that may be needed by nobody. Whatever happens then, it is looked at again. */
 const note = (db: Database, hash: string) =>

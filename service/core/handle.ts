@@ -59,6 +59,9 @@ export type Call<E extends Endpoint = Endpoint> = CallContext & {
   company: E['access'] extends { kind: 'company' } ? CompanyAccess : undefined;
 };
 
+/** Below it lie all calls. */
+export const serviceBase = '/v1';
+
 /** The page stands beside the service, under the name by which the caller reached it. */
 export const pageAddress = ({ headers }: Pick<CallContext, 'headers'>, path: string) =>
   `http://${headers.host}${path}`;

@@ -54,7 +54,7 @@ test('a watched job fails at once with its reason, others are tried again until 
   };
   defineJob('WATCHED', fail);
   defineJob('STUBBORN', fail, { retryAfter: [0, 0], title: 'common.save' });
-  defineJob('REFUSED', refuse, { retryAfter: growingPauses });
+  defineJob('REFUSED', refuse, { retryAfter: growingPauses, title: 'common.send' });
   const { call } = await person('nikola.djukic', 'Sava');
   const heard = async () =>
     (await call(listNotifications)).notifications
@@ -77,8 +77,8 @@ test('a watched job fails at once with its reason, others are tried again until 
     code: 'ADDRESS_UNKNOWN'
   });
   expect((await heard()).sort()).toEqual([
-    ['', 'Nobody lives there'],
-    ['common.save', '']
+    ['common.save', ''],
+    ['common.send', 'Nobody lives there']
   ]);
 });
 
@@ -112,7 +112,10 @@ test.each([
 
 test('what the clock had planned while the machine was off is made up for once', async () => {
   const periods: Period[] = [];
-  defineJob<Period>('DAILY', async (_job, period) => periods.push(period), { clock: '0 8 * * *' });
+  defineJob<Period>('DAILY', async (_job, period) => periods.push(period), {
+    clock: '0 8 * * *',
+    title: 'common.send'
+  });
   const planned = (data: Service['db']) =>
     data.all<{ start_at: string; input: string }>(
       "SELECT start_at, input FROM jobs WHERE type = 'DAILY' AND status = 'queued' ORDER BY start_at"

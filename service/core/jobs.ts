@@ -11,7 +11,7 @@ declare module './events.ts' {
     /** Nobody watched this job, and it isn't tried again. A reason is there where somebody can do something about it. */
     'job.given-up': {
       type: string;
-      title?: string;
+      title: string;
       reason: string;
       companyId: string | null;
       userId: string | null;
@@ -77,24 +77,27 @@ export class RunningJob {
   }
 }
 
-type Options = {
+type Limits = {
   canStop?: boolean;
   /** How many of this kind run side by side; the others wait. */
   atOnce?: number;
+};
+/** Work that nobody watches. */
+type Unwatched = {
   /**
-   * For work that nobody watches: it is tried again after so many seconds each time, such as `growingPauses`, and
-   * people hear when the last try has failed. Without this it fails at once, and whoever has started it sees why.
-   * A refusal is never tried again.
+   * It is tried again after so many seconds each time, such as `growingPauses`, and people hear when the last try has
+   * failed. Without this it fails at once, and whoever has started it sees why. A refusal is never tried again.
    */
   retryAfter?: readonly number[];
   /** What people call it who are told that it was given up: a text of the page. */
-  title?: string;
+  title: string;
   /**
    * When it starts by itself: minute, hour, day, month and weekday in the company's time, such as "0 8 * * *". What was
    * missed while the machine was off is made up for by one job. The work gets a `Period` as its input.
    */
   clock?: string;
 };
+type Options = Limits & (Unwatched | { [Key in keyof Unwatched]?: never });
 
 /** What a job by the clock is for: everything since the last time, which it was for already, up to this one. */
 export type Period = { since: string; until: string };
@@ -103,7 +106,7 @@ export type Period = { since: string; until: string };
 export const growingPauses = [10, 60, 300, 1800, 7200, 21_600, 57_600] as const;
 
 type Work = (job: RunningJob, input: never) => Promise<unknown>;
-type Kind = { work: Work } & Options & Required<Pick<Options, 'canStop' | 'atOnce' | 'retryAfter'>>;
+type Kind = { work: Work } & Required<Limits> & Partial<Unwatched> & Required<Pick<Unwatched, 'retryAfter'>>;
 const kinds = new Map<string, Kind>();
 
 /** Declares what a kind of job does. A job cut short by the end of the service begins again at its next start. */
@@ -314,8 +317,8 @@ function giveUp(
     error: refusal?.message ?? serviceFailed,
     code: refusal?.code ?? 'INTERNAL_ERROR'
   });
-  const { retryAfter, clock, title } = kinds.get(type)!;
-  if (retryAfter.length === 0 && !clock) return;
+  const { title } = kinds.get(type)!;
+  if (!title) return;
   emit(db, 'job.given-up', { type, title, reason: refusal?.message ?? '', companyId, userId });
 }
 

@@ -9,7 +9,7 @@ import { v4 as randomId } from 'uuid';
 import { answerCall, sendFile } from './calls.ts';
 import { refuse } from './failures.ts';
 import { fail, Fault, Faults } from './faults.ts';
-import { FileAnswer, registered } from './handle.ts';
+import { FileAnswer, registered, serviceBase as base } from './handle.ts';
 import { findMailAttachment, outboxPage } from './outbox.ts';
 import { notFound, Refusal } from './refusal.ts';
 import type { Service } from './service.ts';
@@ -25,7 +25,6 @@ export type ServerSettings = {
   test?: boolean;
 };
 
-const base = '/v1';
 const uploadLimit = 512 * 1024 * 1024;
 
 export async function createServer({ service, pageFolder, origins = [], test = false }: ServerSettings) {

@@ -45,10 +45,18 @@ const tables: Record<string, string> = {
   calendar: of('calendar_events'),
   notes: of('notes'),
   'archive-documents': of('archive_documents'),
+  'archive-tags': of('archive_tags', "document_id || '#' || search_tag AS id, document_id, tag"),
+  'archive-comments': ofOwn('archive_comments', 'archive_comments.*', 'archive_documents', 'document_id'),
   'archive-books': of('archive_books'),
   'archive-entries': ofOwn('archive_entries', 'archive_entries.*', 'archive_books', 'book_id'),
   'archive-year-locks': of('archive_year_locks'),
   'disposal-records': of('disposal_records'),
+  'internal-acts': of(
+    'internal_acts',
+    'id, name, act_number, person_name, person_position, serial_number, valid_until, created_by, created_at'
+  ),
+  'registry-book': of('registry_entries'),
+  deadlines: of('document_deadlines'),
   'storage-locations': of('storage_locations'),
   'storage-units': ofOwn('storage_units', 'storage_units.*', 'storage_locations', 'location_id'),
   'document-types': ofOwn(

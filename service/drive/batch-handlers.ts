@@ -191,7 +191,7 @@ defineJob<{ id: string }>(
       await nextTurn();
     }
   },
-  { canStop: false, retryAfter: growingPauses }
+  { canStop: false, retryAfter: growingPauses, title: 'notifications.jobs.folderDeletion' }
 );
 
 handle(purgeDriveNodes, (call) => purge(visitOf(call), call.body.workspace_id, call.body.node_ids));

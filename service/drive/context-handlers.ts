@@ -3,7 +3,7 @@ import type { FolderActivityRecord } from '#contract/drive-access.ts';
 import { handle } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
 import { activityActions } from './log.ts';
-import { findNode, showNodes, visitOf } from './nodes.ts';
+import { findNode, showNodes, visitOf, type Visit } from './nodes.ts';
 import { idsBeside } from './workspaces.ts';
 
 handle(listNodeTimeline, (call) => {
@@ -32,12 +32,16 @@ handle(listNodeTimeline, (call) => {
   };
 });
 
-/** Papers of one business carry the same number; those of the same two parties may belong together. */
 handle(listRelatedNodes, (call) => {
   const visit = visitOf(call);
   const { row } = findNode(visit, call.params.nodeId);
   if (!row.is_file) throw notFound('This document');
-  const found = call.db.all<{ id: number; confidence: number }>(
+  return { relationships: findRelated(visit, row.id) };
+});
+
+/** Papers of one business carry the same number; those of the same two parties may belong together. */
+export function findRelated(visit: Visit, nodeId: number) {
+  const found = visit.db.all<{ id: number; confidence: number }>(
     `SELECT other.node_id AS id, CASE
        WHEN own.number <> '' AND other.number = own.number THEN iif(other.vendor = own.vendor, 0.95, 0.75)
        ELSE 0.4 END AS confidence
@@ -45,7 +49,7 @@ handle(listRelatedNodes, (call) => {
        AND (own.number <> '' AND other.number = own.number
          OR own.vendor <> '' AND own.buyer <> '' AND other.vendor = own.vendor AND other.buyer = own.buyer)
      WHERE own.node_id = :nodeId ORDER BY confidence DESC, other.node_id DESC LIMIT 20`,
-    { nodeId: row.id, ...idsBeside(row.id) }
+    { nodeId, ...idsBeside(nodeId) }
   );
   const confidences = new Map(found.map(({ id, confidence }) => [String(id), confidence]));
   const nodes = showNodes(
@@ -53,7 +57,5 @@ handle(listRelatedNodes, (call) => {
     found.map(({ id }) => id),
     ({ isTrashed }) => !isTrashed
   );
-  return {
-    relationships: nodes.slice(0, 5).map((node) => ({ node, ai_confidence: confidences.get(node.id)! }))
-  };
-});
+  return nodes.slice(0, 5).map((node) => ({ node, ai_confidence: confidences.get(node.id)! }));
+}

@@ -281,6 +281,16 @@ test.each(['../tajna.txt', 'a/b', '..', 'red\nred', 'x'.repeat(300)])('refuses t
   });
 });
 
+test.each([
+  ['Ponuda "Sava".txt', 'Ponuda "Sava".txt'],
+  [' Čačak.txt '.normalize('NFD'), 'Čačak.txt'],
+  ['\u202Efdp.exe', 'fdp.exe']
+])('an uploaded %j is called %j', async (name, shown) => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, `Imena ${shown.length}`);
+  expect((await upload(owner, folder.id, 'Tekst', { name })).body.node.name).toBe(shown);
+});
+
 test('of two windows that save the same file, the later one hears of the other', async () => {
   const [first, second] = [await milica(), await nikola()];
   const folder = await makeFolder(first, 'Dva prozora');
@@ -417,13 +427,22 @@ test('what comes back from the trash finds a free name, and a place when its fol
   const inside = await makeFolder(owner, 'Privremeno', folder.id);
   const old = (await upload(owner, folder.id, 'Staro')).body.node;
   const lost = (await upload(owner, inside.id, 'Bez fascikle', { name: 'Siroče.txt' })).body.node;
-  await owner.call(deleteDriveNodes, { body: { node_ids: [old.id, lost.id] } });
+  // Of two windows that delete the same, each finds it done.
+  for (const _window of [1, 2]) {
+    expect(await owner.call(deleteDriveNodes, { body: { node_ids: [old.id, lost.id] } })).toEqual({
+      deleted: 2,
+      errors: []
+    });
+  }
   await upload(owner, folder.id, 'Novo');
 
   const back = await owner.call(restoreDriveNode, { params: { nodeId: old.id } });
   expect(back.node).toMatchObject({ name: 'Beleška (2).txt', parent_id: folder.id, deleted_at: null });
 
   await owner.call(deleteDriveNode, { params: { nodeId: inside.id } });
+  expect(await owner.call(listDriveChildren, { params: { nodeId: inside.id } })).toMatchObject({
+    code: 'IN_TRASH'
+  });
   const drive = await driveOf(owner);
   const trash = await owner.call(listDriveTrash, { query: { workspace_id: drive.id } });
   expect(trash[0]).toMatchObject({
@@ -431,6 +450,9 @@ test('what comes back from the trash finds a free name, and a place when its fol
     original_parent_name: 'Korpa',
     deleted_by_name: 'Milica Šarić'
   });
+  const pageAfter = (after?: string) =>
+    owner.call(listDriveTrash, { query: { workspace_id: drive.id, limit: 1, ...(after && { after }) } });
+  expect([...(await pageAfter()), ...(await pageAfter(inside.id))]).toEqual(trash.slice(0, 2));
   const purged = await owner.call(purgeDriveNodes, {
     body: { workspace_id: drive.id, node_ids: [inside.id] }
   });
@@ -513,20 +535,29 @@ test('files are found by their text, in either script and in other forms of the 
 
 test.each([
   [
-    'neplaćeni računi',
+    'dospeli računi',
     "doc_type IN ['invoice', 'bill'] AND due_date < ",
-    'Račun 77-26 Šumadija Transport.pdf'
+    'Račun 77-26 Šumadija Transport.pdf',
+    []
   ],
   [
     'računi preko 100.000',
     "doc_type IN ['invoice', 'bill'] AND amount >= '100000'",
-    'Račun 2026-118 Dunav Elektro.pdf'
+    'Račun 2026-118 Dunav Elektro.pdf',
+    []
   ],
-  ['najveći ugovor', "doc_type = 'contract'", 'Ugovor o isporuci - Voćar Oplenac.pdf']
-])('understands the question "%s"', async (query, filter, name) => {
+  ['najveći ugovor', "doc_type = 'contract'", 'Ugovor o isporuci - Voćar Oplenac.pdf', []],
+  // Nobody knows what is paid, so the question must not be answered as if a day that has passed said so.
+  [
+    'najveći neplaćeni račun',
+    "doc_type IN ['invoice', 'bill']",
+    'Račun 2026-118 Dunav Elektro.pdf',
+    ['payment']
+  ]
+])('understands the question "%s"', async (query, filter, name, loosened) => {
   const answer = await (await milica()).call(askDrive, { body: { query } });
-  expect(answer.parsed.filter).toContain(filter);
-  expect([answer.loosened, answer.results[0]?.name]).toEqual([[], name]);
+  expect(answer.parsed.filter.replace(/'\d{4}-.*/, '')).toBe(filter);
+  expect([answer.loosened, answer.results[0]?.name]).toEqual([loosened, name]);
 });
 
 test('a ping reaches a colleague once, and goes when he has seen the file', async () => {

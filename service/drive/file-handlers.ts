@@ -7,15 +7,18 @@ import {
   uploadDriveFile,
   checkDriveUpload
 } from '#contract/drive-files.ts';
+import { holdsAny, type CompanyAccess } from '../core/access.ts';
 import type { Call, Upload } from '../core/handle.ts';
-import { FileAnswer, handle } from '../core/handle.ts';
+import { FileAnswer, handle, handleSlowly } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
+import { addsOnlySignatures } from '../office/signatures.ts';
 import { refuseConflict } from './conflicts.ts';
 import { writeLog } from './log.ts';
 import { mimeTypeOf } from './mime-types.ts';
 import {
   findNode,
   findTarget,
+  refuseKept,
   refuseTrashed,
   showNode,
   visitOf,
@@ -124,23 +127,41 @@ const changedMeanwhile = (row: NodeRow) =>
     details: { content_revision: String(row.content) }
   });
 
+/** What the system keeps stays as it is; who archives may add signatures and time-stamps to it, and nothing else. */
+function findEditable(visit: Visit, id: string, company: CompanyAccess) {
+  const { workspace } = findFile(visit, id);
+  const mayAddSignatures =
+    workspace.is_system &&
+    workspace.company_id === company.id &&
+    holdsAny(company.permissions, ['archive-document']);
+  const node = findFile(visit, id, mayAddSignatures ? undefined : write);
+  refuseTrashed(node);
+  return node;
+}
+
 handle(openEditSession, (call) => {
   const visit = visitOf(call);
-  const node = findFile(visit, call.params.nodeId, write);
-  refuseTrashed(node);
+  const node = findEditable(visit, call.params.nodeId, call.company);
   return { content_revision: String(node.row.content), node: showNode(visit, node.row.id) };
 });
 
-handle(saveNodeContent, (call) => {
+handleSlowly(saveNodeContent, async (call) => {
+  const { db, service, params, body, company, change } = call;
   const visit = visitOf(call);
-  const node = findFile(visit, call.params.nodeId, write);
-  refuseTrashed(node);
   const file = onlyFile(call.uploads);
-  if (call.body.expected_revision !== String(node.row.content)) throw changedMeanwhile(node.row);
-  refuseFull(call.db, node.workspace.company_id, file.size);
-  const revision = addVersion(visit, node.row, file);
-  writeLog(visit, node, { action: 'changed', isFile: true, details: { size: file.size } });
-  return { node: showNode(visit, node.row.id), content_revision: revision };
+  const kept = findEditable(visit, params.nodeId, company);
+  const before = kept.workspace.is_system && currentHash(db, kept.row, Number(body.expected_revision));
+  const isUnchanged = !before || (await addsOnlySignatures(service, before, file));
+
+  return change(() => {
+    const node = findEditable(visit, params.nodeId, company);
+    if (body.expected_revision !== String(node.row.content)) throw changedMeanwhile(node.row);
+    if (!isUnchanged) refuseKept();
+    refuseFull(db, node.workspace.company_id, file.size);
+    const revision = addVersion(visit, node.row, file);
+    writeLog(visit, node, { action: 'changed', isFile: true, details: { size: file.size } });
+    return { node: showNode(visit, node.row.id), content_revision: revision };
+  });
 });
 
 /** Only these can't run script in the page's own origin. */

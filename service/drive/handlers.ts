@@ -18,7 +18,8 @@ import {
   moveDriveNode,
   noteDriveAccess,
   renameDriveNode,
-  restoreDriveNode
+  restoreDriveNode,
+  type DriveNode
 } from '#contract/drive.ts';
 import { during } from '../core/events.ts';
 import { companyOf, handle, type Call } from '../core/handle.ts';
@@ -150,6 +151,7 @@ handle(listDriveChildren, (call) => {
   const visit = visitOf(call);
   const folder = behindMount(visit, findNode(visit, call.params.nodeId));
   if (folder.row.is_file) throw new Refusal(409, 'NOT_A_FOLDER', 'This is not a folder');
+  refuseTrashed(folder);
   return listChildren(visit, folder, call.query);
 });
 
@@ -199,15 +201,24 @@ handle(listDriveTrash, (call) => {
   const workspaces = call.query.workspace_id
     ? [findVisibleWorkspace(call, call.query.workspace_id)]
     : listWorkspaces(call.db, call.company.id);
-  const deleted = call.db.all<{ id: number }>(
-    `SELECT id FROM drive_nodes WHERE parent_id IN (SELECT value FROM json_each(:trash)) AND deleted_at IS NOT NULL
-     ORDER BY deleted_at DESC, id DESC`,
-    { trash: JSON.stringify(workspaces.map((workspace) => workspace.trash_id)) }
-  );
-  return showNodes(
-    visit,
-    deleted.map((node) => node.id)
-  );
+  const deleted = call.db
+    .all<{ id: number }>(
+      `SELECT id FROM drive_nodes WHERE parent_id IN (SELECT value FROM json_each(:trash)) AND deleted_at IS NOT NULL
+       ORDER BY deleted_at DESC, id DESC`,
+      { trash: JSON.stringify(workspaces.map((workspace) => workspace.trash_id)) }
+    )
+    .map((node) => node.id);
+  const { limit = deleted.length, after } = call.query;
+  const nodes: DriveNode[] = [];
+  // What the caller may not see leaves no gap: a page that isn't full is the last one.
+  for (
+    let at = deleted.indexOf(Number(after)) + 1;
+    at < deleted.length && nodes.length < limit;
+    at += limit
+  ) {
+    nodes.push(...showNodes(visit, deleted.slice(at, at + limit)));
+  }
+  return nodes.slice(0, limit);
 });
 
 handle(listSharedNodes, (call) => {

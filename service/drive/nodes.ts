@@ -1,4 +1,5 @@
 import { drivePermission, type DriveNode, type DriveWorkspace, type Party } from '#contract/drive.ts';
+import { logoUrlOf } from '../company/logo.ts';
 import type { Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
@@ -75,10 +76,12 @@ export const findShareSource = (db: Database, shareId: string) =>
 
 function checkRights({ workspace }: Rights, mask: number, needed: number) {
   if ((mask & needed) === needed) return;
-  if (workspace.is_system && mask & read) {
-    throw new Refusal(403, 'PROTECTED_DRIVE', 'The system keeps this drive: nobody changes it by hand');
-  }
+  if (workspace.is_system && mask & read) refuseKept();
   throw forbidden();
+}
+
+export function refuseKept(): never {
+  throw new Refusal(403, 'PROTECTED_DRIVE', 'The system keeps this drive: nobody changes it by hand');
 }
 
 /** From the highest folder that the caller may see, which is the one that was given to him, down to the node itself. */
@@ -199,7 +202,7 @@ function findParties(db: Database, shareId: string): { sharedBy: Party; company:
     )!;
     return {
       sharedBy: { id: row.user_id ?? '', name: row.user_name, email: row.email ?? '', logo_url: '' },
-      company: { id: row.company_id, name: row.company, email: '', logo_url: '' }
+      company: { id: row.company_id, name: row.company, email: '', logo_url: logoUrlOf(db, row.company_id) }
     };
   });
 }

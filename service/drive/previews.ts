@@ -12,7 +12,7 @@ import type { Database } from '../core/database.ts';
 import { during, emit } from '../core/events.ts';
 import { FileAnswer, handleSlowly } from '../core/handle.ts';
 import { defineJob, startJob } from '../core/jobs.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { inThreads } from '../core/workers.ts';
 import { findNode, visitOf } from './nodes.ts';
@@ -85,11 +85,10 @@ handleSlowly(getDriveThumbnail, async (call) => {
     }
   }
   const preview = findPreview(db, hash);
-  if (preview?.status === 'drawing') {
-    throw new Refusal(409, 'PREVIEW_PENDING', 'The preview is being drawn; ask again in some seconds');
-  }
+  const name = `${row.name}.webp`;
+  if (preview?.status === 'drawing') return new FileAnswer(name, 'image/webp', new Uint8Array(), true);
   if (!preview?.picture) throw notFound('A preview of this file');
-  return new FileAnswer(`${row.name}.webp`, 'image/webp', { hash: preview.picture }, true);
+  return new FileAnswer(name, 'image/webp', { hash: preview.picture }, true);
 });
 
 defineJob<{ hash: string; extension: string }>(

@@ -10,7 +10,14 @@ export type Condition = {
   op: 'in' | '=' | '>=' | '<=' | '<' | '>';
   value: string | number | string[];
 };
-export type Question = { conditions: Condition[]; words: string[]; sort: string; filter: string };
+export type Question = {
+  conditions: Condition[];
+  words: string[];
+  sort: string;
+  filter: string;
+  /** Asked for what is paid, or isn't: no document says so of itself. */
+  isAboutPayment: boolean;
+};
 
 /** Somebody who asks for invoices means those that he got, too. */
 const alike: Partial<Record<DocumentKind, DocumentKind[]>> = { invoice: ['invoice', 'bill'] };
@@ -26,6 +33,9 @@ const idleWords = new Set(
     documents files vse vsi prikazi poisci kateri zeige alle und von mit der die das meseca godine year month iznos
     iznosa iznosom vrednost vrednosti amount`)
 );
+
+const payment = /\b((ne)?plac(en|an)[aeiou]?[hm]?|(un)?paid|(un)?bezahlt\w*)\b/;
+const late = /\b(kasn\w*|overdue|uberfallig\w*)\b/;
 
 /** Takes a passage out of the question when it finds one. */
 type Reader = (text: string, take: (passage: RegExp) => RegExpExecArray | undefined) => Condition[];
@@ -48,13 +58,14 @@ export function readQuestion(asked: string, now: string): Question {
     return between(first.toString(), first.add({ months: 1 }).subtract({ days: 1 }).toString());
   };
 
+  const isAboutPayment = Boolean(take(payment)) || late.test(rest);
   const readers: Reader[] = [
     () => {
       const kind = kindWords.find(([, words]) => take(words));
       return kind ? [{ field: 'doc_type', op: 'in', value: alike[kind[0]] ?? [kind[0]] }] : [];
     },
     () => {
-      if (take(/\b(neplacen\w*|kasn\w*|dospel\w*|(over)?due\b|zapadl\w*|(uber)?fallig\w*)/))
+      if (take(late) ?? take(/\b(dospel\w*|due\b|zapadl\w*|fallig\w*)/))
         return [{ field: 'due_date', op: '<', value: today.toString() }];
       return [];
     },
@@ -112,7 +123,13 @@ export function readQuestion(asked: string, now: string): Question {
           ? '-doc_date'
           : '';
   const words = wordsOf(rest).filter((word) => word.length > 1 && !idleWords.has(word));
-  return { conditions, words: words.slice(0, 8), sort, filter: conditions.map(writeCondition).join(' AND ') };
+  return {
+    conditions,
+    words: words.slice(0, 8),
+    sort,
+    filter: conditions.map(writeCondition).join(' AND '),
+    isAboutPayment
+  };
 }
 
 const quoted = (value: string | number) => `'${String(value).replaceAll("'", '')}'`;

@@ -1,7 +1,14 @@
 import { drivePermission, fullMask } from '#contract/drive.ts';
-import { findCompanyAccess, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { findCompanyAccess, holdsAny, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
-import { companyNumberOf, companyOfId, findWorkspace, isOwnedSql, type Workspace } from './workspaces.ts';
+import {
+  companyNumberOf,
+  companyOfId,
+  findWorkspace,
+  isOwnedSql,
+  listWorkspaces,
+  type Workspace
+} from './workspaces.ts';
 
 const { read, delete: remove, share } = drivePermission;
 
@@ -124,6 +131,14 @@ export class Viewer {
       for (const { node_id: id, mask, with_children: deep } of rows) {
         const known = held.get(id) ?? { self: 0, inside: 0 };
         held.set(id, { self: known.self | mask, inside: known.inside | (deep ? mask : 0) });
+      }
+      // Whoever archives sees what lies in the archive, whatever his role may do in the drives.
+      const archive = holdsAny(this.#accessTo(companyId)!.permissions, ['archive-document'])
+        ? listWorkspaces(this.#db, companyId).find(({ is_system: isSystem }) => isSystem)
+        : undefined;
+      if (archive) {
+        const known = held.get(archive.root_id) ?? { self: 0, inside: 0 };
+        held.set(archive.root_id, { self: known.self | read, inside: known.inside | read });
       }
       return held;
     });

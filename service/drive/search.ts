@@ -250,7 +250,7 @@ handle(askDrive, (call) => {
       return hits.map((hit) => ({ hit, isShared: place.isShared }));
     });
   let { conditions, words } = question;
-  const loosened: string[] = [];
+  const loosened = question.isAboutPayment ? ['payment'] : [];
   let found = conditions.length || words.length ? ask(conditions, words) : [];
   // What the document is counts more than the words that it may hold; its kind, the first condition, counts most.
   while (found.length === 0 && conditions.length > 0 && conditions.length + words.length > 1) {

@@ -1,10 +1,18 @@
 import { buffer } from 'node:stream/consumers';
 import type * as reading from '#documents/reading/read-document.ts';
 import type { Database } from '../core/database.ts';
+import { emit } from '../core/events.ts';
 import { defineJob, isJobWaiting, startJob } from '../core/jobs.ts';
 import { inThreads } from '../core/workers.ts';
-import { readFacts } from './facts.ts';
+import { readFacts, type Facts } from './facts.ts';
 import { indexNode } from './words.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** The text of a file's current content is known; it may be empty. */
+    'file.read': { nodeId: number; text: string };
+  }
+}
 
 const job = 'DRIVE_READING';
 const documents = inThreads<typeof reading>(
@@ -50,7 +58,7 @@ defineJob(
       });
     }
   },
-  { atOnce: 1, canStop: false, retryAfter: [10, 60, 600] }
+  { atOnce: 1, canStop: false, retryAfter: [10, 60, 600], title: 'notifications.jobs.fileReading' }
 );
 
 type Read = { status: TextStatus; text: string };
@@ -64,7 +72,10 @@ const findKnown = (db: Database, { id, hash }: Waiting) =>
     { id, hash }
   );
 
-async function readFile({ name, size }: Waiting, load: () => Promise<Uint8Array>): Promise<Read> {
+export async function readFile(
+  { name, size }: Pick<Waiting, 'name' | 'size'>,
+  load: () => Promise<Uint8Array>
+): Promise<Read> {
   if (size === 0 || size > largestRead) return { status: 'unsupported', text: '' };
   try {
     const read = await documents.readDocument({ file: await load(), name });
@@ -85,8 +96,11 @@ export function keepText(db: Database, { id, name }: { id: number; name: string 
   db.run('UPDATE drive_texts SET status = :status, text = :text WHERE node_id = :id', { id, status, text });
   indexNode(db, id, name, text);
   db.run('DELETE FROM drive_facts WHERE node_id = :id', { id });
-  const facts = text ? readFacts(name, text) : undefined;
-  if (!facts) return;
+  if (text) keepFacts(db, id, readFacts(name, text));
+  emit(db, 'file.read', { nodeId: id, text });
+}
+
+function keepFacts(db: Database, id: number, facts: Facts) {
   const { doc_type, number, amount, currency, doc_date, due_date, vendor, buyer, ...more } = facts;
   db.insert('drive_facts', {
     node_id: id,

@@ -21,6 +21,13 @@ import { readLater } from './texts.ts';
 import { indexNode } from './words.ts';
 import { nextId } from './workspaces.ts';
 
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** A file has new content. */
+    'file.saved': { nodeId: number };
+  }
+}
+
 const { write, delete: remove } = drivePermission;
 
 /** Folders below and with `:id`. Files hold nothing, so only folders are walked. */
@@ -125,6 +132,7 @@ export function addVersion({ db, now, viewer }: Visit, row: NodeRow, { hash, siz
     { id: row.id, number, size, now }
   );
   readLater(db, row.id);
+  emit(db, 'file.saved', { nodeId: row.id });
   return String(number);
 }
 
@@ -215,7 +223,8 @@ export function moveNode(visit: Visit, id: string, targetId: string) {
   return node.row.id;
 }
 
-function place({ db, now }: Visit, row: NodeRow, target: Found) {
+/** Where it lies, without a question about rights. */
+export function place({ db, now }: Visit, row: NodeRow, target: Pick<Found, 'row'>) {
   if (row.workspace_id !== target.row.workspace_id) changeWorkspace(db, row, target.row.workspace_id);
   const name = freeNameIn(db, target.row.id, row.name, row.id);
   db.run(

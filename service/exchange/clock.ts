@@ -39,7 +39,7 @@ defineJob(
     }
     startClock(service.db);
   },
-  { canStop: false, atOnce: 1, retryAfter: growingPauses }
+  { canStop: false, atOnce: 1, retryAfter: growingPauses, title: 'notifications.jobs.invoiceStatus' }
 );
 
 const reasonFor = (status: ExchangeStatus) =>

@@ -171,7 +171,7 @@ defineJob<{ id: number; from: DeliveryStatus; next: Step }>(
       const reason = next === 'Rejected' ? 'Količine se ne slažu sa otpremljenim' : '';
       moveDelivery(db, delivery, { status: next }, { at, reason });
     }),
-  { canStop: false, retryAfter: [5, 60, 600] }
+  { canStop: false, retryAfter: [5, 60, 600], title: 'notifications.jobs.deliveryStatus' }
 );
 
 function answerFromOutside(db: Database, despatch: Delivery, at: string) {

@@ -5,6 +5,7 @@ import { sumOf, toCents } from '#domain/money.ts';
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
+import { emit } from '../core/events.ts';
 import type { StoreFile } from '../core/files.ts';
 import type { Upload } from '../core/handle.ts';
 import { defineJob, startJob } from '../core/jobs.ts';
@@ -16,6 +17,13 @@ import { readJournal, readReceiptRecord, type ReceiptFacts } from './journal.ts'
 import type * as reading from './reading.ts';
 import type { ReceiptRow } from './records.ts';
 import { readVerificationAddress } from './verification.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** A receipt is in the books, with all that could be read of it. */
+    'fiscal-receipt.kept': { receiptId: string };
+  }
+}
 
 const files = inThreads<typeof reading>(new URL('./reading.ts', import.meta.url));
 
@@ -87,6 +95,7 @@ export function addReceipt(
     created_at: by.at
   });
   if (isPending) startJob(db, job, { companyId: company.id, userId: by.userId }, { id });
+  else emit(db, 'fiscal-receipt.kept', { receiptId: id });
   return { id, isNew: true };
 }
 
@@ -130,10 +139,12 @@ defineJob<{ id: string }>(
     if (service.closed) return;
     db.transaction(() => {
       const row = find();
-      if (row) db.update('fiscal_receipts', id, completed(row, readJournal(text)));
+      if (!row) return;
+      db.update('fiscal_receipts', id, completed(row, readJournal(text)));
+      emit(db, 'fiscal-receipt.kept', { receiptId: id });
     });
   },
-  { atOnce: 1, canStop: false, retryAfter: [10, 60, 600] }
+  { atOnce: 1, canStop: false, retryAfter: [10, 60, 600], title: 'notifications.jobs.receiptReading' }
 );
 
 function completed(row: ReceiptRow, read: ReceiptFacts) {

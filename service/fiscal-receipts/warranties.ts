@@ -79,7 +79,7 @@ export function remindOfWarranties(db: Database, { since, until }: Period) {
 defineJob<Period>(
   'WARRANTY_REMINDERS',
   async ({ service: { db } }, period) => db.transaction(() => remindOfWarranties(db, period)),
-  { clock: '0 8 * * *', atOnce: 1, canStop: false }
+  { clock: '0 8 * * *', atOnce: 1, canStop: false, title: 'notifications.jobs.warrantyReminders' }
 );
 
 notifyOn('warranty.ending', {

@@ -11,6 +11,8 @@ declare module '../core/events.ts' {
     'invoice.received': InvoiceEvent;
     /** An invoice that the company has issued with another program came from the exchange. */
     'invoice.fetched': InvoiceEvent;
+    /** An older invoice that the company has received came from the exchange, long decided or cancelled. */
+    'invoice.caught-up': InvoiceEvent;
     /** The buyer's word on an issued invoice. */
     'invoice.approved': InvoiceEvent;
     'invoice.rejected': InvoiceEvent;

@@ -160,8 +160,7 @@ function bringIn(db: Database, { id: companyId, pib }: Company, listed: Exchange
   const invoiceId = receive(db, companyId, listed);
   if (!invoiceId) return;
   // What was decided or cancelled long ago is no news.
-  if (listed.status === 'Sent' || listed.status === 'Seen') {
-    emit(db, 'invoice.received', { companyId, invoiceId });
-  }
+  const isNews = listed.status === 'Sent' || listed.status === 'Seen';
+  emit(db, isNews ? 'invoice.received' : 'invoice.caught-up', { companyId, invoiceId });
   return { counter: 'purchase_synced', invoiceId };
 }

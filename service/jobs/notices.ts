@@ -10,11 +10,7 @@ notifyOn('job.given-up', {
   company: ({ companyId }) => companyId,
   receivers: concerned,
   groupKey: ({ type }) => `job:${type}`,
-  // Operators know the jobs by their kinds.
-  content: ({ type, title, reason, companyId, userId }) => ({
-    subtitle: title ?? (companyId || userId ? '' : type),
-    body: reason
-  })
+  content: ({ title, reason }) => ({ subtitle: title, body: reason })
 });
 
 /** Who has started it; else those who can change how the company works; else the operators. */

@@ -14,5 +14,5 @@ defineJob(
     forgetOldJobs(db, before);
     dropOldCopies(dataFolder);
   },
-  { clock: '0 3 * * *' }
+  { clock: '0 3 * * *', title: 'notifications.jobs.tidying' }
 );

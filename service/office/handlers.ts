@@ -21,6 +21,7 @@ import { Refusal } from '../core/refusal.ts';
 import { inThreads } from '../core/workers.ts';
 import * as here from './converting.ts';
 import type * as drawing from './pictures.ts';
+import { inspectSignatures } from './signatures.ts';
 import { inTurn } from './turns.ts';
 
 const elsewhere = inThreads<typeof here>(new URL('./converting.ts', import.meta.url));
@@ -95,8 +96,7 @@ handleSlowly(convertPicture, async ({ service, uploads: [file] }) => {
 
 handleSlowly(readPdfSignatures, async ({ service, uploads: [file] }) => {
   if (!file?.size) throw new Refusal(400, 'FILE_REQUIRED', 'The form brings no file');
-  const pdf = await buffer(service.files.read(file.hash));
-  return elsewhere.inspect({ pdf, certificates: join(service.dataFolder, 'certificates') });
+  return inspectSignatures(service, file.hash);
 });
 
 /** How the result's name ends. */

@@ -54,7 +54,7 @@ defineJob(
     }
     if (fault) throw fault;
   },
-  { atOnce: 1, canStop: false, retryAfter: growingPauses }
+  { atOnce: 1, canStop: false, retryAfter: growingPauses, title: 'notifications.jobs.payableMatching' }
 );
 
 during('invoice.cancelled', (db, { invoiceId, companyId }) => {

@@ -7,6 +7,7 @@ import {
   importIncomingCandidate,
   listIncomingCandidates,
   listInvoiceMailboxes,
+  readInvoiceSource,
   saveIncomingCandidate,
   scanIncomingMailboxes,
   uploadIncomingFiles,
@@ -115,6 +116,10 @@ test('a document is read, reviewed and imported once, whoever presses the button
     { headers: milica.headers }
   );
   expect(Buffer.from(await shown.arrayBuffer()).equals(pdf)).toBe(true);
+  expect(await milica.call(readInvoiceSource, { params })).toMatchObject({
+    status: 'ready',
+    extracted: { invoice_number: '26-100', currency: 'EUR' }
+  });
 
   expect(await upload(nikola, ['again.pdf', pdf])).toMatchObject({
     candidates: [],

@@ -1,8 +1,10 @@
 import { buffer } from 'node:stream/consumers';
-import type { IncomingInvoiceDraft } from '#contract/incoming-invoices.ts';
+import { readInvoiceSource, type IncomingInvoiceDraft } from '#contract/incoming-invoices.ts';
 import type * as reading from '#documents/invoices/read-invoice.ts';
 import type { Database } from '../core/database.ts';
+import { handleSlowly } from '../core/handle.ts';
 import { defineJob } from '../core/jobs.ts';
+import { notFound } from '../core/refusal.ts';
 import { inThreads } from '../core/workers.ts';
 import { draftOf } from './draft.ts';
 
@@ -66,3 +68,48 @@ async function read(
     return { error: 'Reading the document was not possible' };
   }
 }
+
+handleSlowly(readInvoiceSource, async ({ service, db, company, params }) => {
+  const source = db.one<{ hash: string; file_name: string; name: string; pib: string }>(
+    `SELECT hash, invoice_attachments.name AS file_name, companies.name, pib
+     FROM invoice_attachments JOIN invoices ON invoices.id = invoice_id JOIN companies ON companies.id = invoices.company_id
+     WHERE invoice_id = :invoiceId AND companies.id = :companyId AND sales_type = 'purchase' AND e_invoice_id IS NULL
+     LIMIT 1`,
+    { invoiceId: params.invoiceId, companyId: company.id }
+  );
+  if (!source) throw notFound('This document');
+  const result = await invoices.readInvoiceFile({
+    file: await buffer(service.files.read(source.hash)),
+    name: source.file_name,
+    recipient: { name: source.name, taxId: source.pib }
+  });
+  if (!result.isRead) return { status: 'unsupported' as const, extracted: {}, extracted_data: {} };
+  const { number, issueDate, dueDate, supplier, supplierTaxId, buyer, buyerTaxId, ...read } = result.invoice;
+  const fields = {
+    amount: read.gross,
+    currency: read.currency,
+    invoice_number: number,
+    date: issueDate,
+    due_date: dueDate,
+    vendor: supplier,
+    seller_tax_id: supplierTaxId,
+    buyer,
+    buyer_tax_id: buyerTaxId,
+    net_total: read.net,
+    payment_reference: read.reference
+  };
+  return {
+    status: 'ready' as const,
+    extracted: Object.fromEntries(
+      Object.entries(fields).flatMap(([key, reading]) => (reading ? [[key, reading.value]] : []))
+    ),
+    extracted_data: {
+      line_items: read.lines.map(({ name, quantity, unit, total }) => ({
+        description: name,
+        quantity,
+        unit,
+        total
+      }))
+    }
+  };
+});

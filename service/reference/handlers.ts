@@ -1,4 +1,4 @@
-import { checkBuyer, getExchangeLists, listVerifiedCertificates } from '#contract/reference.ts';
+import { checkBuyer, getExchangeLists } from '#contract/reference.ts';
 import { handle } from '../core/handle.ts';
 import { exemptionReasons } from './exemption-reasons.ts';
 import { findParticipant } from './participants.ts';
@@ -23,10 +23,3 @@ handle(checkBuyer, ({ db, body }) => {
     crf_eligible: Boolean(participant?.jbkjs)
   };
 });
-
-handle(listVerifiedCertificates, ({ db, company }) =>
-  db.all(
-    'SELECT serial_number FROM verified_certificates WHERE company_id = :companyId ORDER BY registered_at',
-    { companyId: company.id }
-  )
-);

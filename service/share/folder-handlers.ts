@@ -9,6 +9,7 @@ import {
   withdrawFolderShare,
   type FolderShare
 } from '#contract/share-folders.ts';
+import { logoUrlOf } from '../company/logo.ts';
 import { listCompanyAccess, nameOf, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
@@ -26,6 +27,7 @@ import {
 import { deleteNode, freeNameIn, insertNode, placeOf } from '../drive/tree.ts';
 import { listWorkspaces } from '../drive/workspaces.ts';
 import { notifyOn } from '../notifications/notify.ts';
+import { findRecipient, isMember } from './receiving.ts';
 
 const { read, write, delete: remove, share } = drivePermission;
 
@@ -93,7 +95,12 @@ const sharesSql = `
 /** What a company can do in the folder of another one. It never shares it on. */
 const offeredMasks = [read, read | write, read | write | remove];
 
-const companyParty = (id: string, name: string): Party => ({ id, name, email: '', logo_url: '' });
+const companyParty = (db: Database, id: string, name: string): Party => ({
+  id,
+  name,
+  email: '',
+  logo_url: logoUrlOf(db, id)
+});
 
 function findPerson(db: Database, id: string | null): Party {
   const user = id ? db.one<User>('SELECT * FROM users WHERE id = :id', { id }) : undefined;
@@ -114,8 +121,8 @@ function show({ db, viewer }: Visit, row: ShareRow): FolderShare {
     source_workspace_id: String(row.workspace_id),
     source_provider: row.provider,
     source_name: row.source_name,
-    source_company: companyParty(row.owner_id, row.owner_name),
-    target_company: companyParty(row.company_id, row.target_name),
+    source_company: companyParty(db, row.owner_id, row.owner_name),
+    target_company: companyParty(db, row.company_id, row.target_name),
     recipient: findPerson(db, row.recipient_id),
     shared_by: findPerson(db, row.shared_by),
     allow_mask: row.mask,
@@ -156,7 +163,7 @@ handle(listFolderShares, (call) => {
     .filter((row) => {
       const rights = visit.viewer.rightsAt(findSource(visit, row));
       // Whoever may not see a folder at home doesn't learn with whom it is shared; an offer is for the whole company.
-      return query.direction === 'outgoing' ? rights.mask & read : !rights.isTrashed;
+      return !rights.isTrashed && (query.direction === 'offered' || rights.mask & read);
     })
     .map((row) => show(visit, row));
 });
@@ -181,12 +188,7 @@ handle(shareFolder, (call) => {
   if (node.row.is_file) throw new Refusal(409, 'NOT_A_FOLDER', 'Files are shared by a link');
   checkMask(body.allow_mask, node.mask);
 
-  const recipient = db.one<{ user_id: string; company_id: string }>(
-    `SELECT users.id AS user_id, members.company_id FROM users JOIN members ON members.user_id = users.id
-     WHERE users.email = :email AND disabled_at IS NULL AND members.company_id <> :own
-     ORDER BY members.created_at, members.id LIMIT 1`,
-    { email: body.email.trim(), own: company.id }
-  );
+  const recipient = findRecipient(db, body.email, company.id);
   if (!recipient)
     throw new Refusal(404, 'RECIPIENT_UNKNOWN', 'Nobody with this address works in another company here');
   const known = db.one(
@@ -287,10 +289,7 @@ handle(mountSharedFolder, (call) => {
 
 /** Whoever works in several companies decides for which of them the offer is. */
 function moveOffer(db: Database, offer: ShareRow, companyId: string, user: User, now: string) {
-  const isHis = db.one('SELECT 1 FROM members WHERE user_id = :userId AND company_id = :companyId', {
-    userId: user.id,
-    companyId
-  });
+  const isHis = isMember(db, user.id, companyId);
   if (offer.recipient_id !== user.id || !isHis || companyId === offer.owner_id) throw forbidden();
   const known = db.one(
     'SELECT 1 FROM drive_folder_shares WHERE node_id = :nodeId AND company_id = :companyId',

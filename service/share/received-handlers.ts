@@ -18,6 +18,7 @@ import {
   type ReceivedShareRule
 } from '#contract/share-received.ts';
 import { foldText } from '#domain/search-text.ts';
+import { logoUrlOf } from '../company/logo.ts';
 import { holdsAny, listCompanyAccess, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
@@ -26,6 +27,7 @@ import { notFound, Refusal } from '../core/refusal.ts';
 import { findNode, findTarget, showNode, visitOf } from '../drive/nodes.ts';
 import { readFacts } from '../drive/facts.ts';
 import { findPlace } from '../drive/rights.ts';
+import { readFile } from '../drive/texts.ts';
 import { settleNotifications } from '../notifications/notify.ts';
 import { stateOf, type LinkRow } from './links.ts';
 import { noticeKeyOf, saveReceived, type ReceivedRow, type RuleRow } from './receiving.ts';
@@ -86,7 +88,12 @@ const show = (db: Database, row: ShownRow, now: string): ReceivedShare => {
       can_store_copy: canRead && Boolean(row.can_store_copy)
     },
     has_file: canRead,
-    source_company: { id: row.source_company_id, name: row.source_name, email: '', logo_url: '' },
+    source_company: {
+      id: row.source_company_id,
+      name: row.source_name,
+      email: '',
+      logo_url: logoUrlOf(db, row.source_company_id)
+    },
     shared_by: {
       id: row.shared_by ?? '',
       name: row.person_name,
@@ -161,35 +168,33 @@ handle(getReceivedSummary, (call) => {
      FROM (${receivedSql}) received WHERE ${inCompanies} GROUP BY source_company_id ORDER BY max(shared_at) DESC`,
     values
   );
-  const { through } = db.one<{ through: string }>(
-    'SELECT through FROM received_announced WHERE user_id = :userId',
-    {
-      userId: user.id
-    }
-  ) ?? { through: '' };
   const news = db.all<ShownRow & { waiting: number }>(
     `SELECT *, count(*) OVER () AS waiting FROM (${receivedSql}) received
-     WHERE ${inCompanies} AND is_new AND id > :through ORDER BY id DESC LIMIT ${mostAnnounced}`,
-    { ...values, through }
+     WHERE ${inCompanies} AND is_new AND id > coalesce(
+       (SELECT through FROM received_announced_in WHERE user_id = :userId AND company_id = received.company_id), '')
+     ORDER BY id DESC LIMIT ${mostAnnounced}`,
+    values
   );
   const sum = (key: 'count' | 'new_count') => companies.reduce((total, company) => total + company[key], 0);
   return {
     total: sum('count'),
     new_count: sum('new_count'),
     company_count: companies.length,
-    companies: companies.map((company) => ({ ...company, logo_url: '' })),
+    companies: companies.map((company) => ({ ...company, logo_url: logoUrlOf(db, company.id) })),
     announcement_count: news[0]?.waiting ?? 0,
     announcements: news.map((row) => show(db, row, now)),
-    announcement_through: news[0]?.id ?? through
+    announcement_through: news[0]?.id ?? ''
   };
 });
 
 /** Ids grow with time, so the newest one that was shown stands for all before it. */
-handle(announceReceivedShares, ({ db, user, body }) => {
+handle(announceReceivedShares, (call) => {
+  const { db, user, body } = call;
   db.run(
-    `INSERT INTO received_announced (user_id, through) VALUES (:userId, :through)
-     ON CONFLICT (user_id) DO UPDATE SET through = max(through, :through)`,
-    { userId: user.id, through: body.through }
+    `INSERT INTO received_announced_in (user_id, company_id, through)
+     SELECT :userId, value, :through FROM json_each(:companies) WHERE true
+     ON CONFLICT (user_id, company_id) DO UPDATE SET through = max(through, :through)`,
+    { userId: user.id, through: body.through, companies: companiesOf(call, body.company_id) }
   );
 });
 
@@ -228,19 +233,21 @@ function refuseWithdrawn(db: Database, row: ReceivedRow, now: string) {
     throw new Refusal(410, 'SHARE_WITHDRAWN', 'The sender has taken this document back');
 }
 
-/** The text was read where the file comes from; copies have the same. */
-handle(getReceivedInsights, (call) => {
+/** Mostly the text was read where the file comes from; copies have the same. */
+handleSlowly(getReceivedInsights, async (call) => {
+  const { db, service } = call;
   const row = findReceived(call);
-  refuseWithdrawn(call.db, row, call.now);
-  const text = call.db.one<{ text: string }>(
-    `SELECT text FROM drive_versions versions JOIN drive_texts texts USING (node_id)
+  refuseWithdrawn(db, row, call.now);
+  const known = db.one<{ status: 'ready'; text: string }>(
+    `SELECT status, text FROM drive_versions versions JOIN drive_texts texts USING (node_id)
      JOIN drive_nodes n ON n.id = versions.node_id AND n.content = versions.number
      WHERE hash = :hash AND status = 'ready' LIMIT 1`,
     { hash: row.hash }
-  )?.text;
-  if (!text) return { status: 'unsupported' as const, extracted: {}, extracted_data: {} };
+  );
+  const { status, text } = known ?? (await readFile(row, () => buffer(service.files.read(row.hash))));
+  if (status !== 'ready') return { status, extracted: {}, extracted_data: {} };
   const { number, ...facts } = readFacts(row.name, text);
-  return { status: 'ready' as const, extracted: { ...facts, invoice_number: number }, extracted_data: {} };
+  return { status, extracted: { ...facts, invoice_number: number }, extracted_data: {} };
 });
 
 handle(seeReceivedShare, (call) => {

@@ -66,6 +66,15 @@ export type ReceivedRow = {
   saved_node_id: number | null;
 };
 
+/** Who has an address, and the other company that he works for: of several the first, not every colleague that he has. */
+export const findRecipient = (db: Database, email: string, senderId: string) =>
+  db.one<{ user_id: string; company_id: string }>(
+    `SELECT users.id AS user_id, members.company_id FROM users JOIN members ON members.user_id = users.id
+     WHERE users.email = :email AND disabled_at IS NULL AND members.company_id <> :senderId
+     ORDER BY members.created_at, members.id LIMIT 1`,
+    { email: email.trim(), senderId }
+  );
+
 type Sending = Pick<CallContext, 'db' | 'now'> & { company: CompanyAccess; caller: Caller };
 
 /**
@@ -80,45 +89,45 @@ export function receiveDocument(
 ) {
   const [file] = listSharedFiles(db, link);
   if (!file || link.kind !== 'file' || link.password_hash !== null) return;
-  const companies = db.all<{ id: string }>(
-    `SELECT DISTINCT members.company_id AS id FROM users JOIN members ON members.user_id = users.id
-     WHERE users.email = :email AND disabled_at IS NULL AND members.company_id <> :own`,
-    { email, own: company.id }
-  );
-  for (const { id } of companies) {
-    addReceived(db, {
-      id: newId(),
-      company_id: id,
-      source_company_id: company.id,
-      shared_by: caller.kind === 'person' ? caller.user.id : null,
-      link_id: link.id,
-      message,
-      shared_at: now,
-      name: file.name,
-      type: link.invoice_id ? 'invoice' : 'file',
-      mime_type: file.mime_type,
-      size: file.size,
-      hash: file.hash,
-      can_save: link.allow_download,
-      // A copy would be one without the mark.
-      can_store_copy: link.allow_download && !link.watermark ? 1 : 0,
-      is_generated: link.invoice_id ? 1 : 0,
-      saved_node_id: null
-    });
-    emit(db, 'share.received', {
-      company_id: id,
-      received_id: db.one<{ id: string }>(
-        'SELECT max(id) AS id FROM received_shares WHERE company_id = :id',
-        { id }
-      )!.id,
-      name: file.name,
-      message,
-      sender_id: caller.kind === 'person' ? caller.user.id : '',
-      sender_name: nameOf(caller),
-      source_company: company.name
-    });
-  }
+  const recipient = findRecipient(db, email, company.id);
+  // What a company sends its own people is none of another one's business.
+  if (!recipient || isMember(db, recipient.user_id, company.id)) return;
+  const id = newId();
+  addReceived(db, {
+    id,
+    company_id: recipient.company_id,
+    source_company_id: company.id,
+    shared_by: caller.kind === 'person' ? caller.user.id : null,
+    link_id: link.id,
+    message,
+    shared_at: now,
+    name: file.name,
+    type: link.invoice_id ? 'invoice' : 'file',
+    mime_type: file.mime_type,
+    size: file.size,
+    hash: file.hash,
+    can_save: link.allow_download,
+    // A copy would be one without the mark.
+    can_store_copy: link.allow_download && !link.watermark ? 1 : 0,
+    is_generated: link.invoice_id ? 1 : 0,
+    saved_node_id: null
+  });
+  emit(db, 'share.received', {
+    company_id: recipient.company_id,
+    received_id: id,
+    name: file.name,
+    message,
+    sender_id: caller.kind === 'person' ? caller.user.id : '',
+    sender_name: nameOf(caller),
+    source_company: company.name
+  });
 }
+
+export const isMember = (db: Database, userId: string, companyId: string) =>
+  db.one('SELECT 1 FROM members WHERE user_id = :userId AND company_id = :companyId', {
+    userId,
+    companyId
+  }) !== undefined;
 
 export function addReceived(db: Database, row: ReceivedRow) {
   db.insert('received_shares', { ...row, search_name: foldText(row.name) });

@@ -1,4 +1,6 @@
+import sharp from 'sharp';
 import { expect, test } from 'vitest';
+import { uploadCompanyLogo } from '#contract/company-settings.ts';
 import type { DriveNode } from '#contract/drive.ts';
 import {
   createDriveFolder,
@@ -27,8 +29,10 @@ import {
   announceReceivedShares,
   createReceivedRule,
   getReceivedSummary,
+  listReceivedRules,
   listReceivedShares,
-  saveReceivedShare
+  saveReceivedShare,
+  updateReceivedRule
 } from '#contract/share-received.ts';
 import { useService } from '../core/service.double.ts';
 
@@ -261,6 +265,23 @@ test('companies part again without losing a file', async () => {
   expect((await owner.call(getDriveNode, { params: { nodeId: file.id } })).node.name).toBe('Ostaje.txt');
 });
 
+test('a company shows its logo to those it deals with', async () => {
+  const { owner, guest, folder } = await shareWithJelena('Sa logotipom', 1);
+  const logoShown = async () =>
+    (await guest.call(listFolderShares, { query: { direction: 'offered' } })).find(
+      (share) => share.source_node_id === folder.id
+    )!.source_company.logo_url;
+  expect(await logoShown()).toBe('');
+
+  const picture = sharp({ create: { width: 300, height: 200, channels: 3, background: '#246' } });
+  const form = new FormData();
+  form.set('file', new Blob([new Uint8Array(await picture.png().toBuffer())]), 'logo.png');
+  await owner.send('POST', uploadCompanyLogo.path, form);
+  // A picture in a page is asked for without the caller's rights.
+  const answer = await fetch(running.address() + (await logoShown()));
+  expect(await sharp(await answer.arrayBuffer()).metadata()).toMatchObject({ format: 'png', width: 96 });
+});
+
 // ---- Received documents
 
 test('a mailed document arrives at the other company, is announced once and files itself', async () => {
@@ -283,11 +304,24 @@ test('a mailed document arrives at the other company, is announced once and file
     parent_node_id: (await rootOf(owner)).root_node_id
   };
   expect(await guest.call(createReceivedRule, { body: elsewhere })).toMatchObject({ code: 'FORBIDDEN' });
-  await guest.call(createReceivedRule, { body: { ...rule, source_company_id: owner.companyId } });
+  const { id } = await guest.call(createReceivedRule, {
+    body: { ...rule, source_company_id: owner.companyId }
+  });
+  // Rules of earlier versions may lack a condition. They are shown, but take no document.
+  running.db().run(
+    `INSERT INTO received_rules SELECT 'any', 'Sve', NULL, NULL, company_id, parent_node_id, 1, 0, created_by, created_at
+     FROM received_rules WHERE id = :id`,
+    { id }
+  );
+  expect(await guest.call(listReceivedRules)).toMatchObject([{ id: 'any' }, { id }]);
 
   const file = await makeFile(owner, 'Specifikacija.txt');
   const recipients = [{ name: 'Jelena', email: jelenasAddress }];
-  await makeLink(owner, file.id, { recipients });
+  // What she sends herself is no business of the other company that she works for.
+  const herself = { name: 'Milica', email: 'milica.saric@savaoprema.rs' };
+  await makeLink(owner, file.id, { recipients: [...recipients, herself] });
+  const { items: own } = await owner.call(listReceivedShares);
+  expect(own.map(({ document }) => document.name)).not.toContain('Specifikacija.txt');
   const locked = await makeLink(owner, (await makeFile(owner, 'Samo pogled.txt')).id, {
     recipients,
     allow_download: false
@@ -307,11 +341,19 @@ test('a mailed document arrives at the other company, is announced once and file
   await owner.call(withdrawShareLink, { params: { shareLinkId: locked.id } });
   expect((await guest.send('GET', `/share/received/${items[0]!.id}/content`)).status).toBe(410);
 
+  await guest.call(updateReceivedRule, {
+    params: { receivedRuleId: id },
+    body: { ...rule, source_company_id: owner.companyId, is_active: false }
+  });
+  await makeLink(owner, file.id, { recipients, message: 'Još jednom' });
+  const [latest] = (await guest.call(listReceivedShares)).items;
+  expect(latest).toMatchObject({ message: 'Još jednom', saved_node_id: null });
+
   const summary = await guest.call(getReceivedSummary, { query: { company_id: guest.companyId } });
   expect(summary).toMatchObject({
-    announcement_count: 2,
-    companies: [{ name: 'Sava Oprema d.o.o.', new_count: 2 }]
+    announcement_count: 3,
+    companies: [{ name: 'Sava Oprema d.o.o.', new_count: 3 }]
   });
   await guest.call(announceReceivedShares, { body: { through: summary.announcement_through } });
-  expect(await guest.call(getReceivedSummary)).toMatchObject({ announcement_count: 0, new_count: 2 });
+  expect(await guest.call(getReceivedSummary)).toMatchObject({ announcement_count: 0, new_count: 3 });
 });

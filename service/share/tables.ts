@@ -65,7 +65,16 @@ defineTables('share', [
      created_by TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE, created_at TEXT NOT NULL
    );
    CREATE INDEX received_rules_by_company ON received_rules (company_id, priority);
-   CREATE INDEX received_rules_by_folder ON received_rules (parent_node_id);`
+   CREATE INDEX received_rules_by_folder ON received_rules (parent_node_id);`,
+  // What one company has received is announced there, even if another one's newer documents were announced before.
+  `CREATE TABLE received_announced_in (
+     user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+     company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     through TEXT NOT NULL, PRIMARY KEY (user_id, company_id)
+   ) WITHOUT ROWID;
+   INSERT INTO received_announced_in
+     SELECT DISTINCT user_id, company_id, through FROM received_announced, received_shares;
+   DROP TABLE received_announced;`
 ]);
 
 defineFileReference('SELECT 1 FROM share_link_files WHERE hash = :hash');

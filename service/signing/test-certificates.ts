@@ -1,5 +1,5 @@
 import { generateKeyPair, randomBytes } from 'node:crypto';
-import { access, mkdir, rename, writeFile } from 'node:fs/promises';
+import { access, mkdir, readFile, rename, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
 import { promisify } from 'node:util';
 import forge from 'node-forge';
@@ -21,12 +21,23 @@ const people: Person[] = [
 ];
 
 export const authorityFileName = 'time-stamp-authority.pem';
+const rootFileName = 'test-root.pem';
+
+const underWay = new Map<string, Promise<void>>();
 
 /**
  * Fills the folder on first use with certificate files of a few people, the password of each beside it, the
  * root that the signer is to trust, and the certificate of the time-stamp authority.
  */
-export async function prepareTestCertificates(folder: string, password = samplePassword()) {
+export function prepareTestCertificates(folder: string, password = samplePassword()) {
+  // The samples and the authority ask at the same time, and their certificates need the same root.
+  const preparation =
+    underWay.get(folder) ?? prepare(folder, password).finally(() => underWay.delete(folder));
+  underWay.set(folder, preparation);
+  return preparation;
+}
+
+async function prepare(folder: string, password: string) {
   // Written last, so that a start that was cut short is repeated.
   const authorityFile = join(folder, authorityFileName);
   if (await exists(authorityFile)) return;
@@ -35,7 +46,7 @@ export async function prepareTestCertificates(folder: string, password = sampleP
   const root = await issue({
     name: 'Velmora Test Root',
     organisation: 'Velmora',
-    validFrom: -1,
+    validFrom: -1000,
     validTo: 3650,
     extensions: [
       { name: 'basicConstraints', cA: true, critical: true },
@@ -46,8 +57,9 @@ export async function prepareTestCertificates(folder: string, password = sampleP
     join(folder, 'trusted', 'velmora-test-root.pem'),
     forge.pki.certificateToPem(root.certificate)
   );
+  await writeFile(join(folder, rootFileName), pemOf(root), { mode: 0o600 });
 
-  for (const person of people) {
+  const addPerson = async (person: Person) => {
     const issued = await issue({ ...person, ...validityOf(person), extensions: personExtensions }, root);
     const file = forge.pkcs12.toPkcs12Asn1(issued.key, [issued.certificate, root.certificate], password, {
       algorithm: 'aes256'
@@ -55,24 +67,54 @@ export async function prepareTestCertificates(folder: string, password = sampleP
     const path = join(folder, person.fileName);
     await writeFile(`${path}.p12`, forge.asn1.toDer(file).getBytes(), { encoding: 'latin1', mode: 0o600 });
     await writeFile(`${path}.password`, password, { mode: 0o600 });
-  }
-
-  const authority = await issue(
-    {
-      name: 'Velmora Test Time-Stamp Authority',
-      organisation: 'Velmora',
-      validFrom: -1,
-      validTo: 1825,
-      extensions: [
-        { name: 'keyUsage', digitalSignature: true, critical: true },
-        { name: 'extKeyUsage', timeStamping: true, critical: true }
-      ]
-    },
-    root
-  );
-  const pem = forge.pki.certificateToPem(authority.certificate) + forge.pki.privateKeyToPem(authority.key);
-  await writeFile(`${authorityFile}.draft`, pem, { mode: 0o600 });
+  };
+  const [authority] = await Promise.all([
+    issue(
+      {
+        name: 'Velmora Test Time-Stamp Authority',
+        organisation: 'Velmora',
+        validFrom: -1,
+        validTo: 1825,
+        extensions: [
+          { name: 'keyUsage', digitalSignature: true, critical: true },
+          { name: 'extKeyUsage', timeStamping: true, critical: true }
+        ]
+      },
+      root
+    ),
+    ...people.map(addPerson)
+  ]);
+  await writeFile(`${authorityFile}.draft`, pemOf(authority), { mode: 0o600 });
   await rename(`${authorityFile}.draft`, authorityFile);
+}
+
+const pemOf = ({ certificate, key }: Issued) =>
+  forge.pki.certificateToPem(certificate) + forge.pki.privateKeyToPem(key);
+
+/** A certificate of the folder's root for one sample. `validFrom` and `validTo` count days from now. */
+export async function issueSampleCertificate(folder: string, person: Omit<Subject, 'extensions'>) {
+  const pem = await readFile(join(folder, rootFileName), 'utf8');
+  const [certificate = '', key = ''] = pem.split(/(?=-----BEGIN RSA)/);
+  const root = {
+    certificate: forge.pki.certificateFromPem(certificate),
+    key: forge.pki.privateKeyFromPem(key)
+  };
+  return issue({ ...person, extensions: personExtensions }, root);
+}
+
+/** What one of the people signs with. */
+export async function openTestIdentity(folder: string, fileName: string): Promise<Issued> {
+  const der = forge.asn1.fromDer(await readFile(join(folder, `${fileName}.p12`), 'latin1'));
+  const store = forge.pkcs12.pkcs12FromAsn1(
+    der,
+    await readFile(join(folder, `${fileName}.password`), 'utf8')
+  );
+  const { pkcs8ShroudedKeyBag: keyBag, certBag } = forge.pki.oids as Record<string, string>;
+  const bagsOf = (type: string) => store.getBags({ bagType: type })[type]!;
+  return {
+    certificate: bagsOf(certBag!)[0]!.cert!,
+    key: bagsOf(keyBag!)[0]!.key as forge.pki.rsa.PrivateKey
+  };
 }
 
 const samplePassword = () => process.env.VELMORA_CERTIFICATE_PASSWORD ?? 'velmora';

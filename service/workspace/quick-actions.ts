@@ -1,10 +1,13 @@
 import type { PermissionKey } from '#contract/permissions.ts';
+import type { Region } from '#contract/shapes.ts';
 import { holdsAny, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 
 type QuickAction = {
   id: string;
   permissions?: PermissionKey[];
+  /** Everywhere, unless it names one. */
+  region?: Region;
   /** Why the company can't use it now, if it can't. */
   disabledReason?: (db: Database, companyId: string) => string | null;
 };
@@ -17,6 +20,9 @@ export function addQuickAction(action: QuickAction) {
 
 export function quickActionsOf(db: Database, company: CompanyAccess) {
   return actions
-    .filter(({ permissions = [] }) => holdsAny(company.permissions, permissions))
+    .filter(
+      ({ permissions = [], region = company.region }) =>
+        region === company.region && holdsAny(company.permissions, permissions)
+    )
     .map(({ id, disabledReason }) => ({ id, disabled_reason: disabledReason?.(db, company.id) ?? null }));
 }

@@ -1,4 +1,5 @@
 import { mostListed } from '#contract/archive-books.ts';
+import { mostRegistryEntries } from '#contract/registry-book.ts';
 import type { Database } from '#service/core/database.ts';
 import { startTemporaryService } from '#service/temporary.ts';
 import { signIn } from '../sign-in.ts';
@@ -6,6 +7,8 @@ import { middleTime, type Figure } from './figure.ts';
 
 const entryCount = 20_000;
 const documentCount = 100_000;
+const registryCount = 100_000;
+const registryYear = 2010;
 const year = 2022;
 
 /** A large archive book opens as a small one does, and nobody waits while it is synchronised. */
@@ -53,6 +56,18 @@ export async function measure(): Promise<Figure[]> {
       await timed('the list of books beside it', 150, `/company/${id}/arhivska-knjiga`)
     ];
 
+    fillRegistry(db, id);
+    const registry = `/company/${id}/delovodnik/year/${registryYear}`;
+    const page = `${registry}?show_hidden=1&per_page=25&direction=desc`;
+    figures.push(
+      await timed('registry book with 100,000 entries', 15, page),
+      await timed('its last page', 15, `${page}&page=4000`),
+      await timed('its counts', 25, `${registry}/summary?show_hidden=1`),
+      await timed('without invoices and receipts', 15, `${registry}?per_page=25&direction=desc`),
+      await timed('a search in it', 60, `${page}&search=dopis%2098765`),
+      await timed('a piece of it for a print', 300, `${registry}?per_page=${mostRegistryEntries}`)
+    );
+
     fillArchive(db, id, types);
     const start = performance.now();
     const { job_id: job } = await ask<{ job_id: string }>('/company/arhivska-knjiga/sync', {
@@ -69,6 +84,8 @@ export async function measure(): Promise<Figure[]> {
     const seconds = (performance.now() - start) / 1000;
     return [
       ...figures,
+      await timed('a page of 100,000 archived documents', 25, '/archive/library'),
+      await timed('a search in them', 60, '/archive/library?search=nalog%2099'),
       {
         name: 'synchronising 100,000 documents',
         value: `${seconds.toFixed(1)} s`,
@@ -104,12 +121,25 @@ function fillBook(db: Database, bookId: string) {
   db.run('UPDATE archive_books SET last_number = :entryCount WHERE id = :bookId', { entryCount, bookId });
 }
 
+/** Nine of ten are invoices of the exchange. */
+function fillRegistry(db: Database, companyId: string) {
+  db.run(
+    `${numbers} INSERT INTO registry_entries (id, company_id, year, redni_broj, datum_prijema, sadrzaj,
+       posiljalac_naziv, primalac_naziv, rok_izvrsenja, is_sef_fiscal, search_text)
+     SELECT 'bench-' || n, :companyId, ${registryYear}, n, '${registryYear}-05-10', 'Dopis ' || n, 'Šumadija Transport d.o.o.',
+       'Sava Oprema d.o.o.', iif(n % 100 = 0, '${registryYear}-06-10', ''), n % 10 > 0,
+       'dopis ' || n || ' ' || n || '/${registryYear} sumadija transport d.o.o. sava oprema d.o.o.'
+     FROM numbers`,
+    { count: registryCount, companyId }
+  );
+}
+
 function fillArchive(db: Database, companyId: string, types: { id: string }[]) {
   const { node_id: nodeId } = db.one<{ node_id: number }>('SELECT node_id FROM archive_documents LIMIT 1')!;
   db.run(
-    `${numbers} INSERT INTO archive_documents (id, company_id, node_id, name, original_name, type_id, date, duration,
-       status, created_at)
-     SELECT 'bench-' || n, :companyId, :nodeId, 'Nalog ' || n, 'nalog-' || n || '.pdf',
+    `${numbers} INSERT INTO archive_documents (id, company_id, node_id, name, search_name, original_name, type_id, date,
+       duration, status, created_at)
+     SELECT 'bench-' || n, :companyId, :nodeId, 'Nalog ' || n, 'nalog ' || n, 'nalog-' || n || '.pdf',
        json_extract(:types, '$[' || CAST(n % :typeCount AS INTEGER) || ']'), '${year}-05-10', 60, 'archived', '${year}-05-10T10:00:00Z'
      FROM numbers`,
     {

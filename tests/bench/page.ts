@@ -1,9 +1,11 @@
+import { readFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { gzipSync } from 'node:zlib';
 import { chromium, type Browser, type BrowserContext } from 'playwright-core';
 import { defaultSamplePassword } from '#service/samples.ts';
 import { startTemporaryService } from '#service/temporary.ts';
 import { findHeadlessChromium } from '../../scripts/chromium.mjs';
+import { homePartsFile, type HomePart } from '../../scripts/vite-weight.ts';
 import { middleOf, type Figure } from './figure.ts';
 
 const limits = { signIn: 150, home: 250, timesEmptyPage: 1.5 };
@@ -17,6 +19,7 @@ export async function measure(): Promise<Figure[]> {
     const home = await weightOf(browser, running.address, 'main h1', 'nikola.djukic');
     const { empty, usable } = await loadTimes(browser, running.address);
     const ratio = usable / empty;
+    if (home > limits.home) console.log(`The home's code, uncompressed:\n${describeHome()}`);
     return [
       weightFigure('script and texts of the sign-in page', signIn, limits.signIn),
       weightFigure('script and texts of the company home', home, limits.home),
@@ -31,6 +34,20 @@ export async function measure(): Promise<Figure[]> {
     await browser.close();
     await running.stop();
   }
+}
+
+/** The heaviest parts, and who brings them along. */
+function describeHome() {
+  const parts = JSON.parse(
+    readFileSync(join(import.meta.dirname, '../..', homePartsFile), 'utf8')
+  ) as HomePart[];
+  return parts
+    .slice(0, 20)
+    .map(({ name, bytes, importedBy }) => {
+      const importers = [...new Set(importedBy)].slice(0, 3).join(', ');
+      return `  ${(bytes / 1000).toFixed(0).padStart(4)} kB  ${name}${importers && `, imported by ${importers}`}`;
+    })
+    .join('\n');
 }
 
 function weightFigure(name: string, kilobytes: number, limit: number): Figure {

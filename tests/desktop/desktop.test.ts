@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
-import { readFile } from 'node:fs/promises';
+import { readFile, symlink, writeFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { defaultSamplePassword } from '#service/samples.ts';
@@ -52,6 +52,20 @@ test('opened PDFs show beside the page, also when the application runs already',
   await firstPageOf('aneks.pdf').waitFor();
   await page.getByRole('button', { name: 'ugovor.pdf' }).waitFor();
   expect(await end).toEqual([0, null]);
+});
+
+test('an edited PDF goes back to where it came from', async () => {
+  await page.evaluate(() => localStorage.setItem('language', 'sr'));
+  const panel = page.getByRole('region', { name: 'aneks.pdf' });
+  await panel.getByRole('button', { name: 'Uredi', exact: true }).click();
+  await panel.getByRole('toolbar').getByRole('button', { name: 'Tekst', exact: true }).click();
+  await panel.locator('[data-page="1"]').click({ position: { x: 100, y: 300 } });
+  await page.locator('[contenteditable=true]:focus').waitFor();
+  await page.keyboard.type('Čačak');
+  await page.keyboard.press('Control+s');
+  await panel.getByText('Sačuvano', { exact: true }).waitFor();
+  const text = execFileSync('pdftotext', [desk.at('aneks.pdf'), '-'], { encoding: 'utf8' });
+  expect(text).toMatch(/Aneks[^]*Čačak/);
 });
 
 test('what leads out of the application opens in the system', async () => {
@@ -155,4 +169,58 @@ test('two people sign a document of the drive, each at his place on the page', a
   await expect
     .poll(() => execFileSync('pdfsig', ['-nocert', desk.at('saved.pdf')], { encoding: 'utf8' }))
     .toMatch(/Signature is Valid[^]*Signature is Valid/);
+});
+
+test('signatures that have lapsed get a fresh time-stamp, or another signature', async () => {
+  await page.goto('https://velmora.localhost/rs/company/arhiva/potpisi');
+  const rowsOf = (name: string) => page.getByRole('row', { name });
+  await rowsOf('PDV prijava za mart').first().waitFor();
+  for (const row of await rowsOf('PDV prijava za mart').all()) await row.getByRole('checkbox').check();
+  await page.getByRole('button', { name: 'Obnovi vremenski žig' }).click();
+  await page.getByText('Vremenski žigovi su obnovljeni: 2/2').waitFor();
+  await rowsOf('PDV prijava za mart').filter({ hasText: 'Još 1.8' }).first().waitFor();
+
+  await rowsOf('Aneks za lokal 2').first().getByRole('checkbox').check();
+  await page.getByRole('button', { name: 'Potpiši ponovo' }).click();
+  await page.getByRole('radio', { name: /Milica Šćepanović/ }).check();
+  await page.getByRole('button', { name: 'Potpiši 1 dokument' }).click();
+  await page.getByText('1 potpisan').waitFor();
+  await page.getByRole('dialog').getByRole('button', { name: 'Zatvori' }).last().click();
+  await rowsOf('Aneks za lokal 2').filter({ hasText: 'i još 1' }).waitFor();
+});
+
+test('whoever an internal act names signs it, and his certificate counts for the archive', async () => {
+  await page.goto('https://velmora.localhost/rs/company/settings?tab=archive&subtab=internal-acts');
+  await page.getByRole('radio', { name: /Đorđe Čurčić/ }).check();
+  await page.getByLabel('Ovlašćeno lice').fill('Đorđe Čurčić');
+  await page.getByLabel('Radno mesto').fill('Direktor');
+  await page.getByLabel('Broj akta').fill('9/2026');
+  await page.getByRole('button', { name: 'Prikaži akt' }).click();
+  await page.getByText('Odluka o elektronskom potpisivanju').waitFor();
+  await page.getByRole('button', { name: 'Potpiši i sačuvaj' }).click();
+  await page.getByText('Interni akt je potpisan i sačuvan').waitFor();
+
+  await page.getByRole('button', { name: 'Odluka 9/2026, Đorđe Čurčić' }).click();
+  await page
+    .getByRole('region', { name: /Odluka 9/ })
+    .getByText('Serijski broj')
+    .waitFor();
+});
+
+test('several files handed over at once go where the user says, and a share link opens its page', async () => {
+  const names = ['ponuda.docx', 'beleška.txt', 'prazan.pdf', 'program.exe'];
+  for (const name of names) await writeFile(desk.at(name), name === 'prazan.pdf' ? '' : name);
+  await symlink(desk.at('ponuda.docx'), desk.at('prečica.docx'));
+  desk.start(...[...names, 'prečica.docx'].map(desk.at));
+  const dialog = page.getByRole('dialog');
+  await dialog.getByText('beleška.txt').waitFor();
+  await page.getByText('Preskočena su 3 fajla, na primer „prazan.pdf“.').waitFor();
+  await dialog.getByRole('button', { name: 'Otpremi na disk' }).click();
+  await dialog.getByRole('button', { name: 'Otpremi 2 fajla' }).click();
+  await expect.poll(() => dialog.getByText('na disku', { exact: true }).count()).toBe(2);
+  await dialog.getByRole('button', { name: 'Gotovo' }).click();
+
+  desk.start('velmora://s/sample-cenovnik-2026');
+  await page.getByRole('heading', { name: 'Cenovnik 2026.xlsx' }).waitFor();
+  expect(new URL(page.url()).pathname).toBe('/s/sample-cenovnik-2026');
 });

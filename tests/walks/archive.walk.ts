@@ -51,7 +51,8 @@ walk('types get their rules, and boxes move to another place', async ({ open }) 
 walk('a book is written, corrected, exported and handed over', async ({ open }) => {
   const page = await open('/?manual=true', owner);
   await enter(page);
-  await page.getByRole('link', { name: 'Arhivska knjiga' }).click();
+  await page.getByRole('link', { name: 'Arhiva' }).click();
+  await page.getByRole('tab', { name: 'Arhivska knjiga' }).click();
   const lastYear = new Date().getFullYear() - 1;
   await page.getByRole('link', { name: `${lastYear}.` }).click();
   await page.getByRole('button', { name: 'Otključaj godinu' }).click();
@@ -69,21 +70,38 @@ walk('a book is written, corrected, exported and handed over', async ({ open }) 
   await dialog(page).getByRole('button', { name: 'Dodaj', exact: true }).click();
   await page.getByRole('cell', { name: 'Dnevnik n' }).waitFor();
 
-  // Without a code it can't be handed over.
+  // What was scanned in a hurry comes first.
   await page.locator('#content').getByRole('link', { name: 'Arhivska knjiga' }).click();
+  await page.getByRole('button', { name: 'Pregledaj dokumenta' }).click();
+  await dialog(page).getByRole('button', { name: 'Klasifikuj: Izvod 142' }).click();
+  await toast(page, 'Arhiviran je 1 dokument');
+  expect(await findBarriers(page)).toEqual([]);
+  await dialog(page).getByRole('button', { name: 'Pregledaj: skan-0412' }).click();
+  await dialog(page).getByRole('button', { name: 'Sačuvaj i otvori sledeći' }).click();
+  await dialog(page).getByRole('alert').getByText('Obavezno polje').waitFor();
+  await dialog(page).getByText('Otpremnice i prijemnice').click();
+  await dialog(page).getByRole('button', { name: 'Sačuvaj i otvori sledeći' }).click();
+  await dialog(page).getByText('Posle ovog još 1').waitFor();
+  await dialog(page).getByRole('button', { name: 'Sačuvaj i otvori sledeći' }).click();
+  await dialog(page).getByRole('button', { name: 'Sačuvaj', exact: true }).click();
+  await dialog(page).getByText('Nijedan dokument ne čeka pregled.').waitFor();
+  await dialog(page).getByRole('button', { name: 'Zatvori' }).click();
+
+  // Without a code it can't be handed over.
   await page.getByRole('heading', { name: 'Ispravite 1 stavku' }).waitFor();
-  await page.getByRole('link', { name: 'Ispravi stavke' }).click();
-  await page.getByRole('cell', { name: 'Dnevnik n' }).click();
+  await page.getByRole('button', { name: 'Ispravi stavke' }).click();
+  await dialog(page).getByRole('button', { name: 'Dnevnik n' }).click();
+  await dialog(page).getByText('Bez klasifikacione oznake').waitFor();
   await dialog(page).getByLabel('Klasifikaciona oznaka').fill('IX-1');
   await dialog(page).getByRole('button', { name: 'Izmeni', exact: true }).click();
   await page.getByRole('cell', { name: 'Dnevnik n' }).waitFor({ state: 'detached' });
 
   await page.locator('#content').getByRole('link', { name: 'Arhivska knjiga' }).click();
   const download = page.waitForEvent('download');
-  await page.getByRole('button', { name: 'Preuzmi prepis' }).click();
+  await page.getByRole('button', { name: 'Preuzmi prepis', exact: true }).click();
   expect((await download).suggestedFilename()).toMatch(/\.xlsx$/);
   await page.getByRole('heading', { name: 'Potvrdite predaju' }).waitFor();
-  await page.getByRole('button', { name: 'Označi kao predato' }).click();
+  await page.getByRole('button', { name: 'Označi kao predato', exact: true }).click();
   await dialog(page).getByRole('button', { name: 'Označi kao predato' }).click();
   await toast(page, 'Predaja je zabeležena');
 });

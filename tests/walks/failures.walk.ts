@@ -83,8 +83,10 @@ walk('who signs out without the service still ends at the sign-in', async ({ ope
   const account = page.getByRole('button', { name: 'Nikola Đukić' });
   await account.waitFor();
   await page.waitForURL('**/company/**');
-  await page.context().setOffline(true);
   await account.click();
-  await page.getByRole('button', { name: 'Odjavi se' }).click();
+  const signOut = page.getByRole('button', { name: 'Odjavi se' });
+  await signOut.waitFor();
+  await page.context().setOffline(true);
+  await signOut.click();
   await page.getByLabel('Korisničko ime').waitFor();
 });

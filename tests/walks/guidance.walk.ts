@@ -15,6 +15,7 @@ walk('a guide is found by a word, read, and its video plays', async ({ open }) =
   await openHelp(page, 'Vodiči');
 
   const library = page.getByRole('dialog', { name: 'Pomoć' });
+  await library.locator('input:focus').waitFor();
   await page.keyboard.type(' Storno');
   await library.getByRole('button', { name: /Kako da stornirate fakturu.*Za čitanje/ }).click();
   await library.getByText('Unesite razlog i broj storno dokumenta').waitFor();

@@ -59,7 +59,7 @@ walk('an owner sets the company up alone', async ({ open }) => {
 
   // What was settled is in order now, and the browser's Back leads there again.
   await page.getByRole('link', { name: /^Pregled/ }).click();
-  await page.getByText('Stoji na fakturama').waitFor();
+  await page.getByText('Stoji na fakturama.', { exact: true }).waitFor();
   await page.goBack();
   expect(await page.getByLabel('Telefon').inputValue()).toBe('011 000 4471');
 });

@@ -171,6 +171,8 @@ function pretendDesktop() {
     velmora: {
       window: {},
       platform: { os: 'darwin', deviceInfo: async () => ({}) },
+      // None of the files is signed.
+      signing: { saveForSigning: async () => 'aneks.pdf', listPdfCertificates: async () => [] },
       fs: {
         onViewerOpenFile: never,
         onContextMenuFiles: (take: (event: object) => void) => {

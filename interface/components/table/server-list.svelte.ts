@@ -74,6 +74,7 @@ export class ServerList<Row extends object, Filters = undefined> {
       serverPage: this.query.page,
       serverPerPage: this.query.perPage,
       serverSort: this.query.sort,
+      serverSearch: this.query.search,
       onserversearch: (search: string) => this.restart({ search }),
       onserversort: (sort: TableSort) => this.restart({ sort }),
       onserverperpagechange: (perPage: number) => this.restart({ perPage }),

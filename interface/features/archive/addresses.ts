@@ -1,9 +1,17 @@
+import type { TranscriptFixItem } from '#contract/archive-books.ts';
 import { regionPath } from '#core/addresses.ts';
 
 export const archiveAddresses = {
   books: () => regionPath('/company/arhiva'),
-  /** With `fix` only the entries that need mending. */
-  book: (bookId: string, { fix = false } = {}) =>
-    regionPath(`/company/arhiva/${encodeURIComponent(bookId)}${fix ? '?fix=all' : ''}`),
-  documents: () => regionPath('/company/archive')
+  book: (bookId: string) => regionPath(`/company/arhiva/${encodeURIComponent(bookId)}`),
+  /** Opens the entry at what is wrong with it. */
+  fix: ({ arhivska_knjiga_id: bookId, issue, id }: TranscriptFixItem) =>
+    `${archiveAddresses.book(bookId)}?${new URLSearchParams({ fix: issue, item: id }).toString()}`,
+  documents: () => regionPath('/company/archive'),
+  library: () => regionPath('/company/documents'),
+  signatures: () => regionPath('/company/arhiva/potpisi'),
+  deadlines: () => regionPath('/company/deadlines'),
+  duplicates: () => regionPath('/company/duplicates'),
+  registry: () => regionPath('/company/delovodnik'),
+  registryYear: (year: number) => regionPath(`/company/delovodnik/${year}`)
 };

@@ -10,6 +10,10 @@ export const archiveFailures = {
   YEAR_LOCKED: 'archive.yearLocked',
   YEAR_RUNNING: 'archive.yearRunning',
   NOT_READY: 'archive.notReady',
+  TRANSCRIPT_OLD: 'archive.transcriptOld',
+  ALREADY_REVIEWED: 'archive.alreadyReviewed',
   HAS_RECORD: 'archive.hasRecord',
-  NOT_EXPIRED: 'zapisnici.notExpired'
+  NOT_EXPIRED: 'zapisnici.notExpired',
+  ALREADY_REGISTERED: 'delovodnik.alreadyRegistered',
+  OTHER_YEAR: 'delovodnik.otherYear'
 } satisfies FailureTexts;

@@ -3,3 +3,13 @@ export { default as StorageLocationsEditor } from './storages/StorageLocationsEd
 export { default as ArchiveBookListPage } from './books/ArchiveBookListPage.svelte';
 export { default as ArchiveBookDetailPage } from './books/ArchiveBookDetailPage.svelte';
 export { default as ZapisniciManager } from './disposals/ZapisniciManager.svelte';
+export { default as DelovodnikYearsPage } from './registry/DelovodnikYearsPage.svelte';
+export { default as DelovodnikBookPage } from './registry/DelovodnikBookPage.svelte';
+export { default as DeadlinesPage } from './deadlines/DeadlinesPage.svelte';
+export { default as ArchiveSettingsPanel } from './settings/ArchiveSettingsPanel.svelte';
+export { default as ArchiveModal } from './wizard/ArchiveModal.svelte';
+export { default as SignaturesMonitorPage } from './signatures/SignaturesMonitorPage.svelte';
+export { default as InternalActsManager } from './acts/InternalActsManager.svelte';
+export { default as DocumentsWorkspacePage } from './documents/DocumentsWorkspacePage.svelte';
+export { default as DuplicatesPage } from './duplicates/DuplicatesPage.svelte';
+export { default as ExtractionCheckPage } from './extraction/ExtractionCheckPage.svelte';

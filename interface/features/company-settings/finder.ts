@@ -20,6 +20,8 @@ export const subjects = [
   { id: 'retention', tab: 'archive', subtab: 'groups' },
   { id: 'storages', tab: 'archive', subtab: 'storages' },
   { id: 'disposal', tab: 'archive', subtab: 'zapisnici' },
+  { id: 'internalActs', tab: 'archive', subtab: 'internal-acts' },
+  { id: 'registryBook', tab: 'archive', subtab: 'archive-settings' },
   { id: 'backup', tab: 'export' }
 ] as const satisfies (SettingsPlace & { id: string })[];
 

@@ -105,6 +105,16 @@ export const settingsTabs: SettingsTab[] = [
         id: 'zapisnici',
         labelKey: 'zapisnici.title',
         load: async () => (await import('#features/archive/index.ts')).ZapisniciManager
+      },
+      {
+        id: 'internal-acts',
+        labelKey: 'internalAct.tab',
+        load: async () => (await import('#features/archive/index.ts')).InternalActsManager
+      },
+      {
+        id: 'archive-settings',
+        labelKey: 'delovodnik.title',
+        load: async () => (await import('#features/archive/index.ts')).ArchiveSettingsPanel
       }
     ]
   },

@@ -3,11 +3,25 @@ export { default as PreviewDock } from './PreviewDock.svelte';
 export { default as PanelHeader } from './PanelHeader.svelte';
 export { default as PanelWaiting } from './PanelWaiting.svelte';
 export { default as PdfSignatures } from './signatures/PdfSignatures.svelte';
+export { inspectPdfSignatures, mayBeSigned } from './signatures/inspect.ts';
+export { default as TabbedViewer } from './TabbedViewer.svelte';
 export { default as PdfDocument } from './PdfDocument.svelte';
+export { default as FileView } from './preview/FileView.svelte';
+export { readEnvelope } from './preview/envelope.ts';
 export { drive } from './folder-picker.ts';
 export { default as CertificateChoice } from './signing/CertificateChoice.svelte';
 export { default as SignaturePicture } from './signing/SignaturePicture.svelte';
 export { signPdf } from './signing/sign-pdf.ts';
+export { isExpired, listCertificates } from './signing/certificates.ts';
+export {
+  acquireContentEditSession,
+  isRevisionConflict,
+  makeContentOperationId,
+  readSessionContent,
+  saveNodeContent
+} from './preview/saves.ts';
+export { default as AiExtractedFieldsCard } from './insights/AiExtractedFieldsCard.svelte';
+export { toInsights } from './insights/extracted-fields.ts';
 export { default as XmlViewer } from './xml/XmlViewer.svelte';
 export {
   advicePanelType,

@@ -10,6 +10,8 @@ export type DocumentRecord = {
   e_invoice_id?: string | number | null;
   /** Set where another company shares the document. */
   received_share_id?: string | null;
+  /** Of a PDF on the user's own computer, by which the host puts an edited one back in its place. */
+  viewer_id?: string;
   workspace?: { provider?: string | null } | null;
   [field: string]: unknown;
 };

@@ -9,6 +9,7 @@ export { default as AccountSharedPage } from './sharing/AccountSharedPage.svelte
 export { driveStore } from './store/store.svelte.ts';
 export { driveUploads } from './store/uploads.svelte.ts';
 export { documentPingStore } from './store/pings.svelte.ts';
+export { default as OpenedPings } from './browser/OpenedPings.svelte';
 export { default as FileTags } from './browser/FileTags.svelte';
 export { default as GlobalSearchBox } from './search/GlobalSearchBox.svelte';
 export { default as SaveToDriveDialog } from './browser/SaveToDriveDialog.svelte';

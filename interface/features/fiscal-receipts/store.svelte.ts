@@ -16,8 +16,20 @@ import { documentPanels } from '#features/documents/index.ts';
 import { receiptChanges } from './changes.svelte.ts';
 import { fiscalPeriodRange, type FiscalPeriod } from './period.ts';
 
-type Filters = { vendorTin: string; category: string; warrantyOnly: boolean; validOnly: boolean };
-const noFilters: Filters = { vendorTin: '', category: '', warrantyOnly: false, validOnly: false };
+type Filters = {
+  period: FiscalPeriod;
+  vendorTin: string;
+  category: string;
+  warrantyOnly: boolean;
+  validOnly: boolean;
+};
+const noFilters: Filters = {
+  period: 'this_month',
+  vendorTin: '',
+  category: '',
+  warrantyOnly: false,
+  validOnly: false
+};
 
 /** The table's columns by which the service sorts. */
 const sorts: Record<string, (typeof receiptSorts)[number]> = {
@@ -29,16 +41,16 @@ const sorts: Record<string, (typeof receiptSorts)[number]> = {
 
 /** The receipts of a period. */
 export class ReceiptList {
-  period = $state<FiscalPeriod>('this_month');
   sums = $state.raw<{ currency: string; amount: string }[]>([]);
   vendors = $state.raw<FiscalVendorOption[]>([]);
   categories = $state.raw<string[]>([]);
 
   readonly list = new ServerList<FiscalReceipt, Filters>({
+    name: 'fiscal-receipts',
     noFilters,
     start: { sort: { column: 'date', direction: 'desc' } },
     load: async ({ page, perPage, search, sort, filters }, signal) => {
-      const { from, to } = fiscalPeriodRange(this.period);
+      const { from, to } = fiscalPeriodRange(filters.period);
       const column = sorts[sort?.column ?? ''] ?? 'issued_at';
       const { data } = await apiClient.call(listFiscalReceipts, {
         query: {
@@ -64,11 +76,6 @@ export class ReceiptList {
     const { vendors, categories } = await apiClient.call(listFiscalVendors, { signal });
     this.vendors = vendors;
     this.categories = categories;
-  };
-
-  choosePeriod = (period: FiscalPeriod) => {
-    this.period = period;
-    return this.list.restart();
   };
 
   /** The row shows its new mark at once, and the old one again where that fails. */

@@ -1,6 +1,7 @@
 import type { IconName } from '#components/icons.ts';
 import type { ControlCenterData } from '#contract/home.ts';
 import { newInvoicePath } from '#components/page/new-documents.ts';
+import { addDocumentModalStore } from '#core/add-document-modals.ts';
 import { translate, translateAny } from '#core/language.svelte.ts';
 
 type QuickAction = ControlCenterData['quick_actions'][number];
@@ -11,11 +12,14 @@ type Definition = {
   icon: IconName;
   /** The page that the action opens, without its region. */
   href?: () => string;
+  /** Or what it does here. */
+  run?: () => void;
 };
 
 const definitions: Partial<Record<string, Definition>> = {
   invoice: { key: 'newInvoice', icon: 'lucide:file-plus', href: newInvoicePath },
   partner: { key: 'partners', icon: 'lucide:users', href: () => '/company/partners' },
+  archive: { icon: 'lucide:archive', run: addDocumentModalStore.openArchiveModal },
   calendar: { icon: 'lucide:calendar-days', href: () => '/company/calendar' },
   notes: { icon: 'lucide:sticky-note', href: () => '/company/notes' },
   sync: { icon: 'lucide:refresh-cw' }

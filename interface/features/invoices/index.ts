@@ -17,6 +17,7 @@ export { default as InvoiceTable } from './list/InvoiceTable.svelte';
 export { default as InvoiceTypeTabs } from './list/InvoiceTypeTabs.svelte';
 export { default as NewInvoiceMenu } from './list/NewInvoiceMenu.svelte';
 export { default as SefSyncPeriodModal } from './list/SefSyncPeriodModal.svelte';
+export { default as SyncModal } from './list/SyncModal.svelte';
 export { ExchangeSync } from './list/exchange-sync.svelte.ts';
 export { filterQuery, noFilters, pageQuery, type InvoiceFilters, type InvoiceScope } from './list/query.ts';
 export { showOnPage } from './list/show-on-page.svelte.ts';

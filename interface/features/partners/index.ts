@@ -1,5 +1,5 @@
 export { default as BuyerPicker } from './buyer-picker/BuyerPicker.svelte';
-export type { BuyerEnrichment, KnownBuyer } from './buyer-picker/buyers.ts';
+export type { BuyerEnrichment, KnownBuyer, TypedBuyer } from './buyer-picker/buyers.ts';
 export type { RegisterBuyer } from './registers/company-register.ts';
 export { PartnerSearch } from './buyer-picker/partner-search.svelte.ts';
 export { rememberedBuyers } from './buyer-picker/remembered-buyers.svelte.ts';

@@ -3,6 +3,7 @@ import { findNewMemberFaults, type NewMember } from '#domain/new-member.ts';
 import { getPublicInviteBase } from '#core/config.ts';
 import type { PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
 import { FormChanges } from '#core/leave-guard.ts';
 import { Operation } from '#core/operation.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
@@ -52,9 +53,11 @@ export class MemberAdding {
   readonly #currentRefusal = $derived(
     this.#refusal?.of === JSON.stringify(this.form) ? this.#refusal : undefined
   );
-  readonly generalFault = $derived(this.#currentRefusal?.field ? undefined : this.#currentRefusal?.text);
-  /** Tells a form that it has something to show. */
-  readonly fault = $derived(this.generalFault ?? Object.values(this.faults)[0]);
+  /** The first one; without a field it stands for the whole form. */
+  readonly fault = $derived.by(() => {
+    const [field, text] = Object.entries(this.faults)[0] ?? ['', this.#currentRefusal?.text];
+    return text && { field, text: translate(text) };
+  });
 
   constructor(people: People) {
     this.#people = people;

@@ -84,6 +84,7 @@ export class SharedLink {
     if (closed) {
       this.closed = closed;
       this.share = undefined;
+      this.preview = undefined;
     } else if (!this.passwordCode) this.failure = failureText(error);
   }
 

@@ -4,11 +4,13 @@ import { loadPreviewDock } from '#features/documents/index.ts';
 
 type Load = () => Promise<Component>;
 
-/** What features show beside any company page. Guidance is loaded after the page, the others when first needed. */
+/** What features show beside any company page, most of it when first needed. */
 export const documentDock = persistent(loadPreviewDock);
 const guidance = persistent(async () => (await import('#features/guidance/index.ts')).Guidance);
 /** Uploads begin in the drive and go on while the user works elsewhere. */
 export const driveUploads = persistent(async () => (await import('#features/drive/index.ts')).DriveUploads);
+/** Shows with a document who has pointed it out, and takes note that it was seen. */
+export const openedPings = persistent(async () => (await import('#features/drive/index.ts')).OpenedPings);
 /** Asks where files go that the operating system hands over. */
 export const filesIntake = persistent(
   async () => (await import('#features/drive/index.ts')).ContextFilesIntakeDialog
@@ -23,7 +25,10 @@ export const calendarPanel = persistent(
 export const notesPanel = persistent(async () => (await import('#features/notes/index.ts')).NotesPanel);
 
 class Companions {
-  mounted = $state.raw<Load[]>([guidance, announcement]);
+  mounted = $state.raw<Load[]>([]);
+
+  /** What shows itself when it has something to say. It comes once the page that the user wants is drawn. */
+  mountUnasked = () => [guidance, announcement].forEach((companion) => this.mount(companion));
 
   mount(companion: Load) {
     if (!this.mounted.includes(companion)) this.mounted = [...this.mounted, companion];

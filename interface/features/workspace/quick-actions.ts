@@ -1,4 +1,5 @@
 import type { IconName } from '#components/icons.ts';
+import { addDocumentModalStore } from '#core/add-document-modals.ts';
 import type { MessageKey } from '#core/language.svelte.ts';
 import { calendarPanel, companions, notesPanel } from './companions.svelte.ts';
 
@@ -6,6 +7,11 @@ type QuickAction = { icon: IconName; labelKey: MessageKey; run: () => Promise<vo
 
 /** What the quick actions that the service offers do in the page; one that is missing here is not shown. */
 export const quickActions: Partial<Record<string, QuickAction>> = {
+  archive: {
+    icon: 'lucide:archive',
+    labelKey: 'creation.archiveDocument',
+    run: async () => addDocumentModalStore.openArchiveModal()
+  },
   calendar: {
     icon: 'lucide:calendar-days',
     labelKey: 'calendar.title',

@@ -1,8 +1,10 @@
+import { isAxiosError } from 'axios';
 import {
   assignDisposal,
   deleteBookEntries,
   entryColumns,
   getArchiveBook,
+  getBookEntry,
   listBookEntries,
   listDisposals,
   unlockYear,
@@ -12,6 +14,7 @@ import {
 } from '#contract/archive-books.ts';
 import { Action } from '#core/action.svelte.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
+import { reportFailure } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { srbPlural } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -44,6 +47,7 @@ export class OpenBook {
   constructor(id: string, show: Shown) {
     this.id = id;
     this.entries = new ServerList({
+      name: `archive-book-${id}`,
       noFilters: { show: 'all' as Shown },
       start: { sort: { column: 'redni_broj', direction: 'asc' } },
       load: async ({ page, perPage, search, sort, filters }, signal) => {
@@ -64,7 +68,7 @@ export class OpenBook {
       },
       failures: archiveFailures
     });
-    this.entries.filters = { show };
+    if (!this.entries.isRecalled) this.entries.filters = { show };
   }
 
   load = async (signal?: AbortSignal) => {
@@ -76,12 +80,27 @@ export class OpenBook {
     this.records = records;
   };
 
+  find = (entryId: string, signal: AbortSignal) =>
+    apiClient.call(getBookEntry, { params: { entryId }, signal });
+
   reload = () => Promise.all([this.load(), this.entries.load()]);
+
+  /** Where somebody else has changed or closed the book meanwhile, the page shows how it stands now. */
+  ask = async <Result>(work: Promise<Result>) => {
+    try {
+      return await work;
+    } catch (error) {
+      if (isAxiosError(error) && [404, 409].includes(error.response?.status ?? 0)) {
+        this.reload().catch(reportFailure);
+      }
+      throw error;
+    }
+  };
 
   readonly sync = new Action<void>({
     label: 'archive.sync',
     icon: 'lucide:refresh-cw',
-    run: () => synchronise(this.id),
+    run: () => this.ask(synchronise(this.id)),
     success: 'success.synced',
     failed: 'errors.syncError',
     failures: archiveFailures,
@@ -105,7 +124,7 @@ export class OpenBook {
       message: `Izbrisati ${selectedEntries(length)}? Ova akcija se ne može poništiti.`,
       tone: 'danger'
     }),
-    run: (ids) => apiClient.call(deleteBookEntries, { body: { ids } }),
+    run: (ids) => this.ask(apiClient.call(deleteBookEntries, { body: { ids } })),
     success: 'success.deleted',
     failures: archiveFailures,
     refreshes: () => {
@@ -118,7 +137,7 @@ export class OpenBook {
     { ids: [] as string[], zapisnik_id: '' },
     {
       send: ({ ids, zapisnik_id: recordId }) =>
-        apiClient.call(assignDisposal, { body: { ids, zapisnik_id: recordId || null } }),
+        this.ask(apiClient.call(assignDisposal, { body: { ids, zapisnik_id: recordId || null } })),
       failures: archiveFailures,
       done: () => {
         reportSuccess('success.updated');

@@ -2,7 +2,8 @@ import {
   addBookEntry,
   editBookEntry,
   type ArchiveBookEntry,
-  type EntryForm as Entry
+  type EntryForm as Entry,
+  type TranscriptIssue
 } from '#contract/archive-books.ts';
 import type { DocumentType } from '#contract/company.ts';
 import { choiceOf, ruleOf, type RetentionChoice } from '#domain/retention.ts';
@@ -12,6 +13,7 @@ import { apiClient } from '#core/http.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { readTypedNumber, writeTypedNumber } from '#core/typed-number.ts';
 import { archiveFailures } from '../failures.ts';
+import type { OpenBook } from './book.svelte.ts';
 
 /** As it is typed; a choice of nothing is "". */
 export type EntryForm = Record<
@@ -83,6 +85,15 @@ export const formOf = (entry: ArchiveBookEntry): EntryForm => ({
   version: entry.version
 });
 
+/** Where an issue of the transcript is corrected. */
+export const fieldOf: Record<TranscriptIssue, keyof EntryForm> = {
+  code: 'klasifikaciona_oznaka',
+  retention: 'retention',
+  quantity: 'kolicina',
+  place: 'lokacija',
+  signature: 'document_id'
+};
+
 /** The type's rule; what the type doesn't say stays as it was typed. */
 export function takeType(form: EntryForm, type: DocumentType) {
   form.sadrzaj_id = type.id;
@@ -113,7 +124,9 @@ function read(form: EntryForm): Entry {
 
 const isYear = (text: string) => /^(19|20|21)\d\d$/.test(text.trim());
 
-export const entryForm = (bookId: () => string, changed: () => unknown) =>
+type Book = Pick<OpenBook, 'id' | 'ask' | 'reload'>;
+
+export const entryForm = (book: Book) =>
   new DialogForm<EntryForm>(newEntry(0), {
     findFault: (form) => {
       if (!form.sadrzaj.trim()) return { field: 'sadrzaj', text: 'forms.requiredField' };
@@ -127,16 +140,17 @@ export const entryForm = (bookId: () => string, changed: () => unknown) =>
     },
     send: (form) => {
       const body = read(form);
-      return form.id
+      const sent = form.id
         ? apiClient.call(editBookEntry, {
             params: { entryId: form.id },
             body: { ...body, version: form.version }
           })
-        : apiClient.call(addBookEntry, { params: { bookId: bookId() }, body });
+        : apiClient.call(addBookEntry, { params: { bookId: book.id }, body });
+      return book.ask(sent);
     },
     failures: archiveFailures,
     done: ({ id }) => {
       reportSuccess(id ? 'success.updated' : 'success.added');
-      return changed();
+      return book.reload();
     }
   });

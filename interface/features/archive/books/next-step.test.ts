@@ -9,20 +9,27 @@ const book: ArchiveBook = {
   document_types: '["t1"]',
   entry_count: 12,
   blockers: 0,
+  warnings: 0,
+  state: '12-12-12',
+  is_downloaded: false,
   deadline: '2026-04-30',
   submitted_at: null
 };
 
-test.each<[Partial<ArchiveBook> | undefined, downloaded: boolean, string]>([
-  [undefined, false, 'prepare-year'],
-  [{ entry_count: 0 }, false, 'archive-first'],
-  [{ blockers: 2 }, true, 'fix-entries'],
-  [{}, false, 'download'],
-  [{}, true, 'mark-submitted'],
-  [{ year: 2026 }, false, 'open-entries'],
-  [{ submitted_at: '2026-04-22' }, false, 'year-complete']
-])('a book with %o needs %s', (changes, isDownloaded, step) => {
-  expect(nextStepOf(changes && { ...book, ...changes }, { currentYear: 2026, isDownloaded })).toBe(step);
+test.each<[Partial<ArchiveBook> | undefined, awaitingReview: number | undefined, string]>([
+  [undefined, undefined, 'checking'],
+  [undefined, 3, 'review-documents'],
+  [undefined, 0, 'prepare-year'],
+  [{ entry_count: 0 }, 0, 'archive-first'],
+  [{ blockers: 2, warnings: 1 }, 0, 'fix-entries'],
+  [{ warnings: 1 }, 0, 'review-warnings'],
+  [{}, 0, 'download'],
+  // With the transcript in hand, warnings hold nobody up.
+  [{ warnings: 1, is_downloaded: true }, 0, 'mark-submitted'],
+  [{ year: 2026, warnings: 1 }, 0, 'open-entries'],
+  [{ submitted_at: '2026-04-22' }, 0, 'year-complete']
+])('a book with %o and %s documents to review needs %s', (changes, awaitingReview, step) => {
+  expect(nextStepOf(changes && { ...book, ...changes }, { currentYear: 2026, awaitingReview })).toBe(step);
 });
 
 test('last year comes first until it is handed over', () => {

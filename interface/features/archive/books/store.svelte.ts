@@ -2,11 +2,17 @@ import {
   createArchiveBook,
   deleteArchiveBook,
   firstBookYear,
+  getArchiveBook,
+  keepTranscript,
   listArchiveBooks,
+  listTranscriptIssues,
   submitTranscript,
   updateArchiveBook,
-  type ArchiveBook
+  type ArchiveBook,
+  type TranscriptFixItem
 } from '#contract/archive-books.ts';
+import { listReviewDocuments } from '#contract/archive-review.ts';
+import type { Answer } from '#contract/endpoint.ts';
 import { Action } from '#core/action.svelte.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
 import { docTypesStore } from '#core/document-types.ts';
@@ -29,14 +35,17 @@ export const thisYear = () => Number(localDay().slice(0, 4));
 export class ArchiveBooks {
   /** Missing until the first answer. */
   books = $state.raw<ArchiveBook[]>();
-  #downloaded = $state.raw<string[]>([]);
+  /** Documents whose type somebody must confirm. */
+  waiting = $state.raw<Answer<typeof listReviewDocuments>>();
+  /** What is wrong with a year's entries, while the list of it is open. */
+  fixes = $state.raw<{ year: number; items: TranscriptFixItem[] }>();
 
   readonly focusYear = $derived(yearInFocus(this.books ?? [], thisYear()));
   readonly focusBook = $derived(this.books?.find(({ year }) => year === this.focusYear));
   readonly nextStep = $derived(
     nextStepOf(this.focusBook, {
       currentYear: thisYear(),
-      isDownloaded: this.#downloaded.includes(this.focusBook?.id ?? '')
+      awaitingReview: this.waiting?.total
     })
   );
   /** From the first book on, also those without one; the newest first. */
@@ -54,13 +63,26 @@ export class ArchiveBooks {
   load = async (signal?: AbortSignal) => {
     this.books = await apiClient.call(listArchiveBooks, { signal });
   };
+  loadWaiting = async (signal?: AbortSignal) => {
+    this.waiting = await apiClient.call(listReviewDocuments, { signal });
+  };
+
+  readonly showFixes = new Action<ArchiveBook>({
+    label: 'archive.fixEntriesAction',
+    icon: 'lucide:arrow-right',
+    run: async ({ id, year }) => {
+      const items = await apiClient.call(listTranscriptIssues, { params: { bookId: id } });
+      this.fixes = { year, items };
+    },
+    failures: archiveFailures
+  });
 
   readonly delete = new Action<ArchiveBook>({
     label: 'common.delete',
     icon: 'lucide:trash-2',
-    question: () => ({
+    question: ({ year }) => ({
       title: translate('confirm.deleteTitle'),
-      message: translate('confirm.deleteMessage'),
+      message: `${translate('confirm.deleteMessage')} (${translate('archive.bookOf', { values: { year } })})`,
       tone: 'danger'
     }),
     run: ({ id }) => apiClient.call(deleteArchiveBook, { params: { bookId: id } }),
@@ -72,8 +94,21 @@ export class ArchiveBooks {
   readonly download = new Action<ArchiveBook>({
     label: 'prepis.download',
     icon: 'lucide:download',
-    run: ({ id }) => exportBook(id),
-    refreshes: ({ id }) => (this.#downloaded = [...this.#downloaded, id])
+    run: async ({ id }) => {
+      const params = { bookId: id };
+      // What was archived since belongs into it, too.
+      await synchronise(id);
+      const { state, blockers } = await apiClient.call(getArchiveBook, { params });
+      if (blockers > 0) {
+        await this.load();
+        throw Object.assign(new Error('The book has new entries to mend'), { code: 'NOT_READY' });
+      }
+      // What changes while it is written makes it an old one.
+      await exportBook(id);
+      await apiClient.call(keepTranscript, { params, body: { state } });
+    },
+    failures: archiveFailures,
+    refreshes: () => this.load()
   });
 
   readonly submit = new Action<ArchiveBook>({
@@ -83,7 +118,15 @@ export class ArchiveBooks {
       title: translate('archive.markSubmittedNext'),
       message: translate('prepis.submitQuestion', { values: { year } })
     }),
-    run: ({ year }) => apiClient.call(submitTranscript, { params: { year: String(year) } }),
+    run: async ({ year }) => {
+      try {
+        await apiClient.call(submitTranscript, { params: { year: String(year) } });
+      } catch (error) {
+        // Somebody may have changed the book, or handed it over.
+        await this.load();
+        throw error;
+      }
+    },
     success: 'prepis.submitted',
     failures: archiveFailures,
     refreshes: () => this.load()

@@ -20,6 +20,7 @@ import { localDay } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
+import type { DisposalRecord } from '#pdf-templates/registry-record.ts';
 import { archiveFailures } from '../failures.ts';
 import { zapisnikItemRow } from './printed.ts';
 
@@ -46,6 +47,20 @@ const findFault = ({ broj, datum }: RecordForm) => {
   return datum ? undefined : ({ field: 'datum', text: 'forms.checkHighlighted' } as const);
 };
 
+/** What stands on the printed record. */
+export async function paperOf(zapisnik: ZapisnikForm, items: ArchiveBookEntry[]): Promise<DisposalRecord> {
+  const known = await coreApi.getCompanyData();
+  const company = known?.name && known.pib ? known : await coreApi.fetchCompanyFresh();
+  if (!company) throw new Error(translate('errors.loadingData'));
+  const { name, pib, mb, address, city, zip } = company;
+  return {
+    company: { name, pib, mb, address, city, zip },
+    place: city,
+    zapisnik,
+    items: items.map(zapisnikItemRow)
+  };
+}
+
 /** What the company took out of its archive, on record. */
 export class Disposals {
   /** Missing until the first answer. */
@@ -63,9 +78,9 @@ export class Disposals {
   readonly delete = new Action<Zapisnik>({
     label: 'common.delete',
     icon: 'lucide:trash-2',
-    question: () => ({
+    question: ({ broj }) => ({
       title: translate('confirm.deleteTitle'),
-      message: translate('confirm.deleteMessage'),
+      message: `${translate('confirm.deleteMessage')} (${broj})`,
       tone: 'danger'
     }),
     run: ({ id }) => apiClient.call(deleteDisposal, { params: { recordId: id } }),
@@ -82,22 +97,7 @@ export class Disposals {
     icon: 'lucide:file-down',
     run: async (record) => {
       const items = await apiClient.call(listDisposalEntries, { params: { recordId: record.id } });
-      const known = await coreApi.getCompanyData();
-      const company = known?.name && known.pib ? known : await coreApi.fetchCompanyFresh();
-      if (!company) throw new Error(translate('errors.loadingData'));
-      await coreApi.exportZapisnikPdf({
-        company: {
-          name: company.name,
-          pib: company.pib,
-          mb: company.mb,
-          address: company.address,
-          city: company.city,
-          zip: company.zip
-        },
-        place: company.city,
-        zapisnik: record,
-        items: items.map(zapisnikItemRow)
-      });
+      await coreApi.exportZapisnikPdf(await paperOf(record, items));
     }
   });
 

@@ -10,7 +10,8 @@ import {
   rememberedBuyers,
   type BuyerEnrichment,
   type KnownBuyer,
-  type RegisterBuyer
+  type RegisterBuyer,
+  type TypedBuyer
 } from '#features/partners/index.ts';
 import { partyOf } from './record.ts';
 
@@ -115,8 +116,8 @@ export class ChosenParty {
 
   selectExternal = (buyer: RegisterBuyer) => this.#choose('new', partyOf(buyer));
 
-  enterManually = () => {
-    this.#choose('new', emptyParty());
+  enterManually = ({ name, pib }: TypedBuyer) => {
+    this.#choose('new', { ...emptyParty(), naziv_firme: name, pib, endpoint_id: pib });
     this.isEditing = true;
   };
 

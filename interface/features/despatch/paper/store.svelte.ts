@@ -16,7 +16,8 @@ import {
   PartnerSearch,
   rememberedBuyers,
   type KnownBuyer,
-  type RegisterBuyer
+  type RegisterBuyer,
+  type TypedBuyer
 } from '#features/partners/index.ts';
 import type { Partner } from '#contract/partners.ts';
 import { openAdvice } from '../list/store.svelte.ts';
@@ -102,8 +103,8 @@ export class PaperNote {
     this.buyerState = 'selected';
   };
 
-  enterManually = () => {
-    this.buyer = { naziv: '', pib: '', mb: '', adresa: '', grad: '', postanski_broj: '' };
+  enterManually = ({ name, pib }: TypedBuyer) => {
+    this.buyer = { naziv: name, pib, mb: '', adresa: '', grad: '', postanski_broj: '' };
     this.buyerState = 'edit';
   };
 

@@ -15,7 +15,9 @@ export class Edits {
   saving = $state<'running' | 'failed'>();
   /** Somebody else has saved meanwhile: from here on only copies leave the editor. */
   isOutdated = $state(false);
-  readonly isUnsaved = $derived(this.#count !== this.#stored);
+  /** Something is half typed that isn't part of the document yet. */
+  isTyping = $state(false);
+  readonly isUnsaved = $derived(this.isTyping || this.#count !== this.#stored);
 
   add = () => void this.#count++;
 
@@ -42,14 +44,14 @@ export class Edits {
   }
 
   /** Asked again while the question stands, it waits for the same answer. */
-  mayClose = () => (this.#question ??= this.#ask().finally(() => (this.#question = undefined)));
+  mayClose = (name = '') => (this.#question ??= this.#ask(name).finally(() => (this.#question = undefined)));
 
-  async #ask() {
+  async #ask(name: string) {
     const count = this.#count;
     if (!this.isUnsaved || this.#givenUp === count) return true;
     const agreed = await confirmDialog({
       title: translate('confirm.leaveTitle'),
-      message: translate('confirm.leaveMessage'),
+      message: translate('confirm.leaveForm', { values: { form: name } }),
       confirmText: translate('confirm.leave'),
       cancelText: translate('confirm.stay'),
       tone: 'info'

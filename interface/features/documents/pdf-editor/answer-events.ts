@@ -1,3 +1,5 @@
+import type { PdfEditor } from './editor.svelte.ts';
+
 type Handler = (this: Element, event: Event) => void;
 const types = ['change', 'click', 'input', 'keydown', 'pointerdown', 'pointermove'];
 
@@ -19,3 +21,25 @@ export function answerEvents(pages: HTMLElement) {
   for (const type of types) pages.addEventListener(type, answer);
   return () => types.forEach((type) => pages.removeEventListener(type, answer));
 }
+
+/**
+ * The viewer takes the first touch after typing for its end and draws nothing. Where typing had ended before, as when
+ * the user chose another tool, the touch happens once more.
+ */
+export const repeatLostTouch = (editor: PdfEditor) => (pages: HTMLElement) => {
+  let isLost = false;
+  const look = ({ isTrusted }: Event) => {
+    const typed = pages.querySelector('[contenteditable=true]');
+    const hasEnded = typed !== document.activeElement || !['select', 'freeText'].includes(editor.tool);
+    isLost = isTrusted && typed !== null && hasEnded;
+  };
+  const repeat = (event: PointerEvent) => {
+    if (isLost) event.target!.dispatchEvent(new PointerEvent('pointerdown', event));
+  };
+  pages.addEventListener('pointerdown', look, { capture: true });
+  pages.addEventListener('pointerdown', repeat);
+  return () => {
+    pages.removeEventListener('pointerdown', look, { capture: true });
+    pages.removeEventListener('pointerdown', repeat);
+  };
+};

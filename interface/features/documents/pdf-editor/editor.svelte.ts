@@ -6,6 +6,7 @@ import {
   type PdfAnnotationObject,
   type PdfBookmarkObject,
   type PdfDocumentObject,
+  type PdfWidgetAnnoObject,
   type SearchResult
 } from '@embedpdf/models';
 import { appendChanges } from '#documents/pdf/append-changes.ts';
@@ -54,6 +55,8 @@ export class PdfEditor {
     family: 'sans',
     isBold: false,
     isItalic: false,
+    isUnderlined: false,
+    isStruckThrough: false,
     fontSize: 14,
     textAlign: PdfTextAlignment.Left
   });
@@ -121,6 +124,8 @@ export class PdfEditor {
       this.failure = 'encrypted';
       return;
     }
+    // A closed menu may have led back into a text, which would go on writing while its page is taken away.
+    endTyping();
     this.stop();
     const viewer = (this.#viewer = viewerOf(registry, documentId));
     this.#listen(viewer);
@@ -154,7 +159,11 @@ export class PdfEditor {
         if (event.type === 'update' && this.texts.isKnown(event.annotation.id, event.patch)) return;
         this.#change();
         if (event.type === 'delete') return;
-        this.texts.follow(event.annotation);
+        if (event.type === 'create') nameOptions(event.annotation);
+        this.texts.follow({
+          ...event.annotation,
+          ...(event.type === 'update' && event.patch)
+        } as PdfAnnotationObject);
         if (event.type === 'update') this.#fitText(event.annotation, event.patch);
         else if (event.annotation.type === PdfAnnotationSubtype.WIDGET) {
           // The next thing to do is to name it.
@@ -225,9 +234,7 @@ export class PdfEditor {
 
   /** Half-typed text and strokes that are still wet become part of the document. */
   async commitPending() {
-    const { activeElement } = document;
-    if (activeElement instanceof HTMLElement && activeElement.closest('[data-pdf-pages]'))
-      activeElement.blur();
+    endTyping();
     // A stroke that just ended is kept a moment later.
     await new Promise((resolve) => setTimeout(resolve, 20));
   }
@@ -469,6 +476,22 @@ export class PdfEditor {
 
   renameField = (annotation: PdfAnnotationObject, name: string) =>
     this.#viewer!.fields.renameField(annotation.id, name).toPromise();
+}
+
+function endTyping() {
+  const { activeElement } = document;
+  if (activeElement instanceof HTMLElement && activeElement.closest('[data-pdf-pages]')) activeElement.blur();
+}
+
+/** The viewer names the options of a new list in English. Nobody has seen them yet, so this is no step to undo. */
+function nameOptions(annotation: PdfAnnotationObject) {
+  const { field } = annotation as Partial<PdfWidgetAnnoObject>;
+  if (!field || !('options' in field)) return;
+  for (const option of field.options) {
+    option.label = option.label.replace(/^Option (\d)$/, (_, number: string) =>
+      translate('pdfEditor.newOption', { values: { number } })
+    );
+  }
 }
 
 const askToEndSignatures = () =>

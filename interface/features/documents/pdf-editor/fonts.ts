@@ -7,10 +7,13 @@ import sansBoldItalic from '@expo-google-fonts/roboto/700Bold_Italic/Roboto_700B
 import sansItalic from '@expo-google-fonts/roboto/400Regular_Italic/Roboto_400Regular_Italic.ttf?url';
 import sans from '@expo-google-fonts/roboto/400Regular/Roboto_400Regular.ttf?url';
 import type { PdfFonts } from '#documents/pdf/draw-free-text.ts';
+import monoBold from './fixed-width/NotoSansMono-Bold.ttf?url';
+import mono from './fixed-width/NotoSansMono-Regular.ttf?url';
 
 const files = {
   roboto: { '': sans, b: sansBold, i: sansItalic, bi: sansBoldItalic },
-  merriweather: { '': serif, b: serifBold, i: serifItalic, bi: serifBoldItalic }
+  merriweather: { '': serif, b: serifBold, i: serifItalic, bi: serifBoldItalic },
+  'noto sans mono': { '': mono, b: monoBold }
 };
 
 let loading: Promise<PdfFonts> | undefined;

@@ -5,9 +5,14 @@ import {
   type Size
 } from '@embedpdf/models';
 import type { TextStyle } from '#documents/pdf/draw-free-text.ts';
-import { readFont } from './tools.ts';
+import { readFont, readRules } from './tools.ts';
 
-const families = { sans: 'Roboto', serif: 'Merriweather' };
+const families = { sans: 'Roboto', serif: 'Merriweather', mono: 'Noto Sans Mono' };
+const screenFonts = {
+  sans: 'Arial, sans-serif',
+  serif: 'Georgia, serif',
+  mono: '"Courier New", monospace'
+};
 
 /** How the texts that were typed or changed here are written; those of other programs keep their own drawing. */
 export class TextStyles {
@@ -27,7 +32,7 @@ export class TextStyles {
     if (annotation.type !== PdfAnnotationSubtype.FREETEXT) return;
     const { id, fontFamily } = annotation as PdfFreeTextAnnoObject;
     const { family, isBold, isItalic } = readFont(fontFamily);
-    this.styles[id] = { family: families[family], isBold, isItalic };
+    this.styles[id] = { family: families[family], isBold, isItalic, ...readRules(annotation) };
   }
 }
 
@@ -37,7 +42,7 @@ export function sizeOfText(annotation: PdfAnnotationObject, page: Size): Size | 
   const { contents, fontSize, fontFamily, rect } = annotation as PdfFreeTextAnnoObject;
   const { family, isBold } = readFont(fontFamily);
   const pen = new OffscreenCanvas(1, 1).getContext('2d')!;
-  pen.font = `${isBold ? 'bold ' : ''}${fontSize}px ${family === 'serif' ? 'Georgia, serif' : 'Arial, sans-serif'}`;
+  pen.font = `${isBold ? 'bold ' : ''}${fontSize}px ${screenFonts[family]}`;
   // The fonts of the file run a little wider than those of the screen.
   const lines = contents.split('\n').map((line) => pen.measureText(line).width * 1.08 + 6);
   const room = Math.max(rect.size.width, Math.min(page.width * 0.6, page.width - rect.origin.x));

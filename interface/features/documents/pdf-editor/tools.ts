@@ -35,9 +35,11 @@ export type Look = {
   color: string;
   opacity: number;
   strokeWidth: number;
-  family: 'sans' | 'serif';
+  family: 'sans' | 'serif' | 'mono';
   isBold: boolean;
   isItalic: boolean;
+  isUnderlined: boolean;
+  isStruckThrough: boolean;
   fontSize: number;
   textAlign: PdfTextAlignment;
 };
@@ -61,13 +63,20 @@ export const alignments = [
 /** Regular, bold, italic, both. */
 const fonts = {
   sans: [Font.Helvetica, Font.Helvetica_Bold, Font.Helvetica_Oblique, Font.Helvetica_BoldOblique],
-  serif: [Font.Times_Roman, Font.Times_Bold, Font.Times_Italic, Font.Times_BoldItalic]
+  serif: [Font.Times_Roman, Font.Times_Bold, Font.Times_Italic, Font.Times_BoldItalic],
+  mono: [Font.Courier, Font.Courier_Bold, Font.Courier_Oblique, Font.Courier_BoldOblique]
 };
 
 export function readFont(font: Font): Pick<Look, 'family' | 'isBold' | 'isItalic'> {
-  const family = fonts.serif.includes(font) ? 'serif' : 'sans';
+  const family = (['serif', 'mono'] as const).find((other) => fonts[other].includes(font)) ?? 'sans';
   const cut = fonts[family].indexOf(font);
   return { family, isBold: cut === 1 || cut === 3, isItalic: cut >= 2 };
+}
+
+/** The viewer knows no lines below text or through it, but keeps what else is said of it. */
+export function readRules({ custom }: Partial<PdfAnnotationObject>) {
+  const { isUnderlined, isStruckThrough } = (custom ?? {}) as Partial<Look>;
+  return { isUnderlined: isUnderlined === true, isStruckThrough: isStruckThrough === true };
 }
 
 const fontOf = ({ family, isBold, isItalic }: Look) => fonts[family][(isBold ? 1 : 0) + (isItalic ? 2 : 0)]!;
@@ -82,9 +91,11 @@ export const hasLine = (kind: Kind) => lines.includes(kind);
 
 /** A look in the viewer's own words, which differ from kind to kind. */
 export function patchFor(kind: Kind, look: Look): Partial<PdfAnnotationObject> {
-  const { color, opacity, strokeWidth, fontSize, textAlign } = look;
-  if (kind === Kind.FREETEXT)
-    return { fontColor: color, fontFamily: fontOf(look), fontSize, textAlign, opacity } as object;
+  const { color, opacity, strokeWidth, fontSize, textAlign, isUnderlined, isStruckThrough } = look;
+  if (kind === Kind.FREETEXT) {
+    const custom = { isUnderlined, isStruckThrough };
+    return { fontColor: color, fontFamily: fontOf(look), fontSize, textAlign, opacity, custom } as object;
+  }
   if (markup.includes(kind)) return { strokeColor: color, color, opacity } as object;
   if (lines.includes(kind)) return { strokeColor: color, strokeWidth, opacity } as object;
   return {};
@@ -100,7 +111,7 @@ export function lookOf(annotation: Partial<PdfAnnotationObject>): Partial<Look> 
     strokeWidth,
     fontSize,
     textAlign,
-    ...(typeof fontFamily === 'number' && readFont(fontFamily))
+    ...(typeof fontFamily === 'number' && { ...readFont(fontFamily), ...readRules(annotation) })
   };
   return Object.fromEntries(Object.entries(look).filter(([, value]) => value !== undefined));
 }

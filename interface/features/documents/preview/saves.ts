@@ -4,6 +4,7 @@ import { downloadDriveNode, openEditSession, saveNodeContent as saveContent } fr
 import { codeOf, failureReason } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { platformProvider } from '#platform/provider.ts';
 import type { DocumentRecord } from '../record.ts';
 import { nodeIdOf } from './content.ts';
 
@@ -18,6 +19,8 @@ export type ContentSaveRequest = {
 type SavedContent = { contentRevision: string; node: DriveNode; warning?: string };
 
 const failures = { REVISION_CONFLICT: 'errors.contentRevisionConflict' } as const;
+
+export const isRevisionConflict = (error: unknown) => codeOf(error) === 'REVISION_CONFLICT';
 
 export const makeContentOperationId = (tag: string) => `${tag}-${crypto.randomUUID()}`;
 
@@ -46,6 +49,16 @@ export async function saveNodeContent(request: ContentSaveRequest): Promise<Save
     files: { file }
   });
   return { contentRevision: content_revision, node, warning };
+}
+
+/** A PDF that the user opened from his own computer goes back to its place there. */
+export async function putBack(viewerId: string, file: File) {
+  const buffer = new Uint8Array(await file.arrayBuffer());
+  const result = await platformProvider.handedOver.saveViewerFile({ id: viewerId, buffer });
+  if (result === 'success') return;
+  const hasChanged = result === 'changed';
+  const text = translate(hasChanged ? failures.REVISION_CONFLICT : 'errors.savingDocument');
+  throw Object.assign(new Error(text), hasChanged && { code: 'REVISION_CONFLICT' });
 }
 
 /** The edit session that a panel holds, and the saves under it. */

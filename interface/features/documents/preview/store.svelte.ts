@@ -18,6 +18,7 @@ import { realKindOf } from './real-kind.ts';
 import {
   acquireContentEditSession,
   ContentSaves,
+  putBack,
   readSessionContent,
   renameToModernFormat
 } from './saves.ts';
@@ -184,7 +185,8 @@ export class PreviewStore {
     const kind = this.content?.kind;
     if (readOnly || !kind) return [];
     const mask = typeof item.allow_mask === 'number' ? item.allow_mask : drivePermission.write;
-    const canWrite = nodeIdOf(item) !== undefined && (mask & drivePermission.write) !== 0;
+    const canWrite =
+      item.viewer_id !== undefined || (nodeIdOf(item) !== undefined && (mask & drivePermission.write) !== 0);
     const modes: EditingMode[] = [];
     if (
       canWrite &&
@@ -252,7 +254,8 @@ export class PreviewStore {
       else reportError(error.message || 'errors.savingDocument');
     };
     if (readOnly) return refuse(new Error(texts.readOnly()));
-    if (item.id === undefined && !onDocumentSigned) return refuse(new Error(texts.noNode()));
+    if (item.id === undefined && !item.viewer_id && !onDocumentSigned)
+      return refuse(new Error(texts.noNode()));
     if (this.#isSaving) return refuse(new Error(texts.busy()));
     if (!buffer) return refuse(new Error(texts.empty()));
 
@@ -267,7 +270,8 @@ export class PreviewStore {
         void this.#inspect();
       }
       resolve?.();
-      reportSuccess('success.documentSaved');
+      // Whoever takes the signed copy himself also says what became of it.
+      if (mode !== 'signing' || !onDocumentSigned) reportSuccess('success.documentSaved');
     } catch (error) {
       console.error('[DocumentPreview] Save error:', error);
       refuse(error instanceof Error ? error : new Error(failureReason(error)));
@@ -277,6 +281,10 @@ export class PreviewStore {
   };
 
   async #store(item: DocumentRecord, file: File, kind: keyof typeof saving) {
+    if (item.viewer_id) {
+      await putBack(item.viewer_id, file);
+      return documentPanels.updateTab(this.#panel.id, { newDocumentFile: file });
+    }
     const { node } = await this.#saves.saveEditedContent(item, file, saving[kind].tag);
     // The content is safe by now; under the old name it only opens with a warning elsewhere.
     const renamed = await renameToModernFormat(node, kind).catch((error: unknown) => {

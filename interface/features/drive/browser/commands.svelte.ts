@@ -1,6 +1,7 @@
 import type { TableAction } from '#components/table/actions.ts';
 import type { IconName } from '#components/icons.ts';
 import { drivePermission, type DriveNode } from '#contract/drive.ts';
+import { addDocumentModalStore, mayArchive } from '#core/add-document-modals.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { reportFailedDeed, type PlainMessageKey } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -80,6 +81,18 @@ export class DriveCommands {
     }
   }
 
+  /** The archive gets a copy of its own; the file stays where it is. */
+  async archive(item: DriveNode) {
+    this.isDownloading = true;
+    try {
+      addDocumentModalStore.openArchiveWithFile(await this.drive.read(item));
+    } catch (error) {
+      reportFailedDeed('drive.failed.download', error, driveFailures);
+    } finally {
+      this.isDownloading = false;
+    }
+  }
+
   /** Asks first. Folders of other companies are only taken out of the drive. */
   delete(items = this.drive.selected) {
     const ids = items.map(({ id }) => id);
@@ -94,7 +107,10 @@ export class DriveCommands {
       if (!canDetach) return reportError('drive.folderSharing.separateMountAction');
       return void confirmDialog({
         title: translate('drive.folderSharing.detach'),
-        message: translate('drive.folderSharing.detachConfirm', { values: { count: items.length } }),
+        message: named(
+          items,
+          translate('drive.folderSharing.detachConfirm', { values: { count: items.length } })
+        ),
         confirmText: translate('drive.folderSharing.detach'),
         cancelText: translate('common.cancel'),
         tone: 'danger',
@@ -104,7 +120,7 @@ export class DriveCommands {
     if (!items.every((item) => this.drive.may(item, remove))) return reportError('errors.noPermission');
     void confirmDialog({
       title: translate('drive.moveToTrash'),
-      message: translate('drive.moveToTrashMessage', { values: { count: items.length } }),
+      message: named(items, translate('drive.moveToTrashMessage', { values: { count: items.length } })),
       confirmText: translate('drive.moveToTrash'),
       cancelText: translate('common.cancel'),
       tone: 'danger',
@@ -117,7 +133,7 @@ export class DriveCommands {
     if (this.drive.view !== 'trash') return this.delete(items);
     void confirmDialog({
       title: translate('drive.deleteForever'),
-      message: translate('drive.deleteForeverMessage', { values: { count: countAll(items) } }),
+      message: named(items, translate('drive.deleteForeverMessage', { values: { count: countAll(items) } })),
       confirmText: translate('drive.deleteForever'),
       cancelText: translate('common.cancel'),
       tone: 'danger',
@@ -125,7 +141,9 @@ export class DriveCommands {
     });
   }
 
-  emptyTrash() {
+  async emptyTrash() {
+    // The question says how much it is.
+    await this.drive.filled;
     const count = countAll(this.drive.items);
     if (this.drive.view !== 'trash' || count === 0) return;
     void confirmDialog({
@@ -221,6 +239,10 @@ export class DriveCommands {
 }
 
 export const driveCommands = new DriveCommands(driveStore);
+
+/** Says by name what is lost, as long as nobody has to read a list. */
+const named = (items: DriveNode[], text: string) =>
+  items.length > 3 ? text : `${items.map(({ name }) => name).join(', ')}: ${text}`;
 
 const countAll = (items: DriveNode[]) =>
   items.reduce((sum, item) => sum + 1 + Math.max(0, item.descendant_count), 0);
@@ -321,6 +343,14 @@ function itemCommands(commands: DriveCommands): ItemCommand[] {
       isOffered: (items) =>
         itemDialogs.move !== undefined && drive.movable(items.map(({ id }) => id)) !== undefined,
       run: ([item]) => item && commands.openDialog('move', item)
+    },
+    {
+      label: 'drive.archiveDocument',
+      icon: 'lucide:archive',
+      isOffered: one(
+        (item) => isFile(item) && mayArchive() && drive.may(item, read) && !isProtected(item.workspace)
+      ),
+      run: ([item]) => item && commands.archive(item)
     },
     {
       label: 'drive.folderSharing.detach',

@@ -1,4 +1,3 @@
-import { isAxiosError } from 'axios';
 import { getDriveThumbnail } from '#contract/drive-files.ts';
 import { apiClient } from '#core/http.ts';
 import { pause } from '../store/upload-retry.ts';
@@ -30,16 +29,14 @@ export async function loadPreview(nodeId: string, revision: number, signal: Abor
   await pause(restTime, signal);
   for (const delay of pendingPauses) {
     try {
-      return await inTurn(signal, () =>
+      const picture = await inTurn(signal, () =>
         apiClient.call(getDriveThumbnail, { params: { nodeId }, query: { revision }, signal })
       );
-    } catch (error) {
-      if (signal.aborted || !isPending(error)) return undefined;
+      if (picture.size > 0) return picture;
+    } catch {
+      return undefined;
     }
     await pause(delay, signal);
   }
   return undefined;
 }
-
-const isPending = (error: unknown) =>
-  isAxiosError<{ code?: string } | undefined>(error) && error.response?.data?.code === 'PREVIEW_PENDING';

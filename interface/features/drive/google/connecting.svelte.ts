@@ -13,6 +13,7 @@ export class GoogleConnecting {
   error = $state('');
   readonly #onconnected: (connectionId: string) => unknown;
   #stopWaiting = () => {};
+  #watching?: ReturnType<typeof setInterval>;
 
   constructor(onconnected: (connectionId: string) => unknown) {
     this.#onconnected = onconnected;
@@ -32,7 +33,8 @@ export class GoogleConnecting {
       });
       const popup = window.open(address, 'velmora-google-drive', 'popup,width=520,height=680');
       // The desktop application opens the system's browser instead, and has no window to show for it.
-      if (!popup && platformProvider.runtime === 'web') this.#end(translate('connections.popupBlocked'));
+      if (popup) this.#watch(popup);
+      else if (platformProvider.runtime === 'web') this.#end(translate('connections.popupBlocked'));
     } catch (error) {
       this.#end(failureText(error, failures));
     }
@@ -52,11 +54,21 @@ export class GoogleConnecting {
     this.error = text;
   }
 
+  #watch(popup: Window) {
+    clearInterval(this.#watching);
+    this.#watching = setInterval(() => {
+      if (!popup.closed) return;
+      clearInterval(this.#watching);
+      this.letTryAgain();
+    }, 500);
+  }
+
   /** Whoever comes back without an answer has perhaps closed the window; an answer is still taken. */
   letTryAgain = () => (this.connecting = false);
 
   stop = () => {
     this.#stopWaiting();
+    clearInterval(this.#watching);
     this.connecting = false;
   };
 }

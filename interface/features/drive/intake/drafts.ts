@@ -1,13 +1,7 @@
-import { localDay } from '#core/format.ts';
+import { newDraft, type ArchiveDocumentDraft } from '#core/archiving.ts';
 
-/** What the archive is told of a file. */
-export type ArchiveDocumentDraft = {
-  name: string;
-  /** The id of its document type. */
-  type: string | null;
-  date: string;
-  /** In months; 0 takes the period of its type. */
-  duration: number;
+/** One of the files that were handed over. */
+export type IntakeDraft = ArchiveDocumentDraft & {
   file: File;
   originalName: string;
   /** Takes part in the run. */
@@ -16,15 +10,12 @@ export type ArchiveDocumentDraft = {
   operationId: string;
 };
 
-export const toDraft = (file: File): ArchiveDocumentDraft => ({
-  name: file.name.replace(/\.[^./]+$/, ''),
-  type: null,
-  date: localDay(),
-  duration: 0,
+export const toDraft = (file: File): IntakeDraft => ({
+  ...newDraft(file),
   file,
   originalName: file.name,
   included: true,
   operationId: crypto.randomUUID()
 });
 
-export const lacksMetadata = ({ name, type, date }: ArchiveDocumentDraft) => !name.trim() || !type || !date;
+export const lacksMetadata = ({ name, type, date }: IntakeDraft) => !name.trim() || !type || !date;

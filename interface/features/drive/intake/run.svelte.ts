@@ -2,6 +2,9 @@ import { failureReason } from '#core/failures.ts';
 
 export type IntakeResults = { success: number; failed: number; errors: { name: string; error: string }[] };
 
+/** Why a file can't go there, in words for the user. */
+export class Unfit extends Error {}
+
 /** Takes files into the archive one by one. One that fails holds up no other. */
 export class IntakeRun {
   progress = $state({ current: 0, total: 0, currentName: '' });
@@ -19,7 +22,10 @@ export class IntakeRun {
         this.results.success += 1;
       } catch (error) {
         this.results.failed += 1;
-        this.results.errors.push({ name: nameOf(item), error: failureReason(error) });
+        this.results.errors.push({
+          name: nameOf(item),
+          error: error instanceof Unfit ? error.message : failureReason(error)
+        });
       }
       this.progress.current += 1;
     }

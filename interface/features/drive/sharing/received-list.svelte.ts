@@ -33,6 +33,7 @@ export class ReceivedList {
   facets = $state.raw<Facets>({ companies: [], users: [] });
 
   readonly list = new ServerList<ReceivedShare, ReceivedFilters>({
+    name: 'received-shares',
     noFilters: { status: 'all', source_company_id: '', shared_by_id: '' },
     load: async ({ page, perPage, search, filters }, signal) => {
       const answer = await apiClient.call(listReceivedShares, {

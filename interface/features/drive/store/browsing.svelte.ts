@@ -134,6 +134,7 @@ export class DriveBrowsing {
     this.targetId !== null &&
       (this.view === 'files' || this.isShared) &&
       !this.isReadOnly &&
+      !this.folder?.deleted_at &&
       Boolean(this.childMask & drivePermission.write)
   );
 
@@ -218,7 +219,7 @@ export class DriveBrowsing {
   async navigate(scope: DriveScope, { isRemembered = false } = {}): Promise<boolean> {
     if (!driveViews.includes(scope.view)) {
       this.notices.refuse('navigate', 'invalid-view', 'This Drive view is unavailable');
-      return this.setView('files');
+      return this.navigate({ ...scope, view: 'files' });
     }
     const workspace = scope.workspaceId
       ? this.workspaces.find(({ id }) => id === String(scope.workspaceId))
@@ -226,7 +227,9 @@ export class DriveBrowsing {
     if (scope.workspaceId && !workspace) {
       this.notices.refuse('navigate', 'workspace-not-found', 'The requested Drive workspace is unavailable');
       // What is shown stays; a page that was just opened shows the drive that there is.
-      return this.loading ? this.#goTo(rootScope) : false;
+      return this.loading
+        ? this.navigate({ ...rootScope, ...this.remembered }, { isRemembered: true })
+        : false;
     }
     if (workspace && workspace.id !== this.activeWorkspace?.id) {
       this.activeWorkspace = workspace;
@@ -326,9 +329,14 @@ export class DriveBrowsing {
   /** Loads what is shown again; until it has come, the old rows stay. */
   reload = () => this.#fill(!this.error);
 
-  async #fill(isReload: boolean) {
+  /** Ends when the whole list is there. */
+  filled = Promise.resolve(true);
+  #fill = (isReload: boolean) => (this.filled = this.#loadList(isReload));
+
+  async #loadList(isReload: boolean) {
     this.#load.abort();
     this.#load = new AbortController();
+    this.#meanwhile.clear();
     const signal = AbortSignal.any([this.life.signal, this.#place.signal, this.#load.signal]);
     const items: DriveNode[] = [];
     if (!isReload) this.loading = true;
@@ -338,12 +346,12 @@ export class DriveBrowsing {
         if (signal.aborted) return false;
         items.push(...page);
         if (isReload) continue;
-        this.items = [...items];
+        this.items = this.#asOfNow(items);
         this.loading = false;
       }
       if (signal.aborted) return false;
-      this.items = items;
-      this.selection.keepOnly(items.map(({ id }) => id));
+      this.items = this.#asOfNow(items);
+      this.selection.keepOnly(this.items.map(({ id }) => id));
       return true;
     } catch (error) {
       if (signal.aborted) return false;
@@ -359,13 +367,26 @@ export class DriveBrowsing {
     }
   }
 
+  /** What came, changed or went while a list was on its way: its answer may be older. */
+  readonly #meanwhile = new Map<string, DriveNode | undefined>();
+
+  #asOfNow(items: DriveNode[]) {
+    const known = new Map(items.map((item) => [item.id, item]));
+    for (const [id, node] of this.#meanwhile) {
+      if (node) known.set(id, node);
+      else known.delete(id);
+    }
+    return [...known.values()];
+  }
+
   async *#pages(signal: AbortSignal): AsyncGenerator<DriveNode[]> {
     const { view, nodeId } = this.#scope;
     const workspaceId = this.activeWorkspace?.id;
     const query = { workspace_id: workspaceId };
     if (view === 'recent') yield await apiClient.call(listRecentNodes, { query: { limit: 100 }, signal });
     else if (view === 'starred') yield await apiClient.call(listDriveFavorites, { signal });
-    else if (view === 'trash') yield await apiClient.call(listDriveTrash, { query, signal });
+    else if (view === 'trash')
+      yield* pagesOf((page) => apiClient.call(listDriveTrash, { query: { ...query, ...page }, signal }));
     else if (view === 'shared' && !nodeId) yield* sharedFolders(signal);
     else if (nodeId) {
       yield* pagesOf((page) =>
@@ -429,6 +450,7 @@ export class DriveBrowsing {
   protected put(nodes: DriveNode[]) {
     if (nodes.length === 0) return;
     const changed = new Map(nodes.map((node) => [node.id, node]));
+    for (const [id, node] of changed) this.#meanwhile.set(id, node);
     const kept = this.items.map((item) => {
       const next = changed.get(item.id);
       changed.delete(item.id);
@@ -439,6 +461,7 @@ export class DriveBrowsing {
 
   protected drop(ids: string[]) {
     const gone = new Set(ids);
+    for (const id of gone) this.#meanwhile.set(id, undefined);
     this.items = this.items.filter(({ id }) => !gone.has(id));
     this.selection.keepOnly(this.items.map(({ id }) => id));
   }

@@ -5,6 +5,7 @@ export const driveFailures = {
   'no-workspace': 'drive.refusals.noDrive',
   'read-only': 'drive.readOnlyDrive',
   'unsupported-view': 'drive.refusals.unsupportedView',
+  'invalid-view': 'drive.refusals.invalidView',
   'permission-denied': 'errors.noPermission',
   'provider-managed': 'drive.refusals.providerManaged',
   'workspace-not-found': 'drive.refusals.driveNotFound',

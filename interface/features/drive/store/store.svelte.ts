@@ -1,3 +1,4 @@
+import { isAxiosError } from 'axios';
 import {
   copyDriveNodes,
   deleteDriveNodes,
@@ -26,10 +27,11 @@ import { detachMount } from '#contract/share-folders.ts';
 import { isSafelyRepeated } from '#core/operation.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { reportError } from '#core/toasts.svelte.ts';
 import { documentPanels } from '#features/documents/index.ts';
 import { platformProvider } from '#platform/provider.ts';
 import { folderActivityStore } from './activity.svelte.ts';
-import { DriveBrowsing } from './browsing.svelte.ts';
+import { DriveBrowsing, rootScope } from './browsing.svelte.ts';
 import { filesOf, type FoundFiles } from './dropped-files.ts';
 import { DriveHistory, type HistoryEntry } from './history.svelte.ts';
 import type { DriveAction } from './notices.svelte.ts';
@@ -84,8 +86,10 @@ export class DriveStore extends DriveBrowsing {
     const { provider } = this.workspaces.find(({ id }) => id === item.workspace_id) ?? {};
     const record = { ...item, workspace: { ...item.workspace, provider } };
     documentPanels.open(record, item.document_id ? 'document' : 'drive', options);
-    // Only the list of recent files and the marks beside names would miss it.
-    apiClient.call(noteDriveAccess, { params: { nodeId: item.id } }).catch(() => {});
+    apiClient.call(noteDriveAccess, { params: { nodeId: item.id } }).catch((error: unknown) => {
+      // Gone meanwhile. Otherwise only the list of recent files and the marks beside names would miss it.
+      if (isAxiosError(error) && error.response?.status === 404) void this.reload();
+    });
     folderActivityStore.markNodeSeen(item.id).catch(() => {});
   }
 
@@ -97,11 +101,19 @@ export class DriveStore extends DriveBrowsing {
       sharedRootId = ''
     }: { workspaceId?: string; shared?: boolean; sharedRootId?: string } = {}
   ) {
+    const { signal } = this.life;
     try {
-      const { signal } = this.life;
       const { node } = await apiClient.call(getDriveNode, { params: { nodeId }, signal });
       if (node.isDir) {
         await this.navigate(this.scopeOf(node));
+        return { ok: true };
+      }
+      if (node.deleted_at) {
+        await this.navigate({ ...rootScope, view: 'trash', workspaceId: node.workspace_id });
+        if (signal.aborted) return { ok: false };
+        this.selection.set([nodeId]);
+        this.selection.activeId = nodeId;
+        reportError('drive.refusals.inTrash');
         return { ok: true };
       }
       const isOurs = !shared && this.workspaces.some(({ id }) => id === node.workspace_id);
@@ -124,6 +136,8 @@ export class DriveStore extends DriveBrowsing {
       return { ok: true };
     } catch (error) {
       this.notices.fail('navigate', error);
+      // A page that was opened by the link still shows the drive.
+      if (!signal.aborted && this.loading) await this.initDrive();
       return { ok: false, error };
     }
   }
@@ -144,6 +158,11 @@ export class DriveStore extends DriveBrowsing {
       fileName: isOne && first.isDir ? `${first.name}.zip` : fileName
     });
     if (result === 'failed') throw new Error(`"${fileName}" could not be saved`);
+  }
+
+  async read({ id, name, mime_type: type }: DriveNode) {
+    const content = await apiClient.call(downloadDriveNode, { params: { nodeId: id } });
+    return new File([content], name, { type });
   }
 
   /** The file as it was then, under a name that doesn't cover the one of today. */
@@ -287,7 +306,9 @@ export class DriveStore extends DriveBrowsing {
         params: { nodeId: item.id },
         body: { name: next }
       });
-      if (this.items.some(({ id }) => id === item.id)) this.put([node]);
+      // Somebody may have moved it out of this folder meanwhile.
+      if (this.targetId && node.parent_id !== item.parent_id) this.drop([item.id]);
+      else if (this.items.some(({ id }) => id === item.id)) this.put([node]);
       documentPanels.updateItem({ id: item.id, name: node.name }, 'drive');
       if (item.isDir) this.foldersChanged += 1;
     };

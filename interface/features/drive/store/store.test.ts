@@ -11,6 +11,7 @@ import {
   getDriveNode,
   listDriveChildren,
   listDriveRoot,
+  listDriveTrash,
   listDriveWorkspaces,
   type DriveNode,
   type DriveWorkspace
@@ -106,6 +107,40 @@ test('a large folder is read in pages, and its first rows are there before the l
   await driveStore.openFolder('a');
   expect(driveStore.items).toHaveLength(1500);
   expect(seen).toEqual([0, 200, 1200]);
+});
+
+test('what is deleted while a folder loads doesn’t come back with an older answer', async () => {
+  await driveStore.initDrive();
+  service.answerTo(deleteDriveNodes, () => ({ deleted: 1, errors: [] }));
+  let answer = () => {};
+  service.answerTo(
+    listDriveRoot,
+    () => new Promise<DriveNode[]>((resolve) => (answer = () => resolve([node('1'), node('2')])))
+  );
+  const loading = driveStore.reload();
+  await driveStore.deleteItems(['1']);
+  answer();
+  await loading;
+  expect(driveStore.items.map(({ id }) => id)).toEqual(['2']);
+});
+
+test('a link to a file that is gone still leads to the drive, and one to a deleted file to the trash', async () => {
+  service.answerTo(getDriveNode, () => {
+    throw new Error('gone');
+  });
+  await driveStore.start();
+  expect(await driveStore.openDeepLinkedFile('9')).toMatchObject({ ok: false });
+  expect([driveStore.loading, driveStore.activeWorkspace?.name, driveStore.items.length]).toEqual([
+    false,
+    'Dokumenti',
+    4
+  ]);
+
+  const deleted = node('9', { deleted_at: '2026-05-01T08:00:00.000Z' });
+  service.answerTo(getDriveNode, () => ({ node: deleted }));
+  service.answerTo(listDriveTrash, () => [deleted]);
+  await driveStore.openDeepLinkedFile('9');
+  expect([driveStore.view, driveStore.selection.ids]).toEqual(['trash', ['9']]);
 });
 
 test('what was moved can be put back, and only what was moved leaves the list', async () => {

@@ -7,7 +7,8 @@ import {
   rememberedBuyers,
   type BuyerEnrichment,
   type KnownBuyer,
-  type RegisterBuyer
+  type RegisterBuyer,
+  type TypedBuyer
 } from '#features/partners/index.ts';
 import { emptyBuyer, type DomesticForm } from './form-record.ts';
 
@@ -61,11 +62,11 @@ export class InvoiceBuyer {
   };
 
   /** `refresh` is false where the rest of the form is to stay as it is. */
-  enterBuyerManually = ({ refresh = true } = {}) => {
+  enterBuyerManually = ({ name, pib }: TypedBuyer, { refresh = true } = {}) => {
     this.chosenId = 'new';
     this.isEditing = true;
     this.notice = undefined;
-    Object.assign(this.#form, emptyBuyer);
+    Object.assign(this.#form, emptyBuyer, { client_firm_name: name, client_pib: pib });
     if (refresh) this.refresh();
   };
 

@@ -1,7 +1,12 @@
 import type { Partner } from '#contract/partners.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { reportError } from '#core/toasts.svelte.ts';
-import { PartnerSearch, rememberedBuyers, type KnownBuyer } from '#features/partners/index.ts';
+import {
+  PartnerSearch,
+  rememberedBuyers,
+  type KnownBuyer,
+  type TypedBuyer
+} from '#features/partners/index.ts';
 import { findMatchingPartner } from '../drafts/partner-match.ts';
 import { isForeignCountry } from './abroad.ts';
 import { foreignBuyerFields, type ForeignForm } from './form-record.ts';
@@ -49,9 +54,9 @@ export class ForeignBuyer {
     this.refresh();
   };
 
-  enterBuyerManually = () => {
+  enterBuyerManually = ({ name, pib }: TypedBuyer) => {
     this.chosenId = 'new';
-    Object.assign(this.#form, foreignBuyerFields);
+    Object.assign(this.#form, foreignBuyerFields, { client_firm_name: name, client_pib: pib });
     this.refresh();
   };
 

@@ -32,11 +32,15 @@ export class ExchangeSync {
 
   choosePeriod = () => (this.isChoosing = true);
 
+  /** Answers whether it has begun. */
   async start(period: SyncPeriod) {
-    if (this.isStarting) return;
-    if (!isPeriod(period)) return reportError('Izaberite ispravan period sinhronizacije.');
+    if (this.isStarting) return false;
+    if (!isPeriod(period)) {
+      reportError('Izaberite ispravan period sinhronizacije.');
+      return false;
+    }
     this.#period = period;
     this.isChoosing = false;
-    await this.#action.start();
+    return this.#action.start();
   }
 }

@@ -43,3 +43,7 @@ export function readPanelInvoice(invoice: PanelInvoice): Partial<InvoiceDetail> 
     total_to_pay: total ? moneyText(total.amount) : rest.total_to_pay
   };
 }
+
+/** It came past the exchange, as a document of the supplier's own. */
+export const isOnPaper = ({ sales_type, e_invoice_id }: Partial<InvoiceDetail>) =>
+  sales_type === 'purchase' && e_invoice_id === '';

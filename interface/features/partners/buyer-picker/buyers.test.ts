@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { findBuyers, registerQueryOf, type KnownBuyer } from './buyers.ts';
+import { findBuyers, registerQueryOf, typedBuyer, type KnownBuyer } from './buyers.ts';
 
 const buyer = (id: string, firm_name: string, pib = '', jmbg = '') =>
   ({ id, firm_name, pib, mb: '', jmbg }) as KnownBuyer;
@@ -29,4 +29,12 @@ test.each([
   ['1089364', undefined]
 ])('"%s" asks the register for %o', (text, query) => {
   expect(registerQueryOf(text)).toEqual(query);
+});
+
+test.each([
+  ['Pekara Sunce ', { name: 'Pekara Sunce', pib: '' }],
+  ['104 510 933', { name: '', pib: '104510933' }],
+  ['SI12345678', { name: '', pib: 'SI12345678' }]
+])('what was searched for as %s starts a buyer who is typed in', (text, buyer) => {
+  expect(typedBuyer(text)).toEqual(buyer);
 });

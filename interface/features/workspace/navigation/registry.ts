@@ -138,12 +138,12 @@ export const navigationRegistry: NavItem[] = [
         labelKey: 'drive.title'
       },
       {
-        key: 'archive-books',
-        id: 'archive-books',
-        href: '/company/arhiva',
+        key: 'archive',
+        id: 'archive',
+        href: '/company/documents',
+        contains: ['/company/arhiva', '/company/delovodnik', '/company/deadlines', '/company/duplicates'],
         icon: 'lucide:archive',
-        labelKey: 'archive.books',
-        regions: ['rs'],
+        labelKey: 'archive.title',
         permission: 'archive-document'
       }
     ]

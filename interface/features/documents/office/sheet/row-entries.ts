@@ -2,40 +2,53 @@ import type { ActionEntry } from '#components/ActionListItem.svelte';
 import { translate } from '#core/language.svelte.ts';
 import type { OpenWorkbook } from './workbook.svelte.ts';
 
-/** Adds as many rows or columns as are selected, or removes those. */
+/**
+ * Adds as many rows or columns as are selected, or removes those. A new row is selected as a whole, and nobody wants
+ * as many columns as it has cells.
+ */
 export function rowEntries(workbook: OpenWorkbook): ActionEntry[] {
   const act =
-    (deed: (range: { row: number; rows: number; column: number; columns: number }) => unknown) => () => {
+    (
+      deed: (
+        range: Record<'row' | 'rows' | 'newRows' | 'column' | 'columns' | 'newColumns', number>
+      ) => unknown
+    ) =>
+    () => {
       const range = workbook.range?.getRange();
       if (!range) return;
       const { startRow, endRow, startColumn, endColumn } = range;
+      const [rows, columns] = [endRow - startRow + 1, endColumn - startColumn + 1];
       deed({
         row: startRow,
-        rows: endRow - startRow + 1,
+        rows,
+        newRows: rows < workbook.sheet.getMaxRows() ? rows : 1,
         column: startColumn,
-        columns: endColumn - startColumn + 1
+        columns,
+        newColumns: columns < workbook.sheet.getMaxColumns() ? columns : 1
       });
     };
   return [
     {
       label: translate('officeEditor.rowAbove'),
       icon: 'lucide:between-horizontal-start',
-      onselect: act(({ row, rows }) => workbook.sheet.insertRowsBefore(row, rows))
+      onselect: act(({ row, newRows }) => workbook.sheet.insertRowsBefore(row, newRows))
     },
     {
       label: translate('officeEditor.rowBelow'),
       icon: 'lucide:between-horizontal-end',
-      onselect: act(({ row, rows }) => workbook.sheet.insertRowsAfter(row + rows - 1, rows))
+      onselect: act(({ row, rows, newRows }) => workbook.sheet.insertRowsAfter(row + rows - 1, newRows))
     },
     {
       label: translate('officeEditor.columnLeft'),
       icon: 'lucide:between-vertical-start',
-      onselect: act(({ column, columns }) => workbook.sheet.insertColumnsBefore(column, columns))
+      onselect: act(({ column, newColumns }) => workbook.sheet.insertColumnsBefore(column, newColumns))
     },
     {
       label: translate('officeEditor.columnRight'),
       icon: 'lucide:between-vertical-end',
-      onselect: act(({ column, columns }) => workbook.sheet.insertColumnsAfter(column + columns - 1, columns))
+      onselect: act(({ column, columns, newColumns }) =>
+        workbook.sheet.insertColumnsAfter(column + columns - 1, newColumns)
+      )
     },
     {
       label: translate('officeEditor.deleteRow'),

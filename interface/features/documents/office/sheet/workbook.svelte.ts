@@ -1,10 +1,7 @@
-import { UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
-import deTexts from '@univerjs/preset-sheets-core/locales/de-DE';
-import enTexts from '@univerjs/preset-sheets-core/locales/en-US';
+import { tick } from 'svelte';
+import { ILayoutService, UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
 import {
   createUniver,
-  LocaleType,
-  mergeLocales,
   type FUniver,
   type ICellData,
   type IRange,
@@ -16,7 +13,9 @@ import type { Shift } from '#documents/sheets/references.ts';
 import { getLanguage } from '#core/language.svelte.ts';
 import type { Edits } from '../edits.svelte.ts';
 import { runEngine } from '../engines.ts';
+import { menusGone } from '../menus-gone.ts';
 import { plainCell, readCellLook, type CellLook } from './cell-look.ts';
+import { hasFormulaHelp, libraryTexts } from './library-texts.ts';
 import { shiftOf } from './shifts.ts';
 
 type Workbook = NonNullable<ReturnType<FUniver['getActiveWorkbook']>>;
@@ -25,6 +24,7 @@ type Found = { sheetId: string; row: number; column: number };
 
 /** What the library does by itself, such as calculating, is nobody's edit. */
 const ownWork = /formula|calculat|selection|scroll|zoom|editor|activate|render|permission|dependency/i;
+const typing = /^doc\.command\.(insert|delete|ime|cut|inner-paste)/;
 /** Such moves can't be repeated in the file's charts and rules. */
 const refused = /^sheet\.command\.(move-rows|move-cols|move-columns|sort)/;
 
@@ -35,6 +35,7 @@ export class OpenWorkbook {
   readonly #shifts: Shift[] = [];
   #univer?: FUniver;
   #book?: Workbook;
+  #layout?: ILayoutService;
 
   isReady = $state(false);
   look = $state.raw<CellLook>(plainCell);
@@ -58,22 +59,21 @@ export class OpenWorkbook {
   /** Draws the workbook into an element, and answers how it is taken away again. */
   draw(host: HTMLElement, data: IWorkbookData) {
     this.container = host;
-    const [locale, texts] =
-      getLanguage() === 'de' ? [LocaleType.DE_DE, deTexts] : [LocaleType.EN_US, enTexts];
     const { univer, univerAPI } = createUniver({
-      locale,
-      locales: { [locale]: mergeLocales(texts) },
+      ...libraryTexts(),
       presets: [
         UniverSheetsCorePreset({
           container: host,
           header: true,
           toolbar: false,
           footer: false,
-          contextMenu: false
+          contextMenu: false,
+          formula: { functionScreenTips: hasFormulaHelp() }
         })
       ]
     });
     this.#univer = univerAPI;
+    this.#layout = univer.__getInjector().get(ILayoutService);
     const book = univerAPI.createWorkbook(data);
     this.#book = book;
     // 1.234,50 as people here write it.
@@ -86,15 +86,34 @@ export class OpenWorkbook {
       const shift = shiftOf(id, params);
       if (shift) this.#shifts.push(shift);
       const isEdit = id.startsWith('sheet.mutation.') && !ownWork.test(id) && !options?.fromFormula;
-      if (isEdit && this.isReady) this.#edits.add();
+      if (isEdit && this.isReady) {
+        this.#edits.add();
+        void this.#focus();
+      }
+      if (typing.test(id)) this.#edits.isTyping = book.isCellEditing();
+      else if (id === 'sheet.operation.set-cell-edit-visible' && !book.isCellEditing())
+        this.#edits.isTyping = false;
       if (isEdit || id.includes('selection') || id.includes('activ')) this.#readSoon();
     });
-    // Before that the library calculates by itself, and doesn't hear the keyboard yet.
-    setTimeout(() => {
-      this.isReady = true;
-      this.#read();
-    }, 400);
+    univerAPI.addEvent(univerAPI.Event.LifeCycleChanged, ({ stage }) => {
+      if (stage === univerAPI.Enum.LifecycleStages.Rendered) requestAnimationFrame(() => void this.#begin());
+    });
     return () => univer.dispose();
+  }
+
+  async #begin() {
+    if (!this.container?.isConnected) return;
+    this.isReady = true;
+    this.#read();
+    await tick();
+    await this.#focus();
+  }
+
+  /** A tool that was pressed has the focus, but what is typed next belongs into the cells. */
+  async #focus() {
+    const isWriting = () => document.activeElement?.matches('input, [contenteditable=true]');
+    if (isWriting() || !(await menusGone()) || isWriting()) return;
+    if (this.container?.isConnected) this.#layout?.focus(this.#book?.getId());
   }
 
   #isReading = false;
@@ -146,10 +165,6 @@ export class OpenWorkbook {
     if (!this.#book?.isCellEditing()) return;
     if (!(await this.#book.endEditingAsync(true)))
       throw Object.assign(new Error('The cell could not be finished'), { code: 'OFFICE_EDIT_NOT_COMMITTED' });
-  }
-
-  get isTyping() {
-    return this.#book?.isCellEditing() ?? false;
   }
 
   /** The file with all edits so far; it is always written from the one that was opened. */

@@ -16,11 +16,14 @@ import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
 import type { PreparedWord } from '#documents/word/word-package.ts';
 import { translate } from '#core/language.svelte.ts';
+import { reportError } from '#core/toasts.svelte.ts';
 import { readPicture } from '../../pdf-editor/picture.ts';
 import type { Edits } from '../edits.svelte.ts';
 import { runEngine } from '../engines.ts';
+import { completeTables } from './complete-tables.ts';
+import { menusGone } from '../menus-gone.ts';
 import { findText, type Found } from './find-text.ts';
-import { textBoxGuard } from './guard.ts';
+import { firstTextPlace, isInTextBox, textBoxGuard } from './guard.ts';
 import { offeredStyles, plainLook, readLook, type Look } from './look.ts';
 import { marginsAt, marginsPlugin, roomAt, setMargins, type Margins } from './margins.ts';
 
@@ -72,7 +75,7 @@ export class WordDocument {
         commentsSidebarOpen: false,
         disableFindReplaceShortcuts: true,
         externalPlugins: [
-          textBoxGuard,
+          textBoxGuard(this.#tellOfTextBox),
           marginsPlugin(() => this.#editor!, this.#edits.add),
           this.#observer()
         ],
@@ -144,16 +147,29 @@ export class WordDocument {
     if (this.#base) return;
     // Once the text is there, the library still has to take it over.
     while (!this.#editor?.getAgent()) await new Promise(requestAnimationFrame);
+    completeTables(this.#view);
     this.#base = await this.#write();
     this.styles = offeredStyles(this.#styles).map(({ styleId, name }) => ({
       id: styleId,
       name: name ?? styleId
     }));
+    const { state, dispatch } = this.#view;
+    const place = firstTextPlace(state.doc);
+    if (place !== undefined && isInTextBox(state.doc, state.selection.from))
+      dispatch(state.tr.setSelection(TextSelection.create(state.doc, place)));
     this.isReady = true;
     this.#read(this.#view);
     this.#readHeaders();
     this.#editor?.focus();
   }
+
+  #hasTold = false;
+  /** Once is enough; people notice themselves that nothing appears. */
+  readonly #tellOfTextBox = () => {
+    if (this.#hasTold || !this.isReady) return;
+    this.#hasTold = true;
+    reportError('officeEditor.textBoxKept');
+  };
 
   get #styles() {
     return createStyleResolver(this.#editor?.getDocument()?.package.styles);
@@ -186,14 +202,8 @@ export class WordDocument {
     void this.#focus(view);
   };
 
-  /** Menus and dialogs hold the focus until they are gone. */
   async #focus(view = this.#view) {
-    const patience = Date.now() + 2000;
-    while (document.querySelector('[role=menu], [role=dialog]')) {
-      if (Date.now() > patience) return;
-      await new Promise(requestAnimationFrame);
-    }
-    view.focus();
+    if (await menusGone()) view.focus();
   }
 
   get selectedText() {

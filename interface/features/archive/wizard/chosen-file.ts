@@ -1,0 +1,33 @@
+import type { IconName } from '#components/icons.ts';
+import { colorOf } from '#components/palette.ts';
+
+const kinds: [extensions: string[], icon: IconName, color: string][] = [
+  [['pdf'], 'mdi:file-pdf-box', 'red'],
+  [['doc', 'docx'], 'mdi:file-word-box', 'blue'],
+  [['xls', 'xlsx'], 'mdi:file-excel-box', 'green'],
+  [['ppt', 'pptx'], 'mdi:file-powerpoint-box', 'orange'],
+  [['jpg', 'jpeg', 'png', 'webp'], 'mdi:file-image-box', 'teal']
+];
+
+export function fileLook(name: string): { icon: IconName; color: string } {
+  const extension = name.split('.').at(-1)!.toLowerCase();
+  const [, icon, color] = kinds.find(([extensions]) => extensions.includes(extension)) ?? [
+    [],
+    'mdi:file-document-outline',
+    'gray'
+  ];
+  return { icon: icon as IconName, color: colorOf(color).value };
+}
+
+const megabyte = 1024 * 1024;
+
+export const fileSize = (bytes: number) =>
+  bytes < megabyte ? `${(bytes / 1024).toFixed(1)} KB` : `${(bytes / megabyte).toFixed(1)} MB`;
+
+export const isPdf = ({ name, type }: File) => type === 'application/pdf' || /\.pdf$/i.test(name);
+
+/** "2027-03-01T10:20:30+01:00" as it stands on the certificate: 2027-03-01 10:20:30, whatever zone follows. */
+export function certificateEnd(validTo: string) {
+  const [, day, time] = /^(\d{4}-\d\d-\d\d)T(\d\d:\d\d:\d\d)/.exec(validTo) ?? [];
+  return day && time ? `${day} ${time}` : '';
+}

@@ -1,0 +1,19 @@
+import type { Database } from '../../core/database.ts';
+import { Refusal } from '../../core/refusal.ts';
+
+export const lockInForce = (db: Database, companyId: string, year: number) =>
+  db.one<{ id: string; locked_at: string }>(
+    `SELECT id, locked_at FROM archive_year_locks
+     WHERE company_id = :companyId AND year = :year AND lifted_at IS NULL`,
+    { companyId, year }
+  );
+
+/**
+ * What was handed over stays as it is. Only records of disposal go on marking entries, since what expires lies in
+ * closed years.
+ */
+export function requireOpenYear(db: Database, companyId: string, year: number) {
+  if (lockInForce(db, companyId, year)) {
+    throw new Refusal(409, 'YEAR_LOCKED', `The archive book for ${year} was handed over and is locked`);
+  }
+}

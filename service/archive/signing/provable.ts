@@ -1,0 +1,57 @@
+import type { PdfSignatureDetails } from '#contract/signer.ts';
+
+type Proof = { madeAt: number; until: string; isStamp: boolean; provesEarlier: boolean };
+
+/**
+ * Until when a signed PDF can be proved. A time-stamp proves all that stood in the file before it, so only the last one
+ * counts, and what was signed since; of these the one that lapses first.
+ */
+export function provableUntil({
+  Signatures = [],
+  Timestamps = [],
+  OverallStatus = 'INDETERMINATE'
+}: PdfSignatureDetails) {
+  const signed = Signatures.flatMap(({ Certificate, ...signature }) =>
+    Certificate ? [{ ...signature, certificate: Certificate }] : []
+  );
+  const first = signed[0];
+  if (!first) return;
+  const proofs: Proof[] = [
+    ...signed.map(({ SignedDate, HasTimestamp, certificate }) => ({
+      madeAt: Date.parse(SignedDate) || 0,
+      until: certificate.ValidTo,
+      isStamp: false,
+      provesEarlier: HasTimestamp
+    })),
+    ...Timestamps.filter(({ Status, TSAValidTo }) => Status !== 'TOTAL-FAILED' && TSAValidTo).map(
+      ({ Time, TSAValidTo }) => ({
+        madeAt: Date.parse(Time),
+        until: TSAValidTo,
+        isStamp: true,
+        provesEarlier: true
+      })
+    )
+  ];
+  const lastStamp = proofs
+    .filter(({ provesEarlier }) => provesEarlier)
+    .reduce<Proof | undefined>(
+      (last, stamp) => (last && last.madeAt > stamp.madeAt ? last : stamp),
+      undefined
+    );
+  const weakest = firstToLapse(
+    proofs.filter((proof) => !lastStamp || proof === lastStamp || proof.madeAt > lastStamp.madeAt)
+  );
+  return {
+    signer_name: first.SignerName || first.certificate.CN,
+    signature_count: signed.length,
+    serial_number: first.certificate.SerialNumber,
+    verdict: OverallStatus,
+    signature_valid_until: firstToLapse(signed.map(({ certificate }) => ({ until: certificate.ValidTo })))
+      .until,
+    timestamp_valid_until: weakest.until,
+    timestamp_is_placeholder: !weakest.isStamp
+  };
+}
+
+const firstToLapse = <Limited extends { until: string }>(proofs: Limited[]) =>
+  proofs.reduce((first, proof) => (Date.parse(proof.until) < Date.parse(first.until) ? proof : first));

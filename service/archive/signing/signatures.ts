@@ -1,0 +1,131 @@
+import { buffer } from 'node:stream/consumers';
+import { listExpiringSignatures, type ExpiringSignature } from '#contract/archive-signatures.ts';
+import type { PdfSignatureDetails } from '#contract/signer.ts';
+import type { Database } from '../../core/database.ts';
+import { dayLength, dayOf } from '../../core/days.ts';
+import { during } from '../../core/events.ts';
+import { handleSlowly } from '../../core/handle.ts';
+import { defineJob, isJobWaiting, startJob } from '../../core/jobs.ts';
+import type { Service } from '../../core/service.ts';
+import { Viewer } from '../../drive/rights.ts';
+import { isOwnedSql } from '../../drive/workspaces.ts';
+import { inspectSignatures } from '../../office/signatures.ts';
+import { seesFile } from '../documents.ts';
+import { provableUntil } from './provable.ts';
+import { signatureReading } from './tables.ts';
+
+/** Larger ones are plans and scanned books, which nobody signs. */
+const largestRead = 100 * 1024 * 1024;
+/** As many as a page waits for. The others show once the job has come to them. */
+const mostAwaited = 50;
+
+during('file.saved', (db, { nodeId }) => {
+  const noted = db.run(
+    `INSERT OR IGNORE INTO unread_signatures SELECT id FROM drive_nodes
+     WHERE id = :nodeId AND (mime_type = 'application/pdf' OR name LIKE '%.pdf')`,
+    { nodeId }
+  );
+  if (noted > 0 && !isJobWaiting(db, signatureReading)) startJob(db, signatureReading, {}, null);
+});
+
+type Unread = { id: number; name: string; content: number; hash: string; size: number };
+
+const unreadSql = `
+  SELECT n.id, n.name, n.content, versions.hash, versions.size
+  FROM unread_signatures unread JOIN drive_nodes n ON n.id = unread.node_id
+  JOIN drive_versions versions ON versions.node_id = n.id AND versions.number = n.content`;
+
+export async function readSignatures(service: Service) {
+  for (let file; !service.closed && (file = service.db.one<Unread>(`${unreadSql} LIMIT 1`));) {
+    await readFile(service, file);
+  }
+}
+
+defineJob(signatureReading, ({ service }) => readSignatures(service), {
+  atOnce: 1,
+  canStop: false,
+  retryAfter: [10, 60, 600],
+  title: 'notifications.jobs.signatureReading'
+});
+
+async function readFile(service: Service, { id, name, content, hash, size }: Unread) {
+  const details = size > largestRead ? {} : await inspect(service, name, hash);
+  if (service.closed) return;
+  const found = provableUntil(details);
+  const { db } = service;
+  db.transaction(() => {
+    // Saved anew while it was being read: the newer content has its own turn.
+    if (!db.one('SELECT 1 FROM drive_nodes WHERE id = :id AND content = :content', { id, content })) return;
+    db.run('DELETE FROM unread_signatures WHERE node_id = :id', { id });
+    db.run('DELETE FROM signed_files WHERE node_id = :id', { id });
+    if (!found) return;
+    const { serial_number: serialNumber, ...file } = found;
+    db.insert('signed_files', { node_id: id, ...file });
+    // What the archive book says of the signature follows.
+    db.run(
+      `UPDATE archive_documents SET signed = 1, valid_until = :until,
+         certificate = coalesce(nullif(certificate, ''), :serialNumber) WHERE node_id = :id`,
+      { id, until: found.timestamp_valid_until.slice(0, 19), serialNumber }
+    );
+  });
+}
+
+async function inspect(service: Service, name: string, hash: string): Promise<PdfSignatureDetails> {
+  // A signature names the bytes that it covers in the clear, so most files need no closer look.
+  if (!(await buffer(service.files.read(hash))).includes('/ByteRange')) return {};
+  try {
+    return await inspectSignatures(service, hash);
+  } catch (error) {
+    // One broken file doesn't keep the others waiting.
+    console.error(`[archive] The signatures of ${name} can't be read:`, error);
+    return {};
+  }
+}
+
+type Row = Omit<ExpiringSignature, 'id' | 'drive_node_id' | 'timestamp_is_placeholder' | 'days_left'> & {
+  id: number;
+  timestamp_is_placeholder: number;
+};
+
+const listSql = `
+  SELECT n.id, documents.id AS document_id, coalesce(documents.name, n.name) AS name, n.size AS size_bytes,
+    coalesce(types.name, folders.name, '') AS place, signer_name, signature_count, verdict,
+    signature_valid_until, timestamp_valid_until, timestamp_is_placeholder
+  FROM signed_files JOIN drive_nodes n ON n.id = signed_files.node_id
+  LEFT JOIN drive_nodes folders ON folders.id = n.parent_id
+  LEFT JOIN archive_documents documents ON documents.id = n.document_id
+  LEFT JOIN document_subgroups types ON types.id = documents.type_id
+  WHERE ${isOwnedSql('n.id')}
+  ORDER BY timestamp_valid_until, n.id`;
+
+handleSlowly(listExpiringSignatures, async ({ service, db, caller, company, now, query }) => {
+  // Whoever has just renewed a file sees its new date.
+  const unread = db.all<Unread>(`${unreadSql} WHERE ${isOwnedSql('n.id')} LIMIT ${mostAwaited}`, {
+    companyId: company.id
+  });
+  await Promise.all(unread.map((file) => readFile(service, file)));
+
+  const today = dayOf(now);
+  const viewer = new Viewer(db, caller, now);
+  return db
+    .all<Row>(listSql, { companyId: company.id })
+    .map(({ id, ...row }): ExpiringSignature => ({
+      ...row,
+      id: String(id),
+      drive_node_id: String(id),
+      timestamp_is_placeholder: Boolean(row.timestamp_is_placeholder),
+      days_left: daysBetween(today, row.timestamp_valid_until.slice(0, 10))
+    }))
+    .filter(({ id, days_left: left }) => left <= (query.days ?? Infinity) && seesFile(viewer, Number(id)));
+});
+
+/** Files that can't be proved beyond that day, as far as the viewer sees them. */
+export function countLapsing(db: Database, viewer: Viewer, companyId: string, until: string) {
+  const lapsing = db.all<{ node_id: number }>(
+    `SELECT node_id FROM signed_files WHERE ${isOwnedSql('node_id')} AND substr(timestamp_valid_until, 1, 10) <= :until`,
+    { companyId, until }
+  );
+  return lapsing.filter(({ node_id: id }) => seesFile(viewer, id)).length;
+}
+
+const daysBetween = (from: string, to: string) => Math.round((Date.parse(to) - Date.parse(from)) / dayLength);

@@ -1,0 +1,127 @@
+import { randomUUID } from 'node:crypto';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+import { listExpiringSignatures } from '#contract/archive-signatures.ts';
+import { openEditSession, saveNodeContent } from '#contract/drive-files.ts';
+import {
+  checkActNumber,
+  createInternalAct,
+  getInternalActPdf,
+  listInternalActs
+} from '#contract/internal-acts.ts';
+import { listVerifiedCertificates } from '#contract/reference.ts';
+import { fillPath } from '#contract/endpoint.ts';
+import { appendSignature } from '../../../helpers/signer/signature-field.ts';
+import { requestTimestamp } from '../../../helpers/signer/time-stamp.ts';
+import { useService } from '../../core/service.double.ts';
+import { pdfFile } from '../../drive/sample-files.ts';
+import { signSample } from '../../signing/sample-signature.ts';
+import { openTestIdentity } from '../../signing/test-certificates.ts';
+
+const running = useService();
+const milica = () => running.person('milica.saric', 'Sava');
+type Person = Awaited<ReturnType<typeof milica>>;
+
+const renewed = (pdf: Uint8Array, { headers }: Person) =>
+  appendSignature(pdf, { kind: 'timestamp' }, (content) =>
+    requestTimestamp(content, [
+      `${running.address()}/v1/tsa`,
+      headers.Authorization.replace('Bearer ', ''),
+      'refresh'
+    ])
+  );
+
+async function download({ headers }: Person, path: string) {
+  const answer = await fetch(`${running.address()}/v1${path}`, { headers });
+  return { type: answer.headers.get('content-type'), bytes: new Uint8Array(await answer.arrayBuffer()) };
+}
+
+function save({ send }: Person, nodeId: string, pdf: Uint8Array, revision: string) {
+  const form = new FormData();
+  form.set('expected_revision', revision);
+  form.set('operation_id', randomUUID());
+  form.set('file', new Blob([pdf as BlobPart]), 'potpisano.pdf');
+  return send('PUT', fillPath(saveNodeContent.path, { nodeId }), form);
+}
+
+test('an archived file takes a fresh time-stamp, and nothing else', async () => {
+  const person = await milica();
+  const [first] = await person.call(listExpiringSignatures, { query: { days: 20 } });
+  expect(first).toMatchObject({
+    name: 'PDV prijava za mart',
+    signer_name: 'Milica Šarić',
+    timestamp_is_placeholder: true,
+    days_left: -20
+  });
+  const { id } = first!;
+  const { content_revision: revision } = await person.call(openEditSession, { params: { nodeId: id } });
+  const { bytes } = await download(person, `/drive/nodes/${id}/download?expected_revision=${revision}`);
+
+  const other = (await pdfFile(['Druga prijava'])).bytes;
+  for (const forged of [
+    other,
+    Buffer.concat([bytes, Buffer.from('\n% dodato')]),
+    await renewed(other, person)
+  ]) {
+    expect(await save(person, id, forged, revision)).toMatchObject({
+      status: 403,
+      body: { code: 'PROTECTED_DRIVE' }
+    });
+  }
+
+  const stamped = await renewed(bytes, person);
+  expect(await save(person, id, stamped, revision)).toMatchObject({ status: 200 });
+  expect(await save(person, id, stamped, revision)).toMatchObject({
+    status: 409,
+    body: { code: 'REVISION_CONFLICT' }
+  });
+
+  const all = await person.call(listExpiringSignatures, { query: { days: 9999 } });
+  const now = all.find((signature) => signature.id === id)!;
+  expect(now.timestamp_is_placeholder).toBe(false);
+  expect(now.days_left).toBeGreaterThan(1800);
+  expect(
+    running.db().one('SELECT valid_until FROM archive_documents WHERE id = :id', { id: now.document_id })
+  ).toEqual({ valid_until: now.timestamp_valid_until.slice(0, 19) });
+});
+
+test('a signed internal act registers the certificate that has signed it', async () => {
+  const person = await milica();
+  const { call, companyId } = person;
+  const signer = await openTestIdentity(join(running.service().dataFolder, 'certificates'), 'djordje-curcic');
+  const serialNumber = signer.certificate.serialNumber.toUpperCase();
+  const unsigned = (await pdfFile(['Odluka'])).bytes;
+  const act = { act_number: ' 7/2026 ', person_name: 'Đorđe Čurčić', person_position: 'Direktor' };
+
+  const create = (pdf: Uint8Array, changes = {}) => {
+    const form = new FormData();
+    const fields = { ...act, serial_number: serialNumber, operation_id: randomUUID(), ...changes };
+    for (const [name, value] of Object.entries(fields)) form.set(name, value);
+    form.set('file', new Blob([pdf as BlobPart]), 'odluka.pdf');
+    return person.send('POST', fillPath(createInternalAct.path, { companyId }), form);
+  };
+  const isTaken = async (number: string) =>
+    (await call(checkActNumber, { body: { company_id: companyId, act_number: number } })).exists;
+
+  const signed = await signSample(unsigned, signer, new Date());
+  expect(await create(unsigned)).toMatchObject({ status: 422, body: { code: 'NOT_SIGNED' } });
+  expect(await create(signed, { serial_number: 'A1' })).toMatchObject({ status: 422 });
+  expect(await isTaken('7/2026')).toBe(false);
+  expect(await create(signed)).toMatchObject({
+    status: 200,
+    body: { name: 'Odluka 7/2026, Đorđe Čurčić', content_type: 'application/pdf' }
+  });
+  expect(await isTaken('7/2026')).toBe(true);
+  expect(await create(signed)).toMatchObject({ status: 409, body: { code: 'ACT_NUMBER_TAKEN' } });
+
+  const [newest, ...older] = await call(listInternalActs);
+  expect(older).toHaveLength(2);
+  expect(await call(listVerifiedCertificates)).toContainEqual({ serial_number: serialNumber });
+  // The address names no company: the act does.
+  const path = fillPath(getInternalActPdf.path, { actId: newest!.id });
+  const { type, bytes } = await download(person, path);
+  expect(type).toBe('application/pdf');
+  expect(Buffer.from(bytes).equals(signed)).toBe(true);
+  const stranger = await running.person('vrsac.prodaja', 'Vršac');
+  expect(await stranger.send('GET', path)).toMatchObject({ status: 403 });
+});

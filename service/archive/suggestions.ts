@@ -1,0 +1,111 @@
+import { buffer } from 'node:stream/consumers';
+import { suggestDocumentType, type TypeSuggestion } from '#contract/archive.ts';
+import type * as reading from '#documents/reading/read-document.ts';
+import type { Database } from '../core/database.ts';
+import { handleSlowly } from '../core/handle.ts';
+import { inThreads } from '../core/workers.ts';
+import { kindOf, kindWords, readFacts } from '../drive/facts.ts';
+import { stemsOf, wordsOf } from '../drive/words.ts';
+import './tables.ts';
+
+const documents = inThreads<typeof reading>(
+  new URL('../../documents/reading/read-document.ts', import.meta.url)
+);
+
+/** What a document is says its beginning; the rest only mentions other things. */
+const beginning = 600;
+const longestText = 20_000;
+const largestRead = 60 * 1024 * 1024;
+
+handleSlowly(suggestDocumentType, async ({ db, service, company, body, uploads: [file] }) => {
+  let { text = '' } = body;
+  if (!text && file && file.size <= largestRead) {
+    const bytes = await buffer(service.files.read(file.hash));
+    const read = await documents.readDocument({ file: bytes, name: file.name });
+    if (read.isRead) text = read.text;
+  }
+  return suggestType(db, company.id, { name: body.name, text });
+});
+
+type Type = { type_id: string; type: string; group_id: string; group: string };
+
+/** How much a word or a kind says about a document, by where it stands. */
+const weights = { name: 0.75, beginning: 0.6, text: 0.2, kindInName: 0.6, kindInText: 0.45, direction: 0.5 };
+
+/**
+ * Which of the company's types a document belongs to: by the words of the types' names, and by what it calls itself.
+ * Sure is only what stands clear of the next best.
+ */
+export function suggestType(
+  db: Database,
+  companyId: string,
+  { name, text }: { name: string; text: string }
+): TypeSuggestion {
+  const types = db.all<Type>(
+    `SELECT types.id AS type_id, types.name AS type, group_id, document_groups.name AS "group"
+     FROM document_subgroups types JOIN document_groups ON document_groups.id = group_id
+     WHERE company_id = :companyId AND NOT is_system ORDER BY document_groups.id, types.id`,
+    { companyId }
+  );
+  const read = text.slice(0, longestText);
+  const places = [
+    { weight: weights.name, stems: stemsIn(name) },
+    { weight: weights.beginning, stems: stemsIn(read.slice(0, beginning)) },
+    { weight: weights.text, stems: stemsIn(read) }
+  ];
+  const { doc_type: kind, ...facts } = readFacts(name, read);
+  const isInName = kindOf(name, '') === kind;
+  const wordsOfKind = kindWords.find(([known]) => known === kind)?.[1];
+  const direction = wordsOfDirection(db, companyId, facts);
+
+  const named = types.map((type) => ({ type, words: tellingWords(type.type) }));
+  const uses = new Map<string, number>();
+  for (const { words } of named) for (const word of words) uses.set(word, (uses.get(word) ?? 0) + 1);
+
+  const ranked = named
+    .map(({ type, words }) => {
+      const hits = words.map((word) => {
+        const found = places.find(({ stems }) => isAmong(stems, word));
+        // "Evidencije" stands in the names of many types, and tells none of them from the others.
+        return (found?.weight ?? 0) / Math.sqrt(uses.get(word)!);
+      });
+      if (wordsOfKind?.test(words.join(' '))) hits.push(isInName ? weights.kindInName : weights.kindInText);
+      if (hits.some(Boolean) && direction?.test(words.join(' '))) hits.push(weights.direction);
+      return { type, score: 1 - hits.reduce((doubt, hit) => doubt * (1 - hit), 1) };
+    })
+    .sort((one, other) => other.score - one.score);
+
+  const [best, next] = ranked;
+  if (!best || best.score < 0.35) return { confidence: 0 };
+  const lead = best.score - (next?.score ?? 0);
+  const confidence = Math.round(100 * best.score * Math.min(1, 0.6 + 2 * lead));
+  return confidence >= 70 ? { sure: best.type, confidence } : { maybe: best.type, confidence };
+}
+
+const empty = new Set(['ostali', 'ostale', 'ostala', 'drugi', 'druge', 'druga', 'opsti', 'opsta', 'pomocni']);
+const tellingWords = (name: string) => [
+  ...new Set(wordsOf(name).filter((word) => word.length > 2 && !empty.has(word)))
+];
+
+const stemsIn = (text: string) => new Set(wordsOf(text).flatMap(stemsOf));
+
+function isAmong(stems: Set<string>, word: string) {
+  const own = stemsOf(word);
+  if (own.some((stem) => stems.has(stem))) return true;
+  // "Popis" is near enough to "popisna".
+  return own[0].length > 5 && stems.has(own[0].slice(0, -1));
+}
+
+/** Invoices of the company's own go out; all others have come in. */
+function wordsOfDirection(
+  db: Database,
+  companyId: string,
+  { seller_tax_id: taxId, vendor }: { seller_tax_id: string; vendor: string }
+) {
+  if (!taxId && !vendor) return;
+  const own = db.one<{ pib: string; name: string }>('SELECT pib, name FROM companies WHERE id = :companyId', {
+    companyId
+  })!;
+  const isOwn = taxId ? taxId === own.pib : wordsOf(vendor)[0] === wordsOf(own.name)[0];
+  return isOwn ? /\b(izlazn|izdat|outgoing|ausgang|izdan)/ : /\b(ulazn|primljen|incoming|eingang|prejet)/;
+}

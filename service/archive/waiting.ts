@@ -1,0 +1,26 @@
+import { countArchiveWaiting } from '#contract/archive.ts';
+import { dayLength, dayOf } from '../core/days.ts';
+import { handle } from '../core/handle.ts';
+import { visitOf } from '../drive/nodes.ts';
+import { countDueDeadlines } from './deadlines/deadlines.ts';
+import { countLapsing } from './signing/signatures.ts';
+
+handle(countArchiveWaiting, (call) => {
+  const { db, company, now } = call;
+  const inDays = (days: number) => dayOf(new Date(Date.parse(now) + days * dayLength).toISOString());
+  const { documents, books } = db.one<{ documents: number; books: number }>(
+    `SELECT
+       (SELECT COUNT(*) FROM archive_documents WHERE company_id = :companyId AND status = 'review') AS documents,
+       (SELECT COUNT(*) FROM archive_books books WHERE company_id = :companyId AND year < :year AND NOT EXISTS (
+          SELECT 1 FROM archive_year_locks locks
+          WHERE locks.company_id = books.company_id AND locks.year = books.year AND lifted_at IS NULL
+        )) AS books`,
+    { companyId: company.id, year: Number(dayOf(now).slice(0, 4)) }
+  )!;
+  return {
+    documents,
+    books,
+    signatures: countLapsing(db, visitOf(call).viewer, company.id, inDays(30)),
+    deadlines: countDueDeadlines(call, company.id, inDays(7))
+  };
+});
