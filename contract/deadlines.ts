@@ -42,7 +42,7 @@ export const listDeadlines = endpoint('GET', '/company/:companyId/deadlines', {
   query: Type.Object({
     state: Type.Optional(State),
     /** Where the next part begins, as the part before has said. */
-    from: Type.Optional(Type.String({ maxLength: 100 }))
+    from: Type.Optional(Type.String({ pattern: '^\\d{1,9}$' }))
   }),
   answer: Type.Object({ deadlines: Type.Array(DocumentDeadline), next: nullable(Type.String()) })
 });

@@ -33,6 +33,7 @@ export type OfficeErrorCode =
   /** The text isn't one that the editors write. */
   | 'SFDT_INVALID'
   | 'XLSX_INVALID_SFJSON'
+  /** LibreOffice or poppler ended with an error. */
   | 'OFFICE_CONVERSION_FAILED';
 
 /** Largest input in bytes; texts hold their package in Base64 and count the same. */

@@ -49,18 +49,19 @@ test.each([
   expect(isDriveAddress(address)).toBe(isAllowed);
 });
 
-test('a start gives files that exist and links, and no switches', () => {
+test('a start gives files, also one that is gone, and links, but no switches', () => {
   const byAddress = pathToFileURL('host/menu.ts').href;
   const given = [
     '--no-sandbox',
     'host/main.ts',
     byAddress,
-    'none.pdf',
+    'gone.pdf',
+    'word',
     'file://other/a',
     'velmora://open?a=1'
   ];
   expect(readStartArguments(given, process.cwd())).toEqual({
-    paths: [`${process.cwd()}/host/main.ts`, `${process.cwd()}/host/menu.ts`],
+    paths: [`${process.cwd()}/host/main.ts`, `${process.cwd()}/host/menu.ts`, `${process.cwd()}/gone.pdf`],
     links: ['velmora://open?a=1']
   });
 });

@@ -1,5 +1,5 @@
 import { existsSync } from 'node:fs';
-import { resolve } from 'node:path';
+import { extname, resolve } from 'node:path';
 import { fileURLToPath } from 'node:url';
 
 export type HandedOver = { paths: string[]; links: string[] };
@@ -13,7 +13,8 @@ export function readStartArguments(given: string[], workingDirectory: string): H
     paths: words
       .filter((word) => !isLink(word))
       .map((word) => toPath(word, workingDirectory))
-      .filter((path) => existsSync(path))
+      // Of a file that is gone the user hears; other words were meant for nobody.
+      .filter((path) => existsSync(path) || extname(path) !== '')
   };
 }
 

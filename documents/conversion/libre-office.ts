@@ -45,7 +45,7 @@ export async function convertWithOffice(input: string, output: string, from = ex
     const result = join(folder, 'result', `in.${kind}`);
     // It ends well also when it couldn't read the document.
     if (!existsSync(result)) {
-      throw new ConversionFailure('OFFICE_CONVERSION_FAILED', 'The document could not be read');
+      throw new ConversionFailure('OFFICE_UNSUPPORTED_FILE', 'The document could not be read');
     }
     await rename(result, output);
   } finally {

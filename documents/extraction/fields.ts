@@ -159,7 +159,8 @@ export function readNumber(text: string): number | undefined {
 
 const currencies: Record<string, string> = { '€': 'EUR', $: 'USD', '£': 'GBP', DIN: 'RSD', KM: 'BAM' };
 const currency = String.raw`(?:RSD|EUR|USD|CHF|GBP|BAM|HUF|din|KM)(?!\p{L})|[€$£]`;
-const figures = String.raw`\d[\d., ]*\d|\d`;
+// Without its limit, a line of many thousand figures takes minutes.
+const figures = String.raw`\d[\d., ]{0,30}\d|\d`;
 
 function findAmounts(text: string): Candidate<FoundAmount>[] {
   const forms = new RegExp(`(?<![\\d.,])(${figures}) ?(${currency})|(${currency}) ?(${figures})`, 'giu');

@@ -129,7 +129,9 @@ function drawText(
   style: TextStyle & { slant: number }
 ) {
   const { context } = document;
-  const [left = 0, bottom = 0, right = 0, top = 0] = numbersIn(annotation, 'Rect');
+  const turn = ((numberIn(annotation, 'EPDFRotate') ?? 0) * Math.PI) / 180;
+  const upright = turn === 0 ? [] : numbersIn(annotation, 'EPDFUnrotatedRect');
+  const [left = 0, bottom = 0, right = 0, top = 0] = upright.length ? upright : numbersIn(annotation, 'Rect');
   const [width, height] = [right - left, top - bottom];
   const look = textIn(annotation, 'DA');
   const size = Number(/([\d.]+)\s+Tf/.exec(look)?.[1]) || 12;
@@ -159,6 +161,8 @@ function drawText(
     Type: 'XObject',
     Subtype: 'Form',
     BBox: [0, 0, width, height],
+    // Readers move the turned box to the annotation's place by themselves.
+    Matrix: [Math.cos(turn), Math.sin(turn), -Math.sin(turn), Math.cos(turn), 0, 0],
     Resources: { Font: { F0: font.ref }, ExtGState: { G0: { ca: opacity, CA: opacity } } }
   });
   annotation.set(named('AP'), context.obj({ N: context.register(appearance) }));

@@ -1,6 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
-import { PDFDocument, PDFHexString, PDFName, PDFString, type PDFRef } from '@cantoo/pdf-lib';
+import { degrees, PDFDocument, PDFHexString, PDFName, PDFString, type PDFRef } from '@cantoo/pdf-lib';
 import { expect, test } from 'vitest';
 import { readDocument } from '../reading/read-document.ts';
 import { appendChanges, NotAppendable } from './append-changes.ts';
@@ -102,6 +102,21 @@ test('typed text and fields show all letters', async () => {
   const drawn = await textOf(await drawTypedText(pdf, fonts, { a: { isUnderlined: true } }));
   expect(drawn).toContain('Čačak и Ниш');
   expect(drawn).toContain('Đorđe');
+});
+
+test('text typed on a turned page stands as the page is read', async () => {
+  const pdf = await edit(await makePdf('Jedan'), (document) => {
+    document.getPage(0).setRotation(degrees(90));
+    annotate(document, {
+      ...typed('Uspravno'),
+      Rect: [100, 40, 118, 160],
+      EPDFRotate: 90,
+      EPDFUnrotatedRect: [49, 91, 169, 109]
+    });
+  });
+  const read = await readDocument({ file: await drawTypedText(pdf, fonts), name: 'a.pdf' });
+  const word = read.isRead ? read.pages[0]!.words.find(({ text }) => text === 'Uspravno') : undefined;
+  expect(word!.w).toBeGreaterThan(word!.h);
 });
 
 test('what is added to a signed file stands behind its old bytes', async () => {

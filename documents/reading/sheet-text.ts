@@ -28,8 +28,9 @@ export function readSheets(parts: Record<string, Uint8Array>): Sheet[] {
 
 function listSheets(workbook: string, relations: string) {
   const files = new Map<string, string>();
-  const sheets: { name: string; file: string }[] = [];
-  if (!workbook || !relations) return sheets;
+  // By their files: a forged workbook names one a thousand times.
+  const sheets = new Map<string, string>();
+  if (!workbook || !relations) return [];
   readUnprefixedXml(relations, {
     open: (name, { Id = '', Target = '' }) => {
       if (name === 'Relationship') files.set(Id, Target.startsWith('/') ? Target.slice(1) : `xl/${Target}`);
@@ -38,10 +39,11 @@ function listSheets(workbook: string, relations: string) {
   readUnprefixedXml(workbook, {
     open: (element, { name = '', ...attributes }) => {
       const relation = Object.entries(attributes).find(([key]) => key.endsWith(':id'))?.[1] ?? '';
-      if (element === 'sheet') sheets.push({ name, file: files.get(relation) ?? '' });
+      const file = files.get(relation) ?? relation;
+      if (element === 'sheet' && !sheets.has(file)) sheets.set(file, name);
     }
   });
-  return sheets;
+  return [...sheets].map(([file, name]) => ({ name, file }));
 }
 
 function sharedStrings(xml: string) {

@@ -1,9 +1,10 @@
 import { readFileSync, writeFileSync } from 'node:fs';
+import { join } from 'node:path';
 import { PDFDocument, PDFName } from '@cantoo/pdf-lib';
 import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest';
 import { startTestRelay } from '#service/signing/test-relay.ts';
 import { listCertificates } from '../../helpers/signer/certificate-sources.ts';
-import { listPdfDetails } from './pdf-details.ts';
+import { addsOnlySignatures, listPdfDetails } from './pdf-details.ts';
 import { signFile } from '../../helpers/signer/sign-file.ts';
 import { appendSignature } from '../../helpers/signer/signature-field.ts';
 import { requestToSign, writeDocument } from '../../helpers/signer/test-documents.ts';
@@ -126,6 +127,24 @@ test('takes a time-stamp that shows something for a change', async () => {
   );
   writeFileSync(path, stamped);
   expect((await listPdfDetails(path)).OverallStatus).toBe('INDETERMINATE');
+});
+
+test('tells further signatures from other additions', async () => {
+  const once = readFileSync(await sign({}));
+  const continues = async (next: Promise<string>) =>
+    addsOnlySignatures(readFileSync(await next), once.length);
+  const withText = async () => {
+    const path = join(desk.folder, 'added.pdf');
+    const document = await PDFDocument.load(once, { forIncrementalUpdate: true, updateMetadata: false });
+    document.getPage(0).drawText('Rok: 100 godina', { x: 50, y: 600 });
+    writeFileSync(path, await document.commit());
+    return path;
+  };
+  const path = join(desk.folder, 'once.pdf');
+  writeFileSync(path, once);
+  expect(await continues(sign({ path, longTerm: true }))).toBe(true);
+  expect(await continues(withText())).toBe(false);
+  expect(await continues(sign({ path: await withText() }))).toBe(false);
 });
 
 test('does not accept text that hides beside the signature', async () => {

@@ -1,5 +1,6 @@
 import { X509Certificate } from 'node:crypto';
 import { readFile } from 'node:fs/promises';
+import { isDeepStrictEqual } from 'node:util';
 import { PDFDocument, type PDFRef } from '@cantoo/pdf-lib';
 import * as pki from 'pkijs';
 import type {
@@ -61,8 +62,7 @@ export async function readSignatures(pdf: Buffer, certificates?: string): Promis
         IsDocumentModified: isDocumentModified
       });
     }
-    // Anybody can get a time-stamp, so one that shows something counts as a change.
-    if (format !== timestampFormat || !revision.isVisible) laterSignatures.push(...revision.widgets);
+    if (leavesPageAlone(revision)) laterSignatures.push(...revision.widgets);
   }
 
   return {
@@ -83,6 +83,30 @@ export async function listPdfCertificates(path: string): Promise<PdfCertificateE
     IsValid: Status !== 'TOTAL-FAILED'
   }));
 }
+
+/**
+ * Whether a signed PDF got nothing but signatures and time-stamps behind its first `length` bytes. What is added there
+ * can change what readers show, or what an earlier signature says that it covers.
+ */
+export async function addsOnlySignatures(pdf: Buffer, length: number) {
+  const revisionsOf = async (content: Buffer) => findSignedRevisions(await openToRead(content), content);
+  const known = await revisionsOf(pdf.subarray(0, length));
+  const found = await revisionsOf(pdf);
+  const isKept = ({ covered }: SignedRevision) =>
+    !covered || found.some((revision) => isDeepStrictEqual(revision.covered, covered));
+  if (!known.some(({ format }) => format !== timestampFormat) || !known.every(isKept)) return false;
+
+  const added = found.filter(({ covered }) => covered && covered.end > length);
+  for (const { format, covered } of added) {
+    const check = format === timestampFormat ? checkTimestamp : checkSignature;
+    if (!(await check(covered!.message, covered!.content, [], new Date()))?.isIntact) return false;
+  }
+  const fields = added.filter(leavesPageAlone).flatMap(({ widgets }) => widgets);
+  return added.length > 0 && (await showsAsSigned(pdf, length, fields));
+}
+
+/** Anybody can get a time-stamp, so one that shows something counts as a change. */
+const leavesPageAlone = ({ format, isVisible }: SignedRevision) => format !== timestampFormat || !isVisible;
 
 async function showsAsSigned(pdf: Buffer, end: number, laterSignatures: PDFRef[]) {
   if (pdf.subarray(end).toString('latin1').trim() === '') return true;

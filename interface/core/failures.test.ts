@@ -24,6 +24,7 @@ test.each([
   ['else the status', refused(403, { code: 'OTHER' }), 'errors.noPermission'],
   ['somebody else was faster', refused(409, { code: 'VERSION_CONFLICT' }), 'errors.changedMeanwhile'],
   ['any other conflict is none of that kind', refused(409, { code: 'ROLE_IN_USE' }), 'errors.generic'],
+  ['nor is one that has its own words', refused(409, { error: 'Already paid' }), 'errors.generic'],
   ['a broken service', refused(502, '<html>'), 'errors.serverFailed'],
   ['no answer', new AxiosError('Network Error', 'ERR_NETWORK'), 'errors.noConnection'],
   ['a fault in the page', new TypeError('x is undefined'), 'errors.generic']

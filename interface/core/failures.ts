@@ -23,8 +23,10 @@ const textsByStatus: FailureTexts = {
 };
 
 /** Somebody else has changed the record. All other conflicts have reasons of their own. */
-const isChangedMeanwhile = ({ status, data }: AxiosResponse) =>
-  status === 409 && [undefined, 'VERSION_CONFLICT', 'REVISION_CONFLICT'].includes(memberCode(data) as string);
+const isChangedMeanwhile = ({ status, data }: AxiosResponse<{ error?: unknown } | undefined>) => {
+  const code = memberCode(data) ?? (data?.error ? 'OTHER' : 'VERSION_CONFLICT');
+  return status === 409 && (code === 'VERSION_CONFLICT' || code === 'REVISION_CONFLICT');
+};
 
 /** Tells the user what failed; a cancelled request is no failure. */
 export function reportFailure(error: unknown, texts?: FailureTexts) {

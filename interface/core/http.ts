@@ -42,6 +42,9 @@ export const sessionHooks = {
   end: () => {}
 };
 
+/** With the name of a cookie to repeat in a header, each call would first wait until the browser has looked for it. */
+const settings = { withCredentials: true, xsrfCookieName: '' };
+
 export const apiClient = createClient();
 installHttpInterceptors(apiClient);
 
@@ -49,7 +52,7 @@ installHttpInterceptors(apiClient);
 export const publicApiClient = createClient();
 
 /** Serves the token refresh alone, so that no interceptor can call it in a circle. */
-export const refreshClient = axios.create({ withCredentials: true });
+export const refreshClient = axios.create(settings);
 
 // A version that is too old hears of it from whichever call comes first.
 for (const client of [publicApiClient, refreshClient]) {
@@ -60,7 +63,7 @@ for (const client of [publicApiClient, refreshClient]) {
 }
 
 function createClient(): ApiClient {
-  const client = axios.create({ withCredentials: true }) as ApiClient;
+  const client = axios.create(settings) as ApiClient;
   // Read anew at each call: a test or the host may set the configuration late.
   client.interceptors.request.use((config) => ({ ...config, baseURL: config.baseURL ?? getApiBase() }));
   client.interceptors.response.use(undefined, readRefusal);

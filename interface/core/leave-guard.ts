@@ -72,8 +72,10 @@ export function askToDiscard() {
 }
 
 /** By the name that the user reads above it: of the topmost dialog, else of the page. */
-const shownForm = () =>
-  [...document.querySelectorAll('[role="dialog"] h2, h1')].at(-1)?.textContent?.trim() ?? '';
+function shownForm() {
+  const dialog = [...document.querySelectorAll('[role="dialog"]:has(h2)')].at(-1);
+  return (dialog?.querySelector('h2') ?? document.querySelector('h1'))?.textContent?.trim() ?? '';
+}
 
 /** Blanks around a text are no changes: they are never stored. */
 const withoutBlanks = (record: string) =>

@@ -12,6 +12,13 @@ import { apiClient, refreshClient, sessionHooks } from './http.ts';
 import { forgetOwn } from './own-storage.ts';
 import { decodeJwtPayload, tokenStore } from './tokens.svelte.ts';
 
+type RefreshAnswer = { ok?: boolean; access_token?: string };
+
+declare global {
+  /** Nothing comes of it where the service has refused or wasn't reached. */
+  var velmoraRenewal: Promise<RefreshAnswer | undefined> | undefined;
+}
+
 const refreshTimeLimit = 15_000;
 const signOutTimeLimit = 1500;
 /** Pauses before a refresh is tried again. */
@@ -25,6 +32,8 @@ let signOutCall = new AbortController();
 let epoch = 0;
 /** Who has signed in on this page: what it shows is his, also after his session has ended. */
 let userOfPage: string | undefined;
+/** For the first renewal: the page's head has asked for it while this code was loading (app.html). */
+let renewalAtStart = globalThis.velmoraRenewal;
 
 /** Begins the session that a successful sign-in answered. */
 export function beginSession(answer: Extract<SignInAnswer, { ok: true }>) {
@@ -50,9 +59,13 @@ export async function getNewTokens() {
 
 /** Two windows must not spend the same refresh cookie at once. */
 async function coordinateRefresh(): Promise<Renewal> {
+  const atStart = renewalAtStart;
+  renewalAtStart = undefined;
   if (readSignedOut()) return 'over';
   const begun = epoch;
   const isCurrent = () => begun === epoch && !readSignedOut();
+  const answer = await atStart;
+  if (answer) return takeAnswer(answer, isCurrent);
   try {
     // A window that hangs must not keep the others waiting for ever.
     const signal = AbortSignal.timeout(refreshTimeLimit);
@@ -67,9 +80,7 @@ async function coordinateRefresh(): Promise<Renewal> {
 
 async function requestTokens(isCurrent: () => boolean): Promise<Renewal> {
   try {
-    const { data } = await postRefresh();
-    if (!data.ok || !data.access_token || !isCurrent()) return 'over';
-    return acceptToken(data.access_token) ? 'renewed' : 'unreachable';
+    return takeAnswer((await postRefresh()).data, isCurrent);
   } catch (error) {
     if (isAxiosError(error) && error.response?.status === 401) return 'over';
     console.error('Error refreshing tokens:', error);
@@ -77,14 +88,18 @@ async function requestTokens(isCurrent: () => boolean): Promise<Renewal> {
   }
 }
 
+function takeAnswer({ ok, access_token }: RefreshAnswer, isCurrent: () => boolean): Renewal {
+  if (!ok || !access_token || !isCurrent()) return 'over';
+  return acceptToken(access_token) ? 'renewed' : 'unreachable';
+}
+
 /** A lost answer may be asked for again: for a while the service repeats it for the old cookie. */
 async function postRefresh(tries = 0) {
   try {
-    return await refreshClient.post<{ ok?: boolean; access_token?: string }>(
-      getApiBase() + refreshTokens.path,
-      undefined,
-      { headers: { 'Content-Type': 'application/json' }, timeout: refreshTimeLimit }
-    );
+    return await refreshClient.post<RefreshAnswer>(getApiBase() + refreshTokens.path, undefined, {
+      headers: { 'Content-Type': 'application/json' },
+      timeout: refreshTimeLimit
+    });
   } catch (error) {
     const pause = refreshRetries[tries];
     const mayPass = isAxiosError(error) && /^ERR_(NETWORK|BAD_RESPONSE)$/.test(error.code ?? '');

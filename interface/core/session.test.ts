@@ -31,6 +31,22 @@ test('nothing is repeated in the name of somebody who signed in meanwhile', asyn
   expect(assign).toHaveBeenCalledWith('/');
 });
 
+test('the first renewal takes what the page has asked for at its start, the next one asks anew', async () => {
+  vi.resetModules();
+  vi.stubGlobal('velmoraRenewal', Promise.resolve({ ok: true, access_token: tokenOf('nikola') }));
+  const session = await import('./session.svelte.ts');
+  const http = await import('./http.ts');
+  const { tokenStore } = await import('./tokens.svelte.ts');
+  const service = refusing(401);
+  http.refreshClient.defaults.adapter = service;
+
+  expect(await session.getNewTokens()).toBe(true);
+  expect(tokenStore.access).toBe(tokenOf('nikola'));
+  expect(service).not.toHaveBeenCalled();
+  expect(await session.getNewTokens()).toBe(false);
+  expect(service).toHaveBeenCalledOnce();
+});
+
 test('a demanded update is heard of also where a file was asked for', async () => {
   const demand = { code: 'APP_UPDATE_REQUIRED', details: { minimum_version: '2.0.0' } };
   const bytes = new Blob([JSON.stringify(demand)], { type: 'application/json' });

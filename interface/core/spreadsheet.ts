@@ -1,6 +1,6 @@
-import { platformProvider } from '#platform/provider.ts';
 import { companyStore } from './company-store.svelte.ts';
 import { localDay } from './format.ts';
+import { saveToComputer } from './save-to-computer.ts';
 
 /** A date stands for its day in UTC. */
 type Cell = string | number | Date | null | undefined;
@@ -18,9 +18,7 @@ export async function exportExcel(header: string[], rows: Cell[][]) {
     dateFormat: 'dd.mm.yyyy'
   }).toBlob();
 
-  const fileName = `${companyStore.access?.company_name || 'Velmora'} ${localDay()}.xlsx`;
-  const result = await platformProvider.files.saveFile({ blob, fileName });
-  if (result === 'failed') throw new Error('The spreadsheet could not be saved.');
+  await saveToComputer(blob, `${companyStore.access?.company_name || 'Velmora'} ${localDay()}.xlsx`);
 }
 
 /** In signs: as wide as the longest cell, within reason. */

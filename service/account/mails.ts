@@ -36,7 +36,7 @@ const mails = {
   invitation: {
     sr: [
       'Velmora: poziv u firmu {company}',
-      '{inviter} vas poziva u firmu {company}:\n{link}\n\nPoziv važi 7 dana.'
+      '{inviter} vas poziva u firmu {company}:\n{link}\n\nPozivnica važi 7 dana.'
     ],
     en: [
       'Velmora: invitation to {company}',
@@ -47,8 +47,8 @@ const mails = {
       '{inviter} lädt Sie ein, in der Firma {company} mitzuarbeiten:\n{link}\n\nDie Einladung gilt 7 Tage.'
     ],
     sl: [
-      'Velmora: povabilo v podjetje {company}',
-      '{inviter} vas vabi v podjetje {company}:\n{link}\n\nPovabilo velja 7 dni.'
+      'Velmora: vabilo v podjetje {company}',
+      '{inviter} vas vabi v podjetje {company}:\n{link}\n\nVabilo velja 7 dni.'
     ]
   }
 } as const;

@@ -9,7 +9,7 @@ import type { Upload } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
 import { mimeTypeOf } from '../drive/mime-types.ts';
 import { readRow, visitOf } from '../drive/nodes.ts';
-import type { Viewer } from '../drive/rights.ts';
+import { placesIn, type Step, type Viewer } from '../drive/rights.ts';
 import { findNamesake, freeNameIn, insertNode, place, readName } from '../drive/tree.ts';
 import { findArchiveDrive } from '../drive/workspaces.ts';
 import { namesOf } from './library/tables.ts';
@@ -74,6 +74,21 @@ export function findDocument(db: Database, companyId: string, id: string) {
 export function seesFile(viewer: Viewer, nodeId: number | null) {
   const rights = nodeId === null ? undefined : viewer.rightsOn(nodeId);
   return rights !== undefined && !rights.isTrashed && (rights.mask & drivePermission.read) !== 0;
+}
+
+/** Those of many files that the viewer may see. */
+export function seenFiles(db: Database, viewer: Viewer, nodeIds: (number | null)[]) {
+  const files = db.all<Step>(
+    `SELECT id, parent_id, name, workspace_id, origin_id FROM drive_nodes
+     WHERE id IN (SELECT value FROM json_each(:ids))`,
+    { ids: JSON.stringify(nodeIds) }
+  );
+  const placeOf = placesIn(db);
+  const seen = files.filter((file) => {
+    const place = placeOf(file);
+    return place && !place.isTrashed && viewer.rightsAt(place).mask & drivePermission.read;
+  });
+  return new Set<number | null>(seen.map(({ id }) => id));
 }
 
 type Fields = Pick<DocumentRow, 'name' | 'type_id' | 'date' | 'duration' | 'status'> &

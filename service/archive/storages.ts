@@ -26,7 +26,7 @@ handle(listStorageLocations, ({ db, company }) => {
     db.all<Filled>(
       `SELECT units.*, COUNT(documents.id) AS document_count, MAX(documents.created_at) AS last_added
        FROM storage_units units JOIN storage_locations places ON places.id = location_id
-       LEFT JOIN archive_documents documents ON storage_id = units.id
+       LEFT JOIN archive_documents documents ON storage_id = units.id AND documents.company_id = places.company_id
        WHERE places.company_id = :companyId GROUP BY units.id ORDER BY units.id`,
       at
     ),

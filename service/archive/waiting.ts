@@ -1,11 +1,18 @@
-import { countArchiveWaiting } from '#contract/archive.ts';
+import { countArchiveWaiting, type ArchiveWaiting } from '#contract/archive.ts';
 import { dayLength, dayOf } from '../core/days.ts';
-import { handle } from '../core/handle.ts';
+import { handle, type Call } from '../core/handle.ts';
 import { visitOf } from '../drive/nodes.ts';
 import { countDueDeadlines } from './deadlines/deadlines.ts';
 import { countLapsing } from './signing/signatures.ts';
 
+/** Each room asks, and what the caller may see of many files takes a while. */
 handle(countArchiveWaiting, (call) => {
+  const who = call.caller.kind === 'person' ? call.caller.user.id : call.caller.keyId;
+  const key = `archive waiting ${call.company.id} ${who} ${dayOf(call.now)}`;
+  return call.db.remember(key, () => countWaiting(call));
+});
+
+function countWaiting(call: Call<typeof countArchiveWaiting>): ArchiveWaiting {
   const { db, company, now } = call;
   const inDays = (days: number) => dayOf(new Date(Date.parse(now) + days * dayLength).toISOString());
   const { documents, books } = db.one<{ documents: number; books: number }>(
@@ -23,4 +30,4 @@ handle(countArchiveWaiting, (call) => {
     signatures: countLapsing(db, visitOf(call).viewer, company.id, inDays(30)),
     deadlines: countDueDeadlines(call, company.id, inDays(7))
   };
-});
+}

@@ -34,6 +34,7 @@ handle(getModules, ({ db, company }) => {
   return {
     region: company.region,
     modules: JSON.parse(row.modules) as Record<string, boolean>,
-    integrations: []
+    // Every Serbian company that works here takes part in the exchange.
+    integrations: company.region === 'rs' ? [{ provider: 'sef' }] : []
   };
 });

@@ -209,8 +209,9 @@ handle(getUserDriveAccess, ({ db, company, params, now }) => {
       userId: params.userId
     }
   );
-  const member = new Viewer(db, { kind: 'person', user: user!, sessionId: '' }, now);
-  if (!user || !member.isMember(company.id)) throw notFound('This member');
+  if (!user) throw notFound('This member');
+  const member = new Viewer(db, { kind: 'person', user, sessionId: '' }, now);
+  if (!member.isMember(company.id)) throw notFound('This member');
 
   const workspaces = listWorkspaces(db, company.id);
   const rows = db.all<GrantRow>(

@@ -3,7 +3,7 @@ import { logoUrlOf } from '../company/logo.ts';
 import type { Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
-import { findPlace, toNodeId, Viewer, type Place, type Rights } from './rights.ts';
+import { findPlace, placesIn, toNodeId, Viewer, type Rights } from './rights.ts';
 import { findWorkspace, idsBeside, type Workspace } from './workspaces.ts';
 
 const { read, write, delete: remove } = drivePermission;
@@ -135,7 +135,7 @@ export const workspaceReference = ({ id, name, is_system }: Workspace) => ({
 
 type Seen = Pick<Rights, 'workspace' | 'mask' | 'childrenMask' | 'sharedRoot'> & { isParentSeen: boolean };
 
-function toRecord({ db }: Visit, row: ShownRow, seen: Seen): DriveNode {
+function toRecord({ db, viewer }: Visit, row: ShownRow, seen: Seen): DriveNode {
   const { workspace, mask, childrenMask, sharedRoot } = seen;
   const share = row.share_id ?? sharedRoot?.shareId;
   const source = row.share_id ? findShareSource(db, row.share_id) : undefined;
@@ -157,7 +157,8 @@ function toRecord({ db }: Visit, row: ShownRow, seen: Seen): DriveNode {
     workspace_id: String(workspace.id),
     workspace: workspaceReference(workspace),
     allow_mask: mask,
-    children_mask: childrenMask,
+    // What is put onto another company's folder goes into that folder.
+    children_mask: source ? (viewer.rightsOn(source.node_id)?.childrenMask ?? 0) : childrenMask,
     applies_to_children: (mask & ~childrenMask) === 0,
     is_external_read_only: sharedRoot !== undefined && (mask & (write | remove)) === 0,
     is_starred: Boolean(row.is_starred),
@@ -222,17 +223,7 @@ export function showNodes(visit: Visit, ids: number[], keep: (rights: Rights) =>
     userId: viewer.userId
   });
   const rowOf = new Map(rows.map((row) => [row.id, row]));
-  // Many of them lie, or lay, in the same folders.
-  const folders = new Map<number, Place | undefined>();
-  const placeOf = ({ id, name, parent_id, workspace_id, origin_id }: NodeRow): Place | undefined => {
-    const folderId = origin_id ?? parent_id;
-    if (folderId === null) return findPlace(db, id);
-    if (!folders.has(folderId)) folders.set(folderId, findPlace(db, folderId));
-    const folder = folders.get(folderId);
-    if (folder?.workspace.id !== workspace_id) return;
-    const path = [{ id, name, parent_id, workspace_id, origin_id }, ...folder.path];
-    return { workspace: folder.workspace, path, isTrashed: folder.isTrashed || origin_id !== null };
-  };
+  const placeOf = placesIn(db);
   const seenParents = new Map<number, boolean>();
   const isParentSeen = ({ workspace }: Rights, { parent_id: id }: NodeRow) => {
     if (id === null || id === workspace.trash_id) return false;
@@ -267,7 +258,7 @@ export function listChildren(visit: Visit, folder: Rights, page: Page = {}): Dri
   const rows = db.all<ShownRow>(
     `${shownSql}
      WHERE n.parent_id = :parentId ${page.folders_only ? 'AND n.is_file = 0' : ''}
-       ${sharedRoot ? 'AND n.share_id IS NULL' : ''}
+       ${sharedRoot ? 'AND n.share_id IS NULL' : 'AND n.id NOT IN (SELECT value FROM json_each(:deserted))'}
        ${last ? 'AND (n.is_file, n.sort_name, n.id) > (:lastIsFile, :lastName, :lastId)' : ''}
        ${single ? 'AND n.id IN (SELECT value FROM json_each(:single))' : ''}
      ORDER BY n.is_file, n.sort_name, n.id LIMIT :limit`,
@@ -276,6 +267,7 @@ export function listChildren(visit: Visit, folder: Rights, page: Page = {}): Dri
       userId: viewer.userId,
       limit: page.limit ?? -1,
       ...(last && { lastIsFile: last.is_file, lastName: last.sort_name, lastId: last.id }),
+      ...(!sharedRoot && { deserted: JSON.stringify(listDeserted(db, workspace.company_id)) }),
       ...(single && { single: JSON.stringify(single) })
     }
   );
@@ -289,6 +281,19 @@ export function listChildren(visit: Visit, folder: Rights, page: Page = {}): Dri
     return [toRecord(visit, row, { workspace, sharedRoot, mask, childrenMask, isParentSeen: canSeeFolder })];
   });
 }
+
+/** Places of other companies' folders that these have thrown away. They are seen again when the folder comes back. */
+const listDeserted = (db: Database, companyId: string) =>
+  db.remember(`drive deserted ${companyId}`, () =>
+    db
+      .all<{ id: number; node_id: number }>(
+        `SELECT mounts.id, shares.node_id FROM drive_folder_shares shares
+         JOIN drive_nodes mounts ON mounts.share_id = shares.id WHERE shares.company_id = :companyId`,
+        { companyId }
+      )
+      .filter((mount) => findPlace(db, mount.node_id)?.isTrashed)
+      .map(({ id }) => id)
+  );
 
 /** Whoever may not see the root folder finds there the highest folders and files that were given to him. */
 export function listRoot(visit: Visit, workspace: Workspace, page: Page = {}): DriveNode[] {

@@ -52,6 +52,20 @@ export function findPlace(db: Database, id: number): Place | undefined {
   return { workspace, path, isTrashed: path.some((step) => step.origin_id !== null) };
 }
 
+/** Finds the places of many nodes, most of which lie, or lay, in the same folders. */
+export function placesIn(db: Database) {
+  const folders = new Map<number, Place | undefined>();
+  return ({ id, name, parent_id, workspace_id, origin_id }: Step): Place | undefined => {
+    const folderId = origin_id ?? parent_id;
+    if (folderId === null) return findPlace(db, id);
+    if (!folders.has(folderId)) folders.set(folderId, findPlace(db, folderId));
+    const folder = folders.get(folderId);
+    if (folder?.workspace.id !== workspace_id) return;
+    const path = [{ id, name, parent_id, workspace_id, origin_id }, ...folder.path];
+    return { workspace: folder.workspace, path, isTrashed: folder.isTrashed || origin_id !== null };
+  };
+}
+
 /** What one caller may do in all drives. It is read anew for every call, and from memory until something changes. */
 export class Viewer {
   readonly #db: Database;

@@ -1,7 +1,7 @@
 import type { OfficeOperation } from '#contract/office.ts';
 import { ConversionFailure } from '#documents/conversion/conversion-failure.ts';
 import { convertOffice } from '#documents/conversion/convert-office.ts';
-import { readSignatures } from '#documents/signatures/pdf-details.ts';
+import { addsOnlySignatures, readSignatures } from '#documents/signatures/pdf-details.ts';
 import { Refusal } from '../core/refusal.ts';
 
 type Conversion = { operation: OfficeOperation; input: string; output: string };
@@ -17,6 +17,10 @@ export async function convert({ operation, input, output }: Conversion) {
     throw new Refusal(statuses[error.code] ?? 422, error.code, error.message);
   }
 }
+
+/** What can't be read isn't a signed PDF. */
+export const continuesSigned = ({ pdf, length }: { pdf: Uint8Array; length: number }) =>
+  addsOnlySignatures(Buffer.from(pdf), length).catch(() => false);
 
 export async function inspect({ pdf, certificates }: { pdf: Uint8Array; certificates: string }) {
   try {

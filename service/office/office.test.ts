@@ -41,6 +41,18 @@ test('a browser without a signer learns what signed a PDF', async () => {
   expect(await send('no PDF')).toMatchObject({ status: 422, body: { code: 'UNREADABLE_PDF' } });
 });
 
+/** 64 by 48 pixels, as phones take them. */
+const photo = Buffer.from(
+  'AAAAHGZ0eXBoZWljAAAAAG1pZjFoZWljbWlhZgAAAaptZXRhAAAAAAAAACFoZGxyAAAAAAAAAABwaWN0AAAAAAAAAAAAAAAAAAAA' +
+    'AA5waXRtAAAAAAACAAAAEGlkYXQAAAAAAEAAMAAAADhpbG9jAQAAAERAAAIAAQAAAAAAAAHOAAEAAAAAAAAAGAACAAEAAAAAAAAA' +
+    'AQAAAAAAAAAIAAAAOGlpbmYAAAAAAAIAAAAVaW5mZQIAAAEAAQAAaHZjMQAAAAAVaW5mZQIAAAAAAgAAZ3JpZAAAAADVaXBycAAA' +
+    'ALNpcGNvAAAAc2h2Y0MBA3AAAAAAAAAAAAAe8AD8/fj4AAAPAyAAAQAYQAEMAf//A3AAAAMAkAAAAwAAAwAeugJAIQABACdCAQED' +
+    'cAAAAwCQAAADAAADAB6gIIEFlurkprmwIAAAAwAgAAADACEiAAEABkQBwXPAiQAAABRpc3BlAAAAAAAAAEAAAABAAAAAFGlzcGUA' +
+    'AAAAAAAAQAAAADAAAAAQcGl4aQAAAAADCAgIAAAAGmlwbWEAAAAAAAAAAgABAoECAAICA4QAAAAaaXJlZgAAAAAAAAAOZGltZwAC' +
+    'AAEAAQAAACBtZGF0AAAAFCgBrwQY+Mpx1//wIk9yk/anEhHn',
+  'base64'
+);
+
 test('pictures that browsers do not read come as ones that they do', async () => {
   const milica = await signIn('milica.saric');
   const send = (content: Uint8Array | string) => {
@@ -51,8 +63,10 @@ test('pictures that browsers do not read come as ones that they do', async () =>
   const scan = await sharp({ create: { width: 20, height: 30, channels: 3, background: 'teal' } })
     .tiff()
     .toBuffer();
-  const { status, body } = await send(scan);
-  expect([status, String(body).slice(0, 2)]).toEqual([200, 'PK']);
+  for (const picture of [scan, photo]) {
+    const { status, body } = await send(picture);
+    expect([status, String(body).slice(0, 2)]).toEqual([200, 'PK']);
+  }
   expect(await send('no picture')).toMatchObject({ status: 422, body: { code: 'UNREADABLE_PICTURE' } });
 });
 

@@ -171,6 +171,9 @@ test('a role reaches the drives that administrators open for it, and nobody else
     company_admin: false,
     role_acls: [{ role_id: roleId, allow_mask: 3 }]
   });
+  expect(await owner.call(getUserDriveAccess, { params: { userId: 'nobody' } })).toMatchObject({
+    code: 'NOT_FOUND'
+  });
   expect(await give(clerk, 15)).toMatchObject({ code: 'FORBIDDEN' });
   expect((await give(owner, 0)).at(-1)).toMatchObject({ allow_mask: 0 });
 });

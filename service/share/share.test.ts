@@ -250,7 +250,13 @@ test('companies part again without losing a file', async () => {
   expect(await guest.call(getDriveNode, { params: { nodeId: file.id } })).toMatchObject({
     code: 'FORBIDDEN'
   });
+  const isInGuestsDrive = async () =>
+    (await guest.call(listDriveChildren, { params: { nodeId: mount.parent_id! } })).some(
+      ({ id }) => id === mount.id
+    );
+  expect(await isInGuestsDrive()).toBe(false);
   await owner.call(restoreDriveNode, { params: { nodeId: folder.id } });
+  expect(await isInGuestsDrive()).toBe(true);
 
   await guest.call(detachMount, { params: { mountId: mount.id } });
   const offers = await guest.call(listFolderShares, { query: { direction: 'offered' } });

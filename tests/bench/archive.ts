@@ -85,6 +85,7 @@ export async function measure(): Promise<Figure[]> {
     return [
       ...figures,
       await timed('a page of 100,000 archived documents', 25, '/archive/library'),
+      await timed('the page sorted by type', 30, '/archive/library?sort=type&direction=desc'),
       await timed('a search in them', 60, '/archive/library?search=nalog%2099'),
       {
         name: 'synchronising 100,000 documents',

@@ -81,9 +81,12 @@ async function loadTimes(browser: Browser, address: string) {
   const context = await signedInContext(browser, address, 'nikola.djukic');
   const page = await context.newPage();
   const time = async (target: string, usable: string) => {
+    // What the page before still does would be counted as this one's.
+    await page.waitForLoadState('networkidle');
     const start = performance.now();
     await page.goto(target, { waitUntil: 'commit' });
-    await page.waitForSelector(usable, { state: 'attached' });
+    // `waitForSelector` looks after 20, 70, 170, 270 and 770 ms only.
+    await page.waitForFunction((selector) => document.querySelector(selector), usable);
     return performance.now() - start;
   };
   await time(address, 'main h1');

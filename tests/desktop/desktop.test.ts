@@ -1,6 +1,7 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readFile, symlink, writeFile } from 'node:fs/promises';
+import { PDFDocument } from '@cantoo/pdf-lib';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { defaultSamplePassword } from '#service/samples.ts';
@@ -55,17 +56,20 @@ test('opened PDFs show beside the page, also when the application runs already',
 });
 
 test('an edited PDF goes back to where it came from', async () => {
-  await page.evaluate(() => localStorage.setItem('language', 'sr'));
   const panel = page.getByRole('region', { name: 'aneks.pdf' });
-  await panel.getByRole('button', { name: 'Uredi', exact: true }).click();
-  await panel.getByRole('toolbar').getByRole('button', { name: 'Tekst', exact: true }).click();
+  await panel.getByRole('button', { name: 'Edit', exact: true }).click();
+  await panel.getByRole('toolbar').getByRole('button', { name: 'Text', exact: true }).click();
   await panel.locator('[data-page="1"]').click({ position: { x: 100, y: 300 } });
   await page.locator('[contenteditable=true]:focus').waitFor();
   await page.keyboard.type('Čačak');
   await page.keyboard.press('Control+s');
-  await panel.getByText('Sačuvano', { exact: true }).waitFor();
-  const text = execFileSync('pdftotext', [desk.at('aneks.pdf'), '-'], { encoding: 'utf8' });
-  expect(text).toMatch(/Aneks[^]*Čačak/);
+  await page.getByText('The document is saved').waitFor();
+  await panel.getByText('Saved', { exact: true }).waitFor();
+  const [sheet] = (await PDFDocument.load(await readFile(desk.at('aneks.pdf')))).getPages();
+  expect(sheet!.node.Annots()?.size()).toBe(1);
+  // Nothing is left to be lost, so it closes without a question.
+  await panel.getByRole('button', { name: 'Close', exact: true }).click();
+  await panel.waitFor({ state: 'detached' });
 });
 
 test('what leads out of the application opens in the system', async () => {

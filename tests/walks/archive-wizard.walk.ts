@@ -69,3 +69,23 @@ walk('paper without a file gets its place, which the next one has already', asyn
     await dialog(page).waitFor({ state: 'detached' });
   }
 });
+
+walk('a file of the drive is archived from its menu, and told that its book is closed', async ({ open }) => {
+  const page = await open('/?manual=true', owner);
+  await enter(page);
+  await page.getByRole('link', { name: 'Disk' }).click();
+  const file = page.locator('[data-drive-item-id]', { hasText: 'Uputstvo za prijem robe.txt' });
+  await file.click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Arhiviraj' }).click();
+  await dialog(page).getByText('Uputstvo za prijem robe.txt').waitFor();
+  await dialog(page).getByRole('button', { name: 'Dalje' }).click();
+  const lastYear = new Date().getFullYear() - 1;
+  await dialog(page).getByRole('textbox', { name: 'Datum dokumenta' }).fill(`30.11.${lastYear}.`);
+  await dialog(page).getByPlaceholder('Vrsta ili oznaka').fill('pravilnici');
+  await dialog(page).getByRole('option').first().click();
+  await dialog(page).getByRole('button', { name: 'Dalje' }).click();
+  await dialog(page).getByText(`Arhivska knjiga za ${lastYear}. godinu je već predata`).waitFor();
+  await dialog(page).getByRole('button', { name: 'Arhiviraj' }).click();
+  await page.getByText('Dokument je arhiviran').waitFor();
+  await file.waitFor();
+});

@@ -72,7 +72,7 @@ walk('a book is written, corrected, exported and handed over', async ({ open }) 
 
   // What was scanned in a hurry comes first.
   await page.locator('#content').getByRole('link', { name: 'Arhivska knjiga' }).click();
-  await page.getByRole('button', { name: 'Pregledaj dokumenta' }).click();
+  await page.getByRole('button', { name: 'Pregledaj dokumente' }).click();
   await dialog(page).getByRole('button', { name: 'Klasifikuj: Izvod 142' }).click();
   await toast(page, 'Arhiviran je 1 dokument');
   expect(await findBarriers(page)).toEqual([]);

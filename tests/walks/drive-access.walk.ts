@@ -26,25 +26,25 @@ walk('a file is shared by a link with a password, and the link is withdrawn', as
   await choose(page, 'Cenovnik 2026.xlsx', 'Podeli');
   const dialog = page.getByRole('dialog', { name: 'Podeli dokument' });
   await dialog.getByText('Traži lozinku').click();
-  await dialog.getByRole('button', { name: 'Napravi vezu' }).click();
+  await dialog.getByRole('button', { name: 'Napravi link' }).click();
   await dialog.getByText('Lozinka mora imati bar četiri znaka.').waitFor();
   await dialog.getByRole('textbox', { name: 'Lozinka' }).fill('plavi-most');
-  await dialog.getByRole('button', { name: 'Napravi vezu' }).click();
-  expect(await dialog.getByRole('textbox', { name: 'Veza za deljenje' }).inputValue()).toMatch(
+  await dialog.getByRole('button', { name: 'Napravi link' }).click();
+  expect(await dialog.getByRole('textbox', { name: 'Link za deljenje' }).inputValue()).toMatch(
     /\/s\/[\w-]{20,}$/
   );
   await dialog.getByText('Traži se').waitFor();
   await dialog.getByRole('button', { name: 'Zatvori' }).last().click();
 
   await page.getByRole('button', { name: 'Upravljanje diskom' }).click();
-  await page.getByRole('menuitem', { name: 'Deljene veze' }).click();
+  await page.getByRole('menuitem', { name: 'Deljeni linkovi' }).click();
   const links = page.getByRole('row', { name: /Cenovnik 2026\.xlsx/ });
   await links.first().waitFor();
   const before = await links.count();
   await links.first().click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Povuci vezu' }).click();
-  await page.getByRole('dialog').getByRole('button', { name: 'Povuci vezu' }).click();
-  await page.getByText('Veza je povučena').waitFor();
+  await page.getByRole('menuitem', { name: 'Povuci link' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Povuci link' }).click();
+  await page.getByText('Link je povučen').waitFor();
   await expect.poll(() => links.count()).toBe(before - 1);
 });
 
@@ -79,8 +79,8 @@ walk('the archive’s page opens what its address names, and keeps a place of it
 
   await page.goBack();
   await page.getByRole('row', { name: /Cenovnik 2026/ }).waitFor();
-  await choose(page, 'Cenovnik 2026.xlsx', 'U otpad');
-  await page.getByRole('dialog').getByRole('button', { name: 'U otpad' }).click();
+  await choose(page, 'Cenovnik 2026.xlsx', 'Premesti u otpad');
+  await page.getByRole('dialog').getByRole('button', { name: 'Premesti u otpad' }).click();
   await page.getByRole('button', { name: 'Poništi' }).click();
   await page.getByRole('row', { name: /Cenovnik 2026/ }).waitFor();
 });

@@ -49,7 +49,7 @@ walk('a folder is made, filled, tidied and brought back by keyboard alone', asyn
   await item(page, 'raspored.txt').waitFor();
 
   await page.keyboard.press('Delete');
-  await page.getByRole('dialog').getByRole('button', { name: 'U otpad' }).press('Enter');
+  await page.getByRole('dialog').getByRole('button', { name: 'Premesti u otpad' }).press('Enter');
   await expect.poll(() => item(page, 'raspored.txt').count()).toBe(0);
   await page.keyboard.press('Control+z');
   await item(page, 'raspored.txt').waitFor();
@@ -61,6 +61,8 @@ walk('a folder is made, filled, tidied and brought back by keyboard alone', asyn
   await item(page, 'Ugovori').waitFor();
   await page.keyboard.press('Control+v');
   await item(page, 'raspored.txt').waitFor();
+  await page.getByRole('searchbox', { name: 'U ovoj fascikli' }).pressSequentially('raspored');
+  await expect.poll(() => item(page, 'Ugovori').count()).toBe(0);
   await page.goBack();
   await expect.poll(() => item(page, 'raspored.txt').count()).toBe(0);
 });
@@ -136,7 +138,7 @@ walk('two windows that change the same file don’t disturb each other', async (
   await item(nikola, 'ponuda.txt').click();
   await item(milica, 'ponuda.txt').click();
   await milica.keyboard.press('Shift+Delete');
-  await milica.getByRole('dialog').getByRole('button', { name: 'U otpad' }).click();
+  await milica.getByRole('dialog').getByRole('button', { name: 'Premesti u otpad' }).click();
   await expect.poll(() => item(milica, 'ponuda.txt').count()).toBe(0);
 
   await nikola.keyboard.press('F2');
@@ -179,8 +181,8 @@ walk('a name is changed from the menu, and the folders lead out of the trash', a
   const page = await openDrive(open);
   await upload(page, textFile('nacrt.txt'));
   await item(page, 'nacrt.txt').click({ button: 'right' });
-  await page.getByRole('menuitem', { name: 'Promeni naziv' }).click();
-  await page.getByLabel('Promeni naziv').fill('konačno.txt');
+  await page.getByRole('menuitem', { name: 'Preimenuj' }).click();
+  await page.getByLabel('Preimenuj').fill('konačno.txt');
   await page.keyboard.press('Enter');
   await item(page, 'konačno.txt').waitFor();
 

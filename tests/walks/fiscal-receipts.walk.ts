@@ -44,7 +44,7 @@ walk('a photo becomes a receipt, which gets its warranty and stands among the ot
     buffer: Buffer.from('Kupiti toner')
   });
   await dialog.getByRole('button', { name: 'Dodaj račun' }).click();
-  await dialog.getByText('nije pročitan fiskalni račun').waitFor();
+  await dialog.getByText('nije prepoznat fiskalni račun').waitFor();
   const photo = await photograph(7_654_321);
   await dialog
     .locator('input[type=file]')

@@ -43,6 +43,9 @@ walk('an invoice goes to a new buyer abroad, once, and by e-mail', async ({ runn
   await page.getByRole('searchbox').fill('vršac');
   await page.getByText('Nema takvog partnera.').waitFor();
   await page.getByRole('button', { name: 'Unesi ručno' }).click();
+  // What was searched for needn't be typed again.
+  expect(await page.getByLabel('Naziv firme').inputValue()).toBe('vršac');
+  await page.getByLabel('Naziv firme').fill('');
   await page.keyboard.press('Control+Enter');
   await toast(page, 'Izaberite kupca ili unesite njegov naziv');
   for (const [label, text] of Object.entries({

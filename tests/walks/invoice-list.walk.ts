@@ -122,7 +122,7 @@ walk('a synchronisation brings the statuses of the exchange into the list', asyn
 
   await page.getByRole('button', { name: 'Sinhronizuj' }).click();
   const dialog = page.getByRole('dialog', { name: 'Sinhronizacija faktura' });
-  await dialog.getByLabel('Od', { exact: true }).fill('');
+  await dialog.getByLabel(/^Od\*$/).fill('');
   await dialog.getByRole('button', { name: 'Sinhronizuj' }).click();
   await page.getByText('Izaberite ispravan period sinhronizacije').waitFor();
   await dialog.getByRole('button', { name: 'Poslednja 3 meseca' }).click();

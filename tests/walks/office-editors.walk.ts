@@ -52,11 +52,14 @@ walk(
     // Sent again after a lost answer, the user doesn't conflict with himself.
     await panel.getByText('Ugovor o zakupu').last().click();
     await page.keyboard.press('End');
-    await page.keyboard.type(' lokala');
+    await page.keyboard.type(' lok');
     await state(page, 'Nesačuvane izmene');
     await page.route('**/content', loseAnswer, { times: 1 });
     await page.keyboard.press('Control+s');
     await state(page, 'Nije sačuvano');
+    // Who closes the message about it goes on typing where he was.
+    await page.getByRole('alert').getByRole('button', { name: 'Zatvori' }).click();
+    await page.keyboard.type('ala');
     await page.keyboard.press('Control+s');
     await state(page, 'Sačuvano');
 

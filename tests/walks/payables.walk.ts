@@ -16,6 +16,8 @@ async function enter(open: (path: string, options: object) => Promise<Page>, use
 
 walk('an invoice whose price went up is settled, approved and posted once', async ({ open, running }) => {
   const page = await enter(open, 'vrsac.nabavka', '/rs/company/ap');
+  await page.getByRole('searchbox').pressSequentially('T-1251');
+  await expect.poll(() => rows(page).count()).toBe(1);
   await rows(page).filter({ hasText: 'Cena se razlikuje' }).filter({ hasText: 'T-1251' }).click();
   await page.getByText(/Cena je 5\s?% viša nego na fakturi T-1180\./).waitFor();
   const submit = page.getByRole('button', { name: 'Pošalji na odobrenje' });

@@ -62,6 +62,9 @@ walk('typed text keeps its letters in the saved file, and an untouched one its b
   expect(await download(page)).toEqual(pdf);
 
   await tool(page, 'Tekst');
+  await tool(page, 'Boja i izgled');
+  await page.getByLabel('Font', { exact: true }).selectOption('Noto Sans Mono');
+  await page.keyboard.press('Escape');
   await drag(page, [100, 300], [100, 300]);
   await page.locator('[contenteditable=true]:focus').waitFor();
   await page.keyboard.type('Čačak, Đorđe Ђурић');
@@ -69,7 +72,17 @@ walk('typed text keeps its letters in the saved file, and an untouched one its b
   await page.keyboard.press('Control+s');
   await page.getByText('Dokument je sačuvan').waitFor();
   await page.getByText('Sačuvano', { exact: true }).waitFor();
-  expect(textOf(await download(page))).toContain('Čačak, Đorđe Ђурић');
+  const saved = await download(page);
+  expect(textOf(saved)).toContain('Čačak, Đorđe Ђурић');
+  expect(execFileSync('pdffonts', ['-'], { input: saved, encoding: 'utf8' })).toContain('NotoSansMono');
+
+  // The first touch with the next tool draws already.
+  await tool(page, 'Polje obrasca');
+  await page.getByRole('menuitem', { name: 'Lista', exact: true }).click();
+  await drag(page, [100, 400], [250, 460]);
+  await expect
+    .poll(() => page.getByLabel('Opcije, svaka u svom redu').inputValue())
+    .toBe('Opcija 1\nOpcija 2\nOpcija 3');
 });
 
 walk('what is removed for good is no longer in the file', async ({ open }) => {

@@ -65,7 +65,7 @@ walk('a stranger sees what the link allows, and nothing before its password', as
 
   await call('DELETE', `/share/links/${link.id}`);
   await page.reload();
-  await page.getByRole('heading', { name: 'Veza više ne važi' }).waitFor();
+  await page.getByRole('heading', { name: 'Link više ne važi' }).waitFor();
   await page.getByRole('link', { name: 'Prijavite se' }).click();
   await page.waitForURL(({ searchParams }) => searchParams.get('return_to') === new URL(link.url).pathname);
 

@@ -2,7 +2,7 @@ import { getDespatchPdf, type DespatchAdvice, type PaperDespatchForm } from '#co
 import { Action } from '#core/action.svelte.ts';
 import { apiClient } from '#core/http.ts';
 import { PaperOtpremnica } from '#features/invoice-style/index.ts';
-import { saveToComputer } from '#features/invoices/index.ts';
+import { saveToComputer } from '#core/save-to-computer.ts';
 
 /** A note on paper is drawn from its form, since it may not be stored yet. */
 export function readAdvicePdf(advice: DespatchAdvice): Promise<Blob> {

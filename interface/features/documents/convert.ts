@@ -17,7 +17,7 @@ export const conversionFailures = {
   OFFICE_ENCRYPTED: 'preview.encrypted',
   OFFICE_UNSUPPORTED_FILE: 'preview.damaged',
   XLSX_UNSUPPORTED_FILE: 'preview.damaged',
-  OFFICE_CONVERSION_FAILED: 'preview.damaged'
+  OFFICE_CONVERSION_FAILED: 'preview.converterFailed'
 } satisfies Partial<Record<OfficeErrorCode, PlainMessageKey>>;
 
 /** An office document as pages: on the desktop by the host's converter, else by the service. */

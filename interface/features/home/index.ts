@@ -1,1 +1,2 @@
 export { default as ControlCenterPage } from './ControlCenterPage.svelte';
+export { askForHome } from './ask-early.ts';

@@ -4,6 +4,7 @@ import { Action } from '#core/action.svelte.ts';
 import { activeJobStore } from '#core/active-job.svelte.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
 import { apiClient } from '#core/http.ts';
+import { takeEarlyAnswer } from './ask-early.ts';
 
 /** A service that lacks a part of the answer has nothing to say there. */
 function readControlCenter(answer: Partial<ControlCenterData> | null | undefined): ControlCenterData {
@@ -47,7 +48,9 @@ export class ControlCenter {
     this.#companyId = companyId;
     this.hasFailed = false;
     try {
-      const answer = await apiClient.call(getControlCenter, { params: { companyId }, signal });
+      const answer = await (takeEarlyAnswer(companyId) ??
+        apiClient.call(getControlCenter, { params: { companyId }, signal }));
+      signal.throwIfAborted();
       this.data = readControlCenter(answer);
       this.#followRunningSync();
     } catch (error) {

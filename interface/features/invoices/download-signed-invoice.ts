@@ -1,6 +1,6 @@
 import { downloadInvoiceXml } from '#contract/invoices.ts';
 import { apiClient } from '#core/http.ts';
-import { saveToComputer } from './viewer/save-to-computer.ts';
+import { saveToComputer } from '#core/save-to-computer.ts';
 
 /** The e-invoice itself, with the signatures that it carries. Answers false when the user backed out. */
 export async function downloadSignedInvoice({

@@ -26,7 +26,6 @@ export { aiCategoryLabel } from './ai-category.ts';
 export { decideAction, type Decision } from './decide.ts';
 export { downloadSignedInvoice } from './download-signed-invoice.ts';
 export { openReference } from './viewer/open-reference.ts';
-export { saveToComputer } from './viewer/save-to-computer.ts';
 
 // What other forms and viewers are made of.
 export { default as ChosenBuyer } from './ChosenBuyer.svelte';

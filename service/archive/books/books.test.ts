@@ -9,6 +9,7 @@ import {
   addStorageUnit,
   editStorageUnit
 } from '#contract/archive-types.ts';
+import { listClosedYears } from '#contract/archive.ts';
 import {
   addBookEntry,
   createArchiveBook,
@@ -189,6 +190,8 @@ test('a year that was handed over changes only by what is disposed of', async ()
   expect(corrected.is_downloaded).toBe(false);
   await call(keepTranscript, { params, body: { state: corrected.state } });
   await call(submitTranscript, { params: year });
+
+  expect(await call(listClosedYears)).toEqual([2020]);
 
   const locked = { code: 'YEAR_LOCKED' };
   const entryId = { entryId: entry.id };

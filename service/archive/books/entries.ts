@@ -19,7 +19,7 @@ import type { Database } from '../../core/database.ts';
 import { dayLength, dayOf } from '../../core/days.ts';
 import { handle } from '../../core/handle.ts';
 import { notFound, Refusal } from '../../core/refusal.ts';
-import { documentsSql, show as showDocument, type DocumentRow } from '../documents.ts';
+import { documentsSql, findDocument, show as showDocument, type DocumentRow } from '../documents.ts';
 import { requireOpenYear } from './locks.ts';
 import { readSourceKey } from './sync.ts';
 import '../tables.ts';
@@ -173,7 +173,7 @@ handle(getBookEntry, ({ db, company, params, now }) => show(findEntry(db, compan
 handle(editBookEntry, ({ db, company, params, body, now }) => {
   const row = findEntry(db, company.id, params.entryId);
   const { version, ...form } = body;
-  const next: Record<string, string | number | null> = readForm(db, company.id, form);
+  const next: Record<string, string | number | null> = readForm(db, company.id, form, row);
   const stored = row as unknown as typeof next;
   const changed = Object.keys(next).filter((field) => next[field] !== stored[field]);
   if (changed.some((field) => field !== 'zapisnik_id')) requireOpenYear(db, company.id, row.book_year);
@@ -242,8 +242,10 @@ handle(listLinkableDocuments, ({ db, company, query }) =>
   )
 );
 
-function readForm(db: Database, companyId: string, form: EntryForm) {
+function readForm(db: Database, companyId: string, form: EntryForm, known?: EntryRow) {
   if (form.zapisnik_id) requireRecord(db, companyId, form.zapisnik_id);
+  if (form.document_id && form.document_id !== known?.document_id)
+    findDocument(db, companyId, form.document_id);
   const rule = retentionRule({
     kind: form.rok_cuvanja_tip,
     months: form.rok_cuvanja,
@@ -287,7 +289,8 @@ function findEntry(db: Database, companyId: string, id: string) {
 /** All of them, or a refusal: what was asked for some entries must not be done to a part of them. */
 export function findEntries(db: Database, companyId: string, ids: string[]) {
   const entries = db.all<EntryRow>(
-    `${entriesSql} WHERE books.company_id = :companyId AND entries.id IN (SELECT value FROM json_each(:ids))
+    // Without the plus all of the company's entries are read.
+    `${entriesSql} WHERE +books.company_id = :companyId AND entries.id IN (SELECT value FROM json_each(:ids))
      ORDER BY books.year, redni_broj`,
     { companyId, ids: JSON.stringify(ids) }
   );

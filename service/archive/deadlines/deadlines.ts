@@ -20,7 +20,7 @@ import { Viewer } from '../../drive/rights.ts';
 import { companyOfId } from '../../drive/workspaces.ts';
 import { notifyOn } from '../../notifications/notify.ts';
 import { membersOf } from '../../notifications/receivers.ts';
-import { seesFile } from '../documents.ts';
+import { seenFiles, seesFile } from '../documents.ts';
 import './tables.ts';
 
 declare module '../../core/events.ts' {
@@ -66,26 +66,36 @@ const show = (row: Row, seesFile: boolean): DocumentDeadline => ({
 });
 
 const perPart = 50;
+/** An index has them so. */
+const inOrder = `deadlines.state <> 'open', iif(deadlines.state = 'open', deadlines.date, ''), deadlines.date DESC, deadlines.id`;
 
 handle(listDeadlines, (call) => {
   const { db, company, query } = call;
   const { viewer } = visitOf(call);
   const deadlines: DocumentDeadline[] = [];
-  let start = Number(query.from ?? 0) || 0;
-  // What the caller may not see leaves gaps, which the next rows fill.
-  for (;;) {
+  let start = Number(query.from ?? 0);
+  // What the caller may not see leaves gaps, which the next rows fill: ever more of them, for who sees hardly any.
+  for (let most = perPart; ; most *= 4) {
     const rows = db.all<Row>(
-      `${deadlinesSql} WHERE deadlines.company_id = :companyId ${query.state ? 'AND state = :state' : ''}
-       ORDER BY state <> 'open', iif(state = 'open', deadlines.date, ''), deadlines.date DESC, deadlines.id LIMIT :perPart OFFSET :start`,
-      { companyId: company.id, perPart, start, ...(query.state && { state: query.state }) }
+      `${deadlinesSql} WHERE deadlines.rowid IN (
+         SELECT rowid FROM document_deadlines deadlines
+         WHERE company_id = :companyId ${query.state ? 'AND state = :state' : ''}
+         ORDER BY ${inOrder} LIMIT :most OFFSET :start
+       ) ORDER BY ${inOrder}`,
+      { companyId: company.id, most, start, ...(query.state && { state: query.state }) }
+    );
+    const seen = seenFiles(
+      db,
+      viewer,
+      rows.map((row) => row.node_id)
     );
     for (const row of rows) {
       start += 1;
-      const sees = seesFile(viewer, row.node_id);
+      const sees = seen.has(row.node_id);
       if (row.own_node_id === null || sees) deadlines.push(show(row, sees));
       if (deadlines.length === perPart) return { deadlines, next: String(start) };
     }
-    if (rows.length < perPart) return { deadlines, next: null };
+    if (rows.length < most) return { deadlines, next: null };
   }
 });
 
@@ -96,8 +106,9 @@ export function countDueDeadlines(call: Parameters<typeof visitOf>[0], companyId
      WHERE company_id = :companyId AND state = 'open' AND date <= :until`,
     { companyId, until }
   );
-  const { viewer } = visitOf(call);
-  return due.filter(({ node_id: nodeId }) => nodeId === null || seesFile(viewer, nodeId)).length;
+  const ids = due.map(({ node_id: nodeId }) => nodeId);
+  const seen = seenFiles(call.db, visitOf(call).viewer, ids);
+  return ids.filter((nodeId) => nodeId === null || seen.has(nodeId)).length;
 }
 
 handle(setDeadlineState, (call) => {
@@ -194,9 +205,11 @@ function followFile(db: Database, nodeId: number, kind: 'payment' | 'expiry', da
   if (date < dayOf(new Date().toISOString()) || !companyId) return;
   // The same file often lies in the archive and in a folder.
   const isKnown = db.one(
-    `SELECT 1 FROM document_deadlines deadlines JOIN drive_nodes nodes ON nodes.id = node_id
-     WHERE deadlines.company_id = :companyId AND kind = :kind AND (node_id = :nodeId OR date = :date
-       AND name = (SELECT name FROM drive_nodes WHERE id = :nodeId))`,
+    `SELECT 1 FROM document_deadlines WHERE node_id = :nodeId AND kind = :kind
+     UNION ALL
+     SELECT 1 FROM document_deadlines JOIN drive_nodes nodes ON nodes.id = node_id
+     WHERE company_id = :companyId AND date = :date AND kind = :kind
+       AND name = (SELECT name FROM drive_nodes WHERE id = :nodeId)`,
     { ...file, companyId, date }
   );
   if (isKnown) return;

@@ -20,5 +20,9 @@ defineTables('archive-deadlines', [
      SELECT node_id, 'payment' AS kind, due_date AS day FROM drive_facts
      UNION ALL SELECT node_id, 'expiry', json_extract(more, '$.end_date') FROM drive_facts
    ) JOIN drive_nodes nodes ON nodes.id = node_id JOIN drive_workspaces ON drive_workspaces.id = workspace_id
-   WHERE day >= date('now') GROUP BY company_id, kind, day, nodes.name;`
+   WHERE day >= date('now') GROUP BY company_id, kind, day, nodes.name;`,
+  // As they are listed.
+  `CREATE INDEX document_deadlines_in_order ON document_deadlines (
+     company_id, state <> 'open', iif(state = 'open', date, ''), date DESC, id, state
+   );`
 ]);

@@ -52,6 +52,29 @@ test('the list finds by name, tag, type and state, in any order', async () => {
   expect(sorted).toEqual((await names({ sort: 'name', direction: 'asc', per_page: 10 })).slice(5));
 });
 
+test.each(['type', 'status', 'place'] as const)(
+  'sorted by %s, each document stands on one page',
+  async (sort) => {
+    const { call } = await signIn();
+    const part = async (page: number, perPage: number, direction: 'asc' | 'desc' = 'asc') =>
+      (await call(listLibrary, { query: { sort, direction, page, per_page: perPage } })).items;
+    const all = await part(1, 500);
+    const read = async (page: number): Promise<LibraryDocument[]> => {
+      const items = await part(page, 7);
+      return items.length < 7 ? items : [...items, ...(await read(page + 1))];
+    };
+    expect((await read(1)).map(({ id }) => id)).toEqual(all.map(({ id }) => id));
+    expect(new Set(all.map(({ id }) => id)).size).toBe(all.length);
+
+    const groupOf = ({ type_name, place, status, has_file: hasFile }: LibraryDocument) =>
+      ({ type: type_name, place, status: `${status} ${hasFile}` })[sort];
+    const runs = (documents: LibraryDocument[]) =>
+      documents.map(groupOf).filter((group, index, groups) => group !== groups[index - 1]);
+    expect(runs(all)).toHaveLength(new Set(all.map(groupOf)).size);
+    expect(groupOf((await part(1, 1, 'desc'))[0]!)).toBe(groupOf(all.at(-1)!));
+  }
+);
+
 test('tags are one word in any spelling, and what happens to a document is remembered', async () => {
   const { call } = await signIn();
   const { items } = await call(listLibrary, { query: { search: 'izvod' } });
@@ -86,7 +109,7 @@ test('tags are one word in any spelling, and what happens to a document is remem
 
 test('equal files are found once each, and only the copy in the drive can go', async () => {
   const { call } = await signIn();
-  expect(await call(listDuplicates)).toEqual({ findings: [], scanned_at: null, job_id: null });
+  expect(await call(listDuplicates)).toMatchObject({ findings: [], scanned_at: null, job_id: null });
   await call(scanForDuplicates);
   await running.jobsDone();
   const { findings, scanned_at: scannedAt } = await call(listDuplicates);

@@ -144,14 +144,13 @@ handle(listLibrary, ({ db, company, query, now }) => {
   const terms = termsOfStatus(now);
   const ask = <Found>(sql: string, more: Record<string, string | number | null> = {}) =>
     db.all<Found>(sql, { ...values, ...(sql.includes(':soon') && terms), ...more });
-  const count = (condition: string) =>
-    ask<{ count: number }>(
-      `SELECT COUNT(*) AS count FROM archive_documents WHERE ${where} AND ${condition}`
-    )[0]!.count;
-
   function groupsOf(column: keyof typeof groupings | 'status'): Group[] {
     if (column === 'status') {
-      const groups = libraryStatuses.map((name) => ({ condition: statuses[name], count: count(statuses[name]) }));
+      const counts = libraryStatuses.map((name) => `COUNT(*) FILTER (WHERE ${statuses[name]}) AS ${name}`);
+      const [found] = ask<Record<Status, number>>(
+        `SELECT ${counts.join(', ')} FROM archive_documents WHERE ${where}`
+      );
+      const groups = libraryStatuses.map((name) => ({ condition: statuses[name], count: found![name] }));
       return direction === 'asc' ? groups : groups.reverse();
     }
     const { key, name } = groupings[column];
@@ -162,7 +161,9 @@ handle(listLibrary, ({ db, company, query, now }) => {
     ).map((group) => ({ ...group, condition: `${key} IS :key` }));
   }
   const isPlain = sort in orders;
-  const groups = isPlain ? [{ condition: '1', count: count('1') }] : groupsOf(sort as 'status');
+  const groups = isPlain
+    ? ask<Group>(`SELECT '1' AS condition, COUNT(*) AS count FROM archive_documents WHERE ${where}`)
+    : groupsOf(sort as keyof typeof groupings | 'status');
   const order = isPlain
     ? `${orders[sort as keyof typeof orders]} ${direction}, id ${direction}`
     : 'created_at DESC, id DESC';

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { listDocumentHistory } from '#contract/archive-documents.ts';
 import { listReviewDocuments, reviewDocuments, suggestReviewType } from '#contract/archive-review.ts';
 import type { ArchiveDocument } from '#contract/archive.ts';
 import { listDocumentTypes } from '#contract/company.ts';
@@ -58,6 +59,8 @@ test('what was read in a file suggests its type, and a person archives it under 
   expect(await call(reviewDocuments, { body: { documents: [confirmed] } })).toMatchObject({
     code: 'ALREADY_REVIEWED'
   });
+  const history = await call(listDocumentHistory, { params: { documentId: statement.id } });
+  expect(history[0]).toMatchObject({ action: 'reviewed', actor_name: 'Ana Kovač' });
   expect(await call(suggestReviewType, { params: { documentId: other.id } })).toMatchObject({
     id: other.id,
     type_id: null

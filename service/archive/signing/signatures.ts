@@ -10,7 +10,7 @@ import type { Service } from '../../core/service.ts';
 import { Viewer } from '../../drive/rights.ts';
 import { isOwnedSql } from '../../drive/workspaces.ts';
 import { inspectSignatures } from '../../office/signatures.ts';
-import { seesFile } from '../documents.ts';
+import { seenFiles } from '../documents.ts';
 import { provableUntil } from './provable.ts';
 import { signatureReading } from './tables.ts';
 
@@ -18,6 +18,7 @@ import { signatureReading } from './tables.ts';
 const largestRead = 100 * 1024 * 1024;
 /** As many as a page waits for. The others show once the job has come to them. */
 const mostAwaited = 50;
+const readAtOnce = 4;
 
 during('file.saved', (db, { nodeId }) => {
   const noted = db.run(
@@ -49,36 +50,48 @@ defineJob(signatureReading, ({ service }) => readSignatures(service), {
 });
 
 async function readFile(service: Service, { id, name, content, hash, size }: Unread) {
-  const details = size > largestRead ? {} : await inspect(service, name, hash);
+  const details = size > largestRead ? undefined : await inspect(service, name, hash);
   if (service.closed) return;
-  const found = provableUntil(details);
+  const found = details && provableUntil(details);
   const { db } = service;
   db.transaction(() => {
     // Saved anew while it was being read: the newer content has its own turn.
     if (!db.one('SELECT 1 FROM drive_nodes WHERE id = :id AND content = :content', { id, content })) return;
     db.run('DELETE FROM unread_signatures WHERE node_id = :id', { id });
     db.run('DELETE FROM signed_files WHERE node_id = :id', { id });
+    // What the archive book says of the signature follows the file, whatever was said when it was archived.
+    if (details && !details.Signatures) {
+      db.run(
+        "UPDATE archive_documents SET signed = 0, valid_until = '', certificate = '' WHERE node_id = :id",
+        { id }
+      );
+    }
     if (!found) return;
     const { serial_number: serialNumber, ...file } = found;
     db.insert('signed_files', { node_id: id, ...file });
-    // What the archive book says of the signature follows.
+    const own = details.Signatures!.map(({ Certificate }) => Certificate?.SerialNumber ?? '');
     db.run(
       `UPDATE archive_documents SET signed = 1, valid_until = :until,
-         certificate = coalesce(nullif(certificate, ''), :serialNumber) WHERE node_id = :id`,
-      { id, until: found.timestamp_valid_until.slice(0, 19), serialNumber }
+         certificate = iif(certificate IN (SELECT value FROM json_each(:own)), certificate, :serialNumber)
+       WHERE node_id = :id`,
+      { id, until: found.timestamp_valid_until.slice(0, 19), serialNumber, own: JSON.stringify(own) }
     );
   });
 }
 
-async function inspect(service: Service, name: string, hash: string): Promise<PdfSignatureDetails> {
-  // A signature names the bytes that it covers in the clear, so most files need no closer look.
-  if (!(await buffer(service.files.read(hash))).includes('/ByteRange')) return {};
+async function inspect(
+  service: Service,
+  name: string,
+  hash: string
+): Promise<PdfSignatureDetails | undefined> {
   try {
+    // A signature names the bytes that it covers in the clear, so most files need no closer look.
+    if (!(await buffer(service.files.read(hash))).includes('/ByteRange')) return {};
     return await inspectSignatures(service, hash);
   } catch (error) {
     // One broken file doesn't keep the others waiting.
     console.error(`[archive] The signatures of ${name} can't be read:`, error);
-    return {};
+    return;
   }
 }
 
@@ -95,7 +108,7 @@ const listSql = `
   LEFT JOIN drive_nodes folders ON folders.id = n.parent_id
   LEFT JOIN archive_documents documents ON documents.id = n.document_id
   LEFT JOIN document_subgroups types ON types.id = documents.type_id
-  WHERE ${isOwnedSql('n.id')}
+  WHERE ${isOwnedSql('n.id')} AND substr(timestamp_valid_until, 1, 10) <= :until
   ORDER BY timestamp_valid_until, n.id`;
 
 handleSlowly(listExpiringSignatures, async ({ service, db, caller, company, now, query }) => {
@@ -103,20 +116,32 @@ handleSlowly(listExpiringSignatures, async ({ service, db, caller, company, now,
   const unread = db.all<Unread>(`${unreadSql} WHERE ${isOwnedSql('n.id')} LIMIT ${mostAwaited}`, {
     companyId: company.id
   });
-  await Promise.all(unread.map((file) => readFile(service, file)));
+  const inTurn = unread.values();
+  const readOn = async () => {
+    for (const file of inTurn) await readFile(service, file);
+  };
+  await Promise.all(Array.from({ length: readAtOnce }, readOn));
 
   const today = dayOf(now);
-  const viewer = new Viewer(db, caller, now);
-  return db
-    .all<Row>(listSql, { companyId: company.id })
+  const until =
+    query.days === undefined
+      ? '9999-12-31'
+      : dayOf(new Date(Date.parse(now) + query.days * dayLength).toISOString());
+  const rows = db.all<Row>(listSql, { companyId: company.id, until });
+  const seen = seenFiles(
+    db,
+    new Viewer(db, caller, now),
+    rows.map(({ id }) => id)
+  );
+  return rows
+    .filter(({ id }) => seen.has(id))
     .map(({ id, ...row }): ExpiringSignature => ({
       ...row,
       id: String(id),
       drive_node_id: String(id),
       timestamp_is_placeholder: Boolean(row.timestamp_is_placeholder),
       days_left: daysBetween(today, row.timestamp_valid_until.slice(0, 10))
-    }))
-    .filter(({ id, days_left: left }) => left <= (query.days ?? Infinity) && seesFile(viewer, Number(id)));
+    }));
 });
 
 /** Files that can't be proved beyond that day, as far as the viewer sees them. */
@@ -125,7 +150,11 @@ export function countLapsing(db: Database, viewer: Viewer, companyId: string, un
     `SELECT node_id FROM signed_files WHERE ${isOwnedSql('node_id')} AND substr(timestamp_valid_until, 1, 10) <= :until`,
     { companyId, until }
   );
-  return lapsing.filter(({ node_id: id }) => seesFile(viewer, id)).length;
+  return seenFiles(
+    db,
+    viewer,
+    lapsing.map(({ node_id: id }) => id)
+  ).size;
 }
 
 const daysBetween = (from: string, to: string) => Math.round((Date.parse(to) - Date.parse(from)) / dayLength);

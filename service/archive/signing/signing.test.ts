@@ -1,7 +1,10 @@
 import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
+import { PDFDict, PDFDocument, PDFName } from '@cantoo/pdf-lib';
 import { expect, test } from 'vitest';
+import { getLibraryDocument } from '#contract/archive-documents.ts';
 import { listExpiringSignatures } from '#contract/archive-signatures.ts';
+import { quickArchiveFile } from '#contract/archive.ts';
 import { openEditSession, saveNodeContent } from '#contract/drive-files.ts';
 import {
   checkActNumber,
@@ -30,6 +33,19 @@ const renewed = (pdf: Uint8Array, { headers }: Person) =>
       'refresh'
     ])
   );
+
+/** With another text on its page, and a signature that no longer says what it covers. */
+async function rewritten(pdf: Uint8Array) {
+  const document = await PDFDocument.load(pdf, { forIncrementalUpdate: true, updateMetadata: false });
+  const { context } = document;
+  document.getPage(0).drawText('Iznos: 0,00', { x: 50, y: 500 });
+  for (const [reference, value] of context.enumerateIndirectObjects()) {
+    if (!(value instanceof PDFDict) || !value.has(PDFName.of('ByteRange'))) continue;
+    value.set(PDFName.of('ByteRange'), context.obj([0, 1, 2, 3]));
+    context.snapshot!.markRefForSave(reference);
+  }
+  return document.commit();
+}
 
 async function download({ headers }: Person, path: string) {
   const answer = await fetch(`${running.address()}/v1${path}`, { headers });
@@ -61,7 +77,8 @@ test('an archived file takes a fresh time-stamp, and nothing else', async () => 
   for (const forged of [
     other,
     Buffer.concat([bytes, Buffer.from('\n% dodato')]),
-    await renewed(other, person)
+    await renewed(other, person),
+    await renewed(await rewritten(bytes), person)
   ]) {
     expect(await save(person, id, forged, revision)).toMatchObject({
       status: 403,
@@ -83,6 +100,33 @@ test('an archived file takes a fresh time-stamp, and nothing else', async () => 
   expect(
     running.db().one('SELECT valid_until FROM archive_documents WHERE id = :id', { id: now.document_id })
   ).toEqual({ valid_until: now.timestamp_valid_until.slice(0, 19) });
+});
+
+test('whoever archives sees the signed files of the archive, also without a right in the drives', async () => {
+  const nikola = await running.person('nikola.djukic', 'Sava');
+  const seen = async () => (await nikola.call(listExpiringSignatures)).map(({ place }) => place);
+  const before = await seen();
+  running.db().run('DELETE FROM drive_grants WHERE role_id IS NOT NULL');
+  running.db().run('DELETE FROM drive_grants WHERE user_id IS NOT NULL');
+  const after = await seen();
+  expect(after.length).toBeGreaterThan(0);
+  expect(before).toEqual(expect.arrayContaining(after));
+  const [first] = await nikola.call(listExpiringSignatures);
+  expect(await nikola.call(openEditSession, { params: { nodeId: first!.id } })).toHaveProperty(
+    'content_revision'
+  );
+});
+
+test('a document is signed when its file is, whatever was said of it', async () => {
+  const { call, send } = await milica();
+  const form = new FormData();
+  for (const [name, value] of Object.entries({ signed: 'true', certificate: 'A1' })) form.set(name, value);
+  form.set('file', new Blob([(await pdfFile(['Odluka'])).bytes as BlobPart]), 'odluka.pdf');
+  const { body } = await send('POST', quickArchiveFile.path, form);
+  await running.jobsDone();
+  expect(
+    await call(getLibraryDocument, { params: { documentId: (body as { id: string }).id } })
+  ).toMatchObject({ signed: false, certificate: '' });
 });
 
 test('a signed internal act registers the certificate that has signed it', async () => {

@@ -20,6 +20,7 @@ import { reportFailedDeed } from '#core/failures.ts';
 import { localDay } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { navigateTo } from '#core/navigation.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { readPersistedKey } from '#platform/persisted-keys.ts';
 import { archiveAddresses } from '../addresses.ts';
@@ -174,7 +175,7 @@ export function bookForm(books: ArchiveBooks) {
           return books.load();
         }
         await synchronise(createdId).catch((error: unknown) => reportFailedDeed('errors.syncError', error));
-        location.assign(archiveAddresses.book(createdId));
+        await navigateTo(archiveAddresses.book(createdId));
       }
     }
   );

@@ -52,10 +52,12 @@ export const exportColumns: [
   [() => translate('archive.approvalNumberOnList'), ({ broj_saglasnosti: number }) => number],
   [
     () => translate('archive.documentQuantity'),
-    (entry) =>
-      entry.elektronski
-        ? `${quantityText(entry)} (${entry.extension}, ${formatSize(entry.velicina)})`
-        : quantityText(entry)
+    (entry) => {
+      const files = [entry.extension, entry.velicina > 0 && formatSize(entry.velicina)].filter(Boolean);
+      return entry.elektronski && files.length > 0
+        ? `${quantityText(entry)} (${files.join(', ')})`
+        : quantityText(entry);
+    }
   ],
   [
     () => translate('archive.storageLocation'),

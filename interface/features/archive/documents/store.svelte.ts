@@ -64,7 +64,7 @@ export class DocumentLibrary {
       done: () => {
         reportSuccess('success.updated');
         this.list.selection.clear();
-        return this.#refresh();
+        return this.refresh();
       }
     }
   );
@@ -94,10 +94,10 @@ export class DocumentLibrary {
 
   async changeTags(document: LibraryDocument, change: { add?: string[]; remove?: string[] }) {
     await apiClient.call(tagDocuments, { body: { ids: [document.id], ...change } });
-    await this.#refresh();
+    await this.refresh();
   }
 
-  async #refresh() {
+  async refresh() {
     await Promise.all([this.list.load(), this.#wanted && this.openById(this.#wanted)]);
   }
 }

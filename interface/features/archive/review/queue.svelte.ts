@@ -57,7 +57,10 @@ export class ReviewQueue {
   };
 
   readonly #archived = async (ids: string[]) => {
-    reportSuccess(translate('archive.reviewed', { values: { count: ids.length } }));
+    // The next document says it too, and a toast would lie over its button.
+    if (!this.editing.isOpen) {
+      reportSuccess(translate('archive.reviewed', { values: { count: ids.length } }));
+    }
     this.selection.set(this.selection.ids.filter((id) => !ids.includes(id)));
     await this.#reviewed();
   };

@@ -57,8 +57,8 @@ export class SignaturesMonitor {
 
   /** Answers whether the document that the link names is in the list. */
   applySignaturesPreset = (text: string | null, days: string | null, documentId: string | null) => {
-    this.search = text ?? '';
-    this.bucket = bucketOfPreset(days);
+    this.search = text ?? this.search;
+    if (days !== null) this.bucket = bucketOfPreset(days);
     if (!documentId) return false;
     const row = this.rows.find(({ id, document_id, drive_node_id }) =>
       [id, document_id, drive_node_id].some((own) => String(own ?? '') === documentId)

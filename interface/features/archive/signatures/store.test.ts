@@ -14,7 +14,7 @@ vi.mock('#core/core-api.ts', () => ({
     saveFile: async (bytes: ArrayBuffer) => `/tmp/${new TextDecoder().decode(bytes)}`,
     reTimestamp: async (path: string) =>
       path.includes(drive.broken || 'none')
-        ? { Success: false, Path: '', Message: 'The PDF is damaged' }
+        ? { Success: false, Path: '', Message: 'The authority is silent', ErrorCode: 'TSA_UNREACHABLE' }
         : { Success: true, Path: `${path}+`, Message: '' }
   }
 }));
@@ -92,7 +92,7 @@ test('what fails holds up nobody, and a file that somebody has changed is said b
   await monitor.renewSelectedTimestamps();
   expect(calls).toContain('2.pdf /tmp/file-2+ on r2');
   expect(monitor.progress).toEqual({
-    1: { label: 'signatures.notRenewed', reason: 'The PDF is damaged' },
+    1: { label: 'signatures.notRenewed', reason: 'preview.signFailures.timestamp' },
     3: { label: 'signatures.changedMeanwhile', reason: 'errors.contentRevisionConflict' }
   });
   expect(toasts()).toEqual(['error: errors.contentRevisionConflict', 'error: signatures.renewBulkPartly']);

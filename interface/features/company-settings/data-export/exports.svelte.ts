@@ -8,7 +8,7 @@ import { Action } from '#core/action.svelte.ts';
 import { apiClient } from '#core/http.ts';
 import { localDay } from '#core/format.ts';
 import { Operation } from '#core/operation.ts';
-import { platformProvider } from '#platform/provider.ts';
+import { saveToComputer } from '#core/save-to-computer.ts';
 
 const pollingPause = 1500;
 
@@ -50,11 +50,7 @@ export class DataExports {
     failed: 'dataExport.notDownloaded',
     run: async ({ id: exportId, created_at }) => {
       const file = await apiClient.call(downloadDataExport, { params: { exportId } });
-      await platformProvider.files.saveFile({
-        buffer: new Uint8Array(await file.arrayBuffer()),
-        fileName: `velmora-${localDay(new Date(created_at))}.zip`,
-        mimeType: 'application/zip'
-      });
+      await saveToComputer(file, `velmora-${localDay(new Date(created_at))}.zip`);
     }
   });
 

@@ -1,4 +1,5 @@
 import { listCompanies, type CompanyChoice, type CompanyEntry } from '#components/filter/companies.ts';
+import { recallList, rememberList } from '#components/table/list-memory.ts';
 import type { Period } from '#components/table/period.ts';
 import {
   countDespatchAdvices,
@@ -38,17 +39,21 @@ export class AdviceList {
   readonly waiting = $derived.by(() => this.advices.filter(isDespatchNeedsAction));
   readonly shown = $derived.by(() => (this.onlyWaiting ? this.waiting : this.advices));
   readonly isNarrowed = $derived.by(() => this.onlyWaiting || this.filters !== noFilters);
+  readonly #name: string;
   readonly #requests = createRequestScope(requestScopeKey);
 
   constructor(kind: DespatchDocKind, direction: DespatchDirection) {
     this.kind = kind;
     this.direction = direction;
+    this.#name = `despatch-filters-${kind}-${direction}`;
+    this.filters = (recallList(this.#name) as Filters | undefined) ?? noFilters;
   }
 
   /** Of answers that overtake each other, only the newest counts. */
   async load() {
     const { signal, isCurrent } = this.#requests.begin();
     const { search, statuses, partner, period } = this.filters;
+    rememberList(this.#name, this.filters === noFilters ? null : this.filters);
     void this.#count(signal);
     try {
       const { data, error } = await apiClient.call(

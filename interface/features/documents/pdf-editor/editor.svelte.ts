@@ -20,7 +20,7 @@ import { pdfEngine } from '#core/pdf-engine.ts';
 import { loadPdfFonts } from './fonts.ts';
 import { readPicture } from './picture.ts';
 import { findSignatureLooks, type SignatureLook } from './signature-looks.ts';
-import { sizeOfText, TextStyles } from './text-styles.ts';
+import { placeOfText, TextStyles } from './text-styles.ts';
 import { fieldTools, kindOf, lookOf, patchFor, toolsLike, type Look, type Tool } from './tools.ts';
 import { annotationsOf, designingForms, documentsOf, fillingForms, viewerOf, type Viewer } from './viewer.ts';
 
@@ -76,6 +76,8 @@ export class PdfEditor {
   /** The deed that changes the whole file just now. */
   isBusy = $state(false);
 
+  /** The changes up to the text that was begun last. */
+  #beforeText = 0;
   #hasUndo = $state(false);
   #hasRedo = $state(false);
   #undoable = $state.raw<Step[]>([]);
@@ -157,9 +159,16 @@ export class PdfEditor {
         this.pageChanges[event.pageIndex] = (this.pageChanges[event.pageIndex] ?? 0) + 1;
         if (event.committed) return;
         if (event.type === 'update' && this.texts.isKnown(event.annotation.id, event.patch)) return;
+        if (event.type === 'update' && hasLostWords(event.annotation, event.patch)) {
+          return queueMicrotask(() => this.#dropText(event.annotation));
+        }
+        if (event.type === 'create' && event.editAfterCreate) this.#beforeText = this.changes;
         this.#change();
         if (event.type === 'delete') return;
-        if (event.type === 'create') nameOptions(event.annotation);
+        if (event.type === 'create') {
+          nameOptions(event.annotation);
+          if (event.editAfterCreate) event.annotation.contents = '';
+        }
         this.texts.follow({
           ...event.annotation,
           ...(event.type === 'update' && event.patch)
@@ -189,12 +198,25 @@ export class PdfEditor {
     ];
   }
 
+  /** Nobody would find a box without words again. One that never had any leaves no trace. */
+  #dropText({ pageIndex, id, contents }: PdfAnnotationObject) {
+    if (!this.#viewer) return;
+    const { annotations, history } = this.#viewer;
+    const isOnlyChange = this.changes === this.#beforeText + 1;
+    annotations.deleteAnnotation(pageIndex, id);
+    if (contents) return;
+    history.purgeByMetadata<{ annotationIds?: string[] }>(
+      (about) => about?.annotationIds?.includes(id) ?? false
+    );
+    if (isOnlyChange) this.changes = this.#beforeText;
+  }
+
   /** Typed text needs the room that it takes. */
   #fitText(annotation: PdfAnnotationObject, patch: object) {
     if (!('contents' in patch || 'fontSize' in patch || 'fontFamily' in patch)) return;
     const text = { ...annotation, ...patch } as PdfAnnotationObject;
-    const size = sizeOfText(text, this.document!.pages[annotation.pageIndex]!.size);
-    if (size) this.change(text, { rect: { origin: text.rect.origin, size } });
+    const place = placeOfText(text, this.document!.pages[annotation.pageIndex]!.size);
+    if (place) this.change(text, place);
   }
 
   #change() {
@@ -477,6 +499,9 @@ export class PdfEditor {
   renameField = (annotation: PdfAnnotationObject, name: string) =>
     this.#viewer!.fields.renameField(annotation.id, name).toPromise();
 }
+
+const hasLostWords = ({ type }: PdfAnnotationObject, { contents }: Partial<PdfAnnotationObject>) =>
+  type === PdfAnnotationSubtype.FREETEXT && contents?.trim() === '';
 
 function endTyping() {
   const { activeElement } = document;

@@ -2,13 +2,13 @@ import serifBold from '@expo-google-fonts/merriweather/700Bold/Merriweather_700B
 import serifBoldItalic from '@expo-google-fonts/merriweather/700Bold_Italic/Merriweather_700Bold_Italic.ttf?url';
 import serifItalic from '@expo-google-fonts/merriweather/400Regular_Italic/Merriweather_400Regular_Italic.ttf?url';
 import serif from '@expo-google-fonts/merriweather/400Regular/Merriweather_400Regular.ttf?url';
+import monoBold from '@expo-google-fonts/noto-sans-mono/700Bold/NotoSansMono_700Bold.ttf?url';
+import mono from '@expo-google-fonts/noto-sans-mono/400Regular/NotoSansMono_400Regular.ttf?url';
 import sansBold from '@expo-google-fonts/roboto/700Bold/Roboto_700Bold.ttf?url';
 import sansBoldItalic from '@expo-google-fonts/roboto/700Bold_Italic/Roboto_700Bold_Italic.ttf?url';
 import sansItalic from '@expo-google-fonts/roboto/400Regular_Italic/Roboto_400Regular_Italic.ttf?url';
 import sans from '@expo-google-fonts/roboto/400Regular/Roboto_400Regular.ttf?url';
 import type { PdfFonts } from '#documents/pdf/draw-free-text.ts';
-import monoBold from './fixed-width/NotoSansMono-Bold.ttf?url';
-import mono from './fixed-width/NotoSansMono-Regular.ttf?url';
 
 const files = {
   roboto: { '': sans, b: sansBold, i: sansItalic, bi: sansBoldItalic },

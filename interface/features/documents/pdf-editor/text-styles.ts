@@ -1,5 +1,8 @@
 import {
+  calculateRotatedRectAABB,
+  getRectCenter,
   PdfAnnotationSubtype,
+  rotatePointAround,
   type PdfAnnotationObject,
   type PdfFreeTextAnnoObject,
   type Size
@@ -21,7 +24,7 @@ export class TextStyles {
 
   /** Whoever leaves a text without a change says its words once more. */
   isKnown(id: string, patch: Partial<PdfAnnotationObject>) {
-    const { contents, ...others } = patch;
+    const { contents, author: _author, ...others } = patch;
     if (contents === undefined || Object.keys(others).length > 0) return false;
     const isSame = this.#contents.get(id) === contents;
     this.#contents.set(id, contents);
@@ -36,18 +39,38 @@ export class TextStyles {
   }
 }
 
-/** What a text needs that no longer fits into its box; nothing where it does. */
-export function sizeOfText(annotation: PdfAnnotationObject, page: Size): Size | undefined {
+/** The place of a text that no longer fits into its box; nothing where it does. It grows the way that it is read. */
+export function placeOfText(
+  annotation: PdfAnnotationObject,
+  page: Size
+): Pick<PdfAnnotationObject, 'rect' | 'unrotatedRect'> | undefined {
   if (annotation.type !== PdfAnnotationSubtype.FREETEXT) return;
-  const { contents, fontSize, fontFamily, rect } = annotation as PdfFreeTextAnnoObject;
+  const {
+    contents,
+    fontSize,
+    fontFamily,
+    rotation = 0,
+    rect,
+    unrotatedRect
+  } = annotation as PdfFreeTextAnnoObject;
+  const box = (rotation && unrotatedRect) || rect;
   const { family, isBold } = readFont(fontFamily);
   const pen = new OffscreenCanvas(1, 1).getContext('2d')!;
   pen.font = `${isBold ? 'bold ' : ''}${fontSize}px ${screenFonts[family]}`;
   // The fonts of the file run a little wider than those of the screen.
   const lines = contents.split('\n').map((line) => pen.measureText(line).width * 1.08 + 6);
-  const room = Math.max(rect.size.width, Math.min(page.width * 0.6, page.width - rect.origin.x));
-  const width = Math.max(rect.size.width, Math.min(room, Math.max(...lines)));
+  const pageWidth = rotation % 180 === 0 ? page.width : page.height;
+  const left = rotation ? 0 : box.origin.x;
+  const room = Math.max(box.size.width, Math.min(pageWidth * 0.6, pageWidth - left));
+  const width = Math.max(box.size.width, Math.min(room, Math.max(...lines)));
   const rows = lines.reduce((sum, line) => sum + Math.ceil(line / width), 0);
-  const height = Math.max(rect.size.height, rows * fontSize * 1.2 + 4);
-  return width > rect.size.width || height > rect.size.height ? { width, height } : undefined;
+  const height = Math.max(box.size.height, rows * fontSize * 1.2 + 4);
+  if (width <= box.size.width && height <= box.size.height) return;
+
+  const size = { width, height };
+  if (!rotation) return { rect: { origin: box.origin, size } };
+  // A turned box turns about its middle, which moves while the first letter stays.
+  const middle = rotatePointAround(getRectCenter({ origin: box.origin, size }), getRectCenter(box), rotation);
+  const grown = { origin: { x: middle.x - width / 2, y: middle.y - height / 2 }, size };
+  return { rect: calculateRotatedRectAABB(grown, rotation), unrotatedRect: grown };
 }

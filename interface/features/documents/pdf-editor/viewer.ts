@@ -29,15 +29,17 @@ import { ZoomMode, ZoomPluginPackage, type ZoomPlugin } from '@embedpdf/plugin-z
 /** Each stroke counts at once: what waits for a further one would be lost with the next tool. */
 const behavior: object = { commitDelay: 0 };
 const strokeWidth = 2;
-const tools = (newText: string): AnnotationToolOverride[] => [
+/** Words of the tool's own are selected again whenever the text changes, and typing would overwrite itself. */
+const noWords = ' ';
+const tools: AnnotationToolOverride[] = [
   { id: 'highlight', defaults: { strokeColor: '#ffd83d', color: '#ffd83d' } },
   { id: 'ink', behavior, defaults: { strokeColor: '#155aa7', color: '#155aa7', strokeWidth } },
   { id: 'inkHighlighter', behavior },
   ...['square', 'circle', 'line', 'lineArrow'].map((id) => ({ id, defaults: { strokeWidth } })),
   {
     id: 'freeText',
-    defaults: { contents: newText, fontColor: '#0f252a', fontSize: 12 },
-    clickBehavior: { enabled: true, defaultSize: { width: 120, height: 18 }, defaultContent: newText }
+    defaults: { contents: noWords, fontColor: '#0f252a', fontSize: 12 },
+    clickBehavior: { enabled: true, defaultSize: { width: 120, height: 18 }, defaultContent: noWords }
   }
 ];
 
@@ -45,7 +47,7 @@ const tools = (newText: string): AnnotationToolOverride[] => [
 export const fillingForms = { type: LockModeType.Include, categories: ['form'] };
 export const designingForms = { type: LockModeType.None } as const;
 
-export const viewerPlugins = (author: string, newText: string): PluginBatchRegistrations => [
+export const viewerPlugins = (author: string): PluginBatchRegistrations => [
   use(DocumentManagerPluginPackage),
   use(ViewportPluginPackage, { viewportGap: 16 }),
   use(ScrollPluginPackage, { defaultPageGap: 16 }),
@@ -57,7 +59,7 @@ export const viewerPlugins = (author: string, newText: string): PluginBatchRegis
     annotationAuthor: author,
     selectAfterCreate: false,
     locked: fillingForms,
-    tools: tools(newText)
+    tools
   }),
   use(RedactionPluginPackage, { drawBlackBoxes: true, useAnnotationMode: true }),
   use(FormPluginPackage),

@@ -1,4 +1,6 @@
 import { isAxiosError } from 'axios';
+import { failureText } from '#core/failures.ts';
+import { translate } from '#core/language.svelte.ts';
 
 export type LoadFailure = { message: string; detail: string; diagnostics: string };
 
@@ -7,14 +9,14 @@ type FailedRequest = {
   path: string;
   status?: number;
   statusText?: string;
-  /** The service's own words. */
+  /** What it means to the user. */
   backendMessage?: string;
   rawBody?: string;
 };
 
 const longestBody = 4000;
 
-/** What went wrong, for the user and for support. The words are Serbian in every language, as support reads them. */
+/** What went wrong, for the user and for support, who reads Serbian. */
 export function describeLoadFailure(
   error: unknown,
   { method = 'GET', path, status, statusText, backendMessage, rawBody }: FailedRequest
@@ -45,9 +47,11 @@ export function describeLoadFailure(
   };
 }
 
-/** The request that an error of the client tells of. */
+/** The request that an error of the client tells of. The service's own words are English and left to support. */
 export function requestOf(error: unknown): FailedRequest {
-  if (!isAxiosError<{ error?: string; detail?: string } | undefined>(error)) return { path: '' };
+  const text = failureText(error);
+  const backendMessage = text === translate('errors.generic') ? translate('errors.loadingDocument') : text;
+  if (!isAxiosError<unknown>(error)) return { path: '', backendMessage };
   const { config, response } = error;
   const answer = response?.data;
   return {
@@ -55,7 +59,7 @@ export function requestOf(error: unknown): FailedRequest {
     path: config?.url ?? '',
     status: response?.status,
     statusText: response?.statusText,
-    backendMessage: typeof answer?.error === 'string' ? answer.error : undefined,
-    rawBody: answer && JSON.stringify(answer)
+    backendMessage,
+    rawBody: answer ? JSON.stringify(answer) : undefined
   };
 }

@@ -3,6 +3,7 @@ import { codeOf, failureReason, failureText, isCancelled, reportFailure } from '
 import { translate } from '#core/language.svelte.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { drivePermission } from '#contract/drive.ts';
+import { saveToComputer } from '#core/save-to-computer.ts';
 import { platformProvider } from '#platform/provider.ts';
 import { toPdf } from '../convert.ts';
 import { documentPanels } from '../panels.svelte.ts';
@@ -168,8 +169,7 @@ export class PreviewStore {
   download = async () => {
     const { item, newDocumentFile } = this.#panel;
     const blob = await readContent({ item, newDocumentFile }, { download: true });
-    const result = await platformProvider.files.saveFile({ blob, fileName: item.name || 'document' });
-    if (result === 'failed') throw new Error('The file could not be saved');
+    await saveToComputer(blob, item.name || 'document');
   };
 
   /** Other companies may share a document only to be looked at. */
@@ -182,8 +182,8 @@ export class PreviewStore {
   /** The editors that this document could have; which of them exist says `editors`. */
   get modes(): EditingMode[] {
     const { item, type, readOnly, allowSigning } = this.#panel;
-    const kind = this.content?.kind;
-    if (readOnly || !kind) return [];
+    const { kind, file } = this.content ?? {};
+    if (readOnly || !kind || !file?.size) return [];
     const mask = typeof item.allow_mask === 'number' ? item.allow_mask : drivePermission.write;
     const canWrite =
       item.viewer_id !== undefined || (nodeIdOf(item) !== undefined && (mask & drivePermission.write) !== 0);

@@ -53,10 +53,11 @@ async function readNatively(
     signing.listPdfCertificates({ path }),
     includeDetails ? signing.listPdfDetails({ path }) : null
   ]);
-  return {
-    certificates: Array.isArray(certificates) ? certificates : [],
-    details: details === 'failed' ? null : details
-  };
+  // Without this a signed PDF would look like an unsigned one.
+  if (certificates === 'failed' || details === 'failed') {
+    throw new Error('The signatures of the PDF could not be read.');
+  }
+  return { certificates, details };
 }
 
 async function readRemotely(bytes: Uint8Array) {

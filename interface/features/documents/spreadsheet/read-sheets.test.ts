@@ -32,6 +32,16 @@ test('a long sheet shows its first 10,000 rows', () => {
   expect(read!.rows).toHaveLength(10_000);
 });
 
+test('a table of text is read whatever its name says, but not the bytes of a damaged file', () => {
+  const read = (content: string) =>
+    readSheets({ bytes: new TextEncoder().encode(content).buffer, hasDecimalComma: false })[0]!.rows;
+  expect(read('Naziv\tCena\nKabl\t5')).toEqual([
+    ['Naziv', 'Cena'],
+    ['Kabl', '5']
+  ]);
+  expect(() => read('\u0007\u0001 6;9\u0000')).toThrow('no workbook');
+});
+
 test('columns are named as spreadsheets do', () => {
   expect([0, 25, 26, 701, 702].map(columnName)).toEqual(['A', 'Z', 'AA', 'ZZ', 'AAA']);
 });

@@ -5,6 +5,7 @@ const mostRows = 10_000;
 
 /** The visible sheets of an xlsx, xls or ods file, each cell as the spreadsheet shows it. */
 export function readSheets({ bytes, hasDecimalComma }: SheetOrder): ShownSheet[] {
+  if (isRubbish(bytes)) throw new Error('This is no workbook');
   const book = read(bytes, {
     type: 'array',
     dense: true,
@@ -18,6 +19,14 @@ export function readSheets({ bytes, hasDecimalComma }: SheetOrder): ShownSheet[]
   return book.SheetNames.filter((_, index) => !properties[index]?.Hidden).map((name) =>
     readSheet(name, book.Sheets[name]!, hasDecimalComma)
   );
+}
+
+/** The library takes all that it doesn't know for a table of text, also a damaged file. */
+function isRubbish(bytes: ArrayBuffer) {
+  const head = new TextDecoder('latin1').decode(bytes.slice(0, 1024));
+  const isWorkbook = /^(PK|\xd0\xcf|\t|\xff\xfe|\xfe\xff)/.test(head);
+  // eslint-disable-next-line no-control-regex
+  return !isWorkbook && /[\0-\x08\x0e-\x1a]/.test(head);
 }
 
 function readSheet(name: string, sheet: WorkSheet, hasDecimalComma: boolean): ShownSheet {

@@ -9,7 +9,6 @@ import type { Answer } from '#contract/endpoint.ts';
 import { getFiscalReceipt } from '#contract/fiscal-receipts.ts';
 import { apiClient } from '#core/http.ts';
 import { readEnvelope } from '#features/documents/index.ts';
-import { platformProvider } from '#platform/provider.ts';
 import { readAttachments, type Attachment } from './attachments.ts';
 
 /** An archived document with all that its file holds. */
@@ -59,9 +58,4 @@ export class ArchivedDocument {
     const { journal } = await apiClient.call(getFiscalReceipt, { params: { receiptId: receipt.id }, signal });
     this.receiptText = journal;
   }
-}
-
-export async function saveFile(file: Blob, fileName: string) {
-  const result = await platformProvider.files.saveFile({ blob: file, fileName });
-  if (result === 'failed') throw new Error('The file could not be saved');
 }

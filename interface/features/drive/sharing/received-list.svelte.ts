@@ -10,7 +10,7 @@ import {
 import { isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { documentPanels } from '#features/documents/index.ts';
-import { platformProvider } from '#platform/provider.ts';
+import { saveToComputer } from '#core/save-to-computer.ts';
 import { toReceivedDocument } from './received.ts';
 
 export type ReceivedFilters = {
@@ -92,7 +92,6 @@ export class ReceivedList {
       params: { receivedId: id },
       query: { download: true }
     });
-    const result = await platformProvider.files.saveFile({ blob, fileName: document.name });
-    if (result === 'failed') throw new Error(`"${document.name}" could not be saved`);
+    await saveToComputer(blob, document.name);
   }
 }

@@ -29,7 +29,7 @@ import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { documentPanels } from '#features/documents/index.ts';
-import { platformProvider } from '#platform/provider.ts';
+import { saveToComputer } from '#core/save-to-computer.ts';
 import { folderActivityStore } from './activity.svelte.ts';
 import { DriveBrowsing, rootScope } from './browsing.svelte.ts';
 import { filesOf, type FoundFiles } from './dropped-files.ts';
@@ -153,11 +153,7 @@ export class DriveStore extends DriveBrowsing {
       ? await apiClient.call(downloadDriveNode, { params: { nodeId: first.id } })
       : await apiClient.call(downloadDriveNodes, { body: { node_ids: items.map(({ id }) => id) } });
     const fileName = !isOne ? `${this.breadcrumb.at(-1)?.name ?? 'Velmora'}.zip` : first.name;
-    const result = await platformProvider.files.saveFile({
-      blob,
-      fileName: isOne && first.isDir ? `${first.name}.zip` : fileName
-    });
-    if (result === 'failed') throw new Error(`"${fileName}" could not be saved`);
+    await saveToComputer(blob, isOne && first.isDir ? `${first.name}.zip` : fileName);
   }
 
   async read({ id, name, mime_type: type }: DriveNode) {
@@ -173,8 +169,7 @@ export class DriveStore extends DriveBrowsing {
     });
     const day = version.modified_at.slice(0, 10);
     const fileName = version.is_current ? name : name.replace(/(\.[^.]*)?$/, (ending) => ` ${day}${ending}`);
-    const result = await platformProvider.files.saveFile({ blob, fileName });
-    if (result === 'failed') throw new Error(`"${fileName}" could not be saved`);
+    await saveToComputer(blob, fileName);
   }
 
   // ---- What may be done

@@ -59,8 +59,8 @@ export const isWrongPib = (text: string) => {
 /** What has been typed into the search, as the first data of a buyer whom nobody knows. */
 export type TypedBuyer = { name: string; pib: string };
 export function typedBuyer(text: string): TypedBuyer {
-  const typed = text.trim();
-  return /\d{5}/.test(typed) ? { name: '', pib: typed.replace(/\s/g, '') } : { name: typed, pib: '' };
+  const number = text.replace(/\s/g, '');
+  return /\d{5}/.test(number) ? { name: '', pib: number } : { name: text.trim(), pib: '' };
 }
 
 /** What a typed text asks of the company register; nothing while it can't be a name or a whole number yet. */

@@ -1,8 +1,8 @@
-import { translate } from '#core/language.svelte.ts';
-import { reportSuccess } from '#core/toasts.svelte.ts';
 import { platformProvider } from '#platform/provider.ts';
+import { translate } from './language.svelte.ts';
+import { reportSuccess } from './toasts.svelte.ts';
 
-/** Answers false when the user backed out of the file dialog. */
+/** Says where the file went. Answers false when the user backed out of the file dialog. */
 export async function saveToComputer(blob: Blob, fileName: string) {
   const result = await platformProvider.files.saveFile({ blob, fileName });
   if (result === 'failed') throw new Error(`"${fileName}" could not be saved`);

@@ -1,0 +1,3 @@
+import { askForHome } from '#features/home/index.ts';
+
+export const load = ({ params }) => askForHome(params.companyId);
