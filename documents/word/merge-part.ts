@@ -3,6 +3,7 @@ import { mergeText, restoreObjects } from './merge-paragraph.ts';
 import { Originals } from './originals.ts';
 import { isObject } from './paragraph-atoms.ts';
 import { sortProperties } from './property-order.ts';
+import { closeRowGap } from './row-gaps.ts';
 import { idsIn, isSameElement, paragraphId, Version } from './versions.ts';
 import {
   childNamed,
@@ -44,6 +45,7 @@ class PartMerge {
     const twins = findTwins(shown, edited);
     let last: Element | undefined;
     let furthest = -1;
+    const closeGap = (cell: Element) => closeRowGap(container, cell === shown[0] ? 'Before' : 'After');
 
     for (const block of edited) {
       const twin = twins.get(block);
@@ -55,11 +57,15 @@ class PartMerge {
         furthest = Math.max(furthest, place);
         last = own;
       } else if (!twin || (block.localName === 'tc' && !isSameElement(twin, block))) {
+        if (twin) closeGap(twin);
         last = this.#add(block, container, last);
       }
     }
     const kept = new Set(twins.values());
-    for (const block of shown) if (!kept.has(block)) this.#remove(block, container);
+    for (const block of shown.filter((one) => !kept.has(one))) {
+      if (block.localName === 'tc' && !this.#originalOf(block, container)) closeGap(block);
+      this.#remove(block, container);
+    }
     this.#returnBoxes(edited, last ?? container);
   }
 

@@ -9,13 +9,13 @@ import { prepareWord, saveWord } from './word-package.ts';
 const chart = `<w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="7" name="Chart 1" descr="Prodaja"/>
   <a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/chart"><c:chart r:id="rId5"/></a:graphicData></a:graphic></wp:inline></w:drawing>`;
 const field = (kind: string) => `<w:r><w:fldChar w:fldCharType="${kind}"/></w:r>`;
-const row = (...cells: string[]) =>
-  `<w:tr>${cells.map((text) => `<w:tc><w:tcPr><w:noWrap/></w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`).join('')}</w:tr>`;
+const row = (properties: string, ...cells: string[]) =>
+  `<w:tr>${properties}${cells.map((text) => `<w:tc><w:tcPr><w:noWrap/></w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`).join('')}</w:tr>`;
 const body = `
   <w:p><w:pPr><w:keepNext/><w:jc w:val="center"/></w:pPr><w:commentRangeStart w:id="4"/><w:r><w:rPr><w:lang w:val="sr-Latn-RS"/></w:rPr><w:t>Cena važi do petka.</w:t></w:r><w:commentRangeEnd w:id="4"/><w:r><w:commentReference w:id="4"/></w:r></w:p>
   <w:p><w:r><w:t xml:space="preserve">Strana </w:t></w:r>${field('begin')}<w:r><w:instrText> PAGEREF cilj \\h </w:instrText></w:r>${field('separate')}<w:r><w:t>3</w:t></w:r>${field('end')}<w:r><w:t xml:space="preserve"> od svih</w:t></w:r></w:p>
   <w:p>${field('begin')}<w:r><w:instrText> TOC </w:instrText></w:r>${field('separate')}<w:r><w:t xml:space="preserve">Prodaja po </w:t></w:r><w:smartTag w:element="date"><w:r><w:t>mesecima</w:t></w:r></w:smartTag><w:r>${chart}</w:r></w:p>
-  <w:tbl><w:tblPr><w:tblStyle w:val="Cenovnik"/><w:tblLook w:firstRow="1"/><w:tblCaption w:val="Cene"/></w:tblPr><w:tblGrid><w:gridCol w:w="4000"/><w:gridCol w:w="4000"/></w:tblGrid>${row('Šećer', '120')}${row('So', '40')}</w:tbl>
+  <w:tbl><w:tblPr><w:tblStyle w:val="Cenovnik"/><w:tblLook w:firstRow="1"/><w:tblCaption w:val="Cene"/></w:tblPr><w:tblGrid><w:gridCol w:w="4000"/><w:gridCol w:w="4000"/></w:tblGrid>${row('', 'Šećer', '120')}${row('', 'So', '40')}${row('<w:trPr><w:gridBefore w:val="1"/><w:wBefore w:w="4000" w:type="dxa"/></w:trPr>', '160')}</w:tbl>
   <w:p>${field('end')}<w:r><w:t>Kraj ponude</w:t></w:r></w:p><w:sectPr><w:cols w:num="2"/></w:sectPr>`;
 
 const office = 'http://schemas.openxmlformats.org';
@@ -118,10 +118,31 @@ test('paragraphs come and go, a table keeps what the editor does not know', asyn
     return tr.delete(first.before(), first.after());
   });
   expect(plain(after)).toBe(
-    ' Strana PAGEREF cilj \\h 3 od svih TOC Prodaja po mesecima Šećer120So45 Kraj ponudeDodatak'
+    ' Strana PAGEREF cilj \\h 3 od svih TOC Prodaja po mesecima Šećer120So45160 Kraj ponudeDodatak'
   );
   expect(after).toContain('<w:tblCaption w:val="Cene"/>');
-  expect(after.match(/<w:noWrap\/>/g)).toHaveLength(4);
+  expect(after.match(/<w:noWrap\/>/g)).toHaveLength(5);
+});
+
+test('a row that begins later keeps its place, until somebody writes into what it leaves free', async () => {
+  const gapAt = ({ doc }: EditorState) => {
+    let place = 0;
+    doc.descendants((node, at) => {
+      if (node.type.name === 'tableCell' && !node.textContent) place = at + 2;
+    });
+    return place;
+  };
+  const beside = await edit((state, placeOf) => {
+    const { parent } = state.doc.resolve(gapAt(state));
+    expect(parent.textContent).toBe('');
+    return state.tr.insertText('1', placeOf('160'));
+  });
+  expect(beside.after).toContain('<w:gridBefore w:val="1"/>');
+  expect(beside.after.match(/<w:tc>/g)).toHaveLength(5);
+
+  const { after } = await edit((state) => state.tr.insertText('Ukupno', gapAt(state)));
+  expect(plain(after)).toContain('So40Ukupno160');
+  expect(after).not.toMatch(/gridBefore|wBefore/);
 });
 
 test('a list that the user makes has its bullets in the file', async () => {

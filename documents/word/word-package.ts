@@ -5,6 +5,7 @@ import { withoutLongFields } from './long-fields.ts';
 import { mergePart } from './merge-part.ts';
 import { keepMark } from './originals.ts';
 import { Relations, type Parts } from './relations.ts';
+import { fillRowGaps } from './row-gaps.ts';
 
 const editedParts = /^word\/(document|header\d*|footer\d*|footnotes|endnotes)\.xml$/;
 const namespaces = {
@@ -107,7 +108,7 @@ function declareIds(root: string) {
  * Text inside some marks it doesn't show at all, so it gets the text without them.
  */
 function markHidden(xml: string) {
-  const readable = withoutLongFields(xml)
+  const readable = fillRowGaps(withoutLongFields(xml))
     .replace(/<w:(smartTag|customXml)Pr>[\s\S]*?<\/w:\1Pr>/g, '')
     .replace(/<\/?w:(smartTag|customXml|bdo|dir)\b[^>]*>/g, '');
   return readable.replace(/<w:drawing>[\s\S]*?<\/w:drawing>/g, (drawing) => {

@@ -19,9 +19,10 @@ const saveFile = vi.spyOn(platformProvider.files, 'saveFile').mockResolvedValue(
 vi.mock('./pdf-builder.ts', () => ({ pdfBuilder: createPdfBuilder((file) => readFile(file)) }));
 
 /** The saved PDF as poppler reads it. */
-function readSaved() {
-  const { buffer, fileName } = saveFile.mock.lastCall?.[0] as { buffer: Uint8Array; fileName: string };
-  const text = execFileSync('pdftotext', ['-layout', '-', '-'], { input: buffer, encoding: 'utf8' });
+async function readSaved() {
+  const { blob, fileName } = saveFile.mock.lastCall?.[0] as { blob: Blob; fileName: string };
+  const input = new Uint8Array(await blob.arrayBuffer());
+  const text = execFileSync('pdftotext', ['-layout', '-', '-'], { input, encoding: 'utf8' });
   return { fileName, text, pages: text.split('\f').length - 1 };
 }
 
@@ -32,7 +33,7 @@ test('prints a record of disposal with all its letters', async () => {
     zapisnik: { broj: '3/2025', datum: '2025-05-28', osnov: 'Lista kategorija', potpisnik: 'Đorđe Žikić' },
     items: [['12/2014\nOpšta knjiga', '2014', 'Čćšđž ČĆŠĐŽ Ђурђевак', '01-02', 'Trajno', '3 kom', 'Polica 4']]
   });
-  const { fileName, text } = readSaved();
+  const { fileName, text } = await readSaved();
   expect(fileName).toBe('Zapisnik o izlučivanju 3/2025.pdf');
   for (const part of ['Građa Timok', '28.05.2025.', 'Čćšđž ČĆŠĐŽ Ђурђевак', 'Opšta knjiga', 'Đorđe Žikić'])
     expect(text).toContain(part);
@@ -56,7 +57,7 @@ test('prints a year of the registry book over several pages, its head on each', 
       ['61/2025', '', '', `${'Veoma dug sadržaj. '.repeat(400)}Kraj.`, ...Array<string>(6).fill('')]
     ]
   });
-  const { text, pages } = readSaved();
+  const { text, pages } = await readSaved();
   expect(text).toContain('60/2025');
   expect(text).toContain('Kraj.');
   expect(pages).toBeGreaterThan(1);

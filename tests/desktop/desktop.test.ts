@@ -1,7 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readFile, symlink, writeFile } from 'node:fs/promises';
-import { PDFDocument } from '@cantoo/pdf-lib';
 import type { Page } from 'playwright-core';
 import { afterAll, beforeAll, expect, test } from 'vitest';
 import { defaultSamplePassword } from '#service/samples.ts';
@@ -60,13 +59,11 @@ test('an edited PDF goes back to where it came from', async () => {
   await panel.getByRole('button', { name: 'Edit', exact: true }).click();
   await panel.getByRole('toolbar').getByRole('button', { name: 'Text', exact: true }).click();
   await panel.locator('[data-page="1"]').click({ position: { x: 100, y: 300 } });
-  await page.locator('[contenteditable=true]:focus').waitFor();
   await page.keyboard.type('Čačak');
   await page.keyboard.press('Control+s');
   await page.getByText('The document is saved').waitFor();
   await panel.getByText('Saved', { exact: true }).waitFor();
-  const [sheet] = (await PDFDocument.load(await readFile(desk.at('aneks.pdf')))).getPages();
-  expect(sheet!.node.Annots()?.size()).toBe(1);
+  expect(execFileSync('pdftotext', [desk.at('aneks.pdf'), '-'], { encoding: 'utf8' })).toContain('Čačak');
   // Nothing is left to be lost, so it closes without a question.
   await panel.getByRole('button', { name: 'Close', exact: true }).click();
   await panel.waitFor({ state: 'detached' });

@@ -73,7 +73,7 @@ walk('a tour opens the menu that a narrow window has folded away', async ({ open
 walk('a tour waits until the user has decided about unsaved work', async ({ open }) => {
   const page = await open('/?manual=true', options);
   await page.getByText('Sava Oprema d.o.o.').click();
-  await page.getByRole('link', { name: 'Nova faktura' }).click();
+  await page.getByRole('link', { name: 'Nova faktura' }).first().click();
   await page.getByLabel('Napomena').fill('Hvala na saradnji');
   await openHelp(page, 'Obilasci');
   await page.getByRole('button', { name: 'Započni obilazak: Prva faktura' }).click();

@@ -59,15 +59,23 @@ const textOf = (pdf: Buffer) =>
 walk('typed text keeps its letters in the saved file, and an untouched one its bytes', async ({ open }) => {
   const pdf = await writePdf('Ponuda 12');
   const page = await edit(open, 'ponuda.pdf', pdf);
+  await tool(page, 'Tekst');
+  await drag(page, [100, 200], [100, 200]);
+  await page.locator('[contenteditable=true]:focus').waitFor();
+  await drag(page, [400, 600], [400, 600]);
+  await page.getByText('Sačuvano', { exact: true }).waitFor();
+  // A text without words has never been there.
   expect(await download(page)).toEqual(pdf);
 
-  await tool(page, 'Tekst');
   await tool(page, 'Boja i izgled');
   await page.getByLabel('Font', { exact: true }).selectOption('Noto Sans Mono');
   await page.keyboard.press('Escape');
+  // Typed at once on a slow machine, too.
+  const machine = await page.context().newCDPSession(page);
+  await machine.send('Emulation.setCPUThrottlingRate', { rate: 6 });
   await drag(page, [100, 300], [100, 300]);
-  await page.locator('[contenteditable=true]:focus').waitFor();
   await page.keyboard.type('Čačak, Đorđe Ђурић');
+  await machine.send('Emulation.setCPUThrottlingRate', { rate: 1 });
   // Still half-typed: saving ends the typing by itself.
   await page.keyboard.press('Control+s');
   await page.getByText('Dokument je sačuvan').waitFor();
@@ -83,6 +91,29 @@ walk('typed text keeps its letters in the saved file, and an untouched one its b
   await expect
     .poll(() => page.getByLabel('Opcije, svaka u svom redu').inputValue())
     .toBe('Opcija 1\nOpcija 2\nOpcija 3');
+});
+
+walk('what can’t be read or stored says so, and nothing is signed in vain', async ({ open, order }) => {
+  const signed = Buffer.concat([await writePdf('Ugovor'), Buffer.from('\n%/ByteRange')]);
+  await order({ path: '/office/signatures', kind: 'error', status: 503, times: 2 });
+  const page = await edit(open, 'potpisan.pdf', signed);
+  await page.getByRole('tab', { name: 'Potpisi' }).click();
+  await page.getByText('Potpisi nisu mogli da se pročitaju.').waitFor();
+
+  const save = async (status: number, code: string) => {
+    await order({ method: 'PUT', path: '/drive/nodes/', kind: 'error', status, code });
+    await page.keyboard.press('Control+s');
+  };
+  const sign = page.getByRole('button', { name: 'Potpiši', exact: true });
+  await tool(page, 'Tekst');
+  await drag(page, [100, 300], [100, 300]);
+  await page.keyboard.type('Aneks');
+  await save(503, 'UNAVAILABLE');
+  await page.getByText('Nije sačuvano').waitFor();
+  expect(await sign.isEnabled()).toBe(true);
+  await save(409, 'REVISION_CONFLICT');
+  await page.getByText('Neko je u međuvremenu sačuvao drugu verziju').waitFor();
+  expect(await sign.isEnabled()).toBe(false);
 });
 
 walk('what is removed for good is no longer in the file', async ({ open }) => {

@@ -116,7 +116,7 @@ walk('two companies work in one folder and part again without losing a file', as
   await row(owner, 'Ugovori').dblclick();
   await row(owner, 'aneks.txt').waitFor();
   await guest.goto('/rs/company/drive?driveView=files');
-  await guest.getByRole('heading', { name: 'Dokumenti' }).waitFor();
+  await guest.getByRole('heading', { name: 'Dokumenti', level: 1 }).waitFor();
   await expect.poll(() => guest.getByRole('treeitem', { name: 'Ugovori' }).count()).toBe(0);
 });
 

@@ -202,9 +202,14 @@ export class PdfEditor {
   #dropText({ pageIndex, id, contents }: PdfAnnotationObject) {
     if (!this.#viewer) return;
     const { annotations, history } = this.#viewer;
+    if (contents) {
+      // Undone, the box comes back with the words that it had.
+      history.undo();
+      annotations.deleteAnnotation(pageIndex, id);
+      return;
+    }
     const isOnlyChange = this.changes === this.#beforeText + 1;
     annotations.deleteAnnotation(pageIndex, id);
-    if (contents) return;
     history.purgeByMetadata<{ annotationIds?: string[] }>(
       (about) => about?.annotationIds?.includes(id) ?? false
     );
