@@ -92,11 +92,11 @@ walk('an invoice is cancelled once it has a reason and a number', async ({ open,
 
 walk('a link opens its invoice once, and keeps what it narrows the list to', async ({ open, running }) => {
   const old = find(running.service, `e_invoice_status = 'Approved' AND invoice_number LIKE '%-0010'`);
-  const page = await enter(open, `/company/invoices?invoiceId=${old.id}&status=Rejected`);
+  const page = await enter(open, `/company/invoices?invoiceId=${old.id}&status=Storno`);
   const panel = page.locator('[data-panel]').filter({ hasText: old.invoice_number });
   await panel.first().waitFor();
-  await page.waitForURL('**/rs/company/domace/invoices?status=Rejected');
-  expect(await rows(page).count()).toBe(await row(page, 'Odbijena').count());
+  await page.waitForURL('**/rs/company/domace/invoices?status=Storno');
+  expect(await rows(page).count()).toBe(await row(page, 'Stornirana').count());
   await page.getByRole('link', { name: 'Izlazne fakture' }).click();
   await row(page, 'Odobrena').first().waitFor();
 
