@@ -1,4 +1,5 @@
 import { getAbortSignal, untrack } from 'svelte';
+import { drawn } from './drawn.ts';
 import { reportFailedDeed, reportFailure, type FailureTexts, type PlainMessageKey } from './failures.ts';
 
 /**
@@ -33,3 +34,14 @@ export function load<Value>(
     again: () => void (attempt += 1)
   };
 }
+
+/** Like `load`, for what only completes a page: it is asked for once the page itself is drawn. */
+export const loadWhenDrawn: typeof load = (of, work, failure) =>
+  load(
+    of,
+    async (value, signal) => {
+      await drawn();
+      if (!signal.aborted) await work(value, signal);
+    },
+    failure
+  );

@@ -8,7 +8,7 @@ import { findHeadlessChromium } from '../../scripts/chromium.mjs';
 import { homePartsFile, type HomePart } from '../../scripts/vite-weight.ts';
 import { middleOf, type Figure } from './figure.ts';
 
-const limits = { signIn: 150, home: 250, timesEmptyPage: 1.5 };
+const limits = { signIn: 150, home: 250, timesEmptyPage: 1.5, timesWithData: 2 };
 
 /** How much script and text the first pages need, and how long a company takes to be usable. */
 export async function measure(): Promise<Figure[]> {
@@ -17,18 +17,13 @@ export async function measure(): Promise<Figure[]> {
   try {
     const signIn = await weightOf(browser, `${running.address}/login`, 'input[type=password]');
     const home = await weightOf(browser, running.address, 'main h1', 'nikola.djukic');
-    const { empty, usable } = await loadTimes(browser, running.address);
-    const ratio = usable / empty;
+    const { empty, usable, complete } = await loadTimes(browser, running.address);
     if (home > limits.home) console.log(`The home's code, uncompressed:\n${describeHome()}`);
     return [
       weightFigure('script and texts of the sign-in page', signIn, limits.signIn),
       weightFigure('script and texts of the company home', home, limits.home),
-      {
-        name: 'company home against an empty page',
-        value: `${ratio.toFixed(1)} ×`,
-        limit: `at most ${limits.timesEmptyPage} ×; ${Math.round(usable)} ms against ${Math.round(empty)} ms`,
-        ok: ratio <= limits.timesEmptyPage
-      }
+      timeFigure('company home against an empty page', usable, empty, limits.timesEmptyPage),
+      timeFigure('company home with its data', complete, empty, limits.timesWithData)
     ];
   } finally {
     await browser.close();
@@ -59,6 +54,16 @@ function weightFigure(name: string, kilobytes: number, limit: number): Figure {
   };
 }
 
+function timeFigure(name: string, milliseconds: number, empty: number, limit: number): Figure {
+  const ratio = milliseconds / empty;
+  return {
+    name,
+    value: `${ratio.toFixed(1)} ×`,
+    limit: `at most ${limit} ×; ${Math.round(milliseconds)} ms against ${Math.round(empty)} ms`,
+    ok: ratio <= limit
+  };
+}
+
 async function weightOf(browser: Browser, address: string, usable: string, user?: string) {
   const context = await signedInContext(browser, address, user);
   const page = await context.newPage();
@@ -80,26 +85,38 @@ async function weightOf(browser: Browser, address: string, usable: string, user?
 async function loadTimes(browser: Browser, address: string) {
   const context = await signedInContext(browser, address, 'nikola.djukic');
   const page = await context.newPage();
-  const time = async (target: string, usable: string) => {
+  const time = async (target: string, ...parts: string[]) => {
     // What the page before still does would be counted as this one's.
     await page.waitForLoadState('networkidle');
-    const start = performance.now();
+    const start = performance.timeOrigin + performance.now();
     await page.goto(target, { waitUntil: 'commit' });
-    // `waitForSelector` looks after 20, 70, 170, 270 and 770 ms only.
-    await page.waitForFunction((selector) => document.querySelector(selector), usable);
-    return performance.now() - start;
+    // The page's own clock: its answer may wait for what is drawn next.
+    const seen = await page.waitForFunction((selectors) => {
+      const times = ((globalThis as { seen?: number[] }).seen ??= []);
+      while (times.length < selectors.length && document.querySelector(selectors[times.length] ?? ''))
+        times.push(performance.timeOrigin + performance.now());
+      return times.length === selectors.length && times;
+    }, parts);
+    return ((await seen.jsonValue()) as number[]).map((moment) => moment - start);
   };
   await time(address, 'main h1');
   // Until the company is entered, the list of companies has that heading.
   await page.waitForURL(/\/company\//);
   const home = page.url();
-  const samples = { empty: [] as number[], usable: [] as number[] };
-  for (let round = 0; round < 9; round += 1) {
-    samples.empty.push(await time(`${address}/outbox`, 'h1'));
-    samples.usable.push(await time(home, 'main h1'));
+  const samples = { empty: [] as number[], usable: [] as number[], complete: [] as number[] };
+  for (let round = 0; round < 15; round += 1) {
+    const [empty = NaN] = await time(`${address}/outbox`, 'h1');
+    const [usable = NaN, complete = NaN] = await time(home, 'main h1', 'main section');
+    samples.empty.push(empty);
+    samples.usable.push(usable);
+    samples.complete.push(complete);
   }
   await context.close();
-  return { empty: middleOf(samples.empty), usable: middleOf(samples.usable) };
+  return {
+    empty: middleOf(samples.empty),
+    usable: middleOf(samples.usable),
+    complete: middleOf(samples.complete)
+  };
 }
 
 async function signedInContext(browser: Browser, address: string, user?: string): Promise<BrowserContext> {

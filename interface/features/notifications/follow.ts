@@ -1,4 +1,5 @@
 import { goto } from '$app/navigation';
+import { drawn } from '#core/drawn.ts';
 import { navigateEvent } from './desktop-notices.ts';
 import { notificationStore } from './store.svelte.ts';
 
@@ -8,7 +9,9 @@ let followers = 0;
 export function followNotifications() {
   followers += 1;
   if (followers === 1) {
-    notificationStore.startNotificationPolling();
+    void drawn().then(() => {
+      if (followers > 0) notificationStore.startNotificationPolling();
+    });
     window.addEventListener(navigateEvent, openTarget);
   }
   return () => {
