@@ -37,7 +37,12 @@ export const deleteDriveNodes = endpoint('POST', '/drive/nodes/batch-delete', {
 export const restoreDriveNodes = endpoint('POST', '/drive/nodes/batch-restore', {
   access: company(),
   body: Type.Object({ node_ids: NodeIds, operation_id: Type.Optional(OperationId) }),
-  answer: Type.Object({ restored: Type.Integer(), errors })
+  answer: Type.Object({
+    restored: Type.Integer(),
+    /** So many of them lie in the root folder now, because theirs is gone. */
+    moved_to_root: Type.Integer(),
+    errors
+  })
 });
 
 /** A ZIP of files and folders. */

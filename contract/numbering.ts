@@ -34,7 +34,7 @@ export const changeNumbering = endpoint('PUT', '/company/:companyId/numbering', 
 
 const { version: _version, ...Settings } = StoredNumbering.properties;
 
-/** What each type of document would get next with these settings, before they are saved. */
+/** What each type of document would get next with these settings, before they are saved; refused like saving them. */
 export const previewNumbering = endpoint('POST', '/company/:companyId/numbering/preview', {
   access: company('settings-access'),
   audit: false,

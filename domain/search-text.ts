@@ -19,7 +19,9 @@ function learn(letter: string) {
   return plain;
 }
 
-/** A text as stored searches compare it: blanks count once. */
+/** A text as stored searches compare it: blanks count once, as do zeros, where the database stops reading. */
 export function foldText(text: string) {
-  return foldLetters(text).replace(/\s+/g, ' ').trim();
+  return foldLetters(text)
+    .replace(/[\s\0]+/g, ' ')
+    .trim();
 }

@@ -1,4 +1,5 @@
-import { strFromU8, unzipSync } from 'fflate';
+import { strFromU8 } from 'fflate';
+import { unpackParts } from '../pack-parts.ts';
 import { childNamed, parseXml } from '../xml-tree.ts';
 import type { OfficeFamily } from './office-kind.ts';
 
@@ -15,9 +16,9 @@ export type OfficeDescription = {
 
 /** What a file says about itself. */
 export function describeOffice(file: Uint8Array, type: OfficeFamily): OfficeDescription {
-  const parts = unzipSync(file, {
-    filter: ({ name }) => /^(docProps\/(core|app)|xl\/workbook|ppt\/presentation)\.xml$/.test(name)
-  });
+  const parts = unpackParts(file, (name) =>
+    /^(docProps\/(core|app)|xl\/workbook|ppt\/presentation)\.xml$/.test(name)
+  );
   const read = (name: string) => (parts[name] ? parseXml(strFromU8(parts[name])).documentElement : undefined);
   const [core, app] = [read('docProps/core.xml'), read('docProps/app.xml')];
   const text = (name: string) => childNamed(core, name)?.textContent ?? '';

@@ -1,5 +1,5 @@
-import { strFromU8, strToU8, unzipSync } from 'fflate';
-import { packParts } from '../pack-parts.ts';
+import { strFromU8, strToU8 } from 'fflate';
+import { packParts, unpackParts } from '../pack-parts.ts';
 import { attributeOf, decodeXml } from './sheet-xml.ts';
 
 export type SheetPart = { id: string; name: string; path: string; state: string; relationId: string };
@@ -14,7 +14,7 @@ export class SheetPackage {
 
   constructor(xlsx: Uint8Array) {
     try {
-      this.#parts = unzipSync(xlsx);
+      this.#parts = unpackParts(xlsx);
     } catch {
       throw new InvalidWorkbook('This is no workbook');
     }

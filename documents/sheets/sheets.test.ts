@@ -65,6 +65,12 @@ test('a workbook comes back as it was when nothing was changed', () => {
   expect(textsOf(writeWorkbook(xlsx, workbook))).toEqual(textsOf(xlsx));
 });
 
+test('a small file that would unpack to more than there is memory is not opened', () => {
+  const bomb = Buffer.from(xlsx);
+  bomb.writeUInt32LE(600e6, bomb.indexOf('PK\x01\x02', 0, 'latin1') + 24);
+  expect(() => readWorkbook(bomb)).toThrow('This is no workbook');
+});
+
 test('the same edit gives the same bytes an hour later', () => {
   const workbook = readWorkbook(xlsx);
   workbook.sheets.s1!.cellData![1]![1]!.v = 45;

@@ -1,5 +1,5 @@
-import { unzipSync } from 'fflate';
 import { fromBase64, toBase64 } from '../base64.ts';
+import { unpackParts } from '../pack-parts.ts';
 
 /** The text in which Word files travel between converter and editor. It holds the whole file, so nothing gets lost. */
 type WordText = { Format: 'docx'; Version: 1; Package: string };
@@ -27,7 +27,7 @@ export function fromWordText(text: string): Uint8Array {
 function requireDocument(docx: Uint8Array) {
   let names: string[] = [];
   try {
-    names = Object.keys(unzipSync(docx, { filter: ({ name }) => name === 'word/document.xml' }));
+    names = Object.keys(unpackParts(docx, (name) => name === 'word/document.xml'));
   } catch {
     // No package at all.
   }

@@ -32,7 +32,8 @@ class Connection {
     setTimeout(() => {
       if (this.#answers) return;
       fetch(`${getApiBase()}/health`, { cache: 'no-store' }).then(
-        () => this.heard(true),
+        // What stands before a stopped service answers in its place.
+        ({ status }) => (status < 500 ? this.heard(true) : this.#awaitAnswer()),
         () => this.#awaitAnswer()
       );
     }, askAgainAfter);

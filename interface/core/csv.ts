@@ -20,9 +20,14 @@ export async function saveCsvFile<Row>({
   saveFile?: SaveFile;
 }): Promise<{ status: (typeof outcomes)[number] }> {
   const buffer = new TextEncoder().encode(writeCsv(rows, columns));
-  const save = saveFile ?? (await import('#platform/provider.ts')).platformProvider.files.saveFile;
+  const save = saveFile ?? saveWithPlatform;
   const answer = await save({ buffer, fileName, mimeType: 'text/csv;charset=utf-8' });
   const word: unknown =
     typeof answer === 'object' && answer !== null && 'status' in answer ? answer.status : answer;
   return { status: outcomes.find((outcome) => outcome === word) ?? 'failed' };
 }
+
+const saveWithPlatform: SaveFile = async ({ buffer, fileName, mimeType }) => {
+  const { saveToComputer } = await import('./save-to-computer.ts');
+  return (await saveToComputer(new Blob([buffer], { type: mimeType }), fileName)) ? 'success' : 'cancelled';
+};

@@ -32,14 +32,19 @@ export async function hydrateCompanyAccess(companyId: string, signal?: AbortSign
     return true;
   }
   try {
-    const { accesses } = await apiClient.call(listCompanyAccess, { signal });
-    const access = accesses.find((entry) => String(entry.company_id) === String(companyId));
-    if (access) storeAccess(access);
-    return Boolean(access);
+    return await renewCompanyAccess(companyId, signal);
   } catch (error) {
     if (!signal?.aborted) console.error('Failed to hydrate active company access', error);
     return false;
   }
+}
+
+/** His role may have changed since the record was stored. Answers whether he still works in the company. */
+export async function renewCompanyAccess(companyId: string, signal?: AbortSignal) {
+  const { accesses } = await apiClient.call(listCompanyAccess, { signal });
+  const access = accesses.find((entry) => String(entry.company_id) === String(companyId));
+  if (access) storeAccess(access);
+  return Boolean(access);
 }
 
 function storeAccess(access: CompanyAccess) {

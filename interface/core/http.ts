@@ -54,9 +54,10 @@ export const publicApiClient = createClient();
 /** Serves the token refresh alone, so that no interceptor can call it in a circle. */
 export const refreshClient = axios.create(settings);
 
-// A version that is too old hears of it from whichever call comes first.
+// A version that is too old, and a lost connection, are heard of from whichever call comes first.
 for (const client of [publicApiClient, refreshClient]) {
-  client.interceptors.response.use(undefined, (error: AxiosError) => {
+  client.interceptors.response.use(noteAnswer, (error: AxiosError) => {
+    noteFailure(error);
     passUpdateDemand(error);
     throw error;
   });
@@ -108,7 +109,7 @@ export function installHttpInterceptors(client: AxiosInstance) {
   });
   client.interceptors.response.use(noteAnswer, async (error: AxiosError) => {
     const { response, config } = error;
-    if (response || error.code === 'ERR_NETWORK') connection.heard(Boolean(response));
+    noteFailure(error);
     passUpdateDemand(error);
     queueServerErrorReport(error);
     if (response?.status !== 401 || !config || !belongsToSession(config)) throw error;
@@ -129,6 +130,10 @@ export function installHttpInterceptors(client: AxiosInstance) {
 function noteAnswer<Answer>(answer: Answer) {
   connection.heard(true);
   return answer;
+}
+
+function noteFailure({ response, code }: AxiosError) {
+  if (response || code === 'ERR_NETWORK') connection.heard(Boolean(response));
 }
 
 declare module 'axios' {

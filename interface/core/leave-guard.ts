@@ -25,8 +25,9 @@ export function askBeforeLeaving(isChanged: () => boolean, { besidePages = false
     if (!openForms.has(form) || isKept || !isChanged()) return;
     cancel();
     if (willUnload || !to) return;
+    const isAsked = holding.size > 0;
     holding.add(form);
-    if (holding.size === 1) void leaveFor(to.url, navigation.type === 'popstate' ? navigation.delta : 0);
+    if (!isAsked) void leaveFor(to.url, navigation.type === 'popstate' ? navigation.delta : 0);
   });
 }
 
@@ -42,19 +43,23 @@ async function leaveFor(url: URL, steps: number) {
 }
 
 /** What lies beside the pages, such as open documents, and may hold edits of the company. */
-const companions = new Set<() => Promise<boolean>>();
+type Companion = OpenForm & {
+  /** Asks before the company or the session is left; it answers false when the user stays. */
+  mayLeave: () => Promise<boolean>;
+};
+const companions = new Set<Companion>();
 
-/** The question is asked before the company or the session is left; it answers false when the user stays. */
-export function askBeforeLeavingCompany(mayLeave: () => Promise<boolean>) {
-  companions.add(mayLeave);
-  return () => void companions.delete(mayLeave);
+export function askBeforeLeavingCompany(companion: Companion) {
+  companions.add(companion);
+  return () => void companions.delete(companion);
 }
+
+export const holdsChanges = () => [...openForms, ...companions].some(({ isChanged }) => isChanged());
 
 /** For ends that aren't the way to another page: without a session, nothing can be saved any more. */
 export async function mayLeaveCompany() {
-  for (const mayLeave of companions) if (!(await mayLeave())) return false;
-  const holdsChanges = [...openForms].some(({ isChanged }) => isChanged());
-  if (holdsChanges && !(await askToDiscard())) return false;
+  for (const { mayLeave } of companions) if (!(await mayLeave())) return false;
+  if (holdsChanges() && !(await askToDiscard())) return false;
   openForms.clear();
   return true;
 }

@@ -4,11 +4,14 @@ import { refreshTokens, signOut, type SignInAnswer } from '#contract/user.ts';
 import { forgetPersistedKey, readPersistedKey, writePersistedKey } from '#platform/persisted-keys.ts';
 import { runtime } from '#platform/desktop-bridge.ts';
 import { timestampSession } from '#platform/provider.ts';
-import { addresses } from './addresses.ts';
+import { addresses, regionPath } from './addresses.ts';
 import { companyStore } from './company-store.svelte.ts';
 import { getApiBase } from './config.ts';
+import { confirmDialog } from './confirm.svelte.ts';
 import { connection } from './connection.svelte.ts';
 import { apiClient, refreshClient, sessionHooks } from './http.ts';
+import { translate } from './language.svelte.ts';
+import { holdsChanges } from './leave-guard.ts';
 import { forgetOwn } from './own-storage.ts';
 import { decodeJwtPayload, tokenStore } from './tokens.svelte.ts';
 
@@ -156,8 +159,20 @@ function signInAgain() {
   if (!tokenStore.access) return;
   epoch += 1;
   tokenStore.access = null;
-  openSignIn(location.pathname + location.search);
+  if (holdsChanges()) void signInBeside();
+  else openSignIn(location.pathname + location.search);
 }
+
+/** What was typed waits here, and can be saved once another window has signed in. */
+const signInBeside = () =>
+  confirmDialog({
+    title: translate('confirm.signedOut'),
+    message: translate('confirm.signedOutMessage'),
+    confirmText: translate('confirm.signIn'),
+    cancelText: translate('common.cancel'),
+    // The desktop opens no other page in a second window.
+    onConfirm: () => void window.open(regionPath('/company/drive'))
+  });
 
 function leaveSession() {
   tokenStore.access = null;

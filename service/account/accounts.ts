@@ -21,9 +21,11 @@ const repetitionMinutes = 2;
 
 export function createAccount(
   db: Database,
-  { passwordHash, attribution, ...account }: NewAccount,
+  { passwordHash, attribution, ...given }: NewAccount,
   now: string
 ): User {
+  // An invitation tells no name, and colleagues must see whose notes and approvals these are.
+  const account = given.first_name || given.last_name ? given : { ...given, first_name: given.username };
   if (db.one('SELECT 1 FROM users WHERE username = :username', { username: account.username })) {
     throw new Refusal(409, 'USERNAME_TAKEN', 'This user name is taken', { details: { field: 'username' } });
   }

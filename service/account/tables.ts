@@ -86,5 +86,6 @@ defineTables('account-security', [
         { userId, sealed: db.vault.seal(secret) }
       );
     }
-  }
+  },
+  "UPDATE users SET first_name = username WHERE first_name = '' AND last_name = ''"
 ]);

@@ -58,13 +58,19 @@ test('what is archived has its period, and nobody changes it in the drive', asyn
 test('paper says where it lies, and each document may be kept in its own way', async () => {
   const nikola = await running.person('nikola.djukic', 'Sava');
   const type = (await nikola.call(listDocumentTypes)).find((known) => known.save_duration === 60)!;
-  const fields = { name: 'Nalog 12', type_id: type.id, date: '2026-03-01' };
+  const { db } = running.service();
+  // The books of earlier years are handed over and locked.
+  const { id: bookId, year } = db.one<{ id: string; year: number }>(
+    'SELECT id, year FROM archive_books WHERE company_id = :companyId ORDER BY year DESC',
+    { companyId: running.companyId('Sava') }
+  )!;
+  const fields = { name: 'Nalog 12', type_id: type.id, date: `${year}-01-01` };
   expect((await archive(nikola, '', fields, false)).body.code).toBe('FILE_REQUIRED');
 
   const places = await nikola.call(listStorageLocations);
   const storage_id = places.flatMap(({ storages }) => storages)[0]!.id;
   // Nothing is signed where there is no file.
-  const paper = { ...fields, storage_id, signed: 'true', valid_until: '2027-03-01 10:20:30' };
+  const paper = { ...fields, storage_id, signed: 'true', valid_until: `${year + 1}-03-01 10:20:30` };
   expect((await archive(nikola, '', paper, false)).body).toMatchObject({
     node_id: null,
     storage_id,
@@ -75,14 +81,9 @@ test('paper says where it lies, and each document may be kept in its own way', a
   expect((await archive(nikola, '', { ...paper, duration: '0' })).body).toMatchObject({
     duration: 0,
     signed: true,
-    valid_until: '2027-03-01 10:20:30'
+    valid_until: paper.valid_until
   });
 
-  const { db } = running.service();
-  const { id: bookId } = db.one<{ id: string }>(
-    'SELECT id FROM archive_books WHERE company_id = :companyId AND year = 2026',
-    { companyId: running.companyId('Sava') }
-  )!;
   syncBook(db, bookId);
   const entry = db.one('SELECT kolicina, rok_cuvanja_tip FROM archive_entries WHERE source_key = :key', {
     key: `${type.id}||${storage_id}`

@@ -3,17 +3,20 @@ import { registered } from '../core/handle.ts';
 
 /** What a change did, by the words of its address; the first that fits counts. */
 const words: [RegExp, AuditAction][] = [
-  [/^DELETE |\/(delete|remove)\b/, 'deleted'],
+  [/^DELETE |[/-](delete|remove|purge|empty)\b/, 'deleted'],
   [/\/(storno|void|cancel|stop|withdraw)/, 'cancelled'],
-  [/\/(approve|approvals)\b/, 'approved'],
+  [/\/(approve|approvals|confirm-draft)\b/, 'approved'],
   [/\/reject/, 'rejected'],
-  [/\/restore/, 'restored'],
-  [/\/move\b/, 'moved'],
+  [/[/-]restore\b/, 'restored'],
+  [/[/-]move\b/, 'moved'],
   [/\/(share|shares|grants)\b/, 'shared'],
   [/\/(sign|signed-copy|signatures)\b/, 'signed'],
   [/\/archive\b/, 'archived'],
-  [/\/(send|mail|issue)\b/, 'sent'],
-  [/^(PUT|PATCH) |\/(settings|logo|adjust|change)\b/, 'changed']
+  [/\/(send|email|issue|submit-approval)\b/, 'sent'],
+  [
+    /^(PUT|PATCH) |\/(settings|logo|adjust|change|accept-reject|preview-match|remediations|sync|auto-sync)\b/,
+    'changed'
+  ]
 ];
 
 /** From "PUT /company/item" to what people call that. */

@@ -105,8 +105,9 @@ describe('who may call', () => {
     const box = { id: 'box-of-vrsac', companyId: running.companyId('Vršac Metal d.o.o.'), count: 5 };
     shelf.push(box);
     const milica = await running.signIn('milica.saric');
-    expect((await milica('GET', `/boxes/${box.id}?company_id=${sava}`)).status).toBe(403);
-    expect((await milica('GET', '/boxes/unknown')).status).toBe(404);
+    const answers = [`${box.id}?company_id=${sava}`, 'unknown'].map((id) => milica('GET', `/boxes/${id}`));
+    const [foreign, unknown] = await Promise.all(answers);
+    expect(foreign).toMatchObject({ status: 404, body: unknown!.body });
   });
 
   test('an operator inspects, and works in a company only while a grant lasts', async () => {

@@ -124,8 +124,9 @@ function admit(
     if (access.kind === 'operator' && caller.user.type !== 'admin') throw forbidden();
     return;
   }
-  const companyId = findCompanyId(service, endpoint, request, caller);
-  const company = findCompanyAccess(service.db, caller, companyId, now);
+  const accessTo = (companyId: string) => findCompanyAccess(service.db, caller, companyId, now);
+  const mayEnter = (companyId: string) => accessTo(companyId) !== undefined;
+  const company = accessTo(findCompanyId(service, endpoint, request, caller, mayEnter));
   if (!company || !holdsAny(company.permissions, access.anyOf)) throw forbidden();
   return company;
 }
@@ -134,10 +135,16 @@ function admit(
  * The address names the company, or a record of it; else the body does, else the header. A form's own word counts more
  * than the header's: the user's page may have gone on to another company since he opened it.
  */
-function findCompanyId({ db }: Service, endpoint: Endpoint, request: FastifyRequest, caller: Caller) {
+function findCompanyId(
+  { db }: Service,
+  endpoint: Endpoint,
+  request: FastifyRequest,
+  caller: Caller,
+  mayEnter: (companyId: string) => boolean
+) {
   const companyId =
-    findNamedCompany(db, request.params, caller) ??
-    findNamedCompany(db, request.body, caller) ??
+    findNamedCompany(db, request.params, caller, mayEnter) ??
+    findNamedCompany(db, request.body, caller, mayEnter) ??
     request.headers.company_id;
   if (typeof companyId !== 'string' || !companyId) {
     throw new Refusal(400, 'COMPANY_REQUIRED', `${endpoint.path} needs to know the company`);

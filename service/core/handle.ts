@@ -103,15 +103,24 @@ export function companyOf(name: string, find: FindCompany) {
   owners.set(name, find);
 }
 
-/** The company that is named here, itself or by a record of it; nothing where none is. */
-export function findNamedCompany(db: Database, sent: unknown, caller?: Caller) {
+/**
+ * The company that is named here, itself or by a record of it; nothing where none is. To strangers a record of others is
+ * one that doesn't exist.
+ */
+export function findNamedCompany(
+  db: Database,
+  sent: unknown,
+  caller: Caller,
+  mayEnter: (companyId: string) => boolean
+) {
   const named = (sent ?? {}) as Record<string, unknown>;
   for (const [name, find] of owners) {
     const id = named[name];
     if (typeof id !== 'string' || !id) continue;
     const companyId = find(db, id, caller);
     if (companyId === null) continue;
-    if (!companyId) throw notFound('This record');
+    const isItself = companyId === id;
+    if (!companyId || !(isItself || mayEnter(companyId))) throw notFound('This record');
     return companyId;
   }
 }

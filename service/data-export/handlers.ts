@@ -7,6 +7,7 @@ import {
 } from '#contract/data-export.ts';
 import type { JobStatus } from '#contract/jobs.ts';
 import type { Database } from '../core/database.ts';
+import { dayOf } from '../core/days.ts';
 import { emit } from '../core/events.ts';
 import { FileAnswer, handle } from '../core/handle.ts';
 import { defineJob, startJob } from '../core/jobs.ts';
@@ -47,7 +48,7 @@ handle(downloadDataExport, ({ db, company, params }) => {
     { id: params.exportId, companyId: company.id }
   );
   if (!found) throw notFound('This export');
-  const name = `${company.name} ${found.created_at.slice(0, 10)}.zip`;
+  const name = `${company.name} ${dayOf(found.created_at)}.zip`;
   return new FileAnswer(name, 'application/zip', { hash: found.hash });
 });
 

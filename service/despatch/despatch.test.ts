@@ -198,6 +198,11 @@ test('what is sent twice or under a taken number exists once', async () => {
   const refused = await sender.call(sendDespatchAdvice, { body: { form } });
   expect(refused).toMatchObject({ code: 'NUMBER_TAKEN' });
   expect((refused as never as { next_despatch_number: string }).next_despatch_number).not.toBe(number);
+
+  const barCode = { ...form, broj_otpremnice: `${number.slice(0, -4)}10000000000000000` };
+  expect(await sender.call(sendDespatchAdvice, { body: { form: barCode } })).toHaveProperty('id');
+  const next = await sender.call(previewDespatchNumber, { body: { type: 'SALE' } });
+  expect(next.next_despatch_number).toHaveLength(number.length);
 });
 
 test('goods move between two warehouses of one company', async () => {
@@ -284,7 +289,7 @@ test('strangers neither see nor move a document', async () => {
   const path = `/document/despatch-advice/otpremnica`;
   expect((await stranger.send('GET', `${path}/${sent.api_document_id}`)).status).toBe(404);
   const own = await receiver.send('GET', `${path}/${sent.id}`);
-  expect(own.status).toBe(403);
+  expect(own.status).toBe(404);
 });
 
 test('both kinds and notes on paper are drawn as PDF', async () => {

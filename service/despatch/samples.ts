@@ -53,7 +53,7 @@ export function addSampleDespatches(db: Database, companies: { sava: string; vrs
         const despatch = findAdvice(db, to.id!, key);
         const receipt = {
           despatchId: key,
-          number: nextNumber(db, to.id!, 'RECEIPT'),
+          number: nextNumber(db, to.id!, 'RECEIPT', Number(dayOf(cause.at).slice(0, 4))),
           note: '',
           deliveredOn: dayOf(cause.at),
           accepted: readContent(despatch).items.map(({ id, quantity }) => ({ id, accepted: quantity })),

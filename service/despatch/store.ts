@@ -3,6 +3,7 @@ import type { DespatchAdviceForm, DespatchItem, PaperDespatchForm } from '#contr
 import type { DespatchDirection, DespatchDocKind, DespatchStatus } from '#domain/despatch.ts';
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
+import { dayOf } from '../core/days.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 
 export type AdviceRow = {
@@ -136,15 +137,21 @@ export function nextNumber(
   db: Database,
   companyId: string,
   kind: DespatchDocKind,
-  year = new Date().getFullYear()
+  year = Number(dayOf(new Date().toISOString()).slice(0, 4))
 ) {
   const numberAt = (place: number) => `${prefixes[kind]}-${year}-${String(place).padStart(4, '0')}`;
   const last = db.one<{ number: string }>(
     `SELECT number FROM despatch_advices
      WHERE company_id = :companyId AND doc_kind = :kind AND direction = 'OUT' AND status <> 'Draft'
-       AND number GLOB :pattern
+       AND number GLOB :pattern AND length(number) <= :longest
      ORDER BY length(number) DESC, number DESC LIMIT 1`,
-    { companyId, kind, pattern: `${prefixes[kind]}-${year}-[0-9][0-9][0-9][0-9]*` }
+    {
+      companyId,
+      kind,
+      pattern: `${prefixes[kind]}-${year}-[0-9][0-9][0-9][0-9]*`,
+      // Longer ones are bar codes and the like: beyond 16 digits adding one changes nothing, and the search never ends.
+      longest: numberAt(999_999_999).length
+    }
   );
   let place = last ? Number(last.number.split('-').pop()) + 1 || 1 : 1;
   while (isNumberTaken(db, { company_id: companyId, doc_kind: kind, number: numberAt(place) })) place += 1;

@@ -80,7 +80,11 @@ handle(deleteDriveNodes, (call) => {
 handle(restoreDriveNodes, (call) => {
   const visit = visitOf(call);
   const { results, errors } = forEach(call.body.node_ids, (id) => restoreNode(visit, id));
-  return { restored: results.length, errors };
+  return {
+    restored: results.length,
+    moved_to_root: results.filter(({ isOriginGone }) => isOriginGone).length,
+    errors
+  };
 });
 
 handle(downloadDriveNodes, (call) => {

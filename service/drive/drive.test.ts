@@ -54,6 +54,7 @@ import {
 } from '#contract/drive.ts';
 import { fillPath, type Endpoint } from '#contract/endpoint.ts';
 import { useService } from '../core/service.double.ts';
+import { readQuestion } from './question.ts';
 
 const running = useService();
 type Person = Awaited<ReturnType<typeof running.person>>;
@@ -125,9 +126,9 @@ const requests: [Endpoint, object?][] = [
 ];
 
 test.each([
-  ['another company’s people', stranger],
-  ['a colleague without rights on it', nikola]
-])('%s get nothing out of a node, whatever they ask', async (_who, other) => {
+  ['another company’s people', stranger, { status: 404, code: 'NOT_FOUND' }],
+  ['a colleague without rights on it', nikola, { status: 403, code: 'FORBIDDEN' }]
+])('%s get nothing out of a node, whatever they ask', async (_who, other, { status, code }) => {
   const owner = await milica();
   const { root_node_id: root } = await driveOf(owner, 'Uprava');
   const file = (await upload(owner, root, 'Plate', { name: `Plate ${_who.length}.txt` })).body.node;
@@ -142,17 +143,17 @@ test.each([
       const answer = (await person.send(method, address, sent as object)) as Answered;
       expect([`${method} ${path}`, answer.status, answer.body.node]).toEqual([
         `${method} ${path}`,
-        403,
+        status,
         undefined
       ]);
     }
   }
-  expect((await upload(person, root, 'Tuđe')).status).toBe(403);
+  expect((await upload(person, root, 'Tuđe')).status).toBe(status);
   const save = await send(person, saveNodeContent, file.id, 'Tuđe', {
     expected_revision: '1',
     operation_id: 'x'
   });
-  expect(save.status).toBe(403);
+  expect(save.status).toBe(status);
 
   const ids = { node_ids: [file.id] };
   for (const [answer, key] of [
@@ -165,9 +166,9 @@ test.each([
       'purged'
     ]
   ] as const) {
-    expect(answer).toMatchObject({ [key]: 0, errors: [{ node_id: file.id, code: 'FORBIDDEN' }] });
+    expect(answer).toMatchObject({ [key]: 0, errors: [{ node_id: file.id, code }] });
   }
-  expect(await person.call(downloadDriveNodes, { body: ids })).toMatchObject({ code: 'FORBIDDEN' });
+  expect(await person.call(downloadDriveNodes, { body: ids })).toMatchObject({ code });
   expect((await person.call(searchDrive, { query: { q: 'plate' } })).results).toEqual([]);
   expect((await person.call(askDrive, { body: { query: 'plate' } })).results).toEqual([]);
   expect(await owner.call(getDriveNode, { params: { nodeId: file.id } })).toEqual(before);
@@ -459,6 +460,7 @@ test('what comes back from the trash finds a free name, and a place when its fol
   expect(purged).toMatchObject({ purged: 1, status: 'completed', purged_count: 1, total_nodes: 1 });
   expect(await owner.call(restoreDriveNodes, { body: { node_ids: [lost.id] } })).toEqual({
     restored: 1,
+    moved_to_root: 1,
     errors: []
   });
   expect(await owner.call(getDriveNode, { params: { nodeId: lost.id } })).toMatchObject({
@@ -558,6 +560,33 @@ test.each([
   const answer = await (await milica()).call(askDrive, { body: { query } });
   expect(answer.parsed.filter.replace(/'\d{4}-.*/, '')).toBe(filter);
   expect([answer.loosened, answer.results[0]?.name]).toEqual([loosened, name]);
+});
+
+test.each([
+  [
+    'ugovori od 1.3.2026. do 31.3.2026.',
+    "doc_type = 'contract' AND doc_date >= '2026-03-01' AND doc_date <= '2026-03-31'",
+    ''
+  ],
+  [
+    'pogodbe iz marca 2026',
+    "doc_type = 'contract' AND doc_date >= '2026-03-01' AND doc_date <= '2026-03-31'",
+    ''
+  ],
+  ['ugovori između 10.000 i 50.000', "doc_type = 'contract' AND amount >= '10000' AND amount <= '50000'", ''],
+  ['ugovori manji od 50.000', "doc_type = 'contract' AND amount <= '50000'", ''],
+  ['ugovor 2026-118', "doc_type = 'contract'", '2026 118'],
+  ['majica', '', 'majica']
+])('takes "%s" at its word', (asked, filter, words) => {
+  const question = readQuestion(asked, '2026-06-15T10:00:00Z');
+  expect([question.filter, question.words.join(' ')]).toEqual([filter, words]);
+});
+
+test('a question that nothing answers isn’t answered with everything', async () => {
+  const ask = async (query: string) => (await milica()).call(askDrive, { body: { query } });
+  expect(await ask('avgust 2020')).toMatchObject({ total: 0 });
+  const { results, loosened } = await ask('zakup januar 2020');
+  expect([results[0]?.name, loosened]).toEqual(['Ugovor o zakupu magacina.docx', ['doc_date']]);
 });
 
 test('a ping reaches a colleague once, and goes when he has seen the file', async () => {

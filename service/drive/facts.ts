@@ -55,12 +55,12 @@ export function kindOf(name: string, text: string): DocumentKind {
   return titles.sort((one, other) => one.place - other.place)[0]?.kind ?? 'other';
 }
 
-const day = String.raw`(\d{1,2})\s?[./]\s?(\d{1,2})\s?[./]\s?(\d{4})|(\d{4})-(\d{2})-(\d{2})`;
+export const dayPattern = String.raw`(\d{1,2})\s?[./]\s?(\d{1,2})\s?[./]\s?(\d{4})|(\d{4})-(\d{2})-(\d{2})`;
 const amountForm =
   /(?<![\d.,])\d{1,3}(?:[.\s]\d{3})*,\d{2}(?!\d)|(?<![\d.,])\d{1,3}(?:,\d{3})*\.\d{2}(?!\d)|(?<![\d.,])\d+[.,]\d{2}(?!\d)/g;
 
 export function readDay(text: string) {
-  const found = new RegExp(day).exec(text);
+  const found = new RegExp(dayPattern).exec(text);
   if (!found) return '';
   const [year, month, date] = found[4] ? [found[4], found[5], found[6]] : [found[3], found[2], found[1]];
   const iso = `${year}-${month!.padStart(2, '0')}-${date!.padStart(2, '0')}`;
@@ -85,7 +85,7 @@ function behind(lines: string[], label: RegExp, form: RegExp) {
 }
 
 const anyName = /\p{L}[^\t|;]{2,80}/u;
-const dayForm = new RegExp(day);
+const dayForm = new RegExp(dayPattern);
 
 const numberLabel = /\b(broj|br\.|stevilka|invoice (no|number)|contract (no|number)|number|nummer|nr\.)/;
 const anyNumber = /[\p{L}\d][\p{L}\d/.-]*\d[\p{L}\d/-]*/u;

@@ -276,7 +276,7 @@ handle(deleteDriveNode, (call) => trashNode(visitOf(call), call.params.nodeId));
 
 handle(restoreDriveNode, (call) => {
   const visit = visitOf(call);
-  return { node: showNode(visit, restoreNode(visit, call.params.nodeId)) };
+  return { node: showNode(visit, restoreNode(visit, call.params.nodeId).id) };
 });
 
 handle(changeNodeAppearance, (call) => {

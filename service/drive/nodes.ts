@@ -50,7 +50,9 @@ export const readRow = (db: Database, id: number) =>
 export function findNode({ db, viewer }: Visit, id: string | number, needed: number = read): Found {
   const number = typeof id === 'number' ? id : toNodeId(id);
   const rights = number === undefined ? undefined : viewer.rightsOn(number);
-  if (!rights || rights.path[0]!.id === rights.workspace.trash_id) throw notFound('This file or folder');
+  // Ids follow each other: strangers could count what others have.
+  const isKnown = rights && (rights.mask > 0 || viewer.isMember(rights.workspace.company_id));
+  if (!isKnown || rights.path[0]!.id === rights.workspace.trash_id) throw notFound('This file or folder');
   checkRights(rights, rights.mask, needed | read);
   return { ...rights, row: readRow(db, rights.path[0]!.id) };
 }

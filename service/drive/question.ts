@@ -2,7 +2,7 @@ import { parseDate } from '@internationalized/date';
 import type { DocumentKind } from '#contract/drive-search.ts';
 import { foldLetters } from '#domain/search-text.ts';
 import { dayOf } from '../core/days.ts';
-import { kindWords, readAmount } from './facts.ts';
+import { dayPattern, kindWords, readAmount, readDay } from './facts.ts';
 import { wordsOf } from './words.ts';
 
 export type Condition = {
@@ -22,20 +22,40 @@ export type Question = {
 /** Somebody who asks for invoices means those that he got, too. */
 const alike: Partial<Record<DocumentKind, DocumentKind[]>> = { invoice: ['invoice', 'bill'] };
 
-const months = 'januar februar mart april maj jun jul avgust septembar oktobar novembar decembar'.split(' ');
-const monthStems = months.map((month) => month.replace(/(ar|bar)$/, ''));
-const englishMonths =
-  'january february march april may june july august september october november december'.split(' ');
+/** In all forms of the four languages; "majica" and "junior" are none. */
+const months = [
+  'januar\\w*|janner',
+  'februar\\w*',
+  'mart(?:a|u|om|ovsk\\w+)?|mar(?:ec|ca|cu|cem)|march|marz',
+  'april\\w*',
+  'maj(?:a|u|em|sk\\w+)?|may|mai',
+  'jun(?:a|u|om|e|sk\\w+)?|junij?\\w?',
+  'jul(?:a|u|om|y|sk\\w+)?|julij?\\w?',
+  'a[vu]gust\\w*',
+  'septemb\\w+',
+  'o[kc]tob\\w+',
+  'novemb\\w+',
+  'de[cz]emb\\w+'
+];
+const monthPassage = new RegExp(
+  `\\b(?:${months.map((forms) => `(${forms})`).join('|')})\\b\\.?(?: (20\\d\\d)\\b)?`
+);
 
 const idleWords = new Set(
   wordsOf(`sve svi svih pokazi nadji pronadji daj mi koje koji koja koliko gde je su za od do iz sa na u i ili po prema
     dokumenti dokument dokumente fajl fajlovi the all show find me which that are is for from to in on of and or with by
     documents files vse vsi prikazi poisci kateri zeige alle und von mit der die das meseca godine year month iznos
-    iznosa iznosom vrednost vrednosti amount`)
+    iznosa iznosom vrednost vrednosti amount dobavljaca dobavljac kupca kupac firme vendor supplier customer vom`)
 );
 
-const payment = /\b((ne)?plac(en|an)[aeiou]?[hm]?|(un)?paid|(un)?bezahlt\w*)\b/;
+const payment = /\b((ne)?plac(en|an)[aeiou]?[hm]?|neizmiren\w*|(un)?paid|(un)?bezahlt\w*|offen\w*)\b/;
 const late = /\b(kasn\w*|overdue|uberfallig\w*)\b/;
+
+/** Behind a word that may mean anything only what can't be a day or a number of pieces is an amount. */
+const sum = (before: string) =>
+  new RegExp(
+    `\\b(${before}) (\\d{1,3}(?:[.,]\\d{3})+|\\d+(?= (?:hiljad|din|rsd|eur|evr|usd)))( hiljad\\w*)?`
+  );
 
 /** Takes a passage out of the question when it finds one. */
 type Reader = (text: string, take: (passage: RegExp) => RegExpExecArray | undefined) => Condition[];
@@ -70,6 +90,18 @@ export function readQuestion(asked: string, now: string): Question {
       return [];
     },
     () => {
+      const passage = new RegExp(
+        `(?:\\b(od|posle|since|after|from|ab|seit|nach)|\\b(do|pre|until|before|bis|vor|pred))? ?(?:${dayPattern})`
+      );
+      const [first, second] = [take(passage), take(passage)];
+      const day = readDay(first?.[0] ?? '');
+      if (!first || !day) return [];
+      const [from, to] = [day, readDay(second?.[0] ?? '')].sort();
+      if (from) return between(from, to!);
+      const op = first[1] ? '>=' : first[2] ? '<=' : '=';
+      return [{ field: 'doc_date', op, value: day }];
+    },
+    () => {
       const last = today.subtract({ months: 1 });
       if (take(/\b(ov\w+ mesec\w*|this month|ta mesec|diesen monat)\b/))
         return monthOf(today.year, today.month);
@@ -82,12 +114,14 @@ export function readQuestion(asked: string, now: string): Question {
       return [];
     },
     () => {
-      const over = take(
-        /\b(preko|vise od|vec\w+ od|iznad|over|above|more than|nad|vec kot|uber|mehr als) ([\d.,\s]*\d)( hiljad\w*)?/
+      const below = take(
+        /\b(ispod|manj\w* (?:od|kot)|under|below|less than|weniger als) ([\d.,\s]*\d)( hiljad\w*)?/
       );
-      const under = take(
-        /\b(ispod|manje od|manj\w+ od|do|under|below|less than|pod|manj kot|unter) (\d[\d.,]{3,}|\d+)( hiljad\w*| (?:din|eur|rsd))/
-      );
+      const over =
+        take(
+          /\b(preko|vise od|vec\w+ od|iznad|over|above|more than|nad|vec kot|uber|mehr als) ([\d.,\s]*\d)( hiljad\w*)?/
+        ) ?? take(sum('od|from|von|ab|izmedu|between|med|zwischen'));
+      const under = below ?? take(sum('do|pod|to|unter|bis|i|in|and|und'));
       const amount = ([, , digits = '', thousands]: RegExpExecArray) =>
         readAmount(digits.trim()) * (thousands?.includes('hiljad') ? 1000 : 1);
       return [
@@ -96,13 +130,13 @@ export function readQuestion(asked: string, now: string): Question {
       ];
     },
     () => {
-      const named = [...monthStems, ...englishMonths];
-      const month = take(new RegExp(`\\b(${named.join('|')})\\w*(?: (\\d{4}))?\\b`));
-      if (month?.[1]) {
-        const number = (named.indexOf(month[1]) % 12) + 1;
-        return monthOf(Number(month[2] ?? (number > today.month ? today.year - 1 : today.year)), number);
+      const month = take(monthPassage);
+      if (month) {
+        const number = month.findIndex((form, place) => place > 0 && form !== undefined);
+        return monthOf(Number(month[13] ?? (number > today.month ? today.year - 1 : today.year)), number);
       }
-      const year = take(/\b(20\d\d)\b/);
+      // "2026-118" is the number of a document.
+      const year = take(/(?<![\d/.-])(20\d\d)(?![\d/-])/);
       return year ? between(`${year[1]}-01-01`, `${year[1]}-12-31`) : [];
     },
     () => {

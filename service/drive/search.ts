@@ -252,11 +252,16 @@ handle(askDrive, (call) => {
   let { conditions, words } = question;
   const loosened = question.isAboutPayment ? ['payment'] : [];
   let found = conditions.length || words.length ? ask(conditions, words) : [];
-  // What the document is counts more than the words that it may hold; its kind, the first condition, counts most.
-  while (found.length === 0 && conditions.length > 0 && conditions.length + words.length > 1) {
-    loosened.push(words.length ? 'words' : conditions.at(-1)!.field);
-    if (words.length) words = [];
-    else conditions = conditions.slice(0, -1);
+  // The kind of the document, the first condition, counts more than the words that it may hold, and these more than a
+  // date or an amount. What alone is left is never dropped: else everything would be found.
+  while (found.length === 0 && conditions.length > 0) {
+    const { field } = conditions.at(-1)!;
+    const dropsWords = words.length > 0 && conditions[0]!.field === 'doc_type';
+    const others = conditions.filter((condition) => condition.field !== field);
+    if (!dropsWords && others.length + words.length === 0) break;
+    loosened.push(dropsWords ? 'words' : field);
+    if (dropsWords) words = [];
+    else conditions = others;
     found = ask(conditions, words);
   }
   const totals = new Map(found.map(({ hit }) => [companyNumberOf(hit.id), hit.total]));

@@ -327,10 +327,11 @@ export function restoreNode(visit: Visit, id: string) {
   const node = findNode(visit, id, write);
   if (!node.row.deleted_at) throw new Refusal(409, 'NOT_IN_TRASH', 'This does not lie in the trash');
   const origin = node.row.origin_id === null ? undefined : findPlace(db, node.row.origin_id);
-  const folder = findTarget(visit, origin && !origin.isTrashed ? origin.path[0]!.id : node.workspace.root_id);
+  const isOriginGone = !origin || origin.isTrashed;
+  const folder = findTarget(visit, isOriginGone ? node.workspace.root_id : origin.path[0]!.id);
   place(visit, node.row, folder);
   writeLog(visit, findPlace(db, node.row.id)!, { action: 'restored', isFile: Boolean(node.row.is_file) });
-  return node.row.id;
+  return { id: node.row.id, isOriginGone };
 }
 
 /** Out of everybody's sight at once; the work of deleting comes later. */

@@ -3,6 +3,7 @@ import { listDespatchAdvices, listReceiptAdvices } from '#contract/despatch-advi
 import { startAutomaticSync } from '#contract/exchange.ts';
 import { getControlCenter } from '#contract/home.ts';
 import { decideInvoice, searchInvoices } from '#contract/invoices.ts';
+import { dayOf } from '../core/days.ts';
 import { useService } from '../core/service.double.ts';
 
 const { person, soon } = useService();
@@ -29,7 +30,7 @@ test('the home tells the same as the lists, before and after a synchronisation',
   expect(before.actions.total).toBe(await countWaiting());
   expect(before).toMatchObject({ sync: null, setup: { missing_count: 0, steps: [] } });
 
-  const month = `${new Date().toISOString().slice(0, 7)}-01`;
+  const month = `${dayOf(new Date().toISOString()).slice(0, 7)}-01`;
   const issued = await call(searchInvoices, {
     query: { sales_type: 'sales', exclude_foreign: true, status: 'sent,not_sef', date_from: month }
   });

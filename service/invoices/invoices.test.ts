@@ -18,6 +18,7 @@ import {
 } from '#contract/invoices.ts';
 import { previewNextNumber } from '#contract/numbering.ts';
 import { listPartners } from '#contract/partners.ts';
+import { dayOf } from '../core/days.ts';
 import { useService } from '../core/service.double.ts';
 
 const { person, db, address, soon } = useService();
@@ -40,7 +41,7 @@ const abroad = {
   currency: 'EUR'
 };
 
-const today = new Date().toISOString().slice(0, 10);
+const today = dayOf(new Date().toISOString());
 
 let wishes = 0;
 const newWish = () => `wish-${(wishes += 1)}-of-a-test`;
@@ -370,13 +371,14 @@ test('strangers see and change nothing, whatever company they say they are from'
   const stranger = await person('vrsac.nabavka', 'Vršac');
   const params = { invoiceId: id, companyId: milica.companyId };
   const refused = [
-    stranger.call(getInvoice, { params }),
     stranger.call(searchInvoices, { params, query: { sales_type: 'sales' } }),
-    stranger.call(createInvoice, { params, body: bodyOf() }),
-    stranger.call(stornoInvoice, { body: { invoice_id: id, reason: 'x', storno_number: 'x' } })
+    stranger.call(createInvoice, { params, body: bodyOf() })
   ];
   for (const answer of await Promise.all(refused)) expect(answer).toMatchObject({ code: 'FORBIDDEN' });
-  expect(
-    await stranger.call(getInvoiceDocument, { params: { invoiceId: id, companyId: stranger.companyId } })
-  ).toMatchObject({ code: 'NOT_FOUND' });
+  const hidden = [
+    stranger.call(getInvoice, { params }),
+    stranger.call(stornoInvoice, { body: { invoice_id: id, reason: 'x', storno_number: 'x' } }),
+    stranger.call(getInvoiceDocument, { params: { invoiceId: id, companyId: stranger.companyId } })
+  ];
+  for (const answer of await Promise.all(hidden)) expect(answer).toMatchObject({ code: 'NOT_FOUND' });
 });

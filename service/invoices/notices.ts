@@ -1,6 +1,6 @@
 import type { EventMap } from '../core/events.ts';
 import type { Database } from '../core/database.ts';
-import { dayLength } from '../core/days.ts';
+import { dayLength, dayOf } from '../core/days.ts';
 import { notify, notifyOn, type NotificationRow } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import type { InvoiceNews } from './events.ts';
@@ -42,7 +42,7 @@ const rows = {
 /** One entry for all of a day: the first synchronisation may bring hundreds. */
 notifyOn('invoice.fetched', {
   ...row('invoice_fetched', 'invoiceNotices.fetched'),
-  groupKey: () => `invoices-fetched:${new Date().toISOString().slice(0, 10)}`
+  groupKey: () => `invoices-fetched:${dayOf(new Date().toISOString())}`
 });
 for (const [event, notice] of Object.entries(rows)) notifyOn(event as keyof typeof rows, notice);
 

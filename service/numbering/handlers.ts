@@ -1,6 +1,6 @@
 import { changeNumbering, getNumbering, previewNextNumber, previewNumbering } from '#contract/numbering.ts';
 import { numberingTypes } from '#domain/invoice-types.ts';
-import { hasCounter } from '#domain/numbering.ts';
+import { hasCounter, type NumberingSettings } from '#domain/numbering.ts';
 import { dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -9,14 +9,14 @@ import './tables.ts';
 
 handle(getNumbering, ({ db, company, now }) => findNumbering(db, company.id, dayOf(now)));
 
+/** The search for a free number would never end. */
+function refuseUncounted(settings: NumberingSettings) {
+  if (hasCounter(settings)) return;
+  throw new Refusal(422, 'COUNTER_MISSING', 'Without its counter the pattern gives every invoice one number');
+}
+
 handle(changeNumbering, ({ db, company, now, body: { version, ...settings } }) => {
-  if (!hasCounter(settings)) {
-    throw new Refusal(
-      422,
-      'COUNTER_MISSING',
-      'Without its counter the pattern gives every invoice one number'
-    );
-  }
+  refuseUncounted(settings);
   const today = dayOf(now);
   const changed = db.run(
     `INSERT INTO numbering_settings (company_id, settings, year, version) VALUES (:companyId, :settings, :year, 1)
@@ -29,6 +29,7 @@ handle(changeNumbering, ({ db, company, now, body: { version, ...settings } }) =
 });
 
 handle(previewNumbering, ({ db, company, now, body }) => {
+  refuseUncounted(body);
   const today = dayOf(now);
   return numberingTypes.map((type) => {
     const current = nextNumber(db, company.id, type, today);

@@ -1,9 +1,9 @@
-import { expect, test, vi } from 'vitest';
+import { expect, onTestFinished, test, vi } from 'vitest';
 import { changeNumbering, getNumbering, previewNextNumber, previewNumbering } from '#contract/numbering.ts';
 import { dayOf } from '../core/days.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person } = useService();
+const { person, db, companyId } = useService();
 
 test('a new numbering pattern counts on its own and never gives a number twice', async () => {
   const { call } = await person('milica.saric', 'Sava');
@@ -21,6 +21,14 @@ test('a new numbering pattern counts on its own and never gives a number twice',
 });
 
 test('before a pattern is saved it is known what comes next, and which counts would begin anew', async () => {
+  // On the first days of a year nothing is counted yet.
+  const { day } = db().one<{ day: string }>(
+    `SELECT max(invoice_date) AS day FROM invoices
+     WHERE company_id = :id AND sales_type = 'sales' AND invoice_number LIKE 'F-%'`,
+    { id: companyId('Triglav') }
+  )!;
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date(`${day}T12:00:00Z`) });
+  onTestFinished(() => void vi.useRealTimers());
   const { call } = await person('milica.saric', 'Triglav');
   const { version: _version, ...settings } = await call(getNumbering);
   const preview = async (changes: object) => {
@@ -29,6 +37,9 @@ test('before a pattern is saved it is known what comes next, and which counts wo
   };
   const { next_invoice_number: next } = await call(previewNextNumber, { body: { type: 'f380' } });
   expect(await preview({})).toMatchObject({ next_invoice_number: next, begins_anew: false });
+  expect(await call(previewNumbering, { body: { ...settings, pattern: [] } })).toMatchObject({
+    code: 'COUNTER_MISSING'
+  });
   const year = dayOf(new Date().toISOString()).slice(0, 4);
   expect(await preview({ prefixes: { f380: 'X-' }, first_number: 7 })).toMatchObject({
     next_invoice_number: `X-${year}-0007`,

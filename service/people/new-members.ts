@@ -27,7 +27,6 @@ handleSlowly(addCompanyUser, async (call) => {
       ? findAccount(db, company.id, username.trim())
       : createAccount(
           db,
-          // The person himself can say later what he is called.
           { username: username.trim(), email: email.trim(), first_name: '', last_name: '', passwordHash },
           now
         );

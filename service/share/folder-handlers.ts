@@ -24,6 +24,7 @@ import {
   visitOf,
   type Visit
 } from '../drive/nodes.ts';
+import { toNodeId } from '../drive/rights.ts';
 import { deleteNode, freeNameIn, insertNode, placeOf } from '../drive/tree.ts';
 import { listWorkspaces } from '../drive/workspaces.ts';
 import { notifyOn } from '../notifications/notify.ts';
@@ -158,7 +159,7 @@ handle(listFolderShares, (call) => {
     .all<ShareRow>(
       `${sharesSql} WHERE ${side} IN (SELECT value FROM json_each(:companies)) AND (:nodeId IS NULL OR n.id = :nodeId)
        ORDER BY shares.created_at DESC`,
-      { companies: JSON.stringify(companies), nodeId: query.node_id ? Number(query.node_id) : null }
+      { companies: JSON.stringify(companies), nodeId: query.node_id ? (toNodeId(query.node_id) ?? 0) : null }
     )
     .filter((row) => {
       const rights = visit.viewer.rightsAt(findSource(visit, row));

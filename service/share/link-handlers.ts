@@ -11,12 +11,13 @@ import {
 import { foldText } from '#domain/search-text.ts';
 import { hashPassword } from '../account/passwords.ts';
 import { holdsAny, nameOf, type CompanyAccess } from '../core/access.ts';
-import { dayLength } from '../core/days.ts';
+import { dayLength, dayOf } from '../core/days.ts';
 import { companyOf, handle, handleSlowly, type Call, type CallContext } from '../core/handle.ts';
 import { sendMail } from '../core/outbox.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { writeLog } from '../drive/log.ts';
 import { findNode, refuseTrashed, visitOf, type NodeRow } from '../drive/nodes.ts';
+import { toNodeId } from '../drive/rights.ts';
 import { currentHash } from '../drive/tree.ts';
 import { fileNameOf, xmlOf } from '../invoices/documents.ts';
 import { drawInvoicePdf } from '../invoices/pdf.ts';
@@ -152,7 +153,7 @@ function deliver(call: LinkCall, link: LinkRow, recipients: Recipients, message:
       text: [
         message,
         `${words.open}: ${url}`,
-        link.expires_at && `${words.until} ${link.expires_at.slice(0, 10).split('-').reverse().join('.')}.`,
+        link.expires_at && `${words.until} ${dayOf(link.expires_at).split('-').reverse().join('.')}.`,
         nameOf(caller)
       ]
         .filter(Boolean)
@@ -195,7 +196,7 @@ handle(listShareLinks, (call) => {
       {
         companyId: company.id,
         userId: company.permissions.includes('*') ? null : user.id,
-        nodeId: query.node_id ? Number(query.node_id) : null
+        nodeId: query.node_id ? (toNodeId(query.node_id) ?? 0) : null
       }
     )
     .filter((link) => !wanted || foldText(link.name).includes(wanted));

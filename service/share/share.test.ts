@@ -125,8 +125,8 @@ test('a link opens as often and as long as its sender wants', async () => {
 test('only who may share a file makes links to it', async () => {
   const owner = await milica();
   const file = await makeFile(owner, 'Interno.txt');
-  for (const person of [await nikola(), await jelena()])
-    expect(await makeLink(person, file.id)).toMatchObject({ code: 'FORBIDDEN' });
+  expect(await makeLink(await nikola(), file.id)).toMatchObject({ code: 'FORBIDDEN' });
+  expect(await makeLink(await jelena(), file.id)).toMatchObject({ code: 'NOT_FOUND' });
   expect(await makeLink(owner, file.id, { watermark: true })).toMatchObject({
     code: 'WATERMARK_UNSUPPORTED'
   });
@@ -198,7 +198,7 @@ test('a guest company works in the folder itself, and nowhere else', async () =>
     })
   ).toMatchObject({ code: 'SHARED_FOLDER' });
   expect(await guest.call(getDriveNode, { params: { nodeId: folder.parent_id! } })).toMatchObject({
-    code: 'FORBIDDEN'
+    code: 'NOT_FOUND'
   });
 });
 
@@ -248,7 +248,7 @@ test('companies part again without losing a file', async () => {
   });
   await owner.call(deleteDriveNode, { params: { nodeId: folder.id } });
   expect(await guest.call(getDriveNode, { params: { nodeId: file.id } })).toMatchObject({
-    code: 'FORBIDDEN'
+    code: 'NOT_FOUND'
   });
   const isInGuestsDrive = async () =>
     (await guest.call(listDriveChildren, { params: { nodeId: mount.parent_id! } })).some(
@@ -266,7 +266,7 @@ test('companies part again without losing a file', async () => {
   });
   await owner.call(withdrawFolderShare, { params });
   expect(await guest.call(getDriveNode, { params: { nodeId: file.id } })).toMatchObject({
-    code: 'FORBIDDEN'
+    code: 'NOT_FOUND'
   });
   expect((await owner.call(getDriveNode, { params: { nodeId: file.id } })).node.name).toBe('Ostaje.txt');
 });
@@ -309,7 +309,7 @@ test('a mailed document arrives at the other company, is announced once and file
     source_company_id: owner.companyId,
     parent_node_id: (await rootOf(owner)).root_node_id
   };
-  expect(await guest.call(createReceivedRule, { body: elsewhere })).toMatchObject({ code: 'FORBIDDEN' });
+  expect(await guest.call(createReceivedRule, { body: elsewhere })).toMatchObject({ code: 'NOT_FOUND' });
   const { id } = await guest.call(createReceivedRule, {
     body: { ...rule, source_company_id: owner.companyId }
   });
@@ -343,7 +343,7 @@ test('a mailed document arrives at the other company, is announced once and file
     code: 'COPY_FORBIDDEN'
   });
   expect((await guest.send('GET', `/share/received/${items[0]!.id}/content?download=true`)).status).toBe(403);
-  expect((await owner.send('GET', `/share/received/${items[0]!.id}/content`)).status).toBe(403);
+  expect((await owner.send('GET', `/share/received/${items[0]!.id}/content`)).status).toBe(404);
   await owner.call(withdrawShareLink, { params: { shareLinkId: locked.id } });
   expect((await guest.send('GET', `/share/received/${items[0]!.id}/content`)).status).toBe(410);
 

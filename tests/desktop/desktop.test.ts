@@ -176,9 +176,10 @@ test('signatures that have lapsed get a fresh time-stamp, or another signature',
   await page.goto('https://velmora.localhost/rs/company/arhiva/potpisi');
   const rowsOf = (name: string) => page.getByRole('row', { name });
   await rowsOf('PDV prijava za mart').first().waitFor();
-  for (const row of await rowsOf('PDV prijava za mart').all()) await row.getByRole('checkbox').check();
+  const lapsed = await rowsOf('PDV prijava za mart').all();
+  for (const row of lapsed) await row.getByRole('checkbox').check();
   await page.getByRole('button', { name: 'Obnovi vremenski žig' }).click();
-  await page.getByText('Vremenski žigovi su obnovljeni: 2/2').waitFor();
+  await page.getByText(`Vremenski žigovi su obnovljeni: ${lapsed.length}/${lapsed.length}`).waitFor();
   await rowsOf('PDV prijava za mart').filter({ hasText: 'Još 1.8' }).first().waitFor();
 
   await rowsOf('Aneks za lokal 2').first().getByRole('checkbox').check();

@@ -19,6 +19,9 @@ walk('an archived document is found by its tag, looked at, and compared with its
 
   await details.getByRole('tab', { name: 'Komentari' }).click();
   await details.getByRole('textbox', { name: 'Novi komentar' }).fill('Proveriti sa knjigovođom.');
+  // A look at another document in between costs no word.
+  await row('Izvod 74').first().click();
+  await inventory.click();
   await details.getByRole('button', { name: 'Dodaj komentar' }).click();
   await details.getByText('Proveriti sa knjigovođom.').first().waitFor();
   expect(await findBarriers(page)).toEqual([]);

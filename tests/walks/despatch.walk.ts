@@ -24,7 +24,7 @@ async function write(page: Page, goods: string, quantity: string) {
   await page.getByText('Sedište, Beogradski put 41').waitFor();
   const name = page.getByPlaceholder('Nova stavka');
   await name.fill(goods);
-  await name.press('Tab');
+  await name.press('Enter');
   await page.keyboard.type(quantity);
   await page.keyboard.press('Enter');
 }

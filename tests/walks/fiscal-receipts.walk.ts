@@ -34,6 +34,9 @@ async function photograph(total: number) {
 
 walk('a photo becomes a receipt, which gets its warranty and stands among the others', async ({ open }) => {
   const page = await enter(open, '/rs/company/fiscal-receipts');
+  // On the first of a month it has no receipts yet.
+  await page.getByRole('group', { name: 'Period' }).getByRole('button').nth(1).click();
+  await page.getByRole('menuitem', { name: 'Sve vreme' }).click();
   await rows(page).first().waitFor();
 
   await page.getByRole('button', { name: 'Dodaj račun' }).click();
@@ -74,6 +77,7 @@ walk('a photo becomes a receipt, which gets its warranty and stands among the ot
 
 walk('marks, months and links work without opening or losing anything', async ({ open, order, running }) => {
   const page = await enter(open, '/rs/company/fiscal-receipts');
+  await page.getByRole('button', { name: 'Prethodni mesec' }).click();
   const first = rows(page).filter({ hasText: 'Pumpa Jarčina 3' }).first();
   const mark = first.getByRole('button', { name: 'Označi kao garanciju' });
   await mark.waitFor();

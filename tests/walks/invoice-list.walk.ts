@@ -100,7 +100,9 @@ walk('a link opens its invoice once, and keeps what it narrows the list to', asy
   await page.getByRole('link', { name: 'Izlazne fakture' }).click();
   await row(page, 'Odobrena').first().waitFor();
 
+  const firstSearch = page.waitForRequest(/\/invoices\/search/);
   await page.goto(`/company/invoices?invoice_number=${old.invoice_number}`);
+  expect((await firstSearch).url()).toContain(`search=${old.invoice_number}`);
   await panel.first().waitFor();
   await page.waitForURL('**/rs/company/domace/invoices');
   expect(await search(page).inputValue()).toBe(old.invoice_number);

@@ -60,7 +60,7 @@ walk(
     // Who closes the message about it goes on typing where he was.
     await page.getByRole('alert').getByRole('button', { name: 'Zatvori' }).click();
     await page.keyboard.type('ala');
-    await page.keyboard.press('Control+s');
+    await panel.getByRole('button', { name: 'Sačuvaj', exact: true }).click();
     await state(page, 'Sačuvano');
 
     const other = await openDrive(open);

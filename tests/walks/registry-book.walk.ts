@@ -11,6 +11,12 @@ walk('a letter is entered, printed, and resolved with its deadline', async ({ op
   await page.getByText('Nema godine za „1999“').waitFor();
   await page.getByRole('button', { name: 'Obriši pretragu' }).last().click();
   expect(await findBarriers(page)).toEqual([]);
+  // On the first days of a year its book hides nothing yet.
+  await page.getByRole('link', { name: `${new Date().getFullYear() - 1}.` }).click();
+  await page.getByRole('button', { name: 'Prikaži skrivene' }).click();
+  await page.getByRole('button', { name: 'Ponovo sakrij' }).click();
+  await page.getByRole('button', { name: 'Prikaži skrivene' }).waitFor();
+  await page.getByRole('link', { name: 'Delovodnik' }).click();
   await page.getByRole('link', { name: `${new Date().getFullYear()}.` }).click();
 
   await page.getByRole('button', { name: 'Nova stavka' }).click();
@@ -23,9 +29,6 @@ walk('a letter is entered, printed, and resolved with its deadline', async ({ op
   const entry = page.getByRole('row', { name: 'Poziv za vanredni popis' });
   await entry.getByText('do 01.01.2030.').waitFor();
 
-  await page.getByRole('button', { name: 'Prikaži skrivene' }).click();
-  await page.getByRole('button', { name: 'Ponovo sakrij' }).click();
-  await page.getByRole('button', { name: 'Prikaži skrivene' }).waitFor();
   expect(await findBarriers(page)).toEqual([]);
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: 'PDF' }).click();

@@ -19,7 +19,8 @@ walk('calls that are refused together renew the session once and are answered', 
   page.on('request', (request) => {
     if (request.url().endsWith('/user/refresh-tokens')) renewals.push(request.url());
   });
-  await order({ path: '/company/', kind: 'error', status: 401, code: 'SESSION_EXPIRED', times: 2 });
+  // The bell and the home's documents ask at the same time.
+  await order({ path: '/notifications', kind: 'error', status: 401, code: 'SESSION_EXPIRED', times: 2 });
   await page.reload();
   // One at the start, since the token lives in memory, and one for both refused calls.
   await expect.poll(() => renewals.length).toBe(2);
@@ -44,6 +45,26 @@ walk('a session that the service has ended leads back to the same page', async (
   await page.reload();
   await signIn(page, 'nikola.djukic');
   await page.waitForURL(address);
+});
+
+walk('what was typed when the session ended is saved once another window has signed in', async ({ open }) => {
+  const page = await open('/', { user: 'nikola.djukic' });
+  await page.waitForURL(home);
+  await page.goto('/rs/company/notes');
+  await page.waitForLoadState('networkidle');
+  await page.getByRole('button', { name: 'Nova beleška' }).click();
+  await page.getByRole('textbox', { name: 'Naslov' }).fill('Toner za štampač');
+  await page.request.post('/v1/user/logout');
+  await page.getByRole('button', { name: 'Sačuvaj' }).click();
+
+  const opened = page.context().waitForEvent('page');
+  await page.getByRole('button', { name: 'Prijavi se' }).click();
+  const beside = await opened;
+  await signIn(beside, 'nikola.djukic');
+  await beside.waitForURL('**/rs/company/drive*');
+  await page.getByRole('button', { name: 'Sačuvaj' }).click();
+  await page.getByRole('button', { name: 'Sačuvaj' }).waitFor({ state: 'detached' });
+  await page.getByText('Toner za štampač').waitFor();
 });
 
 walk('the next user gets nothing of the company that the last one worked in', async ({ open }) => {

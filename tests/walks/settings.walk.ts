@@ -75,18 +75,24 @@ walk('a colleague is invited into a new role, which opens for him just what it s
   await roles.getByRole('button', { name: 'Sačuvaj' }).click();
   await roles.waitFor({ state: 'detached' });
 
-  await page.getByRole('row', { name: /Nikola Đukić/ }).click();
-  const drawer = page.getByRole('dialog', { name: 'Nikola Đukić' });
-  await drawer.getByRole('combobox', { name: 'Uloga' }).click();
-  await page.getByRole('option', { name: /Prodaja/ }).click();
-  await drawer.getByRole('button', { name: 'Sačuvaj' }).click();
-  await page.getByRole('row', { name: /Nikola Đukić.*Prodaja/ }).waitFor();
+  const give = async (role: string) => {
+    await page.getByRole('row', { name: /Nikola Đukić/ }).click();
+    const drawer = page.getByRole('dialog', { name: 'Nikola Đukić' });
+    await drawer.getByRole('combobox', { name: 'Uloga' }).click();
+    await page.getByRole('option', { name: role }).click();
+    await drawer.getByRole('button', { name: 'Sačuvaj' }).click();
+    await page.getByRole('row', { name: new RegExp(`Nikola Đukić.*${role}`) }).waitFor();
+  };
+  await give('Prodaja');
 
   const colleague = await open('/rs/company/settings?tab=access', { user: 'nikola.djukic' });
   await colleague.getByText('Nemate dozvolu').first().waitFor();
   await colleague.getByRole('link', { name: /^Firma Podaci/ }).click();
   await colleague.getByLabel('Naziv firme').waitFor();
   expect(await colleague.getByRole('link', { name: /^Izvoz podataka/ }).count()).toBe(0);
+  await give('Administrator');
+  await colleague.reload();
+  await colleague.getByRole('link', { name: /^Izvoz podataka/ }).waitFor();
 
   await page.getByRole('button', { name: 'Dodaj osobu' }).click();
   const adding = page.getByRole('dialog', { name: 'Dodaj osobu' });
@@ -112,12 +118,14 @@ walk('in two windows at once nobody writes over the other unawares', async ({ op
     await page.getByRole('button', { name: 'Sačuvaj', exact: true }).click();
     return confirm(page, 'Sačuvaj');
   };
+  await first.getByLabel('Telefon').fill('011 555 010');
   await write(first, 'Zemun');
   await toast(first, 'Podešavanja su sačuvana');
   const question = await write(second, 'Pančevo');
   await question.getByText(/u međuvremenu/).waitFor();
   await confirm(second, 'Sačuvaj');
   await toast(second, 'Podešavanja su sačuvana');
+  expect(await second.getByLabel('Telefon').inputValue()).toBe('011 555 010');
 });
 
 walk('goods leave the warehouse with a reason, and never more than there are', async ({ open }) => {

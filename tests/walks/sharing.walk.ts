@@ -21,7 +21,7 @@ async function enter(open: Open, user: string, path: string) {
 
 const row = (page: Page, name: string) => page.getByRole('row', { name });
 
-walk('a stranger sees what the link allows, and nothing before its password', async ({ open, running }) => {
+walk('a stranger sees what a link allows, nothing before its password', async ({ open, order, running }) => {
   const headers = await signIn(running.address, 'milica.saric');
   const call = async (method: string, path: string, body?: object) => {
     const answer = await fetch(`${running.address}/v1${path}`, {
@@ -72,6 +72,10 @@ walk('a stranger sees what the link allows, and nothing before its password', as
   await page.goto('/s/sample-pregled-dokumenata');
   await page.getByRole('button', { name: 'Otvori' }).first().click();
   await page.getByRole('document', { name: 'Ponuda 44-26.pdf' }).getByText('Ventili DN50').first().waitFor();
+  // A download that fails takes nothing from what he sees.
+  await order({ method: 'GET', path: '/share/public/', kind: 'error', status: 403 });
+  await page.getByRole('button', { name: 'Preuzmi sve' }).click();
+  await page.getByText('Preuzimanje nije uspelo. Pokušajte ponovo.').waitFor();
   const download = page.waitForEvent('download');
   await page.getByRole('button', { name: 'Preuzmi sve' }).click();
   expect((await download).suggestedFilename()).toBe('Dokumenti za mart.zip');

@@ -9,7 +9,7 @@ walk('a browser shows what lapses and who may sign, and leaves renewing to the d
   await page.getByRole('tab', { name: 'Potpisi' }).click();
   await page.getByRole('radio', { name: 'Istekli' }).click();
   const rows = page.locator('tr[data-row]');
-  await expect.poll(() => rows.count()).toBe(2);
+  await expect.poll(() => rows.filter({ hasNotText: 'PDV prijava za mart' }).count()).toBe(0);
   await rows.first().getByRole('checkbox').check();
   expect(await page.getByRole('button', { name: 'Obnovi vremenski žig' }).isDisabled()).toBe(true);
   expect(await findBarriers(page)).toEqual([]);

@@ -160,7 +160,12 @@ walk('a form that was left by the way back does not return on the next step', as
   await page.getByRole('textbox', { name: 'Naziv' }).fill('Toner');
 
   await page.evaluate(() => history.back());
-  await page.getByRole('button', { name: 'Odbaci izmene' }).click();
+  const discard = page.getByRole('button', { name: 'Odbaci izmene' });
+  await discard.waitFor();
+  // An impatient second step asks no second question, which would name the first one as the form.
+  await page.evaluate(() => history.back());
+  await page.getByText('„Novi partner“').waitFor();
+  await discard.click();
   await page.waitForURL('**/company/calendar');
   await page.evaluate(() => history.back());
   await page.waitForURL(home);

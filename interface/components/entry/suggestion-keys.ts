@@ -3,7 +3,7 @@ export type Suggestions = { isOpen: boolean; highlighted: number; move: (step: n
 
 type Deeds = {
   suggestions: Suggestions;
-  /** Takes what is highlighted, or what was meant. */
+  /** Takes what is highlighted, or what was typed, and leads on to the amounts. */
   choose: () => void;
   /** Makes a line of what was typed. */
   add: () => void;
@@ -14,7 +14,7 @@ export function answerEntryKey(event: KeyboardEvent, { suggestions, choose, add 
   // With Ctrl it sends the form.
   if (event.isComposing || event.ctrlKey || event.metaKey) return;
   if (event.key === 'Enter') {
-    if (suggestions.isOpen) choose();
+    if (suggestions.isOpen || isNaming(event.target)) choose();
     else add();
   } else if (!suggestions.isOpen) return;
   else if (event.key === 'ArrowDown') suggestions.move(1);
@@ -24,6 +24,10 @@ export function answerEntryKey(event: KeyboardEvent, { suggestions, choose, add 
   event.preventDefault();
   event.stopPropagation();
 }
+
+/** After a name comes the rest of the line, also where there is nothing to suggest. */
+const isNaming = (field: EventTarget | null) =>
+  field instanceof HTMLInputElement && field.ariaAutoComplete === 'list' && field.value.trim() !== '';
 
 /** What a field carries whose suggestions lie in a `SuggestionList` with this id. */
 export const suggestionField = (listId: string, suggestions: Suggestions) =>

@@ -12,7 +12,7 @@ import { refused } from '#core/refused-request.double.ts';
 import { useAnswers } from '#core/answers.double.ts';
 import { toastStore } from '#core/toasts.svelte.ts';
 import { EventEditor } from './editor.svelte.ts';
-import { newEventForm } from './event-form.ts';
+import { moveStart, newEventForm } from './event-form.ts';
 import { eventsOn, placeByMinute } from './events-of-day.ts';
 import { CalendarStore } from './store.svelte.ts';
 
@@ -146,6 +146,17 @@ test('a day shows whole days first, and an event of several days on each of them
   const idsOn = (day: string) => eventsOn(events, day).map(({ id }) => id);
   expect(idsOn('2025-05-28')).toEqual(['trip', 'early', 'late']);
   expect(idsOn('2025-05-29')).toEqual(['trip', 'next']);
+});
+
+test.each([
+  ['a later hour', { start_time: '23:30' }, { end_date: '2026-03-02', end_time: '01:00' }],
+  ['an earlier day', { start_date: '2026-02-27' }, { end_date: '2026-02-27', end_time: '10:30' }],
+  ['no hour', { start_time: '' }, {}]
+])('an event that is moved to %s keeps its length', (_where, start, end) => {
+  const day = { start_date: '2026-03-01', end_date: '2026-03-01' };
+  expect(moveStart({ ...day, start_time: '09:00', end_time: '10:30' }, start)).toEqual({ ...start, ...end });
+  // Who mends the start of an event that ends too early means that end.
+  expect(moveStart({ ...day, start_time: '12:00', end_time: '10:30' }, start)).toEqual(start);
 });
 
 test('events of one time share the width, and what follows them has it all again', () => {

@@ -42,7 +42,7 @@ function sortCompanies(accesses: CompanyAccess[], search: string, priorityIds: R
   const nameOf = (access: CompanyAccess) => access.company_name ?? '';
   const isPrior = (access: CompanyAccess) => priorityIds.has(String(access.company_id));
   return accesses
-    .filter((access) => !wanted || foldLetters(nameOf(access)).includes(wanted))
+    .filter((access) => !wanted || foldLetters(`${nameOf(access)} ${access.company_pib}`).includes(wanted))
     .sort(
       (a, b) => Number(isPrior(b)) - Number(isPrior(a)) || nameOf(a).localeCompare(nameOf(b), getIntlLocale())
     );

@@ -15,7 +15,7 @@ import { DespatchEditor } from './form/store.svelte.ts';
 import { buildDespatchRow, isDespatchNeedsAction } from './list/rows.ts';
 import { DespatchNumber } from './next-number.svelte.ts';
 import { PaperNote } from './paper/store.svelte.ts';
-import { isDecimalText } from './viewer/decimal-text.ts';
+import { readQuantity } from './viewer/decimal-text.ts';
 import {
   buildDespatchActionRequest,
   checkDeliveryDate,
@@ -166,15 +166,17 @@ test('goods are received today or before', () => {
 });
 
 test.each([
-  ['1.5', true],
-  ['', true],
-  ['5.', true],
-  ['.', false],
-  ['-1', false],
-  ['1e3', false],
-  ['1.2.3', false]
-])('"%s" is a quantity: %s', (text, isQuantity) => {
-  expect(isDecimalText(text)).toBe(isQuantity);
+  ['1,5', 1.5],
+  ['1.5', 1.5],
+  ['1.200', 1200],
+  ['', 0],
+  ['5.', 5],
+  ['.', undefined],
+  ['-1', undefined],
+  ['1e3', undefined],
+  ['1.2.3', undefined]
+])('who types "%s" has received %s', (text, quantity) => {
+  expect(readQuantity(text)).toBe(quantity);
 });
 
 test('a note on paper stays open when the service has something against it', async () => {

@@ -12,7 +12,6 @@ export { drive } from './folder-picker.ts';
 export { default as CertificateChoice } from './signing/CertificateChoice.svelte';
 export { default as SignaturePicture } from './signing/SignaturePicture.svelte';
 export { signPdf } from './signing/sign-pdf.ts';
-export { isExpired, listCertificates } from './signing/certificates.ts';
 export {
   acquireContentEditSession,
   isRevisionConflict,

@@ -87,7 +87,8 @@ export class ReceiptList {
         params: { receiptId: receipt.id },
         body: { is_warranty: isWarranty, warranty_years: receipt.warranty_years }
       });
-      reportSuccess(translate(isWarranty ? 'fiscal.markedWarranty' : 'fiscal.unmarkedWarranty'));
+      const marked = receipt.warranty_years ? 'fiscal.markedWarranty' : 'fiscal.markedWithoutYears';
+      reportSuccess(translate(isWarranty ? marked : 'fiscal.unmarkedWarranty'));
       receiptChanges.tell();
     } catch (error) {
       this.#mark(receipt.id, receipt.is_warranty);

@@ -39,6 +39,11 @@ export class Inventory {
 
   load = async (warehouse_id = this.warehouseId, signal?: AbortSignal) => {
     if (!warehouse_id) return;
+    // What lies elsewhere must not stand below this warehouse's name, however long the answer takes.
+    if (this.items?.some((item) => item.warehouse_id !== warehouse_id)) {
+      this.items = undefined;
+      this.movements = [];
+    }
     const options = { query: { warehouse_id }, signal };
     const [items, { transactions, total }] = await Promise.all([
       apiClient.call(listInventoryItems, options),

@@ -7,11 +7,10 @@ import { getMeasureUnits } from '#core/units.ts';
 
 export const unitName = (code: string) =>
   getMeasureUnits().find(({ value }) => value === code)?.label ?? code;
-/** "27 m", where the unit has a sign that everybody knows. */
-export const writeQuantity = (quantity: number, unit: string) =>
-  `${formatNumber(quantity, { maximumFractionDigits: 6 })} ${translateAny(`inventoryPage.unitSigns.${unit}`, {
-    default: unitName(unit)
-  })}`;
+/** "m", where the unit has a sign that everybody knows. */
+const signOf = (unit: string) => translateAny(`inventoryPage.unitSigns.${unit}`, { default: unitName(unit) });
+const writeNumber = (quantity: number) => formatNumber(quantity, { maximumFractionDigits: 6 });
+export const writeQuantity = (quantity: number, unit: string) => `${writeNumber(quantity)} ${signOf(unit)}`;
 
 export function statusOf({ tracked, low_stock }: Pick<InventoryItem, 'tracked' | 'low_stock'>) {
   if (!tracked) return translate('inventoryPage.statusUntracked');
@@ -39,7 +38,7 @@ export function stockFailure(error: unknown) {
   return answer.items
     .map(({ name, sku, available, unit }) =>
       translate('inventoryPage.errors.available', {
-        values: { name: name || sku, available: formatNumber(available), unit: unitName(unit) }
+        values: { name: name || sku, available: writeNumber(available), unit: signOf(unit) }
       })
     )
     .join('; ');

@@ -15,15 +15,11 @@ export class PayableCase {
   draft = $state.raw<ApDraft>();
   error = $state('');
   busy = $state<CaseDeed>();
-  readonly isForbidden = !coreApi.hasPermission('ap-cases-read');
-
-  constructor() {
-    if (this.isForbidden) this.error = translate('accountsPayable.errors.forbidden');
-  }
+  readonly isForbidden = $derived(!coreApi.hasPermission('ap-cases-read'));
 
   load = async (caseId: string, signal: AbortSignal) => {
+    this.error = this.isForbidden ? translate('accountsPayable.errors.forbidden') : '';
     if (this.isForbidden) return;
-    this.error = '';
     try {
       const [payable, draft] = await Promise.all([
         accountsPayableApi.payable(caseId, { signal }),
@@ -47,36 +43,28 @@ export class PayableCase {
       accountsPayableApi.confirmDraft(payable, this.draft!)
     );
   remedy = (exception: ApException, kind: RemediationKind) =>
-    this.#do(kind, 'accountsPayable.exceptions.remedied', async ({ id }) => {
-      await accountsPayableApi.remedy(exception, kind);
-      return accountsPayableApi.payable(id);
-    });
+    this.#do(kind, 'accountsPayable.exceptions.remedied', () => accountsPayableApi.remedy(exception, kind));
 
-  async #do(
-    deed: CaseDeed,
-    success: PlainMessageKey,
-    work: (payable: ApCaseDetail) => Promise<ApCaseDetail>
-  ) {
+  async #do(deed: CaseDeed, success: PlainMessageKey, work: (payable: ApCaseDetail) => Promise<unknown>) {
     const { payable } = this;
     if (!payable || this.busy) return;
-    const isShown = () => this.payable?.id === payable.id;
     this.busy = deed;
     try {
-      const answer = await work(payable);
-      const draft = await accountsPayableApi.previewDraft(payable.id);
-      if (isShown()) {
-        this.payable = answer;
-        this.draft = draft;
-      }
+      await work(payable);
       reportSuccess(translate(success));
       payableChanges.tell();
     } catch (error) {
       reportFailure(error, apFailures);
-      // Somebody else may have carried it on meanwhile.
-      const current = await accountsPayableApi.payable(payable.id).catch(() => undefined);
-      if (current && isShown()) this.payable = current;
-    } finally {
-      this.busy = undefined;
     }
+    // Also after a failure: somebody else may have carried it on meanwhile.
+    const [current, draft] = await Promise.all([
+      accountsPayableApi.payable(payable.id),
+      accountsPayableApi.previewDraft(payable.id)
+    ]).catch(() => []);
+    if (current && this.payable?.id === payable.id) {
+      this.payable = current;
+      this.draft = draft;
+    }
+    this.busy = undefined;
   }
 }

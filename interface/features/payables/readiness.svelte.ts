@@ -6,11 +6,12 @@ import { payableChanges } from './changes.svelte.ts';
 
 /** How ready the company is, and what waits in each list. The pages work without it. */
 export function loadReadiness() {
+  const mayAsk = () => coreApi.hasPermission('ap-cases-read') || coreApi.hasPermission('ap-approvals-decide');
   let readiness = $state.raw<PayablesReadiness>();
   load(
-    () => payableChanges.count,
+    () => [mayAsk(), payableChanges.count],
     async (_, signal) => {
-      if (!coreApi.hasPermission('ap-cases-read') && !coreApi.hasPermission('ap-approvals-decide')) return;
+      if (!mayAsk()) return;
       readiness = await accountsPayableApi.readiness({ signal }).catch(() => readiness);
     }
   );

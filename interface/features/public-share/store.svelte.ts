@@ -1,7 +1,7 @@
 import { getPublicContent, getPublicShare, openPublicShare, type PublicShare } from '#contract/share.ts';
 import { codeOf, failureText } from '#core/failures.ts';
 import { publicApiClient } from '#core/http.ts';
-import { platformProvider } from '#platform/provider.ts';
+import { saveToComputer } from '#core/save-to-computer.ts';
 
 export const passwordCodes = ['WRONG_PASSWORD', 'PASSWORD_REQUIRED', 'TOO_MANY_TRIES'] as const;
 export const closedCodes = ['SHARE_NOT_FOUND', 'SHARE_EXPIRED', 'SHARE_USED_UP'] as const;
@@ -79,13 +79,18 @@ export class SharedLink {
 
   #refuse(error: unknown) {
     const code = codeOf(error);
-    const closed = closedCodes.find((known) => known === code);
     this.passwordCode = passwordCodes.find((known) => known === code);
-    if (closed) {
-      this.closed = closed;
-      this.share = undefined;
-      this.preview = undefined;
-    } else if (!this.passwordCode) this.failure = failureText(error);
+    if (!this.#isClosed(error) && !this.passwordCode) this.failure = failureText(error);
+  }
+
+  /** The sender may take the link back while somebody looks at it. */
+  #isClosed(error: unknown) {
+    const code = codeOf(error);
+    const closed = closedCodes.find((known) => known === code);
+    if (!closed) return false;
+    this.closed = closed;
+    this.share = this.preview = undefined;
+    return true;
   }
 
   /** Shows the shared file in place, or one document of a digest. */
@@ -105,12 +110,10 @@ export class SharedLink {
     try {
       const blob = await this.#read({ document_id: document?.id, download: true });
       const fileName = document?.name ?? (kind === 'digest' ? `${document_name}.zip` : document_name);
-      const result = await platformProvider.files.saveFile({ blob, fileName: withEnding(fileName, blob) });
-      if (result === 'failed') throw new Error(`"${fileName}" could not be saved`);
+      await saveToComputer(blob, withEnding(fileName, blob));
     } catch (error) {
       console.warn('A shared document could not be downloaded', error);
-      this.downloadFailed = true;
-      this.#refuse(error);
+      this.downloadFailed = !this.#isClosed(error);
     } finally {
       this.downloading = false;
     }

@@ -334,7 +334,7 @@ test('the groups of the system and of other companies stay as they are', async (
     code: 'SYSTEM_GROUP'
   });
   expect(await nikola.call(renameDocumentGroup, { params: { groupId: own.id }, ...rename })).toMatchObject({
-    code: 'FORBIDDEN'
+    code: 'NOT_FOUND'
   });
 });
 

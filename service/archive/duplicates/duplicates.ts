@@ -9,6 +9,7 @@ import type { LibraryDocument } from '#contract/archive-documents.ts';
 import { drivePermission, type DriveNode } from '#contract/drive.ts';
 import { userIdOf } from '../../core/access.ts';
 import type { Database } from '../../core/database.ts';
+import { dayOf } from '../../core/days.ts';
 import { handle } from '../../core/handle.ts';
 import { defineJob, startJob } from '../../core/jobs.ts';
 import { showNodes, visitOf, wayTo } from '../../drive/nodes.ts';
@@ -165,6 +166,6 @@ const ofFile = (node: DriveNode, place: string): DuplicateFile => ({
   file_name: node.name,
   mime_type: node.mime_type,
   place,
-  date: node.created_at.slice(0, 10),
+  date: dayOf(node.created_at),
   may_delete: (node.allow_mask & drivePermission.delete) !== 0
 });

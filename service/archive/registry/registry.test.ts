@@ -13,6 +13,7 @@ import {
   type DelovodnikEntry,
   type DelovodnikForm
 } from '#contract/registry-book.ts';
+import { dayOf } from '../../core/days.ts';
 import { useService } from '../../core/service.double.ts';
 
 const { db, person } = useService();
@@ -34,7 +35,7 @@ const blank: DelovodnikForm = {
 };
 const add = (who: Person, form: Partial<DelovodnikForm>, year = 2019) =>
   who.call(addRegistryEntry, { body: { ...blank, ...form, year } });
-const thisYear = String(new Date().getFullYear());
+const thisYear = dayOf(new Date().toISOString()).slice(0, 4);
 const list = (who: Person, query: object = {}, year = thisYear) =>
   who.call(listRegistryEntries, { params: { year }, query });
 
@@ -81,7 +82,8 @@ test('what is archived and issued enters the book once, and hiding it changes no
     body: { operation_id: 'send-1' }
   });
 
-  const last = before.at(-1)!.redni_broj;
+  // On the first days of a year the book is still empty.
+  const last = before.at(-1)?.redni_broj ?? 0;
   const all = await list(milica);
   expect(all.slice(before.length)).toMatchObject([
     { redni_broj: last + 1, sadrzaj: 'Odluka o popisu', document_file_type: 'txt' },
@@ -110,7 +112,7 @@ test('a file has one entry, made by somebody who may see it', async () => {
     { id: milica.companyId }
   )!;
   const link = { drive_node_id: String(file.id) };
-  expect(await add(await person('vrsac.prodaja', 'Vršac'), link)).toMatchObject({ code: 'FORBIDDEN' });
+  expect(await add(await person('vrsac.prodaja', 'Vršac'), link)).toMatchObject({ code: 'NOT_FOUND' });
   expect(await add(milica, link)).toMatchObject({ ...link, document_file_type: 'docx' });
   expect(await add(milica, link)).toMatchObject({ code: 'ALREADY_REGISTERED' });
 });

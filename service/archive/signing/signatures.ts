@@ -140,7 +140,7 @@ handleSlowly(listExpiringSignatures, async ({ service, db, caller, company, now,
       id: String(id),
       drive_node_id: String(id),
       timestamp_is_placeholder: Boolean(row.timestamp_is_placeholder),
-      days_left: daysBetween(today, row.timestamp_valid_until.slice(0, 10))
+      days_left: daysBetween(today, dayOf(row.timestamp_valid_until))
     }));
 });
 

@@ -167,5 +167,5 @@ test('a signed internal act registers the certificate that has signed it', async
   expect(type).toBe('application/pdf');
   expect(Buffer.from(bytes).equals(signed)).toBe(true);
   const stranger = await running.person('vrsac.prodaja', 'Vršac');
-  expect(await stranger.send('GET', path)).toMatchObject({ status: 403 });
+  expect(await stranger.send('GET', path)).toMatchObject({ status: 404 });
 });

@@ -38,6 +38,7 @@ export class InternalActs {
   form = $state({ ...emptyForm });
   certificate = $state.raw<SigningCertificate>();
   company = $state.raw<Awaited<ReturnType<typeof coreApi.getCompanyData>>>();
+  isLoadingCompany = $state(false);
   step = $state<'form' | 'preview'>('form');
 
   isCheckingNumber = $state(false);
@@ -62,6 +63,7 @@ export class InternalActs {
   readonly isComplete = $derived(
     Object.values(this.#written).every(Boolean) &&
       this.certificate !== undefined &&
+      expiryDateOf(this.certificate) >= localDay() &&
       Boolean(this.company) &&
       !this.numberFault
   );
@@ -74,6 +76,12 @@ export class InternalActs {
     } finally {
       if (!signal?.aborted) this.isLoading = false;
     }
+  };
+
+  loadCompany = async () => {
+    this.isLoadingCompany = true;
+    this.company = await coreApi.getCompanyData();
+    this.isLoadingCompany = false;
   };
 
   /** Whether the number is free is asked once the typing pauses; only the last answer counts. */

@@ -67,9 +67,12 @@ export class ProfileEditor {
       const body = { ...$state.snapshot(this.form), version };
       this.#take(await apiClient.call(saveCompanySettings, { params: { companyId }, body }));
     } catch (error) {
-      // Once the user has heard that a colleague was quicker, his next save counts.
+      // Once the user has heard that a colleague was quicker, his next save counts, and only for what he has changed.
       if (isAxiosError(error) && error.response?.status === 409) {
+        const seen = profileOf(this.company!);
+        const own = Object.entries(this.form).filter(([name, value]) => value !== seen[name as Field]);
         this.company = await apiClient.call(getCompanyData, { params: { companyId } });
+        this.form = { ...profileOf(this.company), ...Object.fromEntries(own) };
       }
       throw new Error(failureReason(error, { VERSION_CONFLICT: 'errors.recordChangedMeanwhile' }), {
         cause: error

@@ -54,7 +54,7 @@ export class Edits {
       message: translate('confirm.leaveForm', { values: { form: name } }),
       confirmText: translate('confirm.leave'),
       cancelText: translate('confirm.stay'),
-      tone: 'info'
+      danger: true
     });
     if (!agreed || this.#count !== count) return false;
     this.#givenUp = count;

@@ -67,7 +67,6 @@ export class PdfEditor {
   isSearching = $state(false);
   matches = $state.raw<SearchResult[]>([]);
   currentMatch = $state(0);
-  container?: HTMLElement;
 
   /** Counts what the user did; a save that ends clears only what it has stored. */
   changes = $state(0);

@@ -240,6 +240,10 @@ export class PdfView {
     void this.#scrollTo(pageIndex + 1, (rects[0]?.origin.y ?? 0) / height);
   }
 
+  focus() {
+    this.container?.focus({ preventScroll: true });
+  }
+
   endSearch() {
     this.#search?.abort({ code: 9, message: 'Another search' });
     this.#search = undefined;

@@ -30,7 +30,12 @@ export async function loadPreview(nodeId: string, revision: number, signal: Abor
   for (const delay of pendingPauses) {
     try {
       const picture = await inTurn(signal, () =>
-        apiClient.call(getDriveThumbnail, { params: { nodeId }, query: { revision }, signal })
+        apiClient.call(getDriveThumbnail, {
+          params: { nodeId },
+          query: { revision },
+          signal,
+          skipErrorReportPrompt: true
+        })
       );
       if (picture.size > 0) return picture;
     } catch {

@@ -1,3 +1,4 @@
+import { writeDay } from '#components/date/written-date.ts';
 import type { PlainMessageKey } from '#core/failures.ts';
 import { getIntlLocale } from '#core/language.svelte.ts';
 
@@ -43,11 +44,6 @@ function show(value: unknown, kind: Kind, currency: string, locale: string) {
     }).format(Number(text));
     return currency ? `${amount} ${currency.toUpperCase()}` : amount;
   }
-  if (kind === 'date') {
-    const day = text.slice(0, 10);
-    const date = new Date(`${day}T00:00`);
-    const isDay = /^\d{4}-\d\d-\d\d$/.test(day) && !Number.isNaN(date.getTime());
-    return isDay ? new Intl.DateTimeFormat(locale, { dateStyle: 'medium' }).format(date) : text;
-  }
+  if (kind === 'date') return writeDay(text.slice(0, 10), locale) || text;
   return text;
 }

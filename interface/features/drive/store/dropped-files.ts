@@ -2,15 +2,17 @@
 export type FoundFile = { file: File; folder: string };
 export type FoundFiles = { files: FoundFile[]; emptyFolders: string[] };
 
+/** Left in folders by the operating system and open editors: nobody wants it, nor to be asked about it next time. */
+const isLitter = ({ name }: { name: string }) =>
+  /^(\.DS_Store|\._.*|Thumbs\.db|desktop\.ini|~\$.*)$/i.test(name);
+
 /** Files that were chosen; whole folders bring their path along. */
 export function filesOf(files: Iterable<File>): FoundFiles {
-  return {
-    files: Array.from(files, (file) => ({
-      file,
-      folder: file.webkitRelativePath.split('/').slice(0, -1).join('/')
-    })),
-    emptyFolders: []
-  };
+  const found = Array.from(files, (file) => ({
+    file,
+    folder: file.webkitRelativePath.split('/').slice(0, -1).join('/')
+  }));
+  return { files: found.filter(({ file, folder }) => !folder || !isLitter(file)), emptyFolders: [] };
 }
 
 /** What was dropped, with all that lies in its folders. To be called before the first `await`. */
@@ -44,7 +46,7 @@ async function readFolder(folder: FileSystemDirectoryEntry) {
     const part = await new Promise<FileSystemEntry[]>((resolve, reject) =>
       reader.readEntries(resolve, reject)
     );
-    if (part.length === 0) return all;
+    if (part.length === 0) return all.filter((entry) => !isLitter(entry));
     all.push(...part);
   }
 }

@@ -53,7 +53,8 @@ class DocumentPingStore {
   async loadUnread({ companyId, signal }: { companyId: string; signal?: AbortSignal }) {
     const { summaries, total } = await apiClient.call(listDocumentPings, {
       headers: { company_id: companyId },
-      signal
+      signal,
+      skipErrorReportPrompt: true
     });
     if (signal?.aborted) return;
     this.companyId = companyId;

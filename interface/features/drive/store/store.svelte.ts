@@ -86,10 +86,12 @@ export class DriveStore extends DriveBrowsing {
     const { provider } = this.workspaces.find(({ id }) => id === item.workspace_id) ?? {};
     const record = { ...item, workspace: { ...item.workspace, provider } };
     documentPanels.open(record, item.document_id ? 'document' : 'drive', options);
-    apiClient.call(noteDriveAccess, { params: { nodeId: item.id } }).catch((error: unknown) => {
-      // Gone meanwhile. Otherwise only the list of recent files and the marks beside names would miss it.
-      if (isAxiosError(error) && error.response?.status === 404) void this.reload();
-    });
+    apiClient
+      .call(noteDriveAccess, { params: { nodeId: item.id }, skipErrorReportPrompt: true })
+      .catch((error: unknown) => {
+        // Gone meanwhile. Otherwise only the list of recent files and the marks beside names would miss it.
+        if (isAxiosError(error) && error.response?.status === 404) void this.reload();
+      });
     folderActivityStore.markNodeSeen(item.id).catch(() => {});
   }
 
@@ -404,13 +406,21 @@ export class DriveStore extends DriveBrowsing {
   }
 
   async restoreItems(ids = this.selection.ids): Promise<BatchAnswer> {
-    const result = await this.#change('restore', ids, () => restore(ids));
+    let movedToRoot = 0;
+    const result = await this.#change('restore', ids, () =>
+      restore(ids, (answer) => (movedToRoot += answer.moved_to_root))
+    );
     if (!('succeededIds' in result) || result.succeededIds.length === 0) return result;
     if (this.view === 'trash') this.drop(result.succeededIds);
     this.#finish(
       'restore',
       result.succeededIds.length,
-      this.#trashing(result.succeededIds, translate('drive.restore'))
+      this.#trashing(result.succeededIds, translate('drive.restore')),
+      movedToRoot > 0
+        ? translate('drive.restoredToRoot', {
+            values: { drive: this.activeWorkspace!.name }
+          })
+        : ''
     );
     return result;
   }
@@ -456,11 +466,10 @@ export class DriveStore extends DriveBrowsing {
     }
   }
 
-  #finish(action: 'move' | 'copy' | 'delete' | 'restore', count: number, entry: HistoryEntry) {
+  #finish(action: 'move' | 'copy' | 'delete' | 'restore', count: number, entry: HistoryEntry, remark = '') {
     this.#history.record(entry);
-    this.notices.succeed(action, translate(`drive.done.${action}`, { values: { count } }), () =>
-      this.undo(entry)
-    );
+    const text = translate(`drive.done.${action}`, { values: { count } });
+    this.notices.succeed(action, remark ? `${text}. ${remark}` : text, () => this.undo(entry));
   }
 
   // ---- Undo
@@ -748,9 +757,10 @@ const trash = (ids: string[]) =>
     return { count: answer.deleted, errors: answer.errors };
   });
 
-const restore = (ids: string[]) =>
+const restore = (ids: string[], hear?: (answer: { moved_to_root: number }) => void) =>
   inBatches(ids, async (node_ids, operation_id) => {
     const answer = await apiClient.call(restoreDriveNodes, { body: { node_ids, operation_id } });
+    hear?.(answer);
     return { count: answer.restored, errors: answer.errors };
   });
 

@@ -8,7 +8,7 @@ import { isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
-import type { InvoiceLine, InvoiceLines } from './invoice-lines.svelte.ts';
+import type { EntryLine, InvoiceLine, InvoiceLines } from './invoice-lines.svelte.ts';
 
 const mostSuggested = 8;
 
@@ -43,6 +43,19 @@ export class Catalogue {
       if (fits) found.push(article);
     }
     return found;
+  }
+
+  /** An article's price holds in its own currency. In another one it must be typed, and no line keeps the old number. */
+  followCurrency(lines: InvoiceLines, currency: string) {
+    for (const line of lines.rows) lines.changeLine(line, this.#priceIn(currency, line));
+    lines.changeEntry(this.#priceIn(currency, lines.entry));
+  }
+
+  #priceIn(currency: string, { sellable_id, jm_price: price }: EntryLine) {
+    const article = this.articles.find(({ id }) => id === sellable_id);
+    if (article?.currency === currency && price === '') return { jm_price: article.jm_price };
+    if (article && article.currency !== currency && price === article.jm_price) return { jm_price: '' };
+    return {};
   }
 
   /** Keeps a line that was typed by hand for the next invoices. */

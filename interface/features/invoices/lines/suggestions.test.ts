@@ -5,15 +5,11 @@ import { InvoiceLines } from './invoice-lines.svelte.ts';
 import { ArticleSuggestions } from './suggestions.svelte.ts';
 
 const articles = [
-  { id: 'a', sifra: 'H10', name: 'Hleb crni' },
-  { id: 'b', sifra: 'H1', name: 'Hleb beli' }
+  { id: 'a', sifra: 'H10', name: 'Hleb crni', jm: 'H87', jm_price: 120, currency: 'RSD' },
+  { id: 'b', sifra: 'H1', name: 'Hleb beli', jm: 'H87', jm_price: 90, currency: 'RSD' }
 ] as Sellable[];
 
-test.each([
-  ['its whole code', 'buyers_item_id', 'h1', 'b'],
-  ['its whole name', 'name', 'hleb beli', 'b'],
-  ['a part that several have', 'name', 'hleb', undefined]
-] as const)('an article is meant by %s', (_words, field, typed, meant) => {
+function open() {
   const lines = new InvoiceLines({
     isDomestic: true,
     defaultCategory: 'S20',
@@ -22,8 +18,31 @@ test.each([
   });
   const catalogue = new Catalogue();
   catalogue.articles = articles;
-  const suggestions = new ArticleSuggestions(lines, catalogue, true);
+  return { lines, catalogue, suggestions: new ArticleSuggestions(lines, catalogue, true) };
+}
+
+test.each([
+  ['its whole code', 'buyers_item_id', 'h1', 'b'],
+  ['its whole name', 'name', 'hleb beli', 'b'],
+  ['a part that several have', 'name', 'hleb', undefined]
+] as const)('an article is meant by %s', (_words, field, typed, meant) => {
+  const { lines, suggestions } = open();
   lines.changeEntry({ [field]: typed });
   suggestions.suggestCatalogueItems(field);
   expect(suggestions.meant?.id).toBe(meant);
+});
+
+test('no price goes from one currency into another', () => {
+  const { lines, catalogue, suggestions } = open();
+  for (const article of articles) {
+    suggestions.pick(article, 'RSD');
+    lines.addLine();
+  }
+  lines.changeLine(lines.rows[1]!, { jm_price: 1.5 });
+  const prices = (currency: string) => {
+    catalogue.followCurrency(lines, currency);
+    return lines.rows.map(({ jm_price: price }) => price);
+  };
+  expect(prices('EUR')).toEqual(['', 1.5]);
+  expect(prices('RSD')).toEqual([120, 1.5]);
 });

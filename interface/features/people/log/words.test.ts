@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import type { Endpoint } from '#contract/endpoint.ts';
 import { auditSubject, listDetails } from './words.ts';
 
 test.each([
@@ -9,6 +10,21 @@ test.each([
   ['/something/new', {}, '/something/new']
 ])('a change at %s is named', (path, details, words) => {
   expect(auditSubject({ path, details })).toBe(words);
+});
+
+test('whatever is logged for a company has a name', () => {
+  const contract: Record<string, Record<string, unknown>> = import.meta.glob('/contract/*.ts', {
+    eager: true
+  });
+  const paths = Object.values(contract)
+    .flatMap((family) => Object.values(family) as Partial<Endpoint>[])
+    .filter(
+      ({ method, access, audit }) =>
+        method && method !== 'GET' && access?.kind === 'company' && audit !== false
+    )
+    .map(({ path }) => path!.replace(/:\w+/g, '0198'));
+  expect(paths.length).toBeGreaterThan(100);
+  expect(paths.filter((path) => auditSubject({ path, details: {} }) === path)).toEqual([]);
 });
 
 test('what was sent is listed value by value', () => {

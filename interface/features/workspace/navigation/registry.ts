@@ -134,6 +134,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'drive',
         id: 'drive',
         href: '/company/drive',
+        contains: ['/company/shared-with-me'],
         icon: 'lucide:hard-drive',
         labelKey: 'drive.title'
       },
@@ -141,7 +142,13 @@ export const navigationRegistry: NavItem[] = [
         key: 'archive',
         id: 'archive',
         href: '/company/documents',
-        contains: ['/company/arhiva', '/company/delovodnik', '/company/deadlines', '/company/duplicates'],
+        contains: [
+          '/company/archive',
+          '/company/arhiva',
+          '/company/delovodnik',
+          '/company/deadlines',
+          '/company/duplicates'
+        ],
         icon: 'lucide:archive',
         labelKey: 'archive.title',
         permission: 'archive-document'

@@ -10,6 +10,7 @@ import {
 } from '@univerjs/presets';
 import { foldLetters } from '#domain/search-text.ts';
 import type { Shift } from '#documents/sheets/references.ts';
+import { reportFailure } from '#core/failures.ts';
 import { getLanguage } from '#core/language.svelte.ts';
 import type { Edits } from '../edits.svelte.ts';
 import { runEngine } from '../engines.ts';
@@ -88,7 +89,7 @@ export class OpenWorkbook {
       const isEdit = id.startsWith('sheet.mutation.') && !ownWork.test(id) && !options?.fromFormula;
       if (isEdit && this.isReady) {
         this.#edits.add();
-        void this.#focus();
+        void this.focus();
       }
       if (typing.test(id)) this.#edits.isTyping = book.isCellEditing();
       else if (id === 'sheet.operation.set-cell-edit-visible' && !book.isCellEditing())
@@ -106,11 +107,11 @@ export class OpenWorkbook {
     this.isReady = true;
     this.#read();
     await tick();
-    await this.#focus();
+    await this.focus();
   }
 
   /** A tool that was pressed has the focus, but what is typed next belongs into the cells. */
-  async #focus() {
+  async focus() {
     const isWriting = () => document.activeElement?.matches('input, [contenteditable=true]');
     if (isWriting() || !(await menusGone()) || isWriting()) return;
     if (this.container?.isConnected) this.#layout?.focus(this.#book?.getId());
@@ -166,6 +167,16 @@ export class OpenWorkbook {
     if (!(await this.#book.endEditingAsync(true)))
       throw Object.assign(new Error('The cell could not be finished'), { code: 'OFFICE_EDIT_NOT_COMMITTED' });
   }
+
+  /** Into a cell that is half typed would go the words that are sought, too. */
+  startSearch = async () => {
+    try {
+      await this.commitCell();
+      this.isFinding = true;
+    } catch (error) {
+      reportFailure(error, { OFFICE_EDIT_NOT_COMMITTED: 'officeEditor.finishCell' });
+    }
+  };
 
   /** The file with all edits so far; it is always written from the one that was opened. */
   write = async () => {

@@ -53,7 +53,6 @@ export class WordDocument {
   searched = $state('');
   matches = $state.raw<Found[]>([]);
   currentMatch = $state(0);
-  container?: HTMLElement;
 
   constructor(edits: Edits) {
     this.#edits = edits;
@@ -62,7 +61,6 @@ export class WordDocument {
   /** Draws the document into an element, and answers how it is taken away again. */
   draw(host: HTMLElement, prepared: PreparedWord) {
     this.#prepared = prepared;
-    this.container = host;
     const root = createRoot(host);
     root.render(
       createElement(DocxEditor, {
@@ -199,12 +197,12 @@ export class WordDocument {
     const view = this.#headerViews.find((header) => header === this.#lastFocused) ?? this.#view;
     command(view.state, view.dispatch);
     this.#readHeaders();
-    void this.#focus(view);
+    void this.focus(view);
   };
 
-  async #focus(view = this.#view) {
+  focus = async (view = this.#view) => {
     if (await menusGone()) view.focus();
-  }
+  };
 
   get selectedText() {
     const { doc, selection } = this.#view.state;
@@ -215,7 +213,7 @@ export class WordDocument {
   cut = () => this.#copyBy('cut');
   copy = () => this.#copyBy('copy');
   async #copyBy(command: 'cut' | 'copy') {
-    await this.#focus();
+    await this.focus();
     document.execCommand(command);
   }
   async paste() {
@@ -226,7 +224,7 @@ export class WordDocument {
     if (!text) return;
     if (isHtml) view.pasteHTML(text);
     else view.pasteText(text);
-    await this.#focus();
+    await this.focus();
   }
 
   undo = () => void this.#editor?.getEditorRef()?.undo();
@@ -255,7 +253,7 @@ export class WordDocument {
   /** Answers whether the text still has room between them. */
   setMargins(margins: Margins) {
     const fits = setMargins(this.#editor!, margins);
-    if (fits) void this.#focus();
+    if (fits) void this.focus();
     return fits;
   }
 

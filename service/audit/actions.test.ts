@@ -1,0 +1,14 @@
+import { expect, test } from 'vitest';
+import { actionOf } from './actions.ts';
+
+test.each([
+  ['POST /drive/nodes/batch-delete', 'deleted'],
+  ['POST /drive/nodes/trash/empty', 'deleted'],
+  ['POST /drive/nodes/batch-restore', 'restored'],
+  ['POST /company/:companyId/ap/cases/:caseId/confirm-draft', 'approved'],
+  ['POST /company/:companyId/ap/cases/:caseId/submit-approval', 'sent'],
+  ['POST /document/invoice/accept-reject', 'changed'],
+  ['POST /company/:companyId/notes', 'created']
+])('%s is called "%s"', (call, action) => {
+  expect(actionOf(call)).toBe(action);
+});
