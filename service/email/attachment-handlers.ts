@@ -1,0 +1,147 @@
+import { buffer } from 'node:stream/consumers';
+import {
+  addEmailInvitation,
+  getEmailAttachmentContent,
+  getEmailAttachmentInsights,
+  getEmailInvitation,
+  saveEmailAttachment
+} from '#contract/email.ts';
+import { decodeText } from '#documents/reading/plain-text.ts';
+import { addEvent } from '../calendar/events.ts';
+import type { Database } from '../core/database.ts';
+import type { StoreFile } from '../core/files.ts';
+import { FileAnswer, handleSlowly } from '../core/handle.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import type { Service } from '../core/service.ts';
+import { findTarget, visitOf } from '../drive/nodes.ts';
+import { readFile } from '../drive/texts.ts';
+import { uploadInto } from '../drive/tree.ts';
+import { findReadableAttachment, type AttachmentRow } from './access.ts';
+import { readInvitation, toCalendarForm } from './invitation.ts';
+import { readMailFile } from './parse-mail.ts';
+import { openMailbox } from './providers.ts';
+import { findInbox } from './sync-job.ts';
+import { pathTo } from './thread-handlers.ts';
+
+/**
+ * The content of an attachment as a stored file. It is fetched from the mailbox when somebody wants it for the first
+ * time.
+ */
+export async function fetchAttachment(
+  service: Service,
+  { id, part, message_id: messageId, hash }: AttachmentRow,
+  store: StoreFile
+) {
+  const { db, files } = service;
+  if (hash) return { hash, size: await files.size(hash) };
+  const place = db.one<{ inbox_id: string; path: string; uid: number }>(
+    `SELECT inbox_id, path, uid FROM email_places JOIN email_folders ON email_folders.id = folder_id
+     WHERE message_id = :messageId LIMIT 1`,
+    { messageId }
+  );
+  const inbox = place && findInbox(db, place.inbox_id);
+  if (!inbox) throw new Refusal(410, 'MESSAGE_GONE', 'This message is no longer in the mailbox');
+  const mailbox = await openMailbox(service, inbox);
+  try {
+    const stored = await mailbox.in(place.path, async (folder) => {
+      if (!part.startsWith('#')) return store(await folder.file(place.uid, part));
+      const source = (await folder.sources([place.uid])).get(place.uid);
+      const content = source && (await readMailFile({ source, part }));
+      if (!content) throw new Refusal(410, 'MESSAGE_GONE', 'This message is no longer in the mailbox');
+      return store(content);
+    });
+    db.withoutWaiting(() => db.update('email_attachments', id, { hash: stored.hash }));
+    return stored;
+  } finally {
+    mailbox.close();
+  }
+}
+
+/** None of these can run script. */
+const shownInline = /^(application\/pdf|image\/(png|jpeg|gif|webp|bmp)|text\/plain)$/;
+
+handleSlowly(getEmailAttachmentContent, async (call) => {
+  const attachment = findReadableAttachment(call, call.params.emailAttachmentId);
+  const { hash } = await fetchAttachment(call.service, attachment, call.storeFile);
+  const type = attachment.mime_type;
+  return new FileAnswer(attachment.filename, type, { hash }, shownInline.test(type));
+});
+
+handleSlowly(saveEmailAttachment, async (call) => {
+  const { params, body, service, storeFile, change } = call;
+  const attachment = findReadableAttachment(call, params.emailAttachmentId);
+  findTarget(visitOf(call), body.parent_node_id);
+  const file = await fetchAttachment(service, attachment, storeFile);
+  return change(() => fileAttachment(visitOf(call), attachment, file, body.parent_node_id));
+});
+
+/** Puts an attachment into a folder of the drive, and notes where it went. */
+export function fileAttachment(
+  visit: ReturnType<typeof visitOf>,
+  { id, filename, mime_type: type }: AttachmentRow,
+  file: { hash: string; size: number },
+  folderId: string
+) {
+  const nodeId = uploadInto(
+    visit,
+    findTarget(visit, folderId),
+    { name: filename || 'attachment', type },
+    file,
+    { size: file.size, source: 'email' }
+  );
+  visit.db.update('email_attachments', id, { saved_node_id: nodeId });
+  return { node_id: String(nodeId), path: pathTo(visit, folderId) };
+}
+
+async function invitationIn(service: Service, attachment: AttachmentRow, store: StoreFile, now: string) {
+  const isCalendar = /calendar|ics/.test(attachment.mime_type) || /\.ics$/i.test(attachment.filename);
+  if (!isCalendar || attachment.size > 1_000_000) return;
+  const { hash } = await fetchAttachment(service, attachment, store);
+  return readInvitation(decodeText(await buffer(service.files.read(hash))), now);
+}
+
+/** The calendar's event that an invitation became, as long as it is there. */
+const eventOf = (db: Database, attachmentId: string) =>
+  db.one<{ event_id: string }>(
+    `SELECT event_id FROM email_invitations JOIN calendar_events ON calendar_events.id = event_id
+     WHERE attachment_id = :attachmentId`,
+    { attachmentId }
+  )?.event_id ?? null;
+
+handleSlowly(getEmailInvitation, async (call) => {
+  const attachment = findReadableAttachment(call, call.params.emailAttachmentId);
+  const invitation = await invitationIn(call.service, attachment, call.storeFile, call.now);
+  return invitation ? { ...invitation, event_id: eventOf(call.db, attachment.id) } : null;
+});
+
+handleSlowly(addEmailInvitation, async (call) => {
+  const { db, company, now, change } = call;
+  const attachment = findReadableAttachment(call, call.params.emailAttachmentId);
+  const invitation = await invitationIn(call.service, attachment, call.storeFile, now);
+  if (!invitation) throw notFound('This invitation');
+  return change(() => {
+    const known = eventOf(db, attachment.id);
+    if (known) return { event_id: known };
+    const { id } = addEvent(db, company.id, toCalendarForm(invitation), now);
+    db.run('INSERT OR REPLACE INTO email_invitations VALUES (:attachmentId, :id)', {
+      attachmentId: attachment.id,
+      id
+    });
+    return { event_id: id };
+  });
+});
+
+handleSlowly(getEmailAttachmentInsights, async (call) => {
+  const attachment = findReadableAttachment(call, call.params.emailAttachmentId);
+  const { hash, size } = await fetchAttachment(call.service, attachment, call.storeFile);
+  const { facts } = await readFile({ name: attachment.filename, size }, undefined, () =>
+    buffer(call.service.files.read(hash))
+  );
+  const { doc_type: kind = 'other', ...others } = facts ?? {};
+  return {
+    document_type: kind,
+    facts: Object.entries(others).flatMap(([key, value]) =>
+      value && typeof value !== 'object' ? [{ key, value: String(value) }] : []
+    )
+  };
+});

@@ -1,0 +1,126 @@
+import { beforeAll, expect, test } from 'vitest';
+import {
+  createEmailDraft,
+  getEmailDraft,
+  listEmailDrafts,
+  sendEmailDraft,
+  updateEmailDraft
+} from '#contract/email-drafts.ts';
+import { listEmailInboxes } from '#contract/email-inboxes.ts';
+import {
+  addEmailInvitation,
+  getEmailInvitation,
+  getEmailThreadMessages,
+  listEmailThreads,
+  listSharedEmailThreads,
+  saveEmailAttachment,
+  setEmailThreadRead,
+  shareEmailThread
+} from '#contract/email.ts';
+import { listDriveWorkspaces } from '#contract/drive.ts';
+import { useService } from '../core/service.double.ts';
+
+const { person, db, soon } = useService();
+type Person = Awaited<ReturnType<typeof person>>;
+let milica: Person;
+let nikola: Person;
+let inboxId: string;
+
+beforeAll(async () => {
+  milica = await person('milica.saric', 'Sava');
+  nikola = await person('nikola.djukic', 'Sava');
+  const { inboxes } = await milica.call(listEmailInboxes);
+  inboxId = inboxes.find(({ email }) => email.startsWith('prodaja'))!.id;
+});
+
+const find = async (who: Person, q: string) => (await who.call(listEmailThreads, { query: { q } })).threads;
+
+test('mail is for its owner, and for whom he shares a thread with', async () => {
+  const [thread] = await find(milica, 'hidrauličnu presu');
+  expect(thread).toMatchObject({ message_count: 3, labels: ['Ponude'], has_document: true });
+  const params = { threadId: thread!.id };
+  expect(await nikola.call(getEmailThreadMessages, { params })).toMatchObject({ code: 'NOT_FOUND' });
+
+  const colleague = db().one<{ id: string }>("SELECT id FROM users WHERE username = 'nikola.djukic'")!;
+  await milica.call(shareEmailThread, { params, body: { user_id: colleague.id } });
+  expect((await nikola.call(listSharedEmailThreads)).threads).toHaveLength(1);
+  const { messages, last_message_body: last } = await nikola.call(getEmailThreadMessages, { params });
+  expect(messages).toHaveLength(3);
+  expect(last!.body_text).toContain('985.000 dinara');
+  expect(await nikola.call(setEmailThreadRead, { params, body: { read: false } })).toMatchObject({
+    code: 'NOT_FOUND'
+  });
+});
+
+test('an attachment goes into the drive, an invitation into the calendar, once', async () => {
+  const [thread] = await find(milica, 'faktura prevoz');
+  const { messages } = await milica.call(getEmailThreadMessages, { params: { threadId: thread!.id } });
+  const [file] = messages[0]!.attachments;
+  const drives = await milica.call(listDriveWorkspaces);
+  const drive = drives.find(({ is_system: isSystem }) => !isSystem)!;
+  const saved = await milica.call(saveEmailAttachment, {
+    params: { emailAttachmentId: file!.attachment_id },
+    body: { parent_node_id: drive.root_node_id!, message_id: messages[0]!.id }
+  });
+  expect(saved.path).toBe(drive.name);
+
+  const [meeting] = await find(milica, 'sastanak nabavke');
+  const {
+    messages: [invitation]
+  } = await milica.call(getEmailThreadMessages, { params: { threadId: meeting!.id } });
+  const params = { emailAttachmentId: invitation!.attachments[0]!.attachment_id };
+  expect(await milica.call(getEmailInvitation, { params })).toMatchObject({ location: 'Vršac, Žitna 1' });
+  const added = await milica.call(addEmailInvitation, { params });
+  expect(await milica.call(addEmailInvitation, { params })).toEqual(added);
+});
+
+const letter = (to: string[], more = {}) => ({
+  inbox_id: inboxId,
+  to,
+  cc: [],
+  bcc: [],
+  subject: 'Potvrda ponude',
+  body_html: '<p>Potvrđujemo.</p>',
+  template_id: null,
+  signature_id: null,
+  drive_node_ids: [],
+  ...more
+});
+const write = (to: string[], more = {}) => milica.call(createEmailDraft, { body: letter(to, more) });
+const send = ({ id, version }: { id: string; version: number }, operation_id = `send-${id}`) =>
+  milica.call(sendEmailDraft, { params: { emailDraftId: id }, body: { version, operation_id } });
+
+test('a letter arrives once, joins its thread, and can be asked for again', async () => {
+  const [thread] = await find(milica, 'sastanak nabavke');
+  const { messages } = await milica.call(getEmailThreadMessages, { params: { threadId: thread!.id } });
+  const draft = await write(['Nikola Đukić <nikola.djukic@savaoprema.rs>', 'busy@x.rs'], {
+    reply_message_id: messages[0]!.id
+  });
+  const sent = await send(draft);
+  expect(sent).toMatchObject({ thread_id: thread!.id, refused: [{ email: 'busy@x.rs', can_retry: true }] });
+  expect(await send(draft)).toEqual(sent);
+  expect(await milica.call(getEmailDraft, { params: { emailDraftId: draft.id } })).toMatchObject({
+    code: 'NOT_FOUND'
+  });
+  await soon(async () => expect(await find(nikola, 'potvrda ponude')).toMatchObject([{ message_count: 1 }]));
+  expect((await find(milica, 'potvrda ponude'))[0]).toMatchObject({ message_count: 2 });
+});
+
+test('what nobody got can be sent again; what somebody may have got can not', async () => {
+  const refused = await write(['refused@x.rs']);
+  expect(await send(refused)).toMatchObject({ code: 'MAIL_REFUSED', reason: '550 No such mailbox' });
+  expect(await milica.call(getEmailDraft, { params: { emailDraftId: refused.id } })).toMatchObject({
+    send_state: 'refused'
+  });
+  const mended = await milica.call(updateEmailDraft, {
+    params: { emailDraftId: refused.id },
+    body: { ...letter(['nikola.djukic@savaoprema.rs']), version: refused.version }
+  });
+  expect(await send(refused, 'old version')).toMatchObject({ code: 'DRAFT_CHANGED' });
+  expect(await send(mended, 'again')).toMatchObject({ refused: [] });
+
+  const silent = await write(['silent@x.rs']);
+  expect(await send(silent)).toMatchObject({ code: 'DRAFT_SEND_OUTCOME_UNKNOWN' });
+  expect(await send(silent, 'again')).toMatchObject({ code: 'DRAFT_LOCKED' });
+  expect((await milica.call(listEmailDrafts)).map(({ send_state: state }) => state)).toEqual(['unknown']);
+});

@@ -1,0 +1,11 @@
+import './tables.ts';
+import './inbox-handlers.ts';
+import './invoice-mail.ts';
+import './label-handlers.ts';
+import './attachment-handlers.ts';
+import './contacts.ts';
+import './sending.ts';
+import './template-handlers.ts';
+import './thread-handlers.ts';
+import './rules/rule-handlers.ts';
+import './rules/smart-inbox.ts';

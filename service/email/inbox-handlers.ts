@@ -1,0 +1,348 @@
+import { v7 as newId } from 'uuid';
+import {
+  authorizeEmailInbox,
+  connectEmailInbox,
+  createEmailInbox,
+  deleteEmailInbox,
+  getEmailInboxScope,
+  listEmailFolders,
+  listEmailInboxes,
+  setEmailInboxScope,
+  syncEmailInbox,
+  updateEmailInbox,
+  type EmailInbox,
+  type GmailLabel,
+  type MailServer
+} from '#contract/email-inboxes.ts';
+import { holdsAny, userIdOf, type Caller, type CompanyAccess, type User } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+import { during, emit } from '../core/events.ts';
+import { handle, handleSlowly, pageAddress, type CallContext } from '../core/handle.ts';
+import { forbidden, notFound, Refusal } from '../core/refusal.ts';
+import { findOwnInbox } from './access.ts';
+import { connectImap } from './imap.ts';
+import { SignInRefused, type Mailbox } from './mailbox.ts';
+import { mailProviders, openWhole, type InboxRow } from './providers.ts';
+import { trySmtp } from './smtp.ts';
+import { findInbox, syncSoon } from './sync-job.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** Its mail goes with it, while this event can still read everything. */
+    'email.inbox-deleted': { companyId: string; inboxId: string };
+  }
+}
+
+type Call = { db: Database; caller: Caller; company: CompanyAccess };
+
+/** Administrators assign and delete the inboxes of others, without seeing their mail. */
+const mayAdminister = ({ company }: Pick<Call, 'company'>) =>
+  holdsAny(company.permissions, ['settings-access']);
+
+const shownSql = `
+  SELECT email_inboxes.*, coalesce(users.username, '') AS owner_username,
+    trim(coalesce(first_name || ' ' || last_name, '')) AS owner_name,
+    (SELECT total(unread_count) FROM email_thread_folders JOIN email_folders ON email_folders.id = folder_id
+     WHERE inbox_id = email_inboxes.id AND kind = 'inbox') AS unread_count,
+    (SELECT total(size) FROM email_messages WHERE inbox_id = email_inboxes.id) AS size_bytes
+  FROM email_inboxes LEFT JOIN users ON users.id = user_id`;
+
+type ShownRow = InboxRow & Pick<EmailInbox, 'owner_username' | 'owner_name' | 'unread_count' | 'size_bytes'>;
+
+function show({ caller }: Pick<Call, 'caller'>, row: ShownRow): EmailInbox {
+  const isOwn = row.user_id === userIdOf(caller);
+  const isManual = row.provider === 'imap' && !row.is_sample;
+  return {
+    id: row.id,
+    email: row.email,
+    display_name: row.display_name,
+    user_id: row.user_id,
+    owner_username: row.owner_username,
+    owner_name: row.owner_name,
+    provider: row.provider,
+    state: row.state,
+    last_synced_at: row.last_synced_at,
+    unread_count: isOwn ? row.unread_count : 0,
+    size_bytes: row.size_bytes,
+    is_own: isOwn,
+    username: row.username,
+    imap: isManual ? (JSON.parse(row.imap!) as MailServer) : null,
+    smtp: isManual ? (JSON.parse(row.smtp!) as MailServer) : null,
+    version: row.version
+  };
+}
+
+const showInbox = (call: Call, id: string) =>
+  show(call, call.db.one<ShownRow>(`${shownSql} WHERE email_inboxes.id = :id`, { id })!);
+
+/** The user's own, or for administrators any of the company. */
+function findManagedInbox(call: Call, id: string) {
+  const inbox = findInbox(call.db, id);
+  if (inbox?.company_id !== call.company.id) throw notFound('This inbox');
+  if (inbox.user_id !== userIdOf(call.caller) && !mayAdminister(call)) throw notFound('This inbox');
+  return inbox;
+}
+
+handle(listEmailInboxes, (call) => {
+  const { db, company, caller, query } = call;
+  if (query.scope && !mayAdminister(call)) throw forbidden();
+  const rows = db.all<ShownRow>(
+    `${shownSql} WHERE company_id = :companyId AND (:all OR user_id = :userId)
+     ORDER BY display_name COLLATE NOCASE, email_inboxes.email`,
+    { companyId: company.id, all: Boolean(query.scope), userId: userIdOf(caller) }
+  );
+  return { inboxes: rows.map((row) => show(call, row)) };
+});
+
+handle(listEmailFolders, (call) => {
+  const { id } = findOwnInbox(call, call.params.inboxId);
+  const folders = call.db.all<{ id: string; name: string; kind: string; count: number }>(
+    `SELECT id, name, kind, (SELECT total(unread_count) FROM email_thread_folders WHERE folder_id = email_folders.id)
+       AS count
+     FROM email_folders WHERE inbox_id = :id ORDER BY name COLLATE NOCASE`,
+    { id }
+  );
+  const { count } = call.db.one<{ count: number }>(
+    "SELECT count(*) AS count FROM email_drafts WHERE inbox_id = :id AND send_state <> 'sent'",
+    { id }
+  )!;
+  return [
+    // Drafts are written here and not at the provider.
+    { id: 'drafts', name: 'Drafts', count },
+    ...folders.map((folder) => ({
+      id: folder.kind === 'other' ? folder.id : folder.kind,
+      name: folder.name,
+      count: folder.count
+    }))
+  ];
+});
+
+/** For whom an inbox is connected: nobody but an administrator does that for a colleague. */
+function ownerOf(call: Call, wanted?: string) {
+  const own = userIdOf(call.caller)!;
+  if (!wanted || wanted === own) return own;
+  if (!mayAdminister(call)) throw forbidden();
+  const isMember = call.db.one('SELECT 1 FROM members WHERE company_id = :companyId AND user_id = :wanted', {
+    companyId: call.company.id,
+    wanted
+  });
+  if (!isMember) throw notFound('This user');
+  return wanted;
+}
+
+function refuseKnown({ db, company }: Call, email: string, exceptId = '') {
+  const known = db.one(
+    'SELECT 1 FROM email_inboxes WHERE company_id = :companyId AND email = :email AND id <> :exceptId',
+    { companyId: company.id, email, exceptId }
+  );
+  if (known) throw new Refusal(409, 'INBOX_EXISTS', 'This mailbox is connected already');
+}
+
+type Manual = { username: string; password: string; imap: MailServer; smtp: MailServer };
+
+/** Signs in at both servers, so that a mistake shows while the form is open. */
+async function tryServers({ username, password, imap, smtp }: Manual) {
+  let mailbox: Mailbox | undefined;
+  try {
+    mailbox = await connectImap(imap, { user: username, pass: password });
+  } catch (error) {
+    throw refusalOf(error, 'imap');
+  } finally {
+    mailbox?.close();
+  }
+  await trySmtp(smtp, { user: username, password }).catch((error: unknown) => {
+    throw refusalOf(error, 'smtp');
+  });
+}
+
+function refusalOf(error: unknown, server: 'imap' | 'smtp') {
+  const details = { server };
+  if (error instanceof Refusal) return new Refusal(error.status, error.code, error.message, { details });
+  if (error instanceof SignInRefused)
+    return new Refusal(409, 'MAIL_SIGN_IN_REFUSED', 'The server refuses this password', { details });
+  const { code = '', message } = error as { code?: string; message: string };
+  return /CERT|SELF_SIGNED|ALTNAME|ETLS/.test(`${code} ${message}`)
+    ? new Refusal(502, 'MAIL_CERTIFICATE_INVALID', "The server's certificate isn't valid", { details })
+    : new Refusal(502, 'MAIL_SERVER_UNREACHABLE', "The mail server can't be reached", { details });
+}
+
+handleSlowly(createEmailInbox, async (call) => {
+  const { db, company, body, now, change } = call;
+  const userId = ownerOf(call, body.user_id);
+  if (!body.password) throw new Refusal(422, 'MAIL_PASSWORD_REQUIRED', 'The mailbox needs its password');
+  refuseKnown(call, body.email);
+  await tryServers(body);
+  return change(() => {
+    refuseKnown(call, body.email);
+    const id = newId();
+    db.insert('email_inboxes', {
+      id,
+      company_id: company.id,
+      user_id: userId,
+      email: body.email,
+      display_name: body.display_name,
+      provider: 'imap',
+      username: body.username,
+      password: db.vault.seal(body.password),
+      imap: JSON.stringify(body.imap),
+      smtp: JSON.stringify(body.smtp),
+      state: 'syncing',
+      connected_at: now
+    });
+    syncSoon(db, { id, company_id: company.id });
+    return showInbox(call, id);
+  });
+});
+
+handleSlowly(updateEmailInbox, async (call) => {
+  const { db, params, body, change } = call;
+  const inbox = findManagedInbox(call, params.inboxId);
+  const isManual = inbox.provider === 'imap' && !inbox.is_sample;
+  const userId = body.user_id && body.user_id !== inbox.user_id ? ownerOf(call, body.user_id) : inbox.user_id;
+  const shared = { display_name: body.display_name ?? inbox.display_name, user_id: userId };
+  const servers = isManual && changedServers(db, inbox, body);
+  if (servers) await tryServers(servers);
+  return change(() => {
+    if (isManual && body.email) refuseKnown(call, body.email, inbox.id);
+    db.updateVersion('email_inboxes', inbox.id, body.version, {
+      ...shared,
+      ...(isManual && body.email && { email: body.email }),
+      ...(servers && {
+        username: servers.username,
+        password: db.vault.seal(servers.password),
+        imap: JSON.stringify(servers.imap),
+        smtp: JSON.stringify(servers.smtp),
+        state: 'ready'
+      })
+    });
+    syncSoon(db, inbox);
+    return showInbox(call, inbox.id);
+  });
+});
+
+/**
+ * What a mailbox is to be reached with from now on; nothing where that stays. A password that was left empty is kept for
+ * the servers that know it, and never told to others.
+ */
+function changedServers(db: Database, inbox: InboxRow, wanted: Partial<Manual>): Manual | undefined {
+  const imap = JSON.parse(inbox.imap!) as MailServer;
+  const smtp = JSON.parse(inbox.smtp!) as MailServer;
+  const next = {
+    username: wanted.username ?? inbox.username,
+    imap: wanted.imap ?? imap,
+    smtp: wanted.smtp ?? smtp
+  };
+  const isSame = (one: MailServer, other: MailServer) =>
+    one.host === other.host && one.port === other.port && one.security === other.security;
+  const staysThere = isSame(imap, next.imap) && isSame(smtp, next.smtp);
+  if (!wanted.password && staysThere && next.username === inbox.username) return;
+  const password = wanted.password || (staysThere && inbox.password && db.vault.open(inbox.password));
+  if (!password) {
+    throw new Refusal(422, 'MAIL_PASSWORD_REQUIRED', 'Another server needs the password again');
+  }
+  return { ...next, password };
+}
+
+handle(deleteEmailInbox, (call) => {
+  const { db, company, params } = call;
+  const { id } = findManagedInbox(call, params.inboxId);
+  emit(db, 'email.inbox-deleted', { companyId: company.id, inboxId: id });
+  db.run('DELETE FROM email_inboxes WHERE id = :id', { id });
+});
+
+handle(syncEmailInbox, (call) => ({ job_id: syncSoon(call.db, findOwnInbox(call, call.params.inboxId)) }));
+
+/** His mailboxes wait for a new owner, whom an administrator names. */
+during('member.removed', (db, { companyId, userId }) => {
+  db.run('UPDATE email_inboxes SET user_id = NULL WHERE company_id = :companyId AND user_id = :userId', {
+    companyId,
+    userId
+  });
+});
+
+// ---- Gmail and Outlook
+
+const consentOf = (call: CallContext & { user: User }, state: string) => ({
+  vault: call.db.vault,
+  userId: call.user.id,
+  redirectUri: pageAddress(call, '/oauth/return'),
+  state
+});
+
+handleSlowly(authorizeEmailInbox, async (call) => {
+  ownerOf(call, call.query.user_id);
+  const { connection } = mailProviders[call.query.provider];
+  return { url: await connection.consentAddress(consentOf(call, call.query.state)) };
+});
+
+handleSlowly(connectEmailInbox, async (call) => {
+  const { db, company, body, now, change } = call;
+  const userId = ownerOf(call, body.user_id);
+  const { email, refreshToken } = await mailProviders[body.provider].connection.redeem(
+    body.code,
+    consentOf(call, body.state)
+  );
+  const wanted = body.expected_email?.toLowerCase();
+  if (wanted && wanted !== email.toLowerCase()) {
+    throw new Refusal(409, 'WRONG_MAIL_ACCOUNT', `This is the account ${email}`, { details: { email } });
+  }
+  return change(() => {
+    const known = db.one<InboxRow>(
+      'SELECT * FROM email_inboxes WHERE company_id = :companyId AND email = :email',
+      { companyId: company.id, email }
+    );
+    if (known && !wanted) refuseKnown(call, email);
+    const id = known ? findManagedInbox(call, known.id).id : newId();
+    const connected = { refresh_token: refreshToken, state: 'syncing' };
+    if (known) db.update('email_inboxes', id, connected);
+    else {
+      db.insert('email_inboxes', {
+        id,
+        company_id: company.id,
+        user_id: userId,
+        email,
+        display_name: body.display_name?.trim() || email,
+        provider: `${body.provider}_oauth`,
+        username: email,
+        connected_at: now,
+        ...connected
+      });
+    }
+    // A new Gmail mailbox is first asked what of it is wanted; its choice begins the first synchronisation.
+    if (known || body.provider !== 'google') syncSoon(db, { id, company_id: company.id });
+    return showInbox(call, id);
+  });
+});
+
+const categories = ['PRIMARY', 'PROMOTIONS', 'SOCIAL', 'UPDATES', 'FORUMS'];
+
+handleSlowly(getEmailInboxScope, async (call) => {
+  const inbox = findManagedInbox(call, call.params.inboxId);
+  if (inbox.provider !== 'google_oauth') throw notFound('This scope');
+  const mailbox = await openWhole(call.service, inbox);
+  try {
+    const folders = await mailbox.folders();
+    const labels: GmailLabel[] = [
+      ...categories.map((name) => ({ id: `CATEGORY_${name}`, name, group: 'category' as const })),
+      ...folders
+        .filter(({ kind }) => kind === 'other')
+        .map(({ path, name }) => ({ id: path, name, group: 'user' as const }))
+    ];
+    return { scope: JSON.parse(inbox.scope), labels };
+  } finally {
+    mailbox.close();
+  }
+});
+
+handle(setEmailInboxScope, (call) => {
+  const { db, params, body } = call;
+  const inbox = findManagedInbox(call, params.inboxId);
+  const ids = [...new Set(body.label_ids.map((id) => id.trim()).filter(Boolean))];
+  if (body.mode === 'selected' && ids.length === 0) {
+    throw new Refusal(422, 'LABEL_REQUIRED', 'At least one Gmail category or label is required');
+  }
+  const scope = { mode: body.mode, label_ids: body.mode === 'all' ? [] : ids };
+  db.update('email_inboxes', inbox.id, { scope: JSON.stringify(scope) });
+  syncSoon(db, inbox);
+  return scope;
+});

@@ -1,0 +1,108 @@
+import { fromDate, parseDateTime, toZoned } from '@internationalized/date';
+import ICAL from 'ical.js';
+import type { CalendarEventForm } from '#contract/calendar.ts';
+import type { EmailInvitation, MailPerson } from '#contract/email.ts';
+import { dayLength, timeZone } from '../core/days.ts';
+
+export type Invitation = Omit<EmailInvitation, 'event_id'>;
+
+/** The event of an invitation, at its next time; nothing where the file holds none. */
+export function readInvitation(text: string, now: string): Invitation | undefined {
+  let calendar: ICAL.Component;
+  try {
+    calendar = new ICAL.Component(ICAL.parse(text.slice(0, 200_000)) as unknown[]);
+  } catch {
+    return;
+  }
+  const component = calendar.getFirstSubcomponent('vevent');
+  if (!component) return;
+  const event = new ICAL.Event(component);
+  if (!event.startDate) return;
+  const { startDate, endDate } = event.isRecurring() ? nextTime(event, now) : event;
+  const allDay = startDate.isDate;
+  const people = (name: string) =>
+    component
+      .getAllProperties(name)
+      .slice(0, 200)
+      .map(personOf)
+      .filter(({ email }) => email);
+  return {
+    title: event.summary ?? '',
+    location: event.location ?? '',
+    description: (event.description ?? '').slice(0, 10_000),
+    starts_at: momentOf(startDate),
+    ends_at: momentOf(endDate ?? startDate),
+    all_day: allDay,
+    organizer: people('organizer')[0] ?? { email: '', name: '' },
+    attendees: people('attendee'),
+    repeats: event.isRecurring(),
+    is_cancelled:
+      String(calendar.getFirstPropertyValue('method')).toUpperCase() === 'CANCEL' ||
+      String(component.getFirstPropertyValue('status')).toUpperCase() === 'CANCELLED'
+  };
+}
+
+type Times = Pick<ICAL.Event, 'startDate' | 'endDate'>;
+
+/** The last one where all of them have passed. A rule without an end is followed for some years only. */
+function nextTime(event: ICAL.Event, now: string): Times {
+  const times = event.iterator();
+  let last: Times = event;
+  for (let looked = 0; looked < 2000; looked += 1) {
+    const start = times.next();
+    if (!start) break;
+    last = event.getOccurrenceDetails(start);
+    if (momentOf(last.endDate) > now) break;
+  }
+  return last;
+}
+
+function personOf(property: ICAL.Property): MailPerson {
+  const email = String(property.getFirstValue()).replace(/^mailto:/i, '');
+  const name = property.getFirstParameter('cn') ?? '';
+  return { email: email.slice(0, 320), name: name.slice(0, 300) };
+}
+
+/** An hour without a zone that is described beside it is one of this name, else the company's. */
+function momentOf(time: ICAL.Time) {
+  const isKnown = !time.isDate && time.zone && time.zone.tzid !== 'floating';
+  if (isKnown) return time.toJSDate().toISOString();
+  const day = parseDateTime(time.toString().slice(0, 19));
+  return toZoned(day, zoneOf(time)).toDate().toISOString();
+}
+
+function zoneOf(time: ICAL.Time) {
+  // The library's types leave the name out.
+  const { timezone } = time as ICAL.Time & { timezone?: string };
+  try {
+    new Intl.DateTimeFormat('en', { timeZone: timezone || timeZone });
+    return timezone || timeZone;
+  } catch {
+    return timeZone;
+  }
+}
+
+export function toCalendarForm(invitation: Invitation): CalendarEventForm {
+  const { all_day: allDay, title, location, description, organizer, attendees } = invitation;
+  const starts = fromDate(new Date(invitation.starts_at), timeZone).toString();
+  // A calendar file names the day after the last one.
+  const end = new Date(Date.parse(invitation.ends_at) - (allDay ? dayLength : 0));
+  const ends = fromDate(end, timeZone).toString();
+  const startDay = starts.slice(0, 10);
+  return {
+    title: title.trim().slice(0, 300) || organizer.name || organizer.email || '–',
+    description: [location, description].filter(Boolean).join('\n\n').slice(0, 10_000),
+    start_date: startDay,
+    start_time: allDay ? '00:00' : starts.slice(11, 16),
+    end_date: ends.slice(0, 10) < startDay ? startDay : ends.slice(0, 10),
+    end_time: allDay ? '00:00' : ends.slice(11, 16),
+    all_day: allDay,
+    color: 'blue',
+    drive_node_ids: [],
+    links: [],
+    participants: [organizer, ...attendees]
+      .filter(({ email }) => email)
+      .slice(0, 100)
+      .map(({ name, email }) => name || email)
+  };
+}

@@ -1,0 +1,26 @@
+import { connectInvoiceMail } from '../purchases/mailboxes.ts';
+import type { AttachmentRow } from './access.ts';
+import { fetchAttachment } from './attachment-handlers.ts';
+
+// The import of incoming invoices looks through mailboxes, too: each user's through his own.
+connectInvoiceMail({
+  list: ({ db }, { companyId, userId }) =>
+    db.all<{ id: string; address: string }>(
+      `SELECT id, email AS address FROM email_inboxes WHERE company_id = :companyId AND user_id = :userId
+       ORDER BY email`,
+      { companyId, userId }
+    ),
+  async readAttachments(service, { inboxIds, since }, store) {
+    const found = service.db.all<AttachmentRow>(
+      `SELECT email_attachments.* FROM email_attachments JOIN email_messages ON email_messages.id = message_id
+       WHERE inbox_id IN (SELECT value FROM json_each(:ids)) AND sent_at >= :since AND is_sent = 0 AND is_inline = 0
+         AND (mime_type = 'application/pdf' OR mime_type LIKE 'image/%' OR lower(filename) LIKE '%.pdf')
+       ORDER BY number`,
+      { ids: JSON.stringify(inboxIds), since }
+    );
+    const files = [];
+    for (const attachment of found)
+      files.push({ name: attachment.filename, ...(await fetchAttachment(service, attachment, store)) });
+    return files;
+  }
+});

@@ -1,0 +1,44 @@
+import type { Database } from '../core/database.ts';
+import type { Service } from '../core/service.ts';
+import type { DraftRow } from './drafts.ts';
+import { textOf } from './parse-mail.ts';
+
+/**
+ * The letter as it leaves: the writer's words with his signature, in the company's frame. The company's logo travels
+ * inside the message, so that nobody's program must ask for it.
+ */
+export async function frameLetter({ db }: Service, companyId: string, draft: DraftRow) {
+  const signature = draft.signature_id ? read(db, 'email_signatures', 'content', draft.signature_id) : '';
+  const template = draft.template_id ? read(db, 'email_templates', 'template_html', draft.template_id) : '';
+  const body = [draft.body_html, signature].filter(Boolean).join('\n<br>\n');
+  const text = [draft.body_html, signature].map(linesOf).filter(Boolean).join('\n\n');
+  if (!template) return { html: `<div>${body}</div>`, text };
+
+  const logo = db.one<{ hash: string }>('SELECT hash FROM company_logos WHERE company_id = :companyId', {
+    companyId
+  })?.hash;
+  const framed = logo
+    ? template.replaceAll('{{LOGO_URL}}', 'cid:logo')
+    : template.replace(/<img\b[^>]*\{\{LOGO_URL\}\}[^>]*>/gi, '');
+  // By a function: "$&" in a letter means itself.
+  return {
+    html: framed.replaceAll('{{BODY}}', () => body),
+    text,
+    logo: framed.includes('cid:logo') ? logo : undefined
+  };
+}
+
+const read = (db: Database, table: string, column: string, id: string) =>
+  db.one<{ html: string }>(`SELECT ${column} AS html FROM ${table} WHERE id = :id`, { id })?.html ?? '';
+
+/** For programs that show no HTML. */
+const linesOf = (html: string) =>
+  textOf(
+    html
+      .replace(/\s+/g, ' ')
+      .replace(/<br\s*\/?>/gi, '\n')
+      .replace(/<\/(p|div|tr|li|h\d)>/gi, '\n')
+  )
+    .replace(/[ \t]*\n[ \t]*/g, '\n')
+    .replace(/\n{3,}/g, '\n\n')
+    .trim();

@@ -1,0 +1,183 @@
+import { v7 as newId } from 'uuid';
+import { foldText } from '#domain/search-text.ts';
+import type { Database } from '../core/database.ts';
+import { emit } from '../core/events.ts';
+import { kindOf } from '../drive/facts.ts';
+import type { MailFile, ParsedMail } from './parse-mail.ts';
+import { findThread, refreshThread } from './threads.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** New mail has come, and isn't spam. What lay in a mailbox before it was connected is no news. */
+    'email.arrived': { inboxId: string; messageId: string };
+    /** The owner of an inbox has sent a message, here or with another program. */
+    'email.sent': { inboxId: string; messageId: string };
+  }
+}
+
+export type FolderRow = { id: string; inbox_id: string; path: string; name: string; kind: string };
+export type Inbox = { id: string; connected_at: string };
+
+/** A message as a server has it. */
+export type Arrival = {
+  uid: number;
+  mail: ParsedMail;
+  size: number;
+  isRead: boolean;
+  /** When the server got it, whatever the message says of itself. */
+  arrivedAt: string;
+  /** Only its beginning was fetched; the server says which files it has. */
+  cut?: { files: MailFile[] };
+};
+
+export type Kept = { id: string; thread_id: string };
+
+/**
+ * Writes down what is new in a folder, and tells what is news. Messages that are here already, since they lie in another
+ * folder or were moved, only get this place.
+ */
+export function keepMessages(
+  db: Database,
+  inbox: Inbox,
+  folder: FolderRow,
+  { arrivals, moved }: { arrivals: Arrival[]; moved: { uid: number; message: Kept }[] }
+) {
+  const threads = new Set<string>();
+  const news: { name: 'email.arrived' | 'email.sent'; messageId: string }[] = [];
+  for (const { uid, message } of moved) {
+    addPlace(db, folder, uid, message.id);
+    threads.add(message.thread_id);
+  }
+  for (const arrival of arrivals) {
+    // Two of one piece can be the same message.
+    const known = findKept(db, inbox.id, arrival.mail.identity);
+    const message = known ?? addMessage(db, inbox.id, arrival);
+    addPlace(db, folder, arrival.uid, message.id);
+    threads.add(message.thread_id);
+    const isNews = !known && arrival.arrivedAt > inbox.connected_at;
+    if (isNews && folder.kind === 'sent') news.push({ name: 'email.sent', messageId: message.id });
+    if (isNews && !['sent', 'drafts', 'junk', 'trash'].includes(folder.kind))
+      news.push({ name: 'email.arrived', messageId: message.id });
+  }
+  for (const thread of threads) refreshThread(db, thread);
+  for (const { name, messageId } of news) emit(db, name, { inboxId: inbox.id, messageId });
+}
+
+/** A message that was sent from here. Its place is known once the folder of sent ones was read. */
+export function keepSentMessage(db: Database, inbox: Inbox, { mail, size }: Pick<Arrival, 'mail' | 'size'>) {
+  const known = findKept(db, inbox.id, mail.identity);
+  if (known) return known;
+  const arrivedAt = new Date().toISOString();
+  const message = addMessage(db, inbox.id, { uid: 0, mail, size, isRead: true, arrivedAt });
+  db.update('email_messages', message.id, { is_sent: true });
+  refreshThread(db, message.thread_id);
+  emit(db, 'email.sent', { inboxId: inbox.id, messageId: message.id });
+  return message;
+}
+
+export const findKept = (db: Database, inboxId: string, identity: string) =>
+  db.one<Kept>(
+    'SELECT id, thread_id FROM email_messages WHERE inbox_id = :inboxId AND identity = :identity',
+    { inboxId, identity }
+  );
+
+/** A message in the folder of sent ones was sent by the owner; his address alone, anybody can write. */
+function addPlace(db: Database, folder: FolderRow, uid: number, messageId: string) {
+  db.run('INSERT OR REPLACE INTO email_places VALUES (:folderId, :uid, :messageId)', {
+    folderId: folder.id,
+    uid,
+    messageId
+  });
+  if (folder.kind === 'sent') db.update('email_messages', messageId, { is_sent: true, is_read: true });
+}
+
+function addMessage(db: Database, inboxId: string, { mail, size, isRead, arrivedAt, cut }: Arrival) {
+  const id = newId();
+  // A time to come would keep the message on top for ever.
+  const sentAt = mail.sentAt && mail.sentAt < arrivedAt ? mail.sentAt : arrivedAt;
+  const number = freeNumber(db, Date.parse(sentAt) * 1000);
+  const threadId = findThread(db, inboxId, mail.threadIds);
+  db.insert('email_messages', {
+    id,
+    inbox_id: inboxId,
+    thread_id: threadId,
+    number,
+    identity: mail.identity,
+    header_id: mail.messageId,
+    from_email: mail.from.email,
+    from_name: mail.from.name,
+    reply_to: mail.replyTo,
+    recipients: JSON.stringify(mail.to),
+    copies: JSON.stringify(mail.cc),
+    subject: mail.subject,
+    preview: mail.preview,
+    sent_at: sentAt,
+    is_sent: false,
+    is_read: isRead,
+    is_forged: mail.isForged,
+    by_rule: mail.isForwardedByRule,
+    size,
+    arrived_at: arrivedAt
+  });
+  db.insert('email_bodies', {
+    message_id: id,
+    html: mail.html,
+    text: mail.text,
+    truncated: Boolean(cut),
+    size: mail.html.length || mail.text.length
+  });
+  db.run('INSERT INTO email_index (rowid, inbox, text) VALUES (:number, :inbox, :text)', {
+    number,
+    inbox: wordOf(inboxId),
+    text: mail.searchText
+  });
+  const files = cut && cut.files.length > mail.files.length ? cut.files : mail.files;
+  for (const [place, { part, filename, mimeType, size: bytes, contentId, isInline }] of files.entries()) {
+    db.insert('email_attachments', {
+      id: newId(),
+      message_id: id,
+      part,
+      place,
+      filename,
+      mime_type: mimeType,
+      size: bytes,
+      content_id: contentId,
+      is_inline: isInline,
+      is_document: !isInline && kindOf(filename, '') !== 'other'
+    });
+  }
+  return { id, thread_id: threadId };
+}
+
+/** Two messages of one moment stand side by side. */
+function freeNumber(db: Database, wanted: number) {
+  let number = wanted;
+  while (db.one('SELECT 1 FROM email_messages WHERE number = :number', { number })) number += 1;
+  return number;
+}
+
+/** An inbox as a word of the index, so that a search never passes the mail of others. */
+const wordOf = (inboxId: string) => inboxId.replaceAll('-', '');
+
+/**
+ * The messages of these inboxes in which all words begin so, the newest first. `before` is the number of the last one that
+ * is known already.
+ */
+export function findMessages(
+  db: Database,
+  inboxIds: readonly string[],
+  text: string,
+  { before = Number.MAX_SAFE_INTEGER, limit = 200 } = {}
+) {
+  const words = foldText(text).match(/[\p{L}\p{N}]+/gu) ?? [];
+  if (words.length === 0 || inboxIds.length === 0) return [];
+  const inboxes = inboxIds.map((id) => `inbox:${wordOf(id)}`).join(' OR ');
+  const match = `(${inboxes}) AND ${words.map((word) => `text:"${word}"*`).join(' AND ')}`;
+  return db.all<{ number: number; id: string; thread_id: string }>(
+    `SELECT number, id, thread_id FROM email_messages WHERE number IN (
+       SELECT rowid FROM email_index WHERE email_index MATCH :match AND rowid < :before
+       ORDER BY rowid DESC LIMIT :limit
+     ) ORDER BY number DESC`,
+    { match, before, limit }
+  );
+}

@@ -1,0 +1,263 @@
+import { createHash } from 'node:crypto';
+import PostalMime, { addressParser, type Attachment, type Email } from 'postal-mime';
+import { foldText } from '#domain/search-text.ts';
+
+/** A file in a message. */
+export type MailFile = {
+  /** Where it stands: "#2" counts the files of a whole message, "1.2" is a part as the server numbers them. */
+  part: string;
+  filename: string;
+  mimeType: string;
+  size: number;
+  contentId: string;
+  isInline: boolean;
+};
+
+export type ParsedMail = {
+  /** By this a message is known again, wherever it lies. */
+  identity: string;
+  messageId: string;
+  /** Message-IDs that say to which thread it belongs, its own first and its parent next. */
+  threadIds: string[];
+  from: { email: string; name: string };
+  replyTo: string;
+  to: { email: string; name: string }[];
+  cc: { email: string; name: string }[];
+  subject: string;
+  /** Empty where the message names no day that there is. */
+  sentAt: string;
+  html: string;
+  text: string;
+  preview: string;
+  searchText: string;
+  /** The receiving server says that the sender's domain knows nothing of this message. */
+  isForged: boolean;
+  /** A rule has sent it: no rule forwards it again. */
+  isForwardedByRule: boolean;
+  files: MailFile[];
+};
+
+/** Longer texts are cut: nobody reads them here to the end, and each list of search words would grow with them. */
+const longestBody = 1_000_000;
+const searchedLength = 20_000;
+
+/**
+ * Reads a message, or its beginning. One that can't be read, such as parts within parts without an end, becomes a
+ * message that says so: it must not stop its mailbox.
+ */
+export async function parseMail({ source, size }: { source: Uint8Array; size: number }): Promise<ParsedMail> {
+  const mail: Partial<Email> = await PostalMime.parse(source, { forceRfc822Attachments: true }).catch(
+    (error: Error) => ({ text: `[${error.message}]` })
+  );
+  const [from = { email: '', name: '' }] = peopleIn(source, 'from');
+  const subject = headerText(source, 'subject');
+  const html = (mail.html ?? '').slice(0, longestBody);
+  const text = (mail.text ?? '').slice(0, longestBody);
+  const plain = text || textOf(html);
+  const files = filesIn(mail);
+  const date = Date.parse(mail.date ?? '');
+  const to = peopleIn(source, 'to');
+  const cc = peopleIn(source, 'cc');
+  return {
+    identity: identityOf(source, size),
+    messageId: idsIn(mail.messageId)[0] ?? '',
+    threadIds: [
+      ...new Set([
+        ...idsIn(mail.messageId),
+        ...idsIn(mail.inReplyTo),
+        ...idsIn(mail.references).reverse().slice(0, 50)
+      ])
+    ],
+    from,
+    replyTo: peopleIn(source, 'reply-to')[0]?.email ?? '',
+    to,
+    cc,
+    subject,
+    sentAt: Number.isNaN(date) ? '' : new Date(date).toISOString(),
+    html,
+    text,
+    preview: plain.replace(/\s+/g, ' ').trim().slice(0, 220),
+    searchText: foldText(
+      [
+        subject,
+        ...[from, ...to, ...cc].flatMap(({ name, email }) => [name, email]),
+        ...files.map(({ filename }) => filename),
+        plain.slice(0, searchedLength)
+      ].join(' ')
+    ),
+    isForged: isForged(source),
+    isForwardedByRule: rawHeaders(source, ruleHeader).length > 0,
+    files
+  };
+}
+
+/** Stands in what a rule has forwarded. */
+export const ruleHeader = 'x-forwarded-by-rule';
+
+/** The lines of a message's head that tell whether it is known. */
+export const identifyingHeaders = ['message-id', 'date', 'from', 'subject'];
+
+/**
+ * Not the Message-ID alone: a stranger may write a known one into his mail, which would then never be seen. Scanners give
+ * none, and two scans in a second.
+ */
+export function identityOf(head: Uint8Array, size: number) {
+  const [messageId, ...others] = identifyingHeaders.map((key) => rawHeaders(head, key)[0]?.trim() ?? '');
+  return createHash('sha256')
+    .update(JSON.stringify([messageId || size, ...others]))
+    .digest('base64url');
+}
+
+/** The message under another Message-ID, as some servers give it their own when they send it. */
+export function withMessageId(source: Buffer, messageId: string) {
+  const text = source.toString('latin1');
+  const end = text.indexOf('\r\n\r\n');
+  const head = text
+    .slice(0, end)
+    .replace(/^(message-id:).*(?:\r\n[ \t].*)*/im, () => `Message-ID: ${messageId}`);
+  return Buffer.concat([Buffer.from(head, 'latin1'), source.subarray(end)]);
+}
+
+/** The content of one file of a message that is all there. */
+export async function readMailFile({ source, part }: { source: Uint8Array; part: string }) {
+  const mail = await PostalMime.parse(source, { forceRfc822Attachments: true });
+  const file = mail.attachments[Number(part.slice(1))];
+  return file && bytesOf(file);
+}
+
+/** Parts that mail servers write for each other. */
+const technical = ['message/delivery-status', 'message/disposition-notification', 'text/rfc822-headers'];
+const usualNames: Record<string, string> = { 'text/calendar': 'invite.ics', 'message/rfc822': 'message.eml' };
+
+function filesIn({ attachments = [] }: Partial<Email>) {
+  const files = attachments
+    .map(toFile)
+    .filter(({ filename, mimeType }) => filename || !technical.includes(mimeType));
+  // An invitation comes as a part of the text and as a file: it is one.
+  const isWritten = ({ filename }: MailFile) => filename.toLowerCase().endsWith('.ics');
+  const shown = files.some(isWritten)
+    ? files.filter((file) => isWritten(file) || file.mimeType !== 'text/calendar')
+    : files;
+  return shown.map((file) => ({ ...file, filename: file.filename || (usualNames[file.mimeType] ?? '') }));
+}
+
+const bytesOf = ({ content }: Attachment) =>
+  typeof content === 'string' ? new TextEncoder().encode(content) : new Uint8Array(content);
+
+const toFile = (file: Attachment, place: number): MailFile => ({
+  part: `#${place}`,
+  filename: cleanName(file.filename ?? ''),
+  mimeType: file.mimeType.toLowerCase(),
+  size: bytesOf(file).length,
+  contentId: (file.contentId ?? '').replace(/^<|>$/g, ''),
+  isInline: Boolean(file.related)
+});
+
+/** Senders choose these names: no folders, no signs that turn the reading order or end a line, and a length that fits. */
+export function cleanName(name: string) {
+  const cleaned = name
+    .replace(/[\p{Cc}\p{Cf}]/gu, '')
+    .replace(/^.*[\\/]/, '')
+    .trim();
+  if (cleaned.length <= 200) return cleaned;
+  const ending = /\.[^.]{1,10}$/.exec(cleaned)?.[0] ?? '';
+  return cleaned.slice(0, 200 - ending.length) + ending;
+}
+
+const idsIn = (text = '') => text.slice(0, 20_000).match(/<[^<>\s]{1,500}>/g) ?? [];
+
+/** Words of HTML, for previews and the search. Only an approximation: what is shown is cleaned by the page. */
+export const textOf = (html: string) =>
+  html
+    .slice(0, 200_000)
+    .replace(/<(style|script|title)\b[^>]*>[\s\S]*?(<\/\1>|$)/gi, ' ')
+    .replace(/<[^>]{0,5000}>/g, ' ')
+    .replace(/&nbsp;/gi, ' ')
+    .replace(/&amp;/gi, '&')
+    .replace(/&lt;/gi, '<')
+    .replace(/&gt;/gi, '>')
+    .replace(/&quot;/gi, '"')
+    .replace(/&#(\d{1,7});/g, (sign, code: string) => letterOf(Number(code)) ?? sign)
+    .replace(/&#x([\da-f]{1,6});/gi, (sign, code: string) => letterOf(parseInt(code, 16)) ?? sign);
+
+const letterOf = (code: number) => (code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : undefined);
+
+function peopleIn(source: Uint8Array, key: string) {
+  // Names are decoded after the addresses were told apart: one can hold a comma, or what looks like an address.
+  const people = addressParser(piecesOf(source, key).map(toWord).join(''), { flatten: true });
+  return people.slice(0, 500).flatMap((person) => {
+    if (!('address' in person) || !person.address) return [];
+    return [{ email: person.address.slice(0, 320), name: person.name.slice(0, 300).trim() }];
+  });
+}
+
+const headOf = (source: Uint8Array) => {
+  const text = Buffer.from(source.buffer, source.byteOffset, Math.min(source.length, 256 * 1024)).toString(
+    'latin1'
+  );
+  const end = /\r?\n\r?\n/.exec(text);
+  return end ? text.slice(0, end.index) : text;
+};
+
+const rawHeaders = (source: Uint8Array, key: string) =>
+  [...headOf(source).matchAll(new RegExp(`^${key}:(.*(?:\\r?\\n[ \\t].*)*)`, 'gim'))].map(([, line]) =>
+    line!.replace(/\r?\n/g, '')
+  );
+
+/**
+ * The result of the server that has received the message stands on top; those below it, anybody can have written. A mail
+ * list or a relay may have broken a signature without any bad intent, so only a plain "fail" counts.
+ */
+const isForged = (source: Uint8Array) =>
+  /\bdmarc\s*=\s*fail\b/i.test(rawHeaders(source, 'authentication-results')[0] ?? '');
+
+type Piece = { charset: string; isRaw: boolean; bytes: Buffer };
+
+/** Raw letters of the region's code page stay what they are, and so does one that is split over two encoded words. */
+function piecesOf(source: Uint8Array, key: string) {
+  const line = rawHeaders(source, key)[0] ?? '';
+  const pieces: Piece[] = [];
+  const words = line
+    .slice(0, 100_000)
+    .replace(/\?=\s+=\?/g, '?==?')
+    .matchAll(/=\?([^?*]+)[^?]*\?([bq])\?([^?]*)\?=|((?:(?!=\?)[\s\S])+|=\?)/gi);
+  for (const [, charset = 'utf-8', kind, word = '', raw] of words) {
+    const isRaw = raw !== undefined;
+    const bytes = isRaw ? Buffer.from(raw, 'latin1') : decodeWord(kind!, word);
+    const last = pieces.at(-1);
+    if (last && last.charset === charset && last.isRaw === isRaw)
+      last.bytes = Buffer.concat([last.bytes, bytes]);
+    else pieces.push({ charset, isRaw, bytes });
+  }
+  return pieces;
+}
+
+const decodeWord = (kind: string, word: string) =>
+  kind.toLowerCase() === 'b'
+    ? Buffer.from(word, 'base64')
+    : Buffer.from(
+        word
+          .replaceAll('_', ' ')
+          .replace(/=([\da-f]{2})/gi, (_sign, code: string) => String.fromCharCode(parseInt(code, 16))),
+        'latin1'
+      );
+
+const headerText = (source: Uint8Array, key: string) =>
+  piecesOf(source, key)
+    .map(decode)
+    .join('')
+    .replace(/\p{Cc}/gu, ' ')
+    .trim();
+
+/** For the parser of addresses, which knows encoded words but no raw letters. */
+const toWord = (piece: Piece) =>
+  piece.isRaw ? decode(piece).replace(/[^\0-\x7f]+/g, encodeWord) : encodeWord(decode(piece));
+const encodeWord = (text: string) => `=?utf-8?B?${Buffer.from(text).toString('base64')}?=`;
+
+function decode({ charset, bytes }: Piece) {
+  try {
+    return new TextDecoder(charset, { fatal: true }).decode(bytes);
+  } catch {
+    return new TextDecoder('windows-1250').decode(bytes);
+  }
+}

@@ -1,0 +1,290 @@
+import { v7 as newId } from 'uuid';
+import {
+  createEmailRule,
+  deleteEmailRule,
+  isValidAction,
+  isValidCondition,
+  listEmailRules,
+  suggestEmailRule,
+  testEmailRule,
+  toggleEmailRule,
+  updateEmailRule,
+  type EmailAutomationRule,
+  type EmailRuleAction,
+  type EmailRuleCondition,
+  type EmailRuleForm
+} from '#contract/email-rules.ts';
+import type { Database } from '../../core/database.ts';
+import { during } from '../../core/events.ts';
+import { companyOf, handle, handleSlowly } from '../../core/handle.ts';
+import { notFound, Refusal } from '../../core/refusal.ts';
+import { findTarget, visitOf } from '../../drive/nodes.ts';
+import { findOwnThread, listOwnInboxes, type MessageRow } from '../access.ts';
+import type { Call } from '../drafts.ts';
+import { factsOf, listFiles } from './facts.ts';
+import { holdsFor } from './run.ts';
+import { actionsOf, conditionsOf, inboxesOf, pauseRule, type RuleRow } from './store.ts';
+
+companyOf(
+  'emailRuleId',
+  (db, id) =>
+    db.one<{ company_id: string }>('SELECT company_id FROM email_rules WHERE id = :id', { id })?.company_id
+);
+
+const mayManageAll = ({ company }: Pick<Call, 'company'>) => company.permissions.includes('*');
+
+type Shown = RuleRow & { created_by_name: string };
+
+/** The user's own rules; administrators see all of the company. */
+function listRules(call: Call): EmailAutomationRule[] {
+  const { db, company, caller } = call;
+  const rows = db.all<Shown>(
+    `SELECT email_rules.*, trim(first_name || ' ' || last_name) AS created_by_name
+     FROM email_rules JOIN users ON users.id = created_by
+     WHERE company_id = :companyId AND (:all OR created_by = :userId) ORDER BY priority, email_rules.id`,
+    {
+      companyId: company.id,
+      all: mayManageAll(call),
+      userId: caller.kind === 'person' ? caller.user.id : ''
+    }
+  );
+  return rows.map((row) => ({
+    id: row.id,
+    name: row.name,
+    description: row.description,
+    conditions: conditionsOf(row),
+    condition_logic: row.condition_logic,
+    actions: actionsOf(row),
+    apply_to: row.apply_to,
+    inbox_ids: inboxesOf(row),
+    priority: row.priority,
+    is_active: Boolean(row.is_active),
+    paused_reason: row.paused_reason,
+    created_by_name: row.created_by_name,
+    matches: row.matches,
+    last_run_at: row.last_run_at,
+    version: row.version
+  }));
+}
+
+function findRule(call: Call, id: string) {
+  const rule = listRules(call).find((one) => one.id === id);
+  if (!rule) throw notFound('This rule');
+  return rule;
+}
+
+handle(listEmailRules, (call) => ({
+  rules: listRules(call),
+  manageable_inbox_ids: listOwnInboxes(call).map(({ id }) => id),
+  may_manage_company: mayManageAll(call)
+}));
+
+function refuseScope(call: Call, ids: string[]) {
+  const own = new Set(listOwnInboxes(call).map(({ id }) => id));
+  const known = new Set(
+    call.db
+      .all<{ id: string }>('SELECT id FROM email_inboxes WHERE company_id = :id', { id: call.company.id })
+      .map(({ id }) => id)
+  );
+  const isAllowed = mayManageAll(call)
+    ? ids.every((id) => known.has(id))
+    : ids.length > 0 && ids.every((id) => own.has(id));
+  if (!isAllowed) throw new Refusal(403, 'RULE_SCOPE', 'You may set no rules for these mailboxes');
+}
+
+function refuseConditions(conditions: EmailRuleCondition[]) {
+  const fault = conditions.findIndex((condition) => !isValidCondition(condition));
+  if (fault >= 0)
+    throw new Refusal(422, 'PATTERN_INVALID', 'This condition can never hold', {
+      details: { condition: fault }
+    });
+}
+
+/** Folders, types and colleagues are the company's, and within reach of whoever makes the rule. */
+function refuseActions(call: Call, actions: EmailRuleAction[]) {
+  const { db, company } = call;
+  for (const [place, action] of actions.entries()) {
+    const details = { action: place };
+    if (!isValidAction(action))
+      throw new Refusal(422, 'ACTION_INVALID', 'This action lacks something', { details });
+    const { folder_id: folder, subgroup_id: type } = action.config;
+    const missing = () => new Refusal(422, 'TARGET_NOT_FOUND', 'What this action names is gone', { details });
+    if (action.type === 'save_to_drive') {
+      try {
+        findTarget(visitOf(call), folder!);
+      } catch (error) {
+        throw error instanceof Refusal ? missing() : error;
+      }
+    }
+    if (
+      action.type === 'archive_document' &&
+      !db.one(
+        `SELECT 1 FROM document_subgroups JOIN document_groups ON document_groups.id = group_id
+         WHERE document_subgroups.id = :type AND company_id = :companyId`,
+        { type, companyId: company.id }
+      )
+    )
+      throw missing();
+  }
+}
+
+function columnsOf(call: Call, form: EmailRuleForm) {
+  refuseScope(call, form.inbox_ids);
+  refuseConditions(form.conditions);
+  refuseActions(call, form.actions);
+  return {
+    name: form.name.trim(),
+    description: form.description.trim(),
+    conditions: JSON.stringify(form.conditions),
+    condition_logic: form.condition_logic,
+    actions: JSON.stringify(form.actions),
+    apply_to: form.apply_to,
+    inbox_ids: JSON.stringify(form.inbox_ids),
+    priority: form.priority,
+    is_active: form.is_active
+  };
+}
+
+handle(createEmailRule, (call) => {
+  const { db, company, user, now, body } = call;
+  const id = newId();
+  db.insert('email_rules', {
+    id,
+    company_id: company.id,
+    created_by: user.id,
+    created_at: now,
+    ...columnsOf(call, body)
+  });
+  return findRule(call, id);
+});
+
+/** Whoever changes a rule answers for it from then on: it acts in his name. */
+handle(updateEmailRule, (call) => {
+  const { db, user, params, body } = call;
+  const { id } = findRule(call, params.emailRuleId);
+  db.updateVersion('email_rules', id, body.version, {
+    ...columnsOf(call, body),
+    created_by: user.id,
+    paused_reason: ''
+  });
+  return findRule(call, id);
+});
+
+handle(toggleEmailRule, (call) => {
+  const { db, params, body } = call;
+  const rule = findRule(call, params.emailRuleId);
+  if (body.is_active) {
+    refuseScope(call, rule.inbox_ids);
+    refuseActions(call, rule.actions);
+  }
+  db.updateVersion('email_rules', rule.id, body.version, { is_active: body.is_active, paused_reason: '' });
+  return findRule(call, rule.id);
+});
+
+handle(deleteEmailRule, (call) => {
+  const { id } = findRule(call, call.params.emailRuleId);
+  call.db.run('DELETE FROM email_rules WHERE id = :id', { id });
+});
+
+/** A rule whose last inbox goes would mean all mail from then on. */
+during('email.inbox-deleted', (db: Database, { companyId, inboxId }) => {
+  const rules = db.all<RuleRow>('SELECT * FROM email_rules WHERE company_id = :companyId', { companyId });
+  for (const rule of rules) {
+    const ids = inboxesOf(rule);
+    if (!ids.includes(inboxId)) continue;
+    const left = ids.filter((id) => id !== inboxId);
+    // The name stays in a rule that rests: its list never becomes empty by itself.
+    if (left.length === 0) pauseRule(db, rule, 'INBOX_DELETED');
+    else db.update('email_rules', rule.id, { inbox_ids: JSON.stringify(left) });
+  }
+});
+
+const testedMessages = 200;
+
+handleSlowly(testEmailRule, async (call) => {
+  const { db, body } = call;
+  refuseConditions(body.conditions);
+  // Whoever may set rules for all still reads his own mail only.
+  const own = listOwnInboxes(call).map(({ id }) => id);
+  const ids = body.inbox_ids.length > 0 ? own.filter((id) => body.inbox_ids.includes(id)) : own;
+  const messages = db.all<MessageRow>(
+    `SELECT * FROM email_messages WHERE inbox_id IN (SELECT value FROM json_each(:ids))
+       AND (:apply = 'all' OR is_sent = (:apply = 'outgoing'))
+     ORDER BY number DESC LIMIT ${testedMessages}`,
+    { ids: JSON.stringify(ids), apply: body.apply_to }
+  );
+  const facts = messages.map((message) => factsOf(db, message, kindsOf(db, message.id)));
+  const results = await holdsFor({
+    conditions: body.conditions,
+    logic: body.condition_logic,
+    messages: facts
+  }).catch(() => {
+    throw new Refusal(422, 'PATTERN_INVALID', 'This pattern takes too long');
+  });
+  const matches = messages.filter((_message, place) => results[place]);
+  return {
+    match_count: matches.length,
+    tested_count: messages.length,
+    examples: matches.slice(0, 5).map(({ from_name: name, from_email: email, subject, sent_at: at }) => ({
+      from: name || email,
+      subject,
+      sent_at: at
+    }))
+  };
+});
+
+/** As the smart inbox has recognised the files of a message. */
+const kindsOf = (db: Database, messageId: string) =>
+  db
+    .all<{ doc_type: string }>(
+      `SELECT doc_type FROM smart_inbox_items JOIN email_attachments ON email_attachments.id = attachment_id
+       WHERE message_id = :messageId`,
+      { messageId }
+    )
+    .map(({ doc_type: type }) => type);
+
+handle(suggestEmailRule, (call) => {
+  const { db, params } = call;
+  const thread = findOwnThread(call, params.threadId);
+  const message = db.one<MessageRow>(
+    'SELECT * FROM email_messages WHERE thread_id = :id AND is_sent = 0 ORDER BY number DESC LIMIT 1',
+    { id: thread.id }
+  );
+  if (!message) throw new Refusal(409, 'NO_SUGGESTION', 'Nobody has written in this conversation');
+  const [file] = listFiles(db, message.id);
+  const labels = db.all<{ name: string }>(
+    `SELECT name FROM email_thread_labels JOIN email_labels ON email_labels.id = label_id WHERE thread_id = :id`,
+    { id: thread.id }
+  );
+  const folder = db.one<{ folder: string | null }>(
+    `SELECT suggested_folder_id AS folder FROM smart_inbox_items
+     JOIN email_attachments ON email_attachments.id = attachment_id WHERE message_id = :id LIMIT 1`,
+    { id: message.id }
+  )?.folder;
+  const actions: EmailRuleAction[] = [];
+  if (file) actions.push({ type: 'save_to_drive', config: { folder_id: folder ?? null, folder_path: null } });
+  if (labels[0] || !file) {
+    const label = labels[0]?.name ?? (message.from_name || message.from_email).slice(0, 100);
+    actions.push({ type: 'apply_label', config: { label } });
+  }
+  const conditions: EmailRuleCondition[] = [
+    { field: 'from', operator: 'contains', value: message.from_email }
+  ];
+  if (file) conditions.push({ field: 'has_attachment', operator: 'equals', value: 'true' });
+  return {
+    suggestion: {
+      name: (message.from_name || message.from_email).slice(0, 200),
+      description: '',
+      conditions,
+      condition_logic: 'all' as const,
+      actions,
+      apply_to: 'incoming' as const,
+      inbox_ids: [thread.inbox_id],
+      priority: 10,
+      source: 'thread',
+      rationale: '',
+      warning: '',
+      confidence: file ? 0.8 : 0.6
+    }
+  };
+});

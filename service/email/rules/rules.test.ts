@@ -1,0 +1,182 @@
+import { beforeAll, expect, test } from 'vitest';
+import { listEmailInboxes } from '#contract/email-inboxes.ts';
+import {
+  approveSmartInboxItems,
+  createEmailRule,
+  createSmartInboxRule,
+  deleteEmailRule,
+  listEmailRules,
+  listSmartInboxItems,
+  testEmailRule,
+  type EmailRuleAction,
+  type EmailRuleCondition
+} from '#contract/email-rules.ts';
+import { listEmailThreads } from '#contract/email.ts';
+import { listDriveWorkspaces } from '#contract/drive.ts';
+import { useService } from '../../core/service.double.ts';
+import { pdfFile } from '../../drive/sample-files.ts';
+import { putMessage } from '../sample-server.ts';
+import { holds, type Facts } from './matching.ts';
+
+const { person, service, db, soon } = useService();
+type Person = Awaited<ReturnType<typeof person>>;
+let milica: Person;
+let nikola: Person;
+let inboxId: string;
+let folderId: string;
+
+beforeAll(async () => {
+  milica = await person('milica.saric', 'Sava');
+  nikola = await person('nikola.djukic', 'Sava');
+  const { inboxes } = await nikola.call(listEmailInboxes);
+  inboxId = inboxes[0]!.id;
+  const drives = await nikola.call(listDriveWorkspaces);
+  folderId = drives.find(({ is_system: isSystem }) => !isSystem)!.root_node_id!;
+});
+
+const facts: Facts = {
+  from: 'Banka <izvodi@banka.rs>',
+  to: 'racuni@firma.rs',
+  subject: 'Izvod 118',
+  body: 'U prilogu',
+  files: ['Izvod 118.pdf'],
+  documentTypes: ['bank_statement'],
+  isForged: false
+};
+const condition = (
+  field: EmailRuleCondition['field'],
+  operator: EmailRuleCondition['operator'],
+  value: string
+) => ({
+  field,
+  operator,
+  value
+});
+
+test.each([
+  [[condition('from', 'ends_with', '@banka.rs')], {}, true],
+  [[condition('from', 'ends_with', '@banka.rs')], { isForged: true }, false],
+  [[condition('subject', 'matches_regex', '^izvod \\d+$')], {}, true],
+  [
+    [condition('subject', 'not_contains', 'račun'), condition('has_attachment', 'equals', 'false')],
+    {},
+    false
+  ],
+  [[condition('document_type', 'equals', 'bank_statement')], {}, true],
+  [[], {}, false]
+])('%j holds for %j: %s', (conditions, more, expected) => {
+  expect(holds({ conditions, logic: 'all', facts: { ...facts, ...more } })).toBe(expected);
+});
+
+async function arrives(subject: string, from = 'izvodi@banka.rs') {
+  const { bytes } = await pdfFile(['Izvod broj 118', 'Datum: 12.10.2026.', 'Ukupno: 1.200,00 RSD']);
+  const source = [
+    `Message-ID: <${subject.replace(/\W/g, '')}@banka.rs>`,
+    `From: Banka <${from}>`,
+    'To: nikola.djukic@savaoprema.rs',
+    `Subject: ${subject}`,
+    `Date: ${new Date().toUTCString()}`,
+    'Content-Type: multipart/mixed; boundary=b',
+    '',
+    '--b',
+    'Content-Type: text/plain; charset=utf-8',
+    '',
+    'U prilogu je izvod.',
+    '--b',
+    'Content-Type: application/pdf; name="Izvod 118.pdf"',
+    'Content-Disposition: attachment; filename="Izvod 118.pdf"',
+    'Content-Transfer-Encoding: base64',
+    '',
+    Buffer.from(bytes).toString('base64'),
+    '--b--'
+  ].join('\r\n');
+  const address = 'nikola.djukic@savaoprema.rs';
+  await putMessage(service(), address, Buffer.from(source), { folder: 'INBOX' });
+  const { emit } = await import('../../core/events.ts');
+  db().transaction(() => emit(db(), 'email.sample-delivered', { address }));
+}
+
+const rule = (actions: EmailRuleAction[], inboxIds = [inboxId]) => ({
+  name: 'Izvodi',
+  description: '',
+  conditions: [condition('from', 'contains', 'izvodi@banka.rs')],
+  condition_logic: 'all' as const,
+  actions,
+  apply_to: 'incoming' as const,
+  inbox_ids: inboxIds,
+  priority: 10,
+  is_active: true
+});
+
+test('a rule does its deeds once for each new message, and for no other', async () => {
+  const label: EmailRuleAction = { type: 'apply_label', config: { label: 'Banka' } };
+  expect(await nikola.call(createEmailRule, { body: rule([label], []) })).toMatchObject({
+    code: 'RULE_SCOPE'
+  });
+  const save: EmailRuleAction = { type: 'save_to_drive', config: { folder_id: folderId } };
+  const forward: EmailRuleAction = { type: 'forward_to', config: { email: 'prodaja@savaoprema.rs' } };
+  const { id } = await nikola.call(createEmailRule, { body: rule([label, save, forward]) });
+
+  await arrives('Izvod 118');
+  await soon(async () => {
+    const { rules } = await nikola.call(listEmailRules);
+    expect(rules[0]).toMatchObject({ matches: 1, paused_reason: '' });
+  });
+  expect((await nikola.call(listEmailThreads, { query: { inbox_id: inboxId } })).threads[0]).toMatchObject({
+    labels: ['Banka']
+  });
+  const files = () =>
+    db().all("SELECT id FROM drive_nodes WHERE name LIKE 'Izvod 118%' AND parent_id = :folderId", {
+      folderId
+    });
+  expect(files()).toHaveLength(1);
+  await soon(async () =>
+    expect((await milica.call(listEmailThreads, { query: { q: 'fwd izvod' } })).threads).toHaveLength(1)
+  );
+
+  const { conditions, condition_logic, apply_to, inbox_ids } = rule([]);
+  expect(
+    await nikola.call(testEmailRule, { body: { conditions, condition_logic, apply_to, inbox_ids } })
+  ).toMatchObject({ match_count: 1 });
+  await nikola.call(deleteEmailRule, { params: { emailRuleId: id } });
+});
+
+test('documents wait for a folder, and the next of their kind knows it', async () => {
+  const {
+    items: [item]
+  } = await soon(async () => {
+    const list = await nikola.call(listSmartInboxItems, { query: { status: 'pending' } });
+    expect(list.items).toHaveLength(1);
+    return list;
+  });
+  expect(item).toMatchObject({ ai_doc_type: 'bank_statement', suggested_folder_id: null });
+  expect(await nikola.call(approveSmartInboxItems, { body: { ids: [item!.id] } })).toMatchObject({
+    failed: [{ code: 'FOLDER_REQUIRED' }]
+  });
+  const approve = () =>
+    nikola.call(approveSmartInboxItems, { body: { ids: [item!.id], folder_id: folderId } });
+  const { items } = await approve();
+  expect(items[0]).toMatchObject({ status: 'approved', node_id: expect.any(String) });
+  expect((await approve()).items[0]!.node_id).toBe(items[0]!.node_id);
+
+  await arrives('Izvod 119');
+  await soon(async () => {
+    const list = await nikola.call(listSmartInboxItems, { query: { status: 'pending' } });
+    expect(list.items).toMatchObject([{ suggested_folder_id: folderId }]);
+  });
+  await nikola.call(createSmartInboxRule, {
+    body: {
+      name: 'Banka',
+      match_type: 'document_type',
+      match_value: 'bank_statement',
+      auto_file: true,
+      priority: 10,
+      is_active: true,
+      target_folder_id: folderId
+    }
+  });
+  await arrives('Izvod 120');
+  await soon(async () =>
+    expect((await nikola.call(listSmartInboxItems)).counts).toMatchObject({ auto_filed: 1, pending: 1 })
+  );
+});

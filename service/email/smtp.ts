@@ -1,0 +1,143 @@
+import type { Readable } from 'node:stream';
+import SMTPConnection, { type SMTPConnectionAuth } from 'nodemailer/lib/smtp-connection';
+import XOAuth2 from 'nodemailer/lib/xoauth2';
+import type { MailServer } from '#contract/email-inboxes.ts';
+import { refuseOpenLine } from './imap.ts';
+import { SignInRefused } from './mailbox.ts';
+
+/** The whole message, written down before: what is sent, tried again and filed is one and the same. */
+export type Letter = { from: string; to: string[]; size: number; messageId: string; read: () => Readable };
+
+export type Unreached = { email: string; reason: string; can_retry: boolean };
+
+/**
+ * What became of a letter. "refused" and "later": nobody has it; trying again is useless or makes sense. "unknown": the
+ * server has read it to its end and never answered, so it must not be sent again.
+ */
+export type Outcome =
+  | { outcome: 'sent'; unreached: Unreached[]; messageId: string }
+  | { outcome: 'refused' | 'later' | 'unknown'; reason: string };
+
+export type SmtpSignIn =
+  { user: string; password: string } | { user: string; accessToken: (refused?: string) => Promise<string> };
+
+function authOf(signIn: SmtpSignIn): SMTPConnectionAuth {
+  const { user } = signIn;
+  if ('password' in signIn) return { user, credentials: { user, pass: signIn.password } };
+  let known: string | undefined;
+  const oauth2 = new XOAuth2({
+    user,
+    provisionCallback: (_user, renew, done) => {
+      signIn
+        .accessToken(renew ? known : undefined)
+        .then((token) => done(null, (known = token)))
+        .catch((error: Error) => done(error));
+    }
+  });
+  return { user, oauth2 };
+}
+
+async function connect(server: MailServer, signIn: SmtpSignIn) {
+  refuseOpenLine(server);
+  const line = new SMTPConnection({
+    host: server.host,
+    port: server.port,
+    secure: server.security === 'tls',
+    requireTLS: server.security === 'starttls',
+    logger: false,
+    connectionTimeout: 15_000,
+    greetingTimeout: 15_000,
+    socketTimeout: 60_000
+  });
+  try {
+    await step(line, (done) => line.connect(done));
+    await step(line, (done) => line.login(authOf(signIn), done));
+    return line;
+  } catch (error) {
+    close(line);
+    if ((error as { code?: string }).code === 'EAUTH')
+      throw new SignInRefused(`${server.host} refuses the sign-in`, { cause: error });
+    throw error;
+  }
+}
+
+type Done<Value> = (error?: Error | null, value?: Value) => void;
+
+/** One exchange with the server; a line that breaks meanwhile ends it, too. */
+async function step<Value>(line: SMTPConnection, work: (done: Done<Value>) => void) {
+  let fail!: (error: Error) => void;
+  const answer = new Promise<Value>((resolve, reject) => {
+    fail = reject;
+    line.once('error', fail);
+    work((error, value) => (error ? reject(error) : resolve(value!)));
+  });
+  return answer.finally(() => line.off('error', fail));
+}
+
+/** Never by QUIT: after half a message that would be its next line. */
+function close(line: SMTPConnection) {
+  line.on('error', () => {});
+  line.close();
+}
+
+/** Signs in and leaves again: for the mailbox that somebody is setting up. */
+export async function trySmtp(server: MailServer, signIn: SmtpSignIn) {
+  close(await connect(server, signIn));
+}
+
+/** `onBegin` comes before the first byte leaves: a service that ends before has surely sent nothing. */
+export async function sendBySmtp(
+  server: MailServer,
+  signIn: SmtpSignIn,
+  letter: Letter,
+  onBegin: () => void
+): Promise<Outcome> {
+  let line: SMTPConnection;
+  try {
+    line = await connect(server, signIn);
+  } catch (error) {
+    return { outcome: error instanceof SignInRefused ? 'refused' : 'later', reason: reasonOf(error) };
+  }
+  const source = letter.read();
+  let wasRead = false;
+  source.once('resume', onBegin).once('end', () => (wasRead = true));
+  try {
+    const { rejectedErrors = [], serverMessageId } = await step<{
+      rejectedErrors?: Refusal[];
+      serverMessageId?: string;
+    }>(line, (done) =>
+      line.send({ from: letter.from, to: letter.to, size: letter.size }, source, done as never)
+    );
+    return {
+      outcome: 'sent',
+      unreached: rejectedErrors.map((error) => ({
+        email: error.recipient ?? '',
+        reason: reasonOf(error),
+        can_retry: !error.permanent
+      })),
+      // Some servers give their own, which answers will name.
+      messageId: serverMessageId ?? letter.messageId
+    };
+  } catch (error) {
+    const { code, responseCode, permanent = code === 'EMESSAGE' } = error as Refusal;
+    const outcome = wasRead && !responseCode ? 'unknown' : permanent ? 'refused' : 'later';
+    return { outcome, reason: reasonOf(error) };
+  } finally {
+    close(line);
+    source.destroy();
+  }
+}
+
+type Refusal = Error & {
+  code?: string;
+  responseCode?: number;
+  response?: string;
+  permanent?: boolean;
+  recipient?: string;
+};
+
+/** In the server's own words, where it has any. */
+const reasonOf = (error: unknown) => {
+  const { response, message } = error as Refusal;
+  return (response ?? message).slice(0, 500);
+};

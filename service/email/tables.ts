@@ -1,0 +1,158 @@
+import { defineStep } from '../core/database.ts';
+import { defineFileReference } from '../core/files.ts';
+import '../calendar/tables.ts';
+import { countStorage } from '../workspace/storage.ts';
+
+defineStep(
+  '2027-01-01 email: mailboxes with their messages',
+  `CREATE TABLE email_inboxes (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     -- Nobody, while it waits for a new owner.
+     user_id TEXT REFERENCES users (id) ON DELETE SET NULL,
+     email TEXT NOT NULL COLLATE NOCASE, display_name TEXT NOT NULL, provider TEXT NOT NULL,
+     username TEXT NOT NULL DEFAULT '', imap TEXT, smtp TEXT,
+     -- Sealed, both.
+     password TEXT, refresh_token TEXT,
+     -- Its mail lies on the sample companies' server.
+     is_sample INTEGER NOT NULL DEFAULT 0,
+     state TEXT NOT NULL, last_synced_at TEXT,
+     -- What of a Gmail mailbox is fetched, as JSON.
+     scope TEXT NOT NULL DEFAULT '{"mode":"all","label_ids":[]}',
+     -- Mail from before is old: no rule acts on it.
+     connected_at TEXT NOT NULL, version INTEGER NOT NULL DEFAULT 1,
+     UNIQUE (company_id, email)
+   );
+   CREATE INDEX email_inboxes_by_user ON email_inboxes (user_id, company_id);
+
+   CREATE TABLE email_folders (
+     id TEXT PRIMARY KEY, inbox_id TEXT NOT NULL REFERENCES email_inboxes (id) ON DELETE CASCADE,
+     path TEXT NOT NULL, name TEXT NOT NULL, kind TEXT NOT NULL,
+     -- How the server numbers its messages, and up to which change they are known.
+     validity TEXT NOT NULL DEFAULT '', modseq TEXT NOT NULL DEFAULT '',
+     UNIQUE (inbox_id, path)
+   );
+
+   -- What lists show of a thread, reckoned from its messages whenever one changes.
+   CREATE TABLE email_threads (
+     id TEXT PRIMARY KEY, inbox_id TEXT NOT NULL REFERENCES email_inboxes (id) ON DELETE CASCADE,
+     subject TEXT NOT NULL DEFAULT '', participants TEXT NOT NULL DEFAULT '[]',
+     last_message_from TEXT NOT NULL DEFAULT '', last_message_at TEXT NOT NULL DEFAULT '',
+     last_message_preview TEXT NOT NULL DEFAULT '',
+     unread_count INTEGER NOT NULL DEFAULT 0, message_count INTEGER NOT NULL DEFAULT 0,
+     has_attachments INTEGER NOT NULL DEFAULT 0, has_document INTEGER NOT NULL DEFAULT 0,
+     has_meeting INTEGER NOT NULL DEFAULT 0
+   );
+   CREATE INDEX email_threads_by_inbox ON email_threads (inbox_id, last_message_at);
+
+   -- In which folders a thread lies: the order of their lists.
+   CREATE TABLE email_thread_folders (
+     folder_id TEXT NOT NULL REFERENCES email_folders (id) ON DELETE CASCADE,
+     thread_id TEXT NOT NULL REFERENCES email_threads (id) ON DELETE CASCADE,
+     last_message_at TEXT NOT NULL, unread_count INTEGER NOT NULL,
+     PRIMARY KEY (folder_id, thread_id)
+   ) WITHOUT ROWID;
+   CREATE INDEX email_thread_folders_by_time ON email_thread_folders (folder_id, last_message_at, thread_id);
+   CREATE INDEX email_thread_folders_by_thread ON email_thread_folders (thread_id);
+
+   -- A message is kept once, wherever it lies at the provider.
+   CREATE TABLE email_messages (
+     id TEXT PRIMARY KEY, inbox_id TEXT NOT NULL REFERENCES email_inboxes (id) ON DELETE CASCADE,
+     thread_id TEXT NOT NULL REFERENCES email_threads (id) ON DELETE CASCADE,
+     -- Grows with the time of sending: the index of words finds the newest first.
+     number INTEGER NOT NULL UNIQUE,
+     identity TEXT NOT NULL,
+     -- By which other messages name it.
+     header_id TEXT NOT NULL,
+     from_email TEXT NOT NULL, from_name TEXT NOT NULL, reply_to TEXT NOT NULL,
+     recipients TEXT NOT NULL, copies TEXT NOT NULL,
+     subject TEXT NOT NULL, preview TEXT NOT NULL, sent_at TEXT NOT NULL,
+     is_sent INTEGER NOT NULL, is_read INTEGER NOT NULL,
+     -- A mark set here that the provider hasn't taken yet.
+     wanted_read INTEGER,
+     -- The receiving server says that the sender is not who he claims to be.
+     is_forged INTEGER NOT NULL DEFAULT 0,
+     by_rule INTEGER NOT NULL DEFAULT 0,
+     size INTEGER NOT NULL, arrived_at TEXT NOT NULL,
+     UNIQUE (inbox_id, identity)
+   );
+   CREATE INDEX email_messages_by_thread ON email_messages (thread_id, sent_at);
+
+   CREATE VIRTUAL TABLE email_index USING fts5 (
+     inbox, text, content = '', contentless_delete = 1, tokenize = 'unicode61', prefix = '2 4'
+   );
+   CREATE TRIGGER email_message_gone AFTER DELETE ON email_messages BEGIN
+     DELETE FROM email_index WHERE rowid = old.number;
+   END;
+
+   -- Beside the messages, so that reading a thread's rows doesn't pass its texts.
+   CREATE TABLE email_bodies (
+     message_id TEXT PRIMARY KEY REFERENCES email_messages (id) ON DELETE CASCADE,
+     html TEXT NOT NULL, text TEXT NOT NULL, truncated INTEGER NOT NULL, size INTEGER NOT NULL
+   );
+
+   CREATE TABLE email_places (
+     folder_id TEXT NOT NULL REFERENCES email_folders (id) ON DELETE CASCADE, uid INTEGER NOT NULL,
+     message_id TEXT NOT NULL REFERENCES email_messages (id) ON DELETE CASCADE,
+     PRIMARY KEY (folder_id, uid)
+   ) WITHOUT ROWID;
+   CREATE INDEX email_places_by_message ON email_places (message_id);
+
+   -- Which thread a Message-ID belongs to, also that of a message that isn't here, or not yet.
+   CREATE TABLE email_known_ids (
+     inbox_id TEXT NOT NULL REFERENCES email_inboxes (id) ON DELETE CASCADE, header_id TEXT NOT NULL,
+     thread_id TEXT NOT NULL REFERENCES email_threads (id) ON DELETE CASCADE,
+     PRIMARY KEY (inbox_id, header_id)
+   ) WITHOUT ROWID;
+   CREATE INDEX email_known_ids_by_thread ON email_known_ids (thread_id);
+
+   CREATE TABLE email_attachments (
+     id TEXT PRIMARY KEY, message_id TEXT NOT NULL REFERENCES email_messages (id) ON DELETE CASCADE,
+     -- Where it stands in the message at the provider, from where it is fetched when somebody wants it.
+     part TEXT NOT NULL, place INTEGER NOT NULL,
+     filename TEXT NOT NULL, mime_type TEXT NOT NULL, size INTEGER NOT NULL,
+     content_id TEXT NOT NULL, is_inline INTEGER NOT NULL,
+     -- By its name: an invoice, a contract or another business document.
+     is_document INTEGER NOT NULL,
+     -- Its content, once somebody has wanted it, and where he has saved it.
+     hash TEXT, saved_node_id INTEGER
+   );
+   CREATE INDEX email_attachments_by_message ON email_attachments (message_id, place);
+   CREATE INDEX email_attachments_by_hash ON email_attachments (hash);
+
+   -- The event of the calendar that an invitation became.
+   CREATE TABLE email_invitations (
+     attachment_id TEXT PRIMARY KEY REFERENCES email_attachments (id) ON DELETE CASCADE,
+     event_id TEXT NOT NULL REFERENCES calendar_events (id) ON DELETE CASCADE
+   );
+   CREATE INDEX email_invitations_by_event ON email_invitations (event_id);
+
+   CREATE TABLE email_labels (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+     name TEXT NOT NULL COLLATE NOCASE, color TEXT NOT NULL,
+     UNIQUE (company_id, user_id, name)
+   );
+   CREATE TABLE email_thread_labels (
+     label_id TEXT NOT NULL REFERENCES email_labels (id) ON DELETE CASCADE,
+     thread_id TEXT NOT NULL REFERENCES email_threads (id) ON DELETE CASCADE,
+     PRIMARY KEY (label_id, thread_id)
+   ) WITHOUT ROWID;
+   CREATE INDEX email_thread_labels_by_thread ON email_thread_labels (thread_id);
+
+   CREATE TABLE email_shares (
+     id TEXT PRIMARY KEY, thread_id TEXT NOT NULL REFERENCES email_threads (id) ON DELETE CASCADE,
+     user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE, created_at TEXT NOT NULL,
+     UNIQUE (thread_id, user_id)
+   );
+   CREATE INDEX email_shares_by_user ON email_shares (user_id);`
+);
+
+defineFileReference('email_attachments', 'hash');
+countStorage(
+  (db, companyId) =>
+    db.one<{ bytes: number }>(
+      `SELECT coalesce(sum(size), 0) AS bytes FROM email_messages
+       WHERE inbox_id IN (SELECT id FROM email_inboxes WHERE company_id = :companyId)`,
+      { companyId }
+    )!.bytes
+);
