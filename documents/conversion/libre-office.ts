@@ -1,8 +1,12 @@
 import { existsSync } from 'node:fs';
-import { copyFile, mkdtemp, rename, rm } from 'node:fs/promises';
+import { copyFile, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:fs/promises';
+import { tmpdir } from 'node:os';
 import { extname, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { ConversionFailure } from './conversion-failure.ts';
+import { withoutFileLinks } from './file-links.ts';
+import { inIsolation } from './isolation.ts';
+import { hasPassword } from './office-kind.ts';
 import { writeOfficeProfile } from './office-profile.ts';
 import { ProgramFailure, runProgram } from './run-program.ts';
 
@@ -28,9 +32,12 @@ export async function convertWithOffice(input: string, output: string, from = ex
     const kind = extname(output).slice(1);
     const copy = join(folder, `in.${from}`);
     const profile = join(folder, 'profile');
-    await copyFile(input, copy);
     await writeOfficeProfile(profile);
-    await runOffice([
+    // Documents come from strangers, and name files whose content they would like to see.
+    const isIsolated = await canIsolate();
+    if (isIsolated) await copyFile(input, copy);
+    else await writeFile(copy, withoutFileLinks(await readFile(input)));
+    const args = [
       // LibreOffice runs once for each profile; one of its own lets conversions run side by side.
       `-env:UserInstallation=${pathToFileURL(profile)}`,
       '--headless',
@@ -41,10 +48,15 @@ export async function convertWithOffice(input: string, output: string, from = ex
       '--outdir',
       join(folder, 'result'),
       copy
-    ]);
+    ];
+    if (isIsolated) await runIsolated(args, folder, conversionMs);
+    else await run(officeProgram(), args, conversionMs);
     const result = join(folder, 'result', `in.${kind}`);
     // It ends well also when it couldn't read the document.
     if (!existsSync(result)) {
+      if (hasPassword(await readFile(input))) {
+        throw new ConversionFailure('OFFICE_ENCRYPTED', 'The document is protected by a password');
+      }
       throw new ConversionFailure('OFFICE_UNSUPPORTED_FILE', 'The document could not be read');
     }
     await rename(result, output);
@@ -70,19 +82,30 @@ export async function findEngines() {
   return { office, drawing };
 }
 
-async function runOffice(args: string[]) {
-  const program = officeProgram();
-  if (await canLeaveNetwork()) return run('unshare', ['-r', '-n', '--', program, ...args], conversionMs);
-  return run(program, args, conversionMs);
+/** `folder` is all that the program sees of people's files. */
+async function runIsolated(args: string[], folder: string, timeoutMs: number) {
+  const emptyFolder = join(folder, 'system');
+  await mkdir(emptyFolder);
+  const command = await inIsolation({ program: officeProgram(), args }, emptyFolder, folder);
+  await run(command.program, command.args, timeoutMs);
 }
 
-let leavesNetwork: Promise<boolean> | undefined;
+let isolates: Promise<boolean> | undefined;
 
-/** Linux can start a program without a network, unless the machine forbids it to ordinary users. */
-function canLeaveNetwork() {
-  leavesNetwork ??=
-    process.platform === 'linux' ? answers('unshare', ['-r', '-n', 'true']) : Promise.resolve(false);
-  return leavesNetwork;
+/** Linux can hide network and files from a program, unless the machine forbids that to ordinary users. */
+const canIsolate = () =>
+  (isolates ??= process.platform === 'linux' ? tryIsolation() : Promise.resolve(false));
+
+async function tryIsolation() {
+  const folder = await mkdtemp(join(tmpdir(), 'velmora-isolation-'));
+  try {
+    await runIsolated(['--version'], folder, 20_000);
+    return true;
+  } catch {
+    return false;
+  } finally {
+    await rm(folder, { recursive: true, force: true });
+  }
 }
 
 const answers = (program: string, args: string[]) =>

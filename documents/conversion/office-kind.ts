@@ -1,4 +1,4 @@
-import { unzipSync } from 'fflate';
+import { strFromU8, unzipSync } from 'fflate';
 import { ConversionFailure } from './conversion-failure.ts';
 
 export type OfficeFamily = 'word' | 'sheet' | 'slides';
@@ -36,6 +36,32 @@ export function recogniseOffice(file: Uint8Array): Kind | 'encrypted' | undefine
     bytes.toString('latin1', 30, 100)
   );
   return openDocument ? openDocuments[openDocument[1]!] : packageKind(bytes);
+}
+
+/**
+ * Whether a file that LibreOffice couldn't open has a password. Beforehand that can't be known of all: workbooks are
+ * locked with a password that every program knows when only their sheets are protected.
+ */
+export function hasPassword(file: Uint8Array): boolean {
+  const bytes = Buffer.from(file.buffer, file.byteOffset, file.byteLength);
+  const startOf = (stream: string) => {
+    // The container lists its streams by name, each with the sector where it begins.
+    const entry = bytes.indexOf(Buffer.from(`${stream}\0`, 'utf16le'));
+    const start =
+      entry < 0 ? Infinity : (bytes.readUInt32LE(entry + 0x74) + 1) * 2 ** bytes.readUInt16LE(0x1e);
+    return start + 32 < bytes.length ? start : undefined;
+  };
+  const [text, workbook] = [startOf('WordDocument'), startOf('Workbook')];
+  if (text !== undefined) return (bytes.readUInt16LE(text + 10) & 0x0100) > 0;
+  if (workbook !== undefined)
+    return bytes.readUInt16LE(workbook + 4 + bytes.readUInt16LE(workbook + 2)) === 0x2f;
+  const manifest = 'META-INF/manifest.xml';
+  if (bytes.toString('latin1', 0, 2) === 'PK') {
+    const parts = unzipSync(file, { filter: ({ name }) => name === manifest });
+    return strFromU8(parts[manifest] ?? new Uint8Array()).includes('encryption-data');
+  }
+  // The mark of locked slides, behind the length of its record.
+  return bytes.includes(Buffer.from('14000000dfc4d1f3', 'hex'));
 }
 
 function packageKind(bytes: Uint8Array) {

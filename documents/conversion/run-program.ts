@@ -11,14 +11,37 @@ export class ProgramFailure extends Error {
   }
 }
 
-type Options = { timeoutMs: number; input?: Uint8Array; env?: Record<string, string> };
+type Options = {
+  timeoutMs: number;
+  input?: Uint8Array | string;
+  cwd?: string;
+  /** Added to our own environment. */
+  env?: Record<string, string>;
+  onStderr?: (text: string) => void;
+};
 
-/** Runs a program of this machine to its end and answers what it printed. */
-export function runProgram(program: string, args: string[], { timeoutMs, input, env }: Options) {
-  return new Promise<Buffer>((resolve, reject) => {
+const longestComplaint = 4000;
+
+/** Runs a program of this machine and answers what it printed. Fails unless it ended well. */
+export async function runProgram(program: string, args: string[], options: Options) {
+  const { code, stdout, stderr } = await runToEnd(program, args, options);
+  // A program that starts others says so when it doesn't find them.
+  if (code === 127) throw new ProgramFailure('missing', stderr.trim());
+  if (code !== 0) throw new ProgramFailure('failed', stderr.trim() || `${program} ended with ${code}`);
+  return stdout;
+}
+
+/** For programs that say themselves how it went. Fails only when it can't start or takes too long. */
+export function runToEnd(
+  program: string,
+  args: string[],
+  { timeoutMs, input, cwd, env, onStderr }: Options
+): Promise<{ code: number | null; stdout: Buffer; stderr: string }> {
+  return new Promise((resolve, reject) => {
     const child = spawn(program, args, {
+      cwd,
       env: { ...process.env, ...env },
-      // LibreOffice is a chain of processes. In a group of their own they can be ended together.
+      // What the program starts, as LibreOffice does, is in a group with it, and ends with it.
       detached: process.platform !== 'win32',
       windowsHide: true
     });
@@ -26,24 +49,21 @@ export function runProgram(program: string, args: string[], { timeoutMs, input, 
       reject(new ProgramFailure('too-slow', `${program} took longer than ${timeoutMs / 1000} seconds`));
       endWithItsChildren(child.pid!);
     }, timeoutMs);
-    const fail = (fault: ProgramFault, message: string) => {
-      clearTimeout(timer);
-      reject(new ProgramFailure(fault, message));
-    };
 
     const output: Buffer[] = [];
     let complaint = '';
     child.stdout.on('data', (chunk: Buffer) => output.push(chunk));
-    child.stderr
-      .setEncoding('utf8')
-      .on('data', (text: string) => (complaint = (complaint + text).slice(-4000)));
-    child.on('error', () => fail('missing', `"${program}" is not installed on this computer`));
-    child.on('close', (code) => {
-      // A program that starts others says so when it doesn't find them.
-      if (code === 127) return fail('missing', complaint.trim());
-      if (code !== 0) return fail('failed', complaint.trim() || `${program} ended with ${code}`);
+    child.stderr.setEncoding('utf8').on('data', (text: string) => {
+      complaint = (complaint + text).slice(-longestComplaint);
+      onStderr?.(text);
+    });
+    child.on('error', () => {
       clearTimeout(timer);
-      resolve(Buffer.concat(output));
+      reject(new ProgramFailure('missing', `"${program}" is not installed on this computer`));
+    });
+    child.on('close', (code) => {
+      clearTimeout(timer);
+      resolve({ code, stdout: Buffer.concat(output), stderr: complaint });
     });
     // A program that ends early no longer reads its input, which is no failure of ours.
     child.stdin.on('error', () => {});

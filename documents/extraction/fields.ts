@@ -1,6 +1,6 @@
 import { isValidTaxIdentifier, isRegistrationNumber } from '#domain/company-identifiers.ts';
 import { remainderBy97 } from '#domain/check-digits.ts';
-import { isIban } from '#domain/iban.ts';
+import { leadingIban } from '#domain/iban.ts';
 import { cyrillicToLatin } from '#domain/transliteration.ts';
 
 /** Something that a text seems to say. How sure that is goes from 0 to 1. */
@@ -74,8 +74,7 @@ function findRegistrationNumbers(text: string) {
 
 function findIbans(text: string): Candidate<string>[] {
   return [...text.matchAll(/\b[A-Z]{2}\d{2}(?: ?[A-Z\d]{4}){2,7}(?: ?[A-Z\d]{1,3})?\b/g)]
-    .map(([iban]) => iban.replaceAll(' ', ''))
-    .filter(isIban)
+    .flatMap(([printed]) => leadingIban(printed) ?? [])
     .map((value) => ({ value, confidence: 0.98 }));
 }
 

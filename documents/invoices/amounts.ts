@@ -1,3 +1,4 @@
+import { currencyMarks, readAmount, usualDecimalMark } from '../reading/amounts.ts';
 import type { Word } from '../reading/lines.ts';
 import { overlap, plain, type Place, type Sheet } from './sheet.ts';
 
@@ -14,15 +15,8 @@ export type Amount = Place & {
   isNamed: boolean;
 };
 
-const codes = 'RSD|EUR|USD|GBP|CHF|BAM|HRK|CZK|HUF|PLN|RON|BGN|MKD|INR|SEK|NOK|DKK|CAD|AUD|JPY|CNY|TRY|RUB';
-export const currencyCode = new RegExp(`\\b(${codes})\\b`);
-const currencyMarks = new RegExp(
-  `${codes}|[€$£₹]|\\bdin\\.?|\\bkn\\b|\\bkm\\b|^(kr|rs)\\.?(?=\\d)|\\be$`,
-  'gi'
-);
-
 export function findAmounts(sheet: Sheet): Amount[] {
-  const decimalMark = usualDecimalMark(sheet);
+  const decimalMark = usualDecimalMark(sheet.cells.map(({ text }) => text).join(' '));
   return sheet.lines.flatMap(({ page, cells }, line) => {
     const words = joinThousands(cells.flatMap((cell) => cell.words));
     const amounts: Amount[] = [];
@@ -66,29 +60,6 @@ function joinThousands(words: Word[]): Word[] {
     else joined.push(word);
   }
   return joined;
-}
-
-function usualDecimalMark({ cells }: Sheet) {
-  const text = cells.map((cell) => cell.text).join(' ');
-  const count = (form: RegExp) => text.match(form)?.length ?? 0;
-  return count(/\d,\d\d\b(?![.,]\d)/g) >= count(/\d\.\d\d\b(?![.,]\d)/g) ? ',' : '.';
-}
-
-/** The last mark parts the decimals when it differs from the others, or when no three digits follow it. */
-export function readAmount(text: string, decimalMark: string): number | undefined {
-  const digits = text
-    .replace(currencyMarks, '')
-    .replace(/^[:+=]|[:;*]$/g, '')
-    .replace('−', '-')
-    .trim();
-  if (!/^-?(\d{1,3}([ .,'’]\d{3})*|\d{1,9})([.,]\d{1,4})?-?$/.test(digits)) return;
-  const marks = digits.match(/[.,]/g) ?? [];
-  const behindLast = /[.,](\d+)-?$/.exec(digits)?.[1]?.length;
-  const hasDecimals =
-    new Set(marks).size > 1 || (marks.length === 1 && (behindLast !== 3 || marks[0] === decimalMark));
-  const at = hasDecimals ? digits.search(/[.,]\d+-?$/) : digits.length;
-  const value = Number(`${digits.slice(0, at).replace(/\D/g, '')}.${digits.slice(at).replace(/\D/g, '')}`);
-  return digits.includes('-') ? -value : value;
 }
 
 const taxWords =

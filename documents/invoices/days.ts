@@ -1,58 +1,17 @@
+import { daysIn, hasMonthFirst } from '../reading/days.ts';
 import { findLabelled, plain, readingAt, restOf, type Cell, type Reading, type Sheet } from './sheet.ts';
-
-/** How the names of the months begin, in the languages of Europe that write Latin letters. */
-const months = [
-  /^(jan|gen|ene|sij)/,
-  /^(feb|fev|velj)/,
-  /^(mar|maa|mrz|ozu)/,
-  /^(apr|avr|abr|tra)/,
-  /^(maj|may|mai|mei|mag|svi)/,
-  /^(jun|juin|giu|lip)/,
-  /^(jul|juil|lug|srp)/,
-  /^(avg|aug|ago|aou|kol)/,
-  /^(sep|set|ruj)/,
-  /^(okt|oct|ott|list)/,
-  /^(nov|stu)/,
-  /^(dec|dez|dic|pro)/
-];
-const written =
-  /(?<![\d.])(\d{4})([-./]) ?(\d{1,2})\2 ?(\d{1,2})(?!\d)|(?<!\d)(\d{1,2}) ?([./-]) ?(\d{1,2}) ?\6 ?(\d{4}|\d{2}\b)/;
-const spoken =
-  /\b(?:(\d{1,2})(?:st|nd|rd|th)?[.\s-]+([a-z]{3,9})\.?|([a-z]{3,9})\.?\s+(\d{1,2})(?:st|nd|rd|th)?)\s?[,.\s-]\s?(\d{4})\b/;
-
-/** Whether a text is a date and nothing else, or begins with one in words. */
-export const isDay = (text: string) =>
-  /^(\d{4}([-./])\d\d?\2\d\d?|\d\d?([./-])\d\d?\3\d{4})\.?$/.test(text) ||
-  spoken.exec(plain(text))?.index === 0;
 
 type ReadDay = (cell: Cell) => string | undefined;
 
-/** Dates with slashes put the month first in some countries: one day above 12 tells which it is. */
+/** Behind more words a date is that of something else. */
+const furthest = 25;
+
 function dayReader({ cells }: Sheet): ReadDay {
-  const slashed = cells.flatMap(({ text }) => [...text.matchAll(/\b(\d{1,2})\/(\d{1,2})\/\d{2}/g)]);
-  const isMonthFirst =
-    slashed.some(([, , second]) => Number(second) > 12) && !slashed.some(([, first]) => Number(first) > 12);
-
+  const isMonthFirst = hasMonthFirst(cells.map(({ text }) => text));
   return ({ key }) => {
-    const inFigures = written.exec(key);
-    const inWords = spoken.exec(key);
-    const match = inFigures && (!inWords || inFigures.index <= inWords.index) ? inFigures : inWords;
-    if (!match || match.index > 25) return;
-    if (match === inWords) {
-      const [, day, name, otherName, otherDay, year] = match;
-      const month = months.findIndex((sign) => sign.test((name ?? otherName)!)) + 1;
-      return dayOf(year, month, day ?? otherDay);
-    }
-    const [, year, , month, day, first, mark, second, end] = match;
-    if (year) return dayOf(year, month, day);
-    return isMonthFirst && mark === '/' ? dayOf(end, first, second) : dayOf(end, second, first);
+    const first = daysIn(key.slice(0, 100), isMonthFirst).next().value;
+    return first && first.index <= furthest ? first.day : undefined;
   };
-}
-
-function dayOf(...parts: (string | number | undefined)[]) {
-  const [year, month, day] = parts.map(Number) as [number, number, number];
-  const date = new Date(Date.UTC(year < 100 ? 2000 + year : year, month - 1, day));
-  return month > 0 && date.getUTCMonth() === month - 1 ? date.toISOString().slice(0, 10) : undefined;
 }
 
 const issueLabel =

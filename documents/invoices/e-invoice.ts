@@ -1,7 +1,9 @@
 import type { Element } from '@xmldom/xmldom';
-import { childNamed, descendants, elementsOf, parseXml } from '../xml-tree.ts';
+import { descendants, elementsOf, parseXml } from '../xml-tree.ts';
+import { daysIn } from '../reading/days.ts';
 import type { LineReading } from './lines.ts';
 import type { InvoiceReading } from './read-invoice.ts';
+import { plain } from './sheet.ts';
 import type { DocumentKind } from './title.ts';
 
 /** Where the two standards keep what we need; ways of which the first that leads anywhere counts. */
@@ -10,6 +12,7 @@ type Paths = Record<
   | 'number'
   | 'issueDate'
   | 'dueDate'
+  | 'terms'
   | 'supplier'
   | 'supplierTaxId'
   | 'buyer'
@@ -20,15 +23,21 @@ type Paths = Record<
   | 'net'
   | 'tax'
   | 'gross'
-  | 'lines',
+  | 'lines'
+  | 'extras',
   string
-> & { line: Record<'name' | 'quantity' | 'price' | 'tax' | 'total', string> };
+> & {
+  line: Record<'name' | 'quantity' | 'price' | 'priceFor' | 'tax' | 'total' | 'status', string>;
+  /** What the whole document takes off or adds. */
+  extra: Record<'isCharge' | 'amount' | 'reason' | 'tax', string>;
+};
 
 const ubl: Paths = {
   type: 'InvoiceTypeCode|CreditNoteTypeCode',
   number: 'ID',
   issueDate: 'IssueDate',
-  dueDate: 'DueDate|PaymentMeans/PaymentDueDate',
+  dueDate: 'DueDate|PaymentMeans/PaymentDueDate|PaymentTerms/PaymentDueDate',
+  terms: 'PaymentTerms/Note',
   supplier:
     'AccountingSupplierParty/Party/PartyLegalEntity/RegistrationName|AccountingSupplierParty/Party/PartyName/Name',
   supplierTaxId: 'AccountingSupplierParty/Party/PartyTaxScheme/CompanyID',
@@ -46,8 +55,17 @@ const ubl: Paths = {
     name: 'Item/Name',
     quantity: 'InvoicedQuantity|CreditedQuantity',
     price: 'Price/PriceAmount',
-    tax: 'Item/ClassifiedTaxCategory/Percent',
-    total: 'LineExtensionAmount'
+    priceFor: 'Price/BaseQuantity',
+    tax: 'Item/ClassifiedTaxCategory/Percent|TaxTotal/TaxSubtotal/TaxCategory/Percent',
+    total: 'LineExtensionAmount',
+    status: ''
+  },
+  extras: 'AllowanceCharge',
+  extra: {
+    isCharge: 'ChargeIndicator',
+    amount: 'Amount',
+    reason: 'AllowanceChargeReason',
+    tax: 'TaxCategory/Percent'
   }
 };
 
@@ -60,6 +78,7 @@ const cii: Paths = {
   number: 'ExchangedDocument/ID',
   issueDate: 'ExchangedDocument/IssueDateTime/DateTimeString',
   dueDate: `${settlement}/SpecifiedTradePaymentTerms/DueDateDateTime/DateTimeString`,
+  terms: `${settlement}/SpecifiedTradePaymentTerms/Description`,
   supplier: `${agreement}/SellerTradeParty/Name`,
   supplierTaxId: `${agreement}/SellerTradeParty/SpecifiedTaxRegistration/ID`,
   buyer: `${agreement}/BuyerTradeParty/Name`,
@@ -75,8 +94,17 @@ const cii: Paths = {
     name: 'SpecifiedTradeProduct/Name',
     quantity: 'SpecifiedLineTradeDelivery/BilledQuantity',
     price: 'SpecifiedLineTradeAgreement/NetPriceProductTradePrice/ChargeAmount',
+    priceFor: 'SpecifiedLineTradeAgreement/NetPriceProductTradePrice/BasisQuantity',
     tax: 'SpecifiedLineTradeSettlement/ApplicableTradeTax/RateApplicablePercent',
-    total: 'SpecifiedLineTradeSettlement/SpecifiedTradeSettlementLineMonetarySummation/LineTotalAmount'
+    total: 'SpecifiedLineTradeSettlement/SpecifiedTradeSettlementLineMonetarySummation/LineTotalAmount',
+    status: 'AssociatedDocumentLineDocument/LineStatusReasonCode'
+  },
+  extras: `${settlement}/SpecifiedTradeAllowanceCharge|${settlement}/SpecifiedLogisticsServiceCharge`,
+  extra: {
+    isCharge: 'ChargeIndicator/Indicator',
+    amount: 'ActualAmount|AppliedAmount',
+    reason: 'Reason|Description',
+    tax: 'CategoryTradeTax/RateApplicablePercent|AppliedTradeTax/RateApplicablePercent'
   }
 };
 
@@ -96,7 +124,25 @@ export function readEInvoice(xml: string): InvoiceReading | undefined {
     value === undefined || value === '' ? undefined : { value, confidence: 1 };
   const text = (path: string) => said(textsAt(invoice, path)[0]);
   const day = (path: string) => said(textsAt(invoice, path)[0]?.replace(/^(\d{4})(\d\d)(\d\d)$/, '$1-$2-$3'));
-  const amount = (path: string) => said(numberAt(invoice, path));
+  const currency = textsAt(invoice, paths.currency)[0];
+  // The tax is often told in the supplier's own currency, too.
+  const amountAt = (path: string) => {
+    const nodes = nodesAt(invoice, path);
+    const own = nodes.find((node) => [null, '', currency].includes(node.getAttribute('currencyID')));
+    return numberIn(own ?? nodes[0]);
+  };
+  const [net, tax, gross] = [amountAt(paths.net), amountAt(paths.tax), amountAt(paths.gross)];
+  // Some programs write a credit note as an invoice below zero.
+  const sign = (gross ?? 0) < 0 ? -1 : 1;
+  const amount = (value: number | undefined) => said(value && value * sign);
+  const kind = kindCodes[textsAt(invoice, paths.type)[0] ?? ''] ?? 'invoice';
+  const lines = [
+    ...nodesAt(invoice, paths.lines).flatMap((line) => readLine(line, paths.line) ?? []),
+    ...paths.extras
+      .split('|')
+      .flatMap((way) => nodesAt(invoice, way))
+      .map((extra) => readExtra(extra, paths.extra))
+  ];
   // Of several tax numbers, the one with a country is for VAT.
   const taxId = (path: string) => {
     const ids = textsAt(invoice, path);
@@ -104,10 +150,11 @@ export function readEInvoice(xml: string): InvoiceReading | undefined {
   };
   return {
     confidence: 1,
-    kind: { value: kindCodes[textsAt(invoice, paths.type)[0] ?? ''] ?? 'invoice', confidence: 1 },
+    kind: { value: sign < 0 && kind === 'invoice' ? 'credit-note' : kind, confidence: 1 },
     number: text(paths.number),
     issueDate: day(paths.issueDate),
-    dueDate: day(paths.dueDate),
+    // Of the days that the terms name in words, the sooner ones are for who takes a discount.
+    dueDate: day(paths.dueDate) ?? said(daysNamed(textsAt(invoice, paths.terms)).at(-1)),
     supplier: text(paths.supplier),
     supplierTaxId: taxId(paths.supplierTaxId),
     buyer: text(paths.buyer),
@@ -115,12 +162,15 @@ export function readEInvoice(xml: string): InvoiceReading | undefined {
     account: text(paths.account),
     reference: text(paths.reference),
     currency: text(paths.currency),
-    net: amount(paths.net),
-    tax: amount(paths.tax),
-    gross: amount(paths.gross),
-    lines: nodesAt(invoice, paths.lines).map((line) => readLine(line, paths.line))
+    net: amount(net),
+    tax: amount(tax),
+    gross: amount(gross),
+    lines: lines.map((line) => ({ ...line, total: line.total * sign }))
   };
 }
+
+const daysNamed = (terms: string[]) =>
+  terms.flatMap((text) => [...daysIn(plain(text.slice(0, 1000)))].map(({ day }) => day)).sort();
 
 function findInvoice(xml: string) {
   try {
@@ -136,36 +186,59 @@ function findInvoice(xml: string) {
   }
 }
 
-function readLine(line: Element, paths: Paths['line']): LineReading {
-  const quantity = nodesAt(line, paths.quantity)[0];
+/** Lines that only head a group, or tell something, are counted by others. */
+const uncounted = ['GROUP', 'INFORMATION'];
+
+/** Its own total is right: what the line takes off or adds stands between the price and that. */
+function readLine(line: Element, paths: Paths['line']): LineReading | undefined {
+  if (uncounted.includes(textsAt(line, paths.status)[0] ?? '')) return;
+  const unit = nodesAt(line, paths.quantity)[0];
+  const quantity = numberIn(unit) || 1;
+  // Screws have a price for a hundred of them.
+  const price = (numberAt(line, paths.price) ?? 0) / (numberAt(line, paths.priceFor) || 1);
   return {
     name: textsAt(line, paths.name)[0] ?? '',
-    quantity: Number(quantity?.textContent) || 1,
-    unit: quantity?.getAttribute('unitCode') ?? '',
-    price: numberAt(line, paths.price) ?? 0,
+    quantity: Math.abs(quantity),
+    unit: unit?.getAttribute('unitCode') ?? '',
+    price: Math.abs(price),
     discount: 0,
     tax: numberAt(line, paths.tax),
-    total: numberAt(line, paths.total) ?? 0,
+    total: numberAt(line, paths.total) ?? quantity * price,
     confidence: 1
   };
 }
 
-/** The nodes of the first way that leads anywhere. */
+function readExtra(extra: Element, paths: Paths['extra']): LineReading {
+  const amount = numberAt(extra, paths.amount) ?? 0;
+  const isCharge = !/^(false|0)$/.test(textsAt(extra, paths.isCharge)[0] ?? '');
+  return {
+    name: textsAt(extra, paths.reason)[0] ?? '',
+    quantity: 1,
+    unit: '',
+    price: Math.abs(amount),
+    discount: 0,
+    tax: numberAt(extra, paths.tax),
+    total: isCharge ? amount : -amount,
+    confidence: 1
+  };
+}
+
+/** The nodes of the first way that leads anywhere, through all that bear the same name. */
 function nodesAt(node: Element, paths: string): Element[] {
   for (const path of paths.split('|')) {
-    const names = path.split('/');
-    const last = names.pop()!;
-    const parent = names.reduce<Element | undefined>((from, name) => childNamed(from, name), node);
-    const nodes = elementsOf(parent).filter(({ localName }) => localName === last);
+    const nodes = path
+      .split('/')
+      .reduce((from, name) => from.flatMap(elementsOf).filter(({ localName }) => localName === name), [node]);
     if (nodes.length > 0) return nodes;
   }
   return [];
 }
 
-const textsAt = (node: Element, path: string) =>
-  nodesAt(node, path).map((found) => (found.textContent ?? '').trim());
+const textIn = (node: Element | undefined) => (node?.textContent ?? '').trim();
+const textsAt = (node: Element, path: string) => nodesAt(node, path).map(textIn);
 
-function numberAt(node: Element, path: string) {
-  const [text] = textsAt(node, path);
-  return text ? Number(text) : undefined;
+function numberIn(node: Element | undefined) {
+  const text = textIn(node);
+  return text && Number.isFinite(Number(text)) ? Number(text) : undefined;
 }
+const numberAt = (node: Element, path: string) => numberIn(nodesAt(node, path)[0]);

@@ -1,4 +1,5 @@
-import { currencyCode, type Amount } from './amounts.ts';
+import { currencyCode } from '../reading/amounts.ts';
+import type { Amount } from './amounts.ts';
 import { findHead, isUnder, type TableHead } from './columns.ts';
 import type { Word } from '../reading/lines.ts';
 import { plain, type Cell, type Place, type Sheet } from './sheet.ts';
@@ -24,8 +25,15 @@ type Row = Omit<LineReading, 'confidence'> & { isChecked: boolean; amountCount: 
 const sumWords =
   /^(ukup\w*|total\w*|totaal|sub-? ?total\w*|sous-total|\w*summen?|ubertrag|netto?|osnov\w*|zbir|skupaj|exclusief|celkem|grand|umsatzsteuer\w*|rekapitulacija|pdv|ddv|vat|ust|mwst|zzgl|tax|porez|amount due|balance due|gesamtbetrag|rechnungsbetrag|imponibile|iva|tva|btw|osszesen|razem)\b/;
 
-/** The rows under the table's head, or those that come to the document's sum where no head is found. */
-export function findLines(sheet: Sheet, amounts: Amount[], totals: Totals): LineReading[] {
+/**
+ * The rows under the table's head, or those that come to the document's sum where no head is found. `areProof` tells
+ * that they make its total certain: each multiplies, they add up to it, and nothing on the paper is higher.
+ */
+export function findLines(
+  sheet: Sheet,
+  amounts: Amount[],
+  totals: Totals
+): { lines: LineReading[]; areProof: boolean } {
   const head = findHead(sheet);
   const rows = readRows(sheet, amounts, totals, head);
   const checked = rows.filter(({ isChecked }) => isChecked);
@@ -33,10 +41,19 @@ export function findLines(sheet: Sheet, amounts: Amount[], totals: Totals): Line
   // Remarks between the lines carry numbers, too: what adds up to the document's sum is the lines.
   const whole = findWhole(checked, totals) ?? findWhole(full, totals) ?? findWhole(rows, totals);
   const likely = whole ?? (head ? (checked.length * 2 >= full.length ? checked : full) : []);
-  return likely.map(({ isChecked, amountCount: _count, ...row }) => ({
-    ...row,
-    confidence: whole ? 0.95 : isChecked ? 0.8 : 0.5
-  }));
+  const gross = totals.gross?.value ?? 0;
+  const sum = likely.reduce((total, row) => total + row.total, 0);
+  return {
+    lines: likely.map(({ isChecked, amountCount: _count, ...row }) => ({
+      ...row,
+      confidence: whole ? 0.95 : isChecked ? 0.8 : 0.5
+    })),
+    areProof:
+      gross > 0 &&
+      likely.every(({ isChecked }) => isChecked) &&
+      Math.abs(sum - gross) < 0.005 &&
+      amounts.every(({ isMoney, value }) => !isMoney || value <= gross)
+  };
 }
 
 /** The most rows, one below the other, that come to the sum without tax or with it. */
@@ -106,13 +123,14 @@ function readRow(
   const rates = [...text.matchAll(/(\d+(?:[.,]\d+)?) ?%/g)].map(([, rate]) =>
     Number(rate!.replace(',', '.'))
   );
-  const numbers = findProduct(own, rates, head) ?? guessNumbers(own, head);
+  const numbers = readNumbers(own, rates, head);
   if (!numbers) return;
   const name = nameIn(cells, own, numbers) ?? nameAbove(lines, index);
   // "Bruttopreis: 4,00" explains the line above.
   if (!name || (!numbers.isChecked && name.endsWith(':'))) return;
 
-  const { total, discount, isChecked } = numbers;
+  const { discount, isChecked } = numbers;
+  const total = isDeduction(cells) ? -Math.abs(numbers.total.value) : numbers.total.value;
   const quantity = numbers.quantity?.value || 1;
   const at = words.findIndex(({ x }) => x === numbers.quantity?.x);
   const unit = at < 0 ? undefined : [words[at + 1], words[at - 1]].find((word) => word && isUnit(word));
@@ -121,15 +139,19 @@ function readRow(
     name,
     quantity,
     unit: unit?.text ?? '',
-    price: numbers.price?.value ?? Math.round((total.value / quantity) * 10_000) / 10_000,
+    price: numbers.price?.value ?? Math.round((total / quantity) * 10_000) / 10_000,
     discount,
     tax: rates.filter((rate) => rate !== discount || discount === 0).at(-1),
-    total: total.value,
+    total,
     isChecked,
     amountCount: own.length,
     place: { page, x: first.x, y: first.y, w: last.x + last.w - first.x, h: first.h }
   };
 }
+
+/** "Popust 5 %   12,50" below the goods lowers the sum, with a minus or without. */
+const isDeduction = (cells: Cell[]) =>
+  cells.some(({ key }) => /^(popust|rabatt?|discount|nachlass|sconto|remise|korting)\b/.test(key));
 
 const isUnit = ({ text }: Word) => units.test(plain(text));
 const letterCount = (text: string) => text.match(/\p{L}/gu)?.length ?? 0;
@@ -163,20 +185,40 @@ type Numbers = { quantity?: Amount; price?: Amount; total: Amount; discount: num
 
 const isSame = (one: number, other: number) => Math.abs(one - other) < 0.011;
 
-/** Of the numbers of a row, those are right that multiply to its total, less the discount. */
-function findProduct(own: Amount[], rates: number[], head: TableHead | undefined): Numbers | undefined {
+function readNumbers(own: Amount[], rates: number[], head: TableHead | undefined) {
   const numbers = own.slice(-8);
-  const discounts = [
-    0,
-    ...rates,
-    ...numbers.map(({ value }) => value).filter((value) => value > 0 && value < 100)
-  ];
+  const percentages = numbers.map(({ value }) => value).filter((value) => value > 0 && value < 100);
+  return (
+    findProduct(numbers, head, () => [0, ...rates, ...percentages]) ??
+    // A discount in money is that of the whole line, or of each piece.
+    findProduct(numbers, head, (first, second, total) =>
+      numbers
+        .filter((amount) => amount.isMoney && ![first, second, total].includes(amount))
+        .flatMap(({ value }) =>
+          [first.value * second.value, first.value, second.value].map((whole) => toPercent(value, whole))
+        )
+        .filter((percent) => percent > 0 && percent < 100)
+    ) ??
+    guessNumbers(own, head)
+  );
+}
+
+const toPercent = (part: number, whole: number) => Math.round(Math.abs(part / whole) * 1e6) / 1e4;
+
+type Discounts = (first: Amount, second: Amount, total: Amount) => number[];
+
+/** Of the numbers of a row, those are right that multiply to its total, less the discount. */
+function findProduct(
+  numbers: Amount[],
+  head: TableHead | undefined,
+  discountsOf: Discounts
+): Numbers | undefined {
   let best: Required<Numbers> | undefined;
   for (const total of numbers) {
     for (const [at, first] of numbers.entries()) {
       for (const second of numbers.slice(at + 1)) {
         if (total === first || total === second || (!total.value && second.value)) continue;
-        const discount = discounts.find((percent) =>
+        const discount = discountsOf(first, second, total).find((percent) =>
           isSame(first.value * second.value * (1 - percent / 100), total.value)
         );
         if (discount === undefined) continue;

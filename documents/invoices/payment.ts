@@ -1,4 +1,4 @@
-import { isIban } from '#domain/iban.ts';
+import { leadingIban } from '#domain/iban.ts';
 import { findLabelled, readingAt, type Sheet } from './sheet.ts';
 
 export function findPayment(sheet: Sheet) {
@@ -28,13 +28,10 @@ const findLabelledAccount = (sheet: Sheet) =>
     ({ text }) => /^[\d-]{6,20}\b/.exec(text)?.[0]
   );
 
-/** It is printed in groups, and what follows may look like one more. */
 function readIban(text: string) {
   const printed = /\b[A-Z]{2}\d{2} ?[A-Z\d]{2}[A-Z\d ]{9,40}/.exec(text)?.[0];
   if (!printed) return;
-  const groups = printed.trim().split(' ');
-  const readings = groups.map((_group, index) => groups.slice(0, index + 1).join(''));
-  const checked = readings.find(isIban);
-  const value = checked ?? (/iban/i.test(text) ? readings.findLast(({ length }) => length <= 34) : undefined);
+  const checked = leadingIban(printed);
+  const value = checked ?? (/iban/i.test(text) ? printed.replaceAll(' ', '').slice(0, 34) : undefined);
   return value ? { value, isChecked: Boolean(checked) } : undefined;
 }

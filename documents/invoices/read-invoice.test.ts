@@ -47,6 +47,26 @@ DESCRIPTION OF GOODS | | QUANTITY | UNIT PRICE | | AMOUNT
 HOSE FITTINGS | | 2000 PCS | USD 1.35 | | USD 2,700.00
 TOTAL: | | 2000 | | | USD 2,700.00
 `;
+const reduced = `
+Adria Alati d.o.o. | | Kupac: | Sava Oprema d.o.o.
+Račun br. | INV-
+ | 2026/0012
+Datum: 5.3.2026. | | IBAN SI56 1910 0000 0123 438 BIC
+Naziv | | Količina | Cena | Popust | Iznos
+Bušilica | | 4 | 125,00 | 50,00 | 450,00
+Brusni papir | | 100 | 2,00 | 0,25 | 175,00
+Popust za stalne kupce | | | | | 25,00
+Osnovica | | | | | 600,00
+DDV 22 % | | | | | 132,00
+Za plačilo EUR | | | | | 732,00
+`;
+const withoutCents = `
+Kranj Studio d.o.o.
+Invoice no. 77 | | Date: 12 May 2026
+Description | | Quantity | Price | | Amount
+Design of a catalogue | | 2 | EUR 4,100 | | EUR 8,200
+Total | | | | | EUR 8,200
+`;
 const receipt = `
 Invoice
 Invoice number | 4F7A21C3-
@@ -101,6 +121,28 @@ test.each([
     [{ name: 'HOSE FITTINGS', quantity: 2000, price: 1.35, total: 2700 }]
   ],
   [
+    'discounts in money, of a line, of a piece and of all, and a number broken over two lines',
+    reduced,
+    {
+      number: 'INV-2026/0012',
+      issueDate: '2026-03-05',
+      account: 'SI56191000000123438',
+      net: 600,
+      gross: 732
+    },
+    [
+      { name: 'Bušilica', quantity: 4, price: 125, discount: 10, total: 450 },
+      { name: 'Brusni papir', quantity: 100, price: 2, discount: 12.5, total: 175 },
+      { name: 'Popust za stalne kupce', total: -25 }
+    ]
+  ],
+  [
+    'thousands in a paper without cents',
+    withoutCents,
+    { number: '77', issueDate: '2026-05-12', currency: 'EUR', gross: 8200 },
+    [{ name: 'Design of a catalogue', quantity: 2, price: 4100, total: 8200 }]
+  ],
+  [
     'an online receipt: a number broken over two lines, months before days, a table without a head',
     receipt,
     {
@@ -120,6 +162,13 @@ test.each([
   );
   expect(Object.fromEntries(values)).toMatchObject(fields);
   expect(readLines).toMatchObject(lines);
+});
+
+test('a total without tax is certain once its lines multiply and add up to it', () => {
+  const confidenceOf = (text: string) => readPrintedInvoice([page(text)]).gross?.confidence;
+  expect(confidenceOf(commercial)).toBeGreaterThan(0.9);
+  expect(confidenceOf(receipt)).toBeLessThan(0.75);
+  expect(confidenceOf(`${commercial}CARRIED OVER | | | | | USD 9,100.00`)).toBeLessThan(0.75);
 });
 
 test('the company that got the invoice is never its supplier, wherever its name stands', () => {

@@ -62,6 +62,8 @@ export function readPrintedInvoice(pages: ReadPage[], recipient?: Recipient): In
   const number = findNumber(sheet);
   const amounts = findAmounts(sheet);
   const totals = findTotals(sheet, amounts);
+  const { lines, areProof } = findLines(sheet, amounts, totals);
+  if (areProof) totals.gross!.confidence = Math.max(totals.gross!.confidence, 0.95);
   const parties = findParties(sheet, recipient);
   const fields = {
     kind: findKind(sheet),
@@ -84,7 +86,7 @@ export function readPrintedInvoice(pages: ReadPage[], recipient?: Recipient): In
   return {
     ...(Object.fromEntries(shared) as typeof fields),
     confidence: Math.round((sum / needed.length) * 100) / 100,
-    lines: findLines(sheet, amounts, totals).map((line) => ({ ...line, place: share(line.place) }))
+    lines: lines.map((line) => ({ ...line, place: share(line.place) }))
   };
 }
 

@@ -25,10 +25,20 @@ export const plain = (text: string) => foldLetters(text).replaceAll('ß', 'ss').
 
 const joiner = /^[•●·|–]$/;
 
+/** No invoice has more to read, and the rules take longer with every letter of a word or a cell. */
+const longest = { word: 100, cell: 500, words: 60_000 };
+
 export function layOut(pages: { number: number; height: number; words: Word[] }[]): Sheet {
   const lines: Line[] = [];
+  let remaining = longest.words;
   for (const { number, words, height } of pages) {
-    for (const printed of linesOf(words.flatMap(splitLabel))) {
+    const read = words
+      .slice(0, remaining)
+      .map((word) =>
+        word.text.length > longest.word ? { ...word, text: word.text.slice(0, longest.word) } : word
+      );
+    remaining -= read.length;
+    for (const printed of linesOf(read.flatMap(splitLabel))) {
       const groups: Word[][] = [];
       for (const word of printed) {
         const group = groups.at(-1);
@@ -63,7 +73,10 @@ function splitLabel(word: Word): Word[] {
 function cellOf(words: Word[], at: Pick<Cell, 'page' | 'line'>): Cell {
   // Titles are often set wide: "I N V O I C E".
   const isWide = words.length > 4 && words.every(({ text }) => text.length === 1);
-  const text = words.map((word) => word.text).join(isWide ? '' : ' ');
+  const text = words
+    .map((word) => word.text)
+    .join(isWide ? '' : ' ')
+    .slice(0, longest.cell);
   const x = words[0]!.x;
   return {
     ...at,

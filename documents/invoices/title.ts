@@ -1,4 +1,4 @@
-import { isDay } from './days.ts';
+import { isDay } from '../reading/days.ts';
 import {
   findLabelled,
   linesBelow,
@@ -61,14 +61,16 @@ export const numberLabels = [
   new RegExp(`\\b(?:receipt|order) ?(?:${sign}|#)[\\s.:#]*`)
 ];
 
-/** Numbers stand whole in their cell, unless a narrow column has broken them after a hyphen. */
+/** Numbers stand whole in their cell, unless a narrow column has broken them beside a hyphen. */
 export function findNumber(sheet: Sheet): Reading<string> | undefined {
   const number = findLabelled(sheet, numberLabels, (cell) => {
     const token = cell.text
       .replace(/^[\s:#№.°º]+/, '')
       .split(/\s/)[0]!
       .replace(/[.,;:)]+$/, '');
-    const whole = /\d[-/]$/.test(token) && cell.words.length === 1 ? token + restBelow(sheet, cell) : token;
+    const rest = cell.words.length === 1 ? restBelow(sheet, cell) : '';
+    const isBroken = /[\p{L}\d][-/]$/u.test(token) || /^[-/][\p{L}\d]/u.test(rest);
+    const whole = isBroken ? token + rest : token;
     return isNumber(whole) ? whole : undefined;
   });
   // Suppliers ask to name it when paying.

@@ -1,5 +1,6 @@
-import { currencyCode, type Amount, type Role } from './amounts.ts';
-import { plain, readingAt, type Reading, type Sheet } from './sheet.ts';
+import { currencyIn } from '../reading/amounts.ts';
+import type { Amount, Role } from './amounts.ts';
+import { readingAt, type Reading, type Sheet } from './sheet.ts';
 
 export type Totals = { net?: Reading<number>; tax?: Reading<number>; gross?: Reading<number> };
 
@@ -116,26 +117,6 @@ function addedTaxes(pool: Amount[]) {
       }));
     })
   );
-}
-
-const symbols: Record<string, string> = {
-  '€': 'EUR',
-  $: 'USD',
-  '£': 'GBP',
-  '₹': 'INR',
-  din: 'RSD',
-  kn: 'HRK',
-  kc: 'CZK',
-  ft: 'HUF',
-  zl: 'PLN',
-  km: 'BAM'
-};
-
-function currencyIn(text: string) {
-  const code = currencyCode.exec(text.toUpperCase())?.[1];
-  if (code) return code;
-  const mark = /[€$£₹]|(?<=\d ?)\b(din|kn|kc|ft|zl|km)\b/.exec(plain(text))?.[0];
-  return mark && symbols[mark];
 }
 
 /** The one beside the total, else the first that is named. */

@@ -4,8 +4,10 @@ import { fieldsOf, named, nameIn, numberIn, numbersIn, openPdf, savePdf, textIn 
 
 /** "b" is bold, "i" italic. */
 type Cut = '' | 'b' | 'i' | 'bi';
-/** Font files by family in lower case. Texts in other families take the first one. */
-export type PdfFonts = Record<string, Partial<Record<Cut, Uint8Array>>>;
+/** Read once it is needed: all together weigh more than most documents. */
+type FontFile = () => Promise<Uint8Array>;
+/** By family in lower case. Texts in other families take the first one. */
+export type PdfFonts = Record<string, Partial<Record<Cut, FontFile>>>;
 
 export type TextStyle = {
   family?: string;
@@ -35,9 +37,9 @@ export async function drawTexts(
   styles: Record<string, TextStyle> = {}
 ) {
   document.registerFontkit(fontkit);
-  const embedded = new Map<Uint8Array, Promise<PDFFont>>();
-  const embed = (file: Uint8Array) => {
-    const font = embedded.get(file) ?? document.embedFont(file, { subset: true });
+  const embedded = new Map<FontFile, Promise<PDFFont>>();
+  const embed = (file: FontFile) => {
+    const font = embedded.get(file) ?? file().then((bytes) => document.embedFont(bytes, { subset: true }));
     embedded.set(file, font);
     return font;
   };

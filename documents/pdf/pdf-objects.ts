@@ -22,9 +22,10 @@ export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
   // Fonts and pictures get their numbers only now.
   await document.flush();
   const { context, catalog } = document;
-  // The page's viewer leaves a form without the list that every form must have.
+  // The page's viewer gives every file a form, also where it has no fields.
   const form = formOf(catalog);
-  if (form && !form.has(named('Fields'))) form.set(named('Fields'), context.obj([]));
+  const hasFields = (form?.lookupMaybe(named('Fields'), PDFArray)?.size() ?? 0) > 0;
+  if (!hasFields && !form?.has(named('XFA'))) catalog.delete(named('AcroForm'));
   const used = reachable(context, Object.values(context.trailerInfo));
   for (const [reference] of context.enumerateIndirectObjects()) {
     if (!used.has(reference)) context.delete(reference);

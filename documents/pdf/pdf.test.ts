@@ -1,6 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
-import { degrees, PDFDocument, PDFHexString, PDFName, PDFString, type PDFRef } from '@cantoo/pdf-lib';
+import {
+  degrees,
+  PDFDict,
+  PDFDocument,
+  PDFHexString,
+  PDFName,
+  PDFString,
+  type PDFRef
+} from '@cantoo/pdf-lib';
 import { expect, test } from 'vitest';
 import { readDocument } from '../reading/read-document.ts';
 import { appendChanges, NotAppendable } from './append-changes.ts';
@@ -9,7 +17,7 @@ import { drawTypedText } from './draw-free-text.ts';
 import { cleanRedacted, findRedactions } from './redaction.ts';
 
 const font = import.meta.resolve('@expo-google-fonts/roboto/400Regular/Roboto_400Regular.ttf');
-const fonts = { roboto: { '': new Uint8Array(readFileSync(fileURLToPath(font))) } };
+const fonts = { roboto: { '': async () => new Uint8Array(readFileSync(fileURLToPath(font))) } };
 
 async function textOf(pdf: Uint8Array) {
   const read = await readDocument({ file: pdf, name: 'a.pdf' });
@@ -151,8 +159,41 @@ test('redaction also takes comments, answers and fields on the marked area', asy
   });
   const areas = await findRedactions(pdf);
   expect(areas).toEqual([{ page: 1, box: [10, 10, 290, 80] }]);
-  const { context } = await PDFDocument.load(await cleanRedacted(pdf, areas));
+  const { context } = await PDFDocument.load(await cleanRedacted(pdf, areas, []));
   const texts = context.enumerateIndirectObjects().map(([, object]) => object.toString());
   expect(texts.join()).toContain('apart');
   expect(texts.join()).not.toMatch(/covered|answer|secret|Redact/);
+});
+
+test('what repeats redacted text in bookmarks and facts about the file goes as well', async () => {
+  const titles = ['Plata: Petar Petrović, 4711', 'Predmet i trajanje ugovora', 'Petrovićeva adresa'];
+  let pdf: Uint8Array = await makePdf('Jedan');
+  for (const title of titles) pdf = await addBookmark(pdf, title, 1);
+  pdf = await edit(pdf, (document) => {
+    document.setTitle('Aneks za Petra, PETROVIĆ 4711');
+    document.setSubject('Otkaz zbog bolesti');
+    document.catalog.set(
+      PDFName.of('Metadata'),
+      document.context.register(document.context.flateStream('<dc:title>Aneks 4711</dc:title>'))
+    );
+  });
+  const removed = ['Petar Petrović iz ugovora 4711', 'dobija otkaz zbog bolesti'];
+  const clean = await PDFDocument.load(await cleanRedacted(pdf, [], removed), { updateMetadata: false });
+  const shown = clean.context
+    .enumerateIndirectObjects()
+    .flatMap(([, object]) => (object instanceof PDFDict ? [object.lookup(PDFName.of('Title'))] : []))
+    .flatMap((title) => (title instanceof PDFHexString ? [title.decodeText()] : []));
+  expect(shown).toEqual(
+    expect.arrayContaining(['Plata: █', 'Predmet i trajanje ugovora', 'Petrovićeva adresa'])
+  );
+  expect([clean.getTitle(), clean.getSubject()]).toEqual(['Aneks za Petra, █', '█']);
+  expect(clean.catalog.has(PDFName.of('Metadata'))).toBe(false);
+});
+
+test('a file without a form gets none', async () => {
+  const document = await PDFDocument.create();
+  document.addPage();
+  document.catalog.set(PDFName.of('AcroForm'), document.context.obj({ DA: PDFString.of('') }));
+  const { catalog } = await PDFDocument.load(await drawTypedText(await document.save(), fonts));
+  expect(catalog.has(PDFName.of('AcroForm'))).toBe(false);
 });

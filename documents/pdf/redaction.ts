@@ -1,4 +1,12 @@
-import { PDFDict, type PDFDocument, PDFRef } from '@cantoo/pdf-lib';
+import {
+  decodePDFRawStream,
+  PDFDict,
+  type PDFDocument,
+  PDFHexString,
+  PDFRawStream,
+  PDFRef,
+  PDFString
+} from '@cantoo/pdf-lib';
 import { removeFields } from './change-pages.ts';
 import { annotationsOf, formOf, named, nameIn, numbersIn, openPdf, savePdf } from './pdf-objects.ts';
 
@@ -18,10 +26,16 @@ export async function findRedactions(pdf: Uint8Array): Promise<RedactedArea[]> {
 
 /**
  * Takes away what the engine leaves when it removes text and pixels: comments, links and fields that lay on the
- * redacted areas, and the texts for screen readers on these pages.
+ * redacted areas, the texts for screen readers on these pages, and what repeats the removed `texts` in bookmarks, title
+ * and other facts about the file.
  */
-export async function cleanRedacted(pdf: Uint8Array, areas: RedactedArea[]): Promise<Uint8Array> {
+export async function cleanRedacted(
+  pdf: Uint8Array,
+  areas: RedactedArea[],
+  texts: string[]
+): Promise<Uint8Array> {
   const document = await openPdf(pdf);
+  forgetFacts(document, censorOf(texts));
   const gone = new Set<PDFRef>();
   for (const [index, page] of document.getPages().entries()) {
     const boxes = areas.filter((area) => area.page === index + 1).map(({ box }) => box);
@@ -74,6 +88,57 @@ function forgetSpokenTexts({ context }: PDFDocument, page: PDFRef) {
     if (!(object instanceof PDFDict) || !object.has(named('S')) || !object.has(named('K'))) continue;
     const own = object.get(named('Pg'));
     if (own !== undefined && own !== page) continue;
-    for (const key of ['ActualText', 'Alt', 'E']) object.delete(named(key));
+    for (const key of ['ActualText', 'Alt', 'E', 'T']) object.delete(named(key));
+  }
+}
+
+const word = /[\p{L}\p{N}]+/gu;
+
+/**
+ * Blackens what a text repeats of the removed ones: names, numbers, any two words in a row, and a word that was removed
+ * alone. Others say nothing by themselves, and without them half of a contract's headings would be gone.
+ */
+function censorOf(removed: string[]) {
+  const telling = new Set<string>();
+  const join = (...words: (string | undefined)[]) => words.join(' ').toLowerCase();
+  for (const text of removed) {
+    const words = text.match(word) ?? [];
+    words.forEach((own, at) => {
+      if (words.length === 1 || /^(?=.*[\p{Lu}\p{N}]).{3,}/u.test(own)) telling.add(join(own));
+      if (at > 0) telling.add(join(words[at - 1], own));
+    });
+  }
+  return (text: string) => {
+    const words = text.match(word) ?? [];
+    const isTold = (...places: number[]) => telling.has(join(...places.map((place) => words[place])));
+    let at = -1;
+    const marked = text.replace(word, (own) => {
+      at += 1;
+      return isTold(at) || isTold(at - 1, at) || isTold(at, at + 1) ? '█' : own;
+    });
+    return marked.replace(/█([^\p{L}\p{N}]*█)+/gu, '█');
+  };
+}
+
+function forgetFacts({ context }: PDFDocument, censor: (text: string) => string) {
+  const clean = (dictionary: PDFDict, keys = dictionary.keys()) => {
+    for (const key of keys) {
+      const value = dictionary.lookup(key);
+      if (!(value instanceof PDFString || value instanceof PDFHexString)) continue;
+      const text = value.decodeText();
+      if (censor(text) !== text) dictionary.set(key, PDFHexString.fromText(censor(text)));
+    }
+  };
+  const facts = context.lookup(context.trailerInfo.Info);
+  if (facts instanceof PDFDict) clean(facts);
+  for (const [, object] of context.enumerateIndirectObjects()) {
+    const dictionary = object instanceof PDFRawStream ? object.dict : object;
+    if (!(dictionary instanceof PDFDict)) continue;
+    clean(dictionary, [named('Title')]);
+    // The same facts once more, as XML. Nobody misses them.
+    const metadata = dictionary.lookup(named('Metadata'));
+    if (!(metadata instanceof PDFRawStream)) continue;
+    const xml = new TextDecoder().decode(decodePDFRawStream(metadata).decode());
+    if (censor(xml) !== xml) dictionary.delete(named('Metadata'));
   }
 }

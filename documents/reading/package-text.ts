@@ -103,8 +103,11 @@ export function documentText(xml: string) {
   return result;
 }
 
+/** A pattern for blanks before a line's end would look at each blank of a long row of them again and again. */
 const tidy = (text: string) =>
   text
-    .replace(/[ \t]+\n/g, '\n')
+    .split('\n')
+    .map((line) => line.trimEnd())
+    .join('\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim();

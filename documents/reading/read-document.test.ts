@@ -27,6 +27,11 @@ test.each([
     }),
     'Šećer\t2025-12-09\t0.3'
   ],
+  [
+    'a Word file of a million blanks, before anybody has to wait',
+    word(`<w:p xmlns:w="w"><w:t>a${' '.repeat(1e6)}b</w:t></w:p>`),
+    `a${' '.repeat(1e6)}b\n\nOpaska`
+  ],
   ['a text in the old Windows code page', Uint8Array.of(0xe8, 0x61, 0x9a, 0x61), 'čaša']
 ])('reads %s', async (_what, file, text) => {
   expect(await read(file)).toMatchObject({ isRead: true, text });

@@ -1,7 +1,8 @@
 import type { ICellData, IWorksheetData } from '@univerjs/presets';
 import { cellAddress, cellPlace } from './references.ts';
 import { cellKinds } from './read-workbook.ts';
-import { attributeOf, cellPattern, encodeXml, rowPattern, withAttribute } from './sheet-xml.ts';
+import { piecesOf, writePieces } from './rich-text.ts';
+import { attributeOf, cellPattern, editRows, encodeXml, formulaPattern, withAttribute } from './sheet-xml.ts';
 import { withOwnFormulas } from './shift-sheet.ts';
 
 type Sheet = Partial<IWorksheetData>;
@@ -12,14 +13,10 @@ type Change = { now: ICellData | undefined; was: ICellData | undefined };
 export function changeCells(xml: string, was: Sheet, now: Sheet, styleNumber: StyleNumber): string {
   const changes = findChanges(was, now);
   if (!changes.size) return xml;
-  const plain = withoutTouchedArrays(withOwnFormulas(xml), changes).replace(
-    /<sheetData\s*\/>/,
-    '<sheetData></sheetData>'
-  );
-
-  const change = (row: number, attributes: string, body: string) => {
+  const plain = withoutTouchedArrays(withOwnFormulas(xml), changes).replace(/<dimension\b[^>]*\/>/, '');
+  return editRows(plain, changes.keys(), (row, attributes, before) => {
     const cells = new Map(
-      Array.from(body.matchAll(cellPattern), ([cell, cellAttributes = '']) => [
+      Array.from(before.matchAll(cellPattern), ([cell, cellAttributes = '']) => [
         cellPlace(attributeOf(cellAttributes, 'r') ?? 'A1').column,
         cell
       ])
@@ -30,23 +27,8 @@ export function changeCells(xml: string, was: Sheet, now: Sheet, styleNumber: St
       else cells.delete(column);
     }
     const inOrder = [...cells].sort(([one], [other]) => one - other).map(([, cell]) => cell);
-    return `<row${withAttribute(attributes, 'spans', undefined)}>${inOrder.join('')}</row>`;
-  };
-
-  return plain
-    .replace(/(<sheetData>)([\s\S]*)(<\/sheetData>)/, (_data, start: string, body: string, end: string) => {
-      const rows = new Map<number, string>();
-      for (const [row, attributes = '', cells = ''] of body.matchAll(rowPattern)) {
-        const index = Number(attributeOf(attributes, 'r')) - 1;
-        rows.set(index, changes.has(index) ? change(index, attributes, cells) : row);
-      }
-      for (const index of changes.keys()) {
-        if (!rows.has(index)) rows.set(index, change(index, ` r="${index + 1}"`, ''));
-      }
-      const inOrder = [...rows].sort(([one], [other]) => one - other).map(([, row]) => row);
-      return start + inOrder.join('') + end;
-    })
-    .replace(/<dimension\b[^>]*\/>/, '');
+    return [withAttribute(attributes, 'spans', undefined), inOrder.join('')];
+  });
 }
 
 function findChanges(was: Sheet, now: Sheet) {
@@ -78,6 +60,7 @@ const isSameFormula = ({ was, now }: Change) => (was?.f ?? '') === (now?.f ?? ''
 function isSameContent(change: Change) {
   const [before, after] = [valueOf(change.was), valueOf(change.now)];
   if (!isSameFormula(change)) return false;
+  if (JSON.stringify(piecesOf(change.was)) !== JSON.stringify(piecesOf(change.now))) return false;
   if (String(before) === String(after)) return true;
   // Programs differ in the last figures of a result.
   const [one, other] = [Number(before), Number(after)];
@@ -86,26 +69,30 @@ function isSameContent(change: Change) {
 
 function writeCell(address: string, change: Change, old: string | undefined, styleNumber: StyleNumber) {
   const { now } = change;
-  const before = Number(attributeOf(old?.slice(0, old.indexOf('>')) ?? '', 's') ?? 0);
-  const style = styleNumber(now?.s, before);
-  const head = `<c r="${address}"${style ? ` s="${style}"` : ''}`;
-  if (old && isSameContent(change)) {
-    const [tag, attributes = '', end = '>'] = /^<c\b([^>]*?)(\/?>)/.exec(old)!;
-    const kind = attributeOf(attributes, 't');
-    return `${head}${kind ? ` t="${kind}"` : ''}${end}${old.slice(tag.length)}`;
-  }
+  const [tag = '', attributes = ` r="${address}"`, end = ''] = /^<c\b([^>]*?)\s*(\/?>)/.exec(old ?? '') ?? [];
+  const before = Number(attributeOf(attributes, 's') ?? 0);
+  const style = isSameStyle(change) ? before : styleNumber(now?.s, before);
+  const styled = `<c${withAttribute(attributes, 's', style ? String(style) : undefined)}`;
+  if (old && isSameContent(change)) return styled + end + old.slice(tag.length);
+
   const value = valueOf(now);
-  if (now?.f) return writeFormula(head, now.f, value);
+  const head = withAttribute(styled, 't', undefined);
+  if (now?.f) {
+    // A formula that only has a new result keeps what else the file says of it.
+    const own = isSameFormula(change) ? formulaPattern.exec(old ?? '')?.[0] : undefined;
+    return writeFormula(head, own ?? `<f>${encodeXml(now.f.replace(/^=/, ''))}</f>`, value);
+  }
   if (value === '') return style ? `${head}/>` : '';
   if (now?.t === cellKinds.boolean) return `${head} t="b"><v>${Number(Boolean(value))}</v></c>`;
   const isNumber =
     typeof value === 'number' || (now?.t === cellKinds.number && Number.isFinite(Number(value)));
   if (isNumber) return `${head}><v>${value}</v></c>`;
+  const pieces = piecesOf(now);
+  if (pieces) return `${head} t="inlineStr"><is>${writePieces(pieces)}</is></c>`;
   return `${head} t="inlineStr"><is><t xml:space="preserve">${encodeXml(String(value))}</t></is></c>`;
 }
 
-function writeFormula(head: string, formula: string, value: string | number | boolean) {
-  const text = `<f>${encodeXml(formula.replace(/^=/, ''))}</f>`;
+function writeFormula(head: string, text: string, value: string | number | boolean) {
   // The editor doesn't know every function. Without a result the next program calculates it.
   const isUnknown = value === '' || /^#[A-Z/0!?]+/.test(String(value));
   if (isUnknown) return `${head}>${text}</c>`;

@@ -7,8 +7,9 @@ import type {
   IWorksheetData
 } from '@univerjs/presets';
 import { cellPlace, moveFormula } from './references.ts';
-import { SheetPackage, type SheetPart } from './sheet-package.ts';
+import { InvalidWorkbook, SheetPackage, type SheetPart } from './sheet-package.ts';
 import { SheetStyles } from './sheet-styles.ts';
+import { tablesOf, withTableCells, type Table } from './table-references.ts';
 import { attributeOf, cellPattern, decodeXml, formulaPattern, rowPattern, textIn } from './sheet-xml.ts';
 
 type Rows = Record<number, Record<number, ICellData>>;
@@ -21,7 +22,11 @@ export const readWorkbook = (xlsx: Uint8Array): IWorkbookData => describeWorkboo
 export function describeWorkbook(file: SheetPackage): IWorkbookData {
   const styles = new SheetStyles(file).all;
   const strings = readStrings(file);
-  const sheets = file.sheets.map((sheet) => describeSheet(file.read(sheet.path), sheet, strings));
+  const tables = new Map(
+    file.sheets.flatMap((sheet) => tablesOf(file, sheet)).map((table) => [table.name.toLowerCase(), table])
+  );
+  const sheets = file.sheets.map((sheet) => describeSheet(file.read(sheet.path), sheet, strings, tables));
+  if (!sheets.length) throw new InvalidWorkbook('The workbook has no sheets');
   return {
     id: 'workbook',
     name: '',
@@ -33,16 +38,19 @@ export function describeWorkbook(file: SheetPackage): IWorkbookData {
     styles,
     sheetOrder: sheets.map(({ id }) => id!),
     sheets: Object.fromEntries(sheets.map((sheet) => [sheet.id!, sheet])),
-    resources: [{ name: 'SHEET_DEFINED_NAME_PLUGIN', data: JSON.stringify(readNames(file)) }]
+    resources: [{ name: 'SHEET_DEFINED_NAME_PLUGIN', data: JSON.stringify(readNames(file, tables)) }]
   };
 }
 
 function describeSheet(
   xml: string,
   { id, name, state }: SheetPart,
-  strings: string[]
+  strings: string[],
+  tables: Map<string, Table>
 ): Partial<IWorksheetData> {
-  const { cellData, rowData, lastRow, lastColumn } = readCells(xml, strings);
+  const { cellData, rowData, lastRow, lastColumn } = readCells(xml, strings, (formula, row) =>
+    withTableCells(formula, tables, name, row)
+  );
   const frozen = /<pane\b[^>]*\bstate="frozen"[^>]*>/.exec(xml)?.[0];
   const view = /<sheetView\b[^>]*>/.exec(xml)?.[0] ?? '';
   const usual = /<sheetFormatPr\b[^>]*>/.exec(xml)?.[0] ?? '';
@@ -78,7 +86,7 @@ function readStrings(file: SheetPackage): string[] {
 
 type Master = { formula: string; row: number; column: number };
 
-function readCells(xml: string, strings: string[]) {
+function readCells(xml: string, strings: string[], inCells: (formula: string, row: number) => string) {
   const cellData: Rows = {};
   const rowData: Record<number, Partial<IRowData>> = {};
   const masters = new Map<string, Master>();
@@ -99,7 +107,7 @@ function readCells(xml: string, strings: string[]) {
       column = address ? cellPlace(address).column : column + 1;
       cells[column] = describeCell(cellAttributes, cell, strings);
       const formula = cell && readFormula(cell, { row, column }, masters);
-      if (formula) cells[column]!.f = `=${formula}`;
+      if (formula) cells[column]!.f = `=${inCells(formula, row)}`;
     }
     lastColumn = Math.max(lastColumn, column);
     cellData[row] = cells;
@@ -163,7 +171,7 @@ const readMerges = (xml: string): IRange[] =>
   });
 
 /** Formulas use these names; without them the editor can't calculate. */
-function readNames(file: SheetPackage) {
+function readNames(file: SheetPackage, tables: Map<string, Table>) {
   const names = file.read('xl/workbook.xml').matchAll(/<definedName\b([^>]*)>([^<]*)<\/definedName>/g);
   const { sheets } = file;
   return Object.fromEntries(
@@ -177,7 +185,7 @@ function readNames(file: SheetPackage) {
           {
             id,
             name: decodeXml(attributeOf(attributes, 'name') ?? ''),
-            formulaOrRefString: decodeXml(target),
+            formulaOrRefString: withTableCells(decodeXml(target), tables, ''),
             localSheetId: sheet ? (sheets[Number(sheet)]?.id ?? '') : 'AllDefaultWorkbook',
             ...(attributeOf(attributes, 'hidden') === '1' && { hidden: true })
           }

@@ -1,6 +1,6 @@
-import type { IColumnData, IRange, IWorksheetData } from '@univerjs/presets';
+import type { IColumnData, IRange, IRowData, IWorksheetData } from '@univerjs/presets';
 import { cellAddress } from './references.ts';
-import { attributeOf, placeElement, rowPattern, withAttribute } from './sheet-xml.ts';
+import { attributeOf, editRows, placeElement, withAttribute } from './sheet-xml.ts';
 
 type Sheet = Partial<IWorksheetData>;
 
@@ -81,39 +81,23 @@ function changeColumns(xml: string, was: Sheet, now: Sheet) {
 
 function changeRows(xml: string, was: Sheet, now: Sheet) {
   const usual = was.defaultRowHeight;
-  const changes = new Map<number, (attributes: string) => string>();
+  const hasNewHeight = (before?: Partial<IRowData>, after?: Partial<IRowData>) =>
+    (before?.h ?? usual) !== (after?.h ?? usual);
+  const changed = new Set<number>();
   for (const index of new Set(
     [...Object.keys(was.rowData ?? {}), ...Object.keys(now.rowData ?? {})].map(Number)
   )) {
     const [before, after] = [was.rowData?.[index], now.rowData?.[index]];
-    const hasNewHeight = (before?.h ?? usual) !== (after?.h ?? usual);
-    if (!hasNewHeight && Boolean(before?.hd) === Boolean(after?.hd)) continue;
-    changes.set(index, (attributes) => {
-      const hidden = withAttribute(attributes, 'hidden', after?.hd ? '1' : undefined);
-      if (!hasNewHeight) return hidden;
-      const height = after?.h === undefined ? undefined : String(after.h * 0.75);
-      return withAttribute(withAttribute(hidden, 'ht', height), 'customHeight', height && '1');
-    });
+    if (hasNewHeight(before, after) || Boolean(before?.hd) !== Boolean(after?.hd)) changed.add(index);
   }
-  if (!changes.size) return xml;
-
-  const changed = xml.replace(/<sheetData\s*\/>/, '<sheetData></sheetData>');
-  return changed.replace(
-    /(<sheetData>)([\s\S]*)(<\/sheetData>)/,
-    (_data, start: string, body: string, end: string) => {
-      const rows = new Map<number, string>();
-      for (const [row, attributes = ''] of body.matchAll(rowPattern)) {
-        const index = Number(attributeOf(attributes, 'r')) - 1;
-        const rest = row.slice('<row'.length + attributes.length);
-        rows.set(index, changes.has(index) ? `<row${changes.get(index)!(attributes)}${rest}` : row);
-      }
-      for (const [index, change] of changes) {
-        if (!rows.has(index)) rows.set(index, `<row${change(` r="${index + 1}"`)}/>`);
-      }
-      const inOrder = [...rows].sort(([one], [other]) => one - other).map(([, row]) => row);
-      return start + inOrder.join('') + end;
-    }
-  );
+  if (!changed.size) return xml;
+  return editRows(xml, changed, (index, attributes, cells) => {
+    const after = now.rowData?.[index];
+    const hidden = withAttribute(attributes, 'hidden', after?.hd ? '1' : undefined);
+    if (!hasNewHeight(was.rowData?.[index], after)) return [hidden, cells];
+    const height = after?.h === undefined ? undefined : String(after.h * 0.75);
+    return [withAttribute(withAttribute(hidden, 'ht', height), 'customHeight', height && '1'), cells];
+  });
 }
 
 function changeFreeze(xml: string, was: Sheet, now: Sheet) {

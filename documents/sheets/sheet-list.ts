@@ -31,10 +31,12 @@ function writeOrder(file: SheetPackage, order: string[], hidden: Map<string, boo
     const tags = xml.match(/<sheet\b[^>]*>/g) ?? [];
     const idOf = (tag: string) => `s${attributeOf(tag, 'sheetId')}`;
     const places = new Map(order.map((id, at) => [id, at]));
-    const placeOf = (tag: string) => places.get(idOf(tag)) ?? places.size;
-    const sorted = tags
-      .toSorted((one, other) => placeOf(one) - placeOf(other))
-      .map((tag) => {
+    // Sheets that the editor doesn't show, such as charts, stay behind the one before them.
+    let before = -1;
+    const placed = tags.map((tag) => ({ tag, place: (before = places.get(idOf(tag)) ?? before) }));
+    const sorted = placed
+      .toSorted((one, other) => one.place - other.place)
+      .map(({ tag }) => {
         const isHidden = /\bstate="(h|veryH)idden"/.test(tag);
         const wanted = hidden.get(idOf(tag)) ?? isHidden;
         if (wanted === isHidden) return tag;

@@ -1,11 +1,15 @@
 import { strFromU8, strToU8 } from 'fflate';
 import { packParts, unpackParts } from '../pack-parts.ts';
-import { attributeOf, decodeXml } from './sheet-xml.ts';
+import { attributeOf, decodeXml, withAddresses } from './sheet-xml.ts';
 
 export type SheetPart = { id: string; name: string; path: string; state: string; relationId: string };
 
 /** Not a workbook, or a damaged one. */
 export class InvalidWorkbook extends Error {}
+
+/** The prefix of a part's root, in the namespaces whose names are sought here without one. */
+const ownPrefix =
+  /<(\w+):\w+\b[^>]*\sxmlns:\1=["'][^"']*\/(?:spreadsheetml\/(?:2006\/)?main|package\/2006\/(?:relationships|content-types))["']/;
 
 /** The parts of an xlsx file as texts. Parts that nobody changes stay byte for byte. */
 export class SheetPackage {
@@ -27,18 +31,19 @@ export class SheetPackage {
 
   has = (path: string) => path in this.#parts;
 
-  /** Some programs write a prefix before all names of a sheet; without it they read like everybody else's. */
+  /** Some programs write a prefix before all names of a part; without it they read like everybody else's. */
   read(path: string): string {
     let text = this.#texts.get(path);
     if (text === undefined) {
       text = this.#parts[path] ? strFromU8(this.#parts[path]) : '';
-      const prefix = /<(\w+):(?:worksheet|workbook|styleSheet|sst|table)\b/.exec(text.slice(0, 2000))?.[1];
+      const prefix = ownPrefix.exec(text.slice(0, 5000))?.[1];
       if (prefix) {
         text = text
           .replaceAll(`<${prefix}:`, '<')
           .replaceAll(`</${prefix}:`, '</')
           .replace(`xmlns:${prefix}=`, 'xmlns=');
       }
+      if (isWorksheet(text)) text = withAddresses(text);
       this.#texts.set(path, text);
     }
     return text;
@@ -82,11 +87,14 @@ export class SheetPackage {
         path: targets.get(relationId) ?? '',
         relationId
       };
-    }).filter(({ path }) => /worksheets\//.test(path) && this.has(path));
+    }).filter(({ path }) => isWorksheet(this.read(path)));
   }
 
   pack = () => packParts(this.#parts);
 }
+
+/** Charts and dialogs can be sheets, too. */
+const isWorksheet = (part: string) => /<worksheet\b/.test(part.slice(0, 5000));
 
 export const relationsPath = (part: string) => part.replace(/([^/]+)$/, '_rels/$1.rels');
 

@@ -74,9 +74,14 @@ export class SheetStyles {
    * such as indents and protection.
    */
   numberOf(style: Nullable<string | IStyleData>, styles: Record<string, Nullable<IStyleData>>, before = 0) {
-    if (typeof style === 'string' && /^x\d+$/.test(style)) return Number(style.slice(1));
-    const wanted = typeof style === 'string' ? styles[style] : style;
-    if (!wanted) return 0;
+    const own = typeof style === 'string' && /^x\d+$/.test(style) ? Number(style.slice(1)) : undefined;
+    const named = own === undefined ? (typeof style === 'string' ? styles[style] : style) : this.#read[own];
+    if (!named) return 0;
+    // Cells without a style of their own look like the first one, and the editor names only what differs.
+    const wanted = before ? named : { ...this.#read[0], ...named };
+    // To the editor two styles are one when they look alike, and it names either.
+    if (JSON.stringify(wanted) === JSON.stringify(this.#read[before])) return before;
+    if (own !== undefined && !before) return own;
     const key = `${before} ${JSON.stringify(wanted)}`;
     const number = this.#made.get(key) ?? this.#add(wanted, before);
     this.#made.set(key, number);

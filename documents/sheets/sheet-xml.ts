@@ -1,3 +1,5 @@
+import { cellAddress, cellPlace } from './references.ts';
+
 /** Sheets are too large for a tree: 50,000 cells are found by patterns in a third of a second. */
 export const rowPattern = /<row\b([^>]*?)(?:\/>|>([\s\S]*?)<\/row>)/g;
 export const cellPattern = /<c\b([^>]*?)(?:\/>|>([\s\S]*?)<\/c>)/g;
@@ -9,6 +11,48 @@ export const attributeOf = (tag: string, name: string) =>
 export function withAttribute(attributes: string, name: string, value: string | undefined) {
   const rest = attributes.replace(new RegExp(`\\s(?<![\\w:])${name}="[^"]*"`), '');
   return value === undefined ? rest : `${rest} ${name}="${value}"`;
+}
+
+/** Rows and cells may leave out where they stand; then they follow the one before. */
+export function withAddresses(xml: string): string {
+  if (!/<(?:row|c)(?=[\s/>])(?![^>]*\sr=)/.test(xml)) return xml;
+  let row = 0;
+  return xml.replace(rowPattern, (whole: string, attributes: string, cells: string | undefined) => {
+    row = Number(attributeOf(attributes, 'r') ?? row + 1);
+    let column = -1;
+    const placed = cells?.replace(cellPattern, (cell: string, cellAttributes: string) => {
+      const address = attributeOf(cellAttributes, 'r');
+      column = address ? cellPlace(address).column : column + 1;
+      return address ? cell : `<c r="${cellAddress(row - 1, column)}"${cell.slice('<c'.length)}`;
+    });
+    const start = `<row${withAttribute(attributes, 'r', String(row))}`;
+    return placed === undefined ? `${start}/>` : `${start}>${placed}</row>`;
+  });
+}
+
+/**
+ * Changes the rows at these places, counted from 0. `edit` gets a row's attributes and cells, and answers the new
+ * ones; where the sheet has no such row yet, there are no cells.
+ */
+export function editRows(
+  xml: string,
+  places: Iterable<number>,
+  edit: (place: number, attributes: string, cells: string) => [attributes: string, cells: string]
+): string {
+  const data = /<sheetData\b([^>]*?)(?:\/>|>([\s\S]*)<\/sheetData>)/.exec(xml);
+  if (!data) throw new Error('The sheet has no room for cells');
+  const rows = new Map(
+    Array.from((data[2] ?? '').matchAll(rowPattern), (row) => [Number(attributeOf(row[1]!, 'r')) - 1, row])
+  );
+  const written = new Map(Array.from(rows, ([place, [row]]) => [place, row]));
+  for (const place of places) {
+    const [, attributes = ` r="${place + 1}"`, before = ''] = rows.get(place) ?? [];
+    const [start, cells] = edit(place, attributes, before);
+    written.set(place, cells ? `<row${start}>${cells}</row>` : `<row${start}/>`);
+  }
+  const inOrder = [...written].sort(([one], [other]) => one - other).map(([, row]) => row);
+  const end = data.index + data[0].length;
+  return `${xml.slice(0, data.index)}<sheetData${data[1]}>${inOrder.join('')}</sheetData>${xml.slice(end)}`;
 }
 
 const entities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };

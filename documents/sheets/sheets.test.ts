@@ -1,7 +1,7 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { expect, test, vi } from 'vitest';
 import { readWorkbook } from './read-workbook.ts';
-import { moveFormula, renameInFormula, shiftFormula } from './references.ts';
+import { columnName, moveFormula, renameInFormula, shiftFormula } from './references.ts';
 import { fromSheetText, InvalidSheetText, toSheetText } from './sheet-text.ts';
 import { writeWorkbook } from './write-workbook.ts';
 
@@ -59,6 +59,16 @@ const xlsx = zipSync(
 const textsOf = (file: Uint8Array) =>
   Object.fromEntries(Object.entries(unzipSync(file)).map(([name, bytes]) => [name, strFromU8(bytes)]));
 
+/** The same workbook as another program may write it. */
+const otherwise = (changes: Record<string, (text: string) => string>) =>
+  zipSync(
+    Object.fromEntries(
+      Object.entries(textsOf(xlsx)).map(([name, text]) => [name, strToU8(changes[name]?.(text) ?? text)])
+    )
+  );
+const withPrefix = (text: string) =>
+  text.replace(/<(\/?)(\w+)/g, '<$1ns0:$2').replace('xmlns=', 'xmlns:ns0=');
+
 test('a workbook comes back as it was when nothing was changed', () => {
   const workbook = readWorkbook(xlsx);
   expect(workbook.sheets.s1!.cellData![2]![2]).toMatchObject({ f: '=B3*2', v: 100 });
@@ -85,6 +95,8 @@ test('an edit changes its cells only, and what depends on them', () => {
   const workbook = readWorkbook(xlsx);
   const sheet = workbook.sheets.s1!;
   sheet.name = 'Cene 2027';
+  // As the editor renames it in formulas.
+  workbook.sheets.s2!.cellData![0]![0]!.f = "=SUM('Cene 2027'!B2:B3)+SUM('Cene 2027'!$B$2:$B$3)";
   Object.assign(sheet.cellData![1]!, {
     1: { ...sheet.cellData![1]![1], v: 45, s: { ...workbook.styles.x1, bl: 1 } },
     2: { f: '=B2*3', v: '#NAME?' }
@@ -108,6 +120,64 @@ test('an edit changes its cells only, and what depends on them', () => {
     "SUM('Cene 2027'!B2:B3)+SUM(Cenovnik[Iznos &lt;RSD&gt;])"
   );
   expect(parts['xl/workbook.xml']).toContain('fullCalcOnLoad="1"');
+});
+
+test.each([
+  ['with a prefix', { 'xl/_rels/workbook.xml.rels': withPrefix, '[Content_Types].xml': withPrefix }],
+  [
+    'without addresses',
+    { 'xl/worksheets/sheet1.xml': (text: string) => text.replace(/(<(?:row|c)) r="\w+"/g, '$1') }
+  ]
+])('a file that is written %s keeps all its cells, and gets the new ones', (_way, changes) => {
+  const file = otherwise(changes);
+  const workbook = readWorkbook(file);
+  const cells = workbook.sheets.s1!.cellData!;
+  cells[1]![1]!.v = 45;
+  workbook.sheets.nova = { id: 'nova', name: 'Nova' };
+  workbook.sheetOrder.push('nova');
+  const saved = readWorkbook(writeWorkbook(file, workbook));
+  expect(Object.values(saved.sheets).map(({ name }) => name)).toEqual(['Cene', 'Zbir', 'Nova']);
+  expect(saved.sheets.s1!.cellData).toEqual(cells);
+});
+
+test('a workbook in which no sheet is found is not opened', () => {
+  const file = otherwise({ 'xl/workbook.xml': (text) => text.replace(/<sheet .*?\/>/g, '') });
+  expect(() => readWorkbook(file)).toThrow('no sheets');
+});
+
+test('what is calculated anew keeps the rest of its cell, and sums of tables are calculated', () => {
+  const formula = '<c r="D2" cm="1" s="1"><f ca="1">TODAY()</f><v>46000</v></c>';
+  const file = otherwise({
+    'xl/worksheets/sheet1.xml': (text) => text.replace('</row><row r="3"', `${formula}$&`)
+  });
+  const workbook = readWorkbook(file);
+  const total = workbook.sheets.s2!.cellData![0]![0]!;
+  expect(total.f).toBe('=SUM(Cene!B2:B3)+SUM(Cene!$B$2:$B$3)');
+  total.v = 190;
+  workbook.sheets.s1!.cellData![1]![3]!.v = 46001;
+  const parts = textsOf(writeWorkbook(file, workbook));
+  expect(parts['xl/worksheets/sheet1.xml']).toContain(formula.replace('46000', '46001'));
+  expect(parts['xl/worksheets/sheet2.xml']).toContain('<f>SUM(Cene!B2:B3)+SUM(Cenovnik[Cena])</f><v>190</v>');
+});
+
+test('words that are made bold in a cell are bold in the file', () => {
+  const workbook = readWorkbook(xlsx);
+  const textRuns = [{ st: 5, ed: 11, ts: { bl: 1 } }];
+  const body = { dataStream: 'So & šećer\r\n', textRuns };
+  workbook.sheets.s1!.cellData![1]![0] = { p: { id: 'p', body, documentStyle: {} } };
+  expect(textsOf(writeWorkbook(xlsx, workbook))['xl/worksheets/sheet1.xml']).toContain(
+    '<r><t xml:space="preserve">So &amp; </t></r><r><rPr><b/></rPr><t xml:space="preserve">šećer</t></r>'
+  );
+});
+
+test('a cell keeps its style when the editor names another that looks alike', () => {
+  const twin = '<xf numFmtId="4"><protection locked="1"/></xf></cellXfs>';
+  const file = otherwise({ 'xl/styles.xml': (text) => text.replace('</cellXfs>', twin) });
+  const workbook = readWorkbook(file);
+  Object.assign(workbook.sheets.s1!.cellData![1]![1]!, { v: 45, s: 'x2' });
+  expect(textsOf(writeWorkbook(file, workbook))['xl/worksheets/sheet1.xml']).toContain(
+    '<c r="B2" s="1"><v>45</v></c>'
+  );
 });
 
 test('inserted rows and columns take rules, drawings, charts, names and tables along', () => {
@@ -146,9 +216,27 @@ test('sheets are added, removed and put in order', () => {
   const { sheets, sheetOrder } = readWorkbook(saved);
   expect(sheetOrder.map((id) => sheets[id]!.name)).toEqual(['Novi & lepi', 'Zbir']);
   expect(sheets[sheetOrder[0]!]!.cellData![0]![0]!.v).toBe(7);
-  expect(sheets.s2!.cellData![0]![0]!.f).toBe('=SUM(#REF!)+SUM(Cenovnik[Cena])');
+  expect(sheets.s2!.cellData![0]![0]!.f).toBe('=SUM(#REF!)+SUM(#REF!)');
+});
+
+test('a sheet that only holds a chart keeps its place', () => {
+  const file = otherwise({
+    'xl/workbook.xml': (text) =>
+      text.replace('<sheet name="Zbir"', '<sheet name="Grafik" sheetId="3" r:id="rId3"/>$&'),
+    'xl/_rels/workbook.xml.rels': (text) =>
+      text.replace('</R', '<Relationship Id="rId3" Type="chartsheet" Target="charts/chart1.xml"/></R')
+  });
+  const workbook = readWorkbook(file);
+  workbook.sheets.s1!.cellData![1]![1]!.v = 45;
+  const order = (saved: Uint8Array) =>
+    Array.from(textsOf(saved)['xl/workbook.xml']!.matchAll(/<sheet name="(\w+)"/g), ([, name]) => name);
+  expect(order(writeWorkbook(file, workbook))).toEqual(['Cene', 'Grafik', 'Zbir']);
 });
 
 test.each(['{', '{"Package":""}', 'null'])('refuses a text that is none of the editor: %s', (text) => {
   expect(() => fromSheetText(text)).toThrow(InvalidSheetText);
+});
+
+test('columns are named as spreadsheets do', () => {
+  expect([0, 25, 26, 701, 702].map(columnName)).toEqual(['A', 'Z', 'AA', 'ZZ', 'AAA']);
 });

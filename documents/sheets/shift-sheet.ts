@@ -57,7 +57,11 @@ export function withOwnFormulas(xml: string): string {
     const [tag, formulaAttributes = ''] = formulaPattern.exec(cell) ?? [];
     if (!tag || attributeOf(formulaAttributes, 't') !== 'shared') return cell;
     const formula = readFormula(cell, cellPlace(attributeOf(attributes, 'r') ?? 'A1'), masters);
-    return cell.replace(tag, () => (formula ? `<f>${encodeXml(formula)}</f>` : ''));
+    const rest = ['t', 'ref', 'si'].reduce(
+      (all, name) => withAttribute(all, name, undefined),
+      formulaAttributes
+    );
+    return cell.replace(tag, () => (formula ? `<f${rest}>${encodeXml(formula)}</f>` : ''));
   });
 }
 

@@ -22,6 +22,8 @@ export function writeWorkbook(
   const file = new SheetPackage(original);
   for (const shift of shifts) shiftSheet(file, shift);
   arrangeSheets(file, workbook);
+  // The editor's formulas have the new names already.
+  for (const sheet of file.sheets) renameSheet(file, sheet, workbook.sheets[sheet.id]?.name);
 
   const before = describeWorkbook(file);
   const styles = new SheetStyles(file);
@@ -37,7 +39,6 @@ export function writeWorkbook(
     file.write(sheet.path, changeLayout(changed, was, now));
     nameTableColumns(file, sheet, now);
   }
-  for (const sheet of file.sheets) renameSheet(file, sheet, workbook.sheets[sheet.id]?.name);
   styles.save();
   if (hasChanged) askForCalculation(file);
   return file.pack();

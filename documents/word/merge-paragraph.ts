@@ -2,7 +2,8 @@ import type { Element } from '@xmldom/xmldom';
 import type { Originals } from './originals.ts';
 import { findPieces, isTwin, type Piece } from './edited-pieces.ts';
 import { dropAtoms, isObject, keepBlanks, readAtoms, removeMarks, type Atom } from './paragraph-atoms.ts';
-import { copyOf, descendants, elementsOf, insertAfter, remove } from '../xml-tree.ts';
+import { changeProperties } from './property-order.ts';
+import { childNamed, copyOf, descendants, elementsOf, insertAfter, parseXml, remove } from '../xml-tree.ts';
 import type { Version } from './versions.ts';
 
 type Paragraphs = { original: Element; base: Element; next: Element };
@@ -30,16 +31,21 @@ function mergePiece(
   originals: Originals
 ) {
   const own = readAtoms(original, version.keyOf);
+  const copy = copyOf(next);
+  const edited = readAtoms(copy, version.keyOf);
+  const keepFormats = formatsToKeep(
+    [own.list.slice(from, to), shown, edited.list.slice(editedFrom, editedTo)],
+    version
+  );
   const isGone = goneFrom(own.list.slice(from, to), shown, originals);
   dropAtoms(own, (atom, at) => at >= from && at < to && isGone(atom));
   if (editedFrom === editedTo) return;
 
-  const copy = copyOf(next);
-  const edited = readAtoms(copy, version.keyOf);
   dropAtoms(edited, (_atom, at) => at < editedFrom || at >= editedTo, { emptyFields: true });
   removeMarks(copy);
   restoreObjects(copy, originals);
   originals.restoreFormats(copy);
+  keepFormats();
 
   let last = placeOf(original, readAtoms(original, version.keyOf).list, from);
   for (const child of elementsOf(copy).filter(({ localName }) => localName !== 'pPr')) {
@@ -48,6 +54,40 @@ function mergePiece(
     last = added;
   }
 }
+
+/**
+ * Letters that only look different now keep what else the original says of them, such as their language. Answers what
+ * puts that into the edited runs.
+ */
+function formatsToKeep(versions: [own: Atom[], shown: Atom[], edited: Atom[]], { keyOf }: Version) {
+  const letters = versions.map((atoms) =>
+    atoms.filter(({ value, isDeleted }) => value.length === 1 && !isDeleted)
+  );
+  const [own, shown, edited] = letters as [Atom[], Atom[], Atom[]];
+  const [text, ...others] = letters.map((atoms) => atoms.map(({ value }) => value).join(''));
+  const formats = new Map<Element, Element>();
+  if (others.every((other) => other === text)) {
+    for (const [at, { node }] of edited.entries()) {
+      const run = node.parentNode as Element;
+      if (formats.has(run)) continue;
+      const [ownFormat, before, after] = [own, shown, edited].map((atoms) =>
+        childNamed(atoms[at]!.node.parentNode, 'rPr')
+      );
+      const format = run.ownerDocument!.importNode(ownFormat ?? parseXml(emptyFormat).documentElement!, true);
+      changeProperties(format, before, after, keyOf);
+      formats.set(run, format);
+    }
+  }
+  return () => {
+    for (const [run, format] of formats) {
+      const present = childNamed(run, 'rPr');
+      if (present) remove(present);
+      if (elementsOf(format).length) insertAfter(run, format, undefined);
+    }
+  };
+}
+
+const emptyFormat = '<w:rPr xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"/>';
 
 /** Which atoms went with the edited piece: those that the editor showed there. What it doesn't show stays. */
 function goneFrom(own: Atom[], shown: Atom[], originals: Originals) {
@@ -72,8 +112,30 @@ export function restoreObjects(element: Element, originals: Originals) {
   for (const object of descendants(element).filter(isObject)) {
     const own = originals.objectFor(object);
     if (own && object.parentNode) {
-      object.parentNode.replaceChild(object.ownerDocument!.importNode(own, true), object);
+      const returned = object.ownerDocument!.importNode(own, true);
+      takeSize(returned, object);
+      object.parentNode.replaceChild(returned, object);
     }
+  }
+}
+
+/** The editor counts in pixels; only what is more than that was a change of the user. */
+const pixel = 9525;
+
+function takeSize(own: Element, shown: Element) {
+  const [before, after] = [own, shown].map((object) =>
+    descendants(object).find(({ localName }) => localName === 'extent')
+  );
+  if (!before || !after) return;
+  const sizes = ['cx', 'cy'].map(
+    (name) => [name, before.getAttribute(name), after.getAttribute(name)] as const
+  );
+  if (sizes.every(([, was, now]) => Math.abs(Number(was) - Number(now)) <= 2 * pixel)) return;
+  const [[, width], [, height]] = sizes as [(typeof sizes)[0], (typeof sizes)[0]];
+  for (const element of descendants(own)) {
+    // Shapes say it a second time.
+    const isSize = element.getAttribute('cx') === width && element.getAttribute('cy') === height;
+    if (isSize) for (const [name, , now] of sizes) element.setAttribute(name, now!);
   }
 }
 

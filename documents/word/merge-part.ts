@@ -2,7 +2,7 @@ import type { Element } from '@xmldom/xmldom';
 import { mergeText, restoreObjects } from './merge-paragraph.ts';
 import { Originals } from './originals.ts';
 import { isObject } from './paragraph-atoms.ts';
-import { sortProperties } from './property-order.ts';
+import { changeProperties } from './property-order.ts';
 import { closeRowGap } from './row-gaps.ts';
 import { idsIn, isSameElement, paragraphId, Version } from './versions.ts';
 import {
@@ -59,6 +59,8 @@ class PartMerge {
       } else if (!twin || (block.localName === 'tc' && !isSameElement(twin, block))) {
         if (twin) closeGap(twin);
         last = this.#add(block, container, last);
+      } else if (!isSameElement(twin, block)) {
+        throw new Error(`An edited ${block.localName} has no place in the file`);
       }
     }
     const kept = new Set(twins.values());
@@ -70,12 +72,13 @@ class PartMerge {
   }
 
   #change(own: Element, twin: Element, block: Element) {
-    if (block.localName === 'sectPr') return this.#properties(own, twin, block);
-    for (const properties of elementsOf(block).filter(isProperties)) {
-      const before = childNamed(twin, properties.localName!);
-      if (before && isSameElement(before, properties)) continue;
-      const present = childNamed(own, properties.localName!) ?? this.#emptyProperties(own, properties);
-      this.#properties(present, before, properties);
+    if (block.localName === 'sectPr') return changeProperties(own, twin, block, this.#base.keyOf);
+    const kinds = [...elementsOf(twin), ...elementsOf(block)].filter(isProperties);
+    for (const name of new Set(kinds.map(({ localName }) => localName!))) {
+      const [before, properties] = [childNamed(twin, name), childNamed(block, name)];
+      if (before && properties && isSameElement(before, properties)) continue;
+      const present = childNamed(own, name) ?? (properties && this.#emptyProperties(own, properties));
+      if (present) changeProperties(present, before, properties, this.#base.keyOf);
     }
     if (block.localName === 'p') {
       mergeText({ original: own, base: twin, next: block }, this.#base, this.#originals);
@@ -83,20 +86,6 @@ class PartMerge {
       const inside = (element: Element) => childNamed(element, 'sdtContent') ?? element;
       this.blocks(inside(own), inside(twin), inside(block));
     }
-  }
-
-  /** Takes over the properties that the user changed; the others stay, also those that the editor doesn't know. */
-  #properties(own: Element, twin: Element | undefined, block: Element) {
-    const names = new Set([...elementsOf(twin), ...elementsOf(block)].map(({ localName }) => localName!));
-    for (const name of names) {
-      const [was, now] = [twin, block].map((parent) =>
-        elementsOf(parent).filter((one) => one.localName === name)
-      );
-      if (was!.map(this.#base.keyOf).join() === now!.map(this.#base.keyOf).join()) continue;
-      for (const old of elementsOf(own).filter((one) => one.localName === name)) remove(old);
-      for (const one of now!) own.appendChild(own.ownerDocument!.importNode(one, true));
-    }
-    sortProperties(own);
   }
 
   #emptyProperties(own: Element, properties: Element) {
@@ -151,11 +140,19 @@ class PartMerge {
   #originalOf(block: Element, container: Element): Element | undefined {
     const name = block.localName!;
     if (name === 'sectPr') return childNamed(container, name);
+    let inner: Element | undefined;
     for (const id of idsIn(block)) {
-      const isDirect = closest(this.#base.paragraphs.get(id) ?? null, name) === block;
-      const own = isDirect && closest(this.#original.paragraphs.get(id) ?? null, name);
-      if (own) return own;
+      let shown = closest(this.#base.paragraphs.get(id) ?? null, name);
+      let own = closest(this.#original.paragraphs.get(id) ?? null, name);
+      if (own && shown === block) return own;
+      // All its paragraphs may lie in a further one of its kind.
+      while (own && shown && shown !== block) {
+        shown = closest(shown.parentNode, name);
+        own = closest(own.parentNode, name);
+      }
+      if (own && shown && isWithin(own, container)) inner ??= own;
     }
+    return inner;
   }
 }
 
@@ -178,6 +175,12 @@ function findTwins(shown: Element[], edited: Element[]) {
     twins.set(block, twin);
   }
   return twins;
+}
+
+function isWithin(block: Element, container: Element) {
+  let around = block.parentNode;
+  while (around && around !== container) around = around.parentNode;
+  return around === container;
 }
 
 const isProperties = ({ localName }: Element) => /Pr$|^tblGrid$/.test(localName!) && localName !== 'sectPr';

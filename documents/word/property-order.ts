@@ -1,5 +1,5 @@
 import type { Element } from '@xmldom/xmldom';
-import { elementsOf } from '../xml-tree.ts';
+import { elementsOf, remove } from '../xml-tree.ts';
 
 /** Word refuses documents whose properties stand in another order than the format's. */
 const orders: Record<string, string> = {
@@ -32,4 +32,23 @@ export function sortProperties(properties: Element) {
   for (const child of elementsOf(properties).sort((one, other) => placeOf(one) - placeOf(other))) {
     properties.appendChild(child);
   }
+}
+
+/** Takes over the properties that the user changed; the others stay, also those that the editor doesn't know. */
+export function changeProperties(
+  own: Element,
+  before: Element | undefined,
+  after: Element | undefined,
+  keyOf: (element: Element) => string
+) {
+  const names = new Set([...elementsOf(before), ...elementsOf(after)].map(({ localName }) => localName!));
+  for (const name of names) {
+    const [was, now] = [before, after].map((parent) =>
+      elementsOf(parent).filter((one) => one.localName === name)
+    );
+    if (was!.map(keyOf).join() === now!.map(keyOf).join()) continue;
+    for (const old of elementsOf(own).filter((one) => one.localName === name)) remove(old);
+    for (const one of now!) own.appendChild(own.ownerDocument!.importNode(one, true));
+  }
+  sortProperties(own);
 }

@@ -20,22 +20,24 @@ const body = `
 
 const office = 'http://schemas.openxmlformats.org';
 const relation = `${office}/officeDocument/2006/relationships`;
-const docx = zipSync(
-  Object.fromEntries(
-    Object.entries({
-      '[Content_Types].xml': `<Types xmlns="${office}/package/2006/content-types"><Default Extension="xml" ContentType="application/xml"/><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/word/document.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml"/></Types>`,
-      '_rels/.rels': `<Relationships xmlns="${office}/package/2006/relationships"><Relationship Id="rId1" Type="${relation}/officeDocument" Target="word/document.xml"/></Relationships>`,
-      'word/_rels/document.xml.rels': `<Relationships xmlns="${office}/package/2006/relationships"><Relationship Id="rId5" Type="${relation}/chart" Target="charts/chart1.xml"/><Relationship Id="rId6" Type="${relation}/styles" Target="styles.xml"/></Relationships>`,
-      'word/styles.xml': `<w:styles xmlns:w="${office}/wordprocessingml/2006/main"><w:style w:type="table" w:styleId="Cenovnik"><w:name w:val="Cenovnik"/><w:tblStylePr w:type="firstRow"><w:rPr><w:b/></w:rPr></w:tblStylePr></w:style></w:styles>`,
-      'word/charts/chart1.xml': '<chart/>',
-      'word/document.xml': `<w:document xmlns:w="${office}/wordprocessingml/2006/main" xmlns:r="${relation}" xmlns:wp="${office}/drawingml/2006/wordprocessingDrawing" xmlns:a="${office}/drawingml/2006/main" xmlns:c="${office}/drawingml/2006/chart"><w:body>${body}</w:body></w:document>`
-    }).map(([name, text]) => [name, strToU8(text)])
-  )
-);
+const fileWith = (body: string) =>
+  zipSync(
+    Object.fromEntries(
+      Object.entries({
+        '[Content_Types].xml': `<Types xmlns="${office}/package/2006/content-types"><Default Extension="xml" ContentType="application/xml"/><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/word/document.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml"/></Types>`,
+        '_rels/.rels': `<Relationships xmlns="${office}/package/2006/relationships"><Relationship Id="rId1" Type="${relation}/officeDocument" Target="word/document.xml"/></Relationships>`,
+        'word/_rels/document.xml.rels': `<Relationships xmlns="${office}/package/2006/relationships"><Relationship Id="rId5" Type="${relation}/chart" Target="charts/chart1.xml"/><Relationship Id="rId6" Type="${relation}/styles" Target="styles.xml"/></Relationships>`,
+        'word/styles.xml': `<w:styles xmlns:w="${office}/wordprocessingml/2006/main"><w:style w:type="table" w:styleId="Cenovnik"><w:name w:val="Cenovnik"/><w:tblStylePr w:type="firstRow"><w:rPr><w:b/></w:rPr></w:tblStylePr></w:style></w:styles>`,
+        'word/charts/chart1.xml': '<chart/>',
+        'word/document.xml': `<w:document xmlns:w="${office}/wordprocessingml/2006/main" xmlns:r="${relation}" xmlns:wp="${office}/drawingml/2006/wordprocessingDrawing" xmlns:a="${office}/drawingml/2006/main" xmlns:c="${office}/drawingml/2006/chart"><w:body>${body}</w:body></w:document>`
+      }).map(([name, text]) => [name, strToU8(text)])
+    )
+  );
 
 /** Opens the file in the editor, edits it there and answers the saved document's XML. */
 async function edit(
-  change: (state: EditorState, placeOf: (text: string) => number) => Transaction | undefined
+  change: (state: EditorState, placeOf: (text: string) => number) => Transaction | undefined,
+  docx = fileWith(body)
 ) {
   const { original, shown } = prepareWord(docx);
   const opened = await parseDocx(shown.slice().buffer);
@@ -160,4 +162,39 @@ test('a list that the user makes has its bullets in the file', async () => {
   expect(numbering.slice(numbering.indexOf(`w:abstractNumId="${definition}"`))).toMatch(
     /^[^>]*>.*?w:val="bullet"/
   );
+});
+
+test('a control in a control keeps what is typed into it', async () => {
+  const control = (content: string) =>
+    `<w:sdt><w:sdtPr><w:tag w:val="x"/></w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
+  const file = fileWith(`${control(control('<w:p><w:r><w:t>Kupac</w:t></w:r></w:p>'))}<w:p/>`);
+  const { after } = await edit(({ tr }, placeOf) => tr.insertText(' Zorić', placeOf('Kupac') + 5), file);
+  expect(plain(after)).toBe('Kupac Zorić');
+  expect(after.match(/<w:sdt>/g)).toHaveLength(2);
+});
+
+test('automatic colour stays automatic, and what is taken away goes', async () => {
+  const file = fileWith(
+    '<w:p><w:pPr><w:jc w:val="center"/></w:pPr><w:r><w:rPr><w:color w:val="auto"/></w:rPr><w:t>Naslov</w:t></w:r></w:p>'
+  );
+  const { after } = await edit(
+    ({ tr, schema }, placeOf) =>
+      tr
+        .addMark(placeOf('Naslov'), placeOf('Naslov') + 3, schema.marks.italic!.create())
+        .setNodeAttribute(placeOf('Naslov') - 1, 'alignment', null),
+    file
+  );
+  expect(after).toMatch(/<w:i\/>(?:(?!<\/w:rPr>).)*<w:color w:val="auto"\/><\/w:rPr><w:t>Nas</);
+  expect(after).not.toContain('w:jc');
+});
+
+test('a file that names the format in its own way is edited like any other', async () => {
+  const parts = unzipSync(fileWith('<w:p><w:r><w:t>Cena ve:1</w:t></w:r></w:p>'));
+  const otherwise = strFromU8(parts['word/document.xml']!)
+    .replace(/(<\/?|xmlns:)w\b/g, '$1ns0')
+    .replace('>', ` xmlns:ve="${office}/markup-compatibility/2006" xmlns:x1="urn:x1" ve:Ignorable="x1">`);
+  const file = zipSync({ ...parts, 'word/document.xml': strToU8(otherwise) });
+  const { after } = await edit(({ tr }, placeOf) => tr.insertText('Nova ', placeOf('Cena')), file);
+  expect(plain(after)).toBe('Nova Cena ve:1');
+  expect(after.match(/\S*Ignorable="[^"]*"/g)).toEqual(['mc:Ignorable="w14 x1"']);
 });

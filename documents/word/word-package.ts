@@ -6,6 +6,7 @@ import { mergePart } from './merge-part.ts';
 import { keepMark } from './originals.ts';
 import { Relations, type Parts } from './relations.ts';
 import { fillRowGaps } from './row-gaps.ts';
+import { withUsualPrefixes } from './usual-prefixes.ts';
 
 const editedParts = /^word\/(document|header\d*|footer\d*|footnotes|endnotes)\.xml$/;
 const namespaces = {
@@ -24,6 +25,7 @@ export type PreparedWord = {
 export function prepareWord(docx: Uint8Array): PreparedWord {
   const parts = unzipSync(docx);
   const names = Object.keys(parts).filter((name) => editedParts.test(name));
+  for (const name of names) parts[name] = strToU8(withUsualPrefixes(strFromU8(parts[name]!)));
   addIds(parts, names);
   reserveEditorLists(parts);
   const original = zipSync(parts, { level: 1 });
