@@ -9,6 +9,7 @@ import {
   type FolderAccessEntry
 } from '#contract/drive-access.ts';
 import type { User } from '../core/access.ts';
+import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { writeLog } from './log.ts';
@@ -198,6 +199,15 @@ handle(removeDriveGrant, (call) => {
   checkMask(node, grant.mask);
   call.db.run('DELETE FROM drive_grants WHERE id = :id', { id: grant.id });
   logGrant(visit, node, 'revoked', grant);
+});
+
+/** Should he come back one day, the company decides anew what he may see. */
+during('member.removed', (db, { companyId, userId }) => {
+  db.run(
+    `DELETE FROM drive_grants WHERE user_id = :userId AND node_id IN
+       (SELECT n.id FROM drive_nodes n JOIN drive_workspaces w ON w.id = n.workspace_id WHERE company_id = :companyId)`,
+    { companyId, userId }
+  );
 });
 
 const roleNames: Record<number, string> = { 1: 'viewer', 3: 'editor', 7: 'editor', 15: 'manager' };

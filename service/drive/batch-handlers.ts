@@ -14,23 +14,15 @@ import {
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
 import type { Database } from '../core/database.ts';
-import { FileAnswer, handle, companyOf } from '../core/handle.ts';
+import { emptyBy, keepOfEnded } from '../core/ending.ts';
+import { companyOf, FileAnswer, handle, handleSlowly, type ChangeInParts } from '../core/handle.ts';
 import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { writeLog } from './log.ts';
 import { findNode, findTarget, refuseTrashed, showNodes, visitOf, type Visit } from './nodes.ts';
 import { toNodeId } from './rights.ts';
-import {
-  copyNode,
-  countInside,
-  deleteNode,
-  deleteSome,
-  moveNode,
-  putAside,
-  restoreNode,
-  trashNode
-} from './tree.ts';
-import { findWorkspace, nextId } from './workspaces.ts';
+import { copyNode, deleteNode, deleteSome, moveNode, putAside, restoreNode, trashNode } from './tree.ts';
+import { findWorkspace, nextId, type Workspace } from './workspaces.ts';
 import { zipOf } from './zip.ts';
 
 const { delete: remove } = drivePermission;
@@ -39,7 +31,7 @@ const { delete: remove } = drivePermission;
 function forEach<Result>(ids: string[], work: (id: string) => Result) {
   const results: Result[] = [];
   const errors: BatchError[] = [];
-  for (const id of new Set(ids)) {
+  for (const id of ids) {
     try {
       results.push(work(id));
     } catch (error) {
@@ -50,36 +42,48 @@ function forEach<Result>(ids: string[], work: (id: string) => Result) {
   return { results, errors };
 }
 
-handle(moveDriveNodes, (call) => {
-  const visit = visitOf(call);
-  findTarget(visit, call.body.new_parent_id);
-  const { results, errors } = forEach(call.body.node_ids, (id) =>
-    moveNode(visit, id, call.body.new_parent_id)
+/** The same for thousands of nodes. What others change meanwhile counts: rights and places are looked up anew. */
+async function forMany<Result>(
+  call: Parameters<typeof visitOf>[0] & { body: { node_ids: string[] }; changeInParts: ChangeInParts },
+  work: (visit: Visit, id: string) => Result
+) {
+  const parts = await call.changeInParts([...new Set(call.body.node_ids)], (ids) => {
+    const visit = visitOf(call);
+    return forEach(ids, (id) => work(visit, id));
+  });
+  return { results: parts.flatMap((part) => part.results), errors: parts.flatMap((part) => part.errors) };
+}
+
+handleSlowly(moveDriveNodes, async (call) => {
+  const { new_parent_id: targetId } = call.body;
+  findTarget(visitOf(call), targetId);
+  const { results, errors } = await forMany(
+    call,
+    (visit, id) => moveNode(visit, id, targetId) !== Number(id)
   );
-  return { moved: results.length, errors };
+  return { moved: results.length, copied: results.filter((isCopy) => isCopy).length, errors };
 });
 
-handle(copyDriveNodes, (call) => {
-  const visit = visitOf(call);
-  const { new_parent_id: targetId, node_ids: ids } = call.body;
-  const { results, errors } = forEach(ids, (id) => {
+handleSlowly(copyDriveNodes, async (call) => {
+  const { new_parent_id: targetId } = call.body;
+  // A copy shares its content, but its text and its place in the search are its own.
+  call.service.files.refuseFullDisk();
+  const { results, errors } = await forMany(call, (visit, id) => {
     const node = findNode(visit, id);
     refuseTrashed(node);
     const target = findTarget(visit, targetId ?? node.row.parent_id ?? node.workspace.root_id);
     return copyNode(visit, node, target);
   });
-  return { copied: results.length, nodes: showNodes(visit, results), errors };
+  return { copied: results.length, nodes: showNodes(visitOf(call), results), errors };
 });
 
-handle(deleteDriveNodes, (call) => {
-  const visit = visitOf(call);
-  const { results, errors } = forEach(call.body.node_ids, (id) => trashNode(visit, id));
+handleSlowly(deleteDriveNodes, async (call) => {
+  const { results, errors } = await forMany(call, trashNode);
   return { deleted: results.length, errors };
 });
 
-handle(restoreDriveNodes, (call) => {
-  const visit = visitOf(call);
-  const { results, errors } = forEach(call.body.node_ids, (id) => restoreNode(visit, id));
+handleSlowly(restoreDriveNodes, async (call) => {
+  const { results, errors } = await forMany(call, restoreNode);
   return {
     restored: results.length,
     moved_to_root: results.filter(({ isOriginGone }) => isOriginGone).length,
@@ -89,7 +93,7 @@ handle(restoreDriveNodes, (call) => {
 
 handle(downloadDriveNodes, (call) => {
   const visit = visitOf(call);
-  const nodes = call.body.node_ids.map((id) => findNode(visit, id));
+  const nodes = [...new Set(call.body.node_ids)].map((id) => findNode(visit, id));
   return new FileAnswer(
     `download-${nodes.length}-files.zip`,
     'application/zip',
@@ -140,14 +144,14 @@ function purge(visit: Visit, workspaceId: string, ids: string[]) {
     updated_at: now
   });
   let total = 0;
-  const { results, errors } = forEach(ids, (id) => {
+  const { results, errors } = forEach([...new Set(ids)], (id) => {
     const node = findNode(visit, id, remove);
     if (!node.row.deleted_at || node.workspace.id !== workspace.id) {
       throw new Refusal(409, 'NOT_IN_TRASH', 'Only what lies in the trash is deleted for ever');
     }
     writeLog(visit, node, { action: 'purged', category: 'trash', isFile: Boolean(node.row.is_file) });
-    total += 1 + (node.row.is_file ? 0 : countInside(db, node.row.id));
-    putAside(visit, node.row, folderId);
+    total += 1 + node.row.descendant_count;
+    putAside(visit, node, folderId);
   });
   const id = newId();
   db.insert('drive_purges', {
@@ -197,6 +201,22 @@ defineJob<{ id: string }>(
   },
   { canStop: false, retryAfter: growingPauses, title: 'notifications.jobs.folderDeletion' }
 );
+
+emptyBy((db, companyId) => {
+  const drives = db.all<Workspace>('SELECT * FROM drive_workspaces WHERE company_id = :companyId', {
+    companyId
+  });
+  for (const folderId of drives.flatMap((drive) => [drive.root_id, drive.trash_id, drive.purge_id])) {
+    const gone = deleteSome(db, folderId, 10);
+    if (gone > 0) return gone;
+    if (!db.one('SELECT 1 FROM drive_nodes WHERE id = :folderId', { folderId })) continue;
+    deleteNode(db, folderId);
+    return 1;
+  }
+  return 0;
+});
+// The numbers of its files come from there.
+keepOfEnded('drive_companies');
 
 handle(purgeDriveNodes, (call) => purge(visitOf(call), call.body.workspace_id, call.body.node_ids));
 

@@ -1,9 +1,10 @@
 import sharp from 'sharp';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import type { DriveNode, NameConflict } from '#contract/drive.ts';
 import {
   addDriveGrant,
   changeDriveGrant,
+  getDriveStorage,
   listDocumentPings,
   listDriveGrants,
   listPingCandidates,
@@ -53,7 +54,9 @@ import {
   restoreDriveNode
 } from '#contract/drive.ts';
 import { fillPath, type Endpoint } from '#contract/endpoint.ts';
+import { during } from '../core/events.ts';
 import { useService } from '../core/service.double.ts';
+import { filesAt } from './events.ts';
 import { readQuestion } from './question.ts';
 
 const running = useService();
@@ -64,7 +67,7 @@ const milica = () => running.person('milica.saric', 'Sava');
 const nikola = () => running.person('nikola.djukic', 'Sava');
 const stranger = () => running.person('vrsac.prodaja', 'Vršac');
 
-async function driveOf({ call }: Person, name = 'Dokumenti') {
+async function driveOf({ call }: Person, name = 'Disk firme') {
   const drives = await call(listDriveWorkspaces);
   return drives.find((drive) => drive.name === name)!;
 }
@@ -207,6 +210,34 @@ test('a right reaches as far as it was given, and nobody gives more than he has'
   });
   await owner.call(removeDriveGrant, change);
   expect(await colleague.call(getDriveNode, on)).toMatchObject({ code: 'FORBIDDEN' });
+});
+
+test('nobody moves a file to where he could delete it, but for one that he has brought from there', async () => {
+  const [owner, colleague] = [await milica(), await nikola()];
+  const { root_node_id: root } = await driveOf(owner, 'Uprava');
+  const folder = await makeFolder(owner, 'Bez brisanja', root);
+  const { id: userId } = running
+    .db()
+    .one<{ id: string }>("SELECT id FROM users WHERE username = 'nikola.djukic'")!;
+  await owner.call(addDriveGrant, {
+    params: { nodeId: folder.id },
+    body: { user_id: userId, allow_mask: 3, applies_to_children: true }
+  });
+  const [inside, own] = [
+    await makeFolder(owner, 'Unutra', folder.id),
+    await makeFolder(colleague, 'Njegova')
+  ];
+  const kept = (await upload(owner, folder.id, 'Čuva se')).body.node;
+  const his = (await upload(colleague, own.id, 'Njegov', { name: 'Njegov.txt' })).body.node;
+  const move = async (nodeId: string, target: string) =>
+    (await colleague.call(moveDriveNode, { params: { nodeId }, body: { new_parent_id: target } })).code;
+  expect([
+    await move(kept.id, own.id),
+    await move(kept.id, inside.id),
+    await move(kept.id, own.id),
+    await move(his.id, folder.id),
+    await move(his.id, own.id)
+  ]).toEqual(['GAINS_DELETING', undefined, 'GAINS_DELETING', undefined, undefined]);
 });
 
 test('nobody changes what the system keeps', async () => {
@@ -403,6 +434,28 @@ test('a company whose room is full gets neither copies nor uploads', async () =>
   }
 });
 
+test('a full disk takes no files, but still lets people sign in and empty the trash', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Pun disk');
+  const { id } = (await upload(owner, folder.id, 'Nešto')).body.node;
+  const disk = vi.spyOn(running.service().files, 'freeBytes').mockReturnValue(100 * 1024 ** 2);
+  try {
+    expect(await upload(owner, folder.id, 'Još')).toMatchObject({
+      status: 507,
+      body: { code: 'STORAGE_FULL' }
+    });
+    expect(await owner.call(copyDriveNodes, { body: { node_ids: [id] } })).toMatchObject({
+      code: 'STORAGE_FULL'
+    });
+    const again = await milica();
+    await again.call(deleteDriveNode, { params: { nodeId: id } });
+    const body = { workspace_id: folder.workspace_id };
+    expect((await again.call(emptyDriveTrash, { body })).purged).toBeGreaterThan(0);
+  } finally {
+    disk.mockRestore();
+  }
+});
+
 test('a folder goes neither into itself nor below itself; the others of the batch do', async () => {
   const owner = await milica();
   const outer = await makeFolder(owner, 'Spoljna');
@@ -476,9 +529,19 @@ test('a large trash is emptied step by step, and its files leave the disk and th
   await owner.call(copyDriveNodes, { body: { node_ids: [file.id] } });
   for (let round = 0; round < 7; round += 1) {
     const inside = await owner.call(listDriveChildren, { params: { nodeId: folder.id } });
-    await owner.call(copyDriveNodes, { body: { node_ids: inside.map((node) => node.id) } });
+    const body = { node_ids: inside.map((node) => node.id), operation_id: `copies-${round}` };
+    // Asked again after a lost answer, none of them is made twice.
+    for (const _try of [1, 2])
+      expect((await owner.call(copyDriveNodes, { body })).copied).toBe(2 ** (round + 1));
   }
+  const figures = async () => {
+    const { workspaces } = await owner.call(getDriveStorage);
+    return workspaces.find(({ workspace_id: id }) => id === drive.id)!;
+  };
+  const before = await figures();
   await owner.call(deleteDriveNode, { params: { nodeId: folder.id } });
+  const inTrash = await figures();
+  expect(inTrash).toEqual({ ...before, trash_bytes: before.trash_bytes + 256 * file.size_bytes });
   const started = await owner.call(emptyDriveTrash, { body: { workspace_id: drive.id } });
   expect(started.status).toBe('running');
   expect(await owner.call(searchDrive, { query: { q: 'prolazno' } })).toMatchObject({ total: 0 });
@@ -492,6 +555,43 @@ test('a large trash is emptied step by step, and its files leave the disk and th
     .db()
     .one<{ bytes: number }>('SELECT bytes FROM drive_workspaces WHERE id = :id', { id: drive.id })!;
   expect(running.db().one(left, { id: drive.id })).toEqual({ bytes });
+  const counted = 'SELECT count(*) AS files FROM drive_nodes WHERE workspace_id = :id AND is_file = 1';
+  const { files } = running.db().one<{ files: number }>(counted, { id: drive.id })!;
+  expect(await figures()).toMatchObject({ trash_bytes: 0, file_count: files });
+});
+
+test('a folder that is moved, deleted and restored is one event each, which knows the files in it', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Događaji');
+  const inside = await makeFolder(owner, 'Unutra', folder.id);
+  const target = await makeFolder(owner, 'Odredište', (await driveOf(owner, 'Uprava')).root_node_id);
+  const heard: unknown[] = [];
+  for (const name of [
+    'drive.uploaded',
+    'drive.moved',
+    'drive.trashed',
+    'drive.restored',
+    'drive.deleted'
+  ] as const) {
+    during(name, (db, { nodeId, folderId }) => heard.push([name, nodeId, folderId, filesAt(db, nodeId)]));
+  }
+  const { id } = (await upload(owner, inside.id, 'Sadržaj')).body.node;
+  const params = { nodeId: folder.id };
+  await owner.call(copyDriveNodes, { body: { node_ids: [id], new_parent_id: target.id } });
+  await owner.call(moveDriveNode, { params, body: { new_parent_id: target.id } });
+  await owner.call(deleteDriveNode, { params });
+  await owner.call(restoreDriveNode, { params });
+  await owner.call(deleteDriveNode, { params });
+  await owner.call(emptyDriveTrash, { body: { workspace_id: target.workspace_id } });
+  const whole = [Number(folder.id), Number(target.id), [Number(id)]];
+  expect(heard).toEqual([
+    ['drive.uploaded', Number(id), Number(inside.id), [Number(id)]],
+    ['drive.moved', ...whole],
+    ['drive.trashed', ...whole],
+    ['drive.restored', ...whole],
+    ['drive.trashed', ...whole],
+    ['drive.deleted', ...whole]
+  ]);
 });
 
 // ---- Finding
@@ -575,6 +675,18 @@ test.each([
   ],
   ['ugovori između 10.000 i 50.000', "doc_type = 'contract' AND amount >= '10000' AND amount <= '50000'", ''],
   ['ugovori manji od 50.000', "doc_type = 'contract' AND amount <= '50000'", ''],
+  [
+    'računi koji dospevaju u avgustu',
+    "doc_type IN ['invoice', 'bill'] AND due_date >= '2026-08-01' AND due_date <= '2026-08-31'",
+    ''
+  ],
+  ['due in March', "due_date >= '2026-03-01' AND due_date <= '2026-03-31'", ''],
+  ['fällig am 20.6.2026', "due_date = '2026-06-20'", ''],
+  [
+    'kasne fakture iz marta',
+    "doc_type IN ['invoice', 'bill'] AND due_date < '2026-06-15' AND doc_date >= '2026-03-01' AND doc_date <= '2026-03-31'",
+    ''
+  ],
   ['ugovor 2026-118', "doc_type = 'contract'", '2026 118'],
   ['majica', '', 'majica']
 ])('takes "%s" at its word', (asked, filter, words) => {

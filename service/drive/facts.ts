@@ -1,4 +1,6 @@
 import type { DocumentKind } from '#contract/drive-search.ts';
+import { sumsIn, usualDecimalMark } from '#documents/reading/amounts.ts';
+import { daysIn, hasMonthFirst, readDay } from '#documents/reading/days.ts';
 import { foldLetters } from '#domain/search-text.ts';
 
 export type Facts = {
@@ -55,47 +57,54 @@ export function kindOf(name: string, text: string): DocumentKind {
   return titles.sort((one, other) => one.place - other.place)[0]?.kind ?? 'other';
 }
 
-export const dayPattern = String.raw`(\d{1,2})\s?[./]\s?(\d{1,2})\s?[./]\s?(\d{4})|(\d{4})-(\d{2})-(\d{2})`;
-const amountForm =
-  /(?<![\d.,])\d{1,3}(?:[.\s]\d{3})*,\d{2}(?!\d)|(?<![\d.,])\d{1,3}(?:,\d{3})*\.\d{2}(?!\d)|(?<![\d.,])\d+[.,]\d{2}(?!\d)/g;
+/** `key` is its plain spelling, in which the labels are written here. */
+type Line = { text: string; key: string };
 
-export function readDay(text: string) {
-  const found = new RegExp(dayPattern).exec(text);
-  if (!found) return '';
-  const [year, month, date] = found[4] ? [found[4], found[5], found[6]] : [found[3], found[2], found[1]];
-  const iso = `${year}-${month!.padStart(2, '0')}-${date!.padStart(2, '0')}`;
-  return Number.isNaN(Date.parse(iso)) ? '' : iso;
-}
-
-export const readAmount = (text: string) =>
-  Number(text.replace(/[.,\s](?=\d{3}(?!\d))/g, '').replace(',', '.'));
+/** Longer papers name their facts before that. */
+const longestText = 300_000;
+/** A value stands near its label, though a stranger's line can be endless. */
+const furthest = 300;
 
 /** What stands behind one of the labels, on its line or on the next. */
-function behind(lines: string[], label: RegExp, form: RegExp) {
-  for (const [index, line] of lines.entries()) {
-    const found = label.exec(foldLetters(line));
+function behind(lines: Line[], label: RegExp, read: (text: string) => string | undefined) {
+  for (const [index, { text: line, key }] of lines.entries()) {
+    const found = label.exec(key);
     if (!found) continue;
     // Folding may shorten a line by a letter or two, so the raw text is taken from the colon on.
-    const colon = line.indexOf(':', Math.max(0, found.index - 2));
-    const rest = colon >= 0 ? line.slice(colon + 1) : line.slice(found.index + found[0].length);
-    const value = form.exec(rest) ?? (rest.trim() ? undefined : form.exec(lines[index + 1] ?? ''));
-    if (value) return value[0].trim();
+    const start = Math.max(0, found.index - 2);
+    const colon = line.slice(start, start + furthest).indexOf(':');
+    const from = colon >= 0 ? start + colon + 1 : found.index + found[0].length;
+    const rest = line.slice(from, from + furthest);
+    const value = read(rest) || (rest.trim() ? '' : read((lines[index + 1]?.text ?? '').slice(0, furthest)));
+    if (value) return value.trim();
   }
   return '';
 }
 
-const anyName = /\p{L}[^\t|;]{2,80}/u;
-const dayForm = new RegExp(dayPattern);
+const reader = (form: RegExp) => (text: string) => form.exec(text)?.[0];
+const anyName = reader(/\p{L}[^\t|;]{2,80}/u);
 
 const numberLabel = /\b(broj|br\.|stevilka|invoice (no|number)|contract (no|number)|number|nummer|nr\.)/;
-const anyNumber = /[\p{L}\d][\p{L}\d/.-]*\d[\p{L}\d/-]*/u;
+const anyNumber = reader(/[\p{L}\d][\p{L}\d/.-]{0,60}\d[\p{L}\d/-]{0,60}/u);
+const anyTaxId = reader(/\d{8,9}/);
+const titleNumber = /^\p{L}{1,40} ((?=\S{0,60}\d)[\p{L}\d][\p{L}\d/-]{2,60})$/u;
+
 /** "Račun 2026-118": a title that ends with the number. */
-const titleNumber = /^\p{L}+ ((?=\S*\d)[\p{L}\d][\p{L}\d/-]{2,})$/mu;
+function numberInTitle(lines: Line[]) {
+  const title = lines.slice(0, 40).find(({ text, key }) => titleNumber.test(text) && namesKind(key));
+  return title ? titleNumber.exec(title.text)![1]! : '';
+}
+const namesKind = (key: string) => kindWords.some(([, words]) => words.test(key));
 
 export function readFacts(name: string, text: string): Facts {
-  const lines = text.split(/\r?\n|\f/).slice(0, 2000);
+  const lines = text
+    .slice(0, longestText)
+    .split(/\r?\n|\f/)
+    .map((line) => ({ text: line, key: foldLetters(line) }));
   const plain = foldLetters(text.slice(0, 20_000));
-  const dated = (label: RegExp) => readDay(behind(lines, label, dayForm));
+  const isMonthFirst = hasMonthFirst(lines.map((line) => line.text));
+  const dated = (label: RegExp) => behind(lines, label, (near) => readDay(near, isMonthFirst));
+  const total = readTotal(lines);
   const vendor = behind(
     lines,
     /\b(prodavac|zakupodavac|izdavalac|dobavljac|izdajatelj|prodajalec|seller|vendor|supplier|verkaufer)\b/,
@@ -108,14 +117,16 @@ export function readFacts(name: string, text: string): Facts {
   );
   return {
     doc_type: kindOf(name, text),
-    number:
-      behind(lines, numberLabel, anyNumber) || (titleNumber.exec(lines.slice(0, 5).join('\n'))?.[1] ?? ''),
-    amount: readTotal(lines),
+    number: behind(lines, numberLabel, anyNumber) || numberInTitle(lines),
+    amount: total?.value ?? null,
     currency:
+      total?.currency ??
       /\b(eur|usd|chf|rsd)\b/.exec(plain)?.[1]?.toUpperCase() ??
       (/€/.test(text) ? 'EUR' : /\bdin/.test(plain) ? 'RSD' : ''),
     doc_date:
-      dated(/\b(datum (izdavanja|izdaje|fakture|racuna|zakljucenja)|datum|date|dana)\b/) || readDay(text),
+      dated(
+        /\b(datum (izdavanja|izdaje|fakture|racuna|zakljucenja)|datum|(rechnungs|ausstellungs)datum|ausgestellt am|date|dana)\b/
+      ) || firstDay(lines, isMonthFirst),
     due_date: dated(
       /\b(rok placanja|datum dospeca|dospece|valuta placanja|rok placila|due date|pay by|fallig)\b/
     ),
@@ -124,8 +135,8 @@ export function readFacts(name: string, text: string): Facts {
     parties: [vendor, buyer].filter(Boolean),
     start_date: dated(/\b(vazi od|pocetak|od dana|valid from|start date)\b/),
     end_date: dated(/\b(vazi do|istice|do dana|valid until|end date)\b/),
-    seller_tax_id: behind(lines, /\bpib( prodavca)?\b/, /\d{8,9}/),
-    buyer_tax_id: behind(lines, /\bpib kupca\b/, /\d{8,9}/)
+    seller_tax_id: behind(lines, /\bpib( prodavca)?\b/, anyTaxId),
+    buyer_tax_id: behind(lines, /\bpib kupca\b/, anyTaxId)
   };
 }
 
@@ -133,10 +144,18 @@ const totalLabel =
   /\b(za uplatu|za placanje|ukupno|ukupan iznos|vrednost ugovora|za placilo|skupaj|total|amount due|gesamt\w*|zahlbetrag)\b/;
 
 /** The largest amount on the lines that speak of a total. */
-function readTotal(lines: string[]) {
-  const amounts = lines
-    .filter((line) => totalLabel.test(foldLetters(line)))
-    .flatMap((line) => line.match(amountForm) ?? [])
-    .map(readAmount);
-  return amounts.length ? Math.max(...amounts) : null;
+function readTotal(lines: Line[]) {
+  const decimalMark = usualDecimalMark(lines.map(({ text }) => text).join('\n'));
+  const sums = lines
+    .filter(({ key }) => totalLabel.test(key))
+    .flatMap(({ text }) => [...sumsIn(text, decimalMark)]);
+  return sums.sort((one, other) => other.value - one.value)[0];
+}
+
+/** Without a label "3.1.12" is hardly a date. */
+function firstDay(lines: Line[], isMonthFirst: boolean) {
+  for (const { key } of lines) {
+    for (const { day, text } of daysIn(key, isMonthFirst)) if (/\d{4}/.test(text)) return day;
+  }
+  return '';
 }

@@ -14,7 +14,6 @@ import { notFound, Refusal } from '../core/refusal.ts';
 import { addsOnlySignatures } from '../office/signatures.ts';
 import { refuseConflict } from './conflicts.ts';
 import { writeLog } from './log.ts';
-import { mimeTypeOf } from './mime-types.ts';
 import {
   findNode,
   findTarget,
@@ -32,11 +31,10 @@ import {
   ensureFolders,
   findFolder,
   findNamesake,
-  freeNameIn,
-  insertNode,
-  placeOf,
   readName,
-  refuseFull
+  refuseFull,
+  uploadInto,
+  uploadOver
 } from './tree.ts';
 import { zipOf } from './zip.ts';
 
@@ -63,24 +61,15 @@ handle(uploadDriveFile, (call) => {
   if (namesake && body.conflict_action !== 'keep_both') {
     refuseConflict(visit, folder, name, namesake, ['cancel', 'overwrite', 'keep_both']);
   }
-  const id = insertNode(
-    visit,
-    placeOf(folder),
-    { name: freeNameIn(db, folder.row.id, name), mime_type: mimeTypeOf(name, file.type) },
-    file
-  );
-  writeLog(visit, visit.viewer.rightsOn(id)!, {
-    action: 'uploaded',
-    isFile: true,
-    details: { size: file.size }
-  });
+  const id = uploadInto(visit, folder, { name, type: file.type }, file);
   return { node: showNode(visit, id) };
 });
 
 handle(checkDriveUpload, (call) => {
-  const { db, params, body } = call;
+  const { db, service, params, body } = call;
   const visit = visitOf(call);
   const target = findTarget(visit, params.nodeId);
+  service.files.refuseFullDisk(body.size);
   refuseFull(db, target.workspace.company_id, body.size);
   const folder = findFolder(visit, target, body.folder_path ?? '');
   const name = readName(body.name);
@@ -111,8 +100,7 @@ function overwrite(
     refuseConflict(visit, folder, namesake.name, namesake, ['cancel', 'overwrite', 'keep_both']);
   }
   const node = findNode(visit, namesake.id, write);
-  addVersion(visit, node.row, file);
-  writeLog(visit, node, { action: 'changed', isFile: true, details: { size: file.size } });
+  uploadOver(visit, node, file);
   return showNode(visit, namesake.id);
 }
 

@@ -77,8 +77,8 @@ for (const name of [
 ])
   companyOf(name, companyThrough);
 
-during('company.created', (db, { company_id, region }) => {
-  addCompanyDrive(db, company_id, region, new Date().toISOString());
+during('company.created', (db, { company_id, language }) => {
+  addCompanyDrive(db, company_id, language, new Date().toISOString());
 });
 
 // ---- Drives

@@ -9,14 +9,17 @@ import {
   type DriveAuditEntry,
   type FolderActivityRecord
 } from '#contract/drive-access.ts';
+import { Conditions } from '../core/conditions.ts';
 import { dayLength } from '../core/days.ts';
+import { emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
 import { storageOf } from '../workspace/storage.ts';
+import { eventOf } from './events.ts';
 import { activityActions, writeLog } from './log.ts';
 import { findNode, showWorkspace, visitOf, type Visit } from './nodes.ts';
 import { toNodeId } from './rights.ts';
-import { findWorkspace, idsBeside, isOwnedSql, listWorkspaces, type Workspace } from './workspaces.ts';
+import { findWorkspace, isOwnedSql, listWorkspaces, type Workspace } from './workspaces.ts';
 
 const { read } = drivePermission;
 
@@ -121,31 +124,21 @@ handle(seeFolderActivity, ({ db, user, body }) => {
 
 handle(listDriveAudit, ({ db, company, query, now }) => {
   const { page = 1, limit = 25, days = 30 } = query;
-  const tests = ['company_id = :companyId', 'at > :since'];
-  if (query.category) tests.push('category = :category');
-  if (query.outcome) tests.push('outcome = :outcome');
-  if (query.user_id) tests.push('user_id = :userId');
-  if (query.q)
-    tests.push('(instr(lower(name), lower(:q)) > 0 OR instr(lower(workspace_name), lower(:q)) > 0)');
-  const where = tests.join(' AND ');
-  const all = {
-    companyId: company.id,
-    since: new Date(Date.parse(now) - days * dayLength).toISOString(),
-    category: query.category,
-    outcome: query.outcome,
-    userId: query.user_id,
-    q: query.q
-  };
-  const valuesIn = (sql: string) =>
-    Object.fromEntries(Object.entries(all).filter(([name]) => new RegExp(`:${name}\\b`).test(sql)));
+  const { sql: where, values } = new Conditions()
+    .add('company_id = ?', company.id)
+    .add('at > ?', new Date(Date.parse(now) - days * dayLength).toISOString())
+    .add('category = ?', query.category)
+    .add('outcome = ?', query.outcome)
+    .add('user_id = ?', query.user_id)
+    .add('(instr(lower(name), lower(?)) > 0 OR instr(lower(workspace_name), lower(?)) > 0)', query.q);
   const { total } = db.one<{ total: number }>(
     `SELECT count(*) AS total FROM drive_log WHERE ${where}`,
-    valuesIn(where)
+    values
   )!;
   const rows = db.all<LogRow>(
     `SELECT * FROM (${logSql}) WHERE ${where} ORDER BY at DESC, id DESC LIMIT :limit OFFSET :offset`,
     {
-      ...valuesIn(where),
+      ...values,
       limit,
       offset: (page - 1) * limit
     }
@@ -177,36 +170,23 @@ handle(listDriveAudit, ({ db, company, query, now }) => {
   };
 });
 
-function measure({ db }: Visit, workspace: Workspace) {
-  const { count } = db.one<{ count: number }>(
-    'SELECT count(*) AS count FROM drive_nodes WHERE workspace_id = :id AND is_file = 1 AND id BETWEEN :first AND :last',
-    { id: workspace.id, ...idsBeside(workspace.id) }
-  )!;
-  const { bytes } = db.one<{ bytes: number }>(
-    `WITH RECURSIVE folders (id) AS (
-       SELECT :trashId UNION ALL
-       SELECT n.id FROM folders JOIN drive_nodes n ON n.parent_id = folders.id AND n.is_file = 0
-     ) SELECT coalesce(sum(versions.size), 0) AS bytes
-       FROM folders JOIN drive_nodes n ON n.parent_id = folders.id JOIN drive_versions versions ON versions.node_id = n.id`,
-    { trashId: workspace.trash_id }
-  )!;
-  return { file_count: count, trash_bytes: bytes };
-}
-
-handle(getDriveStorage, (call) => {
-  const visit = visitOf(call);
-  const workspaces = listWorkspaces(call.db, call.company.id).map((workspace) => ({
+handle(getDriveStorage, ({ db, company }) => {
+  const workspaces = listWorkspaces(db, company.id).map((workspace) => ({
     workspace_id: String(workspace.id),
     name: workspace.name,
     is_system: Boolean(workspace.is_system),
     provider: workspace.provider,
     used_bytes: workspace.bytes,
-    ...measure(visit, workspace)
+    file_count: workspace.files,
+    trash_bytes: db.one<{ bytes: number }>(
+      'SELECT coalesce(sum(deleted_bytes), 0) AS bytes FROM drive_nodes WHERE parent_id = :id',
+      { id: workspace.trash_id }
+    )!.bytes
   }));
   const sum = (key: 'trash_bytes' | 'file_count') =>
     workspaces.reduce((total, record) => total + record[key], 0);
   return {
-    ...storageOf(call.db, call.company.id),
+    ...storageOf(db, company.id),
     trash_bytes: sum('trash_bytes'),
     file_count: sum('file_count'),
     workspaces
@@ -226,7 +206,7 @@ handle(listDeletedWorkspaces, (call) => {
     deleted_at: workspace.deleted_at!,
     deleted_by_name: workspace.deleted_by_name,
     used_bytes: workspace.bytes,
-    file_count: measure(visitOf(call), workspace).file_count
+    file_count: workspace.files
   }));
 });
 
@@ -240,5 +220,6 @@ handle(restoreDeletedWorkspace, (call) => {
   const visit = visitOf(call);
   const root = findNode(visit, workspace.root_id);
   writeLog(visit, root, { action: 'drive_restored', category: 'drive' });
+  emit(db, 'drive.restored', eventOf(visit, root));
   return { workspace: showWorkspace(visit, root.workspace) };
 });

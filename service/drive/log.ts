@@ -51,7 +51,8 @@ export function writeLog(
   });
 }
 
-const sharedFolders = (db: Database) =>
+/** Folders that companies share with others. */
+export const sharedFolders = (db: Database) =>
   db.remember(
     'drive shared folders',
     () =>

@@ -3,6 +3,7 @@ import { logoUrlOf } from '../company/logo.ts';
 import type { Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
+import { sharedFolders } from './log.ts';
 import { findPlace, placesIn, toNodeId, Viewer, type Rights } from './rights.ts';
 import { findWorkspace, idsBeside, type Workspace } from './workspaces.ts';
 
@@ -31,6 +32,7 @@ export type NodeRow = {
   deleted_at: string | null;
   deleted_by: string | null;
   descendant_count: number;
+  deleted_bytes: number;
 };
 
 /** Who calls, and what he may do: what most functions of the drive need. */
@@ -180,7 +182,8 @@ function toRecord({ db, viewer }: Visit, row: ShownRow, seen: Seen): DriveNode {
     source_node_id: source ? String(source.node_id) : null,
     source_workspace: sourceWorkspace ? workspaceReference(sourceWorkspace) : null,
     shared_by: parties?.sharedBy ?? null,
-    source_company: parties?.company ?? null
+    source_company: parties?.company ?? null,
+    is_shared_out: !sharedRoot && sharedFolders(db).has(row.id)
   };
 }
 

@@ -18,6 +18,7 @@ import { inThreads } from '../core/workers.ts';
 import { findNode, visitOf } from './nodes.ts';
 import type * as drawing from './preview-drawing.ts';
 import { currentHash } from './tree.ts';
+import { companyOfId } from './workspaces.ts';
 
 const draw = inThreads<typeof drawing>(new URL('./preview-drawing.ts', import.meta.url), { seconds: 30 });
 const job = 'DRIVE_PREVIEW';
@@ -80,7 +81,7 @@ handleSlowly(getDriveThumbnail, async (call) => {
       db.transaction(() => {
         if (findPreview(db, hash)) return;
         db.insert('drive_previews', { hash, status: 'drawing' });
-        startJob(db, job, {}, { hash, extension: extname(row.name) });
+        startJob(db, job, {}, { hash, extension: extname(row.name) }, { line: companyOfId(db, row.id) });
       });
     }
   }
@@ -109,5 +110,5 @@ defineJob<{ hash: string; extension: string }>(
       await rm(folder, { recursive: true, force: true });
     }
   },
-  { atOnce: 2, canStop: false }
+  { atOnce: 3, inLine: 2, canStop: false }
 );

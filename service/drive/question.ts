@@ -1,8 +1,10 @@
 import { parseDate } from '@internationalized/date';
 import type { DocumentKind } from '#contract/drive-search.ts';
+import { readAmount } from '#documents/reading/amounts.ts';
+import { dayInFigures, readDay } from '#documents/reading/days.ts';
 import { foldLetters } from '#domain/search-text.ts';
 import { dayOf } from '../core/days.ts';
-import { dayPattern, kindWords, readAmount, readDay } from './facts.ts';
+import { kindWords } from './facts.ts';
 import { wordsOf } from './words.ts';
 
 export type Condition = {
@@ -44,12 +46,14 @@ const monthPassage = new RegExp(
 const idleWords = new Set(
   wordsOf(`sve svi svih pokazi nadji pronadji daj mi koje koji koja koliko gde je su za od do iz sa na u i ili po prema
     dokumenti dokument dokumente fajl fajlovi the all show find me which that are is for from to in on of and or with by
-    documents files vse vsi prikazi poisci kateri zeige alle und von mit der die das meseca godine year month iznos
+    documents files vse vsi prikazi poisci kateri zeige alle und von mit der die das am im meseca godine year month iznos
     iznosa iznosom vrednost vrednosti amount dobavljaca dobavljac kupca kupac firme vendor supplier customer vom`)
 );
 
 const payment = /\b((ne)?plac(en|an)[aeiou]?[hm]?|neizmiren\w*|(un)?paid|(un)?bezahlt\w*|offen\w*)\b/;
 const late = /\b(kasn\w*|overdue|uberfallig\w*)\b/;
+/** The second group hasn't come yet. */
+const due = /\b(?:(dospel\w*|due|zapadl\w*|fallig\w*)|(dospev\w*|zapade\w*))\b/;
 
 /** Behind a word that may mean anything only what can't be a day or a number of pieces is an amount. */
 const sum = (before: string) =>
@@ -69,29 +73,35 @@ export function readQuestion(asked: string, now: string): Question {
     return found;
   };
   const today = parseDate(dayOf(now));
+  const isAboutPayment = Boolean(take(payment)) || late.test(rest);
+  const isLate = Boolean(take(late));
+  const dueWord = take(due);
+  /** Beside "due" a day or month is the one by which something is to be paid. */
+  const field = dueWord ? 'due_date' : 'doc_date';
   const between = (from: string, to: string): Condition[] => [
-    { field: 'doc_date', op: '>=', value: from },
-    { field: 'doc_date', op: '<=', value: to }
+    { field, op: '>=', value: from },
+    { field, op: '<=', value: to }
   ];
   const monthOf = (year: number, month: number) => {
     const first = parseDate(`${year}-${String(month).padStart(2, '0')}-01`);
     return between(first.toString(), first.add({ months: 1 }).subtract({ days: 1 }).toString());
   };
 
-  const isAboutPayment = Boolean(take(payment)) || late.test(rest);
+  /** Papers are from the past; what is due may have its time before it, and half a year away is the nearest. */
+  const yearOf = (month: number) => {
+    const ahead = month - today.month;
+    if (!dueWord) return ahead > 0 ? today.year - 1 : today.year;
+    return today.year + (ahead > 6 ? -1 : ahead < -5 ? 1 : 0);
+  };
+
   const readers: Reader[] = [
     () => {
       const kind = kindWords.find(([, words]) => take(words));
       return kind ? [{ field: 'doc_type', op: 'in', value: alike[kind[0]] ?? [kind[0]] }] : [];
     },
     () => {
-      if (take(late) ?? take(/\b(dospel\w*|due\b|zapadl\w*|fallig\w*)/))
-        return [{ field: 'due_date', op: '<', value: today.toString() }];
-      return [];
-    },
-    () => {
       const passage = new RegExp(
-        `(?:\\b(od|posle|since|after|from|ab|seit|nach)|\\b(do|pre|until|before|bis|vor|pred))? ?(?:${dayPattern})`
+        `(?:\\b(od|posle|since|after|from|ab|seit|nach)|\\b(do|pre|until|before|bis|vor|pred))? ?(?:${dayInFigures})`
       );
       const [first, second] = [take(passage), take(passage)];
       const day = readDay(first?.[0] ?? '');
@@ -99,7 +109,7 @@ export function readQuestion(asked: string, now: string): Question {
       const [from, to] = [day, readDay(second?.[0] ?? '')].sort();
       if (from) return between(from, to!);
       const op = first[1] ? '>=' : first[2] ? '<=' : '=';
-      return [{ field: 'doc_date', op, value: day }];
+      return [{ field, op, value: day }];
     },
     () => {
       const last = today.subtract({ months: 1 });
@@ -123,7 +133,7 @@ export function readQuestion(asked: string, now: string): Question {
         ) ?? take(sum('od|from|von|ab|izmedu|between|med|zwischen'));
       const under = below ?? take(sum('do|pod|to|unter|bis|i|in|and|und'));
       const amount = ([, , digits = '', thousands]: RegExpExecArray) =>
-        readAmount(digits.trim()) * (thousands?.includes('hiljad') ? 1000 : 1);
+        (readAmount(digits.trim()) ?? 0) * (thousands?.includes('hiljad') ? 1000 : 1);
       return [
         ...(over ? [{ field: 'amount', op: '>=', value: amount(over) } as const] : []),
         ...(under ? [{ field: 'amount', op: '<=', value: amount(under) } as const] : [])
@@ -133,7 +143,7 @@ export function readQuestion(asked: string, now: string): Question {
       const month = take(monthPassage);
       if (month) {
         const number = month.findIndex((form, place) => place > 0 && form !== undefined);
-        return monthOf(Number(month[13] ?? (number > today.month ? today.year - 1 : today.year)), number);
+        return monthOf(Number(month[13] ?? yearOf(number)), number);
       }
       // "2026-118" is the number of a document.
       const year = take(/(?<![\d/.-])(20\d\d)(?![\d/-])/);
@@ -146,7 +156,15 @@ export function readQuestion(asked: string, now: string): Question {
       return [{ field: 'currency', op: '=', value: code }];
     }
   ];
-  const conditions = readers.flatMap((reader) => reader(rest, take));
+  const [kinds, ...others] = readers.map((reader) => reader(rest, take));
+  const wishes = others.flat();
+  const isUndated = isLate || (dueWord && !wishes.some((wish) => wish.field === field));
+  const op = dueWord?.[2] && !isLate ? '>=' : '<';
+  const conditions: Condition[] = [
+    ...kinds!,
+    ...(isUndated ? [{ field: 'due_date', op, value: today.toString() } as const] : []),
+    ...wishes
+  ];
   const sort = take(/\b(najvec\w*|largest|highest|najvecj\w*|gro(?:ß|ss?)te\w*|hochste\w*)\b/)
     ? '-amount'
     : take(/\b(najmanj\w*|smallest|lowest)\b/)

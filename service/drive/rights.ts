@@ -1,5 +1,12 @@
 import { drivePermission, fullMask } from '#contract/drive.ts';
-import { findCompanyAccess, holdsAny, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import {
+  findCompanyAccess,
+  holdsAny,
+  identityOf,
+  userIdOf,
+  type Caller,
+  type CompanyAccess
+} from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import {
   companyNumberOf,
@@ -133,7 +140,7 @@ export class Viewer {
   grantsIn(companyId: string): Map<number, Held> {
     const { userId } = this;
     if (!userId || !this.isMember(companyId)) return new Map();
-    return this.#db.remember(`drive grants ${userId} ${companyId}`, () => {
+    return this.#db.remember(`drive grants ${identityOf(this.#caller)} ${companyId}`, () => {
       const rows = this.#db.all<{ node_id: number; mask: number; with_children: number }>(
         `SELECT node_id, mask, with_children FROM drive_grants
          WHERE user_id = :userId AND ${isOwnedSql('node_id')}
@@ -162,39 +169,42 @@ export class Viewer {
   sharedRoots(): Map<number, SharedRoot> {
     const { userId } = this;
     if (!userId) return new Map();
-    return this.#db.remember(`drive shared roots ${userId} ${this.#now.slice(0, 19)}`, () => {
-      const roots = new Map<number, SharedRoot>();
-      const mounts = this.#db.all<{
-        id: string;
-        node_id: number;
-        company_id: string;
-        mask: number;
-        mount: number;
-      }>(
-        `SELECT shares.id, shares.node_id, shares.company_id, shares.mask, mounts.id AS mount
+    return this.#db.remember(
+      `drive shared roots ${identityOf(this.#caller)} ${this.#now.slice(0, 19)}`,
+      () => {
+        const roots = new Map<number, SharedRoot>();
+        const mounts = this.#db.all<{
+          id: string;
+          node_id: number;
+          company_id: string;
+          mask: number;
+          mount: number;
+        }>(
+          `SELECT shares.id, shares.node_id, shares.company_id, shares.mask, mounts.id AS mount
          FROM drive_folder_shares shares JOIN drive_nodes mounts ON mounts.share_id = shares.id
          WHERE shares.company_id IN (${companiesSql})`,
-        { userId }
-      );
-      for (const { id: shareId, node_id: nodeId, company_id: companyId, mask, mount } of mounts) {
-        if (!this.isMember(companyId)) continue;
-        const place = findPlace(this.#db, mount);
-        if (!place || place.isTrashed) continue;
-        const inside = mask & this.#ownRightsAt(place) & ~share;
-        if (!(inside & read)) continue;
-        const known = roots.get(nodeId);
-        // The folder itself is its owner's: nobody else deletes it, or it would be gone for him.
-        const self = inside & ~remove;
-        roots.set(nodeId, {
-          self: self | (known?.self ?? 0),
-          inside: inside | (known?.inside ?? 0),
-          shareId,
-          companyId,
-          mountId: mount
-        });
+          { userId }
+        );
+        for (const { id: shareId, node_id: nodeId, company_id: companyId, mask, mount } of mounts) {
+          if (!this.isMember(companyId)) continue;
+          const place = findPlace(this.#db, mount);
+          if (!place || place.isTrashed) continue;
+          const inside = mask & this.#ownRightsAt(place) & ~share;
+          if (!(inside & read)) continue;
+          const known = roots.get(nodeId);
+          // The folder itself is its owner's: nobody else deletes it, or it would be gone for him.
+          const self = inside & ~remove;
+          roots.set(nodeId, {
+            self: self | (known?.self ?? 0),
+            inside: inside | (known?.inside ?? 0),
+            shareId,
+            companyId,
+            mountId: mount
+          });
+        }
+        return roots;
       }
-      return roots;
-    });
+    );
   }
 
   /** Without what others share: a mount can't lie in a mount. */

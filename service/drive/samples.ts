@@ -215,7 +215,7 @@ export async function addSampleDrives({ db, files }: Service, now: string) {
       );
       fill(board.rootId, second);
       grant(find('Sastanci'), people.nikola.id, 1);
-      fill(findArchiveDrive(db, { id: companyId, region: 'rs' }, at(120)).root_id, third);
+      fill(findArchiveDrive(db, { id: companyId }, at(120)).root_id, third);
 
       const old = addWorkspace(db, { companyId, name: 'Projekat Niš' }, at(520));
       fill(old.rootId, fourth);

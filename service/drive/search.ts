@@ -13,7 +13,7 @@ import { handle } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
 import { findNode, visitOf, wayTo, workspaceReference, type Visit } from './nodes.ts';
 import { readQuestion, type Condition } from './question.ts';
-import type { TextStatus } from './texts.ts';
+import type { TextStatus } from './reading.ts';
 import { matchOf, stemsOf, wordsOf } from './words.ts';
 import { companyNumberOf, findWorkspace, idsBeside, listWorkspaces } from './workspaces.ts';
 

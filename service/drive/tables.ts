@@ -1,6 +1,6 @@
 import '../company/tables.ts';
 import { countStorage } from '../workspace/storage.ts';
-import { defineTables } from '../core/database.ts';
+import { defineStep, defineTables } from '../core/database.ts';
 import { defineFileReference } from '../core/files.ts';
 import { addMissingDrives } from './workspaces.ts';
 
@@ -137,12 +137,53 @@ defineTables('drive', [
    CREATE INDEX drive_previews_by_picture ON drive_previews (picture) WHERE picture IS NOT NULL`
 ]);
 
-defineFileReference('SELECT 1 FROM drive_versions WHERE hash = :hash');
-defineFileReference('SELECT 1 FROM drive_previews WHERE picture = :hash');
+/** For a step: one job for each company whose nodes are found takes the place of the one that was for all. */
+export const readByCompanySql = (job: string, nodes: string) => `
+  DELETE FROM jobs WHERE type = '${job}' AND company_id IS NULL AND finished_at IS NULL;
+  INSERT INTO jobs (id, type, company_id, line, status, can_stop, input, created_at)
+    SELECT '${job}-' || company_id, '${job}', company_id, company_id, 'queued', 0, 'null',
+      strftime('%Y-%m-%dT%H:%M:%fZ', 'now')
+    FROM drive_companies WHERE number IN (SELECT node_id / 1000000000 FROM (${nodes}))`;
+defineStep(
+  '2027-01-01 drive: texts are read by company',
+  readByCompanySql('DRIVE_READING', "SELECT node_id FROM drive_texts WHERE status = 'processing'")
+);
+
+/** Figures of the room that files take are read from here, since counting 100,000 files takes too long. */
+defineStep(
+  '2027-01-01 drive: figures of files are kept',
+  `ALTER TABLE drive_workspaces ADD COLUMN files INTEGER NOT NULL DEFAULT 0;
+   ALTER TABLE drive_nodes ADD COLUMN deleted_bytes INTEGER NOT NULL DEFAULT 0;
+   WITH counts AS (SELECT workspace_id, count(*) AS files FROM drive_nodes WHERE is_file = 1 GROUP BY workspace_id)
+   UPDATE drive_workspaces SET files = counts.files FROM counts WHERE counts.workspace_id = drive_workspaces.id;
+   WITH RECURSIVE inside (top_id, id) AS (
+     SELECT id, id FROM drive_nodes WHERE deleted_at IS NOT NULL
+     UNION ALL SELECT top_id, n.id FROM inside JOIN drive_nodes n ON n.parent_id = inside.id
+   ), sums AS (
+     SELECT top_id, sum(size) AS bytes FROM inside JOIN drive_versions ON node_id = inside.id GROUP BY top_id
+   ) UPDATE drive_nodes SET deleted_bytes = bytes FROM sums WHERE top_id = drive_nodes.id;
+   CREATE TRIGGER drive_file_added AFTER INSERT ON drive_nodes WHEN new.is_file = 1 BEGIN
+     UPDATE drive_workspaces SET files = files + 1 WHERE id = new.workspace_id; END;
+   CREATE TRIGGER drive_file_gone AFTER DELETE ON drive_nodes WHEN old.is_file = 1 BEGIN
+     UPDATE drive_workspaces SET files = files - 1 WHERE id = old.workspace_id; END;
+   CREATE TRIGGER drive_file_moved AFTER UPDATE OF workspace_id ON drive_nodes WHEN new.is_file = 1 BEGIN
+     UPDATE drive_workspaces SET files = files - 1 WHERE id = old.workspace_id;
+     UPDATE drive_workspaces SET files = files + 1 WHERE id = new.workspace_id; END;`
+);
+
+defineFileReference('drive_versions', 'hash');
+defineFileReference('drive_previews', 'picture');
 countStorage(
   (db, companyId) =>
     db.one<{ bytes: number }>(
       'SELECT coalesce(sum(bytes), 0) AS bytes FROM drive_workspaces WHERE company_id = :companyId',
       { companyId }
     )!.bytes
+);
+
+defineStep(
+  '2027-01-01 drive: whoever has left a company keeps no rights on its folders',
+  `DELETE FROM drive_grants WHERE user_id IS NOT NULL AND user_id NOT IN
+     (SELECT user_id FROM members JOIN drive_workspaces w USING (company_id) JOIN drive_nodes n ON n.workspace_id = w.id
+      WHERE n.id = drive_grants.node_id)`
 );

@@ -4,7 +4,9 @@ import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { Refusal } from '../core/refusal.ts';
 import { storageOf } from '../workspace/storage.ts';
+import { eventOf, foldersSql } from './events.ts';
 import { writeLog } from './log.ts';
+import { mimeTypeOf } from './mime-types.ts';
 import {
   behindMount,
   findNode,
@@ -21,27 +23,30 @@ import { readLater } from './texts.ts';
 import { indexNode } from './words.ts';
 import { nextId } from './workspaces.ts';
 
-declare module '../core/events.ts' {
-  interface EventMap {
-    /** A file has new content. */
-    'file.saved': { nodeId: number };
-  }
-}
-
 const { write, delete: remove } = drivePermission;
-
-/** Folders below and with `:id`. Files hold nothing, so only folders are walked. */
-const foldersSql = `
-  WITH RECURSIVE folders (id) AS (
-    SELECT :id UNION ALL
-    SELECT n.id FROM folders JOIN drive_nodes n ON n.parent_id = folders.id AND n.is_file = 0
-  )`;
 
 export const countInside = (db: Database, id: number) =>
   db.one<{ count: number }>(
     `${foldersSql} SELECT count(*) AS count FROM folders JOIN drive_nodes n ON n.parent_id = folders.id`,
     { id }
   )!.count;
+
+/** How many nodes lie in a folder, and the room that it takes with all versions of its files. */
+const measureInside = (db: Database, id: number) =>
+  db.one<{ count: number; bytes: number }>(
+    `${foldersSql} SELECT count(DISTINCT n.id) AS count, coalesce(sum(versions.size), 0) AS bytes
+     FROM folders JOIN drive_nodes n ON n.parent_id = folders.id
+     LEFT JOIN drive_versions versions ON versions.node_id = n.id`,
+    { id }
+  )!;
+
+const measureFile = (db: Database, id: number) => ({
+  count: 0,
+  ...db.one<{ bytes: number }>(
+    'SELECT coalesce(sum(size), 0) AS bytes FROM drive_versions WHERE node_id = :id',
+    { id }
+  )!
+});
 
 const sizeInside = (db: Database, id: number) =>
   db.one<{ size: number }>(
@@ -110,6 +115,41 @@ export function insertNode(
   indexNode(db, id, node.name);
   if (file) addVersion(visit, readRow(db, id), file);
   return id;
+}
+
+/** An archived file leads to its document. */
+export function noteDocument(db: Database, nodeId: number, documentId: string) {
+  db.run('UPDATE drive_nodes SET document_id = :documentId WHERE id = :nodeId', { nodeId, documentId });
+}
+
+/** What somebody brings into the drive. A taken name gives way to a free one. */
+export function uploadInto(
+  visit: Visit,
+  folder: Found,
+  { name, type }: { name: string; type: string },
+  file: Content,
+  details: Record<string, unknown> = { size: file.size }
+) {
+  const { db, viewer } = visit;
+  refuseFull(db, folder.workspace.company_id, file.size);
+  const id = insertNode(
+    visit,
+    placeOf(folder),
+    { name: freeNameIn(db, folder.row.id, name), mime_type: mimeTypeOf(name, type) },
+    file
+  );
+  const place = viewer.rightsOn(id)!;
+  writeLog(visit, place, { action: 'uploaded', isFile: true, details });
+  emit(db, 'drive.uploaded', { ...eventOf(visit, place), isNew: true });
+  return id;
+}
+
+/** A newer file that somebody brings in place of one that is there. */
+export function uploadOver(visit: Visit, node: Found, file: Content) {
+  refuseFull(visit.db, node.workspace.company_id, file.size);
+  addVersion(visit, node.row, file);
+  writeLog(visit, node, { action: 'changed', isFile: true, details: { size: file.size } });
+  emit(visit.db, 'drive.uploaded', { ...eventOf(visit, node), isNew: false });
 }
 
 export const placeOf = ({ row, workspace }: Found) => ({ row, companyId: workspace.company_id });
@@ -197,7 +237,6 @@ export function renameNode(visit: Visit, node: Found, wanted: string) {
 
 /** Onto a taken name it goes under a free one. To another company it goes as a copy, and its trash keeps the original. */
 export function moveNode(visit: Visit, id: string, targetId: string) {
-  const { db } = visit;
   const node = findNode(visit, id, write);
   refuseFixed(node);
   refuseTrashed(node);
@@ -213,23 +252,37 @@ export function moveNode(visit: Visit, id: string, targetId: string) {
     trashNode(visit, id);
     return copy;
   }
-  const from = node.path[1]?.name ?? '';
-  place(visit, node.row, target);
-  writeLog(visit, findPlace(db, node.row.id)!, {
+  const gainsDeleting = !(node.mask & remove) && (target.childrenMask & remove) !== 0;
+  if (gainsDeleting && !isTakenBack(visit, node.row, target.row)) {
+    throw new Refusal(403, 'GAINS_DELETING', 'Who may not delete this may not move it to where he could');
+  }
+  const { parent_id: fromId } = node.row;
+  const moved = place(visit, node.row, target);
+  writeLog(visit, moved, {
     action: 'moved',
     isFile: Boolean(node.row.is_file),
-    details: { from }
+    details: { from: node.path[1]?.name ?? '', from_id: fromId }
   });
   return node.row.id;
 }
 
-/** Where it lies, without a question about rights. */
-export function place({ db, now }: Visit, row: NodeRow, target: Pick<Found, 'row'>) {
+/** Whether the caller himself has moved it out of this folder, and nobody has moved it since. */
+const isTakenBack = ({ db, viewer }: Visit, { id }: NodeRow, target: NodeRow) =>
+  db.one(
+    `SELECT 1 FROM drive_log
+     WHERE id = (SELECT max(id) FROM drive_log WHERE node_id = :id AND action = 'moved')
+       AND user_id = :userId AND details ->> 'from_id' = :targetId`,
+    { id, userId: viewer.userId, targetId: target.id }
+  ) !== undefined;
+
+/** Lays it into a folder, out of another or out of the trash, without a question about rights. */
+export function place(visit: Visit, row: NodeRow, target: Pick<Found, 'row'>) {
+  const { db, now } = visit;
   if (row.workspace_id !== target.row.workspace_id) changeWorkspace(db, row, target.row.workspace_id);
   const name = freeNameIn(db, target.row.id, row.name, row.id);
   db.run(
     `UPDATE drive_nodes SET parent_id = :parentId, name = :name, sort_name = :sortName, origin_id = NULL,
-       deleted_at = NULL, deleted_by = NULL, descendant_count = 0, updated_at = :now, revision = revision + 1
+       deleted_at = NULL, deleted_by = NULL, descendant_count = 0, deleted_bytes = 0, updated_at = :now, revision = revision + 1
      WHERE id = :id`,
     { id: row.id, parentId: target.row.id, name, sortName: nameSortKey(name), now }
   );
@@ -239,6 +292,10 @@ export function place({ db, now }: Visit, row: NodeRow, target: Pick<Found, 'row
     })?.text;
     indexNode(db, row.id, name, text);
   }
+  const placed = findPlace(db, row.id)!;
+  if (row.deleted_at) emit(db, 'drive.restored', eventOf(visit, placed));
+  else emit(db, 'drive.moved', { ...eventOf(visit, placed), fromId: row.parent_id });
+  return placed;
 }
 
 function changeWorkspace(db: Database, { id }: NodeRow, workspaceId: number) {
@@ -308,17 +365,13 @@ export function trashNode(visit: Visit, id: string) {
   refuseTrashed(node);
   if (row.share_id) throw new Refusal(409, 'SHARED_MOUNT', 'Take the shared folder out of the drive instead');
   writeLog(visit, node, { action: 'deleted', isFile: Boolean(row.is_file) });
+  const { count, bytes } = row.is_file ? measureFile(db, row.id) : measureInside(db, row.id);
   db.run(
     `UPDATE drive_nodes SET parent_id = :trashId, origin_id = parent_id, deleted_at = :now, deleted_by = :userId,
-       descendant_count = :inside, revision = revision + 1 WHERE id = :id`,
-    {
-      id: row.id,
-      trashId: workspace.trash_id,
-      now,
-      userId: viewer.userId,
-      inside: row.is_file ? 0 : countInside(db, row.id)
-    }
+       descendant_count = :count, deleted_bytes = :bytes, revision = revision + 1 WHERE id = :id`,
+    { id: row.id, trashId: workspace.trash_id, now, userId: viewer.userId, count, bytes }
   );
+  emit(db, 'drive.trashed', eventOf(visit, node));
 }
 
 /** Its old folder may be gone, or lie in the trash itself: then it comes back in the root folder. */
@@ -329,13 +382,16 @@ export function restoreNode(visit: Visit, id: string) {
   const origin = node.row.origin_id === null ? undefined : findPlace(db, node.row.origin_id);
   const isOriginGone = !origin || origin.isTrashed;
   const folder = findTarget(visit, isOriginGone ? node.workspace.root_id : origin.path[0]!.id);
-  place(visit, node.row, folder);
-  writeLog(visit, findPlace(db, node.row.id)!, { action: 'restored', isFile: Boolean(node.row.is_file) });
+  const restored = place(visit, node.row, folder);
+  writeLog(visit, restored, { action: 'restored', isFile: Boolean(node.row.is_file) });
   return { id: node.row.id, isOriginGone };
 }
 
 /** Out of everybody's sight at once; the work of deleting comes later. */
-export function putAside({ db }: Visit, row: NodeRow, purgeFolderId: number) {
+export function putAside(visit: Visit, node: Found, purgeFolderId: number) {
+  const { db } = visit;
+  const { row } = node;
+  emit(db, 'drive.deleted', eventOf(visit, node));
   // What was deleted from a folder that is now gone for ever has its place in the root folder.
   db.run(
     `${foldersSql} UPDATE drive_nodes SET origin_id = NULL WHERE origin_id IN (SELECT id FROM folders)`,

@@ -19,13 +19,16 @@ function nameWords(name: string) {
   return [...new Set([name, apart])].flatMap(wordsOf);
 }
 
-/** The index keeps no text, so both columns are always written anew. */
+/** Nobody's book has more; a stranger's file of as many random words would hold everybody up. */
+const mostWords = 50_000;
+
+/** The index keeps no text, so both columns are always written anew. Searches only ask whether a word is there. */
 export function indexNode(db: Database, id: number, name: string, text = '') {
   db.run('DELETE FROM drive_index WHERE rowid = :id', { id });
   db.run('INSERT INTO drive_index (rowid, name, text) VALUES (:id, :name, :text)', {
     id,
     name: ownWords(id, nameWords(name)).join(' '),
-    text: ownWords(id, wordsOf(text)).join(' ')
+    text: ownWords(id, [...new Set(wordsOf(text))].slice(0, mostWords)).join(' ')
   });
 }
 

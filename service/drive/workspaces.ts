@@ -1,6 +1,8 @@
-import type { Region } from '#contract/shapes.ts';
+import { v7 as newId } from 'uuid';
+import type { Language, Region } from '#contract/shapes.ts';
 import { nameSortKey } from '#domain/drive-names.ts';
 import type { Database } from '../core/database.ts';
+import { companyLanguageOf } from '../core/language.ts';
 
 export type Workspace = {
   id: number;
@@ -11,6 +13,7 @@ export type Workspace = {
   trash_id: number;
   purge_id: number;
   bytes: number;
+  files: number;
   appearance_color: string | null;
   appearance_icon: string | null;
   provider: 'local' | 'google_drive';
@@ -109,15 +112,20 @@ export function addWorkspace(db: Database, { companyId, ...workspace }: NewWorks
   return { id, rootId };
 }
 
-const firstName: Record<Region, string> = { rs: 'Dokumenti', eu: 'Documents' };
+const firstName: Record<Language, string> = {
+  sr: 'Disk firme',
+  en: 'Company drive',
+  de: 'Firmenlaufwerk',
+  sl: 'Disk podjetja'
+};
 /** What the roles that every company has may do in its own drive; administrators may do everything anywhere. */
 const roleMasks = { accounting: 7, office: 7, approval: 1 } as const satisfies Record<string, number>;
 
 /** The drive that every company has from its first day, open to those who work with its papers. */
-export function addCompanyDrive(db: Database, companyId: string, region: Region, now: string) {
+export function addCompanyDrive(db: Database, companyId: string, language: Language, now: string) {
   const drive = addWorkspace(
     db,
-    { companyId, name: firstName[region], appearance_icon: 'lucide:folder' },
+    { companyId, name: firstName[language], appearance_icon: 'lucide:folder' },
     now
   );
   grantToRoles(db, companyId, drive.rootId, roleMasks, now);
@@ -141,17 +149,36 @@ function grantToRoles(
   }
 }
 
-const archiveName: Record<Region, string> = { rs: 'Arhiva', eu: 'Archive' };
+/** Gives a role these rights on a whole drive, in place of those that it had; 0 takes them away. */
+export function openDrive(
+  db: Database,
+  { root_id: nodeId }: Pick<Workspace, 'root_id'>,
+  { roleId, mask }: { roleId: string; mask: number },
+  now: string
+) {
+  db.run('DELETE FROM drive_grants WHERE role_id = :roleId AND node_id = :nodeId', { roleId, nodeId });
+  if (mask === 0) return;
+  db.insert('drive_grants', {
+    id: newId(),
+    node_id: nodeId,
+    role_id: roleId,
+    mask,
+    with_children: true,
+    created_at: now
+  });
+}
+
+const archiveName: Record<Language, string> = { sr: 'Arhiva', en: 'Archive', de: 'Archiv', sl: 'Arhiv' };
 
 /** The drive that the system keeps: what is archived lies there, and nobody changes it by hand. */
-export function findArchiveDrive(db: Database, company: { id: string; region: Region }, now: string) {
+export function findArchiveDrive(db: Database, company: { id: string }, now: string) {
   const known = listWorkspaces(db, company.id).find((workspace) => workspace.is_system);
   if (known) return known;
   const { id, rootId } = addWorkspace(
     db,
     {
       companyId: company.id,
-      name: archiveName[company.region],
+      name: archiveName[companyLanguageOf(db, company.id)],
       is_system: 1,
       appearance_icon: 'lucide:archive'
     },
@@ -167,5 +194,5 @@ export function addMissingDrives(db: Database) {
   const companies = db.all<{ id: string; region: Region }>(
     'SELECT id, region FROM companies WHERE id NOT IN (SELECT company_id FROM drive_companies)'
   );
-  for (const { id, region } of companies) addCompanyDrive(db, id, region, now);
+  for (const { id, region } of companies) addCompanyDrive(db, id, region === 'rs' ? 'sr' : 'en', now);
 }

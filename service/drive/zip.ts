@@ -9,8 +9,8 @@ import { currentHash } from './tree.ts';
 
 const { read } = drivePermission;
 
-/** A stored file, bytes, or neither: an empty folder. */
-type Packed = { path: string; modified: string; hash?: string; bytes?: Uint8Array };
+/** A stored file, or an empty folder. */
+type Packed = { path: string; modified: string; hash?: string };
 
 /** Files and folders as they are now, made while they are sent. */
 export function zipOf(service: Service, visit: Visit, nodes: Found[]) {
@@ -19,12 +19,8 @@ export function zipOf(service: Service, visit: Visit, nodes: Found[]) {
 
 export function zipFiles({ files }: Service, packed: Packed[]) {
   async function* entries() {
-    for (const { path, modified, hash, bytes } of packed) {
+    for (const { path, modified, hash } of packed) {
       const lastModified = new Date(modified);
-      if (bytes) {
-        yield { name: path, lastModified, input: bytes };
-        continue;
-      }
       if (!hash) {
         yield { name: `${path}/`, lastModified };
         continue;

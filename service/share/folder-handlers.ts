@@ -12,6 +12,7 @@ import {
 import { logoUrlOf } from '../company/logo.ts';
 import { listCompanyAccess, nameOf, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { writeLog } from '../drive/log.ts';
@@ -151,9 +152,9 @@ function findShare({ db }: Visit, id: string) {
 }
 
 handle(listFolderShares, (call) => {
-  const { db, user, query, now } = call;
+  const { db, caller, query, now } = call;
   const visit = visitOf(call);
-  const companies = listCompanyAccess(db, user, now, query.company_id).map(({ id }) => id);
+  const companies = listCompanyAccess(db, caller, now, query.company_id).map(({ id }) => id);
   const side = query.direction === 'outgoing' ? 'owners.id' : 'shares.company_id';
   return db
     .all<ShareRow>(
@@ -262,8 +263,17 @@ handle(withdrawFolderShare, (call) => {
     category: 'sharing',
     details: { company: row.target_name }
   });
-  if (row.mount_id !== null) deleteNode(call.db, row.mount_id);
-  call.db.run('DELETE FROM drive_folder_shares WHERE id = :id', { id: row.id });
+  part(call.db, row);
+});
+
+function part(db: Database, row: ShareRow) {
+  if (row.mount_id !== null) deleteNode(db, row.mount_id);
+  db.run('DELETE FROM drive_folder_shares WHERE id = :id', { id: row.id });
+}
+
+during('company.ended', (db, { companyId }) => {
+  const rows = db.all<ShareRow>(`${sharesSql} WHERE :companyId IN (owners.id, targets.id)`, { companyId });
+  for (const row of rows) part(db, row);
 });
 
 handle(mountSharedFolder, (call) => {

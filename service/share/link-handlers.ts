@@ -8,16 +8,19 @@ import {
   sendShareLink,
   withdrawShareLink
 } from '#contract/share.ts';
+import type { Language } from '#contract/shapes.ts';
 import { foldText } from '#domain/search-text.ts';
 import { hashPassword } from '../account/passwords.ts';
 import { holdsAny, nameOf, type CompanyAccess } from '../core/access.ts';
 import { dayLength, dayOf } from '../core/days.ts';
 import { companyOf, handle, handleSlowly, type Call, type CallContext } from '../core/handle.ts';
+import { companyLanguageOf } from '../core/language.ts';
 import { sendMail } from '../core/outbox.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { writeLog } from '../drive/log.ts';
 import { findNode, refuseTrashed, visitOf, type NodeRow } from '../drive/nodes.ts';
 import { toNodeId } from '../drive/rights.ts';
+import { during } from '../core/events.ts';
 import { currentHash } from '../drive/tree.ts';
 import { fileNameOf, xmlOf } from '../invoices/documents.ts';
 import { drawInvoicePdf } from '../invoices/pdf.ts';
@@ -136,16 +139,18 @@ function logLink(call: LinkCall, link: LinkRow, action: string) {
 
 type Recipients = NonNullable<Creation['body']['recipients']>;
 
-const mailTexts = {
-  rs: { subject: 'vam šalje dokument', open: 'Otvorite ga ovde', until: 'Link važi do' },
-  eu: { subject: 'has sent you a document', open: 'Open it here', until: 'The link works until' }
+const mailTexts: Record<Language, { subject: string; open: string; until: string }> = {
+  sr: { subject: 'vam šalje dokument', open: 'Otvorite ga ovde', until: 'Link važi do' },
+  en: { subject: 'has sent you a document', open: 'Open it here', until: 'The link works until' },
+  de: { subject: 'sendet Ihnen ein Dokument', open: 'Öffnen Sie es hier', until: 'Der Link gilt bis' },
+  sl: { subject: 'vam pošilja dokument', open: 'Odprite ga tukaj', until: 'Povezava velja do' }
 };
 
 /** By mail; whoever works in another company here also finds it among the received documents. */
 function deliver(call: LinkCall, link: LinkRow, recipients: Recipients, message: string) {
   const { db, company, caller, now } = call;
   const { url } = showLink(call, link);
-  const words = mailTexts[company.region];
+  const words = mailTexts[companyLanguageOf(db, company.id)];
   for (const { name, email } of recipients) {
     sendMail(db, {
       to: email,
@@ -211,3 +216,13 @@ handle(withdrawShareLink, (call) => {
   call.db.update('share_links', link.id, { withdrawn_at: call.now });
   logLink(call, link, 'link_withdrawn');
 });
+
+during('company.ended', (db, { companyId }) =>
+  db.run(
+    'UPDATE share_links SET withdrawn_at = :now WHERE company_id = :companyId AND withdrawn_at IS NULL',
+    {
+      companyId,
+      now: new Date().toISOString()
+    }
+  )
+);

@@ -60,7 +60,7 @@ export function stateOf(db: Database, link: LinkRow, now: string): LinkState {
 }
 
 export function showLink(
-  { db, now, headers }: Pick<CallContext, 'db' | 'now' | 'headers'>,
+  { db, service, now, headers }: Pick<CallContext, 'db' | 'service' | 'now' | 'headers'>,
   link: LinkRow
 ): ShareLink {
   const more = db.one<{ created_by_name: string; deliveries: number }>(
@@ -83,7 +83,7 @@ export function showLink(
     expires_at: link.expires_at,
     max_views: link.max_views,
     views: link.views,
-    url: pageAddress({ headers }, `/s/${link.public_id}`),
+    url: pageAddress({ service, headers }, `/s/${link.public_id}`),
     created_at: link.created_at,
     created_by_name: more.created_by_name ?? '',
     deliveries: more.deliveries

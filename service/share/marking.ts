@@ -46,10 +46,8 @@ async function markPdf(bytes: Uint8Array, text: string) {
 }
 
 async function markPicture(bytes: Uint8Array, text: string) {
-  const picture = sharp(bytes, { limitInputPixels: 100_000_000 }).rotate();
-  const { width = 0, height = 0 } = await picture
-    .toBuffer({ resolveWithObject: true })
-    .then(({ info }) => info);
+  const picture = sharp(bytes, { limitInputPixels: 100_000_000 }).autoOrient();
+  const { width, height } = (await picture.metadata()).autoOrient;
   const size = Math.max(12, Math.round(Math.min(width, height) / 20));
   const line = await sharp({
     text: {

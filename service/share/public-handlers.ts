@@ -1,16 +1,14 @@
 import { randomBytes } from 'node:crypto';
-import { buffer } from 'node:stream/consumers';
 import { getPublicContent, getPublicShare, openPublicShare, type PublicShare } from '#contract/share.ts';
 import { isPassword } from '../account/passwords.ts';
 import { hashSecret } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
-import { dayOf } from '../core/days.ts';
 import { FileAnswer, handle, handleSlowly } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { zipFiles } from '../drive/zip.ts';
 import { listSharedFiles, stateOf, type LinkRow, type SharedFile } from './links.ts';
-import { mark } from './watermark.ts';
+import { markedFile } from './watermark.ts';
 
 const passMinutes = 60;
 const tryMinutes = 15;
@@ -140,7 +138,7 @@ handleSlowly(getPublicContent, async ({ service, db, params, query, now }) => {
         packed.map(({ file, content }) => ({
           path: file.name,
           modified: link.created_at,
-          ...(content instanceof Uint8Array ? { bytes: content } : content)
+          ...content
         }))
       )
     );
@@ -159,11 +157,10 @@ handleSlowly(getPublicContent, async ({ service, db, params, query, now }) => {
 });
 
 /** With the sender's company and the day across it, where the link asks for that. */
-async function contentOf({ db, files }: Service, link: LinkRow, { hash, mime_type: type }: SharedFile) {
-  if (!link.watermark) return { hash };
-  const { name } = db.one<{ name: string }>('SELECT name FROM companies WHERE id = :id', {
+async function contentOf(service: Service, link: LinkRow, file: SharedFile) {
+  if (!link.watermark) return { hash: file.hash };
+  const { name } = service.db.one<{ name: string }>('SELECT name FROM companies WHERE id = :id', {
     id: link.company_id
   })!;
-  const text = `${name} · ${dayOf(new Date().toISOString()).split('-').reverse().join('.')}.`;
-  return mark({ bytes: await buffer(files.read(hash)), type, text });
+  return markedFile(service, file, name);
 }

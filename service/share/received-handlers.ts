@@ -19,19 +19,18 @@ import {
 } from '#contract/share-received.ts';
 import { foldText } from '#domain/search-text.ts';
 import { logoUrlOf } from '../company/logo.ts';
-import { holdsAny, listCompanyAccess, type User } from '../core/access.ts';
+import { holdsAny, listCompanyAccess, type Caller, type User } from '../core/access.ts';
+import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
-import { dayOf } from '../core/days.ts';
 import { companyOf, FileAnswer, handle, handleSlowly, type Call } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { findNode, findTarget, showNode, visitOf } from '../drive/nodes.ts';
-import { readFacts } from '../drive/facts.ts';
 import { findPlace } from '../drive/rights.ts';
 import { readFile } from '../drive/texts.ts';
 import { settleNotifications } from '../notifications/notify.ts';
 import { stateOf, type LinkRow } from './links.ts';
 import { noticeKeyOf, saveReceived, type ReceivedRow, type RuleRow } from './receiving.ts';
-import { mark } from './watermark.ts';
+import { markedFile } from './watermark.ts';
 
 const { write } = drivePermission;
 
@@ -108,8 +107,8 @@ const show = (db: Database, row: ShownRow, now: string): ReceivedShare => {
 };
 
 /** The companies of the user where he works with documents, or the one of them that is asked for. */
-function companiesOf({ db, user, now }: { db: Database; user: User; now: string }, companyId?: string) {
-  const companies = listCompanyAccess(db, user, now, companyId);
+function companiesOf({ db, caller, now }: { db: Database; caller: Caller; now: string }, companyId?: string) {
+  const companies = listCompanyAccess(db, caller, now, companyId);
   return JSON.stringify(
     companies.filter(({ permissions }) => holdsAny(permissions, ['archive-document'])).map(({ id }) => id)
   );
@@ -119,25 +118,20 @@ const inCompanies = 'received.company_id IN (SELECT value FROM json_each(:compan
 handle(listReceivedShares, (call) => {
   const { db, user, query, now } = call;
   const { page = 1, limit = 25 } = query;
-  const tests = [inCompanies];
-  const values: Record<string, string> = { companies: companiesOf(call, query.company_id) };
-  const add = (name: string, value: string | undefined, test: string) => {
-    if (!value) return;
-    tests.push(test);
-    values[name] = value;
-  };
-  add('source', query.source_company_id, 'source_company_id = :source');
-  add('person', query.shared_by_id, 'shared_by = :person');
-  add('q', foldText(query.q ?? ''), 'instr(search_name, :q) > 0');
-  if (query.status === 'new' || query.unread_only) tests.push('is_new');
-  if (query.status === 'saved') tests.push('saved_node_id IS NOT NULL');
-  const found = `FROM (${receivedSql}) received WHERE ${tests.join(' AND ')}`;
-  const all = { ...values, userId: user.id };
-  const { total } = db.one<{ total: number }>(`SELECT count(*) AS total ${found}`, all)!;
+  const people = { companies: companiesOf(call, query.company_id), userId: user.id };
+  const { sql, values } = new Conditions(people)
+    .add(inCompanies)
+    .add('source_company_id = ?', query.source_company_id)
+    .add('shared_by = ?', query.shared_by_id)
+    .add('instr(search_name, ?) > 0', foldText(query.q ?? ''))
+    .add('is_new', query.status === 'new' || query.unread_only)
+    .add('saved_node_id IS NOT NULL', query.status === 'saved');
+  const found = `FROM (${receivedSql}) received WHERE ${sql}`;
+  const { total } = db.one<{ total: number }>(`SELECT count(*) AS total ${found}`, values)!;
   const rows = db.all<ShownRow>(
     `SELECT * ${found} ORDER BY shared_at DESC, id DESC LIMIT :limit OFFSET :offset`,
     {
-      ...all,
+      ...values,
       limit,
       offset: (page - 1) * limit
     }
@@ -146,7 +140,7 @@ handle(listReceivedShares, (call) => {
     db.all<{ id: string; name: string }>(
       `SELECT DISTINCT ${id} AS id, ${name} AS name FROM (${receivedSql}) received
        WHERE ${inCompanies} AND ${id} IS NOT NULL ORDER BY name LIMIT 200`,
-      { companies: values.companies, userId: user.id }
+      people
     );
   return {
     items: rows.map((row) => show(db, row, now)),
@@ -219,11 +213,7 @@ handleSlowly(getReceivedContent, async (call) => {
     throw new Refusal(403, 'DOWNLOAD_FORBIDDEN', 'The sender allows only looking at it');
   }
   const content = linkOf(db, row)?.watermark
-    ? await mark({
-        bytes: await buffer(service.files.read(row.hash)),
-        type: row.mime_type,
-        text: `${row.source_name} · ${dayOf(now).split('-').reverse().join('.')}.`
-      })
+    ? await markedFile(service, row, row.source_name)
     : { hash: row.hash };
   return new FileAnswer(row.name, row.mime_type, content, !query.download && inlineTypes.test(row.mime_type));
 });
@@ -244,10 +234,10 @@ handleSlowly(getReceivedInsights, async (call) => {
      WHERE hash = :hash AND status = 'ready' LIMIT 1`,
     { hash: row.hash }
   );
-  const { status, text } = known ?? (await readFile(row, () => buffer(service.files.read(row.hash))));
-  if (status !== 'ready') return { status, extracted: {}, extracted_data: {} };
-  const { number, ...facts } = readFacts(row.name, text);
-  return { status, extracted: { ...facts, invoice_number: number }, extracted_data: {} };
+  const { status, facts } = await readFile(row, known, () => buffer(service.files.read(row.hash)));
+  if (!facts) return { status, extracted: {}, extracted_data: {} };
+  const { number, ...extracted } = facts;
+  return { status, extracted: { ...extracted, invoice_number: number }, extracted_data: {} };
 });
 
 handle(seeReceivedShare, (call) => {
@@ -289,6 +279,7 @@ function showRule(db: Database, rule: RuleRow): ReceivedShareRule {
     parent_node_id: String(rule.parent_node_id),
     is_active: Boolean(rule.is_active),
     priority: rule.priority,
+    version: rule.version,
     source_company: named('companies', rule.source_company_id),
     shared_by: named('users', rule.shared_by_id),
     company: named('companies', rule.company_id)!,
@@ -362,7 +353,8 @@ handle(updateReceivedRule, (call) => {
   const rule = findRule(db, params.receivedRuleId);
   const priority = body.priority ?? rule.priority;
   // From now on it files with the rights of whoever has checked it last.
-  db.update('received_rules', rule.id, { ...readRule(call), priority, created_by: user.id });
+  const changes = { ...readRule(call), priority, created_by: user.id };
+  db.updateVersion('received_rules', rule.id, body.version ?? rule.version, changes);
   return showRule(db, findRule(db, rule.id));
 });
 

@@ -1,13 +1,13 @@
 import { v7 as newId } from 'uuid';
 import { foldText } from '#domain/search-text.ts';
-import { nameOf, type Caller, type CompanyAccess, type User } from '../core/access.ts';
+import { ownersOf } from '../account/password-links.ts';
+import { inNameOf, nameOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import type { CallContext } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
-import { writeLog } from '../drive/log.ts';
 import { findTarget, visitOf, type Visit } from '../drive/nodes.ts';
-import { freeNameIn, insertNode, placeOf } from '../drive/tree.ts';
+import { uploadInto } from '../drive/tree.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import { listSharedFiles, type LinkRow } from './links.ts';
@@ -66,13 +66,13 @@ export type ReceivedRow = {
   saved_node_id: number | null;
 };
 
-/** Who has an address, and the other company that he works for: of several the first, not every colleague that he has. */
+/** Whose address it is, and the other company that he works for: of several the first, not every colleague that he has. */
 export const findRecipient = (db: Database, email: string, senderId: string) =>
   db.one<{ user_id: string; company_id: string }>(
-    `SELECT users.id AS user_id, members.company_id FROM users JOIN members ON members.user_id = users.id
-     WHERE users.email = :email AND disabled_at IS NULL AND members.company_id <> :senderId
-     ORDER BY members.created_at, members.id LIMIT 1`,
-    { email: email.trim(), senderId }
+    `SELECT user_id, company_id FROM members
+     WHERE user_id IN (SELECT value FROM json_each(:owners)) AND company_id <> :senderId
+     ORDER BY created_at, id LIMIT 1`,
+    { owners: JSON.stringify(ownersOf(db, email).map(({ id }) => id)), senderId }
   );
 
 type Sending = Pick<CallContext, 'db' | 'now'> & { company: CompanyAccess; caller: Caller };
@@ -138,17 +138,8 @@ export function addReceived(db: Database, row: ReceivedRow) {
 export function saveReceived(visit: Visit, received: ReceivedRow, parentId: string | number) {
   if (!received.can_store_copy) throw new Refusal(403, 'COPY_FORBIDDEN', 'The sender does not allow copies');
   const folder = findTarget(visit, parentId);
-  const id = insertNode(
-    visit,
-    placeOf(folder),
-    { name: freeNameIn(visit.db, folder.row.id, received.name), mime_type: received.mime_type },
-    { hash: received.hash, size: received.size }
-  );
-  writeLog(visit, visit.viewer.rightsOn(id)!, {
-    action: 'uploaded',
-    isFile: true,
-    details: { received: received.name }
-  });
+  const { name, mime_type: type, hash, size } = received;
+  const id = uploadInto(visit, folder, { name, type }, { hash, size }, { received: name });
   visit.db.update('received_shares', received.id, { saved_node_id: id });
   return id;
 }
@@ -164,29 +155,22 @@ export type RuleRow = {
   priority: number;
   created_by: string;
   created_at: string;
+  version: number;
 };
 
 /** The first rule that fits files it, if whoever made the rule may still write there. A rule without a condition fits nothing. */
 function fileByRules(db: Database, received: ReceivedRow) {
-  const rule = db.one<RuleRow & User>(
-    `SELECT received_rules.*, users.username, users.email, users.first_name, users.last_name, users.type
-     FROM received_rules JOIN users ON users.id = created_by
-     WHERE company_id = :companyId AND is_active AND disabled_at IS NULL
+  const rule = db.one<RuleRow>(
+    `SELECT * FROM received_rules
+     WHERE company_id = :companyId AND is_active
+       AND created_by IN (SELECT id FROM users WHERE disabled_at IS NULL)
        AND (source_company_id IS NOT NULL OR shared_by_id IS NOT NULL)
        AND (source_company_id IS NULL OR source_company_id = :source) AND (shared_by_id IS NULL OR shared_by_id = :person)
-     ORDER BY priority, received_rules.id LIMIT 1`,
+     ORDER BY priority, id LIMIT 1`,
     { companyId: received.company_id, source: received.source_company_id, person: received.shared_by }
   );
   if (!rule || !received.can_store_copy) return;
-  const user: User = {
-    id: rule.created_by,
-    username: rule.username,
-    email: rule.email,
-    first_name: rule.first_name,
-    last_name: rule.last_name,
-    type: rule.type
-  };
-  const visit = visitOf({ db, caller: { kind: 'person', user, sessionId: '' }, now: received.shared_at });
+  const visit = visitOf({ db, caller: inNameOf(db, rule.created_by)!, now: received.shared_at });
   try {
     saveReceived(visit, received, rule.parent_node_id);
   } catch (error) {

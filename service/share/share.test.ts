@@ -47,7 +47,7 @@ const jelenasAddress = 'kancelarija@vrsacmetal.rs';
 
 async function rootOf({ call }: Person) {
   const drives = await call(listDriveWorkspaces);
-  return drives.find((drive) => drive.name === 'Dokumenti')!;
+  return drives.find((drive) => drive.name === 'Disk firme')!;
 }
 
 const upload = ({ send }: Person, nodeId: string, name: string, text = name) => {
@@ -137,11 +137,13 @@ test('a marked document never leaves without its mark', async () => {
   const { results } = await owner.call(searchDrive, { query: { q: 'isporuci oplenac' } });
   const link = await makeLink(owner, results[0]!.id, { watermark: true });
   const { pass } = (await open(link)).body;
-  const marked = await look(link, `/content?pass=${pass}`);
-  expect(marked.status).toBe(200);
+  const [marked, again] = await Promise.all([1, 2].map(() => look(link, `/content?pass=${pass}`)));
+  expect(marked).toMatchObject({ status: 200, body: again!.body });
   const plain = await owner.send('GET', `/drive/nodes/${results[0]!.id}/download`);
-  expect(marked.body).toMatch(/^%PDF/);
-  expect(marked.body).not.toBe(plain.body);
+  expect(marked!.body).toMatch(/^%PDF/);
+  expect(marked!.body).not.toBe(plain.body);
+  const made = running.db().all('SELECT marked FROM share_marked_files');
+  expect(made).toHaveLength(1);
 });
 
 // ---- Folders between companies
@@ -229,12 +231,54 @@ test('what is cut into the other company is a copy there, and lies in its own tr
     await guest.call(moveDriveNodes, { body: { node_ids: [file.id], new_parent_id: folder.id } })
   ).toEqual({
     moved: 1,
+    copied: 1,
     errors: []
   });
   expect(await owner.call(listDriveChildren, { params: { nodeId: folder.id } })).toMatchObject([
     { name: 'Iz Vršca.txt' }
   ]);
   expect((await guest.call(getDriveNode, { params: { nodeId: file.id } })).node.deleted_at).not.toBeNull();
+});
+
+test('what is sent to an address waits for nobody who has only registered with it', async () => {
+  const db = running.db();
+  const owner = await milica();
+  const companyId = running.companyId('Triglav');
+  const email = 'direktor@kupac.rs';
+  const password = 'velmora2026';
+  const account = { first_name: 'Lazar', last_name: 'Lažni', email, username: 'lazni', password };
+  await running.stranger('POST', '/user/register', { ...account, terms_accepted: true });
+  const { id: user_id } = db.one<{ id: string }>("SELECT id FROM users WHERE username = 'lazni'")!;
+  const member = {
+    id: user_id,
+    user_id,
+    company_id: companyId,
+    permissions: '["*"]',
+    created_at: '2027-01-01'
+  };
+  db.insert('members', member);
+
+  const { node: folder } = await owner.call(createDriveFolder, {
+    params: { nodeId: (await rootOf(owner)).root_node_id },
+    body: { name: 'Za direktora' }
+  });
+  const offer = () => owner.call(shareFolder, { body: { node_id: folder.id, email, allow_mask: 1 } });
+  const file = await makeFile(owner, 'Ugovor za direktora.txt');
+  const send = async () => {
+    await makeLink(owner, file.id, { recipients: [{ name: '', email }] });
+    return db.all("SELECT id FROM received_shares WHERE name LIKE 'Ugovor za direktora%'").length;
+  };
+  expect(await send()).toBe(0);
+  expect(await offer()).toMatchObject({ code: 'RECIPIENT_UNKNOWN' });
+
+  await running.stranger('POST', '/user/password-links', { login: email });
+  const mail = db.one<{ text: string }>('SELECT text FROM mails WHERE recipient = :email ORDER BY id DESC', {
+    email
+  });
+  const [, token] = /token=([\w-]+)/.exec(mail!.text) ?? [];
+  await running.stranger('POST', `/user/password-links/${token}`, { user_id, password });
+  expect(await send()).toBe(1);
+  expect(await offer()).toMatchObject({ target_company: { id: companyId } });
 });
 
 test('companies part again without losing a file', async () => {
@@ -315,7 +359,7 @@ test('a mailed document arrives at the other company, is announced once and file
   });
   // Rules of earlier versions may lack a condition. They are shown, but take no document.
   running.db().run(
-    `INSERT INTO received_rules SELECT 'any', 'Sve', NULL, NULL, company_id, parent_node_id, 1, 0, created_by, created_at
+    `INSERT INTO received_rules SELECT 'any', 'Sve', NULL, NULL, company_id, parent_node_id, 1, 0, created_by, created_at, 1
      FROM received_rules WHERE id = :id`,
     { id }
   );
@@ -347,6 +391,22 @@ test('a mailed document arrives at the other company, is announced once and file
   await owner.call(withdrawShareLink, { params: { shareLinkId: locked.id } });
   expect((await guest.send('GET', `/share/received/${items[0]!.id}/content`)).status).toBe(410);
 
+  const take = (bytes: number) =>
+    running
+      .db()
+      .run('UPDATE drive_workspaces SET bytes = bytes + :bytes WHERE id = :drive', { drive, bytes });
+  take(100 * 1024 ** 3);
+  await makeLink(owner, file.id, { recipients, message: 'Nema mesta' });
+  const [unfiled] = (await guest.call(listReceivedShares)).items;
+  expect(unfiled).toMatchObject({ message: 'Nema mesta', saved_node_id: null });
+  expect(
+    await guest.call(saveReceivedShare, {
+      params: { receivedId: unfiled!.id },
+      body: { parent_node_id: folder }
+    })
+  ).toMatchObject({ code: 'STORAGE_FULL' });
+  take(-100 * 1024 ** 3);
+
   await guest.call(updateReceivedRule, {
     params: { receivedRuleId: id },
     body: { ...rule, source_company_id: owner.companyId, is_active: false }
@@ -357,9 +417,9 @@ test('a mailed document arrives at the other company, is announced once and file
 
   const summary = await guest.call(getReceivedSummary, { query: { company_id: guest.companyId } });
   expect(summary).toMatchObject({
-    announcement_count: 3,
-    companies: [{ name: 'Sava Oprema d.o.o.', new_count: 3 }]
+    announcement_count: 4,
+    companies: [{ name: 'Sava Oprema d.o.o.', new_count: 4 }]
   });
   await guest.call(announceReceivedShares, { body: { through: summary.announcement_through } });
-  expect(await guest.call(getReceivedSummary)).toMatchObject({ announcement_count: 0, new_count: 3 });
+  expect(await guest.call(getReceivedSummary)).toMatchObject({ announcement_count: 0, new_count: 4 });
 });

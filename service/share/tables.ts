@@ -1,4 +1,4 @@
-import { defineTables } from '../core/database.ts';
+import { defineStep, defineTables } from '../core/database.ts';
 import { defineFileReference } from '../core/files.ts';
 import '../drive/tables.ts';
 
@@ -77,5 +77,19 @@ defineTables('share', [
    DROP TABLE received_announced;`
 ]);
 
-defineFileReference('SELECT 1 FROM share_link_files WHERE hash = :hash');
-defineFileReference('SELECT 1 FROM received_shares WHERE hash = :hash');
+defineStep(
+  '2027-01-01 share: rules know their version',
+  'ALTER TABLE received_rules ADD COLUMN version INTEGER NOT NULL DEFAULT 1'
+);
+
+defineStep(
+  '2027-01-01 share: marked files are made once a day',
+  `CREATE TABLE share_marked_files (
+     hash TEXT NOT NULL, text TEXT NOT NULL, day TEXT NOT NULL, marked TEXT NOT NULL, PRIMARY KEY (hash, text)
+   ) WITHOUT ROWID;
+   CREATE INDEX share_marked_files_by_result ON share_marked_files (marked)`
+);
+
+defineFileReference('share_marked_files', 'marked');
+defineFileReference('share_link_files', 'hash');
+defineFileReference('received_shares', 'hash');

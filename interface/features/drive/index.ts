@@ -1,5 +1,6 @@
 export { default as ArchiveDrivePage } from './archive-page/ArchiveDrivePage.svelte';
 export { default as ArchiveWorkspaceSidebar } from './archive-page/ArchiveWorkspaceSidebar.svelte';
+export { default as DestinationDialog } from './browser/DestinationDialog.svelte';
 export { default as DrivePage } from './browser/DrivePage.svelte';
 export { default as DriveRail } from './browser/DriveRail.svelte';
 export { default as DriveUploads } from './browser/DriveUploads.svelte';
@@ -14,5 +15,6 @@ export { default as FileTags } from './browser/FileTags.svelte';
 export { default as GlobalSearchBox } from './search/GlobalSearchBox.svelte';
 export { default as SaveToDriveDialog } from './browser/SaveToDriveDialog.svelte';
 export { default as ShareModal } from './access/ShareModal.svelte';
+export { default as SaveReceivedDocument } from './sharing/SaveReceivedDocument.svelte';
 export { default as ReceivedSharesAnnouncement } from './sharing/ReceivedSharesAnnouncement.svelte';
 export { default as ContextFilesIntakeDialog } from './intake/ContextFilesIntakeDialog.svelte';

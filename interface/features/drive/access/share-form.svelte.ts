@@ -1,3 +1,4 @@
+import type { MailPerson } from '#contract/email.ts';
 import type { ShareLink } from '#contract/share.ts';
 import { failureReason, type FailureTexts, type PlainMessageKey } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -6,7 +7,7 @@ import { shareModalStore } from '#core/share-modal.svelte.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { copyText, createShareLink } from './share-links.ts';
 
-export type Recipient = { name: string; email: string };
+type Terms = NonNullable<Parameters<typeof createShareLink>[2]>;
 export const expiryDays = [1, 7, 30, 90];
 
 export const shareFailures = {
@@ -25,7 +26,7 @@ export class ShareForm {
   maxViews = $state('10');
   allowDownload = $state(true);
   watermark = $state(false);
-  recipients = $state.raw<Recipient[]>([]);
+  recipients = $state.raw<MailPerson[]>([]);
   /** What was typed there and is no address yet. */
   unfinished = $state('');
   message = $state('');
@@ -33,8 +34,8 @@ export class ShareForm {
   fault = $state.raw<{ field: '' | 'password' | 'maxViews' | 'recipients'; text: string }>();
   link = $state.raw<ShareLink>();
   /** To whom the link went by mail. */
-  sentTo = $state.raw<Recipient[]>([]);
-  #operation = new Operation<string>();
+  sentTo = $state.raw<MailPerson[]>([]);
+  #operation = new Operation<Terms>();
 
   faultOf = (field: 'password' | 'maxViews' | 'recipients') =>
     this.fault?.field === field ? this.fault.text : undefined;
@@ -42,8 +43,8 @@ export class ShareForm {
   #findFault(): [field: 'password' | 'maxViews' | 'recipients', PlainMessageKey] | undefined {
     const views = Number(this.maxViews);
     if (shareModalStore.state.activeTab === 'email') {
-      if (this.unfinished.trim()) return ['recipients', 'share.recipientWrong'];
-      if (this.recipients.length === 0) return ['recipients', 'share.recipientsMissing'];
+      if (this.unfinished.trim()) return ['recipients', 'recipients.invalid'];
+      if (this.recipients.length === 0) return ['recipients', 'recipients.missing'];
     }
     if (this.asksPassword && this.password.length < 4) return ['password', 'share.passwordShort'];
     if (this.isLimited && !(Number.isInteger(views) && views > 0 && views <= 100_000))
@@ -66,18 +67,11 @@ export class ShareForm {
     };
     shareModalStore.setLoading(true);
     try {
+      const terms = { expiresIn: this.expiresIn, copy: false, conditions };
+      const share = (sent: Terms, operation_id: string) =>
+        createShareLink(item, itemType, { ...sent, conditions: { ...sent.conditions, operation_id } });
       // The same wish sent again is one link; other terms make another.
-      const wish = JSON.stringify([this.expiresIn, conditions]);
-      if (this.#operation.unanswered !== undefined && this.#operation.unanswered !== wish)
-        this.#operation = new Operation();
-      const { id: operation_id } = this.#operation;
-      this.link = await this.#operation.send(wish, () =>
-        createShareLink(item, itemType, {
-          expiresIn: this.expiresIn,
-          copy: false,
-          conditions: { ...conditions, operation_id }
-        })
-      );
+      this.link = await this.#operation.send(terms, share, () => this.#operation.send(terms, share));
       this.sentTo = recipients;
     } catch (error) {
       this.fault = { field: '', text: failureReason(error, shareFailures) };

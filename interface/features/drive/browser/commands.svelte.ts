@@ -1,5 +1,6 @@
 import type { TableAction } from '#components/table/actions.ts';
 import type { IconName } from '#components/icons.ts';
+import { driveParts, type ItemDialogEntry } from '#components/page/drive-parts.ts';
 import { drivePermission, type DriveNode } from '#contract/drive.ts';
 import { addDocumentModalStore, mayArchive } from '#core/add-document-modals.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
@@ -11,7 +12,7 @@ import { driveFailures } from '../store/failures.ts';
 import { isProtected } from '../store/records.ts';
 import { driveStore, type DriveStore } from '../store/store.svelte.ts';
 import type { DriveCommand } from './keys.ts';
-import { itemDialogs, type ItemDialog } from './parts.ts';
+import { itemDialogs } from './parts.ts';
 
 const { read, write, delete: remove, share } = drivePermission;
 
@@ -22,25 +23,26 @@ type ItemCommand = {
   /** Whether it is offered for these, of which the first one was pointed at. */
   isOffered: (items: DriveNode[]) => boolean;
   run: (items: DriveNode[]) => unknown;
+  /** Done most: it has a button beside the selection, too. */
+  hasButton?: boolean;
+  isBusy?: () => boolean;
 };
 
 /** What the user can do on the drive's page, by key, menu or button. The rail beside it asks for the same dialogs. */
 export class DriveCommands {
   readonly drive: DriveStore;
-  dialog = $state.raw<{ name: ItemDialog; item: DriveNode } | null>(null);
+  dialog = $state.raw<{ load: ItemDialogEntry['load']; item: DriveNode } | null>(null);
   isNamingFolder = $state(false);
   isAddingDrive = $state(false);
   isStylingDrive = $state(false);
   isDownloading = $state(false);
   #isPasting = false;
 
-  openDialog = (name: ItemDialog, item: DriveNode) => (this.dialog = { name, item });
-
-  readonly #commands: ItemCommand[];
+  /** Made when first shown: by then the shell has said what other features add. */
+  readonly #commands: ItemCommand[] = $derived.by(() => itemCommands(this));
 
   constructor(drive: DriveStore) {
     this.drive = drive;
-    this.#commands = itemCommands(this);
   }
 
   /** Asked once for the whole selection, and not again for each of its rows. */
@@ -68,6 +70,17 @@ export class DriveCommands {
         this.drive.selection.has(item.id) ? this.#offeredToAll.has(command) : command.isOffered([item]),
       action: ({ item }) => command.run(this.subjectsOf(item))
     }))
+  );
+
+  readonly selectionButtons = $derived.by(() =>
+    this.#commands
+      .filter((command) => command.hasButton && this.#offeredToAll.has(command))
+      .map(({ label, icon, isBusy, run }) => ({
+        label: translate(label),
+        icon,
+        busy: isBusy?.() ?? false,
+        onclick: () => run(this.drive.selected)
+      }))
   );
 
   async download(items: DriveNode[]) {
@@ -252,16 +265,11 @@ function itemCommands(commands: DriveCommands): ItemCommand[] {
   const isInTrash = () => drive.view === 'trash';
   const one = (test: (item: DriveNode) => boolean) => (items: DriveNode[]) =>
     items.length === 1 && !isInTrash() && test(items[0]!);
-  const dialog = (
-    name: ItemDialog,
-    label: PlainMessageKey,
-    icon: IconName,
-    test: (item: DriveNode) => boolean
-  ): ItemCommand => ({
+  const dialog = ({ label, icon, isOffered, load }: ItemDialogEntry): ItemCommand => ({
     label,
     icon,
-    isOffered: (items) => itemDialogs[name] !== undefined && one(test)(items),
-    run: ([item]) => item && commands.openDialog(name, item)
+    isOffered: one(isOffered),
+    run: ([item]) => item && (commands.dialog = { load, item })
   });
   const isFile = (item: DriveNode) => !item.isDir;
   const isOwnFolder = (item: DriveNode) => item.isDir && !item.is_shared_mount && !drive.isShared;
@@ -277,7 +285,9 @@ function itemCommands(commands: DriveCommands): ItemCommand[] {
       label: 'common.download',
       icon: 'lucide:download',
       isOffered: (items) => !isInTrash() && items.every((item) => drive.may(item, read)),
-      run: (items) => commands.download(items)
+      run: (items) => commands.download(items),
+      hasButton: true,
+      isBusy: () => commands.isDownloading
     },
     {
       label: 'drive.share',
@@ -285,20 +295,31 @@ function itemCommands(commands: DriveCommands): ItemCommand[] {
       isOffered: one((item) => isFile(item) && drive.may(item, share) && !isProtected(item.workspace)),
       run: ([item]) => item && shareModalStore.open(item)
     },
-    dialog(
-      'shareFolder',
-      'drive.shareFolder',
-      'lucide:folder-symlink',
-      (item) => isOwnFolder(item) && drive.may(item, share)
-    ),
-    dialog('pings', 'drive.documentPings.title', 'lucide:at-sign', isFile),
-    dialog('access', 'drive.access', 'lucide:users', (item) => !drive.isShared && drive.may(item, share)),
-    dialog(
-      'activity',
-      'drive.activity',
-      'lucide:activity',
-      (item) => item.isDir && (item.is_shared_mount || drive.isShared)
-    ),
+    dialog({
+      label: 'drive.shareFolder',
+      icon: 'lucide:folder-symlink',
+      isOffered: (item) => isOwnFolder(item) && drive.may(item, share),
+      load: itemDialogs.shareFolder
+    }),
+    dialog({
+      label: 'drive.documentPings.title',
+      icon: 'lucide:at-sign',
+      isOffered: isFile,
+      load: itemDialogs.pings
+    }),
+    dialog({
+      label: 'drive.access',
+      icon: 'lucide:users',
+      isOffered: (item) => !drive.isShared && drive.may(item, share),
+      load: itemDialogs.access
+    }),
+    dialog({
+      label: 'drive.activity',
+      icon: 'lucide:activity',
+      isOffered: (item) => item.isDir && (item.is_shared_mount || item.is_shared_out || drive.isShared),
+      load: itemDialogs.activity
+    }),
+    ...driveParts.itemDialogs.map(dialog),
     {
       label: 'drive.cut',
       icon: 'lucide:scissors',
@@ -323,26 +344,36 @@ function itemCommands(commands: DriveCommands): ItemCommand[] {
       isOffered: (items) => drive.canCopy(items) && drive.canAdd,
       run: (items) => commands.duplicate(items)
     },
-    dialog('copy', 'drive.duplicateTo', 'lucide:copy-plus', (item) => drive.canCopy([item])),
-    dialog('versions', 'drive.versions.title', 'lucide:history', (item) => item.version_history_supported),
+    dialog({
+      label: 'drive.duplicateTo',
+      icon: 'lucide:copy-plus',
+      isOffered: (item) => drive.canCopy([item]),
+      load: itemDialogs.copy
+    }),
+    dialog({
+      label: 'drive.versions.title',
+      icon: 'lucide:history',
+      isOffered: (item) => item.version_history_supported,
+      load: itemDialogs.versions
+    }),
     {
       label: 'drive.rename',
       icon: 'lucide:pencil',
       isOffered: one((item) => (item.is_shared_mount ? item.can_relocate_mount : drive.may(item, write))),
       run: ([item]) => item && drive.startRename(item.id)
     },
-    dialog(
-      'appearance',
-      'drive.appearance.customizeFolder',
-      'lucide:palette',
-      (item) => isOwnFolder(item) && drive.may(item, write)
-    ),
+    dialog({
+      label: 'drive.appearance.customizeFolder',
+      icon: 'lucide:palette',
+      isOffered: (item) => isOwnFolder(item) && drive.may(item, write),
+      load: itemDialogs.appearance
+    }),
     {
       label: 'drive.move',
       icon: 'lucide:folder-input',
-      isOffered: (items) =>
-        itemDialogs.move !== undefined && drive.movable(items.map(({ id }) => id)) !== undefined,
-      run: ([item]) => item && commands.openDialog('move', item)
+      isOffered: (items) => drive.movable(items.map(({ id }) => id)) !== undefined,
+      run: ([item]) => item && (commands.dialog = { load: itemDialogs.move, item }),
+      hasButton: true
     },
     {
       label: 'drive.archiveDocument',
@@ -358,7 +389,8 @@ function itemCommands(commands: DriveCommands): ItemCommand[] {
       danger: true,
       isOffered: (items) =>
         !isInTrash() && items.every((item) => item.is_shared_mount && item.can_relocate_mount),
-      run: (items) => commands.delete(items)
+      run: (items) => commands.delete(items),
+      hasButton: true
     },
     {
       label: 'drive.delete',
@@ -366,20 +398,23 @@ function itemCommands(commands: DriveCommands): ItemCommand[] {
       danger: true,
       isOffered: (items) =>
         !isInTrash() && items.every((item) => !item.is_shared_mount && drive.may(item, remove)),
-      run: (items) => commands.delete(items)
+      run: (items) => commands.delete(items),
+      hasButton: true
     },
     {
       label: 'drive.restore',
       icon: 'lucide:undo-2',
       isOffered: (items) => isInTrash() && items.every((item) => drive.may(item, remove)),
-      run: (items) => drive.restoreItems(items.map(({ id }) => id))
+      run: (items) => drive.restoreItems(items.map(({ id }) => id)),
+      hasButton: true
     },
     {
       label: 'drive.deleteForever',
       icon: 'lucide:trash-2',
       danger: true,
       isOffered: (items) => isInTrash() && items.every((item) => drive.may(item, remove)),
-      run: (items) => commands.deleteForever(items)
+      run: (items) => commands.deleteForever(items),
+      hasButton: true
     }
   ];
 }

@@ -9,10 +9,13 @@ export const formatFileSize = ({ size_bytes: size }: Pick<DriveNode, 'size_bytes
 
 export const dateText = (item: DriveNode, view: DriveView) => formatDate(itemDisplayDate(item, view));
 
+/** Whose folder or file stands here. Inside a shared folder its head says it for all. */
+export const sharingCompany = (item: DriveNode) =>
+  item.is_shared_mount || !item.parent_id ? item.source_company : null;
+
 /** What is said below a name, in the words of the view that shows it. */
 export function remarkOn(item: DriveNode, view: DriveView) {
-  // Inside a shared folder its head says it for all.
-  const company = item.is_shared_mount || !item.parent_id ? item.source_company?.name : undefined;
+  const company = sharingCompany(item)?.name;
   if (view === 'trash') {
     return [
       item.original_parent_name && `${translate('drive.originalLocation')}: ${item.original_parent_name}`,

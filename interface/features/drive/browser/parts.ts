@@ -1,9 +1,7 @@
 import type { Component } from 'svelte';
-import type { DriveNode } from '#contract/drive.ts';
+import { driveParts, type ItemDialogProps } from '#components/page/drive-parts.ts';
 import type { DriveView } from '../store/records.ts';
 
-/** A dialog about one file or folder. It is there while it is open, and says when it was closed. */
-export type ItemDialogProps = { item: DriveNode; onclose: () => void };
 export type GoogleFolderProps = {
   /** Both ids, or nothing until a folder is chosen. */
   onchoose: (chosen: { connectionId: string; folderId: string; name: string } | undefined) => void;
@@ -11,11 +9,8 @@ export type GoogleFolderProps = {
 
 type Load<Props extends Record<string, unknown> = Record<string, never>> = () => Promise<Component<Props>>;
 
-export type ItemDialog =
-  'versions' | 'pings' | 'appearance' | 'move' | 'copy' | 'shareFolder' | 'access' | 'activity';
-
-/** Loaded when first opened. A menu offers only what has its line here. */
-export const itemDialogs: Partial<Record<ItemDialog, Load<ItemDialogProps>>> = {
+/** Loaded when first opened. */
+export const itemDialogs = {
   move: async () => (await import('./MoveDialog.svelte')).default,
   copy: async () => (await import('./CopyDialog.svelte')).default,
   versions: async () => (await import('./VersionHistoryDialog.svelte')).default,
@@ -24,10 +19,9 @@ export const itemDialogs: Partial<Record<ItemDialog, Load<ItemDialogProps>>> = {
   activity: async () => (await import('./FolderActivityDrawer.svelte')).default,
   access: async () => (await import('../access/FolderPermissionManager.svelte')).default,
   shareFolder: async () => (await import('../sharing/LiveFolderSharingManager.svelte')).default
-};
+} satisfies Record<string, Load<ItemDialogProps>>;
 
-/** Views beside the lists of files fill the page below its head; one without a line says that it is in preparation. */
-export const driveViewParts: Partial<Record<DriveView, Load>> = {
+const driveViewParts: Partial<Record<DriveView, Load>> = {
   sharedByMe: async () => (await import('../sharing/CompanyOutgoingShares.svelte')).default,
   permissions: async () => (await import('../access/DriveAccessPeoplePanel.svelte')).default,
   sharedLinks: async () => (await import('../access/SharedLinksPanel.svelte')).default,
@@ -35,10 +29,14 @@ export const driveViewParts: Partial<Record<DriveView, Load>> = {
   storage: async () => (await import('../access/DriveStoragePanel.svelte')).default
 };
 
-/** What other companies offer stands above the folders that have their place already. */
-export const sharedHead: Load[] = [async () => (await import('../sharing/OfferedFolders.svelte')).default];
+/** Views beside the lists of files fill the page below its head; one without a part says that it is in preparation. */
+export const viewPartOf = (view: DriveView) =>
+  view === 'workflows' ? driveParts.loadWorkflows : driveViewParts[view];
 
-/** Chooses the folder of a new drive on Google Drive; without it only local drives can be made. */
-export const googleFolderPicker: Load<GoogleFolderProps>[] = [
-  async () => (await import('../google/GoogleFolderChoice.svelte')).default
-];
+/** What other companies offer stands above the folders that have their place already. */
+export const loadOfferedFolders: Load = async () =>
+  (await import('../sharing/OfferedFolders.svelte')).default;
+
+/** Chooses the folder of a new drive on Google Drive. */
+export const loadGoogleFolderPicker: Load<GoogleFolderProps> = async () =>
+  (await import('../google/GoogleFolderChoice.svelte')).default;

@@ -1,5 +1,3 @@
-import type { IconName } from '#components/icons.ts';
-
 const office = 'application/vnd.openxmlformats-officedocument';
 const openDocument = 'application/vnd.oasis.opendocument';
 /** Of the files that the desktop takes in; the system's own file object would know them, bytes don't. */
@@ -41,14 +39,3 @@ const extensionOf = (name: string) => name.split('.').at(-1)!.toLowerCase();
 /** A file without an ending was taken in because it begins like a PDF. */
 export const mediaTypeOf = (name: string) =>
   name.includes('.') ? (mediaTypes[extensionOf(name)] ?? 'application/octet-stream') : 'application/pdf';
-
-const icons: [IconName, extensions: string[]][] = [
-  ['mdi:file-pdf-box', ['pdf']],
-  ['mdi:file-word-box', ['doc', 'docx']],
-  ['mdi:file-excel-box', ['xls', 'xlsx']],
-  ['mdi:file-image', ['png', 'jpg', 'jpeg', 'gif', 'webp']],
-  ['mdi:folder-zip', ['zip', 'rar', '7z']]
-];
-
-export const intakeFileIcon = (name: string): IconName =>
-  icons.find(([, extensions]) => extensions.includes(extensionOf(name)))?.[0] ?? 'mdi:file-document-outline';

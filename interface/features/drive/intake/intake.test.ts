@@ -36,7 +36,8 @@ test('only the answer for what was handed over last fills the dialog', async () 
   const first = store.read();
   store.setPaths([item('a.pdf'), item('b.pdf')]);
   const second = store.read();
-  answers[1]!({ results: [found('a.pdf'), found('b.pdf')], skipped: [] });
+  // One of them was handed over twice.
+  answers[1]!({ results: [found('a.pdf'), found('b.pdf'), found('a.pdf')], skipped: [] });
   await second;
   answers[0]!({ results: [found('a.pdf')], skipped: [] });
   await first;

@@ -60,7 +60,9 @@ class ContextFilesIntake {
       return { results: [], skipped: [] };
     });
     if (this.paths !== items) return;
-    this.setFiles(answer.results.map(toIntakeFile));
+    // The system may hand over a file twice, or by itself and within its folder.
+    const files = new Map(answer.results.map((result) => [result.path, result]));
+    this.setFiles([...files.values()].map(toIntakeFile));
     this.#tellSkipped(answer);
   }
 

@@ -22,8 +22,8 @@ type Facets = { companies: { id: string; name: string }[]; users: { id: string; 
 
 const longestSearch = 200;
 
-/** Rises when a document was looked at: other places count the new ones, too. */
-export const receivedNews = $state({ changes: 0 });
+/** `changes` rises when a document was looked at, since other places count the new ones, too; `saved` with each copy. */
+export const receivedNews = $state({ changes: 0, saved: 0 });
 
 /** What other companies have sent: to one company of the user, or to all of them. */
 export class ReceivedList {

@@ -10,8 +10,8 @@ const share = (document: Partial<ReceivedShare['document']>) =>
   ({ id: 's1', document: { name: '', type: 'file', mime_type: '', ...document } }) as ReceivedShare;
 
 test.each([
-  [{ name: 'archive.tar.gz' }, 'GZ', 'lucide:file'],
-  [{ name: 'Ugovor.DOCX' }, 'DOCX', 'lucide:file-type-2'],
+  [{ name: 'archive.tar.gz' }, 'GZ', 'lucide:file-archive'],
+  [{ name: 'Ugovor.DOCX' }, 'DOCX', 'lucide:file-type'],
   [{ name: 'racun.', mime_type: 'application/PDF; charset=utf-8' }, 'PDF', 'lucide:file-text'],
   [{ name: 'Faktura 12', type: 'INVOICE' }, '', 'lucide:receipt'],
   [{ name: 'OT-12', type: 'dispatch_advice' }, '', 'lucide:truck']

@@ -1,3 +1,4 @@
+import { fileKind, iconOfKind } from '#components/file-look.ts';
 import type { IconName } from '#components/icons.ts';
 import type { ReceivedShare } from '#contract/share-received.ts';
 
@@ -42,18 +43,10 @@ const labels: Record<string, string> = {
 export const receivedDocumentTypeLabel = (share: Document) =>
   /\.([^.]+)$/.exec(share.document.name)?.[1]?.toUpperCase() ?? labels[typeOf(share)] ?? '';
 
-const icons: [IconName, RegExp][] = [
-  ['lucide:file-text', /^PDF$/],
-  ['lucide:file-type-2', /^(DOCX?|ODT)$/],
-  ['lucide:sheet', /^(XLSX?|CSV|ODS)$/],
-  ['lucide:image', /^(JPE?G|PNG|GIF|WEBP|SVG)$/]
-];
-
 export function receivedDocumentIcon(share: Document): IconName {
-  const label = receivedDocumentTypeLabel(share);
   const type = share.document.type.toLowerCase();
-  const ofFile = icons.find(([, known]) => known.test(label))?.[0];
-  if (ofFile) return ofFile;
+  const kind = fileKind(receivedDocumentTypeLabel(share));
+  if (kind !== 'other') return iconOfKind(kind);
   if (type === 'invoice' || type === 'fiscal_receipt') return 'lucide:receipt';
   return type === 'dispatch_advice' ? 'lucide:truck' : 'lucide:file';
 }

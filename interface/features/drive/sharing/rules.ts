@@ -27,7 +27,8 @@ const termsOf = ({
   workspace_id,
   parent_node_id,
   is_active,
-  priority
+  priority,
+  version
 }: ReceivedShareRule) => ({
   name,
   source_company_id,
@@ -36,5 +37,6 @@ const termsOf = ({
   workspace_id,
   parent_node_id,
   is_active,
-  priority
+  priority,
+  version
 });

@@ -94,6 +94,9 @@ export class DriveBrowsing {
   renamingId = $state<string | null>(null);
   readonly notices = new DriveNotices();
 
+  /** Grows when the drives take more or less room than before: figures of it load again. */
+  roomChanged = $state(0);
+
   /** Ends with the company, with the place, and with each load of it. */
   protected life = new AbortController();
   #place = new AbortController();
@@ -466,7 +469,7 @@ export class DriveBrowsing {
     this.selection.keepOnly(this.items.map(({ id }) => id));
   }
 
-  protected changeWorkspace(id: string, change: Partial<DriveWorkspace>) {
+  changeWorkspace(id: string, change: Partial<DriveWorkspace>) {
     this.workspaces = this.workspaces.map((known) => (known.id === id ? { ...known, ...change } : known));
     if (this.activeWorkspace?.id === id) this.activeWorkspace = { ...this.activeWorkspace, ...change };
   }
@@ -474,7 +477,7 @@ export class DriveBrowsing {
   readonly #watched = new Set<string>();
 
   /** Follows a drive that Google is bringing up to date; five failures in a row are borne. */
-  protected async watchSync({ id, sync_status }: DriveWorkspace) {
+  async watchSync({ id, sync_status }: DriveWorkspace) {
     if (sync_status !== 'syncing' || this.#watched.has(id)) return;
     const { signal } = this.life;
     this.#watched.add(id);

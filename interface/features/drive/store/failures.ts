@@ -16,6 +16,7 @@ export const driveFailures = {
   'stale-scope': 'drive.refusals.driveNotFound',
   FORBIDDEN: 'errors.noPermission',
   FILE_TOO_LARGE: 'errors.tooLarge',
+  GAINS_DELETING: 'drive.refusals.gainsDeleting',
   GOOGLE_DISCONNECTED: 'drive.refusals.googleDisconnected',
   GOOGLE_FOLDER_REQUIRED: 'drive.refusals.googleFolderMissing',
   GOOGLE_NOT_CONFIGURED: 'drive.refusals.googleNotConfigured',

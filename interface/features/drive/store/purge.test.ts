@@ -1,7 +1,8 @@
 import { afterEach, expect, test, vi } from 'vitest';
 import { getPurgeOperation, type PurgeOperation } from '#contract/drive-batches.ts';
 import { useAnswers } from '#core/answers.double.ts';
-import { followPurgeOperation, toBatchResult } from './purge.ts';
+import { toBatchResult } from './batches.ts';
+import { followPurgeOperation } from './purge.ts';
 
 const service = useAnswers();
 afterEach(service.reset);

@@ -1,35 +1,80 @@
-import { getPurgeOperation, type BatchError, type PurgeOperation } from '#contract/drive-batches.ts';
+import {
+  emptyDriveTrash,
+  getPurgeOperation,
+  purgeDriveNodes,
+  type PurgeOperation
+} from '#contract/drive-batches.ts';
 import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+import { surely, toBatchResult, type DriveBatchResult } from './batches.ts';
+import type { DriveBrowsing } from './browsing.svelte.ts';
+import { isProtected, type DriveGuardResult } from './records.ts';
 import { pause } from './upload-retry.ts';
 
-/** What became of a deed on several nodes. */
-export type DriveBatchResult = {
-  ok: boolean;
-  partial: boolean;
-  requestedCount: number;
-  succeededCount: number;
-  succeededIds: string[];
-  failedIds: string[];
-  errors: BatchError[];
-};
+type PurgeAction = 'purge' | 'empty-trash';
 
-/** `count` is what the service says it did; an answer that lists no errors did all of it. */
-export function toBatchResult(
-  { errors = [] }: { errors?: BatchError[] },
-  requested: string[],
-  count?: number | null
-): DriveBatchResult {
-  const failedIds = [...new Set(errors.map(({ node_id }) => String(node_id ?? '')).filter(Boolean))];
-  const succeededIds = requested.filter((id) => !failedIds.includes(String(id)));
-  return {
-    ok: errors.length === 0,
-    partial: errors.length > 0 && succeededIds.length > 0,
-    requestedCount: requested.length,
-    succeededCount: errors.length > 0 && Number.isFinite(count) ? Number(count) : succeededIds.length,
-    succeededIds,
-    failedIds,
-    errors
-  };
+/** Why nothing in the shown trash can be deleted for ever. */
+export function checkPurgeScope(
+  { activeWorkspace: workspace, view, notices }: DriveBrowsing,
+  action: PurgeAction
+): DriveGuardResult | null {
+  if (view !== 'trash')
+    return notices.refuse(action, 'unsupported-view', 'Permanent deletion is only available in Trash');
+  if (!workspace) return notices.refuse(action, 'no-workspace', 'No active Drive workspace');
+  if (isProtected(workspace))
+    return notices.refuse(action, 'read-only', 'This protected Drive cannot be permanently cleared');
+  if (workspace.provider === 'google_drive')
+    return notices.refuse(action, 'provider-managed', 'Manage permanently deleted items in Google Drive');
+  return null;
+}
+
+/** Deletes these of the trash for ever, or all that lies in it. The signal ends with the company. */
+export async function purge(
+  drive: DriveBrowsing,
+  action: PurgeAction,
+  ids: string[],
+  signal: AbortSignal
+): Promise<DriveBatchResult | { ok: false; error?: unknown }> {
+  const { notices } = drive;
+  const workspace_id = drive.activeWorkspace!.id;
+  const notice = notices.begin(action);
+  notices.update(notice, { progressStatus: 'starting' });
+  try {
+    const started = await surely((operation_id) =>
+      action === 'purge'
+        ? apiClient.call(purgeDriveNodes, { body: { workspace_id, node_ids: ids, operation_id } })
+        : apiClient.call(emptyDriveTrash, { body: { workspace_id, operation_id } })
+    );
+    const result = toBatchResult(started, ids, started.purged);
+    // They are gone from the trash at once; clearing them away may take long.
+    if (drive.view === 'trash') void drive.reload();
+    const ended = await followPurgeOperation(started, {
+      signal,
+      onprogress: (progress) =>
+        notices.update(
+          notice,
+          progress === 'reconnecting'
+            ? { progressStatus: progress }
+            : {
+                progressStatus: progress.status,
+                operationId: progress.operation_id,
+                purgedCount: progress.purged_count,
+                totalNodes: progress.total_nodes
+              }
+        )
+    });
+    if (ended.status === 'cancelled') return { ok: false };
+    if (ended.status === 'failed') throw new Error(ended.last_error ?? 'Permanent deletion failed');
+    drive.roomChanged += 1;
+    if (!result.ok) notices.failPartly(action, result.errors, drive.nameOf);
+    else notices.succeed(action, translate('drive.done.purge', { values: { count: ended.purged_count } }));
+    return result;
+  } catch (error) {
+    if (signal.aborted) return { ok: false };
+    if (drive.view === 'trash') void drive.reload();
+    notices.fail(action, error);
+    return { ok: false, error };
+  }
 }
 
 const mostPolls = 120;

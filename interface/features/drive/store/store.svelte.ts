@@ -1,54 +1,57 @@
 import { isAxiosError } from 'axios';
 import {
   copyDriveNodes,
-  deleteDriveNodes,
   downloadDriveNodes,
-  emptyDriveTrash,
   moveDriveNodes,
-  purgeDriveNodes,
-  restoreDriveNodes,
   type BatchError
 } from '#contract/drive-batches.ts';
 import { downloadDriveNode, uploadDriveFile, type DriveVersion } from '#contract/drive-files.ts';
-import { syncGoogleWorkspace } from '#contract/drive-google.ts';
 import {
   changeNodeAppearance,
-  changeWorkspaceAppearance,
   createDriveFolder,
-  createDriveWorkspace,
   drivePermission,
   getDriveNode,
   noteDriveAccess,
   renameDriveNode,
-  type DriveNode,
-  type DriveWorkspace
+  type DriveNode
 } from '#contract/drive.ts';
 import { detachMount } from '#contract/share-folders.ts';
-import { isSafelyRepeated } from '#core/operation.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { documentPanels } from '#features/documents/index.ts';
 import { saveToComputer } from '#core/save-to-computer.ts';
 import { folderActivityStore } from './activity.svelte.ts';
+import {
+  changeWorkspaceLook,
+  createWorkspace,
+  syncWithGoogle,
+  type GoogleWish,
+  type Look
+} from './administration.ts';
+import {
+  all,
+  inBatches,
+  PartlyDone,
+  restore,
+  surely,
+  toBatchResult,
+  trash,
+  type DriveBatchResult
+} from './batches.ts';
 import { DriveBrowsing, rootScope } from './browsing.svelte.ts';
 import { filesOf, type FoundFiles } from './dropped-files.ts';
 import { DriveHistory, type HistoryEntry } from './history.svelte.ts';
 import type { DriveAction } from './notices.svelte.ts';
-import { followPurgeOperation, toBatchResult, type DriveBatchResult } from './purge.ts';
+import { checkPurgeScope, purge } from './purge.ts';
 import { hasItemPermission, isProtected, type DriveGuardResult, type DriveView } from './records.ts';
-import { pause } from './upload-retry.ts';
 import { driveUploads, type UploadTarget } from './uploads.svelte.ts';
 
 const { read, write, delete: remove } = drivePermission;
 
 export type DriveClipboard = { mode: 'cut' | 'copy'; workspaceId: string; items: DriveNode[] };
-type Look = { color: string | null; icon: string | null };
 type Failure = { ok: false; error?: unknown };
 type BatchAnswer = DriveBatchResult | DriveGuardResult | Failure;
-
-/** So many at once: a service that is busy with them still answers others. */
-const mostInBatch = 1000;
 
 /**
  * The drive of the active company, for its page, its rail and whoever puts files into it. Operations never throw: they
@@ -245,7 +248,7 @@ export class DriveStore extends DriveBrowsing {
     const { targetId } = this;
     if (!targetId) return { ok: false as const };
     try {
-      const { node } = await surely(newId(), (operation_id) =>
+      const { node } = await surely((operation_id) =>
         apiClient.call(createDriveFolder, { params: { nodeId: targetId }, body: { name, operation_id } })
       );
       if (this.isHere(targetId)) this.put([node]);
@@ -262,7 +265,7 @@ export class DriveStore extends DriveBrowsing {
     const { targetId } = this;
     if (!targetId) return { ok: false as const };
     try {
-      const { node } = await surely(newId(), (operation_id) =>
+      const { node } = await surely((operation_id) =>
         apiClient.call(uploadDriveFile, {
           params: { nodeId: targetId },
           body: { conflict_action: 'keep_both', operation_id },
@@ -319,12 +322,18 @@ export class DriveStore extends DriveBrowsing {
     return { ok: true as const };
   }
 
-  async moveItems(folderId: string, ids = this.selection.ids): Promise<BatchAnswer> {
-    const items = this.#listed(ids) ?? [];
+  /** `items` are known to whoever moves what isn't shown any more. */
+  async moveItems(
+    folderId: string,
+    ids = this.selection.ids,
+    items = this.#listed(ids) ?? []
+  ): Promise<BatchAnswer> {
+    let leftCompany = 0;
     const move = (nodeIds: string[], parentId: string) =>
       inBatches(nodeIds, async (node_ids, operation_id) => {
         const body = { node_ids, new_parent_id: parentId, operation_id };
         const answer = await apiClient.call(moveDriveNodes, { body });
+        leftCompany += answer.copied;
         return { count: answer.moved, errors: answer.errors };
       });
     const result = await this.#change('move', ids, () => move(ids, folderId));
@@ -337,12 +346,17 @@ export class DriveStore extends DriveBrowsing {
       items.filter(({ id }) => moved.has(id)),
       ({ parent_id }) => parent_id ?? ''
     );
-    this.#finish('move', done.length, {
-      label: translate('drive.move'),
-      // Where the user can't see the folder around them, there is no way back.
-      undo: () => all([...origins].map(([parentId, nodes]) => move(idsOf(nodes), parentId))),
-      redo: () => all([move(done, folderId)])
-    });
+    // The user may not see the folder around them, and in another company they are new files.
+    const hasWayBack = items.length >= done.length && !origins.has('') && leftCompany === 0;
+    this.#finish(
+      'move',
+      done.length,
+      hasWayBack && {
+        label: translate('drive.move'),
+        undo: () => all([...origins].map(([parentId, nodes]) => move(idsOf(nodes), parentId))),
+        redo: () => all([move(done, folderId)])
+      }
+    );
     return result;
   }
 
@@ -358,6 +372,7 @@ export class DriveStore extends DriveBrowsing {
     );
     if (copies.length === 0) return result;
     this.put(copies.filter(({ parent_id }) => this.isHere(parent_id)));
+    this.roomChanged += 1;
     this.#finish(
       'copy',
       copies.length,
@@ -377,7 +392,7 @@ export class DriveStore extends DriveBrowsing {
   ): Promise<BatchAnswer> {
     const ids = items.map(({ id }) => id);
     const result =
-      mode === 'copy' ? await this.copyItems(ids, folderId) : await this.moveItems(folderId, ids);
+      mode === 'copy' ? await this.copyItems(ids, folderId) : await this.moveItems(folderId, ids, items);
     if (mode === 'cut' && this.isHere(folderId)) await this.reload();
     return result;
   }
@@ -466,10 +481,16 @@ export class DriveStore extends DriveBrowsing {
     }
   }
 
-  #finish(action: 'move' | 'copy' | 'delete' | 'restore', count: number, entry: HistoryEntry, remark = '') {
-    this.#history.record(entry);
+  #finish(
+    action: 'move' | 'copy' | 'delete' | 'restore',
+    count: number,
+    entry: HistoryEntry | false,
+    remark = ''
+  ) {
+    if (entry) this.#history.record(entry);
     const text = translate(`drive.done.${action}`, { values: { count } });
-    this.notices.succeed(action, remark ? `${text}. ${remark}` : text, () => this.undo(entry));
+    const undo = entry ? () => this.undo(entry) : undefined;
+    this.notices.succeed(action, remark ? `${text}. ${remark}` : text, undo);
   }
 
   // ---- Undo
@@ -496,77 +517,14 @@ export class DriveStore extends DriveBrowsing {
 
   // ---- For ever
 
-  /** Why nothing in this trash can be deleted for ever. */
-  checkPurgeScope(action: 'purge' | 'empty-trash'): DriveGuardResult | null {
-    const { activeWorkspace: workspace } = this;
-    if (this.view !== 'trash')
-      return this.notices.refuse(action, 'unsupported-view', 'Permanent deletion is only available in Trash');
-    if (!workspace) return this.notices.refuse(action, 'no-workspace', 'No active Drive workspace');
-    if (isProtected(workspace))
-      return this.notices.refuse(action, 'read-only', 'This protected Drive cannot be permanently cleared');
-    if (workspace.provider === 'google_drive')
-      return this.notices.refuse(
-        action,
-        'provider-managed',
-        'Manage permanently deleted items in Google Drive'
-      );
-    return null;
-  }
-
   async purgeItems(ids = this.selection.ids): Promise<BatchAnswer> {
     if (ids.length === 0) return { ok: false };
-    const refusal = this.checkPurgeScope('purge') ?? this.#checkRights('purge', ids, remove);
-    return refusal ?? this.#purge('purge', ids);
+    const refusal = checkPurgeScope(this, 'purge') ?? this.#checkRights('purge', ids, remove);
+    return refusal ?? purge(this, 'purge', ids, this.life.signal);
   }
 
   async emptyTrash(): Promise<BatchAnswer> {
-    return this.checkPurgeScope('empty-trash') ?? this.#purge('empty-trash', []);
-  }
-
-  async #purge(action: 'purge' | 'empty-trash', ids: string[]): Promise<DriveBatchResult | Failure> {
-    const { signal } = this.life;
-    const workspace_id = this.activeWorkspace!.id;
-    const notice = this.notices.begin(action);
-    this.notices.update(notice, { progressStatus: 'starting' });
-    try {
-      const started = await surely(newId(), (operation_id) =>
-        action === 'purge'
-          ? apiClient.call(purgeDriveNodes, { body: { workspace_id, node_ids: ids, operation_id } })
-          : apiClient.call(emptyDriveTrash, { body: { workspace_id, operation_id } })
-      );
-      const result = toBatchResult(started, ids, started.purged);
-      // They are gone from the trash at once; clearing them away may take long.
-      if (this.view === 'trash') void this.reload();
-      const ended = await followPurgeOperation(started, {
-        signal,
-        onprogress: (progress) =>
-          this.notices.update(
-            notice,
-            progress === 'reconnecting'
-              ? { progressStatus: progress }
-              : {
-                  progressStatus: progress.status,
-                  operationId: progress.operation_id,
-                  purgedCount: progress.purged_count,
-                  totalNodes: progress.total_nodes
-                }
-          )
-      });
-      if (ended.status === 'cancelled') return { ok: false };
-      if (ended.status === 'failed') throw new Error(ended.last_error ?? 'Permanent deletion failed');
-      if (!result.ok) this.notices.failPartly(action, result.errors, this.nameOf);
-      else
-        this.notices.succeed(
-          action,
-          translate('drive.done.purge', { values: { count: ended.purged_count } })
-        );
-      return result;
-    } catch (error) {
-      if (signal.aborted) return { ok: false };
-      if (this.view === 'trash') void this.reload();
-      this.notices.fail(action, error);
-      return { ok: false, error };
-    }
+    return checkPurgeScope(this, 'empty-trash') ?? purge(this, 'empty-trash', [], this.life.signal);
   }
 
   // ---- Uploads
@@ -620,68 +578,9 @@ export class DriveStore extends DriveBrowsing {
 
   // ---- Drives
 
-  async createWorkspace(
-    name: string,
-    options: { provider?: string; oauthConnectionId?: string; googleDriveRootId?: string } = {}
-  ): Promise<DriveWorkspace | null> {
-    const trimmed = name.trim();
-    if (!trimmed) {
-      this.notices.refuse('create-workspace', 'invalid-name', 'Enter a Drive name');
-      return null;
-    }
-    const isGoogle = options.provider === 'google_drive';
-    const connection = options.oauthConnectionId?.trim();
-    const folder = options.googleDriveRootId?.trim();
-    if (isGoogle && !(connection && folder)) {
-      this.notices.refuse(
-        'create-workspace',
-        'missing-google-selection',
-        'Select a Google Drive folder first'
-      );
-      return null;
-    }
-    try {
-      const { workspace } = await surely(newId(), (operation_id) =>
-        apiClient.call(createDriveWorkspace, {
-          body: {
-            name: trimmed,
-            operation_id,
-            ...(isGoogle && {
-              provider: 'google_drive',
-              oauth_connection_id: connection,
-              google_drive_root_id: folder
-            })
-          }
-        })
-      );
-      this.workspaces = [...this.workspaces, workspace];
-      void this.watchSync(workspace);
-      await this.selectWorkspace(workspace);
-      return workspace;
-    } catch (error) {
-      this.notices.fail('create-workspace', error);
-      return null;
-    }
-  }
+  createWorkspace = (name: string, wish?: GoogleWish) => createWorkspace(this, name, wish);
 
-  async updateWorkspaceAppearance(workspaceId: string, look: Look) {
-    const before = this.workspaces.find(({ id }) => id === workspaceId.trim());
-    if (!before)
-      return this.notices.refuse('workspace-appearance', 'stale-scope', 'This Drive is no longer available');
-    this.changeWorkspace(before.id, { appearance_color: look.color, appearance_icon: look.icon });
-    try {
-      const { workspace } = await apiClient.call(changeWorkspaceAppearance, {
-        params: { workspaceId: before.id },
-        body: look
-      });
-      this.changeWorkspace(before.id, workspace);
-      return { ok: true as const, workspace };
-    } catch (error) {
-      this.changeWorkspace(before.id, before);
-      this.notices.fail('workspace-appearance', error);
-      return { ok: false as const, error };
-    }
-  }
+  updateWorkspaceAppearance = (id: string, look: Look) => changeWorkspaceLook(this, id, look);
 
   async updateNodeAppearance(nodeId: string, look: Look) {
     try {
@@ -695,24 +594,7 @@ export class DriveStore extends DriveBrowsing {
     }
   }
 
-  async retryGoogleSync(workspace = this.activeWorkspace) {
-    if (!workspace?.id || workspace.provider !== 'google_drive')
-      return this.notices.refuse(
-        'google-sync',
-        'not-google-drive',
-        'This workspace is not connected to Google Drive'
-      );
-    try {
-      await apiClient.call(syncGoogleWorkspace, { params: { workspaceId: workspace.id } });
-      const change = { sync_status: 'syncing', sync_error: null };
-      this.changeWorkspace(workspace.id, change);
-      void this.watchSync({ ...workspace, ...change });
-      return { ok: true as const };
-    } catch (error) {
-      this.notices.fail('google-sync', error);
-      return { ok: false as const, error };
-    }
-  }
+  retryGoogleSync = (workspace = this.activeWorkspace) => syncWithGoogle(this, workspace);
 
   /** Only files can be copied, and only such that the user may read. */
   canCopy = (items: DriveNode[]) =>
@@ -720,63 +602,4 @@ export class DriveStore extends DriveBrowsing {
 }
 
 const idsOf = (nodes: DriveNode[]) => nodes.map(({ id }) => id);
-const newId = () => crypto.randomUUID();
-
-/** Sends a change until it is answered. Its id keeps it from being done twice. */
-async function surely<Answer>(operationId: string, call: (operationId: string) => Promise<Answer>) {
-  for (const delay of [1000, 3000, 6000]) {
-    try {
-      return await call(operationId);
-    } catch (error) {
-      if (!isSafelyRepeated(error)) throw error;
-      await pause(delay);
-    }
-  }
-  return call(operationId);
-}
-
-type Deed = { count: number; errors: BatchError[] };
-
-async function inBatches(
-  ids: string[],
-  call: (ids: string[], operationId: string) => Promise<Deed>
-): Promise<Deed> {
-  const total: Deed = { count: 0, errors: [] };
-  for (let start = 0; start < ids.length; start += mostInBatch) {
-    const part = ids.slice(start, start + mostInBatch);
-    const { count, errors } = await surely(newId(), (operationId) => call(part, operationId));
-    total.count += count;
-    total.errors.push(...errors);
-  }
-  return total;
-}
-
-const trash = (ids: string[]) =>
-  inBatches(ids, async (node_ids, operation_id) => {
-    const answer = await apiClient.call(deleteDriveNodes, { body: { node_ids, operation_id } });
-    return { count: answer.deleted, errors: answer.errors };
-  });
-
-const restore = (ids: string[], hear?: (answer: { moved_to_root: number }) => void) =>
-  inBatches(ids, async (node_ids, operation_id) => {
-    const answer = await apiClient.call(restoreDriveNodes, { body: { node_ids, operation_id } });
-    hear?.(answer);
-    return { count: answer.restored, errors: answer.errors };
-  });
-
-class PartlyDone extends Error {
-  readonly errors: BatchError[];
-
-  constructor(errors: BatchError[]) {
-    super(errors[0]?.message);
-    this.errors = errors;
-  }
-}
-
-/** A step back that was done by half counts as failed, and can be tried again. */
-async function all(deeds: Promise<Deed>[]) {
-  const errors = (await Promise.all(deeds)).flatMap((deed) => deed.errors);
-  if (errors.length > 0) throw new PartlyDone(errors);
-}
-
 export const driveStore = new DriveStore();

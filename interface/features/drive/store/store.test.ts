@@ -147,6 +147,7 @@ test('what was moved can be put back, and only what was moved leaves the list', 
   await driveStore.initDrive();
   service.answerTo(moveDriveNodes, ({ body }) => ({
     moved: 1,
+    copied: 0,
     errors: body.new_parent_id === 'a' ? [{ node_id: '2', code: 'IN_TRASH', message: '' }] : []
   }));
   const result = await driveStore.moveItems('a', ['1', '2']);
@@ -159,6 +160,26 @@ test('what was moved can be put back, and only what was moved leaves the list', 
     new_parent_id: '20'
   });
   expect(driveStore.history).toMatchObject({ undoCount: 0, redoCount: 1 });
+});
+
+test('what was cut and pasted elsewhere goes back to its folder, unless nobody knows which that was', async () => {
+  await driveStore.initDrive();
+  let copied = 0;
+  service.answerTo(moveDriveNodes, () => ({ moved: 1, copied, errors: [] }));
+  service.answerTo(listDriveChildren, () => []);
+  await driveStore.openFolder('a');
+  const paste = (item: DriveNode) =>
+    driveStore.pasteItems({ mode: 'cut', workspaceId: '2', items: [item] }, { folderId: 'a' });
+  await paste(node('1'));
+  await driveStore.undo();
+  expect(service.callsOf(moveDriveNodes).at(-1)?.body).toMatchObject({
+    node_ids: ['1'],
+    new_parent_id: '20'
+  });
+  await paste(node('2', { parent_id: null }));
+  copied = 1;
+  await paste(node('3'));
+  expect(driveStore.history.undoCount).toBe(0);
 });
 
 test('an undo that fails can be tried again', async () => {

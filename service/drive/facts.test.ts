@@ -1,0 +1,36 @@
+import { expect, test } from 'vitest';
+import { readFacts } from './facts.ts';
+
+test('a contract and an invoice say their facts, in the forms in which people write days and sums', () => {
+  expect(
+    readFacts(
+      'Ugovor o zakupu.pdf',
+      'UGOVOR O ZAKUPU broj: Z-12/2026\nZakupodavac: Sava Oprema d.o.o.\nVaži do: 31. decembra 2027.\nVrednost ugovora je EUR 8,200 godišnje.'
+    )
+  ).toMatchObject({
+    doc_type: 'contract',
+    number: 'Z-12/2026',
+    end_date: '2027-12-31',
+    amount: 8200,
+    currency: 'EUR'
+  });
+  expect(
+    readFacts(
+      'racun.pdf',
+      'Рачун бр. 118\nДатум: 5.3.2026.\nИзнос без ПДВ 1.000,00\nУкупно за уплату 1.200,00 РСД'
+    )
+  ).toMatchObject({ number: '118', doc_date: '2026-03-05', amount: 1200, currency: 'RSD' });
+});
+
+test.each([
+  ['letters', 'a'],
+  ['blanks', ' '],
+  ['figures', '1'],
+  ['groups of figures', '111 ']
+])('a megabyte of %s behind a label holds nobody up', (_what, sign) => {
+  const start = performance.now();
+  for (const label of ['broj: ', 'Datum: ', 'Ukupno ', 'PIB ', 'Račun ']) {
+    readFacts('a.txt', label + sign.repeat(1e6 / sign.length));
+  }
+  expect(performance.now() - start).toBeLessThan(3000);
+});
