@@ -1,7 +1,7 @@
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { renderSVG } from 'uqr';
 import sharp from 'sharp';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import {
   getFiscalReceipt,
   listFiscalReceipts,
@@ -14,6 +14,7 @@ import {
 } from '#contract/fiscal-receipts.ts';
 import { moneyText, sumOf } from '#domain/money.ts';
 import { useService } from '../core/service.double.ts';
+import { readReceiptFile } from './reading.ts';
 import { printReceipt } from './samples.ts';
 import { writeVerificationAddress } from './verification.ts';
 import { remindOfWarranties, warrantyEnd } from './warranties.ts';
@@ -137,6 +138,11 @@ test('a scanned PDF is read by its code, and one with a password says so', async
     buyer_raw: ''
   });
 
+  // Where no program recognises words, the code is enough.
+  vi.stubEnv('PATH', '');
+  expect(await readReceiptFile(await scan.save())).toMatchObject({ codes: [address], facts: undefined });
+  vi.unstubAllEnvs();
+
   scan.encrypt({ userPassword: 'tajna', ownerPassword: 'tajna' });
   expect(await upload(milica, await scan.save(), 'sken.pdf')).toMatchObject({ code: 'FILE_ENCRYPTED' });
 });
@@ -175,6 +181,18 @@ test('the record of a fiscal device is read, whatever its fields are called', as
     item_names: ['Toner'],
     ai_category: 'office'
   });
+
+  // Its kinds stand beside a total without a sign.
+  const like = (number: string, kinds: Record<string, unknown>) => ({
+    ...record,
+    invoiceRequest: { ...record.invoiceRequest, ...kinds },
+    invoiceResult: { ...record.invoiceResult, invoiceNumber: number }
+  });
+  const send = async (content: unknown) =>
+    upload(await person('milica.saric', 'Sava'), JSON.stringify(content), 'r.json');
+  const refund = like('AAAA1111-BBBB2222-10', { transactionType: 'Refund', invoiceType: 'Normal' });
+  expect((await send(refund)).receipt).toMatchObject({ total_amount: '-200.20', adds_up: true });
+  expect(await send(like('AAAA1111-BBBB2222-11', { invoiceType: 3 }))).toMatchObject({ code: 'NOT_FISCAL' });
 });
 
 test('a warranty lasts to its day, reminds once, and needs its years', async () => {
@@ -184,9 +202,9 @@ test('a warranty lasts to its day, reminds once, and needs its years', async () 
   const mark = (is_warranty: boolean, warranty_years: number | null) =>
     milica.call(setFiscalReceiptWarranty, { params, body: { is_warranty, warranty_years } });
   expect(await mark(true, null)).toMatchObject({ is_warranty: true, warranty_until: null });
-  const { active } = await milica.call(listWarranties);
-  expect(active.map(({ id }) => id)).not.toContain(receipt.id);
+  const before = (await milica.call(listWarranties)).groups.active.count;
   expect(await mark(true, 2)).toMatchObject({ warranty_until: '2028-06-16' });
+  expect((await milica.call(listWarranties)).groups.active.count).toBe(before + 1);
   expect(warrantyEnd('2024-02-29', 1)).toBe('2025-02-28');
 
   const told = () =>

@@ -3,6 +3,7 @@ import {
   getReceiptPicture,
   listFiscalReceipts,
   listFiscalVendors,
+  listMoreWarranties,
   listWarranties,
   setFiscalReceiptNote,
   setFiscalReceiptPurpose,
@@ -17,7 +18,7 @@ import { addReceipt, readUpload } from './intake.ts';
 import { listReceipts, listVendors, summarise } from './list.ts';
 import { findReceipt, readReceiptDetail } from './records.ts';
 import './tables.ts';
-import { groupWarranties, warrantyEnd } from './warranties.ts';
+import { groupWarranties, listGroup, warrantyEnd } from './warranties.ts';
 
 companyOf(
   'receiptId',
@@ -29,6 +30,7 @@ companyOf(
 handle(listFiscalReceipts, ({ db, company, query }) => ({ data: listReceipts(db, company, query) }));
 handle(listFiscalVendors, ({ db, company }) => listVendors(db, company));
 handle(listWarranties, ({ db, company, now }) => groupWarranties(db, company, now));
+handle(listMoreWarranties, ({ db, company, query, now }) => listGroup(db, company, now, query));
 handle(summariseFiscalReceipts, ({ db, company, query }) => summarise(db, company, query));
 handle(getFiscalReceipt, ({ db, company, params }) => readReceiptDetail(db, company, params.receiptId));
 

@@ -13,7 +13,7 @@ import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { inThreads } from '../core/workers.ts';
 import { receiptCategoryOf } from './category.ts';
-import { readJournal, readReceiptRecord, type ReceiptFacts } from './journal.ts';
+import { readJournal, type ReceiptFacts } from './journal.ts';
 import type * as reading from './reading.ts';
 import type { ReceiptRow } from './records.ts';
 import { readVerificationAddress } from './verification.ts';
@@ -27,6 +27,8 @@ declare module '../core/events.ts' {
 
 const files = inThreads<typeof reading>(new URL('./reading.ts', import.meta.url));
 
+const unread = readJournal('');
+
 export type NewReceipt = { facts: ReceiptFacts; pictureHash: string | null; isPending: boolean };
 
 /** Reads an uploaded receipt. Of a photo the code is read at once, and its words later. */
@@ -38,9 +40,9 @@ export async function readUpload(service: Service, upload: Upload, store: StoreF
     return verified ? [{ ...verified, verification_url: address }] : [];
   })[0];
 
-  const isPhoto = file.picture !== undefined && file.text === '';
-  const words = isPhoto && !code ? await files.recogniseReceipt(file.picture!) : file.text;
-  const facts = { ...(file.record ? readReceiptRecord(file.record) : readJournal(words)), ...code };
+  const isPhoto = file.picture !== undefined && !file.facts;
+  const read = isPhoto && !code ? await files.recogniseReceipt(file.picture!) : (file.facts ?? unread);
+  const facts = { ...read, ...code };
   if (!facts.pfr_number || !facts.issued_at || !facts.total_amount) {
     throw new Refusal(422, 'RECEIPT_UNREADABLE', 'No fiscal receipt could be read from this file');
   }
@@ -131,16 +133,16 @@ defineJob<{ id: string }>(
     const receipt = find();
     if (!receipt?.is_pending || !receipt.picture_hash) return;
     const picture = await buffer(service.files.read(receipt.picture_hash));
-    const text = await files.recogniseReceipt(picture).catch((error: unknown) => {
+    const read = await files.recogniseReceipt(picture).catch((error: unknown) => {
       // The receipt stays what its code says.
       console.error('[fiscal-receipts]', error);
-      return '';
+      return unread;
     });
     if (service.closed) return;
     db.transaction(() => {
       const row = find();
       if (!row) return;
-      db.update('fiscal_receipts', id, completed(row, readJournal(text)));
+      db.update('fiscal_receipts', id, completed(row, read));
       emit(db, 'fiscal-receipt.kept', { receiptId: id });
     });
   },

@@ -133,6 +133,9 @@ export function readReceiptRecord(record: unknown): ReceiptFacts {
   const printed = readJournal(text('journal'));
   const time = Date.parse(text('sdctime', 'sdcdatetime', 'issuedat', 'dateandtimeofissue'));
   const items = list('items').flatMap((item) => normaliseReceiptItem(item) ?? []);
+  const total = toCents(text('totalamount', 'total')) || printed.total_amount;
+  // The record's own total has no sign.
+  const isRefund = printed.total_amount < 0 || /^(1|refund.*)$/i.test(text('transactiontype'));
   return {
     ...printed,
     vendor_name: cyrillicToLatin(text('vendorname', 'businessname')) || printed.vendor_name,
@@ -148,7 +151,8 @@ export function readReceiptRecord(record: unknown): ReceiptFacts {
       printed.payments.length > 0 ? printed.payments : list('payments', 'payment').flatMap(readPayment),
     verification_url: text('verificationurl'),
     issued_at: Number.isNaN(time) ? printed.issued_at : new Date(time).toISOString(),
-    total_amount: toCents(text('totalamount', 'total')) || printed.total_amount
+    total_amount: isRefund ? -Math.abs(total) : total,
+    is_fiscal: printed.is_fiscal && !/^(1|3|pro.?forma|training)$/i.test(text('invoicetype'))
   };
 }
 

@@ -1,8 +1,10 @@
 import type { FiscalReceiptListQuery, FiscalSpendingSummary } from '#contract/fiscal-receipts.ts';
-import { foldText } from '#domain/search-text.ts';
 import type { CompanyAccess } from '../core/access.ts';
+import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
+import { rowsWithWords } from '../core/word-index.ts';
 import { listColumns, money, toReceipt, type ListedRow } from './records.ts';
+import { sumsBy, type Share } from './sums.ts';
 
 type Company = Pick<CompanyAccess, 'id' | 'pib'>;
 
@@ -16,17 +18,19 @@ const orders: Record<string, string> = {
 /** One page of a company's receipts, and what all that match come to. */
 export function listReceipts(db: Database, company: Company, query: FiscalReceiptListQuery) {
   const { sort = '-issued_at', limit = 25, offset = 0 } = query;
-  const { where, values } = matching(company, query);
+  const { sql: where, values } = matching(db, company, query);
   const order = orders[sort.replace('-', '')]!.replaceAll(':way', sort.startsWith('-') ? 'DESC' : 'ASC');
   const rows = db.all<ListedRow>(
     `SELECT ${listColumns} FROM fiscal_receipts WHERE ${where} ORDER BY ${order}, id LIMIT :limit OFFSET :offset`,
     { ...values, limit, offset }
   );
-  const sums = db.all<{ currency: string; amount: number; count: number }>(
-    `SELECT currency, SUM(total_amount) AS amount, COUNT(*) AS count FROM fiscal_receipts WHERE ${where}
-     GROUP BY currency ORDER BY count DESC`,
-    values
-  );
+  const sums =
+    keptSums(db, company, query) ??
+    db.all<Sum>(
+      `SELECT currency, SUM(total_amount) AS amount, COUNT(*) AS count FROM fiscal_receipts WHERE ${where}
+       GROUP BY currency ORDER BY count DESC`,
+      values
+    );
   return {
     receipts: rows.map((row) => toReceipt(row, company)),
     total: sums.reduce((total, { count }) => total + count, 0),
@@ -34,42 +38,55 @@ export function listReceipts(db: Database, company: Company, query: FiscalReceip
   };
 }
 
-function matching(company: Company, query: FiscalReceiptListQuery & { currency?: string }) {
-  const conditions = ['company_id = :companyId'];
-  const values: Record<string, string> = { companyId: company.id };
-  const narrow = (condition: string, name = '', value = '') => {
-    conditions.push(condition);
-    if (name) values[name] = value;
-  };
-  if (query.date_from) narrow('issued_on >= :from', 'from', query.date_from);
-  if (query.date_to) narrow('issued_on < :to', 'to', query.date_to);
-  if (query.vendor_tin) narrow('vendor_tin = :tin', 'tin', query.vendor_tin);
-  if (query.category) narrow('ai_category = :category', 'category', query.category);
-  if (query.currency) narrow('currency = :currency', 'currency', query.currency);
-  if (query.warranty_only) narrow('is_warranty = 1');
-  if (query.valid_only) narrow("buyer_tin = :pib AND buyer_tin <> ''", 'pib', company.pib);
-  const words = foldText(query.q ?? '')
-    .split(/\s+/)
-    .filter(Boolean);
-  for (const [place, word] of words.entries()) {
-    narrow(`instr(search_text, :word${place}) > 0`, `word${place}`, word);
+type Sum = { currency: string; amount: number; count: number };
+
+/** A company without a number has bought nothing under it. */
+const buyerOf = ({ pib }: Company) => pib || 'none';
+
+/** The sums of a period's receipts, or of those that one choice leaves of them. Others have to be added up. */
+function keptSums(db: Database, company: Company, query: FiscalReceiptListQuery): Sum[] | undefined {
+  const chosen = Object.entries({
+    vendor_tin: query.vendor_tin,
+    category: query.category,
+    buyer: query.valid_only && buyerOf(company)
+  }).filter(([, name]) => name) as [Share, string][];
+  if (query.q?.trim() || query.warranty_only || chosen.length > 1) return;
+  const [share, name] = chosen[0] ?? ['purpose'];
+  const sums = new Map<string, Sum>();
+  for (const { currency, gross, count } of sumsBy(db, company.id, share, query, { name })) {
+    const known = sums.get(currency) ?? { currency, amount: 0, count: 0 };
+    sums.set(currency, { currency, amount: known.amount + gross, count: known.count + count });
   }
-  return { where: conditions.join(' AND '), values };
+  return [...sums.values()].sort((one, other) => other.count - one.count);
+}
+
+function matching(db: Database, company: Company, query: FiscalReceiptListQuery) {
+  return new Conditions()
+    .add('company_id = ?', company.id)
+    .add('issued_on >= ?', query.date_from)
+    .add('issued_on < ?', query.date_to)
+    .add('vendor_tin = ?', query.vendor_tin)
+    .add('ai_category = ?', query.category)
+    .add('is_warranty = 1', query.warranty_only)
+    .add('buyer_tin = ?', query.valid_only && buyerOf(company))
+    .add('rowid IN (SELECT value FROM json_each(?))', rowsWithWords(db, 'fiscal_receipts', query.q))
+    .addWords(query.q);
 }
 
 export function listVendors(db: Database, { id }: Company) {
   return {
     vendors: db.all<{ vendor_name: string; vendor_tin: string; count: number }>(
-      `SELECT MAX(vendor_name) AS vendor_name, vendor_tin, COUNT(*) AS count FROM fiscal_receipts
-       WHERE company_id = :id AND vendor_tin <> '' GROUP BY vendor_tin ORDER BY vendor_name COLLATE NOCASE`,
+      `SELECT (SELECT vendor_name FROM fiscal_receipts WHERE company_id = :id AND vendor_tin = name
+            ORDER BY issued_on DESC, issued_at DESC LIMIT 1) AS vendor_name,
+         name AS vendor_tin, SUM(count) AS count
+       FROM fiscal_receipt_sums
+       WHERE company_id = :id AND share = 'vendor_tin' AND period >= 'y' AND name <> ''
+       GROUP BY name HAVING SUM(count) > 0 ORDER BY vendor_name COLLATE NOCASE`,
       { id }
     ),
-    categories: db
-      .all<{ ai_category: string }>(
-        "SELECT DISTINCT ai_category FROM fiscal_receipts WHERE company_id = :id AND ai_category <> ''",
-        { id }
-      )
-      .map(({ ai_category: category }) => category)
+    categories: sumsBy(db, id, 'category', {})
+      .map(({ name }) => name)
+      .filter(Boolean)
   };
 }
 
@@ -82,26 +99,19 @@ export function summarise(
   query: { date_from?: string; date_to?: string; currency?: string }
 ): FiscalSpendingSummary {
   const currency = query.currency ?? 'RSD';
-  const { where, values } = matching(company, { ...query, currency });
-  const shares = (column: string, limit = listedShares) =>
-    db.all<{ name: string; gross: number }>(
-      `SELECT ${column} AS name, SUM(total_amount) AS gross FROM fiscal_receipts WHERE ${where}
-       GROUP BY ${column} ORDER BY gross DESC, name LIMIT :limit`,
-      { ...values, limit }
-    );
-  const purposes = new Map(shares('purpose').map(({ name, gross }) => [name, gross]));
-  const ofPurpose = (purpose: string) => money(purposes.get(purpose) ?? 0);
+  const by = (share: Share) => sumsBy(db, company.id, share, query, { currency, limit: listedShares });
+  const purposes = by('purpose');
+  const ofPurpose = (purpose: string) => money(purposes.find(({ name }) => name === purpose)?.gross ?? 0);
   return {
     currency,
-    count: db.one<{ count: number }>(`SELECT COUNT(*) AS count FROM fiscal_receipts WHERE ${where}`, values)!
-      .count,
+    count: purposes.reduce((sum, { count }) => sum + count, 0),
     by_deductible: {
       business: ofPurpose('business'),
       personal: ofPurpose('personal'),
       mixed: ofPurpose('mixed'),
       unclassified: ofPurpose('')
     },
-    by_vendor: shares('vendor_name').map(({ name, gross }) => ({ vendor_name: name, gross: money(gross) })),
-    by_category: shares('ai_category').map(({ name, gross }) => ({ category: name, gross: money(gross) }))
+    by_vendor: by('vendor').map(({ name, gross }) => ({ vendor_name: name, gross: money(gross) })),
+    by_category: by('category').map(({ name, gross }) => ({ category: name, gross: money(gross) }))
   };
 }

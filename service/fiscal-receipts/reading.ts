@@ -7,13 +7,14 @@ import { drawPages, type Pixels } from '#documents/reading/draw-pages.ts';
 import { decodeText } from '#documents/reading/plain-text.ts';
 import { readDocument } from '#documents/reading/read-document.ts';
 import { Refusal } from '../core/refusal.ts';
+import { readJournal, readReceiptRecord, type ReceiptFacts } from './journal.ts';
 
 /** What a receipt's file holds. */
 export type ReadFile = {
   /** What its QR codes say. */
   codes: string[];
-  text: string;
-  record?: unknown;
+  /** What its words say; nothing where they are still to be recognised. */
+  facts?: ReceiptFacts;
   /** Photos and scans, upright and as every browser shows them. */
   picture?: Uint8Array;
 };
@@ -33,9 +34,9 @@ export async function readReceiptFile(bytes: Uint8Array): Promise<ReadFile> {
   }
   if (head.includes('\0') && !/^(\xff\xfe|\xfe\xff)/.test(head)) throw unreadable();
   const text = decodeText(bytes).replace(/^\ufeff/, '');
-  if (!/^\s*[[{]/.test(text)) return { codes: addressesIn(text), text };
+  if (!/^\s*[[{]/.test(text)) return { codes: addressesIn(text), facts: readJournal(text) };
   try {
-    return { codes: addressesIn(text), text: '', record: JSON.parse(text) as unknown };
+    return { codes: addressesIn(text), facts: readReceiptRecord(JSON.parse(text)) };
   } catch {
     throw unreadable();
   }
@@ -44,7 +45,7 @@ export async function readReceiptFile(bytes: Uint8Array): Promise<ReadFile> {
 /** Reads the words of a photo, which takes seconds. */
 export async function recogniseReceipt(picture: Uint8Array) {
   const read = await readDocument({ file: picture, name: 'receipt.jpg' });
-  return read.isRead ? read.text : '';
+  return readJournal(read.isRead ? read.text : '');
 }
 
 const unreadable = () =>
@@ -71,7 +72,6 @@ async function readPicture(picture: Sharp): Promise<ReadFile> {
     const codes = await readCodes(await pixelsOf(small));
     return {
       codes: codes.length > 0 ? codes : await readCodes(await pixelsOf(picture)),
-      text: '',
       picture: await small.flatten({ background: 'white' }).jpeg({ quality: 82 }).toBuffer()
     };
   } catch {
@@ -107,18 +107,19 @@ const mostPages = 5;
 
 async function readPdfReceipt(bytes: Uint8Array): Promise<ReadFile> {
   const read = await readDocument({ file: bytes, name: 'receipt.pdf' });
-  if (!read.isRead) {
-    if (read.reason === 'encrypted') throw new Refusal(422, 'FILE_ENCRYPTED', 'This PDF has a password');
-    throw unreadable();
-  }
-  const written = addressesIn(read.text);
+  if (!read.isRead && read.reason === 'encrypted')
+    throw new Refusal(422, 'FILE_ENCRYPTED', 'This PDF has a password');
+  // The code alone will do, as where no program recognises the words of a scan.
+  const text = read.isRead ? read.text : '';
+  const facts = text ? readJournal(text) : undefined;
+  const written = addressesIn(text);
   let firstPage: Pixels | undefined;
   for await (const page of drawPages(bytes, { largestSide: usualSide, mostPages })) {
     firstPage ??= page;
     const codes = [...written, ...(await readCodes(page))];
-    if (codes.length > 0) return { codes, text: read.text, picture: await savePage(firstPage) };
+    if (codes.length > 0) return { codes, facts, picture: await savePage(firstPage) };
   }
-  return { codes: written, text: read.text, picture: firstPage && (await savePage(firstPage)) };
+  return { codes: written, facts, picture: firstPage && (await savePage(firstPage)) };
 }
 
 const savePage = ({ data, width, height }: Pixels) =>

@@ -1,5 +1,7 @@
-import { defineTables } from '../core/database.ts';
+import { defineStep, defineTables } from '../core/database.ts';
 import { defineFileReference } from '../core/files.ts';
+import { indexWords } from '../core/word-index.ts';
+import { keepSums } from './sums.ts';
 
 defineTables('fiscal-receipts', [
   `CREATE TABLE fiscal_receipts (
@@ -27,4 +29,23 @@ defineTables('fiscal-receipts', [
    CREATE INDEX fiscal_receipts_by_picture ON fiscal_receipts (picture_hash) WHERE picture_hash IS NOT NULL;`
 ]);
 
-defineFileReference('SELECT 1 FROM fiscal_receipts WHERE picture_hash = :hash');
+// Each order that the list can have is an index, and the day's also has what a search reads.
+defineStep(
+  '2027-01-01 fiscal-receipts: sums are kept and words indexed',
+  `DROP INDEX fiscal_receipts_by_day;
+   DROP INDEX fiscal_receipts_by_category;
+   DROP INDEX fiscal_receipts_by_vendor;
+   CREATE INDEX fiscal_receipts_by_vendor ON fiscal_receipts (company_id, vendor_tin, issued_on, issued_at, vendor_name);
+   CREATE INDEX fiscal_receipts_by_day ON fiscal_receipts (
+     company_id, issued_on, issued_at, buyer_tin, vendor_tin, ai_category, is_warranty, currency, total_amount, search_text
+   );
+   CREATE INDEX fiscal_receipts_by_name ON fiscal_receipts (company_id, vendor_name COLLATE NOCASE, issued_at DESC);
+   CREATE INDEX fiscal_receipts_by_category ON fiscal_receipts (company_id, ai_category, issued_at DESC);
+   CREATE INDEX fiscal_receipts_by_amount ON fiscal_receipts (company_id, total_amount, issued_at DESC);
+   CREATE INDEX fiscal_receipts_guaranteed ON fiscal_receipts (company_id, warranty_until, issued_at)
+     WHERE warranty_until IS NOT NULL;
+   ${keepSums}
+   ${indexWords('fiscal_receipts')}`
+);
+
+defineFileReference('fiscal_receipts', 'picture_hash');

@@ -1,5 +1,5 @@
 import { parseDate } from '@internationalized/date';
-import type { FiscalReceipt, WarrantyGroup } from '#contract/fiscal-receipts.ts';
+import type { WarrantyGroup } from '#contract/fiscal-receipts.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
@@ -16,6 +16,8 @@ declare module '../core/events.ts' {
   }
 }
 
+type Company = Pick<CompanyAccess, 'id' | 'pib'>;
+
 /** How long an ended warranty is still shown. */
 const daysAfter = 30;
 /** So long before its end people hear of it: with time to plan a repair, and once more at the last moment. */
@@ -26,38 +28,50 @@ const later = (day: string, days: number) => parseDate(day).add({ days }).toStri
 /** The last day: what was bought on 29 February runs out on the 28th in other years. */
 export const warrantyEnd = (issuedOn: string, years: number) => parseDate(issuedOn).add({ years }).toString();
 
-export function groupWarranties(db: Database, company: Pick<CompanyAccess, 'id' | 'pib'>, now: string) {
-  const today = dayOf(now);
-  const [week, month] = [later(today, 7), later(today, 30)];
-  const rows = db.all<ListedRow>(
-    `SELECT ${listColumns} FROM fiscal_receipts
-     WHERE company_id = :id AND warranty_until >= :oldest ORDER BY warranty_until, issued_at`,
-    { id: company.id, oldest: later(today, -daysAfter) }
-  );
-  const groups: Record<WarrantyGroup, FiscalReceipt[]> = {
-    expiring_7: [],
-    expiring_30: [],
-    active: [],
-    recently_expired: []
-  };
-  for (const row of rows) groups[groupOf(row.warranty_until!)].push(toReceipt(row, company));
-  function groupOf(until: string): WarrantyGroup {
-    if (until < today) return 'recently_expired';
-    if (until <= week) return 'expiring_7';
-    return until <= month ? 'expiring_30' : 'active';
-  }
+const firstShown = 25;
+const moreShown = 100;
 
-  const soon = groups.expiring_7.length + groups.expiring_30.length;
-  return {
-    summary: {
-      active: soon + groups.active.length,
-      expiring_7: groups.expiring_7.length,
-      expiring_30: soon
-    },
-    ...groups,
-    // The last to end first.
-    recently_expired: groups.recently_expired.toReversed()
+export function groupWarranties(db: Database, company: Company, now: string) {
+  const first = (group: WarrantyGroup) => listGroup(db, company, now, { group, offset: 0 }, firstShown);
+  const groups = {
+    expiring_7: first('expiring_7'),
+    expiring_30: first('expiring_30'),
+    active: first('active'),
+    recently_expired: first('recently_expired')
   };
+  const soon = groups.expiring_7.count + groups.expiring_30.count;
+  return {
+    summary: { active: soon + groups.active.count, expiring_7: groups.expiring_7.count, expiring_30: soon },
+    groups
+  };
+}
+
+export function listGroup(
+  db: Database,
+  company: Company,
+  now: string,
+  { group, offset }: { group: WarrantyGroup; offset: number },
+  limit = moreShown
+) {
+  const today = dayOf(now);
+  const ends = {
+    recently_expired: [later(today, -daysAfter), later(today, -1)],
+    expiring_7: [today, later(today, 7)],
+    expiring_30: [later(today, 8), later(today, 30)],
+    active: [later(today, 31), '9999-12-31']
+  };
+  const [from, to] = ends[group];
+  const values = { id: company.id, from, to };
+  const found = 'FROM fiscal_receipts WHERE company_id = :id AND warranty_until BETWEEN :from AND :to';
+  const { count } = db.one<{ count: number }>(`SELECT COUNT(*) AS count ${found}`, values)!;
+  // The last to end first.
+  const order = group === 'recently_expired' ? 'DESC' : 'ASC';
+  const rows = db.all<ListedRow>(
+    `SELECT ${listColumns} ${found} ORDER BY warranty_until ${order}, issued_at ${order}, id
+     LIMIT :limit OFFSET :offset`,
+    { ...values, limit, offset }
+  );
+  return { count, receipts: rows.map((row) => toReceipt(row, company)) };
 }
 
 /** Says which warranties have come near their end since the last time; what ended while nobody looked stays unsaid. */

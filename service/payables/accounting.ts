@@ -21,9 +21,7 @@ export async function postDocument(
   operationId: string,
   document: AccountingDocument
 ): Promise<{ number: string }> {
-  const order = takeOrder(db);
-  if (order?.kind === 'slow') await pause(order.milliseconds);
-  if (order?.kind === 'unavailable') throw new AccountingUnavailable('The accounting system is out of reach');
+  const order = await reach(db);
   const known = findDocument(db, operationId);
   if (known) return known;
   if (order?.kind === 'refuse') throw new Refusal(422, order.code || 'PERIOD_CLOSED', 'Refused');
@@ -31,6 +29,20 @@ export async function postDocument(
   const taken = takeIn(db, operationId, document, new Date().toISOString());
   if (order?.kind === 'lose-answer') throw new AccountingUnavailable('The answer was lost');
   return taken;
+}
+
+/** The number of what was posted by this operation; nothing where the system doesn't know it. */
+export async function findPosted(db: Database, operationId: string): Promise<{ number: string } | undefined> {
+  await reach(db);
+  return findDocument(db, operationId);
+}
+
+/** How the system behaves now, unless it is out of reach. */
+async function reach(db: Database) {
+  const order = takeOrder(db);
+  if (order?.kind === 'slow') await pause(order.milliseconds);
+  if (order?.kind === 'unavailable') throw new AccountingUnavailable('The accounting system is out of reach');
+  return order;
 }
 
 /** Puts a document into the system's books. */

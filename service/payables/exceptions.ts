@@ -21,23 +21,24 @@ import {
   type CaseRow,
   type Cause
 } from './store.ts';
+import { turnOf, type People } from './turns.ts';
 
 type Listed = ExceptionRow &
-  Pick<CaseRow, 'invoice_number' | 'supplier_name' | 'due_date' | 'currency' | 'state'> & {
+  Pick<CaseRow, 'invoice_number' | 'supplier_name' | 'due_date' | 'currency' | 'state' | 'assignee_id'> & {
     assignee_name: string;
   };
 
 const select = `
-  SELECT exceptions.*, invoice_number, supplier_name, due_date, currency, state,
+  SELECT exceptions.*, invoice_number, supplier_name, due_date, currency, state, assignee_id,
     coalesce(trim(first_name || ' ' || last_name), '') AS assignee_name
-  FROM ap_exceptions AS exceptions JOIN ap_cases AS cases ON cases.id = case_id
-  LEFT JOIN users ON users.id = exceptions.assignee_id
+  FROM ap_exceptions AS exceptions CROSS JOIN ap_cases AS cases ON cases.id = case_id
+  LEFT JOIN users ON users.id = assignee_id
   WHERE company_id = :companyId`;
 
 export function listExceptions(
   db: Database,
   companyId: string,
-  userId: string | undefined,
+  people: People,
   { offset = 0, limit = 25 }: { offset?: number; limit?: number }
 ) {
   const open = `${select} AND resolved_at IS NULL AND state <> 'closed'`;
@@ -48,7 +49,7 @@ export function listExceptions(
   });
   const total = countExceptions(db, companyId);
   return {
-    items: rows.map((row) => toException(row, userId)),
+    items: rows.map((row) => toException(db, row, people)),
     next: offset + rows.length < total ? offset + rows.length : null,
     total
   };
@@ -56,18 +57,18 @@ export function listExceptions(
 
 export const countExceptions = (db: Database, companyId: string) =>
   db.one<{ count: number }>(
-    `SELECT COUNT(*) AS count FROM ap_exceptions JOIN ap_cases ON ap_cases.id = case_id
+    `SELECT COUNT(*) AS count FROM ap_exceptions CROSS JOIN ap_cases ON ap_cases.id = case_id
      WHERE company_id = :companyId AND resolved_at IS NULL AND state <> 'closed'`,
     { companyId }
   )!.count;
 
-export const exceptionsOf = (db: Database, row: CaseRow, userId: string | undefined) =>
+export const exceptionsOf = (db: Database, row: CaseRow, people: People) =>
   db
     .all<Listed>(`${select} AND case_id = :caseId AND resolved_at IS NULL ORDER BY line, kind`, {
       companyId: row.company_id,
       caseId: row.id
     })
-    .map((exception) => toException(exception, userId));
+    .map((exception) => toException(db, exception, people));
 
 function findException(db: Database, companyId: string, id: string) {
   const row = db.one<Listed>(`${select} AND exceptions.id = :id`, { companyId, id });
@@ -79,18 +80,18 @@ export function readException(
   db: Database,
   companyId: string,
   id: string,
-  userId: string | undefined
+  people: People
 ): ApExceptionDetail {
   const row = findException(db, companyId, id);
   const occurrences = JSON.parse(row.occurrences) as Occurrence[];
   return {
-    ...toException(row, userId),
+    ...toException(db, row, people),
     occurrences: occurrences.slice(0, keptOccurrences),
     occurrences_incomplete: occurrences.length > keptOccurrences
   };
 }
 
-const toException = (row: Listed, userId: string | undefined): ApException => ({
+const toException = (db: Database, row: Listed, people: People): ApException => ({
   id: row.id,
   case_id: row.case_id,
   kind: row.kind,
@@ -108,12 +109,14 @@ const toException = (row: Listed, userId: string | undefined): ApException => ({
   assignee_name: row.assignee_name,
   opened_at: row.opened_at,
   resolved_at: row.resolved_at,
-  remediations: remediationsOf(row, userId)
+  ...turnOf(db, row, people),
+  remediations: remediationsOf(db, row, people)
 });
 
-function remediationsOf(row: Listed, userId: string | undefined): RemediationKind[] {
+function remediationsOf(db: Database, row: Listed, people: People): RemediationKind[] {
   if (row.resolved_at !== null || row.state === 'closed' || row.state === 'posting') return [];
-  const claim: RemediationKind[] = userId && row.assignee_id !== userId ? ['claim'] : [];
+  const isFree = people.userId !== undefined && !turnOf(db, row, people).waits_for_me;
+  const claim: RemediationKind[] = isFree ? ['claim'] : [];
   return [
     ...claim,
     ...(row.kind === 'posting_refused'
@@ -122,12 +125,17 @@ function remediationsOf(row: Listed, userId: string | undefined): RemediationKin
   ];
 }
 
-export function remedy(db: Database, companyId: string, id: string, kind: RemediationKind, cause: Cause) {
+export function remedy(
+  db: Database,
+  companyId: string,
+  id: string,
+  kind: RemediationKind,
+  { people, ...cause }: Cause & { people: People }
+) {
   const exception = findException(db, companyId, id);
   const row = findCase(db, companyId, exception.case_id);
-  if (!remediationsOf(exception, cause.userId).includes(kind)) throw blocked('This can not be done any more');
+  if (!remediationsOf(db, exception, people).includes(kind)) throw blocked('This can not be done any more');
   if (kind === 'claim') {
-    db.update('ap_exceptions', id, { assignee_id: cause.userId });
     recordEvent(db, row.id, 'exception_claimed', cause, noteOf(exception.kind, exception.item_name, id));
     changeCase(db, row, { assignee_id: cause.userId });
   } else if (kind === 'retry_posting') {
@@ -137,6 +145,8 @@ export function remedy(db: Database, companyId: string, id: string, kind: Remedi
     matchCase(db, row, cause);
   } else {
     resolve(db, exception, cause);
-    if (openExceptions(db, row.id).length === 0) changeCase(db, row, { state: 'ready' });
+    if (openExceptions(db, row.id).length > 0) return;
+    recordEvent(db, row.id, 'matched', cause);
+    changeCase(db, row, { state: 'ready' });
   }
 }

@@ -24,12 +24,14 @@ import { compareInvoice } from './compare.ts';
 import { draftPosting } from './draft.ts';
 import { listEvents, writeManifest } from './evidence.ts';
 import { exceptionsOf, listExceptions, readException, remedy } from './exceptions.ts';
-import { caseColumns, findPeople, listCases, readReadiness, toCase } from './list.ts';
+import { caseColumns, listCases, readReadiness, toCase } from './list.ts';
 import { matchCase } from './matching.ts';
 import './notices.ts';
 import { approve, findPosting, startPosting } from './posting.ts';
 import { blocked, changeCase, findCase, isWithdrawn, recordEvent, type CaseRow } from './store.ts';
 import './tables.ts';
+import { findPeople } from './turns.ts';
+import './withdrawal.ts';
 
 type CompanyCall = Pick<Call<typeof getPayableCase>, 'db' | 'company' | 'caller' | 'now'>;
 
@@ -84,16 +86,14 @@ handle(confirmPayableDraft, (call) => {
   return readCase(call, row.id);
 });
 
-handle(listPayableExceptions, ({ db, company, caller, query }) =>
-  listExceptions(db, company.id, userIdOf(caller), query)
-);
-handle(getPayableException, ({ db, company, caller, params }) =>
-  readException(db, company.id, params.exceptionId, userIdOf(caller))
+handle(listPayableExceptions, (call) => listExceptions(call.db, call.company.id, peopleOf(call), call.query));
+handle(getPayableException, (call) =>
+  readException(call.db, call.company.id, call.params.exceptionId, peopleOf(call))
 );
 handle(remedyPayableException, (call) => {
-  const { db, company, caller, params, body } = call;
-  remedy(db, company.id, params.exceptionId, body.kind, causeOf(call));
-  return readException(db, company.id, params.exceptionId, userIdOf(caller));
+  const { db, company, params, body } = call;
+  remedy(db, company.id, params.exceptionId, body.kind, { ...causeOf(call), people: peopleOf(call) });
+  return readException(db, company.id, params.exceptionId, peopleOf(call));
 });
 
 handle(getPayableEvidence, ({ db, company, params }) =>
@@ -106,7 +106,7 @@ function refuseStale(row: CaseRow, seen: number) {
 }
 
 function readCase(call: CompanyCall, id: string): ApCaseDetail {
-  const { db, company, caller } = call;
+  const { db, company } = call;
   const row = findCase(db, company.id, id);
   const listed = db.one<Parameters<typeof toCase>[1]>(`SELECT ${caseColumns} FROM ap_cases WHERE id = :id`, {
     id
@@ -126,7 +126,7 @@ function readCase(call: CompanyCall, id: string): ApCaseDetail {
     contract_number: invoice.broj_ugovora ?? '',
     expense_category: category,
     match,
-    exceptions: exceptionsOf(db, row, userIdOf(caller)),
+    exceptions: exceptionsOf(db, row, people),
     posting: readPosting(call, row),
     timeline: listEvents(db, id).map((event) => ({
       id: String(event.id),

@@ -1,55 +1,12 @@
 import type { ApCase, PayableState, PayablesReadiness } from '#contract/payables.ts';
 import { fromCents, moneyText } from '#domain/money.ts';
-import { foldText } from '#domain/search-text.ts';
 import { parseDate } from '@internationalized/date';
+import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
-import { membersOf } from '../notifications/receivers.ts';
 import { countExceptions } from './exceptions.ts';
 import type { CaseRow } from './store.ts';
-
-/** Who may take the next steps of a company's cases, and who of them asks. */
-export type People = { readers: Person[]; deciders: Person[]; userId?: string; mayDecide: boolean };
-type Person = { id: string; name: string };
-
-export function findPeople(
-  db: Database,
-  companyId: string,
-  userId: string | undefined,
-  mayDecide: boolean
-): People {
-  const named = (ids: string[]) =>
-    ids.map((id) => ({ id, name: nameOf(db, id) })).sort((a, b) => (a.name < b.name ? -1 : 1));
-  return {
-    readers: named(membersOf(db, companyId, { mayDo: ['ap-cases-read'] })),
-    deciders: named(membersOf(db, companyId, { mayDo: ['ap-approvals-decide'] })),
-    userId,
-    mayDecide
-  };
-}
-
-const nameOf = (db: Database, id: string) =>
-  db.one<{ name: string }>("SELECT trim(first_name || ' ' || last_name) AS name FROM users WHERE id = :id", {
-    id
-  })?.name ?? '';
-
-const waitForReaders: PayableState[] = ['exception', 'ready', 'posting_failed'];
-
-/** The one who has taken it; without one everybody who may, but only where that names somebody. */
-function waitsFor(db: Database, row: CaseRow, { readers, deciders }: People): Person[] {
-  if (row.state === 'awaiting_approval') return deciders;
-  if (!waitForReaders.includes(row.state)) return [];
-  if (row.assignee_id) return [{ id: row.assignee_id, name: nameOf(db, row.assignee_id) }];
-  return readers.length === 1 ? readers : [];
-}
-
-/** The same as a condition, for lists. */
-function mineOnly({ readers, userId = '', mayDecide }: People) {
-  const isOnlyReader = readers.length === 1 && readers[0]!.id === userId;
-  const taken = isOnlyReader ? 'coalesce(assignee_id, :userId)' : 'assignee_id';
-  const own = `state IN ('exception', 'ready', 'posting_failed') AND ${taken} = :userId`;
-  return mayDecide ? `(${own} OR state = 'awaiting_approval')` : `(${own})`;
-}
+import { mineOnly, turnOf, type People } from './turns.ts';
 
 type Listed = CaseRow & { exception_kind: ApCase['exception_kind'] };
 export const caseColumns = `ap_cases.*, (
@@ -57,7 +14,6 @@ export const caseColumns = `ap_cases.*, (
 ) AS exception_kind`;
 
 export function toCase(db: Database, row: Listed, people: People): ApCase {
-  const waiting = waitsFor(db, row, people);
   return {
     id: row.id,
     version: row.version,
@@ -70,10 +26,7 @@ export function toCase(db: Database, row: Listed, people: People): ApCase {
     amount: money(row.amount),
     currency: row.currency,
     exception_kind: ['exception', 'posting_failed'].includes(row.state) ? row.exception_kind : null,
-    waits_for: waiting.map(({ name }) => name),
-    waits_for_me:
-      waiting.some(({ id }) => id === people.userId) ||
-      (row.state === 'awaiting_approval' && people.mayDecide)
+    ...turnOf(db, row, people)
   };
 }
 
@@ -83,24 +36,11 @@ type Query = { state?: PayableState; mine?: boolean; q?: string; offset?: number
 
 export function listCases(db: Database, companyId: string, people: People, query: Query, now: string) {
   const { offset = 0, limit = 25 } = query;
-  const conditions = ['company_id = :companyId'];
-  const values: Record<string, string | undefined> = { companyId };
-  if (query.state) {
-    conditions.push('state = :state');
-    values.state = query.state;
-  }
-  if (query.mine) {
-    conditions.push(mineOnly(people));
-    values.userId = people.userId;
-  }
-  for (const [place, word] of foldText(query.q ?? '')
-    .split(/\s+/)
-    .filter(Boolean)
-    .entries()) {
-    conditions.push(`instr(search_text, :word${place}) > 0`);
-    values[`word${place}`] = word;
-  }
-  const where = conditions.join(' AND ');
+  const { sql: where, values } = new Conditions(query.mine ? { userId: people.userId ?? '' } : {})
+    .add('company_id = ?', companyId)
+    .add('state = ?', query.state)
+    .add(mineOnly(people), query.mine)
+    .addWords(query.q);
   const rows = db.all<Listed>(
     `SELECT ${caseColumns} FROM ap_cases WHERE ${where} ORDER BY place, id LIMIT :limit OFFSET :offset`,
     { ...values, limit, offset }
@@ -110,7 +50,7 @@ export function listCases(db: Database, companyId: string, people: People, query
     values
   )!;
   const sums = db.all<{ currency: string; open: number; due_soon: number }>(
-    `SELECT currency, SUM(amount) AS open, SUM(iif(due_date <= :soon, amount, 0)) AS due_soon
+    `SELECT currency, SUM(amount) AS open, SUM(iif(due_date <> '' AND due_date <= :soon, amount, 0)) AS due_soon
      FROM ap_cases WHERE ${where} AND is_open = 1 GROUP BY currency ORDER BY COUNT(*) DESC`,
     { ...values, soon: parseDate(dayOf(now)).add({ days: 7 }).toString() }
   );
@@ -149,11 +89,13 @@ export function readReadiness(
   };
   if (!db.one('SELECT 1 FROM ap_cases WHERE company_id = :companyId', { companyId }))
     return { checks: null, counts };
-  const strangers = count(
-    `is_open = 1 AND supplier_pib NOT IN (SELECT pib FROM partners WHERE company_id = :companyId)`
+  const stranger = db.one(
+    `SELECT 1 FROM (SELECT DISTINCT supplier_pib FROM ap_cases WHERE company_id = :companyId AND is_open = 1)
+     WHERE NOT EXISTS (SELECT 1 FROM partners WHERE company_id = :companyId AND pib = supplier_pib) LIMIT 1`,
+    { companyId }
   );
   const last = db.one<{ attempt_error: string }>(
-    `SELECT attempt_error FROM ap_postings JOIN ap_cases ON ap_cases.id = case_id
+    `SELECT attempt_error FROM ap_postings CROSS JOIN ap_cases ON ap_cases.id = case_id
      WHERE company_id = :companyId AND attempted_at IS NOT NULL ORDER BY attempted_at DESC LIMIT 1`,
     { companyId }
   );
@@ -161,7 +103,7 @@ export function readReadiness(
     checks: [
       { key: 'tax_number', is_ready: company.pib !== '' },
       { key: 'approver', is_ready: people.deciders.length > 0 },
-      { key: 'suppliers', is_ready: strangers === 0 },
+      { key: 'suppliers', is_ready: !stranger },
       { key: 'accounting', is_ready: last?.attempt_error !== 'ACCOUNTING_UNAVAILABLE' }
     ],
     counts

@@ -3,8 +3,7 @@ import { v7 as newId } from 'uuid';
 import type { ExceptionKind } from '#contract/payables.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
-import { defineJob, growingPauses, isJobWaiting, startJob } from '../core/jobs.ts';
-import '../exchange/clock.ts';
+import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import '../invoices/events.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
 import { compareInvoice, type Finding } from './compare.ts';
@@ -13,7 +12,6 @@ import { changeCase, openCase, recordEvent, type CaseRow, type Cause } from './s
 export type ExceptionRow = Finding & {
   id: string;
   case_id: string;
-  assignee_id: string | null;
   occurrences: string;
   opened_at: string;
   resolved_at: string | null;
@@ -33,7 +31,7 @@ during('invoice.received', (db, { invoiceId }) => {
 
 /** All new cases, after the change that opens them. */
 export function startMatching(db: Database) {
-  if (!isJobWaiting(db, job)) startJob(db, job, {}, null);
+  startJob(db, job, {}, null, { unlessWaiting: true });
 }
 
 defineJob(
@@ -56,30 +54,6 @@ defineJob(
   },
   { atOnce: 1, canStop: false, retryAfter: growingPauses, title: 'notifications.jobs.payableMatching' }
 );
-
-during('invoice.cancelled', (db, { invoiceId, companyId }) => {
-  const row = db.one<CaseRow>(
-    'SELECT * FROM ap_cases WHERE invoice_id = :invoiceId AND company_id = :companyId',
-    { invoiceId, companyId }
-  );
-  if (row) closeCase(db, row, new Date().toISOString(), 'Storno');
-});
-during('exchange.moved', (db, { id, status, changed_at: at, reason }) => {
-  if (status !== 'Rejected') return;
-  const rows = db.all<CaseRow>(
-    `SELECT ap_cases.* FROM ap_cases JOIN invoices ON invoices.id = invoice_id
-     WHERE e_invoice_id = :id AND sales_type = 'purchase'`,
-    { id }
-  );
-  for (const row of rows) closeCase(db, row, at, reason);
-});
-
-/** What was posted stays posted, and the history says that the invoice is gone. */
-export function closeCase(db: Database, row: CaseRow, at: string, reason: string) {
-  if (row.state === 'closed') return;
-  if (row.state !== 'posted' && row.state !== 'posting') changeCase(db, row, { state: 'closed' });
-  recordEvent(db, row.id, 'closed', { at }, { note: reason });
-}
 
 export const openExceptions = (db: Database, caseId: string) =>
   db.all<ExceptionRow>(

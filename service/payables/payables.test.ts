@@ -18,6 +18,8 @@ import {
   type RemediationKind
 } from '#contract/payables.ts';
 import { useService } from '../core/service.double.ts';
+import type { InvoiceRow } from '../invoices/store.ts';
+import { openCase } from './store.ts';
 
 const { db, person, soon, signIn } = useService();
 
@@ -188,6 +190,8 @@ test('a higher price and goods that nobody has received wait for somebody', asyn
   expect(items.filter(({ case_id: id }) => id === params.caseId)).toHaveLength(1);
   await remedy(missing!.id, 'accept_difference');
   expect(await call(getPayableCase, { params })).toMatchObject({ state: 'ready', exceptions: [] });
+  const { completeness } = await call(getPayableEvidence, { params });
+  expect(completeness.missing).toEqual(['submitted', 'approved', 'posted']);
 });
 
 test('the accounting system refuses, is out of reach, or loses its answer: nothing is posted twice', async () => {
@@ -226,20 +230,62 @@ test('the accounting system refuses, is out of reach, or loses its answer: nothi
   expect(postedOf(sent.operation_id)).toHaveLength(1);
 });
 
+async function reject({ call }: Buyer, params: { caseId: string }) {
+  const { id } = db().one<{ id: number }>(
+    'SELECT e_invoice_id AS id FROM invoices JOIN ap_cases ON invoice_id = invoices.id WHERE ap_cases.id = :caseId',
+    params
+  )!;
+  await call(decideInvoice, { body: { e_invoice_id: id, decision: 'reject', reason: 'Nije naručeno' } });
+}
+
 test('what the company rejects is neither approved nor posted', async () => {
   const params = await sell(1000);
   const goran = await buyer();
   const { version } = await goran.call(getPayableCase, { params });
   await goran.call(submitPayableApproval, { params, body: { version, operation_id: wish() } });
-  const { id } = db().one<{ id: number }>(
-    'SELECT e_invoice_id AS id FROM invoices JOIN ap_cases ON invoice_id = invoices.id WHERE ap_cases.id = :caseId',
-    params
-  )!;
-  await goran.call(decideInvoice, {
-    body: { e_invoice_id: id, decision: 'reject', reason: 'Nije naručeno' }
-  });
+  await reject(goran, params);
   expect(await goran.call(getPayableCase, { params })).toMatchObject({ state: 'closed' });
   expect((await confirm(goran, params)).answer).toMatchObject({ code: 'AP_OPERATION_BLOCKED' });
+});
+
+test.each([
+  ['unavailable', 'closed', 0],
+  ['lose-answer', 'posted', 1]
+] as const)(
+  'rejected while accounting was out of reach (%s), an invoice ends as %s',
+  async (kind, state, documents) => {
+    const params = await sell(1000);
+    const goran = await buyer();
+    await order({ kind });
+    const { body } = await confirm(goran, params);
+    await soon(async () => {
+      const { posting } = await goran.call(getPayableCase, { params });
+      expect(posting?.command.last_error_code).toBe('ACCOUNTING_UNAVAILABLE');
+    });
+    await reject(goran, params);
+    db().run("UPDATE jobs SET start_at = created_at WHERE type = 'PAYABLE_POSTING' AND status = 'queued'");
+    await confirm(goran, await sell(1000));
+    await until(goran, params, state);
+    expect(postedOf(body.operation_id)).toHaveLength(documents);
+  }
+);
+
+test('credit notes lower what is owed, and only what has a due date is due soon', async () => {
+  const { call } = await buyer();
+  const { caseId } = await sell(7000, 1);
+  const { invoice_number: number } = await call(getPayableCase, { params: { caseId } });
+  const sums = async () => (await call(listPayableCases, { query: { q: number } })).sums[0];
+  expect(await sums()).toMatchObject({ open: '8400.00', due_soon: '8400.00' });
+  db().run("UPDATE ap_cases SET due_date = '' WHERE id = :caseId", { caseId });
+  expect(await sums()).toMatchObject({ open: '8400.00', due_soon: '0.00' });
+
+  const row = db().one<InvoiceRow>(
+    'SELECT invoices.* FROM invoices JOIN ap_cases ON invoice_id = invoices.id WHERE ap_cases.id = :caseId',
+    { caseId }
+  )!;
+  db().run('DELETE FROM ap_cases WHERE id = :caseId', { caseId });
+  openCase(db(), { ...row, type: '381' }, new Date().toISOString());
+  expect(await sums()).toMatchObject({ open: '-8400.00' });
 });
 
 test('lists name whose turn it is, and rights are tested for each', async () => {

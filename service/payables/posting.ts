@@ -3,7 +3,7 @@ import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import { Refusal } from '../core/refusal.ts';
-import { AccountingUnavailable, postDocument } from './accounting.ts';
+import { AccountingUnavailable, findPosted, postDocument } from './accounting.ts';
 import { noteOf, occurAgain, openExceptions, raise, resolve } from './matching.ts';
 import './notices.ts';
 import { changeCase, isWithdrawn, recordEvent, type CaseRow, type Cause } from './store.ts';
@@ -25,7 +25,7 @@ export type PostingRow = {
 };
 
 const job = 'PAYABLE_POSTING';
-const unavailable = 'ACCOUNTING_UNAVAILABLE';
+export const unavailable = 'ACCOUNTING_UNAVAILABLE';
 
 export const findPosting = (db: Database, caseId: string) =>
   db.one<PostingRow>('SELECT * FROM ap_postings WHERE case_id = :caseId', { caseId });
@@ -71,26 +71,26 @@ defineJob<{ id: string }>(
     );
     const posting = findPosting(db, id);
     if (!row || posting?.status !== 'waiting') return;
-    if (posting.attempts === 0 && isWithdrawn(db, row)) {
-      db.transaction(() => {
-        updatePosting(db, id, { status: 'refused', last_error_code: 'INVOICE_WITHDRAWN' });
-        changeCase(db, row, { state: 'closed' });
-      });
-      return;
-    }
     const { rows, currency } = JSON.parse(posting.draft) as ApDraft;
     const at = () => new Date().toISOString();
     const attempts = posting.attempts + 1;
     try {
       const { company_pib, supplier_pib, invoice_number } = row;
-      const { number } = await postDocument(db, posting.operation_id, {
-        rows,
-        currency,
-        company_pib,
-        supplier_pib,
-        invoice_number
+      // Withdrawn meanwhile, it is posted only if an earlier attempt has done so.
+      const document = isWithdrawn(db, row)
+        ? await findPosted(db, posting.operation_id)
+        : await postDocument(db, posting.operation_id, {
+            rows,
+            currency,
+            company_pib,
+            supplier_pib,
+            invoice_number
+          });
+      db.transaction(() => {
+        if (document) return settle(db, id, document.number, attempts, at());
+        updatePosting(db, id, { status: 'refused', last_error_code: 'INVOICE_WITHDRAWN' });
+        changeCase(db, find(db, id), { state: 'closed' });
       });
-      db.transaction(() => settle(db, id, number, attempts, at()));
     } catch (error) {
       const isRefused = error instanceof Refusal;
       if (!isRefused && !(error instanceof AccountingUnavailable)) throw error;

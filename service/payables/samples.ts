@@ -9,10 +9,11 @@ import type { InvoiceRow } from '../invoices/store.ts';
 import { mlekara, tehnopromet } from '../registers/outside-firms.ts';
 import { takeIn } from './accounting.ts';
 import { draftPosting } from './draft.ts';
-import { findPeople } from './list.ts';
-import { closeCase, matchCase, openExceptions, resolve } from './matching.ts';
+import { matchCase, openExceptions, resolve } from './matching.ts';
 import { approve, refuse, settle } from './posting.ts';
 import { changeCase, findCase, openCase, recordEvent, type Cause } from './store.ts';
+import { findPeople } from './turns.ts';
+import { closeCase } from './withdrawal.ts';
 
 /** Older invoices are posted; how far those of the last weeks have come depends on their age. */
 const days = { posted: 24, submitted: 12 };

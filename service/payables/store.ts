@@ -17,6 +17,7 @@ export type CaseRow = {
   supplier_name: string;
   supplier_pib: string;
   due_date: string;
+  /** In cents; a credit note lowers what is owed, so it is below zero. */
   amount: number;
   currency: string;
   opened_at: string;
@@ -70,7 +71,7 @@ export function openCase(db: Database, invoice: InvoiceRow, at: string) {
     supplier_name: invoice.client_firm_name,
     supplier_pib: invoice.client_pib,
     due_date: invoice.invoice_due_date,
-    amount: invoice.total_to_pay,
+    amount: invoice.type === '381' ? -Math.abs(invoice.total_to_pay) : invoice.total_to_pay,
     currency: invoice.currency,
     search_text: foldText(`${invoice.invoice_number} ${invoice.client_firm_name} ${invoice.client_pib}`),
     place: placeOf('matching', invoice.invoice_due_date),

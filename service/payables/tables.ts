@@ -1,4 +1,4 @@
-import { defineTables } from '../core/database.ts';
+import { defineStep, defineTables } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
 import '../invoices/tables.ts';
@@ -55,6 +55,24 @@ defineTables('payables', [
     if (invoices.length > 0) startMatching(db);
   }
 ]);
+
+defineStep(
+  '2027-01-01 payables: credit notes lower what is owed',
+  `UPDATE ap_cases SET amount = -abs(amount) WHERE invoice_id IN (SELECT id FROM invoices WHERE type = '381')`
+);
+
+// Few cases are open, few exceptions unsolved: what waits is found without the others.
+defineStep(
+  '2027-01-01 payables: open work is indexed',
+  `CREATE INDEX ap_cases_by_supplier ON ap_cases (company_id, supplier_pib) WHERE is_open = 1;
+   CREATE INDEX ap_exceptions_open ON ap_exceptions (case_id) WHERE resolved_at IS NULL;
+   CREATE INDEX ap_postings_by_attempt ON ap_postings (attempted_at) WHERE attempted_at IS NOT NULL;`
+);
+
+defineStep(
+  '2027-01-01 payables: who takes an exception takes its case',
+  'ALTER TABLE ap_exceptions DROP COLUMN assignee_id'
+);
 
 /** The accounting system's own books, which no company's records reach into. */
 defineTables('accounting', [

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { readEInvoice } from '#documents/invoices/e-invoice.ts';
 import type { LineReading } from '#documents/invoices/lines.ts';
 import type { InvoiceReading } from '#documents/invoices/read-invoice.ts';
 import { totalsOfReviewed } from '#domain/incoming-invoices.ts';
@@ -52,6 +53,71 @@ test.each<[string, Partial<InvoiceReading>, object[], number]>([
   const draft = draftOf({ confidence: 0.9, lines: [], ...read }, { name: 'Sava Oprema d.o.o.' });
   expect(draft.items).toHaveLength(items.length);
   expect(draft.items).toMatchObject(items);
+  expect(totalsOfReviewed(draft.items).total_to_pay).toBe(total);
+});
+
+/** 2,000 screws at 12.50 for a hundred, a line with a discount and a fee, and 10 % off all, with freight on top. */
+const ubl = `<Invoice><ID>U-1</ID><InvoiceTypeCode>380</InvoiceTypeCode><DocumentCurrencyCode>EUR</DocumentCurrencyCode>
+  <AccountingSupplierParty><Party>
+    <PartyTaxScheme><CompanyID>201/113/40209</CompanyID></PartyTaxScheme>
+    <PartyTaxScheme><CompanyID>DE123456789</CompanyID></PartyTaxScheme>
+  </Party></AccountingSupplierParty>
+  <AllowanceCharge><ChargeIndicator>false</ChargeIndicator><AllowanceChargeReason>Rabatt</AllowanceChargeReason>
+    <Amount>35.00</Amount><TaxCategory><Percent>19</Percent></TaxCategory></AllowanceCharge>
+  <AllowanceCharge><ChargeIndicator>true</ChargeIndicator><AllowanceChargeReason>Fracht</AllowanceChargeReason>
+    <Amount>15.00</Amount><TaxCategory><Percent>7</Percent></TaxCategory></AllowanceCharge>
+  <TaxTotal><TaxAmount currencyID="CZK">1500.00</TaxAmount></TaxTotal><TaxTotal><TaxAmount currencyID="EUR">60.90</TaxAmount></TaxTotal>
+  <LegalMonetaryTotal><TaxExclusiveAmount>330.00</TaxExclusiveAmount><TaxInclusiveAmount>390.90</TaxInclusiveAmount></LegalMonetaryTotal>
+  <InvoiceLine><InvoicedQuantity unitCode="H87">2000</InvoicedQuantity><LineExtensionAmount>250.00</LineExtensionAmount>
+    <Item><Name>Schrauben</Name><ClassifiedTaxCategory><Percent>19</Percent></ClassifiedTaxCategory></Item>
+    <Price><PriceAmount>12.50</PriceAmount><BaseQuantity>100</BaseQuantity></Price></InvoiceLine>
+  <InvoiceLine><InvoicedQuantity>3</InvoicedQuantity><LineExtensionAmount>100.00</LineExtensionAmount>
+    <AllowanceCharge><ChargeIndicator>false</ChargeIndicator><Amount>50.00</Amount></AllowanceCharge>
+    <Item><Name>Bohrer</Name><ClassifiedTaxCategory><Percent>19</Percent></ClassifiedTaxCategory></Item>
+    <Price><PriceAmount>50.00</PriceAmount></Price></InvoiceLine></Invoice>`;
+const tradeLine = (name: string, quantity: number, price: string, total: string, status = '') =>
+  `<IncludedSupplyChainTradeLineItem><AssociatedDocumentLineDocument><LineStatusReasonCode>${status}</LineStatusReasonCode></AssociatedDocumentLineDocument>
+    <SpecifiedTradeProduct><Name>${name}</Name></SpecifiedTradeProduct>
+    <SpecifiedLineTradeAgreement><NetPriceProductTradePrice>${price}</NetPriceProductTradePrice></SpecifiedLineTradeAgreement>
+    <SpecifiedLineTradeDelivery><BilledQuantity>${quantity}</BilledQuantity></SpecifiedLineTradeDelivery>
+    <SpecifiedLineTradeSettlement><ApplicableTradeTax><RateApplicablePercent>19</RateApplicablePercent></ApplicableTradeTax>
+      <SpecifiedTradeSettlementLineMonetarySummation><LineTotalAmount>${total}</LineTotalAmount></SpecifiedTradeSettlementLineMonetarySummation>
+    </SpecifiedLineTradeSettlement></IncludedSupplyChainTradeLineItem>`;
+const cii = `<CrossIndustryInvoice><ExchangedDocument><ID>C-1</ID><TypeCode>380</TypeCode></ExchangedDocument><SupplyChainTradeTransaction>
+  ${tradeLine('Kabel', 500, '<ChargeAmount>80.00</ChargeAmount><BasisQuantity>1000</BasisQuantity>', '40.00')}
+  ${tradeLine('Alles zusammen', 1, '<ChargeAmount>40.00</ChargeAmount>', '40.00', 'GROUP')}
+  <ApplicableHeaderTradeSettlement><InvoiceCurrencyCode>EUR</InvoiceCurrencyCode>
+    <SpecifiedLogisticsServiceCharge><Description>Versand</Description><AppliedAmount>10.00</AppliedAmount>
+      <AppliedTradeTax><RateApplicablePercent>19</RateApplicablePercent></AppliedTradeTax></SpecifiedLogisticsServiceCharge>
+    <SpecifiedTradePaymentTerms><Description>2 % Skonto</Description></SpecifiedTradePaymentTerms>
+    <SpecifiedTradePaymentTerms><DueDateDateTime><DateTimeString>20260704</DateTimeString></DueDateDateTime></SpecifiedTradePaymentTerms>
+    <SpecifiedTradeSettlementHeaderMonetarySummation><TaxBasisTotalAmount>50.00</TaxBasisTotalAmount>
+      <TaxTotalAmount>9.50</TaxTotalAmount><GrandTotalAmount>59.50</GrandTotalAmount></SpecifiedTradeSettlementHeaderMonetarySummation>
+  </ApplicableHeaderTradeSettlement></SupplyChainTradeTransaction></CrossIndustryInvoice>`;
+
+test.each([
+  [
+    ubl,
+    { client_pib: 'DE123456789', total_read: '390.90' },
+    [
+      { name: 'Schrauben', quantity: 2000, jm_price: 0.125, discount: 14, total: 215 },
+      { name: 'Bohrer', jm_price: 50, total: 100 },
+      { name: 'Fracht', jm_price: 15, tax: '7', total: 15 }
+    ],
+    390.9
+  ],
+  [
+    cii,
+    { invoice_due_date: '2026-07-04', total_read: '59.50' },
+    [
+      { name: 'Kabel', quantity: 500, jm_price: 0.08, total: 40 },
+      { name: 'Versand', total: 10 }
+    ],
+    59.5
+  ]
+])('the lines of an e-invoice come to what it asks for', (xml, fields, items, total) => {
+  const draft = draftOf(readEInvoice(xml)!, { name: 'Sava Oprema d.o.o.' });
+  expect(draft).toMatchObject({ ...fields, items });
   expect(totalsOfReviewed(draft.items).total_to_pay).toBe(total);
 });
 

@@ -5,11 +5,12 @@ import {
   type IncomingItem,
   type ReadField
 } from '#contract/incoming-invoices.ts';
+import type { Region } from '#contract/shapes.ts';
 import type { LineReading } from '#documents/invoices/lines.ts';
 import type { InvoiceReading } from '#documents/invoices/read-invoice.ts';
 import type { Place, Reading } from '#documents/invoices/sheet.ts';
 import { recomputeCandidateLine } from '#domain/incoming-invoices.ts';
-import { moneyText, withoutTax } from '#domain/money.ts';
+import { exact, moneyText, rounded, times, toCents, toNumber, withoutTax } from '#domain/money.ts';
 import { foldText } from '#domain/search-text.ts';
 import { categoryOfLines } from './category.ts';
 
@@ -18,8 +19,10 @@ const types = { 'credit-note': '381', 'debit-note': '383', advance: '386' } as c
 const categoryConfidence = 0.7;
 const lowConfidence = 0.75;
 
+type Recipient = { name: string; region?: Region };
+
 /** What was read, as the form for reviewing it has it. The same form is empty where nothing could be read. */
-export function draftOf(read: InvoiceReading, company: { name: string }): IncomingInvoiceDraft {
+export function draftOf(read: InvoiceReading, company: Recipient): IncomingInvoiceDraft {
   const kind = read.kind?.value ?? 'invoice';
   const isInvoice = kind === 'invoice' || kind in types;
   const { items, unsureLines } = readItems(read);
@@ -56,7 +59,9 @@ export function draftOf(read: InvoiceReading, company: { name: string }): Incomi
     ),
     items,
     warnings: [
-      ...(read.currency?.value === 'RSD' ? ['currency_rsd_requires_review_for_foreign_invoice'] : []),
+      ...(read.currency?.value === 'RSD' && company.region !== 'eu'
+        ? ['currency_rsd_requires_review_for_foreign_invoice']
+        : []),
       ...(read.supplier ? [] : ['supplier_identity_missing_duplicate_check_limited']),
       ...(read.supplier && foldText(read.supplier.value) === foldText(company.name)
         ? ['extracted_supplier_matches_buyer_check_parties']
@@ -88,8 +93,7 @@ function readItems(read: InvoiceReading) {
       name: line.name.slice(0, 500),
       quantity: line.quantity,
       jm: line.unit.slice(0, 40),
-      jm_price: isGross ? priceWithoutTax(line, tax) : line.price,
-      discount: line.discount,
+      ...(isGross ? priceOf(withoutTaxIn(line, tax)) : priceOf(line)),
       tax: String(tax),
       tax_category: '',
       total: 0,
@@ -125,18 +129,43 @@ function arePricesGross(lines: LineReading[], { net, gross, tax }: InvoiceReadin
   return Math.abs(sum - gross.value) < 0.05 && Math.abs(sum - net.value) >= 0.05;
 }
 
-const priceWithoutTax = ({ price, quantity, total, discount }: LineReading, rate: number) => {
-  const { units, scale } = withoutTax(discount ? price * quantity : total, rate);
-  return Math.round((Number(units) / 10 ** scale / quantity) * 10_000) / 10_000;
-};
+const withoutTaxIn = (line: LineReading, rate: number): LineReading => ({
+  ...line,
+  price: line.price / (1 + rate / 100),
+  total: toNumber(withoutTax(line.total, rate))
+});
 
-/** Invoices can't hold lines below zero: a deduction becomes a discount on the dearest line. */
+/** The price and the discount, in percent, by which a line comes to its total to the cent. */
+function priceOf({ quantity, price, discount, total }: LineReading) {
+  const comesToTotal = (jm_price: number, percent: number) =>
+    toCents(times(times(exact(quantity), exact(jm_price)), exact((100 - percent) / 100))) === toCents(total);
+  const isPrinted = price === Number(price.toFixed(4)) && comesToTotal(price, discount);
+  const asRead = isPrinted ? price : shortest(price, (short) => comesToTotal(short, discount));
+  if (asRead !== undefined) return { jm_price: asRead, discount };
+  const percent = price > 0 ? (1 - total / (price * quantity)) * 100 : 0;
+  const taken = percent > 0 ? shortest(percent, (short) => comesToTotal(price, short)) : undefined;
+  if (taken !== undefined) return { jm_price: price, discount: taken };
+  const unitPrice = total / quantity;
+  return { jm_price: shortest(unitPrice, (short) => comesToTotal(short, 0)) ?? unitPrice, discount: 0 };
+}
+
+/** The number with the fewest decimals near this one that is right. */
+const shortest = (value: number, isRight: (short: number) => boolean) =>
+  [0, 1, 2, 3, 4, 6, 8, 10].map((decimals) => Number(value.toFixed(decimals))).find(isRight);
+
+/** Invoices can't hold lines below zero: a deduction lowers the dearest lines of its tax rate. */
 function spreadDeductions(lines: LineReading[]) {
-  const deducted = lines.filter(({ total }) => total < 0).reduce((sum, { total }) => sum - total, 0);
-  const charged = lines.filter(({ total }) => total >= 0);
-  const dearest = charged.toSorted((one, other) => other.total - one.total)[0];
-  if (!deducted || !dearest || dearest.total < deducted) return charged;
-  const full = dearest.price * dearest.quantity;
-  const discount = Math.round((1 - (dearest.total - deducted) / full) * 100 * 1e6) / 1e6;
-  return charged.map((line) => (line === dearest ? { ...line, discount } : line));
+  const charged = lines.filter(({ total }) => total >= 0).map((line) => ({ ...line }));
+  const dearest = charged.toSorted((one, other) => other.total - one.total);
+  for (const { total, tax } of lines.filter((line) => line.total < 0)) {
+    let remaining = -total;
+    const hasRate = dearest.some((line) => line.tax === tax);
+    for (const line of dearest) {
+      if (hasRate && line.tax !== tax) continue;
+      const taken = Math.min(line.total, remaining);
+      line.total = rounded(line.total - taken);
+      remaining = rounded(remaining - taken);
+    }
+  }
+  return charged;
 }

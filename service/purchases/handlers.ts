@@ -73,12 +73,15 @@ handle(uploadIncomingFiles, ({ db, company, caller, uploads, now }) => {
   return takeIn(db, uploads, { companyId: company.id, userId: userIdOf(caller), source: 'upload', at: now });
 });
 
-handle(listInvoiceMailboxes, ({ service, company }) => listMailboxes(service, company.id));
+handle(listInvoiceMailboxes, ({ service, company, caller }) =>
+  listMailboxes(service, { companyId: company.id, userId: userIdOf(caller) })
+);
 
 handleSlowly(
   scanIncomingMailboxes,
   async ({ service, db, company, caller, body, now, storeFile, change }) => {
-    const own = listMailboxes(service, company.id).map(({ id }) => id);
+    const reader = { companyId: company.id, userId: userIdOf(caller) };
+    const own = listMailboxes(service, reader).map(({ id }) => id);
     const inboxIds = body.inbox_ids.filter((id) => own.includes(id));
     if (inboxIds.length === 0) throw new Refusal(422, 'MAILBOX_MISSING', 'No such mailbox is connected');
     const since = new Date(Date.parse(now) - body.days_back * dayLength).toISOString();

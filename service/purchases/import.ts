@@ -2,6 +2,7 @@ import { v7 as newId } from 'uuid';
 import type { IncomingInvoiceDraft } from '#contract/incoming-invoices.ts';
 import type { InvoiceDraftData, InvoiceItem, Seller } from '#contract/invoices.ts';
 import { countryCodes } from '#domain/countries.ts';
+import { isValidTaxIdentifier, normalizeTaxIdentifier } from '#domain/company-identifiers.ts';
 import { findReviewFaults, invoiceLineOf } from '#domain/incoming-invoices.ts';
 import { computeLine, computeTotals } from '#domain/invoice-lines.ts';
 import { isPayable, toCents } from '#domain/money.ts';
@@ -10,16 +11,17 @@ import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
 import { openAdvance } from '../invoices/advances.ts';
-import { addInvoice, columnsOf, type Cause } from '../invoices/store.ts';
+import { addInvoice, attachFile, columnsOf, type Cause } from '../invoices/store.ts';
+import { keepPartner } from '../partners/partners.ts';
 import type { CandidateRow } from './candidates.ts';
 import { typeOfSource } from './source.ts';
 
-type Company = Pick<CompanyAccess, 'id' | 'name' | 'pib'>;
+type Company = Pick<CompanyAccess, 'id' | 'name' | 'pib' | 'region'>;
 
 /** Puts a reviewed invoice into the company's books, with its document. Answers the invoice's id. */
 export function importCandidate(db: Database, company: Company, candidate: CandidateRow, cause: Cause) {
   const draft = JSON.parse(candidate.invoice!) as IncomingInvoiceDraft;
-  const [field] = Object.keys(findReviewFaults(draft));
+  const [field] = Object.keys(findReviewFaults(draft, company.region));
   if (field) {
     throw new Refusal(422, 'INVOICE_INVALID', 'The invoice is not complete', { details: { field } });
   }
@@ -30,7 +32,7 @@ export function importCandidate(db: Database, company: Company, candidate: Candi
   if (!isPayable(totals.total_to_pay)) {
     throw new Refusal(422, 'AMOUNT_TOO_HIGH', 'The amount is too high', { details: { field: 'items' } });
   }
-  const seller = sellerOf(draft);
+  const seller = sellerOf(db, company.id, draft);
   const data = contentsOf(company, draft, items, seller);
   const amounts = { totalAmount: toCents(totals.total), totalToPay: toCents(totals.total_to_pay) };
   const id = newId();
@@ -48,16 +50,19 @@ export function importCandidate(db: Database, company: Company, candidate: Candi
     expense_category: draft.expense_category,
     status: 'received'
   });
+  // The accounting system knows the company's partners only.
+  keepPartner(db, company.id, { firm_name: seller.name, pib: seller.pib, country: seller.country });
   if (draft.type === '386') openAdvance(db, id, totals);
-  db.insert('invoice_attachments', {
-    id: newId(),
-    invoice_id: id,
-    company_id: company.id,
-    name: candidate.file_name,
-    type: typeOfSource(candidate.file_name),
-    size: candidate.file_size,
-    hash: candidate.file_hash
-  });
+  attachFile(
+    db,
+    { id, company_id: company.id },
+    {
+      name: candidate.file_name,
+      type: typeOfSource(candidate.file_name),
+      size: candidate.file_size,
+      hash: candidate.file_hash
+    }
+  );
   return id;
 }
 
@@ -100,7 +105,19 @@ function toInvoiceItem(item: IncomingInvoiceDraft['items'][number]): InvoiceItem
   );
 }
 
-function sellerOf({ client_firm_name, client_pib, account_number }: IncomingInvoiceDraft): Seller {
+function sellerOf(
+  db: Database,
+  companyId: string,
+  { client_firm_name, client_pib, account_number }: IncomingInvoiceDraft
+): Seller {
+  const { country: own } = db.one<{ country: string }>(
+    'SELECT country FROM companies WHERE id = :companyId',
+    {
+      companyId
+    }
+  )!;
+  // At home the country is often left out.
+  const isHome = isValidTaxIdentifier(normalizeTaxIdentifier(client_pib, own), own);
   return {
     name: client_firm_name.trim(),
     pib: client_pib.trim(),
@@ -108,7 +125,7 @@ function sellerOf({ client_firm_name, client_pib, account_number }: IncomingInvo
     address: '',
     city: '',
     zip: '',
-    country: countryOf(client_pib) ?? countryOf(account_number) ?? '',
+    country: countryOf(client_pib) ?? countryOf(account_number) ?? (isHome ? own : ''),
     email: '',
     account_number: account_number.trim()
   };

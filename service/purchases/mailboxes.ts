@@ -5,7 +5,8 @@ import type { SourceFile } from './candidates.ts';
 
 /** What the import needs of a company's mail. */
 export type InvoiceMail = {
-  list(service: Service, companyId: string): InvoiceMailbox[];
+  /** Those that this person reads: nobody looks through his colleagues' mail. */
+  list(service: Service, reader: { companyId: string; userId?: string }): InvoiceMailbox[];
   /** The PDFs and pictures that came with the mails of these mailboxes since then. */
   readAttachments(
     service: Service,
@@ -19,7 +20,7 @@ let mail: InvoiceMail | undefined;
 /** Says where mailboxes are to be found. Until somebody does, no company has any. */
 export const connectInvoiceMail = (source: InvoiceMail) => void (mail = source);
 
-export const listMailboxes = (service: Service, companyId: string) => mail?.list(service, companyId) ?? [];
+export const listMailboxes: InvoiceMail['list'] = (...reader) => mail?.list(...reader) ?? [];
 
 export const readMailAttachments: InvoiceMail['readAttachments'] = async (...search) =>
   (await mail?.readAttachments(...search)) ?? [];

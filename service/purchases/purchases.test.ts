@@ -14,8 +14,8 @@ import {
   type IncomingInvoiceCandidate
 } from '#contract/incoming-invoices.ts';
 import { getInvoice, searchInvoices } from '#contract/invoices.ts';
+import { listPayableCases, previewPayableDraft } from '#contract/payables.ts';
 import { useService } from '../core/service.double.ts';
-import { connectInvoiceMail } from './mailboxes.ts';
 
 const { person, jobsDone, address, service } = useService();
 type Person = Awaited<ReturnType<typeof person>>;
@@ -186,6 +186,40 @@ test.each([
   expect(await upload(milica, [name, new Uint8Array(size)])).toMatchObject({ code });
 });
 
+test.each([
+  ['Sava', 'DE811907980', ['101', '436']],
+  ['Triglav', 'DE811907980', ['310', '221']],
+  ['Triglav', 'SI81234567', ['310', '160', '220']]
+])('%s deducts the VAT of suppliers at home only: %s', async (name, client_pib, accounts) => {
+  const own = await person('milica.saric', name);
+  const number = `${name}-${client_pib}`;
+  const { candidates } = await upload(own, [`${number}.pdf`, await invoicePdf(number)]);
+  await jobsDone();
+  const params = { candidateId: candidates[0]!.id };
+  const read = await own.call(getIncomingCandidate, { params });
+  const invoice = {
+    ...read.invoice!,
+    client_pib,
+    items: [{ ...read.invoice!.items[0]!, name: 'Zaptivka', tax: '22' }]
+  };
+  const saved = await own.call(saveIncomingCandidate, { params, body: { version: read.version, invoice } });
+  await own.call(importIncomingCandidate, { params, body: { version: saved.version } });
+  await jobsDone();
+
+  // One list shows all invoices of a company outside Serbia, whatever it asks for.
+  const query = { sales_type: 'purchase', currency_scope: 'foreign', search: number } as const;
+  expect((await own.call(searchInvoices, { query })).total_items).toBe(1);
+  const { items } = await own.call(listPayableCases, { query: { q: number } });
+  const draft = await own.call(previewPayableDraft, { params: { caseId: items[0]!.id } });
+  expect(draft).toMatchObject({ debit: '530.70', credit: '530.70' });
+  expect(draft.rows.map(({ account }) => account)).toEqual(accounts);
+  const partners = service().db.all(
+    'SELECT country FROM partners WHERE company_id = :companyId AND pib = :client_pib',
+    { companyId: own.companyId, client_pib }
+  );
+  expect(partners).toEqual([{ country: client_pib.slice(0, 2) }]);
+});
+
 test('an invoice in dinars does not pass by the exchange, and strangers see nothing', async () => {
   const read = await uploadRead('domestic.pdf', await invoicePdf('26-300'));
   const saved = await milica.call(saveIncomingCandidate, {
@@ -200,30 +234,18 @@ test('an invoice in dinars does not pass by the exchange, and strangers see noth
   });
 });
 
-test('attachments of connected mailboxes become candidates', async () => {
-  const ask = { body: { inbox_ids: ['own', 'foreign'], days_back: 90 } };
-  expect(await milica.call(listInvoiceMailboxes)).toEqual([]);
-  expect(await milica.call(scanIncomingMailboxes, ask)).toMatchObject({ code: 'MAILBOX_MISSING' });
+test('attachments of one’s own mailboxes become candidates, once', async () => {
+  const mailboxes = await milica.call(listInvoiceMailboxes);
+  expect(mailboxes.map(({ address }) => address)).toContain('prodaja@savaoprema.rs');
+  const ask = { body: { inbox_ids: mailboxes.map(({ id }) => id), days_back: 90 } };
+  const nikola = await person('nikola.djukic', 'Sava');
+  expect(await nikola.call(scanIncomingMailboxes, ask)).toMatchObject({ code: 'MAILBOX_MISSING' });
 
-  const pdf = await invoicePdf('26-400');
-  connectInvoiceMail({
-    list: () => [{ id: 'own', address: 'racuni@savaoprema.example' }],
-    readAttachments: async (_service, { inboxIds }, store) => {
-      expect(inboxIds).toEqual(['own']);
-      return [{ name: 'mail.pdf', ...(await store(pdf)) }];
-    }
-  });
-  expect(await milica.call(scanIncomingMailboxes, ask)).toMatchObject({
-    created_count: 1,
-    existing_count: 0
-  });
+  const first = await milica.call(scanIncomingMailboxes, ask);
+  expect(first.candidates.map(({ file_name: name }) => name)).toContain('Faktura ŠT-131-26.pdf');
   expect(await milica.call(scanIncomingMailboxes, ask)).toMatchObject({
     created_count: 0,
-    existing_count: 1
+    existing_count: first.created_count
   });
   await jobsDone();
-  const { hash } = service().db.one<{ hash: string }>(
-    "SELECT file_hash AS hash FROM incoming_invoices WHERE source = 'email'"
-  )!;
-  expect(await service().files.size(hash)).toBe(pdf.length);
 });

@@ -1,5 +1,6 @@
 import { buffer } from 'node:stream/consumers';
 import { readInvoiceSource, type IncomingInvoiceDraft } from '#contract/incoming-invoices.ts';
+import type { Region } from '#contract/shapes.ts';
 import type * as reading from '#documents/invoices/read-invoice.ts';
 import type { Database } from '../core/database.ts';
 import { handleSlowly } from '../core/handle.ts';
@@ -13,7 +14,14 @@ const invoices = inThreads<typeof reading>(
   new URL('../../documents/invoices/read-invoice.ts', import.meta.url)
 );
 
-type Waiting = { version: number; file_name: string; file_hash: string; name: string; pib: string };
+type Waiting = {
+  version: number;
+  file_name: string;
+  file_hash: string;
+  name: string;
+  pib: string;
+  region: Region;
+};
 type Outcome = { invoice: IncomingInvoiceDraft } | { error: string };
 
 /** Why a document can't be opened, as the page knows to explain it. */
@@ -41,12 +49,12 @@ defineJob<{ id: string }>(
       });
     });
   },
-  { atOnce: 2, canStop: false }
+  { atOnce: 3, inLine: 2, canStop: false }
 );
 
 const findWaiting = (db: Database, id: string) =>
   db.one<Waiting>(
-    `SELECT incoming_invoices.version, file_name, file_hash, name, pib
+    `SELECT incoming_invoices.version, file_name, file_hash, name, pib, region
      FROM incoming_invoices JOIN companies ON companies.id = company_id
      WHERE incoming_invoices.id = :id AND status = 'processing'`,
     { id }

@@ -86,12 +86,16 @@ const received: Sample[] = [
 ];
 const waiting = 2;
 
-type Company = Pick<CompanyAccess, 'id' | 'name' | 'pib'> & { address: string; city: string; zip: string };
+type Company = Pick<CompanyAccess, 'id' | 'name' | 'pib' | 'region'> & {
+  address: string;
+  city: string;
+  zip: string;
+};
 
 /** Invoices of suppliers abroad: some are in the first company's books, and some are on their way there. */
 export async function addSampleImports({ db, files }: Service, companyId: string, now: string) {
   const company = db.one<Company>(
-    'SELECT id, name, pib, address, city, zip FROM companies WHERE id = :companyId',
+    'SELECT id, name, pib, region, address, city, zip FROM companies WHERE id = :companyId',
     { companyId }
   )!;
   const recipient = { name: company.name, taxId: company.pib };

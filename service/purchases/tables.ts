@@ -14,7 +14,7 @@ defineTables('purchases', [
    );
    CREATE INDEX incoming_invoices_by_status ON incoming_invoices (company_id, status, created_at);`
 ]);
-defineFileReference('SELECT 1 FROM incoming_invoices WHERE file_hash = :hash');
+defineFileReference('incoming_invoices', 'file_hash');
 
 // Once it is imported, the file counts as the invoice's own.
 countStorage(

@@ -1,6 +1,5 @@
 export { default as ExpenseTabs } from './ExpenseTabs.svelte';
 export { default as FiscalReceiptsPage } from './FiscalReceiptsPage.svelte';
 export { default as WarrantiesPage } from './WarrantiesPage.svelte';
-export { aiCategoryLabel } from './category.ts';
 export { loadReceiptViewer } from './load-viewer.ts';
 export { default as FiscalModal } from './FiscalModal.svelte';

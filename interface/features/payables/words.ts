@@ -31,13 +31,14 @@ function riseOf({ expected, actual }: Pick<ApException, 'expected' | 'actual'>) 
   return before.units ? Number((units(inThousands) * 2n + units(before)) / (2n * units(before))) / 10 : 0;
 }
 
-/** One sentence that says what differs; `invoice` is the one with the earlier price. */
+/** One sentence that says what is wrong; `invoice` is the one with the earlier price, where that is known. */
 export function exceptionSentence(exception: ApException, invoice = '') {
   const { kind, expected, actual } = exception;
   if (kind === 'price_differs') {
-    return translate('accountsPayable.sentences.price_differs', {
-      values: { percent: formatPercent(riseOf(exception)), invoice }
-    });
+    const percent = formatPercent(riseOf(exception));
+    return invoice
+      ? translate('accountsPayable.sentences.price_differs', { values: { percent, invoice } })
+      : translate('accountsPayable.sentences.price_rose', { values: { percent } });
   }
   if (kind === 'quantity_differs') {
     return translate('accountsPayable.sentences.quantity_differs', {
@@ -56,7 +57,7 @@ export const costSentence = ({ difference, currency }: ApException) =>
     : translate('accountsPayable.sentences.cost', { values: { amount: writeApMoney(difference, currency) } });
 
 /** Who has to act. */
-export function waitsForText({ waits_for: [name, ...others], state }: ApCase) {
+export function waitsForText({ waits_for: [name, ...others], state }: Pick<ApCase, 'waits_for' | 'state'>) {
   if (!name)
     return ['exception', 'ready', 'posting_failed'].includes(state)
       ? translate('accountsPayable.unassigned')

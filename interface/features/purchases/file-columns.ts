@@ -1,8 +1,9 @@
 import type { Invoice } from '#contract/invoices.ts';
+import { aiCategoryLabel } from '#core/ai-category.ts';
 import type { CsvColumn } from '#core/csv.ts';
 import { translate } from '#core/language.svelte.ts';
 import { shownStatus } from '#domain/invoice-status.ts';
-import { aiCategoryLabel, statusLabel } from '#features/invoices/index.ts';
+import { statusLabel } from '#features/invoices/index.ts';
 
 /** What the exported files hold of each invoice. */
 export const purchaseColumns = (): CsvColumn<Invoice>[] => [
@@ -10,7 +11,10 @@ export const purchaseColumns = (): CsvColumn<Invoice>[] => [
   { label: translate('purchases.supplier'), value: (invoice) => invoice.client_firm_name },
   { label: translate('partners.pib'), value: (invoice) => invoice.client_pib },
   { label: translate('invoices.invoiceDate'), value: (invoice) => invoice.invoice_date, isDay: true },
-  { label: translate('fiscal.category'), value: (invoice) => aiCategoryLabel(invoice.expense_category) },
+  {
+    label: translate('fiscal.category'),
+    value: ({ expense_category: category }) => category && aiCategoryLabel(category)
+  },
   {
     label: `${translate('fiscal.category')} — ${translate('invoices.itemCodeHeader')}`,
     value: (invoice) => invoice.expense_category

@@ -9,6 +9,7 @@ import {
   type IncomingInvoiceDraft
 } from '#contract/incoming-invoices.ts';
 import { useAnswers } from '#core/answers.double.ts';
+import { confirmState } from '#core/confirm.svelte.ts';
 import { refused } from '#core/refused-request.double.ts';
 import { usableFiles } from './file-choice.ts';
 import { incomingImportApi, normaliseIncomingDraft } from './import-api.ts';
@@ -98,7 +99,7 @@ test('an incomplete invoice is not sent, and one whose import got lost is found 
   expect(await review.import()).toMatchObject({ invoiceId: 'i1' });
 });
 
-test('a doubtful place counts until somebody has looked at it; another sum than the document’s is said', () => {
+test('a doubtful place counts until somebody has looked at it; another sum than the document’s is asked about', async () => {
   const review = new CandidateReview(candidate);
   expect(review.doubts).toEqual(['invoice_number']);
   review.focused = 'invoice_number';
@@ -110,6 +111,21 @@ test('a doubtful place counts until somebody has looked at it; another sum than 
   review.changeItem(0, { quantity: '3' });
   expect(review.draft.items[0]).toMatchObject({ total: 150 });
   expect(review.isSumOff).toBe(true);
+
+  const importing = review.import();
+  await vi.waitFor(() => expect(confirmState.open).toBe(true));
+  await confirmState.decline();
+  expect(await importing).toBeUndefined();
+  expect(service.call).not.toHaveBeenCalled();
+});
+
+test.each([
+  [0.6, false],
+  [0.9, true]
+])('a total read with a confidence of %d proves the sum: %s', (confidence, isProven) => {
+  const readings = { ...draft.readings, total_read: { confidence, other: '', place: null } };
+  const review = new CandidateReview({ ...candidate, invoice: { ...draft, readings } });
+  expect(review.isSumProven).toBe(isProven);
 });
 
 test('an answer that was on its way brings back neither what was imported nor an older list', async () => {

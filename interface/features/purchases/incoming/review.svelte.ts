@@ -6,6 +6,8 @@ import {
   type IncomingItem,
   type ReadField
 } from '#contract/incoming-invoices.ts';
+import { currentRegion } from '#core/addresses.ts';
+import { confirmDialog } from '#core/confirm.svelte.ts';
 import { codeOf, failureText } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -16,6 +18,7 @@ import {
   type ReviewFault
 } from '#domain/incoming-invoices.ts';
 import { moneyText } from '#domain/money.ts';
+import { moneyIn } from './currencies.ts';
 import { incomingImportApi, normaliseIncomingDraft } from './import-api.ts';
 import type { Notice } from './queue.svelte.ts';
 
@@ -27,6 +30,7 @@ const needed = ['client_firm_name', 'invoice_number', 'invoice_date', 'currency'
 type Imported = { invoiceId: string; candidate: IncomingInvoiceCandidate };
 const isDoubtful = (reading: FieldReading | null | undefined) =>
   Boolean(reading && (reading.confidence < lowConfidence || reading.other));
+const isSure = (reading: FieldReading | undefined) => Boolean(reading) && !isDoubtful(reading);
 const looked = (reading: FieldReading): FieldReading => ({ ...reading, confidence: 1, other: '' });
 
 /** One document's invoice while somebody compares it with the document. */
@@ -46,6 +50,10 @@ export class CandidateReview {
   /** The document itself asks for another sum. */
   readonly isSumOff = $derived(
     this.draft.total_read !== '' && moneyText(this.totals.total_to_pay) !== this.draft.total_read
+  );
+  /** Only a total that was surely read proves anything. */
+  readonly isSumProven = $derived(
+    !this.isSumOff && isSure(this.draft.total_read ? this.draft.readings.total_read : undefined)
   );
   readonly warnings = $derived(
     this.draft.warnings.filter(
@@ -126,11 +134,7 @@ export class CandidateReview {
 
   /** Answers the saved candidate; nothing where it couldn't be saved, and then the notice says why. */
   async save(): Promise<IncomingInvoiceCandidate | undefined> {
-    this.faults = findReviewFaults(this.draft);
-    if (Object.keys(this.faults).length > 0) {
-      this.notice = { text: translate('invoices.incomingImport.fixFields'), tone: 'red' };
-      return;
-    }
+    if (!this.#isComplete()) return;
     this.isSaving = true;
     this.notice = undefined;
     const { id, version } = this.candidate;
@@ -149,6 +153,25 @@ export class CandidateReview {
     }
   }
 
+  #isComplete() {
+    this.faults = findReviewFaults(this.draft, currentRegion());
+    const isComplete = Object.keys(this.faults).length === 0;
+    if (!isComplete) this.notice = { text: translate('invoices.incomingImport.fixFields'), tone: 'red' };
+    return isComplete;
+  }
+
+  /** An invoice in the books can't be taken back to be reviewed again. */
+  #askAboutSum() {
+    const { total_read: read, currency } = this.draft;
+    const values = { sum: moneyIn(this.totals.total_to_pay, currency), read: moneyIn(read, currency) };
+    return confirmDialog({
+      title: translate('purchases.sumQuestion'),
+      message: translate('purchases.sumDiffers', { values }),
+      confirmText: translate('purchases.importAnyway'),
+      cancelText: translate('purchases.checkItems')
+    });
+  }
+
   /** What was typed stays; the next saving replaces the others' version knowingly. */
   async #meetOthers() {
     this.notice = { text: translate('invoices.incomingImport.versionConflict'), tone: 'red' };
@@ -161,7 +184,8 @@ export class CandidateReview {
   }
 
   async import(): Promise<Imported | undefined> {
-    if (this.isBusy) return;
+    if (this.isBusy || !this.#isComplete()) return;
+    if (this.isSumOff && !(await this.#askAboutSum())) return;
     const saved = await this.save();
     if (!saved) return;
     this.isImporting = true;
