@@ -1,12 +1,26 @@
 import { randomUUID } from 'node:crypto';
+import { request } from 'node:http';
 import { TOTP } from 'otpauth';
 import { expect, test } from 'vitest';
+import { hashSecret } from '../core/access.ts';
+import { sendMail } from '../core/outbox.ts';
 import { useVisitors } from './visitors.double.ts';
 
-const { newBrowser, register, lastMail, db } = useVisitors();
+const { newBrowser, register, proveAddress, lastMail, db, address, outbox } = useVisitors();
 
 const codeIn = (mail: string) => /\b\d{6}\b/.exec(mail)?.[0] ?? '';
 const tokenIn = (mail: string) => /token=([\w-]+)/.exec(mail)?.[1] ?? '';
+
+/** Somebody fails to sign in at another machine. */
+const fail = (login: string, ip: string) =>
+  db().insert('login_history', {
+    id: randomUUID(),
+    at: new Date().toISOString(),
+    login,
+    failure_reason: 'INVALID_CREDENTIALS',
+    ip,
+    user_agent: ''
+  });
 
 test.each([
   ['a wrong password', 'milica.saric', 'pogresna', 401, 'INVALID_CREDENTIALS'],
@@ -31,6 +45,74 @@ test('an account of one’s own with a stranger’s address buys no new guesses 
   for (let tries = 0; tries < 8; tries += 1) expect(await guess()).toMatchObject({ status: 401 });
   expect(await attacker.signIn(attacker.username, attacker.password)).toMatchObject({ ok: true });
   expect(await guess()).toMatchObject({ status: 429 });
+});
+
+test('a second account with somebody’s address keeps him neither out nor from signing in by it', async () => {
+  const owner = await register();
+  await proveAddress(owner);
+  const stranger = await register({ email: owner.email, password: 'druga lozinka' });
+  expect(await newBrowser().signIn(owner.email, owner.password)).toMatchObject({ ok: true });
+  for (let tries = 0; tries < 8; tries += 1) fail(owner.email, '203.0.113.7');
+  expect(await newBrowser().signIn(owner.email, owner.password)).toMatchObject({ ok: true });
+
+  for (let number = 0; number < 8; number += 1) await register({ email: owner.email });
+  expect(await newBrowser().signIn(owner.email, owner.password)).toMatchObject({ ok: true });
+  expect(await newBrowser().signIn(stranger.username, stranger.password)).toMatchObject({ ok: true });
+});
+
+test('a copied cookie ends the session when its owner comes with the old one, however late', async () => {
+  const owner = await register();
+  const refresh = ({ call }: Pick<typeof owner, 'call'>) => call('POST', '/user/refresh-tokens');
+  const windows = [owner.copy(), owner.copy(), owner.copy()];
+  await refresh(owner);
+  await refresh(owner);
+  for (const window of windows) expect(await refresh(window), 'opened at once').toMatchObject({ ok: true });
+
+  const thief = owner.copy();
+  for (let times = 0; times < 3; times += 1) expect(await refresh(thief)).toMatchObject({ ok: true });
+  db().run('UPDATE sessions SET replaced_at = :then WHERE revoked_at IS NULL', {
+    then: new Date(Date.now() - 60_000).toISOString()
+  });
+  expect(await refresh(owner)).toMatchObject({ status: 401, code: 'SESSION_EXPIRED' });
+  expect(await refresh(thief)).toMatchObject({ status: 401 });
+  expect(await thief.call('GET', '/user/me')).toMatchObject({ status: 401 });
+});
+
+test('a session goes on whose cookie is from before cookies named their session', async () => {
+  const { username } = await register();
+  db().run(
+    `UPDATE sessions SET refresh_hash = :hash WHERE user_id = (SELECT id FROM users WHERE username = :username)`,
+    { hash: hashSecret('older'), username }
+  );
+  const refresh = () =>
+    newBrowser(new Map([['refresh_token', 'older']])).call('POST', '/user/refresh-tokens');
+  expect(await refresh()).toMatchObject({ ok: true });
+  expect(await refresh(), 'after a lost answer').toMatchObject({ ok: true });
+});
+
+test('mailed links lead to this service, whatever port a caller names, and a subject is one line', async () => {
+  const { email } = await register();
+  const body = JSON.stringify({ login: email });
+  const headers = { Host: 'localhost:6666', 'Content-Type': 'application/json' };
+  const { port } = new URL(address());
+  await new Promise((resolve) =>
+    request(`${address()}/v1/user/password-links`, { method: 'POST', headers }, resolve).end(body)
+  );
+  expect(lastMail(email)).toContain(`http://localhost:${port}/reset-password?token=`);
+
+  sendMail(db(), { to: email, subject: 'Firma\r\nBcc: svi@primer.rs', text: '' });
+  expect(db().one('SELECT subject FROM mails ORDER BY id DESC LIMIT 1')).toEqual({
+    subject: 'Firma Bcc: svi@primer.rs'
+  });
+});
+
+test('the outbox and what lies in it open by their whole address only', async () => {
+  const { email, call } = await register();
+  await call('POST', '/user/password-links', { login: email });
+  const statusOf = async (path: string) => (await fetch(address() + path)).status;
+  for (const path of ['/outbox', '/outbox?key=', '/outbox?key=x&key=y', '/outbox/1/0'])
+    expect(await statusOf(path)).toBe(403);
+  expect(await (await fetch(outbox())).text()).toContain(email);
 });
 
 test('a registered user is signed in, and his name is taken', async () => {
@@ -63,7 +145,10 @@ test('the second factor by authenticator app: enabled, asked for, replaced by a 
     other.call('POST', '/user/login/two-factor', { challenge, method_type: 'authenticator', code, ...more });
   const first = await other.signIn(username, 'prva lozinka');
   expect(first).toMatchObject({ ok: false, methods: [{ method_type: 'authenticator' }] });
-  expect(await confirm(first.challenge, codeAt(now)), 'a code counts once').toMatchObject({ status: 401 });
+  expect(await confirm(first.challenge, codeAt(now)), 'a code counts once').toMatchObject({
+    status: 401,
+    code: 'CODE_USED'
+  });
   expect(await confirm(first.challenge, codeAt(now + 30_000), { trust_device: true })).toMatchObject({
     ok: true
   });
@@ -195,15 +280,6 @@ test('repeating a registration is no way around the second factor, nor to guess 
 
 test('guesses elsewhere, or of unknown names, lock nobody out where he has signed in before', async () => {
   const { username, password, signIn } = await register();
-  const fail = (login: string, ip: string) =>
-    db().insert('login_history', {
-      id: randomUUID(),
-      at: new Date().toISOString(),
-      login,
-      failure_reason: 'INVALID_CREDENTIALS',
-      ip,
-      user_agent: ''
-    });
   for (let tries = 0; tries < 60; tries += 1) fail(`niko.${tries}`, '127.0.0.1');
   for (let tries = 0; tries < 8; tries += 1) fail(username, '203.0.113.7');
   expect(await signIn(username, password)).toMatchObject({ ok: true });

@@ -2,6 +2,7 @@ import { v7 as newId } from 'uuid';
 import type { Database } from '../core/database.ts';
 import type { CallContext } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
+import { hasShownAddress } from './password-links.ts';
 import { keepSecurityEvent } from './security-events.ts';
 
 const window = 15 * 60_000;
@@ -61,9 +62,13 @@ const hasSignedInHere = ({ db, device }: CallContext, userId: string) =>
     ip: device.ip
   }) !== undefined;
 
+/** The one account that is meant. A stranger who registers with its address changes nothing once its owner has shown it to be his. */
 function findOnlyAccount(db: Database, login: string) {
-  const accounts = db.all<{ id: string }>('SELECT id FROM users WHERE username = :login OR email = :login', {
-    login: login.trim()
-  });
-  return accounts.length === 1 ? accounts[0]?.id : undefined;
+  const accounts = db.all<{ id: string; is_sure: number }>(
+    `SELECT id, username = :login OR ${hasShownAddress} AS is_sure FROM users
+     WHERE username = :login OR email = :login ORDER BY is_sure DESC LIMIT 2`,
+    { login: login.trim() }
+  );
+  const [first, second] = accounts;
+  return second && first?.is_sure === second.is_sure ? undefined : first?.id;
 }

@@ -15,8 +15,8 @@ import './two-factor-settings.ts';
 
 handle(getUser, ({ user }) => ({ ...user, user_id: user.id }));
 
-handle(reportDevice, ({ db, user, body, device, now }) => {
-  if (listCompanyAccess(db, user, now, body.company_id).length === 0) throw forbidden();
+handle(reportDevice, ({ db, user, caller, body, device, now }) => {
+  if (listCompanyAccess(db, caller, now, body.company_id).length === 0) throw forbidden();
   db.run(
     `INSERT OR REPLACE INTO devices (user_id, device_id, company_id, platform, app_version, seen_at)
      VALUES (:userId, :deviceId, :company_id, :platform, :app_version, :now)`,

@@ -3,11 +3,13 @@ import type { PermissionKey } from '#contract/permissions.ts';
 import { acceptInvitation } from '#contract/user.ts';
 import { hashSecret, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import { during } from '../core/events.ts';
 import { handle, pageAddress, type CallContext } from '../core/handle.ts';
+import { languageOf } from '../core/language.ts';
 import { Refusal } from '../core/refusal.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
-import { mailUser } from './mails.ts';
+import { mailIn } from './mails.ts';
 import { createPasswordLink } from './password-links.ts';
 import { minutesAfter, newToken } from './secrets.ts';
 import { keepSecurityEvent } from './security-events.ts';
@@ -60,7 +62,7 @@ const validMinutes = 7 * 24 * 60;
 
 /** Mails somebody a link that makes him a member of the company. Runs within a change. */
 export function createInvitation(
-  call: Pick<CallContext, 'db' | 'now' | 'headers'>,
+  call: Pick<CallContext, 'db' | 'service' | 'now' | 'headers'>,
   invitation: NewInvitation
 ) {
   const { company, user, invitedBy, roleId, permissions, pageOrigin } = invitation;
@@ -77,13 +79,33 @@ export function createInvitation(
     created_at: call.now,
     expires_at: minutesAfter(call.now, validMinutes)
   });
-  mailUser(call.db, user.id, user.email, 'invitation', {
+  // Whoever is invited has never been here, so nobody knows a language of his.
+  mailIn(languageOf(call.db, invitedBy.id), call.db, user.email, 'invitation', {
     company: company.name,
     inviter: `${invitedBy.first_name} ${invitedBy.last_name}`.trim(),
     link: pageOrigin ? `${pageOrigin}/invite?token=${token}` : pageAddress(call, `/invite?token=${token}`)
   });
   return id;
 }
+
+/** A link that lies in somebody's mailbox must not bring him in later than the company means it. */
+export const withdrawInvitations = (db: Database, companyId: string, userId: string, now: string) =>
+  db.run(
+    `UPDATE invitations SET withdrawn_at = :now
+     WHERE company_id = :companyId AND user_id = :userId AND accepted_at IS NULL AND withdrawn_at IS NULL`,
+    { now, companyId, userId }
+  );
+
+export const endInvitation = (db: Database, id: string, now: string) =>
+  db.update('invitations', id, { withdrawn_at: now });
+
+/** Before a role is deleted: what is left of it are invitations that nobody can follow any more. */
+export const forgetInvitedRole = (db: Database, roleId: string) =>
+  db.run('UPDATE invitations SET role_id = NULL WHERE role_id = :roleId', { roleId });
+
+during('company.ended', (db, { companyId }) =>
+  db.run('DELETE FROM invitations WHERE company_id = :companyId', { companyId })
+);
 
 handle(acceptInvitation, (call) => {
   const { db, now, params } = call;

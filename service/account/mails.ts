@@ -1,4 +1,6 @@
+import type { Language } from '#contract/shapes.ts';
 import type { Database } from '../core/database.ts';
+import { languageOf } from '../core/language.ts';
 import { sendMail } from '../core/outbox.ts';
 
 /** Subject and text of each mail, in the languages of the page. */
@@ -54,26 +56,25 @@ const mails = {
 } as const;
 
 type Mail = keyof typeof mails;
-export type Language = keyof (typeof mails)[Mail];
 
 /** Writes to a user in his own language, as far as he has chosen one. */
-export function mailUser(
+export const mailUser = (
   db: Database,
   userId: string,
   to: string,
   mail: Mail,
   values: Record<string, string>
+) => mailIn(languageOf(db, userId), db, to, mail, values);
+
+export function mailIn(
+  language: Language,
+  db: Database,
+  to: string,
+  mail: Mail,
+  values: Record<string, string>
 ) {
-  const [subject, text] = mails[mail][languageOf(db, userId)];
+  const [subject, text] = mails[mail][language];
   const fill = (template: string) =>
     template.replace(/\{(\w+)\}/g, (placeholder, name: string) => values[name] ?? placeholder);
   sendMail(db, { to, subject: fill(subject), text: fill(text) });
-}
-
-export function languageOf(db: Database, userId: string) {
-  const user = db.one<{ language: Language | null }>(
-    "SELECT preferences ->> '$.language' AS language FROM users WHERE id = :userId",
-    { userId }
-  );
-  return user?.language ?? 'sr';
 }

@@ -4,7 +4,7 @@ import {
   setPassword,
   type ResetAccount
 } from '#contract/user-security.ts';
-import { hashSecret } from '../core/access.ts';
+import { hashSecret, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle, handleSlowly, pageAddress, type CallContext } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -51,6 +51,21 @@ export function createPasswordLink(call: CallContext, { email, userId }: { email
   });
   return token;
 }
+
+/**
+ * In SQL, whether a user has opened a link that was mailed to his address. Anybody can register with a stranger's, and
+ * whoever adds people can write any, so the address alone says nothing.
+ */
+export const hasShownAddress =
+  'EXISTS (SELECT 1 FROM password_links WHERE used_for = users.id AND password_links.email = users.email)';
+
+/** The accounts of those to whom an address surely belongs. */
+export const ownersOf = (db: Database, email: string) =>
+  db.all<User>(
+    `SELECT id, username, email, first_name, last_name, type FROM users
+     WHERE email = :email AND disabled_at IS NULL AND ${hasShownAddress}`,
+    { email: email.trim() }
+  );
 
 handle(checkPasswordLink, ({ db, params, now }) => ({
   accounts: accountsOf(db, findLink(db, params.token, now))

@@ -1,8 +1,8 @@
 import { exportJWK, generateKeyPair, SignJWT } from 'jose';
-import { beforeAll, expect, test, vi } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { useVisitors } from './visitors.double.ts';
 
-const { newBrowser, register, lastMail } = useVisitors();
+const { newBrowser, register, proveAddress } = useVisitors();
 const google = await generateKeyPair('RS256');
 const stranger = await generateKeyPair('RS256');
 
@@ -15,6 +15,10 @@ beforeAll(async () => {
       ? Response.json({ keys })
       : fetch(address, options)
   );
+});
+afterAll(() => {
+  vi.unstubAllEnvs();
+  vi.unstubAllGlobals();
 });
 
 function idToken(claims: object, { key = google.privateKey, audience = 'velmora-page' } = {}) {
@@ -30,15 +34,13 @@ const signIn = async (token: Promise<string>) =>
   newBrowser().call('POST', '/user/oauth/google', { id_token: await token });
 
 test('Google signs in the owner of an address that has been shown to be his', async () => {
-  const { call, email } = await register();
+  const owner = await register();
+  const { email } = owner;
   const claims = { sub: 'vera', email };
   const notLinked = { status: 403, code: 'PROVIDER_NOT_LINKED' };
   expect(await signIn(idToken(claims)), 'anybody can register with an address').toMatchObject(notLinked);
 
-  await call('POST', '/user/password-links', { login: email });
-  const path = `/user/password-links/${/token=([\w-]+)/.exec(lastMail(email))?.[1]}`;
-  const { id: user_id } = await call('GET', '/user/me');
-  await call('POST', path, { user_id, password: 'nova lozinka' });
+  await proveAddress(owner);
   expect(await signIn(idToken({ ...claims, email_verified: false }))).toMatchObject(notLinked);
   expect(await signIn(idToken(claims))).toMatchObject({ ok: true });
   expect(await signIn(idToken({ ...claims, email: 'druga@primer.rs' })), 'known by now').toMatchObject({

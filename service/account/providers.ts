@@ -4,6 +4,7 @@ import type { User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handleSlowly, type CallContext, type Change } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
+import { ownersOf } from './password-links.ts';
 import { userById } from './sessions.ts';
 import { admitUser } from './sign-in.ts';
 
@@ -94,20 +95,10 @@ function findIdentity(db: Database, { name }: Provider, claims: JWTPayload) {
   return identity && db.one<User>(userById, identity);
 }
 
-/**
- * The first time, the address finds the account. Its owner must have opened a link that we mailed there:
- * else somebody could register with a stranger's address and wait for him to come.
- */
+/** The first time, the address finds the account. */
 function linkAccount(call: CallContext, provider: Provider, claims: JWTPayload) {
   const { db, now } = call;
-  const accounts = provider.vouchesForEmail(claims)
-    ? db.all<User>(
-        `SELECT id, username, email, first_name, last_name, type FROM users
-         WHERE email = :email AND disabled_at IS NULL
-           AND EXISTS (SELECT 1 FROM password_links WHERE used_for = users.id AND password_links.email = users.email)`,
-        { email: String(claims.email ?? '') }
-      )
-    : [];
+  const accounts = provider.vouchesForEmail(claims) ? ownersOf(db, String(claims.email ?? '')) : [];
   const [user] = accounts;
   if (!user || accounts.length > 1) {
     throw new Refusal(

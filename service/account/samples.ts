@@ -1,8 +1,10 @@
 import { v7 as newId } from 'uuid';
-import type { User } from '../core/access.ts';
+import { hashSecret, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import type { Service } from '../core/service.ts';
 import { createAccount } from './accounts.ts';
 import { createInvitation } from './invitations.ts';
+import { newToken } from './secrets.ts';
 
 type SampleUser = {
   username: string;
@@ -54,6 +56,15 @@ export function addSampleUsers(db: Database, passwordHash: string, now: string) 
       preferences: JSON.stringify({ setup_completed: true }),
       created_at: now
     });
+    // They have opened a mailed link, so what is sent to their addresses is theirs.
+    db.insert('password_links', {
+      token_hash: hashSecret(newToken()),
+      email: user.email,
+      created_at: now,
+      expires_at: now,
+      used_at: now,
+      used_for: id
+    });
     if (user.codesByEmail) {
       db.insert('two_factor_methods', {
         user_id: id,
@@ -66,8 +77,9 @@ export function addSampleUsers(db: Database, passwordHash: string, now: string) 
   return ids;
 }
 
-/** Lies in the outbox until somebody follows its link to the page at `host`. */
-export function addSampleInvitation(db: Database, host: string) {
+/** Lies in the outbox until somebody follows its link. */
+export function addSampleInvitation(service: Service) {
+  const { db } = service;
   const now = new Date().toISOString();
   const company = db.one<{ id: string; name: string }>(
     "SELECT id, name FROM companies WHERE name LIKE 'Sava %'"
@@ -81,7 +93,7 @@ export function addSampleInvitation(db: Database, host: string) {
   };
   db.transaction(() =>
     createInvitation(
-      { db, now, headers: { host } },
+      { db, service, now, headers: {} },
       { company, invitedBy, user: createAccount(db, account, now), permissions: ['archive-document'] }
     )
   );

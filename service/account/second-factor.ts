@@ -82,33 +82,38 @@ export const isRecent = (now: string, sentAt: string | null) =>
   sentAt !== null && Date.parse(now) - Date.parse(sentAt) < resendSeconds * 1000;
 
 /** A right code uses the challenge up; wrong ones are counted, and too many end the sign-in. */
-export function isRightCode(call: CallContext, challenge: Challenge, type: MethodType, typed: string) {
-  const { db, now } = call;
-  const { token_hash: hash, user_id: userId } = challenge;
-  const code = typed.replace(/\s/g, '');
-  const method = activeMethods(db, userId).find((active) => active.method_type === type);
-  const isRight =
-    (method?.method_type === 'email' && challenge.code_hash === hashSecret(hash + code)) ||
-    (method?.method_type === 'authenticator' && acceptTimeCode(db, userId, method, code, now)) ||
-    takeRecoveryCode(db, userId, code, now);
+export function findCodeFault(
+  { db, now }: CallContext,
+  challenge: Challenge,
+  type: MethodType,
+  typed: string
+) {
+  const fault = tryCode(db, challenge, type, typed.replace(/\s/g, ''), now);
   db.run(
-    isRight
-      ? 'DELETE FROM sign_in_challenges WHERE token_hash = :hash'
-      : 'UPDATE sign_in_challenges SET attempts = attempts + 1 WHERE token_hash = :hash',
-    { hash }
+    fault
+      ? 'UPDATE sign_in_challenges SET attempts = attempts + 1 WHERE token_hash = :hash'
+      : 'DELETE FROM sign_in_challenges WHERE token_hash = :hash',
+    { hash: challenge.token_hash }
   );
-  return isRight;
+  return fault;
 }
 
-/** A time-based code counts for its half minute and its neighbours, and each only once. */
-function acceptTimeCode(db: Database, userId: string, method: Method, code: string, now: string) {
-  const step = findTimeStep(db, method.secret, code, now);
-  if (step === undefined || step <= method.last_step) return false;
-  db.run(
-    "UPDATE two_factor_methods SET last_step = :step WHERE user_id = :userId AND method_type = 'authenticator'",
-    { step, userId }
-  );
-  return true;
+function tryCode(db: Database, challenge: Challenge, type: MethodType, code: string, now: string) {
+  const { token_hash: hash, user_id: userId } = challenge;
+  const method = activeMethods(db, userId).find((active) => active.method_type === type);
+  if (method?.method_type === 'email' && challenge.code_hash === hashSecret(hash + code)) return;
+  const step =
+    method?.method_type === 'authenticator' ? findTimeStep(db, method.secret, code, now) : undefined;
+  if (method && step !== undefined) {
+    // A time-based code counts for its half minute and its neighbours, and each only once.
+    if (step <= method.last_step) return 'CODE_USED';
+    db.run(
+      "UPDATE two_factor_methods SET last_step = :step WHERE user_id = :userId AND method_type = 'authenticator'",
+      { step, userId }
+    );
+    return;
+  }
+  return takeRecoveryCode(db, userId, code, now) ? undefined : 'CODE_INVALID';
 }
 
 /** The half minute that a code of an authenticator app belongs to; none when it is wrong. */

@@ -1,16 +1,17 @@
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, inject, test } from 'vitest';
 import { Database } from '../core/database.ts';
 import { startService } from '../start.ts';
+import { copySamples } from '../temporary.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-secrets-'));
 afterAll(() => rmSync(folder, { recursive: true }));
-const start = (samples: boolean) => startService({ dataFolder: folder, port: 0, samples });
 
 test('secrets that an earlier version kept as they are get sealed, and go on working', async () => {
-  const earlier = await start(true);
+  await copySamples(inject('samplesFolder'), folder);
+  const earlier = await startService({ dataFolder: folder, port: 0, samples: false });
   const { db } = earlier.service;
   const { userId, companyId } = db.one<{ userId: string; companyId: string }>(
     'SELECT user_id AS userId, company_id AS companyId FROM members LIMIT 1'

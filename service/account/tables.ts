@@ -1,4 +1,4 @@
-import { defineTables } from '../core/database.ts';
+import { defineStep, defineTables } from '../core/database.ts';
 
 defineTables('account', [
   `CREATE TABLE two_factor_methods (
@@ -89,3 +89,13 @@ defineTables('account-security', [
   },
   "UPDATE users SET first_name = username WHERE first_name = '' AND last_name = ''"
 ]);
+
+defineStep(
+  '2027-01-01 account: the addresses of sample users are known to be theirs',
+  `INSERT INTO password_links (token_hash, email, created_at, expires_at, used_at, used_for)
+   SELECT lower(hex(randomblob(32))), email, created_at, created_at, created_at, id FROM users
+   WHERE username || ' ' || email IN (
+     'milica.saric milica.saric@savaoprema.rs', 'nikola.djukic nikola.djukic@savaoprema.rs',
+     'petar.ilic petar.ilic@vrsacmetal.rs', 'vrsac.prodaja kancelarija@vrsacmetal.rs',
+     'vrsac.nabavka kancelarija@vrsacmetal.rs', 'ana.kovac ana.kovac@bilansplus.rs')`
+);

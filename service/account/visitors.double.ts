@@ -19,12 +19,11 @@ type Answer = {
 
 /** A running service for the tests of one file, and people who come to it by a browser, with or without an account. */
 export function useVisitors() {
-  const { address, db, callWith } = useService();
+  const { service, address, outbox, db, callWith } = useService();
   let lastNumber = 0;
 
   /** Keeps its cookies, and its token once somebody has signed in. */
-  function newBrowser() {
-    const cookies = new Map<string, string>();
+  function newBrowser(cookies = new Map<string, string>()) {
     let token = '';
     const call = async (method: string, path: string, body?: object): Promise<Answer> => {
       const send = callWith({
@@ -43,6 +42,8 @@ export function useVisitors() {
     };
     return {
       call,
+      /** With the same cookies from now on, as of a thief. */
+      copy: () => newBrowser(new Map(cookies)),
       signIn: (login: string, password = 'velmora2026') => call('POST', '/user/login', { login, password })
     };
   }
@@ -64,6 +65,14 @@ export function useVisitors() {
     return { ...browser, ...account, answer };
   }
 
+  /** Shows that his address is his own, by the link that was mailed there. */
+  async function proveAddress({ call, email, password }: Awaited<ReturnType<typeof register>>) {
+    await call('POST', '/user/password-links', { login: email });
+    const path = `/user/password-links/${/token=([\w-]+)/.exec(lastMail(email))?.[1]}`;
+    const { id: user_id } = await call('GET', '/user/me');
+    await call('POST', path, { user_id, password });
+  }
+
   const lastMail = (recipient: string) =>
     db().one<{ text: string }>(
       'SELECT text FROM mails WHERE recipient = :recipient ORDER BY id DESC LIMIT 1',
@@ -74,9 +83,10 @@ export function useVisitors() {
   const context = () =>
     ({
       db: db(),
+      service: service(),
       now: new Date().toISOString(),
       headers: { host: URL.parse(address())?.host }
     }) as unknown as CallContext;
 
-  return { newBrowser, register, lastMail, context, db };
+  return { newBrowser, register, proveAddress, lastMail, context, db, address, outbox };
 }

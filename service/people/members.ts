@@ -8,6 +8,7 @@ import {
   type OpenInvitation
 } from '#contract/people.ts';
 import type { PermissionKey } from '#contract/permissions.ts';
+import { endInvitation, withdrawInvitations } from '../account/invitations.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
@@ -28,14 +29,14 @@ type Row = Omit<CompanyUser, 'permissions' | 'two_factor_enabled'> & {
   two_factor_enabled: number;
 };
 
-handle(listCompanyUsers, ({ db, company, now }) => ({
+handle(listCompanyUsers, ({ db, company }) => ({
   users: listMembers(db, company.id),
   invitations: db.all<OpenInvitation>(
     `SELECT invitations.id, username, email, role_id, expires_at
      FROM invitations JOIN users ON users.id = user_id
-     WHERE company_id = :companyId AND accepted_at IS NULL AND withdrawn_at IS NULL AND expires_at > :now
+     WHERE company_id = :companyId AND accepted_at IS NULL AND withdrawn_at IS NULL
      ORDER BY invitations.created_at`,
-    { companyId: company.id, now }
+    { companyId: company.id }
   )
 }));
 
@@ -57,11 +58,12 @@ handle(changeCompanyUser, (call) => {
 });
 
 handle(removeCompanyUser, (call) => {
-  const { db, company, user, body, emit } = call;
+  const { db, company, user, body, now, emit } = call;
   const member = findMember(db, company.id, ({ id }) => id === body.id);
   if (member.user_id === user.id) throw new Refusal(409, 'OWN_MEMBERSHIP', 'Nobody removes himself');
   refuseUngrantable(company, member.permissions);
   keepingAdministrator(db, company.id, () => db.run('DELETE FROM members WHERE id = :id', { id: member.id }));
+  withdrawInvitations(db, company.id, member.user_id, now);
   emit('member.removed', { companyId: company.id, userId: member.user_id });
   keepSecurityEvent(call, 'member_removed', {
     userId: user.id,
@@ -78,7 +80,7 @@ handle(withdrawInvitation, (call) => {
     { id: params.invitationId, companyId: company.id }
   );
   if (!open) throw notFound('This invitation');
-  db.update('invitations', params.invitationId, { withdrawn_at: now });
+  endInvitation(db, params.invitationId, now);
   keepSecurityEvent(call, 'invitation_withdrawn', {
     userId: user.id,
     companyId: company.id,

@@ -1,7 +1,7 @@
 import { addCompanyUser } from '#contract/people.ts';
 import { findNewMemberFaults } from '#domain/new-member.ts';
 import { createAccount } from '../account/accounts.ts';
-import { createInvitation } from '../account/invitations.ts';
+import { createInvitation, withdrawInvitations } from '../account/invitations.ts';
 import { hashPassword } from '../account/passwords.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
 import type { User } from '../core/access.ts';
@@ -25,21 +25,13 @@ handleSlowly(addCompanyUser, async (call) => {
     refuseUngrantable(company, role.permissions);
     const account = existingUser
       ? findAccount(db, company.id, username.trim())
-      : createAccount(
-          db,
-          { username: username.trim(), email: email.trim(), first_name: '', last_name: '', passwordHash },
-          now
-        );
+      : addAccount(db, company.id, { username: username.trim(), email: email.trim(), passwordHash }, now);
     const event = { userId: user.id, companyId: company.id, subject: account.username };
     const details = { role: role.name };
     // Without a password he couldn't come in; the mailed link brings him one.
     const isInvited = existingUser ? !(account as Account).password_hash : !passwordHash;
+    withdrawInvitations(db, company.id, account.id, now);
     if (isInvited) {
-      db.run(
-        `UPDATE invitations SET withdrawn_at = :now
-         WHERE company_id = :companyId AND user_id = :userId AND accepted_at IS NULL AND withdrawn_at IS NULL`,
-        { now, companyId: company.id, userId: account.id }
-      );
       createInvitation(call, {
         company,
         user: account,
@@ -67,6 +59,29 @@ function refuseFaulty(member: Parameters<typeof findNewMemberFaults>[0]) {
   if (!fault) return;
   const [field, code] = fault;
   throw new Refusal(400, code, `The ${field} is missing or not valid`, { details: { field } });
+}
+
+type NewAccount = { username: string; email: string; passwordHash?: string };
+
+/** Whoever was invited to a mistyped address is invited anew: nobody has that account yet. */
+function addAccount(
+  db: Database,
+  companyId: string,
+  { username, email, passwordHash }: NewAccount,
+  now: string
+) {
+  const unclaimed = db.one<Account>(
+    `SELECT * FROM users WHERE username = :username AND password_hash IS NULL AND disabled_at IS NULL
+       AND EXISTS (SELECT 1 FROM invitations WHERE user_id = users.id AND company_id = :companyId)
+       AND NOT EXISTS (SELECT 1 FROM invitations WHERE user_id = users.id AND company_id <> :companyId)
+       AND NOT EXISTS (SELECT 1 FROM members WHERE user_id = users.id)`,
+    { username, companyId }
+  );
+  if (!unclaimed) {
+    return createAccount(db, { username, email, first_name: '', last_name: '', passwordHash }, now);
+  }
+  db.update('users', unclaimed.id, { email, password_hash: passwordHash });
+  return { ...unclaimed, email };
 }
 
 function findAccount(db: Database, companyId: string, username: string) {

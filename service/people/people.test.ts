@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { exportAuditLog, listAuditLog, listSecurityEvents } from '#contract/audit.ts';
-import { getUserDriveAccess } from '#contract/drive-access.ts';
+import { listDriveWorkspaces } from '#contract/drive.ts';
+import { addDriveGrant, getUserDriveAccess } from '#contract/drive-access.ts';
 import {
   addCompanyUser,
   changeCompanyUser,
@@ -17,7 +18,7 @@ import {
 } from '#contract/people.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person, db, service, signIn } = useService();
+const { person, db, service, signIn, stranger } = useService();
 const milica = () => person('milica.saric', 'Sava');
 type Person = Awaited<ReturnType<typeof milica>>;
 
@@ -80,6 +81,56 @@ test('people come by account, by password or by invitation, and go again', async
   const { id } = (await memberOf(owner, 'nova.osoba'))!;
   await owner.call(removeCompanyUser, { body: { id, company_id } });
   expect(await (await signIn('nova.osoba'))('GET', `/company/${company_id}`)).toMatchObject({ status: 403 });
+});
+
+test('an invitation goes to the right address in the end, and brings nobody back who was removed', async () => {
+  const owner = await milica();
+  const { companyId: company_id } = owner;
+  const { id: role_id } = await roleOf(owner, 'Kancelarija');
+  const accept = async (recipient: string) => {
+    const mail = db().one<{ text: string }>(
+      'SELECT text FROM mails WHERE recipient = :recipient ORDER BY id DESC LIMIT 1',
+      { recipient }
+    );
+    const [, token] = /token=([\w-]+)/.exec(mail?.text ?? '') ?? [];
+    return stranger('POST', `/user/invitations/${token}/accept`);
+  };
+  const invite = (person: Person, email: string) => add(person, { username: 'mira', email, role_id });
+
+  await invite(owner, 'mria@primer.rs');
+  db().run(
+    "UPDATE invitations SET expires_at = '2020-01-01T00:00:00.000Z' WHERE user_id = (SELECT id FROM users WHERE username = 'mira')"
+  );
+  const listed = async () =>
+    (await owner.call(listCompanyUsers)).invitations.filter(({ username }) => username === 'mira');
+  expect(await listed(), 'also when it has expired').toMatchObject([{ email: 'mria@primer.rs' }]);
+  expect(await invite(owner, 'mira@primer.rs')).toEqual({ invited: true });
+  expect(await listed()).toMatchObject([{ email: 'mira@primer.rs' }]);
+  expect((await accept('mria@primer.rs')).status).toBe(410);
+  const elsewhere = await person('milica.saric', 'Triglav');
+  const { id: theirRole } = await roleOf(elsewhere, 'Office');
+  expect(
+    await add(elsewhere, { username: 'mira', email: 'milica@primer.rs', role_id: theirRole }),
+    'the account that another company has invited'
+  ).toMatchObject({ code: 'USERNAME_TAKEN' });
+
+  // She has found her way in without the mail, and is added by hand.
+  db().run("UPDATE users SET password_hash = 'x' WHERE username = 'mira'");
+  expect(await invite(owner, 'milica@primer.rs')).toMatchObject({ code: 'USERNAME_TAKEN' });
+  expect(await add(owner, { existing_user: true, username: 'mira', role_id })).toEqual({ invited: false });
+  const { id, user_id } = (await memberOf(owner, 'mira'))!;
+  const [drive] = await owner.call(listDriveWorkspaces);
+  await owner.call(addDriveGrant, {
+    params: { nodeId: drive!.root_node_id },
+    body: { user_id, allow_mask: 3, applies_to_children: true }
+  });
+  await owner.call(removeCompanyUser, { body: { id, company_id } });
+  expect((await accept('mira@primer.rs')).status).toBe(410);
+  await add(owner, { existing_user: true, username: 'mira', role_id });
+  expect(await owner.call(getUserDriveAccess, { params: { userId: user_id } })).toMatchObject({
+    memberships: [],
+    acls: []
+  });
 });
 
 test('nobody gives, takes or writes into a role more than he may do himself', async () => {
@@ -199,6 +250,10 @@ test('the logs tell who did what: filtered, page by page, and as one table', asy
   const { data: signIns } = await owner.call(listSecurityEvents, { query: { action: 'signed_in' } });
   expect(new Set(signIns.map(({ username }) => username))).toEqual(new Set(['milica.saric']));
 
+  const deleted = await owner.call(listAuditLog, { query: { action: 'deleted', search: 'hyper' } });
+  expect(deleted.data).toMatchObject([{ subject: 'Hyperion' }]);
+
   const table = String(await owner.call(exportAuditLog));
+  expect(table).toMatch(/;milica\.saric;obrisano;Uloga: Hyperion;/);
   expect(table.split('\r\n').length).toBe(pages.total_items + 2);
 });

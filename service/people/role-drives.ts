@@ -1,10 +1,9 @@
-import { v7 as newId } from 'uuid';
 import { changeRoleDrive, listRoleDrives } from '#contract/people.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
-import { listWorkspaces } from '../drive/workspaces.ts';
+import { listWorkspaces, openDrive } from '../drive/workspaces.ts';
 import { findRole } from './roles.ts';
 
 handle(listRoleDrives, ({ db, company, params, now }) =>
@@ -16,18 +15,7 @@ handle(changeRoleDrive, (call) => {
   const role = findRole(db, company, params.roleId, now);
   const drive = listWorkspaces(db, company.id).find(({ id }) => String(id) === params.workspaceId);
   if (!drive) throw notFound('This drive');
-  const grant = { roleId: role.id, nodeId: drive.root_id };
-  db.run('DELETE FROM drive_grants WHERE role_id = :roleId AND node_id = :nodeId', grant);
-  if (body.allow_mask > 0) {
-    db.insert('drive_grants', {
-      id: newId(),
-      node_id: drive.root_id,
-      role_id: role.id,
-      mask: body.allow_mask,
-      with_children: true,
-      created_at: now
-    });
-  }
+  openDrive(db, drive, { roleId: role.id, mask: body.allow_mask }, now);
   keepSecurityEvent(call, 'role_changed', {
     userId: user.id,
     companyId: company.id,

@@ -8,6 +8,7 @@ import {
   type CompanyRole
 } from '#contract/people.ts';
 import { permissionKeys, type PermissionKey } from '#contract/permissions.ts';
+import { forgetInvitedRole } from '../account/invitations.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
@@ -72,8 +73,7 @@ handle(deleteRole, (call) => {
   const role = findOwnRole(db, company, params.roleId, now);
   refuseUngrantable(company, role.permissions);
   if (role.user_count > 0) throw new Refusal(409, 'ROLE_IN_USE', 'Give its members another role first');
-  // What is left are invitations that nobody can follow any more.
-  db.run('UPDATE invitations SET role_id = NULL WHERE role_id = :id', { id: role.id });
+  forgetInvitedRole(db, role.id);
   db.run('DELETE FROM roles WHERE id = :id', { id: role.id });
   keepSecurityEvent(call, 'role_deleted', { userId: user.id, companyId: company.id, subject: role.name });
 });

@@ -1,7 +1,8 @@
+import type { Body } from '#contract/endpoint.ts';
 import { addCompanyUser } from '#contract/people.ts';
 import { findNewMemberFaults, type NewMember } from '#domain/new-member.ts';
 import { getPublicInviteBase } from '#core/config.ts';
-import type { PlainMessageKey } from '#core/failures.ts';
+import { codeOf, type PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { FormChanges } from '#core/leave-guard.ts';
@@ -34,7 +35,7 @@ export class MemberAdding {
 
   readonly #people: People;
   readonly #changes = new FormChanges(() => this.form);
-  #operation = new Operation<object>();
+  #operation = new Operation<Omit<Body<typeof addCompanyUser>, 'operation_id'>>();
 
   readonly #member: NewMember = $derived({
     ...this.form,
@@ -88,13 +89,15 @@ export class MemberAdding {
       page_origin: getPublicInviteBase()
     };
     try {
-      const { invited } = await this.#operation.send(body, () =>
-        apiClient.call(addCompanyUser, { body: { ...body, operation_id: this.#operation.id } })
+      const { invited } = await this.#operation.send(body, (sent, operation_id) =>
+        apiClient.call(addCompanyUser, { body: { ...sent, operation_id } })
       );
       reportSuccess(invited ? 'access.invited' : 'access.added');
     } catch (error) {
       const { code, field } = readAddUserFailure(error);
-      this.#refusal = { field, text: `companyUsers.errors.${code}`, of: JSON.stringify(this.form) };
+      const wasAdded = codeOf(error) === 'OPERATION_CONFLICT';
+      const text = wasAdded ? 'errors.doneBeforeChanges' : (`companyUsers.errors.${code}` as const);
+      this.#refusal = { field, text, of: JSON.stringify(this.form) };
       return;
     } finally {
       this.isSaving = false;

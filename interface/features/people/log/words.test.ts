@@ -9,7 +9,12 @@ test.each([
   ['/drive/workspaces', { name: 'Projekti' }, 'auditLogs.subjects.drive: Projekti'],
   ['/something/new', {}, '/something/new']
 ])('a change at %s is named', (path, details, words) => {
-  expect(auditSubject({ path, details })).toBe(words);
+  expect(auditSubject({ path, subject: '', details })).toBe(words);
+});
+
+test('what was deleted is named as it was', () => {
+  const deed = { path: '/company/0198/zapisnici/0199', subject: 'IZ-1', details: null };
+  expect(auditSubject(deed)).toBe('auditLogs.subjects.archive: IZ-1');
 });
 
 test('whatever is logged for a company has a name', () => {
@@ -24,7 +29,7 @@ test('whatever is logged for a company has a name', () => {
     )
     .map(({ path }) => path!.replace(/:\w+/g, '0198'));
   expect(paths.length).toBeGreaterThan(100);
-  expect(paths.filter((path) => auditSubject({ path, details: {} }) === path)).toEqual([]);
+  expect(paths.filter((path) => auditSubject({ path, subject: '', details: {} }) === path)).toEqual([]);
 });
 
 test('what was sent is listed value by value', () => {

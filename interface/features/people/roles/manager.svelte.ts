@@ -15,6 +15,7 @@ import { failureReason, isCancelled, type FailureTexts } from '#core/failures.ts
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { askToDiscard } from '#core/leave-guard.ts';
+import { Operation } from '#core/operation.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 
 const failures = {
@@ -34,6 +35,7 @@ const isSame = (one: readonly string[], other: readonly string[]) =>
 /** One role as it stands in the table; it may be new, or differ from what the service keeps. */
 export class RoleDraft {
   readonly key = crypto.randomUUID();
+  readonly creation = new Operation<Pick<CompanyRole, 'name' | 'permissions'>>();
   stored = $state.raw<CompanyRole>();
   storedDrives = $state.raw<Drives>({});
   name = $state('');
@@ -132,8 +134,13 @@ export class RoleManager {
     const { stored, drives } = draft;
     const body = { name: draft.name.trim(), permissions: draft.permissions };
     if (!stored) {
-      const created = await apiClient.call(createRole, { body: { ...body, operation_id: draft.key } });
-      draft.take(created);
+      const role = await draft.creation.send(
+        body,
+        (sent, operation_id) => apiClient.call(createRole, { body: { ...sent, operation_id } }),
+        ({ id: roleId, version }) =>
+          apiClient.call(changeRole, { params: { roleId }, body: { ...body, version } })
+      );
+      draft.take(role);
     } else if (draft.hasOtherRights) {
       const changed = { params: { roleId: stored.id }, body: { ...body, version: stored.version } };
       draft.take(await apiClient.call(changeRole, changed));
