@@ -8,6 +8,7 @@ import { icons } from './scripts/vite-icons.ts';
 import { contractWithoutSchemas } from './scripts/vite-contract.ts';
 import { messages } from './scripts/vite-messages.ts';
 import { weight } from './scripts/vite-weight.ts';
+import { wordEditorWithoutCopies } from './scripts/vite-word-editor.ts';
 
 // Where the hosted service answers; empty: the page asks the address it came from.
 const apiUrl = process.env.VELMORA_API_URL ?? '';
@@ -32,8 +33,9 @@ export default defineConfig({
     messages(),
     icons(),
     weight(['start', 'company']),
+    wordEditorWithoutCopies(),
     sveltekit({
-      adapter: adapter({ pages: 'build', assets: 'build', fallback: 'index.html' }),
+      adapter: adapter({ pages: 'build', assets: 'build', fallback: 'index.html', precompress: true }),
       files: { src: 'interface', assets: 'interface/static' },
       paths: { relative: false },
       csp: {

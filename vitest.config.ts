@@ -3,6 +3,7 @@ import { defineConfig } from 'vitest/config';
 /** `vitest run --project unit` while working; `npm test` runs all. */
 export default defineConfig({
   test: {
+    globalSetup: './tests/samples.ts',
     projects: [
       {
         extends: './vite.config.ts',
@@ -11,12 +12,11 @@ export default defineConfig({
         test: {
           name: 'unit',
           setupFiles: ['./tests/unit-setup.ts'],
-          globalSetup: './tests/samples.ts',
           include: ['**/*.test.ts'],
           exclude: ['node_modules/**', 'tests/desktop/**', 'build/**'],
           // Signing makes real keys, while the walks keep the machine busy.
           testTimeout: 30_000,
-          hookTimeout: 60_000
+          hookTimeout: 120_000
         }
       },
       {
@@ -24,9 +24,9 @@ export default defineConfig({
         test: {
           name: 'walks',
           include: ['tests/walks/*.walk.ts', 'tests/desktop/*.test.ts'],
-          globalSetup: ['./tests/browser.ts', './tests/samples.ts'],
+          globalSetup: './tests/browser.ts',
           testTimeout: 90_000,
-          hookTimeout: 60_000,
+          hookTimeout: 120_000,
           // As patient as the page's own waits.
           expect: { poll: { timeout: 20_000 } }
         }

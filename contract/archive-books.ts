@@ -2,10 +2,10 @@ import Type, { type Static } from 'typebox';
 import { retentionKinds } from '#domain/retention.ts';
 import { ArchiveDocument } from './archive.ts';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Day, Id, nullable, PageNumber } from './shapes.ts';
+import { Day, Id, nullable, OperationId, PageNumber, seen, Written } from './shapes.ts';
 
 const Text = Type.String({ maxLength: 2000 });
-const mayArchive = company('archive-document');
+const mayArchive = company.archive('archive-document');
 const Year = Type.Integer({ minimum: 1900, maximum: 2200 });
 /** No company had an archive book before. */
 export const firstBookYear = 2020;
@@ -22,14 +22,20 @@ export const ArchiveBook = Type.Object({
   blockers: Type.Integer(),
   /** Others that somebody should look at before. */
   warnings: Type.Integer(),
+  /** Archived documents that belong into it and are in no entry yet. */
+  unlisted: Type.Integer(),
   /** The day by which its transcript must be with the archive. */
   deadline: Day,
   /** Another one after each change of an entry. */
   state: Type.String(),
-  /** The transcript was downloaded, and nothing has changed since. */
+  /** The transcript was downloaded, and since then nothing has changed and nothing was archived. */
   is_downloaded: Type.Boolean(),
   /** Once the transcript is handed over, the year is locked. */
-  submitted_at: nullable(Day)
+  submitted_at: nullable(Day),
+  /** Ever: then it is never deleted, even if the year was opened again. */
+  was_submitted: Type.Boolean(),
+  /** Of what its form holds; its entries have their own. */
+  version: Type.Integer()
 });
 export type ArchiveBook = Static<typeof ArchiveBook>;
 
@@ -51,15 +57,15 @@ export const getArchiveBook = endpoint('GET', '/company/:companyId/arhivska-knji
 /** A year has one book: a second one is refused with BOOK_EXISTS. */
 export const createArchiveBook = endpoint('POST', '/company/arhivska-knjiga', {
   access: mayArchive,
-  body: Type.Object(bookFields),
+  body: Type.Object({ ...bookFields, operation_id: Type.Optional(OperationId) }),
   answer: ArchiveBook
 });
 export const updateArchiveBook = endpoint('PUT', '/company/arhivska-knjiga/:bookId', {
   access: mayArchive,
-  body: Type.Object(bookFields),
+  body: Type.Object({ ...bookFields, ...seen }),
   answer: ArchiveBook
 });
-/** Refused with HAS_RECORD once something in it was disposed of. */
+/** Refused with WAS_HANDED_OVER once it was, and with HAS_RECORD once something in it was disposed of. */
 export const deleteArchiveBook = endpoint('DELETE', '/company/arhivska-knjiga/:bookId', {
   access: mayArchive,
   answer: Nothing
@@ -108,7 +114,7 @@ export const submitTranscript = endpoint('POST', '/company/:companyId/arhivska-k
   answer: Nothing
 });
 export const unlockYear = endpoint('DELETE', '/company/:companyId/arhivska-knjiga/year-locks/:year', {
-  access: company('*'),
+  access: company.archive('*'),
   body: Type.Object({ reason: Type.String({ pattern: '\\S', maxLength: 1000 }) }),
   answer: Nothing
 });
@@ -196,7 +202,7 @@ export const listBookEntries = endpoint('GET', '/company/:companyId/arhivska-knj
 });
 export const addBookEntry = endpoint('POST', '/company/:companyId/arhivska-knjiga/:bookId/items', {
   access: mayArchive,
-  body: EntryForm,
+  body: Type.Object({ ...entryFields, operation_id: Type.Optional(OperationId) }),
   answer: ArchiveBookEntry
 });
 export const getBookEntry = endpoint('GET', '/company/:companyId/arhivska-knjiga-items/:entryId', {
@@ -206,7 +212,7 @@ export const getBookEntry = endpoint('GET', '/company/:companyId/arhivska-knjiga
 /** What is changed here stays so, whatever a synchronisation finds. */
 export const editBookEntry = endpoint('PUT', '/company/:companyId/arhivska-knjiga-items/:entryId', {
   access: mayArchive,
-  body: Type.Object({ ...entryFields, version: Type.Integer() }),
+  body: Type.Object({ ...entryFields, ...seen }),
   answer: ArchiveBookEntry
 });
 
@@ -261,10 +267,14 @@ const recordFields = {
 };
 
 /** Documents that material was taken out of the archive because its time is over. */
-export const Zapisnik = Type.Object({ id: Id, ...recordFields, item_count: Type.Integer() });
+export const Zapisnik = Type.Object({
+  id: Id,
+  ...recordFields,
+  item_count: Type.Integer(),
+  version: Type.Integer()
+});
 export type Zapisnik = Static<typeof Zapisnik>;
-const RecordForm = Type.Object(recordFields);
-export type ZapisnikForm = Static<typeof RecordForm>;
+export type ZapisnikForm = Pick<Zapisnik, keyof typeof recordFields>;
 
 export const listDisposals = endpoint('GET', '/company/:companyId/zapisnici', {
   access: mayArchive,
@@ -272,13 +282,13 @@ export const listDisposals = endpoint('GET', '/company/:companyId/zapisnici', {
 });
 export const addDisposal = endpoint('POST', '/company/:companyId/zapisnici', {
   access: mayArchive,
-  body: RecordForm,
-  answer: Type.Object({ id: Id })
+  body: Type.Object({ ...recordFields, operation_id: Type.Optional(OperationId) }),
+  answer: Written
 });
 export const editDisposal = endpoint('PUT', '/company/:companyId/zapisnici/:recordId', {
   access: mayArchive,
-  body: RecordForm,
-  answer: Nothing
+  body: Type.Object({ ...recordFields, ...seen }),
+  answer: Written
 });
 /** Its entries stay in their books, and can be disposed of again. */
 export const deleteDisposal = endpoint('DELETE', '/company/:companyId/zapisnici/:recordId', {
@@ -299,8 +309,8 @@ export const listExpiredYears = endpoint('GET', '/company/:companyId/zapisnici/e
 /** All of them or none. Refused with HAS_RECORD where somebody else was faster. */
 export const disposeOfEntries = endpoint('POST', '/company/:companyId/zapisnici/with-items', {
   access: mayArchive,
-  body: Type.Object({ ...recordFields, item_ids: Ids }),
-  answer: Type.Object({ id: Id })
+  body: Type.Object({ ...recordFields, item_ids: Ids, operation_id: Type.Optional(OperationId) }),
+  answer: Written
 });
 export const listDisposalEntries = endpoint('GET', '/company/:companyId/zapisnici/:recordId/items', {
   access: mayArchive,

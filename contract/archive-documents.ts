@@ -4,7 +4,7 @@ import { ArchiveDocument } from './archive.ts';
 import { company, endpoint, Nothing } from './endpoint.ts';
 import { Day, Id, Instant, PageNumber } from './shapes.ts';
 
-const mayArchive = company('archive-document');
+const mayArchive = company.archive('archive-document');
 const Tag = Type.String({ pattern: '[^\\s#]', maxLength: 50 });
 
 /** An archived document with what people look for in a list of thousands. */

@@ -2,7 +2,7 @@ import Type, { type Static } from 'typebox';
 import { company, endpoint } from './endpoint.ts';
 import { Day, Id, Instant, nullable } from './shapes.ts';
 
-const mayArchive = company('archive-document');
+const mayArchive = company.archive('archive-document');
 
 /** One of two files with the same content. */
 export const DuplicateFile = Type.Object({

@@ -2,7 +2,7 @@ import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
 import { Day, Id, nullable } from './shapes.ts';
 
-const mayArchive = company('archive-document');
+const mayArchive = company.archive('archive-document');
 
 /** A document that was archived as a file alone. Its type is suggested by what was read in it. */
 export const ArchiveReviewItem = Type.Object({
@@ -66,6 +66,7 @@ export const suggestReviewType = endpoint(
   '/company/:companyId/archive-review/:documentId/suggestion',
   {
     access: mayArchive,
+    reads: true,
     audit: false,
     answer: ArchiveReviewItem
   }

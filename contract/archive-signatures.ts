@@ -20,6 +20,8 @@ export const ExpiringSignature = Type.Object({
   timestamp_valid_until: Type.String(),
   /** The file has no time-stamp of its own yet: the date is that of the signer's certificate. */
   timestamp_is_placeholder: Type.Boolean(),
+  /** Its time-stamp came when there was nothing left to prove. Only another signature helps. */
+  is_stamped_late: Type.Boolean(),
   /** 0 on the last day. */
   days_left: Type.Integer()
 });
@@ -27,7 +29,7 @@ export type ExpiringSignature = Static<typeof ExpiringSignature>;
 
 /** All that can't be proved for longer than so many days; what lapses first comes first. */
 export const listExpiringSignatures = endpoint('GET', '/document/expiring-signatures', {
-  access: company('archive-document'),
+  access: company.archive('archive-document'),
   query: Type.Object({ days: Type.Optional(Type.Integer({ minimum: 0, maximum: 100_000 })) }),
   answer: Type.Array(ExpiringSignature)
 });

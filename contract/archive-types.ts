@@ -1,11 +1,11 @@
 import Type, { type Static } from 'typebox';
 import { retentionKinds } from '#domain/retention.ts';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Day, Id, nullable } from './shapes.ts';
+import { Day, Id, nullable, OperationId, seen, Written } from './shapes.ts';
 
 const Name = Type.String({ pattern: '\\S', maxLength: 300 });
 const Text = Type.String({ maxLength: 500 });
-const mayArchive = company('archive-document');
+const mayArchive = company.archive('archive-document');
 /** These addresses name no company, so it stands in the body. The record itself decides. */
 const ofCompany = { company_id: Type.Optional(Id) };
 
@@ -20,7 +20,7 @@ const typeFields = {
 };
 
 /** A kind of document with the rule that says how long such documents are kept. */
-export const DocumentSubgroup = Type.Object({ id: Id, group_id: Id, ...typeFields });
+export const DocumentSubgroup = Type.Object({ id: Id, group_id: Id, ...typeFields, version: Type.Integer() });
 export type DocumentSubgroup = Static<typeof DocumentSubgroup>;
 
 export const DocumentGroup = Type.Object({
@@ -41,7 +41,7 @@ export const listDocumentGroups = endpoint('GET', '/company/:companyId/document-
 });
 export const addDocumentGroup = endpoint('POST', '/company/:companyId/document-groups', {
   access: mayArchive,
-  body: Type.Object({ name: Name }),
+  body: Type.Object({ name: Name, operation_id: Type.Optional(OperationId) }),
   answer: Type.Object({ id: Id })
 });
 export const renameDocumentGroup = endpoint('PUT', '/company/document-groups/:groupId', {
@@ -51,13 +51,13 @@ export const renameDocumentGroup = endpoint('PUT', '/company/document-groups/:gr
 });
 export const addDocumentSubgroup = endpoint('POST', '/company/:companyId/document-subgroups', {
   access: mayArchive,
-  body: Type.Object({ group_id: Id, ...typeFields }),
-  answer: Type.Object({ id: Id })
+  body: Type.Object({ group_id: Id, ...typeFields, operation_id: Type.Optional(OperationId) }),
+  answer: Written
 });
 export const editDocumentSubgroup = endpoint('PUT', '/company/document-subgroups/:subgroupId', {
   access: mayArchive,
-  body: Type.Object({ ...typeFields, ...ofCompany }),
-  answer: Nothing
+  body: Type.Object({ ...typeFields, ...ofCompany, ...seen }),
+  answer: Written
 });
 export const moveDocumentSubgroup = endpoint('PUT', '/company/document-subgroups/:subgroupId/move', {
   access: mayArchive,
@@ -106,12 +106,12 @@ export const StorageLocation = Type.Object({
   id: Id,
   name: Type.String(),
   address: Type.String(),
-  storages: Type.Array(StorageUnit)
+  storages: Type.Array(StorageUnit),
+  version: Type.Integer()
 });
 export type StorageLocation = Static<typeof StorageLocation>;
 
-const LocationForm = Type.Object({ name: Name, address: Text });
-const UnitForm = Type.Object({ name: Name });
+const locationForm = { name: Name, address: Text };
 
 export const listStorageLocations = endpoint('GET', '/company/:companyId/storage-locations', {
   access: mayArchive,
@@ -120,13 +120,13 @@ export const listStorageLocations = endpoint('GET', '/company/:companyId/storage
 /** Places refuse a name that another one has, with NAME_TAKEN; units too, within their place. */
 export const addStorageLocation = endpoint('POST', '/company/:companyId/storage-locations', {
   access: mayArchive,
-  body: LocationForm,
-  answer: Type.Object({ id: Id })
+  body: Type.Object({ ...locationForm, operation_id: Type.Optional(OperationId) }),
+  answer: Written
 });
 export const editStorageLocation = endpoint('PUT', '/company/:companyId/storage-locations/:locationId', {
   access: mayArchive,
-  body: LocationForm,
-  answer: Nothing
+  body: Type.Object({ ...locationForm, ...seen }),
+  answer: Written
 });
 /** Refused with NOT_EMPTY while it has units. */
 export const deleteStorageLocation = endpoint('DELETE', '/company/:companyId/storage-locations/:locationId', {
@@ -135,12 +135,12 @@ export const deleteStorageLocation = endpoint('DELETE', '/company/:companyId/sto
 });
 export const addStorageUnit = endpoint('POST', '/company/:companyId/storage-locations/:locationId/units', {
   access: mayArchive,
-  body: UnitForm,
+  body: Type.Object({ name: Name, operation_id: Type.Optional(OperationId) }),
   answer: Type.Object({ id: Id })
 });
 export const editStorageUnit = endpoint('PUT', '/company/:companyId/storage-units/:unitId', {
   access: mayArchive,
-  body: UnitForm,
+  body: Type.Object({ name: Name }),
   answer: Nothing
 });
 export const moveStorageUnit = endpoint('PUT', '/company/:companyId/storage-units/:unitId/move', {

@@ -40,7 +40,7 @@ const signature = {
 
 /** The file stands in the part "file". Paper names the unit in which it lies, and may come without a file. */
 export const archiveFile = endpoint('POST', '/archive/documents', {
-  access: company('archive-document'),
+  access: company.archive('archive-document'),
   files: 'large',
   body: Type.Object({
     name: Type.String({ pattern: '\\S', maxLength: 255 }),
@@ -57,7 +57,7 @@ export const archiveFile = endpoint('POST', '/archive/documents', {
 
 /** Only the file: somebody confirms its type and period later. */
 export const quickArchiveFile = endpoint('POST', '/archive/documents/quick', {
-  access: company('archive-document'),
+  access: company.archive('archive-document'),
   files: 'large',
   body: Type.Object({ ...signature, operation_id: Type.Optional(OperationId) }),
   answer: ArchiveDocument
@@ -65,12 +65,12 @@ export const quickArchiveFile = endpoint('POST', '/archive/documents/quick', {
 
 /** The types to choose from, by their groups. */
 export const getDocumentTree = endpoint('GET', '/company/:companyId/document-tree', {
-  access: company('archive-document'),
+  access: company.archive('archive-document'),
   answer: Type.Object({ raw: Type.Array(DocumentGroup) })
 });
 
 export const getDocumentFile = endpoint('GET', '/document/:documentId', {
-  access: company('archive-document'),
+  access: company.archive('archive-document'),
   answer: Bytes
 });
 
@@ -92,8 +92,9 @@ export type TypeSuggestion = Static<typeof TypeSuggestion>;
 
 /** With the text as far as the page has read it. Of scans it sends the file instead, which is read here. */
 export const suggestDocumentType = endpoint('POST', '/archive/documents/type-suggestion', {
-  access: company('archive-document'),
+  access: company.archive('archive-document'),
   files: true,
+  reads: true,
   audit: false,
   body: Type.Object({
     name: Type.String({ maxLength: 255 }),
@@ -104,13 +105,13 @@ export const suggestDocumentType = endpoint('POST', '/archive/documents/type-sug
 
 /** Their archive books were handed over, so what is archived for them now gets into none. */
 export const listClosedYears = endpoint('GET', '/company/:companyId/archive-closed-years', {
-  access: company('archive-document'),
+  access: company.archive('archive-document'),
   answer: Type.Array(Type.Integer())
 });
 
 /** What waits in each room of the archive. */
 export const countArchiveWaiting = endpoint('GET', '/company/:companyId/archive-waiting', {
-  access: company('archive-document'),
+  access: company.archive('archive-document'),
   answer: Type.Object({
     /** Documents whose type nobody has confirmed. */
     documents: Type.Integer(),

@@ -35,6 +35,8 @@ export const AuditEntry = Type.Object({
   action: Type.Enum([...auditActions]),
   /** What was changed, as the address of the call says it: "/company/019…/settings". */
   path: Type.String(),
+  /** What that was called before, with its number. */
+  subject: Type.String(),
   /** What was sent, without secrets. */
   details: Type.Unknown()
 });
@@ -92,19 +94,19 @@ const Filters = {
 };
 
 export const listAuditLog = endpoint('GET', '/company/:companyId/audit-logs', {
-  access: company('users-manipulation'),
+  access: company.settings('users-manipulation'),
   query: Type.Object({ ...Filters, action: Type.Optional(AuditEntry.properties.action) }),
   answer: pageOf(AuditEntry)
 });
 
 /** The whole log as a table for spreadsheets. */
 export const exportAuditLog = endpoint('GET', '/company/:companyId/audit-logs/export', {
-  access: company('users-manipulation'),
+  access: company.settings('users-manipulation'),
   answer: Bytes
 });
 
 export const listSecurityEvents = endpoint('GET', '/company/:companyId/security-events', {
-  access: company('users-manipulation'),
+  access: company.settings('users-manipulation'),
   query: Type.Object({ ...Filters, action: Type.Optional(SecurityEvent.properties.action) }),
   answer: pageOf(SecurityEvent)
 });

@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, OperationId } from './shapes.ts';
+import { Id, OperationId, seen } from './shapes.ts';
 
 const Text = Type.String({ maxLength: 200 });
 
@@ -14,7 +14,7 @@ const form = {
   is_default: Type.Boolean()
 };
 
-export const BankAccount = Type.Object({ id: Id, ...form });
+export const BankAccount = Type.Object({ id: Id, ...form, version: Type.Integer() });
 export type BankAccount = Static<typeof BankAccount>;
 
 /**
@@ -25,30 +25,30 @@ export const BankAccountForm = Type.Object(form);
 export type BankAccountForm = Static<typeof BankAccountForm>;
 
 export const listBankAccounts = endpoint('GET', '/company/:companyId/bank-accounts', {
-  access: company(),
+  access: company.settings(),
   answer: Type.Array(BankAccount)
 });
 
 export const addBankAccount = endpoint('POST', '/company/:companyId/bank-accounts', {
-  access: company('settings-access'),
+  access: company.settings('settings-access'),
   body: Type.Object({ ...form, operation_id: Type.Optional(OperationId) }),
   answer: BankAccount
 });
 
 export const changeBankAccount = endpoint('PUT', '/company/:companyId/bank-accounts/:accountId', {
-  access: company('settings-access'),
-  body: BankAccountForm,
+  access: company.settings('settings-access'),
+  body: Type.Object({ ...form, ...seen }),
   answer: BankAccount
 });
 
 export const deleteBankAccount = endpoint('DELETE', '/company/:companyId/bank-accounts/:accountId', {
-  access: company('settings-access'),
+  access: company.settings('settings-access'),
   answer: Nothing
 });
 
 /** Adds accounts that a public register lists; those that the company has already are left out. */
 export const importBankAccounts = endpoint('POST', '/company/:companyId/bank-accounts/import', {
-  access: company('settings-access'),
+  access: company.settings('settings-access'),
   body: Type.Object({ accounts: Type.Array(BankAccountForm, { minItems: 1, maxItems: 200 }) }),
   answer: Type.Array(BankAccount)
 });

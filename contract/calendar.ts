@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Day, Id, OperationId } from './shapes.ts';
+import { Day, Id, OperationId, seen } from './shapes.ts';
 
 const TimeOfDay = Type.String({ pattern: '^([01]\\d|2[0-3]):[0-5]\\d$' });
 
@@ -60,8 +60,7 @@ export const createCalendarEvent = endpoint('POST', '/company/:companyId/calenda
 
 export const updateCalendarEvent = endpoint('PUT', '/company/:companyId/calendar/events/:eventId', {
   access: company(),
-  /** With the version that the user saw, a change by somebody else meanwhile is refused. */
-  body: Type.Object({ ...form, version: Type.Optional(Type.Integer()) }),
+  body: Type.Object({ ...form, ...seen }),
   answer: CalendarEvent
 });
 

@@ -29,7 +29,7 @@ export type CompanyProfile = Static<typeof CompanyProfile>;
  * and the `field`; with VERSION_CONFLICT where a colleague was quicker.
  */
 export const saveCompanySettings = endpoint('POST', '/company/:companyId/settings', {
-  access: company('settings-access'),
+  access: company.settings('settings-access'),
   body: Type.Object({ ...CompanyProfile.properties, version: Type.Integer() }),
   answer: CompanyData
 });
@@ -43,7 +43,7 @@ export const logoLimits = {
 
 /** 404 where the company has none. With `size` no side is longer than that many pixels. */
 export const getCompanyLogo = endpoint('GET', '/company/:companyId/logo', {
-  access: company(),
+  access: company.frame(),
   query: Type.Object({
     size: Type.Optional(Type.Integer({ minimum: 16, maximum: 1024 })),
     /** Only makes the address a new one, past any cache. */
@@ -57,7 +57,7 @@ export const getSharedLogo = endpoint('GET', '/logos/:logoHash', { access: anyon
 
 /** One picture in the field "file". Refused with LOGO_REQUIRED, _EMPTY, _FORMAT, _SIZE, _DIMENSIONS or _INVALID. */
 export const uploadCompanyLogo = endpoint('POST', '/company/logo', {
-  access: company('settings-access'),
+  access: company.settings('settings-access'),
   files: true,
   answer: Nothing
 });
@@ -84,6 +84,6 @@ export const SettingsOverview = Type.Object({
 export type SettingsOverview = Static<typeof SettingsOverview>;
 
 export const getSettingsOverview = endpoint('GET', '/company/:companyId/settings/overview', {
-  access: company('settings-access'),
+  access: company.settings('settings-access'),
   answer: SettingsOverview
 });

@@ -25,12 +25,15 @@ export const CompanyData = Type.Object({
 export type CompanyData = Static<typeof CompanyData>;
 
 export const getCompanyData = endpoint('GET', '/company/:companyId/data', {
-  access: company(),
+  access: company.frame(),
   answer: CompanyData
 });
 
 /** The same record under its shorter address. */
-export const getCompany = endpoint('GET', '/company/:companyId', { access: company(), answer: CompanyData });
+export const getCompany = endpoint('GET', '/company/:companyId', {
+  access: company.frame(),
+  answer: CompanyData
+});
 
 const ShortText = Type.String({ maxLength: 200 });
 
@@ -86,20 +89,25 @@ export const DocumentType = Type.Object({
 export type DocumentType = Static<typeof DocumentType>;
 
 export const listDocumentTypes = endpoint('GET', '/document/types/all/:companyId', {
-  access: company(),
+  access: company.archive(),
   answer: Type.Array(DocumentType)
 });
 
-/** Which parts of the system a company uses. A module counts as on only where its value is true. */
+/** The parts of the system that a company uses or doesn't. */
+export const moduleNames = ['invoicing', 'despatch', 'inventory', 'asset_assurance'] as const;
+export type ModuleName = (typeof moduleNames)[number];
+/** A module counts as on only where its value is true. */
+export type Modules = Partial<Record<ModuleName, boolean>>;
+
 export const ModulesSnapshot = Type.Object({
   region: RegionName,
-  modules: Type.Record(Type.String(), Type.Boolean()),
+  modules: Type.Partial(Type.Record(Type.Enum([...moduleNames]), Type.Boolean())),
   /** The outside systems that the company is connected to, such as "sef", the state's e-invoice exchange. */
   integrations: Type.Array(Type.Object({ provider: Type.String() }))
 });
 export type ModulesSnapshot = Static<typeof ModulesSnapshot>;
 
 export const getModules = endpoint('GET', '/company/:companyId/modules', {
-  access: company(),
+  access: company.frame(),
   answer: ModulesSnapshot
 });

@@ -2,7 +2,7 @@ import Type, { type Static } from 'typebox';
 import { company, endpoint } from './endpoint.ts';
 import { Day, Id, nullable } from './shapes.ts';
 
-const mayArchive = company('archive-document');
+const mayArchive = company.archive('archive-document');
 
 export const deadlineStates = ['open', 'completed', 'dismissed'] as const;
 const State = Type.Enum([...deadlineStates]);
@@ -10,10 +10,7 @@ export type DeadlineState = Static<typeof State>;
 
 /** So many days before its date people can be reminded of a deadline. */
 export const reminderDays = [30, 14, 7, 3, 1, 0] as const;
-const Reminders = Type.Array(Type.Enum([...reminderDays]), {
-  maxItems: reminderDays.length,
-  uniqueItems: true
-});
+const Reminders = Type.Array(Type.Enum([...reminderDays]), { maxItems: reminderDays.length });
 
 /** A date that a document of the company sets. */
 export const DocumentDeadline = Type.Object({

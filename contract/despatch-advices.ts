@@ -2,7 +2,7 @@ import Type, { type Static } from 'typebox';
 import { despatchStatuses } from '#domain/despatch.ts';
 import { Bytes, company, endpoint, Nothing } from './endpoint.ts';
 import { DocumentLifecycle, InvoiceLink, StatusEvent } from './invoices.ts';
-import { Day, Id, Instant, nullable, OperationId } from './shapes.ts';
+import { Day, Id, Instant, nullable, OperationId, seen, Written } from './shapes.ts';
 
 const Text = Type.String({ maxLength: 2000 });
 const OptionalText = Type.Optional(Text);
@@ -163,12 +163,13 @@ export const DespatchAdvice = Type.Object({
   format: OptionalText,
   note_short: OptionalText,
   /** The JSON text of a paper note's form, or of a draft's. */
-  form_data: Type.Optional(Type.String())
+  form_data: Type.Optional(Type.String()),
+  version: Type.Optional(Type.Integer())
 });
 export type DespatchAdvice = Static<typeof DespatchAdvice>;
 
 const Listing = {
-  access: company(),
+  access: company.invoices(),
   query: Type.Object({
     /** One or several, separated by commas. */
     status: Type.Optional(Type.String({ maxLength: 200 })),
@@ -191,7 +192,7 @@ export const listReceiptAdvices = endpoint('GET', '/document/despatch-advice/pri
 
 /** How long the four lists are. */
 export const countDespatchAdvices = endpoint('GET', '/document/despatch-advice/counts', {
-  access: company(),
+  access: company.invoices(),
   answer: Type.Array(
     Type.Object({
       doc_kind: Type.Enum(['DESPATCH', 'RECEIPT']),
@@ -203,18 +204,18 @@ export const countDespatchAdvices = endpoint('GET', '/document/despatch-advice/c
 
 /** Either kind, by the record's own id or, for the company in the header, by that of the exchange. */
 export const getDespatchAdvice = endpoint('GET', '/document/despatch-advice/otpremnica/:adviceId', {
-  access: company(),
+  access: company.invoices(),
   answer: Type.Object({ data: nullable(DespatchAdvice) })
 });
 
 /** For the page of one advice. `items` is Base64 of UTF-8 JSON. */
 export const getDespatchAdviceBySlug = endpoint('GET', '/company/otpremnica/:adviceId', {
-  access: company(),
+  access: company.invoices(),
   answer: Type.Object({ ...DespatchAdvice.properties, items: Type.String() })
 });
 
 export const getDespatchPdf = endpoint('GET', '/document/despatch-advice/pdf', {
-  access: company(),
+  access: company.invoices(),
   query: Type.Object({
     /** The exchange's id; of a paper note its own. */
     document_id: Id,
@@ -226,26 +227,27 @@ export const getDespatchPdf = endpoint('GET', '/document/despatch-advice/pdf', {
 
 /** The number that the next dispatch of this kind, or receipt advice ("RECEIPT"), would get. It is taken only by the document that is sent with it. */
 export const previewDespatchNumber = endpoint('POST', '/company/:companyId/next-despatch-number', {
-  access: company(),
+  access: company.invoices(),
+  reads: true,
   audit: false,
   body: Type.Object({ type: Type.String({ minLength: 1, maxLength: 40 }) }),
   answer: Type.Object({ next_despatch_number: Type.String() })
 });
 
 export const addDespatchDraft = endpoint('POST', '/document/despatch-advice/draft', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ ...DespatchAdviceForm.properties, operation_id: Type.Optional(OperationId) }),
-  answer: Type.Object({ id: Id })
+  answer: Written
 });
 
 export const changeDespatchDraft = endpoint('PUT', '/document/despatch-advice/draft/:draftId', {
-  access: company(),
-  body: DespatchAdviceForm,
-  answer: Type.Object({ id: Id })
+  access: company.invoices(),
+  body: Type.Object({ ...DespatchAdviceForm.properties, ...seen }),
+  answer: Written
 });
 
 export const deleteDespatchDraft = endpoint('DELETE', '/document/despatch-advice/draft/:draftId', {
-  access: company(),
+  access: company.invoices(),
   answer: Nothing
 });
 
@@ -254,11 +256,12 @@ export const deleteDespatchDraft = endpoint('DELETE', '/document/despatch-advice
  * field to mend, or with NUMBER_TAKEN and the next free number.
  */
 export const sendDespatchAdvice = endpoint('POST', '/document/despatch-advice/send', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({
     form: DespatchAdviceForm,
     draft_id: Type.Optional(nullable(Id)),
-    operation_id: Type.Optional(OperationId)
+    /** The version is the draft's. */
+    ...seen
   }),
   answer: DespatchAdvice
 });
@@ -289,16 +292,16 @@ export const PaperDespatchForm = Type.Object({
 export type PaperDespatchForm = Static<typeof PaperDespatchForm>;
 
 /** Answers with `error` where the note can't be stored as it is. */
-const StoredNote = Type.Object({ id: Type.Optional(Id), error: Type.Optional(Type.String()) });
+const StoredNote = Type.Object({ ...Type.Partial(Written).properties, error: Type.Optional(Type.String()) });
 
 export const addPaperDespatch = endpoint('POST', '/document/despatch-advice', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ ...PaperDespatchForm.properties, operation_id: Type.Optional(OperationId) }),
   answer: StoredNote
 });
 export const changePaperDespatch = endpoint('PUT', '/document/despatch-advice/paper/:adviceId', {
-  access: company(),
-  body: PaperDespatchForm,
+  access: company.invoices(),
+  body: Type.Object({ ...PaperDespatchForm.properties, ...seen }),
   answer: StoredNote
 });
 
@@ -313,24 +316,24 @@ const deed = {
 const Reason = Type.String({ pattern: '\\S', maxLength: 1000 });
 
 export const cancelDespatchAdvice = endpoint('PUT', '/document/despatch-advice/storno/:adviceId', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ ...deed, reason: Reason }),
   answer: DespatchAdvice
 });
 export const startDespatchTransport = endpoint('PUT', '/document/despatch-advice/start/:adviceId', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ ...deed, start_time: Instant }),
   answer: DespatchAdvice
 });
 export const receiveDespatchAdvice = endpoint('PUT', '/document/despatch-advice/receive/:adviceId', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ ...deed, receive_time: Instant }),
   answer: DespatchAdvice
 });
 
 /** Answers the new receipt advice. */
 export const createReceiptAdvice = endpoint('POST', '/document/receipt-advice', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({
     ...deed,
     despatch_advice_id: Id,
@@ -343,19 +346,19 @@ export const createReceiptAdvice = endpoint('POST', '/document/receipt-advice', 
   answer: DespatchAdvice
 });
 export const acceptReceiptAdvice = endpoint('PUT', '/document/despatch-advice/accept/:adviceId', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object(deed),
   answer: DespatchAdvice
 });
 export const rejectReceiptAdvice = endpoint('PUT', '/document/despatch-advice/reject/:adviceId', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ ...deed, reason: Reason }),
   answer: DespatchAdvice
 });
 
 /** Fetches what has changed at the exchange in a period. */
 export const syncDespatchAdvices = endpoint('POST', '/document/despatch-advice/changes', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ from_date: Day, to_date: Day, company_id: Id }),
   answer: Type.Object({ changes: Type.Integer() })
 });
@@ -369,26 +372,26 @@ export const DespatchTemplate = Type.Object({ id: Id, ...Template.properties });
 export type DespatchTemplate = Static<typeof DespatchTemplate>;
 
 export const listDespatchTemplates = endpoint('GET', '/document/despatch-templates', {
-  access: company(),
+  access: company.invoices(),
   answer: Type.Array(DespatchTemplate)
 });
 export const addDespatchTemplate = endpoint('POST', '/document/despatch-templates', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ ...Template.properties, operation_id: Type.Optional(OperationId) }),
   answer: DespatchTemplate
 });
 export const deleteDespatchTemplate = endpoint('DELETE', '/document/despatch-templates/:despatchTemplateId', {
-  access: company(),
+  access: company.invoices(),
   answer: Nothing
 });
 
 export const listVehiclePlates = endpoint('GET', '/document/despatch-vehicle-plates', {
-  access: company(),
+  access: company.invoices(),
   answer: Type.Object({ plates: Type.Array(Type.String()) })
 });
 /** Answers the plate in the form in which it is kept. */
 export const addVehiclePlate = endpoint('POST', '/document/despatch-vehicle-plates', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ plate: Type.String({ pattern: '\\S', maxLength: 40 }) }),
   answer: Type.Object({ plate: Type.String() })
 });
@@ -405,16 +408,16 @@ export type SavedAddress = Static<typeof SavedAddress>;
 
 /** The company's own locations, or the addresses of one partner. */
 export const listSavedAddresses = endpoint('GET', '/company/:companyId/addresses', {
-  access: company(),
+  access: company.invoices(),
   query: Type.Object({ partner_id: Type.Optional(Id) }),
   answer: Type.Array(SavedAddress)
 });
 export const addSavedAddress = endpoint('POST', '/company/:companyId/addresses', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ ...savedAddress, operation_id: Type.Optional(OperationId) }),
   answer: SavedAddress
 });
 export const deleteSavedAddress = endpoint('DELETE', '/company/:companyId/addresses/:addressId', {
-  access: company(),
+  access: company.invoices(),
   answer: Nothing
 });

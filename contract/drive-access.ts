@@ -28,7 +28,7 @@ const Role = Type.Object({ role_id: Id, role_name: Type.String() });
 
 /** For administrators and for those who may share the node. */
 export const listDriveGrants = endpoint('GET', '/drive/nodes/:nodeId/grants', {
-  access: company(),
+  access: company.drive(),
   answer: Type.Object({
     grants: Type.Array(FolderAccessEntry),
     /** Who can still be given rights here. */
@@ -100,7 +100,7 @@ export const UserDriveAccess = Type.Object({
 export type UserDriveAccess = Static<typeof UserDriveAccess>;
 
 export const getUserDriveAccess = endpoint('GET', '/drive/users/:userId/access', {
-  access: company('users-manipulation'),
+  access: company.drive('users-manipulation'),
   answer: UserDriveAccess
 });
 
@@ -177,7 +177,7 @@ export type FolderActivityRecord = Static<typeof FolderActivityRecord>;
 
 /** The newest first; of one shared folder, or of all. */
 export const listFolderActivity = endpoint('GET', '/drive/activity', {
-  access: company(),
+  access: company.drive(),
   query: Type.Object({
     root_node_id: Type.Optional(Id),
     cursor: Type.Optional(Type.String({ maxLength: 64 })),
@@ -194,9 +194,10 @@ export const listFolderActivity = endpoint('GET', '/drive/activity', {
 
 /** The changes of one node, or all of them. */
 export const seeFolderActivity = endpoint('POST', '/drive/activity/seen', {
-  access: company(),
+  access: company.drive(),
   body: Type.Object({ node_id: Type.Optional(Id) }),
   answer: Nothing,
+  reads: true,
   audit: false
 });
 
@@ -221,7 +222,7 @@ export const DriveAuditEntry = Type.Object({
 export type DriveAuditEntry = Static<typeof DriveAuditEntry>;
 
 export const listDriveAudit = endpoint('GET', '/drive/audit', {
-  access: company('*'),
+  access: company.drive('*'),
   query: Type.Object({
     q: Type.Optional(Type.String({ maxLength: 200 })),
     category: Type.Optional(DriveAuditEntry.properties.category),
@@ -256,7 +257,7 @@ export const WorkspaceStorageRecord = Type.Object({
 export type WorkspaceStorageRecord = Static<typeof WorkspaceStorageRecord>;
 
 export const getDriveStorage = endpoint('GET', '/drive/storage', {
-  access: company('*'),
+  access: company.drive('*'),
   answer: Type.Object({
     used_bytes: Type.Integer(),
     /** Of the company, for all that it keeps here. */
@@ -278,11 +279,11 @@ export const DeletedWorkspace = Type.Object({
 export type DeletedWorkspace = Static<typeof DeletedWorkspace>;
 
 export const listDeletedWorkspaces = endpoint('GET', '/drive/deleted-workspaces', {
-  access: company('*'),
+  access: company.drive('*'),
   answer: Type.Array(DeletedWorkspace)
 });
 
 export const restoreDeletedWorkspace = endpoint('POST', '/drive/deleted-workspaces/:workspaceId/restore', {
-  access: company('*'),
+  access: company.drive('*'),
   answer: Type.Object({ workspace: DriveWorkspace })
 });

@@ -12,14 +12,19 @@ const errors = Type.Array(BatchError);
 
 /** INTO_ITSELF for a folder that would go into itself. To another company it goes as a copy. */
 export const moveDriveNodes = endpoint('POST', '/drive/nodes/batch-move', {
-  access: company(),
+  access: company.drive(),
   body: Type.Object({ node_ids: NodeIds, new_parent_id: Id, operation_id: Type.Optional(OperationId) }),
-  answer: Type.Object({ moved: Type.Integer(), errors })
+  answer: Type.Object({
+    moved: Type.Integer(),
+    /** So many of them went to another company, as new files; the trash here keeps the originals. */
+    copied: Type.Integer(),
+    errors
+  })
 });
 
 /** Of files. Without a target each copy lies beside its file, under a free name. */
 export const copyDriveNodes = endpoint('POST', '/drive/nodes/batch-copy', {
-  access: company(),
+  access: company.drive(),
   body: Type.Object({
     node_ids: NodeIds,
     new_parent_id: Type.Optional(Id),
@@ -29,13 +34,13 @@ export const copyDriveNodes = endpoint('POST', '/drive/nodes/batch-copy', {
 });
 
 export const deleteDriveNodes = endpoint('POST', '/drive/nodes/batch-delete', {
-  access: company(),
+  access: company.drive(),
   body: Type.Object({ node_ids: NodeIds, operation_id: Type.Optional(OperationId) }),
   answer: Type.Object({ deleted: Type.Integer(), errors })
 });
 
 export const restoreDriveNodes = endpoint('POST', '/drive/nodes/batch-restore', {
-  access: company(),
+  access: company.drive(),
   body: Type.Object({ node_ids: NodeIds, operation_id: Type.Optional(OperationId) }),
   answer: Type.Object({
     restored: Type.Integer(),
@@ -47,9 +52,10 @@ export const restoreDriveNodes = endpoint('POST', '/drive/nodes/batch-restore', 
 
 /** A ZIP of files and folders. */
 export const downloadDriveNodes = endpoint('POST', '/drive/nodes/batch-download', {
-  access: company(),
+  access: company.drive(),
   body: Type.Object({ node_ids: NodeIds }),
-  answer: Bytes
+  answer: Bytes,
+  reads: true
 });
 
 /** A deletion for ever. It goes on by itself, also after the service was stopped. */
@@ -67,19 +73,19 @@ export type PurgeOperation = Static<typeof PurgeOperation>;
 const PurgeAnswer = Type.Object({ purged: Type.Integer(), errors, ...purge });
 
 export const purgeDriveNodes = endpoint('POST', '/drive/nodes/batch-purge', {
-  access: company(),
+  access: company.drive(),
   body: Type.Object({ workspace_id: Id, node_ids: NodeIds, operation_id: Type.Optional(OperationId) }),
   answer: PurgeAnswer
 });
 
 /** What the caller may not delete stays, and is named. */
 export const emptyDriveTrash = endpoint('POST', '/drive/nodes/trash/empty', {
-  access: company(),
+  access: company.drive(),
   body: Type.Object({ workspace_id: Id, operation_id: Type.Optional(OperationId) }),
   answer: PurgeAnswer
 });
 
 export const getPurgeOperation = endpoint('GET', '/drive/purge-operations/:purgeId', {
-  access: company(),
+  access: company.drive(),
   answer: PurgeOperation
 });

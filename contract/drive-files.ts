@@ -23,7 +23,7 @@ export const DriveUploadFields = Type.Object({
 export type DriveUploadFields = Static<typeof DriveUploadFields>;
 
 export const uploadDriveFile = endpoint('POST', '/drive/nodes/:nodeId/upload', {
-  access: company(),
+  access: company.drive(),
   files: 'large',
   body: DriveUploadFields,
   answer: NodeAnswer
@@ -31,7 +31,7 @@ export const uploadDriveFile = endpoint('POST', '/drive/nodes/:nodeId/upload', {
 
 /** Refuses what the upload would refuse, before a large file is on its way. */
 export const checkDriveUpload = endpoint('POST', '/drive/nodes/:nodeId/upload-check', {
-  access: company(),
+  access: company.drive(),
   body: Type.Object({
     name: Type.String({ maxLength: 1000 }),
     size: Type.Integer({ minimum: 0 }),
@@ -43,7 +43,7 @@ export const checkDriveUpload = endpoint('POST', '/drive/nodes/:nodeId/upload-ch
 
 /** A folder comes as a ZIP. An older revision that is still kept comes as it was, another answers 409. */
 export const downloadDriveNode = endpoint('GET', '/drive/nodes/:nodeId/download', {
-  access: company(),
+  access: company.drive(),
   query: Type.Object({
     expected_revision: Type.Optional(Type.String({ maxLength: 64 })),
     /** Shown by the browser instead of saved; holds for PDF files and pictures only. */
@@ -57,7 +57,7 @@ export const downloadDriveNode = endpoint('GET', '/drive/nodes/:nodeId/download'
  * of an office document is still being drawn.
  */
 export const getDriveThumbnail = endpoint('GET', '/drive/nodes/:nodeId/thumbnail', {
-  access: company(),
+  access: company.drive(),
   query: Type.Object({ revision: Type.Integer({ minimum: 1 }) }),
   answer: Bytes
 });
@@ -74,7 +74,7 @@ export type DriveVersion = Static<typeof DriveVersion>;
 
 /** The newest first. */
 export const listDriveVersions = endpoint('GET', '/drive/nodes/:nodeId/versions', {
-  access: company(),
+  access: company.drive(),
   query: Type.Object({
     cursor: Type.Optional(Type.String({ maxLength: 64 })),
     limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 100 }))
@@ -89,14 +89,14 @@ export const listDriveVersions = endpoint('GET', '/drive/nodes/:nodeId/versions'
 
 /** Says on which content an editor starts. It locks nothing: whoever saves later than another gets a conflict. */
 export const openEditSession = endpoint('POST', '/drive/nodes/:nodeId/edit-session', {
-  access: company(),
+  access: company.drive(),
   answer: Type.Object({ content_revision: Type.String(), node: DriveNode }),
   audit: false
 });
 
 /** New content for the same node, in the part "file". 409 REVISION_CONFLICT when it has other content meanwhile. */
 export const saveNodeContent = endpoint('PUT', '/drive/nodes/:nodeId/content', {
-  access: company(),
+  access: company.drive(),
   files: 'large',
   body: Type.Object({ expected_revision: Type.String({ maxLength: 64 }), operation_id: OperationId }),
   answer: Type.Object({

@@ -57,7 +57,7 @@ export const DriveSearchHit = Type.Object(hit);
 export type DriveSearchHit = Static<typeof DriveSearchHit>;
 
 export const searchDrive = endpoint('GET', '/drive/search', {
-  access: company(),
+  access: company.drive(),
   query: Type.Object({
     q: Type.String({ maxLength: 400 }),
     limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 100 }))
@@ -82,7 +82,7 @@ export const AiSearchHit = Type.Object({
 export type AiSearchHit = Static<typeof AiSearchHit>;
 
 export const askDrive = endpoint('POST', '/drive/search/ai', {
-  access: company(),
+  access: company.drive(),
   body: Type.Object({ query: Type.String({ pattern: '\\S', maxLength: 1000 }) }),
   answer: Type.Object({
     results: Type.Array(AiSearchHit),
@@ -101,6 +101,7 @@ export const askDrive = endpoint('POST', '/drive/search/ai', {
      */
     loosened: Type.Array(Type.String())
   }),
+  reads: true,
   audit: false
 });
 
@@ -115,13 +116,13 @@ export const DocumentInsights = Type.Object({
 export type DocumentInsights = Static<typeof DocumentInsights>;
 
 export const getNodeInsights = endpoint('GET', '/drive/nodes/:nodeId/insights', {
-  access: company(),
+  access: company.drive(),
   answer: DocumentInsights
 });
 
 /** What was done to a file, the newest first. */
 export const listNodeTimeline = endpoint('GET', '/drive/nodes/:nodeId/timeline', {
-  access: company(),
+  access: company.drive(),
   answer: Type.Object({
     timeline: Type.Array(
       Type.Object({
@@ -138,7 +139,7 @@ export const listNodeTimeline = endpoint('GET', '/drive/nodes/:nodeId/timeline',
 
 /** Files that seem to belong to the same business, the surest first; `ai_confidence` goes from 0 to 1. */
 export const listRelatedNodes = endpoint('GET', '/drive/nodes/:nodeId/related', {
-  access: company(),
+  access: company.drive(),
   answer: Type.Object({
     relationships: Type.Array(Type.Object({ node: DriveNode, ai_confidence: Type.Number() }))
   })

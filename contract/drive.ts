@@ -101,7 +101,9 @@ export const DriveNode = Type.Object({
   source_workspace: nullable(WorkspaceReference),
   /** Who shares it with the caller or his company, and from which company. */
   shared_by: nullable(Party),
-  source_company: nullable(Party)
+  source_company: nullable(Party),
+  /** The caller's company shares this folder with others. */
+  is_shared_out: Type.Boolean()
 });
 export type DriveNode = Static<typeof DriveNode>;
 
@@ -129,12 +131,12 @@ export type NameConflict = Static<typeof NameConflict>;
 // ---- Drives
 
 export const listDriveWorkspaces = endpoint('GET', '/drive/workspaces', {
-  access: company(),
+  access: company.drive(),
   answer: Type.Array(DriveWorkspace)
 });
 
 export const getDriveWorkspace = endpoint('GET', '/drive/workspaces/:workspaceId', {
-  access: company(),
+  access: company.drive(),
   answer: DriveWorkspace
 });
 
@@ -150,14 +152,14 @@ const FolderPage = Type.Object({
 });
 
 export const listDriveRoot = endpoint('GET', '/drive/workspaces/:workspaceId/root', {
-  access: company(),
+  access: company.drive(),
   query: FolderPage,
   answer: NodeList
 });
 
 /** Only for administrators. A drive on Google Drive needs both of its ids. */
 export const createDriveWorkspace = endpoint('POST', '/drive/workspaces', {
-  access: company('*'),
+  access: company.drive('*'),
   body: Type.Object({
     name: NodeName,
     provider: Type.Optional(Type.Enum(['local', 'google_drive'])),
@@ -169,7 +171,7 @@ export const createDriveWorkspace = endpoint('POST', '/drive/workspaces', {
 });
 
 export const changeWorkspaceAppearance = endpoint('PATCH', '/drive/workspaces/:workspaceId/appearance', {
-  access: company(),
+  access: company.drive(),
   body: NewLook,
   answer: WorkspaceAnswer
 });
@@ -178,35 +180,35 @@ export const changeWorkspaceAppearance = endpoint('PATCH', '/drive/workspaces/:w
 
 /** Of a mounted folder, what the folder behind it holds. */
 export const listDriveChildren = endpoint('GET', '/drive/nodes/:nodeId/children', {
-  access: company(),
+  access: company.drive(),
   query: FolderPage,
   answer: NodeList
 });
 
 /** From the drive's root folder, or the highest folder that the caller may see, down to the node itself. */
 export const getDriveBreadcrumb = endpoint('GET', '/drive/nodes/:nodeId/breadcrumb', {
-  access: company(),
+  access: company.drive(),
   answer: Type.Array(Type.Object({ id: Id, name: Type.String() }))
 });
 
 const OfWorkspace = Type.Object({ workspace_id: Type.Optional(Id) });
 
 export const listDriveFavorites = endpoint('GET', '/drive/favorites', {
-  access: company(),
+  access: company.drive(),
   query: OfWorkspace,
   answer: NodeList
 });
 
 /** What the caller opened last, in all drives of the company. */
 export const listRecentNodes = endpoint('GET', '/drive/recent', {
-  access: company(),
+  access: company.drive(),
   query: Type.Object({ limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 200 })) }),
   answer: NodeList
 });
 
 /** What lies directly in the trash, the last deleted first; in pages like a folder. */
 export const listDriveTrash = endpoint('GET', '/drive/nodes/trash', {
-  access: company(),
+  access: company.drive(),
   query: Type.Object({
     ...OfWorkspace.properties,
     limit: FolderPage.properties.limit,
@@ -217,7 +219,7 @@ export const listDriveTrash = endpoint('GET', '/drive/nodes/trash', {
 
 /** The folders that other companies share with this one and that have their place here. */
 export const listSharedNodes = endpoint('GET', '/drive/shared', {
-  access: company(),
+  access: company.drive(),
   query: Type.Object({
     page: Type.Optional(Type.Integer({ minimum: 1, maximum: 10_000 })),
     limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 100 }))
@@ -228,12 +230,12 @@ export const listSharedNodes = endpoint('GET', '/drive/shared', {
 // ---- One node
 
 export const getDriveNode = endpoint('GET', '/drive/nodes/:nodeId', {
-  access: company(),
+  access: company.drive(),
   answer: NodeAnswer
 });
 
 export const createDriveFolder = endpoint('POST', '/drive/nodes/:nodeId/folder', {
-  access: company(),
+  access: company.drive(),
   body: Type.Object({
     name: NodeName,
     /** Checked against the folder's own drive where it is given. */
@@ -245,39 +247,40 @@ export const createDriveFolder = endpoint('POST', '/drive/nodes/:nodeId/folder',
 
 /** The whole new name, with its extension. */
 export const renameDriveNode = endpoint('PUT', '/drive/nodes/:nodeId/rename', {
-  access: company(),
+  access: company.drive(),
   body: Type.Object({ name: NodeName }),
   answer: NodeAnswer
 });
 
 /** Onto a taken name it goes under a free one. */
 export const moveDriveNode = endpoint('PUT', '/drive/nodes/:nodeId/move', {
-  access: company(),
+  access: company.drive(),
   body: Type.Object({ new_parent_id: Id }),
   answer: NodeAnswer
 });
 
 /** Into the trash, from which nothing leaves by itself. */
 export const deleteDriveNode = endpoint('DELETE', '/drive/nodes/:nodeId', {
-  access: company(),
+  access: company.drive(),
   answer: Nothing
 });
 
 /** To where it was, or to the drive's root folder when its folder is gone. */
 export const restoreDriveNode = endpoint('PUT', '/drive/nodes/:nodeId/restore', {
-  access: company(),
+  access: company.drive(),
   answer: NodeAnswer
 });
 
 export const changeNodeAppearance = endpoint('PATCH', '/drive/nodes/:nodeId/appearance', {
-  access: company(),
+  access: company.drive(),
   body: NewLook,
   answer: NodeAnswer
 });
 
 /** The caller has opened the file. */
 export const noteDriveAccess = endpoint('POST', '/drive/nodes/:nodeId/access', {
-  access: company(),
+  access: company.drive(),
   answer: Nothing,
+  reads: true,
   audit: false
 });

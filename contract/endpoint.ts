@@ -1,19 +1,37 @@
 import Type, { type Static, type TSchema } from 'typebox';
-import type { PermissionKey } from './permissions.ts';
+import { families, type Family, type FamilyAccess, type PermissionKey } from './permissions.ts';
 
 /** Who may call: anybody, a signed-in user, a member of the call's company, or an operator of the service. */
 export type Access =
-  | { kind: 'anyone' }
-  | { kind: 'signed-in' }
-  | { kind: 'operator' }
-  | { kind: 'company'; anyOf: readonly PermissionKey[] };
+  { kind: 'anyone' } | { kind: 'signed-in'; family?: Family } | { kind: 'operator' } | CompanyMembers;
+type CompanyMembers = {
+  kind: 'company';
+  anyOf: readonly PermissionKey[];
+  family?: Family;
+  /** What is said among colleagues, and isn't for the company's outside accountants. */
+  membersOnly?: true;
+};
 
 export const anyone = { kind: 'anyone' } as const;
+/** Where the answer looks into the user's companies, `{ ...signedIn, family }` says by which family he gets into them. */
 export const signedIn = { kind: 'signed-in' } as const;
 export const operator = { kind: 'operator' } as const;
 
-/** Members of the call's company; with permissions named, those who hold any one of them. */
-export const company = (...anyOf: PermissionKey[]) => ({ kind: 'company', anyOf }) as const;
+const members =
+  (family?: Family) =>
+  (...anyOf: PermissionKey[]): CompanyMembers => ({ kind: 'company', anyOf, family });
+
+/**
+ * Members of the call's company; with permissions named, those who hold any one of them. `company()` is for them and
+ * their accountants alone. `company.invoices()` also lets API keys and support staff in that were given this family.
+ */
+export const company = Object.assign(
+  members(),
+  Object.fromEntries(families.map((family) => [family, members(family)])) as Record<
+    Family,
+    ReturnType<typeof members>
+  >
+);
 
 type Method = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE';
 
@@ -33,6 +51,8 @@ type Shape = {
   secretParams?: readonly string[];
   /** Calls that change nothing worth keeping, such as a token refresh, stay out of the audit log. */
   audit?: false;
+  /** Who may only read the family may call this too, though it isn't a GET. */
+  reads?: true;
 };
 
 export type Endpoint<Path extends string = string, S extends Shape = Shape> = S & {
@@ -46,6 +66,12 @@ export function endpoint<const Path extends string, const S extends Shape>(
   shape: S
 ): Endpoint<Path, S> {
   return { method, path, ...shape };
+}
+
+/** What a key or a support grant needs for this request; none opens the others. */
+export function familyAccess({ method, access, reads }: Endpoint): FamilyAccess | undefined {
+  if (!('family' in access) || !access.family) return;
+  return `${access.family}:${method === 'GET' || reads ? 'read' : 'write'}`;
 }
 
 type ParamName<Path> = Path extends `${string}:${infer Rest}`

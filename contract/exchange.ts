@@ -7,14 +7,14 @@ const StartedJob = Type.Object({ job: Type.Object({ id: Id }) });
 
 /** Fetches invoices and statuses of a period from the e-invoice exchange. The job's result is a `SyncResult`. */
 export const startExchangeSync = endpoint('POST', '/job/sef/sync', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ company_id: Id, from_date: Day, to_date: Day }),
   answer: StartedJob
 });
 
 /** The same for everything since the last time. */
 export const startAutomaticSync = endpoint('POST', '/job/sef/auto-sync', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ company_id: Id }),
   answer: StartedJob
 });

@@ -22,7 +22,10 @@ export const FirstSteps = Type.Object({
 });
 export type FirstSteps = Static<typeof FirstSteps>;
 
-export const getFirstSteps = endpoint('GET', '/user/first-steps', { access: signedIn, answer: FirstSteps });
+export const getFirstSteps = endpoint('GET', '/user/first-steps', {
+  access: { ...signedIn, family: 'frame' },
+  answer: FirstSteps
+});
 
 /** Steps are taken, never taken back. */
 export const FirstStepsProgress = Type.Partial(
@@ -36,7 +39,7 @@ export const FirstStepsProgress = Type.Partial(
 export type FirstStepsProgress = Static<typeof FirstStepsProgress>;
 
 export const changeFirstSteps = endpoint('PATCH', '/user/first-steps', {
-  access: signedIn,
+  access: { ...signedIn, family: 'frame' },
   body: FirstStepsProgress,
   answer: FirstSteps
 });

@@ -102,7 +102,7 @@ export type FiscalReceiptListQuery = Static<typeof FiscalReceiptListQuery>;
 const Sum = Type.Object({ currency: Currency, amount: Money });
 
 export const listFiscalReceipts = endpoint('GET', '/fiscal-receipts', {
-  access: company(),
+  access: company.invoices(),
   query: FiscalReceiptListQuery,
   answer: Type.Object({
     data: Type.Object({
@@ -123,7 +123,7 @@ export type FiscalVendorOption = Static<typeof FiscalVendorOption>;
 
 /** What the filters can choose from: the sellers of all receipts, and the categories that receipts have. */
 export const listFiscalVendors = endpoint('GET', '/fiscal-receipts/vendors', {
-  access: company(),
+  access: company.invoices(),
   answer: Type.Object({ vendors: Type.Array(FiscalVendorOption), categories: Type.Array(Type.String()) })
 });
 
@@ -137,18 +137,29 @@ export type WarrantySummary = Static<typeof WarrantySummary>;
 
 export const warrantyGroups = ['expiring_7', 'expiring_30', 'active', 'recently_expired'] as const;
 export type WarrantyGroup = (typeof warrantyGroups)[number];
-const Receipts = Type.Array(FiscalReceipt);
+const WarrantyGroup = Type.Enum([...warrantyGroups]);
+/** The first of a group, and how many it has altogether. */
+const Warranties = Type.Object({ count: Type.Integer(), receipts: Type.Array(FiscalReceipt) });
 
 /** Receipts that are marked and have their years, by how soon the warranty ends. */
 export const listWarranties = endpoint('GET', '/fiscal-receipts/warranties', {
-  access: company(),
+  access: company.invoices(),
   answer: Type.Object({
     summary: WarrantySummary,
-    expiring_7: Receipts,
-    expiring_30: Receipts,
-    active: Receipts,
-    recently_expired: Receipts
+    groups: Type.Object({
+      expiring_7: Warranties,
+      expiring_30: Warranties,
+      active: Warranties,
+      recently_expired: Warranties
+    })
   })
+});
+
+/** More of one group, after as many as are known already. */
+export const listMoreWarranties = endpoint('GET', '/fiscal-receipts/warranties/more', {
+  access: company.invoices(),
+  query: Type.Object({ group: WarrantyGroup, offset: Type.Integer({ minimum: 0, maximum: 1_000_000_000 }) }),
+  answer: Warranties
 });
 
 export const DeductibleSplit = Type.Object({
@@ -170,25 +181,25 @@ export const FiscalSpendingSummary = Type.Object({
 export type FiscalSpendingSummary = Static<typeof FiscalSpendingSummary>;
 
 export const summariseFiscalReceipts = endpoint('GET', '/fiscal-receipts/summary', {
-  access: company(),
+  access: company.invoices(),
   query: Type.Object({ ...Period, currency: Type.Optional(Currency) }),
   answer: FiscalSpendingSummary
 });
 
 export const getFiscalReceipt = endpoint('GET', '/fiscal-receipts/:receiptId', {
-  access: company(),
+  access: company.invoices(),
   answer: FiscalReceiptDetail
 });
 
 /** The photo or scan that was added, as JPEG. */
 export const getReceiptPicture = endpoint('GET', '/fiscal-receipts/:receiptId/picture', {
-  access: company(),
+  access: company.invoices(),
   answer: Bytes
 });
 
 /** Without years the receipt is marked, but has no day on which its warranty ends. */
 export const setFiscalReceiptWarranty = endpoint('PUT', '/fiscal-receipts/:receiptId/warranty', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({
     is_warranty: Type.Boolean(),
     warranty_years: nullable(Type.Integer({ minimum: 1, maximum: longestWarranty }))
@@ -197,13 +208,13 @@ export const setFiscalReceiptWarranty = endpoint('PUT', '/fiscal-receipts/:recei
 });
 
 export const setFiscalReceiptNote = endpoint('PUT', '/fiscal-receipts/:receiptId/note', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ note: Type.String({ maxLength: 2000 }) }),
   answer: FiscalReceiptDetail
 });
 
 export const setFiscalReceiptPurpose = endpoint('PUT', '/fiscal-receipts/:receiptId/purpose', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ purpose: ReceiptPurpose }),
   answer: FiscalReceiptDetail
 });
@@ -217,7 +228,7 @@ export const largestReceiptFile = 25 * 1024 * 1024;
  * FILE_TOO_LARGE, FILE_ENCRYPTED or NOT_FISCAL, such as a proforma.
  */
 export const uploadFiscalReceipt = endpoint('POST', '/fiscal-receipts/upload', {
-  access: company('archive-document'),
+  access: company.invoices('archive-document'),
   files: true,
   answer: Type.Object({ receipt: FiscalReceiptDetail, is_new: Type.Boolean() })
 });

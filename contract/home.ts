@@ -85,6 +85,6 @@ export const ControlCenterData = Type.Object({
 export type ControlCenterData = Static<typeof ControlCenterData>;
 
 export const getControlCenter = endpoint('GET', '/company/:companyId/control-center', {
-  access: company(),
+  access: company.invoices(),
   answer: ControlCenterData
 });

@@ -117,7 +117,7 @@ const base = '/company/:companyId/incoming-invoices';
 const Version = Type.Object({ version: Type.Integer() });
 
 export const listIncomingCandidates = endpoint('GET', `${base}/candidates`, {
-  access: company(),
+  access: company.invoices(),
   query: Type.Object({
     limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 200 })),
     /** Statuses divided by commas; without them, all. */
@@ -128,20 +128,20 @@ export const listIncomingCandidates = endpoint('GET', `${base}/candidates`, {
 });
 
 export const getIncomingCandidate = endpoint('GET', `${base}/candidates/:candidateId`, {
-  access: company(),
+  access: company.invoices(),
   answer: IncomingInvoiceCandidate
 });
 
 /** Keeps a reviewed invoice. Somebody else's change in between refuses it (409, VERSION_CONFLICT). */
 export const saveIncomingCandidate = endpoint('PUT', `${base}/candidates/:candidateId`, {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ ...Version.properties, invoice: IncomingInvoiceDraft }),
   answer: IncomingInvoiceCandidate
 });
 
 /** Takes a document that is no invoice off the list. What was imported stays (409, CANDIDATE_IMPORTED). */
 export const deleteIncomingCandidate = endpoint('DELETE', `${base}/candidates/:candidateId`, {
-  access: company(),
+  access: company.invoices(),
   answer: Nothing
 });
 
@@ -150,20 +150,20 @@ export const deleteIncomingCandidate = endpoint('DELETE', `${base}/candidates/:c
  * has already is refused (409, ALREADY_THERE).
  */
 export const importIncomingCandidate = endpoint('POST', `${base}/candidates/:candidateId/import`, {
-  access: company(),
+  access: company.invoices(),
   body: Version,
   answer: Type.Object({ invoice_id: Id, candidate: IncomingInvoiceCandidate })
 });
 
 /** The document itself, as browsers can show it. */
 export const getIncomingSource = endpoint('GET', `${base}/candidates/:candidateId/source`, {
-  access: company(),
+  access: company.invoices(),
   answer: Bytes
 });
 
 /** What a machine reads in the document of an invoice that is in the books already, and came past the exchange. */
 export const readInvoiceSource = endpoint('GET', '/company/:companyId/invoices/:invoiceId/reading', {
-  access: company(),
+  access: company.invoices(),
   answer: DocumentInsights
 });
 
@@ -174,7 +174,7 @@ const Found = {
 };
 
 export const uploadIncomingFiles = endpoint('POST', `${base}/upload`, {
-  access: company(),
+  access: company.invoices(),
   files: true,
   answer: Type.Object({ ...Found, already_imported_count: Type.Integer() })
 });
@@ -184,13 +184,13 @@ export const InvoiceMailbox = Type.Object({ id: Id, address: Type.String() });
 export type InvoiceMailbox = Static<typeof InvoiceMailbox>;
 
 export const listInvoiceMailboxes = endpoint('GET', `${base}/mailboxes`, {
-  access: company(),
+  access: company.invoices(),
   answer: Type.Array(InvoiceMailbox)
 });
 
 /** Looks for invoices among the attachments of these mailboxes. */
 export const scanIncomingMailboxes = endpoint('POST', `${base}/scan`, {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({
     inbox_ids: Type.Array(Id, { minItems: 1, maxItems: 100 }),
     days_back: Type.Integer({ minimum: 1, maximum: 366 })

@@ -2,7 +2,7 @@ import Type, { type Static } from 'typebox';
 import { Bytes, company, endpoint } from './endpoint.ts';
 import { Day, Id, Instant, OperationId } from './shapes.ts';
 
-const archive = company('archive-document');
+const archive = company.archive('archive-document');
 
 /** A signed decision that says who signs the company's archive, and with which certificate. */
 export const InternalAct = Type.Object({
@@ -27,6 +27,7 @@ export const checkActNumber = endpoint('POST', '/company/interni-akt/check-act-n
   access: archive,
   body: Type.Object({ company_id: Id, act_number: ActNumber }),
   answer: Type.Object({ exists: Type.Boolean() }),
+  reads: true,
   audit: false
 });
 

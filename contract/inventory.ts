@@ -22,13 +22,13 @@ export type Warehouse = Static<typeof Warehouse>;
 
 /** The first one is the company's main one. */
 export const listWarehouses = endpoint('GET', '/company/:companyId/inventory/warehouses', {
-  access: company(),
+  access: company.stock(),
   answer: Type.Array(Warehouse)
 });
 
 /** Refused with WAREHOUSE_CODE_TAKEN. */
 export const createWarehouse = endpoint('POST', '/company/:companyId/inventory/warehouses', {
-  access: company(),
+  access: company.stock(),
   body: Type.Object({ ...WarehouseForm, operation_id: Type.Optional(OperationId) }),
   answer: Warehouse
 });
@@ -57,14 +57,14 @@ const InWarehouse = Type.Object({ warehouse_id: Id });
 
 /** All articles that can lie in a warehouse, so no services. */
 export const listInventoryItems = endpoint('GET', '/company/:companyId/inventory/items', {
-  access: company(),
+  access: company.stock(),
   query: InWarehouse,
   answer: Type.Array(InventoryItem)
 });
 
 /** Adds a tracked article, also to the catalogue. Refused with SKU_TAKEN. */
 export const createInventoryItem = endpoint('POST', '/company/:companyId/inventory/items', {
-  access: company(),
+  access: company.stock(),
   body: Type.Object({
     name: RequiredText,
     sku: RequiredText,
@@ -85,7 +85,7 @@ export const createInventoryItem = endpoint('POST', '/company/:companyId/invento
  * `initial_quantity` says: only an adjustment changes that.
  */
 export const trackInventoryItem = endpoint('PUT', '/company/:companyId/inventory/items/:sellableId', {
-  access: company(),
+  access: company.stock(),
   body: Type.Object({
     tracked: Type.Literal(true),
     initial_quantity: NotNegative,
@@ -106,7 +106,7 @@ export type MissingStock = Static<typeof MissingStock>;
 
 /** Positive for goods that came, negative for goods that went; the note says why. */
 export const adjustStock = endpoint('POST', '/company/:companyId/inventory/items/:sellableId/adjust', {
-  access: company(),
+  access: company.stock(),
   query: InWarehouse,
   body: Type.Object({
     delta: Quantity,
@@ -139,7 +139,7 @@ export type StockMovement = Static<typeof StockMovement>;
 
 /** The newest first, at most 200 of them; `total` counts all. */
 export const listStockMovements = endpoint('GET', '/company/:companyId/inventory/transactions', {
-  access: company(),
+  access: company.stock(),
   query: InWarehouse,
   answer: Type.Object({ transactions: Type.Array(StockMovement), total: Type.Integer() })
 });

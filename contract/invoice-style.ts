@@ -54,7 +54,7 @@ const Style = Type.Object(
 
 /** The style lies in the company's record, so the version is that record's. */
 export const changeInvoiceStyle = endpoint('PUT', '/company/:companyId/invoice-style', {
-  access: company('settings-access'),
+  access: company.settings('settings-access'),
   body: Type.Object({ style: Style, version: Type.Integer() }),
   answer: CompanyData
 });

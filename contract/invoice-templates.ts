@@ -17,12 +17,12 @@ export type InvoiceTemplate = Static<typeof InvoiceTemplate>;
 const Name = Type.String({ maxLength: 200, pattern: '\\S' });
 
 export const listInvoiceTemplates = endpoint('GET', '/company/:companyId/invoice-templates', {
-  access: company(),
+  access: company.invoices(),
   answer: Type.Array(InvoiceTemplate)
 });
 
 export const addInvoiceTemplate = endpoint('POST', '/company/invoice-template', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({
     operation_id: Type.Optional(OperationId),
     company_id: Id,
@@ -33,13 +33,13 @@ export const addInvoiceTemplate = endpoint('POST', '/company/invoice-template', 
 });
 
 export const renameInvoiceTemplate = endpoint('PUT', '/company/invoice-template', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ id: Id, company_id: Id, name: Name }),
   answer: InvoiceTemplate
 });
 
 export const deleteInvoiceTemplate = endpoint('POST', '/company/invoice-template/delete', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ id: Id, company_id: Id }),
   answer: Nothing
 });

@@ -305,20 +305,20 @@ export const InvoiceSearchResult = Type.Object({
 export type InvoiceSearchResult = Static<typeof InvoiceSearchResult>;
 
 export const searchInvoices = endpoint('GET', '/company/:companyId/invoices/search', {
-  access: company(),
+  access: company.invoices(),
   query: InvoiceSearch,
   answer: InvoiceSearchResult
 });
 
 /** The companies, 50 at most, that a list of invoices can be narrowed to, by a part of name or tax number. */
 export const searchInvoiceCompanies = endpoint('GET', '/company/:companyId/invoices/companies', {
-  access: company(),
+  access: company.invoices(),
   query: Type.Pick(InvoiceSearch, ['sales_type', 'search', 'type', 'exclude_foreign', 'currency_scope']),
   answer: Type.Array(OtherCompany)
 });
 
 export const getInvoice = endpoint('GET', '/company/invoice/:invoiceId', {
-  access: company(),
+  access: company.invoices(),
   answer: InvoiceDetail
 });
 
@@ -332,7 +332,7 @@ const InvoiceToSave = {
  * when its buyer is there. A refusal of the exchange (422, EXCHANGE_REFUSED) leaves nothing behind.
  */
 export const createInvoice = endpoint('POST', '/company/:companyId/invoices', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({
     operation_id: OperationId,
     /** Keeps it as a draft for somebody else to approve; nothing is sent and no number given. */
@@ -344,14 +344,14 @@ export const createInvoice = endpoint('POST', '/company/:companyId/invoices', {
 
 /** Changes a draft or a proforma. Issued invoices refuse (409, INVOICE_ISSUED). */
 export const updateInvoice = endpoint('PUT', '/company/:companyId/invoices/:invoiceId', {
-  access: company(),
-  body: Type.Object({ version: Type.Integer(), ...InvoiceToSave }),
+  access: company.invoices(),
+  body: Type.Object({ operation_id: Type.Optional(OperationId), version: Type.Integer(), ...InvoiceToSave }),
   answer: InvoiceDetail
 });
 
 /** Approves a draft: it gets its number and goes the way of a new invoice. */
 export const sendInvoice = endpoint('POST', '/company/:companyId/invoices/:invoiceId/send', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ operation_id: OperationId, version: Type.Optional(Type.Integer()) }),
   answer: InvoiceDetail
 });
@@ -360,7 +360,7 @@ const Reason = Type.String({ maxLength: 1000, pattern: '\\S' });
 
 /** Cancels an invoice that the exchange holds, and gives its advances back. */
 export const stornoInvoice = endpoint('PUT', '/document/invoice/storno', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({
     operation_id: Type.Optional(OperationId),
     invoice_id: Id,
@@ -373,14 +373,14 @@ export const stornoInvoice = endpoint('PUT', '/document/invoice/storno', {
 
 /** Cancels what never went to the exchange. */
 export const voidInvoice = endpoint('POST', '/company/:companyId/invoices/:invoiceId/void', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({ operation_id: Type.Optional(OperationId), reason: Reason }),
   answer: InvoiceDetail
 });
 
 /** The buyer's word on a received invoice. */
 export const decideInvoice = endpoint('POST', '/document/invoice/accept-reject', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({
     e_invoice_id: Type.Integer(),
     decision: Type.Enum(['accept', 'reject']),
@@ -420,37 +420,37 @@ export type InvoiceDocument = Static<typeof InvoiceDocument>;
 
 /** Opening a received invoice tells the sender, through the exchange, that it was seen. */
 export const getInvoiceDocument = endpoint('GET', '/company/:companyId/invoices/:invoiceId/document', {
-  access: company(),
+  access: company.invoices(),
   answer: InvoiceDocument
 });
 
 export const getInvoicePdf = endpoint('GET', '/company/:companyId/invoices/:invoiceId/document/pdf', {
-  access: company(),
+  access: company.invoices(),
   answer: Bytes
 });
 
 /** The signed e-invoice itself, as a file. */
 export const downloadInvoiceXml = endpoint('GET', '/company/:companyId/invoices/:invoiceId/document/xml', {
-  access: company(),
+  access: company.invoices(),
   answer: Bytes
 });
 
 export const downloadInvoiceAttachment = endpoint(
   'GET',
   '/company/:companyId/invoices/:invoiceId/attachments/:attachmentId',
-  { access: company(), answer: Bytes }
+  { access: company.invoices(), answer: Bytes }
 );
 
 /** Keeps the signed PDF of an invoice among its attachments. A new one takes the place of the last. */
 export const keepSignedCopy = endpoint('PUT', '/company/:companyId/invoices/:invoiceId/signed-copy', {
-  access: company(),
+  access: company.invoices(),
   files: true,
   answer: Type.Object({ id: Id })
 });
 
 /** Brings in e-invoices that were written elsewhere, as their XML files. */
 export const importInvoices = endpoint('POST', '/company/:companyId/invoices/import', {
-  access: company(),
+  access: company.invoices(),
   files: true,
   answer: Type.Object({
     imported: Type.Array(Type.Object({ id: Id, invoice_number: Type.String() })),
@@ -467,7 +467,7 @@ export const importInvoices = endpoint('POST', '/company/:companyId/invoices/imp
 const MailStatus = Type.Enum(['sent', 'failed']);
 
 export const mailInvoice = endpoint('POST', '/company/:companyId/invoices/:invoiceId/email', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({
     operation_id: OperationId,
     recipients: Type.Array(
@@ -500,7 +500,7 @@ export type OpenAdvance = Static<typeof OpenAdvance>;
 
 /** A buyer's advances, newest first, those with a balance before those that are used up. */
 export const listBuyerAdvances = endpoint('GET', '/company/:companyId/advances/buyer', {
-  access: company(),
+  access: company.invoices(),
   query: Type.Object({
     client_pib: Text,
     client_jmbg: Text,
@@ -576,7 +576,7 @@ const AdvanceVerification = Type.Object({
 });
 
 export const trackAdvances = endpoint('GET', '/company/:companyId/advances', {
-  access: company(),
+  access: company.invoices(),
   query: Type.Object({
     state: Type.Optional(AdvanceState),
     search: Type.Optional(Type.String({ maxLength: 200 })),

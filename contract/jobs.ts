@@ -24,5 +24,11 @@ export const Job = Type.Object({
 });
 export type Job = Static<typeof Job>;
 
-export const getJob = endpoint('GET', '/job/:jobId', { access: signedIn, answer: Job });
-export const stopJob = endpoint('POST', '/job/:jobId/stop', { access: signedIn, answer: Nothing });
+export const getJob = endpoint('GET', '/job/:jobId', {
+  access: { ...signedIn, family: 'frame' },
+  answer: Job
+});
+export const stopJob = endpoint('POST', '/job/:jobId/stop', {
+  access: { ...signedIn, family: 'frame' },
+  answer: Nothing
+});

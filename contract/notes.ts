@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, Instant, OperationId } from './shapes.ts';
+import { Id, Instant, OperationId, seen } from './shapes.ts';
 
 const form = {
   title: Type.String({ pattern: '\\S', maxLength: 200 }),
@@ -22,26 +22,27 @@ export const Note = Type.Object({
 });
 export type Note = Static<typeof Note>;
 
+const colleagues = { ...company(), membersOnly: true } as const;
+
 /** The company's notes, the last changed first. */
 export const listNotes = endpoint('GET', '/company/:companyId/notes', {
-  access: company(),
+  access: colleagues,
   answer: Type.Array(Note)
 });
 
 export const createNote = endpoint('POST', '/company/:companyId/notes', {
-  access: company(),
+  access: colleagues,
   body: Type.Object({ ...form, operation_id: Type.Optional(OperationId) }),
   answer: Note
 });
 
 export const updateNote = endpoint('PUT', '/company/:companyId/notes/:noteId', {
-  access: company(),
-  /** With the version that the user saw, a change by somebody else meanwhile is refused. */
-  body: Type.Object({ ...form, version: Type.Optional(Type.Integer()) }),
+  access: colleagues,
+  body: Type.Object({ ...form, ...seen }),
   answer: Note
 });
 
 export const deleteNote = endpoint('DELETE', '/company/:companyId/notes/:noteId', {
-  access: company(),
+  access: colleagues,
   answer: Nothing
 });

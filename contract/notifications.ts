@@ -58,7 +58,7 @@ export const Notification = Type.Object({
 export type Notification = Static<typeof Notification>;
 
 export const listNotifications = endpoint('GET', '/notifications', {
-  access: signedIn,
+  access: { ...signedIn, family: 'frame' },
   query: Type.Object({
     limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 100 })),
     cursor: Type.Optional(Type.String({ maxLength: 100 })),
@@ -78,20 +78,20 @@ export const listNotifications = endpoint('GET', '/notifications', {
 const Unread = Type.Object({ total_unread: Type.Integer() });
 
 export const readNotification = endpoint('POST', '/notifications/:notificationId/read', {
-  access: signedIn,
+  access: { ...signedIn, family: 'frame' },
   answer: Unread,
   audit: false
 });
 
 export const readNotificationGroup = endpoint('POST', '/notifications/groups/:groupKey/read', {
-  access: signedIn,
+  access: { ...signedIn, family: 'frame' },
   query: Type.Object({ company_id: Type.Optional(Id) }),
   answer: Unread,
   audit: false
 });
 
 export const readAllNotifications = endpoint('POST', '/notifications/read', {
-  access: signedIn,
+  access: { ...signedIn, family: 'frame' },
   /** The newest one that the user has seen: what came after it stays unread. */
   body: Type.Object({ until: Instant }),
   answer: Unread,

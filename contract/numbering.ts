@@ -21,13 +21,13 @@ export const StoredNumbering = Type.Object({
 export type StoredNumbering = Static<typeof StoredNumbering>;
 
 export const getNumbering = endpoint('GET', '/company/:companyId/numbering', {
-  access: company(),
+  access: company.settings(),
   answer: StoredNumbering
 });
 
 /** A pattern without its counter is refused (422, COUNTER_MISSING). */
 export const changeNumbering = endpoint('PUT', '/company/:companyId/numbering', {
-  access: company('settings-access'),
+  access: company.settings('settings-access'),
   body: StoredNumbering,
   answer: StoredNumbering
 });
@@ -36,7 +36,8 @@ const { version: _version, ...Settings } = StoredNumbering.properties;
 
 /** What each type of document would get next with these settings, before they are saved; refused like saving them. */
 export const previewNumbering = endpoint('POST', '/company/:companyId/numbering/preview', {
-  access: company('settings-access'),
+  access: company.settings('settings-access'),
+  reads: true,
   audit: false,
   body: Type.Object(Settings),
   answer: Type.Array(
@@ -51,7 +52,8 @@ export const previewNumbering = endpoint('POST', '/company/:companyId/numbering/
 
 /** The number that an invoice of this type and day would get now. It is given for good only when the invoice is created. */
 export const previewNextNumber = endpoint('POST', '/company/:companyId/next-invoice-number', {
-  access: company(),
+  access: company.invoices(),
+  reads: true,
   audit: false,
   body: Type.Object({ type: Type.Enum([...numberingTypes]), day: Type.Optional(Day) }),
   answer: Type.Object({ next_invoice_number: Type.String() })

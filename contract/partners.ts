@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, OperationId } from './shapes.ts';
+import { Id, OperationId, seen } from './shapes.ts';
 
 const Text = Type.String({ maxLength: 300 });
 const OptionalText = Type.Optional(Text);
@@ -47,13 +47,13 @@ const PartnerForm = {
 };
 
 export const listPartners = endpoint('GET', '/company/:companyId/partners', {
-  access: company(),
+  access: company.partners(),
   answer: Type.Array(Partner)
 });
 
 /** The partners that a picker offers: those with every word of the search, whose name begins with it first. */
 export const searchPartners = endpoint('GET', '/company/:companyId/partners/search', {
-  access: company(),
+  access: company.partners(),
   query: Type.Object({
     search: Type.Optional(Type.String({ maxLength: 200 })),
     /** In place of a search: the partners with these ids, divided by commas. */
@@ -67,21 +67,20 @@ export const searchPartners = endpoint('GET', '/company/:companyId/partners/sear
 
 /** Refuses what `findPartnerFault` of the domain finds, with its word as `fault`. */
 export const addPartner = endpoint('POST', '/company/partner', {
-  access: company(),
+  access: company.partners(),
   body: Type.Object({ ...PartnerForm, operation_id: Type.Optional(OperationId) }),
   answer: Partner
 });
 
 export const changePartner = endpoint('PUT', '/company/partner', {
-  access: company(),
-  /** With the version that the user saw, a change by somebody else meanwhile is refused. */
-  body: Type.Object({ ...PartnerForm, id: Id, version: Type.Optional(Type.Integer()) }),
+  access: company.partners(),
+  body: Type.Object({ ...PartnerForm, ...seen, id: Id }),
   answer: Partner
 });
 
 /** Invoices keep the data of their buyer. */
 export const deletePartner = endpoint('POST', '/company/partner/delete', {
-  access: company(),
+  access: company.partners(),
   body: Type.Object({ company_id: Id, partner_id: Id }),
   answer: Nothing
 });

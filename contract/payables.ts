@@ -35,6 +35,12 @@ const Decimal = Type.String({ pattern: '^-?\\d+(\\.\\d+)?$' });
 const OptionalDay = Type.Union([Day, Type.Literal('')]);
 const Fingerprint = Type.String();
 
+const Turn = {
+  /** Who has to act now; several where any of them can. Empty where nobody has to, or nobody has taken it. */
+  waits_for: Type.Array(Type.String()),
+  waits_for_me: Type.Boolean()
+};
+
 export const ApCase = Type.Object({
   id: Id,
   version: Type.Integer(),
@@ -48,9 +54,7 @@ export const ApCase = Type.Object({
   currency: Type.String(),
   /** What holds it up, where something does. */
   exception_kind: nullable(Kind),
-  /** Who has to act now; several where any of them can. Empty where nobody has to, or nobody has taken it. */
-  waits_for: Type.Array(Type.String()),
-  waits_for_me: Type.Boolean()
+  ...Turn
 });
 export type ApCase = Static<typeof ApCase>;
 
@@ -71,8 +75,10 @@ export const ApException = Type.Object({
   /** What it costs. */
   difference: nullable(Money),
   currency: Type.String(),
+  /** Who has taken the invoice to which it belongs. */
   assignee_id: nullable(Id),
   assignee_name: Type.String(),
+  ...Turn,
   opened_at: Instant,
   resolved_at: nullable(Instant),
   remediations: Type.Array(Remediation)
@@ -212,15 +218,15 @@ const CaseList = Type.Object({
   sums: Type.Array(Type.Object({ currency: Type.String(), open: Money, due_soon: Money }))
 });
 
-const readers = company('ap-cases-read');
-const deciders = company('ap-approvals-decide');
+const readers = company.invoices('ap-cases-read');
+const deciders = company.invoices('ap-approvals-decide');
 
 export const readinessChecks = ['tax_number', 'approver', 'suppliers', 'accounting'] as const;
 export type ReadinessCheck = (typeof readinessChecks)[number];
 
 /** How ready the company is; no checks as long as there is no case. The counts are what waits in each list. */
 export const getPayablesReadiness = endpoint('GET', '/company/:companyId/ap/readiness', {
-  access: company('ap-cases-read', 'ap-approvals-decide'),
+  access: company.invoices('ap-cases-read', 'ap-approvals-decide'),
   answer: Type.Object({
     checks: nullable(
       Type.Array(Type.Object({ key: Type.Enum([...readinessChecks]), is_ready: Type.Boolean() }))
@@ -265,7 +271,8 @@ const Seen = { version: Type.Integer(), operation_id: OperationId };
 /** Compares the invoice again. */
 export const previewPayableMatch = endpoint('POST', '/company/:companyId/ap/cases/:caseId/preview-match', {
   access: readers,
-  answer: ApCaseDetail
+  answer: ApCaseDetail,
+  reads: true
 });
 
 /** Refused with AP_OPERATION_BLOCKED where the case isn't ready, or has changed since it was seen. */
@@ -276,7 +283,7 @@ export const submitPayableApproval = endpoint(
 );
 
 export const previewPayableDraft = endpoint('GET', '/company/:companyId/ap/cases/:caseId/preview-draft', {
-  access: company('ap-cases-read', 'ap-approvals-decide'),
+  access: company.invoices('ap-cases-read', 'ap-approvals-decide'),
   answer: ApDraft
 });
 

@@ -4,7 +4,7 @@ import { company, endpoint, Nothing } from './endpoint.ts';
 import { permissionKeys } from './permissions.ts';
 import { Id, Instant, nullable, OperationId } from './shapes.ts';
 
-const Permissions = Type.Array(Type.Enum([...permissionKeys]));
+const Permissions = Type.Array(Type.Enum([...permissionKeys]), { maxItems: permissionKeys.length });
 
 /** A member of the company. */
 export const CompanyUser = Type.Object({
@@ -23,7 +23,7 @@ export const CompanyUser = Type.Object({
 });
 export type CompanyUser = Static<typeof CompanyUser>;
 
-/** Somebody who has an invitation and hasn't followed it yet. */
+/** Somebody who has an invitation and hasn't followed it yet; after `expires_at` he needs another one. */
 export const OpenInvitation = Type.Object({
   id: Id,
   username: Type.String(),
@@ -34,7 +34,7 @@ export const OpenInvitation = Type.Object({
 export type OpenInvitation = Static<typeof OpenInvitation>;
 
 export const listCompanyUsers = endpoint('GET', '/company/:companyId/users', {
-  access: company('users-manipulation'),
+  access: company.settings('users-manipulation'),
   answer: Type.Object({ users: Type.Array(CompanyUser), invitations: Type.Array(OpenInvitation) })
 });
 
@@ -42,8 +42,8 @@ const Text = Type.String({ maxLength: 300 });
 
 /**
  * An account that exists is a member at once, by its user name. So is a new one with a password; without, its owner
- * gets a mail and becomes a member by its link, and so does whoever hasn't followed an earlier one. Refused with one of
- * `addUserCodes`, and with the `field` it is about.
+ * gets a mail and becomes a member by its link, and so does whoever hasn't followed an earlier one, now at the `email`
+ * that is given. Refused with one of `addUserCodes`, and with the `field` it is about.
  */
 export const addCompanyUser = endpoint('POST', '/company/:companyId/users', {
   access: company('users-manipulation'),
@@ -113,7 +113,7 @@ export const CompanyRole = Type.Object({
 export type CompanyRole = Static<typeof CompanyRole>;
 
 export const listRoles = endpoint('GET', '/company/:companyId/roles', {
-  access: company('users-manipulation'),
+  access: company.settings('users-manipulation'),
   answer: Type.Object({
     roles: Type.Array(CompanyRole),
     custom_roles_enabled: Type.Boolean(),
@@ -123,7 +123,7 @@ export const listRoles = endpoint('GET', '/company/:companyId/roles', {
 
 /** What roles can hold, and what of it the caller may put into them. */
 export const listPermissions = endpoint('GET', '/company/:companyId/permissions', {
-  access: company('users-manipulation'),
+  access: company.settings('users-manipulation'),
   answer: Type.Object({ permissions: Permissions, grantable: Permissions })
 });
 
@@ -162,7 +162,7 @@ export type RoleDrive = Static<typeof RoleDrive>;
 
 /** All drives, also those in which the role has no rights. */
 export const listRoleDrives = endpoint('GET', '/company/:companyId/roles/:roleId/drives', {
-  access: company('users-manipulation'),
+  access: company.settings('users-manipulation'),
   answer: Type.Array(RoleDrive)
 });
 

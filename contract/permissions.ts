@@ -15,3 +15,23 @@ export const permissionKeys = [
 ] as const;
 
 export type PermissionKey = (typeof permissionKeys)[number];
+
+/**
+ * The families of requests that a company opens to callers who don't belong to it: its API keys, and the support staff
+ * while a grant lasts. "frame" is what every page needs around it.
+ */
+export const families = [
+  'frame',
+  'settings',
+  'invoices',
+  'partners',
+  'articles',
+  'stock',
+  'drive',
+  'archive',
+  'portfolio'
+] as const;
+
+export type Family = (typeof families)[number];
+/** What a key or a grant names. Writing alone doesn't let it read. */
+export type FamilyAccess = `${Family}:${'read' | 'write'}`;

@@ -30,7 +30,7 @@ const ExchangeLists = Type.Object({
 });
 
 export const getExchangeLists = endpoint('GET', '/company/:companyId/sef/lists', {
-  access: company(),
+  access: company.invoices(),
   answer: ExchangeLists
 });
 
@@ -47,18 +47,19 @@ export const BuyerLookup = Type.Object({
 export type BuyerLookup = Static<typeof BuyerLookup>;
 
 export const checkBuyer = endpoint('POST', '/company/sef/check', {
-  access: company(),
+  access: company.invoices(),
   body: Type.Object({
     company_id: Id,
     pib: Type.String({ pattern: '^(\\d{9}|\\d{13})$' }),
     jbkjs: Type.String({ maxLength: 10 })
   }),
   answer: BuyerLookup,
+  reads: true,
   audit: false
 });
 
 /** The certificates that the company registered by an internal act, to sign with. */
 export const listVerifiedCertificates = endpoint('GET', '/company/:companyId/verified-certificates', {
-  access: company(),
+  access: company.archive(),
   answer: Type.Array(Type.Object({ serial_number: Type.String() }))
 });

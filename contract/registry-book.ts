@@ -1,8 +1,8 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Day, Id, nullable, PageNumber } from './shapes.ts';
+import { Day, Id, nullable, OperationId, PageNumber, seen } from './shapes.ts';
 
-const mayArchive = company('archive-document');
+const mayArchive = company.archive('archive-document');
 const Year = Type.Integer({ minimum: 1900, maximum: 2200 });
 const Text = Type.String({ maxLength: 2000 });
 const DayOrNone = Type.Union([Day, Type.Literal('')]);
@@ -107,14 +107,14 @@ export const saveRegistrySettings = endpoint('POST', '/company/:companyId/delovo
 /** Refused with ALREADY_REGISTERED where its file has an entry. */
 export const addRegistryEntry = endpoint('POST', '/company/:companyId/delovodnik', {
   access: mayArchive,
-  body: Type.Object({ ...entryFields, year: Year }),
+  body: Type.Object({ ...entryFields, year: Year, operation_id: Type.Optional(OperationId) }),
   answer: DelovodnikEntry
 });
-export type DelovodnikForm = Omit<Static<typeof addRegistryEntry.body>, 'year'>;
+export type DelovodnikForm = Omit<Static<typeof addRegistryEntry.body>, 'year' | 'operation_id'>;
 
 export const editRegistryEntry = endpoint('PUT', '/company/:companyId/delovodnik/:registryEntryId', {
   access: mayArchive,
-  body: Type.Object({ ...entryFields, version: Type.Integer() }),
+  body: Type.Object({ ...entryFields, ...seen }),
   answer: DelovodnikEntry
 });
 export const deleteRegistryEntry = endpoint('DELETE', '/company/:companyId/delovodnik/:registryEntryId', {

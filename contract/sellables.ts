@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, nullable, OperationId } from './shapes.ts';
+import { Id, nullable, OperationId, seen } from './shapes.ts';
 
 const sellableTypes = ['usluga', 'proizvod', 'materijal'] as const;
 
@@ -41,24 +41,24 @@ const SellableForm = {
 };
 
 export const listSellables = endpoint('GET', '/company/:companyId/items', {
-  access: company(),
+  access: company.articles(),
   answer: Type.Array(Sellable)
 });
 
 export const addSellable = endpoint('POST', '/company/item', {
-  access: company(),
+  access: company.articles(),
   body: Type.Object({ ...SellableForm, operation_id: Type.Optional(OperationId) }),
   answer: Sellable
 });
 
 export const changeSellable = endpoint('PUT', '/company/item', {
-  access: company(),
-  body: Type.Object({ ...SellableForm, id: Id, version: Type.Optional(Type.Integer()) }),
+  access: company.articles(),
+  body: Type.Object({ ...SellableForm, ...seen, id: Id }),
   answer: Sellable
 });
 
 export const deleteSellable = endpoint('POST', '/company/item/delete', {
-  access: company(),
+  access: company.articles(),
   body: Type.Object({ company_id: Id, item_id: Id }),
   answer: Nothing
 });

@@ -1,9 +1,16 @@
-import Type, { type TSchema } from 'typebox';
+import Type, { type Static, type TSchema } from 'typebox';
 
 /** Field forms that records of all families share. */
 export const Id = Type.String({ minLength: 1, maxLength: 64 });
-/** Names one wish of the user. Sent again, it gets the first answer and does nothing. */
+/**
+ * Names one wish of the user. Sent again, it gets the first answer and does nothing; another wish under the same id is
+ * refused with OPERATION_CONFLICT.
+ */
 export const OperationId = Id;
+/** For a record's change. With the version that the user saw, a change by somebody else meanwhile is refused. */
+export const seen = { version: Type.Optional(Type.Integer()), operation_id: Type.Optional(OperationId) };
+/** Where a record was written, and the version that it has now. */
+export const Written = Type.Object({ id: Id, version: Type.Integer() });
 /** A calendar day, never a moment: YYYY-MM-DD. */
 export const Day = Type.String({ format: 'date' });
 /** A moment with its offset, ISO 8601. */
@@ -14,5 +21,7 @@ export const Money = Type.String({ pattern: '^-?\\d{1,15}(\\.\\d{1,6})?$' });
 export const PageNumber = Type.Integer({ minimum: 1, maximum: 1_000_000 });
 export const RegionName = Type.Enum(['rs', 'eu']);
 export type Region = 'rs' | 'eu';
+export const LanguageName = Type.Enum(['sr', 'en', 'de', 'sl']);
+export type Language = Static<typeof LanguageName>;
 
 export const nullable = <Schema extends TSchema>(schema: Schema) => Type.Union([schema, Type.Null()]);

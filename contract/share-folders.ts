@@ -31,7 +31,7 @@ export type FolderShare = Static<typeof FolderShare>;
 
 /** "outgoing": what the caller's companies share. "offered": what is shared with them, placed or not. */
 export const listFolderShares = endpoint('GET', '/share/folders', {
-  access: signedIn,
+  access: { ...signedIn, family: 'drive' },
   query: Type.Object({
     direction: Type.Enum(['outgoing', 'offered']),
     /** Without it, those of all companies of the caller. */
@@ -43,8 +43,9 @@ export const listFolderShares = endpoint('GET', '/share/folders', {
 });
 
 /**
- * Offers the folder to the company of the person with this address; who works in several chooses when he gives it its
- * place. 404 RECIPIENT_UNKNOWN, also for people of the same company; 409 ALREADY_SHARED; 403 SHARED_FOLDER for what
+ * Offers the folder to the company of the person to whom this address surely belongs, since he has opened a link that was
+ * mailed there; who works in several chooses when he gives it its place. 404 RECIPIENT_UNKNOWN, also for people of the
+ * same company; 409 ALREADY_SHARED; 403 SHARED_FOLDER for what
  * another company shares.
  */
 export const shareFolder = endpoint('POST', '/share/folders', {

@@ -2,7 +2,7 @@ import Type, { type Static } from 'typebox';
 import { DriveNode, Party } from './drive.ts';
 import { DocumentInsights } from './drive-search.ts';
 import { Bytes, company, endpoint, Nothing, signedIn } from './endpoint.ts';
-import { Id, Instant, nullable, PageNumber } from './shapes.ts';
+import { Id, Instant, nullable, OperationId, PageNumber, seen } from './shapes.ts';
 
 /** A document that another company has sent. */
 export const ReceivedShare = Type.Object({
@@ -41,7 +41,7 @@ const Named = Type.Object({ id: Id, name: Type.String() });
 
 /** The last received first. */
 export const listReceivedShares = endpoint('GET', '/share/received', {
-  access: signedIn,
+  access: { ...signedIn, family: 'archive' },
   query: Type.Object({
     ...OfCompany,
     page: Type.Optional(PageNumber),
@@ -85,45 +85,47 @@ export const ReceivedSharesSummary = Type.Object({
 export type ReceivedSharesSummary = Static<typeof ReceivedSharesSummary>;
 
 export const getReceivedSummary = endpoint('GET', '/share/received/summary', {
-  access: signedIn,
+  access: { ...signedIn, family: 'archive' },
   query: Type.Object(OfCompany),
   answer: ReceivedSharesSummary
 });
 
 /** They were announced to the caller and won't be again; what came later, or to another company, will. */
 export const announceReceivedShares = endpoint('POST', '/share/received/announced', {
-  access: signedIn,
+  access: { ...signedIn, family: 'archive' },
   body: Type.Object({ through: Type.String({ maxLength: 64 }), ...OfCompany }),
   answer: Nothing,
+  reads: true,
   audit: false
 });
 
 export const getReceivedShare = endpoint('GET', '/share/received/:receivedId', {
-  access: company('archive-document'),
+  access: company.archive('archive-document'),
   answer: ReceivedShare
 });
 
 export const getReceivedContent = endpoint('GET', '/share/received/:receivedId/content', {
-  access: company('archive-document'),
+  access: company.archive('archive-document'),
   /** To be kept, which the sender may have forbidden, and not only to be shown. */
   query: Type.Object({ download: Type.Optional(Type.Boolean()) }),
   answer: Bytes
 });
 
 export const getReceivedInsights = endpoint('GET', '/share/received/:receivedId/insights', {
-  access: company('archive-document'),
+  access: company.archive('archive-document'),
   answer: DocumentInsights
 });
 
 export const seeReceivedShare = endpoint('POST', '/share/received/:receivedId/seen', {
-  access: company('archive-document'),
+  access: company.archive('archive-document'),
   answer: Nothing,
+  reads: true,
   audit: false
 });
 
 /** Puts a copy into a folder of any company where the caller may write. */
 export const saveReceivedShare = endpoint('POST', '/share/received/:receivedId/save', {
-  access: company('archive-document'),
+  access: company.archive('archive-document'),
   body: Type.Object({ parent_node_id: Id }),
   answer: Type.Object({ node: DriveNode })
 });
@@ -146,6 +148,7 @@ const rule = {
 export const ReceivedShareRule = Type.Object({
   ...rule,
   id: Id,
+  version: Type.Integer(),
   source_company: nullable(Named),
   shared_by: nullable(Named),
   company: Named,
@@ -155,7 +158,7 @@ export const ReceivedShareRule = Type.Object({
 });
 export type ReceivedShareRule = Static<typeof ReceivedShareRule>;
 
-const RuleForm = Type.Object({ ...rule, priority: Type.Optional(Type.Integer()) });
+const ruleForm = { ...rule, priority: Type.Optional(Type.Integer()) };
 
 /** In the order in which they are tried. */
 export const listReceivedRules = endpoint('GET', '/share/received-rules', {
@@ -166,13 +169,13 @@ export const listReceivedRules = endpoint('GET', '/share/received-rules', {
 
 export const createReceivedRule = endpoint('POST', '/share/received-rules', {
   access: company('archive-document'),
-  body: RuleForm,
+  body: Type.Object({ ...ruleForm, operation_id: Type.Optional(OperationId) }),
   answer: ReceivedShareRule
 });
 
 export const updateReceivedRule = endpoint('PUT', '/share/received-rules/:receivedRuleId', {
   access: company('archive-document'),
-  body: RuleForm,
+  body: Type.Object({ ...ruleForm, ...seen }),
   answer: ReceivedShareRule
 });
 

@@ -19,7 +19,7 @@ export const CurrencySpending = Type.Object({
 export type CurrencySpending = Static<typeof CurrencySpending>;
 
 export const getSpending = endpoint('GET', '/company/:companyId/spending', {
-  access: company(),
+  access: company.invoices(),
   query: Type.Object({
     date_from: Day,
     /** The first day after the period. */

@@ -2,7 +2,7 @@ import Type, { type Static } from 'typebox';
 import { emailPattern, usernamePattern } from '#domain/accounts.ts';
 import { anyone, endpoint, Nothing, signedIn } from './endpoint.ts';
 import { permissionKeys } from './permissions.ts';
-import { Id, nullable, RegionName } from './shapes.ts';
+import { Id, LanguageName, nullable, RegionName } from './shapes.ts';
 
 export const TwoFactorMethod = Type.Object({ method_type: Type.Enum(['email', 'authenticator']) });
 export type TwoFactorMethod = Static<typeof TwoFactorMethod>;
@@ -140,7 +140,7 @@ export type NavigationPrefs = Static<typeof NavigationPrefs>;
 
 /** How a user likes the workspace, kept with the account so that every device looks the same. */
 export const AccountPreferences = Type.Object({
-  language: nullable(Type.Enum(['sr', 'en', 'de', 'sl'])),
+  language: nullable(LanguageName),
   layout_mode: nullable(Type.Enum(['business', 'documents'])),
   theme: nullable(Type.Enum(['system', 'light', 'dark'])),
   navigation: nullable(NavigationPrefs),
@@ -173,12 +173,12 @@ export const CompanyAccess = Type.Object({
 export type CompanyAccess = Static<typeof CompanyAccess>;
 
 export const listCompanyAccess = endpoint('GET', '/user/access', {
-  access: signedIn,
+  access: { ...signedIn, family: 'frame' },
   answer: Type.Object({ accesses: Type.Array(CompanyAccess), is_knjigovodja: Type.Boolean() })
 });
 
 export const reportDevice = endpoint('POST', '/user/device', {
-  access: signedIn,
+  access: { ...signedIn, family: 'frame' },
   body: Type.Object({
     company_id: Id,
     platform: Type.String({ maxLength: 60 }),

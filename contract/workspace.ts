@@ -10,6 +10,6 @@ export const WorkspaceSummary = Type.Object({
 export type WorkspaceSummary = Static<typeof WorkspaceSummary>;
 
 export const getWorkspaceSummary = endpoint('GET', '/company/:companyId/summary', {
-  access: company(),
+  access: company.frame(),
   answer: WorkspaceSummary
 });

@@ -68,7 +68,7 @@ const isDay = (text: string) =>
 const isCurrency = (code: string) => Intl.supportedValuesOf('currency').includes(code);
 
 /** What keeps a reviewed invoice out of the books, by the field's name; lines are "items.0.quantity". */
-export function findReviewFaults(invoice: Reviewed): Record<string, ReviewFault> {
+export function findReviewFaults(invoice: Reviewed, region: 'rs' | 'eu' = 'rs'): Record<string, ReviewFault> {
   const faults: Record<string, ReviewFault> = {};
   for (const field of ['client_firm_name', 'invoice_number', 'invoice_date'] as const) {
     if (!invoice[field].trim()) faults[field] = 'requiredField';
@@ -78,7 +78,8 @@ export function findReviewFaults(invoice: Reviewed): Record<string, ReviewFault>
   }
   const currency = invoice.currency.trim().toUpperCase();
   if (!currency) faults.currency = 'requiredField';
-  else if (currency === 'RSD') faults.currency = 'foreignCurrencyOnly';
+  // In Serbia, what is charged in dinars comes by the exchange.
+  else if (currency === 'RSD' && region === 'rs') faults.currency = 'foreignCurrencyOnly';
   else if (!isCurrency(currency)) faults.currency = 'invalidCurrency';
 
   if (invoice.items.length === 0) faults.items = 'itemRequired';

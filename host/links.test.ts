@@ -2,7 +2,7 @@ import { pathToFileURL } from 'node:url';
 import { expect, test, vi } from 'vitest';
 import { addWasmEvalToCsp } from './content-security.ts';
 import { normalizeDeepLink } from './deep-links.ts';
-import { isDriveAddress } from './outside-links.ts';
+import { isDriveAddress, isSignInAddress, mayLeadTo } from './outside-links.ts';
 import { readStartArguments } from './start-arguments.ts';
 
 vi.mock('electron', () => import('./electron.double.ts'));
@@ -47,6 +47,28 @@ test.each([
   ['about:blank', false]
 ])('%s opens a second window: %s', (address, isAllowed) => {
   expect(isDriveAddress(address)).toBe(isAllowed);
+});
+
+const microsoft = 'https://login.microsoftonline.com/common/oauth2/v2.0/authorize?client_id=1';
+test.each([
+  [`${microsoft}&response_type=id_token&nonce=1`, true],
+  // The consent to a connection comes back from the system's browser.
+  [`${microsoft}&response_type=code&state=response_type%3Did_token`, false],
+  ['https://accounts.google.com/gsi/select?client_id=1', true],
+  ['https://accounts.google.com/o/oauth2/v2/auth?response_type=code', false],
+  ['https://appleid.apple.com/auth/authorize?client_id=1', true],
+  ['https://appleid.apple.com.stranger.example/auth/authorize?client_id=1', false],
+  ['http://accounts.google.com/gsi/select', false]
+])('%s signs the user in within the application: %s', (address, isAllowed) => {
+  expect(isSignInAddress(address)).toBe(isAllowed);
+});
+
+test('only a window that signs somebody in leads to other pages', () => {
+  const [page, provider] = ['app://velmora/login', 'https://login.microsoftonline.com/'];
+  expect(mayLeadTo(page, provider)).toBe(false);
+  expect(mayLeadTo(provider, 'https://sts.firma.example/')).toBe(true);
+  expect(mayLeadTo(provider, 'http://sts.firma.example/')).toBe(false);
+  expect(mayLeadTo(provider, 'app://velmora/login/microsoft#id_token=1')).toBe(true);
 });
 
 test('a start gives files, also one that is gone, and links, but no switches', () => {

@@ -27,19 +27,22 @@ const driveWindow: BrowserWindowConstructorOptions = {
   }
 };
 
-/** Whatever a page opens stays in the application only when it is the drive; the system gets the rest. */
+const signInWindow: BrowserWindowConstructorOptions = { ...driveWindow, width: 520, height: 680 };
+
+/** Whatever a page opens stays in the application when it is the drive or a sign-in; the system gets the rest. */
 export function keepLinksInPlace(): void {
   app.on('web-contents-created', (_event, contents) => {
     contents.setWindowOpenHandler(({ url }) => {
-      if (isDriveAddress(url)) {
-        const overrideBrowserWindowOptions = { ...driveWindow, parent: mainWindow() };
+      const options = isDriveAddress(url) ? driveWindow : isSignInAddress(url) ? signInWindow : undefined;
+      if (options) {
+        const overrideBrowserWindowOptions = { ...options, parent: mainWindow() };
         return { action: 'allow', outlivesOpener: false, overrideBrowserWindowOptions };
       }
       openOutside(url);
       return { action: 'deny' };
     });
     contents.on('will-navigate', (navigation) => {
-      if (navigation.url.startsWith(`${pageOrigin}/`)) return;
+      if (mayLeadTo(contents.getURL(), navigation.url)) return;
       navigation.preventDefault();
       openOutside(navigation.url);
     });
@@ -54,6 +57,22 @@ export function isDriveAddress(address: string): boolean {
     /^\/((rs|eu)\/)?company\/drive(\/|$)/.test(url.pathname)
   );
 }
+
+/**
+ * The windows in which providers sign a user in; they answer the page that has opened them. The consent to a connection
+ * asks for a code: it belongs to the system's browser, which gives it back by a link.
+ */
+const signInAddresses = [
+  /^https:\/\/accounts\.google\.com\/gsi\//,
+  /^https:\/\/appleid\.apple\.com\/auth\/authorize\?/,
+  /^https:\/\/login\.microsoftonline\.com\/[^?#]*\/authorize\?([^#]*&)?response_type=id_token(&|$)/
+];
+
+export const isSignInAddress = (address: string) => signInAddresses.some((known) => known.test(address));
+
+/** Only sign-in windows show other pages than ours, and a provider may lead on to that of the user's organisation. */
+export const mayLeadTo = (from: string, to: string) =>
+  to.startsWith(`${pageOrigin}/`) || (from.startsWith('https:') && to.startsWith('https:'));
 
 function openOutside(address: string) {
   const scheme = URL.parse(address)?.protocol;

@@ -2,8 +2,8 @@ import { randomUUID } from 'node:crypto';
 import { readFile, rm } from 'node:fs/promises';
 import { join } from 'node:path';
 import type { ScanRequest } from '#contract/bridge.ts';
+import { runProgram } from '#documents/conversion/run-program.ts';
 import { temporaryFolder } from './folders.ts';
-import { runProgram } from './programs/run-program.ts';
 
 export const isScanningEnabled = process.env.VELMORA_SCANNING !== '0';
 
@@ -71,7 +71,5 @@ async function scanWithPowerShell({ deviceName, dpi, mode }: ScanRequest, target
 }
 
 async function run(program: string, args: string[], env: Record<string, string> = {}) {
-  const { code, stdout, stderr } = await runProgram([program, ...args], { env, timeoutMs: scanTimeoutMs });
-  if (code !== 0) throw new Error(stderr.trim() || `${program} ended with ${code}`);
-  return stdout;
+  return (await runProgram(program, args, { env, timeoutMs: scanTimeoutMs })).toString();
 }

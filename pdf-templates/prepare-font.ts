@@ -39,7 +39,7 @@ export function prepareFont(font: Font): Font {
     };
   };
 
-  const layout: Font['layout'] = (text, features, ...options) => {
+  const layout = (text: string, features?: string[], ...options: (string | null)[]) => {
     const run =
       features === tabular ? (layoutFigures(text) as GlyphRun) : font.layout(text, features, ...options);
     for (const glyph of run.glyphs) restoreMeaning(font, glyph);

@@ -33,9 +33,9 @@ function find(names) {
   return found;
 }
 
-/** Installs the Debian packages of missing commands where that is possible without asking; elsewhere what is there must do. */
+/** Installs the Debian packages of missing commands, or files, where that is possible without asking; elsewhere what is there must do. */
 export function installPackages(commands) {
-  const missing = Object.entries(commands).filter(([command]) => !isOnPath(command));
+  const missing = Object.entries(commands).filter(([name]) => !existsSync(name) && !isOnPath(name));
   if (missing.length === 0 || process.getuid?.() !== 0 || !isOnPath('apt-get')) return;
   const packages = missing.flatMap(([, names]) => names.split(' '));
   console.log(`Installing ${packages.join(', ')}…`);

@@ -64,7 +64,7 @@ function findElectron() {
 function isHostBuilt() {
   const built = join(root, 'host/build/main.js');
   if (!existsSync(built)) return false;
-  const changed = ['host', 'bridge', 'contract', 'domain']
+  const changed = ['host', 'bridge', 'contract', 'documents', 'domain']
     .flatMap((folder) => readdirSync(join(root, folder), { withFileTypes: true, recursive: true }))
     .filter((entry) => entry.isFile() && entry.name.endsWith('.ts'))
     .map((entry) => statSync(join(entry.parentPath ?? entry.path, entry.name)).mtimeMs);

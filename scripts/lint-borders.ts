@@ -38,11 +38,11 @@ const mayImport: Record<string, string[]> = {
     'contract'
   ],
   bridge: ['contract'],
-  host: ['contract', 'domain', 'pdf-templates'],
+  host: ['contract', 'documents', 'domain', 'pdf-templates'],
   'stand-in': ['contract'],
   helpers: ['contract', 'documents', 'domain'],
   'pdf-templates': ['domain'],
-  service: ['contract', 'documents', 'domain', 'pdf-templates']
+  service: ['contract', 'documents', 'domain', 'pdf-templates', 'interface/messages']
 };
 const folders = Object.keys(mayImport).sort((a, b) => b.length - a.length);
 
@@ -80,6 +80,56 @@ export const borders: Rule.RuleModule = {
   }
 };
 
+/** Keeps each feature of the service the only one that writes its tables. Those of the core, and samples, are free. */
+export const tables: Rule.RuleModule = {
+  meta: { type: 'problem', schema: [] },
+  create(context) {
+    const file = relative(root, context.filename);
+    const feature = featureOf(file);
+    if (folderOf(file) !== 'service' || !feature || isTest(file) || /\/(sample|[^/]+\.double\.ts)/.test(file))
+      return {};
+
+    const check = (node: Rule.Node, table: unknown) => {
+      const owner = (owners ??= readOwners()).get(String(table));
+      if (owner && owner !== feature && owner !== 'service/core')
+        context.report({ node, message: `Only ${owner} writes the table "${String(table)}"` });
+    };
+    const checkSql = (node: Rule.Node, text: unknown) => {
+      if (typeof text === 'string') for (const [, table] of text.matchAll(writtenTable)) check(node, table);
+    };
+    return {
+      Literal: (node) => checkSql(node, node.value),
+      TemplateElement: (node) => checkSql(node, node.value.cooked),
+      CallExpression({ callee, arguments: [table] }) {
+        if (callee.type !== 'MemberExpression' || table?.type !== 'Literal') return;
+        if (
+          callee.property.type === 'Identifier' &&
+          /^(insert|update|updateVersion)$/.test(callee.property.name)
+        )
+          check(table as Rule.Node, table.value);
+      }
+    };
+  }
+};
+
+/** Tables that the first step of another feature has made. */
+const movedTables = {
+  document_groups: 'service/archive',
+  document_subgroups: 'service/archive',
+  drive_folder_shares: 'service/share'
+};
+const writtenTable = /(?:INSERT (?:OR \w+ )?INTO|REPLACE INTO|DELETE FROM|UPDATE(?: OR \w+)?)\s+(\w+)/g;
+const madeTable = /(?:CREATE (?:VIRTUAL )?TABLE(?: IF NOT EXISTS)?|RENAME TO)\s+(\w+)/g;
+let owners: Map<string, string> | undefined;
+
+function readOwners() {
+  const found = new Map<string, string>();
+  for (const { feature, text } of featureFiles('service'))
+    for (const [, table = ''] of text.matchAll(madeTable)) found.set(table, feature);
+  for (const [table, owner] of Object.entries(movedTables)) found.set(table, owner);
+  return found;
+}
+
 function resolve(file: string, source: string) {
   if (source.startsWith('.')) return join(dirname(file), source);
   const alias = /^#([^/]+)\/(.*)$/.exec(source);
@@ -109,19 +159,23 @@ function wayBetween(from: string, to: string, seen = new Set<string>()): string[
 
 function readImports() {
   const found = new Map<string, Set<string>>();
-  for (const folder of ['interface/features', 'service']) {
-    for (const name of readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })) {
-      const file = `${folder}/${name}`;
-      const feature = featureOf(file);
-      if (!feature || !/\.(ts|svelte)$/.test(file) || isTest(file)) continue;
-      const known = found.get(feature) ?? found.set(feature, new Set()).get(feature)!;
-      for (const [, source = ''] of readFileSync(join(root, file), 'utf8').matchAll(importedFile)) {
-        const imported = featureOf(resolve(file, source) ?? '');
-        if (imported && imported !== feature) known.add(imported);
-      }
+  for (const { file, feature, text } of [...featureFiles('interface/features'), ...featureFiles('service')]) {
+    const known = found.get(feature) ?? found.set(feature, new Set()).get(feature)!;
+    for (const [, source = ''] of text.matchAll(importedFile)) {
+      const imported = featureOf(resolve(file, source) ?? '');
+      if (imported && imported !== feature) known.add(imported);
     }
   }
   return found;
+}
+
+function* featureFiles(folder: string) {
+  for (const name of readdirSync(join(root, folder), { recursive: true, encoding: 'utf8' })) {
+    const file = `${folder}/${name}`;
+    const feature = featureOf(file);
+    if (!feature || !/\.(ts|svelte)$/.test(file) || isTest(file)) continue;
+    yield { file, feature, text: readFileSync(join(root, file), 'utf8') };
+  }
 }
 
 const importedFile = /(?:\bfrom |\bimport\(|^import )'([.#][^']+)'/gm;

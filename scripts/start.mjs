@@ -12,7 +12,7 @@ const service = fork(join(root, 'service/main.ts'), {
 });
 for (const signal of ['SIGINT', 'SIGTERM']) process.on(signal, () => service.kill(signal));
 service.once('exit', (code) => process.exit(code ?? 0));
-service.once('message', ({ address, hasSamples }) => {
+service.once('message', ({ address, outbox, hasSamples }) => {
   console.log(`\nVelmora is at ${address}`);
   if (hasSamples) {
     const password = process.env.VELMORA_SAMPLE_PASSWORD ?? 'velmora2026';
@@ -23,7 +23,7 @@ service.once('message', ({ address, hasSamples }) => {
   } else {
     console.log('Sign in with your account, or make one there');
   }
-  console.log(`Mail that it sends lies at ${address}/outbox\nStop it with Ctrl+C.`);
+  console.log(`Mail that it sends lies at ${outbox}\nStop it with Ctrl+C.`);
   openBrowser(address);
 });
 

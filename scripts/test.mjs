@@ -1,12 +1,15 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installPackages } from './chromium.mjs';
 import { install, pinnedNode, root, run, toolEnvironment } from './setup.mjs';
 
 await install();
+const languages = ['eng', 'srp', 'srp-latn', 'deu', 'slv'].map((name) => `tesseract-ocr-${name}`);
 installPackages({
+  ...Object.fromEntries(languages.map((name) => [`/var/lib/dpkg/info/${name}.list`, name])),
+  tesseract: 'tesseract-ocr',
   chromium: 'chromium',
   'chromium-headless-shell': 'chromium-headless-shell',
   pdfsig: 'poppler-utils',
@@ -17,17 +20,15 @@ await run(pinnedNode, ['scripts/messages.ts']);
 await run(pinnedNode, ['node_modules/@sveltejs/kit/svelte-kit.js', 'sync']);
 
 const results = mkdtempSync(join(tmpdir(), 'velmora-test-'));
-const report = join(results, 'report.json');
-const tests = check(
-  'tests',
-  'node_modules/vitest/vitest.mjs',
-  'run',
-  '--reporter=dot',
-  '--reporter=json',
-  `--outputFile=${report}`
-);
+const otherFolders = readdirSync(root, { withFileTypes: true })
+  .filter((entry) => entry.isDirectory() && !['node_modules', 'service'].includes(entry.name))
+  .map(({ name }) => `${name}/`);
 const checks = [
-  check('formatting', 'node_modules/prettier/bin/prettier.cjs', '--check', '--log-level=warn', '.'),
+  // The page is built for these while the others run.
+  test('walks', '--project=walks'),
+  // What the service's tests change lies in a data folder of each file, so they load the service once a worker.
+  test('service', '--project=unit', '--no-isolate', '--maxWorkers=50%', 'service/'),
+  test('units', '--project=unit', '--maxWorkers=50%', ...otherFolders),
   check('lint', 'node_modules/eslint/bin/eslint.js', '.'),
   check(
     'types',
@@ -35,33 +36,39 @@ const checks = [
     '--tsconfig',
     './tsconfig.json',
     '--fail-on-warnings'
+  ),
+  check(
+    'formatting',
+    'node_modules/prettier/bin/prettier.cjs',
+    '--check',
+    '--log-level=warn',
+    '--cache',
+    '--cache-strategy=content',
+    '.'
   )
 ];
 
 let passed = 0;
 let failed = 0;
-for (const { name, succeeded, output } of await Promise.all(checks)) {
-  if (succeeded) passed += 1;
-  else {
-    failed += 1;
-    console.log(`\n— ${name} —\n${output}`);
-  }
-}
-
-const { succeeded, output } = await tests;
-const counted = readReport();
-passed += counted.numPassedTests;
-failed += counted.numFailedTests;
-if (!succeeded) {
-  console.log(`\n— tests —\n${output}`);
-  // A file that can't even be loaded counts no test of its own.
-  if (counted.numFailedTests === 0) failed += 1;
+for (const { name, output, ...counted } of await Promise.all(checks)) {
+  passed += counted.passed;
+  failed += counted.failed;
+  if (counted.failed > 0) console.log(`\n— ${name} —\n${output}`);
 }
 rmSync(results, { recursive: true, force: true });
 console.log(`\n${passed} passed, ${failed} failed`);
 process.exitCode = failed === 0 ? 0 : 1;
 
-function readReport() {
+async function test(name, ...args) {
+  const report = join(results, `${name}.json`);
+  const reporters = ['--reporter=dot', '--reporter=json', `--outputFile=${report}`];
+  const checked = await check(name, 'node_modules/vitest/vitest.mjs', 'run', ...reporters, ...args);
+  const { numPassedTests: passed, numFailedTests: failed } = readReport(report);
+  // A file that can't even be loaded counts no test of its own.
+  return { ...checked, passed, failed: Math.max(failed, checked.failed) };
+}
+
+function readReport(report) {
   try {
     return JSON.parse(readFileSync(report, 'utf8'));
   } catch {
@@ -70,11 +77,15 @@ function readReport() {
 }
 
 function check(name, ...args) {
+  const start = Date.now();
   return new Promise((resolve) => {
-    const env = toolEnvironment({ NO_COLOR: '1', FORCE_COLOR: '0' });
+    const env = toolEnvironment({ NO_COLOR: '1', FORCE_COLOR: '0', VELMORA_TEST_SAMPLES: results });
     const child = spawn(pinnedNode, args, { cwd: root, env, stdio: ['ignore', 'pipe', 'pipe'] });
     let output = '';
     for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (output += text));
-    child.once('close', (code) => resolve({ name, succeeded: code === 0, output }));
+    child.once('close', (code) => {
+      console.log(`${name}: ${Math.round((Date.now() - start) / 1000)} s`);
+      resolve({ name, output, passed: code === 0 ? 1 : 0, failed: code === 0 ? 0 : 1 });
+    });
   });
 }

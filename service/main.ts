@@ -12,7 +12,9 @@ const dataFolder = env.VELMORA_DATA ?? `${root}data`;
 const running = await startService({
   port,
   dataFolder,
-  pageFolder: env.VELMORA_PAGE === '0' ? undefined : `${root}build`,
+  // While somebody works on the page, a development server has it, at this port.
+  pageFolder: env.VELMORA_PAGE ? undefined : `${root}build`,
+  pagePort: Number(env.VELMORA_PAGE) || undefined,
   // The desktop window has this origin where Electron isn't installed.
   origins: (env.VELMORA_ORIGINS ?? 'https://velmora.localhost').split(',').filter(Boolean),
   samples: env.VELMORA_SAMPLES !== '0',
@@ -32,8 +34,8 @@ const running = await startService({
 if (env.VELMORA_SAMPLES !== '0') void authorityOf(running.service);
 
 // Whoever started this process waits for the address.
-process.send?.({ address: running.address, hasSamples: hasSamples(running.service) });
-if (!process.send) console.log(running.address);
+process.send?.({ address: running.address, outbox: running.outbox, hasSamples: hasSamples(running.service) });
+if (!process.send) console.log(`${running.address}\nMail that it sends lies at ${running.outbox}`);
 
 for (const signal of ['SIGINT', 'SIGTERM'] as const) {
   process.once(signal, () => void running.stop().then(() => process.exit(0)));

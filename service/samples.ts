@@ -1,5 +1,5 @@
 import { v7 as newId } from 'uuid';
-import type { PermissionKey } from '#contract/permissions.ts';
+import type { FamilyAccess, PermissionKey } from '#contract/permissions.ts';
 import { hashPassword } from './account/passwords.ts';
 import { addSampleUsers } from './account/samples.ts';
 import { addSampleRegistry } from './archive/registry/samples.ts';
@@ -13,6 +13,7 @@ import { addSampleCompanies } from './company/samples.ts';
 import type { Service } from './core/service.ts';
 import { addSampleDespatches } from './despatch/samples.ts';
 import { addSampleDrives } from './drive/samples.ts';
+import { addSampleMail } from './email/samples.ts';
 import { addSampleReceipts } from './fiscal-receipts/samples.ts';
 import { addSampleInventory } from './inventory/samples.ts';
 import { addSampleExports } from './invoices/samples-abroad.ts';
@@ -56,6 +57,12 @@ export async function addSamples(service: Service, password = defaultSamplePassw
       company_id: companies.vrsac,
       user_id: users.operator,
       permissions: JSON.stringify(['settings-access'] satisfies PermissionKey[]),
+      families: JSON.stringify([
+        'frame:read',
+        'frame:write',
+        'settings:read',
+        'settings:write'
+      ] satisfies FamilyAccess[]),
       starts_at: now,
       ends_at: new Date(Date.parse(now) + 72 * 60 * 60 * 1000).toISOString()
     });
@@ -80,5 +87,6 @@ export async function addSamples(service: Service, password = defaultSamplePassw
   await addSampleReviews(service, companyId, now);
   await addSampleActs(service, companyId, now);
   db.transaction(() => addSampleRegistry(db, companyId, now));
+  await addSampleMail(service, now);
   return true;
 }

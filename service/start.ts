@@ -11,6 +11,7 @@ import './currency-rates/handlers.ts';
 import './data-export/handlers.ts';
 import './despatch/handlers.ts';
 import './drive/handlers.ts';
+import './email/handlers.ts';
 import './exchange/handlers.ts';
 import './first-steps/handlers.ts';
 import './fiscal-receipts/handlers.ts';
@@ -36,6 +37,7 @@ import './registers/handlers.ts';
 import './versions/handlers.ts';
 import './workspace/handlers.ts';
 import { addSampleInvitation } from './account/samples.ts';
+import { outboxPath } from './core/outbox.ts';
 import { createServer, type ServerSettings } from './core/server.ts';
 import { addSamples } from './samples.ts';
 
@@ -45,6 +47,8 @@ export type StartSettings = Omit<ServerSettings, 'service'> & {
   port: number;
   samples: boolean;
   samplePassword?: string;
+  /** Where a development server stands in front and serves the page. */
+  pagePort?: number;
 };
 
 /** Starts the service on this machine's own address and answers where it is. */
@@ -53,16 +57,20 @@ export async function startService({
   port,
   samples,
   samplePassword,
+  pagePort,
   ...settings
 }: StartSettings) {
   const service = new Service(dataFolder);
   const isFilled = samples && (await addSamples(service, samplePassword));
   const server = await createServer({ service, ...settings });
   const address = await server.listen({ host: '127.0.0.1', port });
-  if (isFilled) addSampleInvitation(service.db, new URL(address).host);
+  service.pagePort = pagePort ?? Number(new URL(address).port);
+  if (isFilled) addSampleInvitation(service);
   service.resume();
   return {
     address,
+    /** Where the mail lies that this service would have sent. */
+    outbox: address + outboxPath(service.db),
     service,
     async stop() {
       await server.close();

@@ -1,10 +1,11 @@
+import { execFile } from 'node:child_process';
 import { existsSync } from 'node:fs';
-import { cp, mkdtemp, rename, rm } from 'node:fs/promises';
+import { cp, mkdir, mkdtemp, rm, writeFile } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
+import { setTimeout as pause } from 'node:timers/promises';
+import { promisify } from 'node:util';
 import { addSampleInvitation } from './account/samples.ts';
-import { Service } from './core/service.ts';
-import { addSamples } from './samples.ts';
 import { startService, type StartSettings } from './start.ts';
 
 type Settings = Pick<StartSettings, 'pageFolder' | 'test'> & {
@@ -17,7 +18,7 @@ export async function startTemporaryService({ samplesFolder, ...settings }: Sett
   const dataFolder = await mkdtemp(join(tmpdir(), 'velmora-'));
   if (samplesFolder) await copySamples(samplesFolder, dataFolder);
   const running = await startService({ dataFolder, port: 0, samples: !samplesFolder, ...settings });
-  if (samplesFolder) addSampleInvitation(running.service.db, new URL(running.address).host);
+  if (samplesFolder) addSampleInvitation(running.service);
   return {
     ...running,
     async stop() {
@@ -27,17 +28,29 @@ export async function startTemporaryService({ samplesFolder, ...settings }: Sett
   };
 }
 
-/** Fills an empty data folder. Whoever comes first makes the sample data, the others copy them. */
+/** Fills an empty data folder. Whoever comes first has the sample data made, the others wait and copy them. */
 export async function copySamples(samplesFolder: string, dataFolder: string) {
-  // They tell of minutes ago and of tomorrow, so they don't get old.
-  const filled = join(samplesFolder, `${Math.floor(Date.now() / 600_000)}`);
-  if (!existsSync(filled)) {
-    const draft = await mkdtemp(join(samplesFolder, 'draft-'));
-    const service = new Service(draft);
-    await addSamples(service);
-    service.close();
-    // Where another process was quicker, its folder stays.
-    await rename(draft, filled).catch(() => rm(draft, { recursive: true }));
+  await makeSamples(samplesFolder);
+  const filled = join(samplesFolder, 'filled');
+  while (!existsSync(filled)) {
+    if (existsSync(join(samplesFolder, 'failed'))) throw new Error('The sample data could not be made');
+    await pause(50);
   }
   await cp(filled, dataFolder, { recursive: true });
+}
+
+/** In a process of its own, which is busy half as long with it as one that runs tests. */
+export async function makeSamples(samplesFolder: string) {
+  const isFirst = await mkdir(join(samplesFolder, 'begun')).then(
+    () => true,
+    () => false
+  );
+  if (!isFirst) return;
+  try {
+    const program = join(import.meta.dirname, 'make-samples.ts');
+    await promisify(execFile)(process.execPath, [program, samplesFolder]);
+  } catch (error) {
+    await writeFile(join(samplesFolder, 'failed'), '');
+    throw error;
+  }
 }

@@ -43,13 +43,14 @@ type Events = {
 
 export class WebContents
   extends EventEmitter<Events>
-  implements Pick<Electron.WebContents, 'isDestroyed' | 'print' | 'reload' | 'send'>
+  implements Pick<Electron.WebContents, 'getURL' | 'isDestroyed' | 'print' | 'reload' | 'send'>
 {
   readonly #preloadPath: string | undefined;
   readonly #print: () => Promise<void>;
   #page?: DevTools;
   /** Where the preload script runs in the present document. */
   #preloadWorld?: number;
+  #address = '';
   #isHostsChoice = false;
   #isDestroyed = false;
   #onWantedWindow: WindowOpenHandler = () => ({ action: 'allow' });
@@ -87,12 +88,17 @@ export class WebContents
     this.#page?.send('Page.reload').catch(() => {});
   }
 
+  getURL(): string {
+    return this.#address;
+  }
+
   mayNavigate(url: string): boolean {
     let isPrevented = false;
     if (!this.#isHostsChoice) {
       this.emit('will-navigate', { url, preventDefault: () => (isPrevented = true) });
     }
     this.#isHostsChoice = false;
+    if (!isPrevented) this.#address = url;
     if (!isPrevented) this.emit('did-start-navigation', { url, isMainFrame: true, isSameDocument: false });
     return !isPrevented;
   }

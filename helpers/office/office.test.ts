@@ -5,8 +5,9 @@ import type { AddressInfo } from 'node:net';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { pathToFileURL } from 'node:url';
-import { strToU8, zipSync } from 'fflate';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { afterAll, expect, test } from 'vitest';
+import { withoutFileLinks } from '#documents/conversion/file-links.ts';
 import { convertWithOffice } from '#documents/conversion/libre-office.ts';
 
 const folder = mkdtempSync(join(tmpdir(), 'velmora-test-'));
@@ -97,13 +98,25 @@ test.skipIf(!canConvert)(
       `http://127.0.0.1:${(server.address() as AddressInfo).port}/a.png`,
       pathToFileURL(place('secret.png', pixel)).href
     ];
-    const input = place(
-      'links.odt',
-      openDocument('text', `<office:text><text:p>${addresses.map(picture).join('')}</text:p></office:text>`)
-    );
-    await convertWithOffice(input, place('links.pdf'));
+    const pictures = addresses.map(picture).join('');
+    const documents = {
+      odt: openDocument('text', `<office:text><text:p>${pictures}</text:p></office:text>`),
+      odp: openDocument(
+        'presentation',
+        `<office:presentation><draw:page>${pictures}</draw:page></office:presentation>`
+      ),
+      rtf: `{\\rtf1 {\\field{\\*\\fldinst INCLUDEPICTURE "${place('secret.png')}"}{\\fldrslt Slika}}\\par}`
+    };
+    for (const [kind, document] of Object.entries(documents)) {
+      const input = place(`links.${kind}`, document);
+      await convertWithOffice(input, place(`${kind}.pdf`));
+      expect(readFileSync(place(`${kind}.pdf`), 'latin1')).not.toContain('/Subtype/Image');
+      // Where the system can't hide its files, the links are gone before any program sees them.
+      const cleaned = withoutFileLinks(readFileSync(input));
+      const text = strFromU8(kind === 'rtf' ? cleaned : unzipSync(cleaned)['content.xml']!);
+      expect(text).not.toMatch(/fldinst|image xlink:href="file/);
+    }
     server.close();
     expect(asked).toEqual([]);
-    expect(readFileSync(place('links.pdf'), 'latin1')).not.toContain('/Subtype/Image');
   }
 );

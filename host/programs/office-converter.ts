@@ -1,7 +1,7 @@
 import { dirname } from 'node:path';
+import { runToEnd } from '#documents/conversion/run-program.ts';
 import { extractHelperJson } from './helper-json.ts';
 import { officeCommand } from './helper-commands.ts';
-import { runProgram } from './run-program.ts';
 
 const conversionTimeoutMs = 3 * 60 * 1000;
 
@@ -17,11 +17,12 @@ export class ConversionError extends Error {
 /** Runs one conversion and answers what the converter says about it. */
 export async function runOfficeConverter(...args: string[]): Promise<Record<string, unknown>> {
   const command = officeCommand();
-  const { code, stdout, stderr } = await runProgram([...command, ...args], {
+  const [program, ...first] = command;
+  const { code, stdout, stderr } = await runToEnd(program!, [...first, ...args], {
     cwd: dirname(command.at(-1)!),
     timeoutMs: conversionTimeoutMs
   });
-  const answer = extractHelperJson(stdout) as Record<string, unknown> | null;
+  const answer = extractHelperJson(stdout.toString()) as Record<string, unknown> | null;
   if (code === 0 && answer) return answer;
   throw new ConversionError(
     String(answer?.message ?? (stderr.trim() || 'The converter gave no answer')),

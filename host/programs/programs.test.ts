@@ -2,10 +2,10 @@ import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from 'node:
 import { tmpdir } from 'node:os';
 import { join, relative } from 'node:path';
 import { afterAll, expect, test } from 'vitest';
+import { runToEnd } from '#documents/conversion/run-program.ts';
 import { findOfficeProgram } from './find-program.ts';
 import { extractHelperJson } from './helper-json.ts';
 import { runBounded } from './run-bounded.ts';
-import { runProgram } from './run-program.ts';
 
 test.each([
   ['a plain value', '[]', []],
@@ -37,8 +37,6 @@ test.each([
   expect(relative(helpers, findOfficeProgram(helpers, { platform, arch }))).toBe(path);
 });
 
-const node = (script: string) => [process.execPath, '-e', script];
-
 test('a short question gets the trimmed output, and nothing from a program that fails, hangs or is missing', async () => {
   const ask = (script: string, timeoutMs?: number) => runBounded(process.execPath, ['-e', script], timeoutMs);
   expect(await ask('console.log(" yes ")')).toBe('yes');
@@ -49,13 +47,15 @@ test('a short question gets the trimmed output, and nothing from a program that 
 });
 
 test('a helper gets its input and answers whole; one that hangs ends together with what it started', async () => {
-  const echo = await runProgram(node('process.stdin.pipe(process.stdout)'), { input: 'č', timeoutMs: 5000 });
-  expect(echo).toEqual({ code: 0, stdout: 'č', stderr: '' });
+  const run = (script: string, options: { input?: string; timeoutMs: number }) =>
+    runToEnd(process.execPath, ['-e', script], options);
+  const echo = await run('process.stdin.pipe(process.stdout)', { input: 'č', timeoutMs: 5000 });
+  expect(echo).toEqual({ code: 0, stdout: Buffer.from('č'), stderr: '' });
 
   const marker = join(helpers, 'child-lived-on');
   const grandchild = `setTimeout(() => require('fs').writeFileSync(${JSON.stringify(marker)}, ''), 700)`;
   const parent = `require('child_process').spawn(process.execPath, ['-e', ${JSON.stringify(grandchild)}]); setInterval(() => {}, 1000)`;
-  await expect(runProgram(node(parent), { timeoutMs: 400 })).rejects.toThrow('longer than 0.4 seconds');
+  await expect(run(parent, { timeoutMs: 400 })).rejects.toThrow('longer than 0.4 seconds');
   await new Promise((resolve) => setTimeout(resolve, 700));
   expect(existsSync(marker)).toBe(false);
 });

@@ -1,9 +1,9 @@
 import { dirname, join } from 'node:path';
 import type { SignerAnswer, SignerInput } from '#contract/signer.ts';
+import { runToEnd } from '#documents/conversion/run-program.ts';
 import { app } from '../electron.ts';
 import { signerCommand } from './helper-commands.ts';
 import { extractHelperJson } from './helper-json.ts';
-import { runProgram } from './run-program.ts';
 
 const minute = 60_000;
 
@@ -34,11 +34,12 @@ async function run<Command extends keyof SignerAnswer>(
   command: Command,
   { args = [], input, timeoutMs = minute }: RunOptions
 ): Promise<SignerAnswer[Command]> {
-  const program = signerCommand();
+  const signer = signerCommand();
+  const [program, ...first] = signer;
   // The macOS build of the signer takes its commands as words, the others as options.
   const option = process.platform === 'darwin' ? command : `--${command}`;
-  const { code, stdout, stderr } = await runProgram([...program, option, ...args], {
-    cwd: dirname(program.at(-1)!),
+  const { code, stdout, stderr } = await runToEnd(program!, [...first, option, ...args], {
+    cwd: dirname(signer.at(-1)!),
     env: { VELMORA_CERTIFICATES: certificateFolder },
     input,
     timeoutMs,
@@ -46,9 +47,13 @@ async function run<Command extends keyof SignerAnswer>(
   });
   console.log(`${command === 'list-pdf-certificates' ? 'Child process' : command} exited with code ${code}`);
 
-  const answer = extractHelperJson(stdout);
+  const answer = extractHelperJson(stdout.toString());
   if (answer === null) {
-    throw Object.assign(new Error(`${command}: failed to parse JSON`), { code, stderr, stdout });
+    throw Object.assign(new Error(`${command}: failed to parse JSON`), {
+      code,
+      stderr,
+      stdout: stdout.toString()
+    });
   }
   return answer as SignerAnswer[Command];
 }

@@ -1,9 +1,7 @@
 import { writable } from 'svelte/store';
-import { currentRegion } from './addresses.ts';
 import { coreApi } from './core-api.ts';
 
-/** The archive follows Serbian law. */
-export const mayArchive = () => currentRegion() !== 'eu' && coreApi.hasPermission('archive-document');
+export const mayArchive = () => coreApi.hasPermission('archive-document');
 
 type Modals = {
   /** The wizard that archives a document. */

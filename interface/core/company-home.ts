@@ -1,6 +1,7 @@
+import type { Modules } from '#contract/company.ts';
 import type { WorkspaceMode } from './workspace-mode.svelte.ts';
 
-type ModulesSnapshot = { _companyId?: string | number; modules?: Record<string, boolean> };
+type ModulesSnapshot = { _companyId?: string | number; modules?: Modules };
 
 /** Whether a company opens on the asset-assurance workspace. */
 export function isAssetAssuranceHome(

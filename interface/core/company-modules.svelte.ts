@@ -1,11 +1,11 @@
-import { getModules, type ModulesSnapshot } from '#contract/company.ts';
+import { getModules, type Modules, type ModulesSnapshot } from '#contract/company.ts';
 import type { Region } from '#contract/shapes.ts';
 import { apiClient } from './http.ts';
 
 type Snapshot = {
   _companyId: string;
   region: Region;
-  modules: Record<string, boolean>;
+  modules: Modules;
   integrations: ModulesSnapshot['integrations'];
 };
 
@@ -25,7 +25,7 @@ class CompanyModules {
   applySnapshot(
     companyId: string,
     region: Region,
-    modules: Record<string, boolean>,
+    modules: Modules,
     integrations: Snapshot['integrations'] = []
   ) {
     this.snapshot = { _companyId: String(companyId), region, modules, integrations };

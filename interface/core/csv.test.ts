@@ -1,5 +1,8 @@
-import { expect, test, vi } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { saveCsvFile } from './csv.ts';
+import { language } from './language.svelte.ts';
+
+beforeEach(() => void (language.code = 'en'));
 
 type Row = { name: string | null; amount: number };
 const columns = [
@@ -14,6 +17,15 @@ async function write(...names: Row['name'][]) {
   const bytes = saveFile.mock.calls[0]![0].buffer;
   return new TextDecoder('utf-8', { ignoreBOM: true }).decode(bytes).split('\r\n');
 }
+
+test.each([
+  ['en', 'Naziv,"Iznos, RSD"', '"Ulje; 5 l",-12.5'],
+  ['sr', 'Naziv;"Iznos, RSD"', '"Ulje; 5 l";-12,5'],
+  ['de', 'Naziv;"Iznos, RSD"', '"Ulje; 5 l";-12,5']
+] as const)('a spreadsheet in "%s" reads the numbers as numbers', async (code, head, line) => {
+  language.code = code;
+  expect(await write('Ulje; 5 l')).toEqual([`\uFEFF${head}`, line, '']);
+});
 
 test('the file begins with a byte-order mark and the headings', async () => {
   expect(await write('Čačak')).toEqual(['\uFEFFNaziv,"Iznos, RSD"', 'Čačak,-12.5', '']);

@@ -1,4 +1,5 @@
 import { writeCsv, type CsvColumn } from '#domain/csv.ts';
+import { getLanguage } from './language.svelte.ts';
 
 export type { CsvColumn };
 
@@ -6,7 +7,7 @@ type SaveFile = (file: { buffer: Uint8Array<ArrayBuffer>; fileName: string; mime
 
 const outcomes = ['success', 'cancelled', 'failed'] as const;
 
-/** Offers the rows for saving as a CSV file, with the headings of the columns in its first line. */
+/** Offers the rows for saving as a CSV file, as spreadsheet programs in the user's language read it. */
 export async function saveCsvFile<Row>({
   rows,
   columns,
@@ -19,7 +20,7 @@ export async function saveCsvFile<Row>({
   /** In place of the platform's own way to save a file. */
   saveFile?: SaveFile;
 }): Promise<{ status: (typeof outcomes)[number] }> {
-  const buffer = new TextEncoder().encode(writeCsv(rows, columns));
+  const buffer = new TextEncoder().encode(writeCsv(rows, columns, getLanguage()));
   const save = saveFile ?? saveWithPlatform;
   const answer = await save({ buffer, fileName, mimeType: 'text/csv;charset=utf-8' });
   const word: unknown =

@@ -1,4 +1,4 @@
-import { failureReason, refusedField, type FailureTexts, type PlainMessageKey } from './failures.ts';
+import { codeOf, failureReason, refusedField, type FailureTexts, type PlainMessageKey } from './failures.ts';
 import { translate } from './language.svelte.ts';
 import { FormChanges } from './leave-guard.ts';
 import { Operation } from './operation.ts';
@@ -7,7 +7,7 @@ type Fault<Field> = { field: Field; text: PlainMessageKey };
 type Declaration<Form> = {
   /** The first thing that has to be mended before anything is sent. */
   findFault?: (form: Form) => Fault<keyof Form> | undefined;
-  /** With this id the service does it once, however often it is asked. */
+  /** With this id the service does it once, however often it is asked. A record that is written answers itself. */
   send: (form: Form, operationId: string) => Promise<unknown>;
   failures?: FailureTexts;
   /** In place of `failures`, where a refusal has more to say. */
@@ -16,7 +16,13 @@ type Declaration<Form> = {
   done: (form: Form) => unknown;
 };
 
-/** A form in a dialog by which something is done. What the service refuses stands at its field. */
+/** What a form has that writes a record; one that is new has no id yet. */
+type RecordForm = { id: string; version?: number };
+
+/**
+ * A form in a dialog by which something is done. What the service refuses stands at its field. A form with an id and a
+ * version writes a record, over nobody's head.
+ */
 export class DialogForm<Form extends object> {
   isOpen = $state(false);
   isSaving = $state(false);
@@ -50,19 +56,23 @@ export class DialogForm<Form extends object> {
 
   save = async () => {
     if (this.isSaving) return;
-    const { findFault, send, failures, explain, done } = this.#declaration;
+    const { findFault, failures, explain, done } = this.#declaration;
     const form = $state.snapshot(this.form) as Form;
     const fault = findFault?.(form);
     this.fault = fault && { field: String(fault.field), text: translate(fault.text) };
     if (fault) return;
     this.isSaving = true;
     try {
-      await this.#operation.send(form, () => send(form, this.#operation.id));
+      await this.#send(form);
     } catch (error) {
       this.fault = {
         field: refusedField(error) ?? '',
-        text: explain?.(error) ?? failureReason(error, failures)
+        text:
+          explain?.(error) ??
+          failureReason(error, { VERSION_CONFLICT: 'errors.recordChangedMeanwhile', ...failures })
       };
+      // The user has heard of it: his next try counts.
+      if (codeOf(error) === 'VERSION_CONFLICT') Object.assign(this.form, { version: undefined });
       return;
     } finally {
       this.isSaving = false;
@@ -70,4 +80,18 @@ export class DialogForm<Form extends object> {
     this.isOpen = false;
     await done(form);
   };
+
+  #send(form: Form): Promise<unknown> {
+    return this.#operation.send(
+      form,
+      this.#declaration.send,
+      'id' in form
+        ? (stored) => {
+            const { id, version } = stored as RecordForm;
+            Object.assign(this.form, { id, version });
+            return this.#send({ ...form, id, version });
+          }
+        : undefined
+    );
+  }
 }

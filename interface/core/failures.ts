@@ -67,6 +67,7 @@ export function failureText(error: unknown, texts: FailureTexts = {}): string {
   if (ofCode) return translate(ofCode);
   if (!isAxiosError(error)) return translate('errors.generic');
   if (isSafelyRepeated(error)) return translate('errors.repeatIsSafe');
+  if (codeOf(error) === 'OPERATION_CONFLICT') return translate('errors.doneBeforeChanges');
   if (!error.response) return translate('errors.noConnection');
   const { status } = error.response;
   if (isChangedMeanwhile(error.response)) return translate('errors.changedMeanwhile');

@@ -80,7 +80,7 @@ export function localDay(now = new Date()) {
 const sizeUnits = ['B', 'kB', 'MB', 'GB', 'TB'];
 
 /** "1,4 MB". */
-export function formatSize(bytes: number | null | undefined) {
+export function formatSize(bytes: number | null | undefined, locale?: string) {
   if (bytes === null || bytes === undefined || !Number.isFinite(Number(bytes))) return '';
   let size = Number(bytes);
   let unit = 0;
@@ -88,7 +88,8 @@ export function formatSize(bytes: number | null | undefined) {
     size /= 1024;
     unit += 1;
   }
-  return `${formatNumber(size, { maximumFractionDigits: size < 100 ? 1 : 0 })}\u00a0${sizeUnits[unit]}`;
+  const number = numbers({ maximumFractionDigits: size < 100 ? 1 : 0 }, locale).format(size);
+  return `${number}\u00a0${sizeUnits[unit]}`;
 }
 
 /** JSON with sorted keys: equal values give equal texts. */

@@ -1,15 +1,9 @@
-import { isAxiosError } from 'axios';
 import type { PlainMessageKey } from './failures.ts';
-import { stableStringify } from './format.ts';
 import { FormChanges } from './leave-guard.ts';
-import { Operation } from './operation.ts';
+import { RecordWriter, type RecordCalls } from './record-writer.ts';
 import { reportSuccess } from './toasts.svelte.ts';
 
 type StoredRecord = { id: string; version: number };
-type Calls<Sent, Item> = {
-  create: (record: Sent & { operation_id: string }) => Promise<Item>;
-  update: (id: string, record: Sent & { version?: number }) => Promise<Item>;
-};
 
 /**
  * The form in which a record is written, new or not. It becomes one record, however often the user tries,
@@ -22,22 +16,20 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
   form: Form;
   isSaving = $state(false);
 
-  readonly #calls: Calls<Sent, Item>;
-  /** None once the user has heard that somebody else changed the record: his next save counts. */
-  #seenVersion: number | undefined;
-  #operation = new Operation<Sent>();
+  readonly #calls: RecordCalls<Sent, Item>;
+  #writer: RecordWriter<Sent, Item>;
   readonly #changes = new FormChanges(() => this.written());
 
-  constructor(form: Form, calls: Calls<Sent, Item>) {
+  constructor(form: Form, calls: RecordCalls<Sent, Item>) {
     this.form = $state(form);
     this.#calls = calls;
+    this.#writer = new RecordWriter(calls);
   }
 
   protected open(form: Form, record?: Item) {
     this.form = form;
     this.editing = record;
-    this.#seenVersion = record?.version;
-    this.#operation = new Operation();
+    this.#writer = new RecordWriter(this.#calls, record);
     this.#changes.start();
     this.isOpen = true;
   }
@@ -62,7 +54,7 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
   protected async store(record: Sent, success: PlainMessageKey) {
     this.isSaving = true;
     try {
-      const stored = await (this.editing ? this.#update(this.editing.id, record) : this.#create(record));
+      const stored = await this.#writer.write(record);
       reportSuccess(success);
       this.close();
       return stored;
@@ -70,23 +62,4 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
       this.isSaving = false;
     }
   }
-
-  async #create(record: Sent) {
-    const { id: operation_id, unanswered } = this.#operation;
-    const created = await this.#operation.send(record, () => this.#calls.create({ ...record, operation_id }));
-    // The earlier try was stored after all. What was typed since must arrive too.
-    return unanswered && !holds(created, record) ? this.#calls.update(created.id, record) : created;
-  }
-
-  async #update(id: string, record: Sent) {
-    try {
-      return await this.#calls.update(id, { ...record, version: this.#seenVersion });
-    } catch (error) {
-      if (isAxiosError(error) && error.response?.status === 409) this.#seenVersion = undefined;
-      throw error;
-    }
-  }
 }
-
-const holds = (stored: object, sent: object) =>
-  stableStringify({ ...stored, ...sent }) === stableStringify(stored);

@@ -5,20 +5,26 @@ import { saveToComputer } from './save-to-computer.ts';
 /** A date stands for its day in UTC. */
 type Cell = string | number | Date | null | undefined;
 
+/** For a table that others get: how its file and sheet are called, and the lines above it. */
+type Cover = { file: string; sheet: string; lines: string[] };
+
 /** Writes a spreadsheet and offers it for saving. */
-export async function exportExcel(header: string[], rows: Cell[][]) {
+export async function exportExcel(header: string[], rows: Cell[][], cover?: Cover) {
   const { default: writeExcelFile } = await import('write-excel-file/universal');
-  const head = header.map((value) => ({ value, fontWeight: 'bold' as const }));
+  const bold = (value: string) => ({ value, fontWeight: 'bold' as const });
+  const lines = cover?.lines.map((line) => [bold(line)]) ?? [];
   const columns = header.map((title, index) => ({
     width: widthOf([title, ...rows.map((row) => row[index])])
   }));
-  const blob = await writeExcelFile([head, ...rows], {
+  const blob = await writeExcelFile([...lines, header.map(bold), ...rows], {
     columns,
-    stickyRowsCount: 1,
+    sheet: cover?.sheet,
+    stickyRowsCount: lines.length + 1,
     dateFormat: 'dd.mm.yyyy'
   }).toBlob();
 
-  await saveToComputer(blob, `${companyStore.access?.company_name || 'Velmora'} ${localDay()}.xlsx`);
+  const name = cover?.file ?? `${companyStore.access?.company_name || 'Velmora'} ${localDay()}`;
+  await saveToComputer(blob, `${name}.xlsx`);
 }
 
 /** In signs: as wide as the longest cell, within reason. */

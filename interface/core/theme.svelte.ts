@@ -6,6 +6,8 @@ const systemIsDark = globalThis.matchMedia?.('(prefers-color-scheme: dark)');
 
 class ThemeStore {
   preference = $state<ThemePreference>(storedPreference());
+  /** What is shown now, whoever has decided it. */
+  isDark = $state(globalThis.document?.documentElement.dataset.theme === 'dark');
 
   choose(preference: ThemePreference) {
     this.preference = preference;
@@ -31,6 +33,7 @@ export function applyTheme(preference: ThemePreference | null | undefined) {
 /** The same marks that the page's first script sets before anything is drawn. */
 function markPage(preference: ThemePreference) {
   const isDark = preference === 'dark' || (preference === 'system' && systemIsDark.matches);
+  themeStore.isDark = isDark;
   const root = document.documentElement;
   root.classList.toggle('dark', isDark);
   root.dataset.theme = isDark ? 'dark' : 'light';

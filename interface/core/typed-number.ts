@@ -9,7 +9,7 @@ export function readTypedNumber(text: string): number | undefined {
   const decimalSign = formatNumber(0.5).includes(',') ? ',' : '.';
   const groupSign = decimalSign === ',' ? '.' : ',';
   const isGrouped =
-    decimalSign === ',' ? /^[+-]?\d{1,3}(\.\d{3})+(,\d*)?$/ : /^[+-]?\d{1,3}(,\d{3})+(\.\d*)?$/;
+    decimalSign === ',' ? /^[+-]?[1-9]\d{0,2}(\.\d{3})+(,\d*)?$/ : /^[+-]?[1-9]\d{0,2}(,\d{3})+(\.\d*)?$/;
   const plain = isGrouped.test(compact) ? compact.replaceAll(groupSign, '') : compact;
   const number = plain.replace(',', '.');
   return /^[+-]?(\d+\.?\d*|\.\d+)$/.test(number) ? Number(number) : undefined;

@@ -25,6 +25,15 @@ export function getMeasureUnits(): UnitOption[] {
   return [...units.values()].sort(byUse);
 }
 
+/** A unit in words: its code means nothing to people. */
+export const unitName = (code: string) =>
+  isCommon(code)
+    ? translate(`units.${code}`)
+    : (getMeasureUnits().find(({ value }) => value === code)?.label ?? code);
+
+const isCommon = (code: string): code is (typeof commonUnits)[number] =>
+  (commonUnits as readonly string[]).includes(code);
+
 export function buildSefUnitOptions(list: readonly object[], language = 'sr'): UnitOption[] {
   const names = language.startsWith('sr') ? serbianNames : englishNames;
   const units = new Map<string, UnitOption>();

@@ -1,7 +1,7 @@
 import { v7 as newId } from 'uuid';
 import type { ArchiveDocument } from '#contract/archive.ts';
 import { drivePermission } from '#contract/drive.ts';
-import type { RetentionType } from '#domain/retention.ts';
+import type { RetentionRule } from '#domain/retention.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
@@ -10,7 +10,7 @@ import { notFound } from '../core/refusal.ts';
 import { mimeTypeOf } from '../drive/mime-types.ts';
 import { readRow, visitOf } from '../drive/nodes.ts';
 import { placesIn, type Step, type Viewer } from '../drive/rights.ts';
-import { findNamesake, freeNameIn, insertNode, place, readName } from '../drive/tree.ts';
+import { findNamesake, freeNameIn, insertNode, noteDocument, place, readName } from '../drive/tree.ts';
 import { findArchiveDrive } from '../drive/workspaces.ts';
 import { namesOf } from './library/tables.ts';
 import './tables.ts';
@@ -91,10 +91,24 @@ export function seenFiles(db: Database, viewer: Viewer, nodeIds: (number | null)
   return new Set<number | null>(seen.map(({ id }) => id));
 }
 
-type Fields = Pick<DocumentRow, 'name' | 'type_id' | 'date' | 'duration' | 'status'> &
-  Partial<Pick<ArchiveDocument, 'signed' | 'certificate' | 'valid_until' | 'storage_id'>> & {
-    own_retention?: RetentionType | null;
-  };
+type Kept = Pick<RetentionRule, 'kind' | 'months'>;
+
+/** How long a document of this type is kept: as its type says, unless somebody has chosen otherwise. */
+export function retentionOf(db: Database, companyId: string, typeId: string, chosen?: Kept) {
+  const type = db.one<Kept>(
+    `SELECT saving_duration AS months, rok_cuvanja_tip AS kind
+     FROM document_subgroups types JOIN document_groups ON document_groups.id = group_id
+     WHERE types.id = :typeId AND company_id = :companyId`,
+    { typeId, companyId }
+  );
+  if (!type) throw notFound('This type of document');
+  const { months, kind } = chosen ?? type;
+  const isOwn = months !== type.months || kind !== type.kind;
+  return { duration: months, retention: kind, has_own_retention: isOwn };
+}
+
+type Fields = Pick<DocumentRow, 'name' | 'type_id' | 'date' | 'status'> &
+  Partial<Pick<ArchiveDocument, 'signed' | 'certificate' | 'valid_until' | 'storage_id'>> & { chosen?: Kept };
 type Archiving = Parameters<typeof visitOf>[0] & { company: Pick<CompanyAccess, 'id' | 'region'> };
 
 export type ArchivedFile = Pick<Upload, 'name' | 'type' | 'hash' | 'size'>;
@@ -103,9 +117,10 @@ export type ArchivedFile = Pick<Upload, 'name' | 'type' | 'hash' | 'size'>;
 export function addDocument(
   call: Archiving,
   file: ArchivedFile | undefined,
-  { signed = false, certificate = '', valid_until = '', ...fields }: Fields
+  { signed = false, certificate = '', valid_until = '', chosen, ...fields }: Fields
 ) {
   const { db, company, now } = call;
+  const retention = fields.type_id ? retentionOf(db, company.id, fields.type_id, chosen) : { duration: 0 };
   const id = newId();
   const nodeId = file ? storeFile(call, file, fields.date) : null;
   db.insert('archive_documents', {
@@ -117,11 +132,12 @@ export function addDocument(
     certificate,
     valid_until,
     ...fields,
+    ...retention,
     ...namesOf(fields.name),
     created_by: visitOf(call).viewer.userId,
     created_at: now
   });
-  if (nodeId !== null) db.run('UPDATE drive_nodes SET document_id = :id WHERE id = :nodeId', { id, nodeId });
+  if (nodeId !== null) noteDocument(db, nodeId, id);
   if (fields.status === 'archived') emit(db, 'document.archived', { documentId: id });
   return show(findDocument(db, company.id, id));
 }

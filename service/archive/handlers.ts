@@ -1,6 +1,6 @@
 import { archiveFile, getDocumentFile, quickArchiveFile } from '#contract/archive.ts';
 import type { Body } from '#contract/endpoint.ts';
-import { ruleOf, type RetentionChoice, type RetentionType } from '#domain/retention.ts';
+import { ruleOf, type RetentionChoice } from '#domain/retention.ts';
 import { dayOf } from '../core/days.ts';
 import { FileAnswer, handle, type CallContext } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
@@ -23,31 +23,22 @@ import './suggestions.ts';
 import './types.ts';
 import './waiting.ts';
 
-addQuickAction({ id: 'archive', permissions: ['archive-document'], region: 'rs' });
+addQuickAction({ id: 'archive', permissions: ['archive-document'] });
 
 const fileOf = ({ uploads }: CallContext) => uploads.find(({ field }) => field === 'file');
 
 handle(archiveFile, (call) => {
   const { db, company, body } = call;
-  const type = db.one<{ months: number; kind: RetentionType }>(
-    `SELECT saving_duration AS months, rok_cuvanja_tip AS kind
-     FROM document_subgroups types JOIN document_groups ON document_groups.id = group_id
-     WHERE types.id = :typeId AND company_id = :companyId`,
-    { typeId: body.type_id, companyId: company.id }
-  );
-  if (!type) throw notFound('This type of document');
   const file = fileOf(call);
   if (body.storage_id) requireStorageUnit(db, company.id, body.storage_id);
   else if (!file)
     throw new Refusal(400, 'FILE_REQUIRED', 'A document needs a file, or the place of its paper');
 
-  const rule = body.duration === undefined ? type : ruleOf(body.duration as RetentionChoice);
   return addDocument(call, file, {
     name: body.name.trim(),
     type_id: body.type_id,
     date: body.date,
-    duration: rule.months,
-    own_retention: rule.kind === type.kind ? null : rule.kind,
+    chosen: body.duration === undefined ? undefined : ruleOf(body.duration as RetentionChoice),
     storage_id: body.storage_id,
     status: 'archived',
     ...(file && signatureIn(body))
@@ -61,7 +52,6 @@ handle(quickArchiveFile, (call) => {
     name: file.name.replace(/\.[^./]+$/, '') || file.name,
     type_id: null,
     date: dayOf(call.now),
-    duration: 0,
     status: 'review',
     ...signatureIn(call.body)
   });

@@ -97,7 +97,6 @@ export async function addSampleArchive(service: Service, companyId: string, now:
               name,
               type_id: type.id,
               date,
-              duration: type.saving_duration,
               status: 'archived',
               ...(signedFor && { signed: true, certificate, valid_until: until(signedFor) })
             }
@@ -118,7 +117,7 @@ export async function addSampleArchive(service: Service, companyId: string, now:
       }
       const shelf = db.one<{ id: string }>("SELECT id FROM storage_units WHERE name = 'Orman 1, polica 1'")!;
       for (const name of ['Punomoćje za banku', 'Punomoćje za carinu']) {
-        const fields = { name, type_id: typeOf('Punomoćja').id, date: `${year}-01-01`, duration: 0 };
+        const fields = { name, type_id: typeOf('Punomoćja').id, date: `${year}-01-01` };
         addDocument(call, undefined, { ...fields, status: 'archived', storage_id: shelf.id });
       }
 

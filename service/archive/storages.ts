@@ -34,7 +34,7 @@ handle(listStorageLocations, ({ db, company }) => {
   );
   return db
     .all<StorageLocation>(
-      'SELECT id, name, address FROM storage_locations WHERE company_id = :companyId ORDER BY id',
+      'SELECT id, name, address, version FROM storage_locations WHERE company_id = :companyId ORDER BY id',
       at
     )
     .map((place) => ({
@@ -51,14 +51,15 @@ handle(addStorageLocation, ({ db, company, body }) => {
   const name = body.name.trim();
   refuseNamesake(db, 'storage_locations', { company_id: company.id }, name, id);
   db.insert('storage_locations', { id, company_id: company.id, name, address: body.address.trim() });
-  return { id };
+  return { id, version: 1 };
 });
 
 handle(editStorageLocation, ({ db, company, params, body }) => {
-  const { id } = findPlace(db, company.id, params.locationId);
+  const { id, version } = findPlace(db, company.id, params.locationId);
   const name = body.name.trim();
   refuseNamesake(db, 'storage_locations', { company_id: company.id }, name, id);
-  db.update('storage_locations', id, { name, address: body.address.trim() });
+  const address = body.address.trim();
+  return db.updateVersion('storage_locations', id, body.version ?? version, { name, address });
 });
 
 handle(deleteStorageLocation, ({ db, company, params }) => {
@@ -99,8 +100,8 @@ handle(deleteStorageUnit, ({ db, company, params }) => {
 const notEmpty = () => new Refusal(409, 'NOT_EMPTY', 'Something is still kept here');
 
 function findPlace(db: Database, companyId: string, id: string) {
-  const place = db.one<{ id: string }>(
-    'SELECT id FROM storage_locations WHERE id = :id AND company_id = :companyId',
+  const place = db.one<{ id: string; version: number }>(
+    'SELECT id, version FROM storage_locations WHERE id = :id AND company_id = :companyId',
     { id, companyId }
   );
   if (!place) throw notFound('This place');

@@ -1,4 +1,4 @@
-import { defineTables } from '../core/database.ts';
+import { defineStep, defineTables, rebuildTable } from '../core/database.ts';
 import '../company/tables.ts';
 import '../drive/tables.ts';
 
@@ -95,3 +95,44 @@ defineTables('archive', [
   'ALTER TABLE archive_documents ADD COLUMN own_retention TEXT',
   'ALTER TABLE archive_documents ADD COLUMN reviewed_by TEXT REFERENCES users (id) ON DELETE SET NULL'
 ]);
+
+defineStep(
+  '2027-01-01 archive: records know their version',
+  `ALTER TABLE document_subgroups ADD COLUMN version INTEGER NOT NULL DEFAULT 1;
+   ALTER TABLE storage_locations ADD COLUMN version INTEGER NOT NULL DEFAULT 1;
+   ALTER TABLE archive_books ADD COLUMN version INTEGER NOT NULL DEFAULT 1;
+   ALTER TABLE disposal_records ADD COLUMN version INTEGER NOT NULL DEFAULT 1`
+);
+
+// Documents that came after an entry was disposed of get one of their own, of the same type and place.
+defineStep('2027-01-01 archive: a source has several entries', (db) =>
+  rebuildTable(db, 'archive_entries', (sql) => sql.replace(', UNIQUE (book_id, source_key)', ''))
+);
+defineStep(
+  '2027-01-01 archive: entries list their own documents',
+  // So far an entry has counted all of its type and place that were there at its last synchronisation.
+  `ALTER TABLE archive_documents ADD COLUMN entry_id TEXT REFERENCES archive_entries (id) ON DELETE SET NULL;
+   CREATE INDEX archive_documents_by_entry ON archive_documents (entry_id, company_id, date);
+   UPDATE archive_documents SET entry_id = listed.entry_id FROM (
+     SELECT documents.id, entries.id AS entry_id, snapshot_count, row_number() OVER (
+       PARTITION BY entries.id ORDER BY coalesce(reviewed_at, documents.created_at), documents.id
+     ) AS place
+     FROM archive_entries entries JOIN archive_books books ON books.id = book_id
+     JOIN archive_documents documents ON documents.company_id = books.company_id AND status = 'archived'
+       AND type_id = substr(source_key, 1, instr(source_key, '|') - 1)
+       AND date BETWEEN year || '-01-01' AND year || '-12-31'
+       AND source_key = type_id || '|' || documents.izvor || '|' || coalesce(storage_id, '')
+   ) listed WHERE listed.id = archive_documents.id AND place <= snapshot_count`
+);
+defineStep(
+  '2027-01-01 archive: documents know how they are kept',
+  // A shorter period than the type's is an old one of the type.
+  `ALTER TABLE archive_documents ADD COLUMN retention TEXT NOT NULL DEFAULT 'PERMANENT';
+   ALTER TABLE archive_documents ADD COLUMN has_own_retention INTEGER NOT NULL DEFAULT 0;
+   UPDATE archive_documents SET
+     retention = coalesce(own_retention,
+       CASE WHEN duration > 0 THEN 'YEARS' WHEN types.rok_cuvanja_tip = 'YEARS' THEN 'PERMANENT' ELSE types.rok_cuvanja_tip END),
+     has_own_retention = own_retention IS NOT NULL OR types.rok_cuvanja_tip = 'YEARS' AND duration > saving_duration
+   FROM document_subgroups types WHERE types.id = type_id;
+   ALTER TABLE archive_documents DROP COLUMN own_retention`
+);

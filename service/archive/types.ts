@@ -15,10 +15,12 @@ import {
 } from '#contract/archive-types.ts';
 import { getDocumentTree } from '#contract/archive.ts';
 import { retentionRule } from '#domain/retention.ts';
-import { documentCatalogue } from '../company/document-types.ts';
 import type { Database } from '../core/database.ts';
 import { companyOf, handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
+import { addToOpenBooks } from './books/books.ts';
+import { followType } from './books/sync.ts';
+import { documentCatalogue } from './document-types.ts';
 import './tables.ts';
 
 companyOf(
@@ -84,12 +86,14 @@ handle(addDocumentSubgroup, ({ db, company, body }) => {
   const id = newId();
   db.insert('document_subgroups', { id, group_id: body.group_id, ...readType(body) });
   addToOpenBooks(db, company.id, id);
-  return { id };
+  return { id, version: 1 };
 });
 
 handle(editDocumentSubgroup, ({ db, company, params, body }) => {
-  findOwnType(db, company.id, params.subgroupId);
-  db.update('document_subgroups', params.subgroupId, readType(body));
+  const { id, version } = findOwnType(db, company.id, params.subgroupId);
+  const written = db.updateVersion('document_subgroups', id, body.version ?? version, readType(body));
+  followType(db, company.id, id);
+  return written;
 });
 
 handle(moveDocumentSubgroup, ({ db, company, params, body }) => {
@@ -147,8 +151,8 @@ handle(importDocumentTypes, ({ db, company, body }) => {
     const type = offered.find((known) => known.name === group)?.types.find((known) => known.name === name);
     if (!type) throw notFound(`"${name}" of the group "${group}"`);
     const groupId = findOrAddGroup(db, company.id, group);
-    const known = db.one<{ id: string; klasifikaciona_oznaka: string }>(
-      'SELECT id, klasifikaciona_oznaka FROM document_subgroups WHERE group_id = :groupId AND name = :name',
+    const known = db.one<Pick<DocumentSubgroup, 'id' | 'klasifikaciona_oznaka' | 'version'>>(
+      'SELECT * FROM document_subgroups WHERE group_id = :groupId AND name = :name',
       { groupId, name }
     );
     if (!known) {
@@ -156,7 +160,8 @@ handle(importDocumentTypes, ({ db, company, body }) => {
       db.insert('document_subgroups', { id, group_id: groupId, ...type });
       addToOpenBooks(db, company.id, id);
     } else if (!known.klasifikaciona_oznaka) {
-      db.update('document_subgroups', known.id, { klasifikaciona_oznaka: type.klasifikaciona_oznaka });
+      const { klasifikaciona_oznaka } = type;
+      db.updateVersion('document_subgroups', known.id, known.version, { klasifikaciona_oznaka });
     }
   }
 });
@@ -172,7 +177,7 @@ function findOrAddGroup(db: Database, companyId: string, name: string) {
   return id;
 }
 
-function readType(form: Omit<DocumentSubgroup, 'id' | 'group_id'>) {
+function readType(form: Omit<DocumentSubgroup, 'id' | 'group_id' | 'version'>) {
   const rule = retentionRule({
     kind: form.rok_cuvanja_tip,
     months: form.saving_duration,
@@ -200,24 +205,8 @@ function findOwnGroup(db: Database, companyId: string, id: string) {
 }
 
 function findOwnType(db: Database, companyId: string, id: string) {
-  const type = db.one<{ group_id: string }>('SELECT group_id FROM document_subgroups WHERE id = :id', { id });
+  const type = db.one<DocumentSubgroup>('SELECT * FROM document_subgroups WHERE id = :id', { id });
   if (!type) throw notFound('This type of document');
   findOwnGroup(db, companyId, type.group_id);
-}
-
-/** A book of all types stays one: documents of the new type would be missing from it, and nobody would notice. */
-function addToOpenBooks(db: Database, companyId: string, typeId: string) {
-  const { others } = db.one<{ others: number }>(
-    `SELECT COUNT(*) AS others FROM document_subgroups types
-     JOIN document_groups ON document_groups.id = group_id
-     WHERE company_id = :companyId AND types.id <> :typeId`,
-    { companyId, typeId }
-  )!;
-  db.run(
-    `UPDATE archive_books SET document_types = json_insert(document_types, '$[#]', :typeId)
-     WHERE company_id = :companyId AND json_array_length(document_types) = :others AND NOT EXISTS (
-       SELECT 1 FROM archive_year_locks locks
-       WHERE locks.company_id = archive_books.company_id AND locks.year = archive_books.year AND lifted_at IS NULL)`,
-    { companyId, typeId, others }
-  );
+  return type;
 }

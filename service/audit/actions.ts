@@ -1,9 +1,10 @@
 import type { AuditAction } from '#contract/audit.ts';
 import { registered } from '../core/handle.ts';
+import { deletion } from '../core/subjects.ts';
 
 /** What a change did, by the words of its address; the first that fits counts. */
 const words: [RegExp, AuditAction][] = [
-  [/^DELETE |[/-](delete|remove|purge|empty)\b/, 'deleted'],
+  [deletion, 'deleted'],
   [/\/(storno|void|cancel|stop|withdraw)/, 'cancelled'],
   [/\/(approve|approvals|confirm-draft)\b/, 'approved'],
   [/\/reject/, 'rejected'],

@@ -1,11 +1,17 @@
 import { Readable } from 'node:stream';
 import { exportAuditLog, listAuditLog, type AuditEntry } from '#contract/audit.ts';
+import type { Language } from '#contract/shapes.ts';
+import { readDeed } from '#domain/audit-deed.ts';
 import { csvHead, csvLines, type CsvColumn } from '#domain/csv.ts';
-import { languageOf, type Language } from '../account/mails.ts';
+import auditLogs from '../../interface/messages/auditLogs.json' with { type: 'json' };
+import logActions from '../../interface/messages/logActions.json' with { type: 'json' };
+import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
+import { localTimeOf } from '../core/days.ts';
 import { FileAnswer, handle } from '../core/handle.ts';
+import { languageOf } from '../core/language.ts';
 import { actionOf, callsOf } from './actions.ts';
-import { likeText, readPage, searchIn } from './pages.ts';
+import { readPage } from './pages.ts';
 
 type Row = {
   id: string;
@@ -14,6 +20,7 @@ type Row = {
   username: string;
   action: string;
   path: string;
+  subject: string;
   details: string;
   ip: string | null;
   user_agent: string | null;
@@ -21,66 +28,62 @@ type Row = {
 
 handle(listAuditLog, ({ db, company, query }) => {
   const { action, user_id: userId, search } = query;
-  const conditions = [
-    'company_id = :companyId',
-    ...(userId ? ['user_id = :userId'] : []),
-    ...(action ? ['action IN (SELECT value FROM json_each(:calls))'] : []),
-    ...(search?.trim() ? [searchIn('path', 'details', 'username')] : [])
-  ];
-  const values = {
-    companyId: company.id,
-    ...(userId && { userId }),
-    ...(action && { calls: JSON.stringify(callsOf(action)) }),
-    ...(search?.trim() && { search: likeText(search) })
-  };
-  const page = readPage<Row>(db, { table: 'audit_log', conditions, values }, query);
+  const wanted = new Conditions()
+    .add('company_id = ?', company.id)
+    .add('user_id = ?', userId)
+    .add('action IN (SELECT value FROM json_each(?))', action && JSON.stringify(callsOf(action)))
+    .addText(search, ['path', 'subject', 'details', 'username']);
+  const page = readPage<Row>(db, 'audit_log', wanted, query);
   return { ...page, data: page.data.map(toEntry) };
 });
 
 /** The newest entries, for whoever only wants to know what has happened lately. */
 export function lastEntries(db: Database, companyId: string, count: number) {
-  const wanted = { table: 'audit_log', conditions: ['company_id = :companyId'], values: { companyId } };
-  return readPage<Row>(db, wanted, { per_page: count }).data.map(toEntry);
+  const wanted = new Conditions().add('company_id = ?', companyId);
+  return readPage<Row>(db, 'audit_log', wanted, { per_page: count }).data.map(toEntry);
 }
 
-const toEntry = ({ id, at, user_id, username, action, path, details, ip, user_agent }: Row): AuditEntry => ({
-  id,
-  at,
-  user_id: user_id ?? '',
-  username,
-  action: actionOf(action),
-  path,
-  details: JSON.parse(details) as unknown,
-  ip: ip ?? '',
-  user_agent: user_agent ?? ''
+const toEntry = (row: Row): AuditEntry => ({
+  id: row.id,
+  at: row.at,
+  user_id: row.user_id ?? '',
+  username: row.username,
+  action: actionOf(row.action),
+  path: row.path,
+  subject: row.subject,
+  details: JSON.parse(row.details) as unknown,
+  ip: row.ip ?? '',
+  user_agent: row.user_agent ?? ''
 });
 
-const headings: Record<Language, string[]> = {
-  sr: ['Vreme', 'Korisnik', 'Radnja', 'Adresa', 'Podaci', 'IP adresa', 'Pregledač'],
-  en: ['Time', 'User', 'Action', 'Address', 'Data', 'IP address', 'Browser'],
-  de: ['Zeit', 'Benutzer', 'Aktion', 'Adresse', 'Daten', 'IP-Adresse', 'Browser'],
-  sl: ['Čas', 'Uporabnik', 'Dejanje', 'Naslov', 'Podatki', 'Naslov IP', 'Brskalnik']
-};
-const values: CsvColumn<Row>['value'][] = [
-  ({ at }) => at,
-  ({ username }) => username,
-  ({ action }) => action,
-  ({ path }) => path,
-  ({ details }) => details,
-  ({ ip }) => ip,
-  ({ user_agent: browser }) => browser
-];
+/** The list as a table, in the words that it has on the screen. */
+function columnsIn(language: Language): CsvColumn<Row>[] {
+  const { subjects } = auditLogs;
+  return [
+    { label: auditLogs.time[language], value: ({ at }) => localTimeOf(at) },
+    { label: auditLogs.user[language], value: (row) => row.username || auditLogs.machine[language] },
+    { label: auditLogs.action[language], value: ({ action }) => logActions[actionOf(action)][language] },
+    {
+      label: auditLogs.subject[language],
+      value: (row) => {
+        const { kind, name } = readDeed(toEntry(row));
+        return [kind ? subjects[kind][language] : row.path, name].filter(Boolean).join(': ');
+      }
+    },
+    { label: auditLogs.ip[language], value: ({ ip }) => ip },
+    { label: auditLogs.browser[language], value: ({ user_agent: browser }) => browser }
+  ];
+}
 
 handle(exportAuditLog, ({ db, company, user, now }) => {
-  const labels = headings[languageOf(db, user.id)];
-  const columns = values.map((value, place) => ({ label: labels[place]!, value }));
-  const table = Readable.from(writeLog(db, company.id, columns));
+  const language = languageOf(db, user.id);
+  const table = Readable.from(writeLog(db, company.id, columnsIn(language), language));
   return new FileAnswer(`audit-logs-${now}.csv`, 'text/csv; charset=utf-8', table);
 });
 
 /** In pieces: after years the log is larger than what one answer should hold in memory. */
-function* writeLog(db: Database, companyId: string, columns: CsvColumn<Row>[]) {
-  yield csvHead(columns);
+function* writeLog(db: Database, companyId: string, columns: CsvColumn<Row>[], language: Language) {
+  yield csvHead(columns, language);
   let last = { at: '', id: '' };
   for (;;) {
     const rows = db.all<Row>(
@@ -90,7 +93,7 @@ function* writeLog(db: Database, companyId: string, columns: CsvColumn<Row>[]) {
       { companyId, ...last }
     );
     if (rows.length === 0) return;
-    yield csvLines(rows, columns);
+    yield csvLines(rows, columns, language);
     last = { at: rows.at(-1)!.at, id: rows.at(-1)!.id };
   }
 }

@@ -1,15 +1,16 @@
+import type { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 
 type Wanted = { page?: number; per_page?: number };
-type Values = Record<string, string | undefined>;
 
 /** One page of a company's log, the newest first, with what the page bar says of all. */
 export function readPage<Row>(
   db: Database,
-  { table, conditions, values }: { table: string; conditions: string[]; values: Values },
+  table: string,
+  { sql, values }: Conditions,
   { page: wanted = 1, per_page: size = 25 }: Wanted
 ) {
-  const from = `FROM ${table} AS log LEFT JOIN users ON users.id = log.user_id WHERE ${conditions.join(' AND ')}`;
+  const from = `FROM ${table} AS log LEFT JOIN users ON users.id = log.user_id WHERE ${sql}`;
   const { total } = db.one<{ total: number }>(`SELECT COUNT(*) AS total ${from}`, values)!;
   const pages = Math.max(1, Math.ceil(total / size));
   const page = Math.min(wanted, pages);
@@ -28,9 +29,3 @@ export function readPage<Row>(
     total_items: total
   };
 }
-
-/** Finds typed text in any of these columns, whatever its case; `:search` is the text as `likeText` gives it. */
-export const searchIn = (...columns: string[]) =>
-  `(${columns.map((column) => `${column} LIKE :search ESCAPE '\\'`).join(' OR ')})`;
-
-export const likeText = (typed: string) => `%${typed.trim().replace(/[\\%_]/g, '\\$&')}%`;

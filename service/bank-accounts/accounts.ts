@@ -10,7 +10,7 @@ type Row = Omit<BankAccount, 'is_default'> & { is_default: number };
 /** The default account first. */
 export function listAccounts(db: Database, companyId: string): BankAccount[] {
   const rows = db.all<Row>(
-    `SELECT id, name, account_number, iban, swift, bank_name, currency, is_default
+    `SELECT id, name, account_number, iban, swift, bank_name, currency, is_default, version
      FROM bank_accounts WHERE company_id = :companyId ORDER BY is_default DESC, id`,
     { companyId }
   );
@@ -34,7 +34,11 @@ export function addAccount(db: Database, companyId: string, account: BankAccount
 
 /** There is always exactly one where there are accounts. */
 export function makeDefault(db: Database, companyId: string, id: string) {
-  db.run('UPDATE bank_accounts SET is_default = (id = :id) WHERE company_id = :companyId', { id, companyId });
+  db.run(
+    `UPDATE bank_accounts SET is_default = (id = :id), version = version + 1
+     WHERE company_id = :companyId AND is_default <> (id = :id)`,
+    { id, companyId }
+  );
 }
 
 /** The account as it is kept, or the refusal that names the faulty field. */

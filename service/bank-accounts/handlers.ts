@@ -24,10 +24,11 @@ handle(addBankAccount, ({ db, company, body: { operation_id: _operation, ...form
 });
 
 handle(changeBankAccount, ({ db, company, params: { accountId }, body }) => {
-  const { is_default: wasDefault } = findAccount(db, company.id, accountId);
-  const { is_default: isDefault, ...changes } = readAccount(body, countryOf(db, company.id));
+  const { is_default: wasDefault, version } = findAccount(db, company.id, accountId);
+  const { version: seenVersion = version, operation_id: _operation, ...form } = body;
+  const { is_default: isDefault, ...changes } = readAccount(form, countryOf(db, company.id));
   refuseKnown(db, company.id, { ...changes, is_default: isDefault }, accountId);
-  db.update('bank_accounts', accountId, changes);
+  db.updateVersion('bank_accounts', accountId, seenVersion, changes);
   // The mark moves by setting it elsewhere, so that there is always one account that invoices take.
   if (isDefault && !wasDefault) makeDefault(db, company.id, accountId);
   return findAccount(db, company.id, accountId);

@@ -1,4 +1,4 @@
-import { defineTables } from '../core/database.ts';
+import { defineStep, defineTables } from '../core/database.ts';
 
 defineTables('bank-accounts', [
   `CREATE TABLE bank_accounts (
@@ -9,3 +9,8 @@ defineTables('bank-accounts', [
    );
    CREATE INDEX bank_accounts_by_company ON bank_accounts (company_id);`
 ]);
+
+defineStep(
+  '2027-01-01 bank-accounts: accounts know their version',
+  'ALTER TABLE bank_accounts ADD COLUMN version INTEGER NOT NULL DEFAULT 1'
+);

@@ -42,7 +42,7 @@ handleSlowly(connectGoogleCalendar, async (call) => {
         companyId: company.id,
         userId: user.id,
         email,
-        refreshToken: db.vault.seal(refreshToken),
+        refreshToken,
         now
       }
     );
@@ -52,9 +52,10 @@ handleSlowly(connectGoogleCalendar, async (call) => {
 
 handle(listGoogleAccounts, ({ db, company, user }) => accountsOf(db, company.id, user.id));
 
-handleSlowly(listGoogleCalendars, async ({ db, company, user, params }) =>
-  listCalendars(findRefreshToken(db, company.id, user.id, params.accountId))
-);
+handleSlowly(listGoogleCalendars, async ({ db, company, user, params }) => {
+  requireAccount(db, company.id, user.id, params.accountId);
+  return listCalendars(db, params.accountId);
+});
 
 handle(listLinkedCalendars, ({ db, company }) => {
   const rows = db.all<Omit<LinkedCalendar, 'is_default'> & { is_default: number }>(
@@ -66,7 +67,8 @@ handle(listLinkedCalendars, ({ db, company }) => {
 });
 
 handleSlowly(linkGoogleCalendar, async ({ db, company, user, body, change }) => {
-  const calendars = await listCalendars(findRefreshToken(db, company.id, user.id, body.account_id));
+  requireAccount(db, company.id, user.id, body.account_id);
+  const calendars = await listCalendars(db, body.account_id);
   const calendar = calendars.find(({ id }) => id === body.google_calendar_id);
   if (!calendar) throw notFound('This calendar');
   change(() => {
@@ -120,11 +122,10 @@ function accountsOf(db: Database, companyId: string, userId: string) {
   );
 }
 
-function findRefreshToken(db: Database, companyId: string, userId: string, id: string) {
-  const account = db.one<{ refresh_token: string }>(
-    'SELECT refresh_token FROM google_accounts WHERE id = :id AND company_id = :companyId AND user_id = :userId',
+function requireAccount(db: Database, companyId: string, userId: string, id: string) {
+  const isOwn = db.one(
+    'SELECT 1 FROM google_accounts WHERE id = :id AND company_id = :companyId AND user_id = :userId',
     { id, companyId, userId }
   );
-  if (!account) throw notFound('This account');
-  return db.vault.open(account.refresh_token) ?? '';
+  if (!isOwn) throw notFound('This account');
 }

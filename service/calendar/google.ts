@@ -1,4 +1,5 @@
 import type { CalendarEvent, GoogleCalendar } from '#contract/calendar.ts';
+import type { Database } from '../core/database.ts';
 import { dayLength, timeZone } from '../core/days.ts';
 import { Connection, googleServer } from '../core/oauth.ts';
 
@@ -14,6 +15,7 @@ export const google = new Connection({
     id: process.env.GOOGLE_CALENDAR_CLIENT_ID,
     secret: process.env.GOOGLE_CALENDAR_CLIENT_SECRET
   }),
+  accounts: 'google_accounts',
   codes: {
     notConfigured: 'GOOGLE_CALENDAR_NOT_CONFIGURED',
     unreachable: 'GOOGLE_CALENDAR_UNREACHABLE',
@@ -21,10 +23,11 @@ export const google = new Connection({
   }
 });
 
-export async function listCalendars(refreshToken: string): Promise<GoogleCalendar[]> {
+export async function listCalendars(db: Database, accountId: string): Promise<GoogleCalendar[]> {
   const { items = [] } = await google.read<{ items?: CalendarEntry[] }>(
-    `${calendars}/users/me/calendarList?maxResults=250`,
-    refreshToken
+    db,
+    accountId,
+    `${calendars}/users/me/calendarList?maxResults=250`
   );
   return items.map(({ id, summary, summaryOverride, primary = false }) => ({
     id,
@@ -33,7 +36,7 @@ export async function listCalendars(refreshToken: string): Promise<GoogleCalenda
   }));
 }
 
-export async function listGoogleEvents(refreshToken: string, calendarId: string, month: string) {
+export async function listGoogleEvents(db: Database, accountId: string, calendarId: string, month: string) {
   const first = new Date(`${month}-01T00:00Z`);
   const next = new Date(first);
   next.setUTCMonth(next.getUTCMonth() + 1);
@@ -46,8 +49,9 @@ export async function listGoogleEvents(refreshToken: string, calendarId: string,
     maxResults: '2500'
   });
   const { items = [] } = await google.read<{ items?: EventEntry[] }>(
-    `${calendars}/calendars/${encodeURIComponent(calendarId)}/events?${query}`,
-    refreshToken
+    db,
+    accountId,
+    `${calendars}/calendars/${encodeURIComponent(calendarId)}/events?${query}`
   );
   return items
     .filter((item) => item.status !== 'cancelled')

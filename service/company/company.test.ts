@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import type { CompanyData, DocumentType } from '#contract/company.ts';
 import { useVisitors } from '../account/visitors.double.ts';
 
-const { register } = useVisitors();
+const { register, db } = useVisitors();
 
 const mill = {
   name: 'Mlin Rakova Bara a.d.',
@@ -54,6 +54,19 @@ test('a new company is one record under all its addresses, ready for its pages',
   expect(await stranger.call('GET', path)).toMatchObject({ status: 403 });
   const device = { company_id: company.id, platform: 'linux', app_version: '1' };
   expect(await stranger.call('POST', '/user/device', device)).toMatchObject({ status: 403 });
+});
+
+test('what a new company has from its first day speaks its founder’s language', async () => {
+  const founder = await register();
+  await founder.call('PATCH', '/user/preferences', { language: 'de' });
+  const { company } = await create(founder, { pib: '101943764' });
+  const names = db().all(
+    `SELECT name FROM roles WHERE company_id = :id AND key = 'accounting'
+     UNION ALL SELECT name FROM drive_workspaces WHERE company_id = :id
+     UNION ALL SELECT name FROM warehouses WHERE company_id = :id`,
+    { id: company.id }
+  );
+  expect(names).toEqual([{ name: 'Buchhaltung' }, { name: 'Firmenlaufwerk' }, { name: 'Hauptlager' }]);
 });
 
 test('a Serbian company files by the periods of the law from its first day', async () => {

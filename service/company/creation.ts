@@ -1,10 +1,11 @@
 import { v7 as newId } from 'uuid';
-import { createCompany, type NewCompany, type RegistryBankAccount } from '#contract/company.ts';
-import type { Region } from '#contract/shapes.ts';
+import { createCompany, type Modules, type NewCompany, type RegistryBankAccount } from '#contract/company.ts';
+import type { Language, Region } from '#contract/shapes.ts';
 import { isValidTaxIdentifier, normalizeTaxIdentifier } from '#domain/company-identifiers.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
+import { languageOf } from '../core/language.ts';
 import { Refusal } from '../core/refusal.ts';
 import { findCompany } from './records.ts';
 import { addMember, addSystemRoles } from './roles.ts';
@@ -15,6 +16,7 @@ declare module '../core/events.ts' {
     'company.created': {
       company_id: string;
       region: Region;
+      language: Language;
       country: string;
       /** Null for a company that came with the sample data. */
       user_id: string | null;
@@ -30,26 +32,29 @@ type Facts = Pick<NewCompany, 'name' | 'pib' | 'mb' | 'address' | 'city' | 'zip'
 };
 type Creator = { userId?: string; duringFirstSteps?: boolean; bankAccounts?: RegistryBankAccount[] };
 
-const modules = { invoicing: true, despatch: true, inventory: true, asset_assurance: false };
+const modules: Modules = { invoicing: true, despatch: true, inventory: true, asset_assurance: false };
 
 /** Makes a company with all that its pages expect, whoever asks for it. Answers its id. */
 export function addCompany(db: Database, facts: Facts, now: string, creator: Creator = {}) {
   const { userId, duringFirstSteps = false, bankAccounts = [] } = creator;
   const id = newId();
   const region = facts.country === 'RS' ? 'rs' : 'eu';
+  const language = userId ? languageOf(db, userId) : region === 'rs' ? 'sr' : 'en';
   db.insert('companies', {
     id,
     ...facts,
     region,
+    language,
     default_currency: region === 'rs' ? 'RSD' : 'EUR',
     modules: JSON.stringify(modules),
     created_at: now
   });
-  addSystemRoles(db, id, region);
+  addSystemRoles(db, id, language);
   if (userId) addMember(db, id, userId, ['*'], now);
   emit(db, 'company.created', {
     company_id: id,
     region,
+    language,
     country: facts.country,
     user_id: userId ?? null,
     during_first_steps: duringFirstSteps,

@@ -1,16 +1,15 @@
-import { getCompany, getCompanyData, getModules } from '#contract/company.ts';
+import { getCompany, getCompanyData, getModules, type Modules } from '#contract/company.ts';
 import { listCompanyAccess } from '#contract/user.ts';
 import { listCompanyAccess as findAccess } from '../core/access.ts';
 import { handle } from '../core/handle.ts';
 import './creation.ts';
-import './document-types.ts';
 import './logo.ts';
 import './profile.ts';
 import { findCompany } from './records.ts';
 import './tables.ts';
 
-handle(listCompanyAccess, ({ db, user, now }) => {
-  const companies = findAccess(db, user, now);
+handle(listCompanyAccess, ({ db, caller, now }) => {
+  const companies = findAccess(db, caller, now);
   return {
     accesses: companies.map(({ id, name, pib, type, region, permissions }) => ({
       company_id: id,
@@ -33,7 +32,7 @@ handle(getModules, ({ db, company }) => {
   })!;
   return {
     region: company.region,
-    modules: JSON.parse(row.modules) as Record<string, boolean>,
+    modules: JSON.parse(row.modules) as Modules,
     // Every Serbian company that works here takes part in the exchange.
     integrations: company.region === 'rs' ? [{ provider: 'sef' }] : []
   };

@@ -17,7 +17,7 @@ defineTables('company-logos', [
    );
    CREATE INDEX company_logos_by_hash ON company_logos (hash);`
 ]);
-defineFileReference('SELECT 1 FROM company_logos WHERE hash = :hash');
+defineFileReference('company_logos', 'hash');
 
 /** Fine enough for the largest logo on paper. */
 const printedSide = 640;

@@ -1,37 +1,41 @@
 import { v7 as newId } from 'uuid';
 import type { PermissionKey } from '#contract/permissions.ts';
-import type { Region } from '#contract/shapes.ts';
+import type { Language } from '#contract/shapes.ts';
 import type { Database } from '../core/database.ts';
 
-type SystemRole = { key: string; name: Record<Region, string>; permissions: PermissionKey[] };
+type SystemRole = { key: string; name: Record<Language, string>; permissions: PermissionKey[] };
 
 /** The roles that every company has from its first day; it can't change them. */
 const systemRoles: SystemRole[] = [
-  { key: 'administrator', name: { rs: 'Administrator', eu: 'Administrator' }, permissions: ['*'] },
+  {
+    key: 'administrator',
+    name: { sr: 'Administrator', en: 'Administrator', de: 'Administrator', sl: 'Administrator' },
+    permissions: ['*']
+  },
   {
     key: 'accounting',
-    name: { rs: 'Računovodstvo', eu: 'Accounting' },
+    name: { sr: 'Računovodstvo', en: 'Accounting', de: 'Buchhaltung', sl: 'Računovodstvo' },
     permissions: ['archive-document', 'ap-cases-read', 'ap-audit-export']
   },
   {
     key: 'approval',
-    name: { rs: 'Odobravanje', eu: 'Approval' },
+    name: { sr: 'Odobravanje', en: 'Approval', de: 'Freigabe', sl: 'Odobravanje' },
     permissions: ['ap-cases-read', 'ap-approvals-decide']
   },
   {
     key: 'office',
-    name: { rs: 'Kancelarija', eu: 'Office' },
+    name: { sr: 'Kancelarija', en: 'Office', de: 'Büro', sl: 'Pisarna' },
     permissions: ['email-access', 'archive-document']
   }
 ];
 
-export function addSystemRoles(db: Database, companyId: string, region: Region) {
+export function addSystemRoles(db: Database, companyId: string, language: Language) {
   for (const { key, name, permissions } of systemRoles) {
     db.insert('roles', {
       id: newId(),
       company_id: companyId,
       key,
-      name: name[region],
+      name: name[language],
       is_system: true,
       permissions: JSON.stringify(permissions)
     });

@@ -1,5 +1,5 @@
 import '../core/access-tables.ts';
-import { defineTables } from '../core/database.ts';
+import { defineStep, defineTables } from '../core/database.ts';
 
 defineTables('company', [
   `CREATE INDEX companies_by_pib ON companies (pib);
@@ -21,3 +21,9 @@ defineTables('company', [
    );
    CREATE INDEX document_subgroups_by_group ON document_subgroups (group_id);`
 ]);
+
+defineStep(
+  '2027-01-01 company: companies have a language',
+  `ALTER TABLE companies ADD COLUMN language TEXT NOT NULL DEFAULT 'sr';
+   UPDATE companies SET language = 'en' WHERE region = 'eu'`
+);

@@ -1,4 +1,4 @@
-import { defineTables } from './database.ts';
+import { defineStep, defineTables } from './database.ts';
 
 /** Who there is and who may work where. Everything else hangs on these tables. */
 defineTables('access', [
@@ -66,3 +66,11 @@ defineTables('access', [
    );`,
   'ALTER TABLE users ADD COLUMN attribution TEXT;'
 ]);
+
+// Which requests they open, as in the contract. So far grants were given for a company's settings.
+defineStep(
+  '2027-01-01 access: keys and grants name families',
+  `ALTER TABLE api_keys ADD COLUMN families TEXT NOT NULL DEFAULT '[]';
+   ALTER TABLE support_grants ADD COLUMN families TEXT NOT NULL DEFAULT '[]';
+   UPDATE support_grants SET families = '["frame:read","frame:write","settings:read","settings:write"]';`
+);

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
-import type { PermissionKey } from '#contract/permissions.ts';
+import type { FamilyAccess, PermissionKey } from '#contract/permissions.ts';
 import type { Region } from '#contract/shapes.ts';
+import { collect } from './counting.ts';
 import type { Database } from './database.ts';
 import { Refusal } from './refusal.ts';
 import type { Tokens } from './tokens.ts';
@@ -16,9 +17,13 @@ export type User = {
 };
 
 /** Who a call comes from: a person with a session, or a company's API key. */
-export type Caller =
+export type Caller = (
   | { kind: 'person'; user: User; sessionId: string }
-  | { kind: 'key'; keyId: string; companyId: string; permissions: PermissionKey[] };
+  | { kind: 'key'; keyId: string; companyId: string; permissions: PermissionKey[]; families: FamilyAccess[] }
+) & {
+  /** What a key or a support grant must name for the request at hand. Without it they lead into no company. */
+  needs?: FamilyAccess;
+};
 
 /** As histories name him; nobody where a program has called. */
 export const nameOf = (caller: Caller) =>
@@ -53,6 +58,16 @@ function identifyPerson(db: Database, tokens: Tokens, accessToken: string): Call
   return caller;
 }
 
+/** Of a session, which each of its calls keeps alive in the eyes of its owner. */
+export const noteActivity = collect<string>({
+  merge: (_, at) => at,
+  write: (db, sessionId, at) =>
+    db.run('UPDATE sessions SET last_activity_at = :at WHERE id = :sessionId AND last_activity_at < :at', {
+      sessionId,
+      at
+    })
+});
+
 function findCaller(db: Database, sessionId: string): Caller | undefined {
   const row = db.one<User & { revoked_at: string | null; disabled_at: string | null }>(
     `SELECT users.id, username, email, first_name, last_name, type, revoked_at, disabled_at
@@ -64,19 +79,38 @@ function findCaller(db: Database, sessionId: string): Caller | undefined {
   return { kind: 'person', user, sessionId };
 }
 
-function identifyKey(db: Database, key: string, now: string): Caller {
-  const row = db.one<{ id: string; company_id: string; permissions: string }>(
-    `SELECT id, company_id, permissions FROM api_keys
-     WHERE key_hash = :hash AND revoked_at IS NULL AND (expires_at IS NULL OR expires_at > :now)`,
-    { hash: hashSecret(key), now }
+/** For what the service does by itself on somebody's wish, such as his rules: with the rights that he has now. */
+export function inNameOf(db: Database, userId: string): Caller | undefined {
+  const user = db.one<User>(
+    `SELECT id, username, email, first_name, last_name, type FROM users
+     WHERE id = :userId AND disabled_at IS NULL`,
+    { userId }
   );
-  if (!row) throw new Refusal(401, 'API_KEY_INVALID', 'This API key is not valid');
-  return {
-    kind: 'key',
-    keyId: row.id,
-    companyId: row.company_id,
-    permissions: parsePermissions(row.permissions)
-  };
+  return user && { kind: 'person', user, sessionId: '' };
+}
+
+function identifyKey(db: Database, key: string, now: string): Caller {
+  const hash = hashSecret(key);
+  const caller = db.remember(`key ${hash} ${now.slice(0, 19)}`, () => findKey(db, hash, now));
+  if (!caller) throw new Refusal(401, 'API_KEY_INVALID', 'This API key is not valid');
+  return caller;
+}
+
+function findKey(db: Database, hash: string, now: string): Caller | undefined {
+  const row = db.one<{ id: string; company_id: string; permissions: string; families: string }>(
+    `SELECT id, company_id, permissions, families FROM api_keys
+     WHERE key_hash = :hash AND revoked_at IS NULL AND (expires_at IS NULL OR expires_at > :now)`,
+    { hash, now }
+  );
+  return (
+    row && {
+      kind: 'key',
+      keyId: row.id,
+      companyId: row.company_id,
+      permissions: parseList(row.permissions),
+      families: parseList(row.families)
+    }
+  );
 }
 
 /**
@@ -85,18 +119,18 @@ function identifyKey(db: Database, key: string, now: string): Caller {
  */
 const accessSql = `
   SELECT companies.id, companies.name, companies.pib, companies.region, companies.type, members.permissions,
-    roles.permissions AS more, 1 AS is_member
+    roles.permissions AS more, 1 AS is_member, NULL AS families
   FROM members JOIN companies ON companies.id = members.company_id LEFT JOIN roles ON roles.id = members.role_id
   WHERE members.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
   UNION ALL
   SELECT companies.id, companies.name, companies.pib, companies.region, 'accountant_client',
-    accountant_clients.permissions, NULL, 0
-  FROM members JOIN accountant_clients ON accountant_clients.accountant_id = members.company_id AND ended_at IS NULL
+    accountant_clients.permissions, NULL, 0, NULL
+  FROM members JOIN accountant_clients ON accountant_clients.accountant_id = members.company_id AND accountant_clients.ended_at IS NULL
   JOIN companies ON companies.id = accountant_clients.client_id
   WHERE members.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
   UNION ALL
   SELECT companies.id, companies.name, companies.pib, companies.region, companies.type,
-    support_grants.permissions, NULL, 0
+    support_grants.permissions, NULL, 0, support_grants.families
   FROM support_grants JOIN companies ON companies.id = support_grants.company_id
   WHERE support_grants.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
     AND revoked_at IS NULL AND starts_at <= :now AND ends_at > :now`;
@@ -105,16 +139,31 @@ type AccessRow = Omit<CompanyAccess, 'permissions'> & {
   permissions: string;
   more: string | null;
   is_member: number;
+  /** Null for whoever belongs to the company, and reaches everything in it that his rights allow. */
+  families: string | null;
 };
 
+/** The companies that the caller reaches with the request at hand, each with what he may do there by it. */
 export function listCompanyAccess(
   db: Database,
-  user: User,
+  caller: Caller,
   now: string,
   companyId?: string
 ): CompanyAccess[] {
+  const reaches = (families: FamilyAccess[]) => caller.needs !== undefined && families.includes(caller.needs);
+  if (caller.kind === 'key') {
+    if (!reaches(caller.families) || (companyId && companyId !== caller.companyId)) return [];
+    return db
+      .all<Omit<CompanyAccess, 'permissions'>>(
+        'SELECT id, name, pib, region, type FROM companies WHERE id = :id',
+        { id: caller.companyId }
+      )
+      .map((company) => ({ ...company, permissions: caller.permissions }));
+  }
+  const { user } = caller;
   const companies = new Map<string, CompanyAccess>();
   for (const row of db.all<AccessRow>(accessSql, { userId: user.id, companyId, now })) {
+    if (row.families !== null && !reaches(parseList(row.families))) continue;
     const known = companies.get(row.id) ?? {
       id: row.id,
       name: row.name,
@@ -126,30 +175,26 @@ export function listCompanyAccess(
     const permissions: PermissionKey[] =
       row.is_member && user.type === 'admin'
         ? ['*']
-        : [...parsePermissions(row.permissions), ...parsePermissions(row.more)];
+        : [...parseList<PermissionKey>(row.permissions), ...parseList<PermissionKey>(row.more)];
     companies.set(row.id, { ...known, permissions: [...new Set([...known.permissions, ...permissions])] });
   }
   return [...companies.values()];
 }
 
 export function findCompanyAccess(db: Database, caller: Caller, companyId: string, now: string) {
-  if (caller.kind === 'person') {
-    // A support grant ends by itself, so nothing is remembered beyond its second.
-    const key = `access ${caller.user.id} ${companyId} ${now.slice(0, 19)}`;
-    return db.remember(key, () => listCompanyAccess(db, caller.user, now, companyId)[0]);
-  }
-  if (caller.companyId !== companyId) return;
-  const company = db.one<Omit<CompanyAccess, 'permissions'>>(
-    'SELECT id, name, pib, region, type FROM companies WHERE id = :companyId',
-    { companyId }
-  );
-  return company && { ...company, permissions: caller.permissions };
+  // A support grant ends by itself, so nothing is remembered beyond its second.
+  const key = `access ${identityOf(caller)} ${companyId} ${now.slice(0, 19)}`;
+  return db.remember(key, () => listCompanyAccess(db, caller, now, companyId)[0]);
 }
+
+/** For what is remembered of a caller's rights: they also depend on what he asks for. */
+export const identityOf = (caller: Caller) =>
+  `${caller.kind === 'person' ? caller.user.id : caller.keyId} ${caller.needs}`;
 
 export function holdsAny(held: readonly PermissionKey[], needed: readonly PermissionKey[]) {
   return needed.length === 0 || held.includes('*') || needed.some((key) => held.includes(key));
 }
 
-function parsePermissions(text: string | null) {
-  return text ? (JSON.parse(text) as PermissionKey[]) : [];
+function parseList<Item>(text: string | null) {
+  return text ? (JSON.parse(text) as Item[]) : [];
 }

@@ -1,6 +1,12 @@
 import { v7 as newId } from 'uuid';
 import type { Endpoint } from '#contract/endpoint.ts';
+import { defineStep } from './database.ts';
 import type { Call } from './handle.ts';
+
+defineStep(
+  '2027-01-01 core: the log says what a record was called',
+  "ALTER TABLE audit_log ADD COLUMN subject TEXT NOT NULL DEFAULT ''"
+);
 
 /** Who a change is booked on. */
 export type Booking = { userId?: string; companyId?: string };
@@ -11,7 +17,8 @@ const secretNames =
 export function writeAudit(
   endpoint: Endpoint,
   { db, now, params, body, caller, device }: Call,
-  { userId, companyId }: Booking
+  { userId, companyId }: Booking,
+  subject: string
 ) {
   db.insert('audit_log', {
     id: newId(),
@@ -21,6 +28,7 @@ export function writeAudit(
     session_id: caller?.kind === 'person' ? caller.sessionId : undefined,
     action: `${endpoint.method} ${endpoint.path}`,
     path: loggedPath(endpoint, params),
+    subject,
     details: JSON.stringify(withoutSecrets(body) ?? null),
     ip: device.ip,
     user_agent: device.userAgent

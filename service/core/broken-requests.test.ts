@@ -4,6 +4,7 @@ import { request } from 'node:http';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
+import { setDeadlineReminders } from '#contract/deadlines.ts';
 import { useService } from './service.double.ts';
 
 const { address, db, person, service } = useService();
@@ -69,4 +70,13 @@ test('an upload that can’t be stored is taken in all the same: browsers read n
   await isSent;
   expect(await answer).toMatchObject([{ statusCode: 500 }]);
   sending.destroy();
+});
+
+test('thousands of values where a few can be chosen are refused at once', async () => {
+  const { call } = await person('milica.saric', 'Sava');
+  const start = performance.now();
+  const reminders = Array<7>(50_000).fill(7);
+  const refused = await call(setDeadlineReminders, { params: { deadlineId: 'x' }, body: { reminders } });
+  expect(refused).toMatchObject({ code: 'INVALID_REQUEST', field: 'reminders' });
+  expect(performance.now() - start).toBeLessThan(2000);
 });

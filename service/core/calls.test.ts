@@ -23,7 +23,7 @@ const heard: number[] = [];
 const Box = Type.Object({ id: Id, count: Type.Integer() });
 
 const fill = endpoint('POST', '/company/:companyId/shelf', {
-  access: company('archive-document'),
+  access: company.archive('archive-document'),
   body: Type.Object({
     count: Type.Integer({ minimum: 1 }),
     operation_id: Type.Optional(Id),
@@ -130,6 +130,7 @@ describe('who may call', () => {
       name: 'ERP',
       key_hash: hashSecret('vk_test'),
       permissions: '["archive-document"]',
+      families: '["archive:write"]',
       created_at: '2026-01-01T00:00:00.000Z'
     });
     const erp = running.callWith({ Authorization: 'Bearer vk_test' });
@@ -162,6 +163,9 @@ describe('a change', () => {
     const first = await milica('POST', path, { count: 3, operation_id: 'one' });
     const second = await milica('POST', path, { count: 3, operation_id: 'one' });
     expect(second.body).toEqual(first.body);
+    // Nobody may take something else for done.
+    const other = await milica('POST', path, { count: 4, operation_id: 'one' });
+    expect(other).toMatchObject({ status: 409, body: { code: 'OPERATION_CONFLICT' } });
     expect(shelf).toHaveLength(before + 1);
   });
 
@@ -212,6 +216,8 @@ test('an uploaded file comes back as it was, under its own name', async () => {
   );
   expect(answer.body).toBe('not really a picture');
   expect(answer.headers.get('content-disposition')).toContain("filename*=UTF-8''Polica%20%C4%8D.png");
+  const lost = `/company/${running.companyId('Sava Oprema d.o.o.')}/shelf/picture/${'0'.repeat(64)}`;
+  expect(await milica('GET', lost)).toMatchObject({ status: 404, body: { code: 'FILE_GONE' } });
 });
 
 test('a download comes in parts, and one that is broken off leaves no file open', async () => {

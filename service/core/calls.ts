@@ -1,11 +1,13 @@
 import { Readable } from 'node:stream';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { MultipartFile } from '@fastify/multipart';
 import type { FastifyReply, FastifyRequest } from 'fastify';
-import { Bytes, type Endpoint } from '#contract/endpoint.ts';
+import { Bytes, familyAccess, type Endpoint } from '#contract/endpoint.ts';
 import {
   findCompanyAccess,
   holdsAny,
   identify,
+  noteActivity,
   userIdOf,
   type Caller,
   type CompanyAccess
@@ -17,6 +19,7 @@ import {
   FileAnswer,
   findNamedCompany,
   type Call,
+  type ChangeInParts,
   type CookieOptions,
   type Registered,
   type Upload
@@ -25,7 +28,15 @@ import { Repetition, runOnce } from './operations.ts';
 import { forbidden, Refusal } from './refusal.ts';
 import { readRange } from './ranges.ts';
 import type { Service } from './service.ts';
+import { subjectOf } from './subjects.ts';
 import { findAnswerFault, readInput } from './validation.ts';
+
+let lastTurn = Promise.resolve();
+/** Changes and heavy work begin one by one: however many come at once, reads get their turn in between. */
+const myTurn = () => (lastTurn = lastTurn.then(() => nextTurn()));
+
+/** As many as are changed in some milliseconds. */
+const partSize = 25;
 
 /** Who calls, whether he may, what he sends: all is known and checked before a feature's handler runs. */
 export async function answerCall(
@@ -35,9 +46,15 @@ export async function answerCall(
   reply: FastifyReply,
   { storeFile, checkAnswers }: { storeFile: StoreFile; checkAnswers: boolean }
 ) {
+  const isHeavy = slow || endpoint.method !== 'GET';
+  if (isHeavy) await myTurn();
   const now = new Date().toISOString();
   const params = request.params as Record<string, string>;
-  const caller = endpoint.access.kind === 'anyone' ? undefined : identifyRequest(service, request, now);
+  const caller =
+    endpoint.access.kind === 'anyone'
+      ? undefined
+      : { ...identifyRequest(service, request, now), needs: familyAccess(endpoint) };
+  if (caller?.kind === 'person') noteActivity(service.db, caller.sessionId, now);
   const company = admit(service, endpoint, caller, request, now);
 
   const form = endpoint.files ? await readForm(storeFile, request, endpoint.files) : undefined;
@@ -73,20 +90,45 @@ export async function answerCall(
 
   const change = <Value>(work: () => Value) =>
     service.db.transaction(() => {
+      const subject = endpoint.audit === false ? '' : subjectOf(endpoint, call);
       const result = runOnce(endpoint, call, work);
-      if (endpoint.audit !== false) writeAudit(endpoint, call, booking);
+      if (endpoint.audit !== false) writeAudit(endpoint, call, booking, subject);
       return result;
     });
 
+  const changeInParts: ChangeInParts = async (items, work) => {
+    const answers: ReturnType<typeof work>[] = [];
+    for (let start = 0; start < items.length; start += partSize) {
+      if (start > 0) await nextTurn();
+      const part = items.slice(start, start + partSize);
+      try {
+        const changePart = () => {
+          if (start === 0 && endpoint.audit !== false)
+            writeAudit(endpoint, call, booking, subjectOf(endpoint, call));
+          return runOnce(endpoint, call, () => work(part), ` ${start}`);
+        };
+        answers.push(service.db.withoutWaiting(() => service.db.transaction(changePart)));
+      } catch (error) {
+        if (!(error instanceof Repetition)) throw error;
+        answers.push(error.firstAnswer as ReturnType<typeof work>);
+      }
+    }
+    await service.db.saved();
+    return answers;
+  };
+
   const run = handler as (call: unknown) => unknown;
+  if (isHeavy) await myTurn();
   let answer: unknown;
   try {
-    if (slow) answer = await run(Object.assign(call, { change }));
-    else answer = endpoint.method === 'GET' ? run(call) : change(() => run(call));
+    if (slow) answer = await run(Object.assign(call, { change, changeInParts }));
+    else if (endpoint.method === 'GET') answer = run(call);
+    else answer = service.db.withoutWaiting(() => change(() => run(call)));
   } catch (error) {
     if (!(error instanceof Repetition)) throw error;
     answer = error.firstAnswer;
   }
+  if (!slow && endpoint.method !== 'GET') await service.db.saved();
 
   if (answer instanceof FileAnswer) return sendFile(service, reply, answer);
   const fault = checkAnswers && endpoint.answer && findAnswerFault(endpoint.answer, answer);
@@ -128,6 +170,7 @@ function admit(
   const mayEnter = (companyId: string) => accessTo(companyId) !== undefined;
   const company = accessTo(findCompanyId(service, endpoint, request, caller, mayEnter));
   if (!company || !holdsAny(company.permissions, access.anyOf)) throw forbidden();
+  if (access.membersOnly && company.type === 'accountant_client') throw forbidden();
   return company;
 }
 

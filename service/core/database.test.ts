@@ -2,15 +2,17 @@ import { chmod, mkdtemp, readdir, rm, stat, utimes } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { DatabaseSync } from 'node:sqlite';
-import { afterEach, beforeEach, expect, inject, test } from 'vitest';
+import { afterAll, afterEach, beforeEach, expect, inject, test, vi } from 'vitest';
 import { copySamples } from '../temporary.ts';
-import { Database, defineTables, dropOldCopies } from './database.ts';
+import { Database, defineStep, defineTables, dropOldCopies, rebuildTable } from './database.ts';
 
 let folder: string;
 beforeEach(async () => {
   folder = await mkdtemp(join(tmpdir(), 'velmora-database-'));
 });
 afterEach(() => rm(folder, { recursive: true, force: true }));
+// The steps that are defined here are none of other tests'.
+afterAll(() => vi.resetModules());
 
 const open = (work: (db: Database) => void) => {
   const db = new Database(folder);
@@ -38,27 +40,40 @@ async function fill() {
 }
 const copies = () => readdir(join(folder, 'before-updates')).catch(() => []);
 
-test('a table that others refer to is built anew in a filled database, and nothing is lost', async () => {
-  const before = await fill();
+test('tables that others refer to are built anew in a filled database, and nothing is lost', async () => {
+  let before = await fill();
   expect(before.invoices).toBeGreaterThan(100);
   expect(await copies()).toEqual([]);
+  const log = vi.spyOn(console, 'log').mockImplementation(() => {});
+  const parts = (db: Database) =>
+    db.all("SELECT type, name, tbl_name FROM sqlite_master WHERE type IN ('index', 'trigger') ORDER BY name");
+  const numbers = (db: Database) => db.all('SELECT rowid, id FROM invoices ORDER BY id');
+  let known: unknown[] = [];
+  open((db) => {
+    db.run("DELETE FROM invoices WHERE status = 'draft'");
+    before = countRows(db);
+    known = [parts(db), numbers(db)];
+  });
 
-  defineTables('rebuilding', [
-    (db) => {
-      const { sql } = db.one<{ sql: string }>("SELECT sql FROM sqlite_master WHERE name = 'companies'")!;
-      db.run(sql.replace('companies', 'companies_anew').replace(/\)[^)]*$/, ', CHECK (length(id) > 0))'));
-      db.run('INSERT INTO companies_anew SELECT * FROM companies');
-      db.run('DROP TABLE companies');
-      db.run('ALTER TABLE companies_anew RENAME TO companies');
-    },
-    "UPDATE companies SET name = upper(name) WHERE name LIKE 'Sava %'"
-  ]);
+  // Steps run by their names, whatever the order in which features declare them.
+  defineStep(
+    '2027-01-02 companies: names are loud',
+    "UPDATE companies SET name = upper(name), tone = 'loud'"
+  );
+  defineStep('2027-01-01 companies: have a tone', (db) => {
+    for (const table of ['companies', 'users', 'invoices', 'drive_versions'])
+      rebuildTable(db, table, (sql) => sql.replace('(', "(tone TEXT NOT NULL DEFAULT 'calm', "));
+  });
   open((db) => {
     expect(countRows(db)).toEqual(before);
-    expect(db.one("SELECT 1 FROM companies WHERE name LIKE 'SAVA %'")).toBeTruthy();
+    expect([parts(db), numbers(db)]).toEqual(known);
+    expect(db.one("SELECT tone FROM companies WHERE name LIKE 'SAVA %'")).toEqual({ tone: 'loud' });
     // What belongs to a company still can't stand without one.
     expect(() => db.run("UPDATE partners SET company_id = 'nobody'")).toThrow('FOREIGN KEY');
   });
+  // Who waits for a long start sees what it does.
+  expect(log.mock.calls.flat().join()).toMatch(/1 of 2: .*tone.*2 of 2: .*loud/);
+  log.mockRestore();
 
   const [copy = ''] = await copies();
   const path = join(folder, 'before-updates', copy);
@@ -101,3 +116,11 @@ test('steps that would leave records without their company change nothing', asyn
   steps.length = 0;
   open((db) => expect(countRows(db)).toEqual(before));
 });
+
+test('a number that nobody could read again is not stored', () =>
+  open((db) => {
+    const store = (done: number) => db.run('UPDATE table_steps SET done = :done', { done });
+    store(Number.MAX_SAFE_INTEGER);
+    expect(() => store(2 ** 53)).toThrow('too large');
+    expect(db.one('SELECT done FROM table_steps')).toEqual({ done: Number.MAX_SAFE_INTEGER });
+  }));

@@ -19,6 +19,10 @@ export function refuse(service: Service, error: unknown, request: FastifyRequest
   if (isDiskFull(error)) {
     return reply.status(507).send({ error: 'There is no more room for files here', code: 'STORAGE_FULL' });
   }
+  if (isStoredFileGone(error)) {
+    console.error(`[${request.id}] ${message}`);
+    return reply.status(404).send({ error: 'The file itself is gone', code: 'FILE_GONE' });
+  }
 
   console.error(`[${request.id}] ${request.method} ${request.routeOptions.url}:`, error);
   return reply
@@ -31,6 +35,12 @@ export function refuse(service: Service, error: unknown, request: FastifyRequest
 const isDiskFull = (error: unknown) => {
   const { code, errcode } = error as { code?: string; errcode?: number };
   return code === 'ENOSPC' || code === 'EDQUOT' || errcode === 13;
+};
+
+/** Its record is still there, as where somebody has brought back only a part of the data folder. */
+const isStoredFileGone = (error: unknown) => {
+  const { code, path } = error as { code?: string; path?: string };
+  return code === 'ENOENT' && /[\\/][0-9a-f]{64}$/.test(path ?? '');
 };
 
 /** Answers by which headers the page can name the report; none when the database itself has failed. */

@@ -1,12 +1,13 @@
 import { createHash, randomUUID } from 'node:crypto';
-import { createReadStream, mkdirSync, rmSync } from 'node:fs';
+import { createReadStream, mkdirSync, rmSync, statfsSync } from 'node:fs';
 import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from './database.ts';
-import { during } from './events.ts';
-import { defineJob, growingPauses, isJobWaiting, startJob } from './jobs.ts';
+import { during, emit } from './events.ts';
+import { defineJob, growingPauses, startJob } from './jobs.ts';
 import { makePrivateFolder } from './private.ts';
+import { Refusal } from './refusal.ts';
 
 type StoredFile = { hash: string; size: number };
 export type StoreFile = (content: AsyncIterable<Uint8Array> | Uint8Array) => Promise<StoredFile>;
@@ -18,18 +19,39 @@ declare module './events.ts' {
   }
 }
 
-const references: string[] = [];
+/** On a full disk people still sign in and empty their trash, and both write into the database. */
+const diskReserve = 512 * 1024 ** 2;
+/** So much of a large file arrives between two looks at the disk. */
+const betweenLooks = 16 * 1024 ** 2;
 
-/** Whoever notes stored files in a table says how to find `:hash` there. A file that no such query finds is deleted. */
-export function defineFileReference(query: string) {
-  references.push(query);
+const references: { table: string; column: string }[] = [];
+
+/** Whoever notes stored files in a table says in which column. A file that stands in none of them is deleted. */
+export function defineFileReference(table: string, column: string) {
+  references.push({ table, column });
+}
+
+const isReferred = (db: Database, hash: string) =>
+  references.some(({ table, column }) => db.one(`SELECT 1 FROM ${table} WHERE ${column} = :hash`, { hash }));
+
+/** For work that deletes rows of any feature: what it answers tells of the files that they named. */
+export function watchDeletedFiles(db: Database) {
+  db.run('CREATE TEMP TABLE IF NOT EXISTS deleted_files (hash TEXT PRIMARY KEY) WITHOUT ROWID');
+  for (const { table, column } of references) {
+    db.run(`CREATE TEMP TRIGGER IF NOT EXISTS deleted_${column}_of_${table} AFTER DELETE ON main.${table}
+            WHEN old.${column} IS NOT NULL BEGIN INSERT OR IGNORE INTO deleted_files VALUES (old.${column}); END`);
+  }
+  return () => {
+    for (const { hash } of db.all<{ hash: string }>('DELETE FROM deleted_files RETURNING hash'))
+      emit(db, 'file.dropped', { hash });
+  };
 }
 
 const settling = 'FILE_SETTLING';
 
 during('file.dropped', (db, { hash }) => {
   note(db, hash);
-  if (!isJobWaiting(db, settling)) startJob(db, settling, {}, null);
+  startJob(db, settling, {}, null, { unlessWaiting: true });
 });
 defineJob(settling, ({ service }) => service.files.settleAll(), {
   atOnce: 1,
@@ -97,18 +119,33 @@ export class FileStore {
     if (settled.length === 0) return;
     for (const hash of settled) {
       // Without a pause since the check, in which the same content could be stored anew.
-      if (!references.some((query) => this.#db.one(query, { hash })))
-        rmSync(this.#path(hash), { force: true });
+      if (!isReferred(this.#db, hash)) rmSync(this.#path(hash), { force: true });
     }
-    this.#db.transaction(() => {
-      for (const hash of settled) this.#db.run('DELETE FROM unsettled_files WHERE hash = :hash', { hash });
-    });
+    // What a power cut brings back is looked at once more.
+    this.#db.withoutWaiting(() =>
+      this.#db.transaction(() => {
+        for (const hash of settled) this.#db.run('DELETE FROM unsettled_files WHERE hash = :hash', { hash });
+      })
+    );
+  }
+
+  freeBytes() {
+    const { bavail, bsize } = statfsSync(this.#folder);
+    return bavail * bsize;
+  }
+
+  /** Refuses what would grow into the room that the database needs. */
+  refuseFullDisk(size = 0) {
+    if (this.freeBytes() - size >= diskReserve) return;
+    throw new Refusal(507, 'STORAGE_FULL', 'There is no more room for files here');
   }
 
   async #store(content: Parameters<StoreFile>[0], files: string[]): Promise<StoredFile> {
     const draft = join(this.#drafts, randomUUID());
     const hash = createHash('sha256');
     let size = 0;
+    let nextLook = betweenLooks;
+    this.refuseFullDisk();
     try {
       const file = await open(draft, 'wx');
       try {
@@ -116,6 +153,9 @@ export class FileStore {
           hash.update(chunk);
           size += chunk.length;
           await file.writeFile(chunk);
+          if (size < nextLook) continue;
+          this.refuseFullDisk();
+          nextLook = size + betweenLooks;
         }
         await file.sync();
       } finally {
@@ -123,7 +163,7 @@ export class FileStore {
       }
       const digest = hash.digest('hex');
       files.push(digest);
-      note(this.#db, digest);
+      this.#db.withoutWaiting(() => note(this.#db, digest));
       const target = this.#path(digest);
       const newFolder = await mkdir(dirname(target), { recursive: true });
       await rename(draft, target);

@@ -62,16 +62,28 @@ export type Call<E extends Endpoint = Endpoint> = CallContext & {
 /** Below it lie all calls. */
 export const serviceBase = '/v1';
 
-/** The page stands beside the service, under the name by which the caller reached it. */
-export const pageAddress = ({ headers }: Pick<CallContext, 'headers'>, path: string) =>
-  `http://${headers.host}${path}`;
+/**
+ * The page stands beside the service, under the name by which the caller reached it. The port isn't his to say: others
+ * get these addresses by mail, and he may run a program of his own on another one.
+ */
+export function pageAddress({ service, headers }: Pick<CallContext, 'service' | 'headers'>, path: string) {
+  const name = String(headers.host ?? '').replace(/:\d+$/, '') || '127.0.0.1';
+  return `http://${name}:${service.pagePort}${path}`;
+}
 
 /** Runs work in one transaction, together with the call's audit entry. */
 export type Change = <Value>(work: () => Value) => Value;
+/**
+ * Does the work on some of the items at a time, each time in a transaction of its own, so that others needn't wait for
+ * the last of thousands. When the call is repeated, only what was left undone is done.
+ */
+export type ChangeInParts = <Item, Value>(items: Item[], work: (items: Item[]) => Value) => Promise<Value[]>;
 
 type Result<E> = Answer<E> extends Blob ? FileAnswer : Answer<E>;
 type Handler<E extends Endpoint> = (call: Call<E>) => Result<E>;
-type SlowHandler<E extends Endpoint> = (call: Call<E> & { change: Change }) => Promise<Result<E>>;
+type SlowHandler<E extends Endpoint> = (
+  call: Call<E> & { change: Change; changeInParts: ChangeInParts }
+) => Promise<Result<E>>;
 
 export type Registered = { endpoint: Endpoint; handler: (call: never) => unknown; slow: boolean };
 export const registered: Registered[] = [];
@@ -100,6 +112,8 @@ const owners = new Map<string, FindCompany>([
  * Says which company a record belongs to that an address or a body names so, and access is checked for that company.
  */
 export function companyOf(name: string, find: FindCompany) {
+  if (owners.has(name))
+    throw new Error(`Two features say whose "${name}" is: give one of them a name of its own`);
   owners.set(name, find);
 }
 

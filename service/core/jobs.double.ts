@@ -6,7 +6,7 @@ import { Service } from './service.ts';
 
 // A service with work before it, for tests that end it in the middle: `node jobs.double.ts FOLDER`.
 defineTables('counting', ['CREATE TABLE counted (number INTEGER PRIMARY KEY, hash TEXT)']);
-defineFileReference('SELECT 1 FROM counted WHERE hash = :hash');
+defineFileReference('counted', 'hash');
 defineJob<number>('COUNT', async ({ service: { db, files } }, number) => {
   await files.storeDuring(async (store) => {
     const { hash } = await store(Buffer.from(`Number ${number}, written by process ${process.pid}`));

@@ -7,41 +7,92 @@ import { getJob, stopJob } from '#contract/jobs.ts';
 import { listNotifications } from '#contract/notifications.ts';
 import { lastTime, nextTime } from './clock.ts';
 import { dayLength } from './days.ts';
-import { defineJob, findJob, forgetOldJobs, growingPauses, startJob, type Period } from './jobs.ts';
+import { again, defineJob, findJob, forgetOldJobs, growingPauses, startJob, type Period } from './jobs.ts';
 import { Refusal } from './refusal.ts';
 import { Service } from './service.ts';
 import { useService } from './service.double.ts';
 
-const { db, person, soon, jobsDone, service, companyId } = useService();
+const { db, person, soon, service, companyId } = useService();
 const tried = (type: string) =>
   db().one<{ tries: number }>('SELECT tries FROM jobs WHERE type = :type', { type })!.tries;
 const userId = (username: string) =>
   db().one<{ id: string }>('SELECT id FROM users WHERE username = :username', { username })!.id;
 const statusOf = (id: string) => findJob(service(), id)!.job.status;
 
-test('of each kind only so many run at once, the oldest first, and nobody waits for another kind', async () => {
-  let now = 0;
+test('lines take turns and keep their order, and one that waits for an outside server holds up nobody', async () => {
+  const order: string[] = [];
+  const now: string[] = [];
   let most = 0;
-  const order: number[] = [];
-  defineJob<number>(
-    'CROWD',
-    async (_job, index) => {
-      order.push(index);
-      most = Math.max(most, (now += 1));
-      await pause(5);
-      now -= 1;
+  let answer = () => {};
+  const silent = new Promise<void>((resolve) => (answer = resolve));
+  defineJob<string>(
+    'DELIVERY',
+    async (_job, message) => {
+      const [line = ''] = message;
+      expect(now).not.toContain(line);
+      order.push(message);
+      most = Math.max(most, now.push(line));
+      await (line === 'x' ? silent : pause(2));
+      now.splice(now.indexOf(line), 1);
     },
     { atOnce: 3 }
   );
-  defineJob('ALONE', async () => order.length);
-  const all = Array.from({ length: 60 }, (_, index) => index);
-  db().transaction(() => all.forEach((index) => startJob(db(), 'CROWD', {}, index)));
-  const alone = startJob(db(), 'ALONE', {}, null);
-  await soon(() => expect(statusOf(alone)).toBe('completed'));
-  expect(findJob(service(), alone)!.job.result).toBeLessThan(60);
-  await jobsDone();
+  const messages = (line: string, count: number) =>
+    Array.from({ length: count }, (_, index) => `${line}${index}`);
+  const ids = db().transaction(() =>
+    [...messages('x', 40), ...messages('a', 40), ...messages('b', 2), ...messages('c', 2)].map((message) =>
+      startJob(db(), 'DELIVERY', {}, message, { line: message[0] })
+    )
+  );
+  await soon(() => expect(order).toHaveLength(45));
+  expect(order.indexOf('c1')).toBeLessThan(12);
   expect(most).toBe(3);
-  expect(order).toEqual(all);
+  answer();
+  await soon(() => expect(new Set(ids.map(statusOf))).toEqual(new Set(['completed'])));
+  const byLine = Object.groupBy(order, ([line = '']) => line);
+  expect(byLine).toEqual({
+    x: messages('x', 40),
+    a: messages('a', 40),
+    b: messages('b', 2),
+    c: messages('c', 2)
+  });
+});
+
+test('work without an end lets others pass, and goes on as the same job', async () => {
+  const order: string[] = [];
+  const rest = { long: 3, short: 1 };
+  const rows = () =>
+    db().all<{ line: string; tries: number; start_at: string }>(
+      "SELECT line, tries, start_at FROM jobs WHERE type = 'READING' AND status <> 'completed' ORDER BY line"
+    );
+  const later = new Date(Date.now() + 3_600_000).toISOString();
+  defineJob<keyof typeof rest>(
+    'READING',
+    async (job, name) => {
+      while (rest[name] > 0) {
+        rest[name] -= 1;
+        order.push(name);
+        await pause(5);
+        if (job.othersWait) return again();
+      }
+      return again(later);
+    },
+    { atOnce: 1 }
+  );
+  const begin = (name: string) => startJob(db(), 'READING', {}, name, { line: name, unlessWaiting: true });
+  db().transaction(() => {
+    expect(begin('long')).toBe(begin('long'));
+    begin('short');
+  });
+  const waiting = ['long', 'short'].map((line) => ({ line, tries: 0, start_at: later }));
+  await soon(() => expect(rows()).toEqual(waiting));
+  expect(order).toEqual(['long', 'short', 'long', 'long']);
+
+  // Somebody who doesn't want to wait that long starts no second row of such jobs.
+  rest.long = 1;
+  const extra = begin('long');
+  await soon(() => expect(statusOf(extra)).toBe('completed'));
+  expect([rest.long, rows()]).toEqual([0, waiting]);
 });
 
 test('a watched job fails at once with its reason, others are tried again until a person is told', async () => {

@@ -29,6 +29,7 @@ type JobRow = Omit<Job, 'counters' | 'logs' | 'can_stop' | 'result'> & {
   result: string | null;
   start_at: string;
   tries: number;
+  line: string;
 };
 
 /** What a running job can say and ask. What it has written stays when it is stopped. */
@@ -37,16 +38,24 @@ export class RunningJob {
   readonly service: Service;
   readonly companyId: string | null;
   readonly userId: string | null;
+  readonly #line: Pick<JobRow, 'type' | 'line'>;
 
   constructor(service: Service, row: JobRow) {
     this.service = service;
+    this.#line = row;
     this.id = row.id;
     this.companyId = row.company_id;
     this.userId = row.user_id;
   }
 
   get stopped() {
-    return this.service.closed || this.#row().status === 'cancelling';
+    // Its row goes too when its company is deleted.
+    return this.service.closed || findRow(this.service.db, this.id)?.status !== 'running';
+  }
+
+  /** Whether jobs of other lines wait for a place. Work that can go on for hours lets them pass by `again()`. */
+  get othersWait() {
+    return queues.get(this.service.db)!.othersWait(this.#line.type, this.#line.line);
   }
 
   progress(percent: number) {
@@ -79,8 +88,10 @@ export class RunningJob {
 
 type Limits = {
   canStop?: boolean;
-  /** How many of this kind run side by side; the others wait. */
+  /** How many of this kind run side by side; the others wait. Those that mostly wait for outside servers can be many. */
   atOnce?: number;
+  /** How many of one line run side by side. Only one by one do they keep their order. */
+  inLine?: number;
 };
 /** Work that nobody watches. */
 type Unwatched = {
@@ -105,6 +116,19 @@ export type Period = { since: string; until: string };
 /** For what depends on others, such as a server that is being repaired: the last try is a day later. */
 export const growingPauses = [10, 60, 300, 1800, 7200, 21_600, 57_600] as const;
 
+class Again {
+  readonly at: string;
+
+  constructor(at: string) {
+    this.at = at;
+  }
+}
+/**
+ * What a job answers that isn't done for good: the same job goes back to the end of its line, and runs again at that
+ * time. What is done every few minutes for one record thus leaves no heap of old jobs.
+ */
+export const again = (at = new Date().toISOString()) => new Again(at);
+
 type Work = (job: RunningJob, input: never) => Promise<unknown>;
 type Kind = { work: Work } & Required<Limits> & Partial<Unwatched> & Required<Pick<Unwatched, 'retryAfter'>>;
 const kinds = new Map<string, Kind>();
@@ -115,27 +139,39 @@ export function defineJob<Input>(
   work: (job: RunningJob, input: Input) => Promise<unknown>,
   options: Options = {}
 ) {
-  kinds.set(type, { canStop: true, atOnce: 4, retryAfter: [], ...options, work: work as Work });
+  kinds.set(type, { canStop: true, atOnce: 4, inLine: 1, retryAfter: [], ...options, work: work as Work });
 }
 
+type Plan = {
+  /** It waits until then. */
+  at?: string;
+  /** With a key it exists only once, whoever asks again. */
+  key?: string;
+  /** Whom it may hold up: such as a mailbox, or the receiver of messages. Without this it is the company. */
+  line?: string;
+  /** Not if one of its line begins by then anyway, and will see all that is there. */
+  unlessWaiting?: boolean;
+};
+
 /**
- * Puts a job into the line. Its row belongs to the change around this call, so the job starts once that is safe, and
- * not at all if it is undone. `at` lets it wait until then. With a `key` it exists only once, whoever asks again.
+ * Puts a job into its line. Its row belongs to the change around this call, so the job starts once that is safe, and not
+ * at all if it is undone. The lines of a kind take turns, so nobody waits for all that another has to do.
  */
 export function startJob(
-  at: Database | { db: Database },
+  place: Database | { db: Database },
   type: string,
   by: { companyId?: string | null; userId?: string | null },
   input: unknown,
-  plan: { at?: string; key?: string } = {}
+  { at: startAt, key, line = by.companyId ?? '', unlessWaiting }: Plan = {}
 ) {
-  const db = 'db' in at ? at.db : at;
+  const db = 'db' in place ? place.db : place;
   const kind = kinds.get(type);
   if (!kind) throw new Error(`There is no job "${type}"`);
-  const known = plan.key && findByKey(db, type, plan.key);
+  const now = new Date().toISOString();
+  const at = startAt ?? now;
+  const known = (key && findByKey(db, type, key)) || (unlessWaiting && findWaiting(db, type, line, at));
   if (known) return known.id;
   const id = newId();
-  const now = new Date().toISOString();
   db.insert('jobs', {
     id,
     type,
@@ -144,19 +180,14 @@ export function startJob(
     status: 'queued',
     can_stop: kind.canStop,
     input: JSON.stringify(input ?? null),
-    start_at: plan.at ?? now,
-    once_key: plan.key,
+    line,
+    start_at: at,
+    once_key: key,
     created_at: now
   });
-  queues.get(db)?.beginSoon(type);
+  queues.get(db)?.expect(type, line, at);
   return id;
 }
-
-/** Whether one of this kind begins by then anyway, and will see all that is there. */
-export const isJobWaiting = (db: Database, type: string, by = new Date().toISOString()) =>
-  Boolean(
-    db.one("SELECT 1 FROM jobs WHERE status = 'queued' AND type = :type AND start_at <= :by", { type, by })
-  );
 
 /** A job, the company that it works for, and who has started it. */
 export function findJob({ db }: { db: Database }, id: string) {
@@ -176,10 +207,21 @@ const lookMilliseconds = 20_000;
 /** A job during which the service ends again and again may be the cause, and would keep it from ever starting. */
 const mostTries = 8;
 
-/** Runs the jobs of one data folder: the oldest first, of each kind only so many at once. */
+/** The jobs of one kind: whose turn it is, and who is at work. */
+class Turns {
+  /** Lines in which a job may be due. The first has waited longest. */
+  readonly waiting = new Set<string>();
+  readonly running = new Map<string, JobRow>();
+
+  inLine(line: string) {
+    return [...this.running.values()].filter((row) => row.line === line).length;
+  }
+}
+
+/** Runs the jobs of one data folder: of each kind only so many at once, one line after the other. */
 export class JobQueue {
   readonly #service: Service;
-  readonly #running = new Map<string, Set<string>>();
+  readonly #turns = new Map<string, Turns>();
   readonly #soon = new Set<string>();
   #timer?: NodeJS.Timeout;
   #looksAt = Infinity;
@@ -205,11 +247,23 @@ export class JobQueue {
     this.#look();
   }
 
+  /** A job of this line begins at that time. */
+  expect(type: string, line: string, at: string) {
+    const wait = Date.parse(at) - Date.now();
+    if (wait > 0) return this.#lookIn(wait);
+    this.#turnsOf(type).waiting.add(line);
+    this.#beginSoon(type);
+  }
+
+  othersWait(type: string, line: string) {
+    return [...this.#turnsOf(type).waiting].some((other) => other !== line);
+  }
+
   /**
    * Once the change is safe that is being made now, and after those who wait for an answer of the service: however many
    * jobs there are, these get their turn between them.
    */
-  beginSoon(type: string) {
+  #beginSoon(type: string) {
     if (this.#soon.has(type)) return;
     this.#soon.add(type);
     setImmediate(() => {
@@ -221,17 +275,10 @@ export class JobQueue {
   #begin(type: string) {
     const service = this.#service;
     const kind = kinds.get(type);
-    if (service.closed || !kind) return;
-    const running = this.#running.get(type) ?? new Set();
-    this.#running.set(type, running);
-    if (running.size >= kind.atOnce) return;
-    const next = service.db.one<JobRow>(
-      "SELECT * FROM jobs WHERE status = 'queued' AND type = :type ORDER BY start_at, id LIMIT 1",
-      { type }
-    );
+    const turns = this.#turnsOf(type);
+    if (service.closed || !kind || turns.running.size >= kind.atOnce) return;
+    const next = this.#findNext(type, kind, turns);
     if (!next) return;
-    const wait = Date.parse(next.start_at) - Date.now();
-    if (wait > 0) return this.#lookIn(wait);
 
     let input: unknown;
     try {
@@ -240,19 +287,42 @@ export class JobQueue {
       // As on a full disk. The next look at the clock tries again.
       return console.error('[jobs]', error);
     }
-    running.add(next.id);
+    turns.running.set(next.id, next);
+    const standBehind = () => {
+      turns.waiting.delete(next.line);
+      turns.waiting.add(next.line);
+      this.#beginSoon(type);
+    };
+    standBehind();
     runJob(service, kind, next, input)
-      .then(() => this.beginSoon(type))
       // What couldn't be written down begins again at the next start of the service.
       .catch((error) => console.error('[jobs]', error))
-      .finally(() => running.delete(next.id));
-    this.beginSoon(type);
+      .finally(() => {
+        turns.running.delete(next.id);
+        standBehind();
+      });
+  }
+
+  /** The oldest job of the line whose turn it is. */
+  #findNext(type: string, kind: Kind, turns: Turns) {
+    for (const line of turns.waiting) {
+      if (turns.inLine(line) >= kind.inLine) continue;
+      const first = this.#service.db.one<JobRow>(
+        `SELECT * FROM jobs WHERE status = 'queued' AND type = :type AND line = :line
+         ORDER BY start_at, id LIMIT 1`,
+        { type, line }
+      );
+      const wait = first && Date.parse(first.start_at) - Date.now();
+      if (wait !== undefined && wait <= 0) return first;
+      turns.waiting.delete(line);
+      if (wait) this.#lookIn(wait);
+    }
   }
 
   /** What is cut short now hasn't failed, and has its tries before it. */
   close() {
     clearTimeout(this.#timer);
-    for (const id of [...this.#running.values()].flatMap((running) => [...running])) {
+    for (const id of [...this.#turns.values()].flatMap(({ running }) => [...running.keys()])) {
       this.#service.db.run(
         "UPDATE jobs SET status = 'queued', tries = tries - 1 WHERE id = :id AND status = 'running'",
         { id }
@@ -261,9 +331,21 @@ export class JobQueue {
   }
 
   #look() {
+    const { db } = this.#service;
+    const now = new Date().toISOString();
     this.#looksAt = Infinity;
     this.#lookIn(lookMilliseconds);
-    for (const type of kinds.keys()) this.beginSoon(type);
+    const due = db.all<{ type: string; line: string }>(
+      `SELECT type, line FROM jobs WHERE status = 'queued' AND start_at <= :now
+       GROUP BY type, line ORDER BY min(start_at)`,
+      { now }
+    );
+    for (const { type, line } of due) this.expect(type, line, now);
+    const later = db.one<{ start_at: string }>(
+      "SELECT start_at FROM jobs WHERE status = 'queued' AND start_at > :now ORDER BY start_at LIMIT 1",
+      { now }
+    );
+    if (later) this.#lookIn(Date.parse(later.start_at) - Date.now());
   }
 
   #lookIn(milliseconds: number) {
@@ -273,6 +355,10 @@ export class JobQueue {
     clearTimeout(this.#timer);
     this.#looksAt = at;
     this.#timer = setTimeout(() => this.#look(), wait).unref();
+  }
+
+  #turnsOf(type: string) {
+    return this.#turns.get(type) ?? this.#turns.set(type, new Turns()).get(type)!;
   }
 }
 
@@ -291,7 +377,8 @@ async function runJob(service: Service, kind: Kind, row: JobRow, input: unknown)
     const result = await kind.work(job, input as never);
     // The service is closing: the job stays open and begins again at the next start.
     if (service.closed) return;
-    finish(db, id, job.stopped ? 'cancelled' : 'completed', result);
+    if (result instanceof Again && !job.stopped) standAgain(db, row, result.at);
+    else finish(db, id, job.stopped ? 'cancelled' : 'completed', result instanceof Again ? null : result);
   } catch (error) {
     if (service.closed) return;
     const refusal = error instanceof Refusal ? error : undefined;
@@ -304,6 +391,12 @@ async function runJob(service: Service, kind: Kind, row: JobRow, input: unknown)
       db.update('jobs', id, { status: 'queued', start_at: startAt });
     });
   }
+}
+
+/** One of its line that has the same to do, and begins by then, does it for both. */
+function standAgain(db: Database, { id, type, line, input }: JobRow, at: string) {
+  if (findWaiting(db, type, line, at, input)) return finish(db, id, 'completed', null);
+  db.update('jobs', id, { status: 'queued', start_at: at, tries: 0 });
 }
 
 const serviceFailed = 'The service has failed';
@@ -355,6 +448,8 @@ function takePeriod(db: Database, clock: string, { id, type, input, start_at: pl
   const next = nextTime(clock, until);
   db.update('jobs', id, { input: JSON.stringify({ ...known, until }) });
   startJob(db, type, {}, { since: until }, { at: next, key: next });
+  // What runs each minute would leave 43,200 of them a month.
+  db.run('DELETE FROM jobs WHERE type = :type AND user_id IS NULL AND finished_at IS NOT NULL', { type });
   return { ...known, until };
 }
 
@@ -375,6 +470,13 @@ export function forgetOldJobs(db: Database, before: string) {
 function findByKey(db: Database, type: string, key: string) {
   return db.one<{ id: string }>('SELECT id FROM jobs WHERE type = :type AND once_key = :key', { type, key });
 }
+
+const findWaiting = (db: Database, type: string, line: string, by: string, input?: string) =>
+  db.one<{ id: string }>(
+    `SELECT id FROM jobs WHERE status = 'queued' AND type = :type AND line = :line AND start_at <= :by
+       AND input = coalesce(:input, input) LIMIT 1`,
+    { type, line, by, input }
+  );
 
 function findRow(db: Database, id: string) {
   return db.one<JobRow>('SELECT * FROM jobs WHERE id = :id', { id });

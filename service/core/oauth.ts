@@ -3,27 +3,40 @@ import {
   buildAuthorizationUrl,
   calculatePKCECodeChallenge,
   Configuration,
+  discovery,
   refreshTokenGrant,
   ResponseBodyError,
   type ServerMetadata
 } from 'openid-client';
+import type { Database } from './database.ts';
 import { Refusal } from './refusal.ts';
 import type { Vault } from './vault.ts';
 
 type Provider = {
   /** As people know it. */
   name: string;
-  server: ServerMetadata;
+  /** Where it answers, or the address at which it says so itself. */
+  server: ServerMetadata | URL;
   scope: string;
   /** What the provider wants to hear beside the standard. */
   parameters?: Record<string, string>;
   /** Under which name this system is registered there. Without it nothing can be connected. */
   registration: () => { id: string | undefined; secret: string | undefined };
+  /** The table of the connected accounts. Its `refresh_token` is what `redeem` gave, and is renewed there. */
+  accounts: string;
   codes: { notConfigured: string; unreachable: string; refused: string };
 };
 
 /** A user on his way to the provider and back; `state` returns with him. */
 type Consent = { vault: Vault; userId: string; redirectUri: string; state: string };
+
+type Access = { token: string; until: number; refreshToken: string | null };
+
+/** What is sent must bear being sent twice, so it can't be a stream. */
+type Request = Omit<RequestInit, 'headers' | 'body'> & {
+  headers?: Record<string, string>;
+  body?: string | Uint8Array<ArrayBuffer> | FormData;
+};
 
 const patience = 8000;
 
@@ -32,11 +45,16 @@ export const googleServer: ServerMetadata = {
   authorization_endpoint: 'https://accounts.google.com/o/oauth2/v2/auth',
   token_endpoint: 'https://oauth2.googleapis.com/token'
 };
+/** For accounts of people and of every organisation. Each organisation signs with an issuer of its own. */
+export const microsoftServer = new URL('https://login.microsoftonline.com/common/v2.0');
 
-/** Another system's data, which a user lets us read in his name. */
+/** Another system's data, which users let us use in their name. */
 export class Connection {
   readonly #provider: Provider;
-  readonly #accessTokens = new Map<string, { token: string; until: number }>();
+  #configuration: Promise<Configuration> | undefined;
+  /** By account, as are the renewals under way. */
+  readonly #access = new Map<string, Access>();
+  readonly #renewals = new Map<string, Promise<Access>>();
 
   constructor(provider: Provider) {
     this.#provider = provider;
@@ -45,7 +63,7 @@ export class Connection {
   /** Where the user gives his consent. */
   async consentAddress(consent: Consent) {
     const { scope, parameters } = this.#provider;
-    const address = buildAuthorizationUrl(this.#configure(), {
+    const address = buildAuthorizationUrl(await this.#configure(), {
       ...parameters,
       scope,
       redirect_uri: consent.redirectUri,
@@ -56,10 +74,10 @@ export class Connection {
     return address.href;
   }
 
-  /** Trades the code of a consent for a lasting token. */
+  /** Trades the code of a consent for a lasting token, sealed as the account's row keeps it. */
   async redeem(code: string, consent: Consent) {
-    const { redirectUri, state } = consent;
-    const configuration = this.#configure();
+    const { vault, redirectUri, state } = consent;
+    const configuration = await this.#configure();
     const answer = await this.#ask(() =>
       authorizationCodeGrant(
         configuration,
@@ -71,39 +89,109 @@ export class Connection {
         }
       )
     );
-    const email = answer.claims()?.email;
+    const claims = answer.claims();
+    // Microsoft tells an organisation's users by the name with which they sign in.
+    const email = claims?.email ?? claims?.preferred_username;
     if (!answer.refresh_token || typeof email !== 'string') throw this.#unreachable();
-    return { email, refreshToken: answer.refresh_token };
+    return { email, refreshToken: vault.seal(answer.refresh_token) };
   }
 
-  /** Reads in the name of the user whose lasting token this is. */
-  async read<Answer>(address: string, refreshToken: string) {
-    const token = await this.#accessToken(refreshToken);
-    const headers = { Authorization: `Bearer ${token}` };
-    const response = await this.#ask(() =>
-      fetch(address, { headers, signal: AbortSignal.timeout(patience) })
-    );
-    if (response.ok) return (await response.json()) as Answer;
-    console.error(`[oauth] ${this.#provider.name} answered ${response.status}:`, await response.text());
-    throw this.#failure(response.status);
+  /** Reads in the name of a connected account. */
+  async read<Answer>(db: Database, accountId: string, address: string) {
+    const response = await this.request(db, accountId, address);
+    if (!response.ok) throw await this.#refusalOf(response);
+    return (await response.json()) as Answer;
   }
 
-  async #accessToken(refreshToken: string) {
-    const known = this.#accessTokens.get(refreshToken);
-    if (known && known.until > Date.now()) return known.token;
-    const configuration = this.#configure();
+  /**
+   * Sends any request in the name of a connected account. What the provider thinks of the request itself, such as that
+   * a record is gone, is the caller's to read.
+   */
+  async request(db: Database, accountId: string, address: string, request: Request = {}) {
+    const send = (token: string) =>
+      this.#ask(() =>
+        fetch(address, {
+          signal: AbortSignal.timeout(patience),
+          ...request,
+          headers: { ...request.headers, Authorization: `Bearer ${token}` }
+        })
+      );
+    const token = await this.accessToken(db, accountId);
+    let response = await send(token);
+    if (response.status === 401) response = await send(await this.accessToken(db, accountId, token));
+    const { status } = response;
+    if (status === 401 || status === 403 || status === 429 || status >= 500) {
+      throw await this.#refusalOf(response);
+    }
+    return response;
+  }
+
+  /**
+   * What opens the account for the next minutes, also by other protocols than HTTP. A token can end before its time:
+   * whoever was refused with one names it and gets another.
+   */
+  async accessToken(db: Database, accountId: string, refusedToken?: string) {
+    const known = this.#access.get(accountId);
+    const isGood =
+      known !== undefined &&
+      known.until > Date.now() &&
+      known.token !== refusedToken &&
+      // Since then the user may have connected the account anew, or taken it away.
+      known.refreshToken === this.#keptToken(db, accountId);
+    if (isGood) return known.token;
+
+    const renewal =
+      this.#renewals.get(accountId) ??
+      this.#renew(db, accountId).finally(() => this.#renewals.delete(accountId));
+    this.#renewals.set(accountId, renewal);
+    return (await renewal).token;
+  }
+
+  async #renew(db: Database, accountId: string): Promise<Access> {
+    const sealed = this.#keptToken(db, accountId);
+    const refreshToken = db.vault.open(sealed ?? '');
+    if (!refreshToken) throw this.#failure(401);
+    const configuration = await this.#configure();
     const answer = await this.#ask(() => refreshTokenGrant(configuration, refreshToken));
-    const until = Date.now() + ((answer.expiresIn() ?? 0) - 60) * 1000;
-    this.#accessTokens.set(refreshToken, { token: answer.access_token, until });
-    return answer.access_token;
+    const access = {
+      token: answer.access_token,
+      until: Date.now() + ((answer.expiresIn() ?? 0) - 60) * 1000,
+      refreshToken: sealed
+    };
+    if (answer.refresh_token && answer.refresh_token !== refreshToken) {
+      // The old one may be worth nothing from now on.
+      access.refreshToken = db.vault.seal(answer.refresh_token);
+      db.run(
+        `UPDATE ${this.#provider.accounts} SET refresh_token = :next WHERE id = :accountId AND refresh_token = :sealed`,
+        { next: access.refreshToken, accountId, sealed }
+      );
+    }
+    this.#access.set(accountId, access);
+    return access;
   }
 
-  #configure() {
+  #keptToken(db: Database, accountId: string) {
+    const account = db.one<{ refresh_token: string | null }>(
+      `SELECT refresh_token FROM ${this.#provider.accounts} WHERE id = :accountId`,
+      { accountId }
+    );
+    return account?.refresh_token ?? null;
+  }
+
+  async #configure() {
     const { name, server, registration, codes } = this.#provider;
     const { id, secret } = registration();
     if (!id || !secret) throw new Refusal(503, codes.notConfigured, `${name} is not configured here`);
+    const timeout = patience / 1000;
+    if (server instanceof URL) {
+      this.#configuration ??= discovery(server, id, secret, undefined, { timeout });
+      return this.#ask(() => this.#configuration!).catch((error) => {
+        this.#configuration = undefined;
+        throw error;
+      });
+    }
     const configuration = new Configuration(server, id, secret);
-    configuration.timeout = patience / 1000;
+    configuration.timeout = timeout;
     return configuration;
   }
 
@@ -114,6 +202,11 @@ export class Connection {
       console.error(`[oauth] ${this.#provider.name}:`, error);
       throw this.#failure(error instanceof ResponseBodyError ? error.status : undefined);
     }
+  }
+
+  async #refusalOf(response: Response) {
+    console.error(`[oauth] ${this.#provider.name} answered ${response.status}:`, await response.text());
+    return this.#failure(response.status);
   }
 
   #failure(status = 500) {

@@ -1,6 +1,7 @@
 import type { Endpoint } from '#contract/endpoint.ts';
 import type { Database } from './database.ts';
 import type { Call } from './handle.ts';
+import { Refusal } from './refusal.ts';
 
 /** Ends a change that was already made; its caller gets the answer of the first time. */
 export class Repetition extends Error {
@@ -12,22 +13,33 @@ export class Repetition extends Error {
   }
 }
 
-/** Does a change's work, but never twice for one operation id of a caller. Only within the change's transaction. */
-export function runOnce<Value>(endpoint: Endpoint, { db, now, caller, body }: Call, work: () => Value) {
+/**
+ * Does a change's work, but never twice for one operation id of a caller. Only within the change's transaction. Whoever
+ * asks for something else under a known id must hear that it wasn't done. A `part` of the operation is done once, too.
+ */
+export function runOnce<Value>(endpoint: Endpoint, call: Call, work: () => Value, part = '') {
+  const { db, now, caller, params, query, body, uploads } = call;
   const operationId = (body as { operation_id?: string } | undefined)?.operation_id;
   if (!operationId || !caller) return work();
   const operation = {
     caller: caller.kind === 'person' ? caller.user.id : caller.keyId,
-    operation_id: operationId,
+    operation_id: operationId + part,
     action: `${endpoint.method} ${endpoint.path}`
   };
-  const first = db.one<{ answer: string }>(
-    'SELECT answer FROM operations WHERE caller = :caller AND operation_id = :operation_id AND action = :action',
+  const files = uploads.map(({ field, name, hash }) => [field, name, hash]);
+  // A wish may hold a password, which nobody should be able to guess from here.
+  const wish = db.vault.derive(JSON.stringify([params, query, body, files]));
+  const first = db.one<{ answer: string; wish: string | null }>(
+    `SELECT answer, wish FROM operations
+     WHERE caller = :caller AND operation_id = :operation_id AND action = :action`,
     operation
   );
+  if (first && first.wish !== null && first.wish !== wish) {
+    throw new Refusal(409, 'OPERATION_CONFLICT', 'Something else was already done under this operation id');
+  }
   if (first) throw new Repetition(JSON.parse(first.answer));
   const answer = work();
-  db.insert('operations', { ...operation, answer: JSON.stringify(answer ?? null), at: now });
+  db.insert('operations', { ...operation, wish, answer: JSON.stringify(answer ?? null), at: now });
   return answer;
 }
 

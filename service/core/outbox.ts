@@ -1,14 +1,24 @@
 import { v7 as newId } from 'uuid';
+import { hashSecret } from './access.ts';
 import type { Database } from './database.ts';
 import { timeZone } from './days.ts';
+import { emit } from './events.ts';
 import { escapeHtml } from './html.ts';
+import { Refusal } from './refusal.ts';
 
 /** A stored file that goes with a mail. */
 export type MailAttachment = { name: string; type: string; hash: string };
 
+declare module './events.ts' {
+  interface EventMap {
+    /** The system itself has written to somebody. */
+    'mail.sent': { id: string; to: string };
+  }
+}
+
 type Mail = { id: string; at: string; recipient: string; subject: string; text: string };
 
-/** Mail doesn't leave this machine: it lies in the outbox, which can be read in the browser at /outbox. */
+/** Mail doesn't leave this machine: it lies in the outbox, which can be read in the browser at `outboxPath`. */
 export function sendMail(
   db: Database,
   mail: { to: string; subject: string; text: string; attachments?: MailAttachment[] }
@@ -18,11 +28,33 @@ export function sendMail(
     id,
     at: new Date().toISOString(),
     recipient: mail.to,
-    subject: mail.subject,
+    // What others have written into it, such as a company's name, must not begin a line of its own.
+    subject: mail.subject.replace(/[\p{Cc}\p{Zl}\p{Zp}]+/gu, ' ').trim(),
     text: mail.text
   });
   for (const [place, { name, type, hash }] of (mail.attachments ?? []).entries())
     db.insert('mail_attachments', { mail_id: id, place, name, type, hash });
+  emit(db, 'mail.sent', { id, to: mail.to });
+}
+
+/** A mail that was sent, with its files. */
+export function findMail(db: Database, id: string) {
+  const mail = db.one<Mail>('SELECT * FROM mails WHERE id = :id', { id });
+  return mail && { ...mail, attachments: listAttachments(db, id) };
+}
+
+const keyOf = (db: Database) => db.vault.derive('outbox');
+
+/** Links that open accounts lie there, so its address is told only to whoever has started the service. */
+export const outboxPath = (db: Database) => `/outbox?key=${keyOf(db)}`;
+
+export function requireOutboxKey(db: Database, key: unknown) {
+  if (typeof key === 'string' && hashSecret(key) === hashSecret(keyOf(db))) return;
+  throw new Refusal(
+    403,
+    'OUTBOX_KEY_REQUIRED',
+    'The outbox opens by the whole address that the service names when it starts'
+  );
 }
 
 const clock = new Intl.DateTimeFormat('en-GB', { dateStyle: 'medium', timeStyle: 'short', timeZone });
@@ -35,7 +67,9 @@ export function outboxPage(db: Database) {
   <p>${escapeHtml(mail.recipient)} · <time>${clock.format(new Date(mail.at))}</time></p>
   <pre>${withLinks(escapeHtml(mail.text))}</pre>
   ${listAttachments(db, mail.id)
-    .map(({ place, name }) => `<a href="/outbox/${mail.id}/${place}">${escapeHtml(name)}</a>`)
+    .map(
+      ({ place, name }) => `<a href="/outbox/${mail.id}/${place}?key=${keyOf(db)}">${escapeHtml(name)}</a>`
+    )
     .join(' · ')}
 </article>`
   );
@@ -43,6 +77,7 @@ export function outboxPage(db: Database) {
 <html lang="en">
 <meta charset="utf-8">
 <meta name="viewport" content="width=device-width">
+<meta name="referrer" content="no-referrer">
 <title>Velmora outbox</title>
 <style>
   :root { color-scheme: light dark }
@@ -59,8 +94,8 @@ ${items.join('\n') || '<p>No mail yet.</p>'}
 }
 
 const listAttachments = (db: Database, mailId: string) =>
-  db.all<{ place: number; name: string }>(
-    'SELECT place, name FROM mail_attachments WHERE mail_id = :mailId ORDER BY place',
+  db.all<MailAttachment & { place: number }>(
+    'SELECT place, name, type, hash FROM mail_attachments WHERE mail_id = :mailId ORDER BY place',
     { mailId }
   );
 

@@ -10,7 +10,7 @@ import { answerCall, sendFile } from './calls.ts';
 import { refuse } from './failures.ts';
 import { fail, Fault, Faults } from './faults.ts';
 import { FileAnswer, registered, serviceBase as base } from './handle.ts';
-import { findMailAttachment, outboxPage } from './outbox.ts';
+import { findMailAttachment, outboxPage, requireOutboxKey } from './outbox.ts';
 import { notFound, Refusal } from './refusal.ts';
 import type { Service } from './service.ts';
 import { readInput } from './validation.ts';
@@ -124,10 +124,13 @@ function addCalls(app: FastifyInstance, service: Service, test: boolean) {
 }
 
 function addOutbox(app: FastifyInstance, service: Service) {
-  app.get('/outbox', (_request, reply) =>
-    reply.type('text/html; charset=utf-8').send(outboxPage(service.db))
-  );
-  app.get<{ Params: { mailId: string; index: string } }>('/outbox/:mailId/:index', ({ params }, reply) => {
+  type Keyed = { Querystring: { key?: string }; Params: { mailId: string; index: string } };
+  app.get<Keyed>('/outbox', ({ query }, reply) => {
+    requireOutboxKey(service.db, query.key);
+    return reply.type('text/html; charset=utf-8').send(outboxPage(service.db));
+  });
+  app.get<Keyed>('/outbox/:mailId/:index', ({ query, params }, reply) => {
+    requireOutboxKey(service.db, query.key);
     const file = findMailAttachment(service.db, params.mailId, Number(params.index));
     if (!file) throw notFound('This attachment');
     return sendFile(service, reply, new FileAnswer(file.name, file.type, { hash: file.hash }));

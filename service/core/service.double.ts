@@ -91,6 +91,7 @@ export function useService() {
     service,
     db: () => running.service.db,
     address,
+    outbox: () => running.outbox,
     stranger,
     callWith,
     signIn,

@@ -1,7 +1,9 @@
 import { join } from 'node:path';
 import './access-tables.ts';
 import './tables.ts';
+import { writeCollected } from './counting.ts';
 import { Database } from './database.ts';
+import './ending.ts';
 import { FileStore } from './files.ts';
 import { JobQueue } from './jobs.ts';
 import { Tokens } from './tokens.ts';
@@ -14,6 +16,8 @@ export class Service {
   readonly dataFolder: string;
   /** Of pages elsewhere that work with this service; links in its mails may lead there. */
   readonly pageOrigins: string[] = [];
+  /** The port of the page beside it, known as soon as the service listens. */
+  pagePort = 0;
   readonly #jobs: JobQueue;
   closed = false;
 
@@ -34,6 +38,7 @@ export class Service {
   close() {
     this.closed = true;
     this.#jobs.close();
+    writeCollected(this.db);
     this.db.close();
   }
 }

@@ -1,4 +1,4 @@
-import { defineTables } from './database.ts';
+import { defineStep, defineTables } from './database.ts';
 import { defineFileReference } from './files.ts';
 
 defineTables('core', [
@@ -57,7 +57,20 @@ defineTables('core', [
    INSERT INTO jobs (id, type, status, input, created_at)
      SELECT 'waiting-event-' || MIN(id), 'EXCHANGE_CLOCK', 'queued', 'null', strftime('%Y-%m-%dT%H:%M:%fZ', 'now')
      FROM waiting_events WHERE name = 'invoice.issued' HAVING COUNT(*) > 0;
-   DROP TABLE waiting_events;`
+   DROP TABLE waiting_events;`,
+  // Here, since older steps of other features start jobs.
+  `ALTER TABLE jobs ADD COLUMN line TEXT NOT NULL DEFAULT '';
+   UPDATE jobs SET line = coalesce(company_id, '') WHERE finished_at IS NULL;
+   DROP INDEX jobs_in_line;
+   CREATE INDEX jobs_in_line ON jobs (type, line, start_at) WHERE status = 'queued';
+   CREATE INDEX jobs_by_time ON jobs (start_at, type, line) WHERE status = 'queued';
+   CREATE INDEX jobs_under_way ON jobs (status) WHERE status IN ('running', 'cancelling');`
 ]);
 
-defineFileReference('SELECT 1 FROM mail_attachments WHERE hash = :hash');
+// Operations from before this column can't tell what was asked for.
+defineStep(
+  '2027-01-01 core: operations know what was asked for',
+  'ALTER TABLE operations ADD COLUMN wish TEXT'
+);
+
+defineFileReference('mail_attachments', 'hash');

@@ -1,7 +1,6 @@
-import { randomBytes } from 'node:crypto';
 import { createSigner, createVerifier } from 'fast-jwt';
 import type { User } from './access.ts';
-import type { Database } from './database.ts';
+import { defineStep, type Database } from './database.ts';
 
 /** What the access token says of its bearer. The page reads `type`, the service trusts only `session_id`. */
 type Claims = {
@@ -16,16 +15,21 @@ type Claims = {
 
 const accessMinutes = 15;
 
-/** Signs and checks access tokens with a key that this data folder made for itself. */
+defineStep(
+  '2027-01-01 core: keys that sign sessions leave the database',
+  "DELETE FROM settings WHERE name IN ('token_key', 'refresh_key')"
+);
+
+/** Signs and checks access tokens. Whoever has a copy of the database alone can make none: the keys aren't in it. */
 export class Tokens {
   readonly #sign: (claims: object) => string;
   readonly #verify: (token: string) => Claims;
   /** From which one refresh token's successor is made. */
   readonly refreshKey: string;
 
-  constructor(db: Database) {
-    const key = keptSecret(db, 'token_key');
-    this.refreshKey = keptSecret(db, 'refresh_key');
+  constructor({ vault }: Database) {
+    const key = vault.derive('access tokens');
+    this.refreshKey = vault.derive('refresh tokens');
     this.#sign = createSigner({ key, algorithm: 'HS256', expiresIn: accessMinutes * 60_000 });
     this.#verify = createVerifier({ key, algorithms: ['HS256'], cache: 2000 }) as (token: string) => Claims;
   }
@@ -48,10 +52,4 @@ export class Tokens {
       return undefined;
     }
   }
-}
-
-function keptSecret(db: Database, name: string) {
-  const value = randomBytes(32).toString('hex');
-  db.run('INSERT OR IGNORE INTO settings (name, value) VALUES (:name, :value)', { name, value });
-  return db.one<{ value: string }>('SELECT value FROM settings WHERE name = :name', { name })!.value;
 }

@@ -41,6 +41,8 @@ function startThreads() {
     maxThreads: Math.min(4, Math.max(2, availableParallelism() - 1)),
     // Fonts and libraries stay loaded while somebody is at work.
     idleTimeout: 5 * 60_000,
+    // Threads that sleep while they wait for work now and then keep the whole process from ending.
+    atomics: 'disabled',
     resourceLimits: { maxOldGenerationSizeMb: 1024 },
     execArgv: []
   });

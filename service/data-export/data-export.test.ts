@@ -3,8 +3,9 @@ import { unzipSync } from 'fflate';
 import { expect, test } from 'vitest';
 import { listDataExports, startDataExport } from '#contract/data-export.ts';
 import { useService } from '../core/service.double.ts';
+import { tableNames, writeTable } from './records.ts';
 
-const { person, address, soon, db } = useService();
+const { person, address, soon, db, companyId } = useService();
 
 test('the company’s data in one file, with a list that proves it whole, without secrets or other companies', async () => {
   const { call, companyId, headers } = await person('milica.saric', 'Sava');
@@ -39,6 +40,12 @@ test('the company’s data in one file, with a list that proves it whole, withou
     { companyId }
   )!;
   expect(text('tables/invoices.csv').match(/^01[0-9a-f-]{34},/gm)).toHaveLength(count);
+  const { lines } = db().one<{ lines: number }>(
+    `SELECT SUM(json_array_length(request_data, '$.items')) AS lines FROM invoice_contents JOIN invoices ON id = invoice_id
+     WHERE company_id = :companyId`,
+    { companyId }
+  )!;
+  expect(text('tables/invoice-lines.csv').trim().split('\r\n').slice(1)).toHaveLength(lines);
   expect(Object.keys(files).filter((name) => /^invoices\/.+\.pdf$/.test(name))).not.toEqual([]);
   const all = Object.keys(files).map(text).join('\n');
   expect(all).not.toContain('$argon2');
@@ -48,4 +55,14 @@ test('the company’s data in one file, with a list that proves it whole, withou
   const stranger = await person('milica.saric', 'Triglav');
   const elsewhere = path.replace(companyId, stranger.companyId);
   expect((await fetch(address() + elsewhere, { headers: stranger.headers })).status).toBe(404);
+});
+
+test('a column that a table gets later is not exported by itself', () => {
+  const tables = db().all<{ name: string }>(
+    "SELECT name FROM pragma_table_list WHERE type = 'table' AND name NOT LIKE 'sqlite_%'"
+  );
+  for (const { name } of tables)
+    db().run(`ALTER TABLE ${name} ADD COLUMN token TEXT DEFAULT 'not for export'`);
+  const exported = tableNames.map((name) => [...writeTable(db(), companyId('Sava'), name)].join(''));
+  expect(exported.join()).not.toContain('not for export');
 });

@@ -11,4 +11,4 @@ defineTables('data-export', [
    CREATE INDEX data_exports_by_company ON data_exports (company_id, created_at);
    CREATE INDEX data_exports_by_hash ON data_exports (hash);`
 ]);
-defineFileReference('SELECT 1 FROM data_exports WHERE hash = :hash');
+defineFileReference('data_exports', 'hash');

@@ -3,6 +3,7 @@ import {
   acceptReceiptAdvice,
   addDespatchDraft,
   addPaperDespatch,
+  changeDespatchDraft,
   cancelDespatchAdvice,
   createReceiptAdvice,
   getDespatchAdvice,
@@ -203,6 +204,15 @@ test('what is sent twice or under a taken number exists once', async () => {
   expect(await sender.call(sendDespatchAdvice, { body: { form: barCode } })).toHaveProperty('id');
   const next = await sender.call(previewDespatchNumber, { body: { type: 'SALE' } });
   expect(next.next_despatch_number).toHaveLength(number.length);
+});
+
+test('a draft that a colleague has changed isn’t sent as it was before', async () => {
+  const { sender, receiver } = await twoCompanies();
+  const form = formOf(sender.companyId, receiver.companyId);
+  const { id: draft_id, version } = await sender.call(addDespatchDraft, { body: form });
+  await sender.call(changeDespatchDraft, { params: { draftId: draft_id }, body: form });
+  const sent = await sender.call(sendDespatchAdvice, { body: { form, draft_id, version } });
+  expect(sent).toMatchObject({ code: 'VERSION_CONFLICT' });
 });
 
 test('goods move between two warehouses of one company', async () => {

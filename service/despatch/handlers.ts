@@ -88,12 +88,14 @@ handle(previewDespatchNumber, ({ db, company, body }) => ({
   next_despatch_number: nextNumber(db, company.id, body.type === 'RECEIPT' ? 'RECEIPT' : 'DESPATCH')
 }));
 
-handle(addDespatchDraft, ({ db, company, caller, body: { operation_id: _id, ...form }, now }) => ({
-  id: storeDraft(db, company.id, form, causeOf(caller, company.id, now))
-}));
-handle(changeDespatchDraft, ({ db, company, caller, params, body, now }) => ({
-  id: storeDraft(db, company.id, body, causeOf(caller, company.id, now), params.draftId)
-}));
+handle(addDespatchDraft, ({ db, company, caller, body: { operation_id: _id, ...form }, now }) =>
+  storeDraft(db, company.id, form, causeOf(caller, company.id, now))
+);
+handle(changeDespatchDraft, ({ db, company, caller, params, body, now }) => {
+  const { operation_id: _id, version, ...form } = body;
+  const seen = { id: params.draftId, version };
+  return storeDraft(db, company.id, form, causeOf(caller, company.id, now), seen);
+});
 handle(deleteDespatchDraft, ({ db, company, params }) => {
   db.run('DELETE FROM despatch_advices WHERE id = :id', { id: findDraft(db, company.id, params.draftId).id });
 });
@@ -104,7 +106,8 @@ handleSlowly(sendDespatchAdvice, async ({ db, company, caller, body, now, change
   const exchange = await reachExchange(db);
   return change(() => {
     const cause = causeOf(caller, company.id, now);
-    const order = { companyId: company.id, form: body.form, draftId: body.draft_id, cause, exchange };
+    const draft = body.draft_id ? { id: body.draft_id, version: body.version } : undefined;
+    const order = { companyId: company.id, form: body.form, draft, cause, exchange };
     return toAdvice(db, findAdvice(db, company.id, sendDespatch(db, order)));
   });
 });
@@ -112,9 +115,11 @@ handleSlowly(sendDespatchAdvice, async ({ db, company, caller, body, now, change
 handle(addPaperDespatch, ({ db, company, caller, body: { operation_id: _id, ...note }, now }) =>
   storePaperNote(db, company.id, note, causeOf(caller, company.id, now))
 );
-handle(changePaperDespatch, ({ db, company, caller, params, body, now }) =>
-  changePaperNote(db, company.id, params.adviceId, body, causeOf(caller, company.id, now))
-);
+handle(changePaperDespatch, ({ db, company, caller, params, body, now }) => {
+  const { operation_id: _id, version, ...note } = body;
+  const seen = { id: params.adviceId, version };
+  return changePaperNote(db, company.id, seen, note, causeOf(caller, company.id, now));
+});
 
 handle(cancelDespatchAdvice, ({ db, company, caller, params, body, now }) =>
   toAdvice(

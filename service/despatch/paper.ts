@@ -2,31 +2,38 @@ import type { PaperDespatchForm } from '#contract/despatch-advices.ts';
 import { exact, toNumber } from '#domain/money.ts';
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
-import { addAdvice, changeAdvice, findAdvice, refuseTakenNumber, searchTextOf, type Cause } from './store.ts';
+import {
+  addAdvice,
+  changeAdvice,
+  findAdvice,
+  refuseTakenNumber,
+  searchTextOf,
+  type Cause,
+  type Seen
+} from './store.ts';
 
 /** Stores a note that never goes to the exchange. Answers what is wrong with it in words, as its page shows them. */
 export function storePaperNote(db: Database, companyId: string, note: PaperDespatchForm, cause: Cause) {
   const error = findFault(note);
   if (error) return { error };
-  return { id: addAdvice(db, { company_id: companyId, ...factsOf(note) }, contentOf(note), cause) };
+  return { id: addAdvice(db, { company_id: companyId, ...factsOf(note) }, contentOf(note), cause), version: 1 };
 }
 
 export function changePaperNote(
   db: Database,
   companyId: string,
-  id: string,
+  seen: Seen,
   note: PaperDespatchForm,
   cause: Cause
 ) {
   const error = findFault(note);
   if (error) return { error };
-  const row = findAdvice(db, companyId, id);
+  const row = findAdvice(db, companyId, seen.id);
   if (row.status !== 'Paper') throw new Refusal(409, 'NOT_ON_PAPER', 'Only a note on paper can be changed');
   const facts = factsOf(note);
   refuseTakenNumber(db, { company_id: companyId, ...facts, id: row.id });
   const changes = { ...facts, content: JSON.stringify(contentOf(note)), search_text: searchTextOf(facts) };
-  changeAdvice(db, row, changes, cause);
-  return { id: row.id };
+  return changeAdvice(db, row, changes, cause, seen);
 }
 
 function findFault({ broj, datum, kupac, items }: PaperDespatchForm) {

@@ -21,6 +21,7 @@ export function toListed(row: Omit<AdviceRow, 'content'>): DespatchAdvice {
     transport_start_date: row.transport_start_date,
     receipt_id: row.doc_kind === 'DESPATCH' ? row.answer_id : null,
     lifecycle: lifecycleOf(row),
+    version: row.version,
     ...partner
   };
 }

@@ -11,19 +11,20 @@ import {
   findAdvice,
   refuseTakenNumber,
   searchTextOf,
-  type AdviceRow
+  type AdviceRow,
+  type Seen
 } from './store.ts';
 
 type Order = {
   companyId: string;
   form: DespatchAdviceForm;
-  draftId?: string | null;
+  draft?: Seen;
   cause: DeliveryCause;
   exchange: Awaited<ReturnType<typeof reachExchange>>;
 };
 
 /** Sends a dispatch advice: number, exchange and both companies' books, all or nothing. Answers its id. */
-export function sendDespatch(db: Database, { companyId, form, draftId, cause, exchange }: Order) {
+export function sendDespatch(db: Database, { companyId, form, draft: seen, cause, exchange }: Order) {
   const { pib } = db.one<{ pib: string }>('SELECT pib FROM companies WHERE id = :companyId', { companyId })!;
   // Nobody sends in another company's name.
   const field = form.posiljalac.pib === pib ? findDespatchFault(form) : 'posiljalac';
@@ -34,11 +35,11 @@ export function sendDespatch(db: Database, { companyId, form, draftId, cause, ex
   }
   const items = itemsOf(form);
   const facts = { ...factsOf(form), status: 'Created' } as const;
-  const draft = draftId ? findDraft(db, companyId, draftId) : undefined;
+  const draft = seen && findDraft(db, companyId, seen.id);
   const id = draft?.id ?? addAdvice(db, { company_id: companyId, ...facts }, { form, items }, cause);
   if (draft) {
     refuseTakenNumber(db, { company_id: companyId, ...facts, id });
-    changeAdvice(db, draft, { ...columnsOf(facts), content: JSON.stringify({ form, items }) }, cause);
+    changeAdvice(db, draft, { ...columnsOf(facts), content: JSON.stringify({ form, items }) }, cause, seen);
   }
   const document = {
     number: facts.number,
@@ -57,14 +58,14 @@ export function storeDraft(
   companyId: string,
   form: DespatchAdviceForm,
   cause: DeliveryCause,
-  id?: string
+  seen?: Seen
 ) {
   const facts = { ...factsOf(form), status: 'Draft' } as const;
   const content = { form, items: itemsOf(form) };
-  if (!id) return addAdvice(db, { company_id: companyId, ...facts }, content, cause);
-  const draft = findDraft(db, companyId, id);
-  changeAdvice(db, draft, { ...columnsOf(facts), content: JSON.stringify(content) }, cause);
-  return draft.id;
+  if (!seen) return { id: addAdvice(db, { company_id: companyId, ...facts }, content, cause), version: 1 };
+  const draft = findDraft(db, companyId, seen.id);
+  const changes = { ...columnsOf(facts), content: JSON.stringify(content) };
+  return changeAdvice(db, draft, changes, cause, seen);
 }
 
 export function findDraft(db: Database, companyId: string, id: string) {

@@ -86,11 +86,21 @@ export function addAdvice(
 export const searchTextOf = (row: Pick<AdviceRow, 'number' | 'partner_name' | 'partner_pib'>) =>
   foldText(`${row.number} ${row.partner_name} ${row.partner_pib}`);
 
+/** Who writes a whole form names the version that he saw: nobody else's change may be lost under it. */
+export type Seen = { id: string; version?: number };
+
 /** Brings a record to another state and keeps the step in its history. */
-export function changeAdvice(db: Database, row: AdviceRow, changes: Partial<AdviceRow>, cause: Cause) {
-  db.updateVersion('despatch_advices', row.id, row.version, changes);
+export function changeAdvice(
+  db: Database,
+  row: AdviceRow,
+  changes: Partial<AdviceRow>,
+  cause: Cause,
+  { version = row.version }: Partial<Seen> = {}
+) {
+  const changed = db.updateVersion('despatch_advices', row.id, version, changes);
   const { status = row.status } = changes;
   if (status !== row.status) recordStep(db, row.id, row.status, status, cause);
+  return changed;
 }
 
 function recordStep(

@@ -2,7 +2,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { ExchangeStatus } from '#domain/invoice-status.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
-import { defineJob, growingPauses, isJobWaiting, startJob } from '../core/jobs.ts';
+import { again, defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import type { Service } from '../core/service.ts';
 import { findNextStep, move, type ExchangeInvoice, type Move } from './exchange.ts';
 
@@ -33,11 +33,12 @@ defineJob(
   clockJob,
   async ({ service }) => {
     const now = new Date().toISOString();
-    for (let step; (step = findNextStep(service.db)) && step.next_at <= now;) {
+    let step;
+    while ((step = findNextStep(service.db)) && step.next_at <= now) {
       moveAndTell(service, step, step.next_status, step.next_at, reasonFor(step.next_status));
       await nextTurn();
     }
-    startClock(service.db);
+    if (step) return again(step.next_at);
   },
   { canStop: false, atOnce: 1, retryAfter: growingPauses, title: 'notifications.jobs.invoiceStatus' }
 );
@@ -48,6 +49,5 @@ const reasonFor = (status: ExchangeStatus) =>
 /** Whoever has handed in an invoice starts the clock. */
 export function startClock(db: Database) {
   const next = findNextStep(db);
-  if (next && !isJobWaiting(db, clockJob, next.next_at))
-    startJob(db, clockJob, {}, null, { at: next.next_at });
+  if (next) startJob(db, clockJob, {}, null, { at: next.next_at, unlessWaiting: true });
 }

@@ -13,6 +13,11 @@ const algorithms = {
   digest: 'http://www.w3.org/2001/04/xmlenc#sha256'
 } as const;
 
+/** The only place that the invoice's schema has for a signature: before all else. */
+const extensions =
+  '<ext:UBLExtensions xmlns:ext="urn:oasis:names:specification:ubl:schema:xsd:CommonExtensionComponents-2">' +
+  '<ext:UBLExtension><ext:ExtensionContent></ext:ExtensionContent></ext:UBLExtension></ext:UBLExtensions>';
+
 /** The exchange vouches for each invoice that it holds by an enveloped signature. */
 export function sealXml(db: Database, xml: string) {
   const { key, certificate } = findSeal(db);
@@ -29,7 +34,10 @@ export function sealXml(db: Database, xml: string) {
     transforms: [algorithms.enveloped, algorithms.canonical],
     digestAlgorithm: algorithms.digest
   });
-  signature.computeSignature(xml, { prefix: 'ds' });
+  signature.computeSignature(xml.replace(/<\w[^>]*>/, `$&${extensions}`), {
+    prefix: 'ds',
+    location: { reference: "//*[local-name()='ExtensionContent']", action: 'append' }
+  });
   return signature.getSignedXml();
 }
 
@@ -55,12 +63,18 @@ export function readCertificates(xml: string): InvoiceCertificate[] {
 
 type Seal = { key: string; certificate: string };
 
-/** Made on first use; this exchange lives in this data folder alone. */
+/**
+ * Made on first use; this exchange lives in this data folder alone. Its key is itself sealed, and makes way for a new one
+ * where it can't be opened or still lies there as it is.
+ */
 function findSeal(db: Database): Seal {
   const kept = db.one<{ value: string }>('SELECT value FROM settings WHERE name = :setting', { setting });
-  if (kept) return JSON.parse(kept.value) as Seal;
+  const known = kept && (JSON.parse(kept.value) as Seal);
+  const key = known && db.vault.open(known.key);
+  if (key) return { ...known, key };
   const seal = makeSeal();
-  db.insert('settings', { name: setting, value: JSON.stringify(seal) });
+  const value = JSON.stringify({ ...seal, key: db.vault.seal(seal.key) });
+  db.run('INSERT OR REPLACE INTO settings (name, value) VALUES (:setting, :value)', { setting, value });
   return seal;
 }
 

@@ -1,5 +1,5 @@
 import { changeFirstSteps, getFirstSteps, type FirstSteps } from '#contract/first-steps.ts';
-import { listCompanyAccess, type User } from '../core/access.ts';
+import { listCompanyAccess, userIdOf, type Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
@@ -22,16 +22,16 @@ during('company.created', (db, { user_id, company_id, during_first_steps }) => {
   if (user_id && during_first_steps) save(db, user_id, { company_id });
 });
 
-handle(getFirstSteps, ({ db, user, now }) => read(db, user, now));
+handle(getFirstSteps, ({ db, caller, now }) => read(db, caller, now));
 
-handle(changeFirstSteps, ({ db, user, now, body }) => {
+handle(changeFirstSteps, ({ db, user, caller, now, body }) => {
   save(db, user.id, {
     goal: body.goal,
     role: body.role,
     configuration_done_at: body.configuration_done && now,
     active_at: body.active && now
   });
-  return read(db, user, now);
+  return read(db, caller, now);
 });
 
 /** What isn't given stays as it is. */
@@ -47,12 +47,13 @@ function save(db: Database, userId: string, changes: Partial<Row>) {
   );
 }
 
-function read(db: Database, user: User, now: string): FirstSteps {
-  const row = db.one<Row>('SELECT * FROM first_steps WHERE user_id = :userId', { userId: user.id });
-  const companies = listCompanyAccess(db, user, now);
+function read(db: Database, caller: Caller, now: string): FirstSteps {
+  const userId = userIdOf(caller);
+  const row = db.one<Row>('SELECT * FROM first_steps WHERE user_id = :userId', { userId });
+  const companies = listCompanyAccess(db, caller, now);
   // Whoever was invited, or made the company elsewhere, need not make a second one here.
   const company = companies.find(({ id }) => id === row?.company_id) ?? companies[0];
-  const { phone } = db.one<{ phone: string }>('SELECT phone FROM users WHERE id = :id', { id: user.id })!;
+  const { phone } = db.one<{ phone: string }>('SELECT phone FROM users WHERE id = :userId', { userId })!;
   return {
     goal: row?.goal ?? null,
     role: row?.role ?? null,

@@ -1,11 +1,12 @@
-import { getControlCenter, setupSteps, type SyncState } from '#contract/home.ts';
+import { exchangeSyncJob } from '#contract/exchange.ts';
+import { getControlCenter, setupSteps } from '#contract/home.ts';
 import '../bank-accounts/tables.ts';
 import '../company/logo.ts';
 import { holdsAny, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
-import { quickActionsOf } from '../workspace/quick-actions.ts';
+import { addQuickAction, quickActionsOf } from '../workspace/quick-actions.ts';
 import { storageOf } from '../workspace/storage.ts';
 import { findWaitingDespatches } from './despatches.ts';
 import { countInvoices, findChanges, findWaiting, readStandings } from './invoices.ts';
@@ -24,7 +25,7 @@ handle(getControlCenter, ({ db, company, now }) => {
     sync,
     statistics: countInvoices(standings),
     storage: storageOf(db, company.id),
-    quick_actions: [...ownActions(company, sync), ...quickActionsOf(db, company)]
+    quick_actions: quickActionsOf(db, company)
   };
 });
 
@@ -47,12 +48,18 @@ function missingSteps(db: Database, company: CompanyAccess) {
   return setupSteps.filter((id) => !found[id] && isOpen(id)).map((id) => ({ id }));
 }
 
-function ownActions({ region }: CompanyAccess, sync: SyncState | null) {
-  const isRunning = sync !== null && ['queued', 'running', 'cancelling'].includes(sync.status);
-  return [
-    { id: 'invoice', disabled_reason: null },
-    { id: 'partner', disabled_reason: null },
-    // Only Serbian companies have an e-invoice exchange.
-    ...(region === 'rs' ? [{ id: 'sync', disabled_reason: isRunning ? 'SYNC_RUNNING' : null }] : [])
-  ];
-}
+addQuickAction({ id: 'invoice' });
+addQuickAction({ id: 'partner' });
+addQuickAction({
+  id: 'sync',
+  // Only Serbian companies have an e-invoice exchange.
+  region: 'rs',
+  disabledReason: (db, companyId) =>
+    db.one(
+      `SELECT 1 FROM jobs WHERE company_id = :companyId AND type = :type
+         AND status IN ('queued', 'running', 'cancelling') LIMIT 1`,
+      { companyId, type: exchangeSyncJob }
+    )
+      ? 'SYNC_RUNNING'
+      : null
+});

@@ -1,6 +1,7 @@
 import { v7 as newId } from 'uuid';
 import type { StockMovement } from '#contract/inventory.ts';
 import type { Database } from '../core/database.ts';
+import { showStock } from '../sellables/handlers.ts';
 
 type Place = { warehouseId: string; sellableId: string };
 type Reason = Pick<StockMovement, 'source'> & {
@@ -65,10 +66,9 @@ export function moveStock(db: Database, { warehouseId, sellableId }: Place, delt
 
 /** The catalogue shows what there is in all warehouses. */
 function sumUp(db: Database, sellableId: string) {
-  db.run(
-    `UPDATE sellables SET stock_quantity =
-       (SELECT round(SUM(quantity), 6) FROM stock_items WHERE sellable_id = :sellableId)
-     WHERE id = :sellableId`,
+  const { quantity } = db.one<{ quantity: number | null }>(
+    'SELECT round(SUM(quantity), 6) AS quantity FROM stock_items WHERE sellable_id = :sellableId',
     { sellableId }
-  );
+  )!;
+  showStock(db, sellableId, quantity);
 }

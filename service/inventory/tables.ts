@@ -1,4 +1,5 @@
 import { v7 as newId } from 'uuid';
+import type { Language } from '#contract/shapes.ts';
 import '../company/creation.ts';
 import { defineTables, type Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
@@ -33,7 +34,7 @@ defineTables('inventory', [
    CREATE INDEX stock_movements_by_invoice ON stock_movements (invoice_id) WHERE invoice_id IS NOT NULL;`,
   (db) => {
     for (const company of db.all<{ id: string; region: string }>('SELECT id, region FROM companies')) {
-      addMainWarehouse(db, company.id, company.region);
+      addMainWarehouse(db, company.id, company.region === 'rs' ? 'sr' : 'en');
     }
     // Stock that the catalogue knew before there were warehouses.
     db.run(`
@@ -43,15 +44,21 @@ defineTables('inventory', [
   }
 ]);
 
-during('company.created', (db, { company_id: id, region }) => addMainWarehouse(db, id, region));
+during('company.created', (db, { company_id: id, language }) => addMainWarehouse(db, id, language));
+
+const mainWarehouse: Record<Language, string> = {
+  sr: 'Glavni magacin',
+  en: 'Main warehouse',
+  de: 'Hauptlager',
+  sl: 'Glavno skladišče'
+};
 
 /** Every company has one, so that nobody must make a warehouse before he can count his first article. */
-function addMainWarehouse(db: Database, companyId: string, region: string) {
-  const name = region === 'rs' ? 'Glavni magacin' : 'Main warehouse';
+function addMainWarehouse(db: Database, companyId: string, language: Language) {
   db.insert('warehouses', {
     id: newId(),
     company_id: companyId,
-    name,
+    name: mainWarehouse[language],
     code: '01',
     address: '',
     kind: 'warehouse'

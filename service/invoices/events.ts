@@ -18,6 +18,11 @@ declare module '../core/events.ts' {
     'invoice.rejected': InvoiceEvent;
     /** By storno or as void; the buyer hears of a storno too. */
     'invoice.cancelled': InvoiceEvent;
+    /**
+     * The status that people see has changed, whoever did it, in the books of either side: one event for each book. An
+     * invoice begins with its status, so that of a new one is no change.
+     */
+    'invoice.status-changed': Pick<InvoiceEvent, 'companyId' | 'invoiceId'> & { from: string; to: string };
   }
 }
 

@@ -43,9 +43,8 @@ export function readFilters(db: Database, companyId: string, search: Omit<Invoic
   if (search.type === 'foreign') add({}, 'is_foreign = ?', 1);
   else if (search.type !== 'all') add({ name: 'type' }, 'type = ?', search.type);
   if (search.exclude_foreign) add({}, 'is_foreign = ?', 0);
-  if (search.currency_scope) {
-    const isHome = search.currency_scope === 'domestic';
-    add({}, `currency ${isHome ? '=' : '<>'} ?`, homeCurrency(db, companyId));
+  if (search.currency_scope && isDivided(db, companyId)) {
+    add({}, `currency ${search.currency_scope === 'domestic' ? '=' : '<>'} ?`, 'RSD');
   }
   add({ name: 'company', known: 'by party' }, '(client_firm_name = ? OR client_pib = ?)', search.company);
   addStatuses(search.status ?? '');
@@ -76,10 +75,6 @@ export const wordsOf = (text = '') => foldText(text).split(' ').filter(Boolean);
 const isExchangeWord = (word: string) => (exchangeStatuses as readonly string[]).includes(word);
 const inCents = (amount?: number) => (amount === undefined ? undefined : toCents(amount));
 
-function homeCurrency(db: Database, companyId: string) {
-  const company = db.one<{ region: string; default_currency: string }>(
-    'SELECT region, default_currency FROM companies WHERE id = :companyId',
-    { companyId }
-  )!;
-  return company.region === 'rs' ? 'RSD' : company.default_currency;
-}
+/** In Serbia invoices in dinars have a list of their own; elsewhere one list shows them all. */
+const isDivided = (db: Database, companyId: string) =>
+  db.one("SELECT 1 FROM companies WHERE id = :companyId AND region = 'rs'", { companyId }) !== undefined;

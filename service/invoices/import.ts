@@ -1,4 +1,3 @@
-import { v7 as newId } from 'uuid';
 import type { Answer } from '#contract/endpoint.ts';
 import type { importInvoices } from '#contract/invoices.ts';
 import type { CompanyAccess } from '../core/access.ts';
@@ -7,6 +6,7 @@ import type { CallContext, Upload } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
 import { prepareInvoice } from './prepare.ts';
 import { readInvoiceXml, type EInvoice } from './read-xml.ts';
+import { attachFile } from './store.ts';
 import { takeOver } from './take-over.ts';
 
 type Result = Answer<typeof importInvoices>;
@@ -65,14 +65,7 @@ export function importFiles(db: Database, company: CompanyAccess, read: InvoiceF
         continue;
       }
       const id = takeOver(db, company.id, { ...invoice, ...written }, at);
-      for (const attachment of attachments) {
-        db.insert('invoice_attachments', {
-          id: newId(),
-          invoice_id: id,
-          company_id: company.id,
-          ...attachment
-        });
-      }
+      for (const attachment of attachments) attachFile(db, { id, company_id: company.id }, attachment);
       result.imported.push({ id, invoice_number: number });
     }
   }

@@ -19,6 +19,7 @@ import {
 import { previewNextNumber } from '#contract/numbering.ts';
 import { listPartners } from '#contract/partners.ts';
 import { dayOf } from '../core/days.ts';
+import { during } from '../core/events.ts';
 import { useService } from '../core/service.double.ts';
 
 const { person, db, address, soon } = useService();
@@ -152,6 +153,8 @@ test.each([
 });
 
 test('a sent invoice arrives at its buyer, whose decision comes back', async () => {
+  const heard: string[] = [];
+  during('invoice.status-changed', (_db, { invoiceId, to }) => void heard.push(`${invoiceId} ${to}`));
   const { id, e_invoice_id: eInvoiceId, invoice_number: number } = await create();
   const operator = await person('operator', 'Vršac');
   await operator.call(moveExchangeInvoice, { params: { eInvoiceId }, body: { status: 'Sent' } });
@@ -198,6 +201,9 @@ test('a sent invoice arrives at its buyer, whose decision comes back', async () 
     e_invoice_status: 'Storno',
     lifecycle: { status_group: 'cancelled', next_action: '' }
   });
+  // Other features hear of each step in both books, once.
+  const changes = ['Rejected', 'Storno'].flatMap((status) => [`${id} ${status}`, `${arrived!.id} ${status}`]);
+  expect(heard.filter((change) => changes.includes(change)).sort()).toEqual(changes.sort());
 });
 
 test('received invoices are found by their currency and by what they were spent on', async () => {

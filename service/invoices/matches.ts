@@ -99,6 +99,9 @@ export class Matches {
       const found = this.#withNumbers(this.#ofNames(columns, filters), columns, filters);
       return `SELECT DISTINCT * FROM (${found}) ORDER BY ${columns}`;
     }
+    // Words that the index doesn't know are read from every invoice, and once is enough for all companies.
+    if (this.#words.length > 0 && !this.#areIndexed)
+      return `SELECT DISTINCT * FROM (${this.rows(columns, filters)}) ORDER BY ${columns}`;
     // Without the choice of a company there may be any number.
     if (total < few && filters.length === this.filters.length)
       return `SELECT DISTINCT * FROM (${this.rows(columns, filters)}) ORDER BY ${columns}`;

@@ -4,7 +4,7 @@ import { invoiceCurrencies } from '#domain/currencies.ts';
 import { validateInvoiceLine } from '#domain/invoice-line-check.ts';
 import { computeLine, computeTotals, findLineFault, type InvoiceTotals } from '#domain/invoice-lines.ts';
 import { invoiceTypeOf, type InvoiceType } from '#domain/invoice-types.ts';
-import { exact, isAbove, isPayable } from '#domain/money.ts';
+import { exact, isAbove, isPayable, rounded } from '#domain/money.ts';
 import { requiredFields } from '#domain/required-fields.ts';
 import { normalizeUnitCode } from '#domain/units.ts';
 import type { CompanyAccess } from '../core/access.ts';
@@ -35,7 +35,11 @@ export function prepareInvoice(
     isDomestic,
     averageDiscount: isForeign ? form.average_discount : undefined
   });
-  const amounts = [totals.total_to_pay, ...items.map((item) => item.total_with_pdv)];
+  const amounts = [
+    totals.total_to_pay,
+    ...items.map((item) => item.total_with_pdv),
+    ...(form.applied_advances ?? []).flatMap(({ price, total }) => [rounded(price), rounded(total)])
+  ];
   if (!amounts.every(isPayable)) {
     throw new Refusal(422, 'AMOUNT_TOO_HIGH', 'The amount is too high', { details: { field: 'items' } });
   }

@@ -3,7 +3,7 @@ import type { InvoiceDraftData, NewInvoiceItem, Seller } from '#contract/invoice
 import { takeFromAdvance } from '#domain/advances.ts';
 import { invoiceTypes, type InvoiceType } from '#domain/invoice-types.ts';
 import { exact, isAbove, isPayable, toCents, toNumber } from '#domain/money.ts';
-import { readTaxCategory } from '#domain/tax.ts';
+import { taxCategoryForRate } from '#domain/tax.ts';
 import { parseXml, type XmlElement } from './parse-xml.ts';
 
 export type EInvoice = Pick<InvoiceDraftData, 'invoice'> & {
@@ -73,9 +73,14 @@ export function readInvoiceXml(xml: string): EInvoice | undefined {
   };
 }
 
+/** The national reason; invoices abroad tell it in words, beside the code that all countries know. */
 const readExemption = (root: XmlElement) =>
   childrenOf(childOf(root, 'TaxTotal') ?? root, 'TaxSubtotal')
-    .map((group) => textAt(group, 'TaxCategory', 'TaxExemptionReasonCode'))
+    .map((group) => {
+      const code = textAt(group, 'TaxCategory', 'TaxExemptionReasonCode');
+      const words = textAt(group, 'TaxCategory', 'TaxExemptionReason');
+      return code.startsWith('VATEX') ? words || code : code || words;
+    })
     .find(Boolean);
 
 /** The invoice names the sum alone; it was taxed as what it is taken from. */
@@ -95,8 +100,8 @@ function readLine(line: XmlElement): NewInvoiceItem {
     jm: quantity?.attributes.unitCode ?? '',
     quantity: toNumber(exact(quantity?.text)),
     jm_price: toNumber(exact(textAt(line, 'Price', 'PriceAmount'))),
-    // Elsewhere "S" stands for every standard rate.
-    tax_category: code === 'S' ? (readTaxCategory(`S${Number(tax)}`) ?? 'S') : code || 'Z',
+    // Elsewhere "S" stands for every standard rate, and other codes for deliveries without tax.
+    tax_category: taxCategoryForRate(tax, code),
     tax: String(Number(tax) || 0),
     discount_pct: percent,
     allowance_charge_amount: percent ? '' : textAt(line, 'AllowanceCharge', 'Amount')
@@ -106,7 +111,9 @@ function readLine(line: XmlElement): NewInvoiceItem {
 function readParty(party: XmlElement): Omit<Seller, 'account_number'> {
   return {
     name: textAt(party, 'PartyLegalEntity', 'RegistrationName') || textAt(party, 'PartyName', 'Name'),
-    pib: textAt(party, 'PartyTaxScheme', 'CompanyID').replace(/^RS(?=\d)/, '') || textAt(party, 'EndpointID'),
+    pib:
+      textAt(party, 'PartyTaxScheme', 'CompanyID').replace(/^(RS|BA|ME|MK)(?=\d)/, '') ||
+      textAt(party, 'EndpointID'),
     mb: textAt(party, 'PartyLegalEntity', 'CompanyID'),
     address: textAt(party, 'PostalAddress', 'StreetName'),
     city: textAt(party, 'PostalAddress', 'CityName'),

@@ -10,7 +10,7 @@ import {
 } from '#contract/invoices.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person, address, db, service, soon, jobsDone } = useService();
+const { person, address, outbox, db, service, soon, jobsDone } = useService();
 
 const invoice = {
   type: 'p380' as const,
@@ -46,8 +46,8 @@ test('an invoice is mailed as a PDF, and signed as long as nobody has changed it
     call(mailInvoice, { params, body: { operation_id: operation, recipients, signed_copy: true } });
   /** What goes with the newest mail. */
   const readAttachment = async () => {
-    const outbox = await (await fetch(`${address()}/outbox`)).text();
-    const [, link] = /href="(\/outbox\/[^"]+)"/.exec(outbox) ?? [];
+    const mails = await (await fetch(outbox())).text();
+    const [, link] = /href="(\/outbox\/[^"]+)"/.exec(mails) ?? [];
     return (await fetch(address() + link)).text();
   };
   const listCopies = async () => (await call(getInvoiceDocument, { params })).attachments;

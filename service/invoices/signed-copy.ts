@@ -1,19 +1,14 @@
-import { v7 as newId } from 'uuid';
 import type { Database } from '../core/database.ts';
 import type { Upload } from '../core/handle.ts';
 import type { MailAttachment } from '../core/outbox.ts';
 import { Refusal } from '../core/refusal.ts';
 import { fileNameOf } from './documents.ts';
-import { forgetSignedCopy, type InvoiceRow } from './store.ts';
+import { attachFile, forgetSignedCopy, type InvoiceRow } from './store.ts';
 
 /** Beside the invoice as it stands now, for as long as its contents stay the same. */
 export function keepCopy(db: Database, invoice: InvoiceRow, { hash, size }: Upload) {
   forgetSignedCopy(db, invoice.id);
-  const id = newId();
-  db.insert('invoice_attachments', {
-    id,
-    invoice_id: invoice.id,
-    company_id: invoice.company_id,
+  const id = attachFile(db, invoice, {
     name: fileNameOf(invoice, 'potpisano.pdf'),
     type: 'application/pdf',
     size,

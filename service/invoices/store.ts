@@ -1,3 +1,4 @@
+import { v7 as newId } from 'uuid';
 import type { InvoiceDraftData, InvoiceForm } from '#contract/invoices.ts';
 import { shownStatus, type ExchangeStatus, type InvoiceStatus } from '#domain/invoice-status.ts';
 import { invoiceTypeOf, type InvoiceType } from '#domain/invoice-types.ts';
@@ -103,6 +104,19 @@ export function writeContents(db: Database, id: string, data: InvoiceDraftData) 
   });
 }
 
+type AttachedFile = { name: string; type: string; size: number; hash: string; signed_version?: number };
+
+/** A stored file that belongs to an invoice. Answers its id. */
+export function attachFile(
+  db: Database,
+  { id: invoiceId, company_id }: { id: string; company_id: string },
+  file: AttachedFile
+) {
+  const id = newId();
+  db.insert('invoice_attachments', { id, invoice_id: invoiceId, company_id, ...file });
+  return id;
+}
+
 export function forgetSignedCopy(db: Database, id: string) {
   const signedCopies = 'FROM invoice_attachments WHERE invoice_id = :id AND signed_version IS NOT NULL';
   for (const { hash } of db.all<{ hash: string }>(`SELECT hash ${signedCopies}`, { id })) {
@@ -129,12 +143,16 @@ export function addInvoice(
 /** Brings an invoice to another status and keeps the step in its history. */
 export function changeStatus(
   db: Database,
-  invoice: Pick<InvoiceRow, 'id' | 'version' | 'status' | 'e_invoice_status'>,
+  invoice: Pick<InvoiceRow, 'id' | 'company_id' | 'version' | 'status' | 'e_invoice_status'>,
   changes: Partial<InvoiceRow>,
   cause: Cause
 ) {
   db.updateVersion('invoices', invoice.id, invoice.version, changes);
-  recordStep(db, invoice.id, shownStatus(invoice), shownStatus({ ...invoice, ...changes }), cause);
+  const from = shownStatus(invoice);
+  const to = shownStatus({ ...invoice, ...changes });
+  recordStep(db, invoice.id, from, to, cause);
+  if (from === to) return;
+  emit(db, 'invoice.status-changed', { companyId: invoice.company_id, invoiceId: invoice.id, from, to });
 }
 
 function recordStep(

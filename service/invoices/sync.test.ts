@@ -1,8 +1,8 @@
 import { expect, test } from 'vitest';
-import { startAutomaticSync, startExchangeSync } from '#contract/exchange.ts';
+import { startAutomaticSync, startExchangeSync, type SyncResult } from '#contract/exchange.ts';
 import { searchInvoices } from '#contract/invoices.ts';
 import { getControlCenter } from '#contract/home.ts';
-import { getJob } from '#contract/jobs.ts';
+import { getJob, stopJob } from '#contract/jobs.ts';
 import { listNotifications } from '#contract/notifications.ts';
 import { useService } from '../core/service.double.ts';
 
@@ -51,6 +51,25 @@ test('a synchronisation brings in what waits at the exchange, once', async () =>
       body: { company_id: companyId, from_date: '2026-02-01', to_date: '2026-01-01' }
     })
   ).toMatchObject({ code: 'PERIOD_INVALID' });
+});
+
+test('what a stopped synchronisation has told is no news for the next one', async () => {
+  const { call } = await person('vrsac.nabavka', 'Vršac');
+  const finish = async ({ job }: { job: { id: string } }, status: string) =>
+    soon(async () => {
+      const done = await call(getJob, { params: { jobId: job.id } });
+      expect(done.status).toBe(status);
+      return done.result as SyncResult;
+    });
+  const stopped = await call(startAutomaticSync);
+  await soon(async () =>
+    expect((await call(getJob, { params: { jobId: stopped.job.id } })).status).toBe('running')
+  );
+  await call(stopJob, { params: { jobId: stopped.job.id } });
+  const told = await finish(stopped, 'cancelled');
+  expect(told.dispatch_advice_changes).toBeGreaterThan(0);
+  const next = await finish(await call(startAutomaticSync), 'completed');
+  expect(next.dispatch_advice_changes).toBe(0);
 });
 
 test('an accountant whose client has left reads nothing more of the jobs that he began there', async () => {

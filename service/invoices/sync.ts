@@ -108,19 +108,21 @@ defineJob<Period>(exchangeSyncJob, async (job, period) => {
   };
 });
 
-/** Dispatch advice comes by itself: what counts as new is what the last synchronisation hasn't told yet. */
+/**
+ * Dispatch advice comes by itself: what counts as new is what no synchronisation has told yet, also none that somebody has
+ * stopped. Each tells what there was when it began.
+ */
 function newsPeriod(db: Database, jobId: string, { from_date, to_date }: Period) {
-  const last = db.one<{ created_at: string }>(
-    `SELECT created_at FROM jobs
-     WHERE type = :type AND company_id = (SELECT company_id FROM jobs WHERE id = :jobId) AND id <> :jobId
-       AND status = 'completed' ORDER BY created_at DESC LIMIT 1`,
-    { type: exchangeSyncJob, jobId }
-  );
-  const from = beginningOf(from_date);
-  return {
-    from: last && last.created_at > from ? last.created_at : from,
-    until: beginningOf(to_date, 1)
-  };
+  const { began, told } = db.one<{ began: string; told: string | null }>(
+    `SELECT created_at AS began, (
+       SELECT MAX(created_at) FROM jobs
+       WHERE type = own.type AND company_id = own.company_id AND id <> own.id
+         AND status IN ('completed', 'cancelled') AND result <> 'null'
+     ) AS told FROM jobs own WHERE id = :jobId`,
+    { jobId }
+  )!;
+  const [from, until] = [beginningOf(from_date), beginningOf(to_date, 1)];
+  return { from: told && told > from ? told : from, until: began < until ? began : until };
 }
 
 type News = { counter: Counter; invoiceId: string };

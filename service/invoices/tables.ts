@@ -207,4 +207,4 @@ defineTables('invoices', [
    CREATE INDEX synced_invoices_by_invoice ON synced_invoices (invoice_id);`
 ]);
 
-defineFileReference('SELECT 1 FROM invoice_attachments WHERE hash = :hash');
+defineFileReference('invoice_attachments', 'hash');

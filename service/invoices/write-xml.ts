@@ -1,7 +1,11 @@
 import type { InvoiceDraftData, InvoiceForm, InvoiceItem, Seller } from '#contract/invoices.ts';
 import { computeTotals, type TaxGroup } from '#domain/invoice-lines.ts';
 import { invoiceTypeOf } from '#domain/invoice-types.ts';
+import { euCountries } from '#domain/countries.ts';
 import { exact, isAbove, minus, moneyText, sumOf, toNumber, type Amount } from '#domain/money.ts';
+import { isRateOf } from '#domain/tax.ts';
+import { normalizeUnitCode } from '#domain/units.ts';
+import { exchangeUnits } from '../reference/units.ts';
 
 type Content = string | number | Element[] | undefined;
 type Element = string | false | undefined;
@@ -23,8 +27,26 @@ function element(name: string, content: Content, attributes: Record<string, stri
   return `<${name}${written.join('')}>${inner}</${name}>`;
 }
 
-/** The invoice in the form in which Europe's exchanges carry it: UBL 2.1 after EN 16931. */
-export function writeInvoiceXml({ invoice, items }: InvoiceDraftData, seller: Seller, isDomestic: boolean) {
+/** Why a delivery isn't taxed, with the standard's category for that. */
+type Exemption = { category: string; code?: string; text?: string };
+
+/**
+ * The invoice in the form in which Europe's exchanges carry it: UBL 2.1 after EN 16931. The national exchange has codes
+ * of its own for taxes; abroad only the standard's are known.
+ */
+export function writeInvoiceXml(draft: InvoiceDraftData, seller: Seller, isDomestic: boolean) {
+  const { invoice } = draft;
+  const buyer = buyerParty(invoice, seller.country);
+  const exemption: Exemption = isDomestic
+    ? { category: '', code: invoice.tax_exemption_reason }
+    : exemptionAbroad(seller, buyer, invoice.tax_exemption_reason);
+  const items = isDomestic
+    ? draft.items
+    : draft.items.map((item) => ({
+        ...item,
+        jm: unitAbroad(item.jm),
+        tax_category: isRateOf('S', item.tax) ? 'S' : exemption.category
+      }));
   const type = invoiceTypeOf(invoice.type);
   const isCreditNote = type === '381';
   const root = isCreditNote ? 'CreditNote' : 'Invoice';
@@ -61,8 +83,12 @@ export function writeInvoiceXml({ invoice, items }: InvoiceDraftData, seller: Se
     ),
     element('cac:ContractDocumentReference', [element('cbc:ID', invoice.broj_ugovora)]),
     element('cac:AccountingSupplierParty', [party(seller)]),
-    element('cac:AccountingCustomerParty', [party(buyerParty(invoice, seller.country))]),
-    element('cac:Delivery', [element('cbc:ActualDeliveryDate', invoice.promet_date)]),
+    element('cac:AccountingCustomerParty', [party(buyer)]),
+    element('cac:Delivery', [
+      element('cbc:ActualDeliveryDate', invoice.promet_date),
+      exemption.category === 'K' &&
+        element('cac:DeliveryLocation', [element('cac:Address', [countryElement(buyer.country)])])
+    ]),
     element('cac:PaymentMeans', [
       element('cbc:PaymentMeansCode', invoice.payment_means_code || '30'),
       element('cac:PayeeFinancialAccount', [element('cbc:ID', seller.account_number)])
@@ -74,7 +100,7 @@ export function writeInvoiceXml({ invoice, items }: InvoiceDraftData, seller: Se
         element('cac:TaxSubtotal', [
           amount('cbc:TaxableAmount', group.base),
           amount('cbc:TaxAmount', group.tax),
-          taxCategory('cac:TaxCategory', group, invoice.tax_exemption_reason)
+          taxCategory('cac:TaxCategory', group, exemption)
         ])
       )
     ]),
@@ -99,6 +125,7 @@ export function writeInvoiceXml({ invoice, items }: InvoiceDraftData, seller: Se
         discount.units !== 0n &&
         element('cac:AllowanceCharge', [
           element('cbc:ChargeIndicator', 'false'),
+          discountReason,
           element('cbc:MultiplierFactorNumeric', toNumber(exact(invoice.average_discount))),
           amount('cbc:Amount', discount),
           taxCategory('cac:TaxCategory', group)
@@ -130,6 +157,7 @@ export function writeInvoiceXml({ invoice, items }: InvoiceDraftData, seller: Se
       item.discount > 0 &&
         element('cac:AllowanceCharge', [
           element('cbc:ChargeIndicator', 'false'),
+          discountReason,
           // The percentage says more than its rounded amount: whoever computes again gets the same cents.
           !isAbove(exact(item.allowance_charge_amount)) &&
             element('cbc:MultiplierFactorNumeric', toNumber(exact(item.discount_pct))),
@@ -147,18 +175,39 @@ export function writeInvoiceXml({ invoice, items }: InvoiceDraftData, seller: Se
   }
 }
 
+/** "Discount" in the list that the standard names. */
+const discountReason = element('cbc:AllowanceChargeReasonCode', '95');
+
 const rateOf = ({ tax }: InvoiceItem) => toNumber(exact(tax));
+
+const unitCodes = new Map(
+  exchangeUnits.flatMap(({ Code, Symbol, NameSrbLtn, NameEng }) =>
+    [Code, Symbol, NameSrbLtn, NameEng].map((name) => [name.toUpperCase(), Code])
+  )
+);
+/** Invoices abroad name units in whatever words; what no list knows is counted as "one". */
+const unitAbroad = (unit: string) => unitCodes.get(normalizeUnitCode(unit)) ?? 'C62';
+
+/** What leaves the country untaxed is an export, or a delivery within the Union. Its legal basis at home is told along. */
+function exemptionAbroad(seller: Seller, buyer: Party, basis?: string): Exemption {
+  if (buyer.country === seller.country) return { category: 'Z' };
+  const isWithinUnion = [seller, buyer].every(({ country, pib }) => pib && euCountries.includes(country));
+  return isWithinUnion
+    ? { category: 'K', code: 'VATEX-EU-IC', text: basis }
+    : { category: 'G', code: 'VATEX-EU-G', text: basis };
+}
 
 const taxCategory = (
   name: string,
   { category, rate }: Pick<TaxGroup, 'category' | 'rate'>,
-  reason?: string
+  exemption?: Exemption
 ) =>
   element(name, [
     // The standard tells the rates above zero apart by the percentage alone.
     element('cbc:ID', rate === 0 ? category : 'S'),
     element('cbc:Percent', rate),
-    element('cbc:TaxExemptionReasonCode', rate === 0 ? reason : ''),
+    element('cbc:TaxExemptionReasonCode', rate === 0 ? exemption?.code : ''),
+    element('cbc:TaxExemptionReason', rate === 0 ? exemption?.text : ''),
     element('cac:TaxScheme', [element('cbc:ID', 'VAT')])
   ]);
 
@@ -178,6 +227,8 @@ const buyerParty = (invoice: InvoiceForm, home: string): Party => ({
   jbkjs: invoice.client_jbkjs
 });
 
+const countryElement = (code: string) => element('cac:Country', [element('cbc:IdentificationCode', code)]);
+
 function party({ name, pib, mb, address, city, zip, country, email, jbkjs }: Party) {
   return element('cac:Party', [
     // 9948 names Serbian tax numbers among Europe's electronic addresses.
@@ -188,10 +239,11 @@ function party({ name, pib, mb, address, city, zip, country, email, jbkjs }: Par
       element('cbc:StreetName', address),
       element('cbc:CityName', city),
       element('cbc:PostalZone', zip),
-      element('cac:Country', [element('cbc:IdentificationCode', country)])
+      countryElement(country)
     ]),
     element('cac:PartyTaxScheme', [
-      element('cbc:CompanyID', country === 'RS' && pib ? `RS${pib}` : pib),
+      // Outside the Union people write the number without its country.
+      element('cbc:CompanyID', /^\d/.test(pib) ? country + pib : pib),
       pib && element('cac:TaxScheme', [element('cbc:ID', 'VAT')])
     ]),
     element('cac:PartyLegalEntity', [element('cbc:RegistrationName', name), element('cbc:CompanyID', mb)]),

@@ -36,7 +36,7 @@ handle(deleteNote, ({ db, company, params }) => {
   if (!deleted) throw notFound('This note');
 });
 
-addQuickAction({ id: 'notes' });
+addQuickAction({ id: 'notes', membersOnly: true });
 
 const fieldsOf = ({ title, text, color }: NoteForm) => ({ title, text, color });
 

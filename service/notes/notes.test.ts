@@ -32,6 +32,9 @@ test('colleagues share their notes, and one’s change doesn’t run over anothe
   });
   expect(Object.values(await milica('GET'))).toContainEqual(expect.objectContaining({ text: 'Kod Nikole' }));
 
+  const accountant = await signIn('ana.kovac', 'Sava');
+  expect(await accountant('GET'), 'door codes are for colleagues').toMatchObject({ status: 403 });
+  expect(await accountant('DELETE', `/${note.id}`)).toMatchObject({ status: 403 });
   const stranger = await signIn('vrsac.prodaja', 'Vršac');
   expect(await stranger('PUT', `/${note.id}`, form)).toMatchObject({ status: 404 });
   expect(await stranger('DELETE', `/${note.id}`)).toMatchObject({ status: 404 });

@@ -14,33 +14,33 @@ import { notFound } from '../core/refusal.ts';
 import { countUnread, listGroups } from './list.ts';
 import './tables.ts';
 
-handle(listNotifications, ({ db, user, now, query }) => listGroups(db, user, now, query));
+handle(listNotifications, ({ db, caller, now, query }) => listGroups(db, caller, now, query));
 
-handle(readNotification, ({ db, user, now, params }) => {
+handle(readNotification, ({ db, user, caller, now, params }) => {
   const found = db.run(
     'UPDATE notifications SET read_at = coalesce(read_at, :now) WHERE id = :id AND user_id = :userId',
     { now, id: params.notificationId, userId: user.id }
   );
   if (!found) throw notFound('This notification');
-  return { total_unread: countUnread(db, user, now) };
+  return { total_unread: countUnread(db, caller, now) };
 });
 
-handle(readNotificationGroup, ({ db, user, now, params, query }) => {
+handle(readNotificationGroup, ({ db, user, caller, now, params, query }) => {
   db.run(
     `UPDATE notifications SET read_at = :now
      WHERE user_id = :userId AND group_key = :groupKey AND read_at IS NULL
        AND (:companyId IS NULL OR company_id = :companyId)`,
     { now, userId: user.id, groupKey: params.groupKey, companyId: query.company_id }
   );
-  return { total_unread: countUnread(db, user, now) };
+  return { total_unread: countUnread(db, caller, now) };
 });
 
-handle(readAllNotifications, ({ db, user, now, body }) => {
+handle(readAllNotifications, ({ db, user, caller, now, body }) => {
   db.run(
     'UPDATE notifications SET read_at = :now WHERE user_id = :userId AND read_at IS NULL AND occurred_at <= :until',
     { now, userId: user.id, until: body.until }
   );
-  return { total_unread: countUnread(db, user, now) };
+  return { total_unread: countUnread(db, caller, now) };
 });
 
 handle(getDeliveryPreferences, ({ db, user, company }) => {

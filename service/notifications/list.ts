@@ -1,5 +1,5 @@
 import type { Notification, NotificationSubject } from '#contract/notifications.ts';
-import { listCompanyAccess, type User } from '../core/access.ts';
+import { listCompanyAccess, userIdOf, type Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 
 /** Whoever has lost access to a company no longer reads what it was told about it. */
@@ -45,10 +45,10 @@ type Wanted = {
   unread_only?: boolean;
 };
 
-export function listGroups(db: Database, user: User, now: string, wanted: Wanted) {
+export function listGroups(db: Database, caller: Caller, now: string, wanted: Wanted) {
   const { limit = 100, cursor, unread_only: isUnread = false } = wanted;
   const filter = {
-    ...readableBy(db, user, now),
+    ...readableBy(db, caller, now),
     companyId: wanted.company_id,
     type: wanted.notification_type
   };
@@ -58,12 +58,12 @@ export function listGroups(db: Database, user: User, now: string, wanted: Wanted
     notifications: page.map(toNotification),
     next_cursor: rows.length > limit ? page.at(-1)!.position : null,
     total_groups: countGroups(db, filter)[isUnread ? 'unread' : 'groups'],
-    total_unread: countUnread(db, user, now)
+    total_unread: countUnread(db, caller, now)
   };
 }
 
-export const countUnread = (db: Database, user: User, now: string) =>
-  countGroups(db, { ...readableBy(db, user, now), companyId: undefined, type: undefined }).unread;
+export const countUnread = (db: Database, caller: Caller, now: string) =>
+  countGroups(db, { ...readableBy(db, caller, now), companyId: undefined, type: undefined }).unread;
 
 /** As they were counted when notifications came and were read. */
 const countGroups = (db: Database, filter: Record<string, string | undefined>) =>
@@ -73,10 +73,13 @@ const countGroups = (db: Database, filter: Record<string, string | undefined>) =
     filter
   )!;
 
-function readableBy(db: Database, user: User, now: string) {
-  const companies = listCompanyAccess(db, user, now);
+function readableBy(db: Database, caller: Caller, now: string) {
+  const companies = listCompanyAccess(db, caller, now);
   // What concerns the account itself has no company.
-  return { userId: user.id, companyIds: JSON.stringify(['', ...companies.map((company) => company.id)]) };
+  return {
+    userId: userIdOf(caller),
+    companyIds: JSON.stringify(['', ...companies.map((company) => company.id)])
+  };
 }
 
 function toNotification(row: Row): Notification {

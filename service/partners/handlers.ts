@@ -25,7 +25,7 @@ handle(addPartner, ({ db, company, body }) => {
 });
 
 handle(changePartner, ({ db, company, body }) => {
-  const { company_id: _company, id, version, ...changes } = body;
+  const { company_id: _company, operation_id: _operation, id, version, ...changes } = body;
   const stored = findPartner(db, company.id, id);
   // The register of a domestic company names "RS" for everybody; a buyer abroad is still one.
   const isAbroad = partnerRules(company.region, stored.country) === 'abroad';

@@ -3,6 +3,7 @@ import type { InvoiceForm } from '#contract/invoices.ts';
 import { Partner, type searchPartners } from '#contract/partners.ts';
 import type { Query } from '#contract/endpoint.ts';
 import { foldText } from '#domain/search-text.ts';
+import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { notFound } from '../core/refusal.ts';
 import { searchTextOf } from './search-text.ts';
@@ -26,19 +27,21 @@ export function searchPartnersOf(
   if (ids !== undefined) {
     return db.all<Partner>(
       `SELECT ${columns} FROM partners
-       WHERE id IN (SELECT value FROM json_each(:ids)) AND company_id = :companyId AND ${isThere} LIMIT :limit`,
+       WHERE id IN (SELECT value FROM json_each(:ids)) AND +company_id = :companyId AND ${isThere} LIMIT :limit`,
       { ids: JSON.stringify(ids.split(',')), companyId, limit }
     );
   }
-  const words = text.split(' ').filter(Boolean);
-  const conditions = words.map((_, place) => `AND instr(search_text, :word${place}) > 0`).join(' ');
+  const { sql, values } = new Conditions({ companyId, text })
+    .add('company_id = :companyId')
+    .add(isThere)
+    .addWords(search);
   return db.all<Partner>(
     `SELECT ${columns} FROM partners WHERE rowid IN (
        SELECT rowid FROM partners INDEXED BY partners_by_text
-       WHERE company_id = :companyId AND ${isThere} ${conditions}
+       WHERE ${sql}
        ORDER BY instr(search_text, :text) <> 1, search_text LIMIT :limit)
      ORDER BY instr(search_text, :text) <> 1, search_text, id`,
-    { companyId, text, limit, ...Object.fromEntries(words.map((word, place) => [`word${place}`, word])) }
+    { ...values, limit }
   );
 }
 
@@ -61,21 +64,11 @@ export function storePartner(db: Database, companyId: string, partner: NewPartne
 }
 
 /** Buyers abroad can't be typed into a domestic company's register; they come into it by their first invoice. */
-export function keepForeignBuyer(db: Database, companyId: string, form: InvoiceForm) {
-  const buyer = {
+export const keepForeignBuyer = (db: Database, companyId: string, form: InvoiceForm) =>
+  keepPartner(db, companyId, {
     pib: form.client_pib ?? '',
     jmbg: form.client_jmbg ?? '',
-    firm_name: form.client_firm_name
-  };
-  const isKnown = db.one(
-    `SELECT 1 FROM partners WHERE company_id = :companyId AND CASE
-       WHEN :pib <> '' THEN pib = :pib WHEN :jmbg <> '' THEN pib = '' AND jmbg = :jmbg
-       ELSE firm_name = :firm_name END`,
-    { companyId, ...buyer }
-  );
-  if (isKnown) return;
-  storePartner(db, companyId, {
-    ...buyer,
+    firm_name: form.client_firm_name,
     client_type: form.client_type ?? 'legal',
     mb: form.client_mb ?? '',
     address: form.client_address ?? '',
@@ -84,4 +77,15 @@ export function keepForeignBuyer(db: Database, companyId: string, form: InvoiceF
     country: form.client_country ?? '',
     email: form.client_email ?? ''
   });
+
+/** Whoever isn't in the register yet is added to it. */
+export function keepPartner(db: Database, companyId: string, partner: NewPartner) {
+  const { pib = '', jmbg = '', firm_name: name } = partner;
+  const isKnown = db.one(
+    `SELECT 1 FROM partners WHERE company_id = :companyId AND CASE
+       WHEN :pib <> '' THEN pib = :pib WHEN :jmbg <> '' THEN pib = '' AND jmbg = :jmbg
+       ELSE firm_name = :name END`,
+    { companyId, pib, jmbg, name }
+  );
+  if (!isKnown) storePartner(db, companyId, partner);
 }

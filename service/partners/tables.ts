@@ -1,4 +1,4 @@
-import { defineTables } from '../core/database.ts';
+import { defineStep, defineTables } from '../core/database.ts';
 import { searchTextOf, type Named } from './search-text.ts';
 
 defineTables('partners', [
@@ -23,3 +23,8 @@ defineTables('partners', [
     }
   }
 ]);
+
+defineStep(
+  '2027-01-01 partners: found by their tax numbers',
+  'CREATE INDEX partners_by_pib ON partners (company_id, pib)'
+);

@@ -27,6 +27,10 @@ export function insertSellable(db: Database, form: Body<typeof addSellable>) {
   return id;
 }
 
+/** What there is in all warehouses. */
+export const showStock = (db: Database, id: string, quantity: number | null) =>
+  db.update('sellables', id, { stock_quantity: quantity });
+
 handle(changeSellable, ({ db, company, body }) => {
   const stored = findSellable(db, company.id, body.id);
   const changes = recordOf({ ...stored, ...body });

@@ -6,6 +6,8 @@ import type { Database } from '../core/database.ts';
 type QuickAction = {
   id: string;
   permissions?: PermissionKey[];
+  /** Not for the company's outside accountants. */
+  membersOnly?: true;
   /** Everywhere, unless it names one. */
   region?: Region;
   /** Why the company can't use it now, if it can't. */
@@ -21,8 +23,10 @@ export function addQuickAction(action: QuickAction) {
 export function quickActionsOf(db: Database, company: CompanyAccess) {
   return actions
     .filter(
-      ({ permissions = [], region = company.region }) =>
-        region === company.region && holdsAny(company.permissions, permissions)
+      ({ permissions = [], region = company.region, membersOnly }) =>
+        region === company.region &&
+        holdsAny(company.permissions, permissions) &&
+        !(membersOnly && company.type === 'accountant_client')
     )
     .map(({ id, disabledReason }) => ({ id, disabled_reason: disabledReason?.(db, company.id) ?? null }));
 }

@@ -38,6 +38,11 @@ export async function measure(): Promise<Figure[]> {
     fill(db, drive, folder, 0, crowded);
     const children = `/drive/nodes/${folder}/children?limit=1000`;
     const opened = await timed('first 1,000 of a folder with 10,000 items', 150, children);
+    const first = await timed(
+      'first 200 of a folder with 10,000 items',
+      15,
+      `/drive/nodes/${folder}/children?limit=200`
+    );
     const { id: last } = db.one<{ id: number }>(
       'SELECT max(id) AS id FROM drive_nodes WHERE parent_id = :folder',
       { folder }
@@ -46,7 +51,7 @@ export async function measure(): Promise<Figure[]> {
 
     const searches = { name: 'ugovor 2345', content: 'garancija', beginning: 'fak' };
     const search = (q: string) => `/drive/search?limit=6&q=${encodeURIComponent(q)}`;
-    const figures: Figure[] = [opened, scrolled];
+    const figures: Figure[] = [first, opened, scrolled];
     const rest = addFolder(db, drive, 'Arhiva svih godina');
     fill(db, drive, rest, crowded, few);
     const before = await timed('', 100, search(searches.content));
@@ -64,6 +69,7 @@ export async function measure(): Promise<Figure[]> {
       });
     }
     figures.push(await timed('root folder beside 100,000 files', 15, `/drive/workspaces/${drive.id}/root`));
+    figures.push(await timed('room that 100,000 files take', 15, '/drive/storage'));
 
     const target = addFolder(db, drive, 'Prevučeno');
     const start = performance.now();

@@ -17,7 +17,7 @@ export async function measure(): Promise<Figure[]> {
   try {
     const signIn = await weightOf(browser, `${running.address}/login`, 'input[type=password]');
     const home = await weightOf(browser, running.address, 'main h1', 'nikola.djukic');
-    const { empty, usable, complete } = await loadTimes(browser, running.address);
+    const { empty, usable, complete } = await loadTimes(browser, running.address, running.outbox);
     if (home > limits.home) console.log(`The home's code, uncompressed:\n${describeHome()}`);
     return [
       weightFigure('script and texts of the sign-in page', signIn, limits.signIn),
@@ -82,7 +82,7 @@ async function weightOf(browser: Browser, address: string, usable: string, user?
 }
 
 /** The middle of several loads, each with the same warm cache that a returning user has. */
-async function loadTimes(browser: Browser, address: string) {
+async function loadTimes(browser: Browser, address: string, outbox: string) {
   const context = await signedInContext(browser, address, 'nikola.djukic');
   const page = await context.newPage();
   const time = async (target: string, ...parts: string[]) => {
@@ -105,7 +105,7 @@ async function loadTimes(browser: Browser, address: string) {
   const home = page.url();
   const samples = { empty: [] as number[], usable: [] as number[], complete: [] as number[] };
   for (let round = 0; round < 15; round += 1) {
-    const [empty = NaN] = await time(`${address}/outbox`, 'h1');
+    const [empty = NaN] = await time(outbox, 'h1');
     const [usable = NaN, complete = NaN] = await time(home, 'main h1', 'main section');
     samples.empty.push(empty);
     samples.usable.push(usable);

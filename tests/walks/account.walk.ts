@@ -14,9 +14,9 @@ async function signIn(page: Page, login: string, password = 'velmora2026') {
 }
 
 /** The newest mail to an address, as it lies in the outbox. */
-async function readMail(page: Page, recipient: string) {
-  const outbox = await (await page.request.get('/outbox')).text();
-  return outbox.split('<article>').find((mail) => mail.includes(recipient)) ?? '';
+async function readMail({ outbox }: { outbox: string }, recipient: string) {
+  const mails = await (await fetch(outbox)).text();
+  return mails.split('<article>').find((mail) => mail.includes(recipient)) ?? '';
 }
 const linkIn = (mail: string) => /href="([^"]+)"/.exec(mail)?.[1] ?? '';
 
@@ -47,11 +47,11 @@ walk('every failed sign-in says why and keeps what was typed', async ({ open, or
 
 walk(
   'the code of a mail is pasted in one piece and leads back to where the user was going',
-  async ({ open }) => {
+  async ({ open, running }) => {
     const page = await open('/login?return_to=%2Fnotifications');
     await signIn(page, 'petar.ilic');
     await page.getByLabel('Digit 1').waitFor();
-    const [code = ''] = /\b\d{6}\b/.exec(await readMail(page, 'petar.ilic@vrsacmetal.rs')) ?? [];
+    const [code = ''] = /\b\d{6}\b/.exec(await readMail(running, 'petar.ilic@vrsacmetal.rs')) ?? [];
     await page.keyboard.type('12');
     await page.evaluate(
       (text) => {
@@ -99,14 +99,14 @@ walk('a new user registers, and his choices stay with the account', async ({ ope
   expect(await elsewhere.getByRole('dialog').count()).toBe(0);
 });
 
-walk('a mailed link sets a new password for the chosen account', async ({ open, order }) => {
+walk('a mailed link sets a new password for the chosen account', async ({ open, order, running }) => {
   const page = await open('/login');
   await page.getByRole('button', { name: 'Zaboravljena lozinka' }).click();
   await page.getByLabel(loginName).fill('kancelarija@vrsacmetal.rs');
   await page.keyboard.press('Enter');
   await page.getByText('link je poslat').waitFor();
 
-  await page.goto(linkIn(await readMail(page, 'kancelarija@vrsacmetal.rs')));
+  await page.goto(linkIn(await readMail(running, 'kancelarija@vrsacmetal.rs')));
   await page.getByRole('combobox', { name: 'Nalog' }).click();
   await page.getByRole('option', { name: 'vrsac.prodaja' }).click();
   await page.getByLabel('Nova lozinka').fill('nova lozinka');
@@ -122,9 +122,9 @@ walk('a mailed link sets a new password for the chosen account', async ({ open, 
   await page.waitForURL(companyPage);
 });
 
-walk('an invited person gets a password and works in the company', async ({ open }) => {
+walk('an invited person gets a password and works in the company', async ({ open, running }) => {
   const page = await open('/login');
-  await page.goto(linkIn(await readMail(page, 'iva.ilic@savaoprema.rs')));
+  await page.goto(linkIn(await readMail(running, 'iva.ilic@savaoprema.rs')));
   await page.getByRole('heading', { name: 'Poziv je prihvaćen' }).waitFor();
   await page.getByRole('link', { name: 'Izaberi lozinku' }).click();
   await page.getByLabel('Nova lozinka').fill('prva lozinka');

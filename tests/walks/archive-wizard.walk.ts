@@ -16,6 +16,8 @@ const focused = (page: Page, name: string) => page.locator('button:focus', { has
 walk('a file is archived by the keyboard alone', async ({ open }) => {
   const page = await open('/?manual=true', owner);
   await enter(page);
+  // This year's book is open.
+  const day = `01.01.${new Date().getFullYear()}.`;
   // The browser needs a moment until it tells of its file dialogs.
   const chooser = page.waitForEvent('filechooser');
   await page.keyboard.press('Control+n');
@@ -26,16 +28,14 @@ walk('a file is archived by the keyboard alone', async ({ open }) => {
   ).setFiles({
     name: 'Putni nalog 14.txt',
     mimeType: 'text/plain',
-    buffer: Buffer.from('Putni nalog 14\nDatum: 12.03.2026.')
+    buffer: Buffer.from(`Putni nalog 14\nDatum: ${day}`)
   });
   await focused(page, 'Dalje');
   await dialog(page).getByText('Pročitan').waitFor();
   await page.keyboard.press('Enter');
   // Name, type and date are there already: Enter takes over what is suggested, and leads on.
   await dialog(page).getByText('Zaposleni / Putni nalozi').waitFor();
-  expect(await dialog(page).getByRole('textbox', { name: 'Datum dokumenta' }).inputValue()).toBe(
-    '12.03.2026.'
-  );
+  expect(await dialog(page).getByRole('textbox', { name: 'Datum dokumenta' }).inputValue()).toBe(day);
   await page.keyboard.press('Enter');
   await focused(page, 'Dalje');
   await page.keyboard.press('Enter');
@@ -84,7 +84,8 @@ walk('a file of the drive is archived from its menu, and told that its book is c
   await dialog(page).getByPlaceholder('Vrsta ili oznaka').fill('pravilnici');
   await dialog(page).getByRole('option').first().click();
   await dialog(page).getByRole('button', { name: 'Dalje' }).click();
-  await dialog(page).getByText(`Arhivska knjiga za ${lastYear}. godinu je već predata`).waitFor();
+  const warning = `Arhivska knjiga za ${lastYear}. godinu je već predata`;
+  await page.locator('[role=status]:focus', { hasText: warning }).waitFor();
   await dialog(page).getByRole('button', { name: 'Arhiviraj' }).click();
   await page.getByText('Dokument je arhiviran').waitFor();
   await file.waitFor();

@@ -49,14 +49,14 @@ walk('goods go to the other company, and both agree on what has arrived', async 
   await accepted.fill('41');
   await received.getByText('Više nego što je poslato').waitFor();
   await accepted.fill('40');
-  await received.getByText('Odbijate 0,5 komad').waitFor();
+  await received.getByText('Odbijate 0,5 kom').waitFor();
   await received.getByRole('button', { name: 'Pošalji prijemnicu' }).click();
   await rows(receiver).filter({ hasText: number }).getByText('Prijem potvrđen').waitFor();
 
   await sender.goto('/company/prijemnice/IN');
   await rows(sender).first().click();
   const receipt = sender.getByRole('region', { name: /^Prijemnica/ });
-  await receipt.getByRole('cell', { name: '0,5 komad' }).waitFor();
+  await receipt.getByRole('cell', { name: '0,5 kom' }).waitFor();
   await receipt.getByRole('button', { name: 'Prihvati' }).click();
   await receipt.getByRole('button', { name: 'Prihvati' }).click();
   await receipt.getByRole('button', { name: number }).click();

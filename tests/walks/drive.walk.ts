@@ -42,7 +42,6 @@ walk('a folder is made, filled, tidied and brought back by keyboard alone', asyn
   await upload(page, textFile('zapisnik.txt'), textFile('plan.txt'));
   await item(page, 'plan.txt').waitFor();
   await item(page, 'plan.txt').focus();
-  await page.keyboard.press('Space');
   await page.keyboard.press('F2');
   await page.keyboard.type('raspored');
   await page.keyboard.press('Enter');
@@ -165,6 +164,16 @@ walk('a colleague’s ping leads to the document, and is seen once that is open'
   await milica.goto('/rs/company');
   await milica.getByText('Poslednje promene').waitFor();
   await expect.poll(() => milica.getByText('Proveri cene za jun.').count()).toBe(0);
+});
+
+walk('a rectangle that begins below the rows selects those that it touches', async ({ open }) => {
+  const page = await openDrive(open);
+  const { x, y, height } = (await page.locator('tr[data-drive-item-id]').last().boundingBox())!;
+  await page.mouse.move(x + 500, y + height + 40);
+  await page.mouse.down();
+  await page.mouse.move(x + 400, y - height / 2, { steps: 5 });
+  await page.mouse.up();
+  await page.getByText('Izabrana 2 reda').waitFor();
 });
 
 walk('a drive of the system shows its files and offers no change', async ({ open }) => {

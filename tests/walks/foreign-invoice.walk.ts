@@ -78,15 +78,15 @@ walk('an invoice goes to a new buyer abroad, once, and by e-mail', async ({ runn
 
   await page.getByRole('button', { name: 'Pošalji e-poštom' }).click();
   const mail = page.getByRole('dialog', { name: 'Slanje e-poštom' });
-  await mail.getByLabel('Adresa e-pošte').fill('graz');
+  await mail.getByRole('combobox', { name: 'Primaoci' }).fill('graz');
   await mail.getByRole('button', { name: 'Pošalji' }).click();
-  await mail.getByText('Proverite adresu e-pošte.').waitFor();
-  await mail.getByLabel('Adresa e-pošte').fill('office@stahl.at');
+  await mail.getByText('Ovo nije e-adresa.').waitFor();
+  await mail.getByRole('combobox', { name: 'Primaoci' }).fill('office@stahl.at');
   await mail.getByRole('button', { name: 'Pošalji' }).click();
   await mail.getByText('E-pošta je poslata').waitFor();
   await mail.getByRole('button', { name: 'Zatvori' }).last().click();
   await page.getByText('Kopija je poslata kupcu.').waitFor();
-  expect(await (await fetch(`${running.address}/outbox`)).text()).toContain('office@stahl.at');
+  expect(await (await fetch(running.outbox)).text()).toContain('office@stahl.at');
 
   await page.getByRole('link', { name: 'Sve fakture' }).click();
   const row = page.getByRole('row', { name: /Đuro Stahl GmbH/ });

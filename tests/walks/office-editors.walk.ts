@@ -86,7 +86,7 @@ walk(
 
 walk('a new sheet calculates, keeps a half-typed cell and names its sheets', async ({ open }) => {
   const { page, panel } = await makeFile(open, 'Nova tabela');
-  for (const value of ['120', '80']) {
+  for (const value of ['1.120,50', '79.5']) {
     await page.keyboard.type(value);
     await page.keyboard.press('Enter');
   }
@@ -104,7 +104,16 @@ walk('a new sheet calculates, keeps a half-typed cell and names its sheets', asy
   await state(page, 'Nesačuvane izmene');
   await page.keyboard.press('Control+s');
   await state(page, 'Sačuvano');
-  const sheet = await download(page, 'xl/worksheets/sheet1.xml');
-  expect(sheet).toMatch(/<f>SUM\(A1:A2\)<\/f><v>200<\/v>/);
   expect(await download(page, 'xl/workbook.xml')).toContain('name="Plate"');
+  const sum = async () =>
+    /<f>SUM\(A1:A2\)<\/f><v>(.*?)<\/v>/.exec(await download(page, 'xl/worksheets/sheet1.xml'))?.[1];
+  expect(await sum()).toBe('1200');
+
+  // Whoever has looked at a sheet types on, and saves without waiting for the sum.
+  await panel.getByRole('button', { name: 'Plate', exact: true }).click();
+  for (let row = 0; row < 3; row += 1) await page.keyboard.press('ArrowUp');
+  await page.keyboard.type('0,5');
+  await Promise.all([page.waitForResponse('**/content'), page.keyboard.press('Control+s')]);
+  await state(page, 'Sačuvano');
+  expect(await sum()).toBe('80');
 });

@@ -21,9 +21,8 @@ walk('an invoice whose price went up is settled, approved and posted once', asyn
   await rows(page).filter({ hasText: 'Cena se razlikuje' }).filter({ hasText: 'T-1251' }).click();
   await page.getByText(/Cena je 5\s?% viša nego na fakturi T-1180\./).waitFor();
   const submit = page.getByRole('button', { name: 'Pošalji na odobrenje' });
-  expect(await submit.isDisabled()).toBe(true);
+  expect(await submit.count()).toBe(0);
   await page.getByRole('button', { name: 'Prihvati razliku' }).click();
-  await expect.poll(() => submit.isEnabled()).toBe(true);
   await submit.click();
 
   // The answer gets lost on the way; the second press is the same wish.
@@ -47,11 +46,11 @@ walk('an invoice whose price went up is settled, approved and posted once', asyn
 walk('payables have no barriers', async ({ open }) => {
   const page = await enter(open, 'vrsac.nabavka', '/rs/company/ap');
   await rows(page).first().waitFor();
-  await page.getByRole('button', { name: /^Spremnost/ }).click();
+  await page.getByRole('button', { name: /^Podešeno/ }).click();
   await page.getByRole('dialog').waitFor();
   expect(await findBarriers(page)).toEqual([]);
   await page.keyboard.press('Escape');
-  await rows(page).filter({ hasText: 'ERP odbio nalog' }).click();
+  await rows(page).filter({ hasText: 'Knjigovodstvo je odbilo' }).click();
   await page.getByRole('heading', { name: 'Istorija' }).waitFor();
   expect(await findBarriers(page)).toEqual([]);
   await page.getByRole('link', { name: 'Dokazi' }).click();
@@ -65,7 +64,7 @@ walk('payables have no barriers', async ({ open }) => {
 
 walk('a refused document is sent again, and its evidence taken along', async ({ open }) => {
   const page = await enter(open, 'milica.saric', '/rs/company/ap/exceptions');
-  await rows(page).filter({ hasText: 'ERP odbio nalog' }).click();
+  await rows(page).filter({ hasText: 'Knjigovodstvo je odbilo' }).click();
   await page.getByText('Period je zaključen.').first().waitFor();
   await page.getByRole('button', { name: 'Pošalji ponovo' }).click();
   await page.getByRole('link', { name: 'Otvori fakturu' }).click();
@@ -85,7 +84,7 @@ walk(
   'who may not see payables hears so, and a failed list can be tried again',
   async ({ open, order, running }) => {
     const stranger = await enter(open, 'nikola.djukic', '/rs/company/ap');
-    await stranger.getByText('Nemate pravo da ovo vidite ili uradite.').waitFor();
+    await stranger.getByText('Nemate pravo na ovu stranicu').waitFor();
     expect(await stranger.getByRole('link', { name: 'Obaveze' }).count()).toBe(0);
 
     const { id } = running.service.db.one<{ id: string }>(

@@ -12,7 +12,7 @@ walk('an option is found and chosen with the keys alone', async ({ open }) => {
   await search.press('ArrowUp');
   await search.press('ArrowUp');
   await search.press('Enter');
-  expect(await unit.innerText()).toContain('komad');
+  expect(await unit.innerText()).toContain('kom');
 
   await unit.press('Enter');
   for (let press = 0; press < 6; press++) await search.press('ArrowDown');

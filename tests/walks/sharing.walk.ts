@@ -90,12 +90,12 @@ walk('two companies work in one folder and part again without losing a file', as
   await sharing.getByText('Fascikla se ne deli ni sa jednom firmom.').waitFor();
   await sharing.getByRole('textbox').fill('niko@nigde.rs');
   await owner.keyboard.press('Enter');
-  await sharing.getByText('Niko sa ovom adresom ne radi u drugoj firmi ovde.').waitFor();
+  await sharing.getByText('Niko iz druge firme ovde nije potvrdio ovu adresu.').waitFor();
   await sharing.getByRole('textbox').fill('petar.ilic@vrsacmetal.rs');
   await sharing.getByRole('combobox', { name: 'Prava', exact: true }).click();
   await owner.getByRole('option', { name: 'Može da menja', exact: true }).click();
   await sharing.getByRole('button', { name: 'Podeli', exact: true }).click();
-  await sharing.getByText('Čeka smeštaj').waitFor();
+  await sharing.getByText('Još nije na disku').waitFor();
 
   const guest = await enter(open, 'vrsac.prodaja', 'shared-with-me');
   expect(await findBarriers(guest)).toEqual([]);
@@ -120,7 +120,7 @@ walk('two companies work in one folder and part again without losing a file', as
   await row(owner, 'Ugovori').dblclick();
   await row(owner, 'aneks.txt').waitFor();
   await guest.goto('/rs/company/drive?driveView=files');
-  await guest.getByRole('heading', { name: 'Dokumenti', level: 1 }).waitFor();
+  await guest.getByRole('heading', { name: 'Disk firme', level: 1 }).waitFor();
   await expect.poll(() => guest.getByRole('treeitem', { name: 'Ugovori' }).count()).toBe(0);
 });
 
@@ -148,7 +148,7 @@ walk('what another company sends is announced once, read and saved', async ({ op
   await page.getByRole('option', { name: 'Vršac Metal d.o.o.' }).click();
   await rules.getByRole('treeitem', { name: 'Ugovori' }).click();
   await rules.getByRole('button', { name: 'Dodaj pravilo' }).click();
-  await rules.getByText('→ Sava Oprema d.o.o. / Dokumenti / Ugovori').waitFor();
+  await rules.getByText('→ Sava Oprema d.o.o. / Disk firme / Ugovori').waitFor();
 
   await page.goto('/rs/company/notes');
   await page.getByRole('heading', { name: 'Beleške' }).waitFor();

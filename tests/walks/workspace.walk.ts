@@ -77,6 +77,8 @@ walk('an accountant finds a client by keyboard, until he is withdrawn', async ({
   await page.keyboard.type('vocar');
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: 'Voćar Oplenac d.o.o.' }).waitFor();
+  await page.goto('/rs/company/notes');
+  await page.getByRole('heading', { name: 'Nemate pravo na ovu stranicu' }).waitFor();
 
   running.service.db.run(`UPDATE accountant_clients SET ended_at = since`);
   await page.reload();

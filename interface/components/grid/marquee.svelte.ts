@@ -6,6 +6,8 @@ type Options<Id extends ItemId> = {
   selection: () => Selection<Id>;
   /** What lies within a rectangle of the scrolled content, drawn or not, in the order in which it is shown. */
   find: (area: Rect) => Id[];
+  /** What has a use of its own for a press, besides controls: the items themselves. */
+  items: string;
   onstart?: () => void;
 };
 
@@ -30,7 +32,7 @@ export class Marquee<Id extends ItemId> {
         press.button === 0 &&
         press.pointerType === 'mouse' &&
         !press.defaultPrevented &&
-        !(press.target as Element).closest('[data-tile], a, button, input, label, [role=dialog]');
+        !(press.target as Element).closest(`${this.#options.items}, a, button, input, label, [role=dialog]`);
       if (isFree && !isOnScrollbar(scroller, press)) this.#begin(scroller, press);
     });
 
@@ -86,7 +88,10 @@ export class Marquee<Id extends ItemId> {
 
     const stops = [
       on(window, 'pointermove', move),
-      ...(['pointerup', 'pointercancel', 'blur'] as const).map((name) => on(window, name, () => end()))
+      ...(['pointerup', 'pointercancel', 'blur'] as const).map((name) => on(window, name, () => end())),
+      // Where rows hold text or can be dragged, the browser would begin that instead.
+      on(document, 'selectstart', (event) => event.preventDefault()),
+      on(window, 'dragstart', (event) => event.preventDefault(), { capture: true })
     ];
     const end = () => {
       cancelAnimationFrame(frame);

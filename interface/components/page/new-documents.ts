@@ -1,6 +1,7 @@
 import type { IconName } from '#components/icons.ts';
 import { currentRegion } from '#core/addresses.ts';
 import type { MessageKey } from '#core/language.svelte.ts';
+import type { Modules } from '#contract/company.ts';
 import type { Region } from '#contract/shapes.ts';
 
 type NewDocument = {
@@ -95,7 +96,7 @@ export const newDocuments: Record<'invoicing' | 'despatch', NewDocument[]> = {
 /** The usual invoice's form. European companies write foreign invoices only. */
 export const newInvoicePath = () => `/company/invoices/add/${currentRegion() === 'eu' ? 'foreign' : '380'}`;
 
-export function newDocumentGroups(region: Region, modules: Record<string, boolean> | null) {
+export function newDocumentGroups(region: Region, modules: Modules | null) {
   return (['invoicing', 'despatch'] as const)
     .filter((module) => !modules || modules[module] === true)
     .map((module) => ({

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fitColumns, needsCards, type Column } from './columns.ts';
+import { fitColumns, holdAmounts, needsCards, setWidths, type Column } from './columns.ts';
 
 const columns: Column[] = [
   { key: 'number', label: 'Broj', width: '100px' },
@@ -33,4 +33,16 @@ test('a narrow page shows cards as soon as its columns would be cut', () => {
   expect(needsCards(columns, 700, 710)).toBe(false);
   // A wide page scrolls instead.
   expect(needsCards(columns, 650, 900)).toBe(false);
+});
+
+test('no amount is cut, however narrow somebody has drawn its column', () => {
+  const amount = columns.at(-1)!;
+  const held = holdAmounts({ ...amount, width: '116px' }, [
+    { amount: '1,00' },
+    { amount: '6.590.003.580,00' }
+  ]);
+  expect(held.width).toBe('128px');
+  const [drawn] = setWidths([held], { amount: '60px' }, { before: false, after: false });
+  expect(drawn?.width).toBe('128px');
+  expect(holdAmounts(amount, [{ amount: '1,00' }]).width).toBe(amount.width);
 });

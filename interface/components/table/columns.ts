@@ -1,10 +1,18 @@
-import { plainValue } from './cells.ts';
+import { amountWidth } from '../amount-width.ts';
+import { cellOf, cellText, plainValue } from './cells.ts';
 import type { SortValue } from './row-handler.ts';
 import { dateSortKey, numberSortKey } from './sort-keys.ts';
 
 /** How a column sorts and lies: amounts and numbers right; dates and statuses give way in a narrow list. */
 export type ColumnType = 'number' | 'money' | 'datetime' | 'status';
-export type Column = { key: string; label: string; type?: ColumnType; width?: string };
+export type Column = {
+  key: string;
+  label: string;
+  type?: ColumnType;
+  width?: string;
+  /** In pixels; nobody can draw it narrower. */
+  leastWidth?: number;
+};
 
 /** Below it any list shows cards. */
 export const cardWidth = 480;
@@ -65,6 +73,17 @@ export function needsCards(columns: Column[], room: number, width: number) {
   return width < cardWidth || (width < narrowWidth && leastWidth(columns) > room);
 }
 
+const cellPadding = 16;
+
+/** The column of amounts holds the longest one. */
+export function holdAmounts(column: Column, rows: object[]): Column {
+  if (column.type !== 'money') return column;
+  const own = pixels(column.width) ?? leastAutoWidth;
+  const widths = rows.map((row) => amountWidth(cellText(cellOf(row, column.key))) + cellPadding);
+  const leastWidth = Math.max(0, ...widths);
+  return { ...column, leastWidth, width: leastWidth > own ? `${leastWidth}px` : column.width };
+}
+
 /** Gives each column the width that the user drew, else its own; the outer ones hold the page's margin besides. */
 export function setWidths(
   columns: Column[],
@@ -76,7 +95,9 @@ export function setWidths(
       Number(margin.before && index === 0) + Number(margin.after && index === columns.length - 1);
     const own = pixels(column.width);
     const width = own === undefined ? column.width : `${own + margins * pageMargin}px`;
-    return { ...column, width: drawn[column.key] ?? width };
+    const least = (column.leastWidth ?? 0) + margins * pageMargin;
+    const wanted = pixels(drawn[column.key]);
+    return { ...column, width: wanted === undefined ? width : `${Math.max(wanted, least)}px` };
   });
 }
 

@@ -65,8 +65,8 @@ export class GrowingList<Row extends { id: string | number }, Mark = string> {
     return this.#next !== null;
   }
 
-  /** Loads the list from its start. */
-  async load() {
+  /** Loads the list from its start. `quietly`: nobody has asked for it, so what is shown simply stays when it fails. */
+  async load({ quietly = false } = {}) {
     const signal = this.#begin();
     try {
       const part = await this.#declaration.load(undefined, signal);
@@ -75,8 +75,8 @@ export class GrowingList<Row extends { id: string | number }, Mark = string> {
       this.#take(part);
     } catch (error) {
       if (signal.aborted) return;
-      if (this.rows.length > 0) reportFailure(error, this.#declaration.failures);
-      else this.#fail(error);
+      if (this.rows.length === 0) this.#fail(error);
+      else if (!quietly) reportFailure(error, this.#declaration.failures);
     }
     this.isLoading = false;
   }

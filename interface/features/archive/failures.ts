@@ -6,6 +6,7 @@ export const archiveFailures = {
   NAME_TAKEN: 'storages.nameTaken',
   NOT_EMPTY: 'storages.notEmpty',
   BOOK_EXISTS: 'archive.bookExists',
+  WAS_HANDED_OVER: 'archive.wasHandedOver',
   BOOK_HAS_ENTRIES: 'archive.bookHasEntries',
   YEAR_LOCKED: 'archive.yearLocked',
   YEAR_RUNNING: 'archive.yearRunning',

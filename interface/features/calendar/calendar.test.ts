@@ -16,7 +16,7 @@ import { moveStart, newEventForm } from './event-form.ts';
 import { eventsOn, placeByMinute } from './events-of-day.ts';
 import { CalendarStore } from './store.svelte.ts';
 
-const { answerTo, call, callsOf, reset } = useAnswers();
+const { answerTo, call, callsOf, loseNextAnswer, reset } = useAnswers();
 const messages = () => toastStore.shown.map(({ message }) => message);
 
 const event = (changes: Partial<CalendarEvent> = {}): CalendarEvent => ({
@@ -69,15 +69,16 @@ test('a save whose answer was lost is repeated as the same event, with what was 
   const editor = new EventEditor();
   editor.openNew('2025-05-28');
   editor.form.title = 'Popis ';
-  answerTo(createCalendarEvent, () => Promise.reject(new Error('Network Error')));
+  answerTo(createCalendarEvent, () => event());
+  answerTo(updateCalendarEvent, () => event());
+  loseNextAnswer();
   await editor.saveCalendarEvent();
   expect(editor.isOpen).toBe(true);
   expect(editor.form.title).toBe('Popis ');
-  expect(messages()).toEqual(['calendar.saveError']);
+  expect(messages()).toEqual(['errors.resultUnknown']);
 
   editor.form.title = 'Popis magacina';
   editor.typed.link = 'https://primer.rs';
-  answerTo(createCalendarEvent, () => event());
   await editor.saveCalendarEvent();
   const [first, second] = callsOf(createCalendarEvent).map(({ body }) => body);
   expect(first).toMatchObject({ title: 'Popis', operation_id: expect.any(String) });

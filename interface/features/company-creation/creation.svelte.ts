@@ -1,10 +1,18 @@
-import { createCompany, type CompanyData, type RegistryBankAccount } from '#contract/company.ts';
+import {
+  createCompany,
+  type CompanyData,
+  type NewCompany,
+  type RegistryBankAccount
+} from '#contract/company.ts';
+import type { Answer } from '#contract/endpoint.ts';
 import type { BankSourceCapability } from '#contract/registers.ts';
 import { isValidTaxIdentifier, normalizeTaxIdentifier } from '#domain/company-identifiers.ts';
 import { isIban } from '#domain/iban.ts';
 import { readAccount } from '#domain/payment-qr.ts';
 import { apiClient } from '#core/http.ts';
+import { Operation } from '#core/operation.ts';
 import { createRequestScope } from '#core/request-scope.ts';
+import { reportError } from '#core/toasts.svelte.ts';
 import { wrongTaxIdentifier, type CreationText } from './failures.ts';
 import {
   fetchBankSourceCapability,
@@ -43,8 +51,8 @@ export class CompanyCreation {
   #tried = $state(false);
 
   readonly isDomestic = $derived(this.country === 'RS');
-  /** Nothing is wrong before the user has tried to go on. */
-  readonly faults = $derived(this.#tried ? this.#findFaults() : {});
+  /** Until the user has tried to go on, only a tax number that has all its digits counts as wrong. */
+  readonly faults = $derived(this.#tried ? this.#findFaults() : this.#mistypedIdentifier());
 
   readonly #defaultPhone: string;
   /** Ends whatever still runs for an earlier country or number. */
@@ -52,7 +60,7 @@ export class CompanyCreation {
   #timer: ReturnType<typeof setTimeout> | undefined;
   #lookedUp = '';
   #found: { facts: RegistryCompanyFacts; accounts: RegistryBankAccount[] } | undefined;
-  #operation = { pib: '', id: '' };
+  readonly #operation = new Operation<Omit<NewCompany, 'operation_id'>>();
 
   constructor(defaultPhone = '') {
     this.#defaultPhone = defaultPhone;
@@ -130,7 +138,7 @@ export class CompanyCreation {
   chooseAgain() {
     this.#forgetLookup();
     // What the user typed in himself stays: the next number may be unknown too.
-    if (this.prefilled) this.form = this.#emptyForm();
+    if (this.prefilled) this.form = { ...this.#emptyForm(), phone: this.form.phone };
     this.prefilled = false;
     this.identifier = '';
     this.#goTo('lookup');
@@ -143,12 +151,24 @@ export class CompanyCreation {
     this.busy = true;
     this.serverError = undefined;
     try {
-      const { company } = await apiClient.call(createCompany, { body: this.#body(duringFirstSteps) });
+      const { company } = await this.#send(this.#body(duringFirstSteps));
       this.reset();
       return company;
     } finally {
       this.busy = false;
     }
+  }
+
+  #send(wanted: Omit<NewCompany, 'operation_id'>): Promise<Answer<typeof createCompany>> {
+    return this.#operation.send(
+      wanted,
+      (sent, operation_id) => apiClient.call(createCompany, { body: { ...sent, operation_id } }),
+      async (created, sent) => {
+        if (sent.pib !== wanted.pib) return this.#send(wanted);
+        reportError('errors.doneBeforeChanges');
+        return created;
+      }
+    );
   }
 
   reset() {
@@ -183,7 +203,7 @@ export class CompanyCreation {
   }
 
   #takeOver({ firm_name: name, pib, mb, address, city, zip }: RegistryCompanyFacts) {
-    this.form = { ...this.#emptyForm(), name, pib, mb, address, city, zip };
+    this.form = { ...this.#emptyForm(), name, pib, mb, address, city, zip, phone: this.form.phone };
     this.prefilled = true;
     this.#goTo(name && mb ? 'preview' : 'manual');
   }
@@ -216,12 +236,16 @@ export class CompanyCreation {
     return isValidTaxIdentifier(identifier, this.country) ? {} : { pib: wrongTaxIdentifier(this.country) };
   }
 
+  #mistypedIdentifier(): Faults {
+    const typed = this.step === 'lookup' ? this.identifier : this.form.pib;
+    const isWhole = this.isDomestic && /^\d{9,}$/.test(normalizeTaxIdentifier(typed, this.country));
+    return isWhole ? this.#identifierFault(typed) : {};
+  }
+
   #body(duringFirstSteps: boolean) {
     const { country } = this;
     const { account, iban, swift, ...form } = this.form;
     const pib = normalizeTaxIdentifier(form.pib, country);
-    // After a lost answer the same company is asked for again, and must not count as somebody else's.
-    if (this.#operation.pib !== pib) this.#operation = { pib, id: crypto.randomUUID() };
     // The number may have been changed since: the accounts belong to the company that was found.
     const found = this.#found?.facts.pib === pib ? this.#found : undefined;
     const typed = {
@@ -239,8 +263,7 @@ export class CompanyCreation {
       country,
       ...(found && { source_provider: found.facts.source_provider }),
       bank_accounts: [...(found?.accounts ?? []), ...typedAccounts],
-      ...(duringFirstSteps && { initial_onboarding: true }),
-      operation_id: this.#operation.id
+      ...(duringFirstSteps && { initial_onboarding: true })
     };
   }
 }

@@ -146,3 +146,19 @@ test('a creation whose answer was lost is repeated as the same operation', async
   const [first, second] = created();
   expect(first?.operation_id).toBe(second?.operation_id);
 });
+
+test('a whole tax number with a wrong digit is marked at once, and a typed phone outlives another search', async () => {
+  const creation = await search('10436128');
+  expect(creation.faults, 'not whole yet').toEqual({});
+  creation.typeIdentifier('104361286');
+  expect(creation.faults).toEqual({ pib: 'createCompany.errors.pibFormat' });
+  creation.typeIdentifier('104 361 285');
+  expect(creation.faults).toEqual({});
+  await vi.runAllTimersAsync();
+
+  creation.form.phone = '011 999 999';
+  creation.chooseAgain();
+  creation.typeIdentifier('104361285');
+  await vi.runAllTimersAsync();
+  expect(creation.form.phone).toBe('011 999 999');
+});

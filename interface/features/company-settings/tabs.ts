@@ -149,8 +149,8 @@ export const settingsTabs: SettingsTab[] = [
 type Found = { tab: SettingsTab; subtab?: SettingsSubtab };
 
 /**
- * What an address shows; nothing where it names something unknown or forbidden. Without a tab it is the first one that
- * the user may open.
+ * What an address shows; nothing where the user may not open it. Without a tab, or with one that isn't there any more,
+ * it is the first one that he may open.
  */
 export function findSettings(
   { tab: tabId, subtab: subtabId }: SettingsPlace,
@@ -158,11 +158,12 @@ export function findSettings(
 ): Partial<Found> {
   const isOpen = ({ permission }: SettingsTab) => !permission || mayDo(permission);
   // "partners" and "sellables" are known as tabs too.
-  const tab = tabId
-    ? settingsTabs.find(({ id, subtabs }) => id === tabId || subtabs?.some((subtab) => subtab.id === tabId))
-    : settingsTabs.find(isOpen);
+  const named = settingsTabs.find(
+    ({ id, subtabs }) => id === tabId || subtabs?.some((subtab) => subtab.id === tabId)
+  );
+  const tab = named ?? settingsTabs.find(isOpen);
   if (!tab || !isOpen(tab)) return {};
-  const wished = tab.id === tabId || !tabId ? subtabId : tabId;
+  const wished = !tabId || tab.id === tabId ? subtabId : named && tabId;
   // The roles are managed above the list of people.
   const id = wished === 'roles' && tab.id === 'access' ? 'users' : wished;
   return { tab, subtab: id ? tab.subtabs?.find((subtab) => subtab.id === id) : tab.subtabs?.[0] };

@@ -8,5 +8,6 @@ export const despatchFailures = {
   EXCHANGE_UNAVAILABLE: 'despatch.failures.exchangeUnavailable',
   NO_EXCHANGE: 'despatch.failures.noExchange',
   NUMBER_TAKEN: 'despatch.failures.numberTaken',
-  RECEIPT_QUANTITY_INVALID: 'despatch.receiptQuantityInvalid'
+  RECEIPT_QUANTITY_INVALID: 'despatch.receiptQuantityInvalid',
+  VERSION_CONFLICT: 'errors.recordChangedMeanwhile'
 } satisfies FailureTexts;

@@ -6,5 +6,11 @@ type FolderPicker = Component<
   'selectedId'
 >;
 
-/** The drive builds on the documents, so the shell lends them its folders: `loadFolderPicker` says how. */
-export const drive: { loadFolderPicker?: () => Promise<FolderPicker> } = {};
+type SaveReceived = Component<{ receivedId: string; onclose: () => void }>;
+
+/** The drive builds on the documents, so the shell lends them what they need of it. */
+export const drive: {
+  loadFolderPicker?: () => Promise<FolderPicker>;
+  /** Puts what another company has sent into a folder. */
+  loadSaveReceived?: () => Promise<SaveReceived>;
+} = {};

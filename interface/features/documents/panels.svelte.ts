@@ -11,7 +11,7 @@ import {
   type DocumentPanelOptions,
   type DocumentPanelType
 } from './panel.ts';
-import { officeKindOf, type DocumentRecord, type OfficeKind } from './record.ts';
+import { isPdfItem, officeKindOf, type DocumentRecord, type OfficeKind } from './record.ts';
 import { titleOf } from './title.ts';
 import type { ViewerHandle } from './viewers.ts';
 
@@ -65,6 +65,9 @@ class DocumentPanels {
     this.#dialogs.set(id, layers.top === panelLayer ? this.dialog : layers.top);
     this.#show(id);
     this.#forgetOldest();
+    // The heaviest part of what a PDF waits for is on its way before its viewer is there.
+    if (globalThis.Worker && isPdfItem(item))
+      void import('#core/pdf-engine.ts').then(({ pdfEngine }) => pdfEngine()).catch(() => {});
   }
 
   /** The panel that is shown gets another record and, with another type, another viewer. */

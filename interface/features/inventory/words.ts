@@ -3,10 +3,8 @@ import type { InventoryItem, MissingStock, StockMovement } from '#contract/inven
 import { failureReason, type FailureTexts } from '#core/failures.ts';
 import { formatNumber } from '#core/format.ts';
 import { translate, translateAny } from '#core/language.svelte.ts';
-import { getMeasureUnits } from '#core/units.ts';
+import { unitName } from '#core/units.ts';
 
-export const unitName = (code: string) =>
-  getMeasureUnits().find(({ value }) => value === code)?.label ?? code;
 /** "m", where the unit has a sign that everybody knows. */
 const signOf = (unit: string) => translateAny(`inventoryPage.unitSigns.${unit}`, { default: unitName(unit) });
 const writeNumber = (quantity: number) => formatNumber(quantity, { maximumFractionDigits: 6 });

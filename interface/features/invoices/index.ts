@@ -22,7 +22,6 @@ export { ExchangeSync } from './list/exchange-sync.svelte.ts';
 export { filterQuery, noFilters, pageQuery, type InvoiceFilters, type InvoiceScope } from './list/query.ts';
 export { showOnPage } from './list/show-on-page.svelte.ts';
 export { CompanyInvoices, openInvoice } from './list/store.svelte.ts';
-export { aiCategoryLabel } from './ai-category.ts';
 export { decideAction, type Decision } from './decide.ts';
 export { downloadSignedInvoice } from './download-signed-invoice.ts';
 export { openReference } from './viewer/open-reference.ts';

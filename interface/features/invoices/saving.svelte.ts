@@ -20,7 +20,6 @@ import { reportCreateFailure } from './creation-failure.ts';
 import type { InvoiceLines } from './lines/invoice-lines.svelte.ts';
 import { invoiceRefetchStore } from './refetch.svelte.ts';
 import { creationFailures } from './failures.ts';
-import { parseContents } from './viewer/contents.ts';
 
 /** A form of any kind, as far as it is saved. */
 type FormToSave = {
@@ -28,6 +27,7 @@ type FormToSave = {
   lines: Pick<InvoiceLines, 'toItems' | 'entry' | 'addStartedLine'>;
 };
 type Contents = { invoice: InvoiceForm; items: ReturnType<InvoiceLines['toItems']> };
+type Versioned = { contents: Contents; version: number };
 
 /** The form sets these itself while it opens. */
 const givenFields = ['bank_account_id', 'currency'] as const;
@@ -57,7 +57,9 @@ export class InvoiceSaving {
 
   readonly #invoice: FormToSave;
   readonly #component: string;
-  readonly #operation = new Operation<Contents>();
+  readonly #creation = new Operation<{ contents: Contents; isDraft: boolean }>();
+  readonly #change = new Operation<Versioned>();
+  readonly #sending = new Operation<Versioned>();
   /** The user has heard that somebody else changed the invoice: his next try counts. */
   #knowsOfConflict = false;
   readonly #typing = new FormChanges(() => this.#written());
@@ -146,7 +148,7 @@ export class InvoiceSaving {
     this.running = kind;
     this.refusal = '';
     // What an earlier try has said must not stand beside the success of this one.
-    toastStore.withdraw(['errors.createInvoice', 'errors.saving', 'errors.resultUnknown']);
+    toastStore.withdraw(['errors.createInvoice', 'errors.saving']);
     try {
       await work();
     } catch (error) {
@@ -182,66 +184,72 @@ export class InvoiceSaving {
     return { invoice: this.#invoice.toRecord(), items: this.#invoice.lines.toItems() };
   }
 
-  async #create(contents: Contents, isDraft: boolean) {
-    const isRepeated = this.#operation.unanswered !== undefined;
-    const created = await this.#operation.send(contents, () =>
-      apiClient.call(createInvoice, {
-        body: { operation_id: this.#operation.id, for_approval: isDraft, ...contents }
-      })
+  #create(contents: Contents, isDraft: boolean) {
+    return this.#creation.send(
+      { contents, isDraft },
+      (sent, operation_id) =>
+        apiClient.call(createInvoice, {
+          body: { operation_id, for_approval: sent.isDraft, ...sent.contents }
+        }),
+      async (created, { contents: first }) => {
+        if (isSame(first, contents)) return created;
+        if (!canEdit(created)) return this.#tellOfChanges(created);
+        this.stored = created;
+        return this.#update(contents);
+      }
     );
-    if (!isRepeated || holds(created, contents)) return created;
-    // The earlier try was stored after all. Only a draft can still take what the user has changed since.
-    if (created.status === 'draft') {
-      this.stored = created;
-      return this.#update(contents);
-    }
-    const number = created.invoice_number;
-    reportError(translate('invoices.form.createdBeforeChanges', { values: { number } }));
-    return created;
   }
 
-  async #update(contents: Contents) {
-    await this.#catchUp();
+  async #update(contents: Contents): Promise<InvoiceDetail> {
+    if (this.#knowsOfConflict) {
+      this.stored = await this.#read();
+      this.#knowsOfConflict = false;
+    }
     const { id: invoiceId, version } = this.stored!;
-    return this.#operation.send(contents, () =>
-      apiClient.call(updateInvoice, { params: { invoiceId }, body: { version, ...contents } })
+    return this.#change.send(
+      { contents, version },
+      (sent, operation_id) =>
+        apiClient.call(updateInvoice, {
+          params: { invoiceId },
+          body: { operation_id, version: sent.version, ...sent.contents }
+        }),
+      (changed) => {
+        this.stored = changed;
+        return this.#update(contents);
+      }
     );
   }
 
   async #sendDraft(contents: Contents) {
-    await this.#catchUp();
-    if (!canEdit(this.stored!)) return this.stored!;
+    const { unanswered } = this.#sending;
+    if (unanswered) {
+      const current = await this.#read();
+      if (current.status !== 'draft') {
+        return isSame(unanswered.contents, contents) ? current : this.#tellOfChanges(current);
+      }
+    }
     this.stored = await this.#update(contents);
     const { id: invoiceId, version } = this.stored;
-    return this.#operation.send(contents, () =>
-      apiClient.call(sendInvoice, {
-        params: { invoiceId },
-        body: { operation_id: this.#operation.id, version }
-      })
+    return this.#sending.send({ contents, version }, (sent, operation_id) =>
+      apiClient.call(sendInvoice, { params: { invoiceId }, body: { operation_id, version: sent.version } })
     );
   }
 
-  /** After a lost answer the draft may have moved on by our own hand; a change by others stays a conflict. */
-  async #catchUp() {
-    const { unanswered } = this.#operation;
-    if (!unanswered && !this.#knowsOfConflict) return;
-    const current = await apiClient.call(getInvoice, { params: { invoiceId: this.stored!.id } });
-    const isOurs = unanswered && holds(current, unanswered);
-    if (this.#knowsOfConflict || !canEdit(current) || isOurs) this.stored = current;
-    this.#operation.unanswered = undefined;
-    this.#knowsOfConflict = false;
+  #read = () => apiClient.call(getInvoice, { params: { invoiceId: this.stored!.id } });
+
+  /** An earlier try has issued the invoice, and what was changed since can't come into it. */
+  #tellOfChanges(issued: InvoiceDetail) {
+    const number = issued.invoice_number;
+    reportError(translate('errors.createdBeforeChanges', { values: { number } }));
+    return issued;
   }
 }
 
-/** Whether a stored invoice is what the form had sent; number and advances are the service's own. */
-function holds(stored: InvoiceDetail, { invoice, items }: Contents) {
-  const data = parseContents(stored);
-  const computed = ['invoice_number', 'applied_advances', 'total_to_pay'];
-  const fields = Object.keys(invoice).filter((field) => !computed.includes(field));
-  const pick = (record: object) =>
-    stableStringify(fields.map((field) => (record as Record<string, unknown>)[field]));
-  return pick(data.invoice) === pick(invoice) && stableStringify(data.items) === stableStringify(items);
-}
+/** Whether the user still wants the same; its number is the service's own. */
+const isSame = (one: Contents, other: Contents) => withoutNumber(one) === withoutNumber(other);
+
+const withoutNumber = ({ invoice, items }: Contents) =>
+  stableStringify([{ ...invoice, invoice_number: '' }, items]);
 
 const codeOf = (error: unknown) =>
   isAxiosError<{ code?: string } | undefined>(error) ? error.response?.data?.code : undefined;

@@ -8,7 +8,7 @@ import { toastStore } from '#core/toasts.svelte.ts';
 import { NoteEditor } from './editor.svelte.ts';
 import { notesStore, searchNotes } from './store.svelte.ts';
 
-const { answerTo, callsOf, reset } = useAnswers();
+const { answerTo, callsOf, loseNextAnswer, reset } = useAnswers();
 
 const note = (id: string, changes: Partial<Note> = {}): Note => ({
   id,
@@ -55,12 +55,13 @@ test('a save whose answer was lost is repeated as the same note, with what was t
   const editor = new NoteEditor();
   editor.openNew();
   editor.form.title = 'Ključ';
-  answerTo(createNote, () => Promise.reject(new Error('Network Error')));
+  answerTo(createNote, () => note('a', { text: '' }));
+  answerTo(updateNote, () => note('a'));
+  loseNextAnswer();
   await editor.save();
   expect([editor.isOpen, editor.form.title]).toEqual([true, 'Ključ']);
 
   editor.form.text = 'Kod Nikole';
-  answerTo(createNote, () => note('a', { text: '' }));
   await editor.save();
   const bodies = callsOf(createNote).map(({ body }) => body);
   expect(new Set(bodies.map(({ operation_id }) => operation_id)).size).toBe(1);

@@ -22,6 +22,10 @@ const announcement = persistent(
 export const calendarPanel = persistent(
   async () => (await import('#features/calendar/index.ts')).CalendarPanel
 );
+/** Messages that are being written stay open while the user looks elsewhere. */
+export const emailComposers = persistent(
+  async () => (await import('#features/email/composer/index.ts')).ComposerHost
+);
 export const notesPanel = persistent(async () => (await import('#features/notes/index.ts')).NotesPanel);
 
 class Companions {

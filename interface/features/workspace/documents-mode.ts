@@ -1,4 +1,8 @@
 import { withoutRegion } from '#core/addresses.ts';
+import { isAssetAssuranceHome } from '#core/company-home.ts';
+import { companyModulesStore } from '#core/company-modules.svelte.ts';
+import { coreApi } from '#core/core-api.ts';
+import { workspaceModeStore } from '#core/workspace-mode.svelte.ts';
 
 /** Pages that only a company in business mode uses. */
 const businessOnly = [
@@ -10,13 +14,18 @@ const businessOnly = [
   '/company/prijemnice'
 ];
 
+/** Whether the user works with this company's documents alone. */
+export const isDocumentsMode = (companyId: string) =>
+  workspaceModeStore.current === 'documents' &&
+  !isAssetAssuranceHome(companyId, companyModulesStore.snapshot, coreApi.getActiveCompanyType());
+
 /**
  * In documents mode the drive takes the place of the company's home and of the business pages.
  * Answers where an address leads then, or nothing where it stays.
  */
 export function documentsModeTarget(pathname: string, companyId: string) {
   const path = withoutRegion(pathname).replace(/\/$/, '');
-  const isHome = path === `/company/${companyId}`;
+  const isHome = path === '/company' || path === `/company/${companyId}`;
   const isBusiness = businessOnly.some((prefix) => path === prefix || path.startsWith(`${prefix}/`));
   return isHome || isBusiness ? '/company/drive' : undefined;
 }

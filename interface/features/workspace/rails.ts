@@ -12,6 +12,8 @@ export type RailProps = {
 export type Rail = {
   /** The first part of its pages' addresses, without region. */
   address: string;
+  /** In a narrower window the pages show the same in themselves. */
+  fromWidth?: number;
   load: () => Promise<Component<RailProps>>;
 };
 
@@ -30,6 +32,11 @@ export const rails: Rail[] = [
   {
     address: '/company/archive',
     load: async () => (await import('#features/drive/index.ts')).ArchiveWorkspaceSidebar
+  },
+  {
+    address: '/company/email',
+    fromWidth: 1441,
+    load: async () => (await import('#features/email/index.ts')).EmailRail as Component<object>
   }
 ];
 
@@ -38,9 +45,10 @@ export const settingsRail: Pick<Rail, 'load'> = {
   load: async () => (await import('#features/company-settings/index.ts')).SettingsRail
 };
 
-export function railAt(pathname: string, known = rails) {
+export function railAt(pathname: string, width: number, known = rails) {
   const path = withoutRegion(pathname);
   return known
     .filter(({ address }) => path === address || path.startsWith(`${address}/`))
+    .filter(({ fromWidth = 0 }) => width >= fromWidth)
     .sort((a, b) => b.address.length - a.address.length)[0];
 }

@@ -2,13 +2,13 @@ import { goto } from '$app/navigation';
 import { headParts } from '#components/page/head-parts.svelte.ts';
 import { newInvoicePath } from '#components/page/new-documents.ts';
 import { addDocumentModalStore, mayArchive } from '#core/add-document-modals.ts';
-import { regionPath } from '#core/addresses.ts';
+import { currentRegion, regionPath } from '#core/addresses.ts';
 
 /** What a key with Ctrl (on a Mac, Command) does on every company page, by "Shift+" and the key. */
 const shortcuts: Partial<Record<string, () => unknown>> = {
   k: headParts.openSearch,
-  // Who may not archive doesn't get the browser's window instead.
-  n: () => mayArchive() && addDocumentModalStore.openArchiveModal(),
+  // Where it does nothing, the browser's own window doesn't open instead.
+  n: () => currentRegion() === 'rs' && mayArchive() && addDocumentModalStore.openArchiveModal(),
   'Shift+n': () => goto(regionPath(newInvoicePath()))
 };
 

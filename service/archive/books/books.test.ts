@@ -1,3 +1,4 @@
+import { v7 as newId } from 'uuid';
 import { expect, test, vi } from 'vitest';
 import {
   addDocumentSubgroup,
@@ -10,8 +11,11 @@ import {
   editStorageUnit
 } from '#contract/archive-types.ts';
 import { listClosedYears } from '#contract/archive.ts';
+import { getLibraryDocument } from '#contract/archive-documents.ts';
 import {
   addBookEntry,
+  addDisposal,
+  assignDisposal,
   createArchiveBook,
   deleteArchiveBook,
   deleteBookEntries,
@@ -19,6 +23,7 @@ import {
   disposeOfEntries,
   editBookEntry,
   getArchiveBook,
+  getBookEntry,
   getEntryDocuments,
   keepTranscript,
   listBookEntries,
@@ -63,9 +68,10 @@ async function newBook({ call, companyId }: Person, year: number, typeId: string
   return call(createArchiveBook, { body });
 }
 
-async function archive({ send }: Person, typeId: string, date: string) {
+async function archive({ send }: Person, typeId: string, date: string, more = {}) {
   const form = new FormData();
-  for (const [name, value] of Object.entries({ name: 'Smena', type_id: typeId, date })) form.set(name, value);
+  const fields = { name: 'Smena', type_id: typeId, date, ...more };
+  for (const [name, value] of Object.entries(fields)) form.set(name, value);
   form.set('file', new Blob(['Smena']), 'smena.PDF');
   const { body } = await send('POST', '/archive/documents', form);
   return (body as { id: string }).id;
@@ -209,7 +215,7 @@ test('a year that was handed over changes only by what is disposed of', async ()
   const record = { broj: ' IZ-1 ', datum: '2026-04-14', osnov: '', potpisnik: '', napomena: null };
   const body = { ...record, item_ids: [entry.id] };
   const first = await call(disposeOfEntries, { body });
-  expect(first).toEqual({ id: expect.any(String) as string });
+  expect(first).toEqual({ id: expect.any(String) as string, version: 1 });
   expect(await call(disposeOfEntries, { body })).toMatchObject({ code: 'HAS_RECORD' });
   expect(db().all('SELECT broj FROM disposal_records WHERE company_id = :companyId', { companyId })).toEqual([
     { broj: 'IZ-1' }
@@ -217,7 +223,8 @@ test('a year that was handed over changes only by what is disposed of', async ()
 
   await call(unlockYear, { params: year, body: { reason: 'Pogrešan broj' } });
   expect(await call(deleteBookEntries, { body: { ids: [entry.id] } })).toMatchObject({ code: 'HAS_RECORD' });
-  expect(await call(deleteArchiveBook, { params })).toMatchObject({ code: 'HAS_RECORD' });
+  // Its numbers stand in the transcript.
+  expect(await call(deleteArchiveBook, { params })).toMatchObject({ code: 'WAS_HANDED_OVER' });
   await call(deleteDisposal, { params: { recordId: first.id } });
   expect(await call(listExpiredEntries, { query: { year: 2020 } })).toHaveLength(1);
 });
@@ -321,6 +328,99 @@ test.each<[string, Partial<EntryForm>, offered: boolean]>([
   expect(expired.some((entry) => entry.id === id)).toBe(offered);
   const body = { broj: '1', datum: '2026-04-14', osnov: '', potpisnik: '', napomena: null, item_ids: [id] };
   if (!offered) expect(await call(disposeOfEntries, { body })).toMatchObject({ code: 'NOT_EXPIRED' });
+
+  const record = await call(addDisposal, { body });
+  const disposed = { ...paper, ...changes, zapisnik_id: record.id };
+  const params = { bookId, entryId: id };
+  for (const answer of [
+    await call(assignDisposal, { body: { ids: [id], zapisnik_id: record.id } }),
+    await call(editBookEntry, { params, body: disposed }),
+    await call(addBookEntry, { params, body: disposed })
+  ]) {
+    expect(answer.code).toBe(offered ? undefined : 'NOT_EXPIRED');
+  }
+  if (!offered) return;
+  const forEver = { ...disposed, rok_cuvanja_tip: 'PERMANENT' as const };
+  expect(await call(editBookEntry, { params, body: forEver })).toMatchObject({ code: 'NOT_EXPIRED' });
+  await call(assignDisposal, { body: { ids: [id], zapisnik_id: null } });
+  expect((await call(getBookEntry, { params })).zapisnik_id).toBeNull();
+});
+
+test('no archived document is missing from a book that is handed over', async () => {
+  const person = await running.person('vrsac.prodaja', 'Vršac');
+  const { call } = person;
+  const { id: typeId } = await newType(person);
+  const { id: bookId } = await newBook(person, 2021, typeId);
+  const params = { bookId };
+  const state = async () => (await call(getArchiveBook, { params })).state;
+  const first = await archive(person, typeId, '2021-03-01');
+  await sync(person, bookId);
+  const [old] = await entriesOf(person, bookId);
+  const record = { broj: '1', datum: '2026-04-14', osnov: '', potpisnik: '', napomena: null };
+  await call(disposeOfEntries, { body: { ...record, item_ids: [old!.id] } });
+  await call(keepTranscript, { params, body: { state: await state() } });
+  expect(await call(getArchiveBook, { params })).toMatchObject({ is_downloaded: true, unlisted: 0 });
+
+  // It comes while the transcript is on its way.
+  const late = await archive(person, typeId, '2021-04-01');
+  const year = { year: '2021' };
+  expect(await call(getArchiveBook, { params })).toMatchObject({ is_downloaded: false, unlisted: 1 });
+  expect(await call(submitTranscript, { params: year })).toMatchObject({ code: 'TRANSCRIPT_OLD' });
+  await sync(person, bookId);
+  const entries = await entriesOf(person, bookId);
+  const listed = await Promise.all(
+    entries.map(({ id: entryId }) => call(getEntryDocuments, { params: { entryId } }))
+  );
+  expect(listed.map(({ documents }) => documents.map(({ id }) => id))).toEqual([[first], [late]]);
+  expect(entries.map(({ kolicina }) => kolicina)).toEqual([1, 1]);
+
+  await call(keepTranscript, { params, body: { state: await state() } });
+  expect((await call(submitTranscript, { params: year })).code).toBeUndefined();
+});
+
+test('new types join each open book, and a closed one when it is opened again', async () => {
+  const person = await ana();
+  const { call, companyId } = person;
+  const typesOf = async (bookId: string) =>
+    JSON.parse((await call(getArchiveBook, { params: { bookId } })).document_types) as string[];
+  const { id: chosen } = await newType(person);
+  // All others were left out.
+  const open = await newBook(person, 2026, chosen);
+  const closed = await newBook(person, 2027, chosen);
+  const lock = { id: newId(), company_id: companyId, year: 2027, locked_at: '2028-04-20T10:00:00Z' };
+  db().insert('archive_year_locks', lock);
+  const { id: added } = await newType(person, { name: 'Dnevnici vozila' });
+  expect(await typesOf(open.id)).toEqual([chosen, added]);
+  expect(await typesOf(closed.id)).toEqual([chosen]);
+  await call(unlockYear, { params: { year: '2027' }, body: { reason: 'Dopuna' } });
+  expect(await typesOf(closed.id)).toEqual([chosen, added]);
+});
+
+test("a type's new period holds for its documents and their entry alike, except in closed years", async () => {
+  const person = await running.person('vrsac.prodaja', 'Vršac');
+  const { call, companyId } = person;
+  const { id: typeId, form } = await newType(person, { name: 'Putni nalozi' });
+  const { id: bookId } = await newBook(person, 2024, typeId);
+  const years = { open: '2024-05-01', withoutBook: '2025-05-01', closed: '2020-05-01' };
+  const documents = Object.fromEntries(
+    await Promise.all(
+      Object.entries(years).map(async ([name, day]) => [name, await archive(person, typeId, day)] as const)
+    )
+  );
+  const chosen = await archive(person, typeId, '2024-06-01', { duration: '36' });
+  await sync(person, bookId);
+  const lock = { id: newId(), company_id: companyId, year: 2020, locked_at: '2021-04-20T10:00:00Z' };
+  db().insert('archive_year_locks', lock);
+
+  const period = { ...form, saving_duration: 60 };
+  await call(editDocumentSubgroup, { params: { subgroupId: typeId }, body: period });
+  const monthsOf = async (documentId: string) =>
+    (await call(getLibraryDocument, { params: { documentId } })).duration;
+  expect(await monthsOf(documents.open!)).toBe(60);
+  expect(await monthsOf(documents.withoutBook!)).toBe(60);
+  expect(await monthsOf(documents.closed!)).toBe(24);
+  expect(await monthsOf(chosen)).toBe(36);
+  expect((await entriesOf(person, bookId)).map(({ rok_cuvanja }) => rok_cuvanja)).toEqual([60]);
 });
 
 test('the groups of the system and of other companies stay as they are', async () => {
@@ -354,5 +454,5 @@ test('an import adds what is missing, and to the rest only the code', async () =
   await call(importDocumentTypes, { body: { types } });
   expect((await own('Gradnja'))!.subgroups).toMatchObject([{ name: types[0]!.name, saving_duration: 120 }]);
   expect((await own('Porezi'))!.subgroups).toHaveLength(porezi.subgroups.length);
-  expect((await own('Porezi'))!.subgroups[0]).toEqual({ ...first, saving_duration: 240 });
+  expect((await own('Porezi'))!.subgroups[0]).toEqual({ ...first, saving_duration: 240, version: 3 });
 });

@@ -22,7 +22,7 @@ import { companyOf, handle } from '../../core/handle.ts';
 import { startJob } from '../../core/jobs.ts';
 import { notFound, Refusal } from '../../core/refusal.ts';
 import { issueOf, needsMending } from './entries.ts';
-import { lockInForce, requireOpenYear } from './locks.ts';
+import { lockInForce, requireNeverHandedOver, requireOpenYear } from './locks.ts';
 import '../review/tables.ts';
 import { syncJob } from './sync.ts';
 import '../tables.ts';
@@ -33,16 +33,23 @@ companyOf(
     db.one<{ company_id: string }>('SELECT company_id FROM archive_books WHERE id = :id', { id })?.company_id
 );
 
-type Row = Omit<ArchiveBook, 'deadline' | 'submitted_at' | 'is_downloaded'> & {
+type Row = Omit<ArchiveBook, 'deadline' | 'submitted_at' | 'was_submitted' | 'is_downloaded'> & {
   locked_at: string | null;
+  was_submitted: number;
   transcript: string;
   issues: number;
 };
 
 const booksSql = `
-  SELECT books.id, books.name, books.year, document_types, locked_at, transcript,
+  SELECT books.id, books.name, books.year, books.version, document_types, locked_at, transcript,
     COUNT(entries.id) AS entry_count, COUNT(entries.id) FILTER (WHERE ${needsMending}) AS blockers,
     COUNT(${issueOf}) AS issues,
+    (SELECT COUNT(*) FROM archive_documents loose
+     WHERE entry_id IS NULL AND loose.company_id = books.company_id
+       AND loose.date BETWEEN books.year || '-01-01' AND books.year || '-12-31' AND loose.status = 'archived'
+       AND type_id IN (SELECT value FROM json_each(document_types))) AS unlisted,
+    EXISTS (SELECT 1 FROM archive_year_locks past
+      WHERE past.company_id = books.company_id AND past.year = books.year) AS was_submitted,
     -- A change raises an entry's version, a new one takes a number, and a deleted one is missing.
     COUNT(entries.id) || '-' || last_number || '-' || coalesce(SUM(entries.version), 0) AS state
   FROM archive_books books LEFT JOIN archive_entries entries ON book_id = books.id
@@ -54,12 +61,13 @@ const booksSql = `
 /** A year has one book, and an index in this order: by their ids, twenty thousand entries would be sorted first. */
 const eachYear = 'GROUP BY books.year';
 
-const show = ({ locked_at, transcript, issues, ...book }: Row): ArchiveBook => ({
+const show = ({ locked_at, was_submitted, transcript, issues, ...book }: Row): ArchiveBook => ({
   ...book,
   warnings: issues - book.blockers,
-  is_downloaded: transcript === book.state,
+  is_downloaded: transcript === book.state && book.unlisted === 0,
   deadline: `${book.year + 1}-04-30`,
-  submitted_at: locked_at && dayOf(locked_at)
+  submitted_at: locked_at && dayOf(locked_at),
+  was_submitted: Boolean(was_submitted)
 });
 
 type Asking = { db: Database; company: { id: string }; now: string };
@@ -114,12 +122,13 @@ handle(updateArchiveBook, (call) => {
   if (body.year !== book.year) {
     refuseSecondBook(db, company.id, body.year);
     requireOpenYear(db, company.id, body.year);
+    requireNeverHandedOver(db, company.id, book.year);
     // Its entries are those of their year, and keep their numbers.
     if (book.entry_count > 0) {
       throw new Refusal(409, 'BOOK_HAS_ENTRIES', 'A book with entries stays with its year');
     }
   }
-  db.update('archive_books', book.id, {
+  db.updateVersion('archive_books', book.id, body.version ?? book.version, {
     name: body.name.trim(),
     year: body.year,
     document_types: readTypes(db, company.id, body.document_types)
@@ -131,6 +140,7 @@ handle(deleteArchiveBook, (call) => {
   const { db, company, params } = call;
   const { id, year } = findBook(call, params.bookId);
   requireOpenYear(db, company.id, year);
+  requireNeverHandedOver(db, company.id, year);
   if (db.one('SELECT 1 FROM archive_entries WHERE book_id = :id AND zapisnik_id IS NOT NULL', { id })) {
     throw new Refusal(409, 'HAS_RECORD', 'A record of disposal names entries of this book');
   }
@@ -192,14 +202,33 @@ handle(submitTranscript, (call) => {
 });
 
 handle(unlockYear, ({ db, company, params, body, caller, now }) => {
-  const lock = lockInForce(db, company.id, Number(params.year));
+  const year = Number(params.year);
+  const lock = lockInForce(db, company.id, year);
   if (!lock) throw notFound('The lock of this year');
   db.update('archive_year_locks', lock.id, {
     lifted_at: now,
     lifted_by: userIdOf(caller),
     reason: body.reason.trim()
   });
+  const added = db.all<{ id: string }>(
+    `SELECT types.id FROM document_subgroups types JOIN document_groups ON document_groups.id = group_id
+     WHERE company_id = :companyId AND types.id > :lockId ORDER BY types.id`,
+    { companyId: company.id, lockId: lock.id }
+  );
+  // Ids follow the time. These types are new to the book, so nobody has left them out.
+  for (const { id } of added) addToOpenBooks(db, company.id, id, year);
 });
+
+/** Documents of a new type would be missing from a book that doesn't know it, and nobody would notice. */
+export function addToOpenBooks(db: Database, companyId: string, typeId: string, year?: number) {
+  db.run(
+    `UPDATE archive_books SET document_types = json_insert(document_types, '$[#]', :typeId), version = version + 1
+     WHERE company_id = :companyId AND (:year IS NULL OR year = :year) AND NOT EXISTS (
+       SELECT 1 FROM archive_year_locks locks
+       WHERE locks.company_id = archive_books.company_id AND locks.year = archive_books.year AND lifted_at IS NULL)`,
+    { companyId, typeId, year }
+  );
+}
 
 function refuseSecondBook(db: Database, companyId: string, year: number) {
   const known = db.one('SELECT 1 FROM archive_books WHERE company_id = :companyId AND year = :year', {

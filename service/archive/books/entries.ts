@@ -21,7 +21,6 @@ import { handle } from '../../core/handle.ts';
 import { notFound, Refusal } from '../../core/refusal.ts';
 import { documentsSql, findDocument, show as showDocument, type DocumentRow } from '../documents.ts';
 import { requireOpenYear } from './locks.ts';
-import { readSourceKey } from './sync.ts';
 import '../tables.ts';
 
 const blockingIssue = `CASE WHEN entries.klasifikaciona_oznaka = '' THEN 'code'
@@ -56,6 +55,23 @@ export const entriesSql = `
   FROM archive_entries entries JOIN archive_books books ON books.id = book_id
   LEFT JOIN disposal_records records ON records.id = zapisnik_id
   LEFT JOIN archive_documents documents ON documents.id = document_id AND documents.company_id = books.company_id`;
+
+/**
+ * Material whose time is over, and that with a condition, which only a person can check. A period runs from the end of
+ * the year in which the material arose.
+ */
+export const isExpired = `(entries.rok_cuvanja_tip = 'UNTIL_CONDITION' AND entries.godina_nastanka < substr(:today, 1, 4) + 0
+  OR entries.rok_cuvanja_tip = 'YEARS' AND entries.rok_cuvanja > 0
+    AND date((entries.godina_nastanka + 1) || '-01-01', '+' || entries.rok_cuvanja || ' months') <= :today)`;
+
+/** Asked for all that is in a record of disposal, or gets into one. */
+export function requireExpired(db: Database, ids: string[], now: string) {
+  const early = db.one(
+    `SELECT 1 FROM archive_entries entries WHERE id IN (SELECT value FROM json_each(:ids)) AND NOT ${isExpired}`,
+    { ids: JSON.stringify(ids), today: dayOf(now) }
+  );
+  if (early) throw new Refusal(409, 'NOT_EXPIRED', 'One of these entries must still be kept');
+}
 
 const soonDays = 30;
 
@@ -155,7 +171,7 @@ handle(listBookEntries, ({ db, company, params, query, now }) => {
   return { items: items.map((row) => show(row, now)), total, ...sums };
 });
 
-handle(addBookEntry, ({ db, company, params, body, now }) => {
+handle(addBookEntry, ({ db, company, params, body: { operation_id: _operation, ...form }, now }) => {
   const { id: bookId, year } = findBook(db, company.id, params.bookId);
   requireOpenYear(db, company.id, year);
   const id = newId();
@@ -163,16 +179,19 @@ handle(addBookEntry, ({ db, company, params, body, now }) => {
     id,
     book_id: bookId,
     redni_broj: takeNumber(db, bookId),
-    ...readForm(db, company.id, body)
+    ...readForm(db, company.id, form)
   });
+  if (form.zapisnik_id) requireExpired(db, [id], now);
   return show(findEntry(db, company.id, id), now);
 });
 
 handle(getBookEntry, ({ db, company, params, now }) => show(findEntry(db, company.id, params.entryId), now));
 
+const decideDisposal = new Set(['zapisnik_id', 'godina_nastanka', 'rok_cuvanja_tip', 'rok_cuvanja']);
+
 handle(editBookEntry, ({ db, company, params, body, now }) => {
   const row = findEntry(db, company.id, params.entryId);
-  const { version, ...form } = body;
+  const { version = row.version, operation_id: _operation, ...form } = body;
   const next: Record<string, string | number | null> = readForm(db, company.id, form, row);
   const stored = row as unknown as typeof next;
   const changed = Object.keys(next).filter((field) => next[field] !== stored[field]);
@@ -182,11 +201,16 @@ handle(editBookEntry, ({ db, company, params, body, now }) => {
     ...next,
     corrected: JSON.stringify([...corrected])
   });
+  if (form.zapisnik_id && changed.some((field) => decideDisposal.has(field)))
+    requireExpired(db, [row.id], now);
   return show(findEntry(db, company.id, row.id), now);
 });
 
-handle(assignDisposal, ({ db, company, body }) => {
-  if (body.zapisnik_id) requireRecord(db, company.id, body.zapisnik_id);
+handle(assignDisposal, ({ db, company, body, now }) => {
+  if (body.zapisnik_id) {
+    findRecord(db, company.id, body.zapisnik_id);
+    requireExpired(db, body.ids, now);
+  }
   const ids = JSON.stringify(findEntries(db, company.id, body.ids).map(({ id }) => id));
   db.run(
     `UPDATE archive_entries SET zapisnik_id = :recordId, version = version + 1
@@ -209,14 +233,10 @@ handle(deleteBookEntries, ({ db, company, body }) => {
 
 handle(getEntryDocuments, ({ db, company, params }) => {
   const entry = findEntry(db, company.id, params.entryId);
-  const source = entry.source_key && readSourceKey(entry.source_key);
-  const rows = source
+  const rows = entry.source_key
     ? db.all<DocumentRow>(
-        `${documentsSql} WHERE archive_documents.company_id = :companyId AND type_id = :typeId
-           AND status = 'archived' AND date BETWEEN :year || '-01-01' AND :year || '-12-31'
-           AND izvor = :izvor AND coalesce(storage_id, '') = :storageId
-         ORDER BY date DESC, archive_documents.id DESC LIMIT 500`,
-        { companyId: company.id, year: String(entry.book_year), ...source }
+        `${documentsSql} WHERE entry_id = :id ORDER BY date DESC, archive_documents.id DESC LIMIT 500`,
+        { id: entry.id }
       )
     : db.all<DocumentRow>(
         `${documentsSql} WHERE archive_documents.id = :id AND archive_documents.company_id = :companyId`,
@@ -243,7 +263,7 @@ handle(listLinkableDocuments, ({ db, company, query }) =>
 );
 
 function readForm(db: Database, companyId: string, form: EntryForm, known?: EntryRow) {
-  if (form.zapisnik_id) requireRecord(db, companyId, form.zapisnik_id);
+  if (form.zapisnik_id) findRecord(db, companyId, form.zapisnik_id);
   if (form.document_id && form.document_id !== known?.document_id)
     findDocument(db, companyId, form.document_id);
   const rule = retentionRule({
@@ -260,12 +280,13 @@ function readForm(db: Database, companyId: string, form: EntryForm, known?: Entr
   return { ...entry, search_text: searchTextOf(entry) };
 }
 
-export function requireRecord(db: Database, companyId: string, id: string) {
-  const record = db.one('SELECT 1 FROM disposal_records WHERE id = :id AND company_id = :companyId', {
-    id,
-    companyId
-  });
+export function findRecord(db: Database, companyId: string, id: string) {
+  const record = db.one<{ id: string; version: number }>(
+    'SELECT id, version FROM disposal_records WHERE id = :id AND company_id = :companyId',
+    { id, companyId }
+  );
   if (!record) throw notFound('This record of disposal');
+  return record;
 }
 
 function findBook(db: Database, companyId: string, id: string) {

@@ -17,3 +17,19 @@ export function requireOpenYear(db: Database, companyId: string, year: number) {
     throw new Refusal(409, 'YEAR_LOCKED', `The archive book for ${year} was handed over and is locked`);
   }
 }
+
+/** Whoever has the transcript finds its numbers in this book, also after the year was opened again. */
+export function requireNeverHandedOver(db: Database, companyId: string, year: number) {
+  if (
+    db.one('SELECT 1 FROM archive_year_locks WHERE company_id = :companyId AND year = :year', {
+      companyId,
+      year
+    })
+  ) {
+    throw new Refusal(
+      409,
+      'WAS_HANDED_OVER',
+      `The archive book for ${year} was handed over once, so it stays`
+    );
+  }
+}

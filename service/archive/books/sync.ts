@@ -1,12 +1,12 @@
 import { setImmediate as othersFirst } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
 import type { DocumentType } from '#contract/company.ts';
-import { retentionRule } from '#domain/retention.ts';
+import { retentionRule, type RetentionType } from '#domain/retention.ts';
 import type { Database } from '../../core/database.ts';
 import { dayOf } from '../../core/days.ts';
 import { defineJob } from '../../core/jobs.ts';
 import { searchTextOf, takeNumber } from './entries.ts';
-import { requireOpenYear } from './locks.ts';
+import { lockInForce, requireOpenYear } from './locks.ts';
 import '../tables.ts';
 
 export const syncJob = 'ARCHIVE_BOOK_SYNC';
@@ -28,23 +28,19 @@ type Documents = {
   count: number;
   size: number;
   duration: number;
-  /** How single ones are kept, where that isn't the type's way. */
-  own_retentions: string | null;
+  /** Somebody may have chosen another kind for single ones. */
+  retentions: string;
   extensions: string;
   weakest: string | null;
   latest: string;
 };
 
-type Known = Record<string, string | number | null> & {
-  id: string;
-  source_key: string;
-  corrected: string;
-  zapisnik_id: string | null;
-};
+type Known = Record<string, string | number | null> & { id: string; source_key: string; corrected: string };
 
 /**
- * Brings a book up to date with the archived documents of its year. An entry is known by the documents that it was
- * made from, so it stays the same one when its texts are corrected, or its type or unit gets another name.
+ * Brings a book up to date with the archived documents of its year. Each document knows the entry that lists it, so an
+ * entry stays the same one when its texts are corrected, or its type or unit gets another name. What is archived later
+ * joins the entry of its type and place, unless that has been disposed of: then it gets a new one.
  */
 defineJob<{ bookId: string }>(
   syncJob,
@@ -71,12 +67,30 @@ export function syncBook(db: Database, bookId: string) {
 const readBook = (db: Database, id: string) =>
   db.one<Book>('SELECT id, company_id, year, document_types FROM archive_books WHERE id = :id', { id });
 
-const sourceKey = (typeId: string, { izvor, storage_id }: Pick<Documents, 'izvor' | 'storage_id'>) =>
-  [typeId, izvor, storage_id ?? ''].join('|');
+/** A type's new rule holds for its documents too, and for the entries that list them, in all years that are open. */
+export function followType(db: Database, companyId: string, typeId: string) {
+  const years = db.all<{ id: string; year: number }>(
+    `SELECT id, year FROM archive_books WHERE company_id = :companyId
+       AND :typeId IN (SELECT value FROM json_each(document_types))`,
+    { companyId, typeId }
+  );
+  keepAsTypeSays(db, companyId, typeId);
+  for (const { id, year } of years) if (!lockInForce(db, companyId, year)) syncType(db, id, typeId);
+}
 
-export function readSourceKey(key: string) {
-  const [typeId = '', izvor = '', storageId = ''] = key.split('|');
-  return { typeId, izvor, storageId };
+/** Except where somebody has chosen another period, and what was handed over or disposed of. */
+function keepAsTypeSays(db: Database, companyId: string, typeId: string, year?: number) {
+  db.run(
+    `UPDATE archive_documents SET duration = saving_duration, retention = rok_cuvanja_tip
+     FROM document_subgroups types
+     WHERE types.id = type_id AND company_id = :companyId AND type_id = :typeId AND date BETWEEN :first AND :last
+       AND NOT has_own_retention AND (duration <> saving_duration OR retention <> rok_cuvanja_tip)
+       AND NOT EXISTS (SELECT 1 FROM archive_entries entries WHERE entries.id = entry_id AND zapisnik_id IS NOT NULL)
+       AND NOT EXISTS (
+         SELECT 1 FROM archive_year_locks locks WHERE locks.company_id = archive_documents.company_id
+           AND year = CAST(substr(date, 1, 4) AS INTEGER) AND lifted_at IS NULL)`,
+    { companyId, typeId, first: year ? `${year}-01-01` : '', last: year ? `${year}-12-31` : '9999' }
+  );
 }
 
 function syncType(db: Database, bookId: string, typeId: string) {
@@ -90,26 +104,21 @@ function syncType(db: Database, bookId: string, typeId: string) {
   if (!book || !type) return;
   requireOpenYear(db, book.company_id, book.year);
 
-  const known = new Map(
-    db
-      .all<Known>(
-        `SELECT * FROM archive_entries WHERE book_id = :bookId AND source_key LIKE :typeId || '|%'`,
-        {
-          bookId,
-          typeId
-        }
-      )
-      .map((entry) => [entry.source_key, entry])
+  keepAsTypeSays(db, book.company_id, typeId, book.year);
+  const entries = db.all<Known>(
+    `SELECT * FROM archive_entries
+     WHERE book_id = :bookId AND zapisnik_id IS NULL AND source_key LIKE :typeId || '|%' ORDER BY redni_broj DESC`,
+    { bookId, typeId }
   );
-  for (const documents of groupDocuments(db, book, typeId)) {
-    const key = sourceKey(typeId, documents);
-    const found = describe(type, documents);
-    const entry = known.get(key);
-    known.delete(key);
-    if (entry) refresh(db, entry, found);
-    else {
+  const at = { companyId: book.company_id, typeId, year: String(book.year) };
+  for (const documents of group(db, isUnlisted, at)) {
+    const key = [typeId, documents.izvor, documents.storage_id ?? ''].join('|');
+    const entry = entries.find(({ source_key: known }) => known === key);
+    const entryId = entry?.id ?? newId();
+    if (!entry) {
+      const found = describe(type, documents);
       db.insert('archive_entries', {
-        id: newId(),
+        id: entryId,
         book_id: bookId,
         redni_broj: takeNumber(db, bookId),
         datum_upisa: dayOf(new Date().toISOString()),
@@ -120,36 +129,45 @@ function syncType(db: Database, bookId: string, typeId: string) {
         search_text: searchTextOf({ ...found, napomena: '' })
       });
     }
+    db.run(
+      `UPDATE archive_documents SET entry_id = :entryId
+       WHERE ${isUnlisted} AND izvor = :izvor AND storage_id IS :storageId`,
+      { ...at, entryId, izvor: documents.izvor, storageId: documents.storage_id }
+    );
   }
-  // Its documents were given another type or place. Whether the entry goes too, a person decides.
-  for (const entry of known.values()) refresh(db, entry, { kolicina: 0, velicina: 0, snapshot_count: 0 });
+  for (const entry of entries) {
+    const [documents] = group(db, 'entry_id = :id', { id: entry.id });
+    if (documents) refresh(db, entry, describe(type, documents));
+  }
 }
 
-const groupDocuments = (db: Database, { company_id: companyId, year }: Book, typeId: string) =>
+const isUnlisted = `entry_id IS NULL AND company_id = :companyId AND type_id = :typeId AND status = 'archived'
+  AND date BETWEEN :year || '-01-01' AND :year || '-12-31'`;
+
+const group = (db: Database, condition: string, values: Record<string, string>) =>
   db.all<Documents>(
     `SELECT izvor, storage_id, units.name AS unit, places.name AS place, places.address,
        COUNT(*) AS count, total(nodes.size) AS size, MAX(duration) AS duration, MAX(documents.id) AS latest,
-       group_concat(DISTINCT own_retention) AS own_retentions,
+       group_concat(DISTINCT retention) AS retentions,
        group_concat(DISTINCT lower(replace(original_name, rtrim(original_name, replace(original_name, '.', '')), '')))
          AS extensions,
        MIN(CASE WHEN signed THEN coalesce(nullif(valid_until, ''), '9999') || '|' || documents.id END) AS weakest
-     FROM archive_documents documents LEFT JOIN drive_nodes nodes ON nodes.id = node_id
+     FROM (SELECT * FROM archive_documents WHERE ${condition}) documents
+     LEFT JOIN drive_nodes nodes ON nodes.id = node_id
      LEFT JOIN storage_units units ON units.id = storage_id
      LEFT JOIN storage_locations places ON places.id = location_id
-     WHERE documents.company_id = :companyId AND type_id = :typeId AND status = 'archived'
-       AND date BETWEEN :year || '-01-01' AND :year || '-12-31'
      GROUP BY izvor, storage_id ORDER BY MIN(documents.id)`,
-    { companyId, typeId, year: String(year) }
+    values
   );
 
 /** What has no known end comes first. */
 const byLength = ['PERMANENT', 'UNTIL_ARCHIVE_HANDOVER', 'UNTIL_CONDITION', 'YEARS'] as const;
-const longestOf = (kinds: string[]) => byLength.find((kind) => kinds.includes(kind))!;
+const longestOf = (kinds: RetentionType[]) => byLength.find((kind) => kinds.includes(kind))!;
 
 function describe(type: TypeRow, documents: Documents) {
   const rule = retentionRule({
     // Where single documents are kept longer, all of them are.
-    kind: longestOf([type.rok_cuvanja_tip, ...(documents.own_retentions?.split(',') ?? [])]),
+    kind: longestOf([type.rok_cuvanja_tip, ...(documents.retentions.split(',') as RetentionType[])]),
     months: Math.max(type.saving_duration, documents.duration),
     condition: type.rok_cuvanja_uslov
   });
@@ -176,9 +194,8 @@ function describe(type: TypeRow, documents: Documents) {
   };
 }
 
-/** What a person has corrected stays, and so does what a record of disposal lists. */
-function refresh(db: Database, entry: Known, found: Partial<ReturnType<typeof describe>>) {
-  if (entry.zapisnik_id) return;
+/** What a person has corrected stays. */
+function refresh(db: Database, entry: Known, found: ReturnType<typeof describe>) {
   const corrected = JSON.parse(entry.corrected) as string[];
   const changes = Object.fromEntries(
     Object.entries(found).filter(([field, value]) => value !== entry[field] && !corrected.includes(field))

@@ -43,11 +43,11 @@ type Row = Pick<DocumentDeadline, 'id' | 'kind' | 'title' | 'date' | 'state' | '
 };
 
 const deadlinesSql = `
-  SELECT deadlines.id, deadlines.company_id, kind, deadlines.date, state, reminders, entry_id,
+  SELECT deadlines.id, deadlines.company_id, kind, deadlines.date, state, reminders, deadlines.entry_id,
     coalesce(entries.sadrzaj, '') AS title, entries.year AS registry_year, entries.redni_broj AS registry_number,
     deadlines.node_id AS own_node_id, nodes.id AS node_id, nodes.name AS node_name,
     nodes.document_id
-  FROM document_deadlines deadlines LEFT JOIN registry_entries entries ON entries.id = entry_id
+  FROM document_deadlines deadlines LEFT JOIN registry_entries entries ON entries.id = deadlines.entry_id
   LEFT JOIN archive_documents documents ON documents.id = entries.document_id
   LEFT JOIN drive_nodes nodes ON nodes.id = coalesce(deadlines.node_id, drive_node_id, documents.node_id)`;
 

@@ -16,6 +16,7 @@ import {
   type LibraryDocument
 } from '#contract/archive-documents.ts';
 import { userIdOf } from '../../core/access.ts';
+import { Conditions } from '../../core/conditions.ts';
 import type { Database } from '../../core/database.ts';
 import { dayLength } from '../../core/days.ts';
 import { handle } from '../../core/handle.ts';
@@ -29,8 +30,7 @@ import { documentsSql, findDocument, show, type DocumentRow } from '../documents
 import './tables.ts';
 
 type Row = DocumentRow & {
-  own_retention: RetentionType | null;
-  rok_cuvanja_tip: RetentionType | null;
+  retention: RetentionType;
   rok_cuvanja_uslov: string | null;
   unit: string | null;
   location: string | null;
@@ -38,7 +38,7 @@ type Row = DocumentRow & {
 };
 
 const rowsSql = `
-  SELECT documents.*, coalesce(own_retention, rok_cuvanja_tip) AS rok_cuvanja_tip, rok_cuvanja_uslov, units.name AS unit, places.name AS location,
+  SELECT documents.*, rok_cuvanja_uslov, units.name AS unit, places.name AS location,
     EXISTS (SELECT 1 FROM drive_nodes nodes JOIN drive_versions ON drive_versions.node_id = nodes.id AND number = content
       JOIN fiscal_receipts receipts ON picture_hash = hash AND receipts.company_id = documents.company_id
       WHERE nodes.id = documents.node_id) AS is_fiscal
@@ -76,7 +76,7 @@ const toRecord = (row: Row, tags: string[]): LibraryDocument => ({
   is_fiscal: Boolean(row.is_fiscal),
   needs_review: row.status === 'review',
   save_duration: wholeYears(row.duration),
-  rok_cuvanja_tip: row.own_retention ?? (row.duration > 0 ? 'YEARS' : (row.rok_cuvanja_tip ?? 'PERMANENT')),
+  rok_cuvanja_tip: row.retention,
   rok_cuvanja_uslov: row.rok_cuvanja_uslov ?? '',
   create_date: `${row.date.slice(0, 4)}-12-31`,
   place: [row.location, row.unit].filter(Boolean).join(', '),
@@ -114,33 +114,13 @@ type Group = { condition: string; key?: string | null; count: number };
 
 handle(listLibrary, ({ db, company, query, now }) => {
   const { page = 1, per_page: perPage = 25, sort = 'created', direction = 'desc', status } = query;
-  const values: Record<string, string | number> = { companyId: company.id };
-  const conditions = ['company_id = :companyId'];
-  const narrow = (name: string, value: string | undefined, condition: string) => {
-    if (!value) return;
-    values[name] = value;
-    conditions.push(condition);
-  };
-  for (const [place, word] of foldText(query.search ?? '')
-    .split(' ')
-    .entries()) {
-    const name = `word_${place}`;
-    narrow(
-      name,
-      word,
-      `(instr(search_name, :${name}) > 0 OR id IN (
-         SELECT document_id FROM archive_tags WHERE company_id = :companyId AND instr(search_tag, :${name}) > 0))`
-    );
-  }
-  narrow('typeId', query.type_id, 'type_id = :typeId');
-  narrow(
-    'tag',
-    foldText(readTag(query.tag ?? '')),
-    'id IN (SELECT document_id FROM archive_tags WHERE company_id = :companyId AND search_tag = :tag)'
-  );
-  if (status) conditions.push(statuses[status]);
-
-  const where = conditions.join(' AND ');
+  const tagged = 'SELECT document_id FROM archive_tags WHERE company_id = :companyId';
+  const { sql: where, values } = new Conditions({ companyId: company.id })
+    .add('company_id = :companyId')
+    .addWords(query.search, `(instr(search_name, ?) > 0 OR id IN (${tagged} AND instr(search_tag, ?) > 0))`)
+    .add('type_id = ?', query.type_id)
+    .add(`id IN (${tagged} AND search_tag = ?)`, foldText(readTag(query.tag ?? '')))
+    .add(status ? statuses[status] : '', status);
   const terms = termsOfStatus(now);
   const ask = <Found>(sql: string, more: Record<string, string | number | null> = {}) =>
     db.all<Found>(sql, { ...values, ...(sql.includes(':soon') && terms), ...more });
@@ -265,11 +245,9 @@ handle(listDocumentRelations, (call) => {
   const document = findDocument(db, company.id, params.documentId);
   const entries = db.all<{ id: string; book_id: string; number: number; content: string; year: number }>(
     `SELECT entries.id, book_id, redni_broj AS number, sadrzaj AS content, year
-     FROM archive_books books JOIN archive_entries entries ON entries.book_id = books.id
-     JOIN archive_documents documents ON documents.id = :id
-     WHERE books.company_id = :companyId AND year = CAST(substr(date, 1, 4) AS INTEGER) AND documents.status = 'archived'
-       AND source_key = type_id || '|' || documents.izvor || '|' || coalesce(storage_id, '')`,
-    { id: document.id, companyId: company.id }
+     FROM archive_documents documents JOIN archive_entries entries ON entries.id = entry_id
+     JOIN archive_books books ON books.id = book_id WHERE documents.id = :id`,
+    { id: document.id }
   );
   const inBooks = entries.map(({ id, book_id, number, content, year }): DocumentRelation => ({
     id,

@@ -65,7 +65,6 @@ export function addSampleLibrary(db: Database, companyId: string, now: string) {
     name: 'Reklamacija MP-1104, zapisnik',
     type_id: claims.id,
     date: `${year - 4}-04-02`,
-    duration: 24,
     status: 'archived',
     storage_id: unit?.id
   });
@@ -79,7 +78,6 @@ export function addSampleLibrary(db: Database, companyId: string, now: string) {
       name: 'skan-0398',
       type_id: policies.id,
       date: `${year - 2}-02-02`,
-      duration: policies.saving_duration,
       status: 'archived'
     }
   );

@@ -13,6 +13,7 @@ import {
   type registryColumns
 } from '#contract/registry-book.ts';
 import { foldText } from '#domain/search-text.ts';
+import { Conditions } from '../../core/conditions.ts';
 import type { Database } from '../../core/database.ts';
 import { dayOf } from '../../core/days.ts';
 import { handle } from '../../core/handle.ts';
@@ -63,16 +64,16 @@ function choose(
 ) {
   const search = foldText(query.search ?? '');
   const leavesOut = hides(db, companyId) && query.show_hidden !== 1;
+  const { sql: found, values } = new Conditions({ companyId, year: Number(year) })
+    .add(ofYear)
+    .add('is_sef_fiscal = 0', leavesOut)
+    .add('instr(search_text, ?) > 0', search);
   return {
     search,
     leavesOut,
     index: search ? 'INDEXED BY registry_entries_by_number' : '',
-    found: [
-      ofYear,
-      ...(leavesOut ? ['is_sef_fiscal = 0'] : []),
-      ...(search ? ['instr(search_text, :search) > 0'] : [])
-    ].join(' AND '),
-    values: { companyId, year: Number(year), ...(search && { search }) }
+    found,
+    values
   };
 }
 
@@ -142,7 +143,7 @@ handle(saveRegistrySettings, ({ db, company, body }) => {
 
 handle(addRegistryEntry, (call) => {
   const { db, company, emit } = call;
-  const { year, ...form } = call.body;
+  const { year, operation_id: _operation, ...form } = call.body;
   const entryId = register(db, company.id, year, readForm(visitOf(call), company.id, year, form));
   emit('registry.entry-saved', { entryId });
   return show(findEntry(db, company.id, entryId));
@@ -151,7 +152,7 @@ handle(addRegistryEntry, (call) => {
 handle(editRegistryEntry, (call) => {
   const { db, company, emit } = call;
   const row = findEntry(db, company.id, call.params.registryEntryId);
-  const { version, ...form } = call.body;
+  const { version = row.version, operation_id: _operation, ...form } = call.body;
   const next = readForm(visitOf(call), company.id, row.year, form, row);
   db.updateVersion('registry_entries', row.id, version, {
     ...next,

@@ -18,16 +18,25 @@ type Link = {
 
 /** Enters something into the book of a year, under the next number: one that was given is never given again. */
 export function register(db: Database, companyId: string, year: number, entry: Entry & Link) {
-  const at = { companyId, year };
-  db.run(
-    `INSERT INTO registry_years VALUES (:companyId, :year, 1)
-     ON CONFLICT DO UPDATE SET last_number = last_number + 1`,
-    at
-  );
-  const { last_number: number } = db.one<{ last_number: number }>(
+  const number = lastNumber(db, companyId, year) + 1;
+  noteNumber(db, companyId, year, number);
+  return enter(db, companyId, year, number, entry);
+}
+
+const lastNumber = (db: Database, companyId: string, year: number) =>
+  db.one<{ last_number: number }>(
     'SELECT last_number FROM registry_years WHERE company_id = :companyId AND year = :year',
-    at
-  )!;
+    { companyId, year }
+  )?.last_number ?? 0;
+
+const noteNumber = (db: Database, companyId: string, year: number, number: number) =>
+  db.run('INSERT OR REPLACE INTO registry_years VALUES (:companyId, :year, :number)', {
+    companyId,
+    year,
+    number
+  });
+
+function enter(db: Database, companyId: string, year: number, number: number, entry: Entry & Link) {
   const id = newId();
   db.insert('registry_entries', {
     id,
@@ -59,9 +68,6 @@ export const searchTextOf = (entry: Entry & { year: number; redni_broj: number }
       .join(' ')
   );
 
-const isKnown = (db: Database, link: 'document_id' | 'invoice_id' | 'receipt_id', id: string) =>
-  db.one(`SELECT 1 FROM registry_entries WHERE ${link} = :id`, { id }) !== undefined;
-
 /** The register is Serbian in every language. */
 const invoiceNames: Record<InvoiceRow['type'], string> = {
   '380': 'Faktura',
@@ -71,71 +77,71 @@ const invoiceNames: Record<InvoiceRow['type'], string> = {
   p380: 'Predračun'
 };
 
-function registerInvoice(db: Database, id: string, day?: string) {
-  if (isKnown(db, 'invoice_id', id)) return;
-  const invoice = db.one<InvoiceRow & { own_name: string; own_pib: string }>(
-    `SELECT invoices.*, companies.name AS own_name, companies.pib AS own_pib
-     FROM invoices JOIN companies ON companies.id = company_id WHERE invoices.id = :id`,
-    { id }
-  )!;
-  const own = { name: invoice.own_name, pib: invoice.own_pib };
-  const other = { name: invoice.client_firm_name, pib: invoice.client_pib };
-  const [from, to] = invoice.sales_type === 'sales' ? [own, other] : [other, own];
-  const received = day ?? dayOf(invoice.created_at);
-  register(db, invoice.company_id, yearOf(received), {
-    datum_prijema: received,
-    sadrzaj: `${invoiceNames[invoice.type]} ${invoice.invoice_number}`.trim(),
-    posiljalac_naziv: from.name,
-    posiljalac_pib: from.pib,
-    primalac_naziv: to.name,
-    primalac_pib: to.pib,
-    invoice_id: id,
-    is_sef_fiscal: invoice.e_invoice_status !== ''
-  });
-}
+type Source<Row> = {
+  link: 'invoice_id' | 'receipt_id' | 'document_id';
+  /** The records, each with its id, its company and when it came here. */
+  rows: string;
+  read: (row: Row) => Entry & Link;
+};
+type Company = { own_name: string; own_pib: string };
+type Invoice = InvoiceRow & Company;
+type Receipt = Company & { pfr_number: string; vendor_name: string; vendor_tin: string };
+type Document = { name: string; original_name: string; code: string };
 
-function registerReceipt(db: Database, id: string, day?: string) {
-  if (isKnown(db, 'receipt_id', id)) return;
-  const receipt = db.one<
-    Record<
-      'company_id' | 'pfr_number' | 'vendor_name' | 'vendor_tin' | 'created_at' | 'own_name' | 'own_pib',
-      string
-    >
-  >(
-    `SELECT company_id, pfr_number, vendor_name, vendor_tin, fiscal_receipts.created_at, companies.name AS own_name,
-       companies.pib AS own_pib
-     FROM fiscal_receipts JOIN companies ON companies.id = company_id WHERE fiscal_receipts.id = :id`,
-    { id }
-  )!;
-  const received = day ?? dayOf(receipt.created_at);
-  register(db, receipt.company_id, yearOf(received), {
-    datum_prijema: received,
+const invoices: Source<Invoice> = {
+  link: 'invoice_id',
+  rows: `SELECT invoices.*, companies.name AS own_name, companies.pib AS own_pib
+         FROM invoices JOIN companies ON companies.id = company_id`,
+  read(invoice) {
+    const own = { name: invoice.own_name, pib: invoice.own_pib };
+    const other = { name: invoice.client_firm_name, pib: invoice.client_pib };
+    const [from, to] = invoice.sales_type === 'sales' ? [own, other] : [other, own];
+    return {
+      sadrzaj: `${invoiceNames[invoice.type]} ${invoice.invoice_number}`.trim(),
+      posiljalac_naziv: from.name,
+      posiljalac_pib: from.pib,
+      primalac_naziv: to.name,
+      primalac_pib: to.pib,
+      is_sef_fiscal: invoice.e_invoice_status !== ''
+    };
+  }
+};
+
+const receipts: Source<Receipt> = {
+  link: 'receipt_id',
+  rows: `SELECT fiscal_receipts.id, company_id, pfr_number, vendor_name, vendor_tin, issued_on,
+           fiscal_receipts.created_at, companies.name AS own_name, companies.pib AS own_pib
+         FROM fiscal_receipts JOIN companies ON companies.id = company_id`,
+  read: (receipt) => ({
     sadrzaj: `Fiskalni račun ${receipt.pfr_number}`,
     posiljalac_naziv: receipt.vendor_name,
     posiljalac_pib: receipt.vendor_tin,
     primalac_naziv: receipt.own_name,
     primalac_pib: receipt.own_pib,
-    receipt_id: id,
     is_sef_fiscal: true
-  });
-}
+  })
+};
 
-function registerDocument(db: Database, id: string, day?: string) {
-  if (isKnown(db, 'document_id', id)) return;
-  const document = db.one<Record<'company_id' | 'name' | 'original_name' | 'code' | 'created_at', string>>(
-    `SELECT company_id, documents.name, original_name, coalesce(types.klasifikaciona_oznaka, '') AS code, created_at
-     FROM archive_documents documents LEFT JOIN document_subgroups types ON types.id = type_id
-     WHERE documents.id = :id`,
-    { id }
-  )!;
-  const received = day ?? dayOf(document.created_at);
-  register(db, document.company_id, yearOf(received), {
-    datum_prijema: received,
+const documents: Source<Document> = {
+  link: 'document_id',
+  rows: `SELECT documents.id, company_id, documents.name, original_name, date, status, created_at,
+           coalesce(types.klasifikaciona_oznaka, '') AS code
+         FROM archive_documents documents LEFT JOIN document_subgroups types ON types.id = type_id`,
+  read: (document) => ({
     klasifikaciona_oznaka: document.code,
     sadrzaj: document.name,
-    document_id: id,
     document_file_type: extensionOf(document.original_name)
-  });
+  })
+};
+
+function registerOne<Row>(db: Database, { link, rows, read }: Source<Row>, id: string, day?: string) {
+  if (db.one(`SELECT 1 FROM registry_entries WHERE ${link} = :id`, { id })) return;
+  const row = db.one<Row & { company_id: string; created_at: string }>(
+    `SELECT * FROM (${rows}) WHERE id = :id`,
+    { id }
+  )!;
+  const received = day ?? dayOf(row.created_at);
+  register(db, row.company_id, yearOf(received), { datum_prijema: received, ...read(row), [link]: id });
 }
 
 const yearOf = (day: string) => Number(day.slice(0, 4));
@@ -143,24 +149,47 @@ export const extensionOf = (name: string) => /\.([^./\s]+)$/.exec(name)?.[1]?.to
 
 // A draft may be older than the day on which it becomes an invoice.
 during('invoice.issued', (db, { invoiceId }) =>
-  registerInvoice(db, invoiceId, dayOf(new Date().toISOString()))
+  registerOne(db, invoices, invoiceId, dayOf(new Date().toISOString()))
 );
-during('invoice.received', (db, { invoiceId }) => registerInvoice(db, invoiceId));
-during('invoice.fetched', (db, { invoiceId }) => registerInvoice(db, invoiceId));
-during('invoice.caught-up', (db, { invoiceId }) => registerInvoice(db, invoiceId));
-during('fiscal-receipt.kept', (db, { receiptId }) => registerReceipt(db, receiptId));
-during('document.archived', (db, { documentId }) => registerDocument(db, documentId));
+during('invoice.received', (db, { invoiceId }) => registerOne(db, invoices, invoiceId));
+during('invoice.fetched', (db, { invoiceId }) => registerOne(db, invoices, invoiceId));
+during('invoice.caught-up', (db, { invoiceId }) => registerOne(db, invoices, invoiceId));
+during('fiscal-receipt.kept', (db, { receiptId }) => registerOne(db, receipts, receiptId));
+during('document.archived', (db, { documentId }) => registerOne(db, documents, documentId));
 
 /** What companies had before they had a registry book, in the order in which it came. */
 export function registerExisting(db: Database, until = '9999') {
-  const found = db.all<{ kind: keyof typeof sources; id: string; day: string }>(
-    `SELECT 'invoice' AS kind, id, CASE sales_type WHEN 'sales' THEN invoice_date ELSE substr(created_at, 1, 10) END AS day
-     FROM invoices WHERE status <> 'draft'
-     UNION ALL SELECT 'receipt', id, issued_on FROM fiscal_receipts
-     UNION ALL SELECT 'document', id, date FROM archive_documents WHERE status = 'archived'
-     ORDER BY day, id`
-  );
-  for (const { kind, id, day } of found) if (day <= until) sources[kind](db, id, day);
-}
+  type Found = { id: string; companyId: string; day: string; entry: Entry & Link };
+  const find = <Row>({ link, rows, read }: Source<Row>, day: string, condition: string): Found[] =>
+    db
+      .all<Row & { id: string; company_id: string; day: string }>(
+        `SELECT *, ${day} AS day FROM (${rows}) WHERE ${condition} AND ${day} <= :until
+           AND id NOT IN (SELECT ${link} FROM registry_entries WHERE ${link} IS NOT NULL)`,
+        { until }
+      )
+      .map((row) => ({
+        id: row.id,
+        companyId: row.company_id,
+        day: row.day,
+        entry: { datum_prijema: row.day, ...read(row), [link]: row.id }
+      }));
+  const found = [
+    ...find(
+      invoices,
+      "CASE sales_type WHEN 'sales' THEN invoice_date ELSE substr(created_at, 1, 10) END",
+      "status <> 'draft'"
+    ),
+    ...find(receipts, 'issued_on', 'true'),
+    ...find(documents, 'date', "status = 'archived'")
+  ].sort((a, b) => (a.day + a.id < b.day + b.id ? -1 : 1));
 
-const sources = { invoice: registerInvoice, receipt: registerReceipt, document: registerDocument };
+  const books = new Map<string, { companyId: string; year: number; last: number }>();
+  for (const { companyId, day, entry } of found) {
+    const [key, year] = [companyId + day.slice(0, 4), yearOf(day)];
+    const book = books.get(key) ?? { companyId, year, last: lastNumber(db, companyId, year) };
+    books.set(key, book);
+    book.last += 1;
+    enter(db, companyId, year, book.last, entry);
+  }
+  for (const { companyId, year, last } of books.values()) noteNumber(db, companyId, year, last);
+}

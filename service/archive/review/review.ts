@@ -10,8 +10,8 @@ import type { Database } from '../../core/database.ts';
 import { dayOf } from '../../core/days.ts';
 import { during, emit } from '../../core/events.ts';
 import { handle } from '../../core/handle.ts';
-import { notFound, Refusal } from '../../core/refusal.ts';
-import { findDocument, moveToYear } from '../documents.ts';
+import { Refusal } from '../../core/refusal.ts';
+import { findDocument, moveToYear, retentionOf } from '../documents.ts';
 import { namesOf } from '../library/tables.ts';
 import './tables.ts';
 import { suggestType } from '../suggestions.ts';
@@ -91,17 +91,11 @@ handle(reviewDocuments, (call) => {
   const { db, company, body, caller, now } = call;
   for (const { id, type_id: typeId, name, date } of body.documents) {
     const { node_id: nodeId } = requireWaiting(db, company.id, id);
-    const type = db.one<{ saving_duration: number }>(
-      `SELECT saving_duration FROM document_subgroups types JOIN document_groups ON document_groups.id = group_id
-       WHERE types.id = :typeId AND company_id = :companyId`,
-      { typeId, companyId: company.id }
-    );
-    if (!type) throw notFound('This type of document');
     db.update('archive_documents', id, {
       type_id: typeId,
       ...namesOf(name.trim()),
       date,
-      duration: type.saving_duration,
+      ...retentionOf(db, company.id, typeId),
       status: 'archived',
       reviewed_at: now,
       reviewed_by: userIdOf(caller)

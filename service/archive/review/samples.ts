@@ -39,7 +39,7 @@ export async function addSampleReviews({ db, files }: Service, companyId: string
         const { node_id: nodeId } = addDocument(
           call,
           { name: `${name}.pdf`, type: 'application/pdf', ...content },
-          { name, type_id: null, date: dayOf(now), duration: 0, status: 'review' }
+          { name, type_id: null, date: dayOf(now), status: 'review' }
         );
         keepText(db, { id: Number(nodeId), name }, { status: 'ready', text });
       });

@@ -45,11 +45,34 @@ test.each([
     [stamped('2025-03-01', '2031-01-01', 'TOTAL-FAILED')],
     '2026-01-01',
     true
+  ],
+  [
+    'the certificate, where the time-stamp came after its end',
+    [signed('2025-01-01', '2026-01-01')],
+    [stamped('2026-02-01', '2031-01-01'), stamped('2026-03-01', '2032-01-01')],
+    '2026-01-01',
+    true,
+    true
+  ],
+  [
+    'a time-stamp that came while the signature’s own one still proved it',
+    [signed('2025-01-01', '2026-01-01', true)],
+    [stamped('2026-02-01', '2031-01-01')],
+    '2031-01-01',
+    false
+  ],
+  [
+    'who has signed anew after all had ended',
+    [signed('2025-01-01', '2026-01-01'), signed('2026-04-01', '2029-01-01', true)],
+    [stamped('2026-02-01', '2031-01-01')],
+    '2029-01-01',
+    true
   ]
-])('what counts is %s', (_case, Signatures, Timestamps, until, isPlaceholder) => {
+])('what counts is %s', (_case, Signatures, Timestamps, until, isPlaceholder, isLate = false) => {
   expect(provableUntil({ Signatures, Timestamps } as unknown as PdfSignatureDetails)).toMatchObject({
     timestamp_valid_until: until,
-    timestamp_is_placeholder: isPlaceholder
+    timestamp_is_placeholder: isPlaceholder,
+    is_stamped_late: isLate
   });
 });
 

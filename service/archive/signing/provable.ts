@@ -3,8 +3,9 @@ import type { PdfSignatureDetails } from '#contract/signer.ts';
 type Proof = { madeAt: number; until: string; isStamp: boolean; provesEarlier: boolean };
 
 /**
- * Until when a signed PDF can be proved. A time-stamp proves all that stood in the file before it, so only the last one
- * counts, and what was signed since; of these the one that lapses first.
+ * Until when a signed PDF can be proved. A time-stamp proves all that stood in the file before it, as long as that could
+ * still be proved by itself; so could a signature with a time-stamp of its own, whose end nobody knows here. What counts
+ * is the last proof of this kind and what came since; of these the one that lapses first.
  */
 export function provableUntil({
   Signatures = [],
@@ -32,15 +33,14 @@ export function provableUntil({
       })
     )
   ];
-  const lastStamp = proofs
-    .filter(({ provesEarlier }) => provesEarlier)
-    .reduce<Proof | undefined>(
-      (last, stamp) => (last && last.madeAt > stamp.madeAt ? last : stamp),
-      undefined
-    );
-  const weakest = firstToLapse(
-    proofs.filter((proof) => !lastStamp || proof === lastStamp || proof.madeAt > lastStamp.madeAt)
-  );
+  let counting: Proof[] = [];
+  for (const proof of proofs.sort((one, other) => one.madeAt - other.madeAt)) {
+    const hasEnded = ({ until, isStamp, provesEarlier }: Proof) =>
+      (isStamp || !provesEarlier) && Date.parse(until) < proof.madeAt;
+    const comesLate = proof.isStamp && counting.some(hasEnded);
+    counting = proof.provesEarlier && !comesLate ? [proof] : [...counting, proof];
+  }
+  const weakest = firstToLapse(counting);
   return {
     signer_name: first.SignerName || first.certificate.CN,
     signature_count: signed.length,
@@ -49,7 +49,8 @@ export function provableUntil({
     signature_valid_until: firstToLapse(signed.map(({ certificate }) => ({ until: certificate.ValidTo })))
       .until,
     timestamp_valid_until: weakest.until,
-    timestamp_is_placeholder: !weakest.isStamp
+    timestamp_is_placeholder: !weakest.isStamp,
+    is_stamped_late: counting.some(({ isStamp, madeAt }) => isStamp && madeAt > Date.parse(weakest.until))
   };
 }
 

@@ -5,10 +5,10 @@ import type { Database } from '../../core/database.ts';
 import { dayLength, dayOf } from '../../core/days.ts';
 import { during } from '../../core/events.ts';
 import { handleSlowly } from '../../core/handle.ts';
-import { defineJob, isJobWaiting, startJob } from '../../core/jobs.ts';
+import { again, defineJob, startJob } from '../../core/jobs.ts';
 import type { Service } from '../../core/service.ts';
 import { Viewer } from '../../drive/rights.ts';
-import { isOwnedSql } from '../../drive/workspaces.ts';
+import { companyOfId, isOwnedSql } from '../../drive/workspaces.ts';
 import { inspectSignatures } from '../../office/signatures.ts';
 import { seenFiles } from '../documents.ts';
 import { provableUntil } from './provable.ts';
@@ -26,7 +26,8 @@ during('file.saved', (db, { nodeId }) => {
      WHERE id = :nodeId AND (mime_type = 'application/pdf' OR name LIKE '%.pdf')`,
     { nodeId }
   );
-  if (noted > 0 && !isJobWaiting(db, signatureReading)) startJob(db, signatureReading, {}, null);
+  const companyId = companyOfId(db, nodeId);
+  if (noted > 0) startJob(db, signatureReading, { companyId }, null, { unlessWaiting: true });
 });
 
 type Unread = { id: number; name: string; content: number; hash: string; size: number };
@@ -36,18 +37,30 @@ const unreadSql = `
   FROM unread_signatures unread JOIN drive_nodes n ON n.id = unread.node_id
   JOIN drive_versions versions ON versions.node_id = n.id AND versions.number = n.content`;
 
-export async function readSignatures(service: Service) {
-  for (let file; !service.closed && (file = service.db.one<Unread>(`${unreadSql} LIMIT 1`));) {
-    await readFile(service, file);
-  }
-}
+const findUnread = (db: Database, companyId: string | null, most: number) =>
+  db.all<Unread>(`${unreadSql} WHERE ${isOwnedSql('n.id')} LIMIT ${most}`, { companyId });
 
-defineJob(signatureReading, ({ service }) => readSignatures(service), {
-  atOnce: 1,
-  canStop: false,
-  retryAfter: [10, 60, 600],
-  title: 'notifications.jobs.signatureReading'
-});
+defineJob(
+  signatureReading,
+  async (job) => {
+    const { service, companyId } = job;
+    for (let file; !service.closed && ([file] = findUnread(service.db, companyId, 1)) && file;) {
+      await readFile(service, file);
+      if (job.othersWait) return again();
+    }
+  },
+  {
+    atOnce: 2,
+    canStop: false,
+    retryAfter: [10, 60, 600],
+    title: 'notifications.jobs.signatureReading'
+  }
+);
+
+/** All that are there, as after samples were made. */
+export async function readSignatures(service: Service) {
+  for (const file of service.db.all<Unread>(unreadSql)) await readFile(service, file);
+}
 
 async function readFile(service: Service, { id, name, content, hash, size }: Unread) {
   const details = size > largestRead ? undefined : await inspect(service, name, hash);
@@ -95,15 +108,17 @@ async function inspect(
   }
 }
 
-type Row = Omit<ExpiringSignature, 'id' | 'drive_node_id' | 'timestamp_is_placeholder' | 'days_left'> & {
-  id: number;
-  timestamp_is_placeholder: number;
-};
+type Flags = 'timestamp_is_placeholder' | 'is_stamped_late';
+type Row = Omit<ExpiringSignature, 'id' | 'drive_node_id' | 'days_left' | Flags> & { id: number } & Record<
+    Flags,
+    number
+  >;
 
 const listSql = `
   SELECT n.id, documents.id AS document_id, coalesce(documents.name, n.name) AS name, n.size AS size_bytes,
     coalesce(types.name, folders.name, '') AS place, signer_name, signature_count, verdict,
-    signature_valid_until, timestamp_valid_until, timestamp_is_placeholder
+    signature_valid_until, timestamp_valid_until, timestamp_is_placeholder,
+    is_stamped_late
   FROM signed_files JOIN drive_nodes n ON n.id = signed_files.node_id
   LEFT JOIN drive_nodes folders ON folders.id = n.parent_id
   LEFT JOIN archive_documents documents ON documents.id = n.document_id
@@ -113,10 +128,7 @@ const listSql = `
 
 handleSlowly(listExpiringSignatures, async ({ service, db, caller, company, now, query }) => {
   // Whoever has just renewed a file sees its new date.
-  const unread = db.all<Unread>(`${unreadSql} WHERE ${isOwnedSql('n.id')} LIMIT ${mostAwaited}`, {
-    companyId: company.id
-  });
-  const inTurn = unread.values();
+  const inTurn = findUnread(db, company.id, mostAwaited).values();
   const readOn = async () => {
     for (const file of inTurn) await readFile(service, file);
   };
@@ -140,6 +152,7 @@ handleSlowly(listExpiringSignatures, async ({ service, db, caller, company, now,
       id: String(id),
       drive_node_id: String(id),
       timestamp_is_placeholder: Boolean(row.timestamp_is_placeholder),
+      is_stamped_late: Boolean(row.is_stamped_late),
       days_left: daysBetween(today, dayOf(row.timestamp_valid_until))
     }));
 });

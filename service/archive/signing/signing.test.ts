@@ -62,16 +62,20 @@ function save({ send }: Person, nodeId: string, pdf: Uint8Array, revision: strin
 
 test('an archived file takes a fresh time-stamp, and nothing else', async () => {
   const person = await milica();
-  const [first] = await person.call(listExpiringSignatures, { query: { days: 20 } });
-  expect(first).toMatchObject({
+  const soon = await person.call(listExpiringSignatures, { query: { days: 100 } });
+  const [ended, lapsing] = [soon[0]!, soon.find(({ days_left: left }) => left >= 0)!];
+  expect(ended).toMatchObject({
     name: 'PDV prijava za mart',
     signer_name: 'Milica Šarić',
     timestamp_is_placeholder: true,
     days_left: -20
   });
-  const { id } = first!;
-  const { content_revision: revision } = await person.call(openEditSession, { params: { nodeId: id } });
-  const { bytes } = await download(person, `/drive/nodes/${id}/download?expected_revision=${revision}`);
+  const open = async ({ id }: { id: string }) => {
+    const { content_revision: revision } = await person.call(openEditSession, { params: { nodeId: id } });
+    const { bytes } = await download(person, `/drive/nodes/${id}/download?expected_revision=${revision}`);
+    return { id, revision, bytes };
+  };
+  const { id, revision, bytes } = await open(lapsing);
 
   const other = (await pdfFile(['Druga prijava'])).bytes;
   for (const forged of [
@@ -100,6 +104,12 @@ test('an archived file takes a fresh time-stamp, and nothing else', async () => 
   expect(
     running.db().one('SELECT valid_until FROM archive_documents WHERE id = :id', { id: now.document_id })
   ).toEqual({ valid_until: now.timestamp_valid_until.slice(0, 19) });
+
+  // One that comes too late is taken, too, but heals nothing.
+  const late = await open(ended);
+  await save(person, late.id, await renewed(late.bytes, person), late.revision);
+  const [first] = await person.call(listExpiringSignatures);
+  expect(first).toMatchObject({ id: ended.id, days_left: -20, is_stamped_late: true });
 });
 
 test('whoever archives sees the signed files of the archive, also without a right in the drives', async () => {

@@ -1,7 +1,6 @@
-import { defineTables } from '../../core/database.ts';
+import { defineStep, defineTables } from '../../core/database.ts';
 import { defineFileReference } from '../../core/files.ts';
-import { startJob } from '../../core/jobs.ts';
-import '../../drive/tables.ts';
+import { readByCompanySql } from '../../drive/tables.ts';
 import '../../reference/tables.ts';
 
 export const signatureReading = 'SIGNATURE_READING';
@@ -17,14 +16,19 @@ defineTables('archive-signatures', [
    CREATE TABLE unread_signatures (
      node_id INTEGER PRIMARY KEY REFERENCES drive_nodes (id) ON DELETE CASCADE
    );`,
-  (db) => {
-    const found = db.run(
-      `INSERT INTO unread_signatures SELECT id FROM drive_nodes
-       WHERE is_file = 1 AND (mime_type = 'application/pdf' OR name LIKE '%.pdf')`
-    );
-    if (found > 0) startJob(db, signatureReading, {}, null);
-  }
+  `INSERT INTO unread_signatures SELECT id FROM drive_nodes
+   WHERE is_file = 1 AND (mime_type = 'application/pdf' OR name LIKE '%.pdf')`
 ]);
+// Before the next one, which has the files read.
+defineStep(
+  '2027-01-01 archive: late time-stamps are known',
+  `ALTER TABLE signed_files ADD COLUMN is_stamped_late INTEGER NOT NULL DEFAULT 0;
+   INSERT OR IGNORE INTO unread_signatures SELECT node_id FROM signed_files WHERE timestamp_is_placeholder = 0`
+);
+defineStep(
+  '2027-01-01 archive: signatures are read by company',
+  readByCompanySql(signatureReading, 'SELECT node_id FROM unread_signatures')
+);
 
 defineTables('internal-acts', [
   `CREATE TABLE internal_acts (
@@ -39,4 +43,4 @@ defineTables('internal-acts', [
    DROP TABLE verified_certificates;`
 ]);
 
-defineFileReference('SELECT 1 FROM internal_acts WHERE file_hash = :hash');
+defineFileReference('internal_acts', 'file_hash');

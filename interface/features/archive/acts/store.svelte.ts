@@ -159,7 +159,7 @@ export class InternalActs {
       // After a lost answer the same signed file goes again, and the service knows it.
       const signed = (this.#signed ??= await sign(this.preview, certificate));
       this.phase = 'saving';
-      await this.#operation.send(signed, () => this.#save(signed, certificate));
+      await this.#operation.send(signed, (file, operationId) => this.#save(file, certificate, operationId));
     } catch (error) {
       console.error('[internal acts]', error);
       this.fault = failureReason(error, failures);
@@ -172,7 +172,7 @@ export class InternalActs {
     await this.load().catch((error: unknown) => reportFailedDeed('errors.loadingInternalActs', error));
   };
 
-  #save(signed: Blob, { SerialNumber }: SigningCertificate) {
+  #save(signed: Blob, { SerialNumber }: SigningCertificate, operationId: string) {
     const { actNumber, personName, personPosition } = this.#written;
     return apiClient.call(createInternalAct, {
       params: { companyId: readPersistedKey('company_id') ?? '' },
@@ -181,7 +181,7 @@ export class InternalActs {
         person_name: personName,
         person_position: personPosition,
         serial_number: SerialNumber,
-        operation_id: this.#operation.id
+        operation_id: operationId
       },
       files: { file: new File([signed], 'interni-akt.pdf', { type: 'application/pdf' }) }
     });

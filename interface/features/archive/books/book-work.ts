@@ -2,12 +2,14 @@ import {
   listBookEntries,
   mostListed,
   syncArchiveBook,
+  type ArchiveBook,
   type ArchiveBookEntry
 } from '#contract/archive-books.ts';
 import { getJob } from '#contract/jobs.ts';
 import { apiClient } from '#core/http.ts';
 import { exportExcel } from '#core/spreadsheet.ts';
 import { readPersistedKey } from '#platform/persisted-keys.ts';
+import { transcriptColumns, transcriptCover } from './transcript.ts';
 import { exportColumns } from './words.ts';
 
 const pause = 300;
@@ -26,7 +28,7 @@ export async function synchronise(bookId: string) {
 }
 
 /** The whole book, whatever part of it is shown. */
-export async function exportBook(bookId: string) {
+async function readEntries(bookId: string) {
   const items: ArchiveBookEntry[] = [];
   for (let page = 1, total = 1; items.length < total; page += 1) {
     const piece = await apiClient.call(listBookEntries, {
@@ -38,8 +40,23 @@ export async function exportBook(bookId: string) {
     items.push(...piece.items);
     total = piece.total;
   }
+  return items;
+}
+
+export async function exportBook(bookId: string) {
+  const entries = await readEntries(bookId);
   await exportExcel(
     exportColumns.map(([label]) => label()),
-    items.map((entry, index) => exportColumns.map(([, value]) => value(entry, index + 1)))
+    entries.map((entry, index) => exportColumns.map(([, value]) => value(entry, index + 1)))
+  );
+}
+
+/** What the archive gets of the book. */
+export async function exportTranscript(book: ArchiveBook) {
+  const [entries, cover] = await Promise.all([readEntries(book.id), transcriptCover(book)]);
+  await exportExcel(
+    transcriptColumns.map(([label]) => label),
+    entries.map((entry) => transcriptColumns.map(([, value]) => value(entry))),
+    cover
   );
 }

@@ -38,10 +38,11 @@ export class OpenBook {
   sums = $state.raw({ paper: 0, documents: 0 });
   readonly entries: ServerList<ArchiveBookEntry, { show: Shown }>;
   readonly isLocked = $derived(Boolean(this.book?.submitted_at));
-  /** Of a hundred entries, how many can be handed over as they are; never 100 while one can't. */
+  /** Of a hundred entries, how many can be handed over as they are; never 100 while one can't, or a document lacks. */
   readonly readiness = $derived.by(() => {
-    const { entry_count: count = 0, blockers = 0 } = this.book ?? {};
-    return count === 0 ? 0 : Math.floor((100 * (count - blockers)) / count);
+    const { entry_count: count = 0, blockers = 0, unlisted = 0 } = this.book ?? {};
+    const share = count === 0 ? 0 : Math.floor((100 * (count - blockers)) / count);
+    return unlisted > 0 ? Math.min(share, 99) : share;
   });
 
   constructor(id: string, show: Shown) {

@@ -35,7 +35,7 @@ export type EntryForm = Record<
   | 'zapisnik_id'
   | 'document_id',
   string
-> & { retention: RetentionChoice | ''; elektronski: '0' | '1'; velicina: number; version: number };
+> & { retention: RetentionChoice | ''; elektronski: '0' | '1'; velicina: number; version?: number };
 
 export const newEntry = (year: number): EntryForm => ({
   id: '',
@@ -57,8 +57,7 @@ export const newEntry = (year: number): EntryForm => ({
   skladiste: '',
   napomena: '',
   zapisnik_id: '',
-  document_id: '',
-  version: 0
+  document_id: ''
 });
 
 export const formOf = (entry: ArchiveBookEntry): EntryForm => ({
@@ -138,8 +137,8 @@ export const entryForm = (book: Book) =>
         ? { field: 'kolicina', text: 'archive.quantityFault' }
         : undefined;
     },
-    send: (form) => {
-      const body = read(form);
+    send: (form, operation_id) => {
+      const body = { ...read(form), operation_id };
       const sent = form.id
         ? apiClient.call(editBookEntry, {
             params: { entryId: form.id },

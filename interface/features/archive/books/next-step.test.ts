@@ -13,7 +13,10 @@ const book: ArchiveBook = {
   state: '12-12-12',
   is_downloaded: false,
   deadline: '2026-04-30',
-  submitted_at: null
+  submitted_at: null,
+  was_submitted: false,
+  unlisted: 0,
+  version: 1
 };
 
 test.each<[Partial<ArchiveBook> | undefined, awaitingReview: number | undefined, string]>([

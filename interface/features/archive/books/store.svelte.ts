@@ -25,10 +25,10 @@ import { reportSuccess } from '#core/toasts.svelte.ts';
 import { readPersistedKey } from '#platform/persisted-keys.ts';
 import { archiveAddresses } from '../addresses.ts';
 import { archiveFailures } from '../failures.ts';
-import { exportBook, synchronise } from './book-work.ts';
+import { exportTranscript, synchronise } from './book-work.ts';
 import { nextStepOf, yearInFocus } from './next-step.ts';
 
-export type BookForm = { id: string; name: string; year: string; types: string[] };
+export type BookForm = { id: string; version?: number; name: string; year: string; types: string[] };
 
 export const thisYear = () => Number(localDay().slice(0, 4));
 
@@ -99,14 +99,14 @@ export class ArchiveBooks {
       const params = { bookId: id };
       // What was archived since belongs into it, too.
       await synchronise(id);
-      const { state, blockers } = await apiClient.call(getArchiveBook, { params });
-      if (blockers > 0) {
+      const book = await apiClient.call(getArchiveBook, { params });
+      if (book.blockers > 0) {
         await this.load();
         throw Object.assign(new Error('The book has new entries to mend'), { code: 'NOT_READY' });
       }
       // What changes while it is written makes it an old one.
-      await exportBook(id);
-      await apiClient.call(keepTranscript, { params, body: { state } });
+      await exportTranscript(book);
+      await apiClient.call(keepTranscript, { params, body: { state: book.state } });
     },
     failures: archiveFailures,
     refreshes: () => this.load()
@@ -140,8 +140,9 @@ export async function newBook(year: number): Promise<BookForm> {
   return { id: '', name: '', year: String(year), types: types.map(({ id }) => id) };
 }
 
-export const formOf = ({ id, name, year, document_types: types }: ArchiveBook): BookForm => ({
+export const formOf = ({ id, version, name, year, document_types: types }: ArchiveBook): BookForm => ({
   id,
+  version,
   name,
   year: String(year),
   types: (JSON.parse(types) as unknown[]).map(String)
@@ -157,16 +158,20 @@ export function bookForm(books: ArchiveBooks) {
         if (!(Number(year) >= firstBookYear)) return { field: 'year', text: 'forms.requiredField' };
         return types.length === 0 ? { field: 'types', text: 'forms.requiredField' } : undefined;
       },
-      send: async ({ id, name, year, types }) => {
+      send: async ({ id, version, name, year, types }, operation_id) => {
         const body = {
           // The name of a legal register is Serbian in every language.
           name: id ? name : `Arhivska knjiga ${year}`,
           year: Number(year),
           document_types: JSON.stringify(types),
-          company_id: readPersistedKey('company_id') ?? ''
+          company_id: readPersistedKey('company_id') ?? '',
+          operation_id
         };
-        if (id) await apiClient.call(updateArchiveBook, { params: { bookId: id }, body });
-        else createdId = (await apiClient.call(createArchiveBook, { body })).id;
+        if (id)
+          return apiClient.call(updateArchiveBook, { params: { bookId: id }, body: { ...body, version } });
+        const created = await apiClient.call(createArchiveBook, { body });
+        createdId = created.id;
+        return created;
       },
       failures: archiveFailures,
       done: async ({ id }) => {

@@ -21,6 +21,7 @@ import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import type { DisposalRecord } from '#pdf-templates/registry-record.ts';
+import { companyOnPaper } from '../company-on-paper.ts';
 import { archiveFailures } from '../failures.ts';
 import { zapisnikItemRow } from './printed.ts';
 
@@ -49,10 +50,7 @@ const findFault = ({ broj, datum }: RecordForm) => {
 
 /** What stands on the printed record. */
 export async function paperOf(zapisnik: ZapisnikForm, items: ArchiveBookEntry[]): Promise<DisposalRecord> {
-  const known = await coreApi.getCompanyData();
-  const company = known?.name && known.pib ? known : await coreApi.fetchCompanyFresh();
-  if (!company) throw new Error(translate('errors.loadingData'));
-  const { name, pib, mb, address, city, zip } = company;
+  const { name, pib, mb, address, city, zip } = await companyOnPaper();
   return {
     company: { name, pib, mb, address, city, zip },
     place: city,
@@ -101,14 +99,16 @@ export class Disposals {
     }
   });
 
-  readonly editing = new DialogForm<RecordForm & { id: string }>(
+  readonly editing = new DialogForm<RecordForm & { id: string; version?: number }>(
     { id: '', ...newRecord() },
     {
       findFault,
-      send: ({ id, ...form }) =>
-        id
-          ? apiClient.call(editDisposal, { params: { recordId: id }, body: bodyOf(form) })
-          : apiClient.call(addDisposal, { body: bodyOf(form) }),
+      send: ({ id, version, ...form }, operation_id) => {
+        const body = { ...bodyOf(form), operation_id };
+        return id
+          ? apiClient.call(editDisposal, { params: { recordId: id }, body: { ...body, version } })
+          : apiClient.call(addDisposal, { body });
+      },
       failures: archiveFailures,
       done: ({ id }) => {
         reportSuccess(id ? 'success.updated' : 'success.added');
@@ -137,11 +137,12 @@ export class DisposalWizard {
     this.disposals = disposals;
     this.record = new DialogForm(newRecord(), {
       findFault,
-      send: (form) =>
+      send: (form, operation_id) =>
         apiClient.call(disposeOfEntries, {
           body: {
             ...bodyOf({ ...form, osnov: form.osnov || translate('zapisnici.osnovDefault') }),
-            item_ids: this.chosen
+            item_ids: this.chosen,
+            operation_id
           }
         }),
       failures: archiveFailures,

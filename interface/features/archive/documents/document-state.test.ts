@@ -57,8 +57,8 @@ test.each([
   [{ is_fiscal: true, file_type: 'pdf' }, 'lucide:receipt'],
   [{ file_type: 'PDF' }, 'lucide:file-text'],
   [{ file_type: 'csv' }, 'lucide:file-spreadsheet'],
-  [{ file_type: 'tiff' }, 'lucide:file-image'],
-  [{ file_type: 'zip', has_file: true }, 'lucide:file'],
+  [{ file_type: 'tiff' }, 'lucide:image'],
+  [{ file_type: 'dwg', has_file: true }, 'lucide:file'],
   [{ file_type: 'constructor' }, 'lucide:file-x']
 ])('%o has its icon', (document, icon) => {
   expect(archiveDocumentIcon(document)).toBe(icon);

@@ -1,4 +1,5 @@
 import type { LibraryDocument, libraryStatuses } from '#contract/archive-documents.ts';
+import { fileKind, iconOfKind } from '#components/file-look.ts';
 import type { IconName } from '#components/icons.ts';
 
 const dayLength = 86_400_000;
@@ -58,28 +59,10 @@ export function documentArchiveStatus(document: Judged): ArchiveDocumentStatus {
   return days !== undefined && days >= 0 && days <= signatureSoonDays ? 'expiring' : 'archived';
 }
 
-const icons: Record<string, IconName> = {
-  pdf: 'lucide:file-text',
-  docx: 'lucide:file-text',
-  doc: 'lucide:file-text',
-  xlsx: 'lucide:file-spreadsheet',
-  xls: 'lucide:file-spreadsheet',
-  csv: 'lucide:file-spreadsheet',
-  png: 'lucide:file-image',
-  jpg: 'lucide:file-image',
-  jpeg: 'lucide:file-image',
-  gif: 'lucide:file-image',
-  webp: 'lucide:file-image',
-  bmp: 'lucide:file-image',
-  tiff: 'lucide:file-image',
-  xml: 'lucide:file-code'
-};
-
 export function archiveDocumentIcon(
   document: Partial<Pick<LibraryDocument, 'is_fiscal' | 'file_type' | 'has_file'>>
 ): IconName {
   if (document.is_fiscal) return 'lucide:receipt';
-  const type = document.file_type?.toLowerCase() ?? '';
-  if (Object.hasOwn(icons, type)) return icons[type]!;
-  return document.has_file ? 'lucide:file' : 'lucide:file-x';
+  const kind = fileKind(document.file_type ?? '');
+  return kind === 'other' && !document.has_file ? 'lucide:file-x' : iconOfKind(kind);
 }

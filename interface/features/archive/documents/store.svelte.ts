@@ -77,6 +77,7 @@ export class DocumentLibrary {
   /** For what isn't in the list now: another document that is related, or the one that an address names. */
   openById = async (documentId: string, signal?: AbortSignal) => {
     this.#wanted = documentId;
+    this.isUnavailable = false;
     try {
       const document = await apiClient.call(getLibraryDocument, { params: { documentId }, signal });
       if (this.#wanted === documentId) this.opened = document;

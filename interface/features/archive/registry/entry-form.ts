@@ -14,7 +14,7 @@ export type LinkedFile = { id: string; name: string };
 export type EntryForm = Omit<DelovodnikForm, 'drive_node_id'> & {
   /** "" for a new entry. */
   id: string;
-  version: number;
+  version?: number;
   file?: LinkedFile;
   /** What the service has linked: its file isn't chosen by hand. */
   isFixed: boolean;
@@ -23,7 +23,6 @@ export type EntryForm = Omit<DelovodnikForm, 'drive_node_id'> & {
 /** Something that has just arrived. */
 export const newEntry = (year: number, own?: { name: string; pib: string } | null): EntryForm => ({
   id: '',
-  version: 0,
   isFixed: false,
   datum_prijema: localDay().startsWith(`${year}-`) ? localDay() : '',
   klasifikaciona_oznaka: '',
@@ -69,8 +68,8 @@ export const entryForm = (year: number, changed: () => unknown) =>
   new DialogForm<EntryForm>(newEntry(year), {
     findFault: ({ sadrzaj }) =>
       sadrzaj.trim() ? undefined : { field: 'sadrzaj', text: 'forms.checkHighlighted' },
-    send: ({ id, version, file, isFixed: _isFixed, ...fields }) => {
-      const body = { ...fields, drive_node_id: file?.id ?? null };
+    send: ({ id, version, file, isFixed: _isFixed, ...fields }, operation_id) => {
+      const body = { ...fields, drive_node_id: file?.id ?? null, operation_id };
       return id
         ? apiClient.call(editRegistryEntry, { params: { registryEntryId: id }, body: { ...body, version } })
         : apiClient.call(addRegistryEntry, { body: { ...body, year } });

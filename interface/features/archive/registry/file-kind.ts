@@ -1,30 +1,19 @@
 import type { DelovodnikEntry } from '#contract/registry-book.ts';
+import { fileKind, iconOfKind, type FileKind } from '#components/file-look.ts';
 import type { IconName } from '#components/icons.ts';
 
-/** What an entry is about, each with its icon. */
-export const fileKindIcons = {
-  archive: 'lucide:file-archive',
-  excel: 'lucide:file-spreadsheet',
-  image: 'lucide:file-image',
-  invoice: 'lucide:receipt-text',
-  manual: 'lucide:notebook-pen',
-  other: 'lucide:file',
-  pdf: 'lucide:file-text',
-  presentation: 'lucide:presentation',
-  text: 'lucide:file-code-2',
-  word: 'lucide:file-type-2'
-} satisfies Record<string, IconName>;
-export type FileKind = keyof typeof fileKindIcons;
+/** What an entry is about. */
+export type EntryKind = FileKind | 'invoice' | 'manual';
 
-/** Extensions, and parts of media types. */
-const signs: [FileKind, extensions: string[], mediaType: string][] = [
-  ['pdf', ['pdf'], 'application/pdf'],
-  ['word', ['doc', 'docx', 'odt', 'rtf'], 'wordprocessingml'],
-  ['excel', ['xls', 'xlsx', 'xlsm', 'ods', 'csv'], 'spreadsheetml'],
-  ['image', ['png', 'jpg', 'jpeg', 'webp', 'gif', 'tif', 'tiff', 'bmp', 'heic'], 'image/'],
-  ['presentation', ['ppt', 'pptx', 'odp'], 'presentationml'],
-  ['archive', ['zip', 'rar', '7z'], ''],
-  ['text', ['xml', 'json', 'txt'], '']
+export const entryIcon = (kind: EntryKind): IconName =>
+  kind === 'invoice' ? 'lucide:receipt-text' : kind === 'manual' ? 'lucide:notebook-pen' : iconOfKind(kind);
+
+const partsOfMediaTypes: [part: string, FileKind][] = [
+  ['application/pdf', 'pdf'],
+  ['wordprocessingml', 'word'],
+  ['spreadsheetml', 'excel'],
+  ['presentationml', 'presentation'],
+  ['image/', 'image']
 ];
 
 type Entry = Partial<
@@ -37,15 +26,12 @@ type Entry = Partial<
 export const isLinked = (entry: Entry) =>
   Boolean(entry.document_id || entry.invoice_id || entry.receipt_id || entry.drive_node_id);
 
-export function delovodnikFileKind(entry: Entry): FileKind {
+export function delovodnikFileKind(entry: Entry): EntryKind {
   if (!isLinked(entry)) return 'manual';
   if (entry.invoice_id || entry.receipt_id) return 'invoice';
-  const type = (entry.document_file_type ?? '').trim().toLowerCase().replace(/^\./, '');
-  const sign = type || endingOf((entry.sadrzaj ?? '').trim().toLowerCase());
-  const found = signs.find(
-    ([, extensions, mediaType]) => extensions.includes(sign) || (mediaType && sign.includes(mediaType))
-  );
-  return found?.[0] ?? 'other';
+  const type = (entry.document_file_type ?? '').trim().toLowerCase();
+  const name = (entry.sadrzaj ?? '').trim();
+  const ofMedia = partsOfMediaTypes.find(([part]) => type.includes(part))?.[1];
+  // A content without an ending is a sentence, whatever its last word.
+  return ofMedia ?? fileKind(type || (name.includes('.') ? name : ''));
 }
-
-const endingOf = (name: string) => (name.includes('.') ? name.slice(name.lastIndexOf('.') + 1) : '');

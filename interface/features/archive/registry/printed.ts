@@ -1,8 +1,8 @@
 import type { DelovodnikEntry } from '#contract/registry-book.ts';
+import { printedDay } from '../printed-day.ts';
 
 // The book is Serbian whatever language the page speaks.
 
-const printedDay = (day: string) => day && `${day.slice(8, 10)}.${day.slice(5, 7)}.${day.slice(0, 4)}.`;
 const printedParty = (name: string, taxNumber: string) =>
   [name, taxNumber && `PIB ${taxNumber}`].filter(Boolean).join('\n');
 

@@ -10,10 +10,10 @@ import {
 } from '#contract/registry-book.ts';
 import { ServerList } from '#components/table/server-list.svelte.ts';
 import { Action } from '#core/action.svelte.ts';
-import { coreApi } from '#core/core-api.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { exportDelovodnikPdf } from '#core/registry-documents.ts';
+import { companyOnPaper } from '../company-on-paper.ts';
 import { archiveFailures } from '../failures.ts';
 import { delovodnikRow } from './printed.ts';
 
@@ -95,9 +95,7 @@ export class RegistryYear {
     label: 'delovodnik.pdf',
     icon: 'lucide:printer',
     run: async () => {
-      const known = await coreApi.getCompanyData();
-      const company = known?.name && known.pib ? known : await coreApi.fetchCompanyFresh();
-      if (!company) throw new Error(translate('errors.loadingData'));
+      const company = await companyOnPaper();
       const items: string[][] = [];
       for (let page = 1, isFull = true; isFull; page += 1) {
         const piece = await apiClient.call(listRegistryEntries, {

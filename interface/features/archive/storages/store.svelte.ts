@@ -85,14 +85,20 @@ export class Storages {
   });
 }
 
+type LocationForm = { id: string; version?: number; name: string; address: string };
+
 export const locationForm = (storages: Storages) =>
-  new DialogForm(
+  new DialogForm<LocationForm>(
     { id: '', name: '', address: '' },
     {
       findFault: ({ name }) => (name.trim() ? undefined : { field: 'name', text: 'forms.checkHighlighted' }),
-      send: async ({ id, ...body }) => {
-        if (id) await apiClient.call(editStorageLocation, { params: { locationId: id }, body });
-        else storages.locationId = (await apiClient.call(addStorageLocation, { body })).id;
+      send: async ({ id, version, name, address }, operation_id) => {
+        const body = { name, address, operation_id };
+        const written = await (id
+          ? apiClient.call(editStorageLocation, { params: { locationId: id }, body: { ...body, version } })
+          : apiClient.call(addStorageLocation, { body }));
+        storages.locationId = written.id;
+        return written;
       },
       failures: archiveFailures,
       done: ({ id }) => {
@@ -107,10 +113,10 @@ export const unitForm = (storages: Storages) =>
     { id: '', location_id: '', name: '' },
     {
       findFault: ({ name }) => (name.trim() ? undefined : { field: 'name', text: 'forms.checkHighlighted' }),
-      send: async ({ id, location_id: locationId, name }) => {
-        if (id) await apiClient.call(editStorageUnit, { params: { unitId: id }, body: { name } });
-        else await apiClient.call(addStorageUnit, { params: { locationId }, body: { name } });
-      },
+      send: ({ id, location_id: locationId, name }, operation_id) =>
+        id
+          ? apiClient.call(editStorageUnit, { params: { unitId: id }, body: { name } })
+          : apiClient.call(addStorageUnit, { params: { locationId }, body: { name, operation_id } }),
       failures: archiveFailures,
       done: ({ id }) => {
         reportSuccess(id ? 'success.updated' : 'success.added');

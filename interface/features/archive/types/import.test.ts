@@ -11,7 +11,8 @@ const type = (name: string, code = 'I-1'): DocumentSubgroup => ({
   klasifikaciona_oznaka: code,
   broj_saglasnosti: '',
   rok_cuvanja_tip: 'YEARS',
-  rok_cuvanja_uslov: ''
+  rok_cuvanja_uslov: '',
+  version: 1
 });
 
 test('a template chooses what the company lacks, whole groups where it names no types', () => {

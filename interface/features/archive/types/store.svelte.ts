@@ -22,6 +22,7 @@ import { archiveFailures } from '../failures.ts';
 export type TypeForm = {
   /** None for a new type. */
   id: string;
+  version?: number;
   group_id: string;
   name: string;
   retention: RetentionChoice | '';
@@ -98,9 +99,11 @@ export const groupForm = (classification: Classification) =>
           ? { field: 'name', text: 'groups.nameLength' }
           : undefined;
       },
-      send: async ({ id, name }) => {
-        if (id) await apiClient.call(renameDocumentGroup, { params: { groupId: id }, body: { name } });
-        else classification.groupId = (await apiClient.call(addDocumentGroup, { body: { name } })).id;
+      send: async ({ id, name }, operation_id) => {
+        if (id) return apiClient.call(renameDocumentGroup, { params: { groupId: id }, body: { name } });
+        const added = await apiClient.call(addDocumentGroup, { body: { name, operation_id } });
+        classification.groupId = added.id;
+        return added;
       },
       failures: archiveFailures,
       done: ({ id }) => classification.changed(id ? 'success.updated' : 'success.added')
@@ -120,6 +123,7 @@ export const newType = (groupId: string): TypeForm => ({
 
 export const formOf = (type: DocumentSubgroup): TypeForm => ({
   id: type.id,
+  version: type.version,
   group_id: type.group_id,
   name: type.name,
   retention: choiceOf({ kind: type.rok_cuvanja_tip, months: type.saving_duration }),
@@ -135,16 +139,18 @@ export const typeForm = (classification: Classification) =>
       if (!name.trim()) return { field: 'name', text: 'forms.checkHighlighted' };
       return retention === '' ? { field: 'retention', text: 'forms.checkHighlighted' } : undefined;
     },
-    send: async ({ id, group_id, retention, condition, ...form }) => {
+    send: ({ id, version, group_id, retention, condition, ...form }, operation_id) => {
       const rule = ruleOf(retention as RetentionChoice, condition);
       const body = {
         ...form,
         saving_duration: rule.months,
         rok_cuvanja_tip: rule.kind,
-        rok_cuvanja_uslov: rule.condition
+        rok_cuvanja_uslov: rule.condition,
+        operation_id
       };
-      if (id) await apiClient.call(editDocumentSubgroup, { params: { subgroupId: id }, body });
-      else await apiClient.call(addDocumentSubgroup, { body: { group_id, ...body } });
+      return id
+        ? apiClient.call(editDocumentSubgroup, { params: { subgroupId: id }, body: { ...body, version } })
+        : apiClient.call(addDocumentSubgroup, { body: { group_id, ...body } });
     },
     failures: archiveFailures,
     done: ({ id }) => classification.changed(id ? 'success.updated' : 'success.added')

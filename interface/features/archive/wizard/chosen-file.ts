@@ -1,24 +1,3 @@
-import type { IconName } from '#components/icons.ts';
-import { colorOf } from '#components/palette.ts';
-
-const kinds: [extensions: string[], icon: IconName, color: string][] = [
-  [['pdf'], 'mdi:file-pdf-box', 'red'],
-  [['doc', 'docx'], 'mdi:file-word-box', 'blue'],
-  [['xls', 'xlsx'], 'mdi:file-excel-box', 'green'],
-  [['ppt', 'pptx'], 'mdi:file-powerpoint-box', 'orange'],
-  [['jpg', 'jpeg', 'png', 'webp'], 'mdi:file-image-box', 'teal']
-];
-
-export function fileLook(name: string): { icon: IconName; color: string } {
-  const extension = name.split('.').at(-1)!.toLowerCase();
-  const [, icon, color] = kinds.find(([extensions]) => extensions.includes(extension)) ?? [
-    [],
-    'mdi:file-document-outline',
-    'gray'
-  ];
-  return { icon: icon as IconName, color: colorOf(color).value };
-}
-
 const megabyte = 1024 * 1024;
 
 export const fileSize = (bytes: number) =>

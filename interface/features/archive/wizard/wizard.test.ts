@@ -20,7 +20,8 @@ const type = (id: string, name: string, months: number) => ({
   klasifikaciona_oznaka: '',
   broj_saglasnosti: '',
   rok_cuvanja_tip: months ? ('YEARS' as const) : ('PERMANENT' as const),
-  rok_cuvanja_uslov: ''
+  rok_cuvanja_uslov: '',
+  version: 1
 });
 const groups: DocumentGroup[] = [
   { id: 'g', name: 'Zaposleni', is_system: false, subgroups: [type('a', 'Putni nalozi', 60)] },

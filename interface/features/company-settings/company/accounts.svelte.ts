@@ -61,14 +61,16 @@ export const newAccount = (currency: string) => ({
 });
 
 /** An account in its form; one that is new has no id yet. */
-type AccountForm = BankAccountForm & { id: string };
+type AccountForm = BankAccountForm & { id: string; version?: number };
 
 export const accountForm = (accounts: BankAccounts) =>
   new DialogForm<AccountForm>(newAccount(''), {
-    send: ({ id: accountId, ...body }, operation_id) =>
-      accountId
-        ? apiClient.call(changeBankAccount, { params: { accountId }, body })
-        : apiClient.call(addBankAccount, { body: { ...body, operation_id } }),
+    send: ({ id: accountId, version, ...account }, operation_id) => {
+      const body = { ...account, operation_id };
+      return accountId
+        ? apiClient.call(changeBankAccount, { params: { accountId }, body: { ...body, version } })
+        : apiClient.call(addBankAccount, { body });
+    },
     failures: accountFailures,
     done: () => {
       reportSuccess('company.accountSaved');

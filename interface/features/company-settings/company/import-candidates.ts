@@ -1,8 +1,8 @@
-import type { BankAccount } from '#contract/bank-accounts.ts';
+import type { BankAccount, BankAccountForm } from '#contract/bank-accounts.ts';
 import type { RegistryBankAccount } from '#contract/company.ts';
 import { accountKey } from '#domain/bank-accounts.ts';
 
-export type BankImportCandidate = Omit<BankAccount, 'id'> & {
+export type BankImportCandidate = BankAccountForm & {
   /** The account's number, or its IBAN where it has none, however it is written. */
   key: string;
   source_account_number: string;

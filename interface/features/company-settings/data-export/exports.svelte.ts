@@ -20,7 +20,7 @@ export class DataExports {
     this.history?.some(({ status }) => status === 'pending' || status === 'running') ?? false
   );
   #timer?: ReturnType<typeof setTimeout>;
-  #operation = new Operation<undefined>();
+  readonly #operation = new Operation<undefined>();
   #isGone = false;
 
   load = async (signal?: AbortSignal) => {
@@ -34,13 +34,10 @@ export class DataExports {
     success: 'dataExport.started',
     failed: 'dataExport.notStarted',
     failures: { EXPORT_RUNNING: 'dataExport.running' },
-    run: async () => {
-      const operation_id = this.#operation.id;
-      await this.#operation.send(undefined, () =>
+    run: () =>
+      this.#operation.send(undefined, (_, operation_id) =>
         apiClient.call(startDataExport, { body: { operation_id } })
-      );
-      this.#operation = new Operation();
-    },
+      ),
     refreshes: () => this.load()
   });
 

@@ -4,10 +4,12 @@ import {
   type DespatchAddress,
   type SavedAddress
 } from '#contract/despatch-advices.ts';
+import type { Body } from '#contract/endpoint.ts';
 import { countryCodeOf } from '#domain/countries.ts';
 import type { DespatchParty } from '#domain/despatch.ts';
 import { Action } from '#core/action.svelte.ts';
 import { apiClient } from '#core/http.ts';
+import { Operation } from '#core/operation.ts';
 import { createRequestScope } from '#core/request-scope.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { addressText, emptyAddress, seatOf } from './record.ts';
@@ -28,7 +30,7 @@ export class Place {
   readonly #of: () => { party: DespatchParty; partnerId: string | null | undefined };
   readonly #requests = createRequestScope();
   /** Until it is kept, an address tried again is the same one. */
-  #operationId: string = crypto.randomUUID();
+  readonly #keeping = new Operation<Omit<Body<typeof addSavedAddress>, 'operation_id'>>();
   readonly seat = $derived.by(() => seatOf(this.#of().party));
   readonly address = $derived.by((): DespatchAddress => {
     if (this.choice === 'seat') return this.seat;
@@ -43,17 +45,16 @@ export class Place {
     failed: 'addresses.errorSaving',
     run: async () => {
       const { partnerId } = this.#of();
-      const kept = await apiClient.call(addSavedAddress, {
-        body: {
-          partner_id: partnerId ?? null,
-          label: this.label!.trim(),
-          ...this.address,
-          drzava: countryCodeOf(this.address.drzava) ?? 'RS',
-          is_default: this.saved.length === 0,
-          operation_id: this.#operationId
-        }
-      });
-      this.#operationId = crypto.randomUUID();
+      const place = {
+        partner_id: partnerId ?? null,
+        label: this.label!.trim(),
+        ...this.address,
+        drzava: countryCodeOf(this.address.drzava) ?? 'RS',
+        is_default: this.saved.length === 0
+      };
+      const kept = await this.#keeping.send(place, (sent, operation_id) =>
+        apiClient.call(addSavedAddress, { body: { ...sent, operation_id } })
+      );
       this.label = undefined;
       await this.#load();
       if (this.saved.some(({ id }) => id === kept.id)) this.choice = kept.id;

@@ -7,14 +7,18 @@ import {
   type DespatchAdvice,
   type DespatchAdviceForm
 } from '#contract/despatch-advices.ts';
+import type { Answer } from '#contract/endpoint.ts';
 import type { Invoice } from '#contract/invoices.ts';
 import { arrivesBeforeDeparture, emptyParty, findDespatchFault } from '#domain/despatch.ts';
 import { normalizeUnitCode } from '#domain/units.ts';
 import { buildErrorDiagnostics } from '#core/diagnostics.ts';
 import { failureText, isCancelled, reportFailedDeed } from '#core/failures.ts';
+import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
 import { FormChanges } from '#core/leave-guard.ts';
 import { isSafelyRepeated, Operation } from '#core/operation.ts';
+import { RecordWriter, type RecordCalls } from '#core/record-writer.ts';
 import { reportClientError } from '#core/telemetry.ts';
 import { reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
 import { despatchChanges } from '../changes.svelte.ts';
@@ -28,6 +32,20 @@ import { Place } from './places.svelte.ts';
 import { VehiclePlates } from './plates.svelte.ts';
 import { emptyExcise, newForm, partyOf } from './record.ts';
 import { DespatchTemplates, type TemplateData } from './templates.svelte.ts';
+
+const draftCalls: RecordCalls<DespatchAdviceForm, { id: string; version?: number }> = {
+  create: async (body) => {
+    const draft: Partial<Answer<typeof addDespatchDraft>> & { localDocumentId?: string } =
+      await apiClient.call(addDespatchDraft, { body });
+    const id = draft.id ?? draft.localDocumentId;
+    if (!id) throw new Error('Server nije vratio ID nacrta otpremnice');
+    return { ...draft, id };
+  },
+  update: async (draftId, body) => ({
+    ...(await apiClient.call(changeDespatchDraft, { params: { draftId }, body })),
+    id: draftId
+  })
+};
 
 /** An electronic dispatch advice while it is being written. */
 export class DespatchEditor {
@@ -64,7 +82,8 @@ export class DespatchEditor {
 
   /** The service holds the advice: from here on, nobody must send it again. */
   #despatchCreated = false;
-  readonly #operation = new Operation<DespatchAdviceForm>();
+  #draft = new RecordWriter(draftCalls);
+  readonly #sending = new Operation<{ form: DespatchAdviceForm; draft?: { id: string; version?: number } }>();
   readonly #typing = new FormChanges(() => this.#written());
 
   constructor() {
@@ -95,6 +114,7 @@ export class DespatchEditor {
     if (draft?.status !== 'Draft' || !draft.form_data) throw new Error('This is no draft');
     const form = JSON.parse(draft.form_data) as DespatchAdviceForm;
     this.draftId = draftId;
+    this.#draft = new RecordWriter(draftCalls, draft);
     this.number.value = form.broj_otpremnice;
     void this.number.requestNextNumber(form.tip_otpremnice);
     Object.assign(this.form, form, { akciza: form.akciza ?? emptyExcise() });
@@ -187,18 +207,9 @@ export class DespatchEditor {
   async saveDraft() {
     return this.#run('draft', async () => {
       this.lines.addItemLine();
+      toastStore.withdraw(['despatch.draftSaveError']);
       try {
-        const body = this.toRecord();
-        if (this.draftId) {
-          await apiClient.call(changeDespatchDraft, { params: { draftId: this.draftId }, body });
-        } else {
-          const answer: { id?: string; localDocumentId?: string } = await apiClient.call(addDespatchDraft, {
-            body: { ...body, operation_id: this.#operation.id }
-          });
-          const id = answer.id ?? answer.localDocumentId;
-          if (!id) throw new Error('Server nije vratio ID nacrta otpremnice');
-          this.draftId = id;
-        }
+        this.draftId = (await this.#draft.write(this.toRecord())).id;
         this.#typing.start();
         reportSuccess('despatch.draftSaved');
         return true;
@@ -224,7 +235,7 @@ export class DespatchEditor {
     let sent: DespatchAdvice | undefined;
     await this.#run('send', async () => {
       this.refusal = '';
-      toastStore.withdraw(['despatch.despatchCreateError', 'errors.resultUnknown']);
+      toastStore.withdraw(['despatch.despatchCreateError']);
       try {
         sent = await this.#sendWithFreeNumber();
         this.#despatchCreated = true;
@@ -242,12 +253,23 @@ export class DespatchEditor {
   async #sendWithFreeNumber(tries = 5): Promise<DespatchAdvice> {
     const form = this.toRecord();
     try {
-      return await this.#operation.send(form, () =>
-        apiClient.call(sendDespatchAdvice, {
-          body: { form, draft_id: this.draftId, operation_id: this.#operation.id }
-        })
+      return await this.#sending.send(
+        { form, draft: this.#draft.known },
+        (sent, operation_id) =>
+          apiClient.call(sendDespatchAdvice, {
+            body: { form: sent.form, draft_id: sent.draft?.id, version: sent.draft?.version, operation_id }
+          }),
+        async (advice, first) => {
+          // What was changed since the first try can't come into it any more.
+          if (stableStringify(first.form) !== stableStringify(form)) {
+            const number = advice.external_id ?? '';
+            reportError(translate('errors.createdBeforeChanges', { values: { number } }));
+          }
+          return advice;
+        }
       );
     } catch (error) {
+      this.#draft.heed(error);
       const answer = isAxiosError<{ code?: string; next_despatch_number?: string }>(error)
         ? error.response?.data
         : undefined;

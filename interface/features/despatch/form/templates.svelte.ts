@@ -7,6 +7,7 @@ import {
 } from '#contract/despatch-advices.ts';
 import { Action } from '#core/action.svelte.ts';
 import { apiClient } from '#core/http.ts';
+import { Operation } from '#core/operation.ts';
 import { createRequestScope } from '#core/request-scope.ts';
 
 const keptKeys = [
@@ -36,7 +37,7 @@ export class DespatchTemplates {
   isNaming = $state(false);
   readonly #requests = createRequestScope();
   /** Until it is saved, a template tried again is the same one. */
-  #operationId: string = crypto.randomUUID();
+  readonly #saving = new Operation<{ name: string; data: string }>();
 
   readonly saveTemplate = new Action<DespatchAdviceForm>({
     label: 'despatch.templates.save',
@@ -44,14 +45,10 @@ export class DespatchTemplates {
     success: 'despatch.templates.saved',
     failed: 'despatch.templates.errorSaving',
     run: async (form) => {
-      await apiClient.call(addDespatchTemplate, {
-        body: {
-          name: this.name.trim(),
-          data: JSON.stringify(templateDataOf(form)),
-          operation_id: this.#operationId
-        }
-      });
-      this.#operationId = crypto.randomUUID();
+      const template = { name: this.name.trim(), data: JSON.stringify(templateDataOf(form)) };
+      await this.#saving.send(template, (sent, operation_id) =>
+        apiClient.call(addDespatchTemplate, { body: { ...sent, operation_id } })
+      );
       this.isNaming = false;
       this.name = '';
     }

@@ -21,8 +21,8 @@ export function findItems(items: SuggestedItem[], text: string) {
 /** What is offered in the row in which the next line is typed. */
 export class ItemSuggestions {
   isOpen = $state(false);
-  /** -1 is none. */
-  highlighted = $state(-1);
+  /** Where the arrow keys have led since the last letter. */
+  #moved = $state<number>();
   field = $state<'name' | 'code'>('name');
   #items = $state.raw<SuggestedItem[]>([]);
   #services = new Set<string>();
@@ -49,12 +49,17 @@ export class ItemSuggestions {
   suggestItems(text: string, by: 'name' | 'code' = 'name') {
     this.field = by;
     this.#text = text;
-    this.highlighted = -1;
+    this.#moved = undefined;
     this.isOpen = findItems(this.#items, text).length > 0;
   }
 
+  /** -1 is none. What alone fits is meant from the start. */
+  get highlighted() {
+    return this.#moved ?? (this.found.length === 1 && this.#text.trim() ? 0 : -1);
+  }
+
   move(step: number) {
-    this.highlighted = Math.max(-1, Math.min(this.highlighted + step, this.found.length - 1));
+    this.#moved = Math.max(-1, Math.min(this.highlighted + step, this.found.length - 1));
   }
 }
 

@@ -5,13 +5,15 @@ import {
   type DespatchAdvice,
   type PaperDespatchForm
 } from '#contract/despatch-advices.ts';
+import type { Answer } from '#contract/endpoint.ts';
 import { exact, moneyText, readExact, times, type Amount } from '#domain/money.ts';
 import { coreApi } from '#core/core-api.ts';
 import { isCancelled, reportFailedDeed } from '#core/failures.ts';
 import { localDay } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { FormChanges } from '#core/leave-guard.ts';
-import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
+import { RecordWriter, type RecordCalls } from '#core/record-writer.ts';
+import { reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
 import {
   PartnerSearch,
   rememberedBuyers,
@@ -48,6 +50,11 @@ export const normalizePaperLine = (line: PaperItem): PaperItem => ({
 
 let lastKey = 0;
 
+const noteCalls: RecordCalls<PaperDespatchForm, Answer<typeof addPaperDespatch>> = {
+  create: (body) => apiClient.call(addPaperDespatch, { body }),
+  update: (adviceId, body) => apiClient.call(changePaperDespatch, { params: { adviceId }, body })
+};
+
 /** A dispatch note that stays outside the exchange. Its texts are Serbian, as on the paper itself. */
 export class PaperNote {
   readonly number = new DespatchNumber();
@@ -64,7 +71,7 @@ export class PaperNote {
   id = $state<string>();
 
   #isSaved = false;
-  readonly #operationId = crypto.randomUUID();
+  #writer = new RecordWriter(noteCalls);
   readonly #typing = new FormChanges(() => [this.buyer, this.note, this.lines, this.entry, this.day]);
 
   constructor() {
@@ -81,6 +88,7 @@ export class PaperNote {
     if (data?.status !== 'Paper' || !data.form_data) throw new Error('This is no note on paper');
     const form = JSON.parse(data.form_data) as PaperDespatchForm;
     this.id = adviceId;
+    this.#writer = new RecordWriter(noteCalls, data);
     this.number.value = form.broj;
     this.day = form.datum;
     this.note = form.napomena;
@@ -162,10 +170,9 @@ export class PaperNote {
     const payload = this.#check();
     if (!payload) return false;
     this.isSaving = true;
+    toastStore.withdraw(['despatch.paper.changeFailed', 'despatch.paper.saveFailed']);
     try {
-      const { error } = this.id
-        ? await apiClient.call(changePaperDespatch, { params: { adviceId: this.id }, body: payload })
-        : await apiClient.call(addPaperDespatch, { body: { ...payload, operation_id: this.#operationId } });
+      const { error } = await this.#writer.write(payload);
       if (error) {
         reportError(error);
         return false;

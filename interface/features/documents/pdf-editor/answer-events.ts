@@ -23,15 +23,15 @@ export function answerEvents(pages: HTMLElement) {
 }
 
 /**
- * The viewer takes the first touch after typing for its end and draws nothing. Where typing had ended before, as when
- * the user chose another tool, the touch happens once more.
+ * The viewer takes the first touch after typing for its end and draws nothing. With a tool in his hand the user means
+ * to draw, and where typing had ended before, he means something else, too: the touch happens once more.
  */
 export const repeatLostTouch = (editor: PdfEditor) => (pages: HTMLElement) => {
   let isLost = false;
   const look = ({ isTrusted }: Event) => {
     const typed = pages.querySelector('[contenteditable=true]');
-    const hasEnded = typed !== document.activeElement || !['select', 'freeText'].includes(editor.tool);
-    isLost = isTrusted && typed !== null && hasEnded;
+    const isOnlyEnd = typed === document.activeElement && editor.tool === 'select';
+    isLost = isTrusted && typed !== null && !isOnlyEnd;
   };
   const repeat = (event: PointerEvent) => {
     if (isLost) event.target!.dispatchEvent(new PointerEvent('pointerdown', event));

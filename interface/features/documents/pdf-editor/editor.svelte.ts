@@ -6,6 +6,7 @@ import {
   type PdfAnnotationObject,
   type PdfBookmarkObject,
   type PdfDocumentObject,
+  type PdfRedactAnnoObject,
   type PdfWidgetAnnoObject,
   type SearchResult
 } from '@embedpdf/models';
@@ -17,12 +18,22 @@ import { cleanRedacted, findRedactions } from '#documents/pdf/redaction.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { translate } from '#core/language.svelte.ts';
 import { pdfEngine } from '#core/pdf-engine.ts';
-import { loadPdfFonts } from './fonts.ts';
+import { pdfFonts } from './fonts.ts';
+import { readMarkedTexts } from './marked-texts.ts';
 import { readPicture } from './picture.ts';
 import { findSignatureLooks, type SignatureLook } from './signature-looks.ts';
 import { placeOfText, TextStyles } from './text-styles.ts';
 import { fieldTools, kindOf, lookOf, patchFor, toolsLike, type Look, type Tool } from './tools.ts';
-import { annotationsOf, designingForms, documentsOf, fillingForms, viewerOf, type Viewer } from './viewer.ts';
+import {
+  addCover,
+  annotationsOf,
+  designingForms,
+  documentsOf,
+  fillingForms,
+  typingOverShapes,
+  viewerOf,
+  type Viewer
+} from './viewer.ts';
 
 /** A state of the whole file that the user can go back to. */
 type Step = { pdf: Uint8Array; page: number };
@@ -75,8 +86,10 @@ export class PdfEditor {
   /** The deed that changes the whole file just now. */
   isBusy = $state(false);
 
-  /** The changes up to the text that was begun last. */
-  #beforeText = 0;
+  /** A text without words so far, which is nothing yet. */
+  #begunText?: string;
+  /** What was changed since the engine took it last. */
+  readonly #unwritten = new Set<string>();
   #hasUndo = $state(false);
   #hasRedo = $state(false);
   #undoable = $state.raw<Step[]>([]);
@@ -95,6 +108,7 @@ export class PdfEditor {
 
   async start(registry: PluginRegistry, pdf: Uint8Array<ArrayBuffer>) {
     this.#registry = registry;
+    addCover(registry);
     try {
       await this.#show(pdf);
     } catch (error) {
@@ -132,6 +146,7 @@ export class PdfEditor {
     this.#listen(viewer);
     Object.assign(this, { documentId, document, selected: [], redactions: 0, signatureLooks: [] });
     this.#hasUndo = this.#hasRedo = false;
+    this.#unwritten.clear();
     this.#base = pdf;
     this.#written = { changes: this.changes, pdf };
     this.choose('select');
@@ -156,18 +171,27 @@ export class PdfEditor {
       annotations.onAnnotationEvent((event) => {
         if (event.type === 'loaded') return;
         this.pageChanges[event.pageIndex] = (this.pageChanges[event.pageIndex] ?? 0) + 1;
-        if (event.committed) return;
+        const { id } = event.annotation;
+        if (event.committed) {
+          // It may have been changed again while the engine was busy with it, which the viewer forgets.
+          const isLatest = annotations.getAnnotationById(id)?.object === event.annotation;
+          if (event.type === 'delete' || isLatest) this.#unwritten.delete(id);
+          return;
+        }
+        this.#unwritten.add(id);
         if (event.type === 'update' && this.texts.isKnown(event.annotation.id, event.patch)) return;
         if (event.type === 'update' && hasLostWords(event.annotation, event.patch)) {
           return queueMicrotask(() => this.#dropText(event.annotation));
         }
-        if (event.type === 'create' && event.editAfterCreate) this.#beforeText = this.changes;
-        this.#change();
-        if (event.type === 'delete') return;
-        if (event.type === 'create') {
-          nameOptions(event.annotation);
-          if (event.editAfterCreate) event.annotation.contents = '';
+        if (event.type === 'create' && event.editAfterCreate) {
+          event.annotation.contents = '';
+          this.#begunText = id;
+        } else {
+          if (event.type !== 'delete' || id !== this.#begunText) this.#change();
+          if (id === this.#begunText) this.#begunText = undefined;
         }
+        if (event.type === 'delete') return;
+        if (event.type === 'create') nameOptions(event.annotation);
         this.texts.follow({
           ...event.annotation,
           ...(event.type === 'update' && event.patch)
@@ -207,12 +231,10 @@ export class PdfEditor {
       annotations.deleteAnnotation(pageIndex, id);
       return;
     }
-    const isOnlyChange = this.changes === this.#beforeText + 1;
     annotations.deleteAnnotation(pageIndex, id);
     history.purgeByMetadata<{ annotationIds?: string[] }>(
       (about) => about?.annotationIds?.includes(id) ?? false
     );
-    if (isOnlyChange) this.changes = this.#beforeText;
   }
 
   /** Typed text needs the room that it takes. */
@@ -235,11 +257,11 @@ export class PdfEditor {
     await this.commitPending();
     const { changes } = this;
     if (changes === this.#written.changes) return this.#written.pdf;
-    const [copy, fonts] = await Promise.all([this.#copy(), loadPdfFonts()]);
+    const copy = await this.#copy();
     const styles = this.texts.styles;
     const pdf = (await this.#isSigned())
-      ? await appendChanges(this.#base, copy, fonts, styles)
-      : await drawTypedText(copy, fonts, styles);
+      ? await appendChanges(this.#base, copy, pdfFonts, styles)
+      : await drawTypedText(copy, pdfFonts, styles);
     this.#written = { changes, pdf: pdf as Uint8Array<ArrayBuffer> };
     return this.#written.pdf;
   }
@@ -250,19 +272,40 @@ export class PdfEditor {
   }
 
   async #copy() {
-    await this.#viewer!.annotations.commit().toPromise();
-    return new Uint8Array(await this.#viewer!.copy.saveAsCopy().toPromise());
+    const { annotations, copy, forms } = this.#viewer!;
+    await forms.whenTaken();
+    // While an earlier change is being written, it answers at once.
+    while (annotations.getState().hasPendingChanges) {
+      await annotations.commit().toPromise();
+      await pause(10);
+    }
+    for (const id of this.#unwritten) await this.#write(id);
+    return new Uint8Array(await copy.saveAsCopy().toPromise());
+  }
+
+  /** What the viewer wrongly holds for written. Where that can't be done, nothing is saved without it. */
+  async #write(id: string) {
+    const { object, commitState } = this.#viewer!.annotations.getAnnotationById(id) ?? {};
+    const document = this.document!;
+    if (object) {
+      const page = document.pages[object.pageIndex]!;
+      const deed = commitState === 'deleted' ? 'removePageAnnotation' : 'updatePageAnnotation';
+      await pdfEngine()[deed](document, page, object).toPromise();
+    }
+    this.#unwritten.delete(id);
   }
 
   /** A signature names the bytes that it covers in the clear. */
   #mayBeSigned = () => new TextDecoder('latin1').decode(this.#base).includes('/ByteRange');
   #isSigned = async () => this.#mayBeSigned() && isSigned(await openPdf(this.#base));
 
-  /** Half-typed text and strokes that are still wet become part of the document. */
+  /** Half-typed text, strokes that are still wet and filled fields become part of the document. */
   async commitPending() {
-    endTyping();
+    keepTyped();
     // A stroke that just ended is kept a moment later.
-    await new Promise((resolve) => setTimeout(resolve, 20));
+    await pause(0);
+    // What a field couldn't take isn't stored either; reading the document says so.
+    await this.#viewer?.forms.whenTaken().catch(() => this.#change());
   }
 
   /** What `read` answers holds everything up to here; what is done since then is unsaved. */
@@ -287,12 +330,14 @@ export class PdfEditor {
       const before = await this.read();
       try {
         const areas = await findRedactions(await this.#copy());
+        const marks = this.#viewer!.annotations.getAnnotations().map(({ object }) => object);
+        const texts = await readMarkedTexts(this.document!, marks.filter(isRedaction));
         await this.#viewer!.redaction.commitAllPending().toPromise();
         const written = await this.#copy();
         // The engine leaves a mark that covers nothing whole; what lies below it could still be read.
         if ((await findRedactions(written)).length > 0) throw new NotRedacted();
-        const drawn = await drawTypedText(written, await loadPdfFonts(), this.texts.styles);
-        await this.replace((await cleanRedacted(drawn, areas)) as Uint8Array<ArrayBuffer>);
+        const drawn = await drawTypedText(written, pdfFonts, this.texts.styles);
+        await this.replace((await cleanRedacted(drawn, areas, texts)) as Uint8Array<ArrayBuffer>);
       } catch (error) {
         await this.#show(before, this.currentPage);
         throw error;
@@ -416,7 +461,8 @@ export class PdfEditor {
     const { annotations, redaction } = this.#viewer ?? {};
     if (!annotations || !redaction) return;
     this.tool = tool === this.tool ? 'select' : tool;
-    annotations.setLocked(fieldTools.includes(this.tool) ? designingForms : fillingForms);
+    const others = this.tool === 'freeText' ? typingOverShapes : fillingForms;
+    annotations.setLocked(fieldTools.includes(this.tool) ? designingForms : others);
     redaction.endRedact();
     annotations.setActiveTool(null);
     // The first touch of a page would only end what is selected, and draw nothing.
@@ -500,16 +546,37 @@ export class PdfEditor {
     annotations.selectAnnotation(pageIndex, id);
   }
 
-  renameField = (annotation: PdfAnnotationObject, name: string) =>
-    this.#viewer!.fields.renameField(annotation.id, name).toPromise();
+  /** Fields of one name are one field in a PDF: what is typed into one stands in all. */
+  async renameField({ id }: PdfAnnotationObject, name: string) {
+    const { fields } = this.#viewer!;
+    const answer = await fields.renameField(id, name).toPromise();
+    if (answer.outcome === 'conflict') await fields.shareField(id, answer.targetAnnotationId).toPromise();
+    if (answer.outcome !== 'no-op') this.#change();
+  }
 }
+
+const isRedaction = (annotation: PdfAnnotationObject): annotation is PdfRedactAnnoObject =>
+  annotation.type === PdfAnnotationSubtype.REDACT;
 
 const hasLostWords = ({ type }: PdfAnnotationObject, { contents }: Partial<PdfAnnotationObject>) =>
   type === PdfAnnotationSubtype.FREETEXT && contents?.trim() === '';
 
+const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
+
 function endTyping() {
   const { activeElement } = document;
   if (activeElement instanceof HTMLElement && activeElement.closest('[data-pdf-pages]')) activeElement.blur();
+}
+
+/** As if the user had left it, but he types on. */
+function keepTyped() {
+  const { activeElement: field } = document;
+  if (!(field instanceof HTMLElement)) return;
+  if (field.closest('[data-pdf-pages]') && field.isContentEditable)
+    field.dispatchEvent(new FocusEvent('blur'));
+  if (!field.closest('[data-pdf-selection]')) return;
+  field.blur();
+  field.focus();
 }
 
 /** The viewer names the options of a new list in English. Nobody has seen them yet, so this is no step to undo. */

@@ -10,29 +10,34 @@ import sansItalic from '@expo-google-fonts/roboto/400Regular_Italic/Roboto_400Re
 import sans from '@expo-google-fonts/roboto/400Regular/Roboto_400Regular.ttf?url';
 import type { PdfFonts } from '#documents/pdf/draw-free-text.ts';
 
-const files = {
-  roboto: { '': sans, b: sansBold, i: sansItalic, bi: sansBoldItalic },
-  merriweather: { '': serif, b: serifBold, i: serifItalic, bi: serifBoldItalic },
-  'noto sans mono': { '': mono, b: monoBold }
-};
-
-let loading: Promise<PdfFonts> | undefined;
-
-/** What typed text is written with: fonts with č, ć, đ and Cyrillic. Fetched when they are first needed. */
-export const loadPdfFonts = () =>
-  (loading ??= fetchFonts().catch((error: unknown) => {
-    loading = undefined;
-    throw error;
-  }));
-
-async function fetchFonts(): Promise<PdfFonts> {
-  const families = Object.entries(files).map(async ([family, cuts]) => {
-    const fonts = Object.entries(cuts).map(async ([cut, address]) => {
-      const answer = await fetch(address);
-      if (!answer.ok) throw new Error(`PDF font could not be loaded: ${family}`);
-      return [cut, new Uint8Array(await answer.arrayBuffer())] as const;
-    });
-    return [family, Object.fromEntries(await Promise.all(fonts))] as const;
-  });
-  return Object.fromEntries(await Promise.all(families));
+/** Fetched once. What has failed is tried again with the next save. */
+function fetched(address: string) {
+  let loading: Promise<Uint8Array> | undefined;
+  const load = async () => {
+    const answer = await fetch(address);
+    if (!answer.ok) throw new Error(`PDF font could not be loaded: ${address}`);
+    return new Uint8Array(await answer.arrayBuffer());
+  };
+  return () =>
+    (loading ??= load().catch((error: unknown) => {
+      loading = undefined;
+      throw error;
+    }));
 }
+
+/** What typed text is written with: fonts with č, ć, đ and Cyrillic. */
+export const pdfFonts: PdfFonts = {
+  roboto: {
+    '': fetched(sans),
+    b: fetched(sansBold),
+    i: fetched(sansItalic),
+    bi: fetched(sansBoldItalic)
+  },
+  merriweather: {
+    '': fetched(serif),
+    b: fetched(serifBold),
+    i: fetched(serifItalic),
+    bi: fetched(serifBoldItalic)
+  },
+  'noto sans mono': { '': fetched(mono), b: fetched(monoBold) }
+};

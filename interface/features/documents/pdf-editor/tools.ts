@@ -5,7 +5,7 @@ import {
   type PdfAnnotationObject
 } from '@embedpdf/models';
 
-/** The viewer's own names; "select" is none of its tools. */
+/** The viewer's own names, and "cover"; "select" is none of its tools. */
 export type Tool =
   | 'select'
   | 'highlight'
@@ -19,6 +19,7 @@ export type Tool =
   | 'lineArrow'
   | 'textComment'
   | 'freeText'
+  | 'cover'
   | FieldTool
   | 'redact';
 export type FieldTool = 'formTextField' | 'formCheckbox' | 'formRadioButton' | 'formCombobox' | 'formListbox';
@@ -55,9 +56,9 @@ export const colors = [
   '#b3161c'
 ];
 export const alignments = [
-  [PdfTextAlignment.Left, 'lucide:align-left', 'pdfEditor.alignLeft'],
-  [PdfTextAlignment.Center, 'lucide:align-center', 'pdfEditor.alignCenter'],
-  [PdfTextAlignment.Right, 'lucide:align-right', 'pdfEditor.alignRight']
+  [PdfTextAlignment.Left, 'lucide:align-left', 'toolbar.alignLeft'],
+  [PdfTextAlignment.Center, 'lucide:align-center', 'toolbar.alignCenter'],
+  [PdfTextAlignment.Right, 'lucide:align-right', 'toolbar.alignRight']
 ] as const;
 
 /** Regular, bold, italic, both. */

@@ -15,7 +15,6 @@ import {
   type DocumentManagerPlugin
 } from '@embedpdf/plugin-document-manager/svelte';
 import { ExportPluginPackage, type ExportPlugin } from '@embedpdf/plugin-export/svelte';
-import { FormPluginPackage, type FormPlugin } from '@embedpdf/plugin-form/svelte';
 import { HistoryPluginPackage, type HistoryPlugin } from '@embedpdf/plugin-history/svelte';
 import { InteractionManagerPluginPackage } from '@embedpdf/plugin-interaction-manager/svelte';
 import { RedactionPluginPackage, type RedactionPlugin } from '@embedpdf/plugin-redaction/svelte';
@@ -25,6 +24,7 @@ import { SearchPluginPackage, type SearchPlugin } from '@embedpdf/plugin-search/
 import { SelectionPluginPackage } from '@embedpdf/plugin-selection/svelte';
 import { ViewportPluginPackage } from '@embedpdf/plugin-viewport/svelte';
 import { ZoomMode, ZoomPluginPackage, type ZoomPlugin } from '@embedpdf/plugin-zoom/svelte';
+import { Forms, FormsPackage } from './forms.ts';
 
 /** Each stroke counts at once: what waits for a further one would be lost with the next tool. */
 const behavior: object = { commitDelay: 0 };
@@ -39,13 +39,16 @@ const tools: AnnotationToolOverride[] = [
   {
     id: 'freeText',
     defaults: { contents: noWords, fontColor: '#0f252a', fontSize: 12 },
-    clickBehavior: { enabled: true, defaultSize: { width: 120, height: 18 }, defaultContent: noWords }
+    // The box stands around the point that was clicked, and text begins at its left. It grows with the words.
+    clickBehavior: { enabled: true, defaultSize: { width: 12, height: 18 }, defaultContent: noWords }
   }
 ];
 
 /** Fields are filled in while they are locked, and moved or changed otherwise. */
 export const fillingForms = { type: LockModeType.Include, categories: ['form'] };
 export const designingForms = { type: LockModeType.None } as const;
+/** So that text can be typed over a white box. */
+export const typingOverShapes = { type: LockModeType.Include, categories: ['form', 'shape'] };
 
 export const viewerPlugins = (author: string): PluginBatchRegistrations => [
   use(DocumentManagerPluginPackage),
@@ -62,7 +65,7 @@ export const viewerPlugins = (author: string): PluginBatchRegistrations => [
     tools
   }),
   use(RedactionPluginPackage, { drawBlackBoxes: true, useAnnotationMode: true }),
-  use(FormPluginPackage),
+  use(FormsPackage),
   use(SearchPluginPackage, { showAllResults: true }),
   use(ExportPluginPackage),
   use(ZoomPluginPackage, { defaultZoomLevel: ZoomMode.Automatic })
@@ -75,11 +78,21 @@ export const documentsOf = (registry: PluginRegistry) =>
   provided<DocumentManagerPlugin>(registry, 'document-manager');
 export const annotationsOf = (registry: PluginRegistry) => provided<AnnotationPlugin>(registry, 'annotation');
 
+/** A white box without a border, which the viewer's tools lack. */
+export function addCover(registry: PluginRegistry) {
+  const annotations = annotationsOf(registry);
+  const square = annotations.getTool('square')!;
+  const defaults = { ...square.defaults, color: '#ffffff', strokeColor: '#ffffff', strokeWidth: 0 };
+  // Once drawn, it is a square like any other.
+  annotations.addTool({ ...square, id: 'cover', matchScore: () => 0, defaults });
+}
+
 /** What the viewer can do with one document. */
 export const viewerOf = (registry: PluginRegistry, documentId: string) => ({
   annotations: annotationsOf(registry).forDocument(documentId),
   copy: provided<ExportPlugin>(registry, 'export').forDocument(documentId),
-  fields: provided<FormPlugin>(registry, 'form').forDocument(documentId),
+  fields: provided<Forms>(registry, Forms.id).forDocument(documentId),
+  forms: registry.getPlugin<Forms>(Forms.id)!,
   history: provided<HistoryPlugin>(registry, 'history').forDocument(documentId),
   redaction: provided<RedactionPlugin>(registry, 'redaction').forDocument(documentId),
   scroll: provided<ScrollPlugin>(registry, 'scroll').forDocument(documentId),

@@ -21,7 +21,7 @@ type Failure = 'password' | 'wrong-password' | 'damaged';
 const wrongPassword = 4;
 const linkAnnotation = 2;
 
-export const zoomSteps = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 3, 4];
+const zoomSteps = [0.25, 0.5, 0.75, 1, 1.25, 1.5, 2, 3, 4];
 const [smallest, largest] = [0.1, 6];
 /** A canvas beyond this many pixels fails on some machines, and shows no more. */
 const mostPixels = 16_000_000;

@@ -16,6 +16,9 @@ export type ContentSaveRequest = {
   expectedRevision: string;
   operationId: string;
 };
+/** Enough for a line of 30 kB a second; what takes longer has got stuck, and its editor must be able to try again. */
+const timeLimitFor = ({ size }: File) => 60_000 + size / 30;
+
 type SavedContent = { contentRevision: string; node: DriveNode; warning?: string };
 
 const failures = { REVISION_CONFLICT: 'errors.contentRevisionConflict' } as const;
@@ -46,7 +49,8 @@ export async function saveNodeContent(request: ContentSaveRequest): Promise<Save
   const { content_revision, node, warning } = await apiClient.call(saveContent, {
     params: { nodeId },
     body: { expected_revision: expectedRevision, operation_id: operationId },
-    files: { file }
+    files: { file },
+    timeout: timeLimitFor(file)
   });
   return { contentRevision: content_revision, node, warning };
 }

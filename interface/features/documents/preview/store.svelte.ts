@@ -9,6 +9,7 @@ import { toPdf } from '../convert.ts';
 import { documentPanels } from '../panels.svelte.ts';
 import { isProtectedDocument, type DocumentRecord } from '../record.ts';
 import { inspectPdfSignatures, mayBeSigned, type SignatureInspection } from '../signatures/inspect.ts';
+import { signingObstacle } from '../signing/signing.svelte.ts';
 import type { ViewerProps } from '../viewers.ts';
 import { nodeIdOf, readContent } from './content.ts';
 import { editors, type EditingMode, type EditorSaveRequest, type Unavailable } from './editors.ts';
@@ -31,6 +32,8 @@ type Content = {
   /** Of an XML document, with the PDF that it may hold. */
   xmlText?: string;
   pdf?: Blob;
+  /** The last one that was known before the file came, which may hold a newer one. */
+  revision?: unknown;
 };
 
 const openXml = 'application/vnd.openxmlformats-officedocument';
@@ -117,12 +120,9 @@ export class PreviewStore {
     this.isLoading = true;
     this.failure = undefined;
     try {
-      // The engine gets ready while the document is on its way.
-      if (this.decision?.kind === 'pdf')
-        void import('#core/pdf-engine.ts').then(({ pdfEngine }) => pdfEngine());
       const file = await readContent({ item, newDocumentFile }, { signal });
       const kind = await realKindOf(file, this.decision?.kind ?? 'text');
-      const content: Content = { kind, file };
+      const content: Content = { kind, file, revision: item.content_revision };
       if (kind === 'xml') Object.assign(content, await readEnvelope(file));
       if (!isCurrent() || signal?.aborted) return;
       this.decision = { ...this.decision!, action: 'preview', kind };
@@ -203,6 +203,7 @@ export class PreviewStore {
     const { id: panelId, item, fullscreen: wasFullscreen } = this.#panel;
     const shown = this.content;
     if (this.isOpeningEditor || this.editing || !shown || !this.modes.includes(mode)) return;
+    if (mode === 'signing' && signingObstacle()) return;
     const isCurrent = this.#watchRecord();
     this.isOpeningEditor = true;
     this.unavailable = undefined;
@@ -212,7 +213,7 @@ export class PreviewStore {
       const obstacle = await editors[mode]!.findObstacle?.(item, shown.file);
       if (!isCurrent()) return;
       if (obstacle) return void (this.unavailable = obstacle);
-      const file = await this.#startSession(item, shown.file);
+      const file = await this.#startSession(item, shown);
       if (!isCurrent()) return;
       this.editing = { mode, file, wasFullscreen };
       documentPanels.setFullscreen(true, panelId);
@@ -226,11 +227,16 @@ export class PreviewStore {
     }
   }
 
-  async #startSession(item: DocumentRecord, shown: Blob) {
+  async #startSession(item: DocumentRecord, { file: shown, revision }: Content) {
     const nodeId = nodeIdOf(item);
     if (!nodeId) return new File([shown], item.name || 'document.pdf', { type: shown.type });
     const session = await acquireContentEditSession(nodeId);
-    const file = await readSessionContent(nodeId, session);
+    const { contentRevision, node } = session;
+    // Where nobody has saved since before it was read, it needn't come a second time.
+    const file =
+      contentRevision === revision
+        ? new File([shown], node.name, { type: node.mime_type })
+        : await readSessionContent(nodeId, session);
     this.#saves.hold(nodeId, session);
     return file;
   }

@@ -1,5 +1,13 @@
 import type { SigningCertificate } from '#contract/signer.ts';
+import { translate } from '#core/language.svelte.ts';
+import { PlatformCapability, platformProvider } from '#platform/provider.ts';
 import { drawBox, type Box, type Size } from './box.ts';
+
+/** Why nothing can be signed here, where that is so. */
+export const signingObstacle = () =>
+  platformProvider.supports(PlatformCapability.NATIVE_SIGNING)
+    ? undefined
+    : translate('preview.signNeedsDesktop');
 
 /** What the user has settled for the signature that he is about to make. */
 export class Signing {

@@ -1,7 +1,6 @@
 import { SSF, utils, write, type WorkSheet } from '@e965/xlsx';
 import { expect, test } from 'vitest';
 import { readSheets } from './read-sheets.ts';
-import { columnName } from './sheet.ts';
 
 function workbook(sheet: WorkSheet, bookType: 'xlsx' | 'xls' = 'xlsx') {
   const book = utils.book_new();
@@ -40,8 +39,4 @@ test('a table of text is read whatever its name says, but not the bytes of a dam
     ['Kabl', '5']
   ]);
   expect(() => read('\u0007\u0001 6;9\u0000')).toThrow('no workbook');
-});
-
-test('columns are named as spreadsheets do', () => {
-  expect([0, 25, 26, 701, 702].map(columnName)).toEqual(['A', 'Z', 'AA', 'ZZ', 'AAA']);
 });

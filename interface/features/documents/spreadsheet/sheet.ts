@@ -11,9 +11,3 @@ export type ShownSheet = {
 };
 
 export type SheetOrder = { bytes: ArrayBuffer; hasDecimalComma: boolean };
-
-/** "A", "B" … "AA". */
-export function columnName(index: number): string {
-  const before = Math.floor(index / 26) - 1;
-  return (before >= 0 ? columnName(before) : '') + String.fromCharCode(65 + (index % 26));
-}

@@ -1,6 +1,9 @@
-import type { TourDefinition } from './steps.ts';
+import type { TourContext, TourDefinition } from './steps.ts';
 
 const firstInvoice = { page: '/company/invoices/add/380', euPage: '/company/invoices/add/foreign' };
+
+/** Whoever works with documents alone is led from these pages to the drive. */
+const hasBusinessPages = ({ layoutMode }: TourContext) => layoutMode !== 'documents';
 
 export const tours: TourDefinition[] = [
   {
@@ -37,6 +40,7 @@ export const tours: TourDefinition[] = [
   {
     id: 'first-invoice',
     titleKey: 'tour.firstInvoice.title',
+    isAvailable: hasBusinessPages,
     steps: [
       {
         titleKey: 'tour.firstInvoice.partner.title',
@@ -74,7 +78,7 @@ export const tours: TourDefinition[] = [
   {
     id: 'exchange',
     titleKey: 'tour.exchange.title',
-    isAvailable: ({ region }) => region !== 'eu',
+    isAvailable: (context) => context.region !== 'eu' && hasBusinessPages(context),
     steps: [
       {
         titleKey: 'tour.exchange.statuses.title',

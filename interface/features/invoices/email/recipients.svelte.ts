@@ -1,22 +1,17 @@
 import { getInvoiceDocument, mailInvoice, type InvoiceDetail, type InvoiceForm } from '#contract/invoices.ts';
+import type { MailPerson } from '#contract/email.ts';
 import { listPartners } from '#contract/partners.ts';
-import { isEmail } from '#domain/accounts.ts';
-import { isCancelled, type PlainMessageKey } from '#core/failures.ts';
+import { isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { findMatchingPartner } from '../drafts/partner-match.ts';
 import { readContents } from '../viewer/contents.ts';
 import { classifyEmailStatus, type EmailDeliveryState } from './delivery-state.ts';
 
-export type Recipient = { name?: string; email: string };
-
 export type Copy = 'signed' | 'plain';
 
 /** Who gets an invoice by e-mail, and which copy of it. */
 export class InvoiceMail {
-  recipients = $state.raw<Recipient[]>([]);
-  /** The address that is being typed. */
-  typed = $state('');
-  fault = $state<PlainMessageKey>();
+  recipients = $state.raw<MailPerson[]>([]);
   result = $state<EmailDeliveryState>();
   /** How it went for each of them. */
   results = $state.raw<{ email: string; state: EmailDeliveryState }[]>([]);
@@ -69,23 +64,6 @@ export class InvoiceMail {
       // The address can be typed.
       if (!isCancelled(error)) console.error('Failed to fetch partners:', error);
     }
-  }
-
-  /** Answers whether the typed address, if there is one, is among the recipients now. */
-  addTyped() {
-    const email = this.typed.trim();
-    if (!email) return true;
-    this.fault = isEmail(email) ? undefined : 'invoices.email.checkAddress';
-    if (this.fault) return false;
-    if (!this.recipients.some((known) => known.email === email)) {
-      this.recipients = [...this.recipients, { email }];
-    }
-    this.typed = '';
-    return true;
-  }
-
-  remove(recipient: Recipient) {
-    this.recipients = this.recipients.filter((other) => other !== recipient);
   }
 
   async send() {

@@ -9,8 +9,8 @@ type Field = 'name' | 'buyers_item_id';
 export class ArticleSuggestions {
   isOpen = $state(false);
   readonly found = $derived.by(() => (this.isOpen ? this.#catalogue.find(this.#lines.entry) : []));
-  /** The list's last place, after the articles, starts a new one; -1 is none. */
-  highlighted = $state(-1);
+  /** Where the arrow keys have led since the last letter. */
+  #moved = $state<number>();
   field = $state<Field>('name');
   readonly #lines: InvoiceLines;
   readonly #catalogue: Catalogue;
@@ -24,7 +24,7 @@ export class ArticleSuggestions {
 
   suggestCatalogueItems(field: Field = 'name') {
     this.field = field;
-    this.highlighted = -1;
+    this.#moved = undefined;
     this.isOpen =
       this.#opensEmpty ||
       this.catalogueState !== 'ready' ||
@@ -37,18 +37,29 @@ export class ArticleSuggestions {
 
   loadAgain = () => this.#catalogue.load();
 
+  /**
+   * The list's last place, after the articles, starts a new one; -1 is none. The only article that fits is meant from the
+   * start: one step up leads back to what was typed.
+   */
+  get highlighted() {
+    return this.#moved ?? (this.found.length === 1 && this.#typed ? 0 : -1);
+  }
+
   move(step: number) {
-    this.highlighted = Math.max(-1, Math.min(this.highlighted + step, this.found.length));
+    this.#moved = Math.max(-1, Math.min(this.highlighted + step, this.found.length));
   }
 
   /** The article that Enter takes: the highlighted one, else the one whose whole name or code was typed. */
   get meant() {
     if (this.highlighted >= 0) return this.found[this.highlighted];
-    const typed = foldLetters(this.#lines.entry[this.field].trim());
-    if (!typed) return;
+    if (!this.#typed) return;
     return this.found.find(
-      (article) => foldLetters(this.field === 'name' ? article.name : article.sifra) === typed
+      (article) => foldLetters(this.field === 'name' ? article.name : article.sifra) === this.#typed
     );
+  }
+
+  get #typed() {
+    return foldLetters(this.#lines.entry[this.field].trim());
   }
 
   /** A price in another currency says nothing about this invoice, so that one is typed. */

@@ -32,6 +32,22 @@ test.each([
   expect(suggestions.meant?.id).toBe(meant);
 });
 
+test('the only article that fits is taken, unless the user goes back to what he typed', () => {
+  const { lines, suggestions } = open();
+  const type = (name: string) => {
+    lines.changeEntry({ name });
+    suggestions.suggestCatalogueItems();
+  };
+  type('hleb c');
+  expect(suggestions.meant?.id).toBe('a');
+  suggestions.move(-1);
+  expect(suggestions.meant).toBeUndefined();
+  type('hleb cr');
+  expect(suggestions.meant?.id).toBe('a');
+  type('hleb');
+  expect(suggestions.highlighted).toBe(-1);
+});
+
 test('no price goes from one currency into another', () => {
   const { lines, catalogue, suggestions } = open();
   for (const article of articles) {

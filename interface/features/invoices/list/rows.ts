@@ -1,10 +1,10 @@
 import type { TableCell } from '#components/table/cells.ts';
 import type { Invoice } from '#contract/invoices.ts';
+import { aiCategoryLabel } from '#core/ai-category.ts';
 import { formatDate } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { shownStatus } from '#domain/invoice-status.ts';
 import { asksForPayment } from '#domain/invoice-types.ts';
-import { aiCategoryLabel } from '../ai-category.ts';
 import InvoiceStatus from '../InvoiceStatus.svelte';
 import { writeInColumn } from '../money.ts';
 import { statusLabel } from '../status-label.ts';
@@ -19,7 +19,7 @@ export const toInvoiceRow = (invoice: Invoice, currency: string, previewReferenc
   invoice_number: invoice.invoice_number || translate('invoices.noNumber'),
   client_firm_name: invoice.client_firm_name,
   client_pib: invoice.client_pib,
-  expense_category: aiCategoryLabel(invoice.expense_category),
+  expense_category: invoice.expense_category && aiCategoryLabel(invoice.expense_category),
   invoice_date: formatDate(invoice.invoice_date),
   invoice_due_date: asksForPayment(invoice.type) ? formatDate(invoice.invoice_due_date) : '',
   status: statusCell(invoice, previewReference),

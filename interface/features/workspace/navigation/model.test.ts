@@ -36,6 +36,19 @@ describe('an entry', () => {
     ],
     ['needs all of its modules', modular, { modules: { invoicing: true } }, false],
     ['shows until the modules are known', modular, { modules: null }, true],
+    ['is not for accountants', { key: 'notes', membersOnly: true }, { isAccountant: true }, false],
+    [
+      'hides where it would lead to the drive',
+      { key: 'sales', href: '/company/domace/invoices' },
+      { isDocumentsMode: true, companyId: 7 },
+      false
+    ],
+    [
+      'stays where documents are worked with',
+      { key: 'drive', href: '/company/drive' },
+      { isDocumentsMode: true },
+      true
+    ],
     ['stays in its region', { key: 'sef', regions: ['rs'] }, { region: 'eu' }, false]
   ] as const)('%s', (_promise, entry, context, expected) => {
     expect(isNavItemVisible(entry as NavItem, context as never)).toBe(expected);
@@ -101,7 +114,7 @@ test('a group shows with the children that are there, and one of them is the cur
   const office: NavItem = {
     key: 'office',
     children: [
-      { key: 'mail', href: '/company/email', module: 'email' },
+      { key: 'mail', href: '/company/email', module: 'inventory' },
       { key: 'letters', href: '/company/letters' }
     ]
   };

@@ -1,7 +1,12 @@
+import type { ModuleName, Modules } from '#contract/company.ts';
 import type { PermissionKey } from '#contract/permissions.ts';
 import type { Region } from '#contract/shapes.ts';
 import type { NavigationPrefs } from '#contract/user.ts';
 import type { IconName } from '#components/icons.ts';
+import { documentsModeTarget } from '../documents-mode.ts';
+
+/** How much waits for the user behind an entry, and what that is. */
+export type Waiting = { count: number; title: string };
 
 /** An entry of the navigation; a section is one with `items`. */
 export type NavItem = {
@@ -23,11 +28,19 @@ export type NavItem = {
   /** Where the entry exists; absent: everywhere. */
   regions?: Region[];
   /** All of these modules must be on. */
-  module?: string | string[];
+  module?: ModuleName | ModuleName[];
   permission?: PermissionKey;
   /** The user needs any one of these. */
   permissionAny?: PermissionKey[];
   permissionAnyByRegion?: Partial<Record<Region, PermissionKey[]>>;
+  /** Not for the company's outside accountants. */
+  membersOnly?: boolean;
+  /** Whether there is anything for the user; who follows a link gets there all the same. */
+  isOffered?: () => boolean;
+  /** Its number stands beside the entry, and is asked for again when there is news. */
+  countWaiting?: (companyId: string, signal: AbortSignal) => Promise<Waiting>;
+  /** What it reads says that the number may have changed. */
+  changes?: () => unknown;
   items?: NavItem[];
   children?: NavItem[];
 };
@@ -35,9 +48,13 @@ export type NavItem = {
 export type NavigationContext = {
   region?: Region;
   /** Null until the company's modules are known: then no entry hides for them. */
-  modules?: Record<string, boolean> | null;
+  modules?: Modules | null;
   permissionState?: PermissionKey[] | { company_id?: string | number; permissions?: PermissionKey[] } | null;
   companyId?: string | number | null;
+  /** He works for the company from outside. */
+  isAccountant?: boolean;
+  /** The company's home and business pages lead to the drive. */
+  isDocumentsMode?: boolean;
 };
 
 type Translate = (key: string) => string;
@@ -88,13 +105,22 @@ export function buildNavigationSections(
     .filter((section) => section.items.length > 0);
 }
 
-/** The one test of region, modules and permissions. */
+/** The one test of region, mode, modules and permissions. */
 export function isNavItemVisible(entry: NavItem, context: NavigationContext) {
   const region = context.region ?? 'rs';
   if (entry.regions && !entry.regions.includes(region)) return false;
-  const { modules, permissionState: state } = context;
+  if (entry.isOffered && !entry.isOffered()) return false;
+  const { modules, companyId } = context;
+  if (context.isDocumentsMode && entry.href && documentsModeTarget(entry.href, String(companyId)))
+    return false;
   if (modules && [entry.module ?? []].flat().some((name) => modules[name] !== true)) return false;
+  return mayOpen(entry, context);
+}
 
+/** Whether the user has a right to the page; the service decides where his rights aren't known. */
+export function mayOpen(entry: NavItem, context: NavigationContext) {
+  if (entry.membersOnly && context.isAccountant) return false;
+  const { region = 'rs', permissionState: state } = context;
   const needed =
     entry.permissionAnyByRegion?.[region] ??
     entry.permissionAny ??

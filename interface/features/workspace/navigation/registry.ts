@@ -1,4 +1,8 @@
 import type { Region } from '#contract/shapes.ts';
+import { appEventBus } from '#core/app-events.svelte.ts';
+import { notificationStore } from '#features/notifications/index.ts';
+import { countDriveNews } from './drive-news.ts';
+import { mailNews } from './mail-news.svelte.ts';
 import type { NavItem } from './model.ts';
 
 /** All that the sidebar can show, in its usual order. A page that is new in the application adds its entry here. */
@@ -20,7 +24,8 @@ export const navigationRegistry: NavItem[] = [
         id: 'notes',
         href: '/company/notes',
         icon: 'lucide:sticky-note',
-        labelKey: 'notes.title'
+        labelKey: 'notes.title',
+        membersOnly: true
       }
     ]
   },
@@ -63,8 +68,7 @@ export const navigationRegistry: NavItem[] = [
         href: '/company/strane/purchases',
         module: 'invoicing',
         icon: 'lucide:coins',
-        labelKey: 'purchases.foreignTitle',
-        regions: ['rs']
+        labelKeyByRegion: { rs: 'purchases.foreignTitle', eu: 'purchases.title' }
       },
       {
         key: 'advances',
@@ -136,7 +140,8 @@ export const navigationRegistry: NavItem[] = [
         href: '/company/drive',
         contains: ['/company/shared-with-me'],
         icon: 'lucide:hard-drive',
-        labelKey: 'drive.title'
+        labelKey: 'drive.title',
+        countWaiting: countDriveNews
       },
       {
         key: 'archive',
@@ -152,6 +157,17 @@ export const navigationRegistry: NavItem[] = [
         icon: 'lucide:archive',
         labelKey: 'archive.title',
         permission: 'archive-document'
+      },
+      {
+        key: 'email',
+        id: 'email',
+        href: '/company/email',
+        contains: ['/company/smart-inbox'],
+        icon: 'lucide:mail',
+        labelKey: 'email.title',
+        isOffered: mailNews.isOffered,
+        countWaiting: mailNews.count,
+        changes: () => [notificationStore.looks, appEventBus.last]
       }
     ]
   },
@@ -191,7 +207,6 @@ export const navigationRegistry: NavItem[] = [
         href: '/company/ap',
         icon: 'lucide:landmark',
         labelKey: 'accountsPayable.title',
-        regions: ['rs'],
         permissionAny: ['ap-cases-read', 'ap-approvals-decide']
       }
     ]

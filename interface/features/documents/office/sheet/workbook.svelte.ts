@@ -2,6 +2,8 @@ import { tick } from 'svelte';
 import { ILayoutService, UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
 import {
   createUniver,
+  Direction,
+  LocaleType,
   type FUniver,
   type ICellData,
   type IRange,
@@ -15,9 +17,11 @@ import { getLanguage } from '#core/language.svelte.ts';
 import type { Edits } from '../edits.svelte.ts';
 import { runEngine } from '../engines.ts';
 import { menusGone } from '../menus-gone.ts';
+import { CalculatedFormats } from './calculated-formats.ts';
 import { plainCell, readCellLook, type CellLook } from './cell-look.ts';
 import { hasFormulaHelp, libraryTexts } from './library-texts.ts';
 import { shiftOf } from './shifts.ts';
+import { useTypedNumbers } from './typed-cells.ts';
 
 type Workbook = NonNullable<ReturnType<FUniver['getActiveWorkbook']>>;
 export type SheetTab = { id: string; name: string };
@@ -26,6 +30,9 @@ type Found = { sheetId: string; row: number; column: number };
 /** What the library does by itself, such as calculating, is nobody's edit. */
 const ownWork = /formula|calculat|selection|scroll|zoom|editor|activate|render|permission|dependency/i;
 const typing = /^doc\.command\.(insert|delete|ime|cut|inner-paste)/;
+const cellsWritten = 'sheet.mutation.set-range-values';
+/** A large workbook calculates for seconds; beyond this it won't end. */
+const longestCalculation = 60_000;
 /** Such moves can't be repeated in the file's charts and rules. */
 const refused = /^sheet\.command\.(move-rows|move-cols|move-columns|sort)/;
 
@@ -74,16 +81,22 @@ export class OpenWorkbook {
       ]
     });
     this.#univer = univerAPI;
-    this.#layout = univer.__getInjector().get(ILayoutService);
-    const book = univerAPI.createWorkbook(data);
+    const injector = univer.__getInjector();
+    this.#layout = injector.get(ILayoutService);
+    // 1.234,50 and 15.3.2027, as people here write it.
+    const locale = getLanguage() === 'en' ? LocaleType.EN_US : LocaleType.DE_DE;
+    const book = univerAPI.createWorkbook({ ...data, locale });
     this.#book = book;
-    // 1.234,50 as people here write it.
-    if (getLanguage() !== 'en') book.setNumfmtLocal('de');
+    useTypedNumbers(injector);
 
+    const formats = new CalculatedFormats();
     univerAPI.addEvent(univerAPI.Event.BeforeCommandExecute, (event) => {
-      if (refused.test(event.id)) event.cancel = true;
+      if (refused.test(event.id) || this.#leavesSheet(event)) event.cancel = true;
+      if (event.id === cellsWritten && event.options?.applyFormulaCalculationResult)
+        formats.keepOthers(event.params);
     });
     univerAPI.addEvent(univerAPI.Event.CommandExecuted, ({ id, params, options }) => {
+      if (id === cellsWritten && !options?.fromFormula) formats.noteWritten(params);
       const shift = shiftOf(id, params);
       if (shift) this.#shifts.push(shift);
       const isEdit = id.startsWith('sheet.mutation.') && !ownWork.test(id) && !options?.fromFormula;
@@ -100,6 +113,17 @@ export class OpenWorkbook {
       if (stage === univerAPI.Enum.LifecycleStages.Rendered) requestAnimationFrame(() => void this.#begin());
     });
     return () => univer.dispose();
+  }
+
+  /** From the first row the library would go on at the very end, far from what anybody sees. */
+  #leavesSheet({ id, params }: { id: string; params?: unknown }) {
+    const range = id === 'sheet.command.move-selection' && this.range?.getRange();
+    if (!range) return false;
+    const { direction } = params as { direction: Direction };
+    return (
+      (direction === Direction.UP && range.startRow === 0) ||
+      (direction === Direction.LEFT && range.startColumn === 0)
+    );
   }
 
   async #begin() {
@@ -181,6 +205,8 @@ export class OpenWorkbook {
   /** The file with all edits so far; it is always written from the one that was opened. */
   write = async () => {
     await this.commitCell();
+    // What was typed last isn't in the sums yet.
+    await this.#univer!.getFormula().onCalculationResultApplied(longestCalculation);
     return runEngine('writeWorkbook', this.#original, this.#book!.save(), [...this.#shifts]);
   };
 
@@ -231,7 +257,10 @@ export class OpenWorkbook {
 
   // ---- Sheets
 
-  activate = (id: string) => void this.#book?.setActiveSheet(id);
+  activate(id: string) {
+    this.#book?.setActiveSheet(id);
+    void this.focus();
+  }
 
   addSheet(name: string) {
     let number = this.#book!.getSheets().length + 1;

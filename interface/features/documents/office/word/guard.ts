@@ -1,5 +1,7 @@
-import { Plugin } from 'prosemirror-state';
+import { NodeSelection, Plugin, TextSelection } from 'prosemirror-state';
 import type { Node } from 'prosemirror-model';
+import type { EditorView } from 'prosemirror-view';
+import { keepMark } from '#documents/word/originals.ts';
 
 /** Text boxes are shown, but the library doesn't save what is typed there: nobody may lose it. */
 export const textBoxGuard = (onrefused: () => void) =>
@@ -16,6 +18,57 @@ export const textBoxGuard = (onrefused: () => void) =>
       return !isRefused;
     }
   });
+
+/** A chart can be moved and deleted. What is typed or pasted while it is selected goes behind it, not in its place. */
+export const chartGuard = () =>
+  new Plugin({
+    props: {
+      handleKeyDown(view, { key, ctrlKey, metaKey }) {
+        const isTyping = ctrlKey || metaKey ? false : key.length === 1 || /^(Enter|Process)$/.test(key);
+        if (isTyping) goBehindChart(view);
+        return false;
+      },
+      handlePaste(view) {
+        goBehindChart(view);
+        return false;
+      }
+    }
+  });
+
+function goBehindChart({ state, dispatch }: EditorView) {
+  const { selection, doc, tr } = state;
+  const isChart = selection instanceof NodeSelection && String(selection.node.attrs.alt).startsWith(keepMark);
+  if (isChart) dispatch(tr.setSelection(TextSelection.create(doc, selection.to)));
+}
+
+/** The lines of a table can be moved. Who only clicks on one moves nothing, but the library would round all widths. */
+export function tableLineGuard() {
+  let pressed: MouseEvent | undefined;
+  let isClick = false;
+  const press = (event: MouseEvent) => {
+    const isLine =
+      event.target instanceof Element && event.target.closest('[class*=layout-table-][class*=-handle]');
+    pressed = isLine ? event : undefined;
+  };
+  const release = ({ clientX, clientY }: MouseEvent) => {
+    isClick = pressed?.clientX === clientX && pressed.clientY === clientY;
+    // The library hears of it right afterwards.
+    if (isClick) setTimeout(() => (isClick = false));
+  };
+  return new Plugin({
+    filterTransaction: ({ docChanged }) => !(isClick && docChanged),
+    view: () => {
+      window.addEventListener('mousedown', press, true);
+      window.addEventListener('mouseup', release, true);
+      return {
+        destroy() {
+          window.removeEventListener('mousedown', press, true);
+          window.removeEventListener('mouseup', release, true);
+        }
+      };
+    }
+  });
+}
 
 /** Where typing can begin: the first text outside of boxes. */
 export function firstTextPlace(doc: Node) {

@@ -23,8 +23,9 @@ import { runEngine } from '../engines.ts';
 import { completeTables } from './complete-tables.ts';
 import { menusGone } from '../menus-gone.ts';
 import { findText, type Found } from './find-text.ts';
-import { firstTextPlace, isInTextBox, textBoxGuard } from './guard.ts';
+import { chartGuard, firstTextPlace, isInTextBox, tableLineGuard, textBoxGuard } from './guard.ts';
 import { offeredStyles, plainLook, readLook, type Look } from './look.ts';
+import { plainBehindNotes } from './note-numbers.ts';
 import { marginsAt, marginsPlugin, roomAt, setMargins, type Margins } from './margins.ts';
 
 // Fonts that this machine lacks would be asked for outside.
@@ -74,6 +75,9 @@ export class WordDocument {
         disableFindReplaceShortcuts: true,
         externalPlugins: [
           textBoxGuard(this.#tellOfTextBox),
+          chartGuard(),
+          tableLineGuard(),
+          plainBehindNotes(),
           marginsPlugin(() => this.#editor!, this.#edits.add),
           this.#observer()
         ],

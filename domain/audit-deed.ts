@@ -1,0 +1,51 @@
+/** What a call changes, by its address; the first that fits counts. */
+const subjects = [
+  [/^\/email\/(inboxes|oauth)\b/, 'mailbox'],
+  [/^\/email\/.*\brules\b/, 'mailRule'],
+  [/^\/email\//, 'mail'],
+  [/\/accountant\b|accountant-delivery|^\/knjigovodja\//, 'accountant'],
+  [/\/bank-accounts/, 'bankAccount'],
+  [/\/(users|invitations)\b|\/(change|remove)\/user$/, 'member'],
+  [/\/roles\b/, 'role'],
+  [/\/exports$/, 'dataExport'],
+  [/\/inventory\/warehouses/, 'warehouse'],
+  [/\/inventory\//, 'stock'],
+  [/\/invoice-style$/, 'invoiceStyle'],
+  [/\/numbering$/, 'numbering'],
+  [/\/invoice-template/, 'invoiceTemplate'],
+  [/\/(incoming-)?invoices?\b/, 'invoice'],
+  [/\/ap\//, 'payable'],
+  [/^\/fiscal-receipts\//, 'receipt'],
+  [/^\/company\/item/, 'article'],
+  [/^\/company\/partner/, 'partner'],
+  [/\/calendar\//, 'calendar'],
+  [/\/notes\b/, 'note'],
+  [/\/addresses/, 'address'],
+  [/despatch|receipt-advice/, 'despatch'],
+  [/\/delovodnik\b/, 'registry'],
+  [/\/deadlines\//, 'deadline'],
+  [
+    /^\/archive\/|\/(archive-review|arhivska-knjiga|interni-ak|zapisnici|storage-|document-(sub)?groups)/,
+    'archive'
+  ],
+  [/^\/drive\/(deleted-)?workspaces|^\/oauth\/google\//, 'drive'],
+  [/^\/drive\//, 'file'],
+  [/^\/share\//, 'share'],
+  [/\/(sef|exchange)\b/, 'exchange'],
+  [/\/notifications\b/, 'notifications'],
+  [/\/(settings|logo|mine)$/, 'company']
+] as const satisfies [RegExp, string][];
+
+const names = ['name', 'firm_name', 'title', 'username', 'invoice_number', 'storno_number'];
+
+type Deed = { path: string; subject: string; details: unknown };
+
+/** On what something was done, with the name that it had, or else got. The log and its export put it into words. */
+export function readDeed({ path, subject, details }: Deed) {
+  const sent = (typeof details === 'object' && details ? details : {}) as Record<string, unknown>;
+  const given = names.map((key) => sent[key]).find((value) => typeof value === 'string' && value);
+  return {
+    kind: subjects.find(([pattern]) => pattern.test(path))?.[1],
+    name: subject || ((given ?? '') as string)
+  };
+}

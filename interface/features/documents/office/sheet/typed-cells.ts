@@ -1,0 +1,126 @@
+import {
+  AFTER_CELL_EDIT,
+  BEFORE_CELL_EDIT,
+  InterceptCellContentPriority,
+  INTERCEPTOR_POINT,
+  ISheetClipboardService,
+  SetRangeValuesMutation,
+  SetRangeValuesUndoMutationFactory,
+  SheetInterceptorService,
+  type ISheetLocation
+} from '@univerjs/preset-sheets-core';
+import {
+  CellValueType,
+  InterceptorEffectEnum,
+  IUniverInstanceService,
+  ThemeService,
+  type ICellData,
+  type Injector,
+  type IStyleData,
+  type Nullable,
+  type Workbook
+} from '@univerjs/presets';
+import { valueOf } from '#documents/sheets/change-cells.ts';
+import { formatNumber } from '#core/format.ts';
+import { readCellNumber } from './cell-number.ts';
+
+const numeric = { p: null, f: null, t: CellValueType.NUMBER };
+
+/** In cells, numbers are typed, pasted and shown as everywhere in the application. */
+export function useTypedNumbers(injector: Injector) {
+  const interceptors = injector.get(SheetInterceptorService);
+  const clipboard = injector.get(ISheetClipboardService);
+  const decimalSign = formatNumber(0.5).charAt(1);
+  const write = (value: unknown) => String(value).replace('.', decimalSign);
+  const formatOf = ({ workbook, worksheet, row, col }: Omit<ISheetLocation, 'unitId' | 'subUnitId'>) =>
+    workbook.getStyles().getStyleByCell(worksheet.getCellRaw(row, col))?.n;
+
+  const usualColor = injector.get(ThemeService).getColorFromTheme('gray.900');
+  interceptors.writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
+    // Before the library, which takes each point for a mark between thousands.
+    priority: 1,
+    handler: (typed: Nullable<ICellData>, place: ISheetLocation, next) => {
+      const cell = withoutColor(typed, usualColor);
+      // Formulas aside, only cells that hold texts have a kind before they are read.
+      const number = cell?.f || cell?.t ? undefined : readCellNumber(String(valueOf(cell ?? undefined)));
+      if (!number) return next(cell);
+      const pattern = formatOf(place) ? undefined : number.pattern;
+      return { ...cell, ...numeric, v: number.value, ...(pattern && { s: withFormat(cell, pattern) }) };
+    }
+  });
+  interceptors.writeCellInterceptor.intercept(BEFORE_CELL_EDIT, {
+    // Behind the library, which puts a point into what stands in the field.
+    priority: -0.5,
+    handler: (cell: Nullable<ICellData>, _place: ISheetLocation, next) => {
+      const isFraction = cell?.t === CellValueType.NUMBER && /^-?\d*\.\d+%?$/.test(String(cell.v));
+      return next(isFraction ? { ...cell, v: write(cell.v) } : cell);
+    }
+  });
+  interceptors.intercept(INTERCEPTOR_POINT.CELL_CONTENT, {
+    displayOnly: true,
+    effect: InterceptorEffectEnum.Value,
+    // Behind the library, which leaves numbers without a format as they are.
+    priority: InterceptCellContentPriority.NUMFMT - 1,
+    handler: (cell, _place, next) => {
+      const isFraction = cell?.t === CellValueType.NUMBER && typeof cell.v === 'number' && cell.v % 1 !== 0;
+      return next(isFraction ? { ...cell, v: write(cell.v) } : cell);
+    }
+  });
+
+  clipboard.addClipboardHook({
+    id: 'pasted-cells',
+    // Before the library reads what comes from other programs.
+    priority: -1,
+    onPasteCells: (source, _target, cells) => {
+      if (!source) {
+        cells.forValue((_row, _column, cell) => {
+          const number = readCellNumber(String(valueOf(cell)));
+          if (!number) return;
+          const { value, pattern } = number;
+          // Only with a format it is taken as it is; else the library reads it once more.
+          Object.assign(
+            cell,
+            pattern ? { ...numeric, v: value, s: withFormat(cell, pattern) } : { v: write(value) }
+          );
+        });
+      }
+      return { redos: [], undos: [] };
+    }
+  });
+  clipboard.addClipboardHook({
+    id: 'pasted-text',
+    // Behind the library, which has a way of its own for a single text.
+    priority: 1,
+    onPastePlainText: ({ unitId, subUnitId, range }, text) => {
+      const [row, col] = [range.rows[0]!, range.cols[0]!];
+      const workbook = injector.get(IUniverInstanceService).getUnit<Workbook>(unitId)!;
+      const format = formatOf({ workbook, worksheet: workbook.getSheetBySheetId(subUnitId)!, row, col });
+      const number = format?.pattern === '@' ? undefined : readCellNumber(text);
+      if (!number) return { redos: [], undos: [] };
+      const n = format ?? (number.pattern ? { pattern: number.pattern } : null);
+      const params = {
+        unitId,
+        subUnitId,
+        cellValue: { [row]: { [col]: { ...numeric, v: number.value, s: { n } } } }
+      };
+      const undo = SetRangeValuesUndoMutationFactory(injector, params);
+      return {
+        redos: [{ id: SetRangeValuesMutation.id, params }],
+        undos: [{ id: SetRangeValuesMutation.id, params: undo }]
+      };
+    }
+  });
+}
+
+/** The library gives typed letters the colour of its own texts. */
+function withoutColor(cell: Nullable<ICellData>, color: string): Nullable<ICellData> {
+  if (typeof cell?.s !== 'object' || cell.s?.cl?.rgb !== color) return cell;
+  const { cl: _color, ...style } = cell.s;
+  const { s: _style, ...rest } = cell;
+  return Object.keys(style).length ? { ...rest, s: style } : rest;
+}
+
+const withFormat = (cell: Nullable<ICellData>, pattern: string): IStyleData => ({
+  ...(typeof cell?.s === 'object' ? cell.s : undefined),
+  n: { pattern }
+});

@@ -1,0 +1,107 @@
+import DOMPurify from 'dompurify';
+
+/** Nobody should type anything into a message. Their words stay. */
+const formFields = [
+  'form',
+  'input',
+  'button',
+  'select',
+  'option',
+  'optgroup',
+  'textarea',
+  'fieldset',
+  'legend',
+  'label',
+  'datalist',
+  'output'
+];
+const moving = ['audio', 'video', 'source', 'track', 'map', 'area', 'dialog'];
+
+/** The frame shares the page's origin so that its height can be read; nothing in it may run or fetch. */
+const policy = "default-src 'none'; img-src blob: data:; style-src 'unsafe-inline'";
+
+const ownPicture = /^(cid:|data:image\/)/i;
+
+/**
+ * The document in which a message is shown. Its own pictures are named by `data-cid` and get their content later; those
+ * from outside would tell the sender who reads him, and stay away.
+ */
+export function toFrameDocument(html: string, { dark }: { dark: boolean }) {
+  const root = DOMPurify.sanitize(html, {
+    USE_PROFILES: { html: true },
+    WHOLE_DOCUMENT: true,
+    RETURN_DOM: true,
+    FORBID_TAGS: [...formFields, ...moving],
+    FORBID_ATTR: ['srcset', 'ping', 'background', 'autofocus', 'tabindex', 'contenteditable'],
+    ALLOWED_URI_REGEXP: /^(?:https?:|mailto:|cid:|data:image\/(?:png|jpe?g|gif|webp|bmp)[;,])/i
+  });
+  if (!root) return '';
+  for (const image of root.querySelectorAll('img')) showOnlyOwn(image);
+  for (const link of root.querySelectorAll('a[href]')) openOutside(link);
+  const paper = !dark || hasOwnColors(root) ? paperStyle : darkStyle;
+  return `<!doctype html><html><head><meta charset="utf-8">
+<meta http-equiv="Content-Security-Policy" content="${policy}">
+<meta http-equiv="x-dns-prefetch-control" content="off">
+<style>${baseStyle}${dark && paper === paperStyle ? sheetStyle : ''}${paper}</style>${root.querySelector('head')?.innerHTML ?? ''}</head>
+${root.querySelector('body')?.outerHTML ?? ''}</html>`;
+}
+
+function showOnlyOwn(image: HTMLImageElement) {
+  const source = image.getAttribute('src') ?? '';
+  if (!ownPicture.test(source)) {
+    image.removeAttribute('src');
+    // Without its words it would only leave a hole.
+    if (isTrackingImage(image, source) || !image.alt.trim()) image.remove();
+  } else if (/^cid:/i.test(source)) {
+    image.removeAttribute('src');
+    image.dataset.cid = contentId(source.slice(4));
+  }
+}
+
+function contentId(written: string) {
+  try {
+    return decodeURIComponent(written);
+  } catch {
+    return written;
+  }
+}
+
+/** The message's own pictures may be as small as they like. */
+export function isTrackingImage(image: HTMLImageElement, source: string) {
+  if (ownPicture.test(source)) return false;
+  const style = image.getAttribute('style')?.toLowerCase() ?? '';
+  return (
+    /\b(track|pixel|beacon|open)(er|ing|ed)?\b/i.test(source) ||
+    ['width', 'height'].some((side) => /^[01](px)?$/i.test(image.getAttribute(side)?.trim() ?? '')) ||
+    /display\s*:\s*none|visibility\s*:\s*hidden/.test(style) ||
+    /(width|height)\s*:\s*[01](px)?\s*(;|!|$)/.test(style)
+  );
+}
+
+/** What a link says may be another address than the one that it leads to. */
+function openOutside(link: Element) {
+  const address = link.getAttribute('href')!;
+  if (!/^(https?|mailto):/i.test(address)) return link.removeAttribute('href');
+  link.setAttribute('target', '_blank');
+  link.setAttribute('rel', 'noopener noreferrer');
+  link.setAttribute('title', address);
+}
+
+/** Dark letters on a dark page: such a message keeps its white paper. */
+const hasOwnColors = (root: Element) =>
+  /(^|[\s;"'{-])(color|background(-color)?|bgcolor)\s*[:=]/i.test(root.innerHTML);
+
+/** No layer may hide what the message says. */
+const baseStyle = `
+* { position: static !important; }
+html { height: auto; overflow-x: auto; overflow-y: hidden; }
+body { margin: 0; font: 500 15px/23px 'Nunito Variable', 'Segoe UI', system-ui, sans-serif; overflow-wrap: anywhere; }
+body > :first-child { margin-top: 0; }
+img { max-width: 100%; height: auto; }
+table { max-width: 100%; }
+blockquote { margin: 0; padding-left: 12px; border-left: 2px solid #a9babe; }
+pre { white-space: pre-wrap; }
+`;
+const paperStyle = ':root { color-scheme: light; } body { color: #0f252a; } a { color: #0b4a58; }';
+const darkStyle = ':root { color-scheme: dark; } body { color: #e7eef0; } a { color: #93d3e1; }';
+const sheetStyle = 'html { background: white; } body { padding: 12px; }';

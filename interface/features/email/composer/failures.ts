@@ -1,0 +1,10 @@
+import type { FailureTexts } from '#core/failures.ts';
+
+export const composerFailures = {
+  ATTACHMENT_LIMIT: 'email.composer.tooLarge',
+  ATTACHMENT_MISSING: 'email.composer.driveFileMissing',
+  DRAFT_CHANGED: 'email.composer.draftConflict',
+  DRAFT_LOCKED: 'email.composer.sentElsewhere',
+  MAIL_SERVER_UNREACHABLE: 'email.serverSilent',
+  NO_RECIPIENT: 'recipients.missing'
+} satisfies FailureTexts;

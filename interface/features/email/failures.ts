@@ -1,0 +1,10 @@
+import type { FailureTexts } from '#core/failures.ts';
+
+export const emailFailures = {
+  MAIL_FOLDER_MISSING: 'email.folderMissing',
+  MAIL_SERVER_UNREACHABLE: 'email.serverSilent',
+  MESSAGE_GONE: 'email.messageGone',
+  MESSAGE_MOVING: 'email.stillMoving',
+  NAME_TAKEN: 'email.labelNameTaken',
+  NO_RULE: 'email.workflowDraftInvalid'
+} satisfies FailureTexts;

@@ -1,0 +1,2 @@
+export { default as EmailPage } from './EmailPage.svelte';
+export { default as EmailRail } from './EmailRail.svelte';

@@ -1,0 +1,138 @@
+import { expect, test } from 'vitest';
+import { getDriveNode } from '#contract/drive.ts';
+import type { Endpoint } from '#contract/endpoint.ts';
+import { listInvoiceTemplates } from '#contract/invoice-templates.ts';
+import { createInvoice, getInvoice } from '#contract/invoices.ts';
+import { listPartners } from '#contract/partners.ts';
+import { listPayableCases } from '#contract/payables.ts';
+import type { FamilyAccess, PermissionKey } from '#contract/permissions.ts';
+import { listReceivedShares } from '#contract/share-received.ts';
+import { getUser } from '#contract/user.ts';
+import { hashSecret } from './access.ts';
+import { writeCollected } from './counting.ts';
+import { registered } from './handle.ts';
+import { useService } from './service.double.ts';
+
+const running = useService();
+const { db, companyId, callWith } = running;
+
+type Limits = { permissions: PermissionKey[]; families: FamilyAccess[] };
+const asColumns = ({ permissions, families }: Limits) => ({
+  permissions: JSON.stringify(permissions),
+  families: JSON.stringify(families)
+});
+
+/** A program with a key of Vršac Metal. */
+function program(limits: Limits) {
+  const secret = `vk_${crypto.randomUUID()}`;
+  db().insert('api_keys', {
+    id: crypto.randomUUID(),
+    company_id: companyId('Vršac'),
+    name: 'ERP',
+    key_hash: hashSecret(secret),
+    created_at: '2026-01-01T00:00:00.000Z',
+    ...asColumns(limits)
+  });
+  return caller({ Authorization: `Bearer ${secret}` });
+}
+
+/** Whom Vršac Metal has asked for help; he doesn't belong to the company. */
+async function supporter(limits: Limits) {
+  const { headers } = await running.person('operator', 'Vršac');
+  const { permissions, families } = asColumns(limits);
+  db().run('UPDATE support_grants SET permissions = :permissions, families = :families', {
+    permissions,
+    families
+  });
+  return caller(headers);
+}
+
+function caller(headers: Record<string, string>) {
+  const company = companyId('Vršac');
+  const idIn = (table: string) =>
+    String(
+      db().one<{ id: unknown }>(
+        `SELECT ${table.split(' ')[0]}.id FROM ${table} WHERE company_id = :company`,
+        { company }
+      )?.id
+    );
+  // Records whose company the service finds by itself.
+  const ids = {
+    companyId: company,
+    invoiceId: idIn('invoices'),
+    adviceId: idIn('despatch_advices'),
+    receivedId: idIn('received_shares'),
+    workspaceId: idIn('drive_workspaces'),
+    nodeId: idIn('drive_nodes JOIN drive_workspaces ON root_id = drive_nodes.id')
+  };
+  const send = callWith({ ...headers, company_id: company });
+  const ask = ({ method, path }: Endpoint) =>
+    send(
+      method,
+      path.replaceAll(/:(\w+)/g, (_, name: string) => ids[name as keyof typeof ids] ?? 'x')
+    );
+  /** All requests about a company that the service answers him. */
+  const reached = async (method?: string) => {
+    const answered: string[] = [];
+    for (const { endpoint } of registered) {
+      if (endpoint.access.kind !== 'company' || (method && endpoint.method !== method)) continue;
+      const { status } = await ask(endpoint);
+      if (status !== 403 && status !== 404) answered.push(`${endpoint.method} ${endpoint.path}`);
+    }
+    return answered.sort();
+  };
+  return { ask, reached };
+}
+
+test('a key that names no family reaches nothing, whatever its rights', async () => {
+  expect(await program({ permissions: ['*'], families: [] }).reached()).toEqual([]);
+});
+
+test('a key reads and writes what its families say, as far as its rights go', async () => {
+  const statusesFor = async (limits: Limits) => {
+    const { ask } = program(limits);
+    const asked = [
+      listInvoiceTemplates,
+      getInvoice,
+      createInvoice,
+      listPayableCases,
+      listPartners,
+      getDriveNode
+    ];
+    return (await Promise.all(asked.map(ask))).map(({ status }) => status);
+  };
+  expect(await statusesFor({ permissions: [], families: ['invoices:read'] })).toEqual([
+    200, 200, 403, 403, 403, 404
+  ]);
+  // What it may create still has to be sent.
+  expect(await statusesFor({ permissions: ['*'], families: ['invoices:write', 'drive:read'] })).toEqual([
+    403, 404, 400, 403, 403, 200
+  ]);
+});
+
+test('support staff who were let into the settings see these, the frame around them, and no more', async () => {
+  const help = await supporter({
+    permissions: ['settings-access'],
+    families: ['frame:read', 'settings:read']
+  });
+  expect(await help.reached('GET')).toEqual([
+    'GET /company/:companyId',
+    'GET /company/:companyId/bank-accounts',
+    'GET /company/:companyId/data',
+    'GET /company/:companyId/modules',
+    'GET /company/:companyId/numbering',
+    'GET /company/:companyId/settings/overview',
+    'GET /company/:companyId/summary'
+  ]);
+  expect((await help.ask(listReceivedShares)).body).toMatchObject({ total: 0 });
+});
+
+test('a session shows its last call without a write for each', async () => {
+  const { call } = await running.person('nikola.djukic', 'Sava');
+  const lastCall = () => db().one<{ at: string }>('SELECT max(last_activity_at) AS at FROM sessions')!.at;
+  const signedInAt = lastCall();
+  await call(getUser);
+  expect(lastCall()).toBe(signedInAt);
+  writeCollected(db());
+  expect(lastCall() > signedInAt).toBe(true);
+});

@@ -1,0 +1,63 @@
+import type { Endpoint } from '#contract/endpoint.ts';
+import type { Database } from './database.ts';
+
+/** Calls that delete something. */
+export const deletion = /^DELETE |[/-](delete|remove|purge|empty)\b/;
+
+/** The columns by which people know a record, the number first. */
+const numbers = ['invoice_number', 'number', 'broj', 'redni_broj', 'act_number', 'sifra', 'pfr_number'];
+const names = [
+  ...['name', 'title', 'firm_name', 'client_firm_name', 'partner_name', 'sadrzaj', 'label', 'subject'],
+  ...['file_name', 'vendor_name', 'email', 'username']
+];
+const namings = new WeakMap<Database, string>();
+const mostNamed = 20;
+
+type Naming = { db: Database; params: Record<string, string>; body: unknown; company?: { id: string } };
+
+/**
+ * What the company's records are called that a call names, with their numbers; asked before it changes or deletes them.
+ * An id is found in whatever table it lies, since no two records share one.
+ */
+export function subjectOf(
+  { method, path, secretParams = [] }: Endpoint,
+  { db, params, body, company }: Naming
+) {
+  const sent = { ...params, ...(deletion.test(`${method} ${path}`) && (body as object)) };
+  const ids = Object.entries(sent)
+    .filter(([name]) => /(^|_)ids?$|Id$/.test(name) && !isOfCompany(name) && !secretParams.includes(name))
+    .flatMap(([, value]) => value as string | string[]);
+  if (!company || ids.length === 0) return '';
+  let sql = namings.get(db);
+  if (!sql) namings.set(db, (sql = writeNaming(db)));
+  const values = { ids: JSON.stringify(ids.slice(0, mostNamed)), companyId: company.id };
+  const called = db.all<{ called: string }>(sql, values).map((record) => record.called);
+  return [...called.filter(Boolean), ...(ids.length > mostNamed ? [`+${ids.length - mostNamed}`] : [])].join(
+    '; '
+  );
+}
+
+const isOfCompany = (name: string) => /^company_?id$/i.test(name);
+
+function writeNaming(db: Database) {
+  const columns = db.all<{ owner: string; name: string }>(
+    `SELECT tables.name AS owner, columns.name
+     FROM sqlite_schema tables JOIN pragma_table_info(tables.name) columns WHERE tables.type = 'table'`
+  );
+  const tables = Map.groupBy(columns, ({ owner }) => owner);
+  return [...tables]
+    .flatMap(([table, known]) => {
+      const has = (name: string) => known.some((column) => column.name === name);
+      const told = [numbers.find(has), names.find(has)].filter((name) => name !== undefined);
+      if (!has('id') || told.length === 0) return [];
+      // Of several records a call may leave out the ones that aren't the company's, so their names must not be told.
+      const isOwn = has('company_id')
+        ? 'AND company_id = :companyId'
+        : has('workspace_id')
+          ? 'AND workspace_id IN (SELECT id FROM drive_workspaces WHERE company_id = :companyId)'
+          : '';
+      return `SELECT concat_ws(', ', ${told.map((name) => `nullif(${name}, '')`).join()}) AS called FROM ${table}
+        WHERE id IN (SELECT value FROM json_each(:ids)) ${isOwn}`;
+    })
+    .join(' UNION ALL ');
+}

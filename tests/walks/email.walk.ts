@@ -1,0 +1,115 @@
+import type { Page } from 'playwright-core';
+import { expect } from 'vitest';
+import { emit } from '#service/core/events.ts';
+import { putMessage } from '#service/email/sample-server.ts';
+import { findBarriers } from '#tests/barriers.ts';
+import { walk } from '#tests/walk.ts';
+
+const owner = { user: 'milica.saric', theme: 'system' } as const;
+const subject = 'Ponuda za hidrauličnu presu HP 60';
+
+const thread = (page: Page, text: string) => page.locator('.rows').getByRole('link', { name: text });
+const conversation = (page: Page, name: string) => page.getByRole('region', { name, exact: true });
+
+async function openMail(open: (path: string, options: typeof owner) => Promise<Page>) {
+  const page = await open('/?manual=true', owner);
+  await page.getByText('108734526').click();
+  await page.getByRole('link', { name: 'E-pošta' }).click();
+  await thread(page, subject).waitFor();
+  return page;
+}
+
+walk('mail is read, found, filed and put away', async ({ open }) => {
+  const page = await openMail(open);
+  await thread(page, subject).focus();
+  await page.keyboard.press('ArrowDown');
+  await page.keyboard.press('Enter');
+  const invoice = conversation(page, 'Faktura ŠT-131/26 za prevoz');
+  await invoice.getByText('šaljemo fakturu za prevoz').waitFor();
+  await page.getByText('5 nepročitanih').waitFor();
+  expect(await findBarriers(page)).toEqual([]);
+
+  await invoice.getByRole('button', { name: 'Faktura ŠT-131-26.pdf', exact: true }).click();
+  const panel = page.getByRole('dialog', { name: 'Faktura ŠT-131-26.pdf' });
+  await panel.getByText('48.600,00 RSD').first().waitFor();
+  await panel.getByRole('button', { name: 'Sačuvaj na disk' }).click();
+  const folders = page.getByRole('dialog', { name: 'Sačuvaj na disk' });
+  await folders.getByText('Računi dobavljača').click();
+  await folders.getByRole('button', { name: 'Sačuvaj ovde' }).click();
+  await panel.getByText('Disk firme / Računi dobavljača').waitFor();
+  await page.keyboard.press('Escape');
+  await panel.waitFor({ state: 'detached' });
+  await page.keyboard.press('Escape');
+  await invoice.waitFor({ state: 'detached' });
+
+  await page.getByRole('searchbox', { name: 'Pretraži sandučić' }).fill('serijski broj');
+  await thread(page, subject).waitFor({ state: 'detached' });
+  await thread(page, 'Reklamacija, pumpa PZ 16').click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Baci u otpad' }).click();
+  await thread(page, 'Reklamacija, pumpa PZ 16').waitFor({ state: 'detached' });
+  await page.getByRole('button', { name: 'Poništi' }).click();
+  await page.getByRole('searchbox', { name: 'Pretraži sandučić' }).fill('');
+  await thread(page, 'Reklamacija, pumpa PZ 16').waitFor();
+});
+
+walk('a colleague reads what is shared with him, and nothing more', async ({ open }) => {
+  const page = await openMail(open);
+  await thread(page, subject).click();
+  await page.getByRole('button', { name: 'Podeli prepisku' }).click();
+  const dialog = page.getByRole('dialog', { name: 'Podeli prepisku' });
+  await dialog.getByRole('button', { name: 'Kolega' }).click();
+  await page.getByRole('option', { name: /Nikola Đukić/ }).click();
+  await dialog.getByRole('button', { name: 'Podeli', exact: true }).click();
+  await dialog.getByText('Nikola Đukić sada čita ovu prepisku.').waitFor();
+
+  const colleague = await open('/rs/company/email?view=shared', { user: 'nikola.djukic' });
+  await thread(colleague, subject).click();
+  await conversation(colleague, subject).getByText('Samo čitanje').waitFor();
+  await conversation(colleague, subject).getByText('u prilogu je ispravljena ponuda').waitFor();
+  expect(await colleague.getByRole('button', { name: 'Radnje za prepisku' }).count()).toBe(0);
+});
+
+/** Whatever runs marks the window, whatever loads asks the trap. */
+const hostile = `<html><head><base href="https://zamka.example/"><meta http-equiv="refresh" content="0;url=/go">
+<link rel="stylesheet" href="a.css"><style>@import "https://zamka.example/b.css"; body { background: url(https://zamka.example/bg.png) }
+@font-face { font-family: z; src: url(https://zamka.example/f.woff) } p { font-family: z }</style>
+<script>top.pwned = 1</script></head><body onload="top.pwned = 2"><p>Platite danas.</p>
+<img src="x" onerror="top.pwned = 3"><img srcset="https://zamka.example/s.png 1x"><img src="https://zamka.example/open.gif" width="1" height="1">
+<form action="https://zamka.example/login"><input type="password"><button>Prijava</button></form>
+<a href="javascript:top.pwned=4">Otvori</a> <a href="https://zamka.example/banka">https://moja-banka.example</a>
+<svg><image href="https://zamka.example/u.png"/><animate onbegin="top.pwned=5" attributeName="x" dur="1s"/></svg>
+<iframe srcdoc="<script>top.pwned=6</script>"></iframe><video poster="https://zamka.example/v.png"></video></body></html>`;
+
+walk('nothing in a message runs, loads or asks for a password', async ({ open, running }) => {
+  const { db } = running.service;
+  const address = 'prodaja@savaoprema.rs';
+  const letter = [
+    'From: "Banka" <racuni@zamka.example>',
+    `To: ${address}`,
+    'Subject: Poslednja opomena',
+    'Message-ID: <opomena@zamka.example>',
+    'Content-Type: text/html; charset=utf-8',
+    '',
+    hostile
+  ].join('\r\n');
+  await putMessage(running.service, address, Buffer.from(letter), { folder: 'INBOX' });
+  db.transaction(() => emit(db, 'email.sample-delivered', { address }));
+
+  const page = await openMail(open);
+  const reached: string[] = [];
+  await page.context().route(/zamka\.example/, (route) => {
+    reached.push(route.request().url());
+    return route.abort();
+  });
+  await page.getByRole('searchbox', { name: 'Pretraži sandučić' }).fill('opomena');
+  await thread(page, 'Poslednja opomena').click();
+  const message = page.frameLocator('iframe[title="Tekst poruke"]');
+  await message.getByText('Platite danas.').waitFor();
+  const link = message.getByRole('link', { name: 'moja-banka' });
+  expect(await link.getAttribute('title')).toBe('https://zamka.example/banka');
+  expect(await link.getAttribute('target')).toBe('_blank');
+  expect(await message.locator('input, button, form, iframe, svg, [href^="javascript"]').count()).toBe(0);
+  await page.waitForLoadState('networkidle');
+  expect(reached).toEqual([]);
+  expect(await page.evaluate(() => 'pwned' in window)).toBe(false);
+});
