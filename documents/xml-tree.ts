@@ -12,6 +12,8 @@ export function parseXml(text: string): Document {
     return document as unknown as Document;
   }
   return new DOMParser({
+    // Nobody needs the lines and columns, and large documents have a hundred thousand elements.
+    locator: false,
     onError: (level, message) => {
       if (level !== 'warning') throw new Error(`The document is damaged: ${message}`);
     }

@@ -20,6 +20,7 @@ const beginning = '0908040000060500';
 test.each([
   ['a text', container('WordDocument', openText), false],
   ['a text with a password', container('WordDocument', lockedText), true],
+  ['a text that ends too early', container('WordDocument', lockedText).subarray(0, 1100), false],
   ['a workbook', container('Workbook', `${beginning}e100`), false],
   ['a workbook with a password', container('Workbook', `${beginning}2f00`), true],
   [

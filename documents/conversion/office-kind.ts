@@ -43,6 +43,15 @@ export function recogniseOffice(file: Uint8Array): Kind | 'encrypted' | undefine
  * locked with a password that every program knows when only their sheets are protected.
  */
 export function hasPassword(file: Uint8Array): boolean {
+  try {
+    return isLocked(file);
+  } catch {
+    // A damaged file may end before it says so.
+    return false;
+  }
+}
+
+function isLocked(file: Uint8Array) {
   const bytes = Buffer.from(file.buffer, file.byteOffset, file.byteLength);
   const startOf = (stream: string) => {
     // The container lists its streams by name, each with the sector where it begins.

@@ -8,6 +8,7 @@ import {
   PDFRef,
   PDFStream,
   PDFString,
+  pdfDocEncodingDecode,
   type PDFContext,
   type PDFObject
 } from '@cantoo/pdf-lib';
@@ -52,7 +53,20 @@ function reachable(context: PDFContext, start: (PDFObject | undefined)[]) {
 
 export function textIn(dictionary: PDFDict, key: string): string {
   const text = dictionary.lookup(named(key));
-  return text instanceof PDFString || text instanceof PDFHexString ? text.decodeText() : '';
+  return text instanceof PDFString || text instanceof PDFHexString ? decodeText(text) : '';
+}
+
+/** Long fields hold more letters than the library can read at once. */
+function decodeText(text: PDFString | PDFHexString) {
+  const bytes = text.asBytes();
+  if (bytes.length < 10_000) return text.decodeText();
+  const [first, second] = bytes;
+  if (first === 0xfe && second === 0xff) return new TextDecoder('utf-16be').decode(bytes);
+  if (first === 0xff && second === 0xfe) return new TextDecoder('utf-16le').decode(bytes);
+  const parts = Array.from({ length: Math.ceil(bytes.length / 10_000) }, (_, at) =>
+    pdfDocEncodingDecode(bytes.subarray(at * 10_000, (at + 1) * 10_000))
+  );
+  return parts.join('');
 }
 
 export const nameIn = (dictionary: PDFDict, key: string) => {

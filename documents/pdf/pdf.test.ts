@@ -112,6 +112,17 @@ test('typed text and fields show all letters', async () => {
   expect(drawn).toContain('Đorđe');
 });
 
+test('a field may hold a whole book', async () => {
+  const pdf = await edit(await makePdf('Jedan'), (document) => {
+    document
+      .getForm()
+      .getTextField('Ime')
+      .acroField.dict.set(PDFName.of('V'), PDFString.of('a'.repeat(300_000)));
+    annotate(document, typed('Čačak'));
+  });
+  expect(await textOf(await drawTypedText(pdf, fonts))).toContain('Čačak');
+});
+
 test('text typed on a turned page stands as the page is read', async () => {
   const pdf = await edit(await makePdf('Jedan'), (document) => {
     document.getPage(0).setRotation(degrees(90));

@@ -4,11 +4,10 @@ import {
   type PDFDocument,
   PDFHexString,
   PDFRawStream,
-  PDFRef,
-  PDFString
+  PDFRef
 } from '@cantoo/pdf-lib';
 import { removeFields } from './change-pages.ts';
-import { annotationsOf, formOf, named, nameIn, numbersIn, openPdf, savePdf } from './pdf-objects.ts';
+import { annotationsOf, formOf, named, nameIn, numbersIn, openPdf, savePdf, textIn } from './pdf-objects.ts';
 
 type Box = [left: number, bottom: number, right: number, top: number];
 /** Where the user marked something for removal. Pages count from 1. */
@@ -123,9 +122,7 @@ function censorOf(removed: string[]) {
 function forgetFacts({ context }: PDFDocument, censor: (text: string) => string) {
   const clean = (dictionary: PDFDict, keys = dictionary.keys()) => {
     for (const key of keys) {
-      const value = dictionary.lookup(key);
-      if (!(value instanceof PDFString || value instanceof PDFHexString)) continue;
-      const text = value.decodeText();
+      const text = textIn(dictionary, key.decodeText());
       if (censor(text) !== text) dictionary.set(key, PDFHexString.fromText(censor(text)));
     }
   };

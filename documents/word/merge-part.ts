@@ -56,10 +56,17 @@ class PartMerge {
         if (place < furthest) insertAfter(last!.parentNode!, own, last);
         furthest = Math.max(furthest, place);
         last = own;
-      } else if (!twin || (block.localName === 'tc' && !isSameElement(twin, block))) {
-        if (twin) closeGap(twin);
+      } else if (!twin) {
         last = this.#add(block, container, last);
-      } else if (!isSameElement(twin, block)) {
+      } else if (isSameElement(twin, block)) {
+        continue;
+      } else if (block.localName === 'tc') {
+        closeGap(twin);
+        last = this.#add(block, container, last);
+      } else if (/^(p|sectPr)$/.test(block.localName!) && !descendants(block).some(isObject)) {
+        // The editor shows what a document should have, such as a line behind a table at its end.
+        last = this.#add(block, container, last);
+      } else {
         throw new Error(`An edited ${block.localName} has no place in the file`);
       }
     }

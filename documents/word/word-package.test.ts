@@ -173,6 +173,24 @@ test('a control in a control keeps what is typed into it', async () => {
   expect(after.match(/<w:sdt>/g)).toHaveLength(2);
 });
 
+test('what is typed behind a table that ends the document is added there', async () => {
+  const file = fileWith(`<w:tbl><w:tblGrid><w:gridCol w:w="4000"/></w:tblGrid>${row('', 'So')}</w:tbl>`);
+  const { original, shown } = prepareWord(file);
+  const opened = unzipSync(shown);
+  const written = (text: string) =>
+    zipSync({
+      ...opened,
+      'word/document.xml': strToU8(
+        strFromU8(opened['word/document.xml']!).replace(
+          '</w:body>',
+          `<w:p w14:paraId="0A0A0A0A">${text}</w:p></w:body>`
+        )
+      )
+    });
+  const saved = unzipSync(saveWord(original, written(''), written('<w:r><w:t>Napomena</w:t></w:r>')));
+  expect(strFromU8(saved['word/document.xml']!)).toMatch(/<\/w:tbl><w:p[^>]*><w:r><w:t>Napomena/);
+});
+
 test('automatic colour stays automatic, and what is taken away goes', async () => {
   const file = fileWith(
     '<w:p><w:pPr><w:jc w:val="center"/></w:pPr><w:r><w:rPr><w:color w:val="auto"/></w:rPr><w:t>Naslov</w:t></w:r></w:p>'

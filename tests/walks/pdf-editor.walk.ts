@@ -1,12 +1,15 @@
 import { execFileSync } from 'node:child_process';
+import { buffer } from 'node:stream/consumers';
 import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import type { startTemporaryService } from '#service/temporary.ts';
 import { walk } from '../walk.ts';
 
 async function writePdf(...pages: string[]) {
   const document = await PDFDocument.create();
   const font = await document.embedFont(StandardFonts.Helvetica);
+  document.setTitle(pages[0]!);
   for (const text of pages) document.addPage([595, 842]).drawText(text, { x: 60, y: 742, size: 20, font });
   return Buffer.from(await document.save());
 }
@@ -53,47 +56,67 @@ async function download(page: Page) {
   ]);
   return Buffer.concat(await Array.fromAsync(await file.createReadStream()));
 }
+/** What a save has left, and not what the editor shows. */
+async function stored({ service }: Awaited<ReturnType<typeof startTemporaryService>>, name: string) {
+  const { hash } = service.db.one<{ hash: string }>(
+    `SELECT hash FROM drive_versions versions JOIN drive_nodes n ON n.id = node_id AND n.content = versions.number
+     WHERE n.name = :name`,
+    { name }
+  )!;
+  return buffer(service.files.read(hash));
+}
+
 const textOf = (pdf: Buffer) =>
   execFileSync('pdftotext', ['-layout', '-', '-'], { input: pdf, encoding: 'utf8' });
 
-walk('typed text keeps its letters in the saved file, and an untouched one its bytes', async ({ open }) => {
-  const pdf = await writePdf('Ponuda 12');
-  const page = await edit(open, 'ponuda.pdf', pdf);
-  await tool(page, 'Tekst');
-  await drag(page, [100, 200], [100, 200]);
-  await page.locator('[contenteditable=true]:focus').waitFor();
-  await drag(page, [400, 600], [400, 600]);
-  await page.getByText('Sačuvano', { exact: true }).waitFor();
-  // A text without words has never been there.
-  expect(await download(page)).toEqual(pdf);
+walk(
+  'typed text is whole in the saved file, and an untouched one keeps its bytes',
+  async ({ open, running }) => {
+    const pdf = await writePdf('Ponuda 12');
+    const page = await edit(open, 'ponuda.pdf', pdf);
+    await tool(page, 'Tekst');
+    await drag(page, [100, 200], [100, 200]);
+    await page.locator('[contenteditable=true]:focus').waitFor();
+    await drag(page, [400, 600], [400, 600]);
+    await page.getByText('Sačuvano', { exact: true }).waitFor();
+    // A text without words has never been there.
+    expect(await download(page)).toEqual(pdf);
 
-  await tool(page, 'Boja i izgled');
-  await page.getByLabel('Font', { exact: true }).selectOption('Noto Sans Mono');
-  await page.keyboard.press('Escape');
-  // Typed at once on a slow machine, too.
-  const machine = await page.context().newCDPSession(page);
-  await machine.send('Emulation.setCPUThrottlingRate', { rate: 6 });
-  await drag(page, [100, 300], [100, 300]);
-  await page.keyboard.type('Čačak, Đorđe Ђурић');
-  await machine.send('Emulation.setCPUThrottlingRate', { rate: 1 });
-  // Still half-typed: saving ends the typing by itself.
-  await page.keyboard.press('Control+s');
-  await page.getByText('Dokument je sačuvan').waitFor();
-  await page.getByText('Sačuvano', { exact: true }).waitFor();
-  const saved = await download(page);
-  expect(textOf(saved)).toContain('Čačak, Đorđe Ђурић');
-  expect(execFileSync('pdffonts', ['-'], { input: saved, encoding: 'utf8' })).toContain('NotoSansMono');
+    await tool(page, 'Boja i izgled');
+    await page.getByLabel('Font', { exact: true }).selectOption('Noto Sans Mono');
+    await page.keyboard.press('Escape');
+    // Typed at once on a slow machine, too.
+    const machine = await page.context().newCDPSession(page);
+    await machine.send('Emulation.setCPUThrottlingRate', { rate: 6 });
+    await drag(page, [100, 300], [100, 300]);
+    await page.keyboard.type('Čačak, Đorđe Ђурић');
+    await machine.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+    // Still half-typed: saving ends the typing by itself.
+    await page.keyboard.press('Control+s');
+    await page.getByText('Dokument je sačuvan').waitFor();
+    await page.getByText('Sačuvano', { exact: true }).waitFor();
+    // He types on, and then in another place, without a pause.
+    await page.keyboard.type(' i Niš');
+    await drag(page, [300, 500], [300, 500]);
+    await page.keyboard.type('Drugo mesto');
+    await page.keyboard.press('Control+s');
+    await expect
+      .poll(async () => textOf(await stored(running, 'ponuda.pdf')))
+      .toMatch(/Čačak, Đorđe Ђурић i Niš[^]*Drugo mesto/);
+    const saved = await download(page);
+    expect(execFileSync('pdffonts', ['-'], { input: saved, encoding: 'utf8' })).toContain('NotoSansMono');
 
-  // The first touch with the next tool draws already.
-  await tool(page, 'Polje obrasca');
-  await page.getByRole('menuitem', { name: 'Lista', exact: true }).click();
-  await drag(page, [100, 400], [250, 460]);
-  await expect
-    .poll(() => page.getByLabel('Opcije, svaka u svom redu').inputValue())
-    .toBe('Opcija 1\nOpcija 2\nOpcija 3');
-});
+    // The first touch with the next tool draws already.
+    await tool(page, 'Polje obrasca');
+    await page.getByRole('menuitem', { name: 'Lista', exact: true }).click();
+    await drag(page, [100, 400], [250, 460]);
+    await expect
+      .poll(() => page.getByLabel('Opcije, svaka u svom redu').inputValue())
+      .toBe('Opcija 1\nOpcija 2\nOpcija 3');
+  }
+);
 
-walk('what can’t be read or stored says so, and nothing is signed in vain', async ({ open, order }) => {
+walk('what can’t be read, stored or signed here says so', async ({ open, order }) => {
   const signed = Buffer.concat([await writePdf('Ugovor'), Buffer.from('\n%/ByteRange')]);
   await order({ path: '/office/signatures', kind: 'error', status: 503, times: 2 });
   const page = await edit(open, 'potpisan.pdf', signed);
@@ -105,15 +128,15 @@ walk('what can’t be read or stored says so, and nothing is signed in vain', as
     await page.keyboard.press('Control+s');
   };
   const sign = page.getByRole('button', { name: 'Potpiši', exact: true });
+  expect(await sign.isEnabled()).toBe(false);
+  expect(await sign.getAttribute('title')).toContain('desktop aplikacija');
   await tool(page, 'Tekst');
   await drag(page, [100, 300], [100, 300]);
   await page.keyboard.type('Aneks');
   await save(503, 'UNAVAILABLE');
   await page.getByText('Nije sačuvano').waitFor();
-  expect(await sign.isEnabled()).toBe(true);
   await save(409, 'REVISION_CONFLICT');
   await page.getByText('Neko je u međuvremenu sačuvao drugu verziju').waitFor();
-  expect(await sign.isEnabled()).toBe(false);
 });
 
 walk('what is removed for good is no longer in the file', async ({ open }) => {
@@ -124,9 +147,10 @@ walk('what is removed for good is no longer in the file', async ({ open }) => {
   await page.getByRole('dialog').getByRole('button', { name: 'Ukloni zauvek' }).click();
   await page.getByText('Označeni podaci su uklonjeni').waitFor();
 
-  const text = textOf(await download(page));
-  expect(text).not.toContain('4711');
-  expect(text).toContain('Javno');
+  const redacted = await download(page);
+  expect(textOf(redacted)).not.toContain('4711');
+  expect(textOf(redacted)).toContain('Javno');
+  expect((await PDFDocument.load(redacted)).getTitle()).toBe('█');
 });
 
 walk('pages are put in order, and every step can be taken back', async ({ open }) => {
@@ -150,18 +174,21 @@ walk('pages are put in order, and every step can be taken back', async ({ open }
     .toEqual(['Prva', 'Druga', 'Treca']);
 });
 
-walk('a form is filled in, and so it is in the file', async ({ open }) => {
+walk('a form is filled in, and so it is in the file', async ({ open, running }) => {
   const document = await PDFDocument.create();
   const sheet = document.addPage([595, 842]);
   const form = document.getForm();
   form.createTextField('ime').addToPage(sheet, { x: 60, y: 700, width: 200, height: 24 });
   form.createCheckBox('saglasnost').addToPage(sheet, { x: 60, y: 660, width: 16, height: 16 });
   const page = await edit(open, 'obrazac.pdf', Buffer.from(await document.save()));
-  await page.getByLabel('ime', { exact: true }).fill('Čedomir');
-  await page.keyboard.press('Tab');
   await drag(page, [68, 174], [68, 174]);
+  await page.getByLabel('ime', { exact: true }).click();
+  await page.keyboard.type('Čedomir');
+  await page.keyboard.press('Control+s');
+  await page.getByText('Dokument je sačuvan').waitFor();
+  await page.getByText('Sačuvano', { exact: true }).waitFor();
 
-  const filled = await PDFDocument.load(await download(page));
+  const filled = await PDFDocument.load(await stored(running, 'obrazac.pdf'));
   expect(filled.getForm().getTextField('ime').getText()).toBe('Čedomir');
   expect(filled.getForm().getCheckBox('saglasnost').isChecked()).toBe(true);
 });

@@ -10,8 +10,8 @@ walk('a browser shows what lapses and who may sign, and leaves renewing to the d
   await page.getByRole('radio', { name: 'Istekli' }).click();
   const rows = page.locator('tr[data-row]');
   await expect.poll(() => rows.filter({ hasNotText: 'PDV prijava za mart' }).count()).toBe(0);
-  await rows.first().getByRole('checkbox').check();
-  expect(await page.getByRole('button', { name: 'Obnovi vremenski žig' }).isDisabled()).toBe(true);
+  await page.getByText('Vremenski žig se obnavlja u desktop aplikaciji.').waitFor();
+  expect(await page.getByRole('button', { name: /Obnovi/ }).count()).toBe(0);
   expect(await findBarriers(page)).toEqual([]);
 
   await page.getByRole('searchbox', { name: 'Dokument ili potpisnik' }).fill('Nepostojeći');

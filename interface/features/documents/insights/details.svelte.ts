@@ -1,3 +1,4 @@
+import { suggestNodeType, type TypeSuggestion } from '#contract/archive.ts';
 import {
   getNodeInsights,
   listNodeTimeline,
@@ -6,8 +7,9 @@ import {
 } from '#contract/drive-search.ts';
 import { getReceivedInsights } from '#contract/share-received.ts';
 import type { Answer } from '#contract/endpoint.ts';
+import { addDocumentModalStore, mayArchive } from '#core/add-document-modals.ts';
 import { apiClient } from '#core/http.ts';
-import { nodeIdOf } from '../preview/content.ts';
+import { nodeIdOf, readContent } from '../preview/content.ts';
 import type { DocumentRecord } from '../record.ts';
 import { toInsights, type AiInsights } from './extracted-fields.ts';
 
@@ -20,11 +22,16 @@ export class DocumentFacts {
   insights = $state.raw<AiInsights>();
   timeline = $state.raw<Answer<typeof listNodeTimeline>['timeline']>([]);
   relationships = $state.raw<Answer<typeof listRelatedNodes>['relationships']>([]);
+  /** The archive's type that it seems to be of. */
+  suggestion = $state.raw<TypeSuggestion['sure']>();
+  #record: DocumentRecord = {};
   isReading = $state(false);
   hasFailed = $state(false);
 
   async load(record: DocumentRecord, signal: AbortSignal) {
-    Object.assign(this, { insights: undefined, timeline: [], relationships: [], hasFailed: false });
+    const nothing = { insights: undefined, suggestion: undefined, timeline: [], relationships: [] };
+    Object.assign(this, { ...nothing, hasFailed: false });
+    this.#record = record;
     const nodeId = nodeIdOf(record);
     await Promise.all([
       this.#loadInsights(record, nodeId, signal),
@@ -58,12 +65,21 @@ export class DocumentFacts {
 
   async #loadContext(nodeId: string, signal: AbortSignal) {
     const options = { params: { nodeId }, signal, skipErrorReportPrompt: true };
-    const [history, related] = await Promise.allSettled([
+    const [history, related, type] = await Promise.allSettled([
       apiClient.call(listNodeTimeline, options),
-      apiClient.call(listRelatedNodes, options)
+      apiClient.call(listRelatedNodes, options),
+      mayArchive() ? apiClient.call(suggestNodeType, options) : undefined
     ]);
     if (signal.aborted) return;
     if (history.status === 'fulfilled') this.timeline = history.value.timeline;
     if (related.status === 'fulfilled') this.relationships = related.value.relationships;
+    if (type.status === 'fulfilled') this.suggestion = type.value?.sure ?? type.value?.maybe;
   }
+
+  /** Opens the archive's wizard, which takes a copy. */
+  archive = async () => {
+    const { name = '' } = this.#record;
+    const content = await readContent({ item: this.#record, newDocumentFile: null }, { download: true });
+    addDocumentModalStore.openArchiveWithFile(new File([content], name, { type: content.type }));
+  };
 }
