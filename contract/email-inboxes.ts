@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, Instant, nullable, OperationId } from './shapes.ts';
+import { Id, Instant, nullable, OperationId, seen } from './shapes.ts';
 
 const Text = Type.String({ maxLength: 300 });
 const Address = Type.String({ format: 'email', maxLength: 254 });
@@ -51,6 +51,15 @@ export const listEmailInboxes = endpoint('GET', '/email/inboxes', {
   answer: Type.Object({ inboxes: Type.Array(EmailInbox) })
 });
 
+/** Of the company: whom inboxes are assigned to, and whom rules tell of a message. */
+export const EmailColleague = Type.Object({ user_id: Id, name: Type.String(), email: Type.String() });
+export type EmailColleague = Static<typeof EmailColleague>;
+
+export const listEmailColleagues = endpoint('GET', '/email/colleagues', {
+  access: company('email-access', 'settings-access'),
+  answer: Type.Array(EmailColleague)
+});
+
 /** The folders of an inbox as its menu shows them, each with its unread messages; drafts with their number. */
 export const EmailFolder = Type.Object({
   /** One of `mailFolderKinds`, else an id of its own. */
@@ -80,7 +89,8 @@ const manualInbox = {
 
 /**
  * Signs in at both servers first. 409 INBOX_EXISTS, MAIL_SIGN_IN_REFUSED; 502 MAIL_SERVER_UNREACHABLE,
- * MAIL_CERTIFICATE_INVALID; 422 MAIL_PASSWORD_REQUIRED, MAIL_SECURITY_REQUIRED. `server` says which one: "imap", "smtp".
+ * MAIL_CERTIFICATE_INVALID; 422 MAIL_PASSWORD_REQUIRED, MAIL_SECURITY_REQUIRED. `field` says where the fault lies: "imap",
+ * "smtp", "password" or "email".
  */
 export const createEmailInbox = endpoint('POST', '/email/inboxes', {
   access: company('email-access', 'settings-access'),
@@ -91,7 +101,7 @@ export const createEmailInbox = endpoint('POST', '/email/inboxes', {
 /** A mailbox that was connected through its provider takes name and owner only. */
 export const updateEmailInbox = endpoint('PUT', '/email/inboxes/:inboxId', {
   access: company('email-access', 'settings-access'),
-  body: Type.Object({ ...Type.Partial(Type.Object(manualInbox)).properties, version: Type.Integer() }),
+  body: Type.Object({ ...Type.Partial(Type.Object(manualInbox)).properties, ...seen }),
   answer: EmailInbox
 });
 
@@ -129,7 +139,7 @@ export const authorizeEmailInbox = endpoint('GET', '/email/oauth/authorize', {
 });
 
 /** 409 WRONG_MAIL_ACCOUNT for another address than the expected one, INBOX_EXISTS. */
-export const connectEmailInbox = endpoint('POST', '/email/oauth/connect', {
+export const connectEmailInbox = endpoint('POST', '/email/oauth/authorize', {
   access: company('email-access', 'settings-access'),
   body: Type.Object({
     ...Authorization,
@@ -149,7 +159,7 @@ export type GmailSyncScope = Static<typeof GmailSyncScope>;
 export const GmailLabel = Type.Object({
   id: Type.String(),
   name: Type.String(),
-  group: Type.Enum(['category', 'system', 'user'])
+  group: Type.Enum(['category', 'user'])
 });
 export type GmailLabel = Static<typeof GmailLabel>;
 

@@ -149,7 +149,7 @@ export const createEmailRule = endpoint('POST', '/email/rules', {
 
 export const updateEmailRule = endpoint('PUT', '/email/rules/:emailRuleId', {
   access: company('email-access'),
-  body: Type.Object({ ...ruleForm, version: Type.Integer() }),
+  body: Type.Object({ ...ruleForm, ...seen }),
   answer: EmailAutomationRule
 });
 
@@ -203,6 +203,7 @@ export const SmartInboxItem = Type.Object({
   status: Type.Enum([...smartInboxStatuses]),
   name: Type.String(),
   mime_type: Type.String(),
+  size: Type.Integer(),
   sender_name: Type.String(),
   sender_email: Type.String(),
   thread_id: Id,

@@ -81,10 +81,10 @@ class ComposerStore {
     this.lastChange = notice;
   }
 
-  clear() {
+  clear = () => {
     this.entries = [];
     this.activeId = '';
-  }
+  };
 }
 
 export const composerStore = new ComposerStore();

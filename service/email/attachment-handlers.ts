@@ -75,6 +75,10 @@ handleSlowly(saveEmailAttachment, async (call) => {
   return change(() => fileAttachment(visitOf(call), attachment, file, body.parent_node_id));
 });
 
+/** Says in which file of the drive an attachment lies now. */
+export const noteSaved = (db: Database, attachmentId: string, nodeId: number) =>
+  db.update('email_attachments', attachmentId, { saved_node_id: nodeId });
+
 /** Puts an attachment into a folder of the drive, and notes where it went. */
 export function fileAttachment(
   visit: ReturnType<typeof visitOf>,
@@ -89,7 +93,7 @@ export function fileAttachment(
     file,
     { size: file.size, source: 'email' }
   );
-  visit.db.update('email_attachments', id, { saved_node_id: nodeId });
+  noteSaved(visit.db, id, nodeId);
   return { node_id: String(nodeId), path: pathTo(visit, folderId) };
 }
 

@@ -1,13 +1,14 @@
 import { searchEmailContacts, type EmailContact } from '#contract/email-drafts.ts';
 import { foldText } from '#domain/search-text.ts';
+import { listGoogleContacts } from './google-contacts.ts';
 import { handle } from '../core/handle.ts';
 import { listOwnInboxes } from './access.ts';
 
 const mostContacts = 8;
 
-/** Those to whom one has written, or who have written, come first; then partners and colleagues. */
+/** Those to whom one has written, or who have written, come first; then partners, colleagues and his own address books. */
 handle(searchEmailContacts, (call) => {
-  const { db, company, query } = call;
+  const { db, company, user, query } = call;
   const words = foldText(query.q).split(' ').filter(Boolean);
   if (words.length === 0) return [];
   const found = new Map<string, EmailContact>();
@@ -42,5 +43,6 @@ handle(searchEmailContacts, (call) => {
       { companyId: company.id }
     )
   );
+  add(listGoogleContacts(db, { companyId: company.id, userId: user.id }));
   return [...found.values()];
 });

@@ -6,6 +6,7 @@ import {
   sendEmailDraft,
   updateEmailDraft
 } from '#contract/email-drafts.ts';
+import { listEmailSignatures, listEmailTemplates } from '#contract/email-templates.ts';
 import { listEmailInboxes } from '#contract/email-inboxes.ts';
 import {
   addEmailInvitation,
@@ -18,6 +19,7 @@ import {
   shareEmailThread
 } from '#contract/email.ts';
 import { listDriveWorkspaces } from '#contract/drive.ts';
+import { quoteStart } from '#domain/email-frames.ts';
 import { useService } from '../core/service.double.ts';
 
 const { person, db, soon } = useService();
@@ -94,7 +96,10 @@ test('a letter arrives once, joins its thread, and can be asked for again', asyn
   const [thread] = await find(milica, 'sastanak nabavke');
   const { messages } = await milica.call(getEmailThreadMessages, { params: { threadId: thread!.id } });
   const draft = await write(['Nikola Đukić <nikola.djukic@savaoprema.rs>', 'busy@x.rs'], {
-    reply_message_id: messages[0]!.id
+    reply_message_id: messages[0]!.id,
+    body_html: `Potvrđujemo.${quoteStart}Može u utorak?</div>`,
+    template_id: (await milica.call(listEmailTemplates))[0]!.id,
+    signature_id: (await milica.call(listEmailSignatures))[0]!.id
   });
   const sent = await send(draft);
   expect(sent).toMatchObject({ thread_id: thread!.id, refused: [{ email: 'busy@x.rs', can_retry: true }] });
@@ -104,6 +109,11 @@ test('a letter arrives once, joins its thread, and can be asked for again', asyn
   });
   await soon(async () => expect(await find(nikola, 'potvrda ponude')).toMatchObject([{ message_count: 1 }]));
   expect((await find(milica, 'potvrda ponude'))[0]).toMatchObject({ message_count: 2 });
+  const [arrived] = await find(nikola, 'potvrda ponude');
+  const { last_message_body: body } = await nikola.call(getEmailThreadMessages, {
+    params: { threadId: arrived!.id }
+  });
+  expect(body?.body_html).toMatch(/Potvrđujemo\..*Milica Šarić.*Može u utorak\?.*Savski nasip/s);
 });
 
 test('what nobody got can be sent again; what somebody may have got can not', async () => {

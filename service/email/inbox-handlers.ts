@@ -5,26 +5,29 @@ import {
   createEmailInbox,
   deleteEmailInbox,
   getEmailInboxScope,
+  listEmailColleagues,
   listEmailFolders,
   listEmailInboxes,
   setEmailInboxScope,
   syncEmailInbox,
   updateEmailInbox,
+  type EmailColleague,
   type EmailInbox,
   type GmailLabel,
   type MailServer
 } from '#contract/email-inboxes.ts';
-import { holdsAny, userIdOf, type Caller, type CompanyAccess, type User } from '../core/access.ts';
+import { holdsAny, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during, emit } from '../core/events.ts';
-import { handle, handleSlowly, pageAddress, type CallContext } from '../core/handle.ts';
+import { handle, handleSlowly } from '../core/handle.ts';
+import { consentOf } from '../core/oauth.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { findOwnInbox } from './access.ts';
 import { connectImap } from './imap.ts';
 import { SignInRefused, type Mailbox } from './mailbox.ts';
 import { mailProviders, openWhole, type InboxRow } from './providers.ts';
 import { trySmtp } from './smtp.ts';
-import { findInbox, syncSoon } from './sync-job.ts';
+import { findInbox, later, minute, syncSoon } from './sync-job.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
@@ -94,6 +97,14 @@ handle(listEmailInboxes, (call) => {
   return { inboxes: rows.map((row) => show(call, row)) };
 });
 
+handle(listEmailColleagues, ({ db, company }) =>
+  db.all<EmailColleague>(
+    `SELECT user_id, coalesce(nullif(trim(first_name || ' ' || last_name), ''), username) AS name, email
+     FROM members JOIN users ON users.id = user_id WHERE company_id = :id ORDER BY name COLLATE NOCASE`,
+    { id: company.id }
+  )
+);
+
 handle(listEmailFolders, (call) => {
   const { id } = findOwnInbox(call, call.params.inboxId);
   const folders = call.db.all<{ id: string; name: string; kind: string; count: number }>(
@@ -135,8 +146,15 @@ function refuseKnown({ db, company }: Call, email: string, exceptId = '') {
     'SELECT 1 FROM email_inboxes WHERE company_id = :companyId AND email = :email AND id <> :exceptId',
     { companyId: company.id, email, exceptId }
   );
-  if (known) throw new Refusal(409, 'INBOX_EXISTS', 'This mailbox is connected already');
+  if (known) {
+    throw new Refusal(409, 'INBOX_EXISTS', 'This mailbox is connected already', {
+      details: { field: 'email' }
+    });
+  }
 }
+
+const passwordRequired = (reason: string) =>
+  new Refusal(422, 'MAIL_PASSWORD_REQUIRED', reason, { details: { field: 'password' } });
 
 type Manual = { username: string; password: string; imap: MailServer; smtp: MailServer };
 
@@ -156,10 +174,13 @@ async function tryServers({ username, password, imap, smtp }: Manual) {
 }
 
 function refusalOf(error: unknown, server: 'imap' | 'smtp') {
-  const details = { server };
+  const details = { field: server };
   if (error instanceof Refusal) return new Refusal(error.status, error.code, error.message, { details });
-  if (error instanceof SignInRefused)
-    return new Refusal(409, 'MAIL_SIGN_IN_REFUSED', 'The server refuses this password', { details });
+  if (error instanceof SignInRefused) {
+    return new Refusal(409, 'MAIL_SIGN_IN_REFUSED', 'The server refuses this password', {
+      details: { field: 'password' }
+    });
+  }
   const { code = '', message } = error as { code?: string; message: string };
   return /CERT|SELF_SIGNED|ALTNAME|ETLS/.test(`${code} ${message}`)
     ? new Refusal(502, 'MAIL_CERTIFICATE_INVALID', "The server's certificate isn't valid", { details })
@@ -169,7 +190,7 @@ function refusalOf(error: unknown, server: 'imap' | 'smtp') {
 handleSlowly(createEmailInbox, async (call) => {
   const { db, company, body, now, change } = call;
   const userId = ownerOf(call, body.user_id);
-  if (!body.password) throw new Refusal(422, 'MAIL_PASSWORD_REQUIRED', 'The mailbox needs its password');
+  if (!body.password) throw passwordRequired('The mailbox needs its password');
   refuseKnown(call, body.email);
   await tryServers(body);
   return change(() => {
@@ -204,7 +225,7 @@ handleSlowly(updateEmailInbox, async (call) => {
   if (servers) await tryServers(servers);
   return change(() => {
     if (isManual && body.email) refuseKnown(call, body.email, inbox.id);
-    db.updateVersion('email_inboxes', inbox.id, body.version, {
+    db.updateVersion('email_inboxes', inbox.id, body.version ?? inbox.version, {
       ...shared,
       ...(isManual && body.email && { email: body.email }),
       ...(servers && {
@@ -238,7 +259,7 @@ function changedServers(db: Database, inbox: InboxRow, wanted: Partial<Manual>):
   if (!wanted.password && staysThere && next.username === inbox.username) return;
   const password = wanted.password || (staysThere && inbox.password && db.vault.open(inbox.password));
   if (!password) {
-    throw new Refusal(422, 'MAIL_PASSWORD_REQUIRED', 'Another server needs the password again');
+    throw passwordRequired('Another server needs the password again');
   }
   return { ...next, password };
 }
@@ -261,13 +282,6 @@ during('member.removed', (db, { companyId, userId }) => {
 });
 
 // ---- Gmail and Outlook
-
-const consentOf = (call: CallContext & { user: User }, state: string) => ({
-  vault: call.db.vault,
-  userId: call.user.id,
-  redirectUri: pageAddress(call, '/oauth/return'),
-  state
-});
 
 handleSlowly(authorizeEmailInbox, async (call) => {
   ownerOf(call, call.query.user_id);
@@ -308,8 +322,10 @@ handleSlowly(connectEmailInbox, async (call) => {
         ...connected
       });
     }
-    // A new Gmail mailbox is first asked what of it is wanted; its choice begins the first synchronisation.
-    if (known || body.provider !== 'google') syncSoon(db, { id, company_id: company.id });
+    // What is wanted of a new Gmail mailbox is asked next, and the answer begins the first synchronisation. Whoever closes
+    // the window instead gets all of it.
+    const isAsked = !known && body.provider === 'google';
+    syncSoon(db, { id, company_id: company.id }, isAsked ? later(15 * minute) : undefined);
     return showInbox(call, id);
   });
 });

@@ -1,3 +1,4 @@
+import { fillTemplate, splitQuote } from '#domain/email-frames.ts';
 import type { Database } from '../core/database.ts';
 import type { Service } from '../core/service.ts';
 import type { DraftRow } from './drafts.ts';
@@ -10,21 +11,18 @@ import { textOf } from './parse-mail.ts';
 export async function frameLetter({ db }: Service, companyId: string, draft: DraftRow) {
   const signature = draft.signature_id ? read(db, 'email_signatures', 'content', draft.signature_id) : '';
   const template = draft.template_id ? read(db, 'email_templates', 'template_html', draft.template_id) : '';
-  const body = [draft.body_html, signature].filter(Boolean).join('\n<br>\n');
-  const text = [draft.body_html, signature].map(linesOf).filter(Boolean).join('\n\n');
+  const { own, quote } = splitQuote(draft.body_html);
+  const body = [own, signature].filter(Boolean).join('\n<br><br>\n') + quote;
+  const text = [own, signature, quote].map(linesOf).filter(Boolean).join('\n\n');
   if (!template) return { html: `<div>${body}</div>`, text };
 
   const logo = db.one<{ hash: string }>('SELECT hash FROM company_logos WHERE company_id = :companyId', {
     companyId
   })?.hash;
-  const framed = logo
-    ? template.replaceAll('{{LOGO_URL}}', 'cid:logo')
-    : template.replace(/<img\b[^>]*\{\{LOGO_URL\}\}[^>]*>/gi, '');
-  // By a function: "$&" in a letter means itself.
   return {
-    html: framed.replaceAll('{{BODY}}', () => body),
+    html: fillTemplate(template, { logo: logo ? 'cid:logo' : '', body }),
     text,
-    logo: framed.includes('cid:logo') ? logo : undefined
+    logo: template.includes('{{LOGO_URL}}') ? logo : undefined
   };
 }
 

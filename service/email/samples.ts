@@ -1,9 +1,17 @@
 import { v7 as newId } from 'uuid';
 import MailComposer from 'nodemailer/lib/mail-composer';
+import {
+  buildSignature,
+  buildTemplate,
+  readSignatureSettings,
+  readTemplateSettings
+} from '#domain/email-frames.ts';
+import type { Database } from '../core/database.ts';
 import type { Service } from '../core/service.ts';
 import { pdfFile, pictureFile, sheetFile, type SampleFile } from '../drive/sample-files.ts';
 import { addLabel, addThreadLabel } from './label-handlers.ts';
 import { openMailbox } from './providers.ts';
+import { addSampleFiling } from './rules/samples.ts';
 import { putMessage } from './sample-server.ts';
 import { findInbox, syncSoon } from './sync-job.ts';
 import { syncMailbox } from './sync.ts';
@@ -253,6 +261,41 @@ export async function addSampleMail(service: Service, now: string) {
     { user: 'petar.ilic', owner: petar, provider: 'imap', threads: [] }
   ];
   for (const account of accounts) await addAccount(service, account, now);
+  const { db } = service;
+  const seller = db.one<{ companyId: string; userId: string }>(
+    'SELECT company_id AS companyId, user_id AS userId FROM email_inboxes WHERE email = :email',
+    { email: sales[1] }
+  )!;
+  db.transaction(() => addSampleFiling(db, seller));
+  addFrames(db);
+}
+
+/** How the mail of the sales office looks. */
+function addFrames(db: Database) {
+  const { id: companyId, name } = db.one<{ id: string; name: string }>(
+    `SELECT companies.id, name FROM companies JOIN email_inboxes ON company_id = companies.id
+     WHERE email_inboxes.email = :email`,
+    { email: sales[1] }
+  )!;
+  const contact = { company_name: name, address: 'Savski nasip 7, 11070 Beograd', phone: '011 31 32 100' };
+  const look = { ...readTemplateSettings(''), accent_color: '#0b4a58' };
+  db.insert('email_templates', {
+    id: newId(),
+    company_id: companyId,
+    name: 'Ponude',
+    is_default: true,
+    ...contact,
+    template_html: buildTemplate({ ...look, ...contact, website: '', footer_text: '' })
+  });
+  const signer = { title: 'Prodaja', phone: '064 123 45 67' };
+  db.insert('email_signatures', {
+    id: newId(),
+    company_id: companyId,
+    name: 'Prodaja',
+    is_default: true,
+    ...signer,
+    content: buildSignature({ ...readSignatureSettings('', milica[0]), ...signer })
+  });
 }
 
 async function addAccount(

@@ -15,15 +15,18 @@ declare module '../core/events.ts' {
 }
 
 const job = 'EMAIL_SYNC';
-const minute = 60_000;
-const later = (milliseconds: number) => new Date(Date.now() + milliseconds).toISOString();
+export const minute = 60_000;
+export const later = (milliseconds: number) => new Date(Date.now() + milliseconds).toISOString();
 
 export const findInbox = (db: Database, id: string) =>
   db.one<InboxRow>('SELECT * FROM email_inboxes WHERE id = :id', { id });
 
-/** Asks for news at once, and from then on each minute. */
-export const syncSoon = (db: Database, { id, company_id }: Pick<InboxRow, 'id' | 'company_id'>) =>
-  startJob(db, job, { companyId: company_id }, { inboxId: id }, { line: id, unlessWaiting: true });
+/** Asks for news at once, or first at another time, and from then on each minute. */
+export const syncSoon = (
+  db: Database,
+  { id, company_id }: Pick<InboxRow, 'id' | 'company_id'>,
+  at?: string
+) => startJob(db, job, { companyId: company_id }, { inboxId: id }, { line: id, unlessWaiting: true, at });
 
 during('email.sample-delivered', (db, { address }) => {
   const inboxes = db.all<InboxRow>('SELECT * FROM email_inboxes WHERE email = :address AND is_sample = 1', {

@@ -57,7 +57,7 @@ walk('a colleague reads what is shared with him, and nothing more', async ({ ope
   await thread(page, subject).click();
   await page.getByRole('button', { name: 'Podeli prepisku' }).click();
   const dialog = page.getByRole('dialog', { name: 'Podeli prepisku' });
-  await dialog.getByRole('button', { name: 'Kolega' }).click();
+  await dialog.getByLabel('Kolega').click();
   await page.getByRole('option', { name: /Nikola Đukić/ }).click();
   await dialog.getByRole('button', { name: 'Podeli', exact: true }).click();
   await dialog.getByText('Nikola Đukić sada čita ovu prepisku.').waitFor();

@@ -22,6 +22,9 @@ export const subjects = [
   { id: 'disposal', tab: 'archive', subtab: 'zapisnici' },
   { id: 'internalActs', tab: 'archive', subtab: 'internal-acts' },
   { id: 'registryBook', tab: 'archive', subtab: 'archive-settings' },
+  { id: 'mailboxes', tab: 'email', subtab: 'inboxes' },
+  { id: 'mailTemplate', tab: 'email', subtab: 'email-templates' },
+  { id: 'mailSignature', tab: 'email', subtab: 'email-signatures' },
   { id: 'backup', tab: 'export' }
 ] as const satisfies (SettingsPlace & { id: string })[];
 

@@ -12,6 +12,8 @@ export type SettingsSubtab = {
   load: Content;
   /** Its tab is named by an element with this id. */
   tabId?: string;
+  /** Where it takes more than its tab. */
+  permission?: PermissionKey;
 };
 export type SettingsTab = {
   id: string;
@@ -119,6 +121,32 @@ export const settingsTabs: SettingsTab[] = [
     ]
   },
   {
+    id: 'email',
+    labelKey: 'settings.tabs.email',
+    hintKey: 'settings.hints.email',
+    icon: 'lucide:mail',
+    subtabs: [
+      {
+        id: 'inboxes',
+        labelKey: 'emailInboxes.title',
+        permission: 'settings-access',
+        load: async () => (await import('#features/email/inboxes/index.ts')).InboxSettings
+      },
+      {
+        id: 'email-templates',
+        labelKey: 'emailTemplates.title',
+        permission: 'settings-access',
+        load: async () => (await import('#features/email/templates/index.ts')).EmailTemplateEditor
+      },
+      {
+        id: 'email-signatures',
+        labelKey: 'emailSignatures.title',
+        permission: 'settings-access',
+        load: async () => (await import('#features/email/templates/index.ts')).EmailSignatureEditor
+      }
+    ]
+  },
+  {
     id: 'catalogue',
     labelKey: 'settings.tabs.catalogue',
     hintKey: 'settings.hints.catalogue',
@@ -146,23 +174,31 @@ export const settingsTabs: SettingsTab[] = [
   }
 ];
 
+type MayDo = (permission: PermissionKey) => boolean;
 type Found = { tab: SettingsTab; subtab?: SettingsSubtab };
+
+/** What of the settings the user may open. */
+export function openTabs(mayDo: MayDo): SettingsTab[] {
+  const isOpen = ({ permission }: { permission?: PermissionKey }) => !permission || mayDo(permission);
+  return settingsTabs.filter(isOpen).flatMap((tab) => {
+    if (!tab.subtabs) return tab;
+    const subtabs = tab.subtabs.filter(isOpen);
+    return subtabs.length > 0 ? { ...tab, subtabs } : [];
+  });
+}
 
 /**
  * What an address shows; nothing where the user may not open it. Without a tab, or with one that isn't there any more,
  * it is the first one that he may open.
  */
-export function findSettings(
-  { tab: tabId, subtab: subtabId }: SettingsPlace,
-  mayDo: (permission: PermissionKey) => boolean
-): Partial<Found> {
-  const isOpen = ({ permission }: SettingsTab) => !permission || mayDo(permission);
+export function findSettings({ tab: tabId, subtab: subtabId }: SettingsPlace, mayDo: MayDo): Partial<Found> {
+  const open = openTabs(mayDo);
   // "partners" and "sellables" are known as tabs too.
   const named = settingsTabs.find(
     ({ id, subtabs }) => id === tabId || subtabs?.some((subtab) => subtab.id === tabId)
   );
-  const tab = named ?? settingsTabs.find(isOpen);
-  if (!tab || !isOpen(tab)) return {};
+  const tab = named ? open.find(({ id }) => id === named.id) : open[0];
+  if (!tab) return {};
   const wished = !tabId || tab.id === tabId ? subtabId : named && tabId;
   // The roles are managed above the list of people.
   const id = wished === 'roles' && tab.id === 'access' ? 'users' : wished;

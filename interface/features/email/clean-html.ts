@@ -95,7 +95,7 @@ const hasOwnColors = (root: Element) =>
 const baseStyle = `
 * { position: static !important; }
 html { height: auto; overflow-x: auto; overflow-y: hidden; }
-body { margin: 0; font: 500 15px/23px 'Nunito Variable', 'Segoe UI', system-ui, sans-serif; overflow-wrap: anywhere; }
+body { margin: 0; font: 15px/23px 'Segoe UI', system-ui, sans-serif; overflow-wrap: anywhere; }
 body > :first-child { margin-top: 0; }
 img { max-width: 100%; height: auto; }
 table { max-width: 100%; }

@@ -175,11 +175,10 @@ export class MailboxStore {
     if (generation === this.#generation) await this.#refreshMessages().catch(() => {});
   }
 
-  /** After something was written or sent. */
-  mailChanged = () => void this.refresh();
-
   async refreshDrafts() {
     if (this.place.folder === 'drafts') await this.refresh();
+    // The menu counts them.
+    else await this.loadFolders().catch(() => {});
   }
 
   async #readPart(from: string | undefined, signal: AbortSignal): Promise<ListPart<MailRow, string>> {

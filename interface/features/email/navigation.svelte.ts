@@ -4,10 +4,10 @@ import { regionPath } from '#core/addresses.ts';
 import { readOwn } from '#core/own-storage.ts';
 import type { MailPlace } from './mailbox-store.svelte.ts';
 
-/** Where the rail beside the page, or the menu over its list, wants to go. */
+/** What the user wants of the page in the rail beside it, or in the menu over its list. */
 type Wish =
-  | { type: 'compose'; payload?: undefined }
-  | { type: 'folder' | 'smart-view' | 'label'; payload: { id: string } };
+  | { type: 'folder' | 'smart-view' | 'label' | 'delete-label'; payload: { id: string } }
+  | { type: 'create-label'; payload?: undefined };
 export type EmailNavigationRequest = Wish & { id: number };
 
 class EmailNavigation {

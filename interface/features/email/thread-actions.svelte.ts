@@ -78,7 +78,7 @@ async function assignLabel({ id }: ThreadHead, labelId: string | null) {
 }
 
 /** What can be done with a thread of one's own, for the menu of its row and the one over the conversation. */
-export function threadEntries(thread: ThreadHead): ActionEntry[] {
+export function threadEntries(thread: ThreadHead, { startsGroup = false } = {}): ActionEntry[] {
   const { place, labels } = mailboxStore;
   const isUnread = thread.unread_count > 0;
   const entryOf = (folder: Target): ActionEntry => ({
@@ -95,6 +95,7 @@ export function threadEntries(thread: ThreadHead): ActionEntry[] {
     {
       label: translate(isUnread ? 'email.markRead' : 'email.markUnread'),
       icon: isUnread ? 'lucide:mail-open' : 'lucide:mail',
+      startsGroup,
       onselect: () => void markRead(thread, isUnread)
     },
     ...targets.map((folder, place) => ({ ...entryOf(folder), startsGroup: place === 0 })),

@@ -161,8 +161,8 @@ handle(createEmailRule, (call) => {
 /** Whoever changes a rule answers for it from then on: it acts in his name. */
 handle(updateEmailRule, (call) => {
   const { db, user, params, body } = call;
-  const { id } = findRule(call, params.emailRuleId);
-  db.updateVersion('email_rules', id, body.version, {
+  const { id, version } = findRule(call, params.emailRuleId);
+  db.updateVersion('email_rules', id, body.version ?? version, {
     ...columnsOf(call, body),
     created_by: user.id,
     paused_reason: ''

@@ -165,13 +165,14 @@ function suggestFolder(
 // ---- The list
 
 const itemSql = `
-  SELECT smart_inbox_items.*, filename, mime_type, message_id, thread_id, from_name, from_email
+  SELECT smart_inbox_items.*, filename, mime_type, email_attachments.size, message_id, thread_id, from_name, from_email
   FROM smart_inbox_items JOIN email_attachments ON email_attachments.id = attachment_id
   JOIN email_messages ON email_messages.id = message_id
   WHERE smart_inbox_items.inbox_id IN (SELECT value FROM json_each(:ids))`;
 type ShownRow = ItemRow & {
   filename: string;
   mime_type: string;
+  size: number;
   thread_id: string;
   from_name: string;
   from_email: string;
@@ -192,6 +193,7 @@ function show(visit: Visit, row: ShownRow): SmartInboxItem {
     status: row.status,
     name: row.filename,
     mime_type: row.mime_type,
+    size: row.size,
     sender_name: row.from_name,
     sender_email: row.from_email,
     thread_id: row.thread_id,

@@ -12,8 +12,8 @@ import {
   type EmailDraft
 } from '#contract/email-drafts.ts';
 import { getEmailMessage, type MailPerson } from '#contract/email.ts';
-import type { EmailSignature, EmailTemplate } from '#contract/email-templates.ts';
 import type { Answer, Body } from '#contract/endpoint.ts';
+import { splitQuote } from '#domain/email-frames.ts';
 import { composerStore, type ComposerEntry } from '#core/composers.svelte.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { codeOf, failureReason, failureText } from '#core/failures.ts';
@@ -24,9 +24,10 @@ import { Operation } from '#core/operation.ts';
 import { RecordWriter } from '#core/record-writer.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { emailApi, isSendOutcomeUnknown } from '../api.ts';
+import { choices } from './choices.svelte.ts';
 import { composerFailures } from './failures.ts';
 import { toHtml, toPlainText } from './plain-text.ts';
-import { quoteOf, splitQuote } from './quote.ts';
+import { quoteOf } from './quote.ts';
 
 type Form = Omit<Body<typeof createEmailDraft>, 'operation_id'>;
 type Version = { id: string; version: number };
@@ -94,6 +95,8 @@ export class Letter {
   driveFiles = $state.raw<DriveFile[]>([]);
   waitingFiles = $state.raw<WaitingFile[]>([]);
 
+  /** False until a draft that is opened again has come. */
+  isReady = $state(false);
   /** The draft as the service has it. */
   stored = $state.raw<EmailDraft>();
   /** What another window has made of it meanwhile. */
@@ -126,18 +129,15 @@ export class Letter {
   /** Something would be lost. */
   readonly isUnsaved = $derived(this.#isTextUnsaved || this.waitingFiles.length > 0);
   readonly isLocked = $derived(this.activity !== '' || this.isUnanswered || this.isOutcomeUnknown);
-  readonly title = $derived(
-    this.subject.trim() ||
-      translate(
-        this.mode === 'compose' ? 'email.newMessage' : this.mode === 'reply' ? 'email.reply' : 'email.forward'
-      )
-  );
+  readonly title = $derived(this.subject.trim() || translate(`email.composer.titles.${this.mode}`));
 
   #replyId: string | undefined;
   #forwardId: string | undefined;
   #writer = new RecordWriter<Form, EmailDraft>(calls);
   readonly #sending = new Operation<Version>();
   #line: Promise<unknown> = Promise.resolve();
+  /** Until then a letter lacks its signature, and the message that it answers. */
+  #opening: Promise<unknown> | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isClosed = false;
 
@@ -145,6 +145,7 @@ export class Letter {
     this.entry = entry;
     this.mode = entry.mode;
     this.inboxId = entry.inboxId;
+    this.isReady = !entry.draftId;
     const { replyTo, forwarded } = entry;
     if (replyTo) {
       this.to = replyTo.recipients;
@@ -173,9 +174,14 @@ export class Letter {
 
   // ---- Opening
 
-  async open() {
+  open = () => (this.#opening = this.#open());
+
+  async #open() {
+    const loading = choices.load();
     if (this.entry.draftId) return this.#load(this.entry.draftId);
-    if (this.mode !== 'compose') await this.quoteOriginal();
+    await loading;
+    this.#takeDefaults(choices);
+    await this.quoteOriginal();
   }
 
   async #load(id: string) {
@@ -226,6 +232,7 @@ export class Letter {
     this.saveFault = '';
     this.#adopt(draft);
     this.#saved = this.#written;
+    this.isReady = true;
     this.isOutcomeUnknown = isSendOutcomeUnknown(draft);
     const [code, reason = ''] = draft.send_error.split('\n');
     this.fault = draft.send_state === 'refused' && code ? refusalText(code, reason) : '';
@@ -269,8 +276,7 @@ export class Letter {
     if (isUntouched && !this.stored) this.#saved = this.#written;
   }
 
-  takeDefaults(templates: EmailTemplate[], signatures: EmailSignature[]) {
-    if (this.entry.draftId || this.stored) return;
+  #takeDefaults({ templates, signatures }: Pick<typeof choices, 'templates' | 'signatures'>) {
     this.#prefill(() => {
       this.templateId ||= templates.find((template) => template.is_default)?.id ?? '';
       this.signatureId ||= (signatures.find((signature) => signature.is_default) ?? signatures[0])?.id ?? '';
@@ -380,6 +386,7 @@ export class Letter {
     if (!this.conflict) return;
     this.#adopt(this.conflict);
     this.conflict = undefined;
+    this.fault = '';
     this.#saved = '';
     void this.save();
   };
@@ -441,6 +448,7 @@ export class Letter {
         this.#notify();
       } catch (error) {
         if (draftIn(error)) this.#heed(error);
+        else if (statusOf(error) === 404) this.#startAnew();
         this.#changeFile(id, { isUploading: false, error: failureText(error, composerFailures) });
       }
     });
@@ -516,6 +524,7 @@ export class Letter {
     this.fault = '';
     let isHandedOver = false;
     try {
+      await this.#opening;
       const answer = await this.#inLine(async () => {
         const before = this.stored?.id;
         await this.#store({ always: true });
@@ -610,6 +619,8 @@ export class Letter {
     this.activity = 'discarding';
     try {
       await this.#inLine(async () => {
+        // A draft whose answer was lost has no id here yet, and would stay.
+        if (this.saveFault && !this.stored) await this.#store({ always: true });
         if (this.stored) await this.#afterOthers(() => this.#delete());
       });
       this.#close({ deleted: true });
@@ -638,10 +649,10 @@ export class Letter {
   }
 
   /** Nothing that is still on its way matters any more. */
-  stop() {
+  stop = () => {
     this.#isClosed = true;
     clearTimeout(this.#timer);
-  }
+  };
 }
 
 const withPrefix = (prefix: 'Re' | 'Fwd', subject: string) =>

@@ -1,5 +1,6 @@
 import DOMPurify from 'dompurify';
 import type { EmailMessage, EmailMessageBody, MailPerson } from '#contract/email.ts';
+import { quoteStart } from '#domain/email-frames.ts';
 import { formatDateTime } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { parseEmailContent } from '../parse-body.ts';
@@ -33,10 +34,9 @@ export function quoteOf(
     html && html.length <= longestFormatted
       ? cleaned(html)
       : toHtml((text || body_text || toPlainText(html)).slice(0, longest));
-  return `<div ${mark}><br>${head.map(escapeHtml).join('<br>')}<br><blockquote style="${line}">${content}</blockquote></div>`;
+  return `${quoteStart}<br>${head.map(escapeHtml).join('<br>')}<br><blockquote style="${line}">${content}</blockquote></div>`;
 }
 
-const mark = 'data-quoted="message"';
 const line = 'margin:8px 0 0;padding-left:12px;border-left:2px solid #a9babe';
 
 /** Its pictures stay behind, and nothing of it may change how the letter around it looks. */
@@ -46,9 +46,3 @@ const cleaned = (html: string) =>
     FORBID_TAGS: ['style', 'img', 'form', 'input', 'button', 'select', 'textarea'],
     FORBID_ATTR: ['id', 'class', 'background']
   });
-
-/** Takes a stored letter apart: the writer's own words, and what he answers to. */
-export function splitQuote(html: string) {
-  const start = html.lastIndexOf(`<div ${mark}>`);
-  return start < 0 ? { own: html, quote: '' } : { own: html.slice(0, start), quote: html.slice(start) };
-}

@@ -1,0 +1,126 @@
+import { beforeEach, expect, test } from 'vitest';
+import {
+  createEmailDraft,
+  deleteEmailDraft,
+  sendEmailDraft,
+  updateEmailDraft,
+  uploadDraftAttachment,
+  type EmailDraft
+} from '#contract/email-drafts.ts';
+import { useAnswers } from '#core/answers.double.ts';
+import { composerStore } from '#core/composers.svelte.ts';
+import { confirmState } from '#core/confirm.svelte.ts';
+import { refused } from '#core/refused-request.double.ts';
+import { Letter } from './letter.svelte.ts';
+
+const { answerTo, callsOf, loseNextAnswer, reset } = useAnswers();
+let letter: Letter;
+/** What the service has. */
+let draft: EmailDraft | undefined;
+let sent: EmailDraft[];
+
+const petar = { name: 'Petar', email: 'petar@x.rs' };
+
+function change(version: number | undefined, changes: object) {
+  if (!draft) throw refused(404, { code: 'NOT_FOUND' });
+  if (draft.version !== version) throw refused(409, { code: 'DRAFT_CHANGED', draft });
+  return (draft = { ...draft, ...changes, version: draft.version + 1 });
+}
+
+beforeEach(() => {
+  reset();
+  composerStore.clear();
+  composerStore.openCompose({ inboxId: 'i' });
+  letter = new Letter(composerStore.entries[0]!);
+  letter.to = [petar];
+  draft = undefined;
+  sent = [];
+  answerTo(createEmailDraft, ({ body }) => {
+    const { to: _to, ...form } = body;
+    const stored = {
+      id: `d${callsOf(createEmailDraft).length}`,
+      version: 1,
+      attachments: [],
+      drive_nodes: [],
+      send_error: '',
+      send_state: 'draft'
+    };
+    return (draft = { ...stored, to: [petar], ...form } as unknown as EmailDraft);
+  });
+  answerTo(updateEmailDraft, ({ body }) => {
+    const { to: _to, version, ...form } = body;
+    return change(version, form);
+  });
+  answerTo(uploadDraftAttachment, ({ body }) =>
+    change(body.version, { attachments: [{ attachment_id: 'a', filename: 'a.pdf', size: 1 }] })
+  );
+  answerTo(sendEmailDraft, ({ body }) => {
+    sent.push(change(body.version, {}));
+    return { message_id: 'm', thread_id: 't', refused: [] };
+  });
+});
+
+test('typing, uploading and sending at once leave one draft, and what goes out is complete', async () => {
+  letter.body = 'Prve reči';
+  void letter.save();
+  letter.addFiles([new File(['1'], 'a.pdf'), new File(['1'], 'a.pdf')]);
+  letter.body = 'Prve i poslednje reči';
+  await expect.poll(() => letter.waitingFiles.length).toBe(0);
+  letter.body += '!';
+  await letter.send();
+  expect(sent).toMatchObject([{ body_html: 'Prve i poslednje reči!', attachments: [{ filename: 'a.pdf' }] }]);
+  expect(callsOf(createEmailDraft)).toHaveLength(1);
+  expect(callsOf(uploadDraftAttachment)).toHaveLength(1);
+  expect(composerStore.entries).toEqual([]);
+});
+
+test('lost answers double nothing, and hide nothing', async () => {
+  letter.body = 'Prvi pokušaj';
+  loseNextAnswer();
+  expect(await letter.save()).toBe(false);
+  expect(letter.saveFault).not.toBe('');
+  letter.body = 'Drugi pokušaj';
+  expect(await letter.save()).toBe(true);
+  expect(draft).toMatchObject({ id: 'd1', body_html: 'Drugi pokušaj' });
+
+  loseNextAnswer();
+  await letter.send();
+  expect(letter.isLocked).toBe(true);
+  await letter.resume();
+  expect(sent).toHaveLength(1);
+  expect(composerStore.lastChange).toMatchObject({ sent: true });
+});
+
+test("another window's words are asked about, its files are not", async () => {
+  letter.body = 'Moje';
+  await letter.save();
+  change(1, { attachments: [{ attachment_id: 'a', filename: 'a.pdf', size: 1 }] });
+  letter.body = 'Moje, dalje';
+  expect(await letter.save()).toBe(true);
+
+  change(3, { body_html: 'Tuđe' });
+  letter.body = 'Moje, još dalje';
+  expect(await letter.save()).toBe(false);
+  await letter.send();
+  expect([draft?.body_html, sent]).toEqual(['Tuđe', []]);
+  letter.keepMine();
+  await expect.poll(() => draft?.body_html).toBe('Moje, još dalje');
+});
+
+test('a draft that is gone keeps what is typed, isn’t sent again, and counts as discarded', async () => {
+  letter.body = 'Tekst';
+  await letter.save();
+  draft = undefined;
+  letter.body = 'Tekst, dalje';
+  await letter.send();
+  expect(sent).toEqual([]);
+  expect(draft).toMatchObject({ body_html: 'Tekst, dalje' });
+
+  answerTo(deleteEmailDraft, () => {
+    throw refused(404, { code: 'NOT_FOUND' });
+  });
+  const discarding = letter.discard();
+  await confirmState.confirm();
+  await discarding;
+  expect(composerStore.entries).toEqual([]);
+});

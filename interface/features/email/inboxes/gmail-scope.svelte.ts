@@ -1,0 +1,43 @@
+import {
+  getEmailInboxScope,
+  setEmailInboxScope,
+  type GmailLabel,
+  type GmailSyncScope
+} from '#contract/email-inboxes.ts';
+import { apiClient } from '#core/http.ts';
+import { normalizeGmailScope } from '../api.ts';
+
+/** What of one Gmail mailbox is fetched. */
+export class GmailScope {
+  labels = $state.raw<GmailLabel[]>();
+  mode = $state<GmailSyncScope['mode']>('all');
+  labelIds = $state<string[]>([]);
+  /** Said once the user has tried to go on. */
+  isLabelMissing = $state(false);
+
+  readonly #params: { inboxId: string };
+  #known = '';
+
+  constructor(inboxId: string) {
+    this.#params = { inboxId };
+  }
+
+  async load(signal: AbortSignal) {
+    const { scope, labels } = await apiClient.call(getEmailInboxScope, { params: this.#params, signal });
+    if (signal.aborted) return;
+    this.mode = scope.mode;
+    this.labelIds = scope.label_ids;
+    this.#known = JSON.stringify(normalizeGmailScope(scope));
+    this.labels = labels;
+  }
+
+  /** `force` also sends what hasn't changed: the first fetching waits for the answer. */
+  async save({ force = false } = {}) {
+    this.isLabelMissing = this.mode === 'selected' && this.labelIds.length === 0;
+    if (this.isLabelMissing) throw Object.assign(new Error('No label is chosen'), { code: 'LABEL_REQUIRED' });
+    const body = normalizeGmailScope({ mode: this.mode, label_ids: this.labelIds });
+    if (!force && JSON.stringify(body) === this.#known) return;
+    await apiClient.call(setEmailInboxScope, { params: this.#params, body });
+    this.#known = JSON.stringify(body);
+  }
+}

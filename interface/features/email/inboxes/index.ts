@@ -1,0 +1,2 @@
+export { default as InboxSettings } from './InboxSettings.svelte';
+export { default as InboxSetupModal } from './InboxSetupModal.svelte';
