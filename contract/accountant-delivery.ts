@@ -52,6 +52,8 @@ export const AccountantDeliveryRule = Type.Object({
   ...rule,
   id: Id,
   version: Type.Integer(),
+  /** Of a rule for a folder. */
+  folder_name: Type.String(),
   /** Where its documents go now. */
   recipients: Type.Array(Type.String())
 });
@@ -73,11 +75,6 @@ export const getDeliveryOverview = endpoint('GET', '/company/:companyId/accounta
 });
 
 /** What new rules begin with. */
-export const getDeliveryPreferences = endpoint('GET', '/company/:companyId/accountant-delivery/preferences', {
-  access: company(),
-  answer: dataOf(Type.Object({ ...destination, is_enabled: Type.Boolean(), version: Type.Integer() }))
-});
-
 export const AccountantDeliveryDefaults = Type.Object({
   ...destination,
   /** The common setup was completed. */
@@ -164,7 +161,7 @@ export const AccountantDeliverySource = Type.Object({ ...source, id: Id, is_acti
 export type AccountantDeliverySource = Static<typeof AccountantDeliverySource>;
 
 export const listDeliverySources = endpoint('GET', '/company/:companyId/accountant-delivery/sources', {
-  access: company(),
+  access: company('settings-access'),
   answer: dataOf(Type.Object({ sources: Type.Array(AccountantDeliverySource) }))
 });
 
@@ -250,8 +247,9 @@ export const AccountantReviewItem = Type.Object({
 });
 export type AccountantReviewItem = Static<typeof AccountantReviewItem>;
 
+/** Without a status all that wasn't sent yet. */
 export const listDeliveryItems = endpoint('GET', '/company/:companyId/accountant-delivery/items', {
-  access: company(),
+  access: company('settings-access'),
   query: Type.Object({
     status: Type.Optional(Type.Enum([...reviewStatuses])),
     page: Type.Optional(PageNumber),
@@ -265,7 +263,7 @@ export const actOnDeliveryItem = endpoint(
   'POST',
   '/company/:companyId/accountant-delivery/items/:deliveryItemId',
   {
-    access: company(),
+    access: company('settings-access'),
     body: Type.Object({
       action: Type.Enum(['approve', 'update_recipients', 'exclude', 'include', 'retry']),
       recipients: Type.Optional(Emails),
@@ -277,19 +275,20 @@ export const actOnDeliveryItem = endpoint(
 
 /** Only what is ready. Sent again with the same operation, nothing is sent twice. */
 export const sendDeliveryItems = endpoint('POST', '/company/:companyId/accountant-delivery/send', {
-  access: company(),
+  access: company('settings-access'),
   body: Type.Object({
     ids: Type.Array(Id, { minItems: 1, maxItems: 500 }),
     /** As the caller sees them, by item. */
     recipients: Type.Record(Type.String(), Emails),
     operation_id: OperationId
   }),
+  /** Others were deleted or changed meanwhile, and say so themselves. */
   answer: dataOf(Type.Object({ queued: Type.Integer() }))
 });
 
 /** Adds a file to a rule that takes them by hand. */
 export const addDeliveryDocument = endpoint('POST', '/company/:companyId/accountant-delivery/documents', {
-  access: company(),
+  access: company('settings-access'),
   files: true,
   body: Type.Object({ rule_id: Id, operation_id: Type.Optional(OperationId) }),
   answer: dataOf(AccountantReviewItem)
@@ -312,7 +311,7 @@ export const DeliveryHistoryRecord = Type.Object({
 export type DeliveryHistoryRecord = Static<typeof DeliveryHistoryRecord>;
 
 export const listDeliveries = endpoint('GET', '/company/:companyId/accountant-delivery/history', {
-  access: company(),
+  access: company('settings-access'),
   query: Type.Object({ page: Type.Optional(PageNumber) }),
   answer: dataOf(Type.Object({ deliveries: Type.Array(DeliveryHistoryRecord), total: Type.Integer() }))
 });
@@ -321,7 +320,7 @@ export const listDeliveryDocuments = endpoint(
   'GET',
   '/company/:companyId/accountant-delivery/history/:deliveryId/documents',
   {
-    access: company(),
+    access: company('settings-access'),
     answer: dataOf(
       Type.Object({
         documents: Type.Array(
@@ -337,7 +336,7 @@ export const settleDelivery = endpoint(
   'POST',
   '/company/:companyId/accountant-delivery/history/:deliveryId/settle',
   {
-    access: company(),
+    access: company('settings-access'),
     body: Type.Object({ arrived: Type.Boolean(), operation_id: OperationId }),
     answer: dataOf(DeliveryHistoryRecord)
   }

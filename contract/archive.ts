@@ -103,6 +103,12 @@ export const suggestDocumentType = endpoint('POST', '/archive/documents/type-sug
   answer: TypeSuggestion
 });
 
+/** For a file of the drive, by the text that was read in it. Nothing for one that is archived already. */
+export const suggestNodeType = endpoint('GET', '/drive/nodes/:nodeId/type-suggestion', {
+  access: company.archive('archive-document'),
+  answer: TypeSuggestion
+});
+
 /** Their archive books were handed over, so what is archived for them now gets into none. */
 export const listClosedYears = endpoint('GET', '/company/:companyId/archive-closed-years', {
   access: company.archive('archive-document'),

@@ -177,6 +177,8 @@ export const ShareWorkflow = Type.Object({
   /** Why the service has paused it: what it names is gone, or its maker may no longer do what it does. */
   paused_reason: Type.Enum(['', 'TARGET_DELETED', 'NO_RECIPIENT', 'RIGHTS_LOST', 'MAKER_LEFT']),
   last_run_at: nullable(Instant),
+  /** Those that its scope names, as they are called now. */
+  folders: Type.Array(Type.Object({ id: Id, name: Type.String() })),
   /** The caller may change it. */
   can_manage: Type.Boolean(),
   version: Type.Integer()

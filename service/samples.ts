@@ -7,6 +7,7 @@ import { addSampleActs } from './archive/signing/samples.ts';
 import { addSampleReviews } from './archive/review/samples.ts';
 import { addSampleLibrary } from './archive/library/samples.ts';
 import { addSampleArchive } from './archive/samples.ts';
+import { addSampleAutomations } from './automations/samples.ts';
 import { addSampleEvents } from './calendar/samples.ts';
 import { addMember } from './company/roles.ts';
 import { addSampleCompanies } from './company/samples.ts';
@@ -88,5 +89,7 @@ export async function addSamples(service: Service, password = defaultSamplePassw
   await addSampleActs(service, companyId, now);
   db.transaction(() => addSampleRegistry(db, companyId, now));
   await addSampleMail(service, now);
+  const { id: milica } = db.one<{ id: string }>("SELECT id FROM users WHERE username = 'milica.saric'")!;
+  db.transaction(() => addSampleAutomations(db, companyId, milica, now));
   return true;
 }

@@ -1,8 +1,11 @@
 // The core's tables come first: others refer to them.
 import { Service } from './core/service.ts';
 import './account/handlers.ts';
+import './accountant/handlers.ts';
 import './archive/handlers.ts';
 import './audit/handlers.ts';
+import './email/google-contacts.ts';
+import './automations/handlers.ts';
 import './bank-accounts/handlers.ts';
 import './calendar/handlers.ts';
 import './company/handlers.ts';

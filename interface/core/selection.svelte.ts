@@ -64,6 +64,13 @@ export class Selection<Id extends ItemId = string, Query = unknown> {
   /** The item that has the keyboard focus, or had it last. */
   activeId = $state.raw<Id | null>(null);
 
+  /** Whether an item can be selected; the others stay out, however many are asked for. */
+  readonly accepts: (id: Id) => boolean;
+
+  constructor(accepts: (id: Id) => boolean = () => true) {
+    this.accepts = accepts;
+  }
+
   readonly count = $derived(this.#found ? this.#found.total - this.#marked.length : this.#marked.length);
 
   /** In the order in which they were selected; none while a whole search is. */
@@ -89,14 +96,15 @@ export class Selection<Id extends ItemId = string, Query = unknown> {
     // Read once: of ten thousand ids each look at a reactive value would be felt.
     const keys = this.#keys;
     const isWholeSearch = this.isWholeSearch;
-    const count = ids.reduce((sum, id) => sum + Number(keys.has(String(id)) !== isWholeSearch), 0);
+    const open = ids.filter(this.accepts);
+    const count = open.reduce((sum, id) => sum + Number(keys.has(String(id)) !== isWholeSearch), 0);
     if (count === 0) return 'none';
-    return count === ids.length ? 'all' : 'some';
+    return count === open.length ? 'all' : 'some';
   }
 
   set(ids: Id[], anchorId: Id | null = ids[0] ?? null) {
     this.#found = undefined;
-    this.#marked = ids;
+    this.#marked = ids.filter(this.accepts);
     this.anchorId = anchorId;
   }
 
@@ -119,6 +127,7 @@ export class Selection<Id extends ItemId = string, Query = unknown> {
   }
 
   toggle(id: Id) {
+    if (!this.accepts(id)) return;
     const next = selectWithAnchor({
       orderedIds: [],
       selectedIds: this.#marked,
@@ -134,7 +143,7 @@ export class Selection<Id extends ItemId = string, Query = unknown> {
     const wantsMarks = (this.partOf(ids) === 'all') === this.isWholeSearch;
     const keys = new Set(ids.map(String));
     this.#marked = wantsMarks
-      ? joinIds(this.#marked, ids)
+      ? joinIds(this.#marked, ids.filter(this.accepts))
       : this.#marked.filter((id) => !keys.has(String(id)));
   }
 

@@ -76,3 +76,12 @@ test('all that a search finds is selected without its ids, but those that are ta
   selection.select('c', ['a', 'b', 'c']);
   expect(selection.chosen).toEqual({ ids: ['c'] });
 });
+
+test('what can’t be selected stays out, alone and among others', () => {
+  const selection = new Selection<string>((id) => id !== 'locked');
+  selection.toggle('locked');
+  selection.toggleAll(['a', 'locked']);
+  expect([selection.ids, selection.partOf(['a', 'locked'])]).toEqual([['a'], 'all']);
+  selection.select('locked', ['a', 'locked', 'b'], { range: true });
+  expect(selection.ids).toEqual(['a']);
+});

@@ -95,3 +95,10 @@ test('paper says where it lies, and each document may be kept in its own way', a
   const [own] = await stranger.call(listDocumentTypes);
   expect((await archive(stranger, '', { ...paper, type_id: own!.id })).status).toBe(404);
 });
+
+test('companies in the Union archive, too', async () => {
+  const milica = await running.person('milica.saric', 'Triglav');
+  const [type] = await milica.call(listDocumentTypes);
+  const fields = { name: 'Račun 12', type_id: type!.id, date: '2026-03-01' };
+  expect((await archive(milica, '', fields)).body).toMatchObject({ status: 'archived', duration: 120 });
+});

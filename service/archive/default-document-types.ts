@@ -1,3 +1,5 @@
+import type { Language } from '#contract/shapes.ts';
+
 /** In years, for ever, or until something has happened. */
 export type Retention = number | 'for ever' | { until: string };
 
@@ -132,3 +134,41 @@ export const furtherDocumentGroups: Group[] = [
     ]
   }
 ];
+
+/** What companies in the Union start with, in their own language. The periods are those of Slovenian law. */
+export const unionDocumentTypes: [names: Record<Language, string>, retention: Retention][] = [
+  [{ sr: 'Fakture', en: 'Invoices', de: 'Rechnungen', sl: 'Računi' }, 10],
+  [{ sr: 'Knjigovodstvene isprave', en: 'Vouchers', de: 'Buchungsbelege', sl: 'Knjigovodske listine' }, 10],
+  [
+    {
+      sr: 'Dnevnik i glavna knjiga',
+      en: 'Journal and general ledger',
+      de: 'Journal und Hauptbuch',
+      sl: 'Dnevnik in glavna knjiga'
+    },
+    10
+  ],
+  [
+    { sr: 'Godišnji izveštaji', en: 'Annual reports', de: 'Jahresabschlüsse', sl: 'Letna poročila' },
+    'for ever'
+  ],
+  [{ sr: 'Ugovori', en: 'Contracts', de: 'Verträge', sl: 'Pogodbe' }, 10],
+  [{ sr: 'Obračuni zarada', en: 'Payroll', de: 'Lohnabrechnungen', sl: 'Obračuni plač' }, 'for ever'],
+  [
+    {
+      sr: 'Kadrovska dokumentacija',
+      en: 'Personnel files',
+      de: 'Personalakten',
+      sl: 'Kadrovska dokumentacija'
+    },
+    'for ever'
+  ],
+  [{ sr: 'Prepiska', en: 'Correspondence', de: 'Schriftverkehr', sl: 'Dopisi' }, 5]
+];
+
+export const unionGroupName: Record<Language, string> = {
+  sr: 'Poslovna dokumentacija',
+  en: 'Business records',
+  de: 'Geschäftsunterlagen',
+  sl: 'Poslovna dokumentacija'
+};

@@ -1,13 +1,28 @@
 import { v7 as newId } from 'uuid';
 import { listDocumentTypes, type DocumentType } from '#contract/company.ts';
-import type { Database } from '../core/database.ts';
+import type { Language } from '#contract/shapes.ts';
+import { defineStep, type Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
-import { defaultDocumentGroups, furtherDocumentGroups, type Retention } from './default-document-types.ts';
+import {
+  defaultDocumentGroups,
+  furtherDocumentGroups,
+  unionDocumentTypes,
+  unionGroupName,
+  type Retention
+} from './default-document-types.ts';
 
-during('company.created', (db, { company_id, region }) => {
-  // The default periods are those of Serbian law.
+during('company.created', (db, { company_id, region, language }) => {
   if (region === 'rs') addDefaultDocumentTypes(db, company_id);
+  else addUnionDocumentTypes(db, company_id, language);
+});
+
+// Without a type nothing can be archived, and so far these companies began with none.
+defineStep('2027-01-02 archive: companies in the Union have types', (db) => {
+  const companies = db.all<{ id: string; language: Language }>(
+    "SELECT id, language FROM companies WHERE region = 'eu' AND id NOT IN (SELECT company_id FROM document_groups)"
+  );
+  for (const { id, language } of companies) addUnionDocumentTypes(db, id, language);
 });
 
 handle(listDocumentTypes, ({ db, company }) =>
@@ -38,6 +53,20 @@ function addDefaultDocumentTypes(db: Database, companyId: string) {
     const groupId = newId();
     db.insert('document_groups', { id: groupId, company_id: companyId, name, is_system: isSystem });
     for (const type of types) db.insert('document_subgroups', { id: newId(), group_id: groupId, ...type });
+  }
+}
+
+function addUnionDocumentTypes(db: Database, companyId: string, language: Language) {
+  const groupId = newId();
+  db.insert('document_groups', { id: groupId, company_id: companyId, name: unionGroupName[language] });
+  for (const [place, [names, retention]] of unionDocumentTypes.entries()) {
+    db.insert('document_subgroups', {
+      id: newId(),
+      group_id: groupId,
+      name: names[language],
+      klasifikaciona_oznaka: `01-${twoDigits(place + 1)}`,
+      ...retentionFields(retention)
+    });
   }
 }
 

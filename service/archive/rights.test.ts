@@ -138,6 +138,7 @@ const type = {
 /** What a request sends that would be right for the company itself. `$` stands before its records. */
 const requests: [Endpoint, object?][] = [
   [archive.getDocumentFile],
+  [archive.suggestNodeType],
   [books.getArchiveBook],
   [books.updateArchiveBook, { name: 'A', year: 2026, document_types: '["$subgroupId"]', company_id: '$own' }],
   [books.deleteArchiveBook],

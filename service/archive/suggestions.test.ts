@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
-import type { TypeSuggestion } from '#contract/archive.ts';
+import { suggestNodeType, type TypeSuggestion } from '#contract/archive.ts';
+import { listDriveWorkspaces } from '#contract/drive.ts';
 import { useService } from '../core/service.double.ts';
 import { suggestType } from './suggestions.ts';
 
@@ -27,6 +28,19 @@ test.each<[promise: string, name: string, text: string, answer: keyof TypeSugges
   expect(suggestType(db, companyId, { name, text: text.replace('OWN', pib) })).toMatchObject({
     [answer]: { type }
   });
+});
+
+test('a file of the drive is told its type by its text', async () => {
+  const milica = await running.person('milica.saric', 'Sava');
+  const drives = await milica.call(listDriveWorkspaces);
+  const { root_node_id: root } = drives.find((drive) => !drive.is_system)!;
+  const form = new FormData();
+  form.set('file', new Blob(['Putni nalog 15']), 'IMG_2042.txt');
+  const { body } = await milica.send('POST', `/drive/nodes/${root}/upload`, form);
+  await running.jobsDone();
+  const { node } = body as unknown as { node: { id: string } };
+  const suggestion = await milica.call(suggestNodeType, { params: { nodeId: node.id } });
+  expect(suggestion).toMatchObject({ sure: { type: 'Putni nalozi' } });
 });
 
 test('a file that the page could not read is read here', async () => {

@@ -1,10 +1,11 @@
 import { buffer } from 'node:stream/consumers';
-import { suggestDocumentType, type TypeSuggestion } from '#contract/archive.ts';
+import { suggestDocumentType, suggestNodeType, type TypeSuggestion } from '#contract/archive.ts';
 import type * as reading from '#documents/reading/read-document.ts';
 import type { Database } from '../core/database.ts';
-import { handleSlowly } from '../core/handle.ts';
+import { handle, handleSlowly } from '../core/handle.ts';
 import { inThreads } from '../core/workers.ts';
 import { kindOf, kindWords, readFacts } from '../drive/facts.ts';
+import { findNode, visitOf } from '../drive/nodes.ts';
 import { stemsOf, wordsOf } from '../drive/words.ts';
 import './tables.ts';
 
@@ -25,6 +26,14 @@ handleSlowly(suggestDocumentType, async ({ db, service, company, body, uploads: 
     if (read.isRead) text = read.text;
   }
   return suggestType(db, company.id, { name: body.name, text });
+});
+
+handle(suggestNodeType, (call) => {
+  const { db, company, params } = call;
+  const { row } = findNode(visitOf(call), params.nodeId);
+  const read = db.one<{ text: string }>('SELECT text FROM drive_texts WHERE node_id = :id', { id: row.id });
+  if (!read || row.document_id) return { confidence: 0 };
+  return suggestType(db, company.id, { name: row.name, text: read.text });
 });
 
 type Type = { type_id: string; type: string; group_id: string; group: string };

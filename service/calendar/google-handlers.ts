@@ -11,19 +11,12 @@ import {
   type GoogleAccount,
   type LinkedCalendar
 } from '#contract/calendar.ts';
-import type { User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
-import { handle, handleSlowly, pageAddress, type CallContext } from '../core/handle.ts';
+import { handle, handleSlowly } from '../core/handle.ts';
+import { consentOf } from '../core/oauth.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { google, listCalendars } from './google.ts';
-
-const consentOf = (call: CallContext & { user: User }, state: string) => ({
-  vault: call.db.vault,
-  userId: call.user.id,
-  redirectUri: pageAddress(call, '/oauth/return'),
-  state
-});
 
 handleSlowly(authorizeGoogleCalendar, async (call) => ({
   url: await google.consentAddress(consentOf(call, call.query.state))

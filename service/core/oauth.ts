@@ -8,7 +8,9 @@ import {
   ResponseBodyError,
   type ServerMetadata
 } from 'openid-client';
+import type { User } from './access.ts';
 import type { Database } from './database.ts';
+import { pageAddress, type CallContext } from './handle.ts';
 import { Refusal } from './refusal.ts';
 import type { Vault } from './vault.ts';
 
@@ -29,6 +31,13 @@ type Provider = {
 
 /** A user on his way to the provider and back; `state` returns with him. */
 type Consent = { vault: Vault; userId: string; redirectUri: string; state: string };
+
+export const consentOf = (call: CallContext & { user: User }, state: string): Consent => ({
+  vault: call.db.vault,
+  userId: call.user.id,
+  redirectUri: pageAddress(call, '/oauth/return'),
+  state
+});
 
 type Access = { token: string; until: number; refreshToken: string | null };
 

@@ -18,11 +18,19 @@ declare module './events.ts' {
 
 type Mail = { id: string; at: string; recipient: string; subject: string; text: string };
 
+/** "later": the recipient's server is busy. "unknown": it never said whether it has the mail, so it isn't sent again. */
+export type MailOutcome = 'sent' | 'refused' | 'later' | 'unknown';
+
+/** Addresses that show how sending goes wrong, as those of the sample mailboxes do. */
+const failing: Record<string, MailOutcome> = { refused: 'refused', busy: 'later', silent: 'unknown' };
+
 /** Mail doesn't leave this machine: it lies in the outbox, which can be read in the browser at `outboxPath`. */
 export function sendMail(
   db: Database,
   mail: { to: string; subject: string; text: string; attachments?: MailAttachment[] }
-) {
+): MailOutcome {
+  const outcome = failing[mail.to.split('@')[0]!.toLowerCase()] ?? 'sent';
+  if (outcome === 'refused' || outcome === 'later') return outcome;
   const id = newId();
   db.insert('mails', {
     id,
@@ -35,6 +43,7 @@ export function sendMail(
   for (const [place, { name, type, hash }] of (mail.attachments ?? []).entries())
     db.insert('mail_attachments', { mail_id: id, place, name, type, hash });
   emit(db, 'mail.sent', { id, to: mail.to });
+  return outcome;
 }
 
 /** A mail that was sent, with its files. */

@@ -16,7 +16,10 @@ import {
 export function storePaperNote(db: Database, companyId: string, note: PaperDespatchForm, cause: Cause) {
   const error = findFault(note);
   if (error) return { error };
-  return { id: addAdvice(db, { company_id: companyId, ...factsOf(note) }, contentOf(note), cause), version: 1 };
+  return {
+    id: addAdvice(db, { company_id: companyId, ...factsOf(note) }, contentOf(note), cause),
+    version: 1
+  };
 }
 
 export function changePaperNote(

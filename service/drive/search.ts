@@ -7,6 +7,7 @@ import {
   type DocumentKind,
   type DriveSearchHit
 } from '#contract/drive-search.ts';
+import type { Answer } from '#contract/endpoint.ts';
 import { nameSortKey } from '#domain/drive-names.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
@@ -237,11 +238,13 @@ function findByFacts(db: Database, places: Places, conditions: Condition[], word
   );
 }
 
-handle(askDrive, (call) => {
-  const { db, company, body } = call;
-  const question = readQuestion(body.query, call.now);
-  const visit = visitOf(call);
-  const places = placesOf(visit, company.id);
+handle(askDrive, (call) => answerQuestion(visitOf(call), call.company.id, call.body.query));
+
+/** What a company's files say to a question asked in plain words. */
+export function answerQuestion(visit: Visit, companyId: string, query: string): Answer<typeof askDrive> {
+  const { db } = visit;
+  const question = readQuestion(query, visit.now);
+  const places = placesOf(visit, companyId);
   const ask = (conditions: Condition[], words: string[]) =>
     places.flatMap((place) => {
       const hits = conditions.length
@@ -281,7 +284,7 @@ handle(askDrive, (call) => {
     parsed: { filter: question.filter, sort: question.sort, words: question.words.join(' ') },
     loosened: [...new Set(loosened)]
   };
-});
+}
 
 handle(getNodeInsights, (call) => {
   const { row } = findNode(visitOf(call), call.params.nodeId);

@@ -17,6 +17,7 @@ import { useService } from '../core/service.double.ts';
 import { readReceiptFile } from './reading.ts';
 import { printReceipt } from './samples.ts';
 import { writeVerificationAddress } from './verification.ts';
+import { sumsBy } from './sums.ts';
 import { remindOfWarranties, warrantyEnd } from './warranties.ts';
 
 const { db, person, jobsDone } = useService();
@@ -244,4 +245,41 @@ test('lists, sums and filters agree, and other companies see nothing', async () 
   const stranger = await person('petar.ilic', 'Vršac').catch(() => person('vrsac.prodaja', 'Vršac'));
   const params = { receiptId: data.receipts[0]!.id };
   expect(await stranger.call(setFiscalReceiptNote, { params, body: { note: 'x' } })).toHaveProperty('code');
+});
+
+test.each([
+  ['all time', {}],
+  ['a year', { date_from: '2026-01-01', date_to: '2027-01-01' }],
+  ['months over the turn of a year', { date_from: '2025-11-01', date_to: '2026-04-01' }],
+  ['years with days around them', { date_from: '2024-12-17', date_to: '2027-02-09' }],
+  ['days within one month', { date_from: '2026-06-03', date_to: '2026-06-21' }],
+  ['no day at all', { date_from: '2026-06-03', date_to: '2026-06-03' }]
+] as [string, { date_from?: string; date_to?: string }][])(
+  'kept sums are those of the receipts: %s',
+  async (_period, period) => {
+    const { companyId } = await person('milica.saric', 'Sava');
+    // Receipts change and go, and take their sums along.
+    const some = 'id IN (SELECT id FROM fiscal_receipts WHERE company_id = :companyId ORDER BY id LIMIT 1)';
+    db().run(`UPDATE fiscal_receipts SET purpose = 'mixed', total_amount = total_amount + 7 WHERE ${some}`, {
+      companyId
+    });
+    db().run(`DELETE FROM fiscal_receipts WHERE ${some}`, { companyId });
+    const { date_from: from = '', date_to: to = '9999' } = period;
+    const added = db().all(
+      `SELECT currency, purpose AS name, COUNT(*) AS count, SUM(total_amount) AS gross FROM fiscal_receipts
+     WHERE company_id = :companyId AND issued_on >= :from AND issued_on < :to
+     GROUP BY currency, purpose ORDER BY gross DESC, name`,
+      { companyId, from, to }
+    );
+    expect(sumsBy(db(), companyId, 'purpose', period)).toEqual(added);
+  }
+);
+
+test('the sums of a company go with its last receipt', async () => {
+  const { companyId } = await person('milica.saric', 'Sava');
+  const kept = () =>
+    db().all('SELECT 1 FROM fiscal_receipt_sums WHERE company_id = :companyId', { companyId });
+  expect(kept()).not.toEqual([]);
+  db().run('DELETE FROM fiscal_receipts WHERE company_id = :companyId', { companyId });
+  expect(kept()).toEqual([]);
 });

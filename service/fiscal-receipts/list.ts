@@ -81,7 +81,7 @@ export function listVendors(db: Database, { id }: Company) {
          name AS vendor_tin, SUM(count) AS count
        FROM fiscal_receipt_sums
        WHERE company_id = :id AND share = 'vendor_tin' AND period >= 'y' AND name <> ''
-       GROUP BY name HAVING SUM(count) > 0 ORDER BY vendor_name COLLATE NOCASE`,
+       GROUP BY name ORDER BY vendor_name COLLATE NOCASE`,
       { id }
     ),
     categories: sumsBy(db, id, 'category', {})

@@ -26,6 +26,13 @@ const add = (row: 'old' | 'new', sign: '+' | '-') => `
   WHERE TRUE
   ON CONFLICT DO UPDATE SET count = count + excluded.count, gross = gross + excluded.gross;`;
 
+/** Nothing stays of a seller whose last receipt is gone, nor of a company that has ended. */
+const dropEmpty = `
+  DELETE FROM fiscal_receipt_sums
+  WHERE company_id = old.company_id AND share IN (${all.map(([share]) => `'${share}'`).join(', ')})
+    AND period IN (${periods('old.issued_on').join(', ')}) AND currency = old.currency
+    AND name IN (${all.map(([, column]) => `old.${column}`).join(', ')}) AND count = 0;`;
+
 const fill = all.flatMap(([share, column]) =>
   periods('issued_on').map(
     (period) => `
@@ -42,10 +49,10 @@ export const keepSums = `
   ) WITHOUT ROWID;
   ${fill.join('')}
   CREATE TRIGGER fiscal_receipt_added AFTER INSERT ON fiscal_receipts BEGIN ${add('new', '+')} END;
-  CREATE TRIGGER fiscal_receipt_deleted AFTER DELETE ON fiscal_receipts BEGIN ${add('old', '-')} END;
+  CREATE TRIGGER fiscal_receipt_deleted AFTER DELETE ON fiscal_receipts BEGIN ${add('old', '-')} ${dropEmpty} END;
   CREATE TRIGGER fiscal_receipt_changed
   AFTER UPDATE OF currency, issued_on, total_amount, ${Object.values(columns).join(', ')} ON fiscal_receipts BEGIN
-    ${add('old', '-')} ${add('new', '+')}
+    ${add('old', '-')} ${add('new', '+')} ${dropEmpty}
   END;`;
 
 type Period = { date_from?: string; date_to?: string };
@@ -112,7 +119,7 @@ export function sumsBy(
   return db.all<Sum>(
     `SELECT currency, name, SUM(count) AS count, SUM(gross) AS gross FROM (${parts.join(' UNION ALL ')})
      WHERE (:currency IS NULL OR currency = :currency) AND (:name IS NULL OR name = :name)
-     GROUP BY currency, name HAVING SUM(count) > 0 ORDER BY gross DESC, name LIMIT :limit`,
+     GROUP BY currency, name ORDER BY gross DESC, name LIMIT :limit`,
     values
   );
 }

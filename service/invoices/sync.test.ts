@@ -54,21 +54,21 @@ test('a synchronisation brings in what waits at the exchange, once', async () =>
 });
 
 test('what a stopped synchronisation has told is no news for the next one', async () => {
-  const { call } = await person('vrsac.nabavka', 'Vršac');
+  const { call, companyId } = await person('vrsac.nabavka', 'Vršac');
   const finish = async ({ job }: { job: { id: string } }, status: string) =>
     soon(async () => {
       const done = await call(getJob, { params: { jobId: job.id } });
       expect(done.status).toBe(status);
       return done.result as SyncResult;
     });
-  const stopped = await call(startAutomaticSync);
+  const stopped = await call(startAutomaticSync, { body: { company_id: companyId } });
   await soon(async () =>
     expect((await call(getJob, { params: { jobId: stopped.job.id } })).status).toBe('running')
   );
   await call(stopJob, { params: { jobId: stopped.job.id } });
   const told = await finish(stopped, 'cancelled');
   expect(told.dispatch_advice_changes).toBeGreaterThan(0);
-  const next = await finish(await call(startAutomaticSync), 'completed');
+  const next = await finish(await call(startAutomaticSync, { body: { company_id: companyId } }), 'completed');
   expect(next.dispatch_advice_changes).toBe(0);
 });
 

@@ -45,15 +45,20 @@ export function listCases(db: Database, companyId: string, people: People, query
     `SELECT ${caseColumns} FROM ap_cases WHERE ${where} ORDER BY place, id LIMIT :limit OFFSET :offset`,
     { ...values, limit, offset }
   );
-  const { total } = db.one<{ total: number }>(
-    `SELECT COUNT(*) AS total FROM ap_cases WHERE ${where}`,
-    values
-  )!;
-  const sums = db.all<{ currency: string; open: number; due_soon: number }>(
-    `SELECT currency, SUM(amount) AS open, SUM(iif(due_date <> '' AND due_date <= :soon, amount, 0)) AS due_soon
-     FROM ap_cases WHERE ${where} AND is_open = 1 GROUP BY currency ORDER BY COUNT(*) DESC`,
+  const sums = db.all<{ currency: string; open: number; due_soon: number; count: number }>(
+    `SELECT currency, COUNT(*) AS count, SUM(amount) AS open, SUM(iif(due_date <> '' AND due_date <= :soon, amount, 0)) AS due_soon
+     FROM ap_cases WHERE ${where} AND is_open = 1 GROUP BY currency ORDER BY count DESC`,
     { ...values, soon: parseDate(dayOf(now)).add({ days: 7 }).toString() }
   );
+  const openCount = sums.reduce((sum, { count }) => sum + count, 0);
+  // Whoever has a case to deal with has an open one.
+  const total = query.mine
+    ? openCount
+    : openCount +
+      db.one<{ count: number }>(
+        `SELECT COUNT(*) AS count FROM ap_cases WHERE ${where} AND is_open = 0`,
+        values
+      )!.count;
   return {
     items: rows.map((row) => toCase(db, row, people)),
     next: offset + rows.length < total ? offset + rows.length : null,

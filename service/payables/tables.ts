@@ -65,6 +65,7 @@ defineStep(
 defineStep(
   '2027-01-01 payables: open work is indexed',
   `CREATE INDEX ap_cases_by_supplier ON ap_cases (company_id, supplier_pib) WHERE is_open = 1;
+   CREATE INDEX ap_cases_settled ON ap_cases (company_id, state) WHERE is_open = 0;
    CREATE INDEX ap_exceptions_open ON ap_exceptions (case_id) WHERE resolved_at IS NULL;
    CREATE INDEX ap_postings_by_attempt ON ap_postings (attempted_at) WHERE attempted_at IS NOT NULL;`
 );

@@ -1,5 +1,3 @@
-import { randomBytes } from 'node:crypto';
-import { v7 as newId } from 'uuid';
 import { drivePermission } from '#contract/drive.ts';
 import {
   createShareLink,
@@ -8,14 +6,11 @@ import {
   sendShareLink,
   withdrawShareLink
 } from '#contract/share.ts';
-import type { Language } from '#contract/shapes.ts';
 import { foldText } from '#domain/search-text.ts';
 import { hashPassword } from '../account/passwords.ts';
 import { holdsAny, nameOf, type CompanyAccess } from '../core/access.ts';
-import { dayLength, dayOf } from '../core/days.ts';
+import { dayLength } from '../core/days.ts';
 import { companyOf, handle, handleSlowly, type Call, type CallContext } from '../core/handle.ts';
-import { companyLanguageOf } from '../core/language.ts';
-import { sendMail } from '../core/outbox.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { writeLog } from '../drive/log.ts';
 import { findNode, refuseTrashed, visitOf, type NodeRow } from '../drive/nodes.ts';
@@ -25,7 +20,8 @@ import { currentHash } from '../drive/tree.ts';
 import { fileNameOf, xmlOf } from '../invoices/documents.ts';
 import { drawInvoicePdf } from '../invoices/pdf.ts';
 import { findInvoice } from '../invoices/store.ts';
-import { showLink, stateOf, type LinkRow, type SharedFile } from './links.ts';
+import { addLink, showLink, stateOf, type LinkRow, type SharedFile } from './links.ts';
+import { mailLink } from './mailing.ts';
 import { receiveDocument } from './receiving.ts';
 import { canBeMarked } from './watermark.ts';
 import './tables.ts';
@@ -91,25 +87,23 @@ handleSlowly(createShareLink, async (call) => {
   const passwordHash = body.password ? await hashPassword(body.password) : null;
   return change(() => {
     const { files, type: _type, ...fields } = target;
-    const id = newId();
-    db.insert('share_links', {
-      id,
-      public_id: randomBytes(24).toString('base64url'),
-      company_id: company.id,
-      ...fields,
-      name: body.name?.trim() || target.name,
-      message: body.message?.trim() ?? '',
-      allow_download: body.allow_download,
-      watermark: body.watermark,
-      password_hash: passwordHash,
-      expires_at: new Date(Date.parse(now) + body.expires_in * dayLength).toISOString(),
-      max_views: body.max_views,
-      created_by: user.id,
-      created_at: now
-    });
-    for (const [place, file] of files.entries())
-      db.insert('share_link_files', { id: newId(), link_id: id, place, ...file });
-    const link = findLink(call, id);
+    const link = addLink(
+      db,
+      {
+        company_id: company.id,
+        ...fields,
+        name: body.name?.trim() || target.name,
+        message: body.message?.trim() ?? '',
+        allow_download: body.allow_download,
+        watermark: body.watermark,
+        password_hash: passwordHash,
+        expires_at: new Date(Date.parse(now) + body.expires_in * dayLength).toISOString(),
+        max_views: body.max_views,
+        created_by: user.id,
+        created_at: now
+      },
+      files
+    );
     logLink(call, link, 'link_created');
     if (body.recipients?.length) deliver(call, link, body.recipients, link.message);
     return showLink(call, link);
@@ -139,33 +133,13 @@ function logLink(call: LinkCall, link: LinkRow, action: string) {
 
 type Recipients = NonNullable<Creation['body']['recipients']>;
 
-const mailTexts: Record<Language, { subject: string; open: string; until: string }> = {
-  sr: { subject: 'vam šalje dokument', open: 'Otvorite ga ovde', until: 'Link važi do' },
-  en: { subject: 'has sent you a document', open: 'Open it here', until: 'The link works until' },
-  de: { subject: 'sendet Ihnen ein Dokument', open: 'Öffnen Sie es hier', until: 'Der Link gilt bis' },
-  sl: { subject: 'vam pošilja dokument', open: 'Odprite ga tukaj', until: 'Povezava velja do' }
-};
-
 /** By mail; whoever works in another company here also finds it among the received documents. */
 function deliver(call: LinkCall, link: LinkRow, recipients: Recipients, message: string) {
   const { db, company, caller, now } = call;
   const { url } = showLink(call, link);
-  const words = mailTexts[companyLanguageOf(db, company.id)];
-  for (const { name, email } of recipients) {
-    sendMail(db, {
-      to: email,
-      subject: `${company.name} ${words.subject}: ${link.name}`,
-      text: [
-        message,
-        `${words.open}: ${url}`,
-        link.expires_at && `${words.until} ${dayOf(link.expires_at).split('-').reverse().join('.')}.`,
-        nameOf(caller)
-      ]
-        .filter(Boolean)
-        .join('\n\n')
-    });
-    db.insert('share_deliveries', { link_id: link.id, name, email, sent_at: now });
-    receiveDocument(call, link, email, message);
+  for (const recipient of recipients) {
+    const outcome = mailLink(db, { company, link, url, sender: nameOf(caller), message, recipient, now });
+    if (outcome !== 'refused') receiveDocument(call, link, recipient.email, message);
   }
 }
 

@@ -1,3 +1,5 @@
+import { randomBytes } from 'node:crypto';
+import { v7 as newId } from 'uuid';
 import type { ShareLink } from '#contract/share.ts';
 import type { Database } from '../core/database.ts';
 import { pageAddress, type CallContext } from '../core/handle.ts';
@@ -26,17 +28,37 @@ export type LinkRow = {
   withdrawn_at: string | null;
 };
 
+type NewLink = Pick<LinkRow, 'company_id' | 'name' | 'created_by' | 'created_at'> &
+  Partial<Omit<LinkRow, 'allow_download' | 'watermark'>> & { allow_download: boolean; watermark: boolean };
+/** A file as it is shared; one of the drive follows what happens to it there. */
+type NewFile = { name: string; mime_type: string; size: number; hash: string; node_id?: number };
+
+/** Makes the link that a person, or a rule in his name, wants. He was asked before whether he may share these files. */
+export function addLink(db: Database, link: NewLink, files: NewFile[] = []) {
+  const id = newId();
+  db.insert('share_links', { ...link, id, public_id: randomBytes(24).toString('base64url') });
+  for (const [place, file] of files.entries())
+    db.insert('share_link_files', { id: newId(), link_id: id, place, ...file });
+  return db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id })!;
+}
+
 /** A file as it stands behind a link: that of the drive as it is now, others as they were shared. */
 export type SharedFile = { id: string; name: string; mime_type: string; size: number; hash: string };
 
 export function listSharedFiles(db: Database, link: LinkRow): SharedFile[] {
   if (link.node_id === null) {
-    return db.all(
-      'SELECT id, name, mime_type, size, hash FROM share_link_files WHERE link_id = :id ORDER BY place',
-      {
-        id: link.id
-      }
-    );
+    // Files of the drive are shared as they are there now, and no longer once they are deleted.
+    return db
+      .all<SharedFile & { node_id: number | null }>(
+        `SELECT files.id, files.name, files.mime_type, coalesce(versions.size, files.size) AS size,
+           coalesce(versions.hash, files.hash) AS hash, files.node_id
+         FROM share_link_files files LEFT JOIN drive_nodes n ON n.id = files.node_id
+         LEFT JOIN drive_versions versions ON versions.node_id = n.id AND versions.number = n.content
+         WHERE link_id = :id ORDER BY place`,
+        { id: link.id }
+      )
+      .filter(({ node_id: nodeId }) => nodeId === null || isShared(db, nodeId))
+      .map(({ id, name, mime_type, size, hash }) => ({ id, name, mime_type, size, hash }));
   }
   return db.all(
     `SELECT CAST(n.id AS TEXT) AS id, n.name, n.mime_type, versions.size, versions.hash
@@ -46,15 +68,17 @@ export function listSharedFiles(db: Database, link: LinkRow): SharedFile[] {
   );
 }
 
+function isShared(db: Database, nodeId: number) {
+  const place = findPlace(db, nodeId);
+  return place !== undefined && !place.isTrashed;
+}
+
 export type LinkState = 'open' | 'gone' | 'expired' | 'used-up';
 
 /** What lies in the trash is shared no more; it is again when it comes back. */
 export function stateOf(db: Database, link: LinkRow, now: string): LinkState {
   if (link.withdrawn_at) return 'gone';
-  if (link.node_id !== null) {
-    const place = findPlace(db, link.node_id);
-    if (!place || place.isTrashed) return 'gone';
-  }
+  if (link.node_id !== null && !isShared(db, link.node_id)) return 'gone';
   if (link.expires_at && link.expires_at <= now) return 'expired';
   return link.max_views !== null && link.views >= link.max_views ? 'used-up' : 'open';
 }

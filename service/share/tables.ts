@@ -93,3 +93,9 @@ defineStep(
 defineFileReference('share_marked_files', 'marked');
 defineFileReference('share_link_files', 'hash');
 defineFileReference('received_shares', 'hash');
+
+defineStep(
+  '2027-01-01 share: links to several files follow the drive',
+  `ALTER TABLE share_link_files ADD COLUMN node_id INTEGER;
+   CREATE INDEX share_link_files_by_node ON share_link_files (node_id) WHERE node_id IS NOT NULL`
+);

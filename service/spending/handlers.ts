@@ -1,5 +1,4 @@
 import { getSpending, type CurrencySpending } from '#contract/spending.ts';
-import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { money } from '../invoices/records.ts';
 
@@ -15,42 +14,61 @@ const documents = `
   SELECT currency, issued_on, ai_category, vendor_name, vendor_tin, total_amount
   FROM fiscal_receipts WHERE company_id = :companyId AND issued_on >= :from AND issued_on < :to`;
 
-type Period = { companyId: string; from: string; to: string };
-type Share = { currency: string; name: string; amount: number; count: number };
+type Row = {
+  currency: string;
+  vendor: string;
+  tin: string;
+  category: string;
+  month: string;
+  amount: number;
+  count: number;
+};
+type Sum = { name: string; amount: number };
 const listedVendors = 6;
 
+/** All breakdowns come from one look at the documents. */
 handle(getSpending, ({ db, company, query }) => {
-  const period = { companyId: company.id, from: query.date_from, to: query.date_to };
-  const vendors = sumBy(db, period, "iif(tin = '', vendor, tin)", 'MAX(vendor)');
-  const categories = sumBy(db, period, 'category');
-  const months = sumBy(db, period, 'substr(day, 1, 7)');
-  return sumBy(db, period, 'currency')
-    .sort((one, other) => other.count - one.count)
-    .map(({ currency, amount, count }): CurrencySpending => {
-      const own = (shares: Share[]) => shares.filter((share) => share.currency === currency);
+  const rows = db.all<Row>(
+    `SELECT currency, iif(tin = '', vendor, tin) AS tin, MAX(vendor) AS vendor, category, substr(day, 1, 7) AS month,
+       SUM(amount) AS amount, COUNT(*) AS count
+     FROM (${documents}) GROUP BY currency, 2, category, month`,
+    { companyId: company.id, from: query.date_from, to: query.date_to }
+  );
+  return [...Map.groupBy(rows, ({ currency }) => currency)]
+    .map(([currency, own]): CurrencySpending => {
+      const vendors = sumBy(own, 'tin', 'vendor');
       return {
         currency,
-        total: money(amount),
-        count,
-        vendor_count: own(vendors).length,
-        vendor_breakdown: own(vendors)
+        total: money(own.reduce((sum, { amount }) => sum + amount, 0)),
+        count: own.reduce((sum, { count }) => sum + count, 0),
+        vendor_count: vendors.length,
+        vendor_breakdown: vendors
           .slice(0, listedVendors)
-          .map(({ name, amount: sum }) => ({ vendor_name: name, amount: money(sum) })),
-        category_breakdown: own(categories).map(({ name, amount: sum }) => ({
+          .map(({ name, amount }) => ({ vendor_name: name, amount: money(amount) })),
+        category_breakdown: sumBy(own, 'category').map(({ name, amount }) => ({
           category: name,
-          amount: money(sum)
+          amount: money(amount)
         })),
-        months: own(months)
+        months: sumBy(own, 'month')
           .sort((one, other) => (one.name < other.name ? -1 : 1))
-          .map(({ name, amount: sum }) => ({ month: name, amount: money(sum) }))
+          .map(({ name, amount }) => ({ month: name, amount: money(amount) }))
       };
-    });
+    })
+    .sort((one, other) => other.count - one.count);
 });
 
+type Share = 'tin' | 'category' | 'month';
+
 /** The most expensive ones first. */
-const sumBy = (db: Database, period: Period, group: string, name = group) =>
-  db.all<Share>(
-    `SELECT currency, ${name} AS name, SUM(amount) AS amount, COUNT(*) AS count FROM (${documents})
-     GROUP BY currency, ${group} ORDER BY amount DESC, name`,
-    period
-  );
+function sumBy(rows: Row[], share: Share, name: Share | 'vendor' = share): Sum[] {
+  const sums = new Map<string, Sum>();
+  for (const row of rows) {
+    const sum = sums.get(row[share]);
+    if (!sum) sums.set(row[share], { name: row[name], amount: row.amount });
+    else {
+      sum.amount += row.amount;
+      if (row[name] > sum.name) sum.name = row[name];
+    }
+  }
+  return [...sums.values()].sort((a, b) => b.amount - a.amount || (a.name < b.name ? -1 : 1));
+}

@@ -174,7 +174,7 @@ walk('the list is saved as a file, and invoices of another program come in', asy
   ]);
   const lines = (await text(await download.createReadStream())).trimEnd().split('\r\n');
   expect(lines).toHaveLength(count + 1);
-  expect(lines[0]).toMatch(/^Broj,Kupac,/);
+  expect(lines[0]).toMatch(/^Broj;Kupac;/);
 
   const {
     id,

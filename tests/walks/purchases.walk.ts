@@ -104,9 +104,9 @@ walk('received invoices are narrowed to a category and saved as they are shown',
     page.getByRole('button', { name: 'CSV' }).click()
   ]);
   const [head, ...lines] = (await text(await download.createReadStream())).trimEnd().split('\r\n');
-  expect(head).toContain('Broj,Dobavljač,PIB,Datum,Kategorija,Kategorija — Šifra,Status,');
+  expect(head).toContain('Broj;Dobavljač;PIB;Datum;Kategorija;Kategorija — Šifra;Status;');
   expect(lines.length).toBeGreaterThan(0);
-  for (const line of lines) expect(line).toContain(',Prevoz,transport,');
+  for (const line of lines) expect(line).toContain(';Prevoz;transport;');
 
   await page.getByRole('button', { name: 'Kategorija', exact: true }).click();
   await expect

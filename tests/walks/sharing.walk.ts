@@ -118,6 +118,7 @@ walk('two companies work in one folder and part again without losing a file', as
   await sharing.getByText('Fascikla se ne deli ni sa jednom firmom.').waitFor();
   await sharing.getByRole('button', { name: 'Zatvori' }).last().click();
   await row(owner, 'Ugovori').dblclick();
+  await owner.getByRole('heading', { name: 'Ugovori', level: 1 }).waitFor();
   await row(owner, 'aneks.txt').waitFor();
   await guest.goto('/rs/company/drive?driveView=files');
   await guest.getByRole('heading', { name: 'Disk firme', level: 1 }).waitFor();

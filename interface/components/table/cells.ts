@@ -33,6 +33,9 @@ export function cellText(value: unknown): string {
   return value ? String(value) : '';
 }
 
+/** Nothing is there, or a dash in its place. */
+export const isEmpty = (value: unknown) => !value || value === '-';
+
 /** What a column sorts by or is narrowed by: the text of a badge, else the value as it is. */
 export function plainValue(row: object, column: string) {
   const value = cellOf(row, column);

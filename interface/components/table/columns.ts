@@ -14,7 +14,7 @@ export type Column = {
   leastWidth?: number;
 };
 
-/** Below it any list shows cards. */
+/** Below it a list shows cards unless its names are easy to read. */
 export const cardWidth = 480;
 const narrowWidth = 720;
 const leastAutoWidth = 120;
@@ -70,7 +70,17 @@ export function leastWidth(columns: Column[], autoWidth = leastAutoWidth) {
 
 /** On a narrow page a list shows cards where even the columns that are left would be cut. */
 export function needsCards(columns: Column[], room: number, width: number) {
-  return width < cardWidth || (width < narrowWidth && leastWidth(columns) > room);
+  if (width >= narrowWidth) return false;
+  return leastWidth(columns, width < cardWidth ? easyAutoWidth : leastAutoWidth) > room;
+}
+
+/** A card begins with the name and the amount; what matters less, its record says. */
+export function columnsOfCard(columns: Column[], minor: string[]) {
+  const shown = columns.filter(({ key }) => !minor.includes(key));
+  const name = shown.find(({ type, width }) => !type && !pixels(width)) ?? shown[0];
+  const amount = shown.findLast(({ type }) => type === 'money');
+  const first = [name, amount].filter((column) => column !== undefined);
+  return [...new Set([...first, ...shown])];
 }
 
 const cellPadding = 16;

@@ -86,6 +86,16 @@ export class LazyTree<Node extends { id: string | number }> {
     }
   }
 
+  /** From the top down to a node that is in sight. */
+  wayTo(node: Node, from?: Node): Node[] {
+    for (const child of this.branchOf(from).children ?? []) {
+      if (child.id === node.id) return [child];
+      const way = this.wayTo(node, child);
+      if (way.length > 0) return [child, ...way];
+    }
+    return [];
+  }
+
   /** Loads a level, again where it stands already. What is shown stays until the answer comes. */
   async load(parent?: Node) {
     if (this.branchOf(parent).isLoading) return;

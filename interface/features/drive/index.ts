@@ -4,6 +4,7 @@ export { default as DestinationDialog } from './browser/DestinationDialog.svelte
 export { default as DrivePage } from './browser/DrivePage.svelte';
 export { default as DriveRail } from './browser/DriveRail.svelte';
 export { default as DriveUploads } from './browser/DriveUploads.svelte';
+export { default as FolderField } from './browser/FolderField.svelte';
 export { default as FolderTreePicker } from './browser/FolderTreePicker.svelte';
 export { default as CompanySharedPage } from './sharing/CompanySharedPage.svelte';
 export { default as AccountSharedPage } from './sharing/AccountSharedPage.svelte';

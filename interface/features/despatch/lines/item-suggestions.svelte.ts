@@ -58,8 +58,10 @@ export class ItemSuggestions {
     return this.#moved ?? (this.found.length === 1 && this.#text.trim() ? 0 : -1);
   }
 
+  /** Who goes down by habit before he presses Enter means the first one, too. */
   move(step: number) {
-    this.#moved = Math.max(-1, Math.min(this.highlighted + step, this.found.length - 1));
+    const from = step > 0 ? (this.#moved ?? -1) : this.highlighted;
+    this.#moved = Math.max(-1, Math.min(from + step, this.found.length - 1));
   }
 }
 

@@ -45,8 +45,10 @@ export class ArticleSuggestions {
     return this.#moved ?? (this.found.length === 1 && this.#typed ? 0 : -1);
   }
 
+  /** Who goes down by habit before he presses Enter means the first one, too. */
   move(step: number) {
-    this.#moved = Math.max(-1, Math.min(this.highlighted + step, this.found.length));
+    const from = step > 0 ? (this.#moved ?? -1) : this.highlighted;
+    this.#moved = Math.max(-1, Math.min(from + step, this.found.length));
   }
 
   /** The article that Enter takes: the highlighted one, else the one whose whole name or code was typed. */

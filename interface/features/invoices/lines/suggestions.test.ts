@@ -43,6 +43,7 @@ test('the only article that fits is taken, unless the user goes back to what he 
   suggestions.move(-1);
   expect(suggestions.meant).toBeUndefined();
   type('hleb cr');
+  suggestions.move(1);
   expect(suggestions.meant?.id).toBe('a');
   type('hleb');
   expect(suggestions.highlighted).toBe(-1);

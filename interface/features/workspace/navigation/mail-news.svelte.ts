@@ -1,5 +1,6 @@
 import { listSharedEmailThreads } from '#contract/email.ts';
 import { listEmailInboxes } from '#contract/email-inboxes.ts';
+import { companyStore } from '#core/company-store.svelte.ts';
 import { coreApi } from '#core/core-api.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -14,13 +15,16 @@ class MailNews {
   /** Colleagues share conversations also with those who have no mailbox. */
   isOffered = () => mayUseMail() || this.#hasShared;
 
-  async lookForShared(signal: AbortSignal) {
+  /** The company in which that is the question. */
+  readonly askedCompany = $derived(mayUseMail() ? null : companyStore.id);
+
+  lookForShared = async (companyId: string | null, signal: AbortSignal) => {
     this.#hasShared = false;
-    if (mayUseMail()) return;
+    if (!companyId) return;
     const options = { query: { limit: 1 }, signal, skipErrorReportPrompt: true };
     const answer = await apiClient.call(listSharedEmailThreads, options).catch(() => undefined);
     if (!signal.aborted) this.#hasShared = Boolean(answer?.threads.length);
-  }
+  };
 
   count = async (_companyId: string, signal: AbortSignal): Promise<Waiting> => {
     if (!mayUseMail()) return { count: 0, title: '' };

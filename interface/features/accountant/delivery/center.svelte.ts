@@ -1,0 +1,117 @@
+import {
+  deleteDeliveryRule,
+  getDeliveryDefaults,
+  getDeliveryOverview,
+  listDeliverySources,
+  listLinkedEmails,
+  switchDeliveryRule,
+  switchDeliverySource,
+  type AccountantDeliveryDefaults,
+  type AccountantDeliveryRule,
+  type AccountantDeliverySource,
+  type DeliverySourceKind
+} from '#contract/accountant-delivery.ts';
+import type { Answer } from '#contract/endpoint.ts';
+import { Action } from '#core/action.svelte.ts';
+import { reportFailedDeed } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+import { deliveryFailures } from './failures.ts';
+
+/** How documents of a company reach its accountant: the rules, and the setup with which new ones begin. */
+export class DeliveryCenter {
+  overview = $state.raw<Answer<typeof getDeliveryOverview>['data']>();
+  defaults = $state.raw<AccountantDeliveryDefaults>();
+  accountant = $state.raw<Answer<typeof listLinkedEmails>['data']>({ linked: [], firm_name: '' });
+  sources = $state.raw<AccountantDeliverySource[]>([]);
+
+  readonly rules = $derived(this.overview?.rules ?? []);
+  readonly #rulesById = $derived(new Map(this.rules.map((rule) => [rule.id, rule])));
+
+  load = async (_of?: unknown, signal?: AbortSignal) => {
+    const [overview, defaults, accountant, sources] = await Promise.all([
+      apiClient.call(getDeliveryOverview, { signal }),
+      apiClient.call(getDeliveryDefaults, { signal }),
+      apiClient.call(listLinkedEmails, { signal }),
+      apiClient.call(listDeliverySources, { signal })
+    ]);
+    if (signal?.aborted) return;
+    this.overview = overview.data;
+    this.defaults = defaults.data;
+    this.accountant = accountant.data;
+    this.sources = sources.data.sources;
+  };
+
+  ruleOf = ({ rule_id: id }: { rule_id: string }) => this.#rulesById.get(id);
+  sourceOf = (rule: AccountantDeliveryRule) =>
+    this.sources.find(({ delivery_rule_id: id }) => id === rule.id);
+
+  /** For a switch, which goes back by itself when nothing has changed. */
+  turn = async (rule: AccountantDeliveryRule, isEnabled: boolean) => {
+    try {
+      const source = this.sourceOf(rule);
+      if (source) {
+        const params = { deliverySourceId: source.id };
+        await apiClient.call(switchDeliverySource, { params, body: { is_active: isEnabled } });
+      } else {
+        const params = { deliveryRuleId: rule.id };
+        await apiClient.call(switchDeliveryRule, { params, body: { is_enabled: isEnabled } });
+      }
+      await this.load();
+    } catch (error) {
+      reportFailedDeed('accountantCenter.notSwitched', error, deliveryFailures);
+    }
+  };
+
+  readonly pause = new Action<AccountantDeliveryRule>({
+    label: 'accountantCenter.pauseToEdit',
+    icon: 'lucide:pause',
+    question: ({ name }) => ({ title: name, message: translate('accountantCenter.pauseBeforeEdit') }),
+    failed: 'accountantCenter.notSwitched',
+    run: (rule) =>
+      apiClient.call(switchDeliverySource, {
+        params: { deliverySourceId: this.sourceOf(rule)!.id },
+        body: { is_active: false }
+      }),
+    refreshes: () => this.load()
+  });
+
+  readonly remove = new Action<AccountantDeliveryRule>({
+    label: 'common.delete',
+    icon: 'lucide:trash-2',
+    question: ({ name }) => ({
+      title: translate('accountantCenter.deleteTitle', { values: { name } }),
+      message: translate('accountantCenter.deleteText'),
+      danger: true
+    }),
+    success: 'accountantCenter.deleted',
+    run: ({ id }) => apiClient.call(deleteDeliveryRule, { params: { deliveryRuleId: id } }),
+    refreshes: () => this.load()
+  });
+}
+
+export type DeliveryRuleForm = Omit<AccountantDeliveryRule, 'version' | 'recipients'> & { version?: number };
+
+const docTypes = {
+  email: ['drive_file'],
+  business_documents: ['purchase_invoice', 'sales_invoice', 'fiscal_receipt'],
+  drive_folder: ['drive_file'],
+  manual: ['drive_file']
+} satisfies Record<DeliverySourceKind, AccountantDeliveryRule['doc_types']>;
+
+/** It begins with what the company's rules have in common. */
+export function newDeliveryRule(
+  { configured: _configured, version, ...destination }: AccountantDeliveryDefaults,
+  kind: DeliverySourceKind
+): DeliveryRuleForm {
+  return {
+    ...structuredClone(destination),
+    id: '',
+    name: translate(`accountantCenter.${kind}`),
+    source_kind: kind,
+    doc_types: [...docTypes[kind]],
+    folder_id: null,
+    is_enabled: true,
+    preferences_version: version
+  };
+}

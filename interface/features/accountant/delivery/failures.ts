@@ -1,0 +1,10 @@
+import type { FailureTexts } from '#core/failures.ts';
+
+export const deliveryFailures = {
+  DESTINATION_CHANGED: 'accountantCenter.destinationChanged',
+  ITEM_CHANGED: 'accountantCenter.itemChanged',
+  RECIPIENT_REQUIRED: 'accountantCenter.recipientRequired',
+  WEEKDAY_REQUIRED: 'accountantCenter.weekdayRequired',
+  FOLDER_REQUIRED: 'accountantCenter.folderRequired',
+  RULE_CLOSED: 'accountantCenter.ruleClosed'
+} satisfies FailureTexts;

@@ -1,0 +1,1 @@
+export { default as AccountantCenter } from './delivery/AccountantCenter.svelte';

@@ -1,0 +1,10 @@
+import type { FailureTexts } from '#core/failures.ts';
+
+export const ruleFailures = {
+  RULE_FORBIDDEN: 'automations.failures.forbidden',
+  RECIPIENT_REQUIRED: 'automations.faults.recipients',
+  DIRECTION_REQUIRED: 'automations.faults.direction',
+  TARGET_NOT_FOUND: 'automations.failures.target',
+  VERSION_CONFLICT: 'errors.recordChangedMeanwhile',
+  CONTACT_EXISTS: 'automations.failures.contactExists'
+} satisfies FailureTexts;

@@ -1,0 +1,1 @@
+export { default as AutomationsPage } from './AutomationsPage.svelte';

@@ -1,0 +1,64 @@
+import { createShareWorkflow, updateShareWorkflow, type ShareWorkflow } from '#contract/share-workflows.ts';
+import { reportFailedDeed } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+import { FormChanges } from '#core/leave-guard.ts';
+import { RecordWriter } from '#core/record-writer.ts';
+import { reportSuccess } from '#core/toasts.svelte.ts';
+import { ruleFailures } from './failures.ts';
+import { startForm, writeRule, type RuleForm } from './rule-form.ts';
+import type { Automations } from './store.svelte.ts';
+
+type Sent = ReturnType<typeof writeRule>;
+type Stored = { id: string; version: number; workflow: ShareWorkflow };
+
+const toStored = ({ workflow }: { workflow: ShareWorkflow }): Stored => ({
+  id: String(workflow.id),
+  version: workflow.version,
+  workflow
+});
+
+/** A rule while it is built: in the editor, by a template's steps, or from the place where it will act. */
+export class RuleEditor {
+  form = $state() as RuleForm;
+  isSaving = $state(false);
+  /** None while the rule is new. */
+  readonly rule?: ShareWorkflow;
+
+  readonly #automations: Automations;
+  readonly #writer: RecordWriter<Sent, Stored>;
+  readonly #changes = new FormChanges(() => this.form);
+
+  constructor(automations: Automations, rule?: ShareWorkflow, form = startForm(rule)) {
+    this.#automations = automations;
+    this.rule = rule;
+    this.form = form;
+    this.#changes.start();
+    this.#writer = new RecordWriter<Sent, Stored>(
+      {
+        create: async (body) => toStored(await apiClient.call(createShareWorkflow, { body })),
+        update: async (shareWorkflowId, body) =>
+          toStored(await apiClient.call(updateShareWorkflow, { params: { shareWorkflowId }, body }))
+      },
+      rule && { id: String(rule.id), version: rule.version }
+    );
+  }
+
+  isChanged = () => this.#changes.exist();
+
+  /** Answers the rule once it is safe. */
+  async save(): Promise<ShareWorkflow | undefined> {
+    if (this.isSaving) return;
+    this.isSaving = true;
+    try {
+      const { workflow } = await this.#writer.write(writeRule($state.snapshot(this.form) as RuleForm));
+      this.#automations.keep(workflow);
+      this.#changes.start();
+      reportSuccess(this.rule ? 'automations.done.saved' : 'automations.done.created');
+      return workflow;
+    } catch (error) {
+      reportFailedDeed('automations.failures.notSaved', error, ruleFailures);
+    } finally {
+      this.isSaving = false;
+    }
+  }
+}

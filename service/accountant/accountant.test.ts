@@ -1,0 +1,144 @@
+import { beforeAll, expect, test } from 'vitest';
+import {
+  actOnDeliveryItem,
+  addDeliveryDocument,
+  getDeliveryOverview,
+  listDeliveries,
+  listDeliveryDocuments,
+  listDeliveryItems,
+  listLinkedEmails,
+  saveDeliveryRule,
+  sendDeliveryItems,
+  settleDelivery
+} from '#contract/accountant-delivery.ts';
+import {
+  acceptAccountantInvitation,
+  getAccountantInviteLink,
+  getAccountantPortfolio,
+  searchClientDocuments,
+  searchClientInvoices
+} from '#contract/accountant.ts';
+import { fillPath } from '#contract/endpoint.ts';
+import { useService } from '../core/service.double.ts';
+
+const { person, signIn, jobsDone, companyId } = useService();
+type Person = Awaited<ReturnType<typeof person>>;
+let milica: Person;
+
+beforeAll(async () => {
+  milica = await person('milica.saric', 'Sava');
+});
+
+const destination = {
+  require_review: true,
+  send_to_linked: false,
+  extra_emails: ['knjige@bilans.rs'],
+  schedule: { type: 'monthly' as const, weekdays: [], day_of_month: 31, hour: 8 }
+};
+const saveRule = async (more = {}) =>
+  (
+    await milica.call(saveDeliveryRule, {
+      body: {
+        name: 'Ručno',
+        source_kind: 'manual',
+        doc_types: ['drive_file'],
+        folder_id: null,
+        is_enabled: true,
+        preferences_version: 0,
+        ...destination,
+        ...more
+      }
+    })
+  ).data;
+
+async function add(ruleId: string, name: string) {
+  const form = new FormData();
+  form.set('rule_id', ruleId);
+  form.set('file', new Blob([name]), name);
+  const call = await signIn('milica.saric');
+  const path = fillPath(addDeliveryDocument.path, { companyId: milica.companyId });
+  const { body } = await call('POST', path, form);
+  return (body as { data: { id: string; status: string; recipients: string[] } }).data;
+}
+const act = (id: string, action: 'approve' | 'update_recipients', more = {}) =>
+  milica.call(actOnDeliveryItem, { params: { deliveryItemId: id }, body: { action, ...more } });
+const send = (
+  ids: string[],
+  recipients: Record<string, string[]> = {},
+  operation_id = `send ${ids.join()}`
+) => milica.call(sendDeliveryItems, { body: { ids, recipients, operation_id } });
+const itemOf = async (id: string) =>
+  (await milica.call(listDeliveryItems, { query: { per_page: 100 } })).data.items.find(
+    (item) => item.id === id
+  )!;
+
+test('what was looked through goes out once, to those who were seen', async () => {
+  const rule = await saveRule();
+  const item = await add(rule.id, 'Putni nalog.txt');
+  expect(item).toMatchObject({ status: 'needs_review', recipients: ['knjige@bilans.rs'] });
+  expect(await send([item.id])).toMatchObject({ code: 'ITEM_CHANGED' });
+
+  await saveRule({ id: rule.id, version: rule.version, extra_emails: ['nova@bilans.rs'] });
+  expect(await itemOf(item.id)).toMatchObject({ recipients_changed: true });
+  await act(item.id, 'update_recipients', { rule_version: rule.version + 1 });
+  expect(await act(item.id, 'approve', { recipients: ['knjige@bilans.rs'] })).toMatchObject({
+    code: 'DESTINATION_CHANGED'
+  });
+  await act(item.id, 'approve', { recipients: ['nova@bilans.rs'] });
+  expect(await send([item.id])).toEqual({ data: { queued: 1 } });
+  expect(await send([item.id])).toEqual({ data: { queued: 1 } });
+  const { deliveries } = (await milica.call(listDeliveries)).data;
+  expect(deliveries.filter(({ recipients }) => recipients[0] === 'nova@bilans.rs')).toMatchObject([
+    { status: 'sent', document_count: 1 }
+  ]);
+  const params = { deliveryId: deliveries[0]!.id };
+  expect((await milica.call(listDeliveryDocuments, { params })).data.documents).toMatchObject([
+    { name: 'Putni nalog.txt' }
+  ]);
+});
+
+test('an unknown outcome waits for a person, and a refusal can be sent again', async () => {
+  const rule = await saveRule({
+    require_review: false,
+    extra_emails: ['silent@bilans.rs', 'refused@bilans.rs']
+  });
+  const item = await add(rule.id, 'Izvod.txt');
+  await send([item.id]);
+  await jobsDone();
+  const { deliveries } = (await milica.call(listDeliveries)).data;
+  const to = (address: string) => deliveries.find(({ recipients }) => recipients[0] === address)!;
+  expect(to('refused@bilans.rs').status).toBe('failed');
+  expect(await itemOf(item.id)).toMatchObject({ status: 'failed', reason: 'MAIL_REFUSED' });
+  const silent = to('silent@bilans.rs');
+  expect(silent.status).toBe('ambiguous');
+  const settle = () =>
+    milica.call(settleDelivery, {
+      params: { deliveryId: silent.id },
+      body: { arrived: true, operation_id: 'seen' }
+    });
+  expect((await settle()).data.status).toBe('sent');
+});
+
+test('the accountant sees all her clients with the rights that they gave, and nobody else does', async () => {
+  const ana = await person('ana.kovac', 'Bilans');
+  const { clients } = await ana.call(getAccountantPortfolio);
+  expect(clients.map(({ name }) => name)).toContain('Sava Oprema d.o.o.');
+  expect(await milica.call(getAccountantPortfolio)).toMatchObject({ code: 'FORBIDDEN' });
+  const invoices = await ana.call(searchClientInvoices, { query: { sales_type: 'sales', per_page: 5 } });
+  expect(invoices.data).toHaveLength(5);
+  expect(invoices.total_items).toBe(invoices.owner_companies.reduce((sum, { count }) => sum + count, 0));
+  const found = await ana.call(searchClientDocuments, { query: { q: 'ugovor' } });
+  expect(
+    found.results.every(({ company_name: name }) => clients.some((client) => client.name === name))
+  ).toBe(true);
+
+  const { url } = await ana.call(getAccountantInviteLink);
+  const accountantToken = new URL(url).pathname.split('/').at(-1)!;
+  const triglav = await person('milica.saric', 'Triglav');
+  expect((await triglav.call(listLinkedEmails)).data.firm_name).toBe('');
+  const forged = { params: { accountantToken: `${companyId('Bilans')}.x` } };
+  expect(await triglav.call(acceptAccountantInvitation, forged)).toMatchObject({ code: 'NOT_FOUND' });
+  await triglav.call(acceptAccountantInvitation, { params: { accountantToken } });
+  expect((await triglav.call(listLinkedEmails)).data.firm_name).toMatch(/^Bilans/);
+  expect((await triglav.call(getDeliveryOverview)).data.rules).toEqual([]);
+});

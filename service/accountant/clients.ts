@@ -1,0 +1,242 @@
+import {
+  acceptAccountantInvitation,
+  endAccountantAccess,
+  endAccountantClient,
+  getAccountantInvitation,
+  getAccountantInviteLink,
+  getAccountantPortfolio,
+  searchClientDocuments,
+  searchClientInvoices,
+  type AccountantClient
+} from '#contract/accountant.ts';
+import type { PermissionKey } from '#contract/permissions.ts';
+import { findCompanyAccess, holdsAny, type Caller, type CompanyAccess } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+import { dayOf } from '../core/days.ts';
+import { emit } from '../core/events.ts';
+import { handle, pageAddress } from '../core/handle.ts';
+import { forbidden, notFound } from '../core/refusal.ts';
+import { visitOf } from '../drive/nodes.ts';
+import { answerQuestion } from '../drive/search.ts';
+import { searchCompanyInvoices } from '../invoices/search.ts';
+import { notifyOn } from '../notifications/notify.ts';
+import { membersOf } from '../notifications/receivers.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    'accountant.joined': { companyId: string; firm: string };
+  }
+}
+
+/** What a company lets its accountant do. */
+const usualPermissions: PermissionKey[] = ['archive-document', 'ap-cases-read'];
+
+/** A company has one accountant: a new one ends the old. */
+export function setAccountant(
+  db: Database,
+  {
+    clientId,
+    firmId,
+    permissions = usualPermissions
+  }: { clientId: string; firmId: string; permissions?: PermissionKey[] },
+  now: string
+) {
+  endAccountant(db, clientId, now);
+  db.run(
+    `INSERT INTO accountant_clients (accountant_id, client_id, permissions, since)
+     VALUES (:firmId, :clientId, :permissions, :now)
+     ON CONFLICT DO UPDATE SET permissions = :permissions, since = :now, ended_at = NULL`,
+    { firmId, clientId, permissions: JSON.stringify(permissions), now }
+  );
+  const firm = db.one<{ name: string }>('SELECT name FROM companies WHERE id = :firmId', { firmId })!;
+  emit(db, 'accountant.joined', { companyId: clientId, firm: firm.name });
+}
+
+export const endAccountant = (db: Database, clientId: string, now: string, firmId?: string) =>
+  db.run(
+    `UPDATE accountant_clients SET ended_at = :now
+     WHERE client_id = :clientId AND ended_at IS NULL AND (:firmId IS NULL OR accountant_id = :firmId)`,
+    { clientId, firmId, now }
+  );
+
+notifyOn('accountant.joined', {
+  type: 'accountant_access',
+  title: 'notifications.events.accountantJoined',
+  company: ({ companyId }) => companyId,
+  receivers: ({ companyId }, db) => membersOf(db, companyId, { mayDo: ['users-manipulation'] }),
+  groupKey: ({ companyId }) => `accountant:${companyId}`,
+  content: ({ firm }) => ({ subtitle: firm })
+});
+
+// ---- The firm's side
+
+type Call = { db: Database; caller: Caller; company: CompanyAccess; now: string };
+
+function requireFirm({ company }: Call) {
+  if (company.type !== 'accountant') throw forbidden();
+}
+
+/** Each client as this caller may see it: with the rights that the client has given. */
+function listClients(call: Call) {
+  requireFirm(call);
+  const rows = call.db.all<{ id: string; name: string; pib: string; city: string; since: string }>(
+    `SELECT companies.id, name, pib, city, since FROM accountant_clients JOIN companies ON companies.id = client_id
+     WHERE accountant_id = :id AND accountant_clients.ended_at IS NULL AND companies.ended_at IS NULL
+     ORDER BY name COLLATE NOCASE`,
+    { id: call.company.id }
+  );
+  return rows.flatMap((row) => {
+    const access = findCompanyAccess(call.db, call.caller, row.id, call.now);
+    return access ? [{ ...row, access }] : [];
+  });
+}
+
+handle(getAccountantPortfolio, (call) => {
+  const { db, now } = call;
+  const clients = listClients(call);
+  const count = (sql: string) => {
+    const counts = db.all<{ company_id: string; count: number }>(
+      `SELECT company_id, count(*) AS count ${sql} AND company_id IN (SELECT value FROM json_each(:ids))
+       GROUP BY company_id`,
+      { ids: JSON.stringify(clients.map(({ id }) => id)), today: dayOf(now) }
+    );
+    const byCompany = new Map(counts.map((row) => [row.company_id, row.count]));
+    return (id: string) => byCompany.get(id) ?? 0;
+  };
+  const pending = count(
+    "FROM invoices WHERE sales_type = 'purchase' AND e_invoice_status IN ('New', 'Sent', 'Seen') AND :today <> ''"
+  );
+  const overdue = count("FROM document_deadlines WHERE state = 'open' AND date < :today");
+  const invoices = count("FROM invoices WHERE :today <> ''");
+  return {
+    clients: clients.map(({ id, name, pib, city, since, access }): AccountantClient => ({
+      company_id: id,
+      name,
+      pib,
+      city,
+      region: access.region,
+      pending_invoices: pending(id),
+      overdue_deadlines: overdue(id),
+      total_invoices: invoices(id),
+      since
+    }))
+  };
+});
+
+handle(searchClientInvoices, (call) => {
+  const { query } = call;
+  const { company: owner, client_company: other, page = 1, per_page: perPage = 25, ...filters } = query;
+  const clients = listClients(call);
+  // Of each client as many as the page could show; the rest of its invoices stays where it is.
+  const found = clients.map(({ id, name }) => ({
+    id,
+    name,
+    result: searchCompanyInvoices(call.db, id, {
+      ...filters,
+      ...(other && { company: other }),
+      page: 1,
+      per_page: Math.min(500, page * perPage)
+    })
+  }));
+  const chosen = owner ? found.filter(({ name }) => name === owner) : found;
+  const types = new Map<string, number>();
+  for (const { result } of chosen)
+    for (const { type, count } of result.type_counts) types.set(type, (types.get(type) ?? 0) + count);
+  const parties = new Map(
+    chosen.flatMap(({ result }) => result.companies.map((party) => [party.name, party]))
+  );
+  const rows = chosen.flatMap(({ id, name, result }) =>
+    result.data.map((invoice) => ({ ...invoice, owner_company_id: id, owner_company: name }))
+  );
+  const column = (query.sort_by ?? 'invoice_date') as keyof (typeof rows)[number];
+  const order = query.sort_dir === 'asc' ? 1 : -1;
+  const valueOf = (row: (typeof rows)[number]) => {
+    const value = row[column] ?? '';
+    return column === 'total_to_pay' ? Number(value) : String(value).toLowerCase();
+  };
+  rows.sort((a, b) => {
+    const [one, two] = [valueOf(a), valueOf(b)];
+    return one === two ? 0 : one < two ? -order : order;
+  });
+  return {
+    type_counts: [...types].map(([type, count]) => ({
+      type,
+      count
+    })) as (typeof found)[number]['result']['type_counts'],
+    client_companies: [...parties.values()].slice(0, 50),
+    owner_companies: found.map(({ name, result }) => ({ name, count: result.total_items })),
+    total_items: chosen.reduce((sum, { result }) => sum + result.total_items, 0),
+    data: rows.slice((page - 1) * perPage, page * perPage)
+  };
+});
+
+handle(searchClientDocuments, (call) => {
+  const { db, query } = call;
+  const clients = listClients(call).filter(({ id }) => !query.client_id || id === query.client_id);
+  const visit = visitOf(call);
+  const results = clients.flatMap(({ id, name }) =>
+    answerQuestion(visit, id, query.q)
+      .results.slice(0, 25)
+      .map((hit) => ({
+        ...hit,
+        company_id: id,
+        company_name: name,
+        doc_date:
+          db.one<{ doc_date: string }>('SELECT doc_date FROM drive_facts WHERE node_id = :id', {
+            id: Number(hit.id)
+          })?.doc_date ?? ''
+      }))
+  );
+  return { results: results.slice(0, 100) };
+});
+
+// ---- How a client comes to a firm, and leaves it
+
+/** The same for a firm at all times, so that a link on paper goes on working. Only this service can make it. */
+const tokenOf = (db: Database, firmId: string) => `${firmId}.${db.vault.derive(`accountant ${firmId}`)}`;
+
+handle(getAccountantInviteLink, (call) => {
+  requireFirm(call);
+  return { url: pageAddress(call, `/accountant/${tokenOf(call.db, call.company.id)}`) };
+});
+
+function findFirm(db: Database, token: string) {
+  const firmId = token.split('.')[0]!;
+  const firm =
+    token === tokenOf(db, firmId) &&
+    db.one<{ id: string; name: string; pib: string }>(
+      "SELECT id, name, pib FROM companies WHERE id = :firmId AND type = 'accountant' AND ended_at IS NULL",
+      { firmId }
+    );
+  if (!firm) throw notFound('This invitation');
+  return firm;
+}
+
+handle(getAccountantInvitation, ({ db, company, params }) => {
+  const firm = findFirm(db, params.accountantToken);
+  const present = db.one<{ name: string }>(
+    `SELECT name FROM accountant_clients JOIN companies ON companies.id = accountant_id
+     WHERE client_id = :id AND accountant_clients.ended_at IS NULL AND accountant_id <> :firmId`,
+    { id: company.id, firmId: firm.id }
+  );
+  return {
+    firm_name: firm.name,
+    firm_pib: firm.pib,
+    permissions: usualPermissions,
+    replaces: present?.name ?? ''
+  };
+});
+
+handle(acceptAccountantInvitation, ({ db, company, params, now }) => {
+  const firm = findFirm(db, params.accountantToken);
+  if (firm.id === company.id || !holdsAny(company.permissions, ['users-manipulation'])) throw forbidden();
+  setAccountant(db, { clientId: company.id, firmId: firm.id }, now);
+});
+
+handle(endAccountantAccess, ({ db, company, now }) => void endAccountant(db, company.id, now));
+
+handle(endAccountantClient, (call) => {
+  requireFirm(call);
+  const { db, company, params, now } = call;
+  if (!endAccountant(db, params.clientId, now, company.id)) throw notFound('This client');
+});

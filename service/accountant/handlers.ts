@@ -1,0 +1,364 @@
+import { v7 as newId } from 'uuid';
+import {
+  actOnDeliveryItem,
+  addDeliveryDocument,
+  deleteDeliveryRule,
+  getDeliveryDefaults,
+  getDeliveryOverview,
+  listDeliveries,
+  listDeliveryDocuments,
+  listDeliveryItems,
+  listLinkedEmails,
+  reviewStatuses,
+  saveDeliveryDefaults,
+  saveDeliveryRule,
+  sendDeliveryItems,
+  settleDelivery,
+  switchDeliveryRule,
+  type AccountantReviewItem,
+  type AccountantReviewStatus,
+  type DeliveryDocType,
+  type DeliveryHistoryRecord
+} from '#contract/accountant-delivery.ts';
+import { holdsAny, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { Conditions } from '../core/conditions.ts';
+import type { Database } from '../core/database.ts';
+import { handle, handleSlowly } from '../core/handle.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import { findTarget, visitOf } from '../drive/nodes.ts';
+import './clients.ts';
+import { fileForAccountant } from './filing.ts';
+import './mail-sources.ts';
+import { planDelivery, queueDocument, replan } from './queue.ts';
+import { attempt, deliverItems, type DeliveryRow } from './sending.ts';
+import {
+  destinationOf,
+  dueTime,
+  findRule,
+  linkedAddresses,
+  listRules,
+  recipientsOf,
+  showRule,
+  usualDestination,
+  type Destination,
+  type ItemRow
+} from './store.ts';
+
+type Call = { db: Database; caller: Caller; company: CompanyAccess; now: string };
+
+// ---- Setup and rules
+
+const readSetup = (db: Database, companyId: string) =>
+  db.one<{ destination: string; version: number }>(
+    'SELECT destination, version FROM delivery_setup WHERE company_id = :companyId',
+    { companyId }
+  );
+const setupOf = (db: Database, companyId: string) => {
+  const setup = readSetup(db, companyId);
+  return {
+    ...(setup ? destinationOf(setup) : usualDestination),
+    configured: setup !== undefined,
+    version: setup?.version ?? 0
+  };
+};
+
+const pickDestination = ({
+  require_review,
+  send_to_linked,
+  extra_emails,
+  schedule
+}: Destination): Destination => ({
+  require_review,
+  send_to_linked,
+  extra_emails: [...new Set(extra_emails.map((email) => email.trim()))],
+  schedule
+});
+
+function refuseDestination(
+  db: Database,
+  companyId: string,
+  { send_to_linked, extra_emails, schedule }: Destination
+) {
+  const hasLinked = send_to_linked && linkedAddresses(db, companyId).linked.length > 0;
+  if (!hasLinked && extra_emails.length === 0)
+    throw new Refusal(422, 'RECIPIENT_REQUIRED', 'The documents need a recipient');
+  if (schedule.type === 'weekly' && schedule.weekdays.length === 0)
+    throw new Refusal(422, 'WEEKDAY_REQUIRED', 'Choose a day');
+}
+
+handle(getDeliveryOverview, ({ db, company }) => {
+  const canManage = holdsAny(company.permissions, ['settings-access']);
+  const counts = db.all<{ status: AccountantReviewStatus; count: number }>(
+    'SELECT status, count(*) AS count FROM delivery_items WHERE company_id = :id GROUP BY status',
+    { id: company.id }
+  );
+  const rules = listRules(db, company.id).map((rule) => showRule(db, rule));
+  return {
+    data: {
+      // Others see that there are rules, not where they send.
+      rules: canManage ? rules : rules.map((rule) => ({ ...rule, recipients: [], extra_emails: [] })),
+      counts: Object.fromEntries(
+        reviewStatuses.map((one) => [one, counts.find(({ status }) => status === one)?.count ?? 0])
+      ) as Record<AccountantReviewStatus, number>,
+      can_manage: canManage
+    }
+  };
+});
+
+handle(getDeliveryDefaults, ({ db, company }) => ({ data: setupOf(db, company.id) }));
+
+handle(saveDeliveryDefaults, ({ db, company, body, now }) => {
+  const destination = pickDestination(body);
+  refuseDestination(db, company.id, destination);
+  const { version } = setupOf(db, company.id);
+  if (body.version !== undefined && body.version !== version)
+    throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
+  const text = JSON.stringify(destination);
+  db.run(
+    `INSERT INTO delivery_setup (company_id, destination) VALUES (:id, :text)
+     ON CONFLICT DO UPDATE SET destination = :text, version = version + 1`,
+    { id: company.id, text }
+  );
+  if (body.apply_to_rules) {
+    db.run('UPDATE delivery_rules SET destination = :text, version = version + 1 WHERE company_id = :id', {
+      id: company.id,
+      text
+    });
+    for (const rule of listRules(db, company.id)) replan(db, rule.id, now);
+  }
+  return { data: setupOf(db, company.id) };
+});
+
+handle(listLinkedEmails, ({ db, company }) => ({ data: linkedAddresses(db, company.id) }));
+
+function findOwnRule(db: Database, companyId: string, id: string) {
+  const rule = findRule(db, id);
+  if (rule?.company_id !== companyId) throw notFound('This rule');
+  return rule;
+}
+
+handle(saveDeliveryRule, (call) => {
+  const { db, company, caller, body, now } = call;
+  const destination = pickDestination(body);
+  refuseDestination(db, company.id, destination);
+  if (body.source_kind === 'drive_folder') {
+    if (!body.folder_id) throw new Refusal(422, 'FOLDER_REQUIRED', 'Choose a folder');
+    findTarget(visitOf(call), body.folder_id);
+  }
+  const columns = {
+    name: body.name.trim(),
+    source_kind: body.source_kind,
+    doc_types: JSON.stringify([...new Set(body.doc_types)]),
+    folder_id: body.source_kind === 'drive_folder' ? body.folder_id : null,
+    is_enabled: body.is_enabled,
+    preferences_version: body.preferences_version,
+    destination: JSON.stringify(destination),
+    // It sends in the name of whoever has decided where to.
+    created_by: userIdOf(caller)
+  };
+  const id = body.id ?? newId();
+  if (body.id) {
+    const rule = findOwnRule(db, company.id, body.id);
+    db.updateVersion('delivery_rules', id, body.version ?? rule.version, columns);
+    replan(db, id, now);
+  } else db.insert('delivery_rules', { id, company_id: company.id, ...columns });
+  return { data: showRule(db, findRule(db, id)!) };
+});
+
+handle(switchDeliveryRule, ({ db, company, params, body, now }) => {
+  const rule = findOwnRule(db, company.id, params.deliveryRuleId);
+  db.run('UPDATE delivery_rules SET is_enabled = :on, version = version + 1 WHERE id = :id', {
+    id: rule.id,
+    on: body.is_enabled
+  });
+  replan(db, rule.id, now);
+  return { data: showRule(db, findRule(db, rule.id)!) };
+});
+
+handle(deleteDeliveryRule, ({ db, company, params }) => {
+  const { id } = findOwnRule(db, company.id, params.deliveryRuleId);
+  db.run('DELETE FROM delivery_rules WHERE id = :id', { id });
+});
+
+// ---- The queue
+
+const same = (one: string[], other: string[]) =>
+  one.length === other.length && one.every((email) => other.includes(email));
+
+const hashOf = (db: Database, { doc_type: type, doc_id: id }: ItemRow) =>
+  type === 'drive_file'
+    ? db.one<{ hash: string }>(
+        `SELECT hash FROM drive_nodes n JOIN drive_versions v ON v.node_id = n.id AND v.number = n.content
+         WHERE n.id = :id`,
+        { id: Number(id) }
+      )?.hash
+    : undefined;
+
+function showItem(db: Database, item: ItemRow, now: string): AccountantReviewItem {
+  const rule = findRule(db, item.rule_id)!;
+  const recipients = JSON.parse(item.recipients) as string[];
+  const waits = item.status === 'ready' || item.status === 'needs_review';
+  return {
+    id: item.id,
+    rule_id: item.rule_id,
+    name: item.name,
+    doc_type: item.doc_type,
+    doc_id: item.doc_id,
+    status: item.status,
+    recipients,
+    recipients_changed: waits && !same(recipients, recipientsOf(db, rule)),
+    changed_since_review:
+      item.reason === 'CHANGED' || (item.reviewed_hash !== null && hashOf(db, item) !== item.reviewed_hash),
+    reason: item.reason,
+    created_at: item.created_at,
+    due_at: item.status === 'ready' && rule.is_enabled ? dueTime(rule, now) : null
+  };
+}
+
+handle(listDeliveryItems, ({ db, company, query, now }) => {
+  const { page = 1, per_page: limit = 25, status } = query;
+  const conditions = new Conditions({ companyId: company.id })
+    .add('company_id = :companyId')
+    .add('status = ?', status)
+    .add("status <> 'sent'", !status);
+  const found = `FROM delivery_items WHERE ${conditions.sql}`;
+  const items = db.all<ItemRow>(
+    `SELECT * ${found} ORDER BY created_at DESC, id DESC LIMIT :limit OFFSET :skipped`,
+    { ...conditions.values, limit, skipped: (page - 1) * limit }
+  );
+  return {
+    data: {
+      items: items.map((item) => showItem(db, item, now)),
+      total: db.one<{ total: number }>(`SELECT count(*) AS total ${found}`, conditions.values)!.total
+    }
+  };
+});
+
+function findItem({ db, company }: Call, id: string) {
+  const item = db.one<ItemRow>('SELECT * FROM delivery_items WHERE id = :id AND company_id = :companyId', {
+    id,
+    companyId: company.id
+  });
+  if (!item) throw notFound('This document');
+  return item;
+}
+
+const changedDestination = () =>
+  new Refusal(409, 'DESTINATION_CHANGED', 'The documents go to other addresses now');
+
+handle(actOnDeliveryItem, (call) => {
+  const { db, params, body, now } = call;
+  const item = findItem(call, params.deliveryItemId);
+  const rule = findRule(db, item.rule_id)!;
+  if (item.status === 'sent') throw new Refusal(409, 'ITEM_CHANGED', 'This document was sent already');
+  const isUnseen = body.recipients && !same(body.recipients, JSON.parse(item.recipients) as string[]);
+  switch (body.action) {
+    case 'approve':
+      if (isUnseen) throw changedDestination();
+      db.update('delivery_items', item.id, {
+        status: 'ready',
+        reason: '',
+        reviewed_hash: hashOf(db, item) ?? null
+      });
+      break;
+    case 'update_recipients':
+      if (body.rule_version !== undefined && body.rule_version !== rule.version) throw changedDestination();
+      db.update('delivery_items', item.id, { recipients: JSON.stringify(recipientsOf(db, rule)) });
+      break;
+    case 'exclude':
+      db.update('delivery_items', item.id, { status: 'excluded', reason: '' });
+      break;
+    default: {
+      const status = destinationOf(rule).require_review ? 'needs_review' : 'ready';
+      db.update('delivery_items', item.id, {
+        status,
+        reason: '',
+        recipients: JSON.stringify(recipientsOf(db, rule))
+      });
+    }
+  }
+  if (findItem(call, item.id).status === 'ready' && rule.is_enabled) planDelivery(db, rule, now);
+  return { data: showItem(db, findItem(call, item.id), now) };
+});
+
+handleSlowly(sendDeliveryItems, async (call) => {
+  const { service, caller, body, change } = call;
+  const items = [...new Set(body.ids)].map((id) => findItem(call, id));
+  // Asked again after a lost answer: what went out then isn't ready any more.
+  const waiting = items.filter(({ status }) => status !== 'sent');
+  if (waiting.some(({ status }) => status !== 'ready'))
+    throw new Refusal(409, 'ITEM_CHANGED', 'Only what is ready can be sent');
+  for (const { id, recipients } of waiting) {
+    const seen = body.recipients[id];
+    if (seen && !same(seen, JSON.parse(recipients) as string[])) throw changedDestination();
+  }
+  const sent = await deliverItems(service, waiting, userIdOf(caller) ?? null);
+  return change(() => ({ data: { queued: items.length - waiting.length + sent } }));
+});
+
+handle(addDeliveryDocument, (call) => {
+  const { db, company, body, uploads, now } = call;
+  const rule = findOwnRule(db, company.id, body.rule_id);
+  if (rule.source_kind !== 'manual' || !rule.is_enabled)
+    throw new Refusal(409, 'RULE_CLOSED', 'This rule takes no files now');
+  const [upload] = uploads;
+  if (!upload) throw new Refusal(400, 'FILE_REQUIRED', 'There is no file');
+  const nodeId = fileForAccountant(visitOf(call), company.id, upload);
+  const id = queueDocument(db, rule, { type: 'drive_file', id: String(nodeId), name: upload.name });
+  return { data: showItem(db, findItem(call, id!), now) };
+});
+
+// ---- History
+
+const showDelivery = (row: DeliveryRow): DeliveryHistoryRecord => ({
+  id: row.id,
+  created_at: row.created_at,
+  rule_name: row.rule_name,
+  recipients: [row.recipient],
+  document_count: documentsOf(row).length,
+  status: row.status,
+  reason: row.reason,
+  sent_at: row.sent_at,
+  next_attempt_at: row.next_attempt_at
+});
+const documentsOf = ({ documents }: DeliveryRow) =>
+  JSON.parse(documents) as { name: string; doc_type: DeliveryDocType; doc_id: string }[];
+
+handle(listDeliveries, ({ db, company, query }) => {
+  const { page = 1 } = query;
+  return {
+    data: {
+      deliveries: db
+        .all<DeliveryRow>(
+          `SELECT * FROM deliveries WHERE company_id = :id ORDER BY created_at DESC, id DESC LIMIT 25 OFFSET :skipped`,
+          { id: company.id, skipped: (page - 1) * 25 }
+        )
+        .map(showDelivery),
+      total: db.one<{ total: number }>('SELECT count(*) AS total FROM deliveries WHERE company_id = :id', {
+        id: company.id
+      })!.total
+    }
+  };
+});
+
+function findDelivery({ db, company }: Call, id: string) {
+  const row = db.one<DeliveryRow>('SELECT * FROM deliveries WHERE id = :id AND company_id = :companyId', {
+    id,
+    companyId: company.id
+  });
+  if (!row) throw notFound('This delivery');
+  return row;
+}
+
+handle(listDeliveryDocuments, (call) => ({
+  data: { documents: documentsOf(findDelivery(call, call.params.deliveryId)) }
+}));
+
+handle(settleDelivery, (call) => {
+  const { db, params, body, now } = call;
+  const row = findDelivery(call, params.deliveryId);
+  if (row.status !== 'ambiguous') throw new Refusal(409, 'ITEM_CHANGED', 'Somebody has decided this already');
+  if (body.arrived) db.update('deliveries', row.id, { status: 'sent', reason: '', sent_at: now });
+  else attempt(db, row.id, now);
+  return { data: showDelivery(findDelivery(call, row.id)) };
+});

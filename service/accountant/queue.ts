@@ -1,0 +1,106 @@
+import { v7 as newId } from 'uuid';
+import type { DeliveryDocType } from '#contract/accountant-delivery.ts';
+import type { Database } from '../core/database.ts';
+import { during } from '../core/events.ts';
+import { startJob } from '../core/jobs.ts';
+import { destinationOf, docTypesOf, dueTime, findRule, recipientsOf, type RuleRow } from './store.ts';
+
+export const deliveryJob = 'ACCOUNTANT_DELIVERY';
+
+type Taken = { type: DeliveryDocType; id: string; name: string };
+
+/** Puts a document into a rule's queue, once. */
+export function queueDocument(db: Database, rule: RuleRow, { type, id, name }: Taken) {
+  const now = new Date().toISOString();
+  const { require_review: isReviewed } = destinationOf(rule);
+  const itemId = newId();
+  const isNew = db.run(
+    `INSERT OR IGNORE INTO delivery_items (id, company_id, rule_id, name, doc_type, doc_id, status, recipients, created_at)
+     VALUES (:itemId, :companyId, :ruleId, :name, :type, :id, :status, :recipients, :now)`,
+    {
+      itemId,
+      companyId: rule.company_id,
+      ruleId: rule.id,
+      name,
+      type,
+      id,
+      status: isReviewed ? 'needs_review' : 'ready',
+      recipients: JSON.stringify(recipientsOf(db, rule)),
+      now
+    }
+  );
+  if (isNew) planDelivery(db, rule, now);
+  return isNew ? itemId : undefined;
+}
+
+/** One job for each time that a rule's timetable names, however many documents wait for it. */
+export function planDelivery(db: Database, rule: RuleRow, now: string) {
+  const at = dueTime(rule, now);
+  startJob(
+    db,
+    deliveryJob,
+    { companyId: rule.company_id },
+    { ruleId: rule.id },
+    { at, line: `delivery ${rule.id}`, unlessWaiting: true }
+  );
+}
+
+function take(db: Database, companyId: string, document: Taken) {
+  const rules = db.all<RuleRow>(
+    `SELECT * FROM delivery_rules
+     WHERE company_id = :companyId AND is_enabled = 1 AND source_kind = 'business_documents'`,
+    { companyId }
+  );
+  for (const rule of rules) if (docTypesOf(rule).includes(document.type)) queueDocument(db, rule, document);
+}
+
+for (const [event, type] of [
+  ['invoice.issued', 'sales_invoice'],
+  ['invoice.received', 'purchase_invoice']
+] as const) {
+  during(event, (db, { companyId, invoiceId: id }) => {
+    const invoice = db.one<{ number: string; name: string }>(
+      'SELECT invoice_number AS number, client_firm_name AS name FROM invoices WHERE id = :id',
+      { id }
+    )!;
+    take(db, companyId, { type, id, name: [invoice.number, invoice.name].filter(Boolean).join(', ') });
+  });
+}
+
+during('fiscal-receipt.kept', (db, { receiptId: id }) => {
+  const receipt = db.one<{ company_id: string; name: string }>(
+    'SELECT company_id, vendor_name AS name FROM fiscal_receipts WHERE id = :id',
+    { id }
+  );
+  if (receipt) take(db, receipt.company_id, { type: 'fiscal_receipt', id, name: receipt.name || id });
+});
+
+for (const [event, type] of [
+  ['despatch.received', 'despatch_advice'],
+  ['receipt.received', 'receipt_advice']
+] as const) {
+  during(event, (db, { companyId, adviceId: id }) => {
+    const advice = db.one<{ number: string }>('SELECT number FROM despatch_advices WHERE id = :id', { id });
+    take(db, companyId, { type, id, name: advice?.number || id });
+  });
+}
+
+during('drive.uploaded', (db, { companyId, nodeId, folderId }) => {
+  const rules = db.all<RuleRow>(
+    `SELECT * FROM delivery_rules WHERE company_id = :companyId AND is_enabled = 1
+       AND source_kind = 'drive_folder' AND folder_id = :folderId`,
+    { companyId, folderId: String(folderId) }
+  );
+  if (rules.length === 0) return;
+  const { name } = db.one<{ name: string }>('SELECT name FROM drive_nodes WHERE id = :nodeId', { nodeId })!;
+  for (const rule of rules) queueDocument(db, rule, { type: 'drive_file', id: String(nodeId), name });
+});
+
+/** What waits for a rule that was changed follows its new timetable. */
+export function replan(db: Database, ruleId: string, now: string) {
+  const rule = findRule(db, ruleId);
+  const waits = db.one("SELECT 1 FROM delivery_items WHERE rule_id = :ruleId AND status = 'ready'", {
+    ruleId
+  });
+  if (rule?.is_enabled && waits) planDelivery(db, rule, now);
+}

@@ -1,0 +1,375 @@
+import { v7 as newId } from 'uuid';
+import type { DeliveryDocType } from '#contract/accountant-delivery.ts';
+import type { Language } from '#contract/shapes.ts';
+import { buildAccountDeliveryShareLink, isReusableAccountDeliveryLink } from '#domain/delivery-link.ts';
+import { findCompanyAccess, inNameOf, type CompanyAccess } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+import { dayLength } from '../core/days.ts';
+import { emit } from '../core/events.ts';
+import type { StoreFile } from '../core/files.ts';
+import { pageAddress } from '../core/handle.ts';
+import { defineJob, startJob } from '../core/jobs.ts';
+import { companyLanguageOf } from '../core/language.ts';
+import { sendMail } from '../core/outbox.ts';
+import { Refusal } from '../core/refusal.ts';
+import type { Service } from '../core/service.ts';
+import { drawDespatchPdf } from '../despatch/pdf.ts';
+import type { AdviceRow } from '../despatch/store.ts';
+import { findNode, refuseTrashed, visitOf } from '../drive/nodes.ts';
+import { currentHash } from '../drive/tree.ts';
+import { readReceiptDetail } from '../fiscal-receipts/records.ts';
+import { fileNameOf } from '../invoices/documents.ts';
+import { drawInvoicePdf } from '../invoices/pdf.ts';
+import type { InvoiceRow } from '../invoices/store.ts';
+import { notifyOn } from '../notifications/notify.ts';
+import { membersOf } from '../notifications/receivers.ts';
+import { addLink, stateOf, type LinkRow } from '../share/links.ts';
+import { deliveryJob } from './queue.ts';
+import { findRule, type ItemRow } from './store.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** The accountant didn't get something, or may have got it twice: a person decides. */
+    'delivery.failed': { companyId: string; recipient: string; count: number };
+  }
+}
+
+type Maker = {
+  service: Service;
+  db: Database;
+  company: CompanyAccess;
+  userId: string;
+  now: string;
+  store: StoreFile;
+};
+
+/** The link behind a document: the one that was made before, if it still leads there, else a new one. */
+async function linkTo(maker: Maker, item: ItemRow): Promise<LinkRow> {
+  const { db, company, userId, now } = maker;
+  const isInvoice = item.doc_type.endsWith('_invoice');
+  const kind = item.doc_type === 'drive_file' ? 'node' : isInvoice ? 'invoice' : 'record';
+  const artifact = isInvoice ? 'pdf' : '';
+  const known = db
+    .all<LinkRow>(
+      `SELECT * FROM share_links WHERE company_id = :companyId AND withdrawn_at IS NULL
+         AND (node_id = :nodeId OR invoice_id = :invoiceId) ORDER BY created_at DESC`,
+      {
+        companyId: company.id,
+        nodeId: kind === 'node' ? Number(item.doc_id) : null,
+        invoiceId: kind === 'invoice' ? item.doc_id : null
+      }
+    )
+    .find((link) =>
+      isReusableAccountDeliveryLink(
+        {
+          ...link,
+          is_active: stateOf(db, link, now) === 'open',
+          has_password: link.password_hash !== null,
+          allow_download: Boolean(link.allow_download),
+          watermark: Boolean(link.watermark)
+        },
+        artifact
+      )
+    );
+  if (known) return known;
+  const { files, details, linkKind } = await contentOf(maker, item);
+  const { node_id: nodeId, ...parameters } = buildAccountDeliveryShareLink(kind, item.doc_id, {
+    invoiceArtifact: artifact
+  }) as ReturnType<typeof buildAccountDeliveryShareLink> & { node_id?: string };
+  return addLink(
+    db,
+    {
+      company_id: company.id,
+      kind: linkKind ?? 'file',
+      ...parameters,
+      ...(nodeId && { node_id: Number(nodeId) }),
+      ...(details && { details: JSON.stringify(details) }),
+      created_by: userId,
+      created_at: now
+    },
+    files
+  );
+}
+
+type Content = {
+  files: { name: string; mime_type: string; size: number; hash: string }[];
+  details?: object;
+  linkKind?: LinkRow['kind'];
+};
+
+async function contentOf({ db, company, store }: Maker, item: ItemRow): Promise<Content> {
+  const pdfOf = async (name: string, bytes: Uint8Array) => ({
+    files: [{ name, mime_type: 'application/pdf', ...(await store(bytes)) }]
+  });
+  const byId = <Row>(table: string) =>
+    db.one<Row>(`SELECT * FROM ${table} WHERE id = :id AND company_id = :companyId`, {
+      id: item.doc_id,
+      companyId: company.id
+    });
+  const gone = () => new Refusal(404, 'DOCUMENT_GONE', 'This document was deleted');
+  if (item.doc_type === 'drive_file') return { files: [] };
+  if (item.doc_type === 'fiscal_receipt') {
+    if (!byId('fiscal_receipts')) throw gone();
+    const receipt = readReceiptDetail(db, company, item.doc_id);
+    const text = Buffer.from(receipt.journal || receipt.vendor_name);
+    return {
+      linkKind: 'fiscal_receipt',
+      files: [
+        { name: `${receipt.vendor_name || item.name}.txt`, mime_type: 'text/plain', ...(await store(text)) }
+      ],
+      details: {
+        fiscal_receipt: {
+          seller: receipt.vendor_name,
+          issued_at: receipt.issued_at,
+          total: Number(receipt.total_amount),
+          currency: receipt.currency,
+          items: receipt.items.map(({ name, quantity, unit_price: price, total }) => ({
+            name,
+            quantity,
+            price,
+            total
+          }))
+        }
+      }
+    };
+  }
+  if (item.doc_type.endsWith('_invoice')) {
+    const row = byId<InvoiceRow>('invoices');
+    if (!row) throw gone();
+    return pdfOf(fileNameOf(row, 'pdf'), await drawInvoicePdf(db, company, row));
+  }
+  const row = byId<AdviceRow>('despatch_advices');
+  if (!row) throw gone();
+  return pdfOf(`${item.name}.pdf`, await drawDespatchPdf(db, row));
+}
+
+/** Whether a file is still the one that was looked through. */
+function checkFile({ db, now }: Maker, item: ItemRow, caller: NonNullable<ReturnType<typeof inNameOf>>) {
+  if (item.doc_type !== 'drive_file') return true;
+  const node = findNode(visitOf({ db, caller, now }), item.doc_id);
+  refuseTrashed(node);
+  return item.reviewed_hash === null || currentHash(db, node.row)?.hash === item.reviewed_hash;
+}
+
+const mailTexts: Record<Language, { subject: string; hello: string }> = {
+  sr: { subject: 'dokumenti za knjiženje', hello: 'U prilogu su veze ka dokumentima:' },
+  en: { subject: 'documents for the books', hello: 'Here are the links to the documents:' },
+  de: { subject: 'Belege für die Buchhaltung', hello: 'Hier sind die Links zu den Belegen:' },
+  sl: { subject: 'dokumenti za knjiženje', hello: 'Tukaj so povezave do dokumentov:' }
+};
+
+/** Sends what is ready: one mail to each address, with a link for each document. */
+export async function deliverItems(service: Service, items: ItemRow[], userId: string | null) {
+  const { db } = service;
+  const [first] = items;
+  if (!first) return 0;
+  const now = new Date().toISOString();
+  const caller = userId ? inNameOf(db, userId) : undefined;
+  const company = caller && findCompanyAccess(db, caller, first.company_id, now);
+  const fail = (item: ItemRow, reason: string) =>
+    db.update('delivery_items', item.id, { status: 'failed', reason });
+  if (!company) {
+    db.transaction(() => items.forEach((item) => fail(item, 'MAKER_LEFT')));
+    return 0;
+  }
+  let sent = 0;
+  await service.files.storeDuring(async (store) => {
+    const maker: Maker = { service, db, company, userId: userId!, now, store };
+    const ready: { item: ItemRow; link: LinkRow }[] = [];
+    for (const item of items) {
+      try {
+        if (checkFile(maker, item, caller)) ready.push({ item, link: await linkTo(maker, item) });
+        else
+          db.update('delivery_items', item.id, {
+            status: 'needs_review',
+            reason: 'CHANGED',
+            reviewed_hash: null
+          });
+      } catch (error) {
+        if (!(error instanceof Refusal)) throw error;
+        fail(item, error.code);
+      }
+    }
+    db.transaction(() => {
+      // Somebody may have sent or excluded one while the links were made.
+      const waiting = ready.filter(
+        ({ item }) =>
+          db.one<ItemRow>('SELECT status FROM delivery_items WHERE id = :id', { id: item.id })?.status ===
+          'ready'
+      );
+      for (const { item } of waiting) {
+        const hasRecipient = (JSON.parse(item.recipients) as string[]).length > 0;
+        db.update('delivery_items', item.id, {
+          status: hasRecipient ? 'sent' : 'failed',
+          reason: hasRecipient ? '' : 'RECIPIENT_REQUIRED'
+        });
+      }
+      const addresses = [...new Set(waiting.flatMap(({ item }) => JSON.parse(item.recipients) as string[]))];
+      for (const recipient of addresses) {
+        const forHim = waiting.filter(({ item }) =>
+          (JSON.parse(item.recipients) as string[]).includes(recipient)
+        );
+        mailDocuments(maker, recipient, forHim);
+      }
+      sent = waiting.length;
+    });
+  });
+  return sent;
+}
+
+const isDelivered = (
+  db: Database,
+  recipient: string,
+  { company_id: companyId, doc_type: type, doc_id: id }: ItemRow
+) =>
+  db.one(
+    `SELECT 1 FROM delivered_documents
+     WHERE company_id = :companyId AND recipient = :recipient AND doc_type = :type AND doc_id = :id`,
+    { companyId, recipient, type, id }
+  ) !== undefined;
+
+function mailDocuments(
+  { service, db, company, now }: Maker,
+  recipient: string,
+  documents: { item: ItemRow; link: LinkRow }[]
+) {
+  const fresh = documents.filter(({ item }) => !isDelivered(db, recipient, item));
+  if (fresh.length === 0) return;
+  const words = mailTexts[companyLanguageOf(db, company.id)];
+  const lines = fresh.map(
+    ({ item, link }) => `${item.name}: ${pageAddress({ service, headers: {} }, `/s/${link.public_id}`)}`
+  );
+  const id = newId();
+  const rules = [...new Set(fresh.map(({ item }) => findRule(db, item.rule_id)?.name ?? ''))];
+  db.insert('deliveries', {
+    id,
+    company_id: company.id,
+    rule_name: rules.filter(Boolean).join(', '),
+    recipient,
+    text: [words.hello, ...lines].join('\n\n'),
+    documents: JSON.stringify(
+      fresh.map(({ item: { name, doc_type, doc_id } }) => ({ name, doc_type, doc_id }))
+    ),
+    status: 'waiting',
+    created_at: now
+  });
+  for (const { item } of fresh) {
+    db.insert('delivered_documents', {
+      company_id: company.id,
+      recipient,
+      doc_type: item.doc_type as DeliveryDocType,
+      doc_id: item.doc_id,
+      delivery_id: id
+    });
+  }
+  attempt(db, id, now);
+}
+
+export type DeliveryRow = {
+  id: string;
+  company_id: string;
+  rule_name: string;
+  recipient: string;
+  text: string;
+  documents: string;
+  status: 'waiting' | 'sent' | 'failed' | 'ambiguous';
+  reason: string;
+  created_at: string;
+  sent_at: string | null;
+  next_attempt_at: string | null;
+};
+
+const pauses = [5, 30, 120, 360].map((minutes) => minutes * 60_000);
+
+/** Tries to hand a delivery over; a busy server is asked again for a day. */
+export function attempt(db: Database, id: string, now: string, tries = 0) {
+  const delivery = db.one<DeliveryRow>('SELECT * FROM deliveries WHERE id = :id', { id });
+  if (!delivery || delivery.status === 'sent') return;
+  const company = db.one<{ name: string }>('SELECT name FROM companies WHERE id = :id', {
+    id: delivery.company_id
+  })!;
+  const words = mailTexts[companyLanguageOf(db, delivery.company_id)];
+  const outcome = sendMail(db, {
+    to: delivery.recipient,
+    subject: `${company.name}: ${words.subject}`,
+    text: delivery.text
+  });
+  const isGivenUp = outcome === 'later' && Date.parse(now) - Date.parse(delivery.created_at) > dayLength;
+  const next =
+    outcome === 'later' && !isGivenUp
+      ? new Date(Date.parse(now) + pauses[Math.min(tries, pauses.length - 1)]!).toISOString()
+      : null;
+  const statuses = {
+    sent: 'sent',
+    refused: 'failed',
+    unknown: 'ambiguous',
+    later: next ? 'waiting' : 'failed'
+  };
+  const status = statuses[outcome];
+  db.update('deliveries', id, {
+    status,
+    reason: outcome === 'sent' ? '' : outcome,
+    sent_at: outcome === 'sent' ? now : null,
+    next_attempt_at: next
+  });
+  if (next)
+    startJob(
+      db,
+      'ACCOUNTANT_DELIVERY_RETRY',
+      { companyId: delivery.company_id },
+      { id, tries: tries + 1 },
+      { at: next }
+    );
+  if (status === 'failed') forgetDelivered(db, id);
+  if (status === 'failed' || status === 'ambiguous')
+    emit(db, 'delivery.failed', {
+      companyId: delivery.company_id,
+      recipient: delivery.recipient,
+      count: (JSON.parse(delivery.documents) as unknown[]).length
+    });
+}
+
+/** Nobody has them, so they can be sent to this address again. */
+export function forgetDelivered(db: Database, deliveryId: string) {
+  db.run(
+    `UPDATE delivery_items SET status = 'failed', reason = 'MAIL_REFUSED' WHERE status = 'sent' AND EXISTS (
+       SELECT 1 FROM delivered_documents delivered WHERE delivery_id = :deliveryId
+         AND delivered.company_id = delivery_items.company_id AND delivered.doc_type = delivery_items.doc_type
+         AND delivered.doc_id = delivery_items.doc_id)`,
+    { deliveryId }
+  );
+  db.run('DELETE FROM delivered_documents WHERE delivery_id = :deliveryId', { deliveryId });
+}
+
+defineJob<{ id: string; tries: number }>(
+  'ACCOUNTANT_DELIVERY_RETRY',
+  async ({ service: { db } }, { id, tries }) =>
+    db.transaction(() => attempt(db, id, new Date().toISOString(), tries))
+);
+
+defineJob<{ ruleId: string }>(
+  deliveryJob,
+  async ({ service }, { ruleId }) => {
+    const { db } = service;
+    const rule = findRule(db, ruleId);
+    if (!rule?.is_enabled) return;
+    const items = db.all<ItemRow>(
+      "SELECT * FROM delivery_items WHERE rule_id = :ruleId AND status = 'ready' ORDER BY created_at LIMIT 500",
+      { ruleId }
+    );
+    await deliverItems(service, items, rule.created_by);
+  },
+  { atOnce: 4, retryAfter: [60, 600, 3600], title: 'notifications.jobs.accountantDelivery' }
+);
+
+notifyOn('delivery.failed', {
+  type: 'delivery_failed',
+  title: 'notifications.events.deliveryFailed',
+  company: ({ companyId }) => companyId,
+  receivers: ({ companyId }, db) => membersOf(db, companyId, { mayDo: ['settings-access'] }),
+  groupKey: ({ recipient }) => `delivery:${recipient}`,
+  content: ({ recipient }) => ({
+    subtitle: recipient,
+    data: { path: '/company/workflows?focus=accountant-delivery' }
+  })
+});

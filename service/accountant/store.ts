@@ -1,0 +1,111 @@
+import type {
+  AccountantDeliveryRule,
+  AccountantReviewStatus,
+  DeliveryDocType,
+  DeliverySchedule,
+  DeliverySourceKind
+} from '#contract/accountant-delivery.ts';
+import { nextDelivery } from '#domain/delivery-schedule.ts';
+import type { Database } from '../core/database.ts';
+import { timeZone } from '../core/days.ts';
+import { membersOf } from '../notifications/receivers.ts';
+import './tables.ts';
+
+export type Destination = {
+  require_review: boolean;
+  send_to_linked: boolean;
+  extra_emails: string[];
+  schedule: DeliverySchedule;
+};
+
+export const usualDestination: Destination = {
+  require_review: true,
+  send_to_linked: true,
+  extra_emails: [],
+  schedule: { type: 'weekly', weekdays: [1], day_of_month: 1, hour: 8 }
+};
+
+export type RuleRow = {
+  id: string;
+  company_id: string;
+  created_by: string | null;
+  name: string;
+  source_kind: DeliverySourceKind;
+  doc_types: string;
+  folder_id: string | null;
+  is_enabled: number;
+  preferences_version: number;
+  destination: string;
+  version: number;
+};
+
+export type ItemRow = {
+  id: string;
+  company_id: string;
+  rule_id: string;
+  name: string;
+  doc_type: DeliveryDocType;
+  doc_id: string;
+  status: AccountantReviewStatus;
+  reason: string;
+  recipients: string;
+  reviewed_hash: string | null;
+  created_at: string;
+};
+
+export const destinationOf = ({ destination }: Pick<RuleRow, 'destination'>) =>
+  JSON.parse(destination) as Destination;
+export const docTypesOf = ({ doc_types: types }: RuleRow) => JSON.parse(types) as DeliveryDocType[];
+
+export const findRule = (db: Database, id: string) =>
+  db.one<RuleRow>('SELECT * FROM delivery_rules WHERE id = :id', { id });
+
+/** The accountant firm of a company: its own address, else those of its administrators. */
+export function linkedAddresses(db: Database, companyId: string) {
+  const firm = db.one<{ id: string; name: string; email: string }>(
+    `SELECT companies.id, companies.name, coalesce(companies.email, '') AS email
+     FROM accountant_clients JOIN companies ON companies.id = accountant_id
+     WHERE client_id = :companyId AND accountant_clients.ended_at IS NULL ORDER BY since DESC LIMIT 1`,
+    { companyId }
+  );
+  if (!firm) return { firm_name: '', linked: [] };
+  const administrators = () =>
+    db
+      .all<{ email: string }>('SELECT email FROM users WHERE id IN (SELECT value FROM json_each(:ids))', {
+        ids: JSON.stringify(membersOf(db, firm.id, { mayDo: ['settings-access'] }))
+      })
+      .map(({ email }) => email);
+  return { firm_name: firm.name, linked: firm.email ? [firm.email] : administrators() };
+}
+
+/** Where a rule sends now. */
+export function recipientsOf(db: Database, rule: RuleRow) {
+  const { send_to_linked: toLinked, extra_emails: extra } = destinationOf(rule);
+  const all = [...(toLinked ? linkedAddresses(db, rule.company_id).linked : []), ...extra];
+  return [...new Map(all.map((email) => [email.toLowerCase(), email])).values()];
+}
+
+const nameOfFolder = (db: Database, { folder_id: id }: RuleRow) =>
+  db.one<{ name: string }>('SELECT name FROM drive_nodes WHERE id = :id', { id: Number(id) })?.name ?? '';
+
+export const showRule = (db: Database, rule: RuleRow): AccountantDeliveryRule => ({
+  id: rule.id,
+  version: rule.version,
+  name: rule.name,
+  source_kind: rule.source_kind,
+  doc_types: docTypesOf(rule),
+  folder_id: rule.folder_id,
+  folder_name: nameOfFolder(db, rule),
+  is_enabled: Boolean(rule.is_enabled),
+  preferences_version: rule.preferences_version,
+  ...destinationOf(rule),
+  recipients: recipientsOf(db, rule)
+});
+
+export const listRules = (db: Database, companyId: string) =>
+  db.all<RuleRow>('SELECT * FROM delivery_rules WHERE company_id = :companyId ORDER BY rowid', { companyId });
+
+/** When a rule sends next; those that don't wait gather for a minute. */
+export const dueTime = (rule: RuleRow, now: string) =>
+  nextDelivery(destinationOf(rule).schedule, now, timeZone) ??
+  new Date(Date.parse(now) + 60_000).toISOString();

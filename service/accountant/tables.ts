@@ -1,0 +1,57 @@
+import { defineStep } from '../core/database.ts';
+import '../email/tables.ts';
+import '../share/tables.ts';
+
+defineStep(
+  '2027-01-01 accountant: delivery of documents',
+  `CREATE TABLE delivery_setup (
+     company_id TEXT PRIMARY KEY REFERENCES companies (id) ON DELETE CASCADE,
+     destination TEXT NOT NULL, version INTEGER NOT NULL DEFAULT 1
+   ) WITHOUT ROWID;
+   CREATE TABLE delivery_rules (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     created_by TEXT REFERENCES users (id) ON DELETE SET NULL,
+     name TEXT NOT NULL, source_kind TEXT NOT NULL, doc_types TEXT NOT NULL, folder_id TEXT,
+     is_enabled INTEGER NOT NULL, preferences_version INTEGER NOT NULL,
+     -- Whether somebody looks things through, to whom they go and when, as JSON.
+     destination TEXT NOT NULL, version INTEGER NOT NULL DEFAULT 1
+   );
+   CREATE INDEX delivery_rules_by_company ON delivery_rules (company_id, is_enabled);
+   CREATE INDEX delivery_rules_by_maker ON delivery_rules (created_by);
+   CREATE TABLE delivery_sources (
+     id TEXT PRIMARY KEY, rule_id TEXT NOT NULL UNIQUE REFERENCES delivery_rules (id) ON DELETE CASCADE,
+     inbox_id TEXT NOT NULL REFERENCES email_inboxes (id) ON DELETE CASCADE, example_message_id TEXT NOT NULL,
+     name TEXT NOT NULL, sender TEXT NOT NULL, subject_contains TEXT NOT NULL, attachment_patterns TEXT NOT NULL,
+     is_active INTEGER NOT NULL DEFAULT 0
+   );
+   CREATE INDEX delivery_sources_by_inbox ON delivery_sources (inbox_id, is_active);
+
+   CREATE TABLE deliveries (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     rule_name TEXT NOT NULL, recipient TEXT NOT NULL, text TEXT NOT NULL, documents TEXT NOT NULL,
+     status TEXT NOT NULL, reason TEXT NOT NULL DEFAULT '',
+     created_at TEXT NOT NULL, sent_at TEXT, next_attempt_at TEXT
+   );
+   CREATE INDEX deliveries_by_company ON deliveries (company_id, created_at);
+
+   CREATE TABLE delivery_items (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     rule_id TEXT NOT NULL REFERENCES delivery_rules (id) ON DELETE CASCADE,
+     name TEXT NOT NULL, doc_type TEXT NOT NULL, doc_id TEXT NOT NULL, status TEXT NOT NULL, reason TEXT NOT NULL DEFAULT '',
+     recipients TEXT NOT NULL,
+     -- What a file contained when somebody looked it through.
+     reviewed_hash TEXT, created_at TEXT NOT NULL, UNIQUE (rule_id, doc_type, doc_id)
+   );
+   CREATE INDEX delivery_items_by_company ON delivery_items (company_id, status, created_at, id);
+   CREATE INDEX delivery_items_by_time ON delivery_items (company_id, created_at, id);
+   CREATE INDEX delivery_items_by_rule ON delivery_items (rule_id, status);
+
+   -- The same document goes to an address once, though two rules take it.
+   CREATE TABLE delivered_documents (
+     company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE, recipient TEXT NOT NULL COLLATE NOCASE,
+     doc_type TEXT NOT NULL, doc_id TEXT NOT NULL,
+     delivery_id TEXT NOT NULL REFERENCES deliveries (id) ON DELETE CASCADE,
+     PRIMARY KEY (company_id, recipient, doc_type, doc_id)
+   ) WITHOUT ROWID;
+   CREATE INDEX delivered_documents_by_delivery ON delivered_documents (delivery_id)`
+);

@@ -1,0 +1,145 @@
+import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
+import { deleteDriveNodes } from '#contract/drive-batches.ts';
+import {
+  createShareContact,
+  createShareGroup,
+  createShareWorkflow,
+  deleteShareContact,
+  listShareWorkflowLogs,
+  listShareWorkflows,
+  previewShareWorkflow,
+  toggleShareWorkflow,
+  type ShareTriggerType
+} from '#contract/share-workflows.ts';
+import { startJob } from '../core/jobs.ts';
+import { useService } from '../core/service.double.ts';
+
+const { person, db, jobsDone, signIn } = useService();
+type Person = Awaited<ReturnType<typeof person>>;
+let milica: Person;
+let nikola: Person;
+let folderId: string;
+let contact: number;
+
+beforeAll(async () => {
+  milica = await person('milica.saric', 'Sava');
+  nikola = await person('nikola.djukic', 'Sava');
+  contact = await addContact('advokat@kancelarija.rs');
+});
+beforeEach(async () => {
+  const drives = await milica.call(listDriveWorkspaces);
+  const root = drives.find(({ is_system: isSystem }) => !isSystem)!.root_node_id!;
+  const name = `Za advokata ${Math.random()}`;
+  folderId = (await milica.call(createDriveFolder, { params: { nodeId: root }, body: { name } })).node.id;
+});
+
+const addContact = async (email: string) =>
+  (await milica.call(createShareContact, { body: { name: email.split('@')[0]!, email } })).contact.id;
+
+const rule = (more = {}) => ({
+  name: 'Za advokata',
+  trigger_types: ['file_uploaded'] as ShareTriggerType[],
+  scope: { document_type_ids: [], folder_ids: [folderId], invoice_types: [] },
+  contact_ids: [contact],
+  group_ids: [],
+  allow_download: true,
+  watermark: false,
+  expires_in: null,
+  notify_internally: false,
+  is_active: true,
+  ...more
+});
+const create = async (more = {}) => (await milica.call(createShareWorkflow, { body: rule(more) })).workflow;
+
+async function upload(name: string) {
+  const form = new FormData();
+  form.set('file', new Blob([name]), name);
+  const call = await signIn('milica.saric');
+  const { status, body } = await call('POST', `/drive/nodes/${folderId}/upload`, form);
+  expect(status).toBe(200);
+  return (body as { node: { id: string } }).node.id;
+}
+/** As after the minute in which a rule gathers what comes. */
+async function gather(workflowId: number) {
+  startJob(
+    db(),
+    'WORKFLOW_SHARING',
+    { companyId: milica.companyId },
+    { workflowId },
+    { line: `now ${workflowId}` }
+  );
+  await jobsDone();
+}
+const logs = async (id: number) =>
+  (await milica.call(listShareWorkflowLogs, { query: { workflow_id: id, limit: 100 } })).logs;
+
+test('files of a folder go out as one mail, once, to each person once', async () => {
+  const other = await addContact('busy@kancelarija.rs');
+  const refused = await addContact('refused@kancelarija.rs');
+  const { group } = await milica.call(createShareGroup, {
+    body: { name: 'Pravnici', contact_ids: [contact, other, refused] }
+  });
+  const { id } = await create({ group_ids: [group.id] });
+  await upload('Ugovor.txt');
+  await upload('Aneks.txt');
+  await gather(id);
+  await gather(id);
+  expect(
+    (await logs(id))
+      .map(({ recipient, status, item_count: count }) => `${recipient} ${status} ${count}`)
+      .sort()
+  ).toEqual([
+    'advokat@kancelarija.rs sent 2',
+    'busy@kancelarija.rs waiting 2',
+    'refused@kancelarija.rs failed 2'
+  ]);
+  expect(
+    await milica.call(previewShareWorkflow, { body: { ...rule({ group_ids: [group.id] }) } })
+  ).toMatchObject({ recipient_count: 3, overlaps: [{ id }] });
+});
+
+test('a rule that rests shares nothing, later neither, and what was deleted meanwhile stays here', async () => {
+  const { id } = await create();
+  await milica.call(toggleShareWorkflow, {
+    params: { shareWorkflowId: String(id) },
+    body: { is_active: false }
+  });
+  await upload('Tajno.txt');
+  await milica.call(toggleShareWorkflow, {
+    params: { shareWorkflowId: String(id) },
+    body: { is_active: true }
+  });
+  const node = await upload('Pogrešno.txt');
+  await milica.call(deleteDriveNodes, { body: { node_ids: [node] } });
+  await gather(id);
+  expect(await logs(id)).toEqual([]);
+});
+
+test('an empty list means everything, so no deed makes one', async () => {
+  const refused = await milica.call(createShareWorkflow, {
+    body: rule({ scope: { document_type_ids: [], folder_ids: ['999999999999'], invoice_types: [] } })
+  });
+  expect(refused).toMatchObject({ code: 'TARGET_NOT_FOUND', field: 'folder_ids' });
+
+  const only = await addContact('sam@kancelarija.rs');
+  const { id } = await create({ contact_ids: [only] });
+  await milica.call(deleteShareContact, { params: { shareContactId: String(only) } });
+  const { workflows } = await milica.call(listShareWorkflows);
+  expect(workflows.find((workflow) => workflow.id === id)).toMatchObject({
+    is_active: false,
+    paused_reason: 'NO_RECIPIENT'
+  });
+});
+
+test('others see that there is a rule, not what it shares with whom', async () => {
+  const { id } = await create();
+  const { workflows } = await nikola.call(listShareWorkflows);
+  expect(workflows.find((workflow) => workflow.id === id)).toMatchObject({
+    can_manage: false,
+    contact_ids: [],
+    scope: { folder_ids: [] }
+  });
+  const body = rule({ scope: { document_type_ids: [], folder_ids: [], invoice_types: [] } });
+  expect(await nikola.call(createShareWorkflow, { body })).toMatchObject({ code: 'RULE_FORBIDDEN' });
+});

@@ -1,0 +1,152 @@
+import {
+  createShareContact,
+  createShareGroup,
+  deleteShareContact,
+  deleteShareGroup,
+  listShareContacts,
+  listShareGroups,
+  updateShareContact,
+  updateShareGroup,
+  type ShareContact,
+  type ShareGroup
+} from '#contract/share-workflows.ts';
+import { foldText } from '#domain/search-text.ts';
+import type { Database } from '../core/database.ts';
+import { companyOf, handle } from '../core/handle.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import { Conditions } from '../core/conditions.ts';
+import './tables.ts';
+import { pauseWithoutRecipients } from './store.ts';
+
+companyOf(
+  'shareContactId',
+  (db, id) =>
+    db.one<{ company_id: string }>('SELECT company_id FROM share_contacts WHERE id = :id', { id })?.company_id
+);
+companyOf(
+  'shareGroupId',
+  (db, id) =>
+    db.one<{ company_id: string }>('SELECT company_id FROM share_groups WHERE id = :id', { id })?.company_id
+);
+
+const columns = 'id, name, email, version';
+
+handle(listShareContacts, ({ db, company, query }) => {
+  const { page = 1, limit = 1000, search } = query;
+  const conditions = new Conditions({ companyId: company.id })
+    .add('company_id = :companyId')
+    .addWords(search);
+  const found = `FROM share_contacts WHERE ${conditions.sql}`;
+  return {
+    contacts: db.all<ShareContact>(
+      `SELECT ${columns} ${found} ORDER BY name COLLATE NOCASE, id LIMIT :limit OFFSET :skipped`,
+      { ...conditions.values, limit, skipped: (page - 1) * limit }
+    ),
+    total: db.one<{ total: number }>(`SELECT count(*) AS total ${found}`, conditions.values)!.total
+  };
+});
+
+function findContact(db: Database, companyId: string, id: string | number) {
+  const contact = db.one<ShareContact>(
+    `SELECT ${columns} FROM share_contacts WHERE id = :id AND company_id = :companyId`,
+    { id: Number(id), companyId }
+  );
+  if (!contact) throw notFound('This contact');
+  return contact;
+}
+
+const toRow = ({ name, email }: { name: string; email: string }) => ({
+  name: name.trim(),
+  email: email.trim(),
+  search_text: foldText(`${name} ${email}`)
+});
+
+function refuseKnown(db: Database, companyId: string, email: string, exceptId = 0) {
+  const known = db.one(
+    'SELECT 1 FROM share_contacts WHERE company_id = :companyId AND email = :email AND id <> :exceptId',
+    {
+      companyId,
+      email: email.trim(),
+      exceptId
+    }
+  );
+  if (known) throw new Refusal(409, 'CONTACT_EXISTS', 'There is a contact with this address');
+}
+
+handle(createShareContact, ({ db, company, body }) => {
+  refuseKnown(db, company.id, body.email);
+  db.insert('share_contacts', { company_id: company.id, ...toRow(body) });
+  const { id } = db.one<{ id: number }>('SELECT last_insert_rowid() AS id')!;
+  return { contact: findContact(db, company.id, id) };
+});
+
+handle(updateShareContact, ({ db, company, params, body }) => {
+  const { id, version } = findContact(db, company.id, params.shareContactId);
+  refuseKnown(db, company.id, body.email, id);
+  db.updateVersion('share_contacts', String(id), body.version ?? version, toRow(body));
+  return { contact: findContact(db, company.id, id) };
+});
+
+handle(deleteShareContact, ({ db, company, params }) => {
+  const { id } = findContact(db, company.id, params.shareContactId);
+  db.run('DELETE FROM share_contacts WHERE id = :id', { id });
+  pauseWithoutRecipients(db, company.id);
+});
+
+// ---- Groups
+
+function listGroups(db: Database, companyId: string): ShareGroup[] {
+  const members = Map.groupBy(
+    db.all<ShareContact & { group_id: number }>(
+      `SELECT group_id, share_contacts.id, share_contacts.name, email, share_contacts.version
+       FROM share_group_members JOIN share_contacts ON share_contacts.id = contact_id
+       WHERE company_id = :companyId ORDER BY share_contacts.name COLLATE NOCASE`,
+      { companyId }
+    ),
+    ({ group_id }) => group_id
+  );
+  return db
+    .all<Omit<ShareGroup, 'members'>>(
+      'SELECT id, name, version FROM share_groups WHERE company_id = :companyId ORDER BY name COLLATE NOCASE, id',
+      { companyId }
+    )
+    .map((group) => ({
+      ...group,
+      members: (members.get(group.id) ?? []).map(({ group_id: _group, ...contact }) => contact)
+    }));
+}
+
+function findGroup(db: Database, companyId: string, id: string | number) {
+  const group = listGroups(db, companyId).find((one) => one.id === Number(id));
+  if (!group) throw notFound('This group');
+  return group;
+}
+
+function setMembers(db: Database, companyId: string, groupId: number, contactIds: number[]) {
+  db.run('DELETE FROM share_group_members WHERE group_id = :groupId', { groupId });
+  for (const id of new Set(contactIds))
+    db.insert('share_group_members', { group_id: groupId, contact_id: findContact(db, companyId, id).id });
+}
+
+handle(listShareGroups, ({ db, company }) => ({ groups: listGroups(db, company.id) }));
+
+handle(createShareGroup, ({ db, company, body }) => {
+  db.insert('share_groups', { company_id: company.id, name: body.name.trim() });
+  const { id } = db.one<{ id: number }>('SELECT last_insert_rowid() AS id')!;
+  setMembers(db, company.id, id, body.contact_ids);
+  return { group: findGroup(db, company.id, id) };
+});
+
+handle(updateShareGroup, ({ db, company, params, body }) => {
+  const { id, version } = findGroup(db, company.id, params.shareGroupId);
+  db.updateVersion('share_groups', String(id), body.version ?? version, { name: body.name.trim() });
+  setMembers(db, company.id, id, body.contact_ids);
+  pauseWithoutRecipients(db, company.id);
+  return { group: findGroup(db, company.id, id) };
+});
+
+handle(deleteShareGroup, ({ db, company, params }) => {
+  const { id } = findGroup(db, company.id, params.shareGroupId);
+  db.run('DELETE FROM share_groups WHERE id = :id', { id });
+  pauseWithoutRecipients(db, company.id);
+});

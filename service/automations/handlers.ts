@@ -1,0 +1,4 @@
+import './contacts.ts';
+import './context.ts';
+import './sharing.ts';
+import './workflows.ts';

@@ -1,0 +1,335 @@
+import type { ShareTriggerType } from '#contract/share-workflows.ts';
+import { findCompanyAccess, holdsAny, inNameOf } from '../core/access.ts';
+import { drivePermission } from '#contract/drive.ts';
+import type { Database } from '../core/database.ts';
+import { dayLength } from '../core/days.ts';
+import { during, emit } from '../core/events.ts';
+import { pageAddress } from '../core/handle.ts';
+import { defineJob, startJob } from '../core/jobs.ts';
+import { Refusal } from '../core/refusal.ts';
+import type { Service } from '../core/service.ts';
+import { v7 as newId } from 'uuid';
+import { findNode, refuseTrashed, visitOf } from '../drive/nodes.ts';
+import { currentHash } from '../drive/tree.ts';
+import { fileNameOf } from '../invoices/documents.ts';
+import { drawInvoicePdf } from '../invoices/pdf.ts';
+import type { InvoiceRow } from '../invoices/store.ts';
+import { notifyOn } from '../notifications/notify.ts';
+import { membersOf } from '../notifications/receivers.ts';
+import { addLink, type LinkRow } from '../share/links.ts';
+import { mailLink } from '../share/mailing.ts';
+import {
+  findWaiting,
+  findWorkflowRow,
+  forgetTarget,
+  listRecipients,
+  pauseWorkflow,
+  type WorkflowRow
+} from './store.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    'workflow.shared': { companyId: string; workflowId: number; name: string; count: number };
+  }
+}
+
+type Kind = 'node' | 'document' | 'invoice';
+
+/** What comes within a minute goes out together: 2,000 files dropped into a folder are one mail. */
+const gathering = 60_000;
+
+function take(
+  db: Database,
+  companyId: string,
+  trigger: ShareTriggerType,
+  targets: string[],
+  item: { kind: Kind; id: string | number }
+) {
+  for (const workflowId of findWaiting(db, companyId, trigger, targets)) {
+    const isNew = db.run(
+      `INSERT OR IGNORE INTO share_workflow_items (workflow_id, kind, item_id, noted_at)
+       VALUES (:workflowId, :kind, :id, :now)`,
+      { workflowId, kind: item.kind, id: String(item.id), now: new Date().toISOString() }
+    );
+    if (isNew)
+      startJob(
+        db,
+        job,
+        { companyId },
+        { workflowId },
+        {
+          line: `workflow ${workflowId}`,
+          at: new Date(Date.now() + gathering).toISOString(),
+          unlessWaiting: true
+        }
+      );
+  }
+}
+
+// ---- What rules hear
+
+during('drive.uploaded', (db, { companyId, nodeId, folderId, isNew }) => {
+  if (isNew) take(db, companyId, 'file_uploaded', [String(folderId)], { kind: 'node', id: nodeId });
+});
+
+during('document.archived', (db, { documentId }) => {
+  const document = db.one<{ company_id: string; type_id: string | null }>(
+    'SELECT company_id, type_id FROM archive_documents WHERE id = :documentId',
+    { documentId }
+  );
+  if (!document) return;
+  take(db, document.company_id, 'document_archived', [document.type_id ?? '-'], {
+    kind: 'document',
+    id: documentId
+  });
+});
+
+function takeInvoice(db: Database, invoiceId: string, triggers: ShareTriggerType[]) {
+  const invoice = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :invoiceId', { invoiceId })!;
+  const types = [invoice.type, ...(invoice.is_foreign ? ['foreign'] : [])];
+  const targets = types.map((type) => `${invoice.sales_type} ${type}`);
+  for (const trigger of triggers)
+    take(db, invoice.company_id, trigger, targets, { kind: 'invoice', id: invoiceId });
+}
+
+during('invoice.issued', (db, { companyId, invoiceId }) => {
+  // Where there is no exchange nobody decides later: issuing a draft is its approval.
+  const region = db.one<{ region: string }>('SELECT region FROM companies WHERE id = :companyId', {
+    companyId
+  })?.region;
+  takeInvoice(db, invoiceId, region === 'eu' ? ['invoice_created', 'invoice_approved'] : ['invoice_created']);
+});
+during('invoice.received', (db, { invoiceId }) => takeInvoice(db, invoiceId, ['sef_sent']));
+
+const byStatus: Record<string, ShareTriggerType[]> = {
+  Sent: ['sef_sent'],
+  Seen: ['sef_seen'],
+  Approved: ['sef_approved', 'invoice_approved'],
+  Rejected: ['sef_rejected'],
+  Storno: ['sef_cancelled']
+};
+during('invoice.status-changed', (db, { invoiceId, to }) => {
+  const triggers = byStatus[to];
+  if (triggers) takeInvoice(db, invoiceId, triggers);
+});
+
+during('drive.deleted', (db, { companyId, nodeId }) =>
+  forgetTarget(db, companyId, 'folder_ids', String(nodeId))
+);
+
+// ---- What they do
+
+const job = 'WORKFLOW_SHARING';
+
+defineJob<{ workflowId: number }>(
+  job,
+  async ({ service }, { workflowId }) => {
+    const { db } = service;
+    const row = findWorkflowRow(db, workflowId);
+    if (!row) return;
+    const waiting = db.all<{ kind: Kind; item_id: string }>(
+      `SELECT kind, item_id FROM share_workflow_items WHERE workflow_id = :workflowId AND shared_at IS NULL`,
+      { workflowId }
+    );
+    // A rule that rests acts on nothing that comes meanwhile, nor later on what came before.
+    if (waiting.length === 0 || !row.is_active) return;
+    const now = new Date().toISOString();
+    const caller = row.created_by ? inNameOf(db, row.created_by) : undefined;
+    const company = caller && findCompanyAccess(db, caller, row.company_id, now);
+    if (!company) return db.transaction(() => pauseWorkflow(db, row, 'MAKER_LEFT'));
+
+    await service.files.storeDuring(async (store) => {
+      const visit = visitOf({ db, caller, now });
+      const files: Shared[] = [];
+      let isRefused = false;
+      for (const { kind, item_id: id } of waiting) {
+        try {
+          if (kind === 'invoice') {
+            const invoice = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :id', { id });
+            if (!invoice) continue;
+            const content = await store(await drawInvoicePdf(db, company, invoice));
+            files.push({
+              kind,
+              id,
+              name: fileNameOf(invoice, 'pdf'),
+              mime_type: 'application/pdf',
+              ...content
+            });
+          } else {
+            const nodeId = kind === 'node' ? Number(id) : nodeOf(db, id);
+            if (!nodeId) continue;
+            // Whoever archives sees the archive's files, and rules share them in his name.
+            const needed = kind === 'node' ? drivePermission.share : drivePermission.read;
+            if (kind === 'document' && !holdsAny(company.permissions, ['archive-document']))
+              throw new Refusal(403, 'FORBIDDEN', 'The maker of this rule may not share archived documents');
+            const node = findNode(visit, nodeId, needed);
+            refuseTrashed(node);
+            const { name, mime_type: type } = node.row;
+            files.push({
+              ...{ kind, id, name, mime_type: type, ...currentHash(db, node.row)! },
+              ...(kind === 'node' && { node_id: nodeId })
+            });
+          }
+        } catch (error) {
+          if (!(error instanceof Refusal)) throw error;
+          // What lies in the trash by now is no fault of the rule.
+          if (error.status === 403) isRefused = true;
+        }
+      }
+      db.transaction(() => {
+        const current = findWorkflowRow(db, workflowId);
+        if (!current?.is_active) return;
+        if (files.length === 0 && isRefused) return pauseWorkflow(db, current, 'RIGHTS_LOST');
+        for (const { kind, item_id: id } of waiting)
+          db.run(
+            `UPDATE share_workflow_items SET shared_at = :now
+             WHERE workflow_id = :workflowId AND kind = :kind AND item_id = :id`,
+            { workflowId, kind, id, now }
+          );
+        if (files.length > 0) shareFiles(service, current, company, files, now);
+      });
+    });
+  },
+  { atOnce: 4, retryAfter: [60, 600, 3600], title: 'notifications.jobs.sharing' }
+);
+
+const nodeOf = (db: Database, documentId: string) =>
+  db.one<{ node_id: number | null }>('SELECT node_id FROM archive_documents WHERE id = :documentId', {
+    documentId
+  })?.node_id;
+
+type Shared = {
+  kind: Kind;
+  id: string;
+  name: string;
+  mime_type: string;
+  size: number;
+  hash: string;
+  node_id?: number;
+};
+
+/** In one change with the note that it is done, so a crash neither doubles nor swallows a mail. */
+function shareFiles(
+  service: Service,
+  row: WorkflowRow,
+  company: { id: string; name: string },
+  files: Shared[],
+  now: string
+) {
+  const { db } = service;
+  const [only, ...others] = files;
+  const isOne = others.length === 0;
+  const link = addLink(
+    db,
+    {
+      company_id: company.id,
+      kind: isOne ? 'file' : 'digest',
+      ...(isOne && only!.node_id && { node_id: only!.node_id }),
+      ...(isOne && only!.kind === 'document' && { document_id: only!.id }),
+      ...(isOne && only!.kind === 'invoice' && { invoice_id: only!.id, invoice_artifact: 'auto' }),
+      name: isOne ? only!.name : row.name,
+      allow_download: Boolean(row.allow_download),
+      watermark: Boolean(row.watermark),
+      password_hash: row.password_hash,
+      expires_at: row.expires_in
+        ? new Date(Date.parse(now) + row.expires_in * dayLength).toISOString()
+        : null,
+      created_by: row.created_by,
+      created_at: now
+    },
+    isOne && only!.node_id ? [] : files.map(({ kind: _kind, id: _id, ...file }) => file)
+  );
+  for (const recipient of listRecipients(db, row.id))
+    tell(service, row, company, link, recipient, files.length, now);
+  db.run('UPDATE share_workflows SET last_run_at = :now WHERE id = :id', { id: row.id, now });
+  if (row.notify_internally) {
+    emit(db, 'workflow.shared', {
+      companyId: company.id,
+      workflowId: row.id,
+      name: link.name,
+      count: files.length
+    });
+  }
+}
+
+const statuses = { sent: 'sent', refused: 'failed', later: 'waiting', unknown: 'ambiguous' } as const;
+
+function tell(
+  service: Service,
+  row: WorkflowRow,
+  company: { id: string; name: string },
+  link: LinkRow,
+  recipient: { name: string; email: string },
+  count: number,
+  now: string
+) {
+  const { db } = service;
+  const url = pageAddress({ service, headers: {} }, `/s/${link.public_id}`);
+  const outcome = mailLink(db, { company, link, url, sender: '', message: link.message, recipient, now });
+  const id = newId();
+  db.insert('share_workflow_logs', {
+    id,
+    company_id: company.id,
+    workflow_id: row.id,
+    link_id: link.id,
+    created_at: now,
+    item_name: link.name,
+    item_count: count,
+    recipient: recipient.email,
+    status: statuses[outcome],
+    reason: outcome === 'sent' ? '' : outcome
+  });
+  if (outcome === 'later') startJob(db, retryJob, { companyId: company.id }, { logId: id }, { at: soon() });
+}
+const soon = () => new Date(Date.now() + 60_000).toISOString();
+
+const retryJob = 'WORKFLOW_MAIL_RETRY';
+
+/** A busy server is asked again, until the last try has failed. */
+defineJob<{ logId: string }>(
+  retryJob,
+  async ({ service }, { logId }) => {
+    const { db } = service;
+    const log = db.one<{ link_id: string | null; recipient: string; created_at: string; company_id: string }>(
+      "SELECT * FROM share_workflow_logs WHERE id = :logId AND status = 'waiting'",
+      { logId }
+    );
+    const link =
+      log?.link_id && db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id: log.link_id });
+    if (!log || !link || link.withdrawn_at) return;
+    const company = db.one<{ id: string; name: string }>('SELECT id, name FROM companies WHERE id = :id', {
+      id: log.company_id
+    })!;
+    const outcome = db.transaction(() => {
+      const result = mailLink(db, {
+        company,
+        link,
+        url: pageAddress({ service, headers: {} }, `/s/${link.public_id}`),
+        sender: '',
+        message: link.message,
+        recipient: { name: '', email: log.recipient },
+        now: new Date().toISOString()
+      });
+      const isGivenUp = result === 'later' && Date.now() - Date.parse(log.created_at) > dayLength;
+      db.update('share_workflow_logs', logId, {
+        status: isGivenUp ? 'failed' : statuses[result],
+        reason: result === 'sent' ? '' : result
+      });
+      return isGivenUp ? 'refused' : result;
+    });
+    if (outcome === 'later') throw new Error('The recipient’s server is busy');
+  },
+  { atOnce: 8, retryAfter: [300, 1800, 7200, 21_600, 57_600], title: 'notifications.jobs.sharing' }
+);
+
+notifyOn('workflow.shared', {
+  type: 'workflow_shared',
+  title: 'notifications.events.workflowShared',
+  company: ({ companyId }) => companyId,
+  receivers: ({ companyId }, db) => membersOf(db, companyId, { mayDo: ['settings-access'] }),
+  groupKey: ({ workflowId }) => `workflow:${workflowId}`,
+  content: ({ name, workflowId }) => ({
+    subtitle: name,
+    data: { path: `/company/workflows?workflowId=${workflowId}` }
+  })
+});
