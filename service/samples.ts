@@ -7,6 +7,8 @@ import { addSampleActs } from './archive/signing/samples.ts';
 import { addSampleReviews } from './archive/review/samples.ts';
 import { addSampleLibrary } from './archive/library/samples.ts';
 import { addSampleArchive } from './archive/samples.ts';
+import { addSampleKeys } from './api-keys/samples.ts';
+import { addSampleWebhooks } from './webhooks/samples.ts';
 import { addSampleAutomations } from './automations/samples.ts';
 import { addSampleEvents } from './calendar/samples.ts';
 import { addMember } from './company/roles.ts';
@@ -90,6 +92,10 @@ export async function addSamples(service: Service, password = defaultSamplePassw
   db.transaction(() => addSampleRegistry(db, companyId, now));
   await addSampleMail(service, now);
   const { id: milica } = db.one<{ id: string }>("SELECT id FROM users WHERE username = 'milica.saric'")!;
-  db.transaction(() => addSampleAutomations(db, companyId, milica, now));
+  db.transaction(() => {
+    addSampleAutomations(db, companyId, milica, now);
+    addSampleKeys(db, companyId, now);
+    addSampleWebhooks(db, companyId, now);
+  });
   return true;
 }

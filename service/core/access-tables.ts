@@ -74,3 +74,22 @@ defineStep(
    ALTER TABLE support_grants ADD COLUMN families TEXT NOT NULL DEFAULT '[]';
    UPDATE support_grants SET families = '["frame:read","frame:write","settings:read","settings:write"]';`
 );
+
+defineStep(
+  '2027-01-01 access: programs’ keys are reviewed',
+  `ALTER TABLE api_keys DROP COLUMN permissions;
+   ALTER TABLE api_keys ADD COLUMN role_ids TEXT NOT NULL DEFAULT '[]';
+   ALTER TABLE api_keys ADD COLUMN is_reviewed INTEGER NOT NULL DEFAULT 0;
+   -- Calls a minute.
+   ALTER TABLE api_keys ADD COLUMN rate_limit INTEGER NOT NULL DEFAULT 60;
+   ALTER TABLE api_keys ADD COLUMN ip_allowlist TEXT NOT NULL DEFAULT '[]';
+   ALTER TABLE api_keys ADD COLUMN last_used_at TEXT;
+   ALTER TABLE api_keys ADD COLUMN version INTEGER NOT NULL DEFAULT 1;
+   CREATE INDEX api_keys_by_company ON api_keys (company_id);
+
+   CREATE TABLE api_key_calls (
+     company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE, day TEXT NOT NULL,
+     method TEXT NOT NULL, path TEXT NOT NULL, calls INTEGER NOT NULL, errors INTEGER NOT NULL,
+     PRIMARY KEY (company_id, day, method, path)
+   ) WITHOUT ROWID;`
+);

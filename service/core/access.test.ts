@@ -25,13 +25,17 @@ const asColumns = ({ permissions, families }: Limits) => ({
 /** A program with a key of Vršac Metal. */
 function program(limits: Limits) {
   const secret = `vk_${crypto.randomUUID()}`;
+  const { permissions, families } = asColumns(limits);
+  const role = { id: crypto.randomUUID(), company_id: companyId('Vršac'), name: 'ERP' };
+  db().insert('roles', { ...role, permissions });
   db().insert('api_keys', {
-    id: crypto.randomUUID(),
-    company_id: companyId('Vršac'),
-    name: 'ERP',
+    ...role,
     key_hash: hashSecret(secret),
     created_at: '2026-01-01T00:00:00.000Z',
-    ...asColumns(limits)
+    role_ids: JSON.stringify([role.id]),
+    is_reviewed: 1,
+    rate_limit: 6000,
+    families
   });
   return caller({ Authorization: `Bearer ${secret}` });
 }

@@ -19,7 +19,15 @@ export type User = {
 /** Who a call comes from: a person with a session, or a company's API key. */
 export type Caller = (
   | { kind: 'person'; user: User; sessionId: string }
-  | { kind: 'key'; keyId: string; companyId: string; permissions: PermissionKey[]; families: FamilyAccess[] }
+  | {
+      kind: 'key';
+      keyId: string;
+      companyId: string;
+      permissions: PermissionKey[];
+      families: FamilyAccess[];
+      rateLimit: number;
+      addresses: string[];
+    }
 ) & {
   /** What a key or a support grant must name for the request at hand. Without it they lead into no company. */
   needs?: FamilyAccess;
@@ -97,20 +105,33 @@ function identifyKey(db: Database, key: string, now: string): Caller {
 }
 
 function findKey(db: Database, hash: string, now: string): Caller | undefined {
-  const row = db.one<{ id: string; company_id: string; permissions: string; families: string }>(
-    `SELECT id, company_id, permissions, families FROM api_keys
-     WHERE key_hash = :hash AND revoked_at IS NULL AND (expires_at IS NULL OR expires_at > :now)`,
+  const row = db.one<{
+    id: string;
+    company_id: string;
+    families: string;
+    is_reviewed: number;
+    rate_limit: number;
+    ip_allowlist: string;
+    roles: string;
+  }>(
+    `SELECT id, company_id, families, is_reviewed, rate_limit, ip_allowlist,
+       (SELECT json_group_array(json(permissions)) FROM roles
+        WHERE roles.company_id = api_keys.company_id AND id IN (SELECT value FROM json_each(role_ids))) AS roles
+     FROM api_keys WHERE key_hash = :hash AND revoked_at IS NULL AND (expires_at IS NULL OR expires_at > :now)`,
     { hash, now }
   );
-  return (
-    row && {
-      kind: 'key',
-      keyId: row.id,
-      companyId: row.company_id,
-      permissions: parseList(row.permissions),
-      families: parseList(row.families)
-    }
-  );
+  if (!row) return;
+  const roles = parseList<PermissionKey[]>(row.roles);
+  return {
+    kind: 'key',
+    keyId: row.id,
+    companyId: row.company_id,
+    permissions: roles.flat(),
+    // It works like a person with these roles: without any, it has no business in the company.
+    families: row.is_reviewed && roles.length > 0 ? parseList(row.families) : [],
+    rateLimit: row.rate_limit,
+    addresses: parseList(row.ip_allowlist)
+  };
 }
 
 /**

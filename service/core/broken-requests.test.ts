@@ -25,6 +25,12 @@ test.each([
   expect(reports()).toEqual([]);
 });
 
+test('an address whose last part is missing leads to no record', async () => {
+  const { send } = await person('milica.saric', 'Sava');
+  expect(await send('DELETE', '/share/received-rules/')).toMatchObject({ status: 404 });
+  expect(reports()).toEqual([]);
+});
+
 test('an upload that breaks off is refused, and one whose sender has gone leaves no report', async () => {
   const { headers, companyId, send } = await person('milica.saric', 'Sava');
   const start = `--x\r\nContent-Disposition: form-data; name="file"; filename="a.pdf"\r\n\r\n%PDF`;

@@ -124,12 +124,13 @@ describe('who may call', () => {
 
   test('an API key reaches its own company, and nothing that needs a person', async () => {
     const sava = running.companyId('Sava Oprema d.o.o.');
+    const key = { id: 'key', company_id: sava, name: 'ERP' };
+    running.db().insert('roles', { ...key, permissions: '["archive-document"]' });
     running.db().insert('api_keys', {
-      id: 'key',
-      company_id: sava,
-      name: 'ERP',
+      ...key,
       key_hash: hashSecret('vk_test'),
-      permissions: '["archive-document"]',
+      role_ids: '["key"]',
+      is_reviewed: 1,
       families: '["archive:write"]',
       created_at: '2026-01-01T00:00:00.000Z'
     });

@@ -24,8 +24,9 @@ import {
   type Registered,
   type Upload
 } from './handle.ts';
+import { admitKey, countKeyCall } from './keys.ts';
 import { Repetition, runOnce } from './operations.ts';
-import { forbidden, Refusal } from './refusal.ts';
+import { forbidden, notFound, Refusal } from './refusal.ts';
 import { readRange } from './ranges.ts';
 import type { Service } from './service.ts';
 import { subjectOf } from './subjects.ts';
@@ -50,11 +51,18 @@ export async function answerCall(
   if (isHeavy) await myTurn();
   const now = new Date().toISOString();
   const params = request.params as Record<string, string>;
+  // The router takes "/notes/" for a note without an id.
+  if (Object.values(params).includes('')) throw notFound('This record');
   const caller =
     endpoint.access.kind === 'anyone'
       ? undefined
       : { ...identifyRequest(service, request, now), needs: familyAccess(endpoint) };
   if (caller?.kind === 'person') noteActivity(service.db, caller.sessionId, now);
+  if (caller?.kind === 'key') {
+    const visit = { db: service.db, key: caller, endpoint, ip: request.ip, now };
+    countKeyCall(visit, reply.raw);
+    admitKey(visit);
+  }
   const company = admit(service, endpoint, caller, request, now);
 
   const form = endpoint.files ? await readForm(storeFile, request, endpoint.files) : undefined;

@@ -16,6 +16,8 @@ export class Service {
   readonly dataFolder: string;
   /** Of pages elsewhere that work with this service; links in its mails may lead there. */
   readonly pageOrigins: string[] = [];
+  /** Where it listens on this machine. */
+  port = 0;
   /** The port of the page beside it, known as soon as the service listens. */
   pagePort = 0;
   readonly #jobs: JobQueue;

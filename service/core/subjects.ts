@@ -27,7 +27,7 @@ export function subjectOf(
   const ids = Object.entries(sent)
     .filter(([name]) => /(^|_)ids?$|Id$/.test(name) && !isOfCompany(name) && !secretParams.includes(name))
     .flatMap(([, value]) => value as string | string[]);
-  if (!company || ids.length === 0) return '';
+  if (!company || ids.length === 0) return params.year ?? '';
   let sql = namings.get(db);
   if (!sql) namings.set(db, (sql = writeNaming(db)));
   const values = { ids: JSON.stringify(ids.slice(0, mostNamed)), companyId: company.id };

@@ -1,7 +1,14 @@
 import { v7 as newId } from 'uuid';
 import type { StockMovement } from '#contract/inventory.ts';
 import type { Database } from '../core/database.ts';
+import { emit } from '../core/events.ts';
 import { showStock } from '../sellables/handlers.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    'stock.changed': { warehouseId: string; sellableId: string; quantity: number };
+  }
+}
 
 type Place = { warehouseId: string; sellableId: string };
 type Reason = Pick<StockMovement, 'source'> & {
@@ -62,6 +69,7 @@ export function moveStock(db: Database, { warehouseId, sellableId }: Place, delt
     user_id: reason.userId
   });
   sumUp(db, sellableId);
+  emit(db, 'stock.changed', { warehouseId, sellableId, quantity });
 }
 
 /** The catalogue shows what there is in all warehouses. */

@@ -1,0 +1,93 @@
+import { expect, test } from 'vitest';
+import {
+  createApiKey,
+  getApiUsage,
+  listApiKeys,
+  listApiUsageDays,
+  listApiUsageEndpoints,
+  reviewApiKey,
+  revokeApiKey
+} from '#contract/api-keys.ts';
+import { createRole } from '#contract/people.ts';
+import { writeCollected } from '../core/counting.ts';
+import { useService } from '../core/service.double.ts';
+
+const { person, db, callWith } = useService();
+
+const form = {
+  name: 'Prodavnica',
+  permissions: ['partners:read' as const],
+  rate_limit: 4,
+  ip_allowlist: [] as string[],
+  expires_at: null
+};
+const grants = (...roleIds: string[]) => ({ role_ids: roleIds, drive_grants: [], document_grants: [] });
+
+test('a new key reaches nothing until an administrator has looked it through, and nothing once it is revoked', async () => {
+  const { call, companyId } = await person('milica.saric', 'Sava');
+  const role = await call(createRole, { body: { name: 'Prodavnica', permissions: [] } });
+  const { key, raw_key: secret } = await call(createApiKey, { body: form });
+  expect(key).toMatchObject({ principal_status: 'pending_review', is_active: true });
+  const program = callWith({ Authorization: `Bearer ${secret}` });
+  const partners = () => program('GET', `/company/${companyId}/partners`);
+  expect((await partners()).status).toBe(403);
+
+  const params = { apiKeyId: key.id };
+  const review = (roleIds: string[], changes: Partial<typeof form> = {}) => ({
+    params,
+    body: {
+      ...form,
+      ...changes,
+      principal_status: 'active' as const,
+      service_principal_grants: grants(...roleIds),
+      version: key.version
+    }
+  });
+  const nikola = await person('nikola.djukic', 'Sava');
+  expect(await nikola.call(reviewApiKey, review([role.id]))).toMatchObject({ code: 'FORBIDDEN' });
+  expect(await call(reviewApiKey, review(['strange']))).toMatchObject({ code: 'NOT_FOUND' });
+  const reviewed = await call(reviewApiKey, review([role.id]));
+  expect(reviewed).toMatchObject({ principal_status: 'active', service_principal_grants: grants(role.id) });
+  expect((await partners()).status).toBe(200);
+  // Only what its permissions name, and only to read.
+  expect((await program('GET', `/company/${companyId}/items`)).status).toBe(403);
+  expect((await program('POST', '/company/partner', { company_id: companyId })).status).toBe(403);
+  expect((await partners()).status).toBe(429);
+
+  writeCollected(db());
+  const today = new Date().toISOString().slice(0, 10);
+  expect((await call(listApiKeys)).keys.find(({ id }) => id === key.id)?.last_used_at).toContain(today);
+  expect((await call(getApiUsage)).calls_today).toBeGreaterThanOrEqual(5);
+  const { data } = await call(listApiUsageDays, { query: { from: '2026-01-30', to: '2026-02-01' } });
+  expect(data.map(({ day_bucket: day }) => day)).toEqual(['2026-01-30', '2026-01-31', '2026-02-01']);
+  const { data: endpoints } = await call(listApiUsageEndpoints, {
+    query: { from: '2020-01-01', to: '2099-01-01', limit: 2 }
+  });
+  expect(endpoints).toHaveLength(2);
+
+  await call(revokeApiKey, { params });
+  expect(await partners()).toMatchObject({ status: 401, body: { code: 'API_KEY_INVALID' } });
+  expect(await call(reviewApiKey, { ...review([]), body: { ...review([]).body, version: 3 } })).toMatchObject(
+    {
+      code: 'KEY_REVOKED'
+    }
+  );
+});
+
+test('a key is used from its own addresses only', async () => {
+  const { call, companyId } = await person('milica.saric', 'Sava');
+  expect(await call(createApiKey, { body: { ...form, ip_allowlist: ['10.0.0'] } })).toMatchObject({
+    code: 'IP_INVALID'
+  });
+  for (const [addresses, code] of [
+    [['203.0.113.18'], 'ADDRESS_FORBIDDEN'],
+    [['203.0.113.18', '127.0.0.0/8'], 'FORBIDDEN']
+  ] as const) {
+    const { raw_key: secret } = await call(createApiKey, { body: { ...form, ip_allowlist: [...addresses] } });
+    const answer = await callWith({ Authorization: `Bearer ${secret}` })(
+      'GET',
+      `/company/${companyId}/partners`
+    );
+    expect(answer.body).toMatchObject({ code });
+  }
+});

@@ -1,0 +1,154 @@
+import { createHmac } from 'node:crypto';
+import { once } from 'node:events';
+import { createServer, type IncomingHttpHeaders } from 'node:http';
+import type { AddressInfo } from 'node:net';
+import { afterAll, beforeAll, expect, test } from 'vitest';
+import {
+  createWebhook,
+  getWebhookDelivery,
+  getWebhookSecret,
+  listWebhookDeliveries,
+  listWebhooks,
+  resendWebhookDelivery,
+  updateWebhook
+} from '#contract/webhooks.ts';
+import { emit } from '../core/events.ts';
+import { useService } from '../core/service.double.ts';
+
+const { person, db, soon, address } = useService();
+
+type Notice = { path: string; headers: IncomingHttpHeaders; body: string };
+const received: Notice[] = [];
+/** How the receiver answers at each of its addresses. */
+const answers: Record<string, number> = { '/takes': 200, '/refuses': 400, '/redirects': 307 };
+const receiver = createServer((request, response) => {
+  let body = '';
+  request.on('data', (part: Buffer) => (body += part.toString()));
+  request.on('end', () => {
+    const path = request.url ?? '';
+    received.push({ path, headers: request.headers, body });
+    const status = answers[path];
+    // The last of them never answers.
+    if (status) response.writeHead(status, { Location: '/takes' }).end('{"said":true}');
+  });
+});
+let host = '';
+const known = process.env.VELMORA_INNER_HOSTS;
+
+beforeAll(async () => {
+  receiver.listen(0, '127.0.0.1');
+  await once(receiver, 'listening');
+  host = `127.0.0.1:${(receiver.address() as AddressInfo).port}`;
+  process.env.VELMORA_INNER_HOSTS = host;
+});
+afterAll(() => {
+  if (known === undefined) delete process.env.VELMORA_INNER_HOSTS;
+  else process.env.VELMORA_INNER_HOSTS = known;
+  receiver.closeAllConnections();
+  receiver.close();
+});
+
+const formOf = (path: string) => ({
+  url: `http://${host}${path}`,
+  description: '',
+  events: ['payable.submitted' as const],
+  is_active: true
+});
+
+test('each address hears of what it asked for, signed, and a silent one holds up nobody', async () => {
+  const { call, companyId } = await person('milica.saric', 'Sava');
+  for (const path of ['/silent', '/refuses', '/redirects']) await call(createWebhook, { body: formOf(path) });
+  const { id } = await call(createWebhook, { body: formOf('/takes') });
+  const happen = () =>
+    db().transaction(() => {
+      const { id: caseId } = db().one<{ id: string }>(
+        'SELECT id FROM ap_cases WHERE company_id = :companyId LIMIT 1',
+        { companyId }
+      )!;
+      emit(db(), 'payable.submitted', { companyId, caseId });
+      emit(db(), 'stock.changed', {
+        ...db().one<{ warehouseId: string; sellableId: string }>(
+          'SELECT warehouse_id AS warehouseId, sellable_id AS sellableId FROM stock_items LIMIT 1'
+        )!,
+        quantity: 1
+      });
+    });
+  happen();
+  await soon(() => expect(received.map(({ path }) => path)).toContain('/takes'));
+
+  const { headers, body } = received.find(({ path }) => path === '/takes')!;
+  const { secret } = await call(getWebhookSecret, { params: { webhookId: id } });
+  const signature = createHmac('sha256', Buffer.from(secret.replace('whsec_', ''), 'base64'))
+    .update(`${String(headers['webhook-id'])}.${String(headers['webhook-timestamp'])}.${body}`)
+    .digest('base64');
+  expect(headers['webhook-signature']).toBe(`v1,${signature}`);
+  expect(JSON.parse(body)).toMatchObject({ type: 'payable.submitted', data: { company_id: companyId } });
+
+  const list = async () =>
+    (await call(listWebhookDeliveries, { query: { event: 'payable.submitted' } })).deliveries;
+  await soon(async () =>
+    expect(
+      Object.fromEntries((await list()).map(({ url, status }) => [new URL(url).pathname, status]))
+    ).toEqual({
+      '/takes': 'delivered',
+      '/refuses': 'retrying',
+      // The notice must not reach an address that nobody has named.
+      '/redirects': 'retrying',
+      '/silent': 'pending'
+    })
+  );
+  const refused = (await list()).find(({ url }) => url.endsWith('/refuses'))!;
+  const params = { webhookDeliveryId: refused.id };
+  expect(await call(getWebhookDelivery, { params })).toMatchObject({
+    last_response_body: '{"said":true}',
+    attempts: [{ response_status: 400, error: '' }]
+  });
+  answers['/refuses'] = 204;
+  await call(resendWebhookDelivery, { params });
+  await soon(async () =>
+    expect(await call(getWebhookDelivery, { params })).toMatchObject({ status: 'delivered' })
+  );
+});
+
+test('nothing inside is called, by whatever name, nor this service itself', async () => {
+  const { call } = await person('milica.saric', 'Triglav');
+  const addresses = [
+    address(),
+    address().replace('127.0.0.1', '2130706433'),
+    'http://localhost:9/',
+    'http://[::1]:9/',
+    'http://[::ffff:127.0.0.1]/',
+    'http://169.254.169.254/',
+    'https://192.168.1.1/'
+  ];
+  for (const url of addresses)
+    expect(await call(createWebhook, { body: { ...formOf(''), url } }), url).toMatchObject({
+      code: 'WEBHOOK_ADDRESS_REFUSED'
+    });
+});
+
+test('a company has only so many addresses, and one that is given up says so', async () => {
+  const { call, companyId } = await person('milica.saric', 'Triglav');
+  const created = [];
+  for (let count = 0; count < 5; count += 1)
+    created.push(await call(createWebhook, { body: formOf(`/${count}`) }));
+  expect(await call(createWebhook, { body: formOf('/more') })).toMatchObject({ code: 'WEBHOOK_LIMIT' });
+  expect((await call(listWebhooks)).meta).toMatchObject({ active_count: 5, total_count: 5 });
+
+  const { id } = created[0]!;
+  db().run("UPDATE webhooks SET failing_since = '2026-01-01T00:00:00.000Z', url = :url WHERE id = :id", {
+    id,
+    url: 'http://127.0.0.1:9/'
+  });
+  const { id: caseId } = db().one<{ id: string }>('SELECT id FROM ap_cases LIMIT 1')!;
+  db().transaction(() => emit(db(), 'payable.submitted', { companyId, caseId }));
+  await soon(async () =>
+    expect((await call(listWebhooks)).webhooks.find((one) => one.id === id)).toMatchObject({
+      is_active: false,
+      is_given_up: true
+    })
+  );
+  expect(db().one("SELECT 1 FROM notifications WHERE notification_type = 'webhook_given_up'")).toBeDefined();
+  const again = await call(updateWebhook, { params: { webhookId: id }, body: formOf('/0') });
+  expect(again).toMatchObject({ is_active: true, is_given_up: false });
+});
