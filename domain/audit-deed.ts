@@ -1,5 +1,7 @@
 /** What a call changes, by its address; the first that fits counts. */
 const subjects = [
+  [/^\/features\/api-keys\b/, 'apiKey'],
+  [/^\/features\/webhooks\b/, 'webhook'],
   [/^\/email\/(inboxes|oauth)\b/, 'mailbox'],
   [/^\/email\/.*\brules\b/, 'mailRule'],
   [/^\/email\//, 'mail'],

@@ -54,6 +54,10 @@ const isWaitingForReceipt = ({ status, receipt_id: receipt }: Standing) =>
 /** Whether the next step is the company's own. A storno never has to be. */
 export const waitsForCompany = (advice: Standing) => (despatchDeeds(advice)[0] ?? 'storno') !== 'storno';
 
+/** Whether the buyer has answered with a receipt advice on which the company hasn't decided yet. */
+export const waitsForDecision = ({ doc_kind: kind, direction, status, receipt_id: receipt }: Standing) =>
+  kind === 'DESPATCH' && direction === 'OUT' && status === 'DeliveryConfirmed' && Boolean(receipt);
+
 /** Whether an accepted quantity can be true: nobody receives more than was sent, nor less than nothing. */
 export function isReceivable(sent: Amount, accepted: Amount) {
   const amount = readExact(accepted);

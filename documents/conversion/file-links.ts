@@ -14,9 +14,13 @@ export function withoutFileLinks(file: Uint8Array): Uint8Array {
   return file;
 }
 
-/** Parts of the package itself, places in the document, and the web, which the program's settings take away. */
-const harmless = /^(#|https?:|mailto:|tel:|(\.\/)?(?!\.)[\w -][\w .-]*(\/(?!\.)[\w -][\w .-]*)*\/?$|$)/;
-const openDocumentLink = /([\w.-]+:href\s*=\s*)("[^"]*"|'[^']*')/g;
+/**
+ * Parts of the package itself, places in the document, photos that stand in the link itself, and the web, which the
+ * program's settings take away.
+ */
+const harmless =
+  /^(#|data:image\/\w+;base64,\s*(iVBOR|\/9j\/|R0lG)|https?:|mailto:|tel:|(\.\/)?(?!\.)[\w -][\w .-]*(\/(?!\.)[\w -][\w .-]*)*\/?$|$)/;
+const link = /(\bhref\s*=\s*)("[^"]*"|'[^']*')/g;
 const outsideTarget = /<[\w:]*Relationship\b[^>]*\bTargetMode\s*=\s*["']External["'][^>]*>/g;
 
 const withoutPath = (whole: string, name: string, quoted: string) =>
@@ -32,14 +36,25 @@ function cleanPackage(file: Uint8Array) {
   const cleaned = Object.entries(parts).map(([name, bytes]): [string, Zippable[string]] => {
     // OpenDocument files begin with their kind in plain letters.
     if (name === 'mimetype') return [name, [bytes, { level: 0 }]];
-    if (!/\.(xml|rels)$/i.test(name)) return [name, [bytes, { level: 1 }]];
-    const xml = decodeText(bytes)
-      .replace(/^(\ufeff?<\?xml[^>]*?)\s+encoding\s*=\s*["'][^"']*["']/, '$1')
-      .replace(openDocumentLink, withoutPath)
-      .replace(outsideTarget, (link) => link.replace(/(\bTarget\s*=\s*)("[^"]*"|'[^']*')/, withoutPath));
-    return [name, [strToU8(xml), { level: 1 }]];
+    return [name, [cleanPart(bytes), { level: 1 }]];
   });
   return zipSync(Object.fromEntries(cleaned));
+}
+
+/** Not only the document itself names files: drawn pictures (SVG) do, too, whatever they are called. */
+function cleanPart(bytes: Uint8Array) {
+  // Such pictures are often packed once more, and shown by another one where they are missing.
+  if (bytes[0] === 0x1f && bytes[1] === 0x8b) return new Uint8Array();
+  if (!/^[\s\ufeff]*</.test(decodeText(bytes.subarray(0, 2000)))) return bytes;
+  const xml = decodeText(bytes);
+  // No office program writes these, and they can spell a link in ways that nobody recognises.
+  if (xml.includes('<!ENTITY')) return new Uint8Array();
+  return strToU8(
+    xml
+      .replace(/^(\s*\ufeff?<\?xml[^>]*?)\s+encoding\s*=\s*["'][^"']*["']/, '$1')
+      .replace(link, withoutPath)
+      .replace(outsideTarget, (found) => found.replace(/(\bTarget\s*=\s*)("[^"]*"|'[^']*')/, withoutPath))
+  );
 }
 
 /** Fields keep what they showed when the document was saved. */

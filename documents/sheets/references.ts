@@ -96,7 +96,7 @@ export function moveFormula(formula: string, rows: number, columns: number): str
 
 export const renameInFormula = (formula: string, from: string, to: string) =>
   formula.replace(
-    /"(?:[^"]|"")*"|('(?:[^']|'')+'|[\p{L}\p{N}_.]+)!/gu,
+    /"(?:[^"]|"")*"|('(?:[^']|'')+'|(?<![\p{L}\p{N}_.])[\p{L}\p{N}_.]+)!/gu,
     (whole, prefix: string | undefined) =>
       prefix && sheetName(whole).toLowerCase() === from.toLowerCase() ? `${quotedSheet(to)}!` : whole
   );
