@@ -168,7 +168,7 @@ export const listDeliverySources = endpoint('GET', '/company/:companyId/accounta
 /** It takes nothing before it is activated. Its maker's own inboxes only. */
 export const saveDeliverySource = endpoint('POST', '/company/:companyId/accountant-delivery/sources', {
   access: company('settings-access'),
-  body: Type.Object({ ...source, id: Type.Optional(Id) }),
+  body: Type.Object(source),
   answer: dataOf(
     Type.Object({
       source_id: Id,

@@ -57,6 +57,7 @@ export const searchClientInvoices = endpoint('GET', '/knjigovodja/invoices/searc
   }),
   answer: Type.Object({
     type_counts: InvoiceSearchResult.properties.type_counts,
+    status_counts: InvoiceSearchResult.properties.status_counts,
     client_companies: InvoiceSearchResult.properties.companies,
     owner_companies: Type.Array(Type.Object({ name: Type.String(), count: Type.Integer() })),
     total_items: Type.Integer(),

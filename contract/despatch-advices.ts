@@ -139,6 +139,8 @@ export const DespatchAdvice = Type.Object({
   links: Type.Optional(Type.Array(InvoiceLink)),
   items: Type.Optional(Type.Array(DespatchItem)),
   status_history: Type.Optional(Type.Array(StatusEvent)),
+  /** In lists: how many of its steps say why they were taken. */
+  comment_count: Type.Optional(Type.Integer()),
   vehicle_plate: OptionalText,
   driver_name: OptionalText,
   transport_date: OptionalText,

@@ -274,6 +274,7 @@ const filingForm = {
 export const SmartInboxRule = Type.Object({
   ...filingForm,
   id: Id,
+  /** Empty once the folder is gone or closed to him. */
   target_folder_path: Type.String(),
   match_count: Type.Integer(),
   version: Type.Integer()

@@ -70,7 +70,7 @@ const isDoneOtherwise = (error: unknown) =>
   isAxiosError<{ code?: string } | undefined>(error) && error.response?.data?.code === 'OPERATION_CONFLICT';
 
 /** Only with a code does the service itself say that nothing was stored. */
-const isUnanswered = (error: unknown) =>
+export const isUnanswered = (error: unknown) =>
   !isAxiosError<{ code?: string } | undefined>(error) || !error.response?.data?.code;
 
 /** Whether it isn't known if something was done that may be sent again without being done twice. */

@@ -64,11 +64,13 @@ export class Selection<Id extends ItemId = string, Query = unknown> {
   /** The item that has the keyboard focus, or had it last. */
   activeId = $state.raw<Id | null>(null);
 
-  /** Whether an item can be selected; the others stay out, however many are asked for. */
-  readonly accepts: (id: Id) => boolean;
+  constructor(accepts?: (id: Id) => boolean) {
+    if (accepts) this.accepts = accepts;
+  }
 
-  constructor(accepts: (id: Id) => boolean = () => true) {
-    this.accepts = accepts;
+  /** Whether an item can be selected; the others stay out, however many are asked for. */
+  accepts(_id: Id) {
+    return true;
   }
 
   readonly count = $derived(this.#found ? this.#found.total - this.#marked.length : this.#marked.length);
@@ -96,7 +98,7 @@ export class Selection<Id extends ItemId = string, Query = unknown> {
     // Read once: of ten thousand ids each look at a reactive value would be felt.
     const keys = this.#keys;
     const isWholeSearch = this.isWholeSearch;
-    const open = ids.filter(this.accepts);
+    const open = ids.filter((id) => this.accepts(id));
     const count = open.reduce((sum, id) => sum + Number(keys.has(String(id)) !== isWholeSearch), 0);
     if (count === 0) return 'none';
     return count === open.length ? 'all' : 'some';
@@ -104,7 +106,7 @@ export class Selection<Id extends ItemId = string, Query = unknown> {
 
   set(ids: Id[], anchorId: Id | null = ids[0] ?? null) {
     this.#found = undefined;
-    this.#marked = ids.filter(this.accepts);
+    this.#marked = ids.filter((id) => this.accepts(id));
     this.anchorId = anchorId;
   }
 
@@ -143,7 +145,10 @@ export class Selection<Id extends ItemId = string, Query = unknown> {
     const wantsMarks = (this.partOf(ids) === 'all') === this.isWholeSearch;
     const keys = new Set(ids.map(String));
     this.#marked = wantsMarks
-      ? joinIds(this.#marked, ids.filter(this.accepts))
+      ? joinIds(
+          this.#marked,
+          ids.filter((id) => this.accepts(id))
+        )
       : this.#marked.filter((id) => !keys.has(String(id)));
   }
 

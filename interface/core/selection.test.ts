@@ -82,6 +82,6 @@ test('what can’t be selected stays out, alone and among others', () => {
   selection.toggle('locked');
   selection.toggleAll(['a', 'locked']);
   expect([selection.ids, selection.partOf(['a', 'locked'])]).toEqual([['a'], 'all']);
-  selection.select('locked', ['a', 'locked', 'b'], { range: true });
+  selection.select('locked', ['a', 'locked', 'b'], { additive: true });
   expect(selection.ids).toEqual(['a']);
 });

@@ -9,6 +9,7 @@ import {
   searchClientInvoices,
   type AccountantClient
 } from '#contract/accountant.ts';
+import type { Invoice, InvoiceSearchResult } from '#contract/invoices.ts';
 import type { PermissionKey } from '#contract/permissions.ts';
 import { findCompanyAccess, holdsAny, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
@@ -18,7 +19,7 @@ import { handle, pageAddress } from '../core/handle.ts';
 import { forbidden, notFound } from '../core/refusal.ts';
 import { visitOf } from '../drive/nodes.ts';
 import { answerQuestion } from '../drive/search.ts';
-import { searchCompanyInvoices } from '../invoices/search.ts';
+import { findInvoices, readInvoices, type PlacedInvoice } from '../invoices/search.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 
@@ -94,20 +95,23 @@ function listClients(call: Call) {
 handle(getAccountantPortfolio, (call) => {
   const { db, now } = call;
   const clients = listClients(call);
-  const count = (sql: string) => {
+  const ids = JSON.stringify(clients.map(({ id }) => id));
+  const count = (sql: string, values: { today?: string } = {}) => {
     const counts = db.all<{ company_id: string; count: number }>(
       `SELECT company_id, count(*) AS count ${sql} AND company_id IN (SELECT value FROM json_each(:ids))
        GROUP BY company_id`,
-      { ids: JSON.stringify(clients.map(({ id }) => id)), today: dayOf(now) }
+      { ids, ...values }
     );
     const byCompany = new Map(counts.map((row) => [row.company_id, row.count]));
     return (id: string) => byCompany.get(id) ?? 0;
   };
   const pending = count(
-    "FROM invoices WHERE sales_type = 'purchase' AND e_invoice_status IN ('New', 'Sent', 'Seen') AND :today <> ''"
+    "FROM invoices WHERE sales_type = 'purchase' AND e_invoice_status IN ('New', 'Sent', 'Seen')"
   );
-  const overdue = count("FROM document_deadlines WHERE state = 'open' AND date < :today");
-  const invoices = count("FROM invoices WHERE :today <> ''");
+  const overdue = count("FROM document_deadlines WHERE state = 'open' AND date < :today", {
+    today: dayOf(now)
+  });
+  const invoices = count('FROM invoices WHERE TRUE');
   return {
     clients: clients.map(({ id, name, pib, city, since, access }): AccountantClient => ({
       company_id: id,
@@ -123,52 +127,57 @@ handle(getAccountantPortfolio, (call) => {
   };
 });
 
+const offeredParties = 50;
+
 handle(searchClientInvoices, (call) => {
-  const { query } = call;
+  const { db, query } = call;
   const { company: owner, client_company: other, page = 1, per_page: perPage = 25, ...filters } = query;
-  const clients = listClients(call);
-  // Of each client as many as the page could show; the rest of its invoices stays where it is.
-  const found = clients.map(({ id, name }) => ({
+  const found = listClients(call).map(({ id, name }) => ({
     id,
     name,
-    result: searchCompanyInvoices(call.db, id, {
+    // Of each client as many as the page could show.
+    result: findInvoices(db, id, {
       ...filters,
       ...(other && { company: other }),
       page: 1,
-      per_page: Math.min(500, page * perPage)
+      per_page: page * perPage
     })
   }));
   const chosen = owner ? found.filter(({ name }) => name === owner) : found;
-  const types = new Map<string, number>();
-  for (const { result } of chosen)
+  const types = new Map<Invoice['type'], number>();
+  const statuses = new Map<string, number>();
+  const parties = new Map<string, InvoiceSearchResult['companies'][number]>();
+  for (const { result } of chosen) {
     for (const { type, count } of result.type_counts) types.set(type, (types.get(type) ?? 0) + count);
-  const parties = new Map(
-    chosen.flatMap(({ result }) => result.companies.map((party) => [party.name, party]))
+    for (const { status, count } of result.status_counts)
+      statuses.set(status, (statuses.get(status) ?? 0) + count);
+    if (parties.size < offeredParties) for (const party of result.parties()) parties.set(party.name, party);
+  }
+  const rows = chosen
+    .flatMap(({ id, name, result }) =>
+      result.page().map((row) => ({ ...row, owner: { owner_company_id: id, owner_company: name } }))
+    )
+    .sort(query.sort_dir === 'asc' ? inOrder : (a, b) => inOrder(b, a))
+    .slice((page - 1) * perPage, page * perPage);
+  const invoices = readInvoices(
+    db,
+    rows.map(({ id }) => id)
   );
-  const rows = chosen.flatMap(({ id, name, result }) =>
-    result.data.map((invoice) => ({ ...invoice, owner_company_id: id, owner_company: name }))
-  );
-  const column = (query.sort_by ?? 'invoice_date') as keyof (typeof rows)[number];
-  const order = query.sort_dir === 'asc' ? 1 : -1;
-  const valueOf = (row: (typeof rows)[number]) => {
-    const value = row[column] ?? '';
-    return column === 'total_to_pay' ? Number(value) : String(value).toLowerCase();
-  };
-  rows.sort((a, b) => {
-    const [one, two] = [valueOf(a), valueOf(b)];
-    return one === two ? 0 : one < two ? -order : order;
-  });
   return {
-    type_counts: [...types].map(([type, count]) => ({
-      type,
-      count
-    })) as (typeof found)[number]['result']['type_counts'],
-    client_companies: [...parties.values()].slice(0, 50),
+    type_counts: [...types].map(([type, count]) => ({ type, count })),
+    status_counts: [...statuses].map(([status, count]) => ({ status, count })),
+    client_companies: [...parties.values()].slice(0, offeredParties),
     owner_companies: found.map(({ name, result }) => ({ name, count: result.total_items })),
     total_items: chosen.reduce((sum, { result }) => sum + result.total_items, 0),
-    data: rows.slice((page - 1) * perPage, page * perPage)
+    data: invoices.map((invoice, place) => ({ ...invoice, ...rows[place]!.owner }))
   };
 });
+
+function inOrder(one: PlacedInvoice, other: PlacedInvoice) {
+  for (const key of ['place', 'day', 'id'] as const)
+    if (one[key] !== other[key]) return one[key] < other[key] ? -1 : 1;
+  return 0;
+}
 
 handle(searchClientDocuments, (call) => {
   const { db, query } = call;

@@ -158,6 +158,9 @@ const mailTexts: Record<Language, { subject: string; hello: string }> = {
   sl: { subject: 'dokumenti za knjiženje', hello: 'Tukaj so povezave do dokumentov:' }
 };
 
+const statusOf = (db: Database, { id }: ItemRow) =>
+  db.one<ItemRow>('SELECT status FROM delivery_items WHERE id = :id', { id })?.status;
+
 /** Sends what is ready: one mail to each address, with a link for each document. */
 export async function deliverItems(service: Service, items: ItemRow[], userId: string | null) {
   const { db } = service;
@@ -192,11 +195,7 @@ export async function deliverItems(service: Service, items: ItemRow[], userId: s
     }
     db.transaction(() => {
       // Somebody may have sent or excluded one while the links were made.
-      const waiting = ready.filter(
-        ({ item }) =>
-          db.one<ItemRow>('SELECT status FROM delivery_items WHERE id = :id', { id: item.id })?.status ===
-          'ready'
-      );
+      const waiting = ready.filter(({ item }) => statusOf(db, item) === 'ready');
       for (const { item } of waiting) {
         const hasRecipient = (JSON.parse(item.recipients) as string[]).length > 0;
         db.update('delivery_items', item.id, {
@@ -211,7 +210,8 @@ export async function deliverItems(service: Service, items: ItemRow[], userId: s
         );
         mailDocuments(maker, recipient, forHim);
       }
-      sent = waiting.length;
+      // A server that refuses at once has sent some back.
+      sent = waiting.filter(({ item }) => statusOf(db, item) === 'sent').length;
     });
   });
   return sent;

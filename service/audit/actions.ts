@@ -4,6 +4,9 @@ import { deletion } from '../core/subjects.ts';
 
 /** What a change did, by the words of its address; the first that fits counts. */
 const words: [RegExp, AuditAction][] = [
+  // A year's archive book is handed over, or opened again.
+  [/^POST .*\/year-locks\//, 'sent'],
+  [/\/year-locks\//, 'changed'],
   [deletion, 'deleted'],
   [/\/(storno|void|cancel|stop|withdraw)/, 'cancelled'],
   [/\/(approve|approvals|confirm-draft)\b/, 'approved'],

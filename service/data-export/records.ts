@@ -103,6 +103,36 @@ const tables: Record<string, string> = {
      primalac_pib, rok_izvrsenja, izvrsilac, datum_razresenja, napomena, document_id, invoice_id, receipt_id, drive_node_id,
      document_file_type, is_sef_fiscal`
   ),
+  'share-contacts': of('share_contacts', "'contact-' || id AS id, name, email"),
+  'share-groups': of(
+    'share_groups',
+    `'group-' || id AS id, name, (SELECT json_group_array(email) FROM share_group_members JOIN share_contacts c
+       ON c.id = contact_id WHERE group_id = share_groups.id) AS members`
+  ),
+  automations: of(
+    'share_workflows',
+    `'automation-' || id AS id, name, trigger_types, scope, allow_download, watermark, expires_in, is_active, last_run_at,
+     created_by, created_at`
+  ),
+  'shared-by-automations': of(
+    'share_workflow_logs',
+    "id, 'automation-' || workflow_id AS automation_id, created_at, item_name, item_count, recipient, status, reason"
+  ),
+  'accountant-rules': of('delivery_rules', 'id, name, source_kind, doc_types, is_enabled, destination'),
+  'accountant-deliveries': of(
+    'deliveries',
+    'id, rule_name, recipient, documents, status, reason, created_at, sent_at'
+  ),
+  // Nobody's mail: each letter belongs to the owner of its mailbox.
+  'mail-templates': of(
+    'email_templates',
+    'id, name, is_default, company_name, address, phone, website, template_html'
+  ),
+  'mail-signatures': of('email_signatures', 'id, name, is_default, title, phone, content'),
+  'mail-rules': of(
+    'email_rules',
+    'id, name, description, conditions, condition_logic, actions, apply_to, is_active, created_by'
+  ),
   deadlines: of('document_deadlines', 'id, kind, date, state, node_id, entry_id, reminders'),
   'storage-locations': of('storage_locations', 'id, name, address'),
   'storage-units': ofOwn('storage_units', 'id, location_id, name', 'storage_locations', 'location_id'),

@@ -25,7 +25,9 @@ export function listAdvices(
   const rows = db.all<AdviceRow>(
     `SELECT id, api_document_id, number, doc_kind, direction, status, issue_date, partner_name, partner_pib,
        transport_start_date, answer_id, content ->> '$.form.stvarni_polazak_datum' AS departure_date,
-       content ->> '$.form.stvarni_polazak_vreme' AS departure_time
+       content ->> '$.form.stvarni_polazak_vreme' AS departure_time,
+       (SELECT count(*) FROM despatch_events WHERE advice_id = despatch_advices.id AND reason <> '')
+         AS comment_count
      FROM despatch_advices
      WHERE company_id = :companyId AND doc_kind = :kind AND direction = :direction
        AND issue_date BETWEEN :from AND :to
@@ -44,9 +46,14 @@ export function listAdvices(
       search: foldText(search),
       shown
     }
-  ) as (AdviceRow & { departure_date: string | null; departure_time: string | null })[];
+  ) as (AdviceRow & {
+    departure_date: string | null;
+    departure_time: string | null;
+    comment_count: number;
+  })[];
   return rows.reverse().map((row) => ({
     ...toListed(row),
+    comment_count: row.comment_count,
     ...(row.departure_date && {
       actual_despatch_time: [row.departure_date, row.departure_time].filter(Boolean).join('T')
     })

@@ -82,7 +82,11 @@ const toFolder = ({ path, name, specialUse }: ListResponse): RemoteFolder => ({
 const byUid = { uid: true };
 
 function openFolder(client: ImapFlow, path: string, categories: string[]): OpenFolder {
-  const { uidValidity, highestModseq } = client.mailbox || { uidValidity: '', highestModseq: undefined };
+  const { uidValidity, highestModseq, exists } = client.mailbox || {
+    uidValidity: '',
+    highestModseq: undefined,
+    exists: 0
+  };
   const wanted =
     path.toUpperCase() === 'INBOX' && categories.length > 0
       ? { gmraw: categories.map((name) => `category:${name}`).join(' OR ') }
@@ -90,6 +94,7 @@ function openFolder(client: ImapFlow, path: string, categories: string[]): OpenF
   return {
     validity: String(uidValidity),
     modseq: String(highestModseq ?? ''),
+    count: exists,
     list: async () => (await client.search(wanted, byUid)) || [],
 
     async heads(uids) {

@@ -46,11 +46,10 @@ const shownSql = `
   SELECT email_inboxes.*, coalesce(users.username, '') AS owner_username,
     trim(coalesce(first_name || ' ' || last_name, '')) AS owner_name,
     (SELECT total(unread_count) FROM email_thread_folders JOIN email_folders ON email_folders.id = folder_id
-     WHERE inbox_id = email_inboxes.id AND kind = 'inbox') AS unread_count,
-    (SELECT total(size) FROM email_messages WHERE inbox_id = email_inboxes.id) AS size_bytes
+     WHERE inbox_id = email_inboxes.id AND kind = 'inbox' AND unread_count > 0) AS unread_count
   FROM email_inboxes LEFT JOIN users ON users.id = user_id`;
 
-type ShownRow = InboxRow & Pick<EmailInbox, 'owner_username' | 'owner_name' | 'unread_count' | 'size_bytes'>;
+type ShownRow = InboxRow & Pick<EmailInbox, 'owner_username' | 'owner_name' | 'unread_count'>;
 
 function show({ caller }: Pick<Call, 'caller'>, row: ShownRow): EmailInbox {
   const isOwn = row.user_id === userIdOf(caller);
@@ -108,8 +107,8 @@ handle(listEmailColleagues, ({ db, company }) =>
 handle(listEmailFolders, (call) => {
   const { id } = findOwnInbox(call, call.params.inboxId);
   const folders = call.db.all<{ id: string; name: string; kind: string; count: number }>(
-    `SELECT id, name, kind, (SELECT total(unread_count) FROM email_thread_folders WHERE folder_id = email_folders.id)
-       AS count
+    `SELECT id, name, kind, (SELECT total(unread_count) FROM email_thread_folders
+       WHERE folder_id = email_folders.id AND unread_count > 0) AS count
      FROM email_folders WHERE inbox_id = :id ORDER BY name COLLATE NOCASE`,
     { id }
   );

@@ -20,6 +20,8 @@ export type OpenFolder = {
   validity: string;
   /** Grows with each change; empty where the server doesn't count them. */
   modseq: string;
+  /** So many messages lie there, of whatever category. */
+  count: number;
   /** All messages; of Gmail's inbox only those of the chosen categories. */
   list(): Promise<number[]>;
   heads(uids: number[]): Promise<Head[]>;

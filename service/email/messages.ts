@@ -3,6 +3,7 @@ import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { kindOf } from '../drive/facts.ts';
+import { noteCorrespondents } from './correspondents.ts';
 import type { MailFile, ParsedMail } from './parse-mail.ts';
 import { findThread, refreshThread } from './threads.ts';
 
@@ -54,6 +55,8 @@ export function keepMessages(
     const message = known ?? addMessage(db, inbox.id, arrival);
     addPlace(db, folder, arrival.uid, message.id);
     threads.add(message.thread_id);
+    if (!known && folder.kind !== 'junk' && folder.kind !== 'trash')
+      noteCorrespondents(db, inbox.id, arrival.mail, { isSent: folder.kind === 'sent' });
     const isNews = !known && arrival.arrivedAt > inbox.connected_at;
     if (isNews && folder.kind === 'sent') news.push({ name: 'email.sent', messageId: message.id });
     if (isNews && !['sent', 'drafts', 'junk', 'trash'].includes(folder.kind))
@@ -70,6 +73,7 @@ export function keepSentMessage(db: Database, inbox: Inbox, { mail, size }: Pick
   const arrivedAt = new Date().toISOString();
   const message = addMessage(db, inbox.id, { uid: 0, mail, size, isRead: true, arrivedAt });
   db.update('email_messages', message.id, { is_sent: true });
+  noteCorrespondents(db, inbox.id, mail, { isSent: true });
   refreshThread(db, message.thread_id);
   emit(db, 'email.sent', { inboxId: inbox.id, messageId: message.id });
   return message;
@@ -149,11 +153,17 @@ function addMessage(db: Database, inboxId: string, { mail, size, isRead, arrived
   return { id, thread_id: threadId };
 }
 
-/** Two messages of one moment stand side by side. */
+/** Messages of one moment stand side by side; some programs send thousands of them. */
 function freeNumber(db: Database, wanted: number) {
-  let number = wanted;
-  while (db.one('SELECT 1 FROM email_messages WHERE number = :number', { number })) number += 1;
-  return number;
+  const most = 1000;
+  for (let first = wanted; ; first += most) {
+    const { last } = db.one<{ last: number | null }>(
+      'SELECT max(number) AS last FROM email_messages WHERE number >= :first AND number < :first + :most',
+      { first, most }
+    )!;
+    if (last === null) return first;
+    if (last < first + most - 1) return last + 1;
+  }
 }
 
 /** An inbox as a word of the index, so that a search never passes the mail of others. */

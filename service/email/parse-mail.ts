@@ -170,8 +170,9 @@ const idsIn = (text = '') => text.slice(0, 20_000).match(/<[^<>\s]{1,500}>/g) ??
 export const textOf = (html: string) =>
   html
     .slice(0, 200_000)
-    .replace(/<(style|script|title)\b[^>]*>[\s\S]*?(<\/\1>|$)/gi, ' ')
-    .replace(/<[^>]{0,5000}>/g, ' ')
+    // A tag ends at the next one's beginning, or a stranger's row of them would be read again from each.
+    .replace(/<(style|script|title)\b[^<>]*>[\s\S]*?(<\/\1>|$)/gi, ' ')
+    .replace(/<[^<>]*>/g, ' ')
     .replace(/&nbsp;/gi, ' ')
     .replace(/&amp;/gi, '&')
     .replace(/&lt;/gi, '<')

@@ -24,6 +24,7 @@ export type InboxRow = {
   last_synced_at: string | null;
   scope: string;
   connected_at: string;
+  size_bytes: number;
   version: number;
 };
 

@@ -113,6 +113,7 @@ export function openSampleMailbox(service: Service, address: string, categories:
       work({
         validity: '1',
         modseq: '',
+        count: 0,
         list: async () => rows(folder).map(({ uid }) => uid),
         heads: async (uids) =>
           rows(folder, uids).map((row) => ({

@@ -46,8 +46,8 @@ export async function syncMailbox(db: Database, inbox: Inbox, mailbox: Mailbox, 
 /** What was just sent from here may not lie in its folder yet. */
 const messagesWithoutPlace = (db: Database, inboxId: string) =>
   db.all<{ id: string; thread_id: string }>(
-    `SELECT id, thread_id FROM email_messages
-     WHERE inbox_id = :inboxId AND arrived_at < :before AND id NOT IN (SELECT message_id FROM email_places)`,
+    `SELECT id, thread_id FROM email_unplaced JOIN email_messages ON id = message_id
+     WHERE inbox_id = :inboxId AND arrived_at < :before`,
     { inboxId, before: new Date(Date.now() - 10 * 60_000).toISOString() }
   );
 
@@ -86,6 +86,8 @@ async function syncFolder(db: Database, inbox: Inbox, folder: FolderRow, open: O
     { id: folder.id }
   )!;
   const countsAnew = validity !== open.validity;
+  if (!countsAnew && open.modseq !== '' && open.modseq === modseq && open.count === countPlaces(db, folder))
+    return;
   // The messages stay, and get new places.
   if (countsAnew) db.run('DELETE FROM email_places WHERE folder_id = :id', { id: folder.id });
 
@@ -115,6 +117,10 @@ async function syncFolder(db: Database, inbox: Inbox, folder: FolderRow, open: O
   // Only now: what was cut short before is looked at again.
   db.update('email_folders', folder.id, { validity: open.validity, modseq: open.modseq });
 }
+
+const countPlaces = (db: Database, { id }: FolderRow) =>
+  db.one<{ count: number }>('SELECT count(*) AS count FROM email_places WHERE folder_id = :id', { id })!
+    .count;
 
 function dropPlaces(db: Database, { id: folderId }: FolderRow, uids: number[]) {
   if (uids.length === 0) return;

@@ -147,12 +147,45 @@ defineStep(
    CREATE INDEX email_shares_by_user ON email_shares (user_id);`
 );
 
+defineStep(
+  '2027-01-01 email: sizes and unread mail are counted as they change',
+  `ALTER TABLE email_inboxes ADD COLUMN size_bytes INTEGER NOT NULL DEFAULT 0;
+   UPDATE email_inboxes SET size_bytes =
+     (SELECT coalesce(sum(size), 0) FROM email_messages WHERE inbox_id = email_inboxes.id);
+   CREATE TRIGGER email_message_weighs AFTER INSERT ON email_messages BEGIN
+     UPDATE email_inboxes SET size_bytes = size_bytes + new.size WHERE id = new.inbox_id;
+   END;
+   CREATE TRIGGER email_message_weighed AFTER DELETE ON email_messages BEGIN
+     UPDATE email_inboxes SET size_bytes = size_bytes - old.size WHERE id = old.inbox_id;
+   END;
+   CREATE INDEX email_thread_folders_unread ON email_thread_folders (folder_id, unread_count) WHERE unread_count > 0;`
+);
+
+defineStep(
+  '2027-01-01 email: messages without a place are known',
+  `-- They were moved or deleted at the provider, or sent a moment ago.
+   CREATE TABLE email_unplaced (
+     message_id TEXT PRIMARY KEY REFERENCES email_messages (id) ON DELETE CASCADE
+   ) WITHOUT ROWID;
+   INSERT INTO email_unplaced SELECT id FROM email_messages WHERE id NOT IN (SELECT message_id FROM email_places);
+   CREATE TRIGGER email_message_unplaced AFTER INSERT ON email_messages BEGIN
+     INSERT INTO email_unplaced VALUES (new.id);
+   END;
+   CREATE TRIGGER email_place_found AFTER INSERT ON email_places BEGIN
+     DELETE FROM email_unplaced WHERE message_id = new.message_id;
+   END;
+   CREATE TRIGGER email_place_lost AFTER DELETE ON email_places
+   WHEN EXISTS (SELECT 1 FROM email_messages WHERE id = old.message_id)
+     AND NOT EXISTS (SELECT 1 FROM email_places WHERE message_id = old.message_id) BEGIN
+     INSERT OR IGNORE INTO email_unplaced VALUES (old.message_id);
+   END;`
+);
+
 defineFileReference('email_attachments', 'hash');
 countStorage(
   (db, companyId) =>
     db.one<{ bytes: number }>(
-      `SELECT coalesce(sum(size), 0) AS bytes FROM email_messages
-       WHERE inbox_id IN (SELECT id FROM email_inboxes WHERE company_id = :companyId)`,
+      `SELECT coalesce(sum(size_bytes), 0) AS bytes FROM email_inboxes WHERE company_id = :companyId`,
       { companyId }
     )!.bytes
 );

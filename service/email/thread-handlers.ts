@@ -291,8 +291,7 @@ handle(setEmailThreadRead, (call) => {
 async function untilPlaced(db: Database, threadId: string) {
   const isOnItsWay = () =>
     db.one(
-      `SELECT 1 FROM email_messages WHERE thread_id = :threadId
-       AND id NOT IN (SELECT message_id FROM email_places)`,
+      `SELECT 1 FROM email_messages WHERE thread_id = :threadId AND id IN (SELECT message_id FROM email_unplaced)`,
       { threadId }
     );
   for (let looks = 0; isOnItsWay(); looks += 1) {

@@ -77,6 +77,33 @@ test('an invoice abroad stays there, with its discount, its exemption and the ad
   expect(prepareInvoice({ region: 'rs' }, read.invoice, read.items).totals).toEqual(written.totals);
 });
 
+test('an invoice of another program comes to its own total, whatever it takes off or adds', () => {
+  const extra = (isCharge: boolean, amount: number) =>
+    `<AllowanceCharge><ChargeIndicator>${isCharge}</ChargeIndicator><Amount>${amount}</Amount>
+      <TaxCategory><ID>S</ID><Percent>20</Percent></TaxCategory></AllowanceCharge>`;
+  const line = (quantity: number, price: string, total: number, extras = '') =>
+    `<InvoiceLine><InvoicedQuantity unitCode="H87">${quantity}</InvoicedQuantity>
+      <LineExtensionAmount>${total}</LineExtensionAmount>${extras}
+      <Item><Name>Zavrtnji</Name><ClassifiedTaxCategory><ID>S</ID><Percent>20</Percent></ClassifiedTaxCategory></Item>
+      <Price>${price}</Price></InvoiceLine>`;
+  const party = (taxId: string) =>
+    `<Party><PartyTaxScheme><CompanyID>123/456</CompanyID></PartyTaxScheme>
+      <PartyTaxScheme><CompanyID>${taxId}</CompanyID></PartyTaxScheme></Party>`;
+  const read = readInvoiceXml(`<Invoice><ID>7</ID><IssueDate>2026-05-07</IssueDate>
+    <InvoiceTypeCode>380</InvoiceTypeCode>
+    <AccountingSupplierParty>${party('RS108734526')}</AccountingSupplierParty>
+    <AccountingCustomerParty>${party('RS100948572')}</AccountingCustomerParty>
+    ${extra(false, 10)}${extra(true, 7.5)}
+    <LegalMonetaryTotal><TaxExclusiveAmount>120.83</TaxExclusiveAmount><PayableAmount>145</PayableAmount></LegalMonetaryTotal>
+    ${line(2500, '<PriceAmount>4.20</PriceAmount><BaseQuantity>100</BaseQuantity>', 105)}
+    ${line(10, '<PriceAmount>3.333</PriceAmount>', 28.33, extra(false, 6) + extra(true, 1))}
+    ${line(-1, '<PriceAmount>10</PriceAmount>', -10)}
+  </Invoice>`)!;
+  expect(read.seller.pib).toBe('108734526');
+  const { totals } = prepareInvoice({ region: 'rs' }, read.invoice, read.items);
+  expect(totals).toMatchObject({ total: 120.83, total_to_pay: 145 });
+});
+
 test.each([
   ['no XML', 'faktura'],
   ['another document', '<Order xmlns="x"/>'],

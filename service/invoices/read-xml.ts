@@ -2,7 +2,18 @@ import { IsDate } from 'typebox/format';
 import type { InvoiceDraftData, NewInvoiceItem, Seller } from '#contract/invoices.ts';
 import { takeFromAdvance } from '#domain/advances.ts';
 import { invoiceTypes, type InvoiceType } from '#domain/invoice-types.ts';
-import { exact, isAbove, isPayable, toCents, toNumber } from '#domain/money.ts';
+import { computeLine, computeTotals, isCorrection } from '#domain/invoice-lines.ts';
+import {
+  exact,
+  fromCents,
+  isAbove,
+  isPayable,
+  minus,
+  moneyText,
+  times,
+  toCents,
+  toNumber
+} from '#domain/money.ts';
 import { taxCategoryForRate } from '#domain/tax.ts';
 import { parseXml, type XmlElement } from './parse-xml.ts';
 
@@ -26,19 +37,20 @@ export function readInvoiceXml(xml: string): EInvoice | undefined {
   const number = textAt(root, 'ID');
   const date = textAt(root, 'IssueDate');
   const currency = textAt(root, 'DocumentCurrencyCode') || 'RSD';
-  const items = childrenOf(root, `${root.name}Line`).map(readLine);
+  const buyer = customer && readParty(customer);
+  const seller = supplier && readParty(supplier);
+  const isForeign = buyer?.country !== seller?.country;
+  const { items, discount } = readItems(root, isForeign);
   const advances = readAdvances(textAt(root, 'LegalMonetaryTotal', 'PrepaidAmount'), items);
   const totalAmount = advances.reduce(
     (rest, { price }) => rest - toCents(price),
     toCents(textAt(root, 'LegalMonetaryTotal', 'TaxExclusiveAmount'))
   );
   const totalToPay = toCents(textAt(root, 'LegalMonetaryTotal', 'PayableAmount'));
-  if (!invoiceTypes.includes(type) || !supplier || !customer || !number) return;
+  if (!invoiceTypes.includes(type) || !seller || !buyer || !number) return;
   if (!IsDate(date) || !/^[A-Z]{3}$/.test(currency)) return;
   if (!isPayable(totalAmount / 100) || !isPayable(totalToPay / 100)) return;
 
-  const buyer = readParty(customer);
-  const seller = readParty(supplier);
   const dayAt = (...path: string[]) => (IsDate(textAt(root, ...path)) ? textAt(root, ...path) : '');
   return {
     invoice: {
@@ -60,8 +72,8 @@ export function readInvoiceXml(xml: string): EInvoice | undefined {
       client_zip: buyer.zip,
       client_country: buyer.country,
       client_email: buyer.email,
-      is_foreign: buyer.country !== seller.country,
-      average_discount: textAt(root, 'AllowanceCharge', 'MultiplierFactorNumeric'),
+      is_foreign: isForeign,
+      average_discount: discount,
       tax_exemption_reason: readExemption(root),
       applied_advances: advances
     },
@@ -87,32 +99,100 @@ const readExemption = (root: XmlElement) =>
 const readAdvances = (prepaid: string, [item]: NewInvoiceItem[]) =>
   item && isAbove(exact(prepaid)) ? [{ id: '', ...takeFromAdvance(prepaid, item) }] : [];
 
-function readLine(line: XmlElement): NewInvoiceItem {
+/** An item and what it comes to in cents, as the invoice itself says. */
+type Part = { item: NewInvoiceItem; total: number };
+
+/**
+ * Our lines have one discount each, and only invoices abroad one over all. Whatever else an invoice takes off lowers the
+ * dearest lines of its rate, and what it adds is a line, so that they come to the total that it asks for.
+ */
+function readItems(root: XmlElement, isForeign: boolean) {
+  const lines = childrenOf(root, `${root.name}Line`).map(readLine);
+  const percent = textAt(root, 'AllowanceCharge', 'MultiplierFactorNumeric');
+  if (isForeign && percent) {
+    const items = lines.map(withTotal);
+    const { total } = computeTotals(items, { isDomestic: false, averageDiscount: percent });
+    if (toCents(total) === toCents(textAt(root, 'LegalMonetaryTotal', 'TaxExclusiveAmount')))
+      return { items, discount: percent };
+  }
+
+  const parts = [...lines, ...childrenOf(root, 'AllowanceCharge').map(readExtra)];
+  const isDeduction = ({ item, total }: Part) => total < 0 && !isCorrection(item.tax_category);
+  const charged = parts.filter((part) => !isDeduction(part));
+  if (charged.length === 0) return { items: lines.map(({ item }) => item), discount: '' };
+  const dearest = charged.toSorted((one, other) => other.total - one.total);
+  for (const { item, total } of parts.filter(isDeduction)) {
+    let remaining = -total;
+    for (const part of dearest.filter(({ item: { tax } }) => tax === item.tax)) {
+      const taken = Math.max(0, Math.min(part.total, remaining));
+      part.total -= taken;
+      remaining -= taken;
+    }
+  }
+  return { items: charged.map(withTotal), discount: '' };
+}
+
+/** The item with the discount, or else the price, by which it comes to its total. */
+function withTotal({ item, total }: Part): NewInvoiceItem {
+  if (toCents(computeLine(item).total) === total) return item;
+  const discount = minus(times(exact(item.jm_price), exact(item.quantity)), fromCents(total));
+  return isAbove(discount)
+    ? { ...item, discount_pct: '', allowance_charge_amount: moneyText(discount) }
+    : {
+        ...item,
+        jm_price: total / 100 / item.quantity,
+        discount_pct: '',
+        allowance_charge_amount: ''
+      };
+}
+
+function readExtra(extra: XmlElement): Part {
+  const amount = toCents(textAt(extra, 'Amount'));
+  const tax = textAt(extra, 'TaxCategory', 'Percent') || '0';
+  return {
+    item: {
+      name: textAt(extra, 'AllowanceChargeReason') || '-',
+      jm: 'C62',
+      quantity: 1,
+      jm_price: amount / 100,
+      tax_category: taxCategoryForRate(tax, textAt(extra, 'TaxCategory', 'ID')),
+      tax: String(Number(tax) || 0)
+    },
+    total: textAt(extra, 'ChargeIndicator') === 'true' ? amount : -amount
+  };
+}
+
+function readLine(line: XmlElement): Part {
   const quantity = childOf(line, 'InvoicedQuantity') ?? childOf(line, 'CreditedQuantity');
   const tax = textAt(line, 'Item', 'ClassifiedTaxCategory', 'Percent') || '0';
   const percent = textAt(line, 'AllowanceCharge', 'MultiplierFactorNumeric');
   const code = textAt(line, 'Item', 'ClassifiedTaxCategory', 'ID');
-  return {
+  // Screws have a price for a hundred of them.
+  const priceFor = Number(textAt(line, 'Price', 'BaseQuantity')) || 1;
+  const item: NewInvoiceItem = {
     name: textAt(line, 'Item', 'Name'),
     sifra: textAt(line, 'Item', 'SellersItemIdentification', 'ID'),
     buyers_item_id: textAt(line, 'Item', 'BuyersItemIdentification', 'ID'),
     description: textAt(line, 'Item', 'Description'),
     jm: quantity?.attributes.unitCode ?? '',
     quantity: toNumber(exact(quantity?.text)),
-    jm_price: toNumber(exact(textAt(line, 'Price', 'PriceAmount'))),
+    jm_price: toNumber(exact(textAt(line, 'Price', 'PriceAmount'))) / priceFor,
     // Elsewhere "S" stands for every standard rate, and other codes for deliveries without tax.
     tax_category: taxCategoryForRate(tax, code),
     tax: String(Number(tax) || 0),
     discount_pct: percent,
     allowance_charge_amount: percent ? '' : textAt(line, 'AllowanceCharge', 'Amount')
   };
+  return { item, total: toCents(textAt(line, 'LineExtensionAmount') || computeLine(item).total) };
 }
 
 function readParty(party: XmlElement): Omit<Seller, 'account_number'> {
+  // Of several tax numbers, the one with a country is for VAT.
+  const taxIds = childrenOf(party, 'PartyTaxScheme').map((scheme) => textAt(scheme, 'CompanyID'));
   return {
     name: textAt(party, 'PartyLegalEntity', 'RegistrationName') || textAt(party, 'PartyName', 'Name'),
     pib:
-      textAt(party, 'PartyTaxScheme', 'CompanyID').replace(/^(RS|BA|ME|MK)(?=\d)/, '') ||
+      (taxIds.find((id) => /^[A-Z]{2}/.test(id)) ?? taxIds[0] ?? '').replace(/^(RS|BA|ME|MK)(?=\d)/, '') ||
       textAt(party, 'EndpointID'),
     mb: textAt(party, 'PartyLegalEntity', 'CompanyID'),
     address: textAt(party, 'PostalAddress', 'StreetName'),

@@ -25,28 +25,41 @@ const { compare } = new Intl.Collator('sr-Latn');
 /** Filters offer the first of the other companies; the rest is searched for. */
 const offeredCompanies = 50;
 
-export function searchCompanyInvoices(
-  db: Database,
-  companyId: string,
-  search: InvoiceSearch
-): InvoiceSearchResult {
-  const { page = 1, per_page: perPage = 25 } = search;
+/** What a search finds, as far as somebody wants to know it: the rest isn't looked for. */
+export function findInvoices(db: Database, companyId: string, search: InvoiceSearch) {
   const matches = new Matches(db, readFilters(db, companyId, search), wordsOf(search.search));
   const counts = countGroups(db, matches);
   const of = (facet: Count['facet']) => counts.filter((count) => count.facet === facet);
   const total = of('currency').reduce((sum, { count }) => sum + count, 0);
-  const pages = Math.ceil(total / perPage);
   return {
-    data: total > 0 ? readPage(db, matches, total, search) : [],
     type_counts: of('type').map(({ name, count }) => ({ type: name as InvoiceRow['type'], count })),
     status_counts: of('status').map(({ name, count }) => ({ status: name, count })),
-    companies: listParties(db, matches, total),
     sums: of('currency').map(({ name, net, payable }) => ({
       currency: name,
       total_amount: money(net),
       total_to_pay: money(payable)
     })),
     total_items: total,
+    parties: () => listParties(db, matches, total),
+    page: () => (total > 0 ? findPage(db, matches, total, search) : [])
+  };
+}
+
+export function searchCompanyInvoices(
+  db: Database,
+  companyId: string,
+  search: InvoiceSearch
+): InvoiceSearchResult {
+  const { page = 1, per_page: perPage = 25 } = search;
+  const { parties, page: findRows, ...counts } = findInvoices(db, companyId, search);
+  const pages = Math.ceil(counts.total_items / perPage);
+  return {
+    ...counts,
+    data: readInvoices(
+      db,
+      findRows().map(({ id }) => id)
+    ),
+    companies: parties(),
     page,
     total_pages: pages,
     has_next: page < pages
@@ -72,29 +85,35 @@ function listParties(db: Database, matches: Matches, total: number) {
     .sort((a, b) => compare(a.name, b.name));
 }
 
-function readPage(db: Database, matches: Matches, total: number, search: InvoiceSearch) {
+/** An invoice of a page, with what the page is ordered by. */
+export type PlacedInvoice = { id: string; place: string | number; day: string };
+
+function findPage(db: Database, matches: Matches, total: number, search: InvoiceSearch) {
   const { page = 1, per_page: perPage = 25, sort_by: column = 'invoice_date' } = search;
   const { by, index } = orders[column];
   const direction = search.sort_dir === 'asc' ? 'ASC' : 'DESC';
   const sorted = (...columns: string[]) =>
     `ORDER BY ${columns.map((name) => `${name} ${direction}`).join(', ')} LIMIT :limit OFFSET :offset`;
-  const ids =
+  const sql =
     total < few
-      ? `SELECT id FROM (${matches.rows(`id, ${by} AS place, invoice_date AS day`)}) ${sorted('place', 'day', 'id')}`
-      : `SELECT id FROM invoices INDEXED BY ${index} WHERE ${matches.conditions}
+      ? `SELECT * FROM (${matches.rows(`id, ${by} AS place, invoice_date AS day`)}) ${sorted('place', 'day', 'id')}`
+      : `SELECT id, ${by} AS place, invoice_date AS day FROM invoices INDEXED BY ${index} WHERE ${matches.conditions}
          ${sorted(...new Set([by, 'invoice_date', 'id']))}`;
-  const found = db.all<{ id: string }>(ids, {
-    ...matches.valuesIn(ids),
+  return db.all<PlacedInvoice>(sql, {
+    ...matches.valuesIn(sql),
     limit: perPage,
     offset: (page - 1) * perPage
   });
+}
+
+export function readInvoices(db: Database, ids: string[]) {
   const rows = db.all<InvoiceRow>('SELECT * FROM invoices WHERE id IN (SELECT value FROM json_each(:ids))', {
-    ids: JSON.stringify(found.map(({ id }) => id))
+    ids: JSON.stringify(ids)
   });
   const byId = new Map(rows.map((row) => [row.id, row]));
   return toInvoices(
     db,
-    found.map(({ id }) => byId.get(id)!)
+    ids.map((id) => byId.get(id)!)
   );
 }
 

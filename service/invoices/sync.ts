@@ -96,16 +96,10 @@ defineJob<Period>(exchangeSyncJob, async (job, period) => {
       }
     });
   }
+  const deliveries = countDeliveriesOf(service.db, company.pib, newsPeriod(service.db, job.id, period));
+  if (deliveries > 0) job.count('dispatch_advice_changes', deliveries);
   const counted = new Map(job.counters.map(({ key, value }) => [key, value]));
-  const counts = Object.fromEntries(counters.map((key) => [key, counted.get(key) ?? 0])) as SyncResult;
-  return {
-    ...counts,
-    dispatch_advice_changes: countDeliveriesOf(
-      service.db,
-      company.pib,
-      newsPeriod(service.db, job.id, period)
-    )
-  };
+  return Object.fromEntries(counters.map((key) => [key, counted.get(key) ?? 0])) as SyncResult;
 });
 
 /**

@@ -1,3 +1,4 @@
+export { default as AccountantInvitePage } from './invitations/AccountantInvitePage.svelte';
 export { default as InviteAcceptPage } from './invitations/InviteAcceptPage.svelte';
 export { default as LoginPage } from './sign-in/LoginPage.svelte';
 export { default as MicrosoftReturn } from './providers/MicrosoftReturn.svelte';

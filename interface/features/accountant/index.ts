@@ -1,1 +1,2 @@
 export { default as AccountantCenter } from './delivery/AccountantCenter.svelte';
+export { openFile } from './open-document.ts';

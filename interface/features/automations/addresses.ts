@@ -16,5 +16,6 @@ export const automationAddresses = {
   /** What one rule has sent, or all of them. */
   sent: (id?: number) => hub({ view: 'sent', ...(id && { rule: String(id) }) }),
   accountant: () => hub({ focus: 'accountant-delivery' }),
-  mailRules: () => regionPath('/company/smart-inbox?tab=email-rules')
+  mailRules: () => regionPath('/company/smart-inbox?tab=email-rules'),
+  filingRules: () => regionPath('/company/smart-inbox?tab=rules')
 };

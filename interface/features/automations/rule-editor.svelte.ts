@@ -44,6 +44,7 @@ export class RuleEditor {
   }
 
   isChanged = () => this.#changes.exist();
+  mayClose = () => !this.isSaving && this.#changes.mayBeLost();
 
   /** Answers the rule once it is safe. */
   async save(): Promise<ShareWorkflow | undefined> {

@@ -1,9 +1,14 @@
 import type { EmailRuleAction, EmailRuleCondition } from '#contract/email-rules.ts';
-import type { ShareTriggerType, ShareWorkflow, ShareWorkflowScope } from '#contract/share-workflows.ts';
+import {
+  isInvoiceTrigger,
+  type ShareTriggerType,
+  type ShareWorkflow,
+  type ShareWorkflowScope
+} from '#contract/share-workflows.ts';
 import type { IconName } from '#components/icons.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { isExchangeTrigger } from './words.ts';
-import { startForm, type ScopeList } from './rule-form.ts';
+import { scopeListOf, startForm, type ScopeList } from './rule-form.ts';
 
 type Common = { icon: IconName };
 /** A rule that shares, with what has to be chosen in it. */
@@ -123,12 +128,10 @@ export const startFrom = ({ trigger, scope, narrowed }: SharingTemplate, name: s
   );
 
 /** Whether the company has such a rule already. */
-export function isMadeFrom({ trigger, scope = {} }: SharingTemplate, rule: ShareWorkflow) {
+export function isMadeFrom({ trigger, scope = {}, narrowed }: SharingTemplate, rule: ShareWorkflow) {
+  if (!rule.can_manage || !rule.trigger_types.includes(trigger)) return false;
   const { invoice_direction: direction, invoice_types: types } = rule.scope;
-  return (
-    rule.can_manage &&
-    rule.trigger_types.includes(trigger) &&
-    (!scope.invoice_direction || direction === scope.invoice_direction || direction === 'both') &&
-    (scope.invoice_types ?? []).every((type) => types.includes(type))
-  );
+  if (!isInvoiceTrigger(trigger)) return rule.scope[scopeListOf(trigger)].length > 0 === Boolean(narrowed);
+  const isOtherSide = direction !== 'both' && direction !== scope.invoice_direction;
+  return !isOtherSide && (scope.invoice_types ?? []).every((type) => types.includes(type));
 }

@@ -8,7 +8,7 @@ import type { IconName } from '#components/icons.ts';
 import { currentRegion } from '#core/addresses.ts';
 import type { PlainMessageKey } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
-import { scopeListOf, type RuleForm } from './rule-form.ts';
+import { scopeListOf, writeScope, type RuleForm } from './rule-form.ts';
 import type { Automations } from './store.svelte.ts';
 
 export const triggerIcons: Record<ShareTriggerType, IconName> = {
@@ -64,6 +64,13 @@ export function scopeText(trigger: ShareTriggerType, { scope, folders }: Scoped)
   return isInvoiceTrigger(trigger) && direction
     ? `${translate(`automations.directions.${direction}`)} · ${types}`
     : types;
+}
+
+/** The same while it is chosen. */
+export function chosenScopeText(trigger: ShareTriggerType, form: RuleForm) {
+  const list = scopeListOf(trigger);
+  if (form.narrowed[list] && form.scope[list].length === 0) return translate('automations.builder.notChosen');
+  return scopeText(trigger, { scope: writeScope(form), folders: form.folders });
 }
 
 type Recipients = Pick<RuleForm, 'contact_ids' | 'group_ids'>;

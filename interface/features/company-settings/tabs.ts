@@ -165,6 +165,30 @@ export const settingsTabs: SettingsTab[] = [
     ]
   },
   {
+    id: 'api',
+    labelKey: 'settings.tabs.api',
+    hintKey: 'settings.hints.api',
+    icon: 'lucide:code',
+    permission: 'integrations-manage',
+    subtabs: [
+      {
+        id: 'api-keys',
+        labelKey: 'api.keys',
+        load: async () => (await import('#features/api-access/index.ts')).ApiKeysPanel
+      },
+      {
+        id: 'webhooks',
+        labelKey: 'api.webhooks',
+        load: async () => (await import('#features/api-access/index.ts')).WebhooksPanel
+      },
+      {
+        id: 'api-usage',
+        labelKey: 'api.usage',
+        load: async () => (await import('#features/api-access/index.ts')).ApiUsagePanel
+      }
+    ]
+  },
+  {
     id: 'export',
     labelKey: 'settings.tabs.export',
     hintKey: 'settings.hints.export',

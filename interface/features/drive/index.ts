@@ -17,5 +17,6 @@ export { default as GlobalSearchBox } from './search/GlobalSearchBox.svelte';
 export { default as SaveToDriveDialog } from './browser/SaveToDriveDialog.svelte';
 export { default as ShareModal } from './access/ShareModal.svelte';
 export { default as SaveReceivedDocument } from './sharing/SaveReceivedDocument.svelte';
+export { default as CompanyStack } from './sharing/CompanyStack.svelte';
 export { default as ReceivedSharesAnnouncement } from './sharing/ReceivedSharesAnnouncement.svelte';
 export { default as ContextFilesIntakeDialog } from './intake/ContextFilesIntakeDialog.svelte';

@@ -1,4 +1,6 @@
-import { listNotifications, type Notification } from '#contract/notifications.ts';
+import type { Notification } from '#contract/notifications.ts';
+import { getReceivedSummary, type ReceivedSharesSummary } from '#contract/share-received.ts';
+import { coreApi } from '#core/core-api.ts';
 import { apiClient } from '#core/http.ts';
 import { listDocumentPings } from '#features/notifications/index.ts';
 
@@ -6,28 +8,24 @@ import { listDocumentPings } from '#features/notifications/index.ts';
 export class DocumentsForMe {
   pings = $state.raw<Notification[]>([]);
   unreadPings = $state(0);
-  received = $state.raw<Notification[]>([]);
-  receivedCount = $state(0);
+  received = $state.raw<ReceivedSharesSummary>();
   loading = $state(false);
 
   async load(companyId: string | null, signal: AbortSignal) {
     if (!companyId) return;
     this.loading = true;
     try {
-      const query = {
-        company_id: companyId,
-        notification_type: 'received_document_shared',
-        unread_only: true
-      };
       const [pings, received] = await Promise.all([
         listDocumentPings(companyId),
-        apiClient.call(listNotifications, { query: { ...query, limit: 5 }, signal })
+        // Received documents belong to the archive's family of rights.
+        coreApi.hasPermission('archive-document')
+          ? apiClient.call(getReceivedSummary, { query: { company_id: companyId }, signal })
+          : undefined
       ]);
       if (signal.aborted) return;
       this.pings = pings.notifications;
       this.unreadPings = pings.total;
-      this.received = received.notifications;
-      this.receivedCount = received.total_groups;
+      this.received = received;
     } finally {
       if (!signal.aborted) this.loading = false;
     }

@@ -14,6 +14,8 @@ export { default as InvoiceTemplatesList } from './templates/InvoiceTemplatesLis
 // What other lists of invoices are made of.
 export { default as DocumentListActionsMenu } from './list/DocumentListActionsMenu.svelte';
 export { default as InvoiceTable } from './list/InvoiceTable.svelte';
+export { default as AmountRange } from './list/AmountRange.svelte';
+export { default as InvoiceStatus } from './InvoiceStatus.svelte';
 export { default as InvoiceTypeTabs } from './list/InvoiceTypeTabs.svelte';
 export { default as NewInvoiceMenu } from './list/NewInvoiceMenu.svelte';
 export { default as SefSyncPeriodModal } from './list/SefSyncPeriodModal.svelte';

@@ -8,6 +8,8 @@ import {
   type CompanyUser,
   type OpenInvitation
 } from '#contract/people.ts';
+import { listLinkedEmails } from '#contract/accountant-delivery.ts';
+import { endAccountantAccess } from '#contract/accountant.ts';
 import { Action } from '#core/action.svelte.ts';
 import { notifySettingsChanged } from '#core/app-events.svelte.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
@@ -24,6 +26,8 @@ export class People {
   /** Missing until the first answer. */
   members = $state.raw<CompanyUser[]>();
   invitations = $state.raw<OpenInvitation[]>([]);
+  /** The firm that keeps the books; without a name there is none. */
+  accountant = $state.raw({ firm_name: '', linked: [] as string[] });
   roles = $state.raw<CompanyRole[]>();
   customRolesEnabled = $state(false);
   customRolesReadOnly = $state(false);
@@ -32,9 +36,13 @@ export class People {
   readonly #rolesById = $derived(new Map(this.roles?.map((role) => [role.id, role])));
 
   loadMembers = async (signal?: AbortSignal) => {
-    const { users, invitations } = await apiClient.call(listCompanyUsers, { signal });
+    const [{ users, invitations }, { data: accountant }] = await Promise.all([
+      apiClient.call(listCompanyUsers, { signal }),
+      apiClient.call(listLinkedEmails, { signal })
+    ]);
     this.members = users;
     this.invitations = invitations;
+    this.accountant = accountant;
   };
 
   loadRoles = async (signal?: AbortSignal) => {
@@ -80,6 +88,19 @@ export class People {
     failures: memberFailures,
     run: ({ id }) => apiClient.call(removeCompanyUser, { body: { company_id: companyStore.id ?? '', id } }),
     refreshes: () => this.changed()
+  });
+
+  readonly endAccountant = new Action({
+    label: 'knjigovodja.access.end',
+    icon: 'lucide:user-x',
+    question: () => ({
+      title: translate('knjigovodja.access.question', { values: { name: this.accountant.firm_name } }),
+      message: translate('knjigovodja.access.text'),
+      danger: true
+    }),
+    success: 'knjigovodja.access.ended',
+    run: () => apiClient.call(endAccountantAccess),
+    refreshes: () => this.loadMembers()
   });
 
   readonly withdraw = new Action<OpenInvitation>({

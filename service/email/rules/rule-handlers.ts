@@ -21,6 +21,7 @@ import { notFound, Refusal } from '../../core/refusal.ts';
 import { findTarget, visitOf } from '../../drive/nodes.ts';
 import { findOwnThread, listOwnInboxes, type MessageRow } from '../access.ts';
 import type { Call } from '../drafts.ts';
+import { pathTo } from '../thread-handlers.ts';
 import { factsOf, listFiles } from './facts.ts';
 import { holdsFor } from './run.ts';
 import { actionsOf, conditionsOf, inboxesOf, pauseRule, type RuleRow } from './store.ts';
@@ -262,7 +263,11 @@ handle(suggestEmailRule, (call) => {
     { id: message.id }
   )?.folder;
   const actions: EmailRuleAction[] = [];
-  if (file) actions.push({ type: 'save_to_drive', config: { folder_id: folder ?? null, folder_path: null } });
+  const path = folder && pathTo(visitOf(call), folder);
+  if (file) {
+    const config = path ? { folder_id: folder, folder_path: path } : {};
+    actions.push({ type: 'save_to_drive', config });
+  }
   if (labels[0] || !file) {
     const label = labels[0]?.name ?? (message.from_name || message.from_email).slice(0, 100);
     actions.push({ type: 'apply_label', config: { label } });

@@ -17,10 +17,17 @@ const found: Found[] = [
 export function addSampleFiling(db: Database, user: { companyId: string; userId: string }) {
   const folderIdOf = (name: string) =>
     String(
-      db.one<{ id: number }>('SELECT id FROM drive_nodes WHERE name = :name ORDER BY id LIMIT 1', { name })!.id
+      db.one<{ id: number }>('SELECT id FROM drive_nodes WHERE name = :name ORDER BY id LIMIT 1', { name })!
+        .id
     );
   for (const [filename, kind, confidence, folder] of found) {
-    const file = db.one<{ id: string; inbox_id: string; sender: string; vendor: string; received_at: string }>(
+    const file = db.one<{
+      id: string;
+      inbox_id: string;
+      sender: string;
+      vendor: string;
+      received_at: string;
+    }>(
       `SELECT email_attachments.id, inbox_id, from_email AS sender, from_name AS vendor, sent_at AS received_at
        FROM email_attachments JOIN email_messages ON email_messages.id = message_id
        WHERE filename = :filename`,

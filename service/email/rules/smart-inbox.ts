@@ -178,6 +178,18 @@ type ShownRow = ItemRow & {
   from_email: string;
 };
 
+/** Where the caller may still file something; nothing for a folder that is gone or closed to him. */
+function openPath(visit: Visit, folderId: string | null) {
+  if (!folderId) return '';
+  try {
+    findTarget(visit, folderId);
+    return pathTo(visit, folderId);
+  } catch (error) {
+    if (error instanceof Refusal) return '';
+    throw error;
+  }
+}
+
 const ownIds = (call: Call) => JSON.stringify(listOwnInboxes(call).map(({ id }) => id));
 
 function show(visit: Visit, row: ShownRow): SmartInboxItem {
@@ -187,7 +199,7 @@ function show(visit: Visit, row: ShownRow): SmartInboxItem {
         id: row.node_id
       })
     : undefined;
-  const suggested = row.suggested_folder_id && pathTo(visit, row.suggested_folder_id);
+  const suggested = openPath(visit, row.suggested_folder_id);
   return {
     id: row.id,
     status: row.status,
@@ -202,7 +214,7 @@ function show(visit: Visit, row: ShownRow): SmartInboxItem {
     ai_doc_type: row.doc_type,
     confidence: row.confidence,
     suggested_folder_id: suggested ? row.suggested_folder_id : null,
-    suggested_path: suggested || '',
+    suggested_path: suggested,
     node_id: isThere ? String(row.node_id) : null,
     filed_path: filed ? pathTo(visit, String(filed.parent_id)) : ''
   };
@@ -314,7 +326,7 @@ function listFilingRules(call: Call): SmartInboxRule[] {
       priority: row.priority,
       is_active: Boolean(row.is_active),
       target_folder_id: row.target_folder_id,
-      target_folder_path: row.target_folder_id ? pathTo(visit, row.target_folder_id) : '',
+      target_folder_path: openPath(visit, row.target_folder_id),
       match_count: row.match_count,
       version: row.version
     }));

@@ -111,6 +111,7 @@ export function newDeliveryRule(
     source_kind: kind,
     doc_types: [...docTypes[kind]],
     folder_id: null,
+    folder_name: '',
     is_enabled: true,
     preferences_version: version
   };

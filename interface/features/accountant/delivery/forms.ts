@@ -11,7 +11,7 @@ import { deliveryFailures } from './failures.ts';
 
 type Destination = Pick<AccountantDeliveryDefaults, 'send_to_linked' | 'extra_emails' | 'schedule'>;
 
-function findDestinationFault(center: DeliveryCenter, form: Destination) {
+export function findDestinationFault(center: DeliveryCenter, form: Destination) {
   const hasLinked = form.send_to_linked && center.accountant.linked.length > 0;
   if (!hasLinked && form.extra_emails.length === 0)
     return { field: 'extra_emails', text: 'accountantCenter.recipientRequired' } as const;

@@ -1,3 +1,4 @@
+import { SvelteMap } from 'svelte/reactivity';
 import {
   actOnDeliveryItem,
   listDeliveryItems,
@@ -26,7 +27,7 @@ export class ReviewQueue {
   readonly selection = new Selection<RowId>((id) => this.#maySend(id));
   readonly #center: DeliveryCenter;
   /** Ticked ones may stand on pages that were left. They go to the addresses that the user has seen. */
-  readonly #seen = new Map<RowId, AccountantReviewItem>();
+  readonly #seen = new SvelteMap<RowId, AccountantReviewItem>();
   readonly #operation = new Operation<Sending>();
 
   constructor(center: DeliveryCenter) {

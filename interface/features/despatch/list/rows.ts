@@ -1,10 +1,15 @@
 import type { TableCell } from '#components/table/cells.ts';
 import type { DespatchAdvice } from '#contract/despatch-advices.ts';
 import type { InvoiceLink } from '#contract/invoices.ts';
-import { despatchDeeds, waitsForCompany, type DespatchDirection } from '#domain/despatch.ts';
+import {
+  despatchDeeds,
+  waitsForCompany,
+  waitsForDecision,
+  type DespatchDirection
+} from '#domain/despatch.ts';
 import { formatDate, formatDateTime } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
-import { DespatchStatusBadge } from '#features/invoices/index.ts';
+import { DespatchStatusBadge, EInvoiceCommentBadge } from '#features/invoices/index.ts';
 import { deedLooks, statusLabel } from '../status.ts';
 import NextStep from './NextStep.svelte';
 
@@ -13,10 +18,12 @@ type Listed = DespatchAdvice & { direction: DespatchDirection };
 /** A dispatch or receipt advice as the columns of a list show it. */
 export function buildDespatchRow(advice: Listed, previewReference: (link: InvoiceLink) => unknown) {
   const { text, color, icon } = statusLabel(advice);
+  const number = advice.external_id || translate('despatch.noNumber');
+  const count = advice.comment_count ?? 0;
   return {
     id: advice.id,
     advice,
-    external_id: advice.external_id || translate('despatch.noNumber'),
+    external_id: count > 0 ? { text: number, component: EInvoiceCommentBadge, props: { count } } : number,
     partner_name: (advice.direction === 'OUT' ? advice.receiver_name : advice.sender_name) ?? '',
     issue_date: formatDate(advice.issue_date),
     actual_despatch_time: formatDeparture(advice.actual_despatch_time),
@@ -47,21 +54,22 @@ const factsOf = (advice: Listed) => ({
   status: advice.status ?? ''
 });
 
+/** The next step, where it is the company's own. */
+function ownStepOf(advice: Listed) {
+  const facts = factsOf(advice);
+  if (facts.status === 'Draft') return 'despatch.next.finish';
+  if (waitsForDecision(facts)) return 'despatch.next.decideReceipt';
+  const [deed] = despatchDeeds(facts);
+  if (!deed || !waitsForCompany(facts)) return undefined;
+  return deed === 'accept' ? 'despatch.next.decideReceipt' : deedLooks[deed].label;
+}
+
 /** Whether the document waits for this company. The exchange may know so, whatever the state says. */
 export const isDespatchNeedsAction = (advice: Listed) =>
-  advice.lifecycle?.status_group === 'needs_action' || waitsForCompany(factsOf(advice));
+  advice.lifecycle?.status_group === 'needs_action' || ownStepOf(advice) !== undefined;
 
 function nextStepOf(advice: Listed): TableCell | string {
-  const { status, direction, doc_kind: kind } = advice;
-  if (status === 'Draft') return translate('despatch.next.finish');
-  const [deed] = despatchDeeds(factsOf(advice));
-  if (deed && waitsForCompany(factsOf(advice))) {
-    const step = deed === 'accept' ? 'despatch.next.decideReceipt' : deedLooks[deed].label;
-    return { text: translate(step), component: NextStep };
-  }
-  // It waits for its receipt advice, which the company itself decides on.
-  if (kind !== 'RECEIPT' && status === 'DeliveryConfirmed' && direction === 'OUT') {
-    return { text: translate('despatch.next.decideReceipt'), component: NextStep };
-  }
+  const step = ownStepOf(advice);
+  if (step) return { text: translate(step), component: NextStep };
   return advice.lifecycle?.status_group === 'in_progress' ? translate('despatch.next.partner') : '';
 }

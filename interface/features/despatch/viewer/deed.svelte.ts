@@ -1,4 +1,4 @@
-import { despatchDeeds, type DespatchDeed } from '#domain/despatch.ts';
+import { despatchDeeds, waitsForDecision, type DespatchDeed } from '#domain/despatch.ts';
 import type { DespatchAdvice } from '#contract/despatch-advices.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { despatchChanges } from '../changes.svelte.ts';
@@ -14,7 +14,20 @@ export class PendingDeed {
     this.name = name;
   }
 
-  leave = () => (this.name = undefined);
+  /** The deed whose form was just left: the keyboard goes on from its button. */
+  #left?: DespatchDeed;
+
+  leave = () => {
+    this.#left = this.name;
+    this.name = undefined;
+  };
+
+  giveFocusBack = (buttons: HTMLElement) => {
+    if (!this.#left) return;
+    const button = buttons.querySelector<HTMLElement>(`[data-deed=${this.#left}], .more button`);
+    this.#left = undefined;
+    button?.focus();
+  };
 
   /** A refusal leaves the form as it is, for another try. */
   async run(request: (...reporters: Reporters) => { success: boolean } | Promise<{ success: boolean }>) {
@@ -31,8 +44,17 @@ export class PendingDeed {
   }
 }
 
+const standingOf = ({ doc_kind = 'DESPATCH', direction = 'IN', status = '', ...advice }: DespatchAdvice) => ({
+  ...advice,
+  doc_kind,
+  direction,
+  status
+});
+
 /** What the company may do with the document now; nothing with what isn't at the exchange. */
-export function deedsOf(advice: DespatchAdvice) {
-  const { doc_kind: doc_kind = 'DESPATCH', direction = 'IN', status = '' } = advice;
-  return advice.api_document_id ? despatchDeeds({ ...advice, doc_kind, direction, status }) : [];
-}
+export const deedsOf = (advice: DespatchAdvice) =>
+  advice.api_document_id ? despatchDeeds(standingOf(advice)) : [];
+
+/** The buyer's receipt advice, while the company has to decide on it. */
+export const receiptToDecide = (advice: DespatchAdvice) =>
+  waitsForDecision(standingOf(advice)) ? advice.receipt_id : undefined;

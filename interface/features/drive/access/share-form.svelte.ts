@@ -1,11 +1,12 @@
 import type { MailPerson } from '#contract/email.ts';
 import type { ShareLink } from '#contract/share.ts';
+import { copyText } from '#core/copy-text.ts';
 import { failureReason, type FailureTexts, type PlainMessageKey } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
 import { shareModalStore } from '#core/share-modal.svelte.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
-import { copyText, createShareLink } from './share-links.ts';
+import { createShareLink } from './share-links.ts';
 
 type Terms = NonNullable<Parameters<typeof createShareLink>[2]>;
 export const expiryDays = [1, 7, 30, 90];

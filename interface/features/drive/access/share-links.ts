@@ -1,4 +1,5 @@
 import { createShareLink as createLink } from '#contract/share.ts';
+import { copyText } from '#core/copy-text.ts';
 import { apiClient } from '#core/http.ts';
 import type { ShareableItem, ShareItemType } from '#core/share-modal.svelte.ts';
 
@@ -45,11 +46,4 @@ export async function createShareLink(
     }
   }
   return { ...link, copied: Boolean(copy && link.url && !copyError), copyError };
-}
-
-export async function copyText(text: string) {
-  // Missing where the page came over a connection that isn't secure.
-  const clipboard = navigator.clipboard as Clipboard | undefined;
-  if (!clipboard) throw new Error('Clipboard access is unavailable');
-  await clipboard.writeText(text);
 }

@@ -11,14 +11,13 @@ import { failureReason, type FailureTexts, type PlainMessageKey } from '#core/fa
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { RecordEditor } from '#core/record-editor.svelte.ts';
+import { filingFailures } from './smart-inbox.svelte.ts';
 
 type Sent = Omit<Body<typeof createSmartInboxRule>, 'operation_id'>;
 type Form = Omit<Sent, 'priority'> & { priority: string; target_folder_path: string };
 
 const failures = {
-  FOLDER_REQUIRED: 'features.smartInbox.rules.folderMissing',
-  NOT_FOUND: 'features.smartInbox.folderGone',
-  FORBIDDEN: 'features.smartInbox.folderGone',
+  ...filingFailures,
   VERSION_CONFLICT: 'errors.recordChangedMeanwhile'
 } satisfies FailureTexts;
 
@@ -29,7 +28,7 @@ const formOf = (rule?: SmartInboxRule): Form => ({
   auto_file: rule?.auto_file ?? true,
   priority: String(rule?.priority ?? 10),
   is_active: rule?.is_active ?? true,
-  target_folder_id: rule?.target_folder_id ?? null,
+  target_folder_id: (rule?.target_folder_path && rule.target_folder_id) || null,
   target_folder_path: rule?.target_folder_path ?? ''
 });
 

@@ -14,10 +14,12 @@ import { Selection } from '#core/selection.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { emailFailures } from '../failures.ts';
 
-const filingFailures = {
+export const filingFailures = {
   ...emailFailures,
-  NOT_FOUND: 'features.smartInbox.folderGone',
   FORBIDDEN: 'features.smartInbox.folderGone',
+  IN_TRASH: 'features.smartInbox.folderGone',
+  NOT_FOUND: 'features.smartInbox.folderGone',
+  PROTECTED_DRIVE: 'features.smartInbox.folderGone',
   FOLDER_REQUIRED: 'features.smartInbox.chooseFolder'
 } satisfies FailureTexts;
 

@@ -1,3 +1,4 @@
+import type { EmailInbox } from '#contract/email-inboxes.ts';
 import {
   createEmailRule,
   isValidAction,
@@ -27,8 +28,6 @@ import {
   type RuleSuggestion
 } from './rule-form.ts';
 
-export type RuleStep = 'conditions' | 'actions' | 'review';
-
 type Start = { scope: RuleScope; rule?: EmailAutomationRule; suggestion?: RuleSuggestion };
 
 /** A rule on its way through three steps. */
@@ -37,9 +36,12 @@ export class RuleEditor {
   current = $state(0);
   furthest = $state(0);
   isSaving = $state(false);
-  /** What keeps the user from going on. */
-  notice = $state('');
+  /** The step that the user has tried to leave; from then on it says what it lacks. */
+  #tried = $state<string>();
+  #refusal = $state('');
   tested = $state.raw<Answer<typeof testEmailRule>>();
+  /** Those that the rule may watch; none before they are loaded. */
+  inboxes = $state.raw<EmailInbox[]>();
   readonly scope: RuleScope;
   readonly suggestion?: RuleSuggestion;
 
@@ -66,19 +68,39 @@ export class RuleEditor {
 
   isChanged = () => !this.#isDone && (Boolean(this.suggestion) || this.#changes.exist());
 
-  /** Marked once the user has tried to go on. */
+  /** What keeps the user from going on. */
+  get notice() {
+    const fault = this.#tried && this.#faultOf(this.#tried);
+    return fault ? translate(fault) : this.#refusal;
+  }
+
   isFaulty = (one: RuleForm['conditions'][number] | RuleForm['actions'][number]) =>
-    Boolean(this.notice) && !('type' in one ? isValidAction(one) : isValidCondition(one));
+    Boolean(this.#tried) && !('type' in one ? isValidAction(one) : isValidCondition(one));
+
+  open = (step: number) => {
+    this.current = step;
+    this.#tried = undefined;
+    this.#refusal = '';
+    this.tested = undefined;
+  };
 
   mayContinue = (step: string) => {
-    const fault = step === 'conditions' ? this.#faultOfConditions() : this.#faultOfActions();
-    this.notice = fault ? translate(fault) : '';
-    return !fault;
+    this.#tried = step;
+    return !this.#faultOf(step);
   };
+
+  #faultOf(step: string): PlainMessageKey | undefined {
+    if (step === 'conditions') return this.#faultOfConditions();
+    if (step === 'actions') return this.#faultOfActions();
+    const fault = this.#faultOfConditions() ?? this.#faultOfActions();
+    return fault ?? (this.form.name.trim() ? undefined : 'emailAutomation.nameMissing');
+  }
 
   #faultOfConditions(): PlainMessageKey | undefined {
     const { conditions, inbox_ids: ids } = this.form;
-    if (!mayWatch(ids, this.scope)) return 'emailAutomation.notices.scope';
+    // A rule that was made for a mailbox that is gone must not turn to all others by itself.
+    const isLost = ids.length > 0 && this.inboxes?.every(({ id }) => !ids.includes(id));
+    if (isLost || !mayWatch(ids, this.scope)) return 'emailAutomation.notices.scope';
     if (conditions.length === 0) return 'emailAutomation.notices.conditionMissing';
     if (hasConditions(this.form)) return;
     return conditions.some(({ value }) => !value.trim())
@@ -105,17 +127,13 @@ export class RuleEditor {
 
   /** Answers whether the rule is safe. */
   save = async () => {
-    const fault =
-      this.#faultOfConditions() ??
-      this.#faultOfActions() ??
-      (this.form.name.trim() ? undefined : 'emailAutomation.nameMissing');
-    this.notice = fault ? translate(fault) : '';
-    if (fault || this.isSaving) return false;
+    this.#refusal = '';
+    if (this.isSaving || !this.mayContinue('review')) return false;
     this.isSaving = true;
     try {
       await this.#writer.write(toSent($state.snapshot(this.form)));
     } catch (error) {
-      this.notice = failureReason(error, ruleFailures);
+      this.#refusal = failureReason(error, ruleFailures);
       return false;
     } finally {
       this.isSaving = false;

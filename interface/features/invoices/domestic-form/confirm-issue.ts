@@ -1,5 +1,6 @@
 import { isProforma } from '#domain/invoice-types.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
+import { writeMoney } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import type { DomesticInvoice } from './store.svelte.ts';
 
@@ -20,9 +21,11 @@ function pendingMessage({ form, buyer, isDueTooEarly, goesToExchange, lacksAccou
 export async function confirmIssue(invoice: DomesticInvoice) {
   const message = pendingMessage(invoice);
   if (!message) return true;
+  const { client_firm_name: buyer, currency } = invoice.form;
+  const facts = `${buyer}, ${writeMoney(invoice.lines.totals.total_to_pay, currency)}`;
   return confirmDialog({
     title: translate(invoice.goesToExchange ? 'invoices.form.confirmSend' : 'invoices.form.confirmIssue'),
-    message: `${message} ${translate('invoices.doYouWantToContinue')}`,
+    message: `${facts}\n${message} ${translate('invoices.doYouWantToContinue')}`,
     cancelText: translate('common.cancel'),
     confirmText: translate('invoices.continueAnyway')
   });

@@ -2,8 +2,11 @@ import type { NavigationPrefs } from '#contract/user.ts';
 import { preferences } from '#core/preferences.svelte.ts';
 import { applySavedOrder, type NavItem } from './model.ts';
 
-/** The user's own order and choice of entries. */
-export const navigationPrefs = (): NavigationPrefs => preferences.current?.navigation ?? {};
+/** These pages open from every page's head or from the settings, too: they wait until somebody wants them. */
+const usual: NavigationPrefs = { hidden: ['calendar', 'notes', 'invoice-style', 'numbering'] };
+
+/** The user's own order and choice of entries; once he has arranged them, only what he hides is hidden. */
+export const navigationPrefs = (): NavigationPrefs => preferences.current?.navigation ?? usual;
 
 /** Moves an entry of a section to the place of another one; entries that don't show here may lie between them. */
 export function moveEntry(

@@ -1,12 +1,49 @@
 import type { Region } from '#contract/shapes.ts';
 import { appEventBus } from '#core/app-events.svelte.ts';
+import { companyStore } from '#core/company-store.svelte.ts';
 import { notificationStore } from '#features/notifications/index.ts';
+import { countWaitingDeliveries } from './delivery-news.ts';
 import { countDriveNews } from './drive-news.ts';
 import { mailNews } from './mail-news.svelte.ts';
 import type { NavItem } from './model.ts';
 
 /** All that the sidebar can show, in its usual order. A page that is new in the application adds its entry here. */
 export const navigationRegistry: NavItem[] = [
+  {
+    key: 'accountant',
+    labelKey: 'knjigovodja.title',
+    isOffered: () => companyStore.access?.company_type === 'accountant',
+    items: [
+      {
+        key: 'accountant-companies',
+        id: 'accountant-companies',
+        href: '/company/accountant',
+        icon: 'lucide:building-2',
+        labelKey: 'knjigovodja.companies'
+      },
+      {
+        key: 'accountant-clients',
+        id: 'accountant-clients',
+        href: '/company/accountant/clients',
+        icon: 'lucide:users',
+        labelKey: 'knjigovodja.clients'
+      },
+      {
+        key: 'accountant-invoices',
+        id: 'accountant-invoices',
+        href: '/company/accountant/invoices',
+        icon: 'lucide:receipt-text',
+        labelKey: 'knjigovodja.invoices'
+      },
+      {
+        key: 'accountant-documents',
+        id: 'accountant-documents',
+        href: '/company/accountant/documents',
+        icon: 'lucide:file-search',
+        labelKey: 'knjigovodja.documents'
+      }
+    ]
+  },
   {
     key: 'company',
     labelKey: 'nav.sections.company',
@@ -168,6 +205,14 @@ export const navigationRegistry: NavItem[] = [
         isOffered: mailNews.isOffered,
         countWaiting: mailNews.count,
         changes: () => [notificationStore.looks, appEventBus.last]
+      },
+      {
+        key: 'automations',
+        id: 'automations',
+        href: '/company/workflows',
+        icon: 'lucide:workflow',
+        labelKey: 'automations.title',
+        countWaiting: countWaitingDeliveries
       }
     ]
   },

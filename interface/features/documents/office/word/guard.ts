@@ -1,5 +1,5 @@
 import { NodeSelection, Plugin, TextSelection } from 'prosemirror-state';
-import type { Node } from 'prosemirror-model';
+import { DOMSerializer, type Mark, type Node } from 'prosemirror-model';
 import type { EditorView } from 'prosemirror-view';
 import { keepMark } from '#documents/word/originals.ts';
 
@@ -39,6 +39,20 @@ function goBehindChart({ state, dispatch }: EditorView) {
   const { selection, doc, tr } = state;
   const isChart = selection instanceof NodeSelection && String(selection.node.attrs.alt).startsWith(keepMark);
   if (isChart) dispatch(tr.setSelection(TextSelection.create(doc, selection.to)));
+}
+
+/**
+ * What is typed is read back from the page into which the browser writes it, with all that stands beside it. How the
+ * library shows there that words have a comment, or are hidden, would count as a look that the user has given them.
+ */
+export const plainMarks = () =>
+  new Plugin({ props: { markViews: { comment: withoutLook, hidden: withoutLook } } });
+
+function withoutLook(mark: Mark) {
+  const { dom, contentDOM } = DOMSerializer.renderSpec(document, mark.type.spec.toDOM!(mark, true));
+  const element = dom as HTMLElement;
+  element.removeAttribute('style');
+  return { dom: element, contentDOM };
 }
 
 /** The lines of a table can be moved. Who only clicks on one moves nothing, but the library would round all widths. */

@@ -23,7 +23,14 @@ import { runEngine } from '../engines.ts';
 import { completeTables } from './complete-tables.ts';
 import { menusGone } from '../menus-gone.ts';
 import { findText, type Found } from './find-text.ts';
-import { chartGuard, firstTextPlace, isInTextBox, tableLineGuard, textBoxGuard } from './guard.ts';
+import {
+  chartGuard,
+  firstTextPlace,
+  isInTextBox,
+  plainMarks,
+  tableLineGuard,
+  textBoxGuard
+} from './guard.ts';
 import { offeredStyles, plainLook, readLook, type Look } from './look.ts';
 import { plainBehindNotes } from './note-numbers.ts';
 import { marginsAt, marginsPlugin, roomAt, setMargins, type Margins } from './margins.ts';
@@ -76,6 +83,7 @@ export class WordDocument {
         externalPlugins: [
           textBoxGuard(this.#tellOfTextBox),
           chartGuard(),
+          plainMarks(),
           tableLineGuard(),
           plainBehindNotes(),
           marginsPlugin(() => this.#editor!, this.#edits.add),
