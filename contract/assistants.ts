@@ -1,0 +1,46 @@
+import Type, { type Static } from 'typebox';
+import { company, endpoint, signedIn } from './endpoint.ts';
+import { Id } from './shapes.ts';
+
+/** What an assistant can be allowed to do with the files that it reaches. */
+export const assistantTools = ['find_files', 'read_file', 'save_file'] as const;
+export type AssistantTool = (typeof assistantTools)[number];
+
+/** A folder that an assistant reaches, with all inside it. */
+export const McpAccessGrant = Type.Object({
+  workspace_id: Id,
+  node_id: Id,
+  /** 1 to read, 3 to write too. */
+  allow_mask: Type.Enum([1, 3]),
+  applies_to_children: Type.Literal(true)
+});
+export type McpAccessGrant = Static<typeof McpAccessGrant>;
+
+const Redirect = Type.Object({ redirect_to: Type.String() });
+
+/** An assistant that asks for access. 404 once it was answered, or after ten minutes. */
+export const getAuthorization = endpoint('GET', '/oauth/authorization/:authorizationId', {
+  access: signedIn,
+  answer: Type.Object({
+    client_name: Type.String(),
+    /** Where its user returns to: all that is known of a program, which names itself as it likes. */
+    client_address: Type.String()
+  })
+});
+
+export const approveAuthorization = endpoint('POST', '/oauth/authorization/approve', {
+  access: company(),
+  body: Type.Object({
+    request: Id,
+    company_id: Id,
+    tools: Type.Array(Type.Enum([...assistantTools]), { minItems: 1 }),
+    drive_grants: Type.Array(McpAccessGrant, { minItems: 1, maxItems: 200 })
+  }),
+  answer: Redirect
+});
+
+export const denyAuthorization = endpoint('POST', '/oauth/authorization/deny', {
+  access: signedIn,
+  body: Type.Object({ request: Id }),
+  answer: Redirect
+});

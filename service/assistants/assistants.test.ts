@@ -1,0 +1,169 @@
+import { createHash } from 'node:crypto';
+import { expect, test } from 'vitest';
+import { approveAuthorization, denyAuthorization, getAuthorization } from '#contract/assistants.ts';
+import { listApiKeys, revokeApiKey } from '#contract/api-keys.ts';
+import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
+import { useService } from '../core/service.double.ts';
+
+const { person, address, db } = useService();
+
+const verifier = 'a-secret-that-only-the-program-knows-0123456789';
+const redirect = 'http://127.0.0.1:3117/callback';
+type Answer = Record<string, unknown> & { result?: { content?: { text: string }[]; isError?: boolean } };
+
+const post = (path: string, body: object | URLSearchParams, headers: Record<string, string> = {}) =>
+  fetch(`${address()}${path}`, {
+    method: 'POST',
+    headers: {
+      ...(!(body instanceof URLSearchParams) && { 'Content-Type': 'application/json' }),
+      ...headers
+    },
+    body: body instanceof URLSearchParams ? body : JSON.stringify(body)
+  });
+const askTokens = async (fields: Record<string, string>) => {
+  const answer = await post('/v1/oauth/token', new URLSearchParams(fields));
+  return (await answer.json()) as { access_token: string; refresh_token: string; error?: string };
+};
+
+/** A program that registers, and sends its user to the page where he is asked. */
+async function beginConsent(change: Record<string, string> = {}) {
+  const registered = await post('/v1/oauth/register', { client_name: 'Pomoćnik', redirect_uris: [redirect] });
+  const { client_id: clientId } = (await registered.json()) as { client_id: string };
+  const query = new URLSearchParams({
+    client_id: clientId,
+    // It listens at another port each time.
+    redirect_uri: redirect.replace('3117', '4999'),
+    response_type: 'code',
+    code_challenge: createHash('sha256').update(verifier).digest('base64url'),
+    code_challenge_method: 'S256',
+    state: 'mine',
+    ...change
+  });
+  const sent = await fetch(`${address()}/v1/oauth/authorize?${query}`, { redirect: 'manual' });
+  const location = sent.headers.get('location');
+  return {
+    clientId,
+    status: sent.status,
+    request: location ? (new URL(location).searchParams.get('request') ?? '') : ''
+  };
+}
+
+const useTool = (token: string, name: string, sent: object) =>
+  callMcp(token, 'tools/call', { name, arguments: sent });
+async function callMcp(token: string, method: string, params: object = {}) {
+  const answer = await post(
+    '/v1/mcp',
+    { jsonrpc: '2.0', id: 1, method, params },
+    { Authorization: `Bearer ${token}` }
+  );
+  return answer.status === 200 ? ((await answer.json()) as Answer) : { status: answer.status };
+}
+const said = (answer: object) => (answer as Answer).result?.content?.[0]?.text ?? '';
+
+test('an assistant reaches what its user has opened to it, until somebody ends that', async () => {
+  const milica = await person('milica.saric', 'Sava');
+  const { call, companyId } = milica;
+  const drive = (await call(listDriveWorkspaces)).find((workspace) => !workspace.is_system)!;
+  const {
+    node: { id: folder }
+  } = await call(createDriveFolder, {
+    params: { nodeId: drive.root_node_id },
+    body: { name: 'Za pomoćnika' }
+  });
+
+  const { clientId, request } = await beginConsent();
+  expect(await call(getAuthorization, { params: { authorizationId: request } })).toEqual({
+    client_name: 'Pomoćnik',
+    client_address: '127.0.0.1:4999'
+  });
+  const consent = {
+    request,
+    company_id: companyId,
+    tools: ['find_files' as const, 'read_file' as const, 'save_file' as const],
+    drive_grants: [
+      { workspace_id: drive.id, node_id: folder, allow_mask: 3 as const, applies_to_children: true as const }
+    ]
+  };
+  const { redirect_to: back } = await call(approveAuthorization, { body: consent });
+  expect(await call(approveAuthorization, { body: consent })).toMatchObject({ code: 'NOT_FOUND' });
+  const code = new URL(back).searchParams.get('code')!;
+  const codeFields = {
+    grant_type: 'authorization_code',
+    client_id: clientId,
+    code,
+    redirect_uri: redirect.replace('3117', '4999')
+  };
+  expect(await askTokens({ ...codeFields, code_verifier: 'guessed' })).toMatchObject({
+    error: 'invalid_grant'
+  });
+  const first = await askTokens({ ...codeFields, code_verifier: verifier });
+
+  expect(await callMcp(first.access_token, 'tools/list')).toMatchObject({
+    result: { tools: [{ name: 'find_files' }, { name: 'read_file' }, { name: 'save_file' }] }
+  });
+  const saved = said(
+    await useTool(first.access_token, 'save_file', { name: 'Beleška.txt', text: 'Ponuda važi do petka' })
+  );
+  const id = saved.split(' ').at(-1)!;
+  await expect
+    .poll(async () => said(await useTool(first.access_token, 'read_file', { id })), { timeout: 15_000 })
+    .toContain('Ponuda važi do petka');
+  expect(said(await useTool(first.access_token, 'find_files', { query: 'beleška' }))).toContain(id);
+  // Milica sees this one, her assistant doesn't.
+  const other = db().one<{ id: number }>(
+    'SELECT id FROM drive_nodes WHERE workspace_id = :drive AND is_file = 1 AND parent_id <> :folder LIMIT 1',
+    { drive: Number(drive.id), folder: Number(folder) }
+  )!;
+  expect(await useTool(first.access_token, 'read_file', { id: other.id })).toMatchObject({
+    result: { isError: true }
+  });
+
+  const renewal = { grant_type: 'refresh_token', client_id: clientId, refresh_token: first.refresh_token };
+  const next = await askTokens(renewal);
+  // Its answer was lost, or two windows renew at once.
+  expect((await askTokens(renewal)).refresh_token).toBe(next.refresh_token);
+
+  const key = (await call(listApiKeys)).keys.find(({ name }) => name === 'Pomoćnik')!;
+  expect(key.is_assistant).toBe(true);
+  await call(revokeApiKey, { params: { apiKeyId: key.id } });
+  expect(await callMcp(next.access_token, 'tools/list')).toEqual({ status: 401 });
+  expect(await askTokens({ ...renewal, refresh_token: next.refresh_token })).toMatchObject({
+    error: 'invalid_grant'
+  });
+});
+
+test('nobody is sent to an address that the program has not registered, and a code that comes twice ends all', async () => {
+  expect(await beginConsent({ redirect_uri: 'https://elsewhere.example/' })).toMatchObject({ status: 400 });
+  const script = await post('/v1/oauth/register', { redirect_uris: ['javascript:alert(1)'] });
+  expect(await script.json()).toMatchObject({ error: 'invalid_redirect_uri' });
+  for (const path of ['/.well-known/openid-configuration', '/.well-known/oauth-authorization-server/v1'])
+    expect((await fetch(address() + path)).headers.get('content-type'), path).toContain('json');
+
+  const { call, companyId } = await person('milica.saric', 'Sava');
+  const denied = await beginConsent();
+  const { redirect_to: back } = await call(denyAuthorization, { body: { request: denied.request } });
+  expect(Object.fromEntries(new URL(back).searchParams)).toEqual({ error: 'access_denied', state: 'mine' });
+
+  const [drive] = await call(listDriveWorkspaces);
+  const { clientId, request } = await beginConsent();
+  const grant = { workspace_id: drive!.id, node_id: drive!.root_node_id, applies_to_children: true as const };
+  const approved = await call(approveAuthorization, {
+    body: {
+      request,
+      company_id: companyId,
+      tools: ['find_files'],
+      drive_grants: [{ ...grant, allow_mask: 1 }]
+    }
+  });
+  const fields = {
+    grant_type: 'authorization_code',
+    client_id: clientId,
+    code: new URL(approved.redirect_to).searchParams.get('code')!,
+    redirect_uri: redirect.replace('3117', '4999'),
+    code_verifier: verifier
+  };
+  const { access_token: token } = await askTokens(fields);
+  expect(await callMcp(token, 'ping')).toMatchObject({ result: {} });
+  expect(await askTokens(fields)).toMatchObject({ error: 'invalid_grant' });
+  expect(await callMcp(token, 'ping')).toEqual({ status: 401 });
+});

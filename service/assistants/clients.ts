@@ -1,0 +1,69 @@
+import type { FastifyRequest } from 'fastify';
+import type { Database } from '../core/database.ts';
+
+/** What an OAuth client reads as the reason. */
+export type OAuthError =
+  | 'access_denied'
+  | 'invalid_client'
+  | 'invalid_grant'
+  | 'invalid_redirect_uri'
+  | 'invalid_request'
+  | 'unsupported_grant_type';
+
+export class OAuthRefusal extends Error {
+  readonly error: OAuthError;
+  readonly status: number;
+
+  constructor(error: OAuthError, message: string, status = 400) {
+    super(message);
+    this.error = error;
+    this.status = status;
+  }
+}
+
+export type Client = { client_name: string; redirect_uris: string[] };
+
+/** Anybody may register, so nothing is stored for it: the id holds what was registered, and its seal. */
+export function clientIdOf(db: Database, client: Client) {
+  const text = Buffer.from(JSON.stringify(client)).toString('base64url');
+  return `${text}.${db.vault.derive(`assistant client ${text}`)}`;
+}
+
+export function findClient(db: Database, id: unknown): Client | undefined {
+  const [text = '', seal = ''] = String(id ?? '').split('.');
+  if (seal !== db.vault.derive(`assistant client ${text}`)) return;
+  return JSON.parse(Buffer.from(text, 'base64url').toString('utf8')) as Client;
+}
+
+const runsScript = /^(javascript|data|blob|file|vbscript):$/i;
+
+export function readClient(sent: unknown): Client {
+  const { client_name: name = '', redirect_uris: addresses } = (sent ?? {}) as Partial<Client>;
+  const isSound = (address: unknown) =>
+    typeof address === 'string' &&
+    URL.canParse(address) &&
+    !runsScript.test(new URL(address).protocol) &&
+    !address.includes('#');
+  if (!Array.isArray(addresses) || addresses.length === 0 || !addresses.every(isSound))
+    throw new OAuthRefusal('invalid_redirect_uri', 'These addresses are not allowed');
+  if (JSON.stringify(addresses).length > 2000)
+    throw new OAuthRefusal('invalid_redirect_uri', 'These are too many addresses');
+  return { client_name: String(name).slice(0, 100), redirect_uris: addresses };
+}
+
+const ownNames = ['localhost', '127.0.0.1', '[::1]'];
+
+/** A program on the user's machine listens at another port each time. */
+function withoutPort(address: string) {
+  const url = new URL(address);
+  if (url.protocol === 'http:' && ownNames.includes(url.hostname)) url.port = '';
+  return url.href;
+}
+
+export const isRegistered = ({ redirect_uris: addresses }: Client, address: unknown): address is string =>
+  typeof address === 'string' &&
+  URL.canParse(address) &&
+  addresses.some((known) => withoutPort(known) === withoutPort(address));
+
+/** As the caller has typed it: a client refuses an answer that names another origin. */
+export const originOf = ({ protocol, host }: FastifyRequest) => `${protocol}://${host}`;

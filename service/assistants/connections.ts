@@ -1,0 +1,112 @@
+import type { AssistantTool, McpAccessGrant } from '#contract/assistants.ts';
+import { findCompanyAccess, hashSecret, inNameOf, type Caller } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+import { during } from '../core/events.ts';
+import { noteKeyUse } from '../core/keys.ts';
+import './tables.ts';
+
+type Row = {
+  key_id: string;
+  company_id: string;
+  user_id: string;
+  client_id: string;
+  tools: string;
+  grants: string;
+  code_hash: string;
+  code_ends_at: string;
+  challenge: string;
+  redirect_uri: string;
+  refresh_hash: string | null;
+  previous_hash: string | null;
+  replaced_at: string | null;
+};
+
+/** An assistant at work: it does what its user may do, and of that only what he has let it. */
+export type Connection = {
+  keyId: string;
+  companyId: string;
+  caller: Caller;
+  tools: AssistantTool[];
+  grants: McpAccessGrant[];
+};
+
+const accessSeconds = 15 * 60;
+/** A lost answer, or a second window, may ask for the same renewal again. */
+const repeatSeconds = 60;
+
+export const findRow = (
+  db: Database,
+  column: 'key_id' | 'code_hash' | 'refresh_hash' | 'previous_hash',
+  value: string
+) =>
+  db.one<Row>(
+    `SELECT assistant_connections.*, company_id FROM assistant_connections JOIN api_keys ON api_keys.id = key_id
+     WHERE ${column} = :value AND revoked_at IS NULL`,
+    { value }
+  );
+
+export const endConnection = (db: Database, keyId: string) =>
+  db.run('DELETE FROM api_keys WHERE id = :keyId', { keyId });
+
+/** The access itself isn't stored: it is sealed, and counts while its connection stands. */
+function issue(db: Database, keyId: string, refreshToken: string, now: string) {
+  const until = Date.parse(now) + accessSeconds * 1000;
+  return {
+    access_token: `va_${db.vault.seal(JSON.stringify({ keyId, until }))}`,
+    token_type: 'Bearer',
+    expires_in: accessSeconds,
+    refresh_token: refreshToken
+  };
+}
+
+const successorOf = (db: Database, token: string) => `vr_${db.vault.derive(`assistant refresh ${token}`)}`;
+
+/** The first tokens, for the code of a consent. */
+export function begin(db: Database, { key_id: keyId, code_hash: codeHash }: Row, now: string) {
+  const refreshToken = successorOf(db, codeHash);
+  db.run('UPDATE assistant_connections SET refresh_hash = :hash WHERE key_id = :keyId', {
+    keyId,
+    hash: hashSecret(refreshToken)
+  });
+  return issue(db, keyId, refreshToken, now);
+}
+
+export function renew(db: Database, clientId: string, refreshToken: string, now: string) {
+  const hash = hashSecret(refreshToken);
+  const row = findRow(db, 'refresh_hash', hash) ?? findRow(db, 'previous_hash', hash);
+  if (row?.client_id !== clientId) return;
+  const next = successorOf(db, refreshToken);
+  if (row.refresh_hash === hash) {
+    db.run(
+      `UPDATE assistant_connections SET refresh_hash = :next, previous_hash = :hash, replaced_at = :now
+       WHERE key_id = :keyId`,
+      { keyId: row.key_id, next: hashSecret(next), hash, now }
+    );
+  } else if (Date.parse(now) - Date.parse(row.replaced_at!) > repeatSeconds * 1000) return;
+  return issue(db, row.key_id, next, now);
+}
+
+export function findConnection(db: Database, accessToken: string, now: string): Connection | undefined {
+  const text = accessToken.startsWith('va_') ? db.vault.open(accessToken.slice(3)) : undefined;
+  const { keyId, until } = JSON.parse(text ?? '{}') as { keyId?: string; until?: number };
+  const row = keyId && until && until > Date.parse(now) ? findRow(db, 'key_id', keyId) : undefined;
+  const caller = row && inNameOf(db, row.user_id);
+  if (!caller || !findCompanyAccess(db, caller, row.company_id, now)) return;
+  noteKeyUse(db, row.key_id, now);
+  return {
+    keyId: row.key_id,
+    companyId: row.company_id,
+    caller,
+    tools: JSON.parse(row.tools) as AssistantTool[],
+    grants: JSON.parse(row.grants) as McpAccessGrant[]
+  };
+}
+
+/** Whoever has left comes back to a new consent. */
+during('member.removed', (db, values) => {
+  db.run(
+    `DELETE FROM api_keys WHERE company_id = :companyId
+       AND id IN (SELECT key_id FROM assistant_connections WHERE user_id = :userId)`,
+    values
+  );
+});

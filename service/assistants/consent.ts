@@ -1,0 +1,105 @@
+import { randomBytes } from 'node:crypto';
+import { v4 as randomId, v7 as newId } from 'uuid';
+import { approveAuthorization, denyAuthorization, getAuthorization } from '#contract/assistants.ts';
+import { drivePermission } from '#contract/drive.ts';
+import { hashSecret } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+import { handle } from '../core/handle.ts';
+import { notFound } from '../core/refusal.ts';
+import { findNode, visitOf } from '../drive/nodes.ts';
+import './tables.ts';
+
+const requestMinutes = 10;
+const codeSeconds = 60;
+const later = (now: string, seconds: number) => new Date(Date.parse(now) + seconds * 1000).toISOString();
+
+export type AuthorizationRequest = {
+  client_id: string;
+  client_name: string;
+  redirect_uri: string;
+  state?: string;
+  challenge: string;
+};
+
+export function keepRequest(db: Database, details: AuthorizationRequest, now: string) {
+  db.run('DELETE FROM assistant_requests WHERE ends_at < :now', { now });
+  const id = randomId();
+  db.insert('assistant_requests', {
+    id,
+    details: JSON.stringify(details),
+    ends_at: later(now, requestMinutes * 60)
+  });
+  return id;
+}
+
+function findRequest(db: Database, id: string, now: string) {
+  const row = db.one<{ details: string }>(
+    'SELECT details FROM assistant_requests WHERE id = :id AND ends_at > :now',
+    { id, now }
+  );
+  if (!row) throw notFound('This request');
+  return JSON.parse(row.details) as AuthorizationRequest;
+}
+
+/** Each request is answered once. */
+function takeRequest(db: Database, id: string, now: string) {
+  const request = findRequest(db, id, now);
+  db.run('DELETE FROM assistant_requests WHERE id = :id', { id });
+  return request;
+}
+
+export function backTo(
+  { redirect_uri: address, state }: Pick<AuthorizationRequest, 'redirect_uri' | 'state'>,
+  answer: Record<string, string>
+) {
+  const url = new URL(address);
+  for (const [name, value] of Object.entries({ ...answer, ...(state !== undefined && { state }) }))
+    url.searchParams.set(name, value);
+  return url.href;
+}
+
+handle(getAuthorization, ({ db, params, now }) => {
+  const { client_name, redirect_uri } = findRequest(db, params.authorizationId, now);
+  const { protocol, host } = new URL(redirect_uri);
+  return { client_name, client_address: host || protocol };
+});
+
+handle(denyAuthorization, ({ db, body, now }) => ({
+  redirect_to: backTo(takeRequest(db, body.request, now), { error: 'access_denied' })
+}));
+
+handle(approveAuthorization, (call) => {
+  const { db, company, user, body, now } = call;
+  const request = takeRequest(db, body.request, now);
+  const visit = visitOf(call);
+  const canWrite = body.tools.includes('save_file');
+  for (const grant of body.drive_grants) {
+    const node = findNode(visit, grant.node_id, drivePermission.read);
+    if (String(node.workspace.id) !== grant.workspace_id || node.workspace.company_id !== company.id)
+      throw notFound('This folder');
+  }
+  const keyId = newId();
+  const code = `vc_${randomBytes(32).toString('base64url')}`;
+  db.insert('api_keys', {
+    id: keyId,
+    company_id: company.id,
+    name: request.client_name || new URL(request.redirect_uri).host,
+    key_hash: hashSecret(randomBytes(32).toString('hex')),
+    created_at: now,
+    is_reviewed: 1
+  });
+  db.insert('assistant_connections', {
+    key_id: keyId,
+    user_id: user.id,
+    client_id: request.client_id,
+    tools: JSON.stringify([...new Set(body.tools)]),
+    grants: JSON.stringify(
+      body.drive_grants.map((grant) => ({ ...grant, allow_mask: canWrite ? grant.allow_mask : 1 }))
+    ),
+    code_hash: hashSecret(code),
+    code_ends_at: later(now, codeSeconds),
+    challenge: request.challenge,
+    redirect_uri: request.redirect_uri
+  });
+  return { redirect_to: backTo(request, { code }) };
+});

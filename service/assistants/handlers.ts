@@ -1,0 +1,3 @@
+import './consent.ts';
+import './mcp.ts';
+import './oauth.ts';

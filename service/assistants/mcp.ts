@@ -1,0 +1,208 @@
+import type { AssistantTool } from '#contract/assistants.ts';
+import { drivePermission } from '#contract/drive.ts';
+import { serviceBase } from '../core/handle.ts';
+import { defineProtocol } from '../core/protocols.ts';
+import { Refusal } from '../core/refusal.ts';
+import type { Service } from '../core/service.ts';
+import { findNode, findTarget, visitOf, type Found, type Visit } from '../drive/nodes.ts';
+import { findFiles } from '../drive/search.ts';
+import { toNodeId } from '../drive/rights.ts';
+import { readName, uploadInto } from '../drive/tree.ts';
+import { originOf } from './clients.ts';
+import { findConnection, type Connection } from './connections.ts';
+
+type Visitor = { service: Service; connection: Connection; visit: Visit };
+type Arguments = Record<string, unknown>;
+type Tool = {
+  description: string;
+  properties: Record<string, { type: 'string' | 'integer'; description: string }>;
+  required: string[];
+  changes?: true;
+  run: (visitor: Visitor, sent: Arguments) => string | Promise<string>;
+};
+
+const { read, write } = drivePermission;
+const mostHits = 25;
+const pageLength = 50_000;
+const textOf = (sent: Arguments, name: string) => {
+  const value = sent[name];
+  if (typeof value === 'string' || typeof value === 'number') return String(value);
+  throw new Refusal(400, 'INVALID_INPUT', `"${name}" is missing`);
+};
+
+/** Whether a node lies in what the user has opened to the assistant. His own rights are asked besides. */
+const isGranted = (
+  { connection }: Visitor,
+  { path, isTrashed }: Pick<Found, 'path' | 'isTrashed'>,
+  needed: number
+) =>
+  !isTrashed &&
+  connection.grants.some(
+    ({ node_id: id, allow_mask: mask }) =>
+      (mask & needed) === needed && path.some((step) => step.id === toNodeId(id))
+  );
+
+function requireGranted(visitor: Visitor, node: Found, needed: number) {
+  if (!isGranted(visitor, node, needed))
+    throw new Refusal(403, 'FORBIDDEN', 'The user has not opened this folder to you');
+  return node;
+}
+
+const tools: Record<AssistantTool, Tool> = {
+  find_files: {
+    description: 'Finds files of the company by words in their names and texts. Answers their ids.',
+    properties: { query: { type: 'string', description: 'Words to look for' } },
+    required: ['query'],
+    run: (visitor, sent) => {
+      const { visit, connection } = visitor;
+      const hits = findFiles(visit, connection.companyId, textOf(sent, 'query'), 200)
+        .results.filter(({ id }) => {
+          const rights = visit.viewer.rightsOn(Number(id));
+          return rights && isGranted(visitor, rights, read);
+        })
+        .slice(0, mostHits);
+      if (hits.length === 0) return 'Nothing was found';
+      return hits
+        .map(({ id, name, folder_names: folders, snippet }) =>
+          [`${id}: ${[...folders, name].join(' / ')}`, snippet.map(({ text }) => text).join('')]
+            .filter(Boolean)
+            .join('\n  ')
+        )
+        .join('\n');
+    }
+  },
+  read_file: {
+    description: `Reads the text of a file, ${pageLength} characters at a time.`,
+    properties: {
+      id: { type: 'string', description: 'The id of the file' },
+      from: { type: 'integer', description: 'The first character, 0 for the beginning' }
+    },
+    required: ['id'],
+    run: (visitor, sent) => {
+      const { row } = requireGranted(visitor, findNode(visitor.visit, textOf(sent, 'id')), read);
+      const known = visitor.visit.db.one<{ text: string }>(
+        "SELECT text FROM drive_texts WHERE node_id = :id AND status = 'ready'",
+        { id: row.id }
+      );
+      if (!known) throw new Refusal(409, 'NO_TEXT', 'This file has no text that could be read');
+      const from = Math.max(0, Number(sent.from ?? 0) || 0);
+      const part = known.text.slice(from, from + pageLength);
+      const end = from + part.length;
+      return end < known.text.length ? `${part}\n[It goes on at ${end} of ${known.text.length}]` : part;
+    }
+  },
+  save_file: {
+    description: 'Saves a text as a new file in a folder.',
+    properties: {
+      folder_id: {
+        type: 'string',
+        description: 'The id of the folder. Without it the first that is open to you'
+      },
+      name: { type: 'string', description: 'The name of the file with its ending, such as "Beleška.txt"' },
+      text: { type: 'string', description: 'What the file will contain' }
+    },
+    required: ['name', 'text'],
+    changes: true,
+    run: async (visitor, sent) => {
+      const { service, connection, visit } = visitor;
+      const folderId =
+        sent.folder_id === undefined
+          ? connection.grants.find(({ allow_mask: mask }) => mask & write)?.node_id
+          : textOf(sent, 'folder_id');
+      if (!folderId) throw new Refusal(403, 'FORBIDDEN', 'The user has opened no folder to you for saving');
+      const name = readName(textOf(sent, 'name'));
+      const id = await service.files.storeDuring(async (store) => {
+        const file = await store(Buffer.from(textOf(sent, 'text')));
+        return service.db.transaction(() =>
+          uploadInto(
+            visit,
+            requireGranted(visitor, findTarget(visit, folderId), write),
+            { name, type: '' },
+            file
+          )
+        );
+      });
+      return `Saved with the id ${id}`;
+    }
+  }
+};
+
+const toText = (text: string, isError = false) => ({ content: [{ type: 'text', text }], isError });
+
+async function callTool(
+  visitor: Visitor,
+  { name, arguments: sent = {} }: { name?: string; arguments?: Arguments }
+) {
+  const allowed = visitor.connection.tools.find((tool) => tool === name);
+  if (!allowed) return toText(`${name} is not allowed here`, true);
+  try {
+    return toText(await tools[allowed].run(visitor, sent));
+  } catch (error) {
+    if (error instanceof Refusal) return toText(error.message, true);
+    throw error;
+  }
+}
+
+const listTools = ({ connection }: Visitor) =>
+  connection.tools.map((name) => {
+    const { description, properties, required, changes } = tools[name];
+    return {
+      name,
+      description,
+      inputSchema: { type: 'object', properties, required },
+      annotations: changes ? { destructiveHint: false } : { readOnlyHint: true }
+    };
+  });
+
+type Message = { id?: string | number; method?: string; params?: Record<string, unknown> };
+
+async function answer(visitor: Visitor, { method, params = {} }: Message) {
+  if (method === 'initialize') {
+    return {
+      protocolVersion: params.protocolVersion ?? '2025-06-18',
+      capabilities: { tools: {} },
+      serverInfo: { name: 'velmora', version: '1' }
+    };
+  }
+  if (method === 'ping') return {};
+  if (method === 'tools/list') return { tools: listTools(visitor) };
+  if (method === 'tools/call') return callTool(visitor, params);
+  return undefined;
+}
+
+/** Each call stands for itself, so a restart interrupts nobody. */
+defineProtocol((app, service) => {
+  const address = `${serviceBase}/mcp`;
+  app.post<{ Body: Message | undefined }>(address, async (request, reply) => {
+    const now = new Date().toISOString();
+    const [, token = ''] = (request.headers.authorization ?? '').split(' ');
+    const connection = findConnection(service.db, token, now);
+    if (!connection) {
+      const where = `resource_metadata="${originOf(request)}/.well-known/oauth-protected-resource${address}"`;
+      return reply
+        .status(401)
+        .header('WWW-Authenticate', `Bearer ${token ? 'error="invalid_token", ' : ''}${where}`)
+        .send({ error: 'Sign in first' });
+    }
+    const message = request.body ?? {};
+    // A notification wants no answer.
+    if (message.id === undefined) return reply.status(202).send();
+    const { db } = service;
+    const result = await answer(
+      { service, connection, visit: visitOf({ db, caller: connection.caller, now }) },
+      message
+    );
+    return {
+      jsonrpc: '2.0',
+      id: message.id,
+      ...(result ? { result } : { error: { code: -32601, message: `${message.method} is not known here` } })
+    };
+  });
+  // There are no streams and no sessions; a client takes 404 for a fault.
+  for (const method of ['GET', 'DELETE'] as const)
+    app.route({
+      method,
+      url: address,
+      handler: (_, reply) => reply.status(405).header('Allow', 'POST').send()
+    });
+});

@@ -1,0 +1,20 @@
+import { defineStep } from '../core/database.ts';
+import '../drive/tables.ts';
+
+defineStep(
+  '2027-01-01 assistants: what users let them do',
+  `CREATE TABLE assistant_requests (
+     id TEXT PRIMARY KEY, details TEXT NOT NULL, ends_at TEXT NOT NULL
+   ) WITHOUT ROWID;
+   -- Each is a key of its company, which ends it there. The key itself is known to nobody.
+   CREATE TABLE assistant_connections (
+     key_id TEXT PRIMARY KEY REFERENCES api_keys (id) ON DELETE CASCADE,
+     user_id TEXT NOT NULL REFERENCES users (id) ON DELETE CASCADE,
+     client_id TEXT NOT NULL, tools TEXT NOT NULL, grants TEXT NOT NULL,
+     -- The code by which the program begins, once.
+     code_hash TEXT NOT NULL UNIQUE, code_ends_at TEXT NOT NULL, challenge TEXT NOT NULL, redirect_uri TEXT NOT NULL,
+     refresh_hash TEXT UNIQUE, previous_hash TEXT, replaced_at TEXT
+   );
+   CREATE INDEX assistant_connections_by_user ON assistant_connections (user_id);
+   CREATE INDEX assistant_connections_by_previous ON assistant_connections (previous_hash);`
+);
