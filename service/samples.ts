@@ -11,7 +11,7 @@ import { addSampleKeys } from './api-keys/samples.ts';
 import { addSampleWebhooks } from './webhooks/samples.ts';
 import { addSampleAutomations } from './automations/samples.ts';
 import { addSampleEvents } from './calendar/samples.ts';
-import { addMember } from './company/roles.ts';
+import { addMember } from './company/system-roles.ts';
 import { addSampleCompanies } from './company/samples.ts';
 import type { Service } from './core/service.ts';
 import { addSampleDespatches } from './despatch/samples.ts';

@@ -4,6 +4,7 @@ import './account/handlers.ts';
 import './accountant/handlers.ts';
 import './api-keys/handlers.ts';
 import './archive/handlers.ts';
+import './assistants/handlers.ts';
 import './audit/handlers.ts';
 import './automations/handlers.ts';
 import './bank-accounts/handlers.ts';

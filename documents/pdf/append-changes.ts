@@ -114,6 +114,8 @@ function copyFields(from: PDFDocument, to: PDFDocument, copier: PDFObjectCopier)
     hasChanges = true;
     take('V', twin.dictionary, field.dictionary, copier);
     take('I', twin.dictionary, field.dictionary, copier);
+    take('RV', twin.dictionary, field.dictionary, copier);
+    take('Ff', twin.dictionary, field.dictionary, copier);
     field.widgets.forEach(({ dictionary }, at) => {
       const source = twin.widgets[at]?.dictionary;
       if (!source) return;

@@ -1,5 +1,6 @@
 import { PDFArray, PDFDict, type PDFDocument, PDFHexString, PDFStream, type PDFFont } from '@cantoo/pdf-lib';
 import * as fontkit from 'fontkit';
+import { parseXml } from '../xml-tree.ts';
 import { fieldsOf, named, nameIn, numberIn, numbersIn, openPdf, savePdf, textIn } from './pdf-objects.ts';
 
 /** "b" is bold, "i" italic. */
@@ -60,12 +61,8 @@ export async function drawTexts(
   await drawFields(document, () => embed(fontFor(fonts, {})));
 }
 
-/** The library can't draw fields with this flag. */
-const formattedText = 1 << 25;
-
 /** Fields whose value has letters that the standard fonts lack. */
 async function drawFields(document: PDFDocument, font: () => Promise<PDFFont>) {
-  const isFormatted = (field: PDFDict) => ((numberIn(field, 'Ff') ?? 0) & formattedText) !== 0;
   const foreign = fieldsOf(document).filter(
     ({ dictionary }) =>
       ['Tx', 'Ch'].includes(nameIn(dictionary, 'FT')) &&
@@ -79,6 +76,30 @@ async function drawFields(document: PDFDocument, font: () => Promise<PDFFont>) {
     if (field && 'updateAppearances' in field) {
       (field as unknown as { updateAppearances: (font: PDFFont) => void }).updateAppearances(await font());
     }
+  }
+}
+
+const formattedText = 1 << 25;
+
+/**
+ * The library can't draw formatted text, and what another program drew is right already. Whoever types into such a field
+ * leaves the format of other words behind: then it is an ordinary one.
+ */
+function isFormatted(field: PDFDict) {
+  const flags = numberIn(field, 'Ff') ?? 0;
+  if ((flags & formattedText) === 0) return false;
+  const isLong = field.lookup(named('RV')) instanceof PDFStream;
+  if (isLong || wordsOf(textIn(field, 'RV')) === textIn(field, 'V').replace(/\s/g, '')) return true;
+  field.delete(named('RV'));
+  field.set(named('Ff'), field.context.obj(flags & ~formattedText));
+  return false;
+}
+
+function wordsOf(formatted: string) {
+  try {
+    return parseXml(formatted).documentElement?.textContent?.replace(/\s/g, '');
+  } catch {
+    // No format, or none that any program could use.
   }
 }
 

@@ -6,6 +6,7 @@ import {
   PDFDocument,
   PDFHexString,
   PDFName,
+  PDFNumber,
   PDFString,
   type PDFRef
 } from '@cantoo/pdf-lib';
@@ -106,10 +107,17 @@ test('typed text and fields show all letters', async () => {
       .getForm()
       .getTextField('Ime')
       .acroField.dict.set(PDFName.of('V'), PDFHexString.fromText('Đorđe'));
+    // Typed over formatted text, whose format the field still has.
+    const street = document.getForm().createTextField('Ulica');
+    street.addToPage(document.getPage(0), { x: 20, y: 45, width: 200, height: 20 });
+    street.acroField.dict.set(PDFName.of('V'), PDFHexString.fromText('Žitna'));
+    street.acroField.dict.set(PDFName.of('RV'), PDFString.of('<body><b>Glavna</b></body>'));
+    street.acroField.dict.set(PDFName.of('Ff'), PDFNumber.of(1 << 25));
   });
   const drawn = await textOf(await drawTypedText(pdf, fonts, { a: { isUnderlined: true } }));
   expect(drawn).toContain('Čačak и Ниш');
   expect(drawn).toContain('Đorđe');
+  expect(drawn).toContain('Žitna');
 });
 
 test('a field may hold a whole book', async () => {

@@ -109,6 +109,9 @@ test('mailed links lead to this service, whatever port a caller names, and a sub
 test('the outbox and what lies in it open by their whole address only', async () => {
   const { email, call } = await register();
   await call('POST', '/user/password-links', { login: email });
+  // A copy of the database opens no account either.
+  const { text } = db().one<{ text: string }>('SELECT text FROM mails ORDER BY id DESC LIMIT 1')!;
+  expect(text).not.toContain('token');
   const statusOf = async (path: string) => (await fetch(address() + path)).status;
   for (const path of ['/outbox', '/outbox?key=', '/outbox?key=x&key=y', '/outbox/1/0'])
     expect(await statusOf(path)).toBe(403);

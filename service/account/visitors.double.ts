@@ -19,7 +19,7 @@ type Answer = {
 
 /** A running service for the tests of one file, and people who come to it by a browser, with or without an account. */
 export function useVisitors() {
-  const { service, address, outbox, db, callWith } = useService();
+  const { service, address, outbox, db, callWith, lastMail } = useService();
   let lastNumber = 0;
 
   /** Keeps its cookies, and its token once somebody has signed in. */
@@ -72,12 +72,6 @@ export function useVisitors() {
     const { id: user_id } = await call('GET', '/user/me');
     await call('POST', path, { user_id, password });
   }
-
-  const lastMail = (recipient: string) =>
-    db().one<{ text: string }>(
-      'SELECT text FROM mails WHERE recipient = :recipient ORDER BY id DESC LIMIT 1',
-      { recipient }
-    )?.text ?? '';
 
   /** What a feature has at hand while it answers a call. */
   const context = () =>

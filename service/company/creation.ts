@@ -8,7 +8,7 @@ import { handle } from '../core/handle.ts';
 import { languageOf } from '../core/language.ts';
 import { Refusal } from '../core/refusal.ts';
 import { findCompany } from './records.ts';
-import { addMember, addSystemRoles } from './roles.ts';
+import { addMember, addSystemRoles } from './system-roles.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {

@@ -66,14 +66,14 @@ const countCalls = collect<Counts>({
     );
   }
 });
-const noteUse = collect<string>({
+export const noteKeyUse = collect<string>({
   merge: (_, at) => at,
   write: (db, keyId, at) => db.run('UPDATE api_keys SET last_used_at = :at WHERE id = :keyId', { keyId, at })
 });
 
 /** Counts a call by its answer, once that is known. */
 export function countKeyCall({ db, key, endpoint, now }: Visit, response: ServerResponse) {
-  noteUse(db, key.keyId, now);
+  noteKeyUse(db, key.keyId, now);
   response.once('finish', () =>
     countCalls(db, [key.companyId, dayOf(now), endpoint.method, endpoint.path].join(' '), {
       calls: 1,

@@ -1,6 +1,6 @@
 import { v7 as newId } from 'uuid';
 import { hashSecret } from './access.ts';
-import type { Database } from './database.ts';
+import { defineStep, type Database } from './database.ts';
 import { timeZone } from './days.ts';
 import { emit } from './events.ts';
 import { escapeHtml } from './html.ts';
@@ -16,7 +16,13 @@ declare module './events.ts' {
   }
 }
 
+/** Links that open accounts stand in the text, so a copy of the database alone doesn't tell it. */
 type Mail = { id: string; at: string; recipient: string; subject: string; text: string };
+
+defineStep('2027-01-01 core: the texts of mails are sealed', (db) => {
+  for (const { id, text } of db.all<Mail>('SELECT id, text FROM mails'))
+    db.update('mails', id, { text: db.vault.seal(text) });
+});
 
 /** "later": the recipient's server is busy. "unknown": it never said whether it has the mail, so it isn't sent again. */
 export type MailOutcome = 'sent' | 'refused' | 'later' | 'unknown';
@@ -38,7 +44,7 @@ export function sendMail(
     recipient: mail.to,
     // What others have written into it, such as a company's name, must not begin a line of its own.
     subject: mail.subject.replace(/[\p{Cc}\p{Zl}\p{Zp}]+/gu, ' ').trim(),
-    text: mail.text
+    text: db.vault.seal(mail.text)
   });
   for (const [place, { name, type, hash }] of (mail.attachments ?? []).entries())
     db.insert('mail_attachments', { mail_id: id, place, name, type, hash });
@@ -49,8 +55,10 @@ export function sendMail(
 /** A mail that was sent, with its files. */
 export function findMail(db: Database, id: string) {
   const mail = db.one<Mail>('SELECT * FROM mails WHERE id = :id', { id });
-  return mail && { ...mail, attachments: listAttachments(db, id) };
+  return mail && { ...mail, text: textOf(db, mail), attachments: listAttachments(db, id) };
 }
+
+const textOf = (db: Database, { text }: Mail) => db.vault.open(text) ?? '';
 
 const keyOf = (db: Database) => db.vault.derive('outbox');
 
@@ -74,7 +82,7 @@ export function outboxPage(db: Database) {
     (mail) => `<article>
   <h2>${escapeHtml(mail.subject)}</h2>
   <p>${escapeHtml(mail.recipient)} · <time>${clock.format(new Date(mail.at))}</time></p>
-  <pre>${withLinks(escapeHtml(mail.text))}</pre>
+  <pre>${withLinks(escapeHtml(textOf(db, mail)))}</pre>
   ${listAttachments(db, mail.id)
     .map(
       ({ place, name }) => `<a href="/outbox/${mail.id}/${place}?key=${keyOf(db)}">${escapeHtml(name)}</a>`

@@ -11,6 +11,7 @@ import { refuse } from './failures.ts';
 import { fail, Fault, Faults } from './faults.ts';
 import { FileAnswer, registered, serviceBase as base } from './handle.ts';
 import { findMailAttachment, outboxPage, requireOutboxKey } from './outbox.ts';
+import { protocols } from './protocols.ts';
 import { notFound, Refusal } from './refusal.ts';
 import type { Service } from './service.ts';
 import { readInput } from './validation.ts';
@@ -47,6 +48,7 @@ export async function createServer({ service, pageFolder, origins = [], test = f
   await guardOrigins(app, origins);
   addCalls(app, service, test);
   addOutbox(app, service);
+  for (const protocol of protocols) await app.register(async (own) => protocol(own, service));
   await addPage(app, pageFolder);
   return app;
 }

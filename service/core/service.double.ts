@@ -9,6 +9,7 @@ import {
 } from '#contract/endpoint.ts';
 import { defaultSamplePassword } from '../samples.ts';
 import { startTemporaryService } from '../temporary.ts';
+import { findMail } from './outbox.ts';
 
 /** Kept for calls to the service: a test may stand in for the rest of the world. */
 const { fetch } = globalThis;
@@ -83,6 +84,16 @@ export function useService() {
     return { call, send, companyId: id, headers };
   }
 
+  /** The text of the last mail, or of the last one to this address. */
+  function lastMail(recipient?: string) {
+    const { db } = running.service;
+    const mail = db.one<{ id: string }>(
+      'SELECT id FROM mails WHERE recipient = coalesce(:recipient, recipient) ORDER BY id DESC LIMIT 1',
+      { recipient }
+    );
+    return mail ? findMail(db, mail.id)!.text : '';
+  }
+
   /** Waits for what the service does by itself. */
   const soon = <Value>(check: () => Value | Promise<Value>) =>
     vi.waitFor(check, { timeout: 9000, interval: 100 });
@@ -97,6 +108,7 @@ export function useService() {
     signIn,
     companyId,
     person,
+    lastMail,
     soon,
     /** Waits until all jobs that are due by now have ended. */
     jobsDone: () =>

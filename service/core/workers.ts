@@ -9,7 +9,13 @@ type Elsewhere<Module> = {
     : never;
 };
 
-export type Order = { module: string; name: string; input: unknown };
+export type Order = {
+  module: string;
+  name: string;
+  input: unknown;
+  /** Not 0 once a thread has taken it up. */
+  begun: Int32Array<SharedArrayBuffer>;
+};
 export type Outcome =
   { value: unknown } | { refusal: Pick<Refusal, 'status' | 'code' | 'message' | 'details'> };
 
@@ -18,12 +24,21 @@ let threads: Piscina<Order, Outcome> | undefined;
 /**
  * The functions of a module, run in threads of their own, so that heavy computing holds up nobody's reads:
  * `inThreads<typeof drawing>(new URL('./drawing.ts', import.meta.url))`, with `import type * as drawing`.
- * What takes longer than `seconds`, or more memory than there is, fails alone.
+ * What takes longer than `seconds`, or more memory than there is, fails alone. Those who wait for a thread until then
+ * lose none of their time.
  */
 export function inThreads<Module>(file: URL, { seconds = 120 } = {}) {
-  const run = async (order: Order) => {
+  const run = async (work: Omit<Order, 'begun'>) => {
     threads ??= startThreads();
-    const outcome = await threads.run(order, { signal: AbortSignal.timeout(seconds * 1000) });
+    const begun = new Int32Array(new SharedArrayBuffer(4));
+    const ending = new AbortController();
+    let timer: NodeJS.Timeout | undefined;
+    void Promise.resolve(Atomics.waitAsync(begun, 0, 0).value).then(() => {
+      timer = setTimeout(() => ending.abort(), seconds * 1000).unref();
+    });
+    const outcome = await threads
+      .run({ ...work, begun }, { signal: ending.signal })
+      .finally(() => clearTimeout(timer));
     if ('value' in outcome) return outcome.value;
     const { status, code, message, details } = outcome.refusal;
     throw new Refusal(status, code, message, { details });

@@ -160,13 +160,14 @@ const best = <Found extends { hit: Hit }>(found: Found[], limit: number) =>
     )
     .slice(0, limit);
 
-handle(searchDrive, (call) => {
-  const { db, company, query } = call;
-  const visit = visitOf(call);
-  const words = wordsOf(query.q).slice(0, 8);
-  const limit = query.limit ?? 6;
+handle(searchDrive, (call) => findFiles(visitOf(call), call.company.id, call.query.q, call.query.limit ?? 6));
+
+/** By words in their names and texts. */
+export function findFiles(visit: Visit, companyId: string, text: string, limit: number) {
+  const { db } = visit;
+  const words = wordsOf(text).slice(0, 8);
   const found = words.length
-    ? placesOf(visit, company.id).map((places) => ({
+    ? placesOf(visit, companyId).map((places) => ({
         places,
         hits: findByWords(db, places, words, limit)
       }))
@@ -179,7 +180,7 @@ handle(searchDrive, (call) => {
     total: found.reduce((sum, { hits }) => sum + (hits[0]?.total ?? 0), 0),
     mode: isTextRead(db, found[0]?.places.anyId) ? ('content' as const) : ('names' as const)
   };
-});
+}
 
 /** Whether any text of the company is in the index; without files there is nothing to wait for. */
 function isTextRead(db: Database, anyId: number | undefined) {

@@ -3,6 +3,7 @@ import {
   createEmailDraft,
   getEmailDraft,
   listEmailDrafts,
+  searchEmailContacts,
   sendEmailDraft,
   updateEmailDraft
 } from '#contract/email-drafts.ts';
@@ -14,6 +15,7 @@ import {
   getEmailThreadMessages,
   listEmailThreads,
   listSharedEmailThreads,
+  moveEmailThread,
   saveEmailAttachment,
   setEmailThreadRead,
   shareEmailThread
@@ -114,6 +116,20 @@ test('a letter arrives once, joins its thread, and can be asked for again', asyn
     params: { threadId: arrived!.id }
   });
   expect(body?.body_html).toMatch(/Potvrđujemo\..*Milica Šarić.*Može u utorak\?.*Savski nasip/s);
+});
+
+test('whom one has written to is suggested; what was thrown away is only found in the trash', async () => {
+  await send(await write(['Vera Kostić <vera@novi.rs>'], { subject: 'Raspored isporuke' }));
+  expect(await milica.call(searchEmailContacts, { query: { q: 'kostic' } })).toMatchObject([
+    { email: 'vera@novi.rs', source: 'correspondence' }
+  ]);
+  const [thread] = await find(milica, 'regalu magacinu');
+  await milica.call(moveEmailThread, { params: { threadId: thread!.id }, body: { folder: 'trash' } });
+  await soon(async () => {
+    const query = { q: 'regalu magacinu', folder: 'trash' };
+    expect((await milica.call(listEmailThreads, { query })).threads).toHaveLength(1);
+  });
+  expect(await find(milica, 'regalu magacinu')).toEqual([]);
 });
 
 test('what nobody got can be sent again; what somebody may have got can not', async () => {

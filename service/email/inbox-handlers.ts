@@ -1,3 +1,4 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
 import {
   authorizeEmailInbox,
@@ -19,6 +20,7 @@ import {
 import { holdsAny, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during, emit } from '../core/events.ts';
+import { watchDeletedFiles } from '../core/files.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
 import { consentOf } from '../core/oauth.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
@@ -224,6 +226,12 @@ handleSlowly(updateEmailInbox, async (call) => {
   if (servers) await tryServers(servers);
   return change(() => {
     if (isManual && body.email) refuseKnown(call, body.email, inbox.id);
+    // Labels are the notes of whoever made them.
+    if (userId !== inbox.user_id)
+      db.run(
+        'DELETE FROM email_thread_labels WHERE thread_id IN (SELECT id FROM email_threads WHERE inbox_id = :id)',
+        { id: inbox.id }
+      );
     db.updateVersion('email_inboxes', inbox.id, body.version ?? inbox.version, {
       ...shared,
       ...(isManual && body.email && { email: body.email }),
@@ -263,11 +271,28 @@ function changedServers(db: Database, inbox: InboxRow, wanted: Partial<Manual>):
   return { ...next, password };
 }
 
-handle(deleteEmailInbox, (call) => {
-  const { db, company, params } = call;
+handleSlowly(deleteEmailInbox, async (call) => {
+  const { db, company, params, change } = call;
   const { id } = findManagedInbox(call, params.inboxId);
-  emit(db, 'email.inbox-deleted', { companyId: company.id, inboxId: id });
-  db.run('DELETE FROM email_inboxes WHERE id = :id', { id });
+  // Nothing is fetched any more.
+  db.update('email_inboxes', id, { state: 'sign_in' });
+  const tellOfFiles = watchDeletedFiles(db);
+  // Others get their answers in between.
+  for (let gone = 1; gone > 0; await nextTurn()) {
+    gone = db.transaction(() => {
+      const some = db.run(
+        'DELETE FROM email_threads WHERE id IN (SELECT id FROM email_threads WHERE inbox_id = :id LIMIT 50)',
+        { id }
+      );
+      tellOfFiles();
+      return some;
+    });
+  }
+  change(() => {
+    emit(db, 'email.inbox-deleted', { companyId: company.id, inboxId: id });
+    db.run('DELETE FROM email_inboxes WHERE id = :id', { id });
+    tellOfFiles();
+  });
 });
 
 handle(syncEmailInbox, (call) => ({ job_id: syncSoon(call.db, findOwnInbox(call, call.params.inboxId)) }));

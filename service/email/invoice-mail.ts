@@ -1,3 +1,4 @@
+import { Refusal } from '../core/refusal.ts';
 import { connectInvoiceMail } from '../purchases/mailboxes.ts';
 import type { AttachmentRow } from './access.ts';
 import { fetchAttachment } from './attachment-handlers.ts';
@@ -19,8 +20,14 @@ connectInvoiceMail({
       { ids: JSON.stringify(inboxIds), since }
     );
     const files = [];
-    for (const attachment of found)
-      files.push({ name: attachment.filename, ...(await fetchAttachment(service, attachment, store)) });
+    for (const attachment of found) {
+      try {
+        files.push({ name: attachment.filename, ...(await fetchAttachment(service, attachment, store)) });
+      } catch (error) {
+        // It was deleted in the mailbox meanwhile; the others are still there.
+        if (!(error instanceof Refusal && error.code === 'MESSAGE_GONE')) throw error;
+      }
+    }
     return files;
   }
 });

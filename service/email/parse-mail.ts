@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import PostalMime, { addressParser, type Attachment, type Email } from 'postal-mime';
+import { parseEmailContent } from '#domain/mail-body.ts';
 import { foldText } from '#domain/search-text.ts';
 
 /** A file in a message. */
@@ -53,7 +54,8 @@ export async function parseMail({ source, size }: { source: Uint8Array; size: nu
   const subject = headerText(source, 'subject');
   const html = (mail.html ?? '').slice(0, longestBody);
   const text = (mail.text ?? '').slice(0, longestBody);
-  const plain = text || textOf(html);
+  const shown = parseEmailContent(html, text);
+  const plain = shown.text || textOf(shown.html || html);
   const files = filesIn(mail);
   const date = Date.parse(mail.date ?? '');
   const to = peopleIn(source, 'to');

@@ -272,30 +272,39 @@ export async function addSampleMail(service: Service, now: string) {
 
 /** How the mail of the sales office looks. */
 function addFrames(db: Database) {
-  const { id: companyId, name } = db.one<{ id: string; name: string }>(
+  const { id: companyId, name: companyName } = db.one<{ id: string; name: string }>(
     `SELECT companies.id, name FROM companies JOIN email_inboxes ON company_id = companies.id
      WHERE email_inboxes.email = :email`,
     { email: sales[1] }
   )!;
-  const contact = { company_name: name, address: 'Savski nasip 7, 11070 Beograd', phone: '011 31 32 100' };
+  const firm = {
+    company_name: companyName,
+    address: 'Savski nasip 7, 11070 Beograd',
+    phone: '011 31 32 100'
+  };
   const look = { ...readTemplateSettings(''), accent_color: '#0b4a58' };
   db.insert('email_templates', {
     id: newId(),
     company_id: companyId,
     name: 'Ponude',
     is_default: true,
-    ...contact,
-    template_html: buildTemplate({ ...look, ...contact, website: '', footer_text: '' })
+    ...firm,
+    template_html: buildTemplate({ ...look, ...firm, website: '', footer_text: '' })
   });
-  const signer = { title: 'Prodaja', phone: '064 123 45 67' };
-  db.insert('email_signatures', {
-    id: newId(),
-    company_id: companyId,
-    name: 'Prodaja',
-    is_default: true,
-    ...signer,
-    content: buildSignature({ ...readSignatureSettings('', milica[0]), ...signer })
-  });
+  const signers = [
+    { name: 'Prodaja', full_name: milica[0], title: 'Prodaja', phone: '064 123 45 67' },
+    { name: 'Nabavka', full_name: 'Nikola Đukić', title: 'Nabavka', phone: '064 765 43 21' }
+  ];
+  for (const [place, { name, full_name: fullName, ...contact }] of signers.entries()) {
+    db.insert('email_signatures', {
+      id: newId(),
+      company_id: companyId,
+      name,
+      is_default: place === 0,
+      ...contact,
+      content: buildSignature({ ...readSignatureSettings('', fullName), ...contact })
+    });
+  }
 }
 
 async function addAccount(

@@ -1,6 +1,7 @@
 import { v7 as newId } from 'uuid';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from '../core/database.ts';
+import { watchDeletedFiles } from '../core/files.ts';
 import { inThreads } from '../core/workers.ts';
 import type { Mailbox, OpenFolder, RemoteFolder } from './mailbox.ts';
 import { findKept, keepMessages, type Arrival, type FolderRow, type Inbox } from './messages.ts';
@@ -46,15 +47,18 @@ export async function syncMailbox(db: Database, inbox: Inbox, mailbox: Mailbox, 
 /** What was just sent from here may not lie in its folder yet. */
 const messagesWithoutPlace = (db: Database, inboxId: string) =>
   db.all<{ id: string; thread_id: string }>(
-    `SELECT id, thread_id FROM email_unplaced JOIN email_messages ON id = message_id
+    `SELECT id, thread_id FROM email_unplaced CROSS JOIN email_messages ON id = message_id
      WHERE inbox_id = :inboxId AND arrived_at < :before`,
     { inboxId, before: new Date(Date.now() - 10 * 60_000).toISOString() }
   );
 
 function forget(db: Database, messages: { id: string; thread_id: string }[]) {
+  if (messages.length === 0) return;
+  const tellOfFiles = watchDeletedFiles(db);
   db.transaction(() => {
     for (const { id } of messages) db.run('DELETE FROM email_messages WHERE id = :id', { id });
     for (const thread of new Set(messages.map(({ thread_id }) => thread_id))) refreshThread(db, thread);
+    tellOfFiles();
   });
 }
 

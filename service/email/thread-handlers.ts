@@ -47,37 +47,39 @@ handle(listEmailThreads, (call) => {
   const inboxes = query.inbox_id ? [findOwnInbox(call, query.inbox_id)] : listOwnInboxes(call);
   const ids = inboxes.map(({ id }) => id);
   const { limit = pageLength } = query;
-  if (query.q?.trim()) return searchThreads(db, ids, query.q, limit, query.cursor);
+  if (query.q?.trim()) return searchThreads(db, ids, { ...query, limit });
 
   const { at, id } = readCursor(query.cursor);
-  const values = { ids: JSON.stringify(ids), at, id, limit: limit + 1 };
-  const isBefore = (table: string) => `(${table}.last_message_at, ${table}.thread_id) < (:at, :id)`;
-  let rows: ThreadRow[];
-  if (query.label) {
-    rows = db.all(
-      `SELECT email_threads.* FROM email_thread_labels JOIN email_threads ON email_threads.id = thread_id
-       WHERE label_id = :label AND inbox_id IN (SELECT value FROM json_each(:ids))
-         AND (last_message_at, email_threads.id) < (:at, :id)
-       ORDER BY last_message_at DESC, email_threads.id DESC LIMIT :limit`,
-      { ...values, label: query.label }
-    );
-  } else {
-    const folders = foldersOf(db, ids, query.folder);
-    // Each folder's newest stand ready in its own order; all together they are few.
-    const places = folders
-      .flatMap(({ id: folderId }) =>
-        db.all<{ thread_id: string; last_message_at: string }>(
-          `SELECT thread_id, last_message_at FROM email_thread_folders f WHERE folder_id = :folderId AND ${isBefore('f')}
-           ORDER BY last_message_at DESC, thread_id DESC LIMIT :limit`,
-          { at, id, limit: limit + 1, folderId }
-        )
+  const values = { at, id, limit: limit + 1 };
+  const isBefore = '(lying.last_message_at, lying.thread_id) < (:at, :id)';
+  const places = query.label
+    ? db.all<{ thread_id: string; last_message_at: string }>(
+        `SELECT lying.thread_id, lying.last_message_at
+         FROM email_thread_labels CROSS JOIN email_thread_folders lying
+           ON lying.thread_id = email_thread_labels.thread_id
+         CROSS JOIN email_folders ON email_folders.id = folder_id
+         WHERE label_id = :label AND inbox_id IN (SELECT value FROM json_each(:ids)) AND ${isBefore}
+         GROUP BY lying.thread_id HAVING ${isKept}
+         ORDER BY lying.last_message_at DESC, lying.thread_id DESC LIMIT :limit`,
+        { ...values, ids: JSON.stringify(ids), label: query.label }
       )
-      .sort((a, b) => (cursorOf({ ...a, id: a.thread_id }) < cursorOf({ ...b, id: b.thread_id }) ? 1 : -1));
-    const wanted = [...new Set(places.map(({ thread_id }) => thread_id))].slice(0, limit + 1);
-    rows = findThreads(db, wanted);
-  }
-  return pageOf(db, rows, limit);
+    : // Each folder's newest stand ready in its own order; all together they are few.
+      foldersOf(db, ids, query.folder)
+        .flatMap((folder) =>
+          db.all<{ thread_id: string; last_message_at: string }>(
+            `SELECT thread_id, last_message_at FROM email_thread_folders lying
+             WHERE folder_id = :folderId AND ${isBefore}
+             ORDER BY last_message_at DESC, thread_id DESC LIMIT :limit`,
+            { ...values, folderId: folder.id }
+          )
+        )
+        .sort((a, b) => (cursorOf({ ...a, id: a.thread_id }) < cursorOf({ ...b, id: b.thread_id }) ? 1 : -1));
+  const wanted = [...new Set(places.map(({ thread_id }) => thread_id))].slice(0, limit + 1);
+  return pageOf(db, findThreads(db, wanted), limit);
 });
+
+/** Of a thread's folders: it wasn't thrown away, nor is it spam. What the user has answered still lies among the sent. */
+const isKept = "(max(kind NOT IN ('junk', 'trash', 'sent')) OR NOT max(kind IN ('junk', 'trash')))";
 
 /** The folders of a kind, or one by its id; without either all but spam and trash. */
 function foldersOf(db: Database, inboxIds: string[], folder = '') {
@@ -110,17 +112,35 @@ function pageOf(db: Database, rows: ThreadRow[], limit: number) {
 }
 
 /** By their newest message that has the words. The cursor is its number. */
-function searchThreads(db: Database, inboxIds: string[], text: string, limit: number, cursor?: string) {
+function searchThreads(
+  db: Database,
+  inboxIds: string[],
+  { q = '', limit, cursor, folder }: { q?: string; limit: number; cursor?: string; folder?: string }
+) {
+  const folders = JSON.stringify(folder ? foldersOf(db, inboxIds, folder).map(({ id }) => id) : []);
+  /** Those that lie elsewhere; what was just sent or moved may lie nowhere yet. */
+  const hidden = (ids: string[]) =>
+    db
+      .all<{ thread_id: string }>(
+        `SELECT thread_id FROM email_thread_folders JOIN email_folders ON email_folders.id = folder_id
+         WHERE thread_id IN (SELECT value FROM json_each(:ids)) GROUP BY thread_id
+         HAVING NOT ${folder ? 'max(folder_id IN (SELECT value FROM json_each(:folders)))' : isKept}`,
+        { ids: JSON.stringify(ids), ...(folder && { folders }) }
+      )
+      .map(({ thread_id }) => thread_id);
   const threads = new Map<string, number>();
   let before = cursor ? Number(cursor) : undefined;
+  let isEnd = false;
   // Long conversations have many hits, so one look may not fill a page.
-  for (let looks = 0; looks < 5 && threads.size <= limit; looks += 1) {
-    const hits = findMessages(db, inboxIds, text, { before });
+  for (let looks = 0; looks < 20 && !isEnd && threads.size <= limit; looks += 1) {
+    const hits = findMessages(db, inboxIds, q, { before });
+    const others = new Set(hidden(hits.map(({ thread_id }) => thread_id)));
     for (const { thread_id, number } of hits) {
-      if (!threads.has(thread_id) && threads.size <= limit) threads.set(thread_id, number);
+      if (!others.has(thread_id) && !threads.has(thread_id) && threads.size <= limit)
+        threads.set(thread_id, number);
     }
     before = hits.at(-1)?.number;
-    if (hits.length < 200) break;
+    isEnd = hits.length < 200;
   }
   const found = [...threads].slice(0, limit);
   return {
@@ -131,7 +151,7 @@ function searchThreads(db: Database, inboxIds: string[], text: string, limit: nu
         found.map(([id]) => id)
       )
     ),
-    next_cursor: threads.size > limit ? String(found.at(-1)![1]) : null
+    next_cursor: threads.size > limit ? String(found.at(-1)![1]) : isEnd ? null : String(before)
   };
 }
 

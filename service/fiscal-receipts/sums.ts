@@ -59,7 +59,7 @@ type Period = { date_from?: string; date_to?: string };
 type Range = [from: string, to: string];
 
 /** A period as whole years and months, whose sums are kept, and the days before and after them. */
-function split({ date_from: from = '0001-01-01', date_to: to = '9999-01-01' }: Period) {
+function split({ date_from: from = '0001-01-01', date_to: to = '9999-01-01' }: Period, isByMonth: boolean) {
   const within = (startOf: typeof startOfMonth, unit: 'months' | 'years', [start, end]: Range): Range => {
     const first = startOf(parseDate(start));
     return [
@@ -73,7 +73,7 @@ function split({ date_from: from = '0001-01-01', date_to: to = '9999-01-01' }: P
   const month = (day: string) => day.slice(0, 7);
   const year = (day: string) => `y${day.slice(0, 4)}`;
   const kept: Range[] =
-    years[0] >= years[1]
+    isByMonth || years[0] >= years[1]
       ? [[month(months[0]), month(months[1])]]
       : [
           [month(months[0]), month(years[0])],
@@ -89,15 +89,20 @@ function split({ date_from: from = '0001-01-01', date_to: to = '9999-01-01' }: P
 
 type Sum = { currency: string; name: string; count: number; gross: number };
 
-/** What a period's receipts come to by one of their shares, the largest first. */
+/** What a period's receipts come to by one of their shares or by month ("2026-05"), the largest first. */
 export function sumsBy(
   db: Database,
   companyId: string,
-  share: Share,
+  share: Share | 'month',
   period: Period,
   { currency, name, limit = -1 }: { currency?: string; name?: string; limit?: number } = {}
 ) {
-  const { kept, days } = split(period);
+  const isByMonth = share === 'month';
+  const { kept, days } = split(period, isByMonth);
+  // Every receipt counts once in each share, so any of them adds up to the months.
+  const [keptShare, keptName, ownName] = isByMonth
+    ? ['purpose', 'period', 'substr(issued_on, 1, 7)']
+    : [share, 'name', columns[share]];
   const values: Record<string, string | number | undefined> = { companyId, currency, name, limit };
   const isWithin = (column: string, [from, to]: Range) => {
     const place = Object.keys(values).length;
@@ -106,13 +111,11 @@ export function sumsBy(
   };
   const parts = [
     ...kept.map(
-      (range) => `SELECT currency, name, count, gross FROM fiscal_receipt_sums
-        WHERE company_id = :companyId AND share = '${share}' AND ${isWithin('period', range)}`
+      (range) => `SELECT currency, ${keptName} AS name, count, gross FROM fiscal_receipt_sums
+        WHERE company_id = :companyId AND share = '${keptShare}' AND ${isWithin('period', range)}`
     ),
     ...days.map(
-      (
-        range
-      ) => `SELECT currency, ${columns[share]} AS name, 1 AS count, total_amount AS gross FROM fiscal_receipts
+      (range) => `SELECT currency, ${ownName} AS name, 1 AS count, total_amount AS gross FROM fiscal_receipts
         WHERE company_id = :companyId AND ${isWithin('issued_on', range)}`
     )
   ];

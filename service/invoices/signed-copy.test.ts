@@ -10,7 +10,7 @@ import {
 } from '#contract/invoices.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person, address, outbox, db, service, soon, jobsDone } = useService();
+const { person, address, outbox, service, soon, jobsDone, lastMail } = useService();
 
 const invoice = {
   type: 'p380' as const,
@@ -27,8 +27,6 @@ const items = [
   { name: 'Servis', jm_price: 100, quantity: 1, jm: 'H87', tax_category: 'S20', tax: '20', discount_pct: '' }
 ];
 const recipients = [{ email: 'nabavka@vocar.rs' }];
-
-const readMail = () => db().one<{ text: string }>('SELECT text FROM mails ORDER BY id DESC LIMIT 1')!.text;
 
 type Person = Awaited<ReturnType<typeof person>>;
 function sign({ send, companyId }: Person, invoiceId: string, text: string) {
@@ -76,7 +74,7 @@ test('a received invoice that is sent on asks for money in the name of who issue
   } = await call(searchInvoices, { query: { sales_type: 'purchase' } });
   const params = { invoiceId: received!.id };
   await call(mailInvoice, { params, body: { operation_id: 'mail-received', recipients } });
-  expect(readMail()).toContain(`${received!.client_firm_name} vam šalje`);
+  expect(lastMail()).toContain(`${received!.client_firm_name} vam šalje`);
 });
 
 test('a credit note goes to its buyer in his language and asks for no money', async () => {
@@ -86,7 +84,7 @@ test('a credit note goes to its buyer in his language and asks for no money', as
     body: { operation_id: 'credit-note', invoice: note, items }
   });
   await call(mailInvoice, { params: { invoiceId: id }, body: { operation_id: 'mail-note', recipients } });
-  expect(readMail()).toBe(
+  expect(lastMail()).toBe(
     `Sava Oprema d.o.o. sendet Ihnen: Gutschrift ${number}.\n\nGutschriftbetrag: 120,00\u00a0RSD`
   );
 });

@@ -18,7 +18,7 @@ import {
 } from '#contract/people.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person, db, service, signIn, stranger } = useService();
+const { person, db, service, signIn, stranger, lastMail } = useService();
 const milica = () => person('milica.saric', 'Sava');
 type Person = Awaited<ReturnType<typeof milica>>;
 
@@ -58,8 +58,6 @@ test('people come by account, by password or by invitation, and go again', async
   expect(await add(owner, { username: 'pozvana', email: 'pozvana@primer.rs', role_id })).toEqual({
     invited: true
   });
-  const linkOf = (recipient: string) =>
-    db().one<{ text: string }>('SELECT text FROM mails WHERE recipient = :recipient', { recipient })!.text;
   const [allowed, strange] = ['https://velmora.example', 'https://velmora.stranger.example'];
   service().pageOrigins.push(allowed!);
   for (const [page_origin, username] of [
@@ -68,8 +66,8 @@ test('people come by account, by password or by invitation, and go again', async
   ]) {
     await add(owner, { username, email: `${username}@primer.rs`, role_id, page_origin });
   }
-  expect(linkOf('javna@primer.rs')).toContain(`${allowed}/invite?token=`);
-  expect(linkOf('tajna@primer.rs'), 'no invitation leads to a stranger').not.toContain(strange);
+  expect(lastMail('javna@primer.rs')).toContain(`${allowed}/invite?token=`);
+  expect(lastMail('tajna@primer.rs'), 'no invitation leads to a stranger').not.toContain(strange);
 
   // Asked again, the link in the first mail is worth nothing any more.
   expect(await add(owner, { existing_user: true, username: 'pozvana', role_id })).toEqual({ invited: true });
@@ -88,11 +86,7 @@ test('an invitation goes to the right address in the end, and brings nobody back
   const { companyId: company_id } = owner;
   const { id: role_id } = await roleOf(owner, 'Kancelarija');
   const accept = async (recipient: string) => {
-    const mail = db().one<{ text: string }>(
-      'SELECT text FROM mails WHERE recipient = :recipient ORDER BY id DESC LIMIT 1',
-      { recipient }
-    );
-    const [, token] = /token=([\w-]+)/.exec(mail?.text ?? '') ?? [];
+    const [, token] = /token=([\w-]+)/.exec(lastMail(recipient)) ?? [];
     return stranger('POST', `/user/invitations/${token}/accept`);
   };
   const invite = (person: Person, email: string) => add(person, { username: 'mira', email, role_id });

@@ -272,10 +272,7 @@ test('what is sent to an address waits for nobody who has only registered with i
   expect(await offer()).toMatchObject({ code: 'RECIPIENT_UNKNOWN' });
 
   await running.stranger('POST', '/user/password-links', { login: email });
-  const mail = db.one<{ text: string }>('SELECT text FROM mails WHERE recipient = :email ORDER BY id DESC', {
-    email
-  });
-  const [, token] = /token=([\w-]+)/.exec(mail!.text) ?? [];
+  const [, token] = /token=([\w-]+)/.exec(running.lastMail(email)) ?? [];
   await running.stranger('POST', `/user/password-links/${token}`, { user_id, password });
   expect(await send()).toBe(1);
   expect(await offer()).toMatchObject({ target_company: { id: companyId } });

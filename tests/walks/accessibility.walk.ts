@@ -2,17 +2,17 @@ import { expect } from 'vitest';
 import { findBarriers } from '#tests/barriers.ts';
 import { walk } from '#tests/walk.ts';
 
-/** A row for each page, with a button that opens a dialog there, if it has one. */
-const pages: [address: string, opener?: string | RegExp][] = [
+/** A row for each page, with a button that opens a dialog there, if it has one, or a menu whose entry does. */
+const pages: [address: string, opener?: string, entry?: string][] = [
   ['/rs/company', 'Prilagodi meni'],
-  ['/rs/company/domace/invoices', 'Sinhronizuj'],
+  ['/rs/company/domace/invoices', 'Radnje', 'Sinhronizuj'],
   ['/rs/company/strane/invoices'],
   ['/rs/company/domace/purchases'],
   ['/rs/company/domace/advances'],
   ['/rs/company/domace/templates'],
   ['/rs/company/invoices/add/380'],
   ['/rs/company/invoices/add/foreign'],
-  ['/rs/company/otpremnice/OUT', 'Sinhronizuj'],
+  ['/rs/company/otpremnice/OUT', 'Radnje', 'Automatizacije'],
   ['/rs/company/otpremnice/add', 'Iz fakture'],
   ['/rs/company/otpremnice/paper'],
   ['/rs/company/partners', 'Novi partner'],
@@ -28,6 +28,8 @@ const pages: [address: string, opener?: string | RegExp][] = [
   ['/rs/company/archive'],
   ['/rs/company/arhiva'],
   ['/rs/company/drive'],
+  ['/rs/company/workflows'],
+  ['/rs/company/workflows?view=contacts', 'Novi kontakt'],
   ['/rs/company/shared-with-me'],
   ['/rs/company/security', 'Uključi kod e-poštom'],
   ['/rs/company/settings?tab=invoices'],
@@ -43,13 +45,14 @@ const entrance = ['/login', '/reset-password', '/set-password?token=old', '/invi
 walk.concurrent.for(pages)(
   '%s has no barriers',
   { timeout: 180_000 },
-  async ([address, opener], { open }) => {
+  async ([address, opener, entry], { open }) => {
     const page = await open(address, { user: 'nikola.djukic', theme: 'system' });
     await page.getByRole('heading', { level: 1 }).waitFor();
     await page.waitForLoadState('networkidle');
     expect(await findBarriers(page)).toEqual([]);
     if (!opener) return;
     await page.getByRole('button', { name: opener, exact: true }).first().click();
+    if (entry) await page.getByRole('menuitem', { name: entry }).click();
     await page.getByRole('dialog').waitFor();
     expect(await findBarriers(page), `after "${opener}"`).toEqual([]);
   }

@@ -2,10 +2,11 @@ import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { loseAnswer, walk } from '#tests/walk.ts';
 
-/** Opens a page of the first sample company by its place in the navigation. */
-async function enter(page: Page, place: string) {
+/** Opens a page of the first sample company. */
+async function enter(page: Page, place: 'Kalendar' | 'Beleške') {
   await page.getByText('Sava Oprema d.o.o.').click();
-  await page.getByRole('navigation').getByRole('link', { name: place }).click();
+  await page.waitForURL('**/rs/company/**');
+  await page.goto(place === 'Kalendar' ? '/rs/company/calendar' : '/rs/company/notes');
   await page.getByRole('heading', { name: place, exact: true }).waitFor();
 }
 const options = { user: 'milica.saric' };

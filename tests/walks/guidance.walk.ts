@@ -67,7 +67,7 @@ walk('a tour opens the menu that a narrow window has folded away', async ({ open
   await page.getByRole('button', { name: 'Otvori vodič' }).click();
   await page.getByRole('button', { name: 'Vodi me korak po korak' }).click();
   await page.locator('mask rect[fill="black"]').waitFor({ state: 'attached' });
-  await page.getByRole('link', { name: 'Kalendar' }).first().waitFor();
+  await page.getByRole('link', { name: 'Partneri' }).first().waitFor();
 });
 
 walk('a tour waits until the user has decided about unsaved work', async ({ open }) => {

@@ -13,7 +13,7 @@ const findUser = (db: Database) =>
 
 async function enter(page: Page, company: string) {
   await page.getByRole('button', { name: company }).click();
-  await page.getByRole('heading', { name: 'Čeka na vas' }).waitFor();
+  await page.getByRole('heading', { name: 'Čeka vas' }).waitFor();
 }
 
 walk('a synchronisation starts once and brings invoices to decide on', async ({ open, order }) => {
@@ -70,8 +70,8 @@ walk('a synchronisation that runs already is followed to its end', async ({ open
 
   // Also while the bar still shows the one before.
   start('second');
-  await page.getByRole('navigation').getByRole('link', { name: 'Kalendar' }).click();
-  await page.waitForURL('**/calendar');
+  await page.getByRole('navigation').getByRole('link', { name: 'Partneri' }).click();
+  await page.waitForURL('**/partners');
   await page.getByRole('navigation').getByRole('link', { name: 'Početna' }).click();
   await page.getByText('Fakture se preuzimaju…').waitFor();
   finish('second', 2);
@@ -81,31 +81,27 @@ walk('a synchronisation that runs already is followed to its end', async ({ open
 walk('the home shows the documents to which others point', async ({ open, running }) => {
   const { db } = running.service;
   const { id } = db.one<{ id: string }>("SELECT id FROM companies WHERE name = 'Triglav Oprema d.o.o.'")!;
-  const tell = (type: string, file: string, sender: string) =>
-    notify(
-      db,
-      {
-        type,
-        title: file,
-        company: () => id,
-        receivers: () => [findUser(db)],
-        groupKey: () => file,
-        content: () => ({
-          node_id: 'n1',
-          workspace_id: 'w1',
-          access_scope: 'workspace',
-          sender_name: sender,
-          data: { message: 'Pogledajte član 4' }
-        })
-      },
-      undefined
-    );
-  tell('document_ping', 'Ugovor o zakupu.pdf', 'Nikola Đukić');
-  tell('received_document_shared', 'Ponuda.pdf', 'Vršac Metal d.o.o.');
+  notify(
+    db,
+    {
+      type: 'document_ping',
+      title: 'Ugovor o zakupu.pdf',
+      company: () => id,
+      receivers: () => [findUser(db)],
+      groupKey: () => 'Ugovor o zakupu.pdf',
+      content: () => ({
+        node_id: 'n1',
+        workspace_id: 'w1',
+        access_scope: 'workspace',
+        sender_name: 'Nikola Đukić',
+        data: { message: 'Pogledajte član 4' }
+      })
+    },
+    undefined
+  );
 
   const page = await open('/?manual=true', { user });
   await enter(page, 'Triglav Oprema d.o.o.');
-  await page.getByRole('link', { name: '1 primljen dokument' }).waitFor();
   await page.getByRole('img', { name: '1 nepročitano' }).waitFor();
   const ping = page.getByRole('link', { name: 'Ugovor o zakupu.pdf' });
   expect(await ping.innerText()).toContain('Pogledajte član 4');

@@ -122,7 +122,8 @@ walk('a synchronisation brings the statuses of the exchange into the list', asyn
     now: new Date().toISOString()
   });
 
-  await page.getByRole('button', { name: 'Sinhronizuj' }).click();
+  await page.getByRole('button', { name: 'Radnje' }).first().click();
+  await page.getByRole('menuitem', { name: 'Sinhronizuj' }).click();
   const dialog = page.getByRole('dialog', { name: 'Sinhronizacija faktura' });
   await dialog.getByLabel(/^Od\*$/).fill('');
   await dialog.getByRole('button', { name: 'Sinhronizuj' }).click();

@@ -1,5 +1,5 @@
 import { buffer } from 'node:stream/consumers';
-import { strFromU8, unzipSync } from 'fflate';
+import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { findBarriers } from '#tests/barriers.ts';
@@ -83,6 +83,33 @@ walk(
     await panel.getByRole('toolbar').waitFor();
   }
 );
+
+const office = 'http://schemas.openxmlformats.org';
+const commented = zipSync({
+  '[Content_Types].xml': strToU8(
+    `<Types xmlns="${office}/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/word/document.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml"/></Types>`
+  ),
+  '_rels/.rels': strToU8(
+    `<Relationships xmlns="${office}/package/2006/relationships"><Relationship Id="r1" Type="${office}/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>`
+  ),
+  'word/document.xml': strToU8(
+    `<w:document xmlns:w="${office}/wordprocessingml/2006/main"><w:body><w:p><w:r><w:t xml:space="preserve">Cena </w:t></w:r><w:commentRangeStart w:id="1"/><w:r><w:t>važi do petka</w:t></w:r><w:commentRangeEnd w:id="1"/><w:r><w:commentReference w:id="1"/></w:r></w:p></w:body></w:document>`
+  )
+});
+
+walk('typing beside words with a comment leaves their look as it was', async ({ open }) => {
+  const { page, panel } = await openDrive(open);
+  const file = { name: 'ponuda.docx', mimeType: '', buffer: Buffer.from(commented) };
+  await page.locator('input[type=file]').first().setInputFiles(file);
+  await page.locator('[data-drive-item-id]', { hasText: file.name }).dblclick();
+  await panel.getByRole('button', { name: 'Uredi' }).click();
+  await panel.getByRole('toolbar').waitFor();
+  await page.keyboard.type('Nova ');
+  await page.keyboard.press('Control+s');
+  await panel.getByText('Nova').last().waitFor();
+  await expect.poll(async () => download(page, 'word/document.xml')).toContain('Nova');
+  expect(await download(page, 'word/document.xml')).not.toContain('w:highlight');
+});
 
 walk('a new sheet calculates, keeps a half-typed cell and names its sheets', async ({ open }) => {
   const { page, panel } = await makeFile(open, 'Nova tabela');

@@ -38,8 +38,8 @@ walk('a session that the service has ended leads back to the same page', async (
   await page.waitForLoadState('networkidle');
 
   await page.request.post('/v1/user/logout');
-  await page.getByRole('link', { name: 'Kalendar' }).click();
-  await page.waitForURL('/login?return_to=%2Frs%2Fcompany%2Fcalendar');
+  await page.getByRole('link', { name: 'Artikli' }).click();
+  await page.waitForURL('/login?return_to=%2Frs%2Fcompany%2Fsellables');
   await page.goto(address);
   await page.waitForURL(/return_to=.*d\.o\.o/);
   await page.reload();

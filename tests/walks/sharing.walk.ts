@@ -126,7 +126,10 @@ walk('two companies work in one folder and part again without losing a file', as
 });
 
 walk('what another company sends is announced once, read and saved', async ({ open }) => {
-  const page = await enter(open, 'milica.saric', 'notes');
+  const page = await enter(open, 'milica.saric', '');
+  await page.getByRole('link', { name: '1 primljen dokument' }).waitFor();
+  // The guide's offer lies over the news.
+  await page.getByRole('region', { name: 'Pomoć' }).getByRole('button', { name: 'Zatvori' }).click();
   await page.getByRole('status', { name: 'Primljeni dokumenti' }).getByRole('link').click();
   await page.getByRole('region', { name: 'Ponuda 44-26.pdf' }).getByText('Ventili DN50').first().waitFor();
   expect(new URL(page.url()).search).toBe('');
@@ -151,8 +154,8 @@ walk('what another company sends is announced once, read and saved', async ({ op
   await rules.getByRole('button', { name: 'Dodaj pravilo' }).click();
   await rules.getByText('→ Sava Oprema d.o.o. / Disk firme / Ugovori').waitFor();
 
-  await page.goto('/rs/company/notes');
-  await page.getByRole('heading', { name: 'Beleške' }).waitFor();
+  await page.goto('/rs/company');
+  await page.getByRole('heading', { name: 'Čeka vas' }).waitFor();
   await page.waitForLoadState('networkidle');
   expect(await page.getByRole('status', { name: 'Primljeni dokumenti' }).count()).toBe(0);
 });

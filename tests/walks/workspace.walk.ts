@@ -89,23 +89,25 @@ walk('a quickly arranged menu is the same on the next device', async ({ open, or
   const page = await open('/', { user: 'nikola.djukic' });
   await page.waitForURL(home);
   const menu = page.getByRole('navigation', { name: 'Glavni meni' });
-  await menu.getByRole('link', { name: 'Beleške' }).waitFor();
+  await menu.getByRole('link', { name: 'Avansi' }).waitFor();
+  expect(await menu.getByRole('link', { name: 'Kalendar' }).count()).toBe(0);
 
   await page.getByRole('button', { name: 'Prilagodi meni' }).click();
   await order({ method: 'PATCH', path: '/user/preferences', kind: 'delay', milliseconds: 500 });
   const arranged = page.waitForResponse(
     (answer) => answer.request().postData()?.includes('itemOrder') ?? false
   );
-  await page.getByRole('checkbox', { name: 'Prikaži: Beleške' }).uncheck();
+  await page.getByRole('checkbox', { name: 'Prikaži: Kalendar' }).check();
+  await page.getByRole('checkbox', { name: 'Prikaži: Avansi' }).uncheck();
   await page.getByRole('button', { name: 'Pomeri gore: Partneri' }).click();
-  await menu.getByRole('link', { name: 'Beleške' }).waitFor({ state: 'detached' });
+  await menu.getByRole('link', { name: 'Avansi' }).waitFor({ state: 'detached' });
   await arranged;
 
   const elsewhere = await open('/', { user: 'nikola.djukic' });
   await elsewhere.waitForURL(home);
   const sameMenu = elsewhere.getByRole('navigation', { name: 'Glavni meni' });
   await sameMenu.getByRole('link', { name: 'Kalendar' }).waitFor();
-  await sameMenu.getByRole('link', { name: 'Beleške' }).waitFor({ state: 'detached' });
+  await sameMenu.getByRole('link', { name: 'Avansi' }).waitFor({ state: 'detached' });
   const names = await sameMenu.getByRole('link').allInnerTexts();
   expect(names.indexOf('Partneri')).toBe(names.indexOf('Šabloni faktura') - 1);
 });
@@ -114,18 +116,19 @@ walk('on a narrow window the menu opens over the page', async ({ open }) => {
   const page = await open('/', { user: 'nikola.djukic', width: 600 });
   await page.waitForURL(home);
   const menu = page.locator('#main-navigation nav');
-  const calendar = menu.getByTitle('Kalendar');
-  expect(await calendar.isVisible()).toBe(false);
+  const partners = menu.getByTitle('Partneri');
+  expect(await partners.isVisible()).toBe(false);
   const opener = page.getByRole('button', { name: 'Otvori meni' });
   await opener.press('Enter');
   await page.keyboard.press('Tab');
   expect(await page.locator('#main-navigation :focus').count()).toBe(1);
   await page.keyboard.press('Escape');
-  expect(await calendar.isVisible()).toBe(false);
+  expect(await partners.isVisible()).toBe(false);
   await page.keyboard.press('Enter');
-  await calendar.click();
-  await page.waitForURL(/calendar/);
-  expect(await calendar.isVisible()).toBe(false);
+  expect(await page.locator('main').getAttribute('inert'), 'what lies behind it').not.toBeNull();
+  await partners.click();
+  await page.waitForURL(/partners/);
+  expect(await partners.isVisible()).toBe(false);
 });
 
 walk('a link to a company page waits until a company is chosen', async ({ open }) => {
@@ -155,8 +158,8 @@ walk('a form that was left by the way back does not return on the next step', as
   const page = await open('/', { user: 'nikola.djukic' });
   await page.waitForURL(home);
   const navigation = page.getByRole('navigation');
-  await navigation.getByRole('link', { name: 'Kalendar' }).click();
-  await page.waitForURL('**/company/calendar');
+  await navigation.getByRole('link', { name: 'Artikli' }).click();
+  await page.waitForURL('**/company/sellables');
   await navigation.getByRole('link', { name: 'Partneri' }).click();
   await page.getByRole('button', { name: 'Novi partner' }).click();
   await page.getByRole('textbox', { name: 'Naziv' }).fill('Toner');
@@ -168,7 +171,7 @@ walk('a form that was left by the way back does not return on the next step', as
   await page.evaluate(() => history.back());
   await page.getByText('„Novi partner“').waitFor();
   await discard.click();
-  await page.waitForURL('**/company/calendar');
+  await page.waitForURL('**/company/sellables');
   await page.evaluate(() => history.back());
   await page.waitForURL(home);
 });

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { fitColumns, holdAmounts, needsCards, setWidths, type Column } from './columns.ts';
+import { columnsOfCard, fitColumns, holdAmounts, needsCards, setWidths, type Column } from './columns.ts';
 
 const columns: Column[] = [
   { key: 'number', label: 'Broj', width: '100px' },
@@ -33,6 +33,16 @@ test('a narrow page shows cards as soon as its columns would be cut', () => {
   expect(needsCards(columns, 700, 710)).toBe(false);
   // A wide page scrolls instead.
   expect(needsCards(columns, 650, 900)).toBe(false);
+});
+
+test('a card begins with the name and the amount, and leaves out what matters less', () => {
+  const keys = columnsOfCard(columns, ['due']).map(({ key }) => key);
+  expect(keys).toEqual(['buyer', 'amount', 'number', 'date', 'status']);
+});
+
+test('a phone keeps the table of a list that fits into it', () => {
+  expect(needsCards([columns[1]!], 300, 390)).toBe(false);
+  expect(needsCards([columns[0]!, columns[1]!], 290, 390)).toBe(true);
 });
 
 test('no amount is cut, however narrow somebody has drawn its column', () => {

@@ -10,3 +10,4 @@ export { default as SessionSecurityPanel } from './security/SessionSecurityPanel
 export { default as UserSecurityPage } from './security/UserSecurityPage.svelte';
 export { loadFirstRunWizard, loadSecuritySection } from './rare-parts.ts';
 export { default as PasswordField } from './PasswordField.svelte';
+export { default as SignInFrame } from './frame/SignInFrame.svelte';

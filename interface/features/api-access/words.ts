@@ -1,6 +1,6 @@
 import { keyFamilies, type ApiKey } from '#contract/api-keys.ts';
-import { formatDateTime, formatNumber, formatTime, localDay } from '#core/format.ts';
-import { translate } from '#core/language.svelte.ts';
+import { formatDate, formatDateTime, formatNumber, formatTime, localDay } from '#core/format.ts';
+import { getIntlLocale, translate } from '#core/language.svelte.ts';
 
 export type KeyState = 'pending' | 'active' | 'expired' | 'revoked';
 
@@ -12,6 +12,10 @@ export function stateOf(
   if (end && new Date(end) <= now) return 'expired';
   return status === 'pending_review' ? 'pending' : 'active';
 }
+
+/** The day that was chosen, wherever the clock stands. */
+export const writeExpiry = ({ expires_at: end }: ApiKey) =>
+  end ? formatDate(end.slice(0, 10)) : translate('api.neverExpires');
 
 /** "Fakture (čita), Artikli (čita, menja)". */
 export function describePermissions(permissions: ApiKey['permissions']) {
@@ -32,6 +36,10 @@ export const readAddresses = (text: string) => text.split(/[\s,]+/).filter(Boole
 /** Of today, the time says enough. */
 export const writeMoment = (at: string) =>
   localDay(new Date(at)) === localDay() ? formatTime(at) : formatDateTime(at);
+
+/** Tries may follow each other within a minute. */
+export const writeInstant = (at: string) =>
+  `${formatDate(at)} ${new Intl.DateTimeFormat(getIntlLocale(), { timeStyle: 'medium' }).format(new Date(at))}`;
 
 export const writeDuration = (ms: number) =>
   ms < 1000

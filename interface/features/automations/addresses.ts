@@ -17,5 +17,6 @@ export const automationAddresses = {
   sent: (id?: number) => hub({ view: 'sent', ...(id && { rule: String(id) }) }),
   accountant: () => hub({ focus: 'accountant-delivery' }),
   mailRules: () => regionPath('/company/smart-inbox?tab=email-rules'),
+  mailRule: (id: string) => regionPath(`/company/smart-inbox?tab=email-rules&rule=${encodeURIComponent(id)}`),
   filingRules: () => regionPath('/company/smart-inbox?tab=rules')
 };

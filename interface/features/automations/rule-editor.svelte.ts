@@ -29,6 +29,8 @@ export class RuleEditor {
   readonly #changes = new FormChanges(() => this.form);
 
   constructor(automations: Automations, rule?: ShareWorkflow, form = startForm(rule)) {
+    // Whoever mends a rule that has stopped by itself wants it to run.
+    if (rule?.paused_reason) form.is_active = true;
     this.#automations = automations;
     this.rule = rule;
     this.form = form;

@@ -125,6 +125,9 @@ test('a row says where the goods are and whose turn it is', () => {
   expect(textOf({ status: 'Sideways' as never })).toBe('N/A');
   expect(isDespatchNeedsAction(advice)).toBe(true);
   expect(isDespatchNeedsAction({ ...advice, transport_start_date: 'now' } as typeof advice)).toBe(false);
+  // The buyer has answered, and the company decides on his receipt advice.
+  const answered = { ...advice, status: 'DeliveryConfirmed', receipt_id: 'r' } as never;
+  expect(isDespatchNeedsAction(answered)).toBe(true);
 });
 
 test('a storno needs a reason, and an empty answer is no storno', async () => {

@@ -15,7 +15,7 @@ export { default as OpenedPings } from './browser/OpenedPings.svelte';
 export { default as FileTags } from './browser/FileTags.svelte';
 export { default as GlobalSearchBox } from './search/GlobalSearchBox.svelte';
 export { default as SaveToDriveDialog } from './browser/SaveToDriveDialog.svelte';
-export { default as ShareModal } from './access/ShareModal.svelte';
+export { default as ShareModal } from './links/ShareModal.svelte';
 export { default as SaveReceivedDocument } from './sharing/SaveReceivedDocument.svelte';
 export { default as CompanyStack } from './sharing/CompanyStack.svelte';
 export { default as ReceivedSharesAnnouncement } from './sharing/ReceivedSharesAnnouncement.svelte';

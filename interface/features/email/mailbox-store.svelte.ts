@@ -206,8 +206,9 @@ export class MailboxStore {
     const { view, inboxId, folder, labelId } = this.place;
     const query = { ...part, q: this.searchQuery.trim() || undefined };
     if (view === 'shared') return emailApi.listSharedThreads(query, { signal });
-    // Who searches looks in the whole inbox.
-    const inFolder = query.q || labelId ? {} : { folder };
+    // Who searches looks in the whole inbox, but for what was thrown away.
+    const isWhole = labelId || (query.q && folder !== 'trash' && folder !== 'junk');
+    const inFolder = isWhole ? {} : { folder };
     if (view === 'unified') return emailApi.listUnifiedThreads({ ...query, ...inFolder }, { signal });
     return emailApi.listThreads(inboxId, { ...query, ...inFolder, label: labelId || undefined }, { signal });
   }
@@ -246,20 +247,27 @@ export class MailboxStore {
     this.openThreadId = threadId;
     this.loadingMessages = true;
     try {
-      const { messages, last_message_body: body } = await emailApi.getThreadMessages(threadId, { signal });
+      await this.#readMessages(threadId, signal);
       if (signal.aborted) return;
-      this.messages = messages;
-      const newest = messages.at(-1);
-      if (body && newest?.id === body.message_id)
-        this.#keepBody(newest.id, { ...body, status: 'success', error: null });
-      else if (newest) void this.loadBody(newest.id);
-      if (markRead && messages.some(({ is_read }) => !is_read)) this.markThreadRead(threadId).catch(() => {});
+      if (markRead && this.messages.some(({ is_read }) => !is_read))
+        this.markThreadRead(threadId).catch(() => {});
     } catch (error) {
       if (signal.aborted) return;
       this.closeThread();
       throw error;
     }
     this.loadingMessages = false;
+  }
+
+  /** The newest one is read first, so its body comes along. */
+  async #readMessages(threadId: string, signal: AbortSignal) {
+    const { messages, last_message_body: body } = await emailApi.getThreadMessages(threadId, { signal });
+    if (signal.aborted) return;
+    this.messages = messages;
+    const newest = messages.at(-1);
+    if (body && newest?.id === body.message_id)
+      this.#keepBody(newest.id, { ...body, status: 'success', error: null });
+    else if (newest) void this.loadBody(newest.id);
   }
 
   closeThread() {
@@ -276,9 +284,7 @@ export class MailboxStore {
     if (!threadId || this.loadingMessages) return;
     const known = this.#rowOf(threadId);
     if (!known || known.message_count === this.messages.length) return;
-    const { signal } = this.#opening;
-    const { messages } = await emailApi.getThreadMessages(threadId, { signal });
-    if (!signal.aborted) this.messages = messages;
+    await this.#readMessages(threadId, this.#opening.signal);
   }
 
   /** What failed stays so until somebody asks again by `force`. */

@@ -8,7 +8,7 @@ import {
   type EmailMessage,
   type EmailThread
 } from '#contract/email.ts';
-import type { EmailInbox } from '#contract/email-inboxes.ts';
+import { listEmailInboxes, type EmailInbox } from '#contract/email-inboxes.ts';
 import { useAnswers } from '#core/answers.double.ts';
 import { refused } from '#core/refused-request.double.ts';
 import { MailboxStore } from './mailbox-store.svelte.ts';
@@ -51,6 +51,19 @@ test('who opens another thread sees that one, whichever answer comes last', asyn
   expect(store.bodies.get('b1')).toMatchObject({ status: 'success', body_text: 'Tekst' });
   expect(callsOf(getEmailMessageBody)).toEqual([]);
   expect(callsOf(setEmailThreadRead)).toEqual([]);
+});
+
+test('an answer that comes while one reads brings its text along', async () => {
+  store.openThreadId = 'a';
+  store.messages = [message('a1', 'a', true)];
+  answerTo(listEmailInboxes, () => ({ inboxes: store.inboxes }));
+  answerTo(listEmailThreads, () => ({ threads: [thread('a', { message_count: 2 })], next_cursor: null }));
+  answerTo(getEmailThreadMessages, () => ({
+    messages: [message('a1', 'a', true), message('a2', 'a', true)],
+    last_message_body: { ...body, message_id: 'a2' }
+  }));
+  await store.refresh();
+  expect(store.bodies.get('a2')).toMatchObject({ body_text: 'Tekst' });
 });
 
 test('a text is asked for once, and no failure takes the place of one that came', async () => {

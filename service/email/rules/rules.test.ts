@@ -7,12 +7,13 @@ import {
   deleteEmailRule,
   listEmailRules,
   listSmartInboxItems,
+  listSmartInboxRules,
   testEmailRule,
   type EmailRuleAction,
   type EmailRuleCondition
 } from '#contract/email-rules.ts';
 import { listEmailThreads } from '#contract/email.ts';
-import { listDriveWorkspaces } from '#contract/drive.ts';
+import { createDriveFolder, deleteDriveNode, listDriveWorkspaces } from '#contract/drive.ts';
 import { useService } from '../../core/service.double.ts';
 import { pdfFile } from '../../drive/sample-files.ts';
 import { putMessage } from '../sample-server.ts';
@@ -164,6 +165,8 @@ test('documents wait for a folder, and the next of their kind knows it', async (
     const list = await nikola.call(listSmartInboxItems, { query: { status: 'pending' } });
     expect(list.items).toMatchObject([{ suggested_folder_id: folderId }]);
   });
+  const params = { nodeId: folderId };
+  const { node } = await nikola.call(createDriveFolder, { params, body: { name: 'Izvodi' } });
   await nikola.call(createSmartInboxRule, {
     body: {
       name: 'Banka',
@@ -172,11 +175,20 @@ test('documents wait for a folder, and the next of their kind knows it', async (
       auto_file: true,
       priority: 10,
       is_active: true,
-      target_folder_id: folderId
+      target_folder_id: node.id
     }
   });
   await arrives('Izvod 120');
   await soon(async () =>
     expect((await nikola.call(listSmartInboxItems)).counts).toMatchObject({ auto_filed: 1, pending: 1 })
   );
+
+  await nikola.call(deleteDriveNode, { params: { nodeId: node.id } });
+  await arrives('Izvod 121');
+  await soon(async () => {
+    const list = await nikola.call(listSmartInboxItems, { query: { status: 'pending' } });
+    expect(list.items[0]).toMatchObject({ suggested_folder_id: null });
+    expect(list.items).toHaveLength(2);
+  });
+  expect(await nikola.call(listSmartInboxRules)).toMatchObject([{ target_folder_path: '' }]);
 });

@@ -107,7 +107,8 @@ export function newDeliveryRule(
   return {
     ...structuredClone(destination),
     id: '',
-    name: translate(`accountantCenter.${kind}`),
+    // Mail is named after the message that it is learnt from.
+    name: kind === 'email' ? '' : translate(`accountantCenter.${kind}`),
     source_kind: kind,
     doc_types: [...docTypes[kind]],
     folder_id: null,

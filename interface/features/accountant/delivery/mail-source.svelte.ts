@@ -18,6 +18,7 @@ import { patternOf, recurringText } from './recurring-text.ts';
 
 export type MailMessage = SourceMailMessage;
 type Pattern = AccountantDeliverySource['attachment_patterns'][number];
+type RuleRecord = Omit<DeliveryRuleForm, 'id' | 'version' | 'folder_name'>;
 type Preview = Answer<typeof saveDeliverySource>['data'];
 
 const addressIn = (from: string) => /<([^>]+)>\s*$/.exec(from)?.[1] ?? from.trim();
@@ -26,13 +27,12 @@ const fits = (filename: string) => (pattern: Pattern) =>
   foldText(filename).includes(foldText(pattern.filename_contains)) &&
   filename.toLowerCase().endsWith(pattern.extension.toLowerCase());
 
-const writeRule = async (
-  body: Omit<DeliveryRuleForm, 'id'> & { id?: string; operation_id: string }
-): Promise<AccountantDeliveryRule> => (await apiClient.call(saveDeliveryRule, { body })).data;
+const writeRule = async (body: RuleRecord & { id?: string; version?: number; operation_id: string }) =>
+  (await apiClient.call(saveDeliveryRule, { body })).data;
 
 /** A rule that takes attachments of mail: what they look like is learnt from one message. */
 export class MailSource {
-  rule = $state() as DeliveryRuleForm;
+  form = $state() as DeliveryRuleForm;
   /** The user's own; none until they are loaded. */
   inboxes = $state.raw<EmailInbox[]>();
   inboxId = $state('');
@@ -62,10 +62,10 @@ export class MailSource {
   });
   /** Of a rule that is changed. */
   readonly #exampleId: string = '';
-  readonly #writer: RecordWriter<Omit<DeliveryRuleForm, 'id' | 'version'>, AccountantDeliveryRule>;
+  readonly #writer: RecordWriter<RuleRecord, AccountantDeliveryRule>;
 
   constructor(rule: DeliveryRuleForm, source?: AccountantDeliverySource) {
-    this.rule = rule;
+    this.form = rule;
     if (source) {
       this.inboxId = source.inbox_id;
       this.#exampleId = source.example_message_id;
@@ -73,7 +73,7 @@ export class MailSource {
       this.subject = source.subject_contains;
       this.patterns = structuredClone(source.attachment_patterns);
     }
-    this.#writer = new RecordWriter(
+    this.#writer = new RecordWriter<RuleRecord, AccountantDeliveryRule>(
       { create: writeRule, update: (id, body) => writeRule({ ...body, id }) },
       rule.id ? rule : undefined
     );
@@ -97,7 +97,9 @@ export class MailSource {
     if (message.id === this.example?.id) return;
     this.example = message;
     this.sender = addressIn(message.from);
+    const isNamedAfterMail = this.form.name === this.subject;
     this.subject = recurringText(message.subject);
+    if (isNamedAfterMail) this.form.name = this.subject.slice(0, 120);
     this.patterns = [];
     // One alone is the one that is meant.
     if (message.attachments.length === 1) this.take(message.attachments[0]!.filename, true);
@@ -123,7 +125,12 @@ export class MailSource {
 
   /** Stored, but at rest: the service says what it would have taken. */
   async save() {
-    const { id: _id, version: _version, ...rule } = $state.snapshot(this.rule) as DeliveryRuleForm;
+    const {
+      id: _id,
+      version: _version,
+      folder_name: _name,
+      ...rule
+    } = $state.snapshot(this.form) as DeliveryRuleForm;
     const { id } = await this.#writer.write({ ...rule, is_enabled: false });
     const { data } = await apiClient.call(saveDeliverySource, {
       body: {

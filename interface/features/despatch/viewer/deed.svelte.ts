@@ -44,12 +44,10 @@ export class PendingDeed {
   }
 }
 
-const standingOf = ({ doc_kind = 'DESPATCH', direction = 'IN', status = '', ...advice }: DespatchAdvice) => ({
-  ...advice,
-  doc_kind,
-  direction,
-  status
-});
+function standingOf(advice: DespatchAdvice) {
+  const { doc_kind = 'DESPATCH', direction = 'IN', status = '' } = advice;
+  return { ...advice, doc_kind, direction, status };
+}
 
 /** What the company may do with the document now; nothing with what isn't at the exchange. */
 export const deedsOf = (advice: DespatchAdvice) =>

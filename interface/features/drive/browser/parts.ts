@@ -24,7 +24,7 @@ export const itemDialogs = {
 const driveViewParts: Partial<Record<DriveView, Load>> = {
   sharedByMe: async () => (await import('../sharing/CompanyOutgoingShares.svelte')).default,
   permissions: async () => (await import('../access/DriveAccessPeoplePanel.svelte')).default,
-  sharedLinks: async () => (await import('../access/SharedLinksPanel.svelte')).default,
+  sharedLinks: async () => (await import('../links/SharedLinksPanel.svelte')).default,
   auditLogs: async () => (await import('../access/DriveAuditLogPanel.svelte')).default,
   storage: async () => (await import('../access/DriveStoragePanel.svelte')).default
 };

@@ -1,5 +1,6 @@
 import { goto } from '$app/navigation';
 import type { BadgeColor } from '#components/ColorBadge.svelte';
+import { fileIcon } from '#components/file-look.ts';
 import type { IconName } from '#components/icons.ts';
 import { headParts } from '#components/page/head-parts.svelte.ts';
 import type { AiSearchHit, DriveSearchHit } from '#contract/drive-search.ts';
@@ -16,19 +17,9 @@ import { driveFailures } from '../store/failures.ts';
 /** An answer to a question knows more about its document. */
 export type SearchHit = DriveSearchHit & Partial<AiSearchHit>;
 
-const icons: [kinds: string[], IconName][] = [
-  [['pdf'], 'lucide:file-text'],
-  [['image'], 'lucide:image'],
-  [['spreadsheet', 'excel', 'csv'], 'lucide:table'],
-  [['word', 'document'], 'lucide:file-type'],
-  [['zip', 'archive'], 'lucide:archive']
-];
-
-export function hitIcon({ mime_type: type }: Pick<SearchHit, 'mime_type'>): IconName {
-  // Only folders have no type.
-  if (!type) return 'lucide:folder';
-  return icons.find(([kinds]) => kinds.some((kind) => type.includes(kind)))?.[1] ?? 'lucide:file';
-}
+// Only folders have no type.
+export const hitIcon = ({ name, mime_type: type }: Pick<SearchHit, 'name' | 'mime_type'>): IconName =>
+  type ? fileIcon(name) : 'lucide:folder';
 
 const colors = {
   info: 'blue',

@@ -13,7 +13,7 @@ import {
 } from '#contract/email-drafts.ts';
 import { getEmailMessage, type MailPerson } from '#contract/email.ts';
 import type { Answer, Body } from '#contract/endpoint.ts';
-import { splitQuote } from '#domain/email-frames.ts';
+import { readSignatureSettings, splitQuote } from '#domain/email-frames.ts';
 import { composerStore, type ComposerEntry } from '#core/composers.svelte.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { codeOf, failureReason, failureText } from '#core/failures.ts';
@@ -23,6 +23,7 @@ import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
 import { RecordWriter } from '#core/record-writer.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
+import { decodeJwtPayload, tokenStore } from '#core/tokens.svelte.ts';
 import { emailApi, isSendOutcomeUnknown } from '../api.ts';
 import { choices } from './choices.svelte.ts';
 import { composerFailures } from './failures.ts';
@@ -279,7 +280,13 @@ export class Letter {
   #takeDefaults({ templates, signatures }: Pick<typeof choices, 'templates' | 'signatures'>) {
     this.#prefill(() => {
       this.templateId ||= templates.find((template) => template.is_default)?.id ?? '';
-      this.signatureId ||= (signatures.find((signature) => signature.is_default) ?? signatures[0])?.id ?? '';
+      // Others may name colleagues.
+      const { name: writer } = decodeJwtPayload(tokenStore.access) || {};
+      const own = signatures.find(
+        ({ content, name }) => readSignatureSettings(content, name).full_name === writer
+      );
+      const usual = signatures.find((signature) => signature.is_default) ?? signatures[0];
+      this.signatureId ||= (own ?? usual)?.id ?? '';
     });
   }
 
@@ -354,6 +361,7 @@ export class Letter {
     this.stored = undefined;
     this.#writer = new RecordWriter(calls);
     this.#replyId = this.#forwardId = undefined;
+    this.fault = '';
   }
 
   /** Where another window has only changed the files, nobody's words are lost by going on. */

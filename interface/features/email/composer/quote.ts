@@ -1,9 +1,9 @@
 import DOMPurify from 'dompurify';
 import type { EmailMessage, EmailMessageBody, MailPerson } from '#contract/email.ts';
 import { quoteStart } from '#domain/email-frames.ts';
+import { parseEmailContent } from '#domain/mail-body.ts';
 import { formatDateTime } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
-import { parseEmailContent } from '../parse-body.ts';
 import { escapeHtml, toHtml, toPlainText } from './plain-text.ts';
 
 /** It is stored again with each change of the letter. */

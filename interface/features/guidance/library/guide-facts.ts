@@ -24,7 +24,7 @@ export type GuideFacts = {
   discovery?: Discovery;
 };
 
-export const groupIds = ['start', 'invoicing', 'everyday', 'account'] as const;
+export const groupIds = ['start', 'invoicing', 'documents', 'everyday', 'account'] as const;
 type HelpGroupId = (typeof groupIds)[number];
 
 /** What a guide is made of; its words stand in the message area "guides" under the same id, see guides.ts. */
@@ -63,6 +63,18 @@ export const guideFacts = {
     icon: 'lucide:key-round',
     tourId: 'exchange',
     articleAddress: 'https://www.efaktura.gov.rs/'
+  },
+  drive: { groupId: 'documents', icon: 'lucide:hard-drive' },
+  archive: { groupId: 'documents', icon: 'lucide:archive' },
+  despatch: {
+    groupId: 'documents',
+    icon: 'lucide:truck',
+    poster: '/onboarding/eotpremnice-v11.webp',
+    video: {
+      src: '/onboarding/eotpremnice-v11.webm',
+      captions: { src: '/onboarding/eotpremnice-v11.sr-Latn.vtt', language: 'sr-Latn', label: 'Srpski' }
+    },
+    duration: 24
   },
   calendar: { groupId: 'everyday', icon: 'lucide:calendar-days' },
   notes: { groupId: 'everyday', icon: 'lucide:sticky-note' },

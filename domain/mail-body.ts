@@ -34,8 +34,9 @@ function isHeavy(html: string) {
   if (html.length > longest) return true;
   let tags = 0;
   for (let place = html.indexOf('<'); place >= 0; place = html.indexOf('<', place + 1)) {
-    tags += 1;
-    if (tags > 2 * mostTags) return true;
+    // What is never closed lies within each other, and weighs most.
+    if (html[place + 1] !== '/') tags += 1;
+    if (tags > mostTags) return true;
   }
   return false;
 }

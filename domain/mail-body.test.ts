@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { parseEmailContent, parseMimeMultipart } from './parse-body.ts';
+import { parseEmailContent, parseMimeMultipart } from './mail-body.ts';
 
 const lines = (...all: string[]) => all.join('\r\n');
 const part = (type: string, body: string, encoding = '7bit') =>

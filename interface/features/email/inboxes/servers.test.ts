@@ -1,0 +1,15 @@
+import { expect, test } from 'vitest';
+import { followAddress, newServer, protect } from './servers.ts';
+
+test('the servers follow the address until the user has typed his own', () => {
+  const guessed = followAddress(newServer('imap'), '', 'ana@firma.rs');
+  expect(guessed.host).toBe('mail.firma.rs');
+  expect(followAddress(guessed, 'ana@firma.rs', 'ana@firma.com').host).toBe('mail.firma.com');
+  const typed = { ...guessed, host: 'imap.provajder.rs' };
+  expect(followAddress(typed, 'ana@firma.rs', 'ana@firma.com').host).toBe('imap.provajder.rs');
+});
+
+test('another protection brings its port, but never over one that was typed', () => {
+  expect(protect('smtp', newServer('smtp'), 'starttls')).toMatchObject({ port: '587', security: 'starttls' });
+  expect(protect('smtp', { ...newServer('smtp'), port: '2525' }, 'starttls').port).toBe('2525');
+});
