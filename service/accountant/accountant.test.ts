@@ -103,7 +103,7 @@ test('an unknown outcome waits for a person, and a refusal can be sent again', a
     extra_emails: ['silent@bilans.rs', 'refused@bilans.rs']
   });
   const item = await add(rule.id, 'Izvod.txt');
-  await send([item.id]);
+  expect(await send([item.id])).toEqual({ data: { queued: 0 } });
   await jobsDone();
   const { deliveries } = (await milica.call(listDeliveries)).data;
   const to = (address: string) => deliveries.find(({ recipients }) => recipients[0] === address)!;

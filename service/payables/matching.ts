@@ -23,22 +23,26 @@ export const keptOccurrences = 20;
 
 const job = 'PAYABLE_MATCHING';
 
-during('invoice.received', (db, { invoiceId }) => {
+during('invoice.received', (db, { companyId, invoiceId }) => {
   const invoice = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :invoiceId', { invoiceId })!;
   openCase(db, invoice, new Date().toISOString());
-  startMatching(db);
+  startMatching(db, companyId);
 });
 
-/** All new cases, after the change that opens them. */
-export function startMatching(db: Database) {
-  startJob(db, job, {}, null, { unlessWaiting: true });
+/** All new cases of a company, after the change that opens them. */
+export function startMatching(db: Database, companyId: string) {
+  startJob(db, job, { companyId }, null, { unlessWaiting: true });
 }
 
 defineJob(
   job,
-  async ({ service }) => {
+  async ({ service, companyId }) => {
     const { db } = service;
-    const waiting = db.all<CaseRow>("SELECT * FROM ap_cases WHERE state = 'matching'");
+    // A job from before companies had lines of their own is for all.
+    const waiting = db.all<CaseRow>(
+      "SELECT * FROM ap_cases WHERE state = 'matching' AND company_id = coalesce(:companyId, company_id)",
+      { companyId }
+    );
     let fault: unknown;
     for (const row of waiting) {
       if (service.closed) return;
@@ -52,7 +56,7 @@ defineJob(
     }
     if (fault) throw fault;
   },
-  { atOnce: 1, canStop: false, retryAfter: growingPauses, title: 'notifications.jobs.payableMatching' }
+  { canStop: false, retryAfter: growingPauses, title: 'notifications.jobs.payableMatching' }
 );
 
 export const openExceptions = (db: Database, caseId: string) =>

@@ -52,7 +52,8 @@ defineTables('payables', [
       { today: dayOf(now) }
     );
     for (const invoice of invoices) openCase(db, invoice, now);
-    if (invoices.length > 0) startMatching(db);
+    for (const companyId of new Set(invoices.map((invoice) => invoice.company_id)))
+      startMatching(db, companyId);
   }
 ]);
 

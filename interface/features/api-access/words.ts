@@ -13,6 +13,10 @@ export function stateOf(
   return status === 'pending_review' ? 'pending' : 'active';
 }
 
+/** What an assistant may do, its user has decided himself. */
+export const isReviewable = ({ is_active: isActive, is_assistant: isAssistant }: ApiKey) =>
+  isActive && !isAssistant;
+
 /** The day that was chosen, wherever the clock stands. */
 export const writeExpiry = ({ expires_at: end }: ApiKey) =>
   end ? formatDate(end.slice(0, 10)) : translate('api.neverExpires');
