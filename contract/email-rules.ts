@@ -246,14 +246,18 @@ export const approveSmartInboxItems = endpoint('POST', '/email/smart-inbox/items
   access: company('email-access'),
   body: Type.Object({
     ids: Type.Array(Id, { minItems: 1, maxItems: 200 }),
-    folder_id: Type.Optional(Id)
+    folder_id: Type.Optional(Id),
+    operation_id: Type.Optional(OperationId)
   }),
   answer: Outcome
 });
 
 export const rejectSmartInboxItems = endpoint('POST', '/email/smart-inbox/items/reject', {
   access: company('email-access'),
-  body: Type.Object({ ids: Type.Array(Id, { minItems: 1, maxItems: 200 }) }),
+  body: Type.Object({
+    ids: Type.Array(Id, { minItems: 1, maxItems: 200 }),
+    operation_id: Type.Optional(OperationId)
+  }),
   answer: Outcome
 });
 

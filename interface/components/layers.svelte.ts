@@ -1,6 +1,8 @@
 /** What lies over the page and takes the keyboard, the lowest first; each is drawn ten steps above the one before. */
 class Layers {
   #open = $state.raw<{ layer: symbol; level: number }[]>([]);
+  /** The same, for changes: where an effect ends, states still read as before it, without what opened meanwhile. */
+  #latest = this.#open;
 
   get top() {
     return this.#open.at(-1)?.layer;
@@ -10,9 +12,12 @@ class Layers {
 
   /** Answers the layer's height and how to take it away. */
   add(layer: symbol) {
-    const level = (this.#open.at(-1)?.level ?? -1) + 1;
-    this.#open = [...this.#open, { layer, level }];
-    return { level, remove: () => void (this.#open = this.#open.filter((open) => open.layer !== layer)) };
+    const level = (this.#latest.at(-1)?.level ?? -1) + 1;
+    this.#open = this.#latest = [...this.#latest, { layer, level }];
+    const remove = () => {
+      this.#open = this.#latest = this.#latest.filter((open) => open.layer !== layer);
+    };
+    return { level, remove };
   }
 }
 

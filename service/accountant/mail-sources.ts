@@ -247,7 +247,7 @@ defineJob<{ messageId: string }>(
             const visit = visitOf({ db, caller, now: new Date().toISOString() });
             const { filename: name, mime_type: type } = file;
             const nodeId = fileForAccountant(visit, rule.company_id, { name, type, ...content });
-            noteSaved(db, file.id, nodeId);
+            noteSaved(db, file.id, nodeId, { isAutomatic: true });
             queueDocument(db, rule, { type: 'drive_file', id: String(nodeId), name });
           });
         }

@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
-import { deleteDriveNodes } from '#contract/drive-batches.ts';
+import { deleteDriveNodes, purgeDriveNodes } from '#contract/drive-batches.ts';
 import {
   createShareContact,
   createShareGroup,
@@ -10,8 +10,10 @@ import {
   listShareWorkflows,
   previewShareWorkflow,
   toggleShareWorkflow,
+  updateShareWorkflow,
   type ShareTriggerType
 } from '#contract/share-workflows.ts';
+import { emit } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
 import { useService } from '../core/service.double.ts';
 
@@ -19,6 +21,7 @@ const { person, db, jobsDone, signIn } = useService();
 type Person = Awaited<ReturnType<typeof person>>;
 let milica: Person;
 let nikola: Person;
+let workspaceId: string;
 let folderId: string;
 let contact: number;
 
@@ -29,7 +32,9 @@ beforeAll(async () => {
 });
 beforeEach(async () => {
   const drives = await milica.call(listDriveWorkspaces);
-  const root = drives.find(({ is_system: isSystem }) => !isSystem)!.root_node_id!;
+  const drive = drives.find(({ is_system: isSystem }) => !isSystem)!;
+  const root = drive.root_node_id!;
+  workspaceId = drive.id;
   const name = `Za advokata ${Math.random()}`;
   folderId = (await milica.call(createDriveFolder, { params: { nodeId: root }, body: { name } })).node.id;
 });
@@ -62,6 +67,10 @@ async function upload(name: string) {
 }
 /** As after the minute in which a rule gathers what comes. */
 async function gather(workflowId: number) {
+  db().run('UPDATE share_workflow_items SET noted_at = :then WHERE workflow_id = :workflowId', {
+    workflowId,
+    then: new Date(Date.now() - 60_000).toISOString()
+  });
   startJob(
     db(),
     'WORKFLOW_SHARING',
@@ -71,6 +80,8 @@ async function gather(workflowId: number) {
   );
   await jobsDone();
 }
+const find = async (id: number) =>
+  (await milica.call(listShareWorkflows)).workflows.find((workflow) => workflow.id === id);
 const logs = async (id: number) =>
   (await milica.call(listShareWorkflowLogs, { query: { workflow_id: id, limit: 100 } })).logs;
 
@@ -130,6 +141,64 @@ test('an empty list means everything, so no deed makes one', async () => {
     is_active: false,
     paused_reason: 'NO_RECIPIENT'
   });
+});
+
+test('what came before a rule was changed is shared only where it still fits', async () => {
+  const { id, version } = await create();
+  await upload('Za advokata.txt');
+  const before = folderId;
+  folderId = (
+    await milica.call(createDriveFolder, { params: { nodeId: before }, body: { name: 'Za banku' } })
+  ).node.id;
+  const change = (folders: string[], seen: number) =>
+    milica.call(updateShareWorkflow, {
+      params: { shareWorkflowId: String(id) },
+      body: { ...rule({ scope: { ...rule().scope, folder_ids: folders } }), version: seen }
+    });
+  await change([before, folderId], version);
+  await upload('Za banku.txt');
+  await change([folderId], version + 1);
+  await gather(id);
+  expect((await logs(id)).map(({ item_name: name }) => name)).toEqual(['Za banku.txt']);
+});
+
+test('a rule stops when the last of its folders is gone with the one around it', async () => {
+  const inner = await milica.call(createDriveFolder, {
+    params: { nodeId: folderId },
+    body: { name: 'Unutra' }
+  });
+  const { id } = await create({ scope: { ...rule().scope, folder_ids: [inner.node.id] } });
+  await milica.call(deleteDriveNodes, { body: { node_ids: [folderId] } });
+  await milica.call(purgeDriveNodes, { body: { workspace_id: workspaceId, node_ids: [folderId] } });
+  expect(await find(id)).toMatchObject({ is_active: false, paused_reason: 'TARGET_DELETED' });
+});
+
+test('a rule has the rights that its maker has now, and the administrators hear when they no longer suffice', async () => {
+  const setRights = (permissions: string) =>
+    db().run(
+      `UPDATE members SET permissions = :permissions WHERE company_id = :companyId
+         AND user_id = (SELECT id FROM users WHERE username = 'nikola.djukic')`,
+      { permissions, companyId: milica.companyId }
+    );
+  const before = db().one<{ permissions: string }>(
+    `SELECT permissions FROM members JOIN users ON users.id = user_id
+     WHERE username = 'nikola.djukic' AND company_id = :companyId`,
+    { companyId: milica.companyId }
+  )!;
+  setRights('["settings-access"]');
+  const scope = { document_type_ids: [], folder_ids: [], invoice_types: [], invoice_direction: 'both' };
+  const body = rule({ trigger_types: ['invoice_approved'], scope });
+  const { id } = (await nikola.call(createShareWorkflow, { body })).workflow;
+  setRights(before.permissions);
+  const invoice = db().one<{ id: string }>(
+    "SELECT id FROM invoices WHERE company_id = :companyId AND sales_type = 'sales' AND status = 'sent' LIMIT 1",
+    { companyId: milica.companyId }
+  )!;
+  const status = { companyId: milica.companyId, invoiceId: invoice.id, from: 'Sent', to: 'Approved' };
+  emit(db(), 'invoice.status-changed', status);
+  await gather(id);
+  expect(await logs(id)).toEqual([]);
+  expect(await find(id)).toMatchObject({ is_active: false, paused_reason: 'RIGHTS_LOST' });
 });
 
 test('others see that there is a rule, not what it shares with whom', async () => {

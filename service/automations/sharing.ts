@@ -1,11 +1,12 @@
 import type { ShareTriggerType } from '#contract/share-workflows.ts';
-import { findCompanyAccess, holdsAny, inNameOf } from '../core/access.ts';
+import { findCompanyAccess, inNameOf } from '../core/access.ts';
 import { drivePermission } from '#contract/drive.ts';
+import { findFreeName } from '#domain/drive-names.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength } from '../core/days.ts';
 import { during, emit } from '../core/events.ts';
 import { pageAddress } from '../core/handle.ts';
-import { defineJob, startJob } from '../core/jobs.ts';
+import { again, defineJob, startJob } from '../core/jobs.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { v7 as newId } from 'uuid';
@@ -21,11 +22,15 @@ import { mailLink } from '../share/mailing.ts';
 import {
   findWaiting,
   findWorkflowRow,
-  forgetTarget,
+  forgetFolder,
   listRecipients,
   pauseWorkflow,
+  scopeOf,
+  triggersOf,
+  withGeneral,
   type WorkflowRow
 } from './store.ts';
+import { mayDo } from './workflows.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
@@ -37,6 +42,9 @@ type Kind = 'node' | 'document' | 'invoice';
 
 /** What comes within a minute goes out together: 2,000 files dropped into a folder are one mail. */
 const gathering = 60_000;
+/** While more arrives the mail waits, but not for ever. */
+const stillArriving = 20_000;
+const longestGathering = 20 * 60_000;
 
 function take(
   db: Database,
@@ -45,11 +53,15 @@ function take(
   targets: string[],
   item: { kind: Kind; id: string | number }
 ) {
-  for (const workflowId of findWaiting(db, companyId, trigger, targets)) {
+  const all = withGeneral(trigger, targets);
+  for (const workflowId of findWaiting(db, companyId, trigger, all)) {
     const isNew = db.run(
-      `INSERT OR IGNORE INTO share_workflow_items (workflow_id, kind, item_id, noted_at)
-       VALUES (:workflowId, :kind, :id, :now)`,
-      { workflowId, kind: item.kind, id: String(item.id), now: new Date().toISOString() }
+      `INSERT OR IGNORE INTO share_workflow_items (workflow_id, kind, item_id, noted_at, trigger_type, targets)
+       VALUES (:workflowId, :kind, :id, :now, :trigger, :targets)`,
+      {
+        ...{ workflowId, kind: item.kind, id: String(item.id), now: new Date().toISOString(), trigger },
+        targets: JSON.stringify(all)
+      }
     );
     if (isNew)
       startJob(
@@ -113,9 +125,7 @@ during('invoice.status-changed', (db, { invoiceId, to }) => {
   if (triggers) takeInvoice(db, invoiceId, triggers);
 });
 
-during('drive.deleted', (db, { companyId, nodeId }) =>
-  forgetTarget(db, companyId, 'folder_ids', String(nodeId))
-);
+during('drive.deleted', (db, { companyId, nodeId }) => forgetFolder(db, companyId, nodeId));
 
 // ---- What they do
 
@@ -127,21 +137,28 @@ defineJob<{ workflowId: number }>(
     const { db } = service;
     const row = findWorkflowRow(db, workflowId);
     if (!row) return;
-    const waiting = db.all<{ kind: Kind; item_id: string }>(
-      `SELECT kind, item_id FROM share_workflow_items WHERE workflow_id = :workflowId AND shared_at IS NULL`,
+    const waiting = db.all<{ kind: Kind; item_id: string; noted_at: string }>(
+      `SELECT kind, item_id, noted_at FROM share_workflow_items
+       WHERE workflow_id = :workflowId AND shared_at IS NULL ORDER BY noted_at`,
       { workflowId }
     );
-    // A rule that rests acts on nothing that comes meanwhile, nor later on what came before.
-    if (waiting.length === 0 || !row.is_active) return;
+    if (waiting.length === 0) return;
+    const [oldest, newest] = [waiting[0]!, waiting.at(-1)!].map(
+      ({ noted_at: at }) => Date.now() - Date.parse(at)
+    );
+    if (newest! < stillArriving && oldest! < longestGathering)
+      return again(new Date(Date.now() + stillArriving).toISOString());
     const now = new Date().toISOString();
     const caller = row.created_by ? inNameOf(db, row.created_by) : undefined;
     const company = caller && findCompanyAccess(db, caller, row.company_id, now);
     if (!company) return db.transaction(() => pauseWorkflow(db, row, 'MAKER_LEFT'));
+    const plan = { trigger_types: triggersOf(row), scope: scopeOf(row) };
+    if (!mayDo({ db, caller, company, now }, plan))
+      return db.transaction(() => pauseWorkflow(db, row, 'RIGHTS_LOST'));
 
-    await service.files.storeDuring(async (store) => {
+    return service.files.storeDuring(async (store) => {
       const visit = visitOf({ db, caller, now });
       const files: Shared[] = [];
-      let isRefused = false;
       for (const { kind, item_id: id } of waiting) {
         try {
           if (kind === 'invoice') {
@@ -151,7 +168,7 @@ defineJob<{ workflowId: number }>(
             files.push({
               kind,
               id,
-              name: fileNameOf(invoice, 'pdf'),
+              name: nameOf(invoice),
               mime_type: 'application/pdf',
               ...content
             });
@@ -160,8 +177,6 @@ defineJob<{ workflowId: number }>(
             if (!nodeId) continue;
             // Whoever archives sees the archive's files, and rules share them in his name.
             const needed = kind === 'node' ? drivePermission.share : drivePermission.read;
-            if (kind === 'document' && !holdsAny(company.permissions, ['archive-document']))
-              throw new Refusal(403, 'FORBIDDEN', 'The maker of this rule may not share archived documents');
             const node = findNode(visit, nodeId, needed);
             refuseTrashed(node);
             const { name, mime_type: type } = node.row;
@@ -171,27 +186,34 @@ defineJob<{ workflowId: number }>(
             });
           }
         } catch (error) {
+          // It lies in the trash by now, or where its maker may share nothing.
           if (!(error instanceof Refusal)) throw error;
-          // What lies in the trash by now is no fault of the rule.
-          if (error.status === 403) isRefused = true;
         }
       }
-      db.transaction(() => {
-        const current = findWorkflowRow(db, workflowId);
-        if (!current?.is_active) return;
-        if (files.length === 0 && isRefused) return pauseWorkflow(db, current, 'RIGHTS_LOST');
+      return db.transaction(() => {
+        // Somebody has changed the rule meanwhile: what it shares with whom is looked at again.
+        if (findWorkflowRow(db, workflowId)?.version !== row.version) return again();
         for (const { kind, item_id: id } of waiting)
           db.run(
             `UPDATE share_workflow_items SET shared_at = :now
              WHERE workflow_id = :workflowId AND kind = :kind AND item_id = :id`,
             { workflowId, kind, id, now }
           );
-        if (files.length > 0) shareFiles(service, current, company, files, now);
+        if (files.length > 0) shareFiles(service, row, company, files, now);
       });
     });
   },
   { atOnce: 4, retryAfter: [60, 600, 3600], title: 'notifications.jobs.sharing' }
 );
+
+/** Several suppliers can use the same number. */
+const nameOf = (invoice: InvoiceRow) =>
+  fileNameOf(
+    invoice.sales_type === 'purchase'
+      ? { ...invoice, invoice_number: `${invoice.client_firm_name} ${invoice.invoice_number}`.trim() }
+      : invoice,
+    'pdf'
+  );
 
 const nodeOf = (db: Database, documentId: string) =>
   db.one<{ node_id: number | null }>('SELECT node_id FROM archive_documents WHERE id = :documentId', {
@@ -237,7 +259,7 @@ function shareFiles(
       created_by: row.created_by,
       created_at: now
     },
-    isOne && only!.node_id ? [] : files.map(({ kind: _kind, id: _id, ...file }) => file)
+    isOne && only!.node_id ? [] : withOwnNames(files).map(({ kind: _kind, id: _id, ...file }) => file)
   );
   for (const recipient of listRecipients(db, row.id))
     tell(service, row, company, link, recipient, files.length, now);
@@ -250,6 +272,17 @@ function shareFiles(
       count: files.length
     });
   }
+}
+
+/** Whoever downloads them together would keep only one of a name. */
+function withOwnNames(files: Shared[]) {
+  const taken = new Set<string>();
+  return files.map((file) => {
+    const isTaken = (name: string) => taken.has(name.toLowerCase());
+    const name = isTaken(file.name) ? findFreeName(file.name, isTaken) : file.name;
+    taken.add(name.toLowerCase());
+    return { ...file, name };
+  });
 }
 
 const statuses = { sent: 'sent', refused: 'failed', later: 'waiting', unknown: 'ambiguous' } as const;
@@ -284,19 +317,32 @@ function tell(
 const soon = () => new Date(Date.now() + 60_000).toISOString();
 
 const retryJob = 'WORKFLOW_MAIL_RETRY';
+type WaitingLog = {
+  workflow_id: number;
+  link_id: string | null;
+  recipient: string;
+  created_at: string;
+  company_id: string;
+};
 
 /** A busy server is asked again, until the last try has failed. */
 defineJob<{ logId: string }>(
   retryJob,
   async ({ service }, { logId }) => {
     const { db } = service;
-    const log = db.one<{ link_id: string | null; recipient: string; created_at: string; company_id: string }>(
+    const log = db.one<WaitingLog>(
       "SELECT * FROM share_workflow_logs WHERE id = :logId AND status = 'waiting'",
       { logId }
     );
+    if (!log) return;
     const link =
-      log?.link_id && db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id: log.link_id });
-    if (!log || !link || link.withdrawn_at) return;
+      log.link_id && db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id: log.link_id });
+    const isMeant = listRecipients(db, log.workflow_id).some(({ email }) => email === log.recipient);
+    // Taken back before it could arrive.
+    if (!link || link.withdrawn_at || !isMeant)
+      return db.transaction(() =>
+        db.update('share_workflow_logs', logId, { status: 'failed', reason: 'withdrawn' })
+      );
     const company = db.one<{ id: string; name: string }>('SELECT id, name FROM companies WHERE id = :id', {
       id: log.company_id
     })!;

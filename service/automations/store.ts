@@ -2,6 +2,7 @@ import type { ShareTriggerType, ShareWorkflow, ShareWorkflowScope } from '#contr
 import { isInvoiceTrigger } from '#contract/share-workflows.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
+import { foldersSql } from '../drive/events.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import './tables.ts';
@@ -9,7 +10,13 @@ import './tables.ts';
 declare module '../core/events.ts' {
   interface EventMap {
     /** The service has paused a rule that shares: what it names is gone, or its maker may no longer do it. */
-    'workflow.paused': { companyId: string; userId: string | null; workflowId: number; name: string };
+    'workflow.paused': {
+      companyId: string;
+      /** Its maker, if it is for him to mend. */
+      userId: string | null;
+      workflowId: number;
+      name: string;
+    };
   }
 }
 
@@ -49,11 +56,10 @@ function targetsOf(trigger: ShareTriggerType, scope: ShareWorkflowScope) {
 }
 const or = (chosen: string[]) => (chosen.length > 0 ? chosen : ['']);
 
-/** Rules that rest wait for nothing. */
+/** Rules that rest wait for nothing. What was taken up and fits no longer is never shared, neither now nor later. */
 export function keepTargets(db: Database, row: WorkflowRow) {
   db.run('DELETE FROM share_workflow_targets WHERE workflow_id = :id', { id: row.id });
-  if (!row.is_active) return;
-  for (const trigger of triggersOf(row)) {
+  for (const trigger of row.is_active ? triggersOf(row) : []) {
     for (const target of new Set(targetsOf(trigger, scopeOf(row)))) {
       db.insert('share_workflow_targets', {
         company_id: row.company_id,
@@ -63,17 +69,30 @@ export function keepTargets(db: Database, row: WorkflowRow) {
       });
     }
   }
+  db.run(
+    `DELETE FROM share_workflow_items WHERE workflow_id = :id AND shared_at IS NULL AND NOT EXISTS (
+       SELECT 1 FROM share_workflow_targets AS wanted
+       WHERE wanted.workflow_id = :id AND wanted.trigger_type = share_workflow_items.trigger_type
+         AND target IN (SELECT value FROM json_each(targets))
+     )`,
+    { id: row.id }
+  );
 }
+
+/** A rule for everything waits for a target without a name. */
+export const withGeneral = (trigger: ShareTriggerType, targets: string[]) => [
+  ...targets,
+  isInvoiceTrigger(trigger) ? `${targets[0]!.split(' ')[0]} ` : ''
+];
 
 /** The rules that wait for this, by any of its targets. */
 export function findWaiting(db: Database, companyId: string, trigger: ShareTriggerType, targets: string[]) {
-  const general = isInvoiceTrigger(trigger) ? targets.map((target) => `${target.split(' ')[0]} `) : [''];
   return db
     .all<{ id: number }>(
       `SELECT DISTINCT workflow_id AS id FROM share_workflow_targets
        WHERE company_id = :companyId AND trigger_type = :trigger
          AND target IN (SELECT value FROM json_each(:targets))`,
-      { companyId, trigger, targets: JSON.stringify([...targets, ...general]) }
+      { companyId, trigger, targets: JSON.stringify(targets) }
     )
     .map(({ id }) => id);
 }
@@ -91,7 +110,7 @@ export function pauseWorkflow(
   keepTargets(db, { ...row, is_active: 0 });
   emit(db, 'workflow.paused', {
     companyId: row.company_id,
-    userId: row.created_by,
+    userId: reason === 'RIGHTS_LOST' ? null : row.created_by,
     workflowId: row.id,
     name: row.name
   });
@@ -120,27 +139,25 @@ export function pauseWithoutRecipients(db: Database, companyId: string) {
 }
 
 /**
- * A folder or a type that a rule names is gone. The last one stays in its list, as an empty one would mean everything.
+ * Folders that rules name are gone with this one. The last one stays in its list, as an empty one would mean everything.
  */
-export function forgetTarget(
-  db: Database,
-  companyId: string,
-  key: 'folder_ids' | 'document_type_ids',
-  id: string
-) {
-  const rows = db.all<WorkflowRow>(
-    `SELECT * FROM share_workflows WHERE company_id = :companyId
-       AND EXISTS (SELECT 1 FROM json_each(scope, '$.${key}') WHERE value = :id)`,
-    { companyId, id }
+export function forgetFolder(db: Database, companyId: string, folderId: number) {
+  const rows = db.all<WorkflowRow & { gone: string }>(
+    `${foldersSql}
+     SELECT share_workflows.*, json_group_array(named.value) AS gone
+     FROM share_workflows, json_each(scope, '$.folder_ids') AS named
+     WHERE company_id = :companyId AND CAST(named.value AS INTEGER) IN (SELECT id FROM folders)
+     GROUP BY share_workflows.id`,
+    { companyId, id: folderId }
   );
-  for (const row of rows) {
+  for (const { gone, ...row } of rows) {
     const scope = scopeOf(row);
-    const left = scope[key].filter((one) => one !== id);
+    const left = scope.folder_ids.filter((id) => !(JSON.parse(gone) as string[]).includes(id));
     if (left.length === 0) {
       pauseWorkflow(db, row, 'TARGET_DELETED');
       continue;
     }
-    const changed = { ...row, scope: JSON.stringify({ ...scope, [key]: left }) };
+    const changed = { ...row, scope: JSON.stringify({ ...scope, folder_ids: left }) };
     db.run('UPDATE share_workflows SET scope = :scope WHERE id = :id', { id: row.id, scope: changed.scope });
     keepTargets(db, changed);
   }
@@ -152,7 +169,7 @@ notifyOn('workflow.paused', {
   company: ({ companyId }) => companyId,
   receivers: ({ companyId, userId }, db) => {
     const members = membersOf(db, companyId);
-    // Who has left can't mend it: then the administrators hear of it.
+    // Who has left, or may no longer do it, can't mend it: then the administrators hear of it.
     return userId && members.includes(userId)
       ? [userId]
       : membersOf(db, companyId, { mayDo: ['settings-access'] });

@@ -75,3 +75,10 @@ defineStep(
    CREATE INDEX share_workflow_logs_by_company ON share_workflow_logs (company_id, created_at);
    CREATE INDEX share_workflow_logs_by_link ON share_workflow_logs (link_id)`
 );
+
+defineStep(
+  '2027-01-01 automations: what rules have heard',
+  `ALTER TABLE share_workflow_items ADD COLUMN trigger_type TEXT NOT NULL DEFAULT '';
+   -- The targets by which the rule has found it: after a change it goes out only if one of them still fits.
+   ALTER TABLE share_workflow_items ADD COLUMN targets TEXT NOT NULL DEFAULT '[]'`
+);

@@ -37,6 +37,15 @@ export function mayManage(
   return isForFolders && scope.folder_ids.every((id) => mayShare(call, id));
 }
 
+/** What a rule does has to be within the rights of whoever answers for it, each time that it acts. */
+export const mayDo = (call: Call, plan: Pick<Plan, 'trigger_types' | 'scope'>) =>
+  mayManage(call, plan) &&
+  mayShareArchive(call, plan) &&
+  plan.scope.folder_ids.every((id) => mayShare(call, id));
+
+const mayShareArchive = ({ company }: Call, { trigger_types: triggers }: Pick<Plan, 'trigger_types'>) =>
+  !triggers.includes('document_archived') || holdsAny(company.permissions, ['archive-document']);
+
 function mayShare(call: Call, folderId: string) {
   try {
     return !findNode(visitOf(call), folderId, drivePermission.share).row.is_file;
@@ -127,7 +136,8 @@ const showById = (call: Call, id: number) => ({
 function refusePlan(call: Call, plan: Plan) {
   const { db, company } = call;
   const { trigger_types: triggers, scope, contact_ids: contacts, group_ids: groups } = plan;
-  if (!mayManage(call, plan)) throw new Refusal(403, 'RULE_FORBIDDEN', 'You may not make this rule');
+  if (!mayManage(call, plan) || !mayShareArchive(call, plan))
+    throw new Refusal(403, 'RULE_FORBIDDEN', 'You may not make this rule');
   const refuse = (code: string, field: string) => {
     throw new Refusal(422, code, `The rule's ${field} can't be used`, { details: { field } });
   };
@@ -228,8 +238,6 @@ handle(toggleShareWorkflow, (call) => {
     group_ids: idsOf(db, 'group', row.id)
   };
   if (body.is_active) refusePlan(call, plan);
-  // What came while it rested stays unshared.
-  db.run('DELETE FROM share_workflow_items WHERE workflow_id = :id AND shared_at IS NULL', { id: row.id });
   db.run(
     `UPDATE share_workflows SET is_active = :isActive, paused_reason = '', version = version + 1 WHERE id = :id`,
     { id: row.id, isActive: body.is_active }

@@ -9,6 +9,7 @@ import {
 import { decodeText } from '#documents/reading/plain-text.ts';
 import { addEvent } from '../calendar/events.ts';
 import type { Database } from '../core/database.ts';
+import { emit } from '../core/events.ts';
 import type { StoreFile } from '../core/files.ts';
 import { FileAnswer, handleSlowly } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
@@ -18,21 +19,66 @@ import { readFile } from '../drive/texts.ts';
 import { uploadInto } from '../drive/tree.ts';
 import { findReadableAttachment, type AttachmentRow } from './access.ts';
 import { readInvitation, toCalendarForm } from './invitation.ts';
+import type { Mailbox } from './mailbox.ts';
 import { readMailFile } from './parse-mail.ts';
-import { openMailbox } from './providers.ts';
+import { openMailbox, type InboxRow } from './providers.ts';
 import { findInbox } from './sync-job.ts';
 import { pathTo } from './thread-handlers.ts';
 
+type Stored = { hash: string; size: number };
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    'email.attachment-saved': { attachmentId: string; nodeId: number; isAutomatic: boolean };
+  }
+}
+
 /**
- * The content of an attachment as a stored file. It is fetched from the mailbox when somebody wants it for the first
- * time.
+ * The contents of attachments as stored files. They are fetched from the mailbox when somebody wants them for the first
+ * time, over one line for all: providers refuse whoever signs in too often. `skipGone` leaves out what was deleted there.
  */
+export async function fetchAttachments(
+  service: Service,
+  attachments: readonly AttachmentRow[],
+  store: StoreFile,
+  { skipGone = false } = {}
+) {
+  const mailboxes = new Map<string, Promise<Mailbox>>();
+  const open = (inbox: InboxRow) => {
+    const known = mailboxes.get(inbox.id) ?? openMailbox(service, inbox);
+    mailboxes.set(inbox.id, known);
+    return known;
+  };
+  const fetched: (AttachmentRow & Stored)[] = [];
+  try {
+    for (const attachment of attachments) {
+      try {
+        fetched.push({ ...attachment, ...(await fetchOne(service, attachment, store, open)) });
+      } catch (error) {
+        if (!(skipGone && error instanceof Refusal && error.code === 'MESSAGE_GONE')) throw error;
+      }
+    }
+    return fetched;
+  } finally {
+    for (const mailbox of mailboxes.values()) void mailbox.then(({ close }) => close()).catch(() => {});
+  }
+}
+
 export async function fetchAttachment(
   service: Service,
-  { id, part, message_id: messageId, hash }: AttachmentRow,
+  attachment: AttachmentRow,
   store: StoreFile
-) {
-  const { db, files } = service;
+): Promise<Stored> {
+  const [fetched] = await fetchAttachments(service, [attachment], store);
+  return { hash: fetched!.hash, size: fetched!.size };
+}
+
+async function fetchOne(
+  { db, files }: Service,
+  { id, part, message_id: messageId, hash }: AttachmentRow,
+  store: StoreFile,
+  open: (inbox: InboxRow) => Promise<Mailbox>
+): Promise<Stored> {
   if (hash) return { hash, size: await files.size(hash) };
   const place = db.one<{ inbox_id: string; path: string; uid: number }>(
     `SELECT inbox_id, path, uid FROM email_places JOIN email_folders ON email_folders.id = folder_id
@@ -40,22 +86,20 @@ export async function fetchAttachment(
     { messageId }
   );
   const inbox = place && findInbox(db, place.inbox_id);
-  if (!inbox) throw new Refusal(410, 'MESSAGE_GONE', 'This message is no longer in the mailbox');
-  const mailbox = await openMailbox(service, inbox);
-  try {
-    const stored = await mailbox.in(place.path, async (folder) => {
-      if (!part.startsWith('#')) return store(await folder.file(place.uid, part));
-      const source = (await folder.sources([place.uid])).get(place.uid);
-      const content = source && (await readMailFile({ source, part }));
-      if (!content) throw new Refusal(410, 'MESSAGE_GONE', 'This message is no longer in the mailbox');
-      return store(content);
-    });
-    db.withoutWaiting(() => db.update('email_attachments', id, { hash: stored.hash }));
-    return stored;
-  } finally {
-    mailbox.close();
-  }
+  if (!inbox) throw gone();
+  const mailbox = await open(inbox);
+  const stored = await mailbox.in(place.path, async (folder) => {
+    if (!part.startsWith('#')) return store(await folder.file(place.uid, part));
+    const source = (await folder.sources([place.uid])).get(place.uid);
+    const content = source && (await readMailFile({ source, part }));
+    if (!content) throw gone();
+    return store(content);
+  });
+  db.withoutWaiting(() => db.update('email_attachments', id, { hash: stored.hash }));
+  return stored;
 }
+
+const gone = () => new Refusal(410, 'MESSAGE_GONE', 'This message is no longer in the mailbox');
 
 /** None of these can run script. */
 const shownInline = /^(application\/pdf|image\/(png|jpeg|gif|webp|bmp)|text\/plain)$/;
@@ -75,16 +119,24 @@ handleSlowly(saveEmailAttachment, async (call) => {
   return change(() => fileAttachment(visitOf(call), attachment, file, body.parent_node_id));
 });
 
-/** Says in which file of the drive an attachment lies now. */
-export const noteSaved = (db: Database, attachmentId: string, nodeId: number) =>
+/** Says in which file of the drive an attachment lies now, and whether a rule has brought it there. */
+export function noteSaved(
+  db: Database,
+  attachmentId: string,
+  nodeId: number,
+  { isAutomatic }: { isAutomatic: boolean }
+) {
   db.update('email_attachments', attachmentId, { saved_node_id: nodeId });
+  emit(db, 'email.attachment-saved', { attachmentId, nodeId, isAutomatic });
+}
 
 /** Puts an attachment into a folder of the drive, and notes where it went. */
 export function fileAttachment(
   visit: ReturnType<typeof visitOf>,
   { id, filename, mime_type: type }: AttachmentRow,
   file: { hash: string; size: number },
-  folderId: string
+  folderId: string,
+  { isAutomatic = false } = {}
 ) {
   const nodeId = uploadInto(
     visit,
@@ -93,7 +145,7 @@ export function fileAttachment(
     file,
     { size: file.size, source: 'email' }
   );
-  noteSaved(visit.db, id, nodeId);
+  noteSaved(visit.db, id, nodeId, { isAutomatic });
   return { node_id: String(nodeId), path: pathTo(visit, folderId) };
 }
 

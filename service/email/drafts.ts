@@ -20,7 +20,7 @@ import { companyOf, handle, handleSlowly } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { findNode, visitOf } from '../drive/nodes.ts';
 import { findOwnInbox, findReadableMessage, listOwnInboxes, type AttachmentRow } from './access.ts';
-import { fetchAttachment } from './attachment-handlers.ts';
+import { fetchAttachments } from './attachment-handlers.ts';
 import './draft-tables.ts';
 import { textOf } from './parse-mail.ts';
 
@@ -175,8 +175,7 @@ handleSlowly(createEmailDraft, async (call) => {
   const { reply_message_id: replyId, forward_message_id: forwardId } = body;
   if (replyId) findReadableMessage(call, replyId);
   const files = forwardId ? listForwarded(call, forwardId) : [];
-  const stored: (AttachmentRow & { hash: string })[] = [];
-  for (const file of files) stored.push({ ...file, ...(await fetchAttachment(service, file, storeFile)) });
+  const stored = await fetchAttachments(service, files, storeFile);
   return change(() => {
     const id = newId();
     db.insert('email_drafts', {

@@ -1,7 +1,6 @@
-import { Refusal } from '../core/refusal.ts';
 import { connectInvoiceMail } from '../purchases/mailboxes.ts';
 import type { AttachmentRow } from './access.ts';
-import { fetchAttachment } from './attachment-handlers.ts';
+import { fetchAttachments } from './attachment-handlers.ts';
 
 // The import of incoming invoices looks through mailboxes, too: each user's through his own.
 connectInvoiceMail({
@@ -19,15 +18,7 @@ connectInvoiceMail({
        ORDER BY number`,
       { ids: JSON.stringify(inboxIds), since }
     );
-    const files = [];
-    for (const attachment of found) {
-      try {
-        files.push({ name: attachment.filename, ...(await fetchAttachment(service, attachment, store)) });
-      } catch (error) {
-        // It was deleted in the mailbox meanwhile; the others are still there.
-        if (!(error instanceof Refusal && error.code === 'MESSAGE_GONE')) throw error;
-      }
-    }
-    return files;
+    const fetched = await fetchAttachments(service, found, store, { skipGone: true });
+    return fetched.map(({ filename, hash, size }) => ({ name: filename, hash, size }));
   }
 });

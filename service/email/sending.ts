@@ -34,7 +34,7 @@ type Envelope = { to: string[]; size: number; messageId: string; hidden: string[
 
 declare module '../core/events.ts' {
   interface EventMap {
-    /** A busy server has refused this address for a day, though others got the message. */
+    /** Others got the message, but these were refused, or their server was busy for a day. */
     'email.undelivered': { companyId: string; inboxId: string; subject: string; recipients: string[] };
   }
 }
@@ -215,7 +215,11 @@ defineJob<{ draftId: string }>(
       };
       db.transaction(() => {
         settle({ send_state: 'sent', answer: JSON.stringify(answer) });
-        const busy = result.unreached.filter(({ can_retry: canRetry }) => canRetry).map(({ email }) => email);
+        const unreached = (canRetry: boolean) =>
+          result.unreached.flatMap(({ email, can_retry: can }) => (can === canRetry ? email : []));
+        // Whoever has closed the page meanwhile must hear of it, too.
+        tellUndelivered(db, inbox, draft.subject, unreached(false));
+        const busy = unreached(true);
         if (busy.length > 0) {
           startJob(
             db,
@@ -285,18 +289,15 @@ defineJob<{ draftId: string; to: string[] }>(
     if (isBusy && Date.now() - Date.parse(draft.updated_at) < dayLength)
       throw new Error('The server is busy');
     const unreached = result.outcome === 'sent' ? result.unreached.map(({ email }) => email) : to;
-    if (unreached.length === 0) return;
-    db.transaction(() =>
-      emit(db, 'email.undelivered', {
-        companyId: inbox.company_id,
-        inboxId: inbox.id,
-        subject: draft.subject,
-        recipients: unreached
-      })
-    );
+    db.transaction(() => tellUndelivered(db, inbox, draft.subject, unreached));
   },
   { atOnce: 50, retryAfter: growingPauses, title: 'notifications.jobs.emailRetry' }
 );
+
+function tellUndelivered(db: Database, inbox: InboxRow, subject: string, recipients: string[]) {
+  if (recipients.length === 0) return;
+  emit(db, 'email.undelivered', { companyId: inbox.company_id, inboxId: inbox.id, subject, recipients });
+}
 
 notifyOn('email.undelivered', {
   type: 'email_undelivered',
@@ -305,8 +306,7 @@ notifyOn('email.undelivered', {
   receivers: ({ inboxId }, db) => [findInbox(db, inboxId)?.user_id ?? []].flat(),
   groupKey: ({ inboxId, subject }) => `undelivered:${inboxId}:${subject.slice(0, 100)}`,
   content: ({ subject, recipients }) => ({
-    subtitle: subject,
-    body: recipients.join(', '),
+    subtitle: `${recipients.join(', ')} · ${subject}`,
     data: { path: '/company/email' }
   })
 });

@@ -59,7 +59,7 @@ export async function measure(): Promise<Figure[]> {
 
     const other = db.one<{ id: string }>("SELECT id FROM email_inboxes WHERE email LIKE 'racuni@%'")!;
     let isDone = false;
-    const fetching = syncMailbox(db, findInbox(db, other.id)!, await fullMailbox(), {
+    const fetching = syncMailbox(db, findInbox(db, other.id)!, fullMailbox(), {
       stopped: () => isDone
     });
     const times: number[] = [];
@@ -144,7 +144,7 @@ function fillUp(db: Database, inboxId: string) {
 }
 
 /** As a provider has it: all of its messages are new here. */
-async function fullMailbox(): Promise<Mailbox> {
+function fullMailbox(): Mailbox {
   const letterOf = (uid: number) =>
     Buffer.from(
       [
@@ -158,8 +158,6 @@ async function fullMailbox(): Promise<Mailbox> {
         `<table>${`<tr><td>Stavka ${uid}</td><td>Cena sa porezom</td></tr>\n`.repeat(150)}</table>`
       ].join('\r\n')
     );
-  const identities = new Map<number, string>();
-  for (let uid = 1; uid <= arriving; uid += 1) identities.set(uid, `new-${uid}`);
   const arrivedAt = '2021-01-04T09:00:00.000Z';
   return {
     folders: () => Promise.resolve([{ path: 'INBOX', name: 'INBOX', kind: 'inbox' }]),
@@ -168,7 +166,7 @@ async function fullMailbox(): Promise<Mailbox> {
         validity: 'first',
         modseq: '',
         count: arriving,
-        list: () => Promise.resolve([...identities.keys()]),
+        list: () => Promise.resolve(Array.from({ length: arriving }, (_, place) => place + 1)),
         heads: (uids) =>
           Promise.resolve(
             uids.map((uid) => ({
@@ -177,7 +175,7 @@ async function fullMailbox(): Promise<Mailbox> {
               size: 9000,
               arrivedAt,
               files: [],
-              identity: identities.get(uid)!
+              identity: `new-${uid}`
             }))
           ),
         sources: (uids) => Promise.resolve(new Map(uids.map((uid) => [uid, letterOf(uid)]))),

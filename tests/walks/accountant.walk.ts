@@ -30,7 +30,7 @@ walk('documents are looked through, and sent to the accountant once', async ({ o
   await page.route('**/accountant-delivery/send', loseAnswer, { times: 1 });
   const confirm = page.getByRole('dialog').getByRole('button', { name: 'Pošalji odmah' });
   await confirm.click();
-  await page.getByText('ništa se neće uraditi dvaput').waitFor();
+  await page.getByText('ništa neće nastati dvaput').waitFor();
   await confirm.click();
   await page.getByText(/poslat[oa]? knjigovođi/).waitFor();
   await expect.poll(() => rows(page).filter({ hasText: 'Spremno' }).count()).toBe(0);
@@ -44,9 +44,19 @@ walk('documents are looked through, and sent to the accountant once', async ({ o
   expect(await findBarriers(page)).toEqual([]);
 });
 
-walk('attachments of one sender go to the accountant by a rule', async ({ open }) => {
+walk('rules take the files of a folder, and attachments of one sender', async ({ open }) => {
   const page = await enter(open, 'milica.saric', 'Sava Oprema d.o.o.', delivery);
   await page.getByRole('tab', { name: 'Pravila' }).click();
+  await page.getByRole('button', { name: 'Novo pravilo' }).click();
+  await page.getByRole('button', { name: /^Fascikla na disku/ }).click();
+  await page.getByRole('button', { name: 'Sačuvaj' }).click();
+  await page.getByText('Izaberite fasciklu.').waitFor();
+  await page.getByLabel('Fascikla').click();
+  await page.getByRole('treeitem', { name: 'Zajednički projekti' }).click();
+  await page.getByRole('button', { name: 'Gotovo' }).click();
+  await page.getByRole('button', { name: 'Sačuvaj' }).click();
+  await rows(page).filter({ hasText: 'Zajednički projekti' }).waitFor();
+
   await page.getByRole('button', { name: 'Novo pravilo' }).click();
   await page.getByRole('button', { name: /^Prilozi iz pošte/ }).click();
   await page.getByRole('button', { name: /Faktura ŠT-131/ }).click();

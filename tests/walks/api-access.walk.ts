@@ -3,16 +3,15 @@ import { expect } from 'vitest';
 import { findBarriers } from '#tests/barriers.ts';
 import { walk } from '#tests/walk.ts';
 
-async function openApi(open: (path: string, options: { user: string }) => Promise<Page>, subtab: string) {
-  const page = await open(`/rs/company/settings?tab=api&subtab=${subtab}`, { user: 'milica.saric' });
-  await page.getByText('Sava Oprema d.o.o.').first().click();
-  return page;
-}
+const owner = { user: 'milica.saric', theme: 'system' } as const;
+const placeOf = (subtab: string) => `/rs/company/settings?tab=api&subtab=${subtab}`;
+const chooseCompany = (page: Page) => page.getByText('Sava Oprema d.o.o.').first().click();
 
 walk(
   'a program works with its key once that was reviewed, until it is revoked',
   async ({ open, running, order }) => {
-    const page = await openApi(open, 'api-keys');
+    const page = await open(placeOf('api-keys'), owner);
+    await chooseCompany(page);
     await page.getByRole('button', { name: 'Novi ključ' }).click();
     const adding = page.getByRole('dialog', { name: 'Novi ključ' });
     const create = adding.getByRole('button', { name: 'Napravi ključ' });
@@ -60,7 +59,8 @@ walk(
 );
 
 walk('an address hears of events, and each delivery says what came back', async ({ open }) => {
-  const page = await openApi(open, 'webhooks');
+  const page = await open(placeOf('webhooks'), owner);
+  await chooseCompany(page);
   await page.getByText('Uključene 0 od 5, upisane 2 od 10 adresa').waitFor();
   await page.getByRole('button', { name: 'Nova adresa' }).click();
   const form = page.getByRole('dialog', { name: 'Nova adresa' });

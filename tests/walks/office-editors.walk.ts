@@ -85,30 +85,35 @@ walk(
 );
 
 const office = 'http://schemas.openxmlformats.org';
-const commented = zipSync({
-  '[Content_Types].xml': strToU8(
-    `<Types xmlns="${office}/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/word/document.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml"/></Types>`
-  ),
-  '_rels/.rels': strToU8(
-    `<Relationships xmlns="${office}/package/2006/relationships"><Relationship Id="r1" Type="${office}/officeDocument/2006/relationships/officeDocument" Target="word/document.xml"/></Relationships>`
-  ),
-  'word/document.xml': strToU8(
-    `<w:document xmlns:w="${office}/wordprocessingml/2006/main"><w:body><w:p><w:r><w:t xml:space="preserve">Cena </w:t></w:r><w:commentRangeStart w:id="1"/><w:r><w:t>važi do petka</w:t></w:r><w:commentRangeEnd w:id="1"/><w:r><w:commentReference w:id="1"/></w:r></w:p></w:body></w:document>`
-  )
-});
+const relations = `${office}/officeDocument/2006/relationships`;
+const word = `xmlns:w="${office}/wordprocessingml/2006/main"`;
+const partType = (part: string, kind: string) =>
+  `<Override PartName="/word/${part}.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.${kind}+xml"/>`;
+const relation = (kind: string, target: string) =>
+  `<Relationships xmlns="${office}/package/2006/relationships"><Relationship Id="r1" Type="${relations}/${kind}" Target="${target}"/></Relationships>`;
+const commented = {
+  '[Content_Types].xml': `<Types xmlns="${office}/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>${partType('document', 'document.main')}${partType('comments', 'comments')}</Types>`,
+  '_rels/.rels': relation('officeDocument', 'word/document.xml'),
+  'word/_rels/document.xml.rels': relation('comments', 'comments.xml'),
+  'word/comments.xml': `<w:comments ${word}><w:comment w:id="1" w:author="Ana"><w:p><w:r><w:t>Zašto?</w:t></w:r></w:p></w:comment></w:comments>`,
+  'word/document.xml': `<w:document ${word}><w:body><w:p><w:r><w:t xml:space="preserve">Cena </w:t></w:r><w:commentRangeStart w:id="1"/><w:del w:id="7" w:author="Ana"><w:r><w:delText>do petka</w:delText></w:r></w:del><w:commentRangeEnd w:id="1"/><w:r><w:commentReference w:id="1"/></w:r></w:p></w:body></w:document>`
+};
 
-walk('typing beside words with a comment leaves their look as it was', async ({ open }) => {
+walk('deleted words with a comment don’t come back when somebody types there', async ({ open }) => {
   const { page, panel } = await openDrive(open);
-  const file = { name: 'ponuda.docx', mimeType: '', buffer: Buffer.from(commented) };
-  await page.locator('input[type=file]').first().setInputFiles(file);
-  await page.locator('[data-drive-item-id]', { hasText: file.name }).dblclick();
+  const parts = Object.entries(commented).map(([name, text]) => [name, strToU8(text)]);
+  const buffer = Buffer.from(zipSync(Object.fromEntries(parts)));
+  await page.locator('input[type=file]').first().setInputFiles({ name: 'ponuda.docx', mimeType: '', buffer });
+  await page.locator('[data-drive-item-id]', { hasText: 'ponuda.docx' }).dblclick();
   await panel.getByRole('button', { name: 'Uredi' }).click();
   await panel.getByRole('toolbar').waitFor();
-  await page.keyboard.type('Nova ');
+  await page.keyboard.press('Control+End');
+  await page.keyboard.press('ArrowLeft');
+  await page.keyboard.type('X');
+  await state(page, 'Nesačuvane izmene');
   await page.keyboard.press('Control+s');
-  await panel.getByText('Nova').last().waitFor();
-  await expect.poll(async () => download(page, 'word/document.xml')).toContain('Nova');
-  expect(await download(page, 'word/document.xml')).not.toContain('w:highlight');
+  await state(page, 'Sačuvano');
+  expect(await download(page, 'word/document.xml')).toMatch(/<w:delText[^>]*>do petk/);
 });
 
 walk('a new sheet calculates, keeps a half-typed cell and names its sheets', async ({ open }) => {

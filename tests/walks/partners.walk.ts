@@ -53,7 +53,7 @@ walk('a partner comes from the register, and is there once though an answer was 
   const details = page.getByRole('dialog', { name: 'Podaci partnera' });
   expect(await details.getByLabel('Telefon').inputValue()).toBe('017 555 333');
   await details.getByLabel('Mesto').fill('Ravni Brest kod Bora');
-  await details.getByRole('button', { name: 'Izmeni' }).click();
+  await details.getByRole('button', { name: 'Sačuvaj' }).click();
   await page.getByRole('cell', { name: 'Ravni Brest kod Bora' }).waitFor();
 
   await row.getByRole('button').click();
@@ -128,10 +128,10 @@ walk('an article is written, changed and deleted', async ({ open }) => {
   await row.click();
   expect(await form.getByLabel('Cena bez PDV').inputValue()).toBe('1248,5');
   await form.getByLabel('Cena bez PDV').fill('oko hiljadu');
-  await form.getByRole('button', { name: 'Izmeni' }).click();
+  await form.getByRole('button', { name: 'Sačuvaj' }).click();
   await form.getByText('Unesite cenu kao broj.').waitFor();
   await form.getByLabel('Cena bez PDV').fill('1300');
-  await form.getByRole('button', { name: 'Izmeni' }).click();
+  await form.getByRole('button', { name: 'Sačuvaj' }).click();
   await row.filter({ hasText: '1.300,00 RSD' }).waitFor();
 
   await row.getByRole('button').click();

@@ -127,9 +127,12 @@ test('a rule does its deeds once for each new message, and for no other', async 
     labels: ['Banka']
   });
   const files = () =>
-    db().all("SELECT id FROM drive_nodes WHERE name LIKE 'Izvod 118%' AND parent_id = :folderId", {
-      folderId
-    });
+    db().all<{ id: number }>(
+      "SELECT id FROM drive_nodes WHERE name LIKE 'Izvod 118%' AND parent_id = :folderId",
+      {
+        folderId
+      }
+    );
   expect(files()).toHaveLength(1);
   await soon(async () =>
     expect((await milica.call(listEmailThreads, { query: { q: 'fwd izvod' } })).threads).toHaveLength(1)
@@ -140,9 +143,18 @@ test('a rule does its deeds once for each new message, and for no other', async 
     await nikola.call(testEmailRule, { body: { conditions, condition_logic, apply_to, inbox_ids } })
   ).toMatchObject({ match_count: 1 });
   await nikola.call(deleteEmailRule, { params: { emailRuleId: id } });
+
+  // Nobody is asked where to put what the rule has filed.
+  const nodeId = String(files()[0]!.id);
+  await soon(async () => {
+    const { items } = await nikola.call(listSmartInboxItems);
+    expect(items).toMatchObject([{ status: 'auto_filed', node_id: nodeId }]);
+  });
+  await nikola.call(deleteDriveNode, { params: { nodeId } });
 });
 
 test('documents wait for a folder, and the next of their kind knows it', async () => {
+  await arrives('Izvod 119');
   const {
     items: [item]
   } = await soon(async () => {
@@ -160,7 +172,7 @@ test('documents wait for a folder, and the next of their kind knows it', async (
   expect(items[0]).toMatchObject({ status: 'approved', node_id: expect.any(String) });
   expect((await approve()).items[0]!.node_id).toBe(items[0]!.node_id);
 
-  await arrives('Izvod 119');
+  await arrives('Izvod 120');
   await soon(async () => {
     const list = await nikola.call(listSmartInboxItems, { query: { status: 'pending' } });
     expect(list.items).toMatchObject([{ suggested_folder_id: folderId }]);
@@ -178,13 +190,13 @@ test('documents wait for a folder, and the next of their kind knows it', async (
       target_folder_id: node.id
     }
   });
-  await arrives('Izvod 120');
+  await arrives('Izvod 121');
   await soon(async () =>
-    expect((await nikola.call(listSmartInboxItems)).counts).toMatchObject({ auto_filed: 1, pending: 1 })
+    expect((await nikola.call(listSmartInboxItems)).counts).toMatchObject({ auto_filed: 2, pending: 1 })
   );
 
   await nikola.call(deleteDriveNode, { params: { nodeId: node.id } });
-  await arrives('Izvod 121');
+  await arrives('Izvod 122');
   await soon(async () => {
     const list = await nikola.call(listSmartInboxItems, { query: { status: 'pending' } });
     expect(list.items[0]).toMatchObject({ suggested_folder_id: null });

@@ -164,7 +164,8 @@ async function act({ type, config }: EmailRuleAction, rule: RuleRow, work: Work,
     record.note();
     const visit = visitOf({ db, caller, now });
     for (const { file, content } of files) {
-      if (type === 'save_to_drive') fileAttachment(visit, file, content, config.folder_id!);
+      if (type === 'save_to_drive')
+        fileAttachment(visit, file, content, config.folder_id!, { isAutomatic: true });
       else
         archive(
           { db, caller, company, now },

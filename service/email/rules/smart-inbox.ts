@@ -64,6 +64,15 @@ during('email.arrived', (db, { inboxId, messageId }) => {
     startJob(db, job, {}, { messageId }, { key: messageId, line: inboxId });
 });
 
+// What was saved from the message itself, or by another rule, waits for nobody.
+during('email.attachment-saved', (db, { attachmentId, nodeId, isAutomatic }) =>
+  db.run(
+    `UPDATE smart_inbox_items SET status = :status, node_id = :nodeId
+     WHERE attachment_id = :attachmentId AND status = 'pending'`,
+    { attachmentId, nodeId, status: isAutomatic ? 'auto_filed' : 'approved' }
+  )
+);
+
 /** Kinds of files that can be a business document. */
 const canBeDocument = ({ filename, mime_type: type }: AttachmentRow) =>
   /\.(pdf|docx?|xlsx?|odt|ods|rtf|xml|jpe?g|png|tiff?)$/i.test(filename) || type === 'application/pdf';
@@ -101,11 +110,16 @@ defineJob<{ messageId: string }>(
             ...item,
             suggested_folder_id: rule?.target_folder_id ?? suggestFolder(db, inbox.id, item)
           });
+          const saved = db.one<{ nodeId: number }>(
+            'SELECT saved_node_id AS nodeId FROM email_attachments WHERE id = :id AND saved_node_id IS NOT NULL',
+            { id: file.id }
+          );
+          if (saved) db.update('smart_inbox_items', item.id, { status: 'auto_filed', node_id: saved.nodeId });
           if (!rule) return;
           db.run('UPDATE smart_inbox_rules SET match_count = match_count + 1 WHERE id = :id', {
             id: rule.id
           });
-          if (!rule.auto_file || !rule.target_folder_id || !caller || message.is_forged) return;
+          if (saved || !rule.auto_file || !rule.target_folder_id || !caller || message.is_forged) return;
           const visit = visitOf({ db, caller, now: new Date().toISOString() });
           try {
             const { node_id: nodeId } = fileAttachment(visit, file, { hash, size }, rule.target_folder_id);

@@ -127,6 +127,7 @@ export class Letter {
     this.#written !== this.#saved && (this.stored !== undefined || this.#hasContent)
   );
   readonly isUploading = $derived(this.waitingFiles.some((file) => file.isUploading));
+  readonly hasFailedFile = $derived(this.waitingFiles.some((file) => file.error !== ''));
   /** Something would be lost. */
   readonly isUnsaved = $derived(this.#isTextUnsaved || this.waitingFiles.length > 0);
   readonly isLocked = $derived(this.activity !== '' || this.isUnanswered || this.isOutcomeUnknown);

@@ -96,8 +96,10 @@ export class SmartInbox {
       failed: 'features.smartInbox.notRejected',
       success: (count) => translate('features.smartInbox.rejectedMany', { values: { count } }),
       run: async (subject) => {
-        const body = { ids: itemsOf(subject).map(({ id }) => id) };
-        const { items } = await apiClient.call(rejectSmartInboxItems, { body });
+        const ids = itemsOf(subject).map(({ id }) => id);
+        const { items } = await this.#orLookAgain(
+          apiClient.call(rejectSmartInboxItems, { body: { ids, operation_id: crypto.randomUUID() } })
+        );
         this.#settle(items);
         return items.length;
       }
@@ -106,9 +108,12 @@ export class SmartInbox {
 
   /** Into the folder that is suggested for each, or all into one. What fails stays in the list. */
   async #approve(asked: SmartInboxItem[], folderId?: string) {
-    const { items, failed } = await apiClient.call(approveSmartInboxItems, {
-      body: { ids: asked.map(({ id }) => id), folder_id: folderId }
-    });
+    const ids = asked.map(({ id }) => id);
+    const { items, failed } = await this.#orLookAgain(
+      apiClient.call(approveSmartInboxItems, {
+        body: { ids, folder_id: folderId, operation_id: crypto.randomUUID() }
+      })
+    );
     this.#settle(items);
     const [first] = failed;
     if (first && items.length === 0) throw Object.assign(new Error('Nothing was saved'), first);
@@ -119,6 +124,14 @@ export class SmartInbox {
       });
     }
     return items;
+  }
+
+  /** It may have been done although the answer was lost: the list then shows it. */
+  #orLookAgain<Answer>(call: Promise<Answer>) {
+    return call.catch((error: unknown) => {
+      void this.list.load({ quietly: true });
+      throw error;
+    });
   }
 
   /** What is done leaves the list at once; the numbers and further rows come behind. */

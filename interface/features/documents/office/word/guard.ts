@@ -43,7 +43,8 @@ function goBehindChart({ state, dispatch }: EditorView) {
 
 /**
  * What is typed is read back from the page into which the browser writes it, with all that stands beside it. How the
- * library shows there that words have a comment, or are hidden, would count as a look that the user has given them.
+ * library shows there that words have a comment, or are hidden, would count as a new look of these words: they would be
+ * written anew, without their comment, and deleted ones would be back.
  */
 export const plainMarks = () =>
   new Plugin({ props: { markViews: { comment: withoutLook, hidden: withoutLook } } });
