@@ -95,7 +95,7 @@ async function fetchOne(
     if (!content) throw gone();
     return store(content);
   });
-  db.withoutWaiting(() => db.update('email_attachments', id, { hash: stored.hash }));
+  db.withoutWaiting(() => db.update('email_attachments', id, stored));
   return stored;
 }
 

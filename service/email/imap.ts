@@ -116,6 +116,7 @@ function openFolder(client: ImapFlow, path: string, categories: string[]): OpenF
         size,
         arrivedAt: new Date(internalDate ?? Date.now()).toISOString(),
         files: bodyStructure ? filesIn(bodyStructure) : [],
+        hasTextBehindFile: bodyStructure && hasTextBehindFile(bodyStructure),
         identity: identityOf(headers ?? Buffer.alloc(0), size)
       }));
     },
@@ -166,19 +167,29 @@ function openFolder(client: ImapFlow, path: string, categories: string[]): OpenF
   };
 }
 
+const fileNameOf = ({ dispositionParameters, parameters }: MessageStructureObject) =>
+  cleanName(dispositionParameters?.filename ?? parameters?.name ?? '');
+const isText = (node: MessageStructureObject) =>
+  /^text\/(plain|html)$/.test(node.type) && node.disposition !== 'attachment' && !fileNameOf(node);
+
+const partsIn = (node: MessageStructureObject): MessageStructureObject[] =>
+  node.childNodes && !node.type.startsWith('message/') ? node.childNodes.flatMap(partsIn) : [node];
+function hasTextBehindFile(node: MessageStructureObject) {
+  const parts = partsIn(node);
+  return parts.findLastIndex(isText) > parts.findIndex((part) => !isText(part)) && !parts.every(isText);
+}
+
 /** The files of a message as the server describes it; texts and the parts around them are none. */
 function filesIn(node: MessageStructureObject, isRelated = false): MailFile[] {
   if (node.childNodes && !node.type.startsWith('message/')) {
     return node.childNodes.flatMap((child) => filesIn(child, node.type === 'multipart/related'));
   }
-  const filename = cleanName(node.dispositionParameters?.filename ?? node.parameters?.name ?? '');
-  const isText = /^text\/(plain|html)$/.test(node.type) && node.disposition !== 'attachment' && !filename;
-  if (isText || !node.part) return [];
+  if (isText(node) || !node.part) return [];
   const contentId = (node.id ?? '').replace(/^<|>$/g, '');
   return [
     {
       part: node.part,
-      filename,
+      filename: fileNameOf(node),
       mimeType: node.type,
       // In base64 a file is a third longer.
       size: Math.round((node.size ?? 0) * (node.encoding === 'base64' ? 0.73 : 1)),

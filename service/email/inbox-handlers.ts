@@ -192,9 +192,9 @@ handleSlowly(createEmailInbox, async (call) => {
   const { db, company, body, now, change } = call;
   const userId = ownerOf(call, body.user_id);
   if (!body.password) throw passwordRequired('The mailbox needs its password');
-  refuseKnown(call, body.email);
   await tryServers(body);
   return change(() => {
+    // Only here: who asks again after a lost answer gets the first one.
     refuseKnown(call, body.email);
     const id = newId();
     db.insert('email_inboxes', {

@@ -1,5 +1,6 @@
 import { Readable } from 'node:stream';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { createEmailInbox } from '#contract/email-inboxes.ts';
 import { useService } from '../core/service.double.ts';
 import { connectImap } from './imap.ts';
 import { SignInRefused } from './mailbox.ts';
@@ -7,7 +8,7 @@ import { letter, startMailServers } from './mail-servers.double.ts';
 import { sendBySmtp } from './smtp.ts';
 import { pushMarks, syncMailbox } from './sync.ts';
 
-const { db, companyId } = useService();
+const { db, companyId, person } = useService();
 let servers: Awaited<ReturnType<typeof startMailServers>>;
 const inbox = { id: 'inbox', connected_at: new Date().toISOString() };
 const yesterday = new Date(Date.now() - 86_400_000);
@@ -122,4 +123,50 @@ test.each([
   if (canRetry && result.outcome === 'sent')
     expect(result.unreached.map(({ can_retry: retry }) => retry)).toEqual(canRetry);
   expect(began).toBe(!['refused@x.rs', 'busy@x.rs'].includes(to));
+});
+
+test('of a long message the words are whole, and its files as large as they are', async () => {
+  const part = (type: string, content: string, more = '') =>
+    ['--b', `Content-Type: ${type}`, ...(more ? [more] : []), '', content].join('\r\n');
+  const picture = part('image/png; name="a.png"', 'A'.repeat(600_000), 'Content-Transfer-Encoding: base64');
+  const long = (id: string, ...parts: string[]) =>
+    [
+      `Message-ID: <${id}>`,
+      'From: Petar <petar@partner.rs>',
+      'Content-Type: multipart/mixed; boundary=b',
+      '',
+      ...parts,
+      '--b--'
+    ].join('\r\n');
+  const words = part('text/plain', 'Slika je u prilogu.');
+  servers.arrives(long('l1', words, picture));
+  servers.arrives(long('l2', words, picture, part('text/plain', 'Pozdrav')));
+  await sync();
+  const kept = db().all<{ truncated: number; size: number }>(
+    `SELECT truncated, email_attachments.size FROM email_messages
+     JOIN email_bodies ON email_bodies.message_id = email_messages.id
+     JOIN email_attachments ON email_attachments.message_id = email_messages.id
+     WHERE header_id IN ('<l1>', '<l2>') ORDER BY header_id`
+  );
+  expect(kept.map(({ truncated }) => truncated)).toEqual([0, 1]);
+  for (const { size } of kept) expect(Math.abs(size - 450_000)).toBeLessThan(15_000);
+});
+
+test('a mailbox whose first answer was lost is connected once, and known', async () => {
+  const milica = await person('milica.saric', 'Sava');
+  const { user, imap, smtp } = servers;
+  const body = {
+    display_name: 'Nabavka',
+    email: 'nabavka@firma.rs',
+    username: user.name,
+    password: user.password,
+    imap,
+    smtp
+  };
+  const connected = await milica.call(createEmailInbox, { body: { ...body, operation_id: 'first' } });
+  expect(connected).toMatchObject({ email: body.email });
+  expect(await milica.call(createEmailInbox, { body: { ...body, operation_id: 'first' } })).toEqual(
+    connected
+  );
+  expect(await milica.call(createEmailInbox, { body })).toMatchObject({ code: 'INBOX_EXISTS' });
 });

@@ -8,6 +8,8 @@ export type Head = {
   size: number;
   arrivedAt: string;
   files: MailFile[];
+  /** Some programs write around their pictures: then the beginning of a message lacks words. */
+  hasTextBehindFile?: boolean;
   /** By this it is known again, see `identityOf`. */
   identity: string;
 };

@@ -4,7 +4,8 @@ import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { kindOf } from '../drive/facts.ts';
 import { noteCorrespondents } from './correspondents.ts';
-import type { MailFile, ParsedMail } from './parse-mail.ts';
+import type { Head } from './mailbox.ts';
+import type { ParsedMail } from './parse-mail.ts';
 import { findThread, refreshThread } from './threads.ts';
 
 declare module '../core/events.ts' {
@@ -28,7 +29,7 @@ export type Arrival = {
   /** When the server got it, whatever the message says of itself. */
   arrivedAt: string;
   /** Only its beginning was fetched; the server says which files it has. */
-  cut?: { files: MailFile[] };
+  cut?: Pick<Head, 'files' | 'hasTextBehindFile'>;
 };
 
 export type Kept = { id: string; thread_id: string };
@@ -127,7 +128,8 @@ function addMessage(db: Database, inboxId: string, { mail, size, isRead, arrived
     message_id: id,
     html: mail.html,
     text: mail.text,
-    truncated: Boolean(cut),
+    // Where a file has begun, the words before it are whole.
+    truncated: cut !== undefined && (mail.files.length === 0 || Boolean(cut.hasTextBehindFile)),
     size: mail.html.length || mail.text.length
   });
   db.run('INSERT INTO email_index (rowid, inbox, text) VALUES (:number, :inbox, :text)', {
@@ -135,7 +137,8 @@ function addMessage(db: Database, inboxId: string, { mail, size, isRead, arrived
     inbox: wordOf(inboxId),
     text: mail.searchText
   });
-  const files = cut && cut.files.length > mail.files.length ? cut.files : mail.files;
+  // The beginning of a message holds only a part of its last file.
+  const files = cut && cut.files.length >= mail.files.length ? cut.files : mail.files;
   for (const [place, { part, filename, mimeType, size: bytes, contentId, isInline }] of files.entries()) {
     db.insert('email_attachments', {
       id: newId(),

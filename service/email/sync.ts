@@ -156,14 +156,21 @@ async function fetchPiece(db: Database, inbox: Inbox, folder: FolderRow, open: O
     ...(await open.sources([...isLong], wholeUpTo))
   ]);
   const arrivals: Arrival[] = [];
-  for (const { uid, size, isRead, arrivedAt, files } of fresh) {
+  for (const { uid, size, isRead, arrivedAt, files, hasTextBehindFile } of fresh) {
     const source = sources.get(uid);
     // Deleted meanwhile.
     if (!source) continue;
     const mail = await (source.length > readHereUpTo
       ? elsewhere.parseMail({ source, size })
       : parseMail({ source, size }));
-    arrivals.push({ uid, mail, size, isRead, arrivedAt, ...(isLong.has(uid) && { cut: { files } }) });
+    arrivals.push({
+      uid,
+      mail,
+      size,
+      isRead,
+      arrivedAt,
+      ...(isLong.has(uid) && { cut: { files, hasTextBehindFile } })
+    });
     await nextTurn();
   }
   db.transaction(() => keepMessages(db, inbox, folder, { arrivals, moved }));

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { findBarriers } from '#tests/barriers.ts';
-import { walk } from '#tests/walk.ts';
+import { loseAnswer, walk } from '#tests/walk.ts';
 
 const owner = { user: 'milica.saric', theme: 'system' } as const;
 const placeOf = (subtab: string) => `/rs/company/settings?tab=api&subtab=${subtab}`;
@@ -9,7 +9,7 @@ const chooseCompany = (page: Page) => page.getByText('Sava Oprema d.o.o.').first
 
 walk(
   'a program works with its key once that was reviewed, until it is revoked',
-  async ({ open, running, order }) => {
+  async ({ open, running }) => {
     const page = await open(placeOf('api-keys'), owner);
     await chooseCompany(page);
     await page.getByRole('button', { name: 'Novi ključ' }).click();
@@ -21,7 +21,7 @@ walk(
     await adding.getByRole('checkbox', { name: 'Partneri: čita' }).check();
     expect(await findBarriers(page)).toEqual([]);
     // Nobody knows the secret of a key whose answer got lost, but it can be seen and deleted.
-    await order({ method: 'POST', path: '/features/api-keys', kind: 'lost-answer' });
+    await page.route('**/features/api-keys/', loseAnswer, { times: 1 });
     await create.click();
     await adding.getByText('Odgovor servera nije stigao').waitFor();
     await create.click();

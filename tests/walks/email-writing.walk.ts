@@ -55,6 +55,7 @@ walk(
     const row = page.locator('.rows').getByRole('link', { name: subject });
     await row.click();
     await page.getByText('potvrđujemo ponudu <2026-118> & $&. Hvala!').waitFor();
+    await page.getByRole('article').first().waitFor();
     expect(await page.getByRole('article').count()).toBe(4);
   }
 );

@@ -1,4 +1,5 @@
 import { createShareWorkflow, updateShareWorkflow, type ShareWorkflow } from '#contract/share-workflows.ts';
+import type { MailPerson } from '#contract/email.ts';
 import { reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { FormChanges } from '#core/leave-guard.ts';
@@ -27,6 +28,8 @@ export class RuleEditor {
   readonly #automations: Automations;
   readonly #writer: RecordWriter<Sent, Stored>;
   readonly #changes = new FormChanges(() => this.form);
+  /** The address that couldn't be added, if there is one. */
+  #adding: Promise<string | undefined> = Promise.resolve(undefined);
 
   constructor(automations: Automations, rule?: ShareWorkflow, form = startForm(rule)) {
     // Whoever mends a rule that has stopped by itself wants it to run.
@@ -47,6 +50,35 @@ export class RuleEditor {
 
   isChanged = () => this.#changes.exist();
   mayClose = () => !this.isSaving && this.#changes.mayBeLost();
+
+  /** Whoever is new becomes a contact at once, and a recipient. Answers the address with which that failed. */
+  addPeople(people: MailPerson[]) {
+    const before = this.#adding;
+    const adding = this.#add(people);
+    this.#adding = Promise.all([before, adding]).then((failed) => failed.find(Boolean));
+    return adding;
+  }
+
+  async #add(people: MailPerson[]) {
+    let failed: string | undefined;
+    for (const person of people) {
+      try {
+        const { id } = await this.#automations.findOrAdd(person);
+        if (!this.form.contact_ids.includes(id)) this.form.contact_ids = [...this.form.contact_ids, id];
+      } catch (error) {
+        failed = person.email;
+        reportFailedDeed('automations.recipients.notAdded', error, ruleFailures);
+      }
+    }
+    return failed;
+  }
+
+  /** Whether everybody who was typed is a recipient by now: a click on "save" also ends the typing. */
+  async hasAdded() {
+    const failed = await this.#adding;
+    this.#adding = Promise.resolve(undefined);
+    return !failed;
+  }
 
   /** Answers the rule once it is safe. */
   async save(): Promise<ShareWorkflow | undefined> {

@@ -77,7 +77,10 @@ export function removeTrigger(form: RuleForm, trigger: ShareTriggerType) {
   if (list === 'invoice_types') delete form.scope.invoice_direction;
 }
 
-export type RuleFault = { at: ShareTriggerType | 'triggers' | 'recipients'; text: PlainMessageKey };
+export type RuleFault = {
+  at: ShareTriggerType | 'triggers' | 'recipients' | 'password';
+  text: PlainMessageKey;
+};
 
 const emptyListTexts: Record<ScopeList, PlainMessageKey> = {
   document_type_ids: 'automations.faults.types',
@@ -105,6 +108,12 @@ export const findRecipientFault = (
   form.contact_ids.length + form.group_ids.length === 0
     ? { at: 'recipients', text: 'automations.faults.recipients' }
     : undefined;
+
+/** None, or one that can't be guessed at once. */
+export function findPasswordFault({ password }: Pick<RuleForm, 'password'>): RuleFault | undefined {
+  const { length } = password.trim();
+  return length > 0 && length < 4 ? { at: 'password', text: 'share.passwordShort' } : undefined;
+}
 
 /** The scope as the service reads it: what isn't narrowed is everything, whatever was ticked before. */
 export function writeScope({ scope, narrowed }: RuleForm): ShareWorkflowScope {
