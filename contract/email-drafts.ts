@@ -126,6 +126,8 @@ export const deleteDraftAttachment = endpoint(
  */
 export const sendEmailDraft = endpoint('POST', '/email/drafts/:emailDraftId/send', {
   access: company('email-access'),
+  /** The audit log says that somebody has written, and not what about. */
+  secretParams: ['emailDraftId'],
   body: Type.Object({ version: Type.Integer(), operation_id: OperationId }),
   answer: Type.Object({
     message_id: Id,

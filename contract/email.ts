@@ -145,14 +145,16 @@ export const setEmailThreadRead = endpoint('PUT', '/email/threads/:threadId/read
 export const moveEmailThread = endpoint('PUT', '/email/threads/:threadId/folder', {
   access: company('email-access'),
   body: Type.Object({ folder: Type.Enum(['inbox', 'archive', 'junk', 'trash']) }),
-  answer: Nothing
+  answer: Nothing,
+  audit: false
 });
 
 export const setEmailThreadLabels = endpoint('PUT', '/email/threads/:threadId/labels', {
   access: company('email-access'),
   /** Names; one that doesn't exist yet is made. */
   body: Type.Object({ labels: Type.Array(Type.String({ minLength: 1, maxLength: 100 }), { maxItems: 20 }) }),
-  answer: Nothing
+  answer: Nothing,
+  audit: false
 });
 
 /** Colours are names of the interface's tones, so that they hold in the dark, too. */
@@ -211,14 +213,19 @@ export const listEmailThreadShares = endpoint('GET', '/email/threads/:threadId/s
   })
 });
 
+/** What somebody's mail is about isn't for those who read the company's audit log. */
+const ofThread = { secretParams: ['threadId', 'emailShareId'] } as const;
+
 /** The colleague is told. Messages that join the thread later are shared with it, others that name it aren't. */
 export const shareEmailThread = endpoint('POST', '/email/threads/:threadId/shares', {
+  ...ofThread,
   access: company('email-access'),
   body: Type.Object({ user_id: Id }),
   answer: EmailThreadShare
 });
 
 export const revokeEmailThreadShare = endpoint('DELETE', '/email/threads/:threadId/shares/:emailShareId', {
+  ...ofThread,
   access: company('email-access'),
   answer: Nothing
 });

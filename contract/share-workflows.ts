@@ -39,6 +39,7 @@ export const createShareContact = endpoint('POST', '/share/contacts', {
   answer: Type.Object({ contact: ShareContact })
 });
 
+/** 403 RULE_FORBIDDEN while rules share with him that the caller may not change; so with groups. */
 export const updateShareContact = endpoint('PUT', '/share/contacts/:shareContactId', {
   access: company(),
   body: Type.Object({ ...contactForm, ...seen }),
@@ -204,7 +205,7 @@ const secrets = {
 
 /**
  * "settings-access" makes rules; for a folder, so does whoever may share it. 403 RULE_FORBIDDEN; 422 RECIPIENT_REQUIRED,
- * DIRECTION_REQUIRED, DIRECTION_INVALID, TARGET_NOT_FOUND with the `field`.
+ * DIRECTION_REQUIRED, DIRECTION_INVALID, TARGET_NOT_FOUND, FOLDER_NOT_OWN with the `field`.
  */
 export const createShareWorkflow = endpoint('POST', '/share/workflows', {
   access: company(),

@@ -2,6 +2,7 @@
 const subjects = [
   [/^\/features\/api-keys\b/, 'apiKey'],
   [/^\/features\/webhooks\b/, 'webhook'],
+  [/^\/oauth\/authorization\//, 'assistant'],
   [/^\/email\/(inboxes|oauth)\b/, 'mailbox'],
   [/^\/email\/.*\brules\b/, 'mailRule'],
   [/^\/email\//, 'mail'],

@@ -1,3 +1,4 @@
+import { euCountries } from './countries.ts';
 import { isAbove, readExact, toNumber, type Amount } from './money.ts';
 
 /**
@@ -43,6 +44,14 @@ export function isRateOf(category: TaxCategory, rate: Amount) {
 
 /** The category that goes with a rate where each line has its own, as on invoices to and from abroad. */
 export const categoryOfRate = (rate: Amount): TaxCategory => (isRateOf('S', rate) ? 'S' : 'Z');
+
+type TaxPayer = { country: string; pib: string };
+
+/** Why a delivery leaves the country untaxed: within the Union the buyer owes the tax (K), all else is an export (G). */
+export function exemptionAbroad(seller: TaxPayer, buyer: TaxPayer): 'K' | 'G' | undefined {
+  if (buyer.country === seller.country) return;
+  return [seller, buyer].every(({ country, pib }) => pib && euCountries.includes(country)) ? 'K' : 'G';
+}
 
 /** The category of a received line, of which only the rate is certain: one without tax keeps its reason for that. */
 export function taxCategoryForRate(rate: Amount, current?: string | null): TaxCategory {

@@ -1,4 +1,5 @@
 import { toCents, type Amount } from '#domain/money.ts';
+import { exemptionAbroad } from '#domain/tax.ts';
 import { asksForPayment } from '#domain/invoice-types.ts';
 import { paymentReference, writePaymentQr } from '#domain/payment-qr.ts';
 import { factsOf, placeOf, type DocumentContent, type Fact, type Party } from './content.ts';
@@ -60,13 +61,20 @@ export function readInvoice(printed: PrintedInvoice): DocumentContent {
     remarks: [
       ...references.filter(({ value }) => value.length > longestFact),
       ...factsOf([
-        [words.exemption, isExempt ? printed.exemptionReason : ''],
+        [words.exemption, isExempt ? exemptionOf(printed, words) : ''],
         [words.note, invoice.note]
       ])
     ],
     author: printed.author ?? '',
     issuedOn
   };
+}
+
+/** At home the article says it all; a buyer abroad needs the reason in words that he knows. */
+function exemptionOf({ invoice, seller, isDomestic, exemptionReason }: PrintedInvoice, words: DocumentWords) {
+  const buyer = { country: invoice.client_country || seller.country, pib: invoice.client_pib ?? '' };
+  const category = isDomestic ? undefined : exemptionAbroad(seller, buyer);
+  return [category && words.exemptions[category], exemptionReason].filter(Boolean).join('. ');
 }
 
 const listed = (values: (string | undefined)[] = []) => values.filter(Boolean).join(', ');

@@ -58,6 +58,11 @@ const sr = {
   reference: 'Poziv na broj',
   scan: 'IPS QR – skenirajte i platite',
   exemption: 'Osnov za poresko oslobođenje',
+  /** What invoices to another country say where nobody has charged tax. */
+  exemptions: {
+    K: 'Isporuka unutar EU – PDV obračunava kupac',
+    G: 'Izvoz, PDV nije obračunat'
+  },
   note: 'Napomena',
 
   issuedBy: 'Izdao',
@@ -126,6 +131,10 @@ const en: DocumentWords = {
   reference: 'Reference',
   scan: 'IPS QR – scan to pay',
   exemption: 'Reason for VAT exemption',
+  exemptions: {
+    K: 'Intra-Community supply – Reverse charge',
+    G: 'Export, VAT not charged'
+  },
   note: 'Note',
 
   issuedBy: 'Issued by',
@@ -192,6 +201,10 @@ const de: DocumentWords = {
   reference: 'Verwendungszweck',
   scan: 'IPS-QR – scannen und zahlen',
   exemption: 'Grund der Steuerbefreiung',
+  exemptions: {
+    K: 'Innergemeinschaftliche Leistung – Steuerschuldnerschaft des Leistungsempfängers',
+    G: 'Ausfuhr, keine Umsatzsteuer berechnet'
+  },
   note: 'Hinweis',
 
   issuedBy: 'Ausgestellt von',
@@ -258,6 +271,10 @@ const sl: DocumentWords = {
   reference: 'Sklic',
   scan: 'IPS QR – skenirajte in plačajte',
   exemption: 'Razlog oprostitve DDV',
+  exemptions: {
+    K: 'Dobava znotraj EU – Obrnjena davčna obveznost',
+    G: 'Izvoz, DDV ni obračunan'
+  },
   note: 'Opomba',
 
   issuedBy: 'Izdal',

@@ -27,7 +27,7 @@ type Paths = Record<
   | 'extras',
   string
 > & {
-  line: Record<'name' | 'quantity' | 'price' | 'priceFor' | 'tax' | 'total' | 'status', string>;
+  line: Record<'name' | 'quantity' | 'price' | 'priceFor' | 'tax' | 'taxAmount' | 'total' | 'status', string>;
   /** What the whole document takes off or adds. */
   extra: Record<'isCharge' | 'amount' | 'reason' | 'tax', string>;
 };
@@ -57,6 +57,7 @@ const ubl: Paths = {
     price: 'Price/PriceAmount',
     priceFor: 'Price/BaseQuantity',
     tax: 'Item/ClassifiedTaxCategory/Percent|TaxTotal/TaxSubtotal/TaxCategory/Percent',
+    taxAmount: 'TaxTotal/TaxAmount',
     total: 'LineExtensionAmount',
     status: ''
   },
@@ -96,6 +97,7 @@ const cii: Paths = {
     price: 'SpecifiedLineTradeAgreement/NetPriceProductTradePrice/ChargeAmount',
     priceFor: 'SpecifiedLineTradeAgreement/NetPriceProductTradePrice/BasisQuantity',
     tax: 'SpecifiedLineTradeSettlement/ApplicableTradeTax/RateApplicablePercent',
+    taxAmount: '',
     total: 'SpecifiedLineTradeSettlement/SpecifiedTradeSettlementLineMonetarySummation/LineTotalAmount',
     status: 'AssociatedDocumentLineDocument/LineStatusReasonCode'
   },
@@ -106,6 +108,27 @@ const cii: Paths = {
     reason: 'Reason|Description',
     tax: 'CategoryTradeTax/RateApplicablePercent|AppliedTradeTax/RateApplicablePercent'
   }
+};
+
+/** The first edition of that standard, which many programs still write, has other names for the same. */
+const earlierNames: [string, string][] = [
+  ['SupplyChainTradeTransaction', 'SpecifiedSupplyChainTradeTransaction'],
+  ['ExchangedDocument', 'HeaderExchangedDocument'],
+  ['ApplicableHeaderTrade', 'ApplicableSupplyChainTrade'],
+  ['SpecifiedLineTrade', 'SpecifiedSupplyChainTrade'],
+  ['SettlementHeaderMonetary', 'SettlementMonetary'],
+  ['SettlementLineMonetary', 'SettlementMonetary'],
+  ['RateApplicablePercent', 'ApplicablePercent']
+];
+const earlierCii = JSON.parse(
+  earlierNames.reduce((paths, [name, earlier]) => paths.replaceAll(name, earlier), JSON.stringify(cii))
+) as Paths;
+
+const pathsByRoot: Record<string, Paths> = {
+  Invoice: ubl,
+  CreditNote: ubl,
+  CrossIndustryInvoice: cii,
+  CrossIndustryDocument: earlierCii
 };
 
 const kindCodes: Record<string, DocumentKind> = {
@@ -119,7 +142,7 @@ const kindCodes: Record<string, DocumentKind> = {
 export function readEInvoice(xml: string): InvoiceReading | undefined {
   const invoice = findInvoice(xml);
   if (!invoice) return;
-  const paths = invoice.localName === 'CrossIndustryInvoice' ? cii : ubl;
+  const paths = pathsByRoot[invoice.localName!]!;
   const said = <Value>(value: Value | undefined) =>
     value === undefined || value === '' ? undefined : { value, confidence: 1 };
   const text = (path: string) => said(textsAt(invoice, path)[0]);
@@ -177,9 +200,7 @@ function findInvoice(xml: string) {
     const root = parseXml(xml).documentElement;
     return (
       root &&
-      [root, ...descendants(root)].find(({ localName }) =>
-        /^(Invoice|CreditNote|CrossIndustryInvoice)$/.test(localName ?? '')
-      )
+      [root, ...descendants(root)].find(({ localName }) => Object.hasOwn(pathsByRoot, localName ?? ''))
     );
   } catch {
     // The printed text is still there to be read.
@@ -193,6 +214,9 @@ const uncounted = ['GROUP', 'INFORMATION'];
 function readLine(line: Element, paths: Paths['line']): LineReading | undefined {
   if (uncounted.includes(textsAt(line, paths.status)[0] ?? '')) return;
   const unit = nodesAt(line, paths.quantity)[0];
+  const total = numberAt(line, paths.total);
+  // A heading among the lines.
+  if (!numberIn(unit) && !total) return;
   const quantity = numberIn(unit) || 1;
   // Screws have a price for a hundred of them.
   const price = (numberAt(line, paths.price) ?? 0) / (numberAt(line, paths.priceFor) || 1);
@@ -202,8 +226,9 @@ function readLine(line: Element, paths: Paths['line']): LineReading | undefined 
     unit: unit?.getAttribute('unitCode') ?? '',
     price: Math.abs(price),
     discount: 0,
-    tax: numberAt(line, paths.tax),
-    total: numberAt(line, paths.total) ?? quantity * price,
+    // Some name the usual rate of the goods where they charge none.
+    tax: numberAt(line, paths.taxAmount) === 0 ? 0 : numberAt(line, paths.tax),
+    total: total ?? quantity * price,
     confidence: 1
   };
 }

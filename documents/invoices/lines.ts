@@ -43,10 +43,11 @@ export function findLines(
   const likely = whole ?? (head ? (checked.length * 2 >= full.length ? checked : full) : []);
   const gross = totals.gross?.value ?? 0;
   const sum = likely.reduce((total, row) => total + row.total, 0);
+  const discounted = whole ? undefined : takeDiscountOfAll(sheet, likely, totals);
   return {
-    lines: likely.map(({ isChecked, amountCount: _count, ...row }) => ({
+    lines: (discounted ?? likely).map(({ isChecked, amountCount: _count, ...row }) => ({
       ...row,
-      confidence: whole ? 0.95 : isChecked ? 0.8 : 0.5
+      confidence: whole || discounted ? 0.95 : isChecked ? 0.8 : 0.5
     })),
     areProof:
       gross > 0 &&
@@ -55,6 +56,26 @@ export function findLines(
       amounts.every(({ isMoney, value }) => !isMoney || value <= gross)
   };
 }
+
+/** A discount on everything may stand below the lines in percent alone: it is the one by which they come to the sum. */
+function takeDiscountOfAll({ cells }: Sheet, rows: Row[], { net, gross }: Totals): Row[] | undefined {
+  if (!isDeduction(cells) || rows.some(({ discount }) => discount)) return;
+  const rates = cells.flatMap(({ text }) =>
+    [...text.matchAll(percentage)].map(([, rate]) => readRate(rate!))
+  );
+  for (const discount of rates.filter((rate) => rate > 0 && rate < 100)) {
+    const reduced = rows.map((row) => ({
+      ...row,
+      discount,
+      total: Math.round(row.total * (100 - discount)) / 100
+    }));
+    const sum = reduced.reduce((all, { total }) => all + total, 0);
+    if ([net, gross].some((total) => total && Math.abs(total.value - sum) < 0.05)) return reduced;
+  }
+}
+
+const percentage = /(\d+(?:[.,]\d+)?) ?%/g;
+const readRate = (rate: string) => Number(rate.replace(',', '.'));
 
 /** The most rows, one below the other, that come to the sum without tax or with it. */
 function findWhole(rows: Row[], { net, gross }: Totals): Row[] | undefined {
@@ -120,9 +141,7 @@ function readRow(
   const { page, cells } = lines[index]!;
   const words = cells.flatMap((cell) => cell.words);
   const text = words.map((word) => word.text).join(' ');
-  const rates = [...text.matchAll(/(\d+(?:[.,]\d+)?) ?%/g)].map(([, rate]) =>
-    Number(rate!.replace(',', '.'))
-  );
+  const rates = [...text.matchAll(percentage)].map(([, rate]) => readRate(rate!));
   const numbers = readNumbers(own, rates, head);
   if (!numbers) return;
   const name = nameIn(cells, own, numbers) ?? nameAbove(lines, index);

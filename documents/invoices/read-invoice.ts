@@ -48,13 +48,18 @@ export async function readInvoiceFile({
   return { isRead: true, invoice: readInvoice(document, recipient) };
 }
 
-/** An e-invoice, alone or attached to a PDF, is believed before the printed text. */
+/** An e-invoice, alone or attached to a PDF, is believed before the printed text, unless that is of another invoice. */
 export function readInvoice({ xml, pages }: DocumentText, recipient?: Recipient): InvoiceReading {
   for (const source of xml) {
     const invoice = readEInvoice(source);
-    if (invoice) return invoice;
+    if (invoice && isPrintedOn(pages, invoice.number?.value)) return invoice;
   }
   return readPrintedInvoice(pages, recipient);
+}
+
+function isPrintedOn(pages: ReadPage[], number = '') {
+  const text = pages.flatMap(({ words }) => words.map((word) => word.text)).join('');
+  return !text || text.includes(number.replace(/\s/g, ''));
 }
 
 export function readPrintedInvoice(pages: ReadPage[], recipient?: Recipient): InvoiceReading {

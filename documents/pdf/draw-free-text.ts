@@ -1,7 +1,17 @@
 import { PDFArray, PDFDict, type PDFDocument, PDFHexString, PDFStream, type PDFFont } from '@cantoo/pdf-lib';
 import * as fontkit from 'fontkit';
 import { parseXml } from '../xml-tree.ts';
-import { fieldsOf, named, nameIn, numberIn, numbersIn, openPdf, savePdf, textIn } from './pdf-objects.ts';
+import {
+  fieldsOf,
+  markCompressedMetadata,
+  named,
+  nameIn,
+  numberIn,
+  numbersIn,
+  openPdf,
+  savePdf,
+  textIn
+} from './pdf-objects.ts';
 
 /** "b" is bold, "i" italic. */
 type Cut = '' | 'b' | 'i' | 'bi';
@@ -28,6 +38,7 @@ export async function drawTypedText(
   styles: Record<string, TextStyle> = {}
 ) {
   const document = await openPdf(pdf);
+  markCompressedMetadata(document);
   await drawTexts(document, fonts, styles);
   return savePdf(document);
 }

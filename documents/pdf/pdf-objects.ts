@@ -5,6 +5,7 @@ import {
   PDFHexString,
   PDFName,
   PDFNumber,
+  PDFRawStream,
   PDFRef,
   PDFStream,
   PDFString,
@@ -49,6 +50,17 @@ function reachable(context: PDFContext, start: (PDFObject | undefined)[]) {
     else if (object instanceof PDFStream) open.push(object.dict);
   }
   return seen;
+}
+
+/** The PDF engine writes compressed metadata as if they were plain, and then nobody can read them. */
+export function markCompressedMetadata({ context }: PDFDocument) {
+  for (const [, object] of context.enumerateIndirectObjects()) {
+    if (!(object instanceof PDFRawStream) || nameIn(object.dict, 'Type') !== 'Metadata') continue;
+    // No XML begins like this.
+    const isCompressed = (object.contents[0]! & 15) === 8;
+    if (isCompressed && !object.dict.has(named('Filter')))
+      object.dict.set(named('Filter'), named('FlateDecode'));
+  }
 }
 
 export function textIn(dictionary: PDFDict, key: string): string {

@@ -1,12 +1,14 @@
 import { readFileSync } from 'node:fs';
 import { fileURLToPath } from 'node:url';
 import {
+  decodePDFRawStream,
   degrees,
   PDFDict,
   PDFDocument,
   PDFHexString,
   PDFName,
   PDFNumber,
+  PDFRawStream,
   PDFString,
   type PDFRef
 } from '@cantoo/pdf-lib';
@@ -207,6 +209,19 @@ test('what repeats redacted text in bookmarks and facts about the file goes as w
   );
   expect([clean.getTitle(), clean.getSubject()]).toEqual(['Aneks za Petra, █', '█']);
   expect(clean.catalog.has(PDFName.of('Metadata'))).toBe(false);
+});
+
+test('metadata that the engine took for plain text can be read, and are gone after redaction', async () => {
+  const pdf = await edit(await makePdf('Jedan'), ({ catalog, context }) => {
+    const metadata = context.flateStream('<dc:title>Aneks 4711</dc:title>', { Type: 'Metadata' });
+    metadata.dict.delete(PDFName.of('Filter'));
+    catalog.set(PDFName.of('Metadata'), context.register(metadata));
+  });
+  const drawn = await drawTypedText(pdf, fonts);
+  const metadata = (await PDFDocument.load(drawn)).catalog.lookup(PDFName.of('Metadata'), PDFRawStream);
+  expect(new TextDecoder().decode(decodePDFRawStream(metadata).decode())).toContain('Aneks 4711');
+  const { catalog } = await PDFDocument.load(await cleanRedacted(drawn, [], ['4711']));
+  expect(catalog.has(PDFName.of('Metadata'))).toBe(false);
 });
 
 test('a file without a form gets none', async () => {

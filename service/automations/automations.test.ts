@@ -10,6 +10,7 @@ import {
   listShareWorkflows,
   previewShareWorkflow,
   toggleShareWorkflow,
+  updateShareContact,
   updateShareWorkflow,
   type ShareTriggerType
 } from '#contract/share-workflows.ts';
@@ -131,7 +132,7 @@ test('an empty list means everything, so no deed makes one', async () => {
   const refused = await milica.call(createShareWorkflow, {
     body: rule({ scope: { document_type_ids: [], folder_ids: ['999999999999'], invoice_types: [] } })
   });
-  expect(refused).toMatchObject({ code: 'TARGET_NOT_FOUND', field: 'folder_ids' });
+  expect(refused).toMatchObject({ code: 'FOLDER_NOT_OWN', field: 'folder_ids' });
 
   const only = await addContact('sam@kancelarija.rs');
   const { id } = await create({ contact_ids: [only] });
@@ -199,6 +200,12 @@ test('a rule has the rights that its maker has now, and the administrators hear 
   await gather(id);
   expect(await logs(id)).toEqual([]);
   expect(await find(id)).toMatchObject({ is_active: false, paused_reason: 'RIGHTS_LOST' });
+  const told = db().all<{ username: string }>(
+    `SELECT username FROM notifications JOIN users ON users.id = user_id
+     WHERE notification_type = 'workflow_paused' AND group_key = :key`,
+    { key: `${milica.companyId}:workflow:${id}` }
+  );
+  expect(told.map(({ username }) => username)).toEqual(['milica.saric']);
 });
 
 test('others see that there is a rule, not what it shares with whom', async () => {
@@ -211,4 +218,9 @@ test('others see that there is a rule, not what it shares with whom', async () =
   });
   const body = rule({ scope: { document_type_ids: [], folder_ids: [], invoice_types: [] } });
   expect(await nikola.call(createShareWorkflow, { body })).toMatchObject({ code: 'RULE_FORBIDDEN' });
+  // Nor does anybody lead to himself what others share.
+  const own = { name: 'Advokat', email: 'nikola@primer.rs' };
+  expect(
+    await nikola.call(updateShareContact, { params: { shareContactId: String(contact) }, body: own })
+  ).toMatchObject({ code: 'RULE_FORBIDDEN' });
 });

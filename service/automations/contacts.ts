@@ -16,7 +16,8 @@ import { companyOf, handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { Conditions } from '../core/conditions.ts';
 import './tables.ts';
-import { pauseWithoutRecipients } from './store.ts';
+import { pauseWithoutRecipients, scopeOf, triggersOf, type WorkflowRow } from './store.ts';
+import { mayManage, type Call } from './workflows.ts';
 
 companyOf(
   'shareContactId',
@@ -73,6 +74,21 @@ function refuseKnown(db: Database, companyId: string, email: string, exceptId = 
   if (known) throw new Refusal(409, 'CONTACT_EXISTS', 'There is a contact with this address');
 }
 
+const rulesWith = {
+  contact: `SELECT workflow_id FROM share_workflow_contacts WHERE contact_id = :id
+    UNION SELECT workflow_id FROM share_workflow_groups JOIN share_group_members USING (group_id) WHERE contact_id = :id`,
+  group: 'SELECT workflow_id FROM share_workflow_groups WHERE group_id = :id'
+};
+
+/** Another address, or another member, changes whom rules share with: that is for those who may change these rules. */
+function refuseUsed(call: Call, kind: keyof typeof rulesWith, id: number) {
+  const rules = call.db.all<WorkflowRow>(`SELECT * FROM share_workflows WHERE id IN (${rulesWith[kind]})`, {
+    id
+  });
+  if (!rules.every((rule) => mayManage(call, { trigger_types: triggersOf(rule), scope: scopeOf(rule) })))
+    throw new Refusal(403, 'RULE_FORBIDDEN', 'Rules that you may not change share with this recipient');
+}
+
 handle(createShareContact, ({ db, company, body }) => {
   refuseKnown(db, company.id, body.email);
   db.insert('share_contacts', { company_id: company.id, ...toRow(body) });
@@ -80,15 +96,19 @@ handle(createShareContact, ({ db, company, body }) => {
   return { contact: findContact(db, company.id, id) };
 });
 
-handle(updateShareContact, ({ db, company, params, body }) => {
+handle(updateShareContact, (call) => {
+  const { db, company, params, body } = call;
   const { id, version } = findContact(db, company.id, params.shareContactId);
+  refuseUsed(call, 'contact', id);
   refuseKnown(db, company.id, body.email, id);
   db.updateVersion('share_contacts', String(id), body.version ?? version, toRow(body));
   return { contact: findContact(db, company.id, id) };
 });
 
-handle(deleteShareContact, ({ db, company, params }) => {
+handle(deleteShareContact, (call) => {
+  const { db, company, params } = call;
   const { id } = findContact(db, company.id, params.shareContactId);
+  refuseUsed(call, 'contact', id);
   db.run('DELETE FROM share_contacts WHERE id = :id', { id });
   pauseWithoutRecipients(db, company.id);
 });
@@ -137,16 +157,20 @@ handle(createShareGroup, ({ db, company, body }) => {
   return { group: findGroup(db, company.id, id) };
 });
 
-handle(updateShareGroup, ({ db, company, params, body }) => {
+handle(updateShareGroup, (call) => {
+  const { db, company, params, body } = call;
   const { id, version } = findGroup(db, company.id, params.shareGroupId);
+  refuseUsed(call, 'group', id);
   db.updateVersion('share_groups', String(id), body.version ?? version, { name: body.name.trim() });
   setMembers(db, company.id, id, body.contact_ids);
   pauseWithoutRecipients(db, company.id);
   return { group: findGroup(db, company.id, id) };
 });
 
-handle(deleteShareGroup, ({ db, company, params }) => {
+handle(deleteShareGroup, (call) => {
+  const { db, company, params } = call;
   const { id } = findGroup(db, company.id, params.shareGroupId);
+  refuseUsed(call, 'group', id);
   db.run('DELETE FROM share_groups WHERE id = :id', { id });
   pauseWithoutRecipients(db, company.id);
 });

@@ -13,7 +13,7 @@ import { destinationOf, docTypesOf, listRules, recipientsOf } from '../accountan
 import { listOwnInboxes } from '../email/access.ts';
 import { actionsOf, inboxesOf, type RuleRow } from '../email/rules/store.ts';
 import { listRecipients, scopeOf, triggersOf } from './store.ts';
-import { listWorkflows, mayManage, type Call } from './workflows.ts';
+import { listWorkflows, mayDo, type Call } from './workflows.ts';
 
 type Context = Query<typeof listContextAutomations>;
 type Direction = ShareWorkflowScope['invoice_direction'];
@@ -43,8 +43,9 @@ function listSharing(call: Call, context: Context): ContextAutomation[] {
   return listWorkflows(call).flatMap(({ row, shown }) => {
     const scope = scopeOf(row);
     const named = key ? (scope[key] as string[]) : [];
+    const heard = triggersOf(row);
     const fits =
-      triggersOf(row).some(triggers) &&
+      heard.some(triggers) &&
       (!key || named.length === 0 || named.includes(context.context_id ?? '')) &&
       (!isAboutInvoices(context) ||
         !wanted ||
@@ -63,7 +64,11 @@ function listSharing(call: Call, context: Context): ContextAutomation[] {
         can_manage: shown.can_manage,
         scope: shown.can_manage ? scope : null,
         recipients: shown.can_manage ? listRecipients(call.db, row.id).map(({ name }) => name) : [],
-        is_broader: key !== undefined && named.length !== 1
+        // Whoever stops it here would stop it elsewhere, too.
+        is_broader:
+          !heard.every(triggers) ||
+          (key !== undefined && named.length !== 1) ||
+          (isAboutInvoices(context) && scope.invoice_direction === 'both' && wanted !== 'both')
       }
     ];
   });
@@ -148,7 +153,7 @@ function listRecipes(call: Call, context: Context): AutomationRecipe[] {
     title_key: `contextualAutomations.recipes.${key}`,
     description_key: `contextualAutomations.recipes.${key}Description`,
     available: true,
-    can_manage: mayManage(call, { trigger_types: [trigger], scope: where }),
+    can_manage: mayDo(call, { trigger_types: [trigger], scope: where }),
     includes_existing: false,
     preset: { trigger_types: [trigger], scope: where }
   });

@@ -46,9 +46,11 @@ export const mayDo = (call: Call, plan: Pick<Plan, 'trigger_types' | 'scope'>) =
 const mayShareArchive = ({ company }: Call, { trigger_types: triggers }: Pick<Plan, 'trigger_types'>) =>
   !triggers.includes('document_archived') || holdsAny(company.permissions, ['archive-document']);
 
+/** What lies in another company's folder, though it is mounted here, only that company shares by itself. */
 function mayShare(call: Call, folderId: string) {
   try {
-    return !findNode(visitOf(call), folderId, drivePermission.share).row.is_file;
+    const { row, workspace } = findNode(visitOf(call), folderId, drivePermission.share);
+    return !row.is_file && !row.share_id && workspace.company_id === call.company.id;
   } catch (error) {
     if (error instanceof Refusal) return false;
     throw error;
@@ -158,7 +160,7 @@ function refusePlan(call: Call, plan: Plan) {
   const types = `FROM document_subgroups JOIN document_groups ON document_groups.id = group_id
     WHERE company_id = :companyId AND document_subgroups.id`;
   if (!areOwn(types, scope.document_type_ids)) refuse('TARGET_NOT_FOUND', 'document_type_ids');
-  if (!scope.folder_ids.every((id) => mayShare(call, id))) refuse('TARGET_NOT_FOUND', 'folder_ids');
+  if (!scope.folder_ids.every((id) => mayShare(call, id))) refuse('FOLDER_NOT_OWN', 'folder_ids');
 }
 
 type Form = Body<typeof createShareWorkflow>;
@@ -229,7 +231,7 @@ handleSlowly(updateShareWorkflow, async (call) => {
 });
 
 handle(toggleShareWorkflow, (call) => {
-  const { db, params, body } = call;
+  const { db, caller, params, body } = call;
   const row = findManaged(call, params.shareWorkflowId);
   const plan = {
     trigger_types: triggersOf(row),
@@ -239,8 +241,10 @@ handle(toggleShareWorkflow, (call) => {
   };
   if (body.is_active) refusePlan(call, plan);
   db.run(
-    `UPDATE share_workflows SET is_active = :isActive, paused_reason = '', version = version + 1 WHERE id = :id`,
-    { id: row.id, isActive: body.is_active }
+    `UPDATE share_workflows SET is_active = :isActive, created_by = :userId, paused_reason = '',
+       version = version + 1 WHERE id = :id`,
+    // Its maker may have left: whoever starts it again answers for it.
+    { id: row.id, isActive: body.is_active, userId: body.is_active ? userIdOf(caller) : row.created_by }
   );
   keepTargets(db, findWorkflowRow(db, row.id)!);
   return showById(call, row.id);

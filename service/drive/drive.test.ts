@@ -682,6 +682,9 @@ test.each([
   ],
   ['due in March', "due_date >= '2026-03-01' AND due_date <= '2026-03-31'", ''],
   ['fällig am 20.6.2026', "due_date = '2026-06-20'", ''],
+  ['majica 20. juna', "doc_date = '2025-06-20'", 'majica'],
+  ['due June 20', "due_date = '2026-06-20'", ''],
+  ['od 1. do 15. marta 2025', "doc_date >= '2025-03-01' AND doc_date <= '2025-03-15'", ''],
   [
     'kasne fakture iz marta',
     "doc_type IN ['invoice', 'bill'] AND due_date < '2026-06-15' AND doc_date >= '2026-03-01' AND doc_date <= '2026-03-31'",

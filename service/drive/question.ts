@@ -39,9 +39,16 @@ const months = [
   'novemb\\w+',
   'de[cz]emb\\w+'
 ];
-const monthPassage = new RegExp(
-  `\\b(?:${months.map((forms) => `(${forms})`).join('|')})\\b\\.?(?: (20\\d\\d)\\b)?`
+const anyMonth = months.map((forms) => `(${forms})`).join('|');
+const monthPassage = new RegExp(`\\b(?:${anyMonth})\\b\\.?(?: (20\\d\\d)\\b)?`);
+const date = String.raw`(?<![\d.,/-])(\d\d?)(?:\.|st|nd|rd|th)?`;
+/** "15. januara", "od 1. do 15. januara 2026", "15th of January". */
+const datePassage = new RegExp(
+  String.raw`(?:${date} ?(?:do|to|bis|i|and|und|in|-|–) ?)?${date} ?(?:of )?\b(?:${anyMonth})\b\.?(?:,? (20\d\d)\b)?`,
+  'g'
 );
+const englishDate =
+  /\b(january|february|march|april|may|june|july|august|september|october|november|december) (\d\d?(?:st|nd|rd|th)?)(?![.,]?\d)\b/g;
 
 const idleWords = new Set(
   wordsOf(`sve svi svih pokazi nadji pronadji daj mi koje koji koja koliko gde je su za od do iz sa na u i ili po prema
@@ -93,6 +100,18 @@ export function readQuestion(asked: string, now: string): Question {
     if (!dueWord) return ahead > 0 ? today.year - 1 : today.year;
     return today.year + (ahead > 6 ? -1 : ahead < -5 ? 1 : 0);
   };
+
+  /** Days in words, as the rule for those in figures reads them. */
+  const inFigures = (passage: string, ...[first, last, ...found]: (string | undefined)[]) => {
+    const month = found.slice(0, 12).findIndex((form) => form !== undefined) + 1;
+    const dayIn = (year: number, date: string) =>
+      `${year}-${String(month).padStart(2, '0')}-${date.padStart(2, '0')}`;
+    const isAhead = month === today.month && Number(last) > today.day;
+    const year = Number(found[12] ?? yearOf(month) - (isAhead && !dueWord ? 1 : 0));
+    const days = [first, last].flatMap((date) => (date ? [dayIn(year, date)] : []));
+    return days.every((day) => readDay(day)) ? days.join(' - ') : passage;
+  };
+  rest = rest.replace(englishDate, '$2 $1').replace(datePassage, inFigures);
 
   const readers: Reader[] = [
     () => {

@@ -1,9 +1,8 @@
 import type { InvoiceDraftData, InvoiceForm, InvoiceItem, Seller } from '#contract/invoices.ts';
 import { computeTotals, type TaxGroup } from '#domain/invoice-lines.ts';
 import { invoiceTypeOf } from '#domain/invoice-types.ts';
-import { euCountries } from '#domain/countries.ts';
 import { exact, isAbove, minus, moneyText, sumOf, toNumber, type Amount } from '#domain/money.ts';
-import { isRateOf } from '#domain/tax.ts';
+import { exemptionAbroad, isRateOf } from '#domain/tax.ts';
 import { normalizeUnitCode } from '#domain/units.ts';
 import { exchangeUnits } from '../reference/units.ts';
 
@@ -39,7 +38,7 @@ export function writeInvoiceXml(draft: InvoiceDraftData, seller: Seller, isDomes
   const buyer = buyerParty(invoice, seller.country);
   const exemption: Exemption = isDomestic
     ? { category: '', code: invoice.tax_exemption_reason }
-    : exemptionAbroad(seller, buyer, invoice.tax_exemption_reason);
+    : writtenAbroad(exemptionAbroad(seller, buyer), invoice.tax_exemption_reason);
   const items = isDomestic
     ? draft.items
     : draft.items.map((item) => ({
@@ -188,14 +187,10 @@ const unitCodes = new Map(
 /** Invoices abroad name units in whatever words; what no list knows is counted as "one". */
 const unitAbroad = (unit: string) => unitCodes.get(normalizeUnitCode(unit)) ?? 'C62';
 
-/** What leaves the country untaxed is an export, or a delivery within the Union. Its legal basis at home is told along. */
-function exemptionAbroad(seller: Seller, buyer: Party, basis?: string): Exemption {
-  if (buyer.country === seller.country) return { category: 'Z' };
-  const isWithinUnion = [seller, buyer].every(({ country, pib }) => pib && euCountries.includes(country));
-  return isWithinUnion
-    ? { category: 'K', code: 'VATEX-EU-IC', text: basis }
-    : { category: 'G', code: 'VATEX-EU-G', text: basis };
-}
+const codesAbroad = { K: 'VATEX-EU-IC', G: 'VATEX-EU-G' };
+/** The legal basis at home is told along. */
+const writtenAbroad = (category?: keyof typeof codesAbroad, basis?: string): Exemption =>
+  category ? { category, code: codesAbroad[category], text: basis } : { category: 'Z' };
 
 const taxCategory = (
   name: string,

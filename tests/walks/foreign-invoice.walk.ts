@@ -164,7 +164,7 @@ walk('an issued invoice becomes a template, and the template the next invoice', 
 
   const card = page.getByRole('listitem').filter({ has: page.getByRole('heading', { name: /Rijeku/ }) });
   await card.getByRole('button', { name: 'Izdaj iz šablona' }).click();
-  await dialog.getByText('Učka Brodoservis d.o.o.').waitFor();
+  await dialog.getByText('Učka Brodoservis d.o.o.', { exact: true }).waitFor();
   await dialog.getByRole('combobox', { name: 'Tekući račun' }).filter({ hasText: '(EUR)' }).waitFor();
   await dialog.getByRole('button', { name: 'Izdaj fakturu' }).click();
   await dialog.getByRole('heading', { name: 'Faktura je napravljena' }).waitFor();

@@ -16,6 +16,7 @@ import { appEventBus } from '#core/app-events.svelte.ts';
 import { coreApi } from '#core/core-api.ts';
 import { failureText } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
+import { isUnanswered } from '#core/operation.ts';
 import { emailApi } from './api.ts';
 
 /** What the list shows: a folder of one inbox, the same one of all own inboxes, or what colleagues have shared. */
@@ -230,13 +231,19 @@ export class MailboxStore {
 
   /** Takes a thread to another folder, at the provider, too. */
   async moveThread(threadId: string, folder: 'inbox' | 'archive' | 'junk' | 'trash') {
-    await emailApi.moveThread(threadId, folder);
+    await emailApi.moveThread(threadId, folder).catch((error: unknown) => {
+      // It may lie there already; moved again, it stays.
+      if (isUnanswered(error)) return emailApi.moveThread(threadId, folder);
+      throw error;
+    });
     const { view, folder: shown } = this.place;
     // What a search or a label shows stays found wherever it lies, but for spam and trash.
     const staysShown = folder !== 'junk' && folder !== 'trash' && (this.searchQuery || this.place.labelId);
     if (view !== 'shared' && shown !== folder && !staysShown)
       this.list.rows = this.list.rows.filter(({ id }) => id !== threadId);
     void this.loadInboxes().catch(() => {});
+    // The navigation counts what waits in the inboxes.
+    appEventBus.publish('email:read');
   }
 
   // ---- The open thread

@@ -16,7 +16,6 @@ import { Action } from '#core/action.svelte.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
 import { reportFailure } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
-import { srbPlural } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { ServerList } from '#components/table/server-list.svelte.ts';
@@ -24,10 +23,6 @@ import { archiveFailures } from '../failures.ts';
 import { exportBook, synchronise } from './book-work.ts';
 
 export type Shown = 'all' | 'mending' | 'paper' | 'electronic';
-
-/** "3 odabrane stavke", in the form that both words take after the count. */
-export const selectedEntries = (count: number) =>
-  `${count} ${srbPlural(count, 'odabranu', 'odabrane', 'odabranih')} ${srbPlural(count, 'stavku', 'stavke', 'stavki')}`;
 
 /** One year's archive book with its entries. */
 export class OpenBook {
@@ -122,7 +117,7 @@ export class OpenBook {
     icon: 'lucide:trash-2',
     question: ({ length }) => ({
       title: translate('confirm.deleteTitle'),
-      message: `Izbrisati ${selectedEntries(length)}? Ova akcija se ne može poništiti.`,
+      message: translate('archive.deleteEntries', { values: { count: length } }),
       tone: 'danger'
     }),
     run: (ids) => this.ask(apiClient.call(deleteBookEntries, { body: { ids } })),

@@ -32,7 +32,7 @@ export function quantityCell(entry: ArchiveBookEntry) {
   const lines = entry.elektronski
     ? [
         entry.extension && `${translate('archive.extension')}: ${entry.extension}`,
-        entry.velicina > 0 && `Veličina: ${formatSize(entry.velicina)}`
+        entry.velicina > 0 && `${translate('archive.size')}: ${formatSize(entry.velicina)}`
       ].filter(Boolean)
     : [];
   return { text: quantityText(entry), popover: lines.join('\n') || undefined };

@@ -25,7 +25,7 @@ test.each<[string, Partial<ArchiveReviewItem>, { badge: string; detail?: string 
   [
     'classified without a group',
     { state: 'ai_classified', document_type_name: 'Izvodi' },
-    { badge: 'Klasifikovano', detail: 'Izvodi' }
+    { badge: 'archive.review.classified', detail: 'Izvodi' }
   ],
   [
     'matched to a group alone',
@@ -35,7 +35,7 @@ test.each<[string, Partial<ArchiveReviewItem>, { badge: string; detail?: string 
   [
     'matched to a group without a name, but with a suggestion',
     { ai_matched_group_id: 'g1', ai_suggested_subgroup: 'Dopisi' },
-    { badge: 'Predlog', detail: 'Dopisi' }
+    { badge: 'archive.review.suggestion', detail: 'Dopisi' }
   ],
   ['unknown', {}, undefined]
 ])('a document that is %s', (_what, changes, badge) => {

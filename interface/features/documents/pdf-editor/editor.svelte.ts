@@ -280,6 +280,8 @@ export class PdfEditor {
       await pause(10);
     }
     for (const id of this.#unwritten) await this.#write(id);
+    // Of a damaged file the engine writes title and author only once it has read them.
+    await pdfEngine().getMetadata(this.document!).toPromise();
     return new Uint8Array(await copy.saveAsCopy().toPromise());
   }
 

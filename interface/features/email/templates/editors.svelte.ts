@@ -16,11 +16,12 @@ import {
   type TemplateContent
 } from '#domain/email-frames.ts';
 import { companyData } from '#core/company-data.ts';
-import { reportFailedDeed } from '#core/failures.ts';
+import { reportFailedDeed, type PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { RecordEditor } from '#core/record-editor.svelte.ts';
 
-type Named = { name: string; is_default: boolean };
+export type Named = { name: string; is_default: boolean };
+export type Frame = { id: string; version: number } & Named;
 type TemplateForm = Named & TemplateContent;
 type SignatureForm = Named & SignatureContent;
 type TemplateToSave = Omit<Body<typeof createEmailTemplate>, 'operation_id'>;
@@ -39,9 +40,47 @@ const templateFormOf = (template?: EmailTemplate): TemplateForm => ({
   footer_text: template?.footer_html ?? ''
 });
 
-export class TemplateEditor extends RecordEditor<TemplateForm, EmailTemplate, TemplateToSave> {
+/** What letters are framed with. The first of a kind is the one that everybody means. */
+export abstract class FrameEditor<
+  Form extends Named,
+  Item extends Frame,
+  Sent extends object
+> extends RecordEditor<Form, Item, Sent> {
   /** The name is asked for once the user has tried to save. */
   isNameMissing = $state(false);
+  protected abstract readonly done: { created: PlainMessageKey; updated: PlainMessageKey };
+
+  protected abstract startForm(): Form | Promise<Form>;
+  protected abstract formOf(item: Item): Form;
+  protected abstract toRecord(form: Form): Sent;
+
+  openNew = async ({ isFirst }: { isFirst: boolean }) => {
+    const form = await this.startForm();
+    this.isNameMissing = false;
+    this.open({ ...form, is_default: isFirst });
+  };
+
+  openItem = (item: Item) => {
+    this.isNameMissing = false;
+    this.open(this.formOf(item), item);
+  };
+
+  save = async () => {
+    const { form } = this;
+    this.isNameMissing = !form.name.trim();
+    if (this.isSaving || this.isNameMissing) return false;
+    try {
+      await this.store(this.toRecord(form), this.editing ? this.done.updated : this.done.created);
+      return true;
+    } catch (error) {
+      reportFailedDeed('errors.saving', error, failures);
+      return false;
+    }
+  };
+}
+
+export class TemplateEditor extends FrameEditor<TemplateForm, EmailTemplate, TemplateToSave> {
+  protected readonly done = { created: 'emailTemplates.created', updated: 'emailTemplates.updated' } as const;
 
   constructor() {
     super(templateFormOf(), {
@@ -51,50 +90,34 @@ export class TemplateEditor extends RecordEditor<TemplateForm, EmailTemplate, Te
     });
   }
 
-  /** The first template is the one that everybody means. */
-  async openNew({ isFirst }: { isFirst: boolean }) {
+  protected async startForm() {
     const company = await companyData.get();
     const { name = '', address = '', zip = '', city = '', phone = '' } = company ?? {};
-    this.isNameMissing = false;
-    this.open({
+    return {
       ...templateFormOf(),
-      is_default: isFirst,
       company_name: name,
       address: [address, [zip, city].filter(Boolean).join(' ')].filter(Boolean).join(', '),
       phone
-    });
+    };
   }
 
-  openTemplate = (template: EmailTemplate) => {
-    this.isNameMissing = false;
-    this.open(templateFormOf(template), template);
-  };
+  protected formOf(template: EmailTemplate) {
+    return templateFormOf(template);
+  }
 
-  save = async () => {
-    const { form } = this;
-    this.isNameMissing = !form.name.trim();
-    if (this.isSaving || this.isNameMissing) return false;
-    try {
-      await this.store(
-        {
-          name: form.name.trim(),
-          is_default: form.is_default,
-          company_name: form.company_name.trim() || null,
-          address: form.address.trim() || null,
-          phone: form.phone.trim() || null,
-          website: form.website.trim() || null,
-          header_html: null,
-          footer_html: form.footer_text.trim() || null,
-          template_html: buildTemplate(form)
-        },
-        this.editing ? 'emailTemplates.updated' : 'emailTemplates.created'
-      );
-      return true;
-    } catch (error) {
-      reportFailedDeed('errors.saving', error, failures);
-      return false;
-    }
-  };
+  protected toRecord(form: TemplateForm) {
+    return {
+      name: form.name.trim(),
+      is_default: form.is_default,
+      company_name: form.company_name.trim() || null,
+      address: form.address.trim() || null,
+      phone: form.phone.trim() || null,
+      website: form.website.trim() || null,
+      header_html: null,
+      footer_html: form.footer_text.trim() || null,
+      template_html: buildTemplate(form)
+    };
+  }
 }
 
 const signatureFormOf = (signature?: EmailSignature): SignatureForm => ({
@@ -105,8 +128,11 @@ const signatureFormOf = (signature?: EmailSignature): SignatureForm => ({
   phone: signature?.phone ?? ''
 });
 
-export class SignatureEditor extends RecordEditor<SignatureForm, EmailSignature, SignatureToSave> {
-  isNameMissing = $state(false);
+export class SignatureEditor extends FrameEditor<SignatureForm, EmailSignature, SignatureToSave> {
+  protected readonly done = {
+    created: 'emailSignatures.created',
+    updated: 'emailSignatures.updated'
+  } as const;
 
   constructor() {
     super(signatureFormOf(), {
@@ -116,36 +142,22 @@ export class SignatureEditor extends RecordEditor<SignatureForm, EmailSignature,
     });
   }
 
-  openNew({ isFirst }: { isFirst: boolean }) {
-    this.isNameMissing = false;
-    this.open({ ...signatureFormOf(), is_default: isFirst });
+  protected startForm() {
+    return signatureFormOf();
   }
 
-  openSignature = (signature: EmailSignature) => {
-    this.isNameMissing = false;
-    this.open(signatureFormOf(signature), signature);
-  };
+  protected formOf(signature: EmailSignature) {
+    return signatureFormOf(signature);
+  }
 
-  save = async () => {
-    const { form } = this;
-    this.isNameMissing = !form.name.trim();
-    if (this.isSaving || this.isNameMissing) return false;
+  protected toRecord(form: SignatureForm) {
     const full_name = form.full_name.trim() || form.name.trim();
-    try {
-      await this.store(
-        {
-          name: form.name.trim(),
-          title: form.title.trim(),
-          phone: form.phone.trim(),
-          is_default: form.is_default,
-          content: buildSignature({ ...form, full_name })
-        },
-        this.editing ? 'emailSignatures.updated' : 'emailSignatures.created'
-      );
-      return true;
-    } catch (error) {
-      reportFailedDeed('errors.saving', error, failures);
-      return false;
-    }
-  };
+    return {
+      name: form.name.trim(),
+      title: form.title.trim(),
+      phone: form.phone.trim(),
+      is_default: form.is_default,
+      content: buildSignature({ ...form, full_name })
+    };
+  }
 }
