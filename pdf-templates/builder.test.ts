@@ -46,6 +46,22 @@ test.each(invoiceTemplates.map(({ id }) => id))(
   }
 );
 
+test.each([
+  ['en', 'AT', 'ATU61847205', 'Reverse charge'],
+  ['de', 'DE', 'DE232446240', 'Steuerschuldnerschaft des Leistungsempfängers'],
+  ['sl', 'BA', '4201234560008', 'Izvoz, DDV ni obračunan']
+])('an untaxed invoice abroad says why, in "%s"', async (language, country, pib, reason) => {
+  const text = readText(
+    await print({
+      isDomestic: false,
+      seller: { ...sample.seller, country: 'SI', pib: 'SI81234567' },
+      invoice: { ...sample.invoice, invoice_lang: language, client_country: country, client_pib: pib },
+      items: sample.items.map((item) => ({ ...item, tax_category: 'Z', tax: '0' }))
+    })
+  );
+  expect(text).toContain(reason);
+});
+
 test('signatures stay with the sums, however many lines there are', async () => {
   const style = { template_id: 'editorial', show_signature_lines: true, show_signature_name: true } as const;
   for (let count = 4; count <= 12; count += 1) {

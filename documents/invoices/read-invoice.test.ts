@@ -215,6 +215,44 @@ test('an attached e-invoice is believed before the printed text', () => {
   });
 });
 
+test('an attached e-invoice in the first edition of its standard counts, if it is of the printed invoice', () => {
+  const xml = `<CrossIndustryDocument>
+    <HeaderExchangedDocument><ID>42</ID></HeaderExchangedDocument>
+    <SpecifiedSupplyChainTradeTransaction>
+      <ApplicableSupplyChainTradeSettlement><SpecifiedTradeSettlementMonetarySummation>
+        <GrandTotalAmount>119.00</GrandTotalAmount>
+      </SpecifiedTradeSettlementMonetarySummation></ApplicableSupplyChainTradeSettlement>
+      <IncludedSupplyChainTradeLineItem>
+        <SpecifiedSupplyChainTradeDelivery><BilledQuantity>2</BilledQuantity></SpecifiedSupplyChainTradeDelivery>
+        <SpecifiedSupplyChainTradeSettlement>
+          <ApplicableTradeTax><ApplicablePercent>19</ApplicablePercent></ApplicableTradeTax>
+          <SpecifiedTradeSettlementMonetarySummation><LineTotalAmount>100</LineTotalAmount></SpecifiedTradeSettlementMonetarySummation>
+        </SpecifiedSupplyChainTradeSettlement>
+      </IncludedSupplyChainTradeLineItem>
+    </SpecifiedSupplyChainTradeTransaction></CrossIndustryDocument>`;
+  const read = (text: string) => readInvoice({ format: 'pdf', text: '', pages: [page(text)], xml: [xml] });
+  expect(read('Invoice no. 42\nTotal EUR 119.00')).toMatchObject({
+    number: { value: '42' },
+    lines: [{ quantity: 2, tax: 19, total: 100 }]
+  });
+  expect(read('Invoice no. 17\nTotal EUR 1,689.80').number?.value).toBe('17');
+});
+
+test('a discount on everything that stands in percent below the lines lowers each of them', () => {
+  const { lines } = readPrintedInvoice([
+    page(`
+Description | | Quantity | Unit price | Amount
+Phone | | 1 | 700.00 | 700.00
+Mouse | | 1 | 54.00 | 54.00
+Discount | | | | 7%
+Amount due | | | | 701.22`)
+  ]);
+  expect(lines.map(({ discount, total }) => [discount, total])).toEqual([
+    [7, 651],
+    [7, 50.22]
+  ]);
+});
+
 test('even the last of the labels leads to a number, if with little confidence', () => {
   const { number } = readPrintedInvoice([page('Receipt for your order\nOrder #: 83120447')]);
   expect(number?.value).toBe('83120447');

@@ -48,18 +48,18 @@ export async function readInvoiceFile({
   return { isRead: true, invoice: readInvoice(document, recipient) };
 }
 
-/** An e-invoice, alone or attached to a PDF, is believed before the printed text, unless that is of another invoice. */
+/** An e-invoice, alone or attached to a PDF, is believed before the printed text, unless that knows nothing of its sum. */
 export function readInvoice({ xml, pages }: DocumentText, recipient?: Recipient): InvoiceReading {
   for (const source of xml) {
     const invoice = readEInvoice(source);
-    if (invoice && isPrintedOn(pages, invoice.number?.value)) return invoice;
+    if (invoice && isPrintedOn(pages, invoice.gross?.value)) return invoice;
   }
   return readPrintedInvoice(pages, recipient);
 }
 
-function isPrintedOn(pages: ReadPage[], number = '') {
-  const text = pages.flatMap(({ words }) => words.map((word) => word.text)).join('');
-  return !text || text.includes(number.replace(/\s/g, ''));
+function isPrintedOn(pages: ReadPage[], sum: number | undefined) {
+  const printed = findAmounts(layOut(pages));
+  return !sum || printed.length === 0 || printed.some(({ value }) => Math.abs(value) === sum);
 }
 
 export function readPrintedInvoice(pages: ReadPage[], recipient?: Recipient): InvoiceReading {

@@ -9,7 +9,8 @@ import {
   listLinkedEmails,
   saveDeliveryRule,
   sendDeliveryItems,
-  settleDelivery
+  settleDelivery,
+  switchDeliveryRule
 } from '#contract/accountant-delivery.ts';
 import {
   acceptAccountantInvitation,
@@ -21,7 +22,7 @@ import {
 import { fillPath } from '#contract/endpoint.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person, signIn, jobsDone, companyId } = useService();
+const { person, signIn, jobsDone, companyId, db, soon, lastMail } = useService();
 type Person = Awaited<ReturnType<typeof person>>;
 let milica: Person;
 
@@ -95,6 +96,49 @@ test('what was looked through goes out once, to those who were seen', async () =
   expect((await milica.call(listDeliveryDocuments, { params })).data.documents).toMatchObject([
     { name: 'Putni nalog.txt' }
   ]);
+});
+
+test('what waits follows its rule: its addresses, its time, and its rest', async () => {
+  const scheduled = (schedule: object) => ({ schedule: { ...destination.schedule, ...schedule } });
+  const reviewed = await saveRule({ ...scheduled({ type: 'instant' }), extra_emails: ['stara@bilans.rs'] });
+  const open = await saveRule({
+    ...scheduled({ type: 'instant' }),
+    require_review: false,
+    extra_emails: ['stara@bilans.rs']
+  });
+  const later = await saveRule({ ...scheduled({ type: 'instant' }), require_review: false });
+  const [seen, unseen, waiting] = [
+    await add(reviewed.id, 'Ugovor.txt'),
+    await add(open.id, 'Račun.txt'),
+    await add(later.id, 'Popis.txt')
+  ];
+  await act(seen.id, 'approve');
+  for (const rule of [reviewed, open]) await saveRule({ ...rule, extra_emails: ['druga@bilans.rs'] });
+  await saveRule({ ...later, ...scheduled({ type: 'monthly' }) });
+  expect(await send([unseen.id])).toMatchObject({ code: 'DESTINATION_CHANGED' });
+
+  // A minute later.
+  const soonDue = new Date(Date.now() + 120_000).toISOString();
+  db().run(
+    "UPDATE jobs SET start_at = :now WHERE type = 'ACCOUNTANT_DELIVERY' AND status = 'queued' AND start_at < :soonDue",
+    { now: new Date().toISOString(), soonDue }
+  );
+  await soon(async () => expect((await itemOf(seen.id)).status).toBe('needs_review'));
+  await jobsDone();
+  expect(await itemOf(seen.id)).toMatchObject({
+    reason: 'RECIPIENTS_CHANGED',
+    recipients: ['druga@bilans.rs']
+  });
+  expect(await itemOf(unseen.id)).toBeUndefined();
+  expect(lastMail('stara@bilans.rs')).toBe('');
+  expect(lastMail('druga@bilans.rs')).toContain('Račun.txt');
+  expect((await itemOf(waiting.id)).status).toBe('ready');
+
+  await milica.call(switchDeliveryRule, {
+    params: { deliveryRuleId: later.id },
+    body: { is_enabled: false }
+  });
+  expect(await send([waiting.id])).toMatchObject({ code: 'ITEM_CHANGED' });
 });
 
 test('an unknown outcome waits for a person, and a refusal can be sent again', async () => {

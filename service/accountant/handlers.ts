@@ -282,15 +282,19 @@ handle(actOnDeliveryItem, (call) => {
 });
 
 handleSlowly(sendDeliveryItems, async (call) => {
-  const { service, caller, body, change } = call;
+  const { service, db, company, caller, body, change } = call;
   const items = [...new Set(body.ids)].map((id) => findItem(call, id));
   // Asked again after a lost answer: what went out then isn't ready any more.
   const waiting = items.filter(({ status }) => status !== 'sent');
   if (waiting.some(({ status }) => status !== 'ready'))
     throw new Refusal(409, 'ITEM_CHANGED', 'Only what is ready can be sent');
-  for (const { id, recipients } of waiting) {
-    const seen = body.recipients[id];
-    if (seen && !same(seen, JSON.parse(recipients) as string[])) throw changedDestination();
+  const rules = new Map(listRules(db, company.id).map((rule) => [rule.id, rule]));
+  const present = new Map([...rules].map(([id, rule]) => [id, recipientsOf(db, rule)]));
+  for (const { id, rule_id: ruleId, recipients } of waiting) {
+    if (!rules.get(ruleId)!.is_enabled) throw new Refusal(409, 'ITEM_CHANGED', 'Its rule rests');
+    const known = JSON.parse(recipients) as string[];
+    if (!same(body.recipients[id] ?? known, known) || !same(present.get(ruleId)!, known))
+      throw changedDestination();
   }
   const sent = await deliverItems(service, waiting, userIdOf(caller) ?? null);
   return change(() => ({ data: { queued: items.length - waiting.length + sent } }));

@@ -3,7 +3,15 @@ import type { DeliveryDocType } from '#contract/accountant-delivery.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
-import { destinationOf, docTypesOf, dueTime, findRule, recipientsOf, type RuleRow } from './store.ts';
+import {
+  destinationOf,
+  docTypesOf,
+  dueTime,
+  findRule,
+  recipientsOf,
+  scheduleOf,
+  type RuleRow
+} from './store.ts';
 
 export const deliveryJob = 'ACCOUNTANT_DELIVERY';
 
@@ -36,12 +44,14 @@ export function queueDocument(db: Database, rule: RuleRow, { type, id, name }: T
 /** One job for each time that a rule's timetable names, however many documents wait for it. */
 export function planDelivery(db: Database, rule: RuleRow, now: string) {
   const at = dueTime(rule, now);
+  // A job for a timetable that was changed since does nothing, so it mustn't stand in for this one.
+  const schedule = scheduleOf(rule);
   startJob(
     db,
     deliveryJob,
     { companyId: rule.company_id },
-    { ruleId: rule.id },
-    { at, line: `delivery ${rule.id}`, unlessWaiting: true }
+    { ruleId: rule.id, schedule },
+    { at, line: `delivery ${rule.id} ${schedule}`, unlessWaiting: true }
   );
 }
 

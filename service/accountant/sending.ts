@@ -8,7 +8,7 @@ import { dayLength } from '../core/days.ts';
 import { emit } from '../core/events.ts';
 import type { StoreFile } from '../core/files.ts';
 import { pageAddress } from '../core/handle.ts';
-import { defineJob, startJob } from '../core/jobs.ts';
+import { again, defineJob, startJob } from '../core/jobs.ts';
 import { companyLanguageOf } from '../core/language.ts';
 import { sendMail } from '../core/outbox.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -25,7 +25,7 @@ import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import { addLink, stateOf, type LinkRow } from '../share/links.ts';
 import { deliveryJob } from './queue.ts';
-import { findRule, type ItemRow } from './store.ts';
+import { destinationOf, findRule, recipientsOf, scheduleOf, type ItemRow, type RuleRow } from './store.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
@@ -334,6 +334,7 @@ export function forgetDelivered(db: Database, deliveryId: string) {
   db.run(
     `UPDATE delivery_items SET status = 'failed', reason = 'MAIL_REFUSED' WHERE status = 'sent' AND EXISTS (
        SELECT 1 FROM delivered_documents delivered WHERE delivery_id = :deliveryId
+         AND delivered.recipient IN (SELECT value FROM json_each(delivery_items.recipients))
          AND delivered.company_id = delivery_items.company_id AND delivered.doc_type = delivery_items.doc_type
          AND delivered.doc_id = delivery_items.doc_id)`,
     { deliveryId }
@@ -347,17 +348,39 @@ defineJob<{ id: string; tries: number }>(
     db.transaction(() => attempt(db, id, new Date().toISOString(), tries))
 );
 
-defineJob<{ ruleId: string }>(
+/**
+ * What waits goes where the rule sends now, and never to an accountant who has left. Somebody who has looked it through
+ * did so for other addresses, and is asked again.
+ */
+function followRecipients(db: Database, rule: RuleRow) {
+  const isReviewed = destinationOf(rule).require_review;
+  db.run(
+    `UPDATE delivery_items SET recipients = :recipients, status = :status, reason = :reason
+     WHERE rule_id = :ruleId AND status = 'ready' AND recipients <> :recipients`,
+    {
+      ruleId: rule.id,
+      recipients: JSON.stringify(recipientsOf(db, rule)),
+      status: isReviewed ? 'needs_review' : 'ready',
+      reason: isReviewed ? 'RECIPIENTS_CHANGED' : ''
+    }
+  );
+}
+
+const mostAtOnce = 500;
+
+defineJob<{ ruleId: string; schedule: string }>(
   deliveryJob,
-  async ({ service }, { ruleId }) => {
+  async ({ service }, { ruleId, schedule }) => {
     const { db } = service;
     const rule = findRule(db, ruleId);
-    if (!rule?.is_enabled) return;
+    if (!rule?.is_enabled || schedule !== scheduleOf(rule)) return;
+    followRecipients(db, rule);
     const items = db.all<ItemRow>(
-      "SELECT * FROM delivery_items WHERE rule_id = :ruleId AND status = 'ready' ORDER BY created_at LIMIT 500",
-      { ruleId }
+      "SELECT * FROM delivery_items WHERE rule_id = :ruleId AND status = 'ready' ORDER BY created_at LIMIT :mostAtOnce",
+      { ruleId, mostAtOnce }
     );
     await deliverItems(service, items, rule.created_by);
+    return items.length === mostAtOnce ? again() : undefined;
   },
   { atOnce: 4, retryAfter: [60, 600, 3600], title: 'notifications.jobs.accountantDelivery' }
 );

@@ -55,6 +55,7 @@ export type ItemRow = {
 
 export const destinationOf = ({ destination }: Pick<RuleRow, 'destination'>) =>
   JSON.parse(destination) as Destination;
+export const scheduleOf = (rule: RuleRow) => JSON.stringify(destinationOf(rule).schedule);
 export const docTypesOf = ({ doc_types: types }: RuleRow) => JSON.parse(types) as DeliveryDocType[];
 
 export const findRule = (db: Database, id: string) =>

@@ -53,8 +53,8 @@ const emptyings: Emptying[] = [];
 const kept = new Map([['audit_log', '(at >= (SELECT ended_at FROM companies WHERE id = :companyId))']]);
 
 /**
- * The rows of a company go by themselves where their table has a column "company_id". For others a feature deletes some
- * at each call, and answers how many.
+ * The rows of a company go by themselves where their table has a column "company_id". For others, and for what hangs on
+ * one such row in great numbers, a feature deletes some at each call, and answers how many.
  */
 export function emptyBy(emptying: Emptying) {
   emptyings.push(emptying);
@@ -72,7 +72,7 @@ defineJob<{ companyId: string }>(
     for (let gone = 1; gone > 0 && !service.closed;) {
       gone = 0;
       let obstacle: unknown;
-      for (const deleteSome of [...listTables(service.db), ...emptyings]) {
+      for (const deleteSome of [...emptyings, ...listTables(service.db)]) {
         try {
           gone += await deleteAll(service, companyId, deleteSome);
         } catch (error) {

@@ -19,6 +19,7 @@ import {
 } from '#contract/email-inboxes.ts';
 import { holdsAny, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import { emptyBy } from '../core/ending.ts';
 import { during, emit } from '../core/events.ts';
 import { watchDeletedFiles } from '../core/files.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
@@ -270,6 +271,15 @@ function changedServers(db: Database, inbox: InboxRow, wanted: Partial<Manual>):
   }
   return { ...next, password };
 }
+
+emptyBy((db, companyId) =>
+  db.run(
+    `DELETE FROM email_threads WHERE id IN (
+       SELECT email_threads.id FROM email_inboxes JOIN email_threads ON inbox_id = email_inboxes.id
+       WHERE company_id = :companyId LIMIT 20)`,
+    { companyId }
+  )
+);
 
 handleSlowly(deleteEmailInbox, async (call) => {
   const { db, company, params, change } = call;

@@ -134,8 +134,10 @@ export function readReceiptRecord(record: unknown): ReceiptFacts {
   const time = Date.parse(text('sdctime', 'sdcdatetime', 'issuedat', 'dateandtimeofissue'));
   const items = list('items').flatMap((item) => normaliseReceiptItem(item) ?? []);
   const total = toCents(text('totalamount', 'total')) || printed.total_amount;
+  // A number, or a word in English or Serbian.
+  const kindOf = (name: string) => cyrillicToLatin(text(name));
   // The record's own total has no sign.
-  const isRefund = printed.total_amount < 0 || /^(1|refund.*)$/i.test(text('transactiontype'));
+  const isRefund = printed.total_amount < 0 || /^(1|refund.*)$/i.test(kindOf('transactiontype'));
   return {
     ...printed,
     vendor_name: cyrillicToLatin(text('vendorname', 'businessname')) || printed.vendor_name,
@@ -152,7 +154,8 @@ export function readReceiptRecord(record: unknown): ReceiptFacts {
     verification_url: text('verificationurl'),
     issued_at: Number.isNaN(time) ? printed.issued_at : new Date(time).toISOString(),
     total_amount: isRefund ? -Math.abs(total) : total,
-    is_fiscal: printed.is_fiscal && !/^(1|3|pro.?forma|training)$/i.test(text('invoicetype'))
+    is_fiscal:
+      printed.is_fiscal && !/^(1|3|pro.?forma|predra[čc]un|training|obuka)$/i.test(kindOf('invoicetype'))
   };
 }
 

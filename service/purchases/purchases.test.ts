@@ -188,6 +188,7 @@ test.each([
 
 test.each([
   ['Sava', 'DE811907980', ['101', '436']],
+  ['Sava', '100948572', ['101', '271', '435']],
   ['Triglav', 'DE811907980', ['310', '221']],
   ['Triglav', 'SI81234567', ['310', '160', '220']]
 ])('%s deducts the VAT of suppliers at home only: %s', async (name, client_pib, accounts) => {
@@ -217,7 +218,7 @@ test.each([
     'SELECT country FROM partners WHERE company_id = :companyId AND pib = :client_pib',
     { companyId: own.companyId, client_pib }
   );
-  expect(partners).toEqual([{ country: client_pib.slice(0, 2) }]);
+  expect(partners).toEqual([{ country: /^\D\D/.exec(client_pib)?.[0] ?? 'RS' }]);
 });
 
 test('an invoice in dinars does not pass by the exchange, and strangers see nothing', async () => {

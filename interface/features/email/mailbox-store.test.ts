@@ -3,6 +3,7 @@ import {
   getEmailMessageBody,
   getEmailThreadMessages,
   listEmailThreads,
+  moveEmailThread,
   setEmailThreadLabels,
   setEmailThreadRead,
   type EmailMessage,
@@ -13,7 +14,7 @@ import { useAnswers } from '#core/answers.double.ts';
 import { refused } from '#core/refused-request.double.ts';
 import { MailboxStore } from './mailbox-store.svelte.ts';
 
-const { answerTo, callsOf, reset } = useAnswers();
+const { answerTo, callsOf, loseNextAnswer, reset } = useAnswers();
 let store: MailboxStore;
 
 const thread = (id: string, change: Partial<EmailThread> = {}) =>
@@ -103,6 +104,13 @@ test('what the service refuses is as it was', async () => {
   await expect(store.assignLabel('a', 'Hitno')).rejects.toThrow();
   expect(store.list.rows[0]).toMatchObject({ unread_count: 2, labels: ['Ponude'] });
   expect(store.messages.map(({ is_read }) => is_read)).toEqual([true, false]);
+});
+
+test('a thread whose move had no answer isn’t said to be where it was', async () => {
+  answerTo(moveEmailThread, () => undefined);
+  loseNextAnswer();
+  await store.moveThread('a', 'trash');
+  expect(store.list.rows.map(({ id }) => id)).toEqual(['b']);
 });
 
 test('a look for news reads as much as is shown, each thread once', async () => {

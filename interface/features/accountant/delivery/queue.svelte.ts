@@ -46,7 +46,9 @@ export class ReviewQueue {
 
   #maySend(id: RowId) {
     const item = this.#seen.get(id);
-    return item?.status === 'ready' && this.#center.ruleOf(item)?.is_enabled === true;
+    return (
+      item?.status === 'ready' && !item.recipients_changed && this.#center.ruleOf(item)?.is_enabled === true
+    );
   }
 
   #chosen = () => this.selection.ids.flatMap((id) => this.#seen.get(id) ?? []);

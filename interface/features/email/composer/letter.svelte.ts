@@ -142,6 +142,8 @@ export class Letter {
   #opening: Promise<unknown> | undefined;
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isClosed = false;
+  /** Until what is written here is kept in a new one. */
+  #isDraftGone = false;
 
   constructor(entry: ComposerEntry) {
     this.entry = entry;
@@ -345,6 +347,9 @@ export class Letter {
       this.#adopt(
         await this.#afterOthers(() => this.#writer.write(isNew ? { ...form, ...references } : form))
       );
+      if (!this.#isDraftGone) return;
+      this.#isDraftGone = false;
+      reportError({ text: 'email.composer.draftGone', details: translate('email.composer.keptAsNew') });
     } catch (error) {
       if (!isNew && statusOf(error) === 404) this.#startAnew();
       else if (isNew && this.#forwardId && isWithoutFiles(error)) {
@@ -358,8 +363,9 @@ export class Letter {
 
   /** The draft was sent or discarded in another window, but not what has been typed here. */
   #startAnew() {
-    reportError({ text: 'email.composer.draftGone', details: translate('email.composer.keptAsNew') });
+    this.#isDraftGone = true;
     this.stored = undefined;
+    this.#saved = '';
     this.#writer = new RecordWriter(calls);
     this.#replyId = this.#forwardId = undefined;
     this.fault = '';
@@ -459,6 +465,7 @@ export class Letter {
         if (draftIn(error)) this.#heed(error);
         else if (statusOf(error) === 404) this.#startAnew();
         this.#changeFile(id, { isUploading: false, error: failureText(error, composerFailures) });
+        this.saveSoon();
       }
     });
 

@@ -107,6 +107,15 @@ test("another window's words are asked about, its files are not", async () => {
   await expect.poll(() => draft?.body_html).toBe('Moje, još dalje');
 });
 
+test('a file for a draft that is gone takes no words along', async () => {
+  letter.body = 'Tekst';
+  await letter.save();
+  draft = undefined;
+  letter.addFiles([new File(['1'], 'a.pdf')]);
+  await expect.poll(() => letter.hasFailedFile).toBe(true);
+  await expect.poll(() => draft?.body_html, { timeout: 3000 }).toBe('Tekst');
+});
+
 test('a draft that is gone keeps what is typed, isn’t sent again, and counts as discarded', async () => {
   letter.body = 'Tekst';
   await letter.save();
