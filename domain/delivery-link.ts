@@ -35,12 +35,15 @@ export function buildAccountDeliveryShareLink(
   };
 }
 
+/** Such links are all called the same, so whoever opens one is told the name of its file. */
+export const isAccountDelivery = (link: { name: string }) => link.name === name;
+
 /** A link that was made for another delivery serves again, as long as nothing ends or narrows it. */
 export function isReusableAccountDeliveryLink(link: Link, invoiceArtifact = '') {
   const artifact = (link.invoice_artifact ?? 'auto').toLowerCase();
   return Boolean(
     link.id &&
-    link.name === name &&
+    isAccountDelivery(link) &&
     link.is_active &&
     !link.has_password &&
     !link.expires_at &&

@@ -8,8 +8,8 @@ import {
   PDFHexString,
   PDFName,
   PDFNumber,
-  PDFRawStream,
   PDFString,
+  type PDFRawStream,
   type PDFRef
 } from '@cantoo/pdf-lib';
 import { expect, test } from 'vitest';
@@ -218,7 +218,7 @@ test('metadata that the engine took for plain text can be read, and are gone aft
     catalog.set(PDFName.of('Metadata'), context.register(metadata));
   });
   const drawn = await drawTypedText(pdf, fonts);
-  const metadata = (await PDFDocument.load(drawn)).catalog.lookup(PDFName.of('Metadata'), PDFRawStream);
+  const metadata = (await PDFDocument.load(drawn)).catalog.lookup(PDFName.of('Metadata')) as PDFRawStream;
   expect(new TextDecoder().decode(decodePDFRawStream(metadata).decode())).toContain('Aneks 4711');
   const { catalog } = await PDFDocument.load(await cleanRedacted(drawn, [], ['4711']));
   expect(catalog.has(PDFName.of('Metadata'))).toBe(false);

@@ -20,9 +20,10 @@ import {
   searchClientInvoices
 } from '#contract/accountant.ts';
 import { fillPath } from '#contract/endpoint.ts';
+import { startJob } from '../core/jobs.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person, signIn, jobsDone, companyId, db, soon, lastMail } = useService();
+const { person, signIn, jobsDone, companyId, db, lastMail } = useService();
 type Person = Awaited<ReturnType<typeof person>>;
 let milica: Person;
 
@@ -118,14 +119,11 @@ test('what waits follows its rule: its addresses, its time, and its rest', async
   expect(await send([unseen.id])).toMatchObject({ code: 'DESTINATION_CHANGED' });
 
   // A minute later.
-  const soonDue = new Date(Date.now() + 120_000).toISOString();
-  db().run(
-    "UPDATE jobs SET start_at = :now WHERE type = 'ACCOUNTANT_DELIVERY' AND status = 'queued' AND start_at < :soonDue",
-    { now: new Date().toISOString(), soonDue }
-  );
-  await soon(async () => expect((await itemOf(seen.id)).status).toBe('needs_review'));
+  for (const { id: ruleId, schedule } of [reviewed, open, later])
+    startJob(db(), 'ACCOUNTANT_DELIVERY', milica, { ruleId, schedule: JSON.stringify(schedule) });
   await jobsDone();
   expect(await itemOf(seen.id)).toMatchObject({
+    status: 'needs_review',
     reason: 'RECIPIENTS_CHANGED',
     recipients: ['druga@bilans.rs']
   });

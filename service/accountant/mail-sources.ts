@@ -19,7 +19,7 @@ import { findOwnInbox, type AttachmentRow, type MessageRow } from '../email/acce
 import { fetchAttachment, noteSaved } from '../email/attachment-handlers.ts';
 import { findMessages } from '../email/messages.ts';
 import { fileForAccountant } from './filing.ts';
-import { queueDocument } from './queue.ts';
+import { queueDocument, replan } from './queue.ts';
 import { findRule } from './store.ts';
 
 type Pattern = AccountantDeliverySource['attachment_patterns'][number];
@@ -147,7 +147,7 @@ handle(saveDeliverySource, (call) => {
 });
 
 handle(switchDeliverySource, (call) => {
-  const { db, params, body } = call;
+  const { db, params, body, now } = call;
   const source = findSource(call, params.deliverySourceId);
   if (body.is_active) findOwnInbox(call, source.inbox_id);
   db.update('delivery_sources', source.id, { is_active: body.is_active });
@@ -155,6 +155,7 @@ handle(switchDeliverySource, (call) => {
     on: body.is_active,
     id: source.rule_id
   });
+  replan(db, source.rule_id, now);
   return { data: show(db, findSource(call, source.id)) };
 });
 

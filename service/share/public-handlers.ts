@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto';
 import { getPublicContent, getPublicShare, openPublicShare, type PublicShare } from '#contract/share.ts';
+import { isAccountDelivery } from '#domain/delivery-link.ts';
 import { isPassword } from '../account/passwords.ts';
 import { hashSecret } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
@@ -53,7 +54,7 @@ function showShare(db: Database, link: LinkRow): PublicShare {
   const isDigest = link.kind === 'digest';
   return {
     kind: link.kind,
-    document_name: link.name,
+    document_name: isAccountDelivery(link) && file ? file.name : link.name,
     mime_type: isDigest ? '' : (file?.mime_type ?? ''),
     size_bytes: files.reduce((sum, { size }) => sum + size, 0),
     company_name: name,

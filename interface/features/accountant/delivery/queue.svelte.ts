@@ -10,6 +10,7 @@ import type { IconName } from '#components/icons.ts';
 import type { RowId } from '#components/table/cells.ts';
 import { ServerList } from '#components/table/server-list.svelte.ts';
 import { Action } from '#core/action.svelte.ts';
+import { appEventBus } from '#core/app-events.svelte.ts';
 import type { PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -54,6 +55,7 @@ export class ReviewQueue {
   #chosen = () => this.selection.ids.flatMap((id) => this.#seen.get(id) ?? []);
 
   changed = async () => {
+    appEventBus.publish('delivery:changed');
     await Promise.all([this.#center.load(), this.list.load()]);
   };
 

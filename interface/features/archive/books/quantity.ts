@@ -1,3 +1,5 @@
+import { translate } from '#core/language.svelte.ts';
+
 const units: Record<string, [one: string, few: string, many: string]> = {
   kom: ['kom', 'kom', 'kom'],
   fascikla: ['fascikla', 'fascikle', 'fascikli'],
@@ -6,7 +8,19 @@ const units: Record<string, [one: string, few: string, many: string]> = {
   dokument: ['dokument', 'dokumenta', 'dokumenata']
 };
 
-/** The book is Serbian whatever language the page speaks; a part of a thing counts as many. */
+const texts = {
+  kom: 'archive.units.piece',
+  fascikla: 'archive.units.folder',
+  registrator: 'archive.units.binder',
+  'dužni metar': 'archive.units.metre',
+  dokument: 'archive.units.document'
+} as const;
+
+/** The unit after its count, in the page's language; one that somebody has named himself stays as it is. */
+export const unitText = (count: number, unit: string) =>
+  Object.hasOwn(texts, unit) ? translate(texts[unit as keyof typeof texts], { values: { count } }) : unit;
+
+/** What is handed over is Serbian whatever language the page speaks; a part of a thing counts as many. */
 export function serbianPluralForm(count: unknown, unit: string) {
   const forms = units[unit];
   if (!forms) return unit;

@@ -2,10 +2,10 @@ import type { ArchiveBookEntry } from '#contract/archive-books.ts';
 import { formatDate, formatNumber, formatSize } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { retentionText } from '../retention-words.ts';
-import { serbianPluralForm } from './quantity.ts';
+import { unitText } from './quantity.ts';
 
 export const quantityText = ({ kolicina, kolicina_jedinica: unit }: ArchiveBookEntry) =>
-  `${formatNumber(kolicina)} ${serbianPluralForm(kolicina, unit)}`.trim();
+  `${formatNumber(kolicina)} ${unitText(kolicina, unit)}`.trim();
 
 export const retentionOf = (entry: ArchiveBookEntry) =>
   retentionText(entry.rok_cuvanja_tip, entry.rok_cuvanja, entry.rok_cuvanja_uslov);

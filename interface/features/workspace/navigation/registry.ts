@@ -212,7 +212,8 @@ export const navigationRegistry: NavItem[] = [
         href: '/company/workflows',
         icon: 'lucide:workflow',
         labelKey: 'automations.title',
-        countWaiting: countWaitingDeliveries
+        countWaiting: countWaitingDeliveries,
+        changes: () => appEventBus.last
       }
     ]
   },
