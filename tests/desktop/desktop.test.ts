@@ -172,23 +172,23 @@ test('two people sign a document of the drive, each at his place on the page', a
     .toMatch(/Signature is Valid[^]*Signature is Valid/);
 });
 
-test('signatures that have lapsed get a fresh time-stamp, or another signature', async () => {
+test('a time-stamp saves what can still be proved, and what has lapsed is signed again', async () => {
   await page.goto('https://velmora.localhost/rs/company/arhiva/potpisi');
-  const rowsOf = (name: string) => page.getByRole('row', { name });
-  await rowsOf('PDV prijava za mart').first().waitFor();
-  const lapsed = await rowsOf('PDV prijava za mart').all();
-  for (const row of lapsed) await row.getByRole('checkbox').check();
+  const rowOf = (name: string) => page.getByRole('row', { name }).first();
+  const [lapsed, lapsing] = [rowOf('PDV prijava za mart'), rowOf('Aneks za lokal 2')];
+  for (const row of [lapsed, lapsing]) await row.getByRole('checkbox').check();
   await page.getByRole('button', { name: 'Obnovi vremenski žig' }).click();
-  await page.getByText(`Vremenski žigovi su obnovljeni: ${lapsed.length}/${lapsed.length}`).waitFor();
-  await rowsOf('PDV prijava za mart').filter({ hasText: 'Još 1.8' }).first().waitFor();
+  await page.getByText('Vremenski žigovi su obnovljeni: 2/2').waitFor();
+  await lapsing.filter({ hasText: 'Još 1.8' }).waitFor();
+  await lapsed.filter({ hasText: 'Žig je stigao posle isteka' }).waitFor();
 
-  await rowsOf('Aneks za lokal 2').first().getByRole('checkbox').check();
+  await lapsed.getByRole('checkbox').check();
   await page.getByRole('button', { name: 'Potpiši ponovo' }).click();
   await page.getByRole('radio', { name: /Milica Šćepanović/ }).check();
   await page.getByRole('button', { name: 'Potpiši 1 dokument' }).click();
   await page.getByText('1 potpisan').waitFor();
   await page.getByRole('dialog').getByRole('button', { name: 'Zatvori' }).last().click();
-  await rowsOf('Aneks za lokal 2').filter({ hasText: 'i još 1' }).waitFor();
+  await lapsed.filter({ hasText: 'i još 1' }).waitFor();
 });
 
 test('whoever an internal act names signs it, and his certificate counts for the archive', async () => {

@@ -4,10 +4,10 @@ import { walk } from '#tests/walk.ts';
 
 const user = 'milica.saric';
 
-async function openSettings(page: Page, name: string) {
+async function openSettings(page: Page, subtab: string) {
   await page.getByText('Sava Oprema d.o.o.').first().click();
   await page.waitForURL('**/company/**');
-  await page.getByRole('link', { name }).click();
+  await page.goto(`/company/settings?tab=invoices&subtab=${subtab}`);
 }
 
 /** A picture of the given size, made in the page. */
@@ -24,7 +24,7 @@ const makePicture = (page: Page, width: number, height: number) =>
 
 walk('a company chooses how its invoices look', async ({ open, running }) => {
   const page = await open('/', { user });
-  await openSettings(page, 'Izgled faktura');
+  await openSettings(page, 'invoice-style');
 
   const templates = page.getByRole('radiogroup', { name: 'Šablon' });
   await templates.getByRole('radio', { name: 'Klasični' }).press('End');
@@ -62,7 +62,7 @@ walk('a company chooses how its invoices look', async ({ open, running }) => {
 
 walk('numbers follow the pattern that was put together', async ({ open }) => {
   const page = await open('/', { user });
-  await openSettings(page, 'Numeracija');
+  await openSettings(page, 'numbering');
 
   const pattern = page.getByRole('list', { name: 'Sastav broja' });
   await pattern.getByRole('button', { name: 'Ukloni: Redni broj' }).click();
