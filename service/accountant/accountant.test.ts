@@ -176,9 +176,11 @@ test('the accountant sees all her clients with the rights that they gave, and no
 
   const { url } = await ana.call(getAccountantInviteLink);
   const accountantToken = new URL(url).pathname.split('/').at(-1)!;
+  // The page's address would be taken for a file's.
+  expect(accountantToken).not.toContain('.');
   const triglav = await person('milica.saric', 'Triglav');
   expect((await triglav.call(listLinkedEmails)).data.firm_name).toBe('');
-  const forged = { params: { accountantToken: `${companyId('Bilans')}.x` } };
+  const forged = { params: { accountantToken: `${companyId('Bilans')}~x` } };
   expect(await triglav.call(acceptAccountantInvitation, forged)).toMatchObject({ code: 'NOT_FOUND' });
   await triglav.call(acceptAccountantInvitation, { params: { accountantToken } });
   expect((await triglav.call(listLinkedEmails)).data.firm_name).toMatch(/^Bilans/);

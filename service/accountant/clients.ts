@@ -201,8 +201,11 @@ handle(searchClientDocuments, (call) => {
 
 // ---- How a client comes to a firm, and leaves it
 
-/** The same for a firm at all times, so that a link on paper goes on working. Only this service can make it. */
-const tokenOf = (db: Database, firmId: string) => `${firmId}.${db.vault.derive(`accountant ${firmId}`)}`;
+/**
+ * The same for a firm at all times, so that a link on paper goes on working. Only this service can make it. With a dot
+ * in it, the page's address would look like that of a file.
+ */
+const tokenOf = (db: Database, firmId: string) => `${firmId}~${db.vault.derive(`accountant ${firmId}`)}`;
 
 handle(getAccountantInviteLink, (call) => {
   requireFirm(call);
@@ -210,7 +213,7 @@ handle(getAccountantInviteLink, (call) => {
 });
 
 function findFirm(db: Database, token: string) {
-  const firmId = token.split('.')[0]!;
+  const firmId = token.split('~')[0]!;
   const firm =
     token === tokenOf(db, firmId) &&
     db.one<{ id: string; name: string; pib: string }>(
