@@ -58,7 +58,8 @@ const merge = (known: Counts, next: Counts): Counts => ({
 const countCalls = collect<Counts>({
   merge,
   write: (db, key, { calls, errors }) => {
-    const [companyId = '', day = '', method = '', path = ''] = key.split(' ');
+    const [companyId = '', hour = '', method = '', path = ''] = key.split(' ');
+    const day = dayOf(`${hour}:00:00.000Z`);
     db.run(
       `INSERT INTO api_key_calls SELECT id, :day, :method, :path, :calls, :errors FROM companies WHERE id = :companyId
        ON CONFLICT DO UPDATE SET calls = calls + excluded.calls, errors = errors + excluded.errors`,
@@ -75,7 +76,7 @@ export const noteKeyUse = collect<string>({
 export function countKeyCall({ db, key, endpoint, now }: Visit, response: ServerResponse) {
   noteKeyUse(db, key.keyId, now);
   response.once('finish', () =>
-    countCalls(db, [key.companyId, dayOf(now), endpoint.method, endpoint.path].join(' '), {
+    countCalls(db, [key.companyId, now.slice(0, 13), endpoint.method, endpoint.path].join(' '), {
       calls: 1,
       errors: response.statusCode >= 400 ? 1 : 0
     })
