@@ -63,22 +63,50 @@ export default defineConfig({
           groups: [
             // The kit reads its settings from here while its other modules start: a chunk with them would be too early.
             { name: 'payload', test: /\/client\/payload\.js$|preload-helper/, priority: 9 },
-            // What every page needs comes in few files, each with all that the modules named here import: first the
-            // frame with the sign-in and the error page, then dialogs, what strangers see, the company with its home.
+            // On a slow line each file costs as much as 50 kB: what many pages share comes in few. A group takes along all
+            // that its modules import, unless a group above has it. So chunks import only from those above them, and
+            // modules start in their order.
             {
               name: 'start',
-              test: /\/(routes\/(\+layout|\+error|login\/\+page)\.svelte|components\/layers\.svelte\.ts)$/,
-              priority: 3
+              test: /\/(routes\/(\+layout|\+error|login\/\+page)\.svelte|components\/layers\.svelte\.ts|kit\/src\/exports\/index\.js)$/,
+              priority: 8
             },
-            { name: 'dialogs', test: /\/components\/Modal\.svelte$/, priority: 2 },
-            { name: 'share', test: /\/PublicSharePage\.svelte$/, priority: 2 },
+            {
+              name: 'dialogs',
+              test: /\/((Modal|SearchBox|TextArea|RootDialogs)\.svelte|domain\/search-text\.ts)$/,
+              priority: 7
+            },
+            { name: 'share', test: /\/PublicSharePage\.svelte$/, priority: 7 },
+            // The company with its home, and what shows itself there.
             {
               name: 'company',
-              test: /\/company\/(\+layout|\[companyId=company\]\/\+page)\.svelte$/,
-              priority: 1
+              test: /\/(company\/(\+layout|\[companyId=company\]\/\+page)|\(signed-in\)\/\+page|Guidance|ReceivedSharesAnnouncement)\.svelte$/,
+              priority: 6
             },
-            // Icons that several pages show would else be a file each.
-            { name: 'icons', test: /virtual:icon/, entriesAware: true, entriesAwareMergeThreshold: 4000 }
+            { name: 'icons', test: /virtual:icon/, priority: 5 },
+            {
+              name: 'rules',
+              test: /\/(contract|domain)\/[\w-]+\.ts$/,
+              minShareCount: 3,
+              maxModuleSize: 6000,
+              priority: 5
+            },
+            { name: 'floating', test: /\/popper-layer-force-mount\.svelte$/, priority: 4 },
+            {
+              name: 'fields',
+              test: /\/components\/(Menu|select\/(Select|Dropdown|SegmentedControl|OptionPicker))\.svelte$/,
+              priority: 3
+            },
+            {
+              name: 'lists',
+              test: /\/components\/(table\/(DataTable|MoreRows|server-list|growing-list)|grid\/TileGrid|filter\/list-filter-controls|date\/DatePicker|SidePanel|Tabs)\.(svelte|svelte\.ts|ts)$/,
+              priority: 2
+            },
+            {
+              name: 'drive',
+              test: /\/features\/drive\/(browser\/(DriveRail|DriveUploads|drive-context|dragging|file-icon)|sharing\/quick-info)\.(svelte|ts)$/,
+              priority: 1
+            }
           ]
         }
       }

@@ -58,7 +58,10 @@ const velmora: VelmoraBridge = {
     check: () => call('pdf-association-check', undefined),
     set: () => call('pdf-association-set', undefined)
   },
-  accounting: { openBiznisoftImport: () => ask('open-biznisoft-import', undefined) },
+  accounting: {
+    openBiznisoftImport: () => ask('open-biznisoft-import', undefined),
+    readBiznisoftDocument: (document) => ask('read-biznisoft-document', document)
+  },
   links: { onDeepLink: (callback) => subscribeToHeld('deep-link', callback) }
 };
 

@@ -1,6 +1,6 @@
 import Type, { type Static, type TSchema } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, Instant, nullable, OperationId, PageNumber } from './shapes.ts';
+import { Id, Instant, Money, nullable, OperationId, PageNumber } from './shapes.ts';
 
 // How a company's documents reach its accountant. Answers carry what they say in `data`.
 
@@ -240,6 +240,8 @@ export const AccountantReviewItem = Type.Object({
   recipients_changed: Type.Boolean(),
   /** Of a file: what it contains has changed since somebody looked it through. */
   changed_since_review: Type.Boolean(),
+  /** Of a file: what it contains now. Whoever approves it says what he has seen. */
+  revision: Type.String(),
   reason: Type.String(),
   created_at: Instant,
   /** When its rule sends next. */
@@ -258,7 +260,7 @@ export const listDeliveryItems = endpoint('GET', '/company/:companyId/accountant
   answer: dataOf(Type.Object({ items: Type.Array(AccountantReviewItem), total: Type.Integer() }))
 });
 
-/** 409 DESTINATION_CHANGED, ITEM_CHANGED. "include" takes an excluded one back, "retry" a failed one. */
+/** 409 DESTINATION_CHANGED, ITEM_CHANGED, FILE_CHANGED. "include" takes an excluded one back, "retry" a failed one. */
 export const actOnDeliveryItem = endpoint(
   'POST',
   '/company/:companyId/accountant-delivery/items/:deliveryItemId',
@@ -267,6 +269,7 @@ export const actOnDeliveryItem = endpoint(
     body: Type.Object({
       action: Type.Enum(['approve', 'update_recipients', 'exclude', 'include', 'retry']),
       recipients: Type.Optional(Emails),
+      revision: Type.Optional(Type.String({ maxLength: 128 })),
       rule_version: Type.Optional(Type.Integer())
     }),
     answer: dataOf(AccountantReviewItem)
@@ -324,7 +327,14 @@ export const listDeliveryDocuments = endpoint(
     answer: dataOf(
       Type.Object({
         documents: Type.Array(
-          Type.Object({ name: Type.String(), doc_type: Type.Enum([...deliveryDocTypes]), doc_id: Id })
+          Type.Object({
+            name: Type.String(),
+            doc_type: Type.Enum([...deliveryDocTypes]),
+            doc_id: Id,
+            /** Of invoices and receipts that are still there. */
+            amount: nullable(Money),
+            currency: Type.String()
+          })
         )
       })
     )

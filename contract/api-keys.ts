@@ -27,8 +27,8 @@ export const ApiKey = Type.Object({
   is_active: Type.Boolean(),
   revoked_at: nullable(Instant),
   last_used_at: nullable(Instant),
-  /** An assistant's access, which a user has allowed himself. It can only be ended. */
-  is_assistant: Type.Boolean(),
+  /** What a user has allowed his assistant, and the door of the company's directory, need no review. */
+  kind: Type.Enum(['program', 'assistant', 'directory']),
   /** An administrator looks through what a new key may do. Until then it reaches nothing. */
   principal_status: Type.Enum(['pending_review', 'active']),
   service_principal_grants: Type.Object({

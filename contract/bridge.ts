@@ -32,6 +32,10 @@ export const channels = {
   'open-biznisoft-import': request<void, AccountingExport | 'cancelled' | 'failed' | 'invalid-json'>(
     'biznisoft-import'
   ),
+  /** A PDF that lies beside the export; null where it isn't there. */
+  'read-biznisoft-document': request<{ fileName: string }, Uint8Array | null>(
+    'read-biznisoft-document-response'
+  ),
 
   'get-certificates': request<void, SigningCertificate[] | 'failed'>('get-certificates-response'),
   'save-for-signing': request<{ fileBuffer: Uint8Array }, string>('save-for-signing-response'),
@@ -163,7 +167,10 @@ export type VelmoraBridge = {
     check: Operation<'pdf-association-check'>;
     set: Operation<'pdf-association-set'>;
   };
-  readonly accounting: { openBiznisoftImport: Operation<'open-biznisoft-import'> };
+  readonly accounting: {
+    openBiznisoftImport: Operation<'open-biznisoft-import'>;
+    readBiznisoftDocument: Operation<'read-biznisoft-document'>;
+  };
   readonly links: { onDeepLink: Subscription<'deep-link'> };
 };
 

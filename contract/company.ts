@@ -1,7 +1,7 @@
 import Type, { type Static } from 'typebox';
 import { retentionKinds } from '#domain/retention.ts';
 import { company, endpoint, signedIn } from './endpoint.ts';
-import { Id, nullable, OperationId, RegionName } from './shapes.ts';
+import { Id, Instant, nullable, OperationId, RegionName } from './shapes.ts';
 
 export const CompanyData = Type.Object({
   id: Id,
@@ -99,11 +99,27 @@ export type ModuleName = (typeof moduleNames)[number];
 /** A module counts as on only where its value is true. */
 export type Modules = Partial<Record<ModuleName, boolean>>;
 
+/** The outside systems that a company can be connected to; "sef" is the state's e-invoice exchange. */
+export const integrationProviders = ['sef', 'biznisoft', 'peppol', 'sap', 'microsoft_365'] as const;
+export type IntegrationProvider = (typeof integrationProviders)[number];
+
+export const IntegrationStatus = Type.Object({
+  provider: Type.Enum([...integrationProviders]),
+  /**
+   * "incomplete" waits for a person to finish its settings, "signed_out" for one who signs in again; "failing" doesn't
+   * answer, or refuses, and may work again by itself.
+   */
+  state: Type.Enum(['working', 'paused', 'incomplete', 'signed_out', 'failing']),
+  /** When it last did its work; null where it hasn't yet. */
+  last_success_at: nullable(Instant)
+});
+export type IntegrationStatus = Static<typeof IntegrationStatus>;
+
 export const ModulesSnapshot = Type.Object({
   region: RegionName,
   modules: Type.Partial(Type.Record(Type.Enum([...moduleNames]), Type.Boolean())),
-  /** The outside systems that the company is connected to, such as "sef", the state's e-invoice exchange. */
-  integrations: Type.Array(Type.Object({ provider: Type.String() }))
+  /** Those that the company is connected to. */
+  integrations: Type.Array(IntegrationStatus)
 });
 export type ModulesSnapshot = Static<typeof ModulesSnapshot>;
 

@@ -97,7 +97,7 @@ export type IncomingInvoiceDraft = Static<typeof IncomingInvoiceDraft>;
 /** "imported" ones are remembered, so that the same file doesn't come again. */
 export const candidateStatuses = ['processing', 'needs_review', 'failed', 'imported'] as const;
 export type CandidateStatus = (typeof candidateStatuses)[number];
-export const candidateSources = ['upload', 'email'] as const;
+export const candidateSources = ['upload', 'email', 'peppol'] as const;
 
 /** An invoice on its way from a supplier's document into the books. */
 export const IncomingInvoiceCandidate = Type.Object({

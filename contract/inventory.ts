@@ -104,7 +104,10 @@ export const MissingStock = Type.Object({
 });
 export type MissingStock = Static<typeof MissingStock>;
 
-/** Positive for goods that came, negative for goods that went; the note says why. */
+/**
+ * Positive for goods that came, negative for goods that went; the note says why. Where another system keeps the stock of
+ * the warehouse, it is refused with STOCK_KEPT_ELSEWHERE.
+ */
 export const adjustStock = endpoint('POST', '/company/:companyId/inventory/items/:sellableId/adjust', {
   access: company.stock(),
   query: InWarehouse,
@@ -116,7 +119,8 @@ export const adjustStock = endpoint('POST', '/company/:companyId/inventory/items
   answer: InventoryItem
 });
 
-export const movementSources = ['initial', 'adjustment', 'invoice', 'storno'] as const;
+/** "sync" follows the system that keeps the company's stock. */
+export const movementSources = ['initial', 'adjustment', 'invoice', 'storno', 'sync'] as const;
 
 export const StockMovement = Type.Object({
   id: Id,

@@ -176,7 +176,14 @@ export const ShareWorkflow = Type.Object({
   has_password: Type.Boolean(),
   created_by_name: Type.String(),
   /** Why the service has paused it: what it names is gone, or its maker may no longer do what it does. */
-  paused_reason: Type.Enum(['', 'TARGET_DELETED', 'NO_RECIPIENT', 'RIGHTS_LOST', 'MAKER_LEFT']),
+  paused_reason: Type.Enum([
+    '',
+    'TARGET_DELETED',
+    'TARGET_TRASHED',
+    'NO_RECIPIENT',
+    'RIGHTS_LOST',
+    'MAKER_LEFT'
+  ]),
   last_run_at: nullable(Instant),
   /** Those that its scope names, as they are called now. */
   folders: Type.Array(Type.Object({ id: Id, name: Type.String() })),

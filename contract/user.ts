@@ -177,12 +177,23 @@ export const listCompanyAccess = endpoint('GET', '/user/access', {
   answer: Type.Object({ accesses: Type.Array(CompanyAccess), is_knjigovodja: Type.Boolean() })
 });
 
+const DeviceFact = Type.Optional(Type.String({ maxLength: 200 }));
+const DeviceFigure = Type.Optional(Type.Integer({ minimum: 0, maximum: 100_000 }));
+
 export const reportDevice = endpoint('POST', '/user/device', {
   access: { ...signedIn, family: 'frame' },
   body: Type.Object({
     company_id: Id,
     platform: Type.String({ maxLength: 60 }),
-    app_version: Type.String({ maxLength: 60 })
+    app_version: Type.String({ maxLength: 60 }),
+    /** What the device tells of itself; a browser knows little. */
+    platform_version: DeviceFact,
+    manufacturer: DeviceFact,
+    device_model: DeviceFact,
+    cpu_model: DeviceFact,
+    cpu_cores: DeviceFigure,
+    screen_width: DeviceFigure,
+    screen_height: DeviceFigure
   }),
   answer: Nothing
 });

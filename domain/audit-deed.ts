@@ -3,14 +3,21 @@ const subjects = [
   [/^\/features\/api-keys\b/, 'apiKey'],
   [/^\/features\/webhooks\b/, 'webhook'],
   [/^\/oauth\/authorization\//, 'assistant'],
+  [/\/integration-workflows\b/, 'integrationWorkflow'],
+  [/\/microsoft365\/|^\/oauth\/microsoft\//, 'microsoft365'],
+  [/\/peppol\//, 'peppol'],
+  [/\/sap\//, 'sap'],
+  [/\/asset-assurance\//, 'portfolio'],
   [/^\/email\/(inboxes|oauth)\b/, 'mailbox'],
   [/^\/email\/.*\brules\b/, 'mailRule'],
   [/^\/email\//, 'mail'],
-  [/\/accountant\b|accountant-delivery|^\/knjigovodja\//, 'accountant'],
+  [/\/accountant\b|accountant-delivery|^\/knjigovodja\/|\/knjigovodje\b/, 'accountant'],
   [/\/bank-accounts/, 'bankAccount'],
-  [/\/(users|invitations)\b|\/(change|remove)\/user$/, 'member'],
+  [/\/(users|invitations)\b|\/(change|remove)\/user$|^\/scim\/|^\/admin\/access$/, 'member'],
   [/\/roles\b/, 'role'],
+  [/^\/admin\/companies\/[^/]+\/jobs\//, 'documentJob'],
   [/\/exports$/, 'dataExport'],
+  [/\/inventory\/(settings|biznisoft|sync)\b/, 'biznisoft'],
   [/\/inventory\/warehouses/, 'warehouse'],
   [/\/inventory\//, 'stock'],
   [/\/invoice-style$/, 'invoiceStyle'],
@@ -36,10 +43,16 @@ const subjects = [
   [/^\/share\//, 'share'],
   [/\/(sef|exchange)\b/, 'exchange'],
   [/\/notifications\b/, 'notifications'],
-  [/\/(settings|logo|mine)$/, 'company']
+  [/\/(settings|logo|mine)$|^\/admin\/companies\b/, 'company'],
+  // What people do with their own accounts stands in no company's log.
+  [/^\/user\/(login|oauth)\b/, 'signIn'],
+  [/^\/user\/logout$/, 'signOut'],
+  [/^\/user\/password-links\b/, 'password'],
+  [/^\/user\/(two-factor|recovery-codes|trusted-devices|sessions)\b/, 'accountSecurity'],
+  [/^\/user\//, 'account']
 ] as const satisfies [RegExp, string][];
 
-const names = ['name', 'firm_name', 'title', 'username', 'invoice_number', 'storno_number'];
+const names = ['name', 'firm_name', 'title', 'username', 'login', 'invoice_number', 'storno_number'];
 
 type Deed = { path: string; subject: string; details: unknown };
 

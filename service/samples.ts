@@ -9,7 +9,10 @@ import { addSampleLibrary } from './archive/library/samples.ts';
 import { addSampleArchive } from './archive/samples.ts';
 import { addSampleKeys } from './api-keys/samples.ts';
 import { addSampleWebhooks } from './webhooks/samples.ts';
+import { addSampleBenchmarks } from './benchmarks/samples.ts';
+import { addSampleBizniSoft } from './biznisoft/samples.ts';
 import { addSampleAutomations } from './automations/samples.ts';
+import { addSampleLandlord } from './asset-assurance/samples.ts';
 import { addSampleEvents } from './calendar/samples.ts';
 import { addMember } from './company/system-roles.ts';
 import { addSampleCompanies } from './company/samples.ts';
@@ -18,17 +21,25 @@ import { addSampleDespatches } from './despatch/samples.ts';
 import { addSampleDrives } from './drive/samples.ts';
 import { addSampleMail } from './email/samples.ts';
 import { addSampleReceipts } from './fiscal-receipts/samples.ts';
+import { addSampleWorkflows } from './integration-workflows/samples.ts';
 import { addSampleInventory } from './inventory/samples.ts';
 import { addSampleExports } from './invoices/samples-abroad.ts';
 import { addSampleInvoices } from './invoices/samples.ts';
 import { addWaitingInvoices } from './invoices/samples-waiting.ts';
+import { addSampleMicrosoft365 } from './microsoft365/samples.ts';
 import { addSampleNotes } from './notes/samples.ts';
 import { addSampleNotifications } from './notifications/samples.ts';
+import { addSampleActivity } from './operations/samples.ts';
 import { addSamplePartners } from './partners/samples.ts';
 import { addSamplePayables } from './payables/samples.ts';
+import { addSamplePeppol } from './peppol/samples.ts';
 import { addSampleImports } from './purchases/samples.ts';
+import { addSampleReports } from './reports/samples.ts';
+import { addSampleBoard } from './sales/samples.ts';
+import { addSampleSap } from './sap/samples.ts';
 import { addSampleSellables } from './sellables/samples.ts';
 import { addSampleShares } from './share/samples.ts';
+import { addSamplePolicies } from './versions/samples.ts';
 
 export const defaultSamplePassword = 'velmora2026';
 
@@ -69,6 +80,7 @@ export async function addSamples(service: Service, password = defaultSamplePassw
       starts_at: now,
       ends_at: new Date(Date.parse(now) + 72 * 60 * 60 * 1000).toISOString()
     });
+    addSampleSap(db, companies.vrsac);
     addSampleEvents(db, companies.sava, now);
     addSampleNotes(db, companies.sava, users.milica, now);
     addSamplePartners(db);
@@ -91,11 +103,21 @@ export async function addSamples(service: Service, password = defaultSamplePassw
   await addSampleActs(service, companyId, now);
   db.transaction(() => addSampleRegistry(db, companyId, now));
   await addSampleMail(service, now);
+  await addSampleLandlord(service, now);
+  await addSamplePeppol(service, now);
   const { id: milica } = db.one<{ id: string }>("SELECT id FROM users WHERE username = 'milica.saric'")!;
   db.transaction(() => {
     addSampleAutomations(db, companyId, milica, now);
+    addSampleWorkflows(db, companyId, milica, now);
     addSampleKeys(db, companyId, now);
+    addSampleMicrosoft365(db, companyId, now);
     addSampleWebhooks(db, companyId, now);
+    addSampleBizniSoft(db, companyId, now);
+    addSampleActivity(db, now);
+    addSampleReports(db, now);
+    addSamplePolicies(db, now);
+    addSampleBenchmarks(db, now);
+    addSampleBoard(db, now);
   });
   return true;
 }

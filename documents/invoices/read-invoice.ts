@@ -32,7 +32,8 @@ export type InvoiceReading = {
 };
 
 export type InvoiceFileReading =
-  { isRead: true; invoice: InvoiceReading } | { isRead: false; reason: UnreadableReason };
+  | { isRead: true; invoice: InvoiceReading; /** Pages that were pictures. */ scans: number }
+  | { isRead: false; reason: UnreadableReason };
 
 /** Made for a worker thread, as the reading of documents is. A picture without any text is an empty invoice. */
 export async function readInvoiceFile({
@@ -45,7 +46,8 @@ export async function readInvoiceFile({
 }): Promise<InvoiceFileReading> {
   const document = await readDocument(file);
   if (!document.isRead) return { isRead: false, reason: document.reason };
-  return { isRead: true, invoice: readInvoice(document, recipient) };
+  const scans = document.pages.filter(({ isScan }) => isScan).length;
+  return { isRead: true, invoice: readInvoice(document, recipient), scans };
 }
 
 /** An e-invoice, alone or attached to a PDF, is believed before the printed text, unless that knows nothing of its sum. */

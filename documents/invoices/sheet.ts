@@ -72,7 +72,7 @@ function splitLabel(word: Word): Word[] {
 
 function cellOf(words: Word[], at: Pick<Cell, 'page' | 'line'>): Cell {
   // Titles are often set wide: "I N V O I C E".
-  const isWide = words.length > 4 && words.every(({ text }) => text.length === 1);
+  const isWide = words.length > 4 && words.every(({ text }) => /^(.|[NL]J|DŽ)$/i.test(text));
   const text = words
     .map((word) => word.text)
     .join(isWide ? '' : ' ')

@@ -12,6 +12,8 @@ const symbols: Record<string, string> = {
   $: 'USD',
   '£': 'GBP',
   '₹': 'INR',
+  eur: 'EUR',
+  evr: 'EUR',
   din: 'RSD',
   kn: 'HRK',
   kc: 'CZK',
@@ -24,7 +26,9 @@ const symbols: Record<string, string> = {
 export function currencyIn(text: string): string | undefined {
   const code = currencyCode.exec(text.toUpperCase())?.[1];
   if (code) return code;
-  const mark = /[€$£₹]|(?<=\d ?)(din\b|kn\b|kc\b|ft\b|zł|km\b)/.exec(foldLetters(text))?.[0];
+  const mark = /[€$£₹]|\b(eur|evr)(?=[aeio])|\bdin(?=ar)|(?<=\d ?)(din\b|kn\b|kc\b|ft\b|zł|km\b)/.exec(
+    foldLetters(text)
+  )?.[0];
   return mark && symbols[mark];
 }
 
@@ -60,7 +64,7 @@ export function readAmount(text: string, decimalMark?: string): number | undefin
 }
 
 const figures = String.raw`(?<![\d.,/-])(?:\d{1,3}(?:[\s.,'’]\d{3}){1,4}|\d{1,9})(?:[.,]\d{1,2})?(?!\d|[.,/-]\d)`;
-const currency = String.raw`(?:\b(?:${codes}|din)\b|[€$£₹])`;
+const currency = String.raw`(?:\b(?:${codes}|din(?:ar[a-z]*)?|eur[aoi]s?|evr[aeio]v?)\b|[€$£₹])`;
 const sums = new RegExp(`(${currency} ?)?(${figures})(?:,[-–]+)?( ?${currency})?`, 'gi');
 
 /** The sums of money in running text: they have cents or a currency. */

@@ -18,7 +18,7 @@ const months = [
 
 /** A day in figures, for rules that look for one among other words. */
 export const dayInFigures = String.raw`(?<![\d.])(?<year>\d{4})(?<mark>[-./]) ?(?<month>\d{1,2})\k<mark> ?(?<day>\d{1,2})(?!\d)|(?<!\d)(?<first>\d{1,2}) ?(?<sign>[-./]) ?(?<second>\d{1,2}) ?\k<sign> ?(?<end>\d{4}(?!\d)|\d{2}\b)`;
-const dayInWords = String.raw`\b(?:(?<date>\d{1,2})(?:st|nd|rd|th)?[.\s-]{1,3}(?<name>[a-z]{3,9})\.?|(?<nameFirst>[a-z]{3,9})\.?\s{1,3}(?<dateBehind>\d{1,2})(?:st|nd|rd|th)?)\s?[,.\s-]\s?(?<inYear>\d{4})\b`;
+const dayInWords = String.raw`\b(?:(?<date>\d{1,2})(?:st|nd|rd|th)?[.\s-]{1,3}(?:(?:day )?of )?(?<name>[a-z]{3,10})\.?|(?<nameFirst>[a-z]{3,10})\.?\s{1,3}(?<dateBehind>\d{1,2})(?:st|nd|rd|th)?)\s?[,.\s-]\s?(?<inYear>\d{4})\b`;
 const inWords = new RegExp(dayInWords);
 const inAnyForm = new RegExp(`${dayInFigures}|${dayInWords}`, 'g');
 

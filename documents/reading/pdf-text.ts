@@ -4,7 +4,7 @@ import { loadPdfEngine } from './pdf-engine.ts';
 import { decodeText } from './plain-text.ts';
 import type { DocumentText, ReadPage } from './read-document.ts';
 import { recognise } from './recognition.ts';
-import { Unreadable } from './unreadable.ts';
+import { Unreadable, type UnreadableReason } from './unreadable.ts';
 
 const longestDocument = 300;
 const mostScannedPages = 12;
@@ -15,7 +15,7 @@ const fewLetters = 40;
 
 type Engine = WrappedPdfiumModule;
 
-export async function readPdf(bytes: Uint8Array): Promise<DocumentText> {
+export async function readPdf(bytes: Uint8Array, scans: ReadPage[]): Promise<DocumentText> {
   const engine = await loadPdfEngine();
   const { malloc, free } = engine.pdfium.wasmExports;
   const file = malloc(bytes.length);
@@ -23,7 +23,7 @@ export async function readPdf(bytes: Uint8Array): Promise<DocumentText> {
   const document = engine.FPDF_LoadMemDocument(file, bytes.length, '');
   try {
     if (!document) throw new Unreadable(engine.FPDF_GetLastError() === 4 ? 'encrypted' : 'damaged');
-    const { pages, leftOut } = await readPages(engine, document);
+    const { pages, leftOut } = await readPages(engine, document, scans);
     return {
       format: 'pdf',
       text: pages.map(({ words }) => textOf(words)).join('\n\n'),
@@ -37,18 +37,28 @@ export async function readPdf(bytes: Uint8Array): Promise<DocumentText> {
   }
 }
 
-async function readPages(engine: Engine, document: number) {
+async function readPages(engine: Engine, document: number, scans: ReadPage[]) {
   const count = engine.FPDF_GetPageCount(document);
   const pages: ReadPage[] = [];
   const recogniseUntil = Date.now() + recognitionMs;
   let leftOut: DocumentText['leftOut'] = count > longestDocument ? 'too-large' : undefined;
   let scanned = 0;
+  // The others can still be read.
+  const leaveOut = (number: number, failure: UnreadableReason) => {
+    leftOut ??= failure;
+    pages.push({ number, width: 0, height: 0, words: [], failure });
+  };
 
   for (let index = 0; index < Math.min(count, longestDocument); index++) {
+    const number = index + 1;
+    const known = scans.find((scan) => scan.number === number);
+    if (known) {
+      pages.push(known);
+      continue;
+    }
     const page = loadPage(engine, document, index);
     if (!page) {
-      // The others can still be read.
-      leftOut ??= 'damaged';
+      leaveOut(number, 'damaged');
       continue;
     }
     try {
@@ -57,14 +67,17 @@ async function readPages(engine: Engine, document: number) {
       const scale = letters < fewLetters ? scaleOfScan(engine, page, read.width) : undefined;
       if (scale && (scanned === mostScannedPages || Date.now() > recogniseUntil)) {
         leftOut ??= 'too-slow';
-      } else if (scale) {
+        pages.push({ number, ...read, failure: 'too-slow' });
+        continue;
+      }
+      if (scale) {
         scanned += 1;
         read.words = (await recognise(drawPage(engine, page, read, scale), read.width)).words;
       }
-      pages.push({ number: index + 1, ...read });
+      pages.push({ number, ...read, ...(scale && { isScan: true }) });
     } catch (error) {
       if (!(error instanceof Unreadable)) throw error;
-      leftOut ??= error.reason;
+      leaveOut(number, error.reason);
     } finally {
       engine.FPDF_ClosePage(page);
     }

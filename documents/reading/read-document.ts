@@ -12,7 +12,16 @@ import { recognise } from './recognition.ts';
 import { Unreadable, type UnreadableReason } from './unreadable.ts';
 import { readXml } from './xml-events.ts';
 
-export type ReadPage = { number: number; width: number; height: number; words: Word[] };
+export type ReadPage = {
+  number: number;
+  width: number;
+  height: number;
+  words: Word[];
+  /** It was a picture, and its words were recognised. */
+  isScan?: true;
+  /** Why it has no words. */
+  failure?: UnreadableReason;
+};
 
 export type DocumentText = {
   format: 'pdf' | 'picture' | 'text' | 'xml' | PackageFormat;
@@ -30,28 +39,31 @@ export type ReadingResult =
 
 /**
  * Reads the text of a business document. Made for a worker thread: PDFs keep a core busy, and a reason must arrive
- * whole where errors lose their fields on the way. `name` is the file's own, with its extension.
+ * whole where errors lose their fields on the way. `name` is the file's own, with its extension. Pages in `scans` were
+ * recognised before, which takes seconds each.
  */
 export async function readDocument({
   file,
-  name
+  name,
+  scans = []
 }: {
   file: string | Uint8Array;
   name: string;
+  scans?: ReadPage[];
 }): Promise<ReadingResult> {
   try {
     const bytes = typeof file === 'string' ? await readFile(file) : file;
-    return { isRead: true, ...(await readBytes(bytes, extname(name).slice(1).toLowerCase())) };
+    return { isRead: true, ...(await readBytes(bytes, extname(name).slice(1).toLowerCase(), scans)) };
   } catch (error) {
     if (!(error instanceof Unreadable)) throw error;
     return { isRead: false, reason: error.reason, detail: error.message };
   }
 }
 
-async function readBytes(bytes: Uint8Array, extension: string): Promise<DocumentText> {
+async function readBytes(bytes: Uint8Array, extension: string, scans: ReadPage[]): Promise<DocumentText> {
   const head = strFromU8(bytes.subarray(0, 1024), true);
-  if (head.includes('%PDF-')) return readPdf(bytes);
-  if (/^(\x89PNG|\xff\xd8\xff|II\*\0|MM\0\*|RIFF....WEBP)/s.test(head)) return readPicture(bytes);
+  if (head.includes('%PDF-')) return readPdf(bytes, scans);
+  if (/^(\x89PNG|\xff\xd8\xff|II\*\0|MM\0\*|RIFF....WEBP)/s.test(head)) return readPicture(bytes, scans);
   if (head.startsWith('PK')) return withoutPlaces(readPackage(bytes));
   if (head.startsWith('\xd0\xcf\x11\xe0') || head.startsWith('{\\rtf'))
     return readOldOffice(bytes, extension);
@@ -70,9 +82,9 @@ const withoutPlaces = (read: Pick<DocumentText, 'format' | 'text'>): DocumentTex
   xml: []
 });
 
-async function readPicture(bytes: Uint8Array): Promise<DocumentText> {
-  const page = await recognise(bytes);
-  return { format: 'picture', text: textOf(page.words), pages: [{ number: 1, ...page }], xml: [] };
+async function readPicture(bytes: Uint8Array, [known]: ReadPage[]): Promise<DocumentText> {
+  const page: ReadPage = known ?? { number: 1, ...(await recognise(bytes)), isScan: true };
+  return { format: 'picture', text: textOf(page.words), pages: [page], xml: [] };
 }
 
 /** The words of an XML file, without the documents that it may hold in Base64. */

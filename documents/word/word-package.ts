@@ -4,15 +4,9 @@ import { reserveEditorLists } from './lists.ts';
 import { withoutLongFields } from './long-fields.ts';
 import { mergePart } from './merge-part.ts';
 import { keepMark } from './originals.ts';
+import { addIds, editedParts, nameAsUsual } from './paragraph-ids.ts';
 import { Relations, type Parts } from './relations.ts';
 import { fillRowGaps } from './row-gaps.ts';
-import { withUsualPrefixes } from './usual-prefixes.ts';
-
-const editedParts = /^word\/(document|header\d*|footer\d*|footnotes|endnotes)\.xml$/;
-const namespaces = {
-  w14: 'http://schemas.microsoft.com/office/word/2010/wordml',
-  mc: 'http://schemas.openxmlformats.org/markup-compatibility/2006'
-};
 
 export type PreparedWord = {
   /** What `saveWord` needs later. */
@@ -24,8 +18,7 @@ export type PreparedWord = {
 /** Prepares a Word file for the editor: what it can't show is marked, and every paragraph gets an id of its own. */
 export function prepareWord(docx: Uint8Array): PreparedWord {
   const parts = unzipSync(docx);
-  const names = Object.keys(parts).filter((name) => editedParts.test(name));
-  for (const name of names) parts[name] = strToU8(withUsualPrefixes(strFromU8(parts[name]!)));
+  const names = nameAsUsual(parts);
   addIds(parts, names);
   reserveEditorLists(parts);
   const original = zipSync(parts, { level: 1 });
@@ -53,56 +46,6 @@ export function saveWord(original: Uint8Array, base: Uint8Array, next: Uint8Arra
   }
   if (changed.length) addIds(saved, changed);
   return packParts(saved);
-}
-
-/** The ids by which the versions of a paragraph or drawing are found; other programs leave them out or repeat them. */
-function addIds(parts: Parts, names: string[]) {
-  const texts = new Map(names.map((name) => [name, strFromU8(parts[name]!)]));
-  const all = [...texts.values()].flatMap((xml) =>
-    Array.from(xml.matchAll(/w14:paraId="([^"]+)"/g), ([, id]) => id!)
-  );
-  const taken = new Set(all);
-  const seen = new Set<string>();
-  let number = 0x1000;
-  const newId = () => {
-    let id: string;
-    do id = (++number).toString(16).toUpperCase().padStart(8, '0');
-    while (taken.has(id));
-    return id;
-  };
-  const drawings = new Set<string>();
-  let drawing = 900_000;
-  for (const [name, xml] of texts) {
-    const withIds = xml
-      .replace(/<w:p(?=[\s>/])([^>]*)/g, (_tag, attributes: string) => {
-        const id = /w14:paraId="([^"]+)"/.exec(attributes)?.[1];
-        if (id && !seen.has(id)) {
-          seen.add(id);
-          return `<w:p${attributes}`;
-        }
-        return `<w:p w14:paraId="${newId()}"${attributes.replace(/ w14:paraId="[^"]*"/, '')}`;
-      })
-      .replace(/(<wp:docPr\b[^>]*?\bid=")(\d+)/g, (_tag, start: string, id: string) => {
-        const own = drawings.has(id) ? String(++drawing) : id;
-        drawings.add(own);
-        return start + own;
-      })
-      .replace(/<w:(document|hdr|ftr|footnotes|endnotes)\b[^>]*>/, declareIds);
-    parts[name] = strToU8(withIds);
-  }
-}
-
-/** Programs that don't know the ids have to be told that they may skip them. */
-function declareIds(root: string) {
-  let declared = root;
-  for (const [prefix, address] of Object.entries(namespaces)) {
-    if (!declared.includes(`xmlns:${prefix}=`))
-      declared = declared.replace(/>$/, ` xmlns:${prefix}="${address}">`);
-  }
-  if (/mc:Ignorable="[^"]*\bw14\b/.test(declared)) return declared;
-  return declared.includes('mc:Ignorable="')
-    ? declared.replace('mc:Ignorable="', 'mc:Ignorable="w14 ')
-    : declared.replace(/>$/, ' mc:Ignorable="w14">');
 }
 
 /**

@@ -180,6 +180,19 @@ test.each([
   expect(await velmora.accounting.openBiznisoftImport()).toEqual(answer);
 });
 
+test('of an accounting export, the PDFs beside it are handed out, and nothing else', async () => {
+  writeFileSync(join(ownFiles, 'PDFExportJSON.json'), '[]');
+  writeFileSync(join(ownFiles, 'Račun 12.PDF'), pdf);
+  writeFileSync(join(dirname(ownFiles), 'outside.pdf'), pdf);
+  symlinkSync(join(dirname(ownFiles), 'outside.pdf'), join(ownFiles, 'link.pdf'));
+  dialog.showOpenDialog.mockResolvedValueOnce({ canceled: false, filePaths: [ownFiles] });
+  await velmora.accounting.openBiznisoftImport();
+  const read = (fileName: string) => velmora.accounting.readBiznisoftDocument({ fileName });
+  expect(Buffer.from((await read('Račun 12.PDF'))!)).toEqual(pdf);
+  for (const name of ['PDFExportJSON.json', 'missing.pdf', 'link.pdf', '../outside.pdf'])
+    expect(await read(name), name).toBeNull();
+});
+
 test.each([
   ['a resolution out of range', { deviceName: 'a', dpi: 49, format: 'png', mode: 'Color' }],
   ['a scanner that is not there', { deviceName: 'none', dpi: 300, format: 'png', mode: 'Color' }]

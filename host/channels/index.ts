@@ -2,7 +2,7 @@ import type { CallName, NoticeName, RequestName } from '#contract/bridge.ts';
 import type { Served } from '../serve.ts';
 import { getDeviceInfo } from './device-info.ts';
 import * as office from './office.ts';
-import { openBiznisoftImport } from './open-biznisoft-import.ts';
+import { openBiznisoftImport, readBiznisoftDocument } from './open-biznisoft-import.ts';
 import { pageListens } from './page-listens.ts';
 import { checkPdfAssociation, setPdfAssociation } from './pdf-association.ts';
 import { printFile } from './print-file.ts';
@@ -29,6 +29,7 @@ const served: { [Name in RequestName | CallName | NoticeName]: Served<Name> } = 
   scan,
   'save-scanned-pdf': saveScannedPdf,
   'open-biznisoft-import': openBiznisoftImport,
+  'read-biznisoft-document': readBiznisoftDocument,
 
   'get-certificates': getCertificates,
   'save-for-signing': saveForSigning,

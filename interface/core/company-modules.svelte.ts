@@ -1,12 +1,18 @@
-import { getModules, type Modules, type ModulesSnapshot } from '#contract/company.ts';
+import {
+  getModules,
+  type IntegrationProvider,
+  type IntegrationStatus,
+  type Modules
+} from '#contract/company.ts';
 import type { Region } from '#contract/shapes.ts';
+import { companyStore } from './company-store.svelte.ts';
 import { apiClient } from './http.ts';
 
 type Snapshot = {
   _companyId: string;
   region: Region;
   modules: Modules;
-  integrations: ModulesSnapshot['integrations'];
+  integrations: IntegrationStatus[];
 };
 
 /** Which parts of the system the active company uses. Null until the first answer: then nothing hides for modules. */
@@ -19,8 +25,9 @@ class CompanyModules {
   }
 
   /** Whether the active company is connected to an outside system, such as "sef", the state's e-invoice exchange. */
-  isConnectedTo = (provider: string) =>
-    this.snapshot?.integrations.some((integration) => integration.provider === provider) ?? false;
+  isConnectedTo = (provider: IntegrationProvider) =>
+    this.of(companyStore.id) !== null &&
+    this.snapshot!.integrations.some((integration) => integration.provider === provider);
 
   applySnapshot(
     companyId: string,

@@ -5,6 +5,8 @@ export type AnsweredMessage = {
   messageId: string;
   inboxId: string;
   recipients: MailPerson[];
+  /** Who else has got that message, where the answer is for all. */
+  cc: MailPerson[];
   from: string;
   from_name: string;
   subject: string;
@@ -48,7 +50,10 @@ class ComposerStore {
 
   /** Who presses twice goes on with the answer that he has begun. */
   openReply({ inboxId, replyTo }: { inboxId: string; replyTo: AnsweredMessage }) {
-    const begun = this.entries.find((entry) => entry.replyTo?.messageId === replyTo.messageId);
+    const isForAll = replyTo.cc.length > 0;
+    const begun = this.entries.find(
+      ({ replyTo: known }) => known?.messageId === replyTo.messageId && known.cc.length > 0 === isForAll
+    );
     if (begun) this.restore(begun.id);
     else this.#open({ mode: 'reply', inboxId, replyTo });
   }

@@ -11,6 +11,8 @@ import { workspaceModeStore } from './workspace-mode.svelte.ts';
 export async function enterCompany(access: CompanyAccess, target?: string, { replaceState = false } = {}) {
   storeAccess(access);
   void coreApi.setCompanyID(access.company_id);
+  // Its modules say on which page it opens. Without an answer that is the one which every company has.
+  if (!target) await companyModulesStore.load(access.company_id).catch(() => {});
   const home = companyHomeRoute(
     access.company_id,
     companyModulesStore.snapshot,

@@ -1,6 +1,5 @@
 import { getIntlLocale } from './language.svelte.ts';
 
-export { srbPlural } from '#domain/plural.ts';
 export { cyrillicToLatin } from '#domain/transliteration.ts';
 
 /** A day (2025-05-28) or a moment with its offset. */
@@ -75,6 +74,32 @@ function readDate(value: DateValue) {
 export function localDay(now = new Date()) {
   const [year, month, date] = [now.getFullYear(), now.getMonth() + 1, now.getDate()];
   return [year, month, date].map((part) => String(part).padStart(2, '0')).join('-');
+}
+
+const agoUnits: [Intl.RelativeTimeFormatUnit, number][] = [
+  ['year', 31_536_000],
+  ['month', 2_592_000],
+  ['day', 86_400],
+  ['hour', 3600],
+  ['minute', 60],
+  ['second', 1]
+];
+
+/** "pre 5 minuta", "juče"; with the style "short" as in lists: "pre 5 min". */
+export function formatAgo(
+  value: DateValue,
+  { locale, style = 'long' }: { locale?: string; style?: Intl.RelativeTimeFormatStyle } = {}
+) {
+  const date = readDate(value);
+  if (!date) return '';
+  const seconds = Math.round((date.getTime() - Date.now()) / 1000);
+  const [unit, size] = agoUnits.find(([, length]) => Math.abs(seconds) >= length) ?? ['second', 1];
+  try {
+    const format = new Intl.RelativeTimeFormat(locale ?? getIntlLocale(), { numeric: 'auto', style });
+    return format.format(Math.round(seconds / size), unit);
+  } catch {
+    return date.toLocaleString();
+  }
 }
 
 const sizeUnits = ['B', 'kB', 'MB', 'GB', 'TB'];

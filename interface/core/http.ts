@@ -73,7 +73,10 @@ function createClient(): ApiClient {
     const answer = await client.request({
       ...rest,
       method: endpoint.method,
-      url: fillPath(endpoint.path, { companyId: readPersistedKey('company_id') ?? '', ...params }),
+      url: fillPath(endpoint.path, {
+        ...params,
+        companyId: params?.companyId ?? readPersistedKey('company_id') ?? ''
+      }),
       params: query,
       data: files ? toForm(body, files) : body,
       responseType: endpoint.answer === Bytes ? 'blob' : 'json'

@@ -80,4 +80,4 @@ export const isSafelyRepeated = (error: unknown) =>
 const knowsRepetition = (sent: unknown) =>
   sent instanceof FormData
     ? sent.has('operation_id')
-    : typeof sent === 'string' && /"(operation_id|version)":/.test(sent);
+    : typeof sent === 'string' && /"(operation_id|idempotency_key|version)":/.test(sent);

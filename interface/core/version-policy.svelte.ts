@@ -1,4 +1,4 @@
-import { normalizeVersionPolicy, type AppVersionPolicy } from './app-version.ts';
+import { normalizeVersionPolicy, type AppVersionPolicy } from '#domain/app-version.ts';
 
 class VersionGate {
   /** The application shows only while this is "allowed". */

@@ -112,7 +112,8 @@ export const platformProvider = {
     check: forward((bridge) => bridge.pdfAssociation.check),
     set: forward((bridge) => bridge.pdfAssociation.set)
   },
-  openBiznisoftImport: forward((bridge) => bridge.accounting.openBiznisoftImport)
+  openBiznisoftImport: forward((bridge) => bridge.accounting.openBiznisoftImport),
+  readBiznisoftDocument: forward((bridge) => bridge.accounting.readBiznisoftDocument)
 };
 
 function desktop(): VelmoraBridge {

@@ -144,7 +144,8 @@ function findInvitation(db: Database, token: string, now: string) {
     `SELECT invitations.id, company_id, companies.name AS company_name, user_id, username, users.email,
        password_hash IS NOT NULL AS has_password, role_id, invitations.permissions, accepted_at
      FROM invitations JOIN companies ON companies.id = company_id JOIN users ON users.id = user_id
-     WHERE token_hash = :hash AND expires_at > :now AND withdrawn_at IS NULL AND disabled_at IS NULL`,
+     WHERE token_hash = :hash AND expires_at > :now AND withdrawn_at IS NULL
+       AND users.disabled_at IS NULL`,
     { hash: hashSecret(token), now }
   );
   if (!invitation) throw expired();

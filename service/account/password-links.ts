@@ -115,7 +115,7 @@ async function isRepetition(
 }
 
 /** Whoever knew the old password is out. */
-function signOutEverywhere(db: Database, userId: string, now: string) {
+export function signOutEverywhere(db: Database, userId: string, now: string) {
   db.run('UPDATE sessions SET revoked_at = :now WHERE user_id = :userId AND revoked_at IS NULL', {
     userId,
     now

@@ -44,6 +44,15 @@ const microsoft: Provider = {
   vouchesForEmail: (claims) => claims.tid === personalMicrosoftAccounts || isTrue(claims.xms_edov)
 };
 
+/** What a company's own directory says of people who sign in with Microsoft; its feature knows. */
+type Directory = {
+  /** The account that was made for somebody there, where nobody else has opened it. */
+  findAccount: (db: Database, claims: JWTPayload) => User | undefined;
+  /** He works for the companies to which the directory belongs. */
+  welcome: (call: CallContext, user: User, claims: JWTPayload) => void;
+};
+export const microsoftDirectory: Partial<Directory> = {};
+
 handleSlowly(signInWithGoogle, (call) => signInWith(google, call, call.body.id_token));
 handleSlowly(signInWithApple, (call) => signInWith(apple, call, call.body.id_token, call.body.nonce));
 handleSlowly(signInWithMicrosoft, (call) => signInWith(microsoft, call, call.body.id_token, call.body.nonce));
@@ -57,6 +66,7 @@ async function signInWith(
   const claims = await readIdToken(provider, idToken, nonce);
   return call.change(() => {
     const user = findIdentity(call.db, provider, claims) ?? linkAccount(call, provider, claims);
+    if (provider === microsoft) microsoftDirectory.welcome?.(call, user, claims);
     return admitUser(call, user, { login: user.username, remember: true });
   });
 }
@@ -99,8 +109,9 @@ function findIdentity(db: Database, { name }: Provider, claims: JWTPayload) {
 function linkAccount(call: CallContext, provider: Provider, claims: JWTPayload) {
   const { db, now } = call;
   const accounts = provider.vouchesForEmail(claims) ? ownersOf(db, String(claims.email ?? '')) : [];
-  const [user] = accounts;
-  if (!user || accounts.length > 1) {
+  const made = provider === microsoft ? microsoftDirectory.findAccount?.(db, claims) : undefined;
+  const user = accounts.length === 1 ? accounts[0] : made;
+  if (!user) {
     throw new Refusal(
       403,
       'PROVIDER_NOT_LINKED',

@@ -26,6 +26,8 @@ const users = {
   },
   sales: { username: 'vrsac.prodaja', email: 'kancelarija@vrsacmetal.rs', name: 'Jelena Marić' },
   purchase: { username: 'vrsac.nabavka', email: 'kancelarija@vrsacmetal.rs', name: 'Goran Tasić' },
+  zoran: { username: 'zoran.stojic', email: 'zoran.stojic@lipovgaj.rs', name: 'Zoran Stojić' },
+  jelena: { username: 'jelena.peric', email: 'jelena.peric@lipovgaj.rs', name: 'Jelena Perić' },
   ana: { username: 'ana.kovac', email: 'ana.kovac@bilansplus.rs', name: 'Ana Kovač' },
   former: {
     username: 'marko.stojic',

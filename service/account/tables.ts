@@ -99,3 +99,9 @@ defineStep(
      'petar.ilic petar.ilic@vrsacmetal.rs', 'vrsac.prodaja kancelarija@vrsacmetal.rs',
      'vrsac.nabavka kancelarija@vrsacmetal.rs', 'ana.kovac ana.kovac@bilansplus.rs')`
 );
+
+defineStep(
+  '2027-01-01 account: devices tell more of themselves',
+  `ALTER TABLE devices ADD COLUMN facts TEXT NOT NULL DEFAULT '{}';
+   CREATE INDEX devices_by_company ON devices (company_id, user_id);`
+);

@@ -139,6 +139,33 @@ test('what waits follows its rule: its addresses, its time, and its rest', async
   expect(await send([waiting.id])).toMatchObject({ code: 'ITEM_CHANGED' });
 });
 
+test('what was looked through is what goes out: a newer file is looked at again', async () => {
+  const rule = await saveRule();
+  const { id } = await add(rule.id, 'Popis.txt');
+  const { doc_id: nodeId, revision } = await itemOf(id);
+  db().run("UPDATE drive_versions SET hash = 'newer' WHERE node_id = :nodeId", { nodeId: Number(nodeId) });
+  expect(await act(id, 'approve', { revision })).toMatchObject({ code: 'FILE_CHANGED' });
+  expect(await itemOf(id)).toMatchObject({ status: 'needs_review', revision: 'newer' });
+});
+
+test('an accountant who leaves while his server is busy gets nothing', async () => {
+  const rule = await saveRule({ require_review: false, extra_emails: ['busy@stara-kancelarija.rs'] });
+  const item = await add(rule.id, 'Ugovor o radu.txt');
+  await send([item.id]);
+  await saveRule({ ...rule, extra_emails: ['nova@kancelarija.rs'] });
+  const { id } = db().one<{ id: string }>(
+    "SELECT id FROM deliveries WHERE recipient = 'busy@stara-kancelarija.rs'"
+  )!;
+  startJob(db(), 'ACCOUNTANT_DELIVERY_RETRY', milica, { id, tries: 1 });
+  await jobsDone();
+  expect(await itemOf(item.id)).toMatchObject({ status: 'failed', reason: 'RECIPIENTS_CHANGED' });
+  const { deliveries } = (await milica.call(listDeliveries)).data;
+  expect(deliveries.find((delivery) => delivery.id === id)).toMatchObject({
+    status: 'failed',
+    next_attempt_at: null
+  });
+});
+
 test('an unknown outcome waits for a person, and a refusal can be sent again', async () => {
   const rule = await saveRule({
     require_review: false,

@@ -26,6 +26,7 @@ import type { Database } from '../core/database.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { findTarget, visitOf } from '../drive/nodes.ts';
+import { money } from '../invoices/records.ts';
 import './clients.ts';
 import { fileForAccountant } from './filing.ts';
 import './mail-sources.ts';
@@ -165,8 +166,11 @@ handle(saveDeliveryRule, (call) => {
   return { data: showRule(db, findRule(db, id)!) };
 });
 
-handle(switchDeliveryRule, ({ db, company, params, body, now }) => {
+handle(switchDeliveryRule, (call) => {
+  const { db, company, params, body, now } = call;
   const rule = findOwnRule(db, company.id, params.deliveryRuleId);
+  // It may lie in the trash, or be gone.
+  if (body.is_enabled && rule.folder_id) findTarget(visitOf(call), rule.folder_id);
   db.run('UPDATE delivery_rules SET is_enabled = :on, version = version + 1 WHERE id = :id', {
     id: rule.id,
     on: body.is_enabled
@@ -198,6 +202,7 @@ function showItem(db: Database, item: ItemRow, now: string): AccountantReviewIte
   const rule = findRule(db, item.rule_id)!;
   const recipients = JSON.parse(item.recipients) as string[];
   const waits = item.status === 'ready' || item.status === 'needs_review';
+  const hash = hashOf(db, item);
   return {
     id: item.id,
     rule_id: item.rule_id,
@@ -208,7 +213,8 @@ function showItem(db: Database, item: ItemRow, now: string): AccountantReviewIte
     recipients,
     recipients_changed: waits && !same(recipients, recipientsOf(db, rule)),
     changed_since_review:
-      item.reason === 'CHANGED' || (item.reviewed_hash !== null && hashOf(db, item) !== item.reviewed_hash),
+      item.reason === 'CHANGED' || (item.reviewed_hash !== null && hash !== item.reviewed_hash),
+    revision: hash ?? '',
     reason: item.reason,
     created_at: item.created_at,
     due_at: item.status === 'ready' && rule.is_enabled ? dueTime(rule, now) : null
@@ -255,6 +261,8 @@ handle(actOnDeliveryItem, (call) => {
   switch (body.action) {
     case 'approve':
       if (isUnseen) throw changedDestination();
+      if (body.revision && body.revision !== hashOf(db, item))
+        throw new Refusal(409, 'FILE_CHANGED', 'The file has changed since it was looked through');
       db.update('delivery_items', item.id, {
         status: 'ready',
         reason: '',
@@ -354,9 +362,31 @@ function findDelivery({ db, company }: Call, id: string) {
   return row;
 }
 
-handle(listDeliveryDocuments, (call) => ({
-  data: { documents: documentsOf(findDelivery(call, call.params.deliveryId)) }
-}));
+const amountsOf = (db: Database, companyId: string, documents: { doc_id: string }[]) =>
+  new Map(
+    db
+      .all<{ id: string; amount: number; currency: string }>(
+        `SELECT id, total_to_pay AS amount, currency FROM invoices
+         WHERE company_id = :companyId AND id IN (SELECT value FROM json_each(:ids))
+         UNION ALL SELECT id, total_amount, currency FROM fiscal_receipts
+         WHERE company_id = :companyId AND id IN (SELECT value FROM json_each(:ids))`,
+        { companyId, ids: JSON.stringify(documents.map(({ doc_id: id }) => id)) }
+      )
+      .map(({ id, amount, currency }) => [id, { amount: money(amount), currency }])
+  );
+
+handle(listDeliveryDocuments, (call) => {
+  const documents = documentsOf(findDelivery(call, call.params.deliveryId));
+  const amounts = amountsOf(call.db, call.company.id, documents);
+  return {
+    data: {
+      documents: documents.map((document) => ({
+        ...document,
+        ...(amounts.get(document.doc_id) ?? { amount: null, currency: '' })
+      }))
+    }
+  };
+});
 
 handle(settleDelivery, (call) => {
   const { db, params, body, now } = call;

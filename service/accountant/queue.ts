@@ -1,8 +1,11 @@
 import { v7 as newId } from 'uuid';
 import type { DeliveryDocType } from '#contract/accountant-delivery.ts';
 import type { Database } from '../core/database.ts';
-import { during } from '../core/events.ts';
+import { during, emit } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
+import { foldersSql } from '../drive/events.ts';
+import { notifyOn } from '../notifications/notify.ts';
+import { membersOf } from '../notifications/receivers.ts';
 import {
   destinationOf,
   docTypesOf,
@@ -12,6 +15,13 @@ import {
   scheduleOf,
   type RuleRow
 } from './store.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** A rule for a folder rests, since the folder is in the trash or gone. */
+    'delivery.paused': { companyId: string; userId: string | null; ruleId: string; name: string };
+  }
+}
 
 export const deliveryJob = 'ACCOUNTANT_DELIVERY';
 
@@ -104,6 +114,37 @@ during('drive.uploaded', (db, { companyId, nodeId, folderId }) => {
   if (rules.length === 0) return;
   const { name } = db.one<{ name: string }>('SELECT name FROM drive_nodes WHERE id = :nodeId', { nodeId })!;
   for (const rule of rules) queueDocument(db, rule, { type: 'drive_file', id: String(nodeId), name });
+});
+
+/** Nothing can come from a folder that lies in the trash, and its rule says so by resting. */
+function restWithFolder(db: Database, companyId: string, folderId: number) {
+  const rules = db.all<RuleRow>(
+    `${foldersSql} SELECT delivery_rules.* FROM delivery_rules
+     WHERE company_id = :companyId AND is_enabled = 1 AND source_kind = 'drive_folder'
+       AND CAST(folder_id AS INTEGER) IN (SELECT id FROM folders)`,
+    { companyId, id: folderId }
+  );
+  for (const { id, name, created_by: userId } of rules) {
+    db.run('UPDATE delivery_rules SET is_enabled = 0, version = version + 1 WHERE id = :id', { id });
+    emit(db, 'delivery.paused', { companyId, userId, ruleId: id, name });
+  }
+}
+during('drive.trashed', (db, { companyId, nodeId }) => restWithFolder(db, companyId, nodeId));
+during('drive.deleted', (db, { companyId, nodeId }) => restWithFolder(db, companyId, nodeId));
+
+notifyOn('delivery.paused', {
+  type: 'workflow_paused',
+  title: 'notifications.events.workflowPaused',
+  company: ({ companyId }) => companyId,
+  receivers: ({ companyId, userId }, db) =>
+    userId && membersOf(db, companyId).includes(userId)
+      ? [userId]
+      : membersOf(db, companyId, { mayDo: ['settings-access'] }),
+  groupKey: ({ ruleId }) => `delivery-rule:${ruleId}`,
+  content: ({ name }) => ({
+    subtitle: name,
+    data: { path: '/company/workflows?focus=accountant-delivery' }
+  })
 });
 
 /** What waits for a rule that was changed follows its new timetable. */

@@ -11,6 +11,7 @@ import { pageAddress } from '../core/handle.ts';
 import { again, defineJob, startJob } from '../core/jobs.ts';
 import { companyLanguageOf } from '../core/language.ts';
 import { sendMail } from '../core/outbox.ts';
+import { drawOne } from '../core/pdf.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { drawDespatchPdf } from '../despatch/pdf.ts';
@@ -25,7 +26,15 @@ import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import { addLink, stateOf, type LinkRow } from '../share/links.ts';
 import { deliveryJob } from './queue.ts';
-import { destinationOf, findRule, recipientsOf, scheduleOf, type ItemRow, type RuleRow } from './store.ts';
+import {
+  destinationOf,
+  findRule,
+  listRules,
+  recipientsOf,
+  scheduleOf,
+  type ItemRow,
+  type RuleRow
+} from './store.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
@@ -98,8 +107,8 @@ type Content = {
 };
 
 async function contentOf({ db, company, store }: Maker, item: ItemRow): Promise<Content> {
-  const pdfOf = async (name: string, bytes: Uint8Array) => ({
-    files: [{ name, mime_type: 'application/pdf', ...(await store(bytes)) }]
+  const pdfOf = async (name: string, draw: () => Promise<Uint8Array>) => ({
+    files: [{ name, mime_type: 'application/pdf', ...(await store(await drawOne(draw))) }]
   });
   const byId = <Row>(table: string) =>
     db.one<Row>(`SELECT * FROM ${table} WHERE id = :id AND company_id = :companyId`, {
@@ -136,11 +145,11 @@ async function contentOf({ db, company, store }: Maker, item: ItemRow): Promise<
   if (item.doc_type.endsWith('_invoice')) {
     const row = byId<InvoiceRow>('invoices');
     if (!row) throw gone();
-    return pdfOf(fileNameOf(row, 'pdf'), await drawInvoicePdf(db, company, row));
+    return pdfOf(fileNameOf(row, 'pdf'), () => drawInvoicePdf(db, company, row));
   }
   const row = byId<AdviceRow>('despatch_advices');
   if (!row) throw gone();
-  return pdfOf(`${item.name}.pdf`, await drawDespatchPdf(db, row));
+  return pdfOf(`${item.name}.pdf`, () => drawDespatchPdf(db, row));
 }
 
 /** Whether a file is still the one that was looked through. */
@@ -281,6 +290,19 @@ export type DeliveryRow = {
 
 const pauses = [5, 30, 120, 360].map((minutes) => minutes * 60_000);
 
+/** Whether its documents still go there: an accountant who has left while a server was busy gets nothing more. */
+function isStillMeant(db: Database, { id, company_id: companyId, recipient }: DeliveryRow) {
+  const isHim = (email: string) => email.toLowerCase() === recipient.toLowerCase();
+  const rules = listRules(db, companyId).filter((rule) => recipientsOf(db, rule).some(isHim));
+  const taken = db.one(
+    `SELECT 1 FROM delivered_documents delivered WHERE delivery_id = :id AND NOT EXISTS (
+       SELECT 1 FROM delivery_items items WHERE rule_id IN (SELECT value FROM json_each(:rules))
+         AND items.doc_type = delivered.doc_type AND items.doc_id = delivered.doc_id)`,
+    { id, rules: JSON.stringify(rules.map((rule) => rule.id)) }
+  );
+  return !taken;
+}
+
 /** Tries to hand a delivery over; a busy server is asked again for a day. */
 export function attempt(db: Database, id: string, now: string, tries = 0) {
   const delivery = db.one<DeliveryRow>('SELECT * FROM deliveries WHERE id = :id', { id });
@@ -288,6 +310,10 @@ export function attempt(db: Database, id: string, now: string, tries = 0) {
   const company = db.one<{ name: string }>('SELECT name FROM companies WHERE id = :id', {
     id: delivery.company_id
   })!;
+  if (!isStillMeant(db, delivery)) {
+    db.update('deliveries', id, { status: 'failed', reason: 'withdrawn', next_attempt_at: null });
+    return forgetDelivered(db, id, 'RECIPIENTS_CHANGED');
+  }
   const words = mailTexts[companyLanguageOf(db, delivery.company_id)];
   const outcome = sendMail(db, {
     to: delivery.recipient,
@@ -320,7 +346,7 @@ export function attempt(db: Database, id: string, now: string, tries = 0) {
       { id, tries: tries + 1 },
       { at: next }
     );
-  if (status === 'failed') forgetDelivered(db, id);
+  if (status === 'failed') forgetDelivered(db, id, 'MAIL_REFUSED');
   if (status === 'failed' || status === 'ambiguous')
     emit(db, 'delivery.failed', {
       companyId: delivery.company_id,
@@ -330,14 +356,14 @@ export function attempt(db: Database, id: string, now: string, tries = 0) {
 }
 
 /** Nobody has them, so they can be sent to this address again. */
-export function forgetDelivered(db: Database, deliveryId: string) {
+function forgetDelivered(db: Database, deliveryId: string, reason: 'MAIL_REFUSED' | 'RECIPIENTS_CHANGED') {
   db.run(
-    `UPDATE delivery_items SET status = 'failed', reason = 'MAIL_REFUSED' WHERE status = 'sent' AND EXISTS (
+    `UPDATE delivery_items SET status = 'failed', reason = :reason WHERE status = 'sent' AND EXISTS (
        SELECT 1 FROM delivered_documents delivered WHERE delivery_id = :deliveryId
          AND delivered.recipient IN (SELECT value FROM json_each(delivery_items.recipients))
          AND delivered.company_id = delivery_items.company_id AND delivered.doc_type = delivery_items.doc_type
          AND delivered.doc_id = delivery_items.doc_id)`,
-    { deliveryId }
+    { deliveryId, reason }
   );
   db.run('DELETE FROM delivered_documents WHERE delivery_id = :deliveryId', { deliveryId });
 }

@@ -16,6 +16,7 @@ import { hashSecret } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength, dayOf } from '../core/days.ts';
 import '../assistants/tables.ts';
+import '../microsoft365/tables.ts';
 import { companyOf, handle } from '../core/handle.ts';
 import { isAddressRange } from '../core/keys.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
@@ -33,7 +34,7 @@ type Row = {
   last_used_at: string | null;
   created_at: string;
   version: number;
-  is_assistant: number;
+  kind: ApiKey['kind'];
 };
 
 companyOf(
@@ -52,7 +53,7 @@ const toKey = ({ families, role_ids, is_reviewed, ip_allowlist, ...row }: Row): 
   is_active: !row.revoked_at,
   revoked_at: row.revoked_at,
   last_used_at: row.last_used_at,
-  is_assistant: Boolean(row.is_assistant),
+  kind: row.kind,
   principal_status: is_reviewed ? 'active' : 'pending_review',
   service_principal_grants: {
     role_ids: JSON.parse(role_ids) as string[],
@@ -66,7 +67,9 @@ const toKey = ({ families, role_ids, is_reviewed, ip_allowlist, ...row }: Row): 
 const listKeys = (db: Database, companyId: string, id?: string) =>
   db
     .all<Row>(
-      `SELECT *, id IN (SELECT key_id FROM assistant_connections) AS is_assistant FROM api_keys WHERE company_id = :companyId AND (:id IS NULL OR id = :id)
+      `SELECT *, CASE WHEN id IN (SELECT key_id FROM assistant_connections) THEN 'assistant'
+         WHEN id IN (SELECT scim_key_id FROM microsoft365_settings) THEN 'directory' ELSE 'program' END AS kind
+       FROM api_keys WHERE company_id = :companyId AND (:id IS NULL OR id = :id)
        ORDER BY revoked_at IS NOT NULL, created_at DESC, id`,
       { companyId, id }
     )
@@ -112,8 +115,8 @@ handle(createApiKey, ({ db, company, body, now }) => {
 });
 
 handle(reviewApiKey, ({ db, company, params, body }) => {
-  const { id, revoked_at: revokedAt, is_assistant: isAssistant } = findKey(db, company.id, params.apiKeyId);
-  if (isAssistant) throw new Refusal(409, 'KEY_OF_ASSISTANT', 'Its user has said what it may do');
+  const { id, revoked_at: revokedAt, kind } = findKey(db, company.id, params.apiKeyId);
+  if (kind !== 'program') throw new Refusal(409, 'KEY_NOT_REVIEWED', 'This key serves one purpose alone');
   if (revokedAt) throw new Refusal(409, 'KEY_REVOKED', 'This API key was revoked');
   const roleIds = [...new Set(body.service_principal_grants.role_ids)];
   const { known } = db.one<{ known: number }>(

@@ -18,12 +18,18 @@ const beginning = 600;
 const longestText = 20_000;
 const largestRead = 60 * 1024 * 1024;
 
-handleSlowly(suggestDocumentType, async ({ db, service, company, body, uploads: [file] }) => {
+handleSlowly(suggestDocumentType, async ({ db, service, company, body, uploads: [file], emit }) => {
   let { text = '' } = body;
   if (!text && file && file.size <= largestRead) {
     const bytes = await buffer(service.files.read(file.hash));
     const read = await documents.readDocument({ file: bytes, name: file.name });
-    if (read.isRead) text = read.text;
+    if (read.isRead) {
+      text = read.text;
+      emit('pages.recognised', {
+        companyId: company.id,
+        pages: read.pages.filter(({ isScan }) => isScan).length
+      });
+    }
   }
   return suggestType(db, company.id, { name: body.name, text });
 });

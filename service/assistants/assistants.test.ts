@@ -1,4 +1,8 @@
 import { createHash } from 'node:crypto';
+import { Client } from '@modelcontextprotocol/sdk/client/index.js';
+import type { OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js';
+import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
+import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js';
 import { expect, test } from 'vitest';
 import { approveAuthorization, denyAuthorization, getAuthorization } from '#contract/assistants.ts';
 import { listApiKeys, revokeApiKey } from '#contract/api-keys.ts';
@@ -124,7 +128,7 @@ test('an assistant reaches what its user has opened to it, until somebody ends t
   expect((await askTokens(renewal)).refresh_token).toBe(next.refresh_token);
 
   const key = (await call(listApiKeys)).keys.find(({ name }) => name === 'Pomoćnik')!;
-  expect(key.is_assistant).toBe(true);
+  expect(key.kind).toBe('assistant');
   await call(revokeApiKey, { params: { apiKeyId: key.id } });
   expect(await callMcp(next.access_token, 'tools/list')).toEqual({ status: 401 });
   expect(await askTokens({ ...renewal, refresh_token: next.refresh_token })).toMatchObject({
@@ -166,4 +170,64 @@ test('nobody is sent to an address that the program has not registered, and a co
   expect(await callMcp(token, 'ping')).toMatchObject({ result: {} });
   expect(await askTokens(fields)).toMatchObject({ error: 'invalid_grant' });
   expect(await callMcp(token, 'ping')).toEqual({ status: 401 });
+});
+
+/** What an assistant keeps of its user's consent. */
+class Keeper implements OAuthClientProvider {
+  readonly redirectUrl = 'http://127.0.0.1:3118/callback';
+  readonly clientMetadata = { client_name: 'Pomoćnik', redirect_uris: [this.redirectUrl] };
+  client?: OAuthClientInformationMixed;
+  kept?: OAuthTokens;
+  verifier = '';
+  page?: URL;
+
+  clientInformation = () => this.client;
+  saveClientInformation = (client: OAuthClientInformationMixed) => void (this.client = client);
+  tokens = () => this.kept;
+  saveTokens = (tokens: OAuthTokens) => void (this.kept = tokens);
+  codeVerifier = () => this.verifier;
+  saveCodeVerifier = (verifier: string) => void (this.verifier = verifier);
+  redirectToAuthorization = (page: URL) => void (this.page = page);
+}
+
+test('an assistant that knows only the address finds its way, asks its user, works, and renews its access', async () => {
+  const { call, companyId } = await person('milica.saric', 'Sava');
+  const keeper = new Keeper();
+  const connect = async () => {
+    const client = new Client({ name: 'assistant', version: '1' });
+    const transport = new StreamableHTTPClientTransport(new URL(`${address()}/v1/mcp`), {
+      authProvider: keeper
+    });
+    return { client, transport, reason: await client.connect(transport).catch((error: Error) => error) };
+  };
+
+  const { transport, reason } = await connect();
+  expect(reason).toMatchObject({ message: 'Unauthorized' });
+  const asked = await fetch(keeper.page!, { redirect: 'manual' });
+  const drive = (await call(listDriveWorkspaces)).find((workspace) => !workspace.is_system)!;
+  const { redirect_to: back } = await call(approveAuthorization, {
+    body: {
+      request: new URL(asked.headers.get('location')!).searchParams.get('request')!,
+      company_id: companyId,
+      tools: ['find_files', 'save_file'],
+      drive_grants: [
+        { workspace_id: drive.id, node_id: drive.root_node_id, allow_mask: 3, applies_to_children: true }
+      ]
+    }
+  });
+  await transport.finishAuth(new URL(back).searchParams.get('code')!);
+
+  const { client } = await connect();
+  const { tools } = await client.listTools();
+  expect(tools.map(({ name }) => name)).toEqual(['find_files', 'save_file']);
+  await client.callTool({ name: 'save_file', arguments: { name: 'Dogovor.txt', text: 'Isporuka u petak' } });
+
+  const before = keeper.kept!;
+  // As after a quarter of an hour.
+  keeper.kept = { ...before, access_token: 'va_ended' };
+  expect(await client.callTool({ name: 'find_files', arguments: { query: 'dogovor' } })).toMatchObject({
+    content: [{ text: expect.stringContaining('Dogovor.txt') as string }]
+  });
+  expect(keeper.kept!.refresh_token).not.toBe(before.refresh_token);
+  await client.close();
 });

@@ -7,8 +7,10 @@ const words: [RegExp, AuditAction][] = [
   // A year's archive book is handed over, or opened again.
   [/^POST .*\/year-locks\//, 'sent'],
   [/\/year-locks\//, 'changed'],
+  [/^POST .*\/peppol\/documents$/, 'sent'],
   [deletion, 'deleted'],
   [/\/(storno|void|cancel|stop|withdraw)/, 'cancelled'],
+  [/\/(peppol|sap)\//, 'changed'],
   [/\/(approve|approvals|confirm-draft)\b/, 'approved'],
   [/\/reject/, 'rejected'],
   [/[/-]restore\b/, 'restored'],

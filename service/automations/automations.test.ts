@@ -1,6 +1,6 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
 import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
-import { deleteDriveNodes, purgeDriveNodes } from '#contract/drive-batches.ts';
+import { deleteDriveNodes, purgeDriveNodes, restoreDriveNodes } from '#contract/drive-batches.ts';
 import {
   createShareContact,
   createShareGroup,
@@ -172,6 +172,46 @@ test('a rule stops when the last of its folders is gone with the one around it',
   await milica.call(deleteDriveNodes, { body: { node_ids: [folderId] } });
   await milica.call(purgeDriveNodes, { body: { workspace_id: workspaceId, node_ids: [folderId] } });
   expect(await find(id)).toMatchObject({ is_active: false, paused_reason: 'TARGET_DELETED' });
+});
+
+test('a rule rests while its folder lies in the trash, and can go on afterwards', async () => {
+  const { id } = await create();
+  await milica.call(deleteDriveNodes, { body: { node_ids: [folderId] } });
+  expect(await find(id)).toMatchObject({ is_active: false, paused_reason: 'TARGET_TRASHED' });
+  const start = () =>
+    milica.call(toggleShareWorkflow, {
+      params: { shareWorkflowId: String(id) },
+      body: { is_active: true }
+    });
+  expect(await start()).toMatchObject({ code: 'FOLDER_NOT_OWN' });
+  await milica.call(restoreDriveNodes, { body: { node_ids: [folderId] } });
+  expect((await start()).workflow).toMatchObject({ is_active: true, paused_reason: '' });
+});
+
+test('an invoice that can not be drawn holds up no other, and several are called what they are', async () => {
+  const { id } = await create({
+    name: 'Interno: nepouzdani',
+    trigger_types: ['invoice_created'],
+    scope: { document_type_ids: [], folder_ids: [], invoice_types: [], invoice_direction: 'sales' }
+  });
+  const invoices = db().all<{ id: string }>(
+    "SELECT id FROM invoices WHERE company_id = :companyId AND sales_type = 'sales' AND status = 'sent' LIMIT 3",
+    { companyId: milica.companyId }
+  );
+  db().run("UPDATE invoice_contents SET request_data = '{}' WHERE invoice_id = :id", invoices[0]);
+  for (const { id: invoiceId } of invoices)
+    emit(db(), 'invoice.issued', { companyId: milica.companyId, invoiceId });
+  await gather(id);
+  expect((await logs(id)).map(({ status, item_count: count }) => `${status} ${count}`).sort()).toEqual([
+    'failed 1',
+    'sent 2'
+  ]);
+  // Its rule's name is for the company alone.
+  const link = db().one<{ name: string }>(
+    'SELECT name FROM share_links WHERE id IN (SELECT link_id FROM share_workflow_logs WHERE workflow_id = :id)',
+    { id }
+  )!;
+  expect(link.name).toMatch(/\.pdf i još 1$/);
 });
 
 test('a rule has the rights that its maker has now, and the administrators hear when they no longer suffice', async () => {

@@ -1,4 +1,5 @@
-import type { ShareTriggerType } from '#contract/share-workflows.ts';
+import type { ShareTriggerType, ShareWorkflowLog } from '#contract/share-workflows.ts';
+import type { Language } from '#contract/shapes.ts';
 import { findCompanyAccess, inNameOf } from '../core/access.ts';
 import { drivePermission } from '#contract/drive.ts';
 import { findFreeName } from '#domain/drive-names.ts';
@@ -7,6 +8,8 @@ import { dayLength } from '../core/days.ts';
 import { during, emit } from '../core/events.ts';
 import { pageAddress } from '../core/handle.ts';
 import { again, defineJob, startJob } from '../core/jobs.ts';
+import { companyLanguageOf } from '../core/language.ts';
+import { drawOne } from '../core/pdf.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { v7 as newId } from 'uuid';
@@ -25,6 +28,7 @@ import {
   forgetFolder,
   listRecipients,
   pauseWorkflow,
+  restWithFolder,
   scopeOf,
   triggersOf,
   withGeneral,
@@ -125,6 +129,7 @@ during('invoice.status-changed', (db, { invoiceId, to }) => {
   if (triggers) takeInvoice(db, invoiceId, triggers);
 });
 
+during('drive.trashed', (db, { companyId, nodeId }) => restWithFolder(db, companyId, nodeId));
 during('drive.deleted', (db, { companyId, nodeId }) => forgetFolder(db, companyId, nodeId));
 
 // ---- What they do
@@ -159,16 +164,22 @@ defineJob<{ workflowId: number }>(
     return service.files.storeDuring(async (store) => {
       const visit = visitOf({ db, caller, now });
       const files: Shared[] = [];
+      const notDrawn: string[] = [];
       for (const { kind, item_id: id } of waiting) {
         try {
           if (kind === 'invoice') {
             const invoice = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :id', { id });
             if (!invoice) continue;
-            const content = await store(await drawInvoicePdf(db, company, invoice));
+            const name = nameOf(invoice);
+            const bytes = await drawOne(() => drawInvoicePdf(db, company, invoice)).catch((error) => {
+              notDrawn.push(name);
+              throw error;
+            });
+            const content = await store(bytes);
             files.push({
               kind,
               id,
-              name: nameOf(invoice),
+              name,
               mime_type: 'application/pdf',
               ...content
             });
@@ -186,7 +197,7 @@ defineJob<{ workflowId: number }>(
             });
           }
         } catch (error) {
-          // It lies in the trash by now, or where its maker may share nothing.
+          // It lies in the trash by now, or where its maker may share nothing, or its PDF can't be drawn.
           if (!(error instanceof Refusal)) throw error;
         }
       }
@@ -199,6 +210,10 @@ defineJob<{ workflowId: number }>(
              WHERE workflow_id = :workflowId AND kind = :kind AND item_id = :id`,
             { workflowId, kind, id, now }
           );
+        for (const name of notDrawn) {
+          for (const { email } of listRecipients(db, row.id))
+            note(db, row, { item_name: name, recipient: email, status: 'failed', reason: 'not_drawn' }, now);
+        }
         if (files.length > 0) shareFiles(service, row, company, files, now);
       });
     });
@@ -230,6 +245,14 @@ type Shared = {
   node_id?: number;
 };
 
+/** What a rule is called is for the company alone: whoever gets several documents reads what the first one is. */
+const andMore: Record<Language, string> = {
+  sr: 'i još #',
+  en: 'and # more',
+  de: 'und noch #',
+  sl: 'in še #'
+};
+
 /** In one change with the note that it is done, so a crash neither doubles nor swallows a mail. */
 function shareFiles(
   service: Service,
@@ -239,17 +262,19 @@ function shareFiles(
   now: string
 ) {
   const { db } = service;
-  const [only, ...others] = files;
+  const [first, ...others] = files;
   const isOne = others.length === 0;
   const link = addLink(
     db,
     {
       company_id: company.id,
       kind: isOne ? 'file' : 'digest',
-      ...(isOne && only!.node_id && { node_id: only!.node_id }),
-      ...(isOne && only!.kind === 'document' && { document_id: only!.id }),
-      ...(isOne && only!.kind === 'invoice' && { invoice_id: only!.id, invoice_artifact: 'auto' }),
-      name: isOne ? only!.name : row.name,
+      ...(isOne && first!.node_id && { node_id: first!.node_id }),
+      ...(isOne && first!.kind === 'document' && { document_id: first!.id }),
+      ...(isOne && first!.kind === 'invoice' && { invoice_id: first!.id, invoice_artifact: 'auto' }),
+      name: isOne
+        ? first!.name
+        : `${first!.name} ${andMore[companyLanguageOf(db, company.id)].replace('#', String(others.length))}`,
       allow_download: Boolean(row.allow_download),
       watermark: Boolean(row.watermark),
       password_hash: row.password_hash,
@@ -259,16 +284,16 @@ function shareFiles(
       created_by: row.created_by,
       created_at: now
     },
-    isOne && only!.node_id ? [] : withOwnNames(files).map(({ kind: _kind, id: _id, ...file }) => file)
+    isOne && first!.node_id ? [] : withOwnNames(files).map(({ kind: _kind, id: _id, ...file }) => file)
   );
   for (const recipient of listRecipients(db, row.id))
-    tell(service, row, company, link, recipient, files.length, now);
+    tell(service, row, company, link, recipient, files, now);
   db.run('UPDATE share_workflows SET last_run_at = :now WHERE id = :id', { id: row.id, now });
   if (row.notify_internally) {
     emit(db, 'workflow.shared', {
       companyId: company.id,
       workflowId: row.id,
-      name: link.name,
+      name: isOne ? link.name : row.name,
       count: files.length
     });
   }
@@ -293,27 +318,51 @@ function tell(
   company: { id: string; name: string },
   link: LinkRow,
   recipient: { name: string; email: string },
-  count: number,
+  files: Shared[],
   now: string
 ) {
   const { db } = service;
   const url = pageAddress({ service, headers: {} }, `/s/${link.public_id}`);
   const outcome = mailLink(db, { company, link, url, sender: '', message: link.message, recipient, now });
+  const id = note(
+    db,
+    row,
+    {
+      link_id: link.id,
+      item_name: files[0]!.name,
+      item_count: files.length,
+      recipient: recipient.email,
+      status: statuses[outcome],
+      reason: outcome === 'sent' ? '' : outcome
+    },
+    now
+  );
+  if (outcome === 'later') startJob(db, retryJob, { companyId: company.id }, { logId: id }, { at: soon() });
+}
+
+type Note = {
+  item_name: string;
+  recipient: string;
+  status: ShareWorkflowLog['status'];
+  reason: string;
+  item_count?: number;
+  link_id?: string;
+};
+
+/** Keeps for the rule's list what has become of something. */
+function note(db: Database, row: WorkflowRow, { item_count = 1, ...entry }: Note, now: string) {
   const id = newId();
   db.insert('share_workflow_logs', {
     id,
-    company_id: company.id,
+    company_id: row.company_id,
     workflow_id: row.id,
-    link_id: link.id,
     created_at: now,
-    item_name: link.name,
-    item_count: count,
-    recipient: recipient.email,
-    status: statuses[outcome],
-    reason: outcome === 'sent' ? '' : outcome
+    item_count,
+    ...entry
   });
-  if (outcome === 'later') startJob(db, retryJob, { companyId: company.id }, { logId: id }, { at: soon() });
+  return id;
 }
+
 const soon = () => new Date(Date.now() + 60_000).toISOString();
 
 const retryJob = 'WORKFLOW_MAIL_RETRY';

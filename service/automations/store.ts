@@ -3,6 +3,7 @@ import { isInvoiceTrigger } from '#contract/share-workflows.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { foldersSql } from '../drive/events.ts';
+import { findPlace } from '../drive/rights.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import './tables.ts';
@@ -138,23 +139,40 @@ export function pauseWithoutRecipients(db: Database, companyId: string) {
     if (listRecipients(db, row.id).length === 0) pauseWorkflow(db, row, 'NO_RECIPIENT');
 }
 
-/**
- * Folders that rules name are gone with this one. The last one stays in its list, as an empty one would mean everything.
- */
-export function forgetFolder(db: Database, companyId: string, folderId: number) {
-  const rows = db.all<WorkflowRow & { gone: string }>(
+/** The rules that name this folder or one inside it, with the ones that they name. Files are no place for a rule. */
+function listNaming(db: Database, companyId: string, id: number) {
+  if (db.one('SELECT 1 FROM drive_nodes WHERE id = :id AND is_file = 1', { id })) return [];
+  return db.all<WorkflowRow & { gone: string }>(
     `${foldersSql}
      SELECT share_workflows.*, json_group_array(named.value) AS gone
      FROM share_workflows, json_each(scope, '$.folder_ids') AS named
      WHERE company_id = :companyId AND CAST(named.value AS INTEGER) IN (SELECT id FROM folders)
      GROUP BY share_workflows.id`,
-    { companyId, id: folderId }
+    { companyId, id }
   );
-  for (const { gone, ...row } of rows) {
+}
+
+/** Whether all folders that a rule names lie in the trash, so that nothing can happen there. */
+export const areTrashed = (db: Database, { folder_ids: folders }: ShareWorkflowScope) =>
+  folders.length > 0 && folders.every((id) => findPlace(db, Number(id))?.isTrashed);
+
+/** Once somebody has taken the folder out of the trash, the rule can be switched on again. */
+export function restWithFolder(db: Database, companyId: string, folderId: number) {
+  for (const row of listNaming(db, companyId, folderId))
+    if (areTrashed(db, scopeOf(row))) pauseWorkflow(db, row, 'TARGET_TRASHED');
+}
+
+/**
+ * Folders that rules name are gone with this one. The last one stays in its list, as an empty one would mean everything.
+ */
+export function forgetFolder(db: Database, companyId: string, folderId: number) {
+  for (const { gone, ...row } of listNaming(db, companyId, folderId)) {
     const scope = scopeOf(row);
     const left = scope.folder_ids.filter((id) => !(JSON.parse(gone) as string[]).includes(id));
     if (left.length === 0) {
-      pauseWorkflow(db, row, 'TARGET_DELETED');
+      if (row.paused_reason === 'TARGET_TRASHED')
+        db.run("UPDATE share_workflows SET paused_reason = 'TARGET_DELETED' WHERE id = :id", { id: row.id });
+      else pauseWorkflow(db, row, 'TARGET_DELETED');
       continue;
     }
     const changed = { ...row, scope: JSON.stringify({ ...scope, folder_ids: left }) };

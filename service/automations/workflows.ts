@@ -19,7 +19,7 @@ import type { Database } from '../core/database.ts';
 import { companyOf, handle, handleSlowly } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { findNode, visitOf } from '../drive/nodes.ts';
-import { findWorkflowRow, keepTargets, scopeOf, triggersOf, type WorkflowRow } from './store.ts';
+import { areTrashed, findWorkflowRow, keepTargets, scopeOf, triggersOf, type WorkflowRow } from './store.ts';
 
 companyOf('shareWorkflowId', (db, id) => findWorkflowRow(db, Number(id))?.company_id);
 
@@ -160,7 +160,8 @@ function refusePlan(call: Call, plan: Plan) {
   const types = `FROM document_subgroups JOIN document_groups ON document_groups.id = group_id
     WHERE company_id = :companyId AND document_subgroups.id`;
   if (!areOwn(types, scope.document_type_ids)) refuse('TARGET_NOT_FOUND', 'document_type_ids');
-  if (!scope.folder_ids.every((id) => mayShare(call, id))) refuse('FOLDER_NOT_OWN', 'folder_ids');
+  if (areTrashed(db, scope) || !scope.folder_ids.every((id) => mayShare(call, id)))
+    refuse('FOLDER_NOT_OWN', 'folder_ids');
 }
 
 type Form = Body<typeof createShareWorkflow>;

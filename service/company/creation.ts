@@ -64,14 +64,7 @@ export function addCompany(db: Database, facts: Facts, now: string, creator: Cre
 }
 
 handle(createCompany, ({ db, user, body, now, actedFor }) => {
-  const facts = readFacts(body);
-  const isKnown = db.one('SELECT 1 FROM companies WHERE pib = :pib AND country = :country', {
-    pib: facts.pib,
-    country: facts.country
-  });
-  if (isKnown) {
-    throw new Refusal(409, 'COMPANY_IDENTIFIER_CONFLICT', 'A company with this tax number is already here');
-  }
+  const facts = readNewCompany(db, body);
   const id = addCompany(db, facts, now, {
     userId: user.id,
     duringFirstSteps: body.initial_onboarding,
@@ -81,7 +74,22 @@ handle(createCompany, ({ db, user, body, now, actedFor }) => {
   return { company: findCompany(db, id) };
 });
 
-function readFacts(body: NewCompany) {
+type Given = Pick<NewCompany, 'name' | 'pib' | 'mb' | 'phone' | 'address' | 'city' | 'zip' | 'country'>;
+
+/** The facts of a company that isn't here yet. Only its own people must know them all. */
+export function readNewCompany(db: Database, given: Given, { isComplete = true } = {}) {
+  const facts = readFacts(given, isComplete);
+  const isKnown = db.one('SELECT 1 FROM companies WHERE pib = :pib AND country = :country', {
+    pib: facts.pib,
+    country: facts.country
+  });
+  if (isKnown) {
+    throw new Refusal(409, 'COMPANY_IDENTIFIER_CONFLICT', 'A company with this tax number is already here');
+  }
+  return facts;
+}
+
+function readFacts(body: Given, isComplete: boolean) {
   const country = body.country.trim().toUpperCase();
   const facts = {
     country,
@@ -96,8 +104,8 @@ function readFacts(body: NewCompany) {
   if (!isCountry(country)) refuse('INVALID_COMPANY_COUNTRY', 'country');
   if (!facts.name) refuse('COMPANY_NAME_REQUIRED', 'name');
   if (!isValidTaxIdentifier(facts.pib, country)) refuse('INVALID_TAX_IDENTIFIER', 'pib');
-  if (!facts.mb) refuse('REGISTRATION_NUMBER_REQUIRED', 'mb');
-  if (!facts.phone) refuse('PHONE_REQUIRED', 'phone');
+  if (isComplete && !facts.mb) refuse('REGISTRATION_NUMBER_REQUIRED', 'mb');
+  if (isComplete && !facts.phone) refuse('PHONE_REQUIRED', 'phone');
   return facts;
 }
 

@@ -2,6 +2,7 @@ import { getCompany, getCompanyData, getModules, type Modules } from '#contract/
 import { listCompanyAccess } from '#contract/user.ts';
 import { listCompanyAccess as findAccess } from '../core/access.ts';
 import { handle } from '../core/handle.ts';
+import { listIntegrations } from '../core/integrations.ts';
 import './creation.ts';
 import './logo.ts';
 import './profile.ts';
@@ -33,7 +34,6 @@ handle(getModules, ({ db, company }) => {
   return {
     region: company.region,
     modules: JSON.parse(row.modules) as Modules,
-    // Every Serbian company that works here takes part in the exchange.
-    integrations: company.region === 'rs' ? [{ provider: 'sef' }] : []
+    integrations: listIntegrations(db, company.id)
   };
 });

@@ -93,3 +93,9 @@ defineStep(
      PRIMARY KEY (company_id, day, method, path)
    ) WITHOUT ROWID;`
 );
+
+defineStep(
+  '2027-01-01 access: operators disable companies',
+  `-- Nobody gets in while this is set, whoever he is there.
+   ALTER TABLE companies ADD COLUMN disabled_at TEXT;`
+);

@@ -143,18 +143,21 @@ const accessSql = `
     roles.permissions AS more, 1 AS is_member, NULL AS families
   FROM members JOIN companies ON companies.id = members.company_id LEFT JOIN roles ON roles.id = members.role_id
   WHERE members.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
+    AND companies.disabled_at IS NULL
   UNION ALL
   SELECT companies.id, companies.name, companies.pib, companies.region, 'accountant_client',
     accountant_clients.permissions, NULL, 0, NULL
   FROM members JOIN accountant_clients ON accountant_clients.accountant_id = members.company_id AND accountant_clients.ended_at IS NULL
   JOIN companies ON companies.id = accountant_clients.client_id
+  JOIN companies firms ON firms.id = members.company_id
   WHERE members.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
+    AND companies.disabled_at IS NULL AND firms.disabled_at IS NULL
   UNION ALL
   SELECT companies.id, companies.name, companies.pib, companies.region, companies.type,
     support_grants.permissions, NULL, 0, support_grants.families
   FROM support_grants JOIN companies ON companies.id = support_grants.company_id
   WHERE support_grants.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
-    AND revoked_at IS NULL AND starts_at <= :now AND ends_at > :now`;
+    AND revoked_at IS NULL AND starts_at <= :now AND ends_at > :now AND companies.disabled_at IS NULL`;
 
 type AccessRow = Omit<CompanyAccess, 'permissions'> & {
   permissions: string;
@@ -176,7 +179,7 @@ export function listCompanyAccess(
     if (!reaches(caller.families) || (companyId && companyId !== caller.companyId)) return [];
     return db
       .all<Omit<CompanyAccess, 'permissions'>>(
-        'SELECT id, name, pib, region, type FROM companies WHERE id = :id',
+        'SELECT id, name, pib, region, type FROM companies WHERE id = :id AND disabled_at IS NULL',
         { id: caller.companyId }
       )
       .map((company) => ({ ...company, permissions: caller.permissions }));

@@ -1,5 +1,6 @@
 import { v7 as newId } from 'uuid';
 import type { Endpoint } from '#contract/endpoint.ts';
+import type { Caller } from './access.ts';
 import { defineStep } from './database.ts';
 import type { Call } from './handle.ts';
 
@@ -12,16 +13,25 @@ defineStep(
 export type Booking = { userId?: string; companyId?: string };
 
 const secretNames =
-  /passw|secret|token|credential|authorization|cookie|api_?key|private_?key|recovery|^code$|^otp$|challenge/i;
+  /passw|secret|token|credential|authorization|cookie|api_?key|private_?key|recovery|^code$|^otp$|challenge|workflow_url/i;
 
+/** A directory's call has no caller whom anybody knows here. */
+type Change = Pick<Call, 'db' | 'now' | 'device'> & {
+  params: Record<string, string>;
+  body: unknown;
+  caller?: Caller;
+};
+
+/** Answers the id of the entry. */
 export function writeAudit(
   endpoint: Endpoint,
-  { db, now, params, body, caller, device }: Call,
+  { db, now, params, body, caller, device }: Change,
   { userId, companyId }: Booking,
   subject: string
 ) {
+  const id = newId();
   db.insert('audit_log', {
-    id: newId(),
+    id,
     at: now,
     company_id: companyId,
     user_id: userId,
@@ -33,10 +43,11 @@ export function writeAudit(
     ip: device.ip,
     user_agent: device.userAgent
   });
+  return id;
 }
 
 /** A copy for the log: secrets fall out by their names, and long texts are cut. */
-function withoutSecrets(value: unknown): unknown {
+export function withoutSecrets(value: unknown): unknown {
   if (typeof value === 'string') return value.length > 500 ? `${value.slice(0, 500)}…` : value;
   if (Array.isArray(value)) return value.map(withoutSecrets);
   if (!value || typeof value !== 'object') return value;
@@ -48,8 +59,24 @@ function withoutSecrets(value: unknown): unknown {
   );
 }
 
+const secretTexts: [RegExp, string][] = [
+  // An address may carry a name and password, and so may a header.
+  [/(:\/\/)[^\s/@]+@/g, '$1…@'],
+  [/\b(Bearer|Basic)\s+[\w.~+/=-]+/gi, '$1 …'],
+  // A signed token, wherever it stands.
+  [/\beyJ[\w-]+\.[\w-]+(\.[\w-]*)?/g, '…'],
+  [
+    /((?:passw|lozink|secret|token|credential|api_?key|private_?key|cookie)[\w-]{0,40}["']?\s*[:=]\s*)("[^"]*"|'[^']*'|[^\s"'&,;)}]+)/gi,
+    '$1…'
+  ]
+];
+
+/** The same for words that nobody has put in order, such as the message of a failure. */
+export const hideSecrets = (text: string) =>
+  secretTexts.reduce((shown, [secret, sign]) => shown.replace(secret, sign), text);
+
 /** The address for the log, with the names of secret parts in place of their values. */
-function loggedPath({ path, secretParams = [] }: Endpoint, params: Record<string, string>) {
+export function loggedPath({ path, secretParams = [] }: Endpoint, params: Record<string, string>) {
   return path.replace(/:([A-Za-z]+)/g, (whole, name: string) =>
     secretParams.includes(name) || secretNames.test(name) ? whole : encodeURIComponent(params[name] ?? '')
   );

@@ -9,7 +9,7 @@ import { useService } from './service.double.ts';
 
 const { address, db, person, service } = useService();
 
-const reports = () => db().all('SELECT path, stack FROM error_reports');
+const reports = () => db().all('SELECT path, stack FROM error_reports WHERE description IS NULL');
 
 test.each([
   ['lists', '['.repeat(100_000) + ']'.repeat(100_000)],

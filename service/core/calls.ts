@@ -12,7 +12,7 @@ import {
   type Caller,
   type CompanyAccess
 } from './access.ts';
-import { writeAudit, type Booking } from './audit.ts';
+import { writeAudit } from './audit.ts';
 import { emit } from './events.ts';
 import type { StoreFile } from './files.ts';
 import {
@@ -22,6 +22,7 @@ import {
   type ChangeInParts,
   type CookieOptions,
   type Registered,
+  uploadLimit,
   type Upload
 } from './handle.ts';
 import { admitKey, countKeyCall } from './keys.ts';
@@ -31,6 +32,7 @@ import { readRange } from './ranges.ts';
 import type { Service } from './service.ts';
 import { subjectOf } from './subjects.ts';
 import { findAnswerFault, readInput } from './validation.ts';
+import type { Visit } from './visits.ts';
 
 let lastTurn = Promise.resolve();
 /** Changes and heavy work begin one by one: however many come at once, reads get their turn in between. */
@@ -45,29 +47,33 @@ export async function answerCall(
   { endpoint, handler, slow }: Registered,
   request: FastifyRequest,
   reply: FastifyReply,
-  { storeFile, checkAnswers }: { storeFile: StoreFile; checkAnswers: boolean }
+  { storeFile, visit, checkAnswers }: { storeFile: StoreFile; visit: Visit; checkAnswers: boolean }
 ) {
   const isHeavy = slow || endpoint.method !== 'GET';
   if (isHeavy) await myTurn();
-  const now = new Date().toISOString();
-  const params = request.params as Record<string, string>;
+  const now = (visit.at = new Date().toISOString());
+  const { params } = visit;
   // The router takes "/notes/" for a note without an id.
   if (Object.values(params).includes('')) throw notFound('This record');
   const caller =
     endpoint.access.kind === 'anyone'
       ? undefined
       : { ...identifyRequest(service, request, now), needs: familyAccess(endpoint) };
+  visit.caller = caller;
+  visit.userId = caller && userIdOf(caller);
   if (caller?.kind === 'person') noteActivity(service.db, caller.sessionId, now);
   if (caller?.kind === 'key') {
-    const visit = { db: service.db, key: caller, endpoint, ip: request.ip, now };
-    countKeyCall(visit, reply.raw);
-    admitKey(visit);
+    const use = { db: service.db, key: caller, endpoint, ip: request.ip, now };
+    countKeyCall(use, reply.raw);
+    admitKey(use);
   }
-  const company = admit(service, endpoint, caller, request, now);
+  const company = admit(service, endpoint, request, visit);
 
-  const form = endpoint.files ? await readForm(storeFile, request, endpoint.files) : undefined;
+  const form = endpoint.files
+    ? await readForm(storeFile, request, uploadLimit(endpoint, service.db, params) ?? largestOf(endpoint))
+    : undefined;
   const body = endpoint.body === Bytes ? request.body : readBody(endpoint, form?.fields, request.body);
-  const booking: Booking = { userId: caller && userIdOf(caller), companyId: company?.id };
+  visit.body = body;
 
   const call = {
     service,
@@ -84,23 +90,23 @@ export async function answerCall(
       if (caller?.kind === 'key') throw new Refusal(403, 'PERSON_REQUIRED', 'An API key can not do this');
       return caller?.user;
     },
-    device: deviceOf(request),
+    device: { id: deviceIdOf(request), ip: visit.ip, userAgent: visit.userAgent },
     headers: request.headers,
     cookies: request.cookies,
     setCookie: (name: string, value: string | null, options?: CookieOptions) =>
       setCookie(request, reply, name, value, options),
     emit: (name, data) => emit(service.db, name, data),
     actedFor: (userId: string, companyId?: string) => {
-      booking.userId = userId;
-      booking.companyId = companyId ?? booking.companyId;
+      visit.userId = userId;
+      visit.companyId = companyId ?? visit.companyId;
     }
   } as Call;
 
   const change = <Value>(work: () => Value) =>
     service.db.transaction(() => {
-      const subject = endpoint.audit === false ? '' : subjectOf(endpoint, call);
+      if (endpoint.audit !== false) visit.subject = subjectOf(endpoint, call);
       const result = runOnce(endpoint, call, work);
-      if (endpoint.audit !== false) writeAudit(endpoint, call, booking, subject);
+      if (endpoint.audit !== false) visit.auditId = writeAudit(endpoint, call, visit, visit.subject!);
       return result;
     });
 
@@ -111,8 +117,10 @@ export async function answerCall(
       const part = items.slice(start, start + partSize);
       try {
         const changePart = () => {
-          if (start === 0 && endpoint.audit !== false)
-            writeAudit(endpoint, call, booking, subjectOf(endpoint, call));
+          if (start === 0 && endpoint.audit !== false) {
+            visit.subject = subjectOf(endpoint, call);
+            visit.auditId = writeAudit(endpoint, call, visit, visit.subject);
+          }
           return runOnce(endpoint, call, () => work(part), ` ${start}`);
         };
         answers.push(service.db.withoutWaiting(() => service.db.transaction(changePart)));
@@ -163,11 +171,11 @@ function identifyRequest(service: Service, request: FastifyRequest, now: string)
 function admit(
   service: Service,
   endpoint: Endpoint,
-  caller: Caller | undefined,
   request: FastifyRequest,
-  now: string
+  visit: Visit
 ): CompanyAccess | undefined {
   const { access } = endpoint;
+  const { caller, at: now } = visit;
   if (access.kind === 'anyone' || !caller) return;
   if (access.kind === 'signed-in' || access.kind === 'operator') {
     if (caller.kind === 'key') throw new Refusal(403, 'PERSON_REQUIRED', 'An API key can not do this');
@@ -176,7 +184,8 @@ function admit(
   }
   const accessTo = (companyId: string) => findCompanyAccess(service.db, caller, companyId, now);
   const mayEnter = (companyId: string) => accessTo(companyId) !== undefined;
-  const company = accessTo(findCompanyId(service, endpoint, request, caller, mayEnter));
+  visit.companyId = findCompanyId(service, endpoint, request, caller, mayEnter);
+  const company = accessTo(visit.companyId);
   if (!company || !holdsAny(company.permissions, access.anyOf)) throw forbidden();
   if (access.membersOnly && company.type === 'accountant_client') throw forbidden();
   return company;
@@ -205,10 +214,12 @@ function findCompanyId(
 
 const largeFile = 16 * 1024 ** 3;
 
-async function readForm(storeFile: StoreFile, request: FastifyRequest, files: true | 'large') {
+const largestOf = ({ files }: Endpoint) => (files === 'large' ? largeFile : undefined);
+
+async function readForm(storeFile: StoreFile, request: FastifyRequest, fileSize?: number) {
   const uploads: Upload[] = [];
   const fields: Record<string, unknown> = {};
-  const parts = request.parts(files === 'large' ? { limits: { fileSize: largeFile } } : {});
+  const parts = request.parts(fileSize ? { limits: { fileSize } } : {});
   try {
     for await (const part of received(parts)) {
       if (part.type === 'field') {
@@ -297,11 +308,7 @@ function setCookie(
   });
 }
 
-function deviceOf(request: FastifyRequest) {
+function deviceIdOf(request: FastifyRequest) {
   const id = request.headers['x-device-fingerprint'];
-  return {
-    id: typeof id === 'string' ? id.slice(0, 128) : '',
-    ip: request.ip,
-    userAgent: (request.headers['user-agent'] ?? '').slice(0, 400)
-  };
+  return typeof id === 'string' ? id.slice(0, 128) : '';
 }

@@ -1,11 +1,22 @@
 import { createHash } from 'node:crypto';
 import type { FastifyReply, FastifyRequest } from 'fastify';
 import { v7 as newId } from 'uuid';
+import { findCompanyAccess } from './access.ts';
+import { hideSecrets } from './audit.ts';
+import type { Database } from './database.ts';
 import { Refusal } from './refusal.ts';
 import type { Service } from './service.ts';
+import type { Visit } from './visits.ts';
 
 /** Tells the caller what he did wrong, or that the service has failed, of which it keeps a report. */
-export function refuse(service: Service, error: unknown, request: FastifyRequest, reply: FastifyReply) {
+export function refuse(
+  service: Service,
+  error: unknown,
+  request: FastifyRequest,
+  reply: FastifyReply,
+  /** Unknown where the call has found no feature. */
+  visit?: Visit
+) {
   if (error instanceof Refusal) {
     return reply
       .status(error.status)
@@ -27,7 +38,7 @@ export function refuse(service: Service, error: unknown, request: FastifyRequest
   console.error(`[${request.id}] ${request.method} ${request.routeOptions.url}:`, error);
   return reply
     .status(500)
-    .headers(keepReport(service, error as Error, request))
+    .headers(keepReport(service, error as Error, request, visit))
     .send({ error: 'The service has failed', code: 'INTERNAL_ERROR' });
 }
 
@@ -43,24 +54,40 @@ const isStoredFileGone = (error: unknown) => {
   return code === 'ENOENT' && /[\\/][0-9a-f]{64}$/.test(path ?? '');
 };
 
+const longestStack = 20_000;
+
 /** Answers by which headers the page can name the report; none when the database itself has failed. */
-function keepReport(service: Service, error: Error, request: FastifyRequest): Record<string, string> {
+function keepReport(
+  { db }: Service,
+  error: Error,
+  request: FastifyRequest,
+  visit?: Visit
+): Record<string, string> {
   const path = request.routeOptions.url ?? '';
-  const stack = error.stack ?? String(error);
+  const stack = hideSecrets((error.stack ?? String(error)).slice(0, longestStack));
   const fingerprint = createHash('sha256').update(`${request.method} ${path} ${stack}`).digest('hex');
   const id = newId();
   try {
-    service.db.insert('error_reports', {
+    db.insert('error_reports', {
       id,
       at: new Date().toISOString(),
       fingerprint,
       request_id: request.id,
       method: request.method,
       path,
-      stack
+      stack,
+      user_id: visit?.userId,
+      company_id: visit && companyOf(db, visit, request)
     });
   } catch {
     return {};
   }
   return { 'x-velmora-error-report': id, 'x-velmora-error-fingerprint': fingerprint };
+}
+
+/** For calls of a user's own, such as his settings, the company in which he was at work then. */
+function companyOf(db: Database, { companyId, caller, at }: Visit, { headers }: FastifyRequest) {
+  const open = headers.company_id;
+  if (companyId || !caller || typeof open !== 'string' || !open) return companyId;
+  return findCompanyAccess(db, caller, open, at)?.id;
 }

@@ -98,6 +98,20 @@ export function handleSlowly<E extends Endpoint>(endpoint: E, handler: SlowHandl
   registered.push({ endpoint, handler, slow: true });
 }
 
+type AdmitUpload = (db: Database, params: never) => number;
+const uploadLimits = new Map<Endpoint, AdmitUpload>();
+
+/** Refuses a form before anything of it is stored, or says how many bytes each of its files may have. */
+export function beforeUpload<E extends Endpoint>(
+  endpoint: E,
+  admit: (db: Database, params: Params<E>) => number
+) {
+  uploadLimits.set(endpoint, admit as AdmitUpload);
+}
+
+export const uploadLimit = (endpoint: Endpoint, db: Database, params: Record<string, string>) =>
+  uploadLimits.get(endpoint)?.(db, params as never);
+
 /**
  * Null: this id alone doesn't say it, and the next one that is named here does. What companies share belongs to the one
  * through which the caller reaches it.

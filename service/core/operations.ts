@@ -19,7 +19,9 @@ export class Repetition extends Error {
  */
 export function runOnce<Value>(endpoint: Endpoint, call: Call, work: () => Value, part = '') {
   const { db, now, caller, params, query, body, uploads } = call;
-  const operationId = (body as { operation_id?: string } | undefined)?.operation_id;
+  // The second name is the one by which networks outside know it.
+  const named = body as { operation_id?: string; idempotency_key?: string } | undefined;
+  const operationId = named?.operation_id ?? named?.idempotency_key;
   if (!operationId || !caller) return work();
   const operation = {
     caller: caller.kind === 'person' ? caller.user.id : caller.keyId,

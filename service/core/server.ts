@@ -15,6 +15,7 @@ import { protocols } from './protocols.ts';
 import { notFound, Refusal } from './refusal.ts';
 import type { Service } from './service.ts';
 import { readInput } from './validation.ts';
+import { follow, type Visit } from './visits.ts';
 
 export type ServerSettings = {
   service: Service;
@@ -68,6 +69,7 @@ async function guardOrigins(app: FastifyInstance, origins: string[]) {
         methods: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'],
         allowedHeaders: ['Authorization', 'Content-Type', 'company_id', 'dir', 'X-Device-Fingerprint'],
         exposedHeaders: [
+          'Content-Disposition',
           'x-request-id',
           'x-velmora-error-report',
           'x-velmora-error-fingerprint',
@@ -112,13 +114,27 @@ function addCalls(app: FastifyInstance, service: Service, test: boolean) {
       method: entry.endpoint.method,
       url: base + entry.endpoint.path,
       handler: async (request, reply) => {
-        const fault = test ? faults.take(request.method, request.url.slice(base.length)) : undefined;
-        if (fault) await fail(fault);
-        const answer = await service.files.storeDuring((storeFile) =>
-          answerCall(service, entry, request, reply, { storeFile, checkAnswers: test })
-        );
-        if (fault?.kind === 'lost-answer') return reply.hijack().raw.destroy();
-        return answer;
+        const visit: Visit = {
+          endpoint: entry.endpoint,
+          requestId: request.id,
+          at: new Date().toISOString(),
+          params: request.params as Record<string, string>,
+          ip: request.ip,
+          userAgent: (request.headers['user-agent'] ?? '').slice(0, 400)
+        };
+        follow(service.db, visit, reply.raw);
+        try {
+          const fault = test ? faults.take(request.method, request.url.slice(base.length)) : undefined;
+          if (fault) await fail(fault);
+          const answer = await service.files.storeDuring((storeFile) =>
+            answerCall(service, entry, request, reply, { storeFile, visit, checkAnswers: test })
+          );
+          if (fault?.kind === 'lost-answer') return reply.hijack().raw.destroy();
+          return answer;
+        } catch (error) {
+          visit.error = error;
+          return refuse(service, error, request, reply, visit);
+        }
       }
     });
   }

@@ -4,6 +4,9 @@ import type { Database } from './database.ts';
 /** Calls that delete something. */
 export const deletion = /^DELETE |[/-](delete|remove|purge|empty)\b/;
 
+/** Calls that give somebody a role name him only in what they send, as deletions do. */
+const roleGift = /\/(change\/user|admin\/access)$/;
+
 /** The columns by which people know a record, the number first. */
 const numbers = ['invoice_number', 'number', 'broj', 'redni_broj', 'act_number', 'sifra', 'pfr_number'];
 const names = [
@@ -20,17 +23,23 @@ type Naming = { db: Database; params: Record<string, string>; body: unknown; com
  * An id is found in whatever table it lies, since no two records share one.
  */
 export function subjectOf(
-  { method, path, secretParams = [] }: Endpoint,
+  { method, path, access, secretParams = [] }: Endpoint,
   { db, params, body, company }: Naming
 ) {
-  const sent = { ...params, ...(deletion.test(`${method} ${path}`) && (body as object)) };
+  const call = `${method} ${path}`;
+  const sent: Record<string, unknown> = {
+    ...params,
+    ...((deletion.test(call) || roleGift.test(call)) && (body as object))
+  };
+  // An operator says himself for which company he acts, if for any.
+  const companyId = access.kind === 'operator' ? (sent.companyId ?? sent.company_id ?? '') : company?.id;
   const ids = Object.entries(sent)
     .filter(([name]) => /(^|_)ids?$|Id$/.test(name) && !isOfCompany(name) && !secretParams.includes(name))
     .flatMap(([, value]) => value as string | string[]);
-  if (!company || ids.length === 0) return params.year ?? '';
+  if (companyId === undefined || ids.length === 0) return params.year ?? '';
   let sql = namings.get(db);
   if (!sql) namings.set(db, (sql = writeNaming(db)));
-  const values = { ids: JSON.stringify(ids.slice(0, mostNamed)), companyId: company.id };
+  const values = { ids: JSON.stringify(ids.slice(0, mostNamed)), companyId: companyId as string };
   const called = db.all<{ called: string }>(sql, values).map((record) => record.called);
   return [...called.filter(Boolean), ...(ids.length > mostNamed ? [`+${ids.length - mostNamed}`] : [])].join(
     '; '

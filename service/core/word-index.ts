@@ -4,23 +4,23 @@ import type { Database } from './database.ts';
 /** More rows than this are no longer picked out one by one: whoever reads them in order soon has enough. */
 const few = 3000;
 
-/**
- * SQL of a step that indexes the words in a table's `search_text`, which holds folded text. Searches then don't read the
- * rows of others.
- */
-export const indexWords = (table: string) => `
+/** What of a row is found: its folded text, and the columns that it is made of. */
+const searchText = { columns: 'search_text', textOf: (row: string) => `${row}.search_text` };
+
+/** SQL of a step that indexes the words in a table's rows. Searches then don't read the rows of others. */
+export const indexWords = (table: string, { columns, textOf } = searchText) => `
   CREATE VIRTUAL TABLE ${table}_words USING fts5 (text, content = '', contentless_delete = 1, tokenize = 'trigram');
-  INSERT INTO ${table}_words (rowid, text) SELECT rowid, search_text FROM ${table};
+  INSERT INTO ${table}_words (rowid, text) SELECT rowid, ${textOf(table)} FROM ${table};
   CREATE TRIGGER ${table}_words_added AFTER INSERT ON ${table} BEGIN
-    INSERT INTO ${table}_words (rowid, text) VALUES (new.rowid, new.search_text);
+    INSERT INTO ${table}_words (rowid, text) VALUES (new.rowid, ${textOf('new')});
   END;
   CREATE TRIGGER ${table}_words_deleted AFTER DELETE ON ${table} BEGIN
     DELETE FROM ${table}_words WHERE rowid = old.rowid;
   END;
-  CREATE TRIGGER ${table}_words_changed AFTER UPDATE OF search_text ON ${table}
-  WHEN old.search_text <> new.search_text BEGIN
+  CREATE TRIGGER ${table}_words_changed AFTER UPDATE OF ${columns} ON ${table}
+  WHEN ${textOf('old')} <> ${textOf('new')} BEGIN
     DELETE FROM ${table}_words WHERE rowid = old.rowid;
-    INSERT INTO ${table}_words (rowid, text) VALUES (new.rowid, new.search_text);
+    INSERT INTO ${table}_words (rowid, text) VALUES (new.rowid, ${textOf('new')});
   END;`;
 
 /**

@@ -48,6 +48,11 @@ const tables: Record<string, string> = {
     total_amount / 100.0 AS total_amount, total_to_pay / 100.0 AS total_to_pay, currency, storno_number,
     expense_category, created_by, created_at, request_data -> '$.invoice' AS contents
     FROM invoices JOIN invoice_contents ON invoice_id = id WHERE company_id = :companyId`,
+  'peppol-documents': of(
+    'peppol_documents',
+    `id, direction, document_reference, counterparty_name, sender_scheme, sender_id, receiver_scheme, receiver_id,
+     document_date, amount / 100.0 AS amount, currency, status, created_at`
+  ),
   'invoice-templates': of('invoice_templates', 'id, name, request_data'),
   'dispatch-advice': of(
     'despatch_advices',
@@ -132,6 +137,26 @@ const tables: Record<string, string> = {
   'mail-rules': of(
     'email_rules',
     'id, name, description, conditions, condition_logic, actions, apply_to, is_active, created_by'
+  ),
+  portfolios: of('portfolios', 'id, name, country_code, base_currency, created_at'),
+  properties: of(
+    'portfolio_entities',
+    `id, portfolio_id, parent_id, entity_type, display_name, status, reference, registry_reference, unit_reference,
+     asset_class, address_line, postal_code, city, country_code, latitude, longitude, valid_from, valid_to`
+  ),
+  'property-documents': of('portfolio_links', 'id, portfolio_id, entity_id, node_id, state, quote'),
+  'property-values': of(
+    'portfolio_fields',
+    "entity_id || ' ' || field_key AS id, entity_id, field_key, state, value, node_id, decided, decided_value, decided_at"
+  ),
+  'property-decisions': of(
+    'portfolio_decisions',
+    'id, entity_id, field_key, at, user_id, state, value, reason, node_id, document_title, page, quote'
+  ),
+  'property-tasks': of(
+    'portfolio_issues',
+    `id, portfolio_id, entity_id, status, severity, issue_type, subject, description, owner_id, due_at, resolution_code,
+     created_at, closed_at`
   ),
   deadlines: of('document_deadlines', 'id, kind, date, state, node_id, entry_id, reminders'),
   'storage-locations': of('storage_locations', 'id, name, address'),

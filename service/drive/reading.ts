@@ -1,8 +1,14 @@
-import { readDocument } from '#documents/reading/read-document.ts';
+import { readDocument, type ReadPage } from '#documents/reading/read-document.ts';
 import { readFacts, type Facts } from './facts.ts';
 
 export type TextStatus = 'processing' | 'ready' | 'failed' | 'unsupported';
-export type ReadText = { status: TextStatus; text: string; facts?: Facts };
+export type ReadText = {
+  status: TextStatus;
+  text: string;
+  facts?: Facts;
+  /** Pages that were recognised, which takes seconds each, with the places of their words. */
+  scans?: ReadPage[];
+};
 
 /** More than a thick book; the index would grow without anybody finding more. */
 const longestText = 2_000_000;
@@ -15,7 +21,8 @@ export async function readText({ file, name }: { file: Uint8Array; name: string 
     return { status: hasNoText ? 'unsupported' : 'failed', text: '' };
   }
   const text = read.text.normalize('NFC').slice(0, longestText);
-  return { status: 'ready', text, facts: readFacts(name, text) };
+  const scans = read.pages.filter(({ isScan }) => isScan);
+  return { status: 'ready', text, facts: readFacts(name, text), scans };
 }
 
 /** What a text that is known already says under this name. */

@@ -187,3 +187,12 @@ defineStep(
      (SELECT user_id FROM members JOIN drive_workspaces w USING (company_id) JOIN drive_nodes n ON n.workspace_id = w.id
       WHERE n.id = drive_grants.node_id)`
 );
+
+defineStep(
+  '2027-01-01 drive: recognised pages keep the places of their words',
+  `CREATE TABLE drive_scans (
+     node_id INTEGER PRIMARY KEY REFERENCES drive_nodes (id) ON DELETE CASCADE,
+     -- Compressed JSON.
+     pages BLOB NOT NULL
+   );`
+);

@@ -1,5 +1,7 @@
 import { buffer } from 'node:stream/consumers';
+import { gunzipSync, gzipSync } from 'node:zlib';
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import type { ReadPage } from '#documents/reading/read-document.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { again, defineJob, startJob } from '../core/jobs.ts';
@@ -49,6 +51,7 @@ defineJob(
     for (let file; !service.closed && (file = db.one<Waiting>(waitingSql, { companyId }));) {
       const read = await readFile(file, findKnown(db, file), () => buffer(files.read(file!.hash)));
       if (service.closed) return;
+      if (companyId) emit(db, 'pages.recognised', { companyId, pages: read.scans?.length ?? 0 });
       const keep = (text: ReadText) =>
         db.transaction(() => {
           // Deleted, or saved anew, while it was being read.
@@ -103,13 +106,22 @@ const isCurrent = (db: Database, { id, content }: Waiting) =>
 export function keepText(
   db: Database,
   { id, name }: { id: number; name: string },
-  { status, text, facts }: ReadText
+  { status, text, facts, scans = [] }: ReadText
 ) {
   db.run('UPDATE drive_texts SET status = :status, text = :text WHERE node_id = :id', { id, status, text });
   indexNode(db, id, name, text);
+  db.run('DELETE FROM drive_scans WHERE node_id = :id', { id });
+  if (scans.length > 0)
+    db.insert('drive_scans', { node_id: id, pages: gzipSync(JSON.stringify(scans), { level: 4 }) });
   db.run('DELETE FROM drive_facts WHERE node_id = :id', { id });
   if (text) keepFacts(db, id, facts ?? readFacts(name, text));
   emit(db, 'file.read', { nodeId: id, text });
+}
+
+/** The recognised pages of a file's current content, for who reads it again. */
+export function scansOf(db: Database, id: number) {
+  const kept = db.one<{ pages: Uint8Array }>('SELECT pages FROM drive_scans WHERE node_id = :id', { id });
+  return kept ? (JSON.parse(gunzipSync(kept.pages).toString()) as ReadPage[]) : [];
 }
 
 function keepFacts(db: Database, id: number, facts: Facts) {

@@ -233,6 +233,7 @@ export function renameNode(visit: Visit, node: Found, wanted: string) {
     { ...node, path: [{ ...step!, name }, ...above] },
     { action: 'renamed', isFile: Boolean(row.is_file), details: { before } }
   );
+  emit(db, 'drive.renamed', { nodeId: row.id, name });
 }
 
 /** Onto a taken name it goes under a free one. To another company it goes as a copy, and its trash keeps the original. */

@@ -187,5 +187,6 @@ countStorage(
     db.one<{ bytes: number }>(
       `SELECT coalesce(sum(size_bytes), 0) AS bytes FROM email_inboxes WHERE company_id = :companyId`,
       { companyId }
-    )!.bytes
+    )!.bytes,
+  'mail'
 );

@@ -139,6 +139,7 @@ defineJob<{ id: string }>(
       return unread;
     });
     if (service.closed) return;
+    emit(db, 'pages.recognised', { companyId: receipt.company_id, pages: read === unread ? 0 : 1 });
     db.transaction(() => {
       const row = find();
       if (!row) return;

@@ -87,6 +87,32 @@ function split({ date_from: from = '0001-01-01', date_to: to = '9999-01-01' }: P
   return { kept, days };
 }
 
+type Sources = {
+  isByMonth?: boolean;
+  /** Reads the sums, which have a "period". */
+  kept: string;
+  /** Reads the records themselves, each as a sum of its own. */
+  single: string;
+  /** The records' column with their day. */
+  day: string;
+};
+
+/** SQL for a period: its whole months and years from where they are kept, its other days one record after the other. */
+export function readPeriod(period: Period, { isByMonth = false, kept, single, day }: Sources) {
+  const ranges = split(period, isByMonth);
+  const values: Record<string, string> = {};
+  const within = (sql: string, column: string, [from, to]: Range) => {
+    const place = Object.keys(values).length;
+    Object.assign(values, { [`from${place}`]: from, [`to${place}`]: to });
+    return `${sql} AND ${column} >= :from${place} AND ${column} < :to${place}`;
+  };
+  const parts = [
+    ...ranges.kept.map((range) => within(kept, 'period', range)),
+    ...ranges.days.map((range) => within(single, day, range))
+  ];
+  return { sql: parts.join(' UNION ALL '), values };
+}
+
 type Sum = { currency: string; name: string; count: number; gross: number };
 
 /** What a period's receipts come to by one of their shares or by month ("2026-05"), the largest first. */
@@ -98,31 +124,22 @@ export function sumsBy(
   { currency, name, limit = -1 }: { currency?: string; name?: string; limit?: number } = {}
 ) {
   const isByMonth = share === 'month';
-  const { kept, days } = split(period, isByMonth);
   // Every receipt counts once in each share, so any of them adds up to the months.
   const [keptShare, keptName, ownName] = isByMonth
     ? ['purpose', 'period', 'substr(issued_on, 1, 7)']
     : [share, 'name', columns[share]];
-  const values: Record<string, string | number | undefined> = { companyId, currency, name, limit };
-  const isWithin = (column: string, [from, to]: Range) => {
-    const place = Object.keys(values).length;
-    Object.assign(values, { [`from${place}`]: from, [`to${place}`]: to });
-    return `${column} >= :from${place} AND ${column} < :to${place}`;
-  };
-  const parts = [
-    ...kept.map(
-      (range) => `SELECT currency, ${keptName} AS name, count, gross FROM fiscal_receipt_sums
-        WHERE company_id = :companyId AND share = '${keptShare}' AND ${isWithin('period', range)}`
-    ),
-    ...days.map(
-      (range) => `SELECT currency, ${ownName} AS name, 1 AS count, total_amount AS gross FROM fiscal_receipts
-        WHERE company_id = :companyId AND ${isWithin('issued_on', range)}`
-    )
-  ];
+  const { sql, values } = readPeriod(period, {
+    isByMonth,
+    kept: `SELECT currency, ${keptName} AS name, count, gross FROM fiscal_receipt_sums
+      WHERE company_id = :companyId AND share = '${keptShare}'`,
+    single: `SELECT currency, ${ownName} AS name, 1 AS count, total_amount AS gross FROM fiscal_receipts
+      WHERE company_id = :companyId`,
+    day: 'issued_on'
+  });
   return db.all<Sum>(
-    `SELECT currency, name, SUM(count) AS count, SUM(gross) AS gross FROM (${parts.join(' UNION ALL ')})
+    `SELECT currency, name, SUM(count) AS count, SUM(gross) AS gross FROM (${sql})
      WHERE (:currency IS NULL OR currency = :currency) AND (:name IS NULL OR name = :name)
      GROUP BY currency, name ORDER BY gross DESC, name LIMIT :limit`,
-    values
+    { ...values, companyId, currency, name, limit }
   );
 }

@@ -17,12 +17,24 @@ import { handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { insertSellable } from '../sellables/handlers.ts';
 import './invoices.ts';
+import { refuseKeptElsewhere } from './elsewhere.ts';
 import { moveStock, track } from './stock.ts';
 import './tables.ts';
 
 handle(listWarehouses, ({ db, company }) => warehousesOf(db, company.id));
 
 handle(createWarehouse, ({ db, company, body: { operation_id: _operation, ...form } }) => {
+  const warehouse = addWarehouse(db, company.id, form);
+  if (!warehouse) {
+    throw new Refusal(409, 'WAREHOUSE_CODE_TAKEN', `There is a warehouse "${form.code.trim()}" already`, {
+      details: { field: 'code' }
+    });
+  }
+  return warehouse;
+});
+
+/** Nothing where another one has its code. */
+export function addWarehouse(db: Database, companyId: string, form: Omit<Warehouse, 'id'>) {
   const warehouse = {
     ...form,
     id: newId(),
@@ -30,17 +42,13 @@ handle(createWarehouse, ({ db, company, body: { operation_id: _operation, ...for
     code: form.code.trim(),
     address: form.address.trim()
   };
-  const isTaken = warehousesOf(db, company.id).some(
+  const isTaken = warehousesOf(db, companyId).some(
     ({ code }) => code.toLowerCase() === warehouse.code.toLowerCase()
   );
-  if (isTaken) {
-    throw new Refusal(409, 'WAREHOUSE_CODE_TAKEN', `There is a warehouse "${warehouse.code}" already`, {
-      details: { field: 'code' }
-    });
-  }
-  db.insert('warehouses', { ...warehouse, company_id: company.id });
+  if (isTaken) return;
+  db.insert('warehouses', { ...warehouse, company_id: companyId });
   return warehouse;
-});
+}
 
 handle(listInventoryItems, ({ db, company, query }) =>
   readItems(db, findWarehouse(db, company.id, query.warehouse_id))
@@ -48,6 +56,7 @@ handle(listInventoryItems, ({ db, company, query }) =>
 
 handle(createInventoryItem, ({ db, company, body, caller, now }) => {
   const warehouse = findWarehouse(db, company.id, body.warehouse_id);
+  if (body.initial_quantity > 0) refuseKeptElsewhere(db, warehouse.id);
   const sku = body.sku.trim();
   if (db.one('SELECT 1 FROM sellables WHERE company_id = :id AND sifra = :sku', { id: company.id, sku })) {
     throw new Refusal(409, 'SKU_TAKEN', `There is an article with the code "${sku}" already`, {
@@ -86,6 +95,7 @@ handle(trackInventoryItem, ({ db, company, params: { sellableId }, body, caller,
       { minimum: body.minimum_quantity, id: warehouse.id, sellableId }
     );
   } else {
+    if (body.initial_quantity > 0) refuseKeptElsewhere(db, warehouse.id);
     track(
       db,
       { warehouseId: warehouse.id, sellableId },
@@ -100,6 +110,7 @@ handle(adjustStock, ({ db, company, params: { sellableId }, query, body, caller,
   const warehouse = findWarehouse(db, company.id, query.warehouse_id);
   const item = findItem(db, warehouse, sellableId);
   if (!item.tracked) throw new Refusal(409, 'NOT_TRACKED', 'The stock of this article is not tracked');
+  refuseKeptElsewhere(db, warehouse.id);
   if (body.delta === 0) {
     throw new Refusal(400, 'QUANTITY_REQUIRED', 'Say how much has come or gone', {
       details: { field: 'delta' }
@@ -145,7 +156,7 @@ const warehousesOf = (db: Database, companyId: string) =>
     { companyId }
   );
 
-function findWarehouse(db: Database, companyId: string, id: string) {
+export function findWarehouse(db: Database, companyId: string, id: string) {
   const warehouse = warehousesOf(db, companyId).find((known) => known.id === id);
   if (!warehouse) throw notFound('This warehouse');
   return warehouse;

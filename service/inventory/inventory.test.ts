@@ -74,7 +74,7 @@ test('stock changes by adjustments alone, never below nothing, and tracking agai
 });
 
 test('an issued invoice takes its articles out, also more than there are, and its storno brings them back', async () => {
-  const owner = await milica();
+  const owner = await person('ana.kovac', 'Bilans');
   const { call } = owner;
   const { sellable_id, name, unit: jm, warehouse_id } = await newArticle(owner);
   const line = { sellable_id, name, jm, jm_price: 100, tax_category: 'S20', tax: '20' };

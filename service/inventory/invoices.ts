@@ -2,10 +2,12 @@ import { during } from '../core/events.ts';
 import type { Database } from '../core/database.ts';
 import '../invoices/events.ts';
 import { findInvoice, readContents } from '../invoices/store.ts';
+import { isKeptElsewhere } from './elsewhere.ts';
 import { moveStock } from './stock.ts';
 
 /** What an issued invoice sells leaves the warehouse. There may be less than that: goods are counted late, not unsold. */
 during('invoice.issued', (db, { companyId, invoiceId, userId }) => {
+  if (isKeptElsewhere(db, companyId)) return;
   const invoice = findInvoice(db, companyId, invoiceId);
   // Advances, notes and proformas move money or nothing, not goods.
   if (invoice.type !== '380') return;
@@ -21,7 +23,8 @@ during('invoice.issued', (db, { companyId, invoiceId, userId }) => {
 });
 
 /** What a cancelled invoice had taken comes back to where it was. */
-during('invoice.cancelled', (db, { invoiceId, userId }) => {
+during('invoice.cancelled', (db, { companyId, invoiceId, userId }) => {
+  if (isKeptElsewhere(db, companyId)) return;
   const taken = db.all<{ warehouse_id: string; sellable_id: string; invoice_number: string; delta: number }>(
     `SELECT warehouse_id, sellable_id, invoice_number, SUM(delta) AS delta
      FROM stock_movements JOIN stock_items USING (warehouse_id, sellable_id)

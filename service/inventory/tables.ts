@@ -1,7 +1,7 @@
 import { v7 as newId } from 'uuid';
 import type { Language } from '#contract/shapes.ts';
 import '../company/creation.ts';
-import { defineTables, type Database } from '../core/database.ts';
+import { defineStep, defineTables, type Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import '../sellables/tables.ts';
 
@@ -43,6 +43,12 @@ defineTables('inventory', [
       FROM sellables JOIN warehouses USING (company_id) WHERE stock_quantity IS NOT NULL`);
   }
 ]);
+
+defineStep(
+  '2027-01-01 inventory: what another system has moved',
+  `CREATE INDEX stock_movements_by_sync ON stock_movements (warehouse_id, sellable_id, delta)
+     WHERE source = 'sync'`
+);
 
 during('company.created', (db, { company_id: id, language }) => addMainWarehouse(db, id, language));
 

@@ -47,6 +47,11 @@ export class Matches {
     this.#areNames = db.one(sql, this.valuesIn(sql)) !== undefined;
   }
 
+  /** Whether nothing narrows the search: any order then begins with matches. */
+  get areAll() {
+    return this.filters.length === 1 && this.#words.length === 0;
+  }
+
   /** Counts and sums of all matches, read where they are kept as far as that goes. */
   sums(filters: Filter[]) {
     const kept = `${group.join(', ')}, count, net, payable`;

@@ -95,7 +95,7 @@ function findPage(db: Database, matches: Matches, total: number, search: Invoice
   const sorted = (...columns: string[]) =>
     `ORDER BY ${columns.map((name) => `${name} ${direction}`).join(', ')} LIMIT :limit OFFSET :offset`;
   const sql =
-    total < few
+    total < few && !matches.areAll
       ? `SELECT * FROM (${matches.rows(`id, ${by} AS place, invoice_date AS day`)}) ${sorted('place', 'day', 'id')}`
       : `SELECT id, ${by} AS place, invoice_date AS day FROM invoices INDEXED BY ${index} WHERE ${matches.conditions}
          ${sorted(...new Set([by, 'invoice_date', 'id']))}`;

@@ -33,7 +33,8 @@ const orders: Record<string, string> = {
     'UBLExtensions CustomizationID ID IssueDate CreditNoteTypeCode Note DocumentCurrencyCode InvoicePeriod ' +
     'BillingReference DespatchDocumentReference ContractDocumentReference AccountingSupplierParty ' +
     'AccountingCustomerParty Delivery PaymentMeans AllowanceCharge TaxTotal LegalMonetaryTotal CreditNoteLine',
-  AllowanceCharge: 'ChargeIndicator AllowanceChargeReasonCode MultiplierFactorNumeric Amount TaxCategory',
+  AllowanceCharge:
+    'ChargeIndicator AllowanceChargeReasonCode MultiplierFactorNumeric Amount BaseAmount TaxCategory',
   TaxCategory: 'ID Percent TaxExemptionReasonCode TaxExemptionReason TaxScheme',
   Delivery: 'ActualDeliveryDate DeliveryLocation'
 };

@@ -10,6 +10,7 @@ import type { Database } from '../core/database.ts';
 import { beginningOf, dayLength, dayOf } from '../core/days.ts';
 import { emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
+import { reportIntegration } from '../core/integrations.ts';
 import { defineJob, startJob } from '../core/jobs.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
@@ -160,3 +161,24 @@ function bringIn(db: Database, { id: companyId, pib }: Company, listed: Exchange
   emit(db, isNews ? 'invoice.received' : 'invoice.caught-up', { companyId, invoiceId });
   return { counter: 'purchase_synced', invoiceId };
 }
+
+/** Every Serbian company that works here takes part in the exchange. */
+reportIntegration('sef', (db, companyId) => {
+  const company = db.one<{ last_status: string | null; last_success_at: string | null }>(
+    `SELECT (
+       SELECT status FROM jobs WHERE company_id = companies.id AND type = :type AND status IN ('completed', 'failed')
+       ORDER BY created_at DESC LIMIT 1
+     ) AS last_status, (
+       SELECT finished_at FROM jobs WHERE company_id = companies.id AND type = :type AND status = 'completed'
+       ORDER BY created_at DESC LIMIT 1
+     ) AS last_success_at
+     FROM companies WHERE id = :companyId AND region = 'rs'`,
+    { companyId, type: exchangeSyncJob }
+  );
+  return (
+    company && {
+      state: company.last_status === 'failed' ? 'failing' : 'working',
+      last_success_at: company.last_success_at
+    }
+  );
+});

@@ -1,7 +1,8 @@
 import type { InvoiceDraftData, InvoiceForm, InvoiceItem, Seller } from '#contract/invoices.ts';
 import { computeTotals, type TaxGroup } from '#domain/invoice-lines.ts';
 import { invoiceTypeOf } from '#domain/invoice-types.ts';
-import { exact, isAbove, minus, moneyText, sumOf, toNumber, type Amount } from '#domain/money.ts';
+import { exact, isAbove, minus, moneyText, sumOf, times, toNumber, type Amount } from '#domain/money.ts';
+import type { Participant } from '#domain/peppol.ts';
 import { exemptionAbroad, isRateOf } from '#domain/tax.ts';
 import { normalizeUnitCode } from '#domain/units.ts';
 import { exchangeUnits } from '../reference/units.ts';
@@ -29,11 +30,21 @@ function element(name: string, content: Content, attributes: Record<string, stri
 /** Why a delivery isn't taxed, with the standard's category for that. */
 type Exemption = { category: string; code?: string; text?: string };
 
+/** What the Peppol network wants beyond the standard (BIS Billing 3.0): who sends to whom, and by which process. */
+type Peppol = { sender: Participant; receiver: Participant };
+const peppolRules = 'urn:cen.eu:en16931:2017#compliant#urn:fdc:peppol.eu:2017:poacc:billing:3.0';
+export const peppolProcess = 'urn:fdc:peppol.eu:2017:poacc:billing:01:1.0';
+
 /**
  * The invoice in the form in which Europe's exchanges carry it: UBL 2.1 after EN 16931. The national exchange has codes
  * of its own for taxes; abroad only the standard's are known.
  */
-export function writeInvoiceXml(draft: InvoiceDraftData, seller: Seller, isDomestic: boolean) {
+export function writeInvoiceXml(
+  draft: InvoiceDraftData,
+  seller: Seller,
+  isDomestic: boolean,
+  peppol?: Peppol
+) {
   const { invoice } = draft;
   const buyer = buyerParty(invoice, seller.country);
   const exemption: Exemption = isDomestic
@@ -57,13 +68,16 @@ export function writeInvoiceXml(draft: InvoiceDraftData, seller: Seller, isDomes
   });
 
   const body = [
-    element('cbc:CustomizationID', 'urn:cen.eu:en16931:2017'),
+    element('cbc:CustomizationID', peppol ? peppolRules : 'urn:cen.eu:en16931:2017'),
+    peppol && element('cbc:ProfileID', peppolProcess),
     element('cbc:ID', invoice.invoice_number || '-'),
     element('cbc:IssueDate', invoice.invoice_date),
     !isCreditNote && element('cbc:DueDate', invoice.invoice_due_date),
     element(`cbc:${root}TypeCode`, type.replace('p', '')),
     element('cbc:Note', invoice.note),
     element('cbc:DocumentCurrencyCode', invoice.currency),
+    // Nobody can be made to have a reference; "NA" is how the network says that there is none.
+    peppol && element('cbc:BuyerReference', invoice.broj_ugovora?.trim() || 'NA'),
     element('cac:InvoicePeriod', [
       element('cbc:StartDate', invoice.period_from),
       element('cbc:EndDate', invoice.period_to),
@@ -81,8 +95,8 @@ export function writeInvoiceXml(draft: InvoiceDraftData, seller: Seller, isDomes
       element('cac:DespatchDocumentReference', [element('cbc:ID', advice.number || advice.id)])
     ),
     element('cac:ContractDocumentReference', [element('cbc:ID', invoice.broj_ugovora)]),
-    element('cac:AccountingSupplierParty', [party(seller)]),
-    element('cac:AccountingCustomerParty', [party(buyer)]),
+    element('cac:AccountingSupplierParty', [party(seller, peppol?.sender)]),
+    element('cac:AccountingCustomerParty', [party(buyer, peppol?.receiver)]),
     element('cac:Delivery', [
       element('cbc:ActualDeliveryDate', invoice.promet_date),
       exemption.category === 'K' &&
@@ -119,7 +133,8 @@ export function writeInvoiceXml(draft: InvoiceDraftData, seller: Seller, isDomes
       const lines = items.filter(
         (item) => item.tax_category === group.category && rateOf(item) === group.rate
       );
-      const discount = minus(exact(sumOf(lines.map(({ total }) => total))), exact(group.base));
+      const undiscounted = sumOf(lines.map(({ total }) => total));
+      const discount = minus(exact(undiscounted), exact(group.base));
       return (
         discount.units !== 0n &&
         element('cac:AllowanceCharge', [
@@ -127,6 +142,7 @@ export function writeInvoiceXml(draft: InvoiceDraftData, seller: Seller, isDomes
           discountReason,
           element('cbc:MultiplierFactorNumeric', toNumber(exact(invoice.average_discount))),
           amount('cbc:Amount', discount),
+          amount('cbc:BaseAmount', undiscounted),
           taxCategory('cac:TaxCategory', group)
         ])
       );
@@ -147,6 +163,7 @@ export function writeInvoiceXml(draft: InvoiceDraftData, seller: Seller, isDomes
   }
 
   function line(item: InvoiceItem, index: number) {
+    const isInPercent = !isAbove(exact(item.allowance_charge_amount));
     return element(`cac:${root}Line`, [
       element('cbc:ID', index + 1),
       element(isCreditNote ? 'cbc:CreditedQuantity' : 'cbc:InvoicedQuantity', item.quantity, {
@@ -158,9 +175,9 @@ export function writeInvoiceXml(draft: InvoiceDraftData, seller: Seller, isDomes
           element('cbc:ChargeIndicator', 'false'),
           discountReason,
           // The percentage says more than its rounded amount: whoever computes again gets the same cents.
-          !isAbove(exact(item.allowance_charge_amount)) &&
-            element('cbc:MultiplierFactorNumeric', toNumber(exact(item.discount_pct))),
-          amount('cbc:Amount', item.discount)
+          isInPercent && element('cbc:MultiplierFactorNumeric', toNumber(exact(item.discount_pct))),
+          amount('cbc:Amount', item.discount),
+          isInPercent && amount('cbc:BaseAmount', times(exact(item.jm_price), exact(item.quantity)))
         ]),
       element('cac:Item', [
         element('cbc:Description', item.description),
@@ -224,10 +241,14 @@ const buyerParty = (invoice: InvoiceForm, home: string): Party => ({
 
 const countryElement = (code: string) => element('cac:Country', [element('cbc:IdentificationCode', code)]);
 
-function party({ name, pib, mb, address, city, zip, country, email, jbkjs }: Party) {
+function party(
+  { name, pib, mb, address, city, zip, country, email, jbkjs }: Party,
+  participant?: Participant
+) {
+  // 9948 names Serbian tax numbers among Europe's electronic addresses.
+  const endpoint = participant ?? (country === 'RS' ? { scheme: '9948', id: pib } : undefined);
   return element('cac:Party', [
-    // 9948 names Serbian tax numbers among Europe's electronic addresses.
-    country === 'RS' && element('cbc:EndpointID', pib, { schemeID: '9948' }),
+    endpoint && element('cbc:EndpointID', endpoint.id, { schemeID: endpoint.scheme }),
     element('cac:PartyIdentification', [element('cbc:ID', jbkjs && `JBKJS:${jbkjs}`)]),
     element('cac:PartyName', [element('cbc:Name', name)]),
     element('cac:PostalAddress', [

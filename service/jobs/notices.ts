@@ -10,7 +10,12 @@ notifyOn('job.given-up', {
   company: ({ companyId }) => companyId,
   receivers: concerned,
   groupKey: ({ type }) => `job:${type}`,
-  content: ({ title, reason }) => ({ subtitle: title, body: reason })
+  content: ({ title, reason, companyId, userId }) => ({
+    subtitle: title,
+    body: reason,
+    // Operators find there what else has failed.
+    ...(!companyId && !userId && { data: { path: '/admin' } })
+  })
 });
 
 /** Who has started it; else those who can change how the company works; else the operators. */

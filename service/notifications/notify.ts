@@ -28,11 +28,24 @@ export type NotificationRow<Data> = {
   content?: (data: Data, db: Database) => Content;
 };
 
-export const notificationTable: { event: string; title: string }[] = [];
+type Summary = { companyId: string | null; subtitle: string };
+/** Of each row: what it is about, for those who are told by other ways than a notification. */
+export const notificationTable: {
+  event: string;
+  title: string;
+  summarise: (data: unknown, db: Database) => Summary;
+}[] = [];
 
 /** Adds a row to the table of what users are told. It stands beside the event in the event's own feature. */
 export function notifyOn<Name extends EventName>(event: Name, row: NotificationRow<EventMap[Name]>) {
-  notificationTable.push({ event, title: row.title });
+  notificationTable.push({
+    event,
+    title: row.title,
+    summarise: (data, db) => ({
+      companyId: row.company(data as EventMap[Name]),
+      subtitle: row.content?.(data as EventMap[Name], db).subtitle ?? ''
+    })
+  });
   during(event, (db, data) => {
     if (row.when?.(data, db) ?? true) notify(db, row, data);
   });

@@ -12,15 +12,45 @@ export type AccountingDocument = Pick<ApDraft, 'rows' | 'currency'> & {
 /** The accounting system doesn't answer. Whether it has the document isn't known, and asking again is safe. */
 export class AccountingUnavailable extends Error {}
 
+type Posted = { number: string };
+
 /**
- * Hands a document to the accounting system, which knows it by its operation: sent again, it has the number that it
- * got the first time. Refusals carry the system's own code.
+ * Where documents are posted. It knows each by its operation: sent again, it has the number that it got the first time.
+ * Refusals carry the system's own code.
  */
-export async function postDocument(
-  db: Database,
-  operationId: string,
-  document: AccountingDocument
-): Promise<{ number: string }> {
+export type AccountingSystem = {
+  post(db: Database, operationId: string, document: AccountingDocument): Promise<Posted>;
+  /** The number of what was posted by this operation; nothing where the system doesn't know it. */
+  find(db: Database, operationId: string): Promise<Posted | undefined>;
+};
+
+type Route = (db: Database, posting: { operationId: string }) => AccountingSystem | undefined;
+const routes: Route[] = [];
+
+/** Leads postings into another system, such as the one that the company works with itself. */
+export const directPostings = (route: Route) => void routes.push(route);
+
+function systemFor(db: Database, operationId: string): AccountingSystem {
+  // What was posted here before another system was connected isn't posted there as well.
+  if (findDocument(db, operationId)) return ownSystem;
+  return routes.map((route) => route(db, { operationId })).find((system) => system) ?? ownSystem;
+}
+
+export const postDocument: AccountingSystem['post'] = (db, operationId, document) =>
+  systemFor(db, operationId).post(db, operationId, document);
+
+export const findPosted: AccountingSystem['find'] = (db, operationId) =>
+  systemFor(db, operationId).find(db, operationId);
+
+const ownSystem: AccountingSystem = {
+  post: postHere,
+  async find(db, operationId) {
+    await reach(db);
+    return findDocument(db, operationId);
+  }
+};
+
+async function postHere(db: Database, operationId: string, document: AccountingDocument): Promise<Posted> {
   const order = await reach(db);
   const known = findDocument(db, operationId);
   if (known) return known;
@@ -29,12 +59,6 @@ export async function postDocument(
   const taken = takeIn(db, operationId, document, new Date().toISOString());
   if (order?.kind === 'lose-answer') throw new AccountingUnavailable('The answer was lost');
   return taken;
-}
-
-/** The number of what was posted by this operation; nothing where the system doesn't know it. */
-export async function findPosted(db: Database, operationId: string): Promise<{ number: string } | undefined> {
-  await reach(db);
-  return findDocument(db, operationId);
 }
 
 /** How the system behaves now, unless it is out of reach. */
@@ -65,7 +89,7 @@ function findDocument(db: Database, operationId: string) {
 }
 
 /** Its list of suppliers follows the company's partners. */
-const isKnownSupplier = (db: Database, { company_pib: own, supplier_pib: pib }: AccountingDocument) =>
+export const isKnownSupplier = (db: Database, { company_pib: own, supplier_pib: pib }: AccountingDocument) =>
   db.one(
     `SELECT 1 FROM partners JOIN companies ON companies.id = company_id
      WHERE companies.pib = :own AND partners.pib = :pib`,

@@ -11,10 +11,11 @@ import type { PermissionKey } from '#contract/permissions.ts';
 import { endInvitation, withdrawInvitations } from '../account/invitations.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
 import type { Database } from '../core/database.ts';
+import { emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { keepingAdministrator, refuseUngrantable } from './rights.ts';
-import { findRole } from './roles.ts';
+import { findRole, type Managing } from './roles.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
@@ -40,11 +41,16 @@ handle(listCompanyUsers, ({ db, company }) => ({
   )
 }));
 
-handle(changeCompanyUser, (call) => {
-  const { db, company, user, body, now } = call;
-  const member = findMember(db, company.id, ({ user_id }) => user_id === body.user_id);
+handle(changeCompanyUser, (call) => giveRole(call, call.body));
+
+export function giveRole(
+  call: Managing,
+  { user_id: userId, role_id: roleId }: { user_id: string; role_id: string }
+) {
+  const { db, company, user, now } = call;
+  const member = findMember(db, company.id, ({ user_id }) => user_id === userId);
   if (member.user_id === user.id) throw new Refusal(409, 'OWN_ROLE', 'Nobody changes his own role');
-  const role = findRole(db, company, body.role_id, now);
+  const role = findRole(db, company, roleId, now);
   refuseUngrantable(company, [...member.permissions, ...role.permissions]);
   keepingAdministrator(db, company.id, () =>
     db.update('members', member.id, { role_id: role.id, permissions: '[]' })
@@ -55,22 +61,22 @@ handle(changeCompanyUser, (call) => {
     subject: member.username,
     details: { role: role.name, before: member.permissions, permissions: role.permissions }
   });
-});
+}
 
-handle(removeCompanyUser, (call) => {
-  const { db, company, user, body, now, emit } = call;
-  const member = findMember(db, company.id, ({ id }) => id === body.id);
+handle(removeCompanyUser, (call) => dismiss(call, ({ id }) => id === call.body.id));
+
+export function dismiss(call: Managing, isMeant: (member: CompanyUser) => boolean) {
+  const { db, company, user, now } = call;
+  const member = findMember(db, company.id, isMeant);
   if (member.user_id === user.id) throw new Refusal(409, 'OWN_MEMBERSHIP', 'Nobody removes himself');
   refuseUngrantable(company, member.permissions);
-  keepingAdministrator(db, company.id, () => db.run('DELETE FROM members WHERE id = :id', { id: member.id }));
-  withdrawInvitations(db, company.id, member.user_id, now);
-  emit('member.removed', { companyId: company.id, userId: member.user_id });
+  removeMember(db, { companyId: company.id, userId: member.user_id }, now);
   keepSecurityEvent(call, 'member_removed', {
     userId: user.id,
     companyId: company.id,
     subject: member.username
   });
-});
+}
 
 handle(withdrawInvitation, (call) => {
   const { db, company, user, params, now } = call;
@@ -113,9 +119,22 @@ function findMember(db: Database, companyId: string, isMeant: (member: CompanyUs
   return member;
 }
 
+type Membership = { companyId: string; userId: string };
+
+/** Whoever has left comes back only by a new invitation. */
+export function removeMember(db: Database, membership: Membership, now: string) {
+  const { companyId, userId } = membership;
+  keepingAdministrator(db, companyId, () =>
+    db.run('DELETE FROM members WHERE company_id = :companyId AND user_id = :userId', membership)
+  );
+  withdrawInvitations(db, companyId, userId, now);
+  emit(db, 'member.removed', membership);
+}
+
 export function addMember(
   db: Database,
-  member: { companyId: string; userId: string; roleId: string },
+  /** Without a role he may do what every member may. */
+  member: Membership & { roleId?: string },
   now: string
 ) {
   db.insert('members', {

@@ -7,10 +7,11 @@ import {
   listRoles,
   type CompanyRole
 } from '#contract/people.ts';
+import type { Body } from '#contract/endpoint.ts';
 import { permissionKeys, type PermissionKey } from '#contract/permissions.ts';
 import { forgetInvitedRole } from '../account/invitations.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
-import type { CompanyAccess } from '../core/access.ts';
+import type { CompanyAccess, User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
@@ -25,35 +26,48 @@ type Row = {
   version: number;
 };
 
-handle(listRoles, ({ db, company, now }) => ({
+/** What a company's roles are changed by: its own people, or an operator who helps it. */
+export type Managing = Parameters<typeof keepSecurityEvent>[0] & { company: CompanyAccess; user: User };
+
+export const showRoles = ({ db, company, now }: Pick<Managing, 'db' | 'company' | 'now'>) => ({
   roles: readRoles(db, company, now),
   custom_roles_enabled: true,
   custom_roles_read_only: false
-}));
-
-handle(listPermissions, ({ company }) => ({
+});
+export const showPermissions = ({ company }: Pick<Managing, 'company'>) => ({
   permissions: [...permissionKeys],
   grantable: permissionKeys.filter((key) => mayGrant(company, [key]))
-}));
+});
 
-handle(createRole, (call) => {
-  const { db, company, user, body, now } = call;
-  refuseUngrantable(company, body.permissions);
-  const name = freeName(db, company.id, body.name);
+handle(listRoles, showRoles);
+handle(listPermissions, showPermissions);
+
+handle(createRole, (call) => addRole(call, call.body));
+
+/** `key` names what it was made from, so that it is found again under another name. */
+export function addRole(
+  call: Managing,
+  { name: wanted, permissions, key }: { name: string; permissions: PermissionKey[]; key?: string }
+) {
+  const { db, company, user, now } = call;
+  refuseUngrantable(company, permissions);
+  const name = freeName(db, company.id, wanted);
   const id = newId();
-  db.insert('roles', { id, company_id: company.id, name, permissions: listed(body.permissions) });
+  db.insert('roles', { id, company_id: company.id, name, permissions: listed(permissions), key: key ?? null });
   keepSecurityEvent(call, 'role_created', {
     userId: user.id,
     companyId: company.id,
     subject: name,
-    details: { permissions: body.permissions }
+    details: { permissions }
   });
   return findRole(db, company, id, now);
-});
+}
 
-handle(changeRole, (call) => {
-  const { db, company, user, params, body, now } = call;
-  const role = findOwnRole(db, company, params.roleId, now);
+handle(changeRole, (call) => editRole(call, call.params.roleId, call.body));
+
+export function editRole(call: Managing, roleId: string, body: Body<typeof changeRole>) {
+  const { db, company, user, now } = call;
+  const role = findOwnRole(db, company, roleId, now);
   refuseUngrantable(company, [...role.permissions, ...body.permissions]);
   const name = freeName(db, company.id, body.name, role.id);
   keepingAdministrator(db, company.id, () =>
@@ -66,17 +80,19 @@ handle(changeRole, (call) => {
     details: { before: role.permissions, permissions: body.permissions }
   });
   return findRole(db, company, role.id, now);
-});
+}
 
-handle(deleteRole, (call) => {
-  const { db, company, user, params, now } = call;
-  const role = findOwnRole(db, company, params.roleId, now);
+handle(deleteRole, (call) => dropRole(call, call.params.roleId));
+
+export function dropRole(call: Managing, roleId: string) {
+  const { db, company, user, now } = call;
+  const role = findOwnRole(db, company, roleId, now);
   refuseUngrantable(company, role.permissions);
   if (role.user_count > 0) throw new Refusal(409, 'ROLE_IN_USE', 'Give its members another role first');
   forgetInvitedRole(db, role.id);
   db.run('DELETE FROM roles WHERE id = :id', { id: role.id });
   keepSecurityEvent(call, 'role_deleted', { userId: user.id, companyId: company.id, subject: role.name });
-});
+}
 
 function readRoles(db: Database, company: CompanyAccess, now: string): CompanyRole[] {
   const rows = db.all<Row>(

@@ -17,6 +17,7 @@ import { findCandidate, takeIn, toCandidate, type CandidateRow } from './candida
 import { importCandidate } from './import.ts';
 import { listMailboxes, readMailAttachments } from './mailboxes.ts';
 import { refuseUnusable, showSource } from './source.ts';
+import './first-readings.ts';
 import './tables.ts';
 
 handle(listIncomingCandidates, ({ db, company, query }) => {
@@ -49,6 +50,7 @@ handle(deleteIncomingCandidate, ({ db, company, params, emit }) => {
   if (row.status === 'imported') throw alreadyImported();
   db.run('DELETE FROM incoming_invoices WHERE id = :id', { id: row.id });
   emit('file.dropped', { hash: row.file_hash });
+  if (row.status === 'processing') emit('incoming-invoice.read', { candidateId: row.id, error: '' });
 });
 
 handle(importIncomingCandidate, ({ db, company, caller, params, body, now, emit }) => {
@@ -58,7 +60,7 @@ handle(importIncomingCandidate, ({ db, company, caller, params, body, now, emit 
   refuseUnread(row);
   db.updateVersion('incoming_invoices', row.id, body.version, { status: 'imported' });
   const invoiceId = importCandidate(db, company, row, { at: now, userName: nameOf(caller) });
-  db.update('incoming_invoices', row.id, { invoice_id: invoiceId });
+  db.update('incoming_invoices', row.id, { invoice_id: invoiceId, imported_at: now });
   emit('invoice.received', { companyId: company.id, invoiceId, userId: userIdOf(caller) });
   return { invoice_id: invoiceId, candidate: toCandidate(findCandidate(db, company.id, row.id)) };
 });

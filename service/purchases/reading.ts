@@ -3,11 +3,19 @@ import { readInvoiceSource, type IncomingInvoiceDraft } from '#contract/incoming
 import type { Region } from '#contract/shapes.ts';
 import type * as reading from '#documents/invoices/read-invoice.ts';
 import type { Database } from '../core/database.ts';
+import { emit } from '../core/events.ts';
 import { handleSlowly } from '../core/handle.ts';
 import { defineJob } from '../core/jobs.ts';
 import { notFound } from '../core/refusal.ts';
 import { inThreads } from '../core/workers.ts';
 import { draftOf } from './draft.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** A document on its way into the books was read, or taken off the list before that. */
+    'incoming-invoice.read': { candidateId: string; error: string };
+  }
+}
 
 export const readingJob = 'INCOMING_INVOICE_READING';
 const invoices = inThreads<typeof reading>(
@@ -22,7 +30,7 @@ type Waiting = {
   pib: string;
   region: Region;
 };
-type Outcome = { invoice: IncomingInvoiceDraft } | { error: string };
+type Outcome = ({ invoice: IncomingInvoiceDraft } | { error: string }) & { scans: number };
 
 /** Why a document can't be opened, as the page knows to explain it. */
 const openingFaults: Record<string, string> = {
@@ -33,19 +41,26 @@ const openingFaults: Record<string, string> = {
 
 defineJob<{ id: string }>(
   readingJob,
-  async ({ service }, { id }) => {
+  async ({ service, companyId }, { id }) => {
     const { db, files } = service;
     const candidate = findWaiting(db, id);
     if (!candidate) return;
-    const outcome = await read(candidate, () => buffer(files.read(candidate.file_hash)));
+    const { scans, ...outcome } = await read(candidate, () => buffer(files.read(candidate.file_hash)));
     if (service.closed) return;
+    if (companyId) emit(db, 'pages.recognised', { companyId, pages: scans });
     db.transaction(() => {
       // It may have been taken off the list meanwhile.
       if (!findWaiting(db, id)) return;
+      const invoice = 'invoice' in outcome ? JSON.stringify(outcome.invoice) : null;
       db.updateVersion('incoming_invoices', id, candidate.version, {
-        status: 'invoice' in outcome ? 'needs_review' : 'failed',
-        invoice: 'invoice' in outcome ? JSON.stringify(outcome.invoice) : null,
+        status: invoice ? 'needs_review' : 'failed',
+        invoice,
+        first_reading: invoice,
         extraction_error: 'error' in outcome ? outcome.error : ''
+      });
+      emit(db, 'incoming-invoice.read', {
+        candidateId: id,
+        error: 'error' in outcome ? outcome.error : ''
       });
     });
   },
@@ -68,16 +83,17 @@ async function read(
   const recipient = { name: company.name, taxId: company.pib };
   try {
     const result = await invoices.readInvoiceFile({ file: await load(), name, recipient });
-    if (result.isRead) return { invoice: draftOf(result.invoice, company) };
+    if (result.isRead) return { invoice: draftOf(result.invoice, company), scans: result.scans };
     const fault = openingFaults[result.reason];
-    return fault ? { error: fault } : { invoice: draftOf({ confidence: 0, lines: [] }, company) };
+    if (fault) return { error: fault, scans: 0 };
+    return { invoice: draftOf({ confidence: 0, lines: [] }, company), scans: 0 };
   } catch (error) {
     console.error(`[purchases] ${name} can't be read:`, error);
-    return { error: 'Reading the document was not possible' };
+    return { error: 'Reading the document was not possible', scans: 0 };
   }
 }
 
-handleSlowly(readInvoiceSource, async ({ service, db, company, params }) => {
+handleSlowly(readInvoiceSource, async ({ service, db, company, params, emit }) => {
   const source = db.one<{ hash: string; file_name: string; name: string; pib: string }>(
     `SELECT hash, invoice_attachments.name AS file_name, companies.name, pib
      FROM invoice_attachments JOIN invoices ON invoices.id = invoice_id JOIN companies ON companies.id = invoices.company_id
@@ -92,6 +108,7 @@ handleSlowly(readInvoiceSource, async ({ service, db, company, params }) => {
     recipient: { name: source.name, taxId: source.pib }
   });
   if (!result.isRead) return { status: 'unsupported' as const, extracted: {}, extracted_data: {} };
+  emit('pages.recognised', { companyId: company.id, pages: result.scans });
   const { number, issueDate, dueDate, supplier, supplierTaxId, buyer, buyerTaxId, ...read } = result.invoice;
   const fields = {
     amount: read.gross,

@@ -1,10 +1,12 @@
+import type { InvoiceReading } from '#documents/invoices/read-invoice.ts';
 import type { PrintedInvoice } from '#pdf-templates/printed-invoice.ts';
 import type { InvoiceTemplateId } from '#domain/invoice-style.ts';
 import type { CompanyAccess } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
 import { dayLength, dayOf } from '../core/days.ts';
 import { pdf } from '../core/pdf.ts';
 import type { Service } from '../core/service.ts';
-import { addCandidate, findCandidate } from './candidates.ts';
+import { addCandidate, findCandidate, type SourceFile } from './candidates.ts';
 import { draftOf } from './draft.ts';
 import { importCandidate } from './import.ts';
 
@@ -111,16 +113,30 @@ export async function addSampleImports({ db, files }: Service, companyId: string
       if (!read.isRead) throw new Error(`The sample ${name} can't be read`);
       const file = { name, ...(await store(bytes)) };
       db.transaction(() => {
-        const id = addCandidate(db, file, { companyId, source: 'upload', at });
-        const invoice = JSON.stringify(draftOf(read.invoice, company));
-        db.update('incoming_invoices', id, { status: 'needs_review', invoice });
+        const id = addRead(db, file, read.invoice, { companyId, source: 'upload', at });
         if (index >= received.length - waiting) return;
         const candidate = findCandidate(db, companyId, id);
         const invoiceId = importCandidate(db, company, candidate, { at, userName: 'Nikola Đukić' });
-        db.update('incoming_invoices', id, { status: 'imported', invoice_id: invoiceId });
+        db.update('incoming_invoices', id, { status: 'imported', invoice_id: invoiceId, imported_at: at });
       });
     }
   });
+}
+
+/** Puts a document into the import as it stands once a machine has read it. */
+export function addRead(
+  db: Database,
+  file: SourceFile,
+  read: InvoiceReading,
+  origin: Parameters<typeof addCandidate>[2]
+) {
+  const company = db.one<Company>('SELECT name, region FROM companies WHERE id = :id', {
+    id: origin.companyId
+  })!;
+  const id = addCandidate(db, file, origin);
+  const invoice = JSON.stringify(draftOf(read, company));
+  db.update('incoming_invoices', id, { status: 'needs_review', invoice, first_reading: invoice });
+  return id;
 }
 
 function drawInvoice(company: Company, [, from, number, lines]: Sample, at: string) {

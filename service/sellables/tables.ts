@@ -1,4 +1,4 @@
-import { defineTables } from '../core/database.ts';
+import { defineStep, defineTables } from '../core/database.ts';
 
 defineTables('sellables', [
   `CREATE TABLE sellables (
@@ -9,3 +9,8 @@ defineTables('sellables', [
    );
    CREATE INDEX sellables_by_company ON sellables (company_id, name);`
 ]);
+
+defineStep(
+  '2027-01-01 sellables: found by their codes',
+  'CREATE INDEX sellables_by_code ON sellables (company_id, sifra)'
+);

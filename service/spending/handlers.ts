@@ -1,31 +1,39 @@
 import { getSpending, type CurrencySpending } from '#contract/spending.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
-import { sumsBy } from '../fiscal-receipts/sums.ts';
+import { readPeriod, sumsBy } from '../fiscal-receipts/sums.ts';
 import { money } from '../invoices/records.ts';
+import { holds, sellerOf, spentOf } from './tables.ts';
 
 type Period = { companyId: string; from: string; to: string };
 type Sum = { currency: string; name: string; amount: number; count: number };
 type Share = 'category' | 'month' | 'vendor';
 
-/** Invoices that still hold. Proformas ask for nothing yet. */
-const holding = `
-  company_id = :companyId AND sales_type = 'purchase' AND type <> 'p380'
-  AND status NOT IN ('draft', 'storno', 'void') AND e_invoice_status NOT IN ('Rejected', 'Storno')
-  AND invoice_date >= :from AND invoice_date < :to`;
-/** Credit notes take something off. */
-const sumOf = (amount: string) => `SUM(iif(type = '381', -${amount}, ${amount})) AS amount`;
+const daySums = (name: string) => `
+  SELECT currency, ${name} AS name, SUM(${spentOf('payable')}) AS amount, SUM(count) AS count FROM invoice_days
+  WHERE company_id = :companyId AND ${holds()} AND invoice_date >= :from AND invoice_date < :to GROUP BY 1, 2`;
 
-/** Whose tax number isn't known goes by his name. */
-const invoiceSums: Record<Share, string> = {
-  category: `SELECT currency, expense_category AS name, ${sumOf('payable')}, SUM(count) AS count
-    FROM invoice_days WHERE ${holding} GROUP BY 1, 2`,
-  month: `SELECT currency, substr(invoice_date, 1, 7) AS name, ${sumOf('payable')}, SUM(count) AS count
-    FROM invoice_days WHERE ${holding} GROUP BY 1, 2`,
-  vendor: `SELECT currency, iif(client_pib = '', client_firm_name, client_pib) AS name, ${sumOf('total_to_pay')},
-      COUNT(*) AS count
-    FROM invoices WHERE ${holding} GROUP BY 1, 2`
-};
+function invoiceSums(db: Database, period: Period, share: Share) {
+  if (share !== 'vendor')
+    return db.all<Sum>(
+      daySums(share === 'month' ? 'substr(invoice_date, 1, 7)' : 'expense_category'),
+      period
+    );
+  const { companyId, from, to } = period;
+  const { sql, values } = readPeriod(
+    { date_from: from, date_to: to },
+    {
+      kept: 'SELECT currency, seller, amount, count FROM seller_sums WHERE company_id = :companyId',
+      single: `SELECT currency, ${sellerOf()} AS seller, ${spentOf('total_to_pay')} AS amount, 1 AS count FROM invoices
+        WHERE company_id = :companyId AND ${holds()}`,
+      day: 'invoice_date'
+    }
+  );
+  return db.all<Sum>(
+    `SELECT currency, seller AS name, SUM(amount) AS amount, SUM(count) AS count FROM (${sql}) GROUP BY 1, 2`,
+    { companyId, ...values }
+  );
+}
 
 function receiptSums(db: Database, { companyId, from, to }: Period, share: Share): Sum[] {
   const period = { date_from: from, date_to: to };
@@ -44,7 +52,7 @@ function receiptSums(db: Database, { companyId, from, to }: Period, share: Share
 /** What each currency comes to by one share, the most expensive first. */
 function readSums(db: Database, period: Period, share: Share) {
   const sums = new Map<string, Sum>();
-  for (const sum of [...db.all<Sum>(invoiceSums[share], period), ...receiptSums(db, period, share)]) {
+  for (const sum of [...invoiceSums(db, period, share), ...receiptSums(db, period, share)]) {
     const known = sums.get(`${sum.currency} ${sum.name}`);
     if (known) Object.assign(known, { amount: known.amount + sum.amount, count: known.count + sum.count });
     else sums.set(`${sum.currency} ${sum.name}`, { ...sum });
@@ -83,7 +91,7 @@ handle(getSpending, ({ db, company, query }) => {
 const nameOf = (db: Database, companyId: string, tin: string) =>
   db.one<{ name: string }>(
     `SELECT * FROM (
-       SELECT client_firm_name AS name FROM invoices
+       SELECT client_firm_name AS name FROM invoices INDEXED BY invoices_by_pib
        WHERE company_id = :companyId AND sales_type = 'purchase' AND client_pib = :tin ORDER BY invoice_date DESC LIMIT 1
      ) UNION ALL SELECT * FROM (
        SELECT vendor_name FROM fiscal_receipts

@@ -5,6 +5,7 @@ test.each([
   ['/rs/company/47110/2025/abcdefghijklmnopqrstuvwxyz?q=secret', '/rs/company/:id/:year/:token'],
   ['/drive/1b4e28ba-2fa1-11d2-883f-0016d3cca427/files/', '/drive/:uuid/files'],
   ['/Invite/short?x=1', '/invite/:token'],
+  ['/evidence/01a2d035-a9bc-747f-974a-bb212f1cb191.kTwRUG0LUpj8', '/evidence/:token'],
   ['/12/34', '/:id/:id'],
   ['/', '/'],
   ['?only=query', '/']

@@ -26,6 +26,7 @@ export function routeTemplate(path: string): string {
   const address = (path.split('?')[0] ?? '').replace(/\/+$/, '') || '/';
   return address
     .replace(/\/invite\/[^/]+/i, '/invite/:token')
+    .replace(/\/evidence\/[^/]+/i, '/evidence/:token')
     .replace(/\/[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}(?=\/|$)/gi, '/:uuid')
     .replace(/\/[\w-]{24,}(?=\/|$)/g, '/:token')
     .replace(/\/\d{4}(?=\/|$)/g, '/:year')

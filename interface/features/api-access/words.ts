@@ -13,9 +13,8 @@ export function stateOf(
   return status === 'pending_review' ? 'pending' : 'active';
 }
 
-/** What an assistant may do, its user has decided himself. */
-export const isReviewable = ({ is_active: isActive, is_assistant: isAssistant }: ApiKey) =>
-  isActive && !isAssistant;
+/** What the others may do is settled already. */
+export const isReviewable = ({ is_active: isActive, kind }: ApiKey) => isActive && kind === 'program';
 
 /** The day that was chosen, wherever the clock stands. */
 export const writeExpiry = ({ expires_at: end }: ApiKey) =>

@@ -51,19 +51,23 @@ export class RuleEditor {
   isChanged = () => this.#changes.exist();
   mayClose = () => !this.isSaving && this.#changes.mayBeLost();
 
-  /** Whoever is new becomes a contact at once, and a recipient. Answers the address with which that failed. */
-  addPeople(people: MailPerson[]) {
+  /**
+   * Whoever is new becomes a contact at once, and a recipient as soon as the form may change. Answers the address with
+   * which that failed.
+   */
+  addPeople(people: MailPerson[], mayChange: Promise<void>) {
     const before = this.#adding;
-    const adding = this.#add(people);
+    const adding = this.#add(people, mayChange);
     this.#adding = Promise.all([before, adding]).then((failed) => failed.find(Boolean));
     return adding;
   }
 
-  async #add(people: MailPerson[]) {
+  async #add(people: MailPerson[], mayChange: Promise<void>) {
     let failed: string | undefined;
     for (const person of people) {
       try {
         const { id } = await this.#automations.findOrAdd(person);
+        await mayChange;
         if (!this.form.contact_ids.includes(id)) this.form.contact_ids = [...this.form.contact_ids, id];
       } catch (error) {
         failed = person.email;

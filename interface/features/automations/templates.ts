@@ -15,6 +15,8 @@ type Common = { icon: IconName };
 type Sharing = Common & {
   engine: 'share';
   trigger: ShareTriggerType;
+  /** Only there: elsewhere nobody approves what others issue. */
+  region?: 'rs' | 'eu';
   scope?: Partial<ShareWorkflowScope>;
   narrowed?: ScopeList;
 };
@@ -57,6 +59,7 @@ const templates = {
     engine: 'share',
     icon: 'lucide:banknote',
     trigger: 'invoice_approved',
+    region: 'rs',
     scope: { invoice_direction: 'purchase' }
   },
   received: {
@@ -69,6 +72,14 @@ const templates = {
     engine: 'share',
     icon: 'lucide:landmark',
     trigger: 'invoice_approved',
+    region: 'rs',
+    scope: { invoice_direction: 'sales' }
+  },
+  issuedSales: {
+    engine: 'share',
+    icon: 'lucide:landmark',
+    trigger: 'invoice_created',
+    region: 'eu',
     scope: { invoice_direction: 'sales' }
   },
   proformas: {
@@ -114,7 +125,9 @@ export const listTemplates = (): Template[] =>
     .map(([key, template]) => ({ key: key as TemplateKey, ...template }))
     .filter(
       (template) =>
-        template.engine !== 'share' || currentRegion() === 'rs' || !isExchangeTrigger(template.trigger)
+        template.engine !== 'share' ||
+        ((template.region ?? currentRegion()) === currentRegion() &&
+          (currentRegion() === 'rs' || !isExchangeTrigger(template.trigger)))
     );
 
 export const startFrom = ({ trigger, scope, narrowed }: SharingTemplate, name: string) =>

@@ -25,6 +25,7 @@ export const subjects = [
   { id: 'mailboxes', tab: 'email', subtab: 'inboxes' },
   { id: 'mailTemplate', tab: 'email', subtab: 'email-templates' },
   { id: 'mailSignature', tab: 'email', subtab: 'email-signatures' },
+  { id: 'integrations', tab: 'integrations' },
   { id: 'apiKeys', tab: 'api', subtab: 'api-keys' },
   { id: 'webhooks', tab: 'api', subtab: 'webhooks' },
   { id: 'apiUsage', tab: 'api', subtab: 'api-usage' },

@@ -9,6 +9,7 @@ test.each<[string, [tab?: string, subtab?: string], PermissionKey[], string]>([
   ['open the roles above the people', ['access', 'roles'], ['*'], 'access/users'],
   ['know partners as a tab', ['partners'], [], 'catalogue/partners'],
   ['know partners as a sub-tab', ['catalogue', 'partners'], [], 'catalogue/partners'],
+  ['know Microsoft 365 as a tab', ['microsoft365'], ['*'], 'integrations/'],
   ['begin anew where a tab is unknown', ['lottery', 'x'], ['*'], 'overview/'],
   ['show nothing for an unknown sub-tab', ['access', 'lottery'], ['*'], 'access/'],
   ['refuse what the member may not open', ['export'], ['settings-access'], '/']

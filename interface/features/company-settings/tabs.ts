@@ -17,6 +17,8 @@ export type SettingsSubtab = {
 };
 export type SettingsTab = {
   id: string;
+  /** Another name by which addresses know it. */
+  alias?: string;
   labelKey: PlainMessageKey;
   /** What lies inside, in small type below the name. */
   hintKey: PlainMessageKey;
@@ -165,6 +167,15 @@ export const settingsTabs: SettingsTab[] = [
     ]
   },
   {
+    id: 'integrations',
+    alias: 'microsoft365',
+    labelKey: 'settings.tabs.integrations',
+    hintKey: 'settings.hints.integrations',
+    icon: 'lucide:plug',
+    permission: 'integrations-manage',
+    load: async () => (await import('#features/integrations/index.ts')).IntegrationsHub
+  },
+  {
     id: 'api',
     labelKey: 'settings.tabs.api',
     hintKey: 'settings.hints.api',
@@ -219,7 +230,8 @@ export function findSettings({ tab: tabId, subtab: subtabId }: SettingsPlace, ma
   const open = openTabs(mayDo);
   // "partners" and "sellables" are known as tabs too.
   const named = settingsTabs.find(
-    ({ id, subtabs }) => id === tabId || subtabs?.some((subtab) => subtab.id === tabId)
+    ({ id, alias, subtabs }) =>
+      id === tabId || (alias && alias === tabId) || subtabs?.some((subtab) => subtab.id === tabId)
   );
   const tab = named ? open.find(({ id }) => id === named.id) : open[0];
   if (!tab) return {};

@@ -7,6 +7,7 @@ export { inspectPdfSignatures, mayBeSigned } from './signatures/inspect.ts';
 export { default as TabbedViewer } from './TabbedViewer.svelte';
 export { default as PdfDocument } from './PdfDocument.svelte';
 export { default as FileView } from './preview/FileView.svelte';
+export { PdfView, type EvidenceBox } from './pdf/view.svelte.ts';
 export { readEnvelope } from './preview/envelope.ts';
 export { drive } from './folder-picker.ts';
 export { default as CertificateChoice } from './signing/CertificateChoice.svelte';

@@ -30,7 +30,8 @@ export type DocumentPanelOptions = {
   longTerm?: boolean;
   pingContext?: DocumentPing | null;
   evidenceTarget?: EvidenceTarget | null;
-  assuranceContentTarget?: DocumentRecord | null;
+  /** The version of the file in which the value was read; a newer one may not have it there. */
+  assuranceContentTarget?: { content_version_id: string } | null;
   /** A second record, shown beside the first. */
   compareWith?: DocumentRecord | null;
 };

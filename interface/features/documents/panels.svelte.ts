@@ -57,8 +57,18 @@ class DocumentPanels {
     const panel = createDocumentPanel({ item, type, options: panelOptions, isNewDocument, newDocumentFile });
     const known = this.tabs.find(({ dedupKey }) => dedupKey !== null && dedupKey === panel.dedupKey);
     const id = known?.id ?? panel.id;
-    if (known) this.updateTab(id, { ...panelOptions, item: { ...known.item, ...item } });
-    else this.tabs = [...this.tabs, panel];
+    if (known) {
+      const { evidenceTarget = null, assuranceContentTarget = null } = panelOptions;
+      // Another version would take the place of what is being edited.
+      const target = this.#holdsEdits(id) ? {} : { evidenceTarget, assuranceContentTarget };
+      this.updateTab(id, {
+        ...panelOptions,
+        evidenceTarget: known.evidenceTarget,
+        assuranceContentTarget: known.assuranceContentTarget,
+        ...target,
+        item: { ...known.item, ...item }
+      });
+    } else this.tabs = [...this.tabs, panel];
 
     const opener = globalThis.document?.activeElement as HTMLElement | null;
     if (opener && panelAround(opener) !== id) this.#openers.set(id, opener);

@@ -1,5 +1,6 @@
 import type { EmailMessage, MailPerson } from '#contract/email.ts';
 import { composerStore } from '#core/composers.svelte.ts';
+import { mailboxStore } from './mailbox-store.svelte.ts';
 
 /** The sender, or those to whom one has written oneself. */
 function recipientsOf({ is_sent, to, reply_to, from, from_name }: EmailMessage): MailPerson[] {
@@ -7,15 +8,31 @@ function recipientsOf({ is_sent, to, reply_to, from, from_name }: EmailMessage):
   return people.filter(({ email }) => email);
 }
 
-export function reply(message: EmailMessage) {
+/** Who else has got the message, each once, and none of them the user himself. */
+export function othersOf(message: EmailMessage) {
+  const own = mailboxStore.inboxes?.map(({ email }) => email) ?? [];
+  const known = new Set([...own, ...recipientsOf(message).map(({ email }) => email)].map(lowerCase));
+  return [...message.to, ...message.cc].filter(({ email }) => {
+    const isNew = email !== '' && !known.has(lowerCase(email));
+    known.add(lowerCase(email));
+    return isNew;
+  });
+}
+
+const lowerCase = (email: string) => email.toLowerCase();
+
+function answer(message: EmailMessage, cc: MailPerson[]) {
   const recipients = recipientsOf(message);
   if (recipients.length === 0) return;
   const { id, inbox_id: inboxId, from, from_name, subject, thread_id } = message;
   composerStore.openReply({
     inboxId,
-    replyTo: { messageId: id, inboxId, recipients, from, from_name, subject, thread_id }
+    replyTo: { messageId: id, inboxId, recipients, cc, from, from_name, subject, thread_id }
   });
 }
+
+export const reply = (message: EmailMessage) => answer(message, []);
+export const replyToAll = (message: EmailMessage) => answer(message, othersOf(message));
 
 export const forward = (message: EmailMessage) =>
   composerStore.openForward({ inboxId: message.inbox_id, message });

@@ -24,7 +24,8 @@ export function reasonOf({ note, invoice_number: number, source }: StockMovement
 const failures = {
   SKU_TAKEN: 'inventoryPage.errors.skuTaken',
   WAREHOUSE_CODE_TAKEN: 'inventoryPage.errors.codeTaken',
-  NOT_TRACKED: 'inventoryPage.errors.notTracked'
+  NOT_TRACKED: 'inventoryPage.errors.notTracked',
+  STOCK_KEPT_ELSEWHERE: 'inventoryPage.errors.keptElsewhere'
 } satisfies FailureTexts;
 
 /** Names what there is too little of, else says why in the usual way. */

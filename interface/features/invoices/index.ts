@@ -31,7 +31,6 @@ export { openReference } from './viewer/open-reference.ts';
 // What other forms and viewers are made of.
 export { default as ChosenBuyer } from './ChosenBuyer.svelte';
 export { default as FieldGrid } from './FieldGrid.svelte';
-export { default as FormFault } from './FormFault.svelte';
 export { default as FormSection } from './FormSection.svelte';
 export { holdStill } from './hold-still.ts';
 export { onIssueKey } from './issue-key.ts';

@@ -1,4 +1,5 @@
 import type { Notification } from '#contract/notifications.ts';
+import { appendEvidenceTarget } from '#core/evidence-target.ts';
 
 type DriveTarget = {
   workspaceId?: string | null;
@@ -7,6 +8,8 @@ type DriveTarget = {
   documentId?: string | null;
   accessScope?: string | null;
   sharedRootId?: string | null;
+  /** The place in the document that tells a value: it opens there, in the version that was read. */
+  evidence?: Parameters<typeof appendEvidenceTarget>[1];
 };
 
 /** The address of a place in the drive, without its region. The drive reads it back from these keys. */
@@ -15,13 +18,16 @@ export function buildDriveDeepLink(target: DriveTarget) {
   const sharedRootId = trimmed(target.sharedRootId);
   const isShared = trimmed(target.accessScope).toLowerCase() === 'shared';
   if (!workspaceId || (isShared && !sharedRootId)) return null;
-  return driveAddress({
-    ...(isShared
-      ? { driveView: 'shared', driveSharedWs: workspaceId, driveSharedRoot: sharedRootId }
-      : { driveWs: workspaceId }),
-    driveNode: trimmed(target.parentNodeId),
-    driveOpen: trimmed(target.documentId)
-  });
+  return driveAddress(
+    {
+      ...(isShared
+        ? { driveView: 'shared', driveSharedWs: workspaceId, driveSharedRoot: sharedRootId }
+        : { driveWs: workspaceId }),
+      driveNode: trimmed(target.parentNodeId),
+      driveOpen: trimmed(target.documentId)
+    },
+    target.evidence
+  );
 }
 
 /** Where the document of a ping opens. Below a shared folder a ping doesn't know the way to it. */
@@ -53,9 +59,10 @@ export function isDriveLocationShown(scope: DriveScope | null | undefined, targe
   return scope.view === 'files' && isSameFolder && trimmed(scope.workspaceId) === trimmed(target.workspaceId);
 }
 
-function driveAddress(keys: Record<string, string>) {
-  const given = Object.entries(keys).filter(([, value]) => value);
-  return `/company/drive?${new URLSearchParams(given)}`;
+function driveAddress(keys: Record<string, string>, evidence?: DriveTarget['evidence']) {
+  const query = new URLSearchParams(Object.entries(keys).filter(([, value]) => value));
+  appendEvidenceTarget(query, evidence);
+  return `/company/drive?${query}`;
 }
 
 const trimmed = (value: string | null | undefined) => String(value ?? '').trim();

@@ -5,7 +5,7 @@ import {
   normalizePlatform,
   normalizeVersionPolicy,
   type AppVersionPolicy
-} from '#core/app-version.ts';
+} from '#domain/app-version.ts';
 import { publicApiClient } from '#core/http.ts';
 import { versionGate } from '#core/version-policy.svelte.ts';
 import { desktopBridge } from '#platform/desktop-bridge.ts';

@@ -37,6 +37,10 @@ export const rails: Rail[] = [
     address: '/company/email',
     fromWidth: 1441,
     load: async () => (await import('#features/email/index.ts')).EmailRail as Component<object>
+  },
+  {
+    address: '/company/asset-assurance',
+    load: async () => (await import('#features/asset-assurance/index.ts')).PortfolioRail as Component<object>
   }
 ];
 

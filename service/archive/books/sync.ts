@@ -50,10 +50,12 @@ defineJob<{ bookId: string }>(
     const typeIds = types ? (JSON.parse(types) as string[]) : [];
     for (const [index, typeId] of typeIds.entries()) {
       if (job.stopped) return;
-      db.transaction(() => syncType(db, bookId, typeId));
+      const pieces = syncType(db, bookId, typeId);
+      // What a power cut takes is done again with the job.
+      while (!db.withoutWaiting(() => db.transaction(() => pieces.next())).done) await othersFirst();
       if (index % 10 === 0) job.progress((100 * index) / typeIds.length);
-      await othersFirst();
     }
+    await db.saved();
   },
   { atOnce: 1, canStop: false }
 );
@@ -61,7 +63,12 @@ defineJob<{ bookId: string }>(
 /** All of it at once, for books of a few documents. */
 export function syncBook(db: Database, bookId: string) {
   const typeIds = JSON.parse(readBook(db, bookId)!.document_types) as string[];
-  for (const typeId of typeIds) syncType(db, bookId, typeId);
+  for (const typeId of typeIds) syncAtOnce(db, bookId, typeId);
+}
+
+function syncAtOnce(db: Database, bookId: string, typeId: string) {
+  const pieces = syncType(db, bookId, typeId);
+  while (!pieces.next().done);
 }
 
 const readBook = (db: Database, id: string) =>
@@ -74,75 +81,113 @@ export function followType(db: Database, companyId: string, typeId: string) {
        AND :typeId IN (SELECT value FROM json_each(document_types))`,
     { companyId, typeId }
   );
-  keepAsTypeSays(db, companyId, typeId);
-  for (const { id, year } of years) if (!lockInForce(db, companyId, year)) syncType(db, id, typeId);
+  db.run(`${keepAsTypeSays('')} AND company_id = :companyId AND type_id = :typeId`, { companyId, typeId });
+  for (const { id, year } of years) if (!lockInForce(db, companyId, year)) syncAtOnce(db, id, typeId);
 }
 
 /** Except where somebody has chosen another period, and what was handed over or disposed of. */
-function keepAsTypeSays(db: Database, companyId: string, typeId: string, year?: number) {
-  db.run(
-    `UPDATE archive_documents SET duration = saving_duration, retention = rok_cuvanja_tip
-     FROM document_subgroups types
-     WHERE types.id = type_id AND company_id = :companyId AND type_id = :typeId AND date BETWEEN :first AND :last
-       AND NOT has_own_retention AND (duration <> saving_duration OR retention <> rok_cuvanja_tip)
-       AND NOT EXISTS (SELECT 1 FROM archive_entries entries WHERE entries.id = entry_id AND zapisnik_id IS NOT NULL)
-       AND NOT EXISTS (
-         SELECT 1 FROM archive_year_locks locks WHERE locks.company_id = archive_documents.company_id
-           AND year = CAST(substr(date, 1, 4) AS INTEGER) AND lifted_at IS NULL)`,
-    { companyId, typeId, first: year ? `${year}-01-01` : '', last: year ? `${year}-12-31` : '9999' }
-  );
+const keepAsTypeSays = (way: string) => `
+  UPDATE archive_documents ${way} SET duration = saving_duration, retention = rok_cuvanja_tip
+  FROM document_subgroups types
+  WHERE types.id = type_id AND NOT has_own_retention
+    AND (duration <> saving_duration OR retention <> rok_cuvanja_tip)
+    AND NOT EXISTS (SELECT 1 FROM archive_entries entries WHERE entries.id = entry_id AND zapisnik_id IS NOT NULL)
+    AND NOT EXISTS (
+      SELECT 1 FROM archive_year_locks locks WHERE locks.company_id = archive_documents.company_id
+        AND year = CAST(substr(date, 1, 4) AS INTEGER) AND lifted_at IS NULL)`;
+
+/** So many documents are done at a time. */
+const pieceSize = 500;
+
+/** The numbers of the rows, a piece at a time. Found by them alone, since an index would lead through all the others. */
+function* piecesOf(db: Database, condition: string, values: Record<string, string>) {
+  const rows = db
+    .all<{ rowid: number }>(`SELECT rowid FROM archive_documents WHERE ${condition} ORDER BY rowid`, values)
+    .map(({ rowid }) => rowid);
+  for (let start = 0; start < rows.length; start += pieceSize)
+    yield JSON.stringify(rows.slice(start, start + pieceSize));
+}
+const inPiece = 'archive_documents.rowid IN (SELECT value FROM json_each(:rows))';
+
+/** Piece by piece: others may have their turn, and change anything, after each. */
+function* syncType(db: Database, bookId: string, typeId: string): Generator<undefined> {
+  const book = findOpen(db, bookId, typeId)?.book;
+  if (!book) return;
+  const ofType = 'company_id = :companyId AND type_id = :typeId AND date BETWEEN :first AND :last';
+  const at = {
+    companyId: book.company_id,
+    typeId,
+    first: `${book.year}-01-01`,
+    last: `${book.year}-12-31`
+  };
+  for (const rows of piecesOf(db, ofType, at)) {
+    const found = findOpen(db, bookId, typeId);
+    if (!found) return;
+    db.run(`${keepAsTypeSays('NOT INDEXED')} AND ${inPiece}`, { rows });
+    const unlisted = `entry_id IS NULL AND status = 'archived' AND ${ofType} AND ${inPiece}`;
+    for (const documents of group(db, unlisted, { ...at, rows })) {
+      const { izvor, storage_id: storageId } = documents;
+      db.run(
+        `UPDATE archive_documents NOT INDEXED SET entry_id = :entryId
+         WHERE ${unlisted} AND izvor = :izvor AND storage_id IS :storageId`,
+        { ...at, rows, entryId: entryFor(db, found, documents), izvor, storageId }
+      );
+    }
+    yield;
+  }
+  for (const { id } of openEntries(db, bookId, typeId)) {
+    let all: Documents | undefined;
+    for (const rows of piecesOf(db, 'entry_id = :id', { id })) {
+      const [documents] = group(db, `entry_id = :id AND ${inPiece}`, { id, rows });
+      if (documents) all = all ? together(all, documents) : documents;
+      yield;
+    }
+    const found = findOpen(db, bookId, typeId);
+    const entry = openEntries(db, bookId, typeId).find((open) => open.id === id);
+    if (found && entry && all) refresh(db, entry, describe(found.type, all));
+  }
 }
 
-function syncType(db: Database, bookId: string, typeId: string) {
+/** Both may have been deleted meanwhile, and the year handed over. */
+function findOpen(db: Database, bookId: string, typeId: string) {
   const book = readBook(db, bookId);
   const type = db.one<TypeRow>(
     `SELECT types.*, CASE WHEN is_system THEN document_groups.name ELSE '' END AS system
      FROM document_subgroups types JOIN document_groups ON document_groups.id = group_id WHERE types.id = :typeId`,
     { typeId }
   );
-  // Both may have been deleted since the job began, and the year handed over.
   if (!book || !type) return;
   requireOpenYear(db, book.company_id, book.year);
+  return { book, type };
+}
 
-  keepAsTypeSays(db, book.company_id, typeId, book.year);
-  const entries = db.all<Known>(
+const openEntries = (db: Database, bookId: string, typeId: string) =>
+  db.all<Known>(
     `SELECT * FROM archive_entries
      WHERE book_id = :bookId AND zapisnik_id IS NULL AND source_key LIKE :typeId || '|%' ORDER BY redni_broj DESC`,
     { bookId, typeId }
   );
-  const at = { companyId: book.company_id, typeId, year: String(book.year) };
-  for (const documents of group(db, isUnlisted, at)) {
-    const key = [typeId, documents.izvor, documents.storage_id ?? ''].join('|');
-    const entry = entries.find(({ source_key: known }) => known === key);
-    const entryId = entry?.id ?? newId();
-    if (!entry) {
-      const found = describe(type, documents);
-      db.insert('archive_entries', {
-        id: entryId,
-        book_id: bookId,
-        redni_broj: takeNumber(db, bookId),
-        datum_upisa: dayOf(new Date().toISOString()),
-        godina_nastanka: book.year,
-        ...found,
-        napomena: '',
-        source_key: key,
-        search_text: searchTextOf({ ...found, napomena: '' })
-      });
-    }
-    db.run(
-      `UPDATE archive_documents SET entry_id = :entryId
-       WHERE ${isUnlisted} AND izvor = :izvor AND storage_id IS :storageId`,
-      { ...at, entryId, izvor: documents.izvor, storageId: documents.storage_id }
-    );
-  }
-  for (const entry of entries) {
-    const [documents] = group(db, 'entry_id = :id', { id: entry.id });
-    if (documents) refresh(db, entry, describe(type, documents));
-  }
-}
 
-const isUnlisted = `entry_id IS NULL AND company_id = :companyId AND type_id = :typeId AND status = 'archived'
-  AND date BETWEEN :year || '-01-01' AND :year || '-12-31'`;
+/** The entry that lists such documents, or a new one. */
+function entryFor(db: Database, { book, type }: { book: Book; type: TypeRow }, documents: Documents) {
+  const key = [type.id, documents.izvor, documents.storage_id ?? ''].join('|');
+  const entry = openEntries(db, book.id, type.id).find(({ source_key: known }) => known === key);
+  if (entry) return entry.id;
+  const id = newId();
+  const found = describe(type, documents);
+  db.insert('archive_entries', {
+    id,
+    book_id: book.id,
+    redni_broj: takeNumber(db, book.id),
+    datum_upisa: dayOf(new Date().toISOString()),
+    godina_nastanka: book.year,
+    ...found,
+    napomena: '',
+    source_key: key,
+    search_text: searchTextOf({ ...found, napomena: '' })
+  });
+  return id;
+}
 
 const group = (db: Database, condition: string, values: Record<string, string>) =>
   db.all<Documents>(
@@ -152,13 +197,24 @@ const group = (db: Database, condition: string, values: Record<string, string>) 
        group_concat(DISTINCT lower(replace(original_name, rtrim(original_name, replace(original_name, '.', '')), '')))
          AS extensions,
        MIN(CASE WHEN signed THEN coalesce(nullif(valid_until, ''), '9999') || '|' || documents.id END) AS weakest
-     FROM (SELECT * FROM archive_documents WHERE ${condition}) documents
+     FROM (SELECT * FROM archive_documents NOT INDEXED WHERE ${condition}) documents
      LEFT JOIN drive_nodes nodes ON nodes.id = node_id
      LEFT JOIN storage_units units ON units.id = storage_id
      LEFT JOIN storage_locations places ON places.id = location_id
      GROUP BY izvor, storage_id ORDER BY MIN(documents.id)`,
     values
   );
+
+const together = (one: Documents, other: Documents): Documents => ({
+  ...one,
+  count: one.count + other.count,
+  size: one.size + other.size,
+  duration: Math.max(one.duration, other.duration),
+  latest: one.latest > other.latest ? one.latest : other.latest,
+  retentions: `${one.retentions},${other.retentions}`,
+  extensions: `${one.extensions},${other.extensions}`,
+  weakest: [one.weakest, other.weakest].filter((signature) => signature !== null).sort()[0] ?? null
+});
 
 /** What has no known end comes first. */
 const byLength = ['PERMANENT', 'UNTIL_ARCHIVE_HANDOVER', 'UNTIL_CONDITION', 'YEARS'] as const;
@@ -182,7 +238,7 @@ function describe(type: TypeRow, documents: Documents) {
     kolicina: documents.count,
     kolicina_jedinica: 'dokument',
     elektronski: documents.storage_id ? 0 : 1,
-    extension: documents.extensions.split(',').filter(Boolean).sort().join(', '),
+    extension: [...new Set(documents.extensions.split(','))].filter(Boolean).sort().join(', '),
     velicina: documents.size,
     izvor: documents.izvor || (documents.storage_id ? '' : type.system),
     adresa: documents.address ?? '',

@@ -3,7 +3,7 @@ import { listExpiringSignatures, type ExpiringSignature } from '#contract/archiv
 import type { PdfSignatureDetails } from '#contract/signer.ts';
 import type { Database } from '../../core/database.ts';
 import { dayLength, dayOf } from '../../core/days.ts';
-import { during } from '../../core/events.ts';
+import { during, emit } from '../../core/events.ts';
 import { handleSlowly } from '../../core/handle.ts';
 import { again, defineJob, startJob } from '../../core/jobs.ts';
 import type { Service } from '../../core/service.ts';
@@ -71,6 +71,10 @@ async function readFile(service: Service, { id, name, content, hash, size }: Unr
     // Saved anew while it was being read: the newer content has its own turn.
     if (!db.one('SELECT 1 FROM drive_nodes WHERE id = :id AND content = :content', { id, content })) return;
     db.run('DELETE FROM unread_signatures WHERE node_id = :id', { id });
+    const before = db.one<{ count: number }>(
+      'SELECT signature_count AS count FROM signed_files WHERE node_id = :id',
+      { id }
+    );
     db.run('DELETE FROM signed_files WHERE node_id = :id', { id });
     // What the archive book says of the signature follows the file, whatever was said when it was archived.
     if (details && !details.Signatures) {
@@ -82,6 +86,10 @@ async function readFile(service: Service, { id, name, content, hash, size }: Unr
     if (!found) return;
     const { serial_number: serialNumber, ...file } = found;
     db.insert('signed_files', { node_id: id, ...file });
+    // What a file has brought along was signed elsewhere.
+    const added = content > 1 ? file.signature_count - (before?.count ?? 0) : 0;
+    const companyId = companyOfId(db, id);
+    if (added > 0 && companyId) emit(db, 'file.signed', { companyId, signatures: added });
     const own = details.Signatures!.map(({ Certificate }) => Certificate?.SerialNumber ?? '');
     db.run(
       `UPDATE archive_documents SET signed = 1, valid_until = :until,

@@ -16,7 +16,7 @@ import {
 import { foldText } from '#domain/search-text.ts';
 import { inNameOf, userIdOf } from '../../core/access.ts';
 import type { Database } from '../../core/database.ts';
-import { during } from '../../core/events.ts';
+import { during, emit } from '../../core/events.ts';
 import { companyOf, handle, handleSlowly } from '../../core/handle.ts';
 import { defineJob, startJob } from '../../core/jobs.ts';
 import { notFound, Refusal } from '../../core/refusal.ts';
@@ -54,6 +54,13 @@ type FilingRule = Omit<SmartInboxRule, 'auto_file' | 'is_active' | 'target_folde
   auto_file: number;
   is_active: number;
 };
+
+declare module '../../core/events.ts' {
+  interface EventMap {
+    /** The documents that a message has brought are known; those that no rule has filed wait. */
+    'email.documents-recognised': { messageId: string };
+  }
+}
 
 // ---- Recognising
 
@@ -131,6 +138,7 @@ defineJob<{ messageId: string }>(
         });
       }
     });
+    db.transaction(() => emit(db, 'email.documents-recognised', { messageId }));
   },
   { atOnce: 8, retryAfter: [60, 600], title: 'notifications.jobs.smartInbox' }
 );

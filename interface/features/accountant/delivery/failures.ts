@@ -3,6 +3,8 @@ import type { FailureTexts } from '#core/failures.ts';
 export const deliveryFailures = {
   DESTINATION_CHANGED: 'accountantCenter.destinationChanged',
   ITEM_CHANGED: 'accountantCenter.itemChanged',
+  FILE_CHANGED: 'accountantCenter.fileChanged',
+  IN_TRASH: 'accountantCenter.folderTrashed',
   RECIPIENT_REQUIRED: 'accountantCenter.recipientRequired',
   WEEKDAY_REQUIRED: 'accountantCenter.weekdayRequired',
   FOLDER_REQUIRED: 'accountantCenter.folderRequired',

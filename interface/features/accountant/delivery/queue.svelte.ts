@@ -72,7 +72,7 @@ export class ReviewQueue {
             params: { deliveryItemId: item.id },
             body: {
               action,
-              ...(action === 'approve' && { recipients: item.recipients }),
+              ...(action === 'approve' && { recipients: item.recipients, revision: item.revision }),
               ...(action === 'update_recipients' && { rule_version: rule?.version })
             }
           });

@@ -20,7 +20,8 @@ import { translate } from '#core/language.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { ServerList } from '#components/table/server-list.svelte.ts';
 import { archiveFailures } from '../failures.ts';
-import { exportBook, synchronise } from './book-work.ts';
+import { exportBook } from './export-book.ts';
+import { synchronise } from './synchronise.ts';
 
 export type Shown = 'all' | 'mending' | 'paper' | 'electronic';
 

@@ -25,7 +25,8 @@ import { reportSuccess } from '#core/toasts.svelte.ts';
 import { readPersistedKey } from '#platform/persisted-keys.ts';
 import { archiveAddresses } from '../addresses.ts';
 import { archiveFailures } from '../failures.ts';
-import { exportTranscript, synchronise } from './book-work.ts';
+import { synchronise } from './synchronise.ts';
+import { exportTranscript } from './transcript.ts';
 import { nextStepOf, yearInFocus } from './next-step.ts';
 
 export type BookForm = { id: string; version?: number; name: string; year: string; types: string[] };

@@ -5,7 +5,7 @@ import { coreApi } from '#core/core-api.ts';
 import { apiClient } from '#core/http.ts';
 import { language } from '#core/language.svelte.ts';
 import { platformProvider } from '#platform/provider.ts';
-import { exportTranscript } from './book-work.ts';
+import { exportTranscript } from './transcript.ts';
 
 const entry = {
   redni_broj: 3,

@@ -1,8 +1,10 @@
 import type { ArchiveBook, ArchiveBookEntry } from '#contract/archive-books.ts';
 import { formatSize } from '#core/format.ts';
+import { exportExcel } from '#core/spreadsheet.ts';
 import { companyOnPaper } from '../company-on-paper.ts';
 import { printedRetention } from '../disposals/printed.ts';
 import { printedDay } from '../printed-day.ts';
+import { readEntries } from './export-book.ts';
 import { serbianPluralForm } from './quantity.ts';
 
 // The transcript is for the Serbian archive, so its words are Serbian whatever language the page speaks.
@@ -15,7 +17,7 @@ function quantityOf(entry: ArchiveBookEntry) {
 }
 
 /** The columns of an archive book as the law names them. */
-export const transcriptColumns: [label: string, value: (entry: ArchiveBookEntry) => string | number][] = [
+const transcriptColumns: [label: string, value: (entry: ArchiveBookEntry) => string | number][] = [
   ['Redni broj', ({ redni_broj: number }) => number],
   ['Datum upisa', ({ datum_upisa: day }) => printedDay(day)],
   ['Godina nastanka', ({ godina_nastanka: year }) => year],
@@ -37,7 +39,7 @@ export const transcriptColumns: [label: string, value: (entry: ArchiveBookEntry)
 ];
 
 /** Whoever gets many of them must know whose book this is, and of which year. */
-export async function transcriptCover({ year }: ArchiveBook) {
+async function transcriptCover({ year }: ArchiveBook) {
   const { name, pib, mb, address, city } = await companyOnPaper();
   return {
     file: `Prepis arhivske knjige ${year}, ${name}`.replace(/[\\/:*?"<>|]/g, '-').replace(/\.$/, ''),
@@ -50,4 +52,14 @@ export async function transcriptCover({ year }: ArchiveBook) {
       [name, pib && `PIB ${pib}`, mb && `matični broj ${mb}`, address, city].filter(Boolean).join(', ')
     ]
   };
+}
+
+/** What the archive gets of the book. */
+export async function exportTranscript(book: ArchiveBook) {
+  const [entries, cover] = await Promise.all([readEntries(book.id), transcriptCover(book)]);
+  await exportExcel(
+    transcriptColumns.map(([label]) => label),
+    entries.map((entry) => transcriptColumns.map(([, value]) => value(entry))),
+    cover
+  );
 }

@@ -18,7 +18,7 @@ type Source = Pick<DocumentPanel, 'item' | 'newDocumentFile'>;
 /** The bytes of a document, wherever they lie. `download`: to be kept and not only to be shown. */
 export async function readContent(
   { item, newDocumentFile }: Source,
-  { signal, download }: { signal?: AbortSignal; download?: boolean } = {}
+  { signal, download, revision }: { signal?: AbortSignal; download?: boolean; revision?: string } = {}
 ): Promise<Blob> {
   if (newDocumentFile) return newDocumentFile;
   if (item.preview_content_path) {
@@ -31,7 +31,10 @@ export async function readContent(
     return apiClient.call(getReceivedContent, { params, query: download ? { download } : {}, signal });
   }
   const nodeId = nodeIdOf(item);
-  if (nodeId) return apiClient.call(downloadDriveNode, { params: { nodeId }, signal });
+  if (nodeId) {
+    const query = revision ? { expected_revision: revision } : {};
+    return apiClient.call(downloadDriveNode, { params: { nodeId }, query, signal });
+  }
   const documentId = item.document_id ?? item.id;
   if (documentId === undefined || documentId === null) {
     throw new Error('Document content identifier is unavailable');

@@ -20,6 +20,7 @@ import { realKindOf } from './real-kind.ts';
 import {
   acquireContentEditSession,
   ContentSaves,
+  isRevisionConflict,
   putBack,
   readSessionContent,
   renameToModernFormat
@@ -34,6 +35,8 @@ type Content = {
   pdf?: Blob;
   /** The last one that was known before the file came, which may hold a newer one. */
   revision?: unknown;
+  /** A value was read in this version, and there is a newer one. */
+  isOlder?: boolean;
 };
 
 const openXml = 'application/vnd.openxmlformats-officedocument';
@@ -116,13 +119,13 @@ export class PreviewStore {
   /** Also when the preview has asked first. */
   async load(signal?: AbortSignal) {
     const isCurrent = this.#watchRecord();
-    const { item, newDocumentFile } = this.#panel;
     this.isLoading = true;
     this.failure = undefined;
     try {
-      const file = await readContent({ item, newDocumentFile }, { signal });
+      const read = await this.#read(signal);
+      const { file } = read;
       const kind = await realKindOf(file, this.decision?.kind ?? 'text');
-      const content: Content = { kind, file, revision: item.content_revision };
+      const content: Content = { kind, ...read };
       if (kind === 'xml') Object.assign(content, await readEnvelope(file));
       if (!isCurrent() || signal?.aborted) return;
       this.decision = { ...this.decision!, action: 'preview', kind };
@@ -135,6 +138,21 @@ export class PreviewStore {
     } finally {
       if (!signal?.aborted) this.isLoading = false;
     }
+  }
+
+  async #read(signal?: AbortSignal) {
+    const { item, newDocumentFile, assuranceContentTarget } = this.#panel;
+    const source = { item, newDocumentFile };
+    const revision = assuranceContentTarget?.content_version_id;
+    if (revision && revision !== item.content_revision) {
+      try {
+        return { file: await readContent(source, { signal, revision }), revision, isOlder: true };
+      } catch (error) {
+        // It isn't kept any more: the newest one says what it can.
+        if (!isRevisionConflict(error)) throw error;
+      }
+    }
+    return { file: await readContent(source, { signal }), revision: item.content_revision };
   }
 
   /** The document itself, or the one that its envelope holds. */
@@ -168,7 +186,11 @@ export class PreviewStore {
   /** To the user's computer, as it was made and not as it is shown. */
   download = async () => {
     const { item, newDocumentFile } = this.#panel;
-    const blob = await readContent({ item, newDocumentFile }, { download: true });
+    const { isOlder, revision } = this.content ?? {};
+    const blob = await readContent(
+      { item, newDocumentFile },
+      { download: true, revision: isOlder ? String(revision) : undefined }
+    );
     await saveToComputer(blob, item.name || 'document');
   };
 

@@ -96,3 +96,19 @@ test('what arrives after the panel has another record is dropped', async () => {
   await opening;
   expect(preview.content).toBeUndefined();
 });
+
+test('a value is shown in the version in which it was read, and in the newest where that is gone', async () => {
+  const assuranceContentTarget = { content_version_id: '2' };
+  const { preview } = openPanel({ ...item, content_revision: '5' }, { assuranceContentTarget });
+  await preview.open(signal);
+  expect(await preview.content!.file.text()).toBe('revizija 2');
+  expect(preview.content).toMatchObject({ isOlder: true, revision: '2' });
+
+  service.answerTo(downloadDriveNode, ({ query }) => {
+    if (query?.expected_revision) throw refused(409, { code: 'REVISION_CONFLICT' });
+    return new Blob(['revizija poslednja']);
+  });
+  await preview.open(signal);
+  expect(await preview.content!.file.text()).toBe('revizija poslednja');
+  expect(preview.content!.isOlder).toBeUndefined();
+});

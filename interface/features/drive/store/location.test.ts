@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { appendEvidenceTarget } from '#core/evidence-target.ts';
 import {
   applyRememberedDriveLocation,
   parseDriveDeepLink,
@@ -43,4 +44,23 @@ test.each([
   const parsed = parseDriveDeepLink(address(query));
   if (request) expect(parsed).toMatchObject(request);
   else expect(parsed).toBeNull();
+});
+
+test('a link opens a file at the place that tells a value, once', () => {
+  const query = new URLSearchParams({ driveWs: '2', driveOpen: '9' });
+  const boxes = [
+    { x: 0.1, y: 0.25, width: 0.5, height: 0.02 },
+    { x: 0, y: 0.3, width: 1, height: 0.02 }
+  ];
+  appendEvidenceTarget(query, { page_number: 2, bounding_boxes: boxes, content_version_id: '3' });
+  const link = address(`?${query}`);
+  expect(parseDriveDeepLink(link)).toMatchObject({
+    evidenceTarget: { page: 2, boxes },
+    assuranceContentTarget: { content_version_id: '3' }
+  });
+  expect(writeDriveUrlScope(readDriveUrlScope(link), link).search).toBe('?driveWs=2');
+  expect(parseDriveDeepLink(address('?driveWs=2&driveOpen=9&drivePage=x&driveBoxes=1,2'))).toMatchObject({
+    evidenceTarget: null,
+    assuranceContentTarget: null
+  });
 });

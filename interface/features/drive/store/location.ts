@@ -1,4 +1,5 @@
 import { regionPath } from '#core/addresses.ts';
+import { evidenceKeys, readEvidenceTarget } from '#core/evidence-target.ts';
 import type { DriveView } from './records.ts';
 
 /** A place in the drive. The return point is where the user stood when he entered a mounted folder. */
@@ -28,7 +29,7 @@ const scopeKeys = Object.keys(keys) as (keyof DriveScope)[];
 type Address = { readonly href: string; readonly searchParams: Pick<URLSearchParams, 'get'> };
 
 /** What an address asks for once: it must not be opened again with the next folder. */
-const requestKeys = ['driveQ', 'driveOpen', 'drivePing'];
+const requestKeys = ['driveQ', 'driveOpen', 'drivePing', ...evidenceKeys];
 
 export function readDriveUrlScope({ searchParams }: Address): DriveScope {
   const given = (key: keyof DriveScope) => searchParams.get(keys[key])?.trim() || null;
@@ -79,6 +80,9 @@ export type DriveOpenRequest = {
   sharedRootId: string;
   shared: boolean;
   acknowledgePing: boolean;
+  /** The place in the document for which it opens, and the version that has it. */
+  evidenceTarget: ReturnType<typeof readEvidenceTarget>['evidenceTarget'];
+  assuranceContentTarget: ReturnType<typeof readEvidenceTarget>['assuranceContentTarget'];
   /** Equal for links that ask for the same. */
   key: string;
 };
@@ -99,12 +103,14 @@ export function parseDriveDeepLink(address: Address | null | undefined): DriveOp
     sharedRootId: given(keys.sharedRootId),
     shared,
     acknowledgePing,
+    ...readEvidenceTarget(address.searchParams),
     key: [
       shared ? 'shared' : 'workspace',
       workspaceId,
       parentNodeId,
       nodeId,
-      acknowledgePing ? 'ping' : 'open'
+      acknowledgePing ? 'ping' : 'open',
+      ...evidenceKeys.map(given)
     ].join('|')
   };
 }

@@ -19,7 +19,7 @@ import { detachMount } from '#contract/share-folders.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
-import { documentPanels } from '#features/documents/index.ts';
+import { documentPanels, type DocumentPanelOptions } from '#features/documents/index.ts';
 import { saveToComputer } from '#core/save-to-computer.ts';
 import { folderActivityStore } from './activity.svelte.ts';
 import {
@@ -42,6 +42,7 @@ import {
 import { DriveBrowsing, rootScope } from './browsing.svelte.ts';
 import { filesOf, type FoundFiles } from './dropped-files.ts';
 import { DriveHistory, type HistoryEntry } from './history.svelte.ts';
+import type { DriveOpenRequest } from './location.ts';
 import type { DriveAction } from './notices.svelte.ts';
 import { checkPurgeScope, purge } from './purge.ts';
 import { hasItemPermission, isProtected, type DriveGuardResult, type DriveView } from './records.ts';
@@ -85,7 +86,7 @@ export class DriveStore extends DriveBrowsing {
     this.openFile(item);
   };
 
-  openFile(item: DriveNode, options?: { fullscreen: boolean }) {
+  openFile(item: DriveNode, options?: DocumentPanelOptions) {
     const { provider } = this.workspaces.find(({ id }) => id === item.workspace_id) ?? {};
     const record = { ...item, workspace: { ...item.workspace, provider } };
     documentPanels.open(record, item.document_id ? 'document' : 'drive', options);
@@ -103,8 +104,10 @@ export class DriveStore extends DriveBrowsing {
     nodeId: string,
     {
       shared = false,
-      sharedRootId = ''
-    }: { workspaceId?: string; shared?: boolean; sharedRootId?: string } = {}
+      sharedRootId = '',
+      evidenceTarget,
+      assuranceContentTarget
+    }: Partial<DriveOpenRequest> = {}
   ) {
     const { signal } = this.life;
     try {
@@ -137,7 +140,7 @@ export class DriveStore extends DriveBrowsing {
       if (signal.aborted) return { ok: false };
       this.selection.set([nodeId]);
       this.selection.activeId = nodeId;
-      this.openFile(node);
+      this.openFile(node, { evidenceTarget, assuranceContentTarget });
       return { ok: true };
     } catch (error) {
       this.notices.fail('navigate', error);

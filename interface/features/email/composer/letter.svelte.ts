@@ -153,6 +153,7 @@ export class Letter {
     const { replyTo, forwarded } = entry;
     if (replyTo) {
       this.to = replyTo.recipients;
+      this.cc = replyTo.cc;
       this.subject = withPrefix('Re', replyTo.subject);
       this.#replyId = replyTo.messageId;
     } else if (forwarded) {

@@ -1,3 +1,4 @@
+import type { adminRoles } from '#contract/admin-companies.ts';
 import {
   changeRole,
   changeRoleDrive,
@@ -9,6 +10,7 @@ import {
   type CompanyRole,
   type RoleDrive
 } from '#contract/people.ts';
+import type { Body } from '#contract/endpoint.ts';
 import type { PermissionKey } from '#contract/permissions.ts';
 import { Action } from '#core/action.svelte.ts';
 import { failureReason, isCancelled, type FailureTexts } from '#core/failures.ts';
@@ -25,6 +27,19 @@ const failures = {
   LAST_ADMINISTRATOR: 'access.keepOneAdmin',
   VERSION_CONFLICT: 'errors.recordChangedMeanwhile'
 } satisfies FailureTexts;
+
+const ownRequests = {
+  list: listRoles,
+  permissions: listPermissions,
+  create: createRole,
+  change: changeRole,
+  delete: deleteRole,
+  drives: listRoleDrives,
+  changeDrive: changeRoleDrive
+};
+
+/** Whose roles they are: those of the company in which the user works, or of one that an operator looks after. */
+export type RoleScope = { requests: typeof ownRequests | typeof adminRoles; companyId?: string };
 
 type Drives = Record<string, number>;
 const masksOf = (drives: RoleDrive[]): Drives =>
@@ -86,18 +101,25 @@ export class RoleManager {
   readonly isChanged = $derived(this.drafts?.some((draft) => draft.isChanged) ?? false);
   readonly hasNameless = $derived(this.drafts?.some((draft) => !draft.name.trim()) ?? false);
   readonly #onchanged: () => unknown;
+  readonly #requests: RoleScope['requests'];
+  readonly #company: { companyId?: string };
 
-  constructor(onchanged: () => unknown) {
+  constructor(onchanged: () => unknown, { requests, companyId }: RoleScope = { requests: ownRequests }) {
     this.#onchanged = onchanged;
+    this.#requests = requests;
+    this.#company = { companyId };
   }
 
   load = async (signal?: AbortSignal) => {
+    const params = this.#company;
     const [{ roles }, { grantable }] = await Promise.all([
-      apiClient.call(listRoles, { signal }),
-      apiClient.call(listPermissions, { signal })
+      apiClient.call(this.#requests.list, { params, signal }),
+      apiClient.call(this.#requests.permissions, { params, signal })
     ]);
     const drives = await Promise.all(
-      roles.map(({ id: roleId }) => apiClient.call(listRoleDrives, { params: { roleId }, signal }))
+      roles.map(({ id: roleId }) =>
+        apiClient.call(this.#requests.drives, { params: { ...params, roleId }, signal })
+      )
     );
     this.grantable = grantable;
     this.workspaces = drives[0] ?? [];
@@ -136,22 +158,25 @@ export class RoleManager {
     if (!stored) {
       const role = await draft.creation.send(
         body,
-        (sent, operation_id) => apiClient.call(createRole, { body: { ...sent, operation_id } }),
-        ({ id: roleId, version }) =>
-          apiClient.call(changeRole, { params: { roleId }, body: { ...body, version } })
+        (sent, operation_id) =>
+          apiClient.call(this.#requests.create, { params: this.#company, body: { ...sent, operation_id } }),
+        ({ id, version }) => this.#change(id, { ...body, version })
       );
       draft.take(role);
     } else if (draft.hasOtherRights) {
-      const changed = { params: { roleId: stored.id }, body: { ...body, version: stored.version } };
-      draft.take(await apiClient.call(changeRole, changed));
+      draft.take(await this.#change(stored.id, { ...body, version: stored.version }));
     }
     draft.drives = drives;
     for (const [workspaceId, allow_mask] of draft.changedDrives) {
-      const params = { roleId: draft.stored!.id, workspaceId };
-      const kept = await apiClient.call(changeRoleDrive, { params, body: { allow_mask } });
+      const params = { ...this.#company, roleId: draft.stored!.id, workspaceId };
+      const kept = await apiClient.call(this.#requests.changeDrive, { params, body: { allow_mask } });
       draft.storedDrives = masksOf(kept);
     }
     draft.isRenaming = false;
+  }
+
+  #change(roleId: string, body: Body<typeof changeRole>) {
+    return apiClient.call(this.#requests.change, { params: { ...this.#company, roleId }, body });
   }
 
   readonly remove = new Action<RoleDraft>({
@@ -165,7 +190,8 @@ export class RoleManager {
     success: 'roles.deleted',
     failures,
     run: async (draft) => {
-      await apiClient.call(deleteRole, { params: { roleId: draft.stored!.id } });
+      const params = { ...this.#company, roleId: draft.stored!.id };
+      await apiClient.call(this.#requests.delete, { params });
       this.drop(draft);
     },
     refreshes: () => this.#onchanged()

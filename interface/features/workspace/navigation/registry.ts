@@ -2,6 +2,7 @@ import type { Region } from '#contract/shapes.ts';
 import { appEventBus } from '#core/app-events.svelte.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
 import { notificationStore } from '#features/notifications/index.ts';
+import { bizniSoftLink } from './biznisoft-link.svelte.ts';
 import { countWaitingDeliveries } from './delivery-news.ts';
 import { countDriveNews } from './drive-news.ts';
 import { mailNews } from './mail-news.svelte.ts';
@@ -214,6 +215,15 @@ export const navigationRegistry: NavItem[] = [
         labelKey: 'automations.title',
         countWaiting: countWaitingDeliveries,
         changes: () => appEventBus.last
+      },
+      {
+        key: 'real-estate',
+        id: 'real-estate',
+        href: '/company/asset-assurance',
+        module: 'asset_assurance',
+        icon: 'lucide:building-2',
+        labelKey: 'assetAssurance.title',
+        permission: 'asset-assurance-read'
       }
     ]
   },
@@ -237,6 +247,15 @@ export const navigationRegistry: NavItem[] = [
         module: 'inventory',
         icon: 'lucide:warehouse',
         labelKey: 'inventoryPage.title'
+      },
+      {
+        key: 'biznisoft',
+        id: 'biznisoft',
+        href: '/company/integrations/biznisoft',
+        icon: 'lucide:database',
+        label: 'BizniSoft',
+        permissionAny: ['settings-access', 'integrations-manage'],
+        isOffered: bizniSoftLink.isOffered
       },
       {
         key: 'expenses',

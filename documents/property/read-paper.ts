@@ -1,0 +1,33 @@
+import { layOutPaper, type ReadPaper } from './paper.ts';
+import type { PlaceIndex } from './place-index.ts';
+import { findIn } from './places.ts';
+import { readFields } from './read-values.ts';
+import { recogniseType } from './recognise.ts';
+import type { PaperType } from './types.ts';
+
+/** Which type a paper is, and how surely. */
+export const recognise = (document: ReadPaper, types: readonly PaperType[]) =>
+  recogniseType(layOutPaper(document), types);
+
+/** The values that a paper of this type prints, with their places. */
+export const readValues = (document: ReadPaper, type: PaperType) => readFields(layOutPaper(document), type);
+
+/** Which places a paper speaks of, and which it names that aren't there yet. */
+export const findPlaces = (document: ReadPaper, index: PlaceIndex, type?: PaperType) =>
+  findIn(layOutPaper(document), index, type);
+
+/** All of it in one pass. `paperTypes` and `placeIndex` are made once for many papers. */
+export function readPaper(document: ReadPaper, types: readonly PaperType[], index: PlaceIndex) {
+  const paper = layOutPaper(document);
+  const recognised = recogniseType(paper, types);
+  return {
+    /** Undefined for a paper that proves nothing. */
+    type: recognised && {
+      key: recognised.type.key,
+      isOwn: recognised.type.isOwn,
+      confidence: recognised.confidence
+    },
+    values: recognised ? readFields(paper, recognised.type) : [],
+    ...findIn(paper, index, recognised?.type)
+  };
+}

@@ -1,0 +1,14 @@
+export { default as DocumentRegisterPage } from './documents/DocumentRegisterPage.svelte';
+export { default as AssetAssuranceHomePage } from './frame/AssetAssuranceHomePage.svelte';
+export { default as AssetAssuranceIssueQueue } from './issues/AssetAssuranceIssueQueue.svelte';
+export { default as PortfolioPages } from './frame/PortfolioPages.svelte';
+export { default as PortfolioRail } from './frame/PortfolioRail.svelte';
+export { default as PortfolioPropertiesPage } from './properties/PortfolioPropertiesPage.svelte';
+export { default as FieldReviewPage } from './review/FieldReviewPage.svelte';
+export { default as RenewalsPage } from './renewals/RenewalsPage.svelte';
+export { default as ReviewQueuePage } from './review/ReviewQueuePage.svelte';
+export { default as AssetAssuranceSettingsPage } from './settings/AssetAssuranceSettingsPage.svelte';
+export { default as PortfolioOverviewPage } from './overview/PortfolioOverviewPage.svelte';
+export { default as SavedReportsPage } from './reports/SavedReportsPage.svelte';
+export { default as PropertyImportPage } from './imports/PropertyImportPage.svelte';
+export { default as SourceInventoryPage } from './sources/SourceInventoryPage.svelte';

@@ -1,0 +1,260 @@
+import type { adoptFieldClaim, EntityField, FieldClaim, resolveField } from '#contract/assurance-values.ts';
+import type { Body } from '#contract/endpoint.ts';
+import { translate } from '#core/language.svelte.ts';
+import { assetAssuranceClient, operationKey } from '../client.ts';
+import { isCancelled, mapAssetAssuranceError, statusOf } from '../errors.ts';
+import { announcePortfolioChange } from '../frame/portfolios.svelte.ts';
+import { formatReviewValue } from '../value-text.ts';
+import { parseReviewedFieldValue, toLiteral, WrongFieldValue } from './field-value.ts';
+import { placeOfClaim, withResolution, type ReviewField } from './fields.ts';
+
+type Entry = { text: string; currency: string; choice: string };
+type Adoption = Omit<Body<typeof adoptFieldClaim>, 'operation_id'>;
+type Resolution = Omit<Body<typeof resolveField>, 'operation_id'>;
+
+type Declaration = {
+  currency?: () => string | undefined;
+  /** Follows a decision, with the field as it is now; answers what is said of it. */
+  decided: (field: ReviewField) => Promise<string> | string;
+};
+
+/** What lies before a reviewer: one field, the values that speak for it, and what he makes of them. */
+export class FieldDesk {
+  field = $state.raw<ReviewField>();
+  claims = $state.raw<FieldClaim[]>([]);
+  /** The chosen one; none while he enters a value of his own. */
+  claim = $state.raw<FieldClaim>();
+  isLoading = $state(false);
+  isBusy = $state(false);
+  error = $state('');
+  message = $state('');
+  reason = $state('');
+  /** A reason is wanted, and isn't there. */
+  lacksReason = $state(false);
+  entry = $state.raw<Entry>();
+  /** Looked at last: its paper stays in sight while another value is entered. */
+  #seen = $state.raw<FieldClaim>();
+
+  readonly portfolioId: string;
+  readonly #declaration: Declaration;
+  #loading?: AbortController;
+  /** The same decision on the same record is one wish, however often it is sent. */
+  #held?: { fingerprint: string; key: string };
+
+  constructor(portfolioId: string, declaration: Declaration) {
+    this.portfolioId = portfolioId;
+    this.#declaration = declaration;
+  }
+
+  /** What the reviewer looks at: the chosen value's paper, or at first that of the one that waits. */
+  readonly place = $derived.by(() => {
+    const claim = this.claim ?? this.#seen;
+    return claim ? placeOfClaim(claim) : this.claims.length === 0 ? this.field?.place : undefined;
+  });
+
+  /** The value as it would be confirmed; nothing while it can't be. */
+  readonly outcome = $derived.by(() => {
+    if (!this.field) return;
+    if (!this.entry) return this.claim && { value: this.claim.normalized_value };
+    const { text, currency, choice } = this.entry;
+    if (!text.trim() && this.field.dataType !== 'boolean') return;
+    try {
+      const isNumber = ['integer', 'decimal', 'money'].includes(this.field.dataType);
+      const literal = isNumber ? toLiteral(text) : text;
+      return { value: parseReviewedFieldValue(this.field.dataType, literal, currency, choice) };
+    } catch (error) {
+      if (error instanceof WrongFieldValue) return;
+      throw error;
+    }
+  });
+  readonly outcomeText = $derived(
+    this.outcome ? formatReviewValue(this.outcome.value, this.field?.dataType ?? '') : ''
+  );
+
+  open(field: ReviewField | undefined, claimId = field?.claimId ?? '') {
+    const isSame = field?.id === this.field?.id;
+    this.field = field;
+    if (!isSame) {
+      this.claims = [];
+      this.claim = undefined;
+      this.entry = undefined;
+      this.#seen = undefined;
+      [this.reason, this.error, this.lacksReason] = ['', '', false];
+    }
+    return field ? this.#load(claimId) : this.stop();
+  }
+
+  /** The same record again, where somebody may have added to it. What was typed stays. */
+  async #load(claimId: string) {
+    this.#loading?.abort();
+    const { signal } = (this.#loading = new AbortController());
+    const { entityId, fieldKey } = this.field!;
+    this.isLoading = true;
+    try {
+      const { items } = await assetAssuranceClient.fieldClaims(this.portfolioId, entityId, fieldKey, {
+        signal
+      });
+      if (signal.aborted) return;
+      this.claims = items;
+      const wanted = this.claim?.id ?? claimId;
+      if (!this.entry)
+        this.claim =
+          items.find(({ id }) => id === wanted) ??
+          items.find(({ evidence }) => evidence?.content_version_id) ??
+          items[0];
+    } catch (error) {
+      if (!signal.aborted && !isCancelled(error)) this.error = translate(mapAssetAssuranceError(error));
+    } finally {
+      if (!signal.aborted) this.isLoading = false;
+    }
+  }
+
+  loadAgain = () => {
+    this.error = '';
+    if (this.field) void this.#load(this.field.claimId);
+  };
+
+  choose(claim: FieldClaim) {
+    this.claim = claim;
+    this.entry = undefined;
+  }
+
+  /** A value that no paper tells, or none rightly. */
+  enterOther() {
+    this.entry ??= { text: '', currency: this.#declaration.currency?.() ?? 'EUR', choice: '' };
+    this.#seen = this.claim ?? this.#seen;
+    this.claim = undefined;
+  }
+
+  type(change: Partial<Entry>) {
+    if (this.entry) this.entry = { ...this.entry, ...change };
+  }
+
+  /** Confirms the chosen value, or the entered one. */
+  confirm = () =>
+    this.#do(async (field) => {
+      if (this.entry) {
+        if (!this.outcome) {
+          this.error = translate('assetAssurance.fieldReview.errors.dataType');
+          return;
+        }
+        if (!this.#hasReason()) return;
+        this.claim = await this.#enter(field, this.entry, this.outcome.value);
+        this.entry = undefined;
+      }
+      if (!this.claim) return;
+      const body: Adoption = {
+        controlling_claim_id: this.claim.id,
+        resolution_reason: this.reason.trim() || translate('assetAssurance.review.confirmedNote'),
+        expected_version: field.version,
+        expected_claim_version: this.claim.version
+      };
+      return assetAssuranceClient.adoptFieldClaim(
+        this.portfolioId,
+        field.entityId,
+        field.fieldKey,
+        body,
+        this.#keyFor(field, body)
+      );
+    });
+
+  /** There is no such value at this place. */
+  ruleOut = () =>
+    this.#do(async (field) => {
+      if (!this.#hasReason()) return;
+      const body: Resolution = {
+        controlling_claim_id: '',
+        resolution_reason: this.reason.trim(),
+        expected_version: field.version,
+        state: 'not_applicable'
+      };
+      return assetAssuranceClient.resolveField(
+        this.portfolioId,
+        field.entityId,
+        field.fieldKey,
+        body,
+        this.#keyFor(field, body)
+      );
+    });
+
+  #hasReason() {
+    this.lacksReason = !this.reason.trim();
+    return !this.lacksReason;
+  }
+
+  #keyFor(field: ReviewField, body: object) {
+    const fingerprint = `${field.id}:${JSON.stringify(body)}`;
+    if (this.#held?.fingerprint !== fingerprint)
+      this.#held = { fingerprint, key: operationKey('field-adopt') };
+    return this.#held.key;
+  }
+
+  #enter(field: ReviewField, { text }: Entry, value: unknown) {
+    return assetAssuranceClient.createFieldClaim(
+      this.portfolioId,
+      field.entityId,
+      field.fieldKey,
+      {
+        source_kind: 'manual',
+        document_record_id: '',
+        import_run_id: '',
+        evidence_span_id: '',
+        source_system: 'manual_review',
+        source_record_id: '',
+        processing_run_id: '',
+        raw_value: text,
+        normalized_value: value,
+        confidence: null,
+        derivation_method: 'entered',
+        provenance: { reason: this.reason },
+        observed_at: new Date().toISOString()
+      },
+      operationKey('claim-create')
+    );
+  }
+
+  /** Answers whether it was decided. */
+  async #do(work: (field: ReviewField) => Promise<EntityField | undefined>) {
+    const { field } = this;
+    if (!field || this.isBusy) return false;
+    this.isBusy = true;
+    [this.error, this.message] = ['', ''];
+    try {
+      const decided = await work(field);
+      if (!decided) return false;
+      this.#held = undefined;
+      this.reason = '';
+      announcePortfolioChange(this.portfolioId);
+      this.message = await this.#declaration.decided(withResolution(field, decided));
+      return true;
+    } catch (error) {
+      // Loading clears what was said before, so it is said last.
+      const news = statusOf(error) === 409 ? await this.#follow(field) : '';
+      this.error = news || translate(mapAssetAssuranceError(error));
+      return false;
+    } finally {
+      this.isBusy = false;
+    }
+  }
+
+  /** Somebody else was faster: what he has decided is loaded, and what was typed here stays. */
+  async #follow(field: ReviewField) {
+    try {
+      const { items } = await assetAssuranceClient.entityFields(this.portfolioId, field.entityId);
+      const current = items.find(({ definition }) => definition.field_key === field.fieldKey);
+      if (!current || this.field?.id !== field.id) return '';
+      this.field = withResolution(field, current);
+      await this.#load(field.claimId);
+      const value = formatReviewValue(this.field.value, field.dataType);
+      return this.field.state === 'verified' && value
+        ? translate('assetAssurance.fieldReview.decidedMeanwhile', { values: { value } })
+        : translate('assetAssurance.fieldReview.changedMeanwhile');
+    } catch {
+      return '';
+    }
+  }
+
+  stop() {
+    this.#loading?.abort();
+  }
+}

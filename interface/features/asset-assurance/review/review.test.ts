@@ -1,0 +1,117 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import {
+  adoptFieldClaim,
+  createFieldClaim,
+  listEntityFields,
+  listFieldClaims,
+  resolveField,
+  type FieldClaim
+} from '#contract/assurance-values.ts';
+import { useAnswers } from '#core/answers.double.ts';
+import { refused } from '#core/refused-request.double.ts';
+import { FieldDesk } from './desk.svelte.ts';
+import type { ReviewField } from './fields.ts';
+import { mergeQueue, type QueueItem } from './queue.svelte.ts';
+
+const { answerTo, callsOf, loseNextAnswer, reset } = useAnswers();
+beforeAll(() => void vi.stubGlobal('window', new EventTarget()));
+afterAll(() => void vi.unstubAllGlobals());
+
+const rent = {
+  id: 'p1:lease.rent',
+  entityId: 'p1',
+  fieldKey: 'lease.rent',
+  dataType: 'money',
+  version: 3,
+  claimId: 'annex'
+} as ReviewField;
+const claim = (id: string, amount: number) =>
+  ({ id, version: 1, normalized_value: { amount, currency: 'EUR' }, provenance: {} }) as FieldClaim;
+
+async function sit() {
+  const follow = vi.fn((_: ReviewField) => '');
+  const desk = new FieldDesk('portfolio', { decided: follow });
+  await desk.open(rent);
+  return { desk, follow };
+}
+
+const decided = (version: number) => ({ resolution: { state: 'verified', version, resolved_value: null } });
+
+beforeEach(() => {
+  reset();
+  answerTo(adoptFieldClaim, () => decided(4));
+  answerTo(resolveField, () => decided(4));
+  answerTo(listFieldClaims, () => ({ items: [claim('lease', 1200), claim('annex', 1150)] }));
+});
+
+test('a colleague was faster: his decision is loaded and said, and what was typed counts with the next try', async () => {
+  const { desk, follow } = await sit();
+  desk.reason = 'Aneks važi';
+  answerTo(adoptFieldClaim, ({ body }) => {
+    if (body.expected_version !== 4) throw refused(409, { code: 'VERSION_CONFLICT' });
+    return decided(5);
+  });
+  answerTo(listEntityFields, () => ({
+    entity: { id: 'p1', display_name: 'Lokal 2', entity_type: 'lease' },
+    items: [
+      {
+        definition: { field_key: 'lease.rent', data_type: 'money' },
+        resolution: { state: 'verified', version: 4, resolved_value: { amount: 1200, currency: 'EUR' } }
+      }
+    ]
+  }));
+  expect(await desk.confirm()).toBe(false);
+  expect(desk).toMatchObject({
+    error: 'assetAssurance.fieldReview.decidedMeanwhile',
+    reason: 'Aneks važi',
+    claim: { id: 'annex' }
+  });
+  expect(await desk.confirm()).toBe(true);
+  expect(follow.mock.calls).toMatchObject([[{ id: rent.id, version: 5 }]]);
+  const [first, second] = callsOf(adoptFieldClaim).map(({ body }) => body.operation_id);
+  expect(first).not.toBe(second);
+});
+
+test('the same decision after a lost answer is the same wish', async () => {
+  const { desk } = await sit();
+  loseNextAnswer();
+  expect([await desk.confirm(), await desk.confirm()]).toEqual([false, true]);
+  const [first, second] = callsOf(adoptFieldClaim);
+  expect(first).toEqual(second);
+});
+
+test('a value of one’s own is taken as it is written here, with a reason', async () => {
+  const { desk } = await sit();
+  answerTo(createFieldClaim, () => claim('own', 1175.5));
+  desk.enterOther();
+  desk.type({ text: '1.175,50', currency: 'eur' });
+  expect(await desk.confirm()).toBe(false);
+  expect([desk.lacksReason, callsOf(createFieldClaim)]).toEqual([true, []]);
+  desk.reason = 'Usmeni dogovor';
+  expect(await desk.confirm()).toBe(true);
+  expect(callsOf(createFieldClaim)[0]!.body).toMatchObject({
+    raw_value: '1.175,50',
+    normalized_value: { amount: 1175.5, currency: 'EUR' },
+    provenance: { reason: 'Usmeni dogovor' }
+  });
+  expect(callsOf(adoptFieldClaim)[0]!.body.controlling_claim_id).toBe('own');
+});
+
+test('that a value doesn’t apply needs a reason, and names no value', async () => {
+  const { desk } = await sit();
+  expect(await desk.ruleOut()).toBe(false);
+  desk.reason = ' Nema zakupca ';
+  expect(await desk.ruleOut()).toBe(true);
+  expect(callsOf(resolveField).map(({ body }) => body)).toMatchObject([
+    { controlling_claim_id: '', resolution_reason: 'Nema zakupca', state: 'not_applicable' }
+  ]);
+});
+
+test('the queue keeps its order under the reviewer while others work on it', () => {
+  const item = (id: string, isDone?: boolean) =>
+    ({ id, group: id[0]!, heading: '', kind: 'value', ...(isDone && { isDone }) }) as QueueItem;
+  const shown = [item('a1', true), item('a2'), item('a3'), item('b1')];
+  // a2 is before the reviewer, and settled by a colleague as a3 is.
+  const merged = mergeQueue(shown, [item('c1'), item('b1'), item('a4')], 'a2');
+  expect(merged.map(({ id }) => id)).toEqual(['a1', 'a2', 'a4', 'b1', 'c1']);
+});

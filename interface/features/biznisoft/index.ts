@@ -1,0 +1,2 @@
+export { default as BizniSoftIntegrationPage } from './BizniSoftIntegrationPage.svelte';
+export { default as BiznisoftModal } from './BiznisoftModal.svelte';

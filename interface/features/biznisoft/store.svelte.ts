@@ -1,0 +1,382 @@
+import {
+  checkBizniSoft,
+  getBizniSoftStatus,
+  getInventorySettings,
+  importBizniSoftCatalog,
+  importBizniSoftLocations,
+  listBizniSoftRuns,
+  mapBizniSoftLocation,
+  ownInventory,
+  saveInventorySettings,
+  syncInventory,
+  type BizniSoftRun,
+  type BizniSoftStatus,
+  type InventorySettings
+} from '#contract/biznisoft.ts';
+import { getModules } from '#contract/company.ts';
+import { listWarehouses, type Warehouse } from '#contract/inventory.ts';
+import { foldLetters } from '#domain/search-text.ts';
+import { companyModulesStore } from '#core/company-modules.svelte.ts';
+import { coreApi } from '#core/core-api.ts';
+import { codeOf, failureText } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+import { trackEvent } from '#core/telemetry.ts';
+import { nextStepOf } from './next-step.ts';
+import { bizniSoftFailures, isActive } from './words.ts';
+
+export type Notice = { tone: 'success' | 'error' | 'info'; message: string };
+
+type ConnectionForm = Record<'host' | 'port' | 'user' | 'database' | 'password', string> & { tls: boolean };
+
+const formOf = (settings: InventorySettings): ConnectionForm => ({
+  host: settings.connection_host,
+  port: String(settings.connection_port),
+  user: settings.connection_user,
+  database: settings.external_database,
+  tls: settings.connection_tls,
+  password: ''
+});
+
+const nothingYet: BizniSoftStatus = { locations: [], catalog_imported_at: null, stock_synced_at: null };
+
+/** What an outside system refuses is no fault of ours that users should report. */
+const quietly = { skipErrorReportPrompt: true };
+const lookMilliseconds = 1500;
+
+/** A company's connection to BizniSoft: its database, its places, and what comes from there. */
+export class BizniSoft {
+  isLoading = $state(true);
+  hasFailed = $state(false);
+  isInventoryOn = $state(false);
+  /** Who looks after the company's settings alone sees the connection, and changes nothing of it. */
+  readonly mayManage = $derived(coreApi.hasPermission('integrations-manage'));
+  /** Empty where the company has none. */
+  currency = $state('');
+
+  settings = $state.raw(ownInventory);
+  form = $state(formOf(ownInventory));
+  isEditing = $state(false);
+  isSaving = $state(false);
+  isChecking = $state(false);
+  /** The service knows no password for this server. */
+  isPasswordMissing = $state(false);
+
+  status = $state.raw(nothingYet);
+  warehouses = $state.raw<Warehouse[]>([]);
+  search = $state('');
+  isImporting = $state(false);
+  /** The place whose warehouse is being saved. */
+  mappedCode = $state('');
+
+  /** The newest first. */
+  runs = $state.raw<BizniSoftRun[]>([]);
+  isStartingSync = $state(false);
+  isStartingCatalog = $state(false);
+
+  connectionNotice = $state.raw<Notice>();
+  locationsNotice = $state.raw<Notice>();
+  operationsNotice = $state.raw<Notice>();
+
+  #timer: ReturnType<typeof setTimeout> | undefined;
+  #isLeft = false;
+
+  readonly isConfigured = $derived(
+    this.settings.provider === 'biznisoft_sql' && this.settings.has_credential
+  );
+  readonly locations = $derived(this.status.locations);
+  readonly unmapped = $derived(this.locations.filter(({ warehouse_id: id }) => !id).length);
+  readonly activeRun = $derived(this.runs.findLast(isActive));
+  readonly nextStep = $derived(
+    nextStepOf({
+      isRunning: this.activeRun !== undefined,
+      isInventoryOn: this.isInventoryOn,
+      isConfigured: this.isConfigured,
+      locations: this.locations,
+      hasCatalog: this.status.catalog_imported_at !== null
+    })
+  );
+
+  /** Nothing is left to do: the stock has come, and comes again whenever somebody wants it. */
+  readonly isSetUp = $derived(this.nextStep === 'sync' && this.status.stock_synced_at !== null);
+
+  /** Why articles can't come in; missing where they can. */
+  readonly catalogHint = $derived(
+    !this.isInventoryOn
+      ? translate('settings.integrations.biznisoft.enableInventoryFirst')
+      : !this.isConfigured
+        ? translate('settings.integrations.biznisoft.connectionRequired')
+        : undefined
+  );
+  /** Why the stock can't. */
+  readonly syncHint = $derived(
+    this.catalogHint ??
+      (this.locations.length === 0 || this.unmapped > 0
+        ? translate('settings.integrations.biznisoft.syncRequiresMapping')
+        : undefined)
+  );
+
+  readonly foundLocations = $derived.by(() => {
+    const words = foldLetters(this.search).split(/\s+/).filter(Boolean);
+    const nameOf = new Map(this.warehouses.map(({ id, name }) => [id, name]));
+    return this.locations.filter(({ external_id: code, name, warehouse_id: id }) => {
+      const text = foldLetters(`${code} ${name} ${(id && nameOf.get(id)) ?? ''}`);
+      return words.every((word) => text.includes(word));
+    });
+  });
+
+  load = async () => {
+    this.isLoading = true;
+    this.hasFailed = false;
+    this.connectionNotice = this.locationsNotice = this.operationsNotice = undefined;
+    try {
+      const [settings, { modules }, company] = await Promise.all([
+        apiClient.call(getInventorySettings),
+        apiClient.call(getModules),
+        coreApi.getCompanyData()
+      ]);
+      this.currency = company?.default_currency.trim().toUpperCase() ?? '';
+      this.isInventoryOn = modules.inventory === true;
+      this.#apply(settings);
+      this.isEditing = this.mayManage && !this.isConfigured;
+      if (this.isInventoryOn && this.mayManage) {
+        await Promise.all([this.#loadWarehouses(), this.#loadRuns(), this.#loadStatus()]);
+        this.#follow();
+      }
+    } catch (error) {
+      console.error(error);
+      this.#apply(ownInventory);
+      this.hasFailed = true;
+    } finally {
+      this.isLoading = false;
+    }
+  };
+
+  stop = () => {
+    this.#isLeft = true;
+    clearTimeout(this.#timer);
+  };
+
+  #apply(settings: InventorySettings) {
+    this.settings = settings;
+    this.form = formOf(settings);
+    this.isPasswordMissing = false;
+  }
+
+  async #loadWarehouses() {
+    this.warehouses = await apiClient.call(listWarehouses);
+  }
+  async #loadStatus() {
+    this.status = await apiClient.call(getBizniSoftStatus);
+  }
+  async #loadRuns() {
+    this.runs = (await apiClient.call(listBizniSoftRuns, quietly)).runs;
+  }
+
+  // ---- The connection
+
+  /** The stored password is for its own server alone. */
+  readonly needsPassword = $derived(
+    !this.isConfigured ||
+      this.form.host.trim().toLowerCase() !== this.settings.connection_host.toLowerCase() ||
+      Number(this.form.port) !== this.settings.connection_port
+  );
+  readonly isPortValid = $derived(
+    /^\d+$/.test(this.form.port.trim()) && Number(this.form.port) >= 1 && Number(this.form.port) <= 65_535
+  );
+  readonly isValid = $derived(
+    this.isPortValid &&
+      [this.form.host, this.form.user, this.form.database].every((text) => text.trim()) &&
+      (!this.needsPassword || this.form.password.trim() !== '')
+  );
+  isChanged = () => this.isEditing && JSON.stringify(this.form) !== JSON.stringify(formOf(this.settings));
+
+  edit = () => {
+    this.connectionNotice = undefined;
+    this.isEditing = true;
+  };
+  cancelEditing = () => {
+    this.#apply(this.settings);
+    this.connectionNotice = undefined;
+    this.isEditing = false;
+  };
+
+  save = async () => {
+    if (!this.isValid || this.isSaving) return;
+    this.isSaving = true;
+    this.connectionNotice = undefined;
+    const { host, port, user, database, password, tls } = this.form;
+    try {
+      const settings = await apiClient.call(saveInventorySettings, {
+        body: {
+          mode: 'external',
+          provider: 'biznisoft_sql',
+          connection_host: host.trim(),
+          connection_port: Number(port),
+          connection_user: user.trim(),
+          connection_tls: tls,
+          external_database: database.trim(),
+          ...(password.trim() && { biznisoft_password: password.trim() }),
+          catalog_url: ''
+        }
+      });
+      this.#apply(settings);
+      this.isEditing = false;
+      trackEvent('integrations', { integration: 'biznisoft_sql' });
+      this.connectionNotice = said('connectionSaved');
+      this.#tellOthers();
+    } catch (error) {
+      this.isPasswordMissing = codeOf(error) === 'PASSWORD_REQUIRED';
+      this.connectionNotice = failed('saveFailed', error);
+    } finally {
+      this.isSaving = false;
+    }
+  };
+
+  check = async () => {
+    if (this.isChecking) return;
+    this.isChecking = true;
+    this.connectionNotice = undefined;
+    try {
+      await apiClient.call(checkBizniSoft, quietly);
+      this.connectionNotice = said('connectionWorks');
+    } catch (error) {
+      this.connectionNotice = { tone: 'error', message: failureText(error, bizniSoftFailures) };
+    } finally {
+      this.isChecking = false;
+    }
+  };
+
+  /** The settings and the navigation show whether the company is connected. */
+  #tellOthers() {
+    const companyId = coreApi.getCompanyID();
+    if (companyId) companyModulesStore.load(companyId).catch(console.error);
+  }
+
+  // ---- Places
+
+  importLocations = async () => {
+    if (!this.isConfigured || !this.isInventoryOn || this.isImporting) return;
+    this.isImporting = true;
+    this.locationsNotice = undefined;
+    try {
+      const { items } = await apiClient.call(importBizniSoftLocations, {
+        body: { create_warehouses: true },
+        ...quietly
+      });
+      this.status = { ...this.status, locations: items };
+      this.locationsNotice = {
+        tone: 'success',
+        message: translate('settings.integrations.biznisoft.locationsImported', {
+          values: { count: items.length }
+        })
+      };
+      await this.#refresh(this.#loadWarehouses());
+    } catch (error) {
+      this.locationsNotice = failed('importFailed', error);
+    } finally {
+      this.isImporting = false;
+    }
+  };
+
+  /** What was changed stays changed, whether or not the page can be loaded again. */
+  #refresh = (loading: Promise<unknown>) =>
+    Promise.all([loading, this.#loadStatus()]).catch((error: unknown) => console.error(error));
+
+  mapLocation = async (locationCode: string, warehouse_id: string) => {
+    if (!this.isInventoryOn || this.mappedCode) return;
+    this.mappedCode = locationCode;
+    this.locationsNotice = undefined;
+    const before = this.status;
+    this.status = {
+      ...before,
+      locations: before.locations.map((location) =>
+        location.external_id === locationCode ? { ...location, warehouse_id } : location
+      )
+    };
+    try {
+      await apiClient.call(mapBizniSoftLocation, { params: { locationCode }, body: { warehouse_id } });
+      this.locationsNotice = said('mappingSaved');
+      await this.#refresh(Promise.resolve());
+    } catch (error) {
+      this.status = before;
+      this.locationsNotice = failed('mappingFailed', error);
+    } finally {
+      this.mappedCode = '';
+    }
+  };
+
+  // ---- Runs
+
+  sync = async () => {
+    if (this.syncHint || this.isStartingSync) return;
+    this.isStartingSync = true;
+    this.operationsNotice = undefined;
+    try {
+      if (await this.#start(syncInventory)) this.operationsNotice = said('syncAlreadyRunning', 'info');
+    } catch (error) {
+      this.operationsNotice = failed('syncQueueFailed', error);
+    } finally {
+      this.isStartingSync = false;
+    }
+  };
+
+  importCatalog = async () => {
+    if (this.catalogHint || this.isStartingCatalog) return;
+    this.isStartingCatalog = true;
+    this.operationsNotice = undefined;
+    try {
+      const isKnown = await this.#start(importBizniSoftCatalog);
+      this.operationsNotice = isKnown ? said('syncAlreadyRunning', 'info') : said('catalogQueued');
+    } catch (error) {
+      this.operationsNotice = failed('catalogQueueFailed', error);
+    } finally {
+      this.isStartingCatalog = false;
+    }
+  };
+
+  /** Answers whether it went on already. */
+  async #start(endpoint: typeof syncInventory | typeof importBizniSoftCatalog) {
+    const { run, already_running: isKnown } = await apiClient.call(endpoint);
+    this.runs = [run, ...this.runs.filter(({ id }) => id !== run.id)];
+    this.#follow();
+    return isKnown;
+  }
+
+  /** Looks at the runs until all have ended. */
+  #follow() {
+    clearTimeout(this.#timer);
+    if (this.#isLeft || !this.activeRun) return;
+    this.#timer = setTimeout(() => void this.#look(), lookMilliseconds);
+  }
+
+  async #look() {
+    try {
+      const before = this.activeRun;
+      await this.#loadRuns();
+      if (this.activeRun?.id !== before?.id) {
+        // That it was queued is no news any more.
+        this.operationsNotice = undefined;
+        await this.#loadStatus();
+        this.#tellOthers();
+      }
+    } catch (error) {
+      console.error(error);
+    }
+    this.#follow();
+  }
+}
+
+type Said = 'connectionSaved' | 'connectionWorks' | 'mappingSaved' | 'syncAlreadyRunning' | 'catalogQueued';
+const said = (text: Said, tone: Notice['tone'] = 'success'): Notice => ({
+  tone,
+  message: translate(`settings.integrations.biznisoft.${text}`)
+});
+
+type Failed = 'saveFailed' | 'importFailed' | 'mappingFailed' | 'syncQueueFailed' | 'catalogQueueFailed';
+/** What wasn't done, and why where BizniSoft has said so. */
+function failed(text: Failed, error: unknown): Notice {
+  const reason = bizniSoftFailures[codeOf(error)];
+  const message = translate(`settings.integrations.biznisoft.${text}`);
+  return { tone: 'error', message: reason ? `${message} ${translate(reason)}.` : message };
+}

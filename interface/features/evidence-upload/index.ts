@@ -1,0 +1,1 @@
+export { default as PublicEvidenceUploadPage } from './PublicEvidenceUploadPage.svelte';

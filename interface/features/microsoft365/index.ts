@@ -1,0 +1,1 @@
+export { default as Microsoft365SettingsPage } from './Microsoft365SettingsPage.svelte';

@@ -1,0 +1,85 @@
+import {
+  getBoard,
+  moveCard,
+  moveColumn,
+  type KanbanCard,
+  type KanbanColumn
+} from '#contract/admin-boards.ts';
+import { failureText, reportFailure } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+
+/** A sales board. What is moved stands at its new place at once, and goes back where the service refuses. */
+export class SalesBoard {
+  readonly id: string;
+  name = $state('');
+  columns = $state.raw<KanbanColumn[]>();
+  /** Why the first load failed. Later the board stays as it was shown. */
+  failure = $state<string>();
+  readonly #leaving = new AbortController();
+  #moves = 0;
+
+  constructor(id: string) {
+    this.id = id;
+  }
+
+  load = async () => {
+    const { signal } = this.#leaving;
+    const moves = this.#moves;
+    this.failure = undefined;
+    try {
+      const { name, columns } = await apiClient.call(getBoard, { params: { boardId: this.id }, signal });
+      // Something was moved meanwhile, and this answer may not know of it.
+      if (moves !== this.#moves) return void this.load();
+      this.name = name;
+      this.columns = columns;
+    } catch (error) {
+      if (signal.aborted) return;
+      if (this.columns) reportFailure(error);
+      else this.failure = failureText(error);
+    }
+  };
+
+  leave = () => this.#leaving.abort();
+
+  /** Without a card to stand before, it goes to the end. */
+  moveCard = async (card: KanbanCard, columnId: string, beforeId: string | null = null) => {
+    if (!this.columns || beforeId === card.id) return;
+    this.columns = this.columns.map((column) => {
+      const cards = column.cards.filter(({ id }) => id !== card.id);
+      return { ...column, cards: column.id === columnId ? insert(cards, card, beforeId) : cards };
+    });
+    await this.#store(() =>
+      apiClient.call(moveCard, {
+        params: { boardId: this.id, cardId: card.id },
+        body: { column_id: columnId, before_id: beforeId }
+      })
+    );
+  };
+
+  moveColumn = async (column: KanbanColumn, steps: -1 | 1) => {
+    const others = this.columns!.filter(({ id }) => id !== column.id);
+    const before = others[this.columns!.indexOf(column) + steps]?.id ?? null;
+    this.columns = insert(others, column, before);
+    await this.#store(() =>
+      apiClient.call(moveColumn, {
+        params: { boardId: this.id, columnId: column.id },
+        body: { before_id: before }
+      })
+    );
+  };
+
+  async #store(send: () => Promise<unknown>) {
+    this.#moves += 1;
+    try {
+      await send();
+    } catch (error) {
+      reportFailure(error);
+      await this.load();
+    }
+  }
+}
+
+function insert<Item extends { id: string }>(items: Item[], item: Item, beforeId: string | null) {
+  const place = items.findIndex(({ id }) => id === beforeId);
+  return items.toSpliced(place < 0 ? items.length : place, 0, item);
+}

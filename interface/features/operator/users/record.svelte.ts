@@ -1,0 +1,96 @@
+import { goto } from '$app/navigation';
+import {
+  deleteAdminUser,
+  getAdminUser,
+  resetUserPassword,
+  updateAdminUser,
+  type AdminUserDetail
+} from '#contract/admin-users.ts';
+import { Action } from '#core/action.svelte.ts';
+import { DialogForm } from '#core/dialog-form.svelte.ts';
+import { failureText, reportFailure } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+import { reportSuccess } from '#core/toasts.svelte.ts';
+import { userFailures } from './failures.ts';
+
+type Account = Pick<
+  AdminUserDetail,
+  'username' | 'email' | 'first_name' | 'last_name' | 'user_type' | 'disabled'
+>;
+const noAccount: Account = {
+  ...{ username: '', email: '', first_name: '', last_name: '' },
+  ...{ user_type: 'user', disabled: false }
+};
+
+/** The person that an operator looks at, and his account. */
+export class UserRecord {
+  user = $state.raw<AdminUserDetail>();
+  /** Why the first load failed. Later he stays as he was shown. */
+  failure = $state<string>();
+
+  readonly id: string;
+  readonly #params: { userId: string };
+
+  constructor(id: string) {
+    this.id = id;
+    this.#params = { userId: id };
+  }
+
+  readonly name = $derived(
+    [this.user?.first_name, this.user?.last_name].filter(Boolean).join(' ') || (this.user?.username ?? '')
+  );
+
+  load = async () => {
+    this.failure = undefined;
+    try {
+      this.user = await apiClient.call(getAdminUser, { params: this.#params });
+    } catch (error) {
+      if (this.user) reportFailure(error);
+      else this.failure = failureText(error);
+    }
+  };
+
+  edit = () => {
+    const { username, email, first_name, last_name, user_type, disabled } = this.user ?? noAccount;
+    this.editing.open({ username, email, first_name, last_name, user_type, disabled });
+  };
+  readonly editing = new DialogForm(noAccount, {
+    failures: userFailures,
+    send: (body) => apiClient.call(updateAdminUser, { params: this.#params, body }),
+    done: () => {
+      reportSuccess('success.updated');
+      return this.load();
+    }
+  });
+
+  readonly password = new DialogForm(
+    { password: '', confirmPassword: '' },
+    {
+      findFault: ({ password, confirmPassword }) =>
+        password === confirmPassword
+          ? undefined
+          : { field: 'confirmPassword', text: 'errors.passwordsDoNotMatch' },
+      failures: userFailures,
+      send: ({ password }) => apiClient.call(resetUserPassword, { params: this.#params, body: { password } }),
+      done: () => {
+        reportSuccess('admin.passwordChanged');
+        return this.load();
+      }
+    }
+  );
+
+  readonly remove = new Action({
+    label: 'common.delete',
+    icon: 'lucide:trash-2',
+    question: () => ({
+      title: translate('admin.deleteUserConfirm', { values: { name: this.user?.username ?? '' } }),
+      message: translate('admin.deleteUserMessage', { values: { username: this.user?.username ?? '' } }),
+      danger: true
+    }),
+    success: 'admin.userDeleted',
+    failures: { ...userFailures, LAST_ADMINISTRATOR: 'access.keepOneAdmin' },
+    run: () => apiClient.call(deleteAdminUser, { params: this.#params }),
+    refreshes: () => goto('/admin/users')
+  });
+}

@@ -1,0 +1,1 @@
+export { default as PeppolPage } from './PeppolPage.svelte';

@@ -1,0 +1,1 @@
+export { default as SapBusinessOnePage } from './SapBusinessOnePage.svelte';

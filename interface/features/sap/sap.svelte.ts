@@ -1,0 +1,99 @@
+import {
+  activateSap,
+  cancelSapSync,
+  getSap,
+  pauseSap,
+  reconcileSapWebhook,
+  saveSapConnection,
+  syncSap,
+  type SapConnection,
+  type SapOverview,
+  type SapRun
+} from '#contract/sap.ts';
+import { companyModulesStore } from '#core/company-modules.svelte.ts';
+import { coreApi } from '#core/core-api.ts';
+import { DialogForm } from '#core/dialog-form.svelte.ts';
+import { reportFailure, type PlainMessageKey } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+import { Operation } from '#core/operation.ts';
+import { reportSuccess } from '#core/toasts.svelte.ts';
+import { sapFailures } from './failures.ts';
+
+/** The company's connection to SAP Business One, with what has come and gone over it. */
+export class SapStore {
+  /** Missing until the first answer. */
+  overview = $state.raw<SapOverview>();
+  /** What is being done: one thing at a time. */
+  busy = $state('');
+
+  readonly connection = $derived(this.overview?.connection ?? undefined);
+  readonly isActive = $derived(this.connection?.status === 'active');
+  readonly isSyncing = $derived(this.overview?.runs.some((run) => run.can_cancel) ?? false);
+
+  load = async (signal?: AbortSignal) => {
+    this.overview = await apiClient.call(getSap, { signal });
+  };
+
+  activate = () =>
+    this.#work('activate', () => apiClient.call(activateSap), 'sapBusinessOne.messages.activated');
+  pause = () => this.#work('pause', () => apiClient.call(pauseSap), 'sapBusinessOne.messages.paused');
+  sync = () => this.#work('sync', () => apiClient.call(syncSap));
+  reconcile = () =>
+    this.#work('reconcile', () => apiClient.call(reconcileSapWebhook), 'sapBusinessOne.messages.reconciled');
+  cancel = ({ id }: SapRun) =>
+    this.#work(`cancel:${id}`, () => apiClient.call(cancelSapSync, { params: { sapRunId: id } }));
+
+  async #work(key: string, deed: () => Promise<unknown>, done?: PlainMessageKey) {
+    if (this.busy) return;
+    this.busy = key;
+    try {
+      await deed();
+      if (done) reportSuccess(done);
+    } catch (error) {
+      reportFailure(error, sapFailures);
+    }
+    await this.refresh();
+    this.busy = '';
+  }
+
+  /** What was done stays done, whether or not it can be shown now. */
+  refresh = async () => {
+    const companyId = coreApi.getCompanyID();
+    await Promise.all([this.load(), companyId && companyModulesStore.load(companyId)]).catch(() => {});
+  };
+}
+
+export type AccessForm = Pick<SapConnection, 'server' | 'company_db' | 'username'> & {
+  id: string;
+  version?: number;
+  password: string;
+};
+
+/** Saves how SAP is reached and signs in there. What SAP refuses stands at its field, and the rest stays typed. */
+export function accessForm(sap: SapStore) {
+  const saving = new Operation<AccessForm>();
+  const editor: DialogForm<AccessForm> = new DialogForm<AccessForm>(
+    { id: '', server: '', company_db: '', username: '', password: '' },
+    {
+      findFault: ({ server, company_db, username, id, password }) => {
+        const required = { server, company_db, username, password: id ? 'kept' : password };
+        const field = Object.entries(required).find(([, value]) => !value.trim())?.[0];
+        if (field) return { field: field as keyof AccessForm, text: 'sapBusinessOne.errors.incomplete' };
+      },
+      send: async (form) => {
+        try {
+          const { id, version } = await saving.send(form, ({ id: _id, ...access }, operation_id) =>
+            apiClient.call(saveSapConnection, { body: { ...access, operation_id } })
+          );
+          Object.assign(editor.form, { id, version });
+          await apiClient.call(activateSap);
+        } finally {
+          await sap.refresh();
+        }
+      },
+      failures: sapFailures,
+      done: () => reportSuccess('sapBusinessOne.messages.activated')
+    }
+  );
+  return editor;
+}

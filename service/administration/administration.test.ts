@@ -1,0 +1,187 @@
+import { expect, test } from 'vitest';
+import {
+  adminRoles,
+  assignAccountant,
+  changeAccess,
+  createAdminCompany,
+  deleteAdminCompany,
+  getAdminCompany,
+  getCompanyActivity,
+  getMaintenance,
+  grantAccess,
+  listAccountants,
+  listAdminCompanies,
+  listCompanyModules,
+  listCompanyPeople,
+  maintenanceKinds,
+  removeAccess,
+  startMaintenance,
+  switchCompanyModule,
+  toggleCompanyDisabled
+} from '#contract/admin-companies.ts';
+import {
+  createAdminUser,
+  deleteAdminUser,
+  getAdminUser,
+  listAdminUsers,
+  resetUserPassword,
+  updateAdminUser
+} from '#contract/admin-users.ts';
+import { useService } from '../core/service.double.ts';
+import { keepEvent } from '../operations/events.ts';
+
+const { person, db, companyId, stranger, jobsDone } = useService();
+const operator = async () => (await person('operator', 'Sava')).call;
+const userId = (username: string) =>
+  db().one<{ id: string }>('SELECT id FROM users WHERE username = :username', { username })!.id;
+
+const newCompany = { name: 'Nova Firma', pib: '100002887', country: 'RS', city: 'Niš', knjigovodja_id: null };
+
+test('a company is set up, gets its people and its accountant, and ends', async () => {
+  const call = await operator();
+  expect(await call(createAdminCompany, { body: { ...newCompany, pib: '100002888' } })).toMatchObject({
+    code: 'INVALID_TAX_IDENTIFIER'
+  });
+  const { id } = await call(createAdminCompany, { body: newCompany });
+  const params = { companyId: id };
+  const { roles } = await call(adminRoles.list, { params });
+  const lead = roles.find(({ permissions }) => permissions.includes('*'))!;
+  const other = roles.find(({ permissions }) => !permissions.includes('*'))!;
+  const petar = { company_id: id, user_id: userId('petar.ilic') };
+  // A role of another company opens nothing here.
+  const foreign = (await call(adminRoles.list, { params: { companyId: companyId('Sava') } })).roles[0]!;
+  expect(await call(grantAccess, { body: { ...petar, role_id: foreign.id } })).toMatchObject({
+    code: 'NOT_FOUND'
+  });
+  await call(grantAccess, { body: { ...petar, role_id: lead.id } });
+  expect(await call(grantAccess, { body: { ...petar, role_id: lead.id } })).toMatchObject({
+    code: 'ALREADY_MEMBER'
+  });
+  expect(await call(changeAccess, { body: { ...petar, role_id: other.id } })).toMatchObject({
+    code: 'LAST_ADMINISTRATOR'
+  });
+
+  const { items: firms } = await call(listAccountants);
+  await call(assignAccountant, { params: { accountantId: firms[0]!.id }, body: { company_id: id } });
+  const { items: people } = await call(listCompanyPeople, { params });
+  const inherited = people.find((entry) => entry.is_inherited)!;
+  expect(people.filter((entry) => !entry.is_inherited).map((entry) => entry.role_name)).toEqual([lead.name]);
+  const away = { company_id: id, user_id: inherited.user_id };
+  expect(await call(removeAccess, { body: away })).toMatchObject({ code: 'INHERITED_ACCESS' });
+
+  await call(deleteAdminCompany, { params });
+  expect(await call(getAdminCompany, { params })).toMatchObject({ code: 'NOT_FOUND' });
+  expect((await call(listAdminCompanies, { query: { search: 'Nova Firma' } })).items).toEqual([]);
+});
+
+test('a disabled company is closed to its people until it is enabled again', async () => {
+  const call = await operator();
+  const owner = await person('milica.saric', 'Triglav');
+  const params = { companyId: owner.companyId };
+  const look = async () => (await owner.send('GET', `/company/${owner.companyId}/users`)).status;
+  expect(await look()).toBe(200);
+  expect(await call(toggleCompanyDisabled, { params })).toEqual({ disabled: true });
+  expect(await look()).toBe(403);
+  expect(await call(toggleCompanyDisabled, { params })).toEqual({ disabled: false });
+  expect(await look()).toBe(200);
+});
+
+test('modules are switched one by one', async () => {
+  const call = await operator();
+  const params = { companyId: companyId('Sava') };
+  const { items } = await call(listCompanyModules, { params });
+  const [first, ...others] = items;
+  await call(switchCompanyModule, { params, body: { module: first!.key, enabled: !first!.enabled } });
+  expect((await call(listCompanyModules, { params })).items).toEqual([
+    { ...first!, enabled: !first!.enabled },
+    ...others
+  ]);
+  await call(switchCompanyModule, { params, body: { module: first!.key, enabled: first!.enabled } });
+});
+
+test('a person is added, gets a new password that ends his sessions, and is deleted', async () => {
+  const call = await operator();
+  const body = {
+    username: 'mira.novak',
+    email: 'mira.novak@example.com',
+    first_name: 'Mira',
+    last_name: 'Novak',
+    password: 'prva-lozinka-9',
+    user_type: 'user' as const
+  };
+  const { id } = await call(createAdminUser, { body });
+  expect(await call(createAdminUser, { body })).toMatchObject({ code: 'USERNAME_TAKEN' });
+  const login = async (password: string) => {
+    const { status, body: answer } = await stranger('POST', '/user/login', {
+      login: body.username,
+      password
+    });
+    return { status, token: (answer as { access_token?: string }).access_token };
+  };
+  expect((await login(body.password)).status).toBe(200);
+  const params = { userId: id };
+  await call(resetUserPassword, { params, body: { password: 'druga-lozinka-9' } });
+  expect((await login(body.password)).status).toBe(401);
+  const open = 'SELECT count(*) AS count FROM sessions WHERE user_id = :id AND revoked_at IS NULL';
+  expect(db().one(open, { id })).toEqual({ count: 0 });
+
+  const { password: _password, ...facts } = body;
+  const wrong = { ...facts, disabled: false };
+  expect(await call(updateAdminUser, { params, body: { ...wrong, username: ' ' } })).toMatchObject({
+    code: 'USERNAME_INVALID'
+  });
+  expect(await call(updateAdminUser, { params, body: { ...wrong, email: 'mira' } })).toMatchObject({
+    code: 'EMAIL_INVALID'
+  });
+  await call(updateAdminUser, { params, body: { ...facts, disabled: true } });
+  expect((await login('druga-lozinka-9')).status).toBe(403);
+  expect(await call(getAdminUser, { params })).toMatchObject({ disabled: true, auth_methods: ['password'] });
+  await call(deleteAdminUser, { params });
+  expect((await call(listAdminUsers, { query: { search: 'mira.novak' } })).total).toBe(0);
+});
+
+test('nobody takes his own console away, and no company is left without an administrator', async () => {
+  const call = await operator();
+  const params = { userId: userId('operator') };
+  const own = await call(getAdminUser, { params });
+  const { username, email, first_name, last_name } = own;
+  const body = { username, email, first_name, last_name, user_type: 'user' as const, disabled: false };
+  expect(await call(updateAdminUser, { params, body })).toMatchObject({ code: 'OWN_ACCOUNT' });
+  expect(await call(deleteAdminUser, { params: { userId: userId('petar.ilic') } })).toMatchObject({
+    code: 'LAST_ADMINISTRATOR'
+  });
+});
+
+test.each(maintenanceKinds)(
+  'the job "%s" over all documents of a company tells how far it is',
+  async (kind) => {
+    const call = await operator();
+    const params = { companyId: companyId('Sava'), kind };
+    expect(await call(getMaintenance, { params })).toEqual({ progress: null });
+    await call(startMaintenance, { params });
+    await jobsDone();
+    const { progress } = await call(getMaintenance, { params });
+    expect(progress).toMatchObject({ done: true, errors: [], fatal_error: '' });
+    expect(progress!.total).toBeGreaterThan(0);
+    expect(progress!.processed).toBe(progress!.total);
+  }
+);
+
+test('what fails in a busy company stays in sight, and the log names whom an operator has let in', async () => {
+  const call = await operator();
+  const params = { companyId: companyId('Sava') };
+  const event = { companyId: params.companyId, path: '/x', status: 503, action: 'POST /x' };
+  const at = new Date(Date.now() - 3_600_000).toISOString();
+  keepEvent(db(), { ...event, id: 'failed', at, outcome: 'failure', code: 'BROKEN' });
+  for (let count = 0; count < 120; count += 1)
+    keepEvent(db(), { ...event, id: `done-${count}`, at: new Date().toISOString(), outcome: 'success' });
+  const { items } = await call(getCompanyActivity, { params });
+  expect(items.map(({ id }) => id)).toContain('failed');
+
+  const { roles } = await call(adminRoles.list, { params });
+  const body = { company_id: params.companyId, user_id: userId('iva.ilic'), role_id: roles.at(-1)!.id };
+  await call(grantAccess, { body });
+  const last =
+    'SELECT subject FROM audit_log WHERE company_id = :companyId ORDER BY at DESC, id DESC LIMIT 1';
+  expect(db().one(last, params)).toEqual({ subject: `iva.ilic@savaoprema.rs; ${roles.at(-1)!.name}` });
+});

@@ -1,0 +1,4 @@
+import './companies.ts';
+import './maintenance.ts';
+import './people.ts';
+import './users.ts';

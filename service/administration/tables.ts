@@ -1,0 +1,28 @@
+import { defineStep } from '../core/database.ts';
+import { indexWords } from '../core/word-index.ts';
+import '../company/tables.ts';
+
+/** As `foldText` does with the letters that names here are written in. */
+const plainLetters = { ŠšŚś: 's', ČčĆć: 'c', Žž: 'z', Đđ: 'd', Ää: 'a', Öö: 'o', Üü: 'u' };
+const folded = (sql: string) => {
+  const plain = Object.entries(plainLetters)
+    .flatMap(([letters, letter]) => [...letters].map((one) => [one, letter] as const))
+    .reduce((text, [one, letter]) => `replace(${text}, '${one}', '${letter}')`, sql);
+  return `replace(lower(${plain}), 'dj', 'd')`;
+};
+const found = (...columns: string[]) => ({
+  columns: columns.join(', '),
+  textOf: (row: string) => folded(columns.map((column) => `${row}.${column}`).join(" || ' ' || "))
+});
+
+/** By what operators find people and companies. */
+export const userText = found('username', 'email', 'first_name', 'last_name');
+export const companyText = found('name', 'pib', 'mb', 'city');
+
+defineStep(
+  '2027-01-01 console: people and companies are found by their words',
+  `${indexWords('users', userText)}
+   ${indexWords('companies', companyText)}
+   CREATE INDEX users_by_name ON users (last_name COLLATE NOCASE);
+   CREATE INDEX devices_by_user ON devices (user_id, seen_at);`
+);

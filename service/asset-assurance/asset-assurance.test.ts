@@ -1,0 +1,366 @@
+import { expect, test } from 'vitest';
+import {
+  createEntity,
+  getPortfolio,
+  getPortfolioOverview,
+  listEntities,
+  listPortfolios,
+  moveEntity,
+  updateEntity,
+  type PortfolioEntity
+} from '#contract/asset-assurance.ts';
+import {
+  decideDocumentLink,
+  listDocumentLinks,
+  listRegisterDocuments,
+  listRenewals,
+  decideRenewal
+} from '#contract/assurance-documents.ts';
+import { commitImport, dryRunImport, listImportItems } from '#contract/assurance-imports.ts';
+import {
+  assignIssues,
+  createEvidenceRequest,
+  getIssue,
+  listIssues,
+  recheckIssue,
+  waiveIssue,
+  type PortfolioIssue
+} from '#contract/assurance-issues.ts';
+import { applyRulebook, listRulebooks, saveRulebookDraft } from '#contract/assurance-rulebooks.ts';
+import { createSupportAccess, getSupportAccess, revokeSupportAccess } from '#contract/assurance-settings.ts';
+import {
+  adoptFieldClaim,
+  createFieldClaim,
+  listEntityFields,
+  listFieldClaims,
+  listFieldDecisions
+} from '#contract/assurance-values.ts';
+import { deleteDriveNode, restoreDriveNode } from '#contract/drive.ts';
+import { useService } from '../core/service.double.ts';
+import { pdfFile } from '../drive/sample-files.ts';
+
+const { person, db, address, jobsDone, callWith } = useService();
+
+async function landlord(login = 'zoran.stojic') {
+  const at = await person(login, 'Lipov gaj');
+  const portfolioId = db().one<{ id: string }>(
+    "SELECT id FROM portfolios WHERE name = 'Beograd i okolina'"
+  )!.id;
+  const params = { portfolioId };
+  const place = (name: string) =>
+    db().one<{ id: string }>('SELECT id FROM portfolio_entities WHERE display_name = :name', { name })!.id;
+  const issues = async (view: 'open' | 'completed' = 'open') =>
+    (await at.call(listIssues, { params, query: { view, limit: 200 } })).items;
+  const issueOf = async (subject: string, entity: string) =>
+    (await issues()).find((issue) => issue.subject === subject && issue.entity_name === entity);
+  return { ...at, portfolioId, params, place, issues, issueOf };
+}
+
+const statusOf = async (at: Awaited<ReturnType<typeof landlord>>, { id }: PortfolioIssue) =>
+  (await at.call(getIssue, { params: { issueId: id } })).issue.status;
+
+test('a decided value outlives its paper, ends the task, and nobody decides over a newer state', async () => {
+  const at = await landlord();
+  const params = { ...at.params, entityId: at.place('Pekara Žito i so'), fieldKey: 'lease.rent' };
+  const conflict = (await at.issueOf('Zakupnina', 'Pekara Žito i so'))!;
+  expect(conflict.issue_type).toBe('conflicting_value');
+  const field = (await at.call(listEntityFields, { params })).items.find(
+    ({ definition }) => definition.field_key === 'lease.rent'
+  )!;
+  const { items: claims } = await at.call(listFieldClaims, { params });
+  const annex = claims.find(({ document_title: title }) => title.startsWith('Aneks'))!;
+  const body = {
+    controlling_claim_id: annex.id,
+    resolution_reason: 'Aneks važi',
+    expected_version: field.resolution.version,
+    expected_claim_version: annex.version
+  };
+  const decided = await at.call(adoptFieldClaim, { params, body });
+  expect(decided.resolution).toMatchObject({
+    state: 'verified',
+    resolved_value: { amount: 1150, currency: 'EUR' }
+  });
+  expect((await at.call(adoptFieldClaim, { params, body })).code).toBe('VERSION_CONFLICT');
+  expect(await statusOf(at, conflict)).toBe('resolved');
+
+  await at.call(deleteDriveNode, { params: { nodeId: annex.document_record_id } });
+  await jobsDone();
+  const { items } = await at.call(listEntityFields, { params });
+  expect(
+    items.find(({ definition }) => definition.field_key === 'lease.rent')!.resolution.resolved_value
+  ).toEqual({
+    amount: 1150,
+    currency: 'EUR'
+  });
+  expect((await at.call(listFieldDecisions, { params })).items[0]).toMatchObject({
+    user_name: 'Zoran Stojić',
+    document_title: 'Aneks 1, lokal 2.pdf',
+    quoted_text: expect.stringContaining('1.150,00') as string
+  });
+});
+
+test('a value that a person enters has the form of its field, and is there once', async () => {
+  const at = await landlord();
+  const params = { ...at.params, entityId: at.place('Kej 41'), fieldKey: 'property.area' };
+  const enter = (value: unknown) =>
+    at.call(createFieldClaim, {
+      params,
+      body: {
+        source_kind: 'manual',
+        document_record_id: '',
+        import_run_id: '',
+        evidence_span_id: '',
+        source_system: 'manual_review',
+        source_record_id: '',
+        processing_run_id: '',
+        raw_value: String(value),
+        normalized_value: value,
+        confidence: null,
+        derivation_method: 'entered',
+        provenance: { reason: 'Premereno' },
+        observed_at: new Date().toISOString()
+      }
+    });
+  expect((await enter('mnogo')).code).toBe('WRONG_VALUE');
+  const [first, again] = [await enter(618.5), await enter(618.5)];
+  expect(again.id).toBe(first.id);
+});
+
+test('in the trash a paper proves nothing, and back from there it does again', async () => {
+  const at = await landlord();
+  const { items } = await at.call(listRegisterDocuments, {
+    params: at.params,
+    query: { search: 'hala simanovci' }
+  });
+  const policy = items.find(({ category }) => category === 'insurance')!;
+  const params = { nodeId: policy.document_record_id };
+  expect(await at.issueOf('Polisa osiguranja', 'Hala Šimanovci')).toBeUndefined();
+  await at.call(deleteDriveNode, { params });
+  await jobsDone();
+  const issue = (await at.issueOf('Polisa osiguranja', 'Hala Šimanovci'))!;
+  expect(issue).toMatchObject({ issue_type: 'missing_document', is_blocking: true });
+  await at.call(restoreDriveNode, { params });
+  await jobsDone();
+  expect(await statusOf(at, issue)).toBe('resolved');
+});
+
+test('what a person has waived stays so, until it was fulfilled and lapses', async () => {
+  const at = await landlord();
+  const issue = (await at.issueOf('Energetski pasoš', 'Kej 41'))!;
+  const params = { issueId: issue.id };
+  const body = {
+    resolution_code: 'not_applicable',
+    comment: 'Spomenik kulture',
+    expected_version: issue.version
+  } as const;
+  await at.call(waiveIssue, { params, body });
+  await at.call(recheckIssue, { params, body: {} });
+  expect(await at.issueOf('Energetski pasoš', 'Kej 41')).toBeUndefined();
+  expect((await at.issues('completed')).map(({ id }) => id)).toContain(issue.id);
+});
+
+test('a checklist is a draft until it is applied, and what nothing asks for any more is superseded', async () => {
+  const at = await landlord();
+  const [book] = (await at.call(listRulebooks)).items;
+  const permit = (await at.issueOf('Upotrebna dozvola', 'Glavna 22'))!;
+  const requirements = book!.rules.requirements.filter(
+    ({ document_category: kind }) => kind !== 'occupancy_permit'
+  );
+  const body = { key: book!.key, name: book!.name, country_code: 'RS', requirements, expected_revision: 0 };
+  const draft = await at.call(saveRulebookDraft, { body });
+  expect((await at.call(saveRulebookDraft, { body })).code).toBe('VERSION_CONFLICT');
+  await jobsDone();
+  expect(await statusOf(at, permit)).toBe('open');
+  await at.call(applyRulebook, {
+    params: { rulebookId: draft.id },
+    body: { expected_revision: draft.revision }
+  });
+  await jobsDone();
+  expect(await statusOf(at, permit)).toBe('superseded');
+  // Whoever still looks at the first version must not bring it back.
+  const late = await at.call(saveRulebookDraft, { body: { ...body, seen_id: book!.id } });
+  expect(late.code).toBe('VERSION_CONFLICT');
+});
+
+test('an outsider sends the paper by his link, a person accepts it, and then the link is dead', async () => {
+  const at = await landlord();
+  const issue = (await at.issueOf('Polisa osiguranja', 'Glavna 22'))!;
+  const { upload_url: url } = await at.call(createEvidenceRequest, {
+    params: { issueId: issue.id },
+    body: {
+      expected_issue_version: issue.version,
+      recipient_email: 'jovana@stit.example',
+      recipient_name: 'Jovana Perić',
+      template_key: 'new_document',
+      subject: 'Nova polisa',
+      message: 'Pošaljite nam novu polisu.'
+    }
+  });
+  const token = url.split('/').at(-1)!;
+  const { bytes } = await pdfFile([
+    'Polisa osiguranja imovine',
+    'Osigurani objekat: Glavna 22, 11080 Zemun',
+    'Osiguranje traje od 01.06.2026. do 01.06.2030. u 24:00 časa.'
+  ]);
+  const send = async (region: string, key: string) => {
+    const form = new FormData();
+    form.set('file', new File([bytes as BlobPart], 'Polisa.pdf'));
+    const path = `${address()}/v1/${region}/asset-assurance/evidence-request-upload/${key}/file`;
+    return (await fetch(path, { method: 'POST', body: form })).status;
+  };
+  expect(await Promise.all([send('eu', token), send('rs', `${token}x`)])).toEqual([404, 404]);
+  expect(await send('rs', token)).toBe(200);
+  await jobsDone();
+  const { issue: waiting, proofs } = await at.call(getIssue, { params: { issueId: issue.id } });
+  expect([waiting.status, proofs[0]!.state]).toEqual(['in_review', 'waiting']);
+  await at.call(decideDocumentLink, {
+    params: { ...at.params, linkId: proofs[0]!.link!.id },
+    body: { decision: 'confirm', review_note: '', expected_version: proofs[0]!.link!.version }
+  });
+  expect(await statusOf(at, issue)).toBe('resolved');
+  expect(await send('rs', token)).toBe(404);
+});
+
+test('many tasks are shared out at once, but for those that somebody has changed meanwhile', async () => {
+  const at = await landlord();
+  const [one, other] = (await at.issues()) as [PortfolioIssue, PortfolioIssue];
+  const jelena = db().one<{ id: string }>("SELECT id FROM users WHERE username = 'jelena.peric'")!.id;
+  const answer = await at.call(assignIssues, {
+    params: at.params,
+    body: {
+      owner_id: jelena,
+      due_at: '',
+      selection: {
+        mode: 'page',
+        issue_ids: [one.id, other.id],
+        expected_versions: { [one.id]: one.version, [other.id]: 0 }
+      }
+    }
+  });
+  expect(answer).toEqual({ succeeded_count: 1, selected_count: 2 });
+  const { issue } = await at.call(getIssue, { params: { issueId: one.id } });
+  expect([issue.owner_id, issue.due_at]).toEqual([jelena, one.due_at]);
+});
+
+test('a renewal that is held leaves the old paper in force', async () => {
+  const at = await landlord();
+  const [renewal] = (await at.call(listRenewals, { params: at.params })).items;
+  const held = await at.call(decideRenewal, {
+    params: { ...at.params, renewalId: renewal!.id },
+    body: { decision: 'hold', expected_version: renewal!.version }
+  });
+  expect([renewal!.state, held.state]).toEqual(['waiting', 'held']);
+});
+
+test('places lie only where they can, and never in themselves', async () => {
+  const at = await landlord();
+  const { items } = await at.call(listEntities, { params: at.params, query: { search: 'bulevar' } });
+  const house = items.find((one) => one.entity_type === 'building')!;
+  const { id: _id, ...facts } = house;
+  const add = (parentId: string | null, name: string): Promise<PortfolioEntity & { code?: string }> =>
+    at.call(createEntity, {
+      params: at.params,
+      body: { ...facts, entity_type: 'unit', parent_id: parentId, display_name: name, reference: '' }
+    });
+  expect((await add(null, 'Bez zgrade')).code).toBe('WRONG_PARENT');
+  const floor = await add(house.id, 'Sprat 3');
+  const room = await add(floor.id, 'Soba 301');
+  const moved = await at.call(moveEntity, {
+    params: { ...at.params, entityId: floor.id },
+    body: { parent_id: room.id, expected_version: floor.version }
+  });
+  expect(moved.code).toBe('WRONG_PARENT');
+
+  // What is out of use takes all along that lies in it, and gets nothing new.
+  const setStatus = ({ id: entityId, version, ...kept }: PortfolioEntity, status: 'active' | 'archived') =>
+    at.call(updateEntity, {
+      params: { ...at.params, entityId },
+      body: { ...kept, status, expected_version: version }
+    });
+  await setStatus(floor, 'archived');
+  const { items: rooms } = await at.call(listEntities, { params: at.params, query: { reference: room.id } });
+  expect(rooms[0]!.status).toBe('archived');
+  expect(await setStatus(rooms[0]!, 'active')).toMatchObject({ code: 'PARENT_ARCHIVED' });
+  expect((await add(floor.id, 'Soba 302')).code).toBe('PARENT_ARCHIVED');
+});
+
+test('a table is taken in as it was previewed, and its faulty lines are not', async () => {
+  const at = await landlord();
+  const table = [
+    'Naziv;Šifra;Deo;Grad',
+    'Nova zgrada;0012;;Zemun',
+    'Lokal 7;0012-7;0012;',
+    'Lokal 8;0012-8;0099;',
+    'Dvojnik;0013;;',
+    'Dvojnik;0013;;'
+  ].join('\r\n');
+  const look = (source: string) => {
+    const form = new FormData();
+    form.set('source_system', source);
+    form.set(
+      'mapping',
+      JSON.stringify({ display_name: 'Naziv', canonical_key: 'Šifra', parent_key: 'Deo', city: 'Grad' })
+    );
+    form.set('file', new File([table], 'objekti.csv'));
+    return at.call(dryRunImport, { params: at.params, body: form as never });
+  };
+  const { run, items } = await look('Tabela');
+  // A colleague's preview leaves this one alone.
+  await look('Tabela');
+  expect(items.map(({ outcome, error }) => error || outcome)).toEqual([
+    'created',
+    'created',
+    'PARENT_UNKNOWN',
+    'KEY_DOUBLED',
+    'KEY_DOUBLED'
+  ]);
+  const body = { preview_fingerprint: run.preview_fingerprint, expected_version: run.version };
+  const done = await at.call(commitImport, { params: { ...at.params, runId: run.id }, body });
+  expect(done.run.status).toBe('completed');
+  const find = async (reference: string) =>
+    (await at.call(listEntities, { params: at.params, query: { reference } })).items;
+  expect(await find('0012-7')).toMatchObject([{ entity_type: 'unit', address: 'Zemun' }]);
+  expect(await find('0013')).toEqual([]);
+  const faulty = await at.call(listImportItems, { params: { runId: run.id }, query: { outcome: 'invalid' } });
+  expect(faulty.items.map(({ row_number: row }) => row)).toEqual([4, 5, 6]);
+  // The same table finds them again; another system's number 0012 is another building.
+  expect((await look('Tabela')).items[0]!.outcome).toBe('unchanged');
+  expect((await look('Drugi program')).items[0]!.error).toBe('KEY_TAKEN');
+});
+
+test('support staff see the portfolio that they were let into, without what its files say, and only for a time', async () => {
+  const at = await landlord();
+  const { candidates } = await at.call(getSupportAccess, { params: at.params });
+  const grant = await at.call(createSupportAccess, {
+    params: at.params,
+    body: {
+      support_user_id: candidates[0]!.id,
+      content_access: false,
+      export_access: true,
+      reason: 'Polisa nije pročitana',
+      ticket_reference: 'T-1041',
+      expires_at: new Date(Date.now() + 3_600_000).toISOString()
+    }
+  });
+  expect(grant).toMatchObject({ export_access: false, effective_status: 'active' });
+  const staff = await person('operator', 'Lipov gaj');
+  expect(await staff.call(getPortfolio, { params: at.params })).toMatchObject({ can_export: false });
+  const { items } = await staff.call(listRegisterDocuments, { params: at.params });
+  expect(new Set(items.map(({ title }) => title))).toEqual(new Set(['']));
+  const links = await staff.call(listDocumentLinks, { params: at.params, query: { state: 'proposed' } });
+  expect(links.items.every(({ quoted_text: quote }) => quote === '')).toBe(true);
+  await at.call(revokeSupportAccess, {
+    params: { ...at.params, grantId: grant.id },
+    body: { expected_version: grant.version }
+  });
+  expect((await staff.call(getPortfolio, { params: at.params })).code).toBe('FORBIDDEN');
+});
+
+test('nobody gets anything of another company’s portfolio', async () => {
+  const { portfolioId } = await landlord();
+  const milica = await person('milica.saric', 'Sava Oprema');
+  expect((await milica.call(listPortfolios)).items).toEqual([]);
+  expect((await milica.call(getPortfolioOverview, { params: { portfolioId } })).code).toBe('NOT_FOUND');
+  const stranger = callWith({});
+  expect((await stranger('GET', `/company/${milica.companyId}/asset-assurance/portfolios`)).status).toBe(401);
+});

@@ -1,0 +1,404 @@
+import { parseDate } from '@internationalized/date';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { v7 as newId } from 'uuid';
+import type { IssueType, PortfolioIssue } from '#contract/assurance-issues.ts';
+import type { PortfolioRequirement } from '#contract/assurance-rulebooks.ts';
+import { findCatalogueEntry } from '#domain/property-requirements.ts';
+import type { Database } from '../core/database.ts';
+import { dayOf } from '../core/days.ts';
+import { during } from '../core/events.ts';
+import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
+import type { EntityRow } from './entities.ts';
+import { isCountedSql, settleFields, type FieldRow } from './fields.ts';
+import type { PortfolioRow } from './store.ts';
+
+/** What a place lacks, or what ends there soon. */
+type Finding = Pick<PortfolioIssue, 'severity' | 'issue_type' | 'is_blocking' | 'subject' | 'subject_key'> & {
+  requirement: string;
+  facts: string;
+  /** The day that it is about. */
+  day: string;
+  field?: FieldRow;
+};
+
+/** Two checklists that ask for the same thing ask once. */
+const keyOf = ({
+  requirement_type: type,
+  document_category: category,
+  field_key: field
+}: PortfolioRequirement) => `${type}:${category}:${field}`;
+
+/** All that the applied checklists of a country ask for; of two that ask for the same, the one that warns first. */
+export function requirementsFor(
+  db: Database,
+  { company_id: companyId, country_code: country }: PortfolioRow
+) {
+  const books = db.all<{ requirements: string }>(
+    `SELECT requirements FROM rulebooks
+     WHERE company_id = :companyId AND country_code = :country AND status = 'active' ORDER BY created_at, id`,
+    { companyId, country }
+  );
+  const requirements = new Map<string, PortfolioRequirement>();
+  for (const asked of books.flatMap((book) => JSON.parse(book.requirements) as PortfolioRequirement[])) {
+    const known = requirements.get(keyOf(asked));
+    requirements.set(
+      keyOf(asked),
+      known
+        ? {
+            ...known,
+            entity_types: [...new Set([...known.entity_types, ...asked.entity_types])],
+            deadline_obligation_type: known.deadline_obligation_type || asked.deadline_obligation_type,
+            expiry_warning_days: Math.max(known.expiry_warning_days ?? 0, asked.expiry_warning_days ?? 0)
+          }
+        : asked
+    );
+  }
+  return requirements;
+}
+
+/**
+ * Brings one place up to date: what counts there, what it lacks, and its building's figures. Everything that changes a
+ * place ends with this.
+ */
+export function refreshPlace(
+  db: Database,
+  entityId: string,
+  now: string,
+  known?: { portfolio: PortfolioRow; requirements: Map<string, PortfolioRequirement> }
+) {
+  const entity = db.one<EntityRow>('SELECT * FROM portfolio_entities WHERE id = :entityId', { entityId });
+  if (!entity) return;
+  const portfolio =
+    known?.portfolio ??
+    db.one<PortfolioRow>('SELECT * FROM portfolios WHERE id = :id', { id: entity.portfolio_id })!;
+  settleFields(db, portfolio, entity, now);
+  const requirements = known?.requirements ?? requirementsFor(db, portfolio);
+  compare(db, entity, entity.status === 'active' ? requirements : new Map(), now);
+  if (!known) recount(db, entity.building_id);
+}
+
+function compare(
+  db: Database,
+  entity: EntityRow,
+  requirements: Map<string, PortfolioRequirement>,
+  now: string
+) {
+  const fields = new Map(
+    db
+      .all<FieldRow>('SELECT * FROM portfolio_fields WHERE entity_id = :id', { id: entity.id })
+      .map((field) => [field.field_key, field])
+  );
+  const papers = new Set(
+    db
+      .all<{ category: string }>(
+        `SELECT DISTINCT d.category FROM portfolio_links l
+         JOIN portfolio_documents d ON d.portfolio_id = l.portfolio_id AND d.node_id = l.node_id
+         WHERE l.entity_id = :id AND d.reading = 'read' AND ${isCountedSql('l')}`,
+        { id: entity.id }
+      )
+      .map(({ category }) => category)
+  );
+  const open = new Map(
+    db
+      .all<IssueRow>(
+        `SELECT * FROM portfolio_issues WHERE entity_id = :id AND closed_at IS NULL AND requirement <> ''`,
+        { id: entity.id }
+      )
+      .map((issue) => [issue.requirement, issue])
+  );
+  const today = dayOf(now);
+  for (const [key, requirement] of requirements) {
+    if (!requirement.entity_types.includes(entity.entity_type)) continue;
+    const issue = open.get(key);
+    open.delete(key);
+    const finding = judge(requirement, { fields, papers, today });
+    if (finding) keep(db, entity, issue, { ...finding, requirement: key }, now);
+    else fulfil(db, entity, issue, key, now);
+  }
+  // Nothing asks for these any more.
+  for (const issue of open.values()) close(db, issue, { status: 'superseded', resolution_code: '' }, now);
+}
+
+type State = { fields: Map<string, FieldRow>; papers: Set<string>; today: string };
+
+function judge(
+  requirement: PortfolioRequirement,
+  { fields, papers, today }: State
+): Omit<Finding, 'requirement'> | undefined {
+  const entry = findCatalogueEntry(requirement);
+  const is_blocking = entry?.isBlocking ?? false;
+  const of = (
+    issue_type: IssueType,
+    severity: Finding['severity'],
+    facts: string,
+    more: Partial<Finding> = {}
+  ) => ({
+    issue_type,
+    severity,
+    facts: `${issue_type} ${facts}`.trim(),
+    day: '',
+    is_blocking,
+    subject: requirement.label,
+    subject_key: entry?.key ?? '',
+    ...more
+  });
+  const field = requirement.field_key ? fields.get(requirement.field_key) : undefined;
+  if (field?.state === 'not_applicable') return;
+  const isPaper = requirement.requirement_type === 'document';
+  if (isPaper && !papers.has(requirement.document_category))
+    return of('missing_document', is_blocking ? 'error' : 'warning', '');
+  if (!requirement.field_key) return;
+  const value = field && (JSON.parse(field.value) as unknown);
+  if (value === null || value === undefined) {
+    if (field?.state === 'conflict')
+      return of('conflicting_value', 'warning', field.value_id ?? '', { field });
+    return of('missing_value', 'info', '', field && { field });
+  }
+  if (typeof value !== 'string' || !requirement.deadline_obligation_type) return;
+  const warnsFrom = parseDate(value)
+    .subtract({ days: requirement.expiry_warning_days ?? 0 })
+    .toString();
+  if (value < today) return of('expired', is_blocking ? 'critical' : 'error', value, { day: value, field });
+  if (warnsFrom <= today) return of('expiring', 'warning', value, { day: value, field });
+}
+
+// ---- Issues
+
+export type IssueRow = {
+  id: string;
+  company_id: string;
+  portfolio_id: string;
+  entity_id: string | null;
+  building_id: string | null;
+  requirement: string;
+  facts: string;
+  status: PortfolioIssue['status'];
+  severity: PortfolioIssue['severity'];
+  issue_type: IssueType;
+  subject: string;
+  subject_key: string;
+  is_blocking: number;
+  description: string;
+  owner_id: string | null;
+  due_at: string | null;
+  verification: PortfolioIssue['verification_status'];
+  node_id: number | null;
+  content: number | null;
+  page: number;
+  boxes: string;
+  quote: string;
+  resolution_code: string;
+  created_at: string;
+  closed_at: string | null;
+  version: number;
+};
+
+/** By midday, which is the same day in every office of the company. */
+export const dueOn = (day: string) => `${day}T10:00:00.000Z`;
+
+export function noteIssueEvent(
+  db: Database,
+  issueId: string,
+  event: { at: string; action: string; userId?: string | null; comment?: string }
+) {
+  db.insert('issue_events', {
+    id: newId(),
+    issue_id: issueId,
+    at: event.at,
+    user_id: event.userId,
+    action: event.action,
+    comment: event.comment ?? ''
+  });
+}
+
+/** Raises what nobody knows yet, or changes what is open; never a second one for the same. */
+function keep(db: Database, entity: EntityRow, issue: IssueRow | undefined, finding: Finding, now: string) {
+  const { field, day, ...columns } = finding;
+  const source = sourceOf(db, field);
+  const verification = !day ? '' : field?.state === 'verified' ? 'verified' : 'provisional';
+  const all = { ...columns, ...source, verification };
+  if (issue) {
+    const isChanged = Object.entries(all).some(
+      ([name, value]) =>
+        issue[name as keyof IssueRow] !== (typeof value === 'boolean' ? Number(value) : value)
+    );
+    if (!isChanged) return;
+    const dueAt = day && issue.facts !== finding.facts ? { due_at: dueOn(day) } : {};
+    db.update('portfolio_issues', issue.id, { ...all, ...dueAt, version: issue.version + 1 });
+    return;
+  }
+  // A person has seen this very thing, and has settled it.
+  const settled = db.one(
+    `SELECT 1 FROM portfolio_issues WHERE entity_id = :entityId AND requirement = :requirement
+       AND status IN ('resolved', 'waived') AND facts = :facts`,
+    { entityId: entity.id, requirement: finding.requirement, facts: finding.facts }
+  );
+  if (settled) return;
+  const id = newId();
+  db.insert('portfolio_issues', {
+    id,
+    company_id: entity.company_id,
+    portfolio_id: entity.portfolio_id,
+    entity_id: entity.id,
+    building_id: entity.building_id,
+    status: 'open',
+    ...all,
+    due_at: day ? dueOn(day) : null,
+    created_at: now
+  });
+  noteIssueEvent(db, id, { at: now, action: 'created' });
+}
+
+function sourceOf(db: Database, field: FieldRow | undefined) {
+  const value =
+    field?.value_id &&
+    db.one<{ node_id: number | null; content: number | null; page: number; boxes: string; quote: string }>(
+      'SELECT node_id, content, page, boxes, quote FROM portfolio_values WHERE id = :id',
+      { id: field.value_id }
+    );
+  return value || { node_id: null, content: null, page: 0, boxes: '[]', quote: '' };
+}
+
+/** The proof is there. Should it lapse again, that is a new issue. */
+function fulfil(
+  db: Database,
+  entity: EntityRow,
+  issue: IssueRow | undefined,
+  requirement: string,
+  now: string
+) {
+  if (issue) close(db, issue, { status: 'resolved', resolution_code: 'proof_found' }, now);
+  db.run(
+    "UPDATE portfolio_issues SET facts = '' WHERE entity_id = :entityId AND requirement = :requirement AND facts <> ''",
+    { entityId: entity.id, requirement }
+  );
+}
+
+export function close(
+  db: Database,
+  issue: IssueRow,
+  { status, resolution_code }: { status: 'resolved' | 'waived' | 'superseded'; resolution_code: string },
+  now: string,
+  by: { userId?: string; comment?: string } = {}
+) {
+  db.update('portfolio_issues', issue.id, {
+    status,
+    resolution_code,
+    closed_at: now,
+    version: issue.version + 1
+  });
+  db.run('DELETE FROM issue_reminders WHERE issue_id = :id', { id: issue.id });
+  db.run("UPDATE evidence_requests SET status = 'cancelled' WHERE issue_id = :id AND status = 'waiting'", {
+    id: issue.id
+  });
+  noteIssueEvent(db, issue.id, { at: now, action: status, ...by });
+}
+
+// ---- Figures of buildings
+
+/** What the lists of a portfolio say of a building with all that lies in it. */
+export function recount(db: Database, buildingId: string) {
+  db.run(
+    `UPDATE portfolio_entities SET (documents, processed, failed) = (
+       SELECT count(*), coalesce(sum(reading = 'read'), 0), coalesce(sum(reading = 'failed'), 0) FROM (
+         SELECT DISTINCT d.node_id, d.reading FROM portfolio_entities e
+         JOIN portfolio_links l ON l.entity_id = e.id AND l.state <> 'rejected'
+         JOIN portfolio_documents d ON d.portfolio_id = l.portfolio_id AND d.node_id = l.node_id AND d.reading <> 'gone'
+         WHERE e.building_id = :buildingId
+       )
+     ), waiting = (
+       SELECT count(*) FROM portfolio_entities e JOIN portfolio_links l ON l.entity_id = e.id AND l.state = 'proposed'
+       WHERE e.building_id = :buildingId
+     ) + (
+       SELECT count(*) FROM portfolio_entities e JOIN portfolio_fields f ON f.entity_id = e.id
+         AND f.state IN ('conflict', 'needs_review', 'provisional') WHERE e.building_id = :buildingId
+     ), open_issues = (
+       SELECT count(*) FROM portfolio_issues WHERE building_id = :buildingId AND closed_at IS NULL
+     ) WHERE id = :buildingId`,
+    { buildingId }
+  );
+}
+
+// ---- All places
+
+const job = 'PORTFOLIO_CHECK';
+/** Others get their answers in between. */
+const sliceMilliseconds = 8;
+
+/** Compares a whole portfolio, as after a new checklist. Cut short, it begins again. */
+export const checkLater = (
+  db: Database,
+  { id, company_id: companyId }: Pick<PortfolioRow, 'id' | 'company_id'>
+) => startJob(db, job, { companyId }, { portfolioId: id }, { line: id });
+
+defineJob<{ portfolioId: string }>(
+  job,
+  async ({ service }, { portfolioId }) => {
+    const { db } = service;
+    const portfolio = db.one<PortfolioRow>('SELECT * FROM portfolios WHERE id = :portfolioId', {
+      portfolioId
+    });
+    if (!portfolio) return;
+    const known = { portfolio, requirements: requirementsFor(db, portfolio) };
+    for (let last = ''; !service.closed;) {
+      const ids = db
+        .all<{ id: string }>(
+          `SELECT id FROM portfolio_entities WHERE portfolio_id = :portfolioId AND id > :last ORDER BY id LIMIT 200`,
+          { portfolioId, last }
+        )
+        .map(({ id }) => id);
+      if (ids.length === 0) break;
+      last = ids.at(-1)!;
+      await inSlices(db, ids, (id) => refreshPlace(db, id, new Date().toISOString(), known));
+    }
+    const buildings = db
+      .all<{ id: string }>(
+        "SELECT id FROM portfolio_entities WHERE portfolio_id = :portfolioId AND entity_type = 'building'",
+        { portfolioId }
+      )
+      .map(({ id }) => id);
+    await inSlices(db, buildings, (id) => recount(db, id));
+    if (!service.closed)
+      db.run('UPDATE portfolios SET checked_at = :now WHERE id = :portfolioId', {
+        portfolioId,
+        now: new Date().toISOString()
+      });
+  },
+  { atOnce: 2, canStop: false, retryAfter: growingPauses, title: 'notifications.jobs.portfolios' }
+);
+
+/** Each piece is a change of its own, so that nobody waits for the last of thousands. */
+export async function inSlices<Item>(db: Database, items: Item[], work: (item: Item) => void) {
+  for (let index = 0; index < items.length;) {
+    db.withoutWaiting(() =>
+      db.transaction(() => {
+        const end = performance.now() + sliceMilliseconds;
+        while (index < items.length && performance.now() < end) work(items[index++]!);
+      })
+    );
+    await nextTurn();
+  }
+}
+
+// Dates come near and pass by themselves.
+defineJob(
+  'PORTFOLIO_CLOCK',
+  async ({ service }) => {
+    for (const portfolio of service.db.all<PortfolioRow>('SELECT * FROM portfolios'))
+      checkLater(service.db, portfolio);
+    return Promise.resolve();
+  },
+  { clock: '10 0 * * *', retryAfter: growingPauses, title: 'notifications.jobs.portfolios' }
+);
+
+during('member.removed', (db, { companyId, userId }) => {
+  const now = new Date().toISOString();
+  const issues = db.all<{ id: string }>(
+    'SELECT id FROM portfolio_issues WHERE company_id = :companyId AND owner_id = :userId AND closed_at IS NULL',
+    { companyId, userId }
+  );
+  for (const { id } of issues) {
+    db.run('UPDATE portfolio_issues SET owner_id = NULL, version = version + 1 WHERE id = :id', { id });
+    noteIssueEvent(db, id, { at: now, action: 'assigned' });
+  }
+});

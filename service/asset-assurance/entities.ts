@@ -1,0 +1,165 @@
+import { v7 as newId } from 'uuid';
+import type { EntityFacts, PortfolioEntity } from '#contract/asset-assurance.ts';
+import { nameSortKey } from '#domain/drive-names.ts';
+import type { EntityType } from '#domain/property-places.ts';
+import { foldText } from '#domain/search-text.ts';
+import type { Database } from '../core/database.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import type { PortfolioRow } from './store.ts';
+
+export type EntityRow = Omit<PortfolioEntity, 'address' | 'child_count'> & {
+  company_id: string;
+  portfolio_id: string;
+  building_id: string;
+  sort_name: string;
+  /** Where an import has brought it from; "" for what people have entered. */
+  source_system: string;
+};
+
+export const findEntity = (db: Database, portfolioId: string, id: string) => {
+  const row = db.one<EntityRow>(
+    'SELECT * FROM portfolio_entities WHERE id = :id AND portfolio_id = :portfolioId',
+    { id, portfolioId }
+  );
+  if (!row) throw notFound('This property');
+  return row;
+};
+
+export type ShownEntity = EntityRow & {
+  child_count: number;
+  building_address: string | null;
+  building_postal_code: string | null;
+  building_city: string | null;
+};
+/** All that a list shows, of the rows that the rest of the statement chooses from `e`. */
+export const shownEntitySql = `
+  SELECT e.*, b.address_line AS building_address, b.postal_code AS building_postal_code, b.city AS building_city,
+    (SELECT count(*) FROM portfolio_entities c WHERE c.parent_id = e.id) AS child_count
+  FROM portfolio_entities e JOIN portfolio_entities b ON b.id = e.building_id`;
+
+export function toEntity(row: ShownEntity): PortfolioEntity {
+  const own = row.address_line || row.city;
+  const [line, code, city] = own
+    ? [row.address_line, row.postal_code, row.city]
+    : [row.building_address, row.building_postal_code, row.building_city];
+  return {
+    id: row.id,
+    entity_type: row.entity_type,
+    parent_id: row.parent_id,
+    display_name: row.display_name,
+    reference: row.reference,
+    status: row.status,
+    registry_reference: row.registry_reference,
+    unit_reference: row.unit_reference,
+    asset_class: row.asset_class,
+    address_line: row.address_line,
+    postal_code: row.postal_code,
+    city: row.city,
+    country_code: row.country_code,
+    address: [line, [code, city].filter(Boolean).join(' ')].filter(Boolean).join(', '),
+    latitude: row.latitude,
+    longitude: row.longitude,
+    valid_from: row.valid_from,
+    valid_to: row.valid_to,
+    child_count: row.child_count,
+    version: row.version
+  };
+}
+
+export const showEntity = (db: Database, id: string) =>
+  toEntity(db.one<ShownEntity>(`${shownEntitySql} WHERE e.id = :id`, { id })!);
+
+export const showEntities = (db: Database, ids: string[]) =>
+  db
+    .all<ShownEntity>(
+      `${shownEntitySql} WHERE e.id IN (SELECT value FROM json_each(:ids)) ORDER BY e.sort_name, e.id`,
+      {
+        ids: JSON.stringify(ids)
+      }
+    )
+    .map(toEntity);
+
+/** Its ancestors, top first, and the place itself. */
+export const pathTo = (db: Database, id: string) =>
+  db.all<Pick<EntityRow, 'id' | 'display_name' | 'entity_type'>>(
+    `WITH RECURSIVE up (id, parent_id, display_name, entity_type, step) AS (
+       SELECT id, parent_id, display_name, entity_type, 0 FROM portfolio_entities WHERE id = :id
+       UNION ALL
+       SELECT e.id, e.parent_id, e.display_name, e.entity_type, step + 1
+       FROM up JOIN portfolio_entities e ON e.id = up.parent_id
+     ) SELECT id, display_name, entity_type FROM up ORDER BY step DESC`,
+    { id }
+  );
+
+/** A place and all that lies in it. */
+export const belowSql = (id: string) => `
+  WITH RECURSIVE below (id) AS (
+    SELECT ${id} UNION ALL SELECT e.id FROM below JOIN portfolio_entities e ON e.parent_id = below.id
+  ) SELECT id FROM below`;
+
+const searchTextOf = (facts: Partial<EntityFacts>) =>
+  foldText(
+    [
+      facts.display_name,
+      facts.reference,
+      facts.registry_reference,
+      facts.unit_reference,
+      facts.address_line,
+      facts.city
+    ]
+      .filter(Boolean)
+      .join(' ')
+  );
+
+export function columnsOf(facts: EntityFacts) {
+  const name = facts.display_name.trim();
+  if (!name) throw new Refusal(400, 'NAME_REQUIRED', 'A property needs a name');
+  if (facts.valid_from && facts.valid_to && facts.valid_to < facts.valid_from)
+    throw new Refusal(400, 'WRONG_PERIOD', 'It ends before it begins');
+  const columns = {
+    display_name: name,
+    reference: facts.reference.trim(),
+    registry_reference: facts.registry_reference.trim(),
+    unit_reference: facts.unit_reference.trim(),
+    asset_class: facts.asset_class.trim(),
+    address_line: facts.address_line.trim(),
+    postal_code: facts.postal_code.trim(),
+    city: facts.city.trim(),
+    country_code: facts.country_code.trim().toUpperCase(),
+    latitude: facts.latitude,
+    longitude: facts.longitude,
+    valid_from: facts.valid_from,
+    valid_to: facts.valid_to
+  };
+  return { ...columns, sort_name: nameSortKey(name), search_text: searchTextOf(columns) };
+}
+
+/** Adds a place whose form and parent are right. */
+export function insertEntity(
+  db: Database,
+  portfolio: Pick<PortfolioRow, 'id' | 'company_id'>,
+  {
+    type,
+    parent,
+    facts,
+    source = ''
+  }: {
+    type: EntityType;
+    parent: Pick<EntityRow, 'id' | 'building_id'> | undefined;
+    facts: EntityFacts;
+    source?: string;
+  }
+) {
+  const id = newId();
+  db.insert('portfolio_entities', {
+    id,
+    company_id: portfolio.company_id,
+    portfolio_id: portfolio.id,
+    parent_id: parent?.id,
+    building_id: parent?.building_id ?? id,
+    entity_type: type,
+    source_system: source,
+    ...columnsOf(facts)
+  });
+  return id;
+}

@@ -1,0 +1,174 @@
+import { v7 as newId } from 'uuid';
+import type { Body } from '#contract/endpoint.ts';
+import {
+  getEvidenceUpload,
+  largestEvidence,
+  sendEvidence,
+  type createEvidenceRequest
+} from '#contract/assurance-issues.ts';
+import { nameOf, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+import { emit } from '../core/events.ts';
+import { beforeUpload, handle, pageAddress, type CallContext } from '../core/handle.ts';
+import { companyLanguageOf } from '../core/language.ts';
+import { sendMail } from '../core/outbox.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import { notifyOn } from '../notifications/notify.ts';
+import { membersOf } from '../notifications/receivers.ts';
+import papers from '../../interface/messages/propertyPapers.json' with { type: 'json' };
+import type { IssueRow } from './checking.ts';
+import { fileProof, noteProof } from './proofs.ts';
+import type { PortfolioRow } from './store.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** Somebody outside has sent the paper that he was asked for. */
+    'issue.evidence-received': {
+      companyId: string;
+      portfolioId: string;
+      issueId: string;
+      ownerId: string | null;
+      subject: string;
+      sender: string;
+    };
+  }
+}
+
+type Asking = Pick<CallContext, 'db' | 'now' | 'service' | 'headers'> & {
+  caller: Caller;
+  company: CompanyAccess;
+};
+
+/** The link follows from the request's id and this service's key, so it is stored nowhere. */
+const tokenOf = (db: Database, id: string) => `${id}.${db.vault.derive(`evidence ${id}`)}`;
+
+/** Mails the link by which the recipient sends the paper, and answers it. */
+export function askForEvidence(call: Asking, issue: IssueRow, wanted: Body<typeof createEvidenceRequest>) {
+  const { db, company, caller, now } = call;
+  const id = newId();
+  const address = pageAddress(call, `/evidence/${tokenOf(db, id)}`);
+  const words = papers.evidence;
+  const language = companyLanguageOf(db, company.id);
+  const fill = (text: string) =>
+    text.replace('{company}', company.name).replace('{subject}', wanted.subject.trim());
+  const outcome = sendMail(db, {
+    to: wanted.recipient_email,
+    subject: fill(words.subject[language]),
+    text: [wanted.message.trim(), `${words.open[language]}: ${address}`, nameOf(caller), company.name]
+      .filter(Boolean)
+      .join('\n\n')
+  });
+  if (outcome === 'refused') throw new Refusal(422, 'EMAIL_REFUSED', 'This address takes no mail');
+  if (outcome === 'later') throw new Refusal(503, 'EMAIL_BUSY', 'The recipient’s mail server is busy');
+  db.insert('evidence_requests', {
+    id,
+    issue_id: issue.id,
+    recipient_email: wanted.recipient_email,
+    recipient_name: wanted.recipient_name.trim(),
+    subject: wanted.subject.trim(),
+    message: wanted.message.trim(),
+    status: 'waiting',
+    created_by: userIdOf(caller),
+    created_at: now
+  });
+  return address;
+}
+
+type Request = {
+  id: string;
+  issue_id: string;
+  recipient_email: string;
+  recipient_name: string;
+  subject: string;
+  message: string;
+  created_by: string | null;
+  received_file: string;
+  company_name: string;
+  region: 'rs' | 'eu';
+  sender_name: string;
+  due_at: string | null;
+};
+
+/** A link lives while its request and its issue do. Whoever guesses one learns nothing from the refusal. */
+function findRequest(db: Database, { region, token }: { region: string; token: string }) {
+  const id = token.split('.')[0]!;
+  const request =
+    token === tokenOf(db, id)
+      ? db.one<Request>(
+          `SELECT r.id, issue_id, recipient_email, recipient_name, r.subject, message, created_by, received_file,
+             companies.name AS company_name, region, trim(coalesce(first_name || ' ' || last_name, '')) AS sender_name,
+             i.due_at
+           FROM evidence_requests r JOIN portfolio_issues i ON i.id = issue_id
+           JOIN companies ON companies.id = i.company_id LEFT JOIN users ON users.id = created_by
+           WHERE r.id = :id AND r.status IN ('waiting', 'received') AND i.closed_at IS NULL`,
+          { id }
+        )
+      : undefined;
+  if (!request || request.region !== region) throw notFound('This request');
+  return request;
+}
+
+handle(getEvidenceUpload, ({ db, params }) => {
+  const request = findRequest(db, params);
+  return {
+    region: request.region,
+    company_name: request.company_name,
+    sender_name: request.sender_name,
+    subject: request.subject,
+    message: request.message,
+    due_at: request.due_at,
+    received_file: request.received_file
+  };
+});
+
+// Strangers store nothing before the link is known to be theirs.
+beforeUpload(sendEvidence, (db, params) => {
+  findRequest(db, params);
+  return largestEvidence;
+});
+
+handle(sendEvidence, ({ db, params, uploads, now }) => {
+  const request = findRequest(db, params);
+  const [file] = uploads;
+  if (!file) throw new Refusal(400, 'FILE_REQUIRED', 'There is no file');
+  const issue = db.one<IssueRow>('SELECT * FROM portfolio_issues WHERE id = :id', { id: request.issue_id })!;
+  const portfolio = db.one<PortfolioRow>('SELECT * FROM portfolios WHERE id = :id', {
+    id: issue.portfolio_id
+  })!;
+  const sender = request.recipient_name || request.recipient_email;
+  fileProof(db, { portfolio, issue, file, now }, { userId: request.created_by, outsider: sender });
+  noteProof(db, issue, now, { sender, name: file.name });
+  db.update('evidence_requests', request.id, {
+    status: 'received',
+    received_at: now,
+    received_file: file.name
+  });
+  db.run(
+    "UPDATE portfolio_issues SET status = 'in_review', version = version + 1 WHERE id = :id AND closed_at IS NULL",
+    { id: issue.id }
+  );
+  emit(db, 'issue.evidence-received', {
+    companyId: issue.company_id,
+    portfolioId: issue.portfolio_id,
+    issueId: issue.id,
+    ownerId: issue.owner_id ?? request.created_by,
+    subject: issue.subject,
+    sender
+  });
+});
+
+notifyOn('issue.evidence-received', {
+  type: 'issue_evidence_received',
+  title: 'notifications.events.issueEvidence',
+  company: ({ companyId }) => companyId,
+  receivers: ({ companyId, ownerId }, db) => {
+    const managers = membersOf(db, companyId, { mayDo: ['asset-assurance-manage'] });
+    return ownerId && managers.includes(ownerId) ? [ownerId] : managers;
+  },
+  groupKey: ({ issueId }) => `issue_evidence:${issueId}`,
+  content: ({ portfolioId, issueId, subject, sender }) => ({
+    subtitle: subject,
+    body: sender,
+    data: { path: `/company/asset-assurance/portfolios/${portfolioId}/issues?issue=${issueId}` }
+  })
+});

@@ -1,0 +1,225 @@
+import type { ResolutionState } from '#contract/assurance-values.ts';
+import type { Database } from '../core/database.ts';
+import { dayOf } from '../core/days.ts';
+import type { EntityRow } from './entities.ts';
+import { configurationOf, type PortfolioRow } from './store.ts';
+
+/** What was read so surely counts until a person decides. */
+export const sureReading = 0.9;
+
+/** Whether a link makes a file's values those of its place: a person has said so, or it is sure. */
+export const isCountedSql = (link: string) =>
+  `(${link}.state = 'confirmed' OR ${link}.state = 'proposed' AND ${link}.confidence >= ${sureReading} AND NOT ${link}.is_given)`;
+
+export type FieldRow = {
+  entity_id: string;
+  field_key: string;
+  company_id: string;
+  portfolio_id: string;
+  state: ResolutionState;
+  value: string;
+  value_id: string | null;
+  node_id: number | null;
+  decided: '' | 'verified' | 'not_applicable';
+  decided_value: string | null;
+  decided_node_id: number | null;
+  decided_at: string | null;
+  version: number;
+};
+
+type Paper = { node_id: number; category: string; updated_at: string };
+type ValueRow = {
+  id: string;
+  node_id: number | null;
+  field_key: string;
+  value: string;
+  confidence: number | null;
+  observed_at: string;
+};
+
+/** The papers that count for a place. */
+const papersOf = (db: Database, entityId: string) =>
+  db.all<Paper>(
+    `SELECT d.node_id, d.category, d.updated_at FROM portfolio_links l
+     JOIN portfolio_documents d ON d.portfolio_id = l.portfolio_id AND d.node_id = l.node_id
+     WHERE l.entity_id = :entityId AND d.reading = 'read' AND d.category <> '' AND ${isCountedSql('l')}`,
+    { entityId }
+  );
+
+const valuesOf = (db: Database, entityId: string, papers: Paper[]) =>
+  db.all<ValueRow>(
+    `SELECT id, node_id, field_key, value, confidence, observed_at FROM portfolio_values WHERE entity_id = :entityId
+     UNION ALL
+     SELECT v.id, v.node_id, v.field_key, v.value, v.confidence, v.observed_at FROM portfolio_links l
+     JOIN portfolio_values v ON v.portfolio_id = l.portfolio_id AND v.node_id = l.node_id
+     WHERE l.entity_id = :entityId AND l.node_id IN (SELECT value FROM json_each(:papers))`,
+    { entityId, papers: JSON.stringify(papers.map((paper) => paper.node_id)) }
+  );
+
+/**
+ * Works out anew what counts for a place: which of several papers of a kind that renews itself is in force, and then the
+ * value of each field.
+ */
+export function settleFields(db: Database, portfolio: PortfolioRow, entity: EntityRow, now: string) {
+  const papers = papersOf(db, entity.id);
+  const values = valuesOf(db, entity.id, papers);
+  const inForce = settleRenewals(db, portfolio, entity, papers, values, dayOf(now));
+  const known = new Map(
+    db
+      .all<FieldRow>('SELECT * FROM portfolio_fields WHERE entity_id = :id', { id: entity.id })
+      .map((field) => [field.field_key, field])
+  );
+  const byField = Map.groupBy(values, (value) => value.field_key);
+  const order = new Map(papers.map((paper) => [paper.node_id, paper.updated_at]));
+  for (const key of new Set([...byField.keys(), ...known.keys()])) {
+    const renewal = inForce.get(key.split('.')[0]!);
+    const candidates = (byField.get(key) ?? [])
+      .filter(({ node_id: nodeId }) => nodeId === null || !renewal || renewal.node_id === nodeId)
+      // Files that came together have one time; the one that came last speaks first.
+      .toSorted(
+        (one, other) =>
+          latest(order, other).localeCompare(latest(order, one)) || other.id.localeCompare(one.id)
+      );
+    const before = known.get(key);
+    const after = settle(before, candidates, renewal);
+    if (before && isSame(before, after)) continue;
+    db.run(
+      `INSERT INTO portfolio_fields (entity_id, field_key, company_id, portfolio_id, state, value, value_id, node_id)
+       VALUES (:entityId, :key, :companyId, :portfolioId, :state, :value, :valueId, :nodeId)
+       ON CONFLICT DO UPDATE SET state = :state, value = :value, value_id = :valueId, node_id = :nodeId,
+         version = version + 1`,
+      {
+        entityId: entity.id,
+        key,
+        companyId: entity.company_id,
+        portfolioId: entity.portfolio_id,
+        state: after.state,
+        value: after.value,
+        valueId: after.value_id,
+        nodeId: after.node_id
+      }
+    );
+    // A paper that has taken effect ends what was decided by the one before.
+    if (before?.decided === 'verified' && after.state !== 'verified' && after.state !== 'conflict')
+      db.run("UPDATE portfolio_fields SET decided = '' WHERE entity_id = :entityId AND field_key = :key", {
+        entityId: entity.id,
+        key
+      });
+  }
+}
+
+const latest = (order: Map<number, string>, { node_id: nodeId, observed_at: at }: ValueRow) =>
+  (nodeId !== null && order.get(nodeId)) || at;
+
+type Settled = Pick<FieldRow, 'state' | 'value' | 'value_id' | 'node_id'>;
+
+const isSame = (one: Settled, other: Settled) =>
+  one.state === other.state &&
+  one.value === other.value &&
+  one.value_id === other.value_id &&
+  one.node_id === other.node_id;
+
+type InForce = { node_id: number; since: string | null };
+
+function settle(before: FieldRow | undefined, candidates: ValueRow[], renewal: InForce | undefined): Settled {
+  const read = candidates.filter(({ node_id: nodeId }) => nodeId !== null);
+  if (before?.decided === 'not_applicable')
+    return { state: 'not_applicable', value: 'null', value_id: null, node_id: null };
+  if (before?.decided === 'verified' && !isOver(before, renewal)) {
+    const differing = read.find(
+      ({ value, observed_at: at }) => value !== before.decided_value && at > before.decided_at!
+    );
+    const decided = { value: before.decided_value!, node_id: before.decided_node_id };
+    if (differing) return { state: 'conflict', ...decided, value_id: differing.id };
+    const same = candidates.find(({ value }) => value === before.decided_value);
+    return { state: 'verified', ...decided, value_id: same?.id ?? before.value_id };
+  }
+  const [newest] = read.length > 0 ? read : candidates;
+  if (!newest) return { state: 'unresolved', value: 'null', value_id: null, node_id: null };
+  const unknown = { value: 'null', value_id: newest.id, node_id: newest.node_id };
+  if (new Set(read.map(({ value }) => value)).size > 1) return { state: 'conflict', ...unknown };
+  const isText = newest.value.startsWith('"') && !/^"\d{4}-\d\d-\d\d"$/.test(newest.value);
+  const surest = Math.max(...read.map(({ confidence }) => confidence ?? 0), 0);
+  // A tenant's name, and what a person has entered without adopting it, wait for a decision.
+  if (isText || surest < sureReading) return { state: 'needs_review', ...unknown };
+  return { state: 'provisional', ...unknown, value: newest.value };
+}
+
+/** Whether a renewal has taken effect since the decision. */
+function isOver({ decided_at: at, decided_node_id: nodeId }: FieldRow, renewal: InForce | undefined) {
+  if (!renewal?.since || renewal.node_id === nodeId) return false;
+  return renewal.since > dayOf(at!);
+}
+
+// ---- Renewals
+
+type RenewalRow = { id: string; node_id: number; state: string; activate_at: string | null };
+
+/**
+ * Of papers of a kind that renews itself, the one in force: the last that has begun, unless somebody holds or has rejected
+ * it. Each newer paper has a row, by which it waits for its day.
+ */
+function settleRenewals(
+  db: Database,
+  portfolio: PortfolioRow,
+  entity: EntityRow,
+  papers: Paper[],
+  values: ValueRow[],
+  today: string
+) {
+  const inForce = new Map<string, InForce>();
+  const known = db.all<RenewalRow>(
+    'SELECT id, node_id, state, activate_at FROM portfolio_renewals WHERE entity_id = :id',
+    { id: entity.id }
+  );
+  const seen = new Set<number>();
+  for (const type of configurationOf(portfolio).document_types) {
+    if (type.renewal_mode !== 'automatic' || type.retired) continue;
+    const startOf = (nodeId: number) => {
+      const start = values.find(
+        (value) => value.node_id === nodeId && value.field_key === `${type.key}.${type.renewal_start_field}`
+      );
+      return start ? String(JSON.parse(start.value)) : '';
+    };
+    const chain = papers
+      .filter(({ category }) => category === type.key)
+      .map((paper) => ({ ...paper, start: startOf(paper.node_id) }))
+      .toSorted((one, other) => (one.start + one.updated_at).localeCompare(other.start + other.updated_at));
+    if (chain.length === 0) continue;
+    let current: InForce = { node_id: chain[0]!.node_id, since: null };
+    for (const { node_id: nodeId, start } of chain.slice(1)) {
+      seen.add(nodeId);
+      const row = known.find((one) => one.node_id === nodeId);
+      const begins = start || null;
+      const state =
+        row?.state === 'held' || row?.state === 'rejected'
+          ? row.state
+          : begins === null || begins <= today
+            ? 'active'
+            : 'waiting';
+      if (!row) {
+        db.insert('portfolio_renewals', {
+          id: `${entity.id}-${nodeId}`,
+          company_id: entity.company_id,
+          portfolio_id: entity.portfolio_id,
+          entity_id: entity.id,
+          category: type.key,
+          node_id: nodeId,
+          previous_node_id: current.node_id,
+          state,
+          activate_at: begins
+        });
+      } else if (row.state !== state || row.activate_at !== begins) {
+        db.run(
+          'UPDATE portfolio_renewals SET state = :state, activate_at = :begins, version = version + 1 WHERE id = :id',
+          { id: row.id, state, begins }
+        );
+      }
+      if (state === 'active') current = { node_id: nodeId, since: begins };
+    }
+    inForce.set(type.key, current);
+  }
+  for (const { id, node_id: nodeId } of known)
+    if (!seen.has(nodeId)) db.run('DELETE FROM portfolio_renewals WHERE id = :id', { id });
+  return inForce;
+}

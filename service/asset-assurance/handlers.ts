@@ -1,0 +1,14 @@
+import './access.ts';
+import './configuration.ts';
+import './evidence-requests.ts';
+import './imports.ts';
+import './issues.ts';
+import './papers.ts';
+import './places.ts';
+import './portfolios.ts';
+import './register.ts';
+import './reports.ts';
+import './reviews.ts';
+import './rulebooks.ts';
+import './sources.ts';
+import './values.ts';

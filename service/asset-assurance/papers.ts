@@ -1,0 +1,342 @@
+import { buffer } from 'node:stream/consumers';
+import { setImmediate as nextTurn } from 'node:timers/promises';
+import { v7 as newId } from 'uuid';
+import type { Database } from '../core/database.ts';
+import { again, defineJob } from '../core/jobs.ts';
+import type { Service } from '../core/service.ts';
+import { inThreads } from '../core/workers.ts';
+import { scansOf } from '../drive/texts.ts';
+import { refreshPlace } from './checking.ts';
+import { noteLinkEvent, settleState } from './links.ts';
+import { settleProofs } from './proofs.ts';
+import type * as reading from './reading.ts';
+import type { Known, PaperFile, ReadFile } from './reading.ts';
+import { configurationOf, policyOf, type PortfolioRow } from './store.ts';
+import { readingJob, startRun } from './watching.ts';
+
+const { choosePapers, readPapers } = inThreads<typeof reading>(new URL('./reading.ts', import.meta.url));
+
+type Waiting = {
+  node_id: number;
+  name: string;
+  size: number;
+  content: number;
+  hash: string;
+  category: string;
+  text: string | null;
+  status: string | null;
+  is_wanted: number;
+};
+
+/** As many texts are looked through at once; of those that are papers, fewer are read whole. */
+const perLook = 40;
+const mostBytes = 24 * 1024 * 1024;
+const largestPaper = 60 * 1024 * 1024;
+
+/** With a file that somebody has given as proof, or linked himself, there is nothing to choose. */
+const waitingSql = `
+  SELECT d.node_id, n.name, v.size, n.content, v.hash, d.category, t.text, t.status,
+    EXISTS (SELECT 1 FROM portfolio_links l WHERE l.portfolio_id = d.portfolio_id AND l.node_id = d.node_id)
+      OR d.is_category_decided AS is_wanted
+  FROM portfolio_documents d JOIN drive_nodes n ON n.id = d.node_id
+  JOIN drive_versions v ON v.node_id = n.id AND v.number = n.content
+  LEFT JOIN drive_texts t ON t.node_id = n.id
+  WHERE d.portfolio_id = :portfolioId AND d.reading = 'waiting' AND coalesce(t.status, '') <> 'processing'
+  ORDER BY is_wanted DESC, d.node_id LIMIT ${perLook}`;
+
+defineJob(
+  readingJob,
+  async (job) => {
+    const isDone = await readWaiting(job.service, job.companyId!, () => job.othersWait);
+    return isDone ? undefined : again();
+  },
+  { atOnce: 2, canStop: false, retryAfter: [10, 60, 600], title: 'notifications.jobs.portfolios' }
+);
+
+/** Reads all that waits in a company's portfolios; answers false where others shall have their turn first. */
+export async function readWaiting(service: Service, companyId: string, othersWait = () => false) {
+  const { db } = service;
+  for (const portfolio of db.all<PortfolioRow>('SELECT * FROM portfolios WHERE company_id = :companyId', {
+    companyId
+  })) {
+    const runId = startRun(db, portfolio, 'new_files');
+    for (let files; !service.closed && (files = nextFiles(db, portfolio.id)).length > 0;) {
+      await readSome(service, portfolio, runId!, files);
+      if (othersWait()) return false;
+      await nextTurn();
+    }
+    if (runId && !service.closed) finishRun(db, portfolio.id, runId);
+  }
+  return true;
+}
+
+const nextFiles = (db: Database, portfolioId: string) => db.all<Waiting>(waitingSql, { portfolioId });
+
+function finishRun(db: Database, portfolioId: string, runId: string) {
+  // Files whose text isn't read yet come back with "file.read".
+  const waits = db.one(
+    "SELECT 1 FROM portfolio_documents WHERE portfolio_id = :portfolioId AND reading = 'waiting'",
+    { portfolioId }
+  );
+  if (waits) return;
+  db.run("UPDATE portfolio_runs SET status = 'completed', finished_at = :now WHERE id = :runId", {
+    runId,
+    now: new Date().toISOString()
+  });
+}
+
+const placesOf = (db: Database, portfolioId: string) =>
+  db.all<Known['places'][number]>(
+    `SELECT id, parent_id, entity_type, display_name, reference, registry_reference, unit_reference, address_line,
+       postal_code, city FROM portfolio_entities WHERE portfolio_id = :portfolioId AND status = 'active'`,
+    { portfolioId }
+  );
+
+async function readSome(service: Service, portfolio: PortfolioRow, runId: string, files: Waiting[]) {
+  const { db } = service;
+  const known = { types: configurationOf(portfolio).document_types, places: placesOf(db, portfolio.id) };
+  const isTooLarge = ({ size }: Waiting) => size === 0 || size > largestPaper;
+  const chosen = await choosePapers({
+    ...known,
+    texts: files.map(({ text }) => (text ?? '').slice(0, 200_000))
+  });
+  const papers = files.filter((file, index) => !isTooLarge(file) && (chosen[index] || file.is_wanted));
+  const others = files.filter((file) => !papers.includes(file));
+  db.transaction(() => {
+    for (const file of others) keepOther(db, portfolio, runId, file);
+  });
+  for (let rest = papers; rest.length > 0 && !service.closed;) {
+    let bytes = 0;
+    const fitting = rest.findIndex((file) => (bytes += file.size) > mostBytes);
+    const some = rest.slice(0, fitting < 0 ? rest.length : Math.max(1, fitting));
+    rest = rest.slice(some.length);
+    const results = await readAll(service, known, some);
+    if (service.closed) return;
+    for (const [index, file] of some.entries()) {
+      db.withoutWaiting(() => db.transaction(() => keepPaper(db, portfolio, runId, file, results[index]!)));
+      await nextTurn();
+    }
+  }
+}
+
+/** One broken file that ends its thread doesn't take the others along. */
+async function readAll(service: Service, known: Known, some: Waiting[]): Promise<ReadFile[]> {
+  const load = async ({ node_id: id, name, hash }: Waiting): Promise<PaperFile> => ({
+    name,
+    file: await buffer(service.files.read(hash)),
+    scans: scansOf(service.db, id)
+  });
+  try {
+    return await readPapers({ ...known, files: await Promise.all(some.map(load)) });
+  } catch (error) {
+    if (some.length === 1) {
+      console.error(`[portfolios] ${some[0]!.name} can't be read:`, error);
+      return [{ isRead: false, reason: 'damaged' }];
+    }
+    const results = [];
+    for (const file of some) results.push(...(await readAll(service, known, [file])));
+    return results;
+  }
+}
+
+const isCurrent = (db: Database, { node_id: id, content }: Waiting) =>
+  db.one('SELECT 1 FROM drive_nodes WHERE id = :id AND content = :content', { id, content }) !== undefined;
+
+/** What is no paper of the portfolio is known, and stays out of its register. */
+function keepOther(db: Database, portfolio: PortfolioRow, runId: string, file: Waiting) {
+  if (!isCurrent(db, file)) return;
+  const isUnreadable = file.status === 'failed';
+  note(db, portfolio, runId, file, {
+    reading: isUnreadable ? 'failed' : file.status === 'ready' ? 'read' : 'unsupported',
+    health_error: isUnreadable ? 'damaged' : '',
+    // A scan that nobody can read may be just the paper that is missed.
+    state: isUnreadable ? 'failed' : ''
+  });
+}
+
+function note(
+  db: Database,
+  portfolio: PortfolioRow,
+  runId: string,
+  { node_id: nodeId, content }: Waiting,
+  columns: Record<string, string | number | null>
+) {
+  const names = Object.keys(columns);
+  db.run(
+    `UPDATE portfolio_documents SET ${names.map((name) => `${name} = :${name}`).join(', ')}, content = :content,
+       run_id = :runId, version = version + 1 WHERE portfolio_id = :portfolioId AND node_id = :nodeId`,
+    { ...columns, portfolioId: portfolio.id, nodeId, content, runId }
+  );
+  db.run(
+    'UPDATE portfolio_runs SET file_count = file_count + 1, failed_count = failed_count + :failed WHERE id = :runId',
+    { runId, failed: columns.reading === 'failed' }
+  );
+}
+
+function keepPaper(db: Database, portfolio: PortfolioRow, runId: string, file: Waiting, read: ReadFile) {
+  // Changed, or deleted, while it was being read.
+  if (!isCurrent(db, file)) return;
+  const { node_id: nodeId } = file;
+  const now = new Date().toISOString();
+  const keepPage = (number: number, method: string, failure: string) =>
+    db.insert('portfolio_pages', { run_id: runId, node_id: nodeId, number, method, failure });
+  if (!read.isRead) {
+    keepPage(1, 'none', read.reason);
+    note(db, portfolio, runId, file, { reading: 'failed', health_error: read.reason, state: 'failed' });
+  } else {
+    for (const { number, method, failure } of read.pages) keepPage(number, method, failure);
+    const decided = db.one<{ is_category_decided: number }>(
+      'SELECT is_category_decided FROM portfolio_documents WHERE portfolio_id = :portfolioId AND node_id = :nodeId',
+      { portfolioId: portfolio.id, nodeId }
+    )!.is_category_decided;
+    const policy = policyOf(portfolio);
+    const type = read.type && read.type.confidence >= policy.type_threshold ? read.type : undefined;
+    note(db, portfolio, runId, file, {
+      reading: 'read',
+      health_error: '',
+      page_count: read.pages.length,
+      ...(!decided && { category: type?.key ?? '', category_confidence: type?.confidence ?? null })
+    });
+    const category = decided ? file.category : (type?.key ?? '');
+    // Of another kind than the person has said, its values would be those of another paper.
+    const values = read.type?.key === category ? read.values : [];
+    keepValues(
+      db,
+      portfolio,
+      file,
+      category,
+      values.filter(({ confidence }) => confidence >= policy.value_threshold),
+      now
+    );
+    keepLinks(
+      db,
+      portfolio,
+      nodeId,
+      read.places.filter(({ confidence }) => confidence >= policy.link_threshold),
+      now
+    );
+    keepProposals(db, portfolio, nodeId, category ? read.proposals : []);
+  }
+  settleState(db, portfolio.id, nodeId);
+  settleProofs(db, portfolio.id, nodeId, now);
+  const places = db.all<{ entity_id: string }>(
+    'SELECT entity_id FROM portfolio_links WHERE portfolio_id = :portfolioId AND node_id = :nodeId',
+    { portfolioId: portfolio.id, nodeId }
+  );
+  for (const { entity_id: id } of places) refreshPlace(db, id, now);
+}
+
+type Read = Extract<ReadFile, { isRead: true }>;
+
+/** The same value again is the one that people know, with its place in the newest content. */
+function keepValues(
+  db: Database,
+  portfolio: PortfolioRow,
+  { node_id: nodeId, content }: Waiting,
+  category: string,
+  values: Read['values'],
+  now: string
+) {
+  const known = db.all<{ id: string; field_key: string; value: string }>(
+    'SELECT id, field_key, value FROM portfolio_values WHERE portfolio_id = :portfolioId AND node_id = :nodeId',
+    { portfolioId: portfolio.id, nodeId }
+  );
+  const kept = new Set<string>();
+  for (const { key, value, confidence, page, boxes, quote } of values) {
+    const fieldKey = `${category}.${key}`;
+    const text = JSON.stringify(value);
+    const same = known.find((one) => one.field_key === fieldKey && one.value === text);
+    const place = { confidence, content, page, boxes: JSON.stringify(boxes), quote, raw_value: quote };
+    if (same) {
+      kept.add(same.id);
+      db.update('portfolio_values', same.id, place);
+      continue;
+    }
+    db.insert('portfolio_values', {
+      id: newId(),
+      company_id: portfolio.company_id,
+      portfolio_id: portfolio.id,
+      node_id: nodeId,
+      field_key: fieldKey,
+      value: text,
+      ...place,
+      observed_at: now
+    });
+  }
+  for (const { id } of known)
+    if (!kept.has(id)) db.run('DELETE FROM portfolio_values WHERE id = :id', { id });
+}
+
+/** Proposes places, and withdraws what it has proposed before. What a person has said of a link stays. */
+function keepLinks(
+  db: Database,
+  portfolio: PortfolioRow,
+  nodeId: number,
+  places: Read['places'],
+  now: string
+) {
+  const known = db.all<{ id: string; entity_id: string; state: string; is_given: number }>(
+    'SELECT id, entity_id, state, is_given FROM portfolio_links WHERE portfolio_id = :portfolioId AND node_id = :nodeId',
+    { portfolioId: portfolio.id, nodeId }
+  );
+  for (const { id: entityId, confidence, quote } of places) {
+    const link = known.find((one) => one.entity_id === entityId);
+    if (link) {
+      if (link.state === 'proposed') db.update('portfolio_links', link.id, { confidence, quote });
+      continue;
+    }
+    db.insert('portfolio_links', {
+      id: newId(),
+      company_id: portfolio.company_id,
+      portfolio_id: portfolio.id,
+      node_id: nodeId,
+      entity_id: entityId,
+      state: 'proposed',
+      confidence,
+      quote
+    });
+    noteLinkEvent(db, portfolio, nodeId, { at: now, entityId, action: 'proposed' });
+  }
+  for (const { id, entity_id: entityId, state, is_given: isGiven } of known) {
+    if (state !== 'proposed' || isGiven || places.some((place) => place.id === entityId)) continue;
+    db.run('DELETE FROM portfolio_links WHERE id = :id', { id });
+    refreshPlace(db, entityId, now);
+  }
+}
+
+function keepProposals(db: Database, portfolio: PortfolioRow, nodeId: number, proposals: Read['proposals']) {
+  const named = proposals.map((one) =>
+    [one.entity_type, one.parent_id, one.address_line, one.unit_reference || one.display_name]
+      .join('|')
+      .toLowerCase()
+  );
+  db.run(
+    `DELETE FROM portfolio_proposals WHERE portfolio_id = :portfolioId AND node_id = :nodeId AND state = 'proposed'
+       AND named NOT IN (SELECT value FROM json_each(:named))`,
+    { portfolioId: portfolio.id, nodeId, named: JSON.stringify(named) }
+  );
+  for (const [index, one] of proposals.entries()) {
+    db.run(
+      `INSERT OR IGNORE INTO portfolio_proposals (id, company_id, portfolio_id, node_id, entity_type, parent_id,
+         display_name, unit_reference, address_line, postal_code, city, confidence, quote, named)
+       VALUES (:id, :companyId, :portfolioId, :nodeId, :type, :parentId, :name, :unit, :line, :code, :city, :confidence,
+         :quote, :named)`,
+      {
+        id: newId(),
+        companyId: portfolio.company_id,
+        portfolioId: portfolio.id,
+        nodeId,
+        type: one.entity_type,
+        parentId: one.parent_id,
+        name: one.display_name,
+        unit: one.unit_reference,
+        line: one.address_line,
+        code: one.postal_code,
+        city: one.city,
+        confidence: one.confidence,
+        quote: one.quote,
+        named: named[index]
+      }
+    );
+  }
+}

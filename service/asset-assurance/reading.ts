@@ -1,0 +1,43 @@
+import { readDocument, type ReadPage } from '#documents/reading/read-document.ts';
+import { placeIndex, type PaperPlace } from '#documents/property/place-index.ts';
+import { readPaper } from '#documents/property/read-paper.ts';
+import { paperTypes, type OwnType } from '#documents/property/types.ts';
+
+export type Known = { types: OwnType[]; places: PaperPlace[] };
+export type PaperFile = { file: Uint8Array; name: string; scans: ReadPage[] };
+export type ReadFile = Awaited<ReturnType<typeof readOne>>;
+
+/** Made for a worker thread. Which of these texts are papers about property, or speak of a known place. */
+export function choosePapers({ texts, types, places }: Known & { texts: string[] }) {
+  const [knownTypes, index] = [paperTypes(types), placeIndex(places)];
+  return texts.map((text) => {
+    const { type, places: found } = readPaper({ text, pages: [] }, knownTypes, index);
+    return type !== undefined || found.length > 0;
+  });
+}
+
+/** Made for a worker thread. Reads papers whole, with the places of their words. */
+export async function readPapers({ files, types, places }: Known & { files: PaperFile[] }) {
+  const [knownTypes, index] = [paperTypes(types), placeIndex(places)];
+  const results = [];
+  for (const file of files) results.push(await readOne(file, knownTypes, index));
+  return results;
+}
+
+async function readOne(
+  { file, name, scans }: PaperFile,
+  types: ReturnType<typeof paperTypes>,
+  index: ReturnType<typeof placeIndex>
+) {
+  const read = await readDocument({ file, name, scans });
+  if (!read.isRead) return { isRead: false as const, reason: read.reason };
+  return {
+    isRead: true as const,
+    pages: read.pages.map(({ number, words, isScan, failure }) => ({
+      number,
+      method: isScan ? ('recognised' as const) : words.length > 0 ? ('text' as const) : ('none' as const),
+      failure: failure ?? ''
+    })),
+    ...readPaper(read, types, index)
+  };
+}

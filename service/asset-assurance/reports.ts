@@ -1,0 +1,166 @@
+import { v7 as newId } from 'uuid';
+import {
+  deleteReport,
+  getCurrentReport,
+  getReport,
+  listReports,
+  saveReport,
+  type PortfolioReport,
+  type SavedReport
+} from '#contract/assurance-settings.ts';
+import { userIdOf } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+import { dayOf } from '../core/days.ts';
+import { handle } from '../core/handle.ts';
+import { notFound } from '../core/refusal.ts';
+import { countSources } from './sources.ts';
+import { findPortfolio, type PortfolioRow } from './store.ts';
+
+type Figures = Omit<PortfolioReport, 'originals_available'>;
+type BuildingRow = {
+  id: string;
+  name: string;
+  address_line: string;
+  postal_code: string;
+  city: string;
+  units: number;
+  leased_units: number;
+  documents: number;
+  open_issues: number;
+  critical_issues: number;
+};
+
+/** A lease that has begun and hasn't ended; one without an end goes on. */
+const isLeasedSql = `
+  EXISTS (SELECT 1 FROM portfolio_entities l
+    LEFT JOIN portfolio_fields s ON s.entity_id = l.id AND s.field_key = 'lease.start'
+    LEFT JOIN portfolio_fields t ON t.entity_id = l.id AND t.field_key = 'lease.end'
+    WHERE l.parent_id = u.id AND l.entity_type = 'lease' AND l.status = 'active'
+      AND coalesce(s.value ->> '$', '') <= :today AND coalesce(t.value ->> '$', '9') >= :today)`;
+
+function figuresOf(db: Database, portfolio: PortfolioRow, now: string): Figures {
+  const at = { id: portfolio.id, today: dayOf(now) };
+  const buildings = db.all<BuildingRow>(
+    `SELECT b.id, b.display_name AS name, b.address_line, b.postal_code, b.city, b.documents, b.open_issues,
+       (SELECT count(*) FROM portfolio_entities u WHERE u.building_id = b.id AND u.entity_type = 'unit'
+         AND u.status = 'active') AS units,
+       (SELECT count(*) FROM portfolio_entities u WHERE u.building_id = b.id AND u.entity_type = 'unit'
+         AND u.status = 'active' AND ${isLeasedSql}) AS leased_units,
+       (SELECT count(*) FROM portfolio_issues i WHERE i.building_id = b.id AND i.closed_at IS NULL
+         AND severity = 'critical') AS critical_issues
+     FROM portfolio_entities b WHERE b.portfolio_id = :id AND b.entity_type = 'building' AND b.status = 'active'
+     ORDER BY b.sort_name, b.id`,
+    at
+  );
+  const rents = db.all<{ building_id: string; currency: string; cents: number }>(
+    `SELECT l.building_id, f.value ->> '$.currency' AS currency, sum(round(f.value ->> '$.amount' * 100)) AS cents
+     FROM portfolio_fields f JOIN portfolio_entities l ON l.id = f.entity_id AND l.status = 'active'
+     LEFT JOIN portfolio_fields s ON s.entity_id = l.id AND s.field_key = 'lease.start'
+     LEFT JOIN portfolio_fields t ON t.entity_id = l.id AND t.field_key = 'lease.end'
+     WHERE f.portfolio_id = :id AND f.field_key = 'lease.rent' AND f.value <> 'null'
+       AND coalesce(s.value ->> '$', '') <= :today AND coalesce(t.value ->> '$', '9') >= :today
+     GROUP BY l.building_id, currency ORDER BY currency`,
+    at
+  );
+  const deadlines = db.all<{
+    due_at: string;
+    subject: string;
+    subject_key: string;
+    entity_name: string;
+    verification: string;
+  }>(
+    `SELECT due_at, subject, subject_key, coalesce(e.display_name, '') AS entity_name, verification
+     FROM portfolio_issues i LEFT JOIN portfolio_entities e ON e.id = i.entity_id
+     WHERE i.portfolio_id = :id AND closed_at IS NULL AND issue_type IN ('expired', 'expiring') AND due_at IS NOT NULL
+     ORDER BY due_at, i.id LIMIT 500`,
+    { id: portfolio.id }
+  );
+  return {
+    portfolio_name: portfolio.name,
+    created_at: now,
+    buildings: buildings.map(({ id, address_line: line, postal_code: code, city, ...building }) => ({
+      ...building,
+      address: [line, `${code} ${city}`.trim()].filter(Boolean).join(', '),
+      rent: rents
+        .filter((rent) => rent.building_id === id)
+        .map(({ currency, cents }) => ({ currency, amount: (cents / 100).toFixed(2) }))
+    })),
+    deadlines: deadlines.map(({ due_at: dueAt, verification, ...deadline }) => ({
+      ...deadline,
+      due_on: dayOf(dueAt),
+      is_verified: verification === 'verified'
+    })),
+    sources: countSources(db, portfolio.id)
+  };
+}
+
+handle(getCurrentReport, (call) => ({
+  ...figuresOf(call.db, findPortfolio(call), call.now),
+  originals_available: true
+}));
+
+type Row = { id: string; name: string; figures: string; created_at: string; created_by_name: string };
+const reportsSql = `
+  SELECT r.id, r.name, figures, r.created_at, trim(coalesce(first_name || ' ' || last_name, '')) AS created_by_name
+  FROM portfolio_reports r LEFT JOIN users ON users.id = created_by`;
+
+function show({ figures, ...row }: Row): SavedReport {
+  const { buildings } = JSON.parse(figures) as Figures;
+  return {
+    ...row,
+    building_count: buildings.length,
+    open_issues: buildings.reduce((sum, building) => sum + building.open_issues, 0)
+  };
+}
+
+handle(listReports, (call) => ({
+  items: call.db
+    .all<Row>(`${reportsSql} WHERE portfolio_id = :id ORDER BY r.created_at DESC LIMIT 500`, {
+      id: findPortfolio(call).id
+    })
+    .map(show)
+}));
+
+function findReport(db: Database, portfolioId: string, id: string) {
+  const row = db.one<Row>(`${reportsSql} WHERE r.id = :id AND portfolio_id = :portfolioId`, {
+    id,
+    portfolioId
+  });
+  if (!row) throw notFound('This report');
+  return row;
+}
+
+handle(saveReport, (call) => {
+  const { db, caller, now } = call;
+  const portfolio = findPortfolio(call);
+  const id = newId();
+  db.insert('portfolio_reports', {
+    id,
+    company_id: portfolio.company_id,
+    portfolio_id: portfolio.id,
+    name: portfolio.name,
+    figures: JSON.stringify(figuresOf(db, portfolio, now)),
+    created_by: userIdOf(caller),
+    created_at: now
+  });
+  return show(findReport(db, portfolio.id, id));
+});
+
+handle(getReport, (call) => {
+  const { db, params } = call;
+  const portfolio = findPortfolio(call);
+  const figures = JSON.parse(findReport(db, portfolio.id, params.reportId).figures) as Figures;
+  const gone = db.one(
+    "SELECT 1 FROM portfolio_documents WHERE portfolio_id = :id AND reading = 'gone' AND state <> ''",
+    {
+      id: portfolio.id
+    }
+  );
+  return { ...figures, originals_available: !gone };
+});
+
+handle(deleteReport, (call) => {
+  const { db, params } = call;
+  const { id } = findReport(db, findPortfolio(call).id, params.reportId);
+  db.run('DELETE FROM portfolio_reports WHERE id = :id', { id });
+});

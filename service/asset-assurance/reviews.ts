@@ -1,0 +1,322 @@
+import {
+  decideDocumentLink,
+  decideEntityProposal,
+  decideRenewal,
+  listDocumentLinks,
+  listEntityProposals,
+  listRenewals,
+  type DocumentRegisterItem,
+  type ProposedDocumentLink,
+  type Renewal
+} from '#contract/assurance-documents.ts';
+import { userIdOf, type Caller } from '../core/access.ts';
+import { Conditions } from '../core/conditions.ts';
+import type { Database } from '../core/database.ts';
+import { dayLength, dayOf } from '../core/days.ts';
+import { handle } from '../core/handle.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
+import { refreshPlace } from './checking.ts';
+import { findEntity, insertEntity } from './entities.ts';
+import { noteLinkEvent } from './links.ts';
+import { countReviews } from './portfolios.ts';
+import { settleLink } from './proofs.ts';
+import { seenIn } from './sight.ts';
+import { readOffset } from './sources.ts';
+import { findPortfolio, type PortfolioRow } from './store.ts';
+import { wordsFor } from './types.ts';
+
+type Asking = { db: Database; caller: Caller; now: string };
+type Entity = DocumentRegisterItem['entities'][number];
+const entitySql = (alias: string) =>
+  `json_object('id', ${alias}.id, 'display_name', ${alias}.display_name, 'entity_type', ${alias}.entity_type)`;
+
+const seenBy = (call: Asking, portfolio: PortfolioRow, rows: { node_id: number }[]) =>
+  seenIn(
+    call,
+    portfolio,
+    rows.map((row) => row.node_id)
+  );
+
+// ---- Links
+
+type LinkRow = {
+  id: string;
+  version: number;
+  node_id: number;
+  title: string;
+  category: string;
+  entity: string;
+  confidence: number | null;
+  quote: string;
+};
+
+handle(listDocumentLinks, (call) => {
+  const { db, caller, query } = call;
+  const portfolio = findPortfolio(call);
+  const { limit = 100 } = query;
+  const offset = readOffset(query.cursor);
+  const rows = db.all<LinkRow>(
+    `SELECT l.id, l.version, l.node_id, d.title, d.category, ${entitySql('e')} AS entity, l.confidence, l.quote
+     FROM portfolio_links l JOIN portfolio_entities e ON e.id = l.entity_id
+     JOIN portfolio_documents d ON d.portfolio_id = l.portfolio_id AND d.node_id = l.node_id AND d.reading <> 'gone'
+     WHERE l.portfolio_id = :id AND l.state = 'proposed' ORDER BY l.id LIMIT :most OFFSET :offset`,
+    { id: portfolio.id, most: limit + 1, offset }
+  );
+  const shown = rows.slice(0, limit);
+  const seen = seenBy(call, portfolio, shown);
+  const words = wordsFor(db, caller, portfolio);
+  return {
+    items: shown.map((row): ProposedDocumentLink => {
+      const sees = seen.has(row.node_id);
+      return {
+        id: row.id,
+        version: row.version,
+        document_record_id: String(row.node_id),
+        document_title: sees ? row.title : '',
+        category_name: words.typeName(row.category),
+        entity: JSON.parse(row.entity) as Entity,
+        confidence: row.confidence ?? 0,
+        quoted_text: sees ? row.quote : ''
+      };
+    }),
+    next_cursor: rows.length > limit ? String(offset + limit) : '',
+    total: countReviews(db, portfolio.id).document_links
+  };
+});
+
+const conflict = () => new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
+
+/** Decides about a link, and with it about the file as a proof. */
+export function decideLink(
+  db: Database,
+  portfolio: PortfolioRow,
+  link: { id: string; node_id: number; entity_id: string },
+  {
+    state,
+    userId,
+    note,
+    now
+  }: { state: 'confirmed' | 'rejected'; userId?: string; note: string; now: string }
+) {
+  db.run('UPDATE portfolio_links SET state = :state, version = version + 1 WHERE id = :id', {
+    id: link.id,
+    state
+  });
+  noteLinkEvent(db, portfolio, link.node_id, {
+    at: now,
+    entityId: link.entity_id,
+    action: state,
+    userId,
+    note
+  });
+  settleLink(db, portfolio, link.node_id, link.entity_id, now);
+}
+
+handle(decideDocumentLink, (call) => {
+  const { db, caller, params, body, now } = call;
+  const portfolio = findPortfolio(call);
+  const link = db.one<{ id: string; node_id: number; entity_id: string; version: number }>(
+    'SELECT * FROM portfolio_links WHERE id = :id AND portfolio_id = :portfolioId',
+    { id: params.linkId, portfolioId: portfolio.id }
+  );
+  if (!link || !seenBy(call, portfolio, [link]).has(link.node_id)) throw notFound('This link');
+  if (link.version !== body.expected_version) throw conflict();
+  decideLink(db, portfolio, link, {
+    state: body.decision === 'confirm' ? 'confirmed' : 'rejected',
+    userId: userIdOf(caller),
+    note: body.review_note,
+    now
+  });
+});
+
+// ---- Places that papers name
+
+type ProposalRow = {
+  id: string;
+  version: number;
+  state: string;
+  node_id: number;
+  title: string;
+  entity_type: 'building' | 'unit';
+  parent_id: string | null;
+  parent: string | null;
+  display_name: string;
+  unit_reference: string;
+  address_line: string;
+  postal_code: string;
+  city: string;
+  confidence: number;
+  quote: string;
+};
+const proposalsSql = `
+  SELECT p.*, d.title, iif(e.id IS NULL, NULL, ${entitySql('e')}) AS parent FROM portfolio_proposals p
+  JOIN portfolio_documents d ON d.portfolio_id = p.portfolio_id AND d.node_id = p.node_id AND d.reading <> 'gone'
+  LEFT JOIN portfolio_entities e ON e.id = p.parent_id`;
+
+handle(listEntityProposals, (call) => {
+  const { db } = call;
+  const portfolio = findPortfolio(call);
+  const rows = db.all<ProposalRow>(
+    `${proposalsSql} WHERE p.portfolio_id = :id AND p.state = 'proposed' ORDER BY p.confidence DESC, p.id LIMIT 200`,
+    { id: portfolio.id }
+  );
+  const seen = seenBy(call, portfolio, rows);
+  return {
+    items: rows
+      .filter((row) => seen.has(row.node_id))
+      .map((row) => ({
+        id: row.id,
+        version: row.version,
+        entity_type: row.entity_type,
+        display_name: row.display_name,
+        address: [row.address_line, `${row.postal_code} ${row.city}`.trim()].filter(Boolean).join(', '),
+        parent: row.parent === null ? null : (JSON.parse(row.parent) as Entity),
+        document_record_id: String(row.node_id),
+        document_title: row.title,
+        confidence: row.confidence,
+        quoted_text: row.quote
+      })),
+    counts: countReviews(db, portfolio.id)
+  };
+});
+
+handle(decideEntityProposal, (call) => {
+  const { db, caller, params, body, now } = call;
+  const portfolio = findPortfolio(call);
+  const proposal = db.one<ProposalRow>(`${proposalsSql} WHERE p.id = :id AND p.portfolio_id = :portfolioId`, {
+    id: params.proposalId,
+    portfolioId: portfolio.id
+  });
+  if (!proposal || !seenBy(call, portfolio, [proposal]).has(proposal.node_id))
+    throw notFound('This proposal');
+  if (proposal.version !== body.expected_version || proposal.state !== 'proposed') throw conflict();
+  db.run('UPDATE portfolio_proposals SET state = :state, version = version + 1 WHERE id = :id', {
+    id: proposal.id,
+    state: body.decision === 'reject' ? 'rejected' : 'confirmed'
+  });
+  if (body.decision === 'reject') return;
+  const entityId =
+    body.decision === 'merge'
+      ? findEntity(db, portfolio.id, body.target_entity_id).id
+      : makePlace(db, portfolio, proposal);
+  db.run(
+    `INSERT INTO portfolio_links (id, company_id, portfolio_id, node_id, entity_id, state, quote)
+     VALUES (:id, :companyId, :portfolioId, :nodeId, :entityId, 'confirmed', :quote)
+     ON CONFLICT DO UPDATE SET state = 'confirmed', version = version + 1`,
+    {
+      id: `${proposal.id}-link`,
+      companyId: portfolio.company_id,
+      portfolioId: portfolio.id,
+      nodeId: proposal.node_id,
+      entityId,
+      quote: proposal.quote
+    }
+  );
+  noteLinkEvent(db, portfolio, proposal.node_id, {
+    at: now,
+    entityId,
+    action: 'confirmed',
+    userId: userIdOf(caller),
+    note: body.review_note
+  });
+  settleLink(db, portfolio, proposal.node_id, entityId, now);
+  // Other papers that name the same place are asked no more.
+  db.run(
+    `DELETE FROM portfolio_proposals WHERE portfolio_id = :portfolioId AND state = 'proposed'
+       AND named = (SELECT named FROM portfolio_proposals WHERE id = :id)`,
+    { portfolioId: portfolio.id, id: proposal.id }
+  );
+});
+
+function makePlace(db: Database, portfolio: PortfolioRow, proposal: ProposalRow) {
+  const parent = proposal.parent_id ? findEntity(db, portfolio.id, proposal.parent_id) : undefined;
+  return insertEntity(db, portfolio, {
+    type: proposal.entity_type,
+    parent,
+    facts: {
+      display_name: proposal.display_name,
+      reference: '',
+      registry_reference: '',
+      unit_reference: proposal.unit_reference,
+      asset_class: '',
+      address_line: proposal.address_line,
+      postal_code: proposal.postal_code,
+      city: proposal.city,
+      country_code: portfolio.country_code,
+      latitude: null,
+      longitude: null,
+      valid_from: null,
+      valid_to: null
+    }
+  });
+}
+
+// ---- Renewals
+
+type RenewalRow = Pick<Renewal, 'id' | 'version' | 'state' | 'activate_at'> & {
+  category: string;
+  entity_id: string;
+  entity: string;
+  node_id: number;
+  title: string;
+  content: number;
+  previous_node_id: number;
+  previous_title: string | null;
+};
+const renewalsSql = `
+  SELECT r.*, ${entitySql('e')} AS entity, d.title, d.content, previous.title AS previous_title FROM portfolio_renewals r
+  JOIN portfolio_entities e ON e.id = r.entity_id
+  JOIN portfolio_documents d ON d.portfolio_id = r.portfolio_id AND d.node_id = r.node_id
+  LEFT JOIN portfolio_documents previous ON previous.portfolio_id = r.portfolio_id AND previous.node_id = r.previous_node_id`;
+
+function showRenewals(call: Asking, portfolio: PortfolioRow, rows: RenewalRow[]): Renewal[] {
+  const seen = seenIn(
+    call,
+    portfolio,
+    rows.flatMap((row) => [row.node_id, row.previous_node_id])
+  );
+  const words = wordsFor(call.db, call.caller, portfolio);
+  return rows.map((row) => ({
+    id: row.id,
+    version: row.version,
+    state: row.state,
+    activate_at: row.activate_at,
+    entity: JSON.parse(row.entity) as Entity,
+    type_name: words.typeName(row.category),
+    document_record_id: seen.has(row.node_id) ? String(row.node_id) : '',
+    document_title: seen.has(row.node_id) ? row.title : '',
+    content_version_id: seen.has(row.node_id) ? String(row.content) : '',
+    previous_title: seen.has(row.previous_node_id) ? (row.previous_title ?? '') : ''
+  }));
+}
+
+handle(listRenewals, (call) => {
+  const { db, query, now } = call;
+  const portfolio = findPortfolio(call);
+  const lastYear = dayOf(new Date(Date.parse(now) - 365 * dayLength).toISOString());
+  const wanted = new Conditions()
+    .add('r.portfolio_id = ?', portfolio.id)
+    .add('r.state = ?', query.state)
+    .add("(r.state <> 'active' OR r.activate_at >= ?)", lastYear);
+  const rows = db.all<RenewalRow>(
+    `${renewalsSql} WHERE ${wanted.sql} ORDER BY r.state = 'active', r.activate_at, r.id LIMIT 500`,
+    wanted.values
+  );
+  return { items: showRenewals(call, portfolio, rows) };
+});
+
+handle(decideRenewal, (call) => {
+  const { db, params, body, now } = call;
+  const portfolio = findPortfolio(call);
+  const find = () =>
+    db.one<RenewalRow>(`${renewalsSql} WHERE r.id = :id AND r.portfolio_id = :portfolioId`, {
+      id: params.renewalId,
+      portfolioId: portfolio.id
+    });
+  const renewal = find();
+  if (!renewal) throw notFound('This renewal');
+  const state = { hold: 'held', reject: 'rejected', resume: 'waiting' }[body.decision];
+  db.updateVersion('portfolio_renewals', renewal.id, body.expected_version, { state });
+  refreshPlace(db, renewal.entity_id, now);
+  return showRenewals(call, portfolio, [find()!])[0]!;
+});

@@ -1,0 +1,32 @@
+import { defineStep } from '../core/database.ts';
+import '../email/tables.ts';
+
+defineStep(
+  '2027-01-03 integration workflows: what outside systems do by themselves',
+  `CREATE TABLE integration_workflows (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     template TEXT NOT NULL, is_system INTEGER NOT NULL DEFAULT 0, is_active INTEGER NOT NULL,
+     -- As JSON, for those that ask for one.
+     configuration TEXT,
+     -- In whose name it acts.
+     created_by TEXT REFERENCES users (id) ON DELETE SET NULL,
+     created_at TEXT NOT NULL, version INTEGER NOT NULL DEFAULT 1,
+     UNIQUE (company_id, template)
+   );
+
+   -- They outlive their workflow.
+   CREATE TABLE integration_runs (
+     id TEXT PRIMARY KEY, company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE,
+     template TEXT NOT NULL,
+     -- What it is about: the same thing never has two runs.
+     source TEXT NOT NULL, subject TEXT NOT NULL,
+     -- By what its work is known elsewhere.
+     work TEXT,
+     status TEXT NOT NULL, error_code TEXT NOT NULL DEFAULT '', waits INTEGER NOT NULL DEFAULT 0,
+     attempts INTEGER NOT NULL DEFAULT 0, started_at TEXT NOT NULL, finished_at TEXT,
+     UNIQUE (source, template)
+   );
+   CREATE INDEX integration_runs_by_time ON integration_runs (company_id, started_at, id);
+   CREATE INDEX integration_runs_waiting ON integration_runs (company_id, started_at) WHERE waits = 1;
+   CREATE INDEX integration_runs_by_work ON integration_runs (work) WHERE work IS NOT NULL;`
+);

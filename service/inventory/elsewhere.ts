@@ -1,0 +1,14 @@
+import type { Database } from '../core/database.ts';
+import { Refusal } from '../core/refusal.ts';
+
+/** Whether another system keeps the company's stock. It hears of each sale itself, and its next answer brings it here. */
+export const isKeptElsewhere = (db: Database, companyId: string) =>
+  db.one("SELECT 1 FROM inventory_settings WHERE company_id = :companyId AND mode = 'external'", {
+    companyId
+  }) !== undefined;
+
+/** What somebody counted here in such a warehouse would be gone with the next answer of that system. */
+export function refuseKeptElsewhere(db: Database, warehouseId: string) {
+  if (!db.one('SELECT 1 FROM biznisoft_locations WHERE warehouse_id = :warehouseId', { warehouseId })) return;
+  throw new Refusal(409, 'STOCK_KEPT_ELSEWHERE', 'BizniSoft keeps the stock of this warehouse');
+}
