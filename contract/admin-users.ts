@@ -38,6 +38,7 @@ export const userOrders = [
   'user_type',
   'access_count',
   'device_count',
+  'company_reminder_count',
   'last_seen_at',
   'created_at'
 ] as const;
@@ -197,6 +198,7 @@ export const getUserEngagement = endpoint('GET', `${one}/engagement`, {
 
 // ---- Devices
 
+/** Without a person these are lists of those who were here last. */
 const listed = {
   user_id: Type.Optional(Id),
   page: Type.Optional(PageNumber),
@@ -205,7 +207,7 @@ const listed = {
 
 export const listUserDevices = endpoint('GET', '/admin/user-devices', {
   access,
-  query: Type.Object({ ...listed, search: Type.Optional(Type.String({ maxLength: 200 })) }),
+  query: Type.Object(listed),
   answer: Type.Object({
     items: Type.Array(
       Type.Object({
@@ -241,8 +243,9 @@ export const listCompanyVisits = endpoint('GET', '/admin/user-devices/company-ac
   })
 });
 
+export const deviceGroups = ['platform', 'app_version', 'manufacturer', 'cpu_cores'] as const;
 const Buckets = Type.Object({
-  key: Type.Enum(['platform', 'app_version', 'manufacturer', 'cpu_cores']),
+  key: Type.Enum([...deviceGroups]),
   buckets: Type.Array(Type.Object({ key: Type.String(), count: Type.Integer() }))
 });
 
@@ -258,4 +261,3 @@ export const getDeviceAnalytics = endpoint('GET', '/admin/user-devices/summary',
     groups: Type.Array(Buckets)
   })
 });
-export type DeviceAnalytics = Static<(typeof getDeviceAnalytics)['answer']>;

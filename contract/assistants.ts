@@ -2,8 +2,8 @@ import Type, { type Static } from 'typebox';
 import { company, endpoint, signedIn } from './endpoint.ts';
 import { Id } from './shapes.ts';
 
-/** What an assistant can be allowed to do with the files that it reaches. */
-export const assistantTools = ['find_files', 'read_file', 'save_file'] as const;
+/** What an assistant can be allowed to do with the files and portfolios that it reaches. */
+export const assistantTools = ['find_files', 'read_file', 'save_file', 'see_portfolios'] as const;
 export type AssistantTool = (typeof assistantTools)[number];
 
 /** A folder that an assistant reaches, with all inside it. */
@@ -15,6 +15,15 @@ export const McpAccessGrant = Type.Object({
   applies_to_children: Type.Literal(true)
 });
 export type McpAccessGrant = Static<typeof McpAccessGrant>;
+
+/** What of a portfolio it can be shown: buildings and what lies in them, open tasks, and what papers say. */
+export const portfolioParts = ['places', 'tasks', 'values'] as const;
+export type PortfolioPart = (typeof portfolioParts)[number];
+export const AssurancePortfolioGrant = Type.Object({
+  portfolio_ids: Type.Array(Id, { maxItems: 200 }),
+  parts: Type.Array(Type.Enum([...portfolioParts]))
+});
+export type AssurancePortfolioGrant = Static<typeof AssurancePortfolioGrant>;
 
 const Redirect = Type.Object({ redirect_to: Type.String() });
 
@@ -34,7 +43,8 @@ export const approveAuthorization = endpoint('POST', '/oauth/authorization/appro
     request: Id,
     company_id: Id,
     tools: Type.Array(Type.Enum([...assistantTools]), { minItems: 1 }),
-    drive_grants: Type.Array(McpAccessGrant, { minItems: 1, maxItems: 200 })
+    drive_grants: Type.Array(McpAccessGrant, { maxItems: 200 }),
+    portfolios: Type.Optional(AssurancePortfolioGrant)
   }),
   answer: Redirect
 });

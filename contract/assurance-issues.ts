@@ -35,6 +35,8 @@ export const PortfolioIssue = Type.Object({
   subject: Type.String(),
   /** The catalogue's key of it, where it has one: the page then says it in the user's language. */
   subject_key: Type.String(),
+  /** The value that it asks for, such as "lease.rent"; "" where a document alone is missing. */
+  field_key: Type.String(),
   /** The property may not be let, sold or pledged without it. */
   is_blocking: Type.Boolean(),
   /** None: the whole portfolio. */

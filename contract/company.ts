@@ -106,8 +106,8 @@ export type IntegrationProvider = (typeof integrationProviders)[number];
 export const IntegrationStatus = Type.Object({
   provider: Type.Enum([...integrationProviders]),
   /**
-   * "incomplete" waits for a person to finish its settings, "signed_out" for one who signs in again; "failing" doesn't
-   * answer, or refuses, and may work again by itself.
+   * "paused" rests because somebody wants it to. "incomplete" waits for a person to finish its settings, "signed_out"
+   * for one who signs in again; "failing" doesn't answer, or refuses, and may work again by itself.
    */
   state: Type.Enum(['working', 'paused', 'incomplete', 'signed_out', 'failing']),
   /** When it last did its work; null where it hasn't yet. */

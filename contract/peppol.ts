@@ -120,6 +120,24 @@ export const getPeppolDocument = endpoint('GET', `${base}/documents/:peppolDocum
   answer: PeppolDocumentDetail
 });
 
+export const PeppolInvoice = Type.Object({
+  id: Id,
+  invoice_number: Type.String(),
+  client_firm_name: Type.String(),
+  client_country: Type.String(),
+  client_pib: Type.String(),
+  amount: Money,
+  currency: Type.String()
+});
+export type PeppolInvoice = Static<typeof PeppolInvoice>;
+
+/** What can be sent: issued invoices abroad that nobody has, or is about to get; the newest first. */
+export const listSendableInvoices = endpoint('GET', `${base}/invoices`, {
+  access,
+  query: Type.Object({ q: Type.Optional(Type.String({ maxLength: 200 })) }),
+  answer: Type.Object({ invoices: Type.Array(PeppolInvoice) })
+});
+
 export const PeppolSendRequest = Type.Object({
   invoice_id: Id,
   receiver_scheme: Scheme,

@@ -17,9 +17,9 @@ export type NamedPlace = {
   quote: string;
 };
 
-const house = String.raw`(?:\d{1,4} ?[a-zA-ZА-Яа-я]?(?:[/-]\d+)*|bb|b\.b\.|бб)(?![\p{L}\d.²])`;
+const house = String.raw`(?:\d{1,4}(?: ?(?!(?<= )[uiуи])[a-zA-ZА-Яа-я])?(?:[/-]\d+)*|bb|b\.b\.|бб)(?![\p{L}\d.²])`;
 const address = new RegExp(
-  String.raw`(?<line>(?:(?:ul|ulica|ulici|Ul|Ulica|Bul|Bulevar|ул|улица)\.? )?\p{Lu}[\p{L}.'-]+(?:\s(?:[\p{Lu}IVX][\p{L}.'-]*|ulica|ul\.|cesta|trg|put|pot|bulevar|od|de|der|na|и)){0,4},?\s(?:(?:br|broj|бр|број|No|Nr|št)\.? ?)?${house}|\d{1,4}[a-z]? (?:\p{Lu}[\p{L}'-]+ ){1,3}(?:Street|St|Road|Rd|Lane|Avenue|Ave|Drive|Square|Way|Close|Court|Place))(?:(?:,\s| )(?:(?<code>(?:[A-Z]{1,2}-)?\d{4,5})\s)?(?<city>\p{Lu}\p{Ll}+(?: \p{Lu}\p{Ll}*)?))?`,
+  String.raw`(?<line>(?:(?:[Uu]l|[Uu]lica|[Bb]ul|[Bb]ulevar|[Уу]л|[Уу]лица|[Бб]ул|[Бб]улевар)\.?\s(?:\p{Ll}{3,}\s)?)?\p{Lu}[\p{L}.'-]+(?:\s(?:[\p{Lu}IVX][\p{L}.'-]*|ulica|ul\.|cesta|trg|put|pot|bulevar|od|de|der|na|и)){0,4},?\s(?:(?:br|broj|бр|број|No|Nr|št)\.? ?)?${house}|\d{1,4}[a-z]? (?:\p{Lu}[\p{L}'-]+ ){1,3}(?:Street|St|Road|Rd|Lane|Avenue|Ave|Drive|Square|Way|Close|Court|Place))(?:(?:,\s| )(?:[uу] )?(?:(?<code>(?:[A-Z]{1,2}-)?\d{4,5})\s)?(?<city>\p{Lu}\p{Ll}+(?: \p{Lu}\p{Ll}*)?))?`,
   'gu'
 );
 /** What else has a capital and a number. */

@@ -183,6 +183,12 @@ test('proposes the building and the unit that a paper is about and nobody has en
   expect(belongs(policy, 'insurance').proposals).toMatchObject([
     { entity_type: 'building', address_line: 'Šumadijska 14', postal_code: '24000', city: 'Subotica' }
   ]);
+  for (const [text, line, city] of [
+    ['Mesto osiguranja: Bul. kralja Aleksandra br. 73, Beograd', 'Bul. kralja Aleksandra br. 73', 'Beograd'],
+    ['Mesto osiguranja: bul. kralja\nAleksandra br. 73, Beograd', 'bul. kralja Aleksandra br. 73', 'Beograd'],
+    ['Предмет закупа је стан у улици Шумадијској 14 у Суботици', 'Шумадијској 14', 'Суботици']
+  ])
+    expect(belongs(text!, 'insurance').proposals).toMatchObject([{ address_line: line, city }]);
   expect(
     belongs('Predmet zakupa je stan broj 7 u ulici Ružinoj 8 u Subotici', 'lease').proposals
   ).toMatchObject([

@@ -16,10 +16,20 @@ export const readValues = (document: ReadPaper, type: PaperType) => readFields(l
 export const findPlaces = (document: ReadPaper, index: PlaceIndex, type?: PaperType) =>
   findIn(layOutPaper(document), index, type);
 
-/** All of it in one pass. `paperTypes` and `placeIndex` are made once for many papers. */
-export function readPaper(document: ReadPaper, types: readonly PaperType[], index: PlaceIndex) {
+/**
+ * All of it in one pass. `paperTypes` and `placeIndex` are made once for many papers. Where a person has said what the
+ * paper is, its values are read as those of that type.
+ */
+export function readPaper(
+  document: ReadPaper,
+  types: readonly PaperType[],
+  index: PlaceIndex,
+  decidedType?: string
+) {
   const paper = layOutPaper(document);
-  const recognised = recogniseType(paper, types);
+  const decided = types.find(({ key }) => key === decidedType);
+  const recognised =
+    decidedType === undefined ? recogniseType(paper, types) : decided && { type: decided, confidence: 1 };
   return {
     /** Undefined for a paper that proves nothing. */
     type: recognised && {

@@ -33,6 +33,8 @@ export class DialogForm<Form extends object> {
   readonly #declaration: Declaration<Form>;
   readonly #changes = new FormChanges(() => this.form);
   #operation = new Operation<Form>();
+  /** What the fields held when they were looked at last. */
+  #refused?: Form;
 
   constructor(empty: Form, declaration: Declaration<Form>) {
     this.form = empty;
@@ -41,13 +43,18 @@ export class DialogForm<Form extends object> {
 
   open = (form: Form) => {
     this.form = { ...form };
+    this.#refused = { ...this.form };
     this.fault = undefined;
     this.#operation = new Operation();
     this.#changes.start();
     this.isOpen = true;
   };
 
-  faultOf = (field: keyof Form & string) => (this.fault?.field === field ? this.fault.text : undefined);
+  /** Stands until the user has changed what was wrong. */
+  faultOf = (field: keyof Form & string) =>
+    this.fault?.field === field && Object.is(this.form[field], this.#refused?.[field])
+      ? this.fault.text
+      : undefined;
   isChanged = () => this.isOpen && this.#changes.exist();
   mayClose = () => !this.isSaving && this.#changes.mayBeLost();
   leave = async () => {
@@ -58,6 +65,7 @@ export class DialogForm<Form extends object> {
     if (this.isSaving) return;
     const { findFault, failures, explain, done } = this.#declaration;
     const form = $state.snapshot(this.form) as Form;
+    this.#refused = { ...this.form };
     const fault = findFault?.(form);
     this.fault = fault && { field: String(fault.field), text: translate(fault.text) };
     if (fault) return;

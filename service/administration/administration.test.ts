@@ -23,6 +23,7 @@ import {
   createAdminUser,
   deleteAdminUser,
   getAdminUser,
+  getDeviceAnalytics,
   listAdminUsers,
   resetUserPassword,
   updateAdminUser
@@ -184,4 +185,29 @@ test('what fails in a busy company stays in sight, and the log names whom an ope
   const last =
     'SELECT subject FROM audit_log WHERE company_id = :companyId ORDER BY at DESC, id DESC LIMIT 1';
   expect(db().one(last, params)).toEqual({ subject: `iva.ilic@savaoprema.rs; ${roles.at(-1)!.name}` });
+});
+
+test('a device that is used from several companies counts once, as it was seen last', async () => {
+  const call = await operator();
+  const before = await call(getDeviceAnalytics);
+  const device = { user_id: userId('milica.saric'), device_id: 'phone', facts: '{"cpu_cores":12}' };
+  const add = (company_id: string, app_version: string, seen_at: string) =>
+    db().run(
+      `INSERT INTO devices (user_id, device_id, company_id, platform, app_version, facts, seen_at)
+       VALUES (:user_id, :device_id, :company_id, 'android', :app_version, :facts, :seen_at)`,
+      { ...device, company_id, app_version, seen_at }
+    );
+  add('a', '9.1.0', new Date().toISOString());
+  add('b', '9.0.0', '2020-01-01T00:00:00.000Z');
+  const { groups, ...counts } = await call(getDeviceAnalytics);
+  expect(counts).toEqual({
+    ...counts,
+    total_users: before.total_users,
+    total_devices: before.total_devices + 1,
+    mobile_count: before.mobile_count + 1,
+    active_last_7d: before.active_last_7d + 1
+  });
+  expect(groups[1]!.buckets).toContainEqual({ key: '9.1.0', count: 1 });
+  expect(groups[1]!.buckets).not.toContainEqual({ key: '9.0.0', count: 1 });
+  expect(groups[3]!.buckets).toContainEqual({ key: '12', count: 1 });
 });

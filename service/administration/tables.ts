@@ -1,5 +1,6 @@
 import { defineStep } from '../core/database.ts';
 import { indexWords } from '../core/word-index.ts';
+import '../account/security-events.ts';
 import '../company/tables.ts';
 
 /** As `foldText` does with the letters that names here are written in. */
@@ -25,4 +26,9 @@ defineStep(
    ${indexWords('companies', companyText)}
    CREATE INDEX users_by_name ON users (last_name COLLATE NOCASE);
    CREATE INDEX devices_by_user ON devices (user_id, seen_at);`
+);
+
+defineStep(
+  '2027-01-01 console: it is known what has happened at the door of one account',
+  'CREATE INDEX security_events_by_user ON security_events (user_id, at)'
 );

@@ -1,6 +1,8 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   createAdminUser,
   deleteAdminUser,
+  deviceGroups,
   getAdminUser,
   getDeviceAnalytics,
   getUserEngagement,
@@ -11,7 +13,6 @@ import {
   touchFields,
   updateAdminUser,
   type AdminUserDetail,
-  type DeviceAnalytics,
   type EngagementReminder,
   type RegistrationAttribution
 } from '#contract/admin-users.ts';
@@ -40,6 +41,8 @@ const orders = {
   user_type: 'type',
   access_count: '(SELECT count(*) FROM members WHERE user_id = u.id)',
   device_count: '(SELECT count(DISTINCT device_id) FROM devices WHERE user_id = u.id)',
+  company_reminder_count:
+    '(SELECT count(*) FROM notifications WHERE user_id = u.id AND company_id IS NOT NULL)',
   last_seen_at: 'last_active_at',
   created_at: 'created_at'
 } as const;
@@ -283,7 +286,8 @@ handleSlowly(resetUserPassword, async (call) => {
   });
 });
 
-handle(deleteAdminUser, ({ db, user, params, now }) => {
+handle(deleteAdminUser, (call) => {
+  const { db, user, params, now } = call;
   const row = findUser(db, params.userId);
   if (row.id === user.id) throw new Refusal(409, 'OWN_ACCOUNT', 'Nobody deletes himself');
   const companies = db.all<{ company_id: string; name: string }>(
@@ -293,6 +297,7 @@ handle(deleteAdminUser, ({ db, user, params, now }) => {
   for (const { company_id: companyId, name } of companies) {
     try {
       removeMember(db, { companyId, userId: row.id }, now);
+      keepSecurityEvent(call, 'member_removed', { userId: user.id, companyId, subject: row.username });
     } catch (error) {
       if (!(error instanceof Refusal) || error.code !== 'LAST_ADMINISTRATOR') throw error;
       throw new Refusal(409, 'LAST_ADMINISTRATOR', `${name} would be left without an administrator`);
@@ -358,6 +363,16 @@ handle(getUserEngagement, ({ db, params }) => {
 
 // ---- Devices
 
+/** Of the whole service only those count who were here last: all the others would keep everybody waiting. */
+const isMeant = (column: string, { user_id: userId, page = 1, per_page: limit = 25 }: Listed) =>
+  new Conditions()
+    .add(`${column} = ?`, userId)
+    .add(
+      `${column} IN (SELECT id FROM users WHERE type = 'user' ORDER BY last_active_at DESC LIMIT ?)`,
+      userId ? undefined : page * limit
+    );
+type Listed = { user_id?: string; page?: number; per_page?: number };
+
 /** One row a device, however many companies are used from it: the last time counts. */
 const latestDevices = `
   SELECT d.* FROM devices d WHERE NOT EXISTS (
@@ -367,9 +382,7 @@ const latestDevices = `
 
 handle(listUserDevices, ({ db, query }) => {
   const { page = 1, per_page: limit = 25 } = query;
-  const wanted = new Conditions()
-    .add('d.user_id = ?', query.user_id)
-    .addText(query.search, ['u.first_name', 'u.last_name', 'd.platform', 'd.facts']);
+  const wanted = isMeant('d.user_id', query);
   const from = `FROM (${latestDevices}) d JOIN users u ON u.id = d.user_id WHERE ${wanted.sql}`;
   const rows = db.all<DeviceRow & { first_name: string; last_name: string }>(
     `SELECT d.*, u.first_name, u.last_name ${from} ORDER BY d.seen_at DESC LIMIT :limit OFFSET :skipped`,
@@ -388,8 +401,8 @@ handle(listUserDevices, ({ db, query }) => {
 
 handle(listCompanyVisits, ({ db, query }) => {
   const { page = 1, per_page: limit = 25 } = query;
-  const wanted = new Conditions().add("a.company_id <> ''").add('a.user_id = ?', query.user_id);
-  const from = `FROM active_days a JOIN users u ON u.id = a.user_id JOIN companies c ON c.id = a.company_id
+  const wanted = isMeant('a.user_id', query).add("a.company_id <> ''");
+  const from = `FROM active_days a JOIN users u ON u.id = a.user_id JOIN companies c ON c.id = a.company_id AND c.ended_at IS NULL
     WHERE ${wanted.sql} GROUP BY a.user_id, a.company_id`;
   type Visit = {
     user_id: string;
@@ -419,35 +432,67 @@ handle(listCompanyVisits, ({ db, query }) => {
 
 const isMobile = (platform: string) => /android|ios|iphone|ipad/i.test(platform);
 
-handle(getDeviceAnalytics, ({ db, now }) => {
-  const rows = db.all<DeviceRow>(latestDevices);
+/** All devices, each as it was seen last. There may be hundreds of thousands, so others get their answers in between. */
+async function* eachDevice(db: Database) {
+  let last: DeviceRow | undefined;
+  let device: DeviceRow | undefined;
+  for (;;) {
+    const rows: DeviceRow[] = db.all(
+      `SELECT * FROM devices WHERE (user_id, device_id, company_id) > (:userId, :deviceId, :companyId)
+       ORDER BY user_id, device_id, company_id LIMIT 1000`,
+      {
+        userId: last?.user_id ?? '',
+        deviceId: last?.device_id ?? '',
+        companyId: last?.company_id ?? ''
+      }
+    );
+    if (rows.length === 0) break;
+    for (const row of rows) {
+      const isSame = device?.user_id === row.user_id && device.device_id === row.device_id;
+      if (device && !isSame) yield device;
+      if (!isSame || row.seen_at > device!.seen_at) device = row;
+    }
+    last = rows.at(-1);
+    await nextTurn();
+  }
+  if (device) yield device;
+}
+
+const mostBuckets = 12;
+
+handleSlowly(getDeviceAnalytics, async ({ db, now }) => {
   const since = (days: number) => new Date(Date.parse(now) - days * dayLength).toISOString();
-  const activeSince = (from: string) => rows.filter((row) => row.seen_at >= from).length;
-  const group = (key: DeviceAnalytics['groups'][number]['key'], of: (row: DeviceRow) => unknown) => {
-    const counts = Map.groupBy(rows, (row) => String(of(row) ?? ''));
-    return {
-      key,
-      buckets: [...counts]
-        .filter(([value]) => value !== '')
-        .map(([value, { length }]) => ({ key: value, count: length }))
-        .toSorted((one, other) => other.count - one.count)
-        .slice(0, 12)
-    };
+  const [week, month] = [since(7), since(30)];
+  const people = new Set<string>();
+  const counts = {
+    total_devices: 0,
+    desktop_count: 0,
+    mobile_count: 0,
+    active_last_7d: 0,
+    active_last_30d: 0
   };
-  const fact = (name: string) => (row: DeviceRow) => (JSON.parse(row.facts) as Record<string, unknown>)[name];
-  const mobile = rows.filter((row) => isMobile(row.platform)).length;
+  const groups = deviceGroups.map((key) => ({ key, counts: new Map<string, number>() }));
+  for await (const row of eachDevice(db)) {
+    people.add(row.user_id);
+    counts.total_devices += 1;
+    counts[isMobile(row.platform) ? 'mobile_count' : 'desktop_count'] += 1;
+    if (row.seen_at >= week) counts.active_last_7d += 1;
+    if (row.seen_at >= month) counts.active_last_30d += 1;
+    const facts: Record<string, unknown> = { ...(JSON.parse(row.facts) as object), ...row };
+    for (const group of groups) {
+      const value = String(facts[group.key] ?? '');
+      if (value) group.counts.set(value, (group.counts.get(value) ?? 0) + 1);
+    }
+  }
   return {
-    total_users: new Set(rows.map((row) => row.user_id)).size,
-    total_devices: rows.length,
-    desktop_count: rows.length - mobile,
-    mobile_count: mobile,
-    active_last_7d: activeSince(since(7)),
-    active_last_30d: activeSince(since(30)),
-    groups: [
-      group('platform', (row) => row.platform),
-      group('app_version', (row) => row.app_version),
-      group('manufacturer', fact('manufacturer')),
-      group('cpu_cores', fact('cpu_cores'))
-    ]
+    total_users: people.size,
+    ...counts,
+    groups: groups.map((group) => ({
+      key: group.key,
+      buckets: [...group.counts]
+        .map(([key, count]) => ({ key, count }))
+        .toSorted((one, other) => other.count - one.count)
+        .slice(0, mostBuckets)
+    }))
   };
 });

@@ -11,10 +11,14 @@ import {
 } from '#contract/asset-assurance.ts';
 import {
   decideDocumentLink,
+  decideEntityProposal,
+  decideRenewal,
+  getRegisterDocument,
   listDocumentLinks,
+  listEntityProposals,
   listRegisterDocuments,
   listRenewals,
-  decideRenewal
+  setDocumentType
 } from '#contract/assurance-documents.ts';
 import { commitImport, dryRunImport, listImportItems } from '#contract/assurance-imports.ts';
 import {
@@ -23,11 +27,19 @@ import {
   getIssue,
   listIssues,
   recheckIssue,
+  uploadIssueEvidence,
   waiveIssue,
   type PortfolioIssue
 } from '#contract/assurance-issues.ts';
 import { applyRulebook, listRulebooks, saveRulebookDraft } from '#contract/assurance-rulebooks.ts';
-import { createSupportAccess, getSupportAccess, revokeSupportAccess } from '#contract/assurance-settings.ts';
+import {
+  createSupportAccess,
+  getPortfolioConfiguration,
+  getSupportAccess,
+  publishPortfolioConfiguration,
+  revokeSupportAccess,
+  savePortfolioConfiguration
+} from '#contract/assurance-settings.ts';
 import {
   adoptFieldClaim,
   createFieldClaim,
@@ -36,6 +48,7 @@ import {
   listFieldDecisions
 } from '#contract/assurance-values.ts';
 import { deleteDriveNode, restoreDriveNode } from '#contract/drive.ts';
+import { uploadDriveFile } from '#contract/drive-files.ts';
 import { useService } from '../core/service.double.ts';
 import { pdfFile } from '../drive/sample-files.ts';
 
@@ -217,7 +230,9 @@ test('an outsider sends the paper by his link, a person accepts it, and then the
     params: { ...at.params, linkId: proofs[0]!.link!.id },
     body: { decision: 'confirm', review_note: '', expected_version: proofs[0]!.link!.version }
   });
-  expect(await statusOf(at, issue)).toBe('resolved');
+  const { issue: ended, events } = await at.call(getIssue, { params: { issueId: issue.id } });
+  expect(ended.status).toBe('resolved');
+  expect(events.find(({ action }) => action === 'resolved')!.user_name).toBe('Zoran Stojić');
   expect(await send('rs', token)).toBe(404);
 });
 
@@ -242,14 +257,100 @@ test('many tasks are shared out at once, but for those that somebody has changed
   expect([issue.owner_id, issue.due_at]).toEqual([jelena, one.due_at]);
 });
 
-test('a renewal that is held leaves the old paper in force', async () => {
+test('a renewal that is held stays so while its paper is read by other kinds, and no task appears meanwhile', async () => {
   const at = await landlord();
-  const [renewal] = (await at.call(listRenewals, { params: at.params })).items;
+  const { params } = at;
+  const [renewal] = (await at.call(listRenewals, { params })).items;
   const held = await at.call(decideRenewal, {
-    params: { ...at.params, renewalId: renewal!.id },
+    params: { ...params, renewalId: renewal!.id },
     body: { decision: 'hold', expected_version: renewal!.version }
   });
   expect([renewal!.state, held.state]).toEqual(['waiting', 'held']);
+  const known = await at.issues('completed');
+  const { document_types, legal_entities, revision } = await at.call(getPortfolioConfiguration, { params });
+  const [first, ...others] = document_types;
+  const saved = await at.call(savePortfolioConfiguration, {
+    params,
+    body: {
+      configuration: {
+        legal_entities,
+        document_types: [{ ...first!, aliasesText: `${first!.aliasesText}\nPotvrda o pokriću` }, ...others]
+      },
+      expected_revision: revision
+    }
+  });
+  await at.call(publishPortfolioConfiguration, { params, body: { expected_revision: saved.revision } });
+  await jobsDone();
+  expect((await at.call(listRenewals, { params })).items[0]!.state).toBe('held');
+  expect(await at.issues('completed')).toHaveLength(known.length);
+});
+
+test('a new paper ends the task of the old one, though its dates were confirmed, once it is known for what it is', async () => {
+  const at = await landlord();
+  const issue = (await at.issueOf('Energetski pasoš', 'Bulevar 12'))!;
+  const { bytes } = await pdfFile([
+    'Potvrda broj 12',
+    'Zgrada: Bulevar despota Stefana 12, 11000 Beograd',
+    'Datum izdavanja: 20.12.2026.',
+    'Rok važenja: 19.12.2036.'
+  ]);
+  const form = new FormData();
+  form.set('expected_version', String(issue.version));
+  form.set('file', new File([bytes as BlobPart], 'Potvrda.pdf'));
+  await at.call(uploadIssueEvidence, { params: { issueId: issue.id }, body: form as never });
+  await jobsDone();
+  const { issue: reviewed, proofs } = await at.call(getIssue, { params: { issueId: issue.id } });
+  expect([reviewed.status, proofs[0]!.state]).toEqual(['in_review', 'other_type']);
+  const params = { ...at.params, documentId: proofs[0]!.document_record_id };
+  const { version } = await at.call(getRegisterDocument, { params });
+  await at.call(setDocumentType, { params, body: { category: 'energy', expected_version: version } });
+  await jobsDone();
+  expect(await statusOf(at, issue)).toBe('resolved');
+});
+
+test.each([
+  ['by hand', 'Šumadijska 14'],
+  ['from the review', 'Cvetna 3']
+])('papers that came before their building find it, added %s', async (way, street) => {
+  const at = await landlord();
+  const { params } = at;
+  const { bytes } = await pdfFile([
+    'Polisa osiguranja imovine',
+    `Osigurani objekat: ${street}, 24000 Subotica`,
+    'Osiguranje traje od 01.04.2026. do 01.04.2027.'
+  ]);
+  const folder = db().one<{ id: number }>('SELECT folder_id AS id FROM portfolios WHERE id = :id', {
+    id: at.portfolioId
+  })!;
+  const names = [`${street} A.pdf`, `${street} B.pdf`];
+  for (const name of names) {
+    const form = new FormData();
+    form.set('file', new File([bytes as BlobPart], name));
+    await at.call(uploadDriveFile, { params: { nodeId: String(folder.id) }, body: form as never });
+  }
+  await jobsDone();
+  const { items: named, counts } = await at.call(listEntityProposals, { params });
+  expect([named.length, counts.entity_proposals]).toEqual([1, 1]);
+
+  if (way === 'by hand') {
+    const { items } = await at.call(listEntities, { params, query: { search: 'Kej 41' } });
+    const { id: _id, ...kej } = items[0]!;
+    const address = { address_line: street, postal_code: '24000', city: 'Subotica' };
+    const body = { ...kej, ...address, display_name: street, reference: 'SU-1' };
+    await at.call(createEntity, { params, body });
+  } else {
+    const { id: proposalId, version } = named[0]!;
+    const body = { target_entity_id: '', review_note: '', expected_version: version };
+    await at.call(decideEntityProposal, {
+      params: { ...params, proposalId },
+      body: { ...body, decision: 'confirm' }
+    });
+  }
+  await jobsDone();
+  const { items: papers } = await at.call(listRegisterDocuments, { params, query: { search: street } });
+  const found = papers.filter(({ entities }) => entities[0]?.display_name === street);
+  expect(found.map(({ title }) => title).sort()).toEqual(names);
+  expect((await at.call(listEntityProposals, { params })).items).toEqual([]);
 });
 
 test('places lie only where they can, and never in themselves', async () => {
@@ -289,10 +390,16 @@ test('a table is taken in as it was previewed, and its faulty lines are not', as
   const table = [
     'Naziv;Šifra;Deo;Grad',
     'Nova zgrada;0012;;Zemun',
+    'Soba 1;0012-7-1;0012-7;',
     'Lokal 7;0012-7;0012;',
     'Lokal 8;0012-8;0099;',
     'Dvojnik;0013;;',
-    'Dvojnik;0013;;'
+    'Dvojnik;0013;;',
+    'Podrum;0013-1;0013;',
+    'Krug A;A;B;',
+    'Krug B;B;A;',
+    'Bez šifre;;;',
+    'Novo ime;ZAK-2023/022;;'
   ].join('\r\n');
   const look = (source: string) => {
     const form = new FormData();
@@ -310,9 +417,15 @@ test('a table is taken in as it was previewed, and its faulty lines are not', as
   expect(items.map(({ outcome, error }) => error || outcome)).toEqual([
     'created',
     'created',
+    'created',
     'PARENT_UNKNOWN',
     'KEY_DOUBLED',
-    'KEY_DOUBLED'
+    'KEY_DOUBLED',
+    'PARENT_UNKNOWN',
+    'WRONG_PARENT',
+    'WRONG_PARENT',
+    'KEY_MISSING',
+    'updated'
   ]);
   const body = { preview_fingerprint: run.preview_fingerprint, expected_version: run.version };
   const done = await at.call(commitImport, { params: { ...at.params, runId: run.id }, body });
@@ -320,9 +433,11 @@ test('a table is taken in as it was previewed, and its faulty lines are not', as
   const find = async (reference: string) =>
     (await at.call(listEntities, { params: at.params, query: { reference } })).items;
   expect(await find('0012-7')).toMatchObject([{ entity_type: 'unit', address: 'Zemun' }]);
+  const [shop] = await find('0012-7');
+  expect(await find('0012-7-1')).toMatchObject([{ parent_id: shop!.id, address: 'Zemun' }]);
   expect(await find('0013')).toEqual([]);
   const faulty = await at.call(listImportItems, { params: { runId: run.id }, query: { outcome: 'invalid' } });
-  expect(faulty.items.map(({ row_number: row }) => row)).toEqual([4, 5, 6]);
+  expect(faulty.items.map(({ row_number: row }) => row)).toEqual([5, 6, 7, 8, 9, 10, 11]);
   // The same table finds them again; another system's number 0012 is another building.
   expect((await look('Tabela')).items[0]!.outcome).toBe('unchanged');
   expect((await look('Drugi program')).items[0]!.error).toBe('KEY_TAKEN');

@@ -3,13 +3,14 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
 import type { IssueType, PortfolioIssue } from '#contract/assurance-issues.ts';
 import type { PortfolioRequirement } from '#contract/assurance-rulebooks.ts';
+import { readDay } from '#documents/reading/days.ts';
 import { findCatalogueEntry } from '#domain/property-requirements.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import { during } from '../core/events.ts';
 import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import type { EntityRow } from './entities.ts';
-import { isCountedSql, settleFields, type FieldRow } from './fields.ts';
+import { isCountedSql, isInForceSql, settleFields, type FieldRow } from './fields.ts';
 import type { PortfolioRow } from './store.ts';
 
 /** What a place lacks, or what ends there soon. */
@@ -64,7 +65,9 @@ export function refreshPlace(
   db: Database,
   entityId: string,
   now: string,
-  known?: { portfolio: PortfolioRow; requirements: Map<string, PortfolioRequirement> }
+  known?: { portfolio: PortfolioRow; requirements: Map<string, PortfolioRequirement> },
+  /** Whose decision may end issues here. */
+  userId?: string
 ) {
   const entity = db.one<EntityRow>('SELECT * FROM portfolio_entities WHERE id = :entityId', { entityId });
   if (!entity) return;
@@ -73,7 +76,7 @@ export function refreshPlace(
     db.one<PortfolioRow>('SELECT * FROM portfolios WHERE id = :id', { id: entity.portfolio_id })!;
   settleFields(db, portfolio, entity, now);
   const requirements = known?.requirements ?? requirementsFor(db, portfolio);
-  compare(db, entity, entity.status === 'active' ? requirements : new Map(), now);
+  compare(db, entity, entity.status === 'active' ? requirements : new Map(), now, userId);
   if (!known) recount(db, entity.building_id);
 }
 
@@ -81,7 +84,8 @@ function compare(
   db: Database,
   entity: EntityRow,
   requirements: Map<string, PortfolioRequirement>,
-  now: string
+  now: string,
+  userId?: string
 ) {
   const fields = new Map(
     db
@@ -93,7 +97,7 @@ function compare(
       .all<{ category: string }>(
         `SELECT DISTINCT d.category FROM portfolio_links l
          JOIN portfolio_documents d ON d.portfolio_id = l.portfolio_id AND d.node_id = l.node_id
-         WHERE l.entity_id = :id AND d.reading = 'read' AND ${isCountedSql('l')}`,
+         WHERE l.entity_id = :id AND ${isInForceSql('d')} AND ${isCountedSql('l')}`,
         { id: entity.id }
       )
       .map(({ category }) => category)
@@ -113,7 +117,7 @@ function compare(
     open.delete(key);
     const finding = judge(requirement, { fields, papers, today });
     if (finding) keep(db, entity, issue, { ...finding, requirement: key }, now);
-    else fulfil(db, entity, issue, key, now);
+    else fulfil(db, entity, issue, key, now, userId);
   }
   // Nothing asks for these any more.
   for (const issue of open.values()) close(db, issue, { status: 'superseded', resolution_code: '' }, now);
@@ -154,7 +158,9 @@ function judge(
       return of('conflicting_value', 'warning', field.value_id ?? '', { field });
     return of('missing_value', 'info', '', field && { field });
   }
-  if (typeof value !== 'string' || !requirement.deadline_obligation_type) return;
+  // A field that was made a text since may hold one.
+  const isDay = typeof value === 'string' && value !== '' && readDay(value) === value;
+  if (!isDay || !requirement.deadline_obligation_type) return;
   const warnsFrom = parseDate(value)
     .subtract({ days: requirement.expiry_warning_days ?? 0 })
     .toString();
@@ -223,7 +229,8 @@ function keep(db: Database, entity: EntityRow, issue: IssueRow | undefined, find
         issue[name as keyof IssueRow] !== (typeof value === 'boolean' ? Number(value) : value)
     );
     if (!isChanged) return;
-    const dueAt = day && issue.facts !== finding.facts ? { due_at: dueOn(day) } : {};
+    // Whoever has set another time keeps it, until the day itself is another.
+    const dueAt = day && !issue.facts.endsWith(day) ? { due_at: dueOn(day) } : {};
     db.update('portfolio_issues', issue.id, { ...all, ...dueAt, version: issue.version + 1 });
     return;
   }
@@ -265,9 +272,10 @@ function fulfil(
   entity: EntityRow,
   issue: IssueRow | undefined,
   requirement: string,
-  now: string
+  now: string,
+  userId?: string
 ) {
-  if (issue) close(db, issue, { status: 'resolved', resolution_code: 'proof_found' }, now);
+  if (issue) close(db, issue, { status: 'resolved', resolution_code: 'proof_found' }, now, { userId });
   db.run(
     "UPDATE portfolio_issues SET facts = '' WHERE entity_id = :entityId AND requirement = :requirement AND facts <> ''",
     { entityId: entity.id, requirement }
@@ -311,7 +319,8 @@ export function recount(db: Database, buildingId: string) {
        WHERE e.building_id = :buildingId
      ) + (
        SELECT count(*) FROM portfolio_entities e JOIN portfolio_fields f ON f.entity_id = e.id
-         AND f.state IN ('conflict', 'needs_review', 'provisional') WHERE e.building_id = :buildingId
+         AND f.state IN ('conflict', 'needs_review', 'provisional')
+       WHERE e.building_id = :buildingId AND e.status = 'active'
      ), open_issues = (
        SELECT count(*) FROM portfolio_issues WHERE building_id = :buildingId AND closed_at IS NULL
      ) WHERE id = :buildingId`,

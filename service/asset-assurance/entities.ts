@@ -97,6 +97,18 @@ export const belowSql = (id: string) => `
     SELECT ${id} UNION ALL SELECT e.id FROM below JOIN portfolio_entities e ON e.parent_id = below.id
   ) SELECT id FROM below`;
 
+/** A place takes along into another building what lies in it, and its tasks. */
+export function joinBuilding(db: Database, id: string, buildingId: string) {
+  db.run(`UPDATE portfolio_entities SET building_id = :buildingId WHERE id IN (${belowSql(':id')})`, {
+    id,
+    buildingId
+  });
+  db.run(`UPDATE portfolio_issues SET building_id = :buildingId WHERE entity_id IN (${belowSql(':id')})`, {
+    id,
+    buildingId
+  });
+}
+
 const searchTextOf = (facts: Partial<EntityFacts>) =>
   foldText(
     [

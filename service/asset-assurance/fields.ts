@@ -5,11 +5,15 @@ import type { EntityRow } from './entities.ts';
 import { configurationOf, type PortfolioRow } from './store.ts';
 
 /** What was read so surely counts until a person decides. */
-export const sureReading = 0.9;
+const sureReading = 0.9;
 
 /** Whether a link makes a file's values those of its place: a person has said so, or it is sure. */
 export const isCountedSql = (link: string) =>
   `(${link}.state = 'confirmed' OR ${link}.state = 'proposed' AND ${link}.confidence >= ${sureReading} AND NOT ${link}.is_given)`;
+
+/** What a file has said holds until its new reading is there. */
+export const isInForceSql = (document: string) =>
+  `(${document}.reading = 'read' OR ${document}.reading = 'waiting' AND ${document}.content > 0 AND ${document}.health_error = '')`;
 
 export type FieldRow = {
   entity_id: string;
@@ -42,7 +46,7 @@ const papersOf = (db: Database, entityId: string) =>
   db.all<Paper>(
     `SELECT d.node_id, d.category, d.updated_at FROM portfolio_links l
      JOIN portfolio_documents d ON d.portfolio_id = l.portfolio_id AND d.node_id = l.node_id
-     WHERE l.entity_id = :entityId AND d.reading = 'read' AND d.category <> '' AND ${isCountedSql('l')}`,
+     WHERE l.entity_id = :entityId AND ${isInForceSql('d')} AND d.category <> '' AND ${isCountedSql('l')}`,
     { entityId }
   );
 
@@ -119,7 +123,8 @@ const isSame = (one: Settled, other: Settled) =>
   one.value_id === other.value_id &&
   one.node_id === other.node_id;
 
-type InForce = { node_id: number; since: string | null };
+/** `since` is its first day, `read_at` when it became known. */
+type InForce = { node_id: number; since: string | null; read_at: string };
 
 function settle(before: FieldRow | undefined, candidates: ValueRow[], renewal: InForce | undefined): Settled {
   const read = candidates.filter(({ node_id: nodeId }) => nodeId !== null);
@@ -148,7 +153,8 @@ function settle(before: FieldRow | undefined, candidates: ValueRow[], renewal: I
 /** Whether a renewal has taken effect since the decision. */
 function isOver({ decided_at: at, decided_node_id: nodeId }: FieldRow, renewal: InForce | undefined) {
   if (!renewal?.since || renewal.node_id === nodeId) return false;
-  return renewal.since > dayOf(at!);
+  // Of a policy that began last week people may hear today.
+  return renewal.since > dayOf(at!) || renewal.read_at > at!;
 }
 
 // ---- Renewals
@@ -179,15 +185,15 @@ function settleRenewals(
       const start = values.find(
         (value) => value.node_id === nodeId && value.field_key === `${type.key}.${type.renewal_start_field}`
       );
-      return start ? String(JSON.parse(start.value)) : '';
+      return { start: start ? String(JSON.parse(start.value)) : '', read_at: start?.observed_at ?? '' };
     };
     const chain = papers
       .filter(({ category }) => category === type.key)
-      .map((paper) => ({ ...paper, start: startOf(paper.node_id) }))
+      .map((paper) => ({ ...paper, ...startOf(paper.node_id) }))
       .toSorted((one, other) => (one.start + one.updated_at).localeCompare(other.start + other.updated_at));
     if (chain.length === 0) continue;
-    let current: InForce = { node_id: chain[0]!.node_id, since: null };
-    for (const { node_id: nodeId, start } of chain.slice(1)) {
+    let current: InForce = { node_id: chain[0]!.node_id, since: null, read_at: '' };
+    for (const { node_id: nodeId, start, read_at } of chain.slice(1)) {
       seen.add(nodeId);
       const row = known.find((one) => one.node_id === nodeId);
       const begins = start || null;
@@ -215,7 +221,7 @@ function settleRenewals(
           { id: row.id, state, begins }
         );
       }
-      if (state === 'active') current = { node_id: nodeId, since: begins };
+      if (state === 'active') current = { node_id: nodeId, since: begins, read_at };
     }
     inForce.set(type.key, current);
   }

@@ -1,5 +1,6 @@
 import { createHash } from 'node:crypto';
 import { buffer } from 'node:stream/consumers';
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
 import type { EntityFacts } from '#contract/asset-assurance.ts';
 import {
@@ -27,9 +28,10 @@ import { notFound, Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { inThreads } from '../core/workers.ts';
 import { checkLater, inSlices } from './checking.ts';
-import { columnsOf, insertEntity, type EntityRow } from './entities.ts';
+import { columnsOf, insertEntity, joinBuilding, type EntityRow } from './entities.ts';
 import { findPortfolio, type PortfolioRow } from './store.ts';
 import type * as tableReading from './table-reading.ts';
+import { matchAgain } from './watching.ts';
 
 const { readTable } = inThreads<typeof tableReading>(new URL('./table-reading.ts', import.meta.url));
 
@@ -140,14 +142,38 @@ function faultIn(values: Record<string, string>): ImportFault | '' {
   return isPlace ? '' : 'PLACE_INVALID';
 }
 
-const steps: Record<EntityType, number> = { building: 1, unit: 2, lease: 3 };
+const endsTooEarly = ({ valid_from: from, valid_to: to }: EntityFacts) =>
+  from !== null && to !== null && to < from;
 
-function judgeLines(
+/** More than any building has: what lies deeper lies in itself. */
+const mostLevels = 30;
+
+/** How many places a place lies in. */
+function levelOf(key: string, parentOf: Map<string, string>) {
+  let level = 0;
+  for (let at = parentOf.get(key); at && level < mostLevels; at = parentOf.get(at)) level += 1;
+  return level;
+}
+
+/** In which place each one lies; those without a number of their own are named by their id. */
+const readParents = (db: Database, portfolioId: string) =>
+  new Map(
+    db
+      .all<{ key: string; parent: string }>(
+        `SELECT iif(e.reference = '', e.id, e.reference) AS key, iif(p.reference = '', p.id, p.reference) AS parent
+         FROM portfolio_entities e JOIN portfolio_entities p ON p.id = e.parent_id WHERE e.portfolio_id = :portfolioId`,
+        { portfolioId }
+      )
+      .map(({ key, parent }) => [key, parent])
+  );
+
+/** Between the steps others get their answers, however large the table and the portfolio are. */
+async function judgeLines(
   db: Database,
   portfolio: PortfolioRow,
   source: string,
   records: Pick<Line, 'number' | 'values'>[]
-): Line[] {
+): Promise<Line[]> {
   /** What people have entered themselves has no source, and is taken over. */
   const isOthers = (row: EntityRow) =>
     row.source_system !== '' && row.source_system.toLowerCase() !== source.toLowerCase();
@@ -158,6 +184,10 @@ function judgeLines(
       })
       .map((row) => [row.reference, row])
   );
+  await nextTurn();
+  /** Where the table doesn't tell it, a property stays what it is. */
+  const typeIn = (values: Line['values']) =>
+    (!values.entity_type && known.get(values.canonical_key ?? '')?.entity_type) || typeOf(values);
   const doubled = new Set<string>();
   const typeByKey = new Map<string, EntityType>([...known].map(([key, row]) => [key, row.entity_type]));
   const seen = new Set<string>();
@@ -165,13 +195,20 @@ function judgeLines(
     const key = values.canonical_key ?? '';
     if (seen.has(key)) doubled.add(key);
     seen.add(key);
-    const type = typeOf(values);
+    const type = typeIn(values);
     if (type) typeByKey.set(key, type);
   }
-  return records.map(({ number, values }) => {
+  await nextTurn();
+  const parents = readParents(db, portfolio.id);
+  await nextTurn();
+  const newParents = new Map(parents);
+  for (const { values } of records)
+    if (values.canonical_key && values.parent_key) newParents.set(values.canonical_key, values.parent_key);
+  const judge = ({ number, values }: (typeof records)[number]): Line => {
     const key = values.canonical_key ?? '';
+    const step = levelOf(key, newParents);
     const row = known.get(key);
-    const type = typeOf(values);
+    const type = typeIn(values);
     const parentType = values.parent_key
       ? typeByKey.get(values.parent_key)
       : row?.parent_id
@@ -179,23 +216,46 @@ function judgeLines(
         : null;
     const error =
       faultIn(values) ||
+      (endsTooEarly(factsOf(values, row, portfolio)) && 'DATE_INVALID') ||
       (doubled.has(key) && 'KEY_DOUBLED') ||
       (values.parent_key && !parentType && 'PARENT_UNKNOWN') ||
+      (parentType === null && type !== 'building' && 'PARENT_MISSING') ||
       // Two systems may both have a number 1, and mean two buildings.
       (row && isOthers(row) && 'KEY_TAKEN') ||
       (row && row.entity_type !== type && 'TYPE_CHANGED') ||
-      (parentType !== undefined && !canLieIn(type!, parentType) && 'WRONG_PARENT') ||
+      ((step === mostLevels || (parentType !== undefined && !canLieIn(type!, parentType))) &&
+        'WRONG_PARENT') ||
       '';
-    const isSame = row && !error && isUnchanged(row, columnsOf(factsOf(values, row, portfolio)));
+    const isSame =
+      row &&
+      !error &&
+      parents.get(key) === newParents.get(key) &&
+      isUnchanged(row, columnsOf(factsOf(values, row, portfolio)));
     return {
       number,
-      step: type ? steps[type] + (parentType === 'unit' ? 0.5 : 0) : 0,
+      step,
       outcome: error ? 'invalid' : !row ? 'created' : isSame ? 'unchanged' : 'updated',
       error,
       values
     };
-  });
+  };
+  const lines: Line[] = [];
+  for (const record of records) {
+    lines.push(judge(record));
+    if (lines.length % 500 === 0) await nextTurn();
+  }
+  // What lies in a line that isn't taken in has no place either.
+  const missing = new Set<string>();
+  for (const line of lines.toSorted((one, other) => one.step - other.step)) {
+    const { canonical_key: key = '', parent_key: parent = '' } = line.values;
+    if (!line.error && missing.has(parent))
+      Object.assign(line, { error: 'PARENT_UNKNOWN', outcome: 'invalid' });
+    if (line.error && key && !known.has(key)) missing.add(key);
+  }
+  return lines;
 }
+
+const fingerprintOf = (lines: Line[]) => createHash('sha256').update(JSON.stringify(lines)).digest('hex');
 
 const isUnchanged = (row: EntityRow, columns: Record<string, unknown>) =>
   Object.entries(columns).every(([name, value]) => row[name as keyof EntityRow] === value);
@@ -235,7 +295,11 @@ handleSlowly(dryRunImport, async (call) => {
       [...columns].map(([field, column]) => [field, (cells[column] ?? '').trim()])
     ) as Line['values']
   }));
-  const judged = judgeLines(db, portfolio, body.source_system.trim(), records);
+  await nextTurn();
+  const judged = await judgeLines(db, portfolio, body.source_system.trim(), records);
+  await nextTurn();
+  const fingerprint = fingerprintOf(judged);
+  await nextTurn();
   const id = newId();
   // Yesterday's previews that nobody took are of no use; a colleague may still look at today's.
   db.run(
@@ -249,7 +313,7 @@ handleSlowly(dryRunImport, async (call) => {
     status: 'previewed',
     source_system: body.source_system.trim(),
     file_name: uploads[0]!.name,
-    fingerprint: createHash('sha256').update(JSON.stringify(judged)).digest('hex'),
+    fingerprint,
     created_by: userIdOf(caller),
     created_at: now
   });
@@ -257,7 +321,7 @@ handleSlowly(dryRunImport, async (call) => {
     db.insert('portfolio_import_rows', {
       import_id: id,
       number: line.number,
-      step: Math.round(line.step * 2),
+      step: line.step,
       outcome: line.outcome,
       error: line.error,
       contents: JSON.stringify(line.values)
@@ -316,7 +380,7 @@ handleSlowly(commitImport, async (call) => {
   if (run.status === 'completed') return { run: showRun(run) };
   if (run.status === 'previewed' && run.version !== body.expected_version)
     throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
-  if (run.status === 'previewed') refuseStale(db, portfolio, run, body.preview_fingerprint);
+  if (run.status === 'previewed') await refuseStale(db, portfolio, run, body.preview_fingerprint);
   db.update('portfolio_imports', run.id, { status: 'running' });
   const waiting = db.all<{ number: number; contents: string }>(
     `SELECT number, contents FROM portfolio_import_rows
@@ -337,22 +401,24 @@ handleSlowly(commitImport, async (call) => {
       version: run.version + 1
     });
     checkLater(db, portfolio);
+    matchAgain(db, portfolio);
     return { run: showRun(findRun(db, company.id, run.id)) };
   });
 });
 
-function refuseStale(db: Database, portfolio: PortfolioRow, run: RunRow, fingerprint: string) {
+async function refuseStale(db: Database, portfolio: PortfolioRow, run: RunRow, fingerprint: string) {
   const rows = db.all<{ number: number; contents: string }>(
     'SELECT number, contents FROM portfolio_import_rows WHERE import_id = :id ORDER BY number',
     { id: run.id }
   );
-  const now = judgeLines(
-    db,
-    portfolio,
-    run.source_system,
-    rows.map(({ number, contents }) => ({ number, values: JSON.parse(contents) as Line['values'] }))
-  );
-  const isSame = createHash('sha256').update(JSON.stringify(now)).digest('hex') === run.fingerprint;
+  const records = rows.map(({ number, contents }) => ({
+    number,
+    values: JSON.parse(contents) as Line['values']
+  }));
+  await nextTurn();
+  const now = await judgeLines(db, portfolio, run.source_system, records);
+  await nextTurn();
+  const isSame = fingerprintOf(now) === run.fingerprint;
   if (!isSame || fingerprint !== run.fingerprint)
     throw new Refusal(409, 'STALE_PREVIEW', 'The portfolio has changed since: look at the preview again');
 }
@@ -360,7 +426,8 @@ function refuseStale(db: Database, portfolio: PortfolioRow, run: RunRow, fingerp
 function takeIn(db: Database, portfolio: PortfolioRow, source: string, values: Record<string, string>) {
   const find = (reference: string) =>
     db.one<EntityRow>(
-      'SELECT * FROM portfolio_entities WHERE portfolio_id = :id AND reference = :reference',
+      // The index holds only those that have one, and is used where the search says so.
+      "SELECT * FROM portfolio_entities WHERE portfolio_id = :id AND reference = :reference AND reference <> ''",
       {
         id: portfolio.id,
         reference
@@ -375,7 +442,8 @@ function takeIn(db: Database, portfolio: PortfolioRow, source: string, values: R
   }
   db.update('portfolio_entities', known.id, {
     ...columnsOf(facts),
-    ...(parent && { parent_id: parent.id, building_id: parent.building_id }),
+    ...(parent && { parent_id: parent.id }),
     version: known.version + 1
   });
+  if (parent && parent.building_id !== known.building_id) joinBuilding(db, known.id, parent.building_id);
 }

@@ -54,7 +54,7 @@ const shownSql = `
   LEFT JOIN drive_nodes n ON n.id = i.node_id`;
 
 /** Of a file that the caller may not see, its name, quote and place are left out. */
-export function showIssues(call: Asking, rows: Shown[]): PortfolioIssue[] {
+function showIssues(call: Asking, rows: Shown[]): PortfolioIssue[] {
   const seen = seenIn(
     call,
     { id: rows[0]?.portfolio_id ?? '', company_id: call.company.id },
@@ -70,6 +70,7 @@ export function showIssues(call: Asking, rows: Shown[]): PortfolioIssue[] {
       issue_type: row.issue_type,
       subject: row.subject,
       subject_key: row.subject_key,
+      field_key: row.requirement.split(':')[2] ?? '',
       is_blocking: Boolean(row.is_blocking),
       entity_id: row.entity_id ?? '',
       entity_name: row.entity_name ?? '',

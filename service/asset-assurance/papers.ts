@@ -1,6 +1,7 @@
 import { buffer } from 'node:stream/consumers';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
+import { readAddress } from '#documents/property/addresses.ts';
 import type { Database } from '../core/database.ts';
 import { again, defineJob } from '../core/jobs.ts';
 import type { Service } from '../core/service.ts';
@@ -11,7 +12,7 @@ import { noteLinkEvent, settleState } from './links.ts';
 import { settleProofs } from './proofs.ts';
 import type * as reading from './reading.ts';
 import type { Known, PaperFile, ReadFile } from './reading.ts';
-import { configurationOf, policyOf, type PortfolioRow } from './store.ts';
+import { configurationOf, listPortfolioRows, policyOf, type PortfolioRow } from './store.ts';
 import { readingJob, startRun } from './watching.ts';
 
 const { choosePapers, readPapers } = inThreads<typeof reading>(new URL('./reading.ts', import.meta.url));
@@ -25,6 +26,7 @@ type Waiting = {
   category: string;
   text: string | null;
   status: string | null;
+  is_category_decided: number;
   is_wanted: number;
 };
 
@@ -35,7 +37,7 @@ const largestPaper = 60 * 1024 * 1024;
 
 /** With a file that somebody has given as proof, or linked himself, there is nothing to choose. */
 const waitingSql = `
-  SELECT d.node_id, n.name, v.size, n.content, v.hash, d.category, t.text, t.status,
+  SELECT d.node_id, n.name, v.size, n.content, v.hash, d.category, d.is_category_decided, t.text, t.status,
     EXISTS (SELECT 1 FROM portfolio_links l WHERE l.portfolio_id = d.portfolio_id AND l.node_id = d.node_id)
       OR d.is_category_decided AS is_wanted
   FROM portfolio_documents d JOIN drive_nodes n ON n.id = d.node_id
@@ -56,12 +58,12 @@ defineJob(
 /** Reads all that waits in a company's portfolios; answers false where others shall have their turn first. */
 export async function readWaiting(service: Service, companyId: string, othersWait = () => false) {
   const { db } = service;
-  for (const portfolio of db.all<PortfolioRow>('SELECT * FROM portfolios WHERE company_id = :companyId', {
-    companyId
-  })) {
+  for (const portfolio of listPortfolioRows(db, companyId)) {
     const runId = startRun(db, portfolio, 'new_files');
     for (let files; !service.closed && (files = nextFiles(db, portfolio.id)).length > 0;) {
-      await readSome(service, portfolio, runId!, files);
+      const current = findRow(db, portfolio.id);
+      if (!current) break;
+      await readSome(service, current, runId!, files);
       if (othersWait()) return false;
       await nextTurn();
     }
@@ -69,6 +71,9 @@ export async function readWaiting(service: Service, companyId: string, othersWai
   }
   return true;
 }
+
+const findRow = (db: Database, id: string) =>
+  db.one<PortfolioRow>('SELECT * FROM portfolios WHERE id = :id', { id });
 
 const nextFiles = (db: Database, portfolioId: string) => db.all<Waiting>(waitingSql, { portfolioId });
 
@@ -111,7 +116,8 @@ async function readSome(service: Service, portfolio: PortfolioRow, runId: string
     const some = rest.slice(0, fitting < 0 ? rest.length : Math.max(1, fitting));
     rest = rest.slice(some.length);
     const results = await readAll(service, known, some);
-    if (service.closed) return;
+    // What other kinds of papers were published for meanwhile is read by those.
+    if (service.closed || findRow(db, portfolio.id)?.configuration !== portfolio.configuration) return;
     for (const [index, file] of some.entries()) {
       db.withoutWaiting(() => db.transaction(() => keepPaper(db, portfolio, runId, file, results[index]!)));
       await nextTurn();
@@ -121,8 +127,9 @@ async function readSome(service: Service, portfolio: PortfolioRow, runId: string
 
 /** One broken file that ends its thread doesn't take the others along. */
 async function readAll(service: Service, known: Known, some: Waiting[]): Promise<ReadFile[]> {
-  const load = async ({ node_id: id, name, hash }: Waiting): Promise<PaperFile> => ({
+  const load = async ({ node_id: id, name, hash, ...row }: Waiting): Promise<PaperFile> => ({
     name,
+    type: row.is_category_decided ? row.category : undefined,
     file: await buffer(service.files.read(hash)),
     scans: scansOf(service.db, id)
   });
@@ -139,12 +146,24 @@ async function readAll(service: Service, known: Known, some: Waiting[]): Promise
   }
 }
 
-const isCurrent = (db: Database, { node_id: id, content }: Waiting) =>
-  db.one('SELECT 1 FROM drive_nodes WHERE id = :id AND content = :content', { id, content }) !== undefined;
+/** Whether it still waits as it was: not changed, thrown away, read by another or called something else by a person. */
+const stillWaits = (db: Database, portfolioId: string, file: Waiting) =>
+  db.one(
+    `SELECT 1 FROM portfolio_documents d JOIN drive_nodes n ON n.id = d.node_id
+     WHERE d.portfolio_id = :portfolioId AND d.node_id = :nodeId AND d.reading = 'waiting' AND n.content = :content
+       AND d.category = :category AND d.is_category_decided = :isDecided`,
+    {
+      portfolioId,
+      nodeId: file.node_id,
+      content: file.content,
+      category: file.category,
+      isDecided: file.is_category_decided
+    }
+  ) !== undefined;
 
 /** What is no paper of the portfolio is known, and stays out of its register. */
 function keepOther(db: Database, portfolio: PortfolioRow, runId: string, file: Waiting) {
-  if (!isCurrent(db, file)) return;
+  if (!stillWaits(db, portfolio.id, file)) return;
   const isUnreadable = file.status === 'failed';
   note(db, portfolio, runId, file, {
     reading: isUnreadable ? 'failed' : file.status === 'ready' ? 'read' : 'unsupported',
@@ -152,6 +171,7 @@ function keepOther(db: Database, portfolio: PortfolioRow, runId: string, file: W
     // A scan that nobody can read may be just the paper that is missed.
     state: isUnreadable ? 'failed' : ''
   });
+  settleProofs(db, portfolio.id, file.node_id, new Date().toISOString());
 }
 
 function note(
@@ -174,9 +194,8 @@ function note(
 }
 
 function keepPaper(db: Database, portfolio: PortfolioRow, runId: string, file: Waiting, read: ReadFile) {
-  // Changed, or deleted, while it was being read.
-  if (!isCurrent(db, file)) return;
-  const { node_id: nodeId } = file;
+  if (!stillWaits(db, portfolio.id, file)) return;
+  const { node_id: nodeId, is_category_decided: decided } = file;
   const now = new Date().toISOString();
   const keepPage = (number: number, method: string, failure: string) =>
     db.insert('portfolio_pages', { run_id: runId, node_id: nodeId, number, method, failure });
@@ -185,10 +204,6 @@ function keepPaper(db: Database, portfolio: PortfolioRow, runId: string, file: W
     note(db, portfolio, runId, file, { reading: 'failed', health_error: read.reason, state: 'failed' });
   } else {
     for (const { number, method, failure } of read.pages) keepPage(number, method, failure);
-    const decided = db.one<{ is_category_decided: number }>(
-      'SELECT is_category_decided FROM portfolio_documents WHERE portfolio_id = :portfolioId AND node_id = :nodeId',
-      { portfolioId: portfolio.id, nodeId }
-    )!.is_category_decided;
     const policy = policyOf(portfolio);
     const type = read.type && read.type.confidence >= policy.type_threshold ? read.type : undefined;
     note(db, portfolio, runId, file, {
@@ -305,11 +320,13 @@ function keepLinks(
 }
 
 function keepProposals(db: Database, portfolio: PortfolioRow, nodeId: number, proposals: Read['proposals']) {
-  const named = proposals.map((one) =>
-    [one.entity_type, one.parent_id, one.address_line, one.unit_reference || one.display_name]
+  // "Kneza Mutimira 30" and "30 Kneza Mutimira Street" are one place.
+  const named = proposals.map((one) => {
+    const { street, number } = readAddress(one.address_line);
+    return [one.entity_type, one.parent_id, ...street, number, one.city, one.unit_reference]
       .join('|')
-      .toLowerCase()
-  );
+      .toLowerCase();
+  });
   db.run(
     `DELETE FROM portfolio_proposals WHERE portfolio_id = :portfolioId AND node_id = :nodeId AND state = 'proposed'
        AND named NOT IN (SELECT value FROM json_each(:named))`,

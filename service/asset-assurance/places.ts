@@ -16,6 +16,7 @@ import {
   columnsOf,
   findEntity,
   insertEntity,
+  joinBuilding,
   pathTo,
   showEntity,
   shownEntitySql,
@@ -24,6 +25,7 @@ import {
   type ShownEntity
 } from './entities.ts';
 import { findPortfolio } from './store.ts';
+import { matchAgain } from './watching.ts';
 
 // ---- Lists
 
@@ -94,7 +96,8 @@ function refuseTaken(db: Database, portfolioId: string, reference: string, excep
   const known =
     reference &&
     db.one(
-      'SELECT 1 FROM portfolio_entities WHERE portfolio_id = :portfolioId AND reference = :reference AND id IS NOT :except',
+      `SELECT 1 FROM portfolio_entities
+       WHERE portfolio_id = :portfolioId AND reference = :reference AND reference <> '' AND id IS NOT :except`,
       {
         portfolioId,
         reference,
@@ -127,6 +130,7 @@ handle(createEntity, (call) => {
   refuseTaken(db, portfolio.id, body.reference.trim());
   const id = insertEntity(db, portfolio, { type: body.entity_type, parent, facts: body });
   refreshPlace(db, id, call.now);
+  matchAgain(db, portfolio);
   return showEntity(db, id);
 });
 
@@ -149,6 +153,7 @@ handle(updateEntity, (call) => {
     checkLater(db, portfolio);
   }
   refreshPlace(db, row.id, call.now);
+  matchAgain(db, portfolio);
   return showEntity(db, row.id);
 });
 
@@ -164,14 +169,7 @@ handle(moveEntity, (call) => {
   db.updateVersion('portfolio_entities', row.id, body.expected_version, { parent_id: parent?.id });
   const buildingId = parent?.building_id ?? row.id;
   if (buildingId !== row.building_id) {
-    db.run(`UPDATE portfolio_entities SET building_id = :buildingId WHERE id IN (${belowSql(':id')})`, {
-      id: row.id,
-      buildingId
-    });
-    db.run(`UPDATE portfolio_issues SET building_id = :buildingId WHERE entity_id IN (${belowSql(':id')})`, {
-      id: row.id,
-      buildingId
-    });
+    joinBuilding(db, row.id, buildingId);
     for (const id of [row.building_id, buildingId]) refreshPlace(db, id, call.now);
   }
   return showEntity(db, row.id);

@@ -127,12 +127,13 @@ export const countReviews = (db: Database, portfolioId: string) => ({
   ),
   entity_proposals: count(
     db,
-    "portfolio_proposals WHERE portfolio_id = :portfolioId AND state = 'proposed'",
+    "(SELECT DISTINCT named FROM portfolio_proposals WHERE portfolio_id = :portfolioId AND state = 'proposed')",
     portfolioId
   ),
   field_claims: count(
     db,
-    "portfolio_fields WHERE portfolio_id = :portfolioId AND state IN ('conflict', 'needs_review', 'provisional')",
+    `portfolio_fields f JOIN portfolio_entities e ON e.id = f.entity_id AND e.status = 'active'
+     WHERE f.portfolio_id = :portfolioId AND f.state IN ('conflict', 'needs_review', 'provisional')`,
     portfolioId
   )
 });

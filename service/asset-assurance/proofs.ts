@@ -107,14 +107,18 @@ export function settleProofs(db: Database, portfolioId: string, nodeId: number, 
       nodeId,
       state
     });
-    // Where the proof doesn't end the issue by itself, a person decides.
+    // Where the proof doesn't end the issue by itself, a person decides; what was refused leaves it as it was before.
     db.run(
-      `UPDATE portfolio_issues SET status = 'in_review', version = version + 1
-       WHERE id = :id AND closed_at IS NULL AND status = 'open'`,
-      { id: issue.id }
+      `UPDATE portfolio_issues SET status = :status, version = version + 1
+       WHERE id = :id AND closed_at IS NULL AND status <> :status`,
+      { id: issue.id, status: hasProof(db, issue.id) ? 'in_review' : 'open' }
     );
   }
 }
+
+const hasProof = (db: Database, issueId: string) =>
+  db.one("SELECT 1 FROM issue_proofs WHERE issue_id = :issueId AND state <> 'rejected'", { issueId }) !==
+  undefined;
 
 type Found = {
   reading: string;
@@ -129,7 +133,9 @@ function judge(db: Database, issue: ProvenIssue, nodeId: number, now: string): P
   const paper = db.one<Found>(
     `SELECT d.reading, d.category, l.id AS link_id, l.state, l.confidence,
        EXISTS (SELECT 1 FROM portfolio_links o WHERE o.portfolio_id = d.portfolio_id AND o.node_id = d.node_id
-         AND o.entity_id <> :entityId AND o.state <> 'rejected') AS speaks_of_others
+         AND o.entity_id <> :entityId AND o.state <> 'rejected') OR EXISTS (SELECT 1 FROM portfolio_proposals p
+         WHERE p.portfolio_id = d.portfolio_id AND p.node_id = d.node_id AND p.parent_id IS NOT :entityId
+         AND p.state <> 'rejected') AS speaks_of_others
      FROM portfolio_documents d
      LEFT JOIN portfolio_links l ON l.portfolio_id = d.portfolio_id AND l.node_id = d.node_id AND l.entity_id = :entityId
      WHERE d.portfolio_id = :portfolioId AND d.node_id = :nodeId`,
@@ -164,11 +170,12 @@ export function settleLink(
   portfolio: PortfolioRow,
   nodeId: number,
   entityId: string,
-  now: string
+  now: string,
+  userId?: string
 ) {
   settleState(db, portfolio.id, nodeId);
+  refreshPlace(db, entityId, now, undefined, userId);
   settleProofs(db, portfolio.id, nodeId, now);
-  refreshPlace(db, entityId, now);
 }
 
 export function noteProof(

@@ -4,7 +4,8 @@ import { readPaper } from '#documents/property/read-paper.ts';
 import { paperTypes, type OwnType } from '#documents/property/types.ts';
 
 export type Known = { types: OwnType[]; places: PaperPlace[] };
-export type PaperFile = { file: Uint8Array; name: string; scans: ReadPage[] };
+/** `type` is what a person has said that the file is. */
+export type PaperFile = { file: Uint8Array; name: string; scans: ReadPage[]; type?: string };
 export type ReadFile = Awaited<ReturnType<typeof readOne>>;
 
 /** Made for a worker thread. Which of these texts are papers about property, or speak of a known place. */
@@ -25,7 +26,7 @@ export async function readPapers({ files, types, places }: Known & { files: Pape
 }
 
 async function readOne(
-  { file, name, scans }: PaperFile,
+  { file, name, scans, type }: PaperFile,
   types: ReturnType<typeof paperTypes>,
   index: ReturnType<typeof placeIndex>
 ) {
@@ -38,6 +39,6 @@ async function readOne(
       method: isScan ? ('recognised' as const) : words.length > 0 ? ('text' as const) : ('none' as const),
       failure: failure ?? ''
     })),
-    ...readPaper(read, types, index)
+    ...readPaper(read, types, index, type)
   };
 }

@@ -22,7 +22,6 @@ import { notFound, Refusal } from '../core/refusal.ts';
 import { inThreads } from '../core/workers.ts';
 import { findNode } from '../drive/nodes.ts';
 import { currentHash } from '../drive/tree.ts';
-import { refreshPlace } from './checking.ts';
 import { belowSql, findEntity } from './entities.ts';
 import { noteLinkEvent } from './links.ts';
 import type * as picturing from './picture-pages.ts';
@@ -145,7 +144,7 @@ function showDocument(call: Call, portfolio: PortfolioRow, documentId: string): 
      WHERE l.portfolio_id = :id AND node_id = :nodeId ORDER BY state, e.sort_name`,
     at
   );
-  const [firstLink] = links;
+  const firstLink = links.find((link) => link.state !== 'rejected');
   return {
     ...showRow(row, true, words),
     facts: facts.map((fact): DocumentFact => {
@@ -274,8 +273,7 @@ handle(linkDocument, (call) => {
     action: 'confirmed',
     userId: userIdOf(caller)
   });
-  settleLink(db, portfolio, row.node_id, entity.id, now);
-  refreshPlace(db, entity.id, now);
+  settleLink(db, portfolio, row.node_id, entity.id, now, userIdOf(caller));
   return showDocument(call, portfolio, call.params.documentId);
 });
 

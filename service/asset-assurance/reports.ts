@@ -30,12 +30,13 @@ type BuildingRow = {
   critical_issues: number;
 };
 
-/** A lease that has begun and hasn't ended; one without an end goes on. */
+/** A lease that has begun and hasn't ended; one without an end goes on. Its paper may speak of the unit alone. */
 const isLeasedSql = `
   EXISTS (SELECT 1 FROM portfolio_entities l
     LEFT JOIN portfolio_fields s ON s.entity_id = l.id AND s.field_key = 'lease.start'
     LEFT JOIN portfolio_fields t ON t.entity_id = l.id AND t.field_key = 'lease.end'
-    WHERE l.parent_id = u.id AND l.entity_type = 'lease' AND l.status = 'active'
+    WHERE (l.parent_id = u.id AND l.entity_type = 'lease' AND l.status = 'active' OR l.id = u.id AND EXISTS (
+        SELECT 1 FROM portfolio_fields f WHERE f.entity_id = u.id AND f.field_key LIKE 'lease.%' AND f.value <> 'null'))
       AND coalesce(s.value ->> '$', '') <= :today AND coalesce(t.value ->> '$', '9') >= :today)`;
 
 function figuresOf(db: Database, portfolio: PortfolioRow, now: string): Figures {

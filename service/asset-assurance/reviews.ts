@@ -24,6 +24,7 @@ import { seenIn } from './sight.ts';
 import { readOffset } from './sources.ts';
 import { findPortfolio, type PortfolioRow } from './store.ts';
 import { wordsFor } from './types.ts';
+import { matchAgain } from './watching.ts';
 
 type Asking = { db: Database; caller: Caller; now: string };
 type Entity = DocumentRegisterItem['entities'][number];
@@ -109,7 +110,7 @@ export function decideLink(
     userId,
     note
   });
-  settleLink(db, portfolio, link.node_id, link.entity_id, now);
+  settleLink(db, portfolio, link.node_id, link.entity_id, now, userId);
 }
 
 handle(decideDocumentLink, (call) => {
@@ -147,6 +148,7 @@ type ProposalRow = {
   city: string;
   confidence: number;
   quote: string;
+  named: string;
 };
 const proposalsSql = `
   SELECT p.*, d.title, iif(e.id IS NULL, NULL, ${entitySql('e')}) AS parent FROM portfolio_proposals p
@@ -161,9 +163,10 @@ handle(listEntityProposals, (call) => {
     { id: portfolio.id }
   );
   const seen = seenBy(call, portfolio, rows);
+  const named = new Set<string>();
   return {
     items: rows
-      .filter((row) => seen.has(row.node_id))
+      .filter((row) => seen.has(row.node_id) && !named.has(row.named) && named.add(row.named))
       .map((row) => ({
         id: row.id,
         version: row.version,
@@ -190,42 +193,43 @@ handle(decideEntityProposal, (call) => {
   if (!proposal || !seenBy(call, portfolio, [proposal]).has(proposal.node_id))
     throw notFound('This proposal');
   if (proposal.version !== body.expected_version || proposal.state !== 'proposed') throw conflict();
-  db.run('UPDATE portfolio_proposals SET state = :state, version = version + 1 WHERE id = :id', {
-    id: proposal.id,
-    state: body.decision === 'reject' ? 'rejected' : 'confirmed'
-  });
+  // What is said of a place holds for all papers that name it.
+  const same = db.all<{ id: string; node_id: number; quote: string }>(
+    `SELECT id, node_id, quote FROM portfolio_proposals
+     WHERE portfolio_id = :portfolioId AND state = 'proposed' AND named = :named`,
+    { portfolioId: portfolio.id, named: proposal.named }
+  );
+  const state = body.decision === 'reject' ? 'rejected' : 'confirmed';
+  for (const { id } of same) db.update('portfolio_proposals', id, { state, version: proposal.version + 1 });
   if (body.decision === 'reject') return;
   const entityId =
     body.decision === 'merge'
       ? findEntity(db, portfolio.id, body.target_entity_id).id
       : makePlace(db, portfolio, proposal);
-  db.run(
-    `INSERT INTO portfolio_links (id, company_id, portfolio_id, node_id, entity_id, state, quote)
-     VALUES (:id, :companyId, :portfolioId, :nodeId, :entityId, 'confirmed', :quote)
-     ON CONFLICT DO UPDATE SET state = 'confirmed', version = version + 1`,
-    {
-      id: `${proposal.id}-link`,
-      companyId: portfolio.company_id,
-      portfolioId: portfolio.id,
-      nodeId: proposal.node_id,
+  for (const { id, node_id: nodeId, quote } of same) {
+    db.run(
+      `INSERT INTO portfolio_links (id, company_id, portfolio_id, node_id, entity_id, state, quote)
+       VALUES (:id, :companyId, :portfolioId, :nodeId, :entityId, 'confirmed', :quote)
+       ON CONFLICT DO UPDATE SET state = 'confirmed', version = version + 1`,
+      {
+        id: `${id}-link`,
+        companyId: portfolio.company_id,
+        portfolioId: portfolio.id,
+        nodeId,
+        entityId,
+        quote
+      }
+    );
+    noteLinkEvent(db, portfolio, nodeId, {
+      at: now,
       entityId,
-      quote: proposal.quote
-    }
-  );
-  noteLinkEvent(db, portfolio, proposal.node_id, {
-    at: now,
-    entityId,
-    action: 'confirmed',
-    userId: userIdOf(caller),
-    note: body.review_note
-  });
-  settleLink(db, portfolio, proposal.node_id, entityId, now);
-  // Other papers that name the same place are asked no more.
-  db.run(
-    `DELETE FROM portfolio_proposals WHERE portfolio_id = :portfolioId AND state = 'proposed'
-       AND named = (SELECT named FROM portfolio_proposals WHERE id = :id)`,
-    { portfolioId: portfolio.id, id: proposal.id }
-  );
+      action: 'confirmed',
+      userId: userIdOf(caller),
+      note: body.review_note
+    });
+    settleLink(db, portfolio, nodeId, entityId, now, userIdOf(caller));
+  }
+  if (body.decision === 'confirm') matchAgain(db, portfolio);
 });
 
 function makePlace(db: Database, portfolio: PortfolioRow, proposal: ProposalRow) {

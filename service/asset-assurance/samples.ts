@@ -1,5 +1,6 @@
 import { v7 as newId } from 'uuid';
 import type { EntityFacts } from '#contract/asset-assurance.ts';
+import { drivePermission } from '#contract/drive.ts';
 import type { PortfolioRequirement } from '#contract/assurance-rulebooks.ts';
 import type { EntityType } from '#domain/property-places.ts';
 import { requirementCatalogue } from '#domain/property-requirements.ts';
@@ -248,6 +249,11 @@ export async function addSampleLandlord(service: Service, now: string) {
     return db.transaction(() => {
       const { root_id: rootId } = listWorkspaces(db, companyId).find(({ is_system: isSystem }) => !isSystem)!;
       const folder = insertNode(visit, placeOf(findNode(visit, rootId)), { name: 'Nekretnine' });
+      const { read, write } = drivePermission;
+      db.insert('drive_grants', {
+        ...{ id: newId(), node_id: folder, user_id: jelena.id, created_at: now },
+        ...{ mask: read | write, with_children: true }
+      });
       for (const { name, text, hash, size } of stored) {
         const target = placeOf(findNode(visit, folder));
         const id = insertNode(visit, target, { name, mime_type: mimeTypeOf(name) }, { hash, size });

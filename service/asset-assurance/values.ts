@@ -16,6 +16,7 @@ import {
   type PropertyUnit,
   type ReviewValue
 } from '#contract/assurance-values.ts';
+import { readDay } from '#documents/reading/days.ts';
 import { userIdOf, type Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
@@ -303,7 +304,7 @@ function refuseWrongValue(value: unknown, dataType: string) {
   const money = value as { amount?: unknown; currency?: unknown } | null;
   const fits =
     dataType === 'date'
-      ? typeof value === 'string' && /^\d{4}-\d\d-\d\d$/.test(value) && !Number.isNaN(Date.parse(value))
+      ? typeof value === 'string' && value !== '' && readDay(value) === value
       : dataType === 'integer' || dataType === 'decimal'
         ? isNumber
         : dataType === 'boolean'
@@ -495,7 +496,7 @@ handle(listReviewValues, (call) => {
     `SELECT f.*, e.display_name AS entity_name, iif(b.id = e.id, '', b.display_name) AS building_name, e.entity_type,
        v.id AS claim_id, v.value AS claim_value,
        v.version AS claim_version, v.node_id AS claim_node_id, d.title, v.content, v.page, v.boxes, v.quote
-     FROM portfolio_fields f JOIN portfolio_entities e ON e.id = f.entity_id
+     FROM portfolio_fields f JOIN portfolio_entities e ON e.id = f.entity_id AND e.status = 'active'
      JOIN portfolio_entities b ON b.id = e.building_id JOIN portfolio_values v ON v.id = f.value_id
      LEFT JOIN portfolio_documents d ON d.portfolio_id = v.portfolio_id AND d.node_id = v.node_id
      WHERE f.portfolio_id = :id AND f.state IN ('conflict', 'needs_review', 'provisional')

@@ -35,13 +35,13 @@ type NodeFacts = { id: number; name: string; size: number; content: number; modi
 
 /** A file that the portfolio sees for the first time, or that has changed, waits to be read. */
 function note(db: Database, portfolio: PortfolioRow, node: NodeFacts) {
-  const known = db.one<{ content: number; reading: string }>(
-    'SELECT content, reading FROM portfolio_documents WHERE portfolio_id = :id AND node_id = :nodeId',
+  const known = db.one<{ content: number; reading: string; health_error: string }>(
+    'SELECT content, reading, health_error FROM portfolio_documents WHERE portfolio_id = :id AND node_id = :nodeId',
     { id: portfolio.id, nodeId: node.id }
   );
   if (known?.content === node.content && known.reading !== 'gone') return;
   const isWanted = policyOf(portfolio).is_automatic || isProof(db, portfolio.id, node.id);
-  const isBack = known?.reading === 'gone' && known.content === node.content;
+  const isBack = known?.reading === 'gone' && known.content === node.content && !known.health_error;
   db.run(
     `INSERT INTO portfolio_documents (portfolio_id, node_id, company_id, title, size, updated_at, reading, search_text)
      VALUES (:portfolioId, :nodeId, :companyId, :title, :size, :at, :reading, :searchText)
@@ -98,6 +98,18 @@ const portfoliosOf = (db: Database, companyId: string) =>
 
 export const readLater = (db: Database, companyId: string) =>
   startJob(db, readingJob, { companyId }, null, { unlessWaiting: true });
+
+/** Papers that belong nowhere yet may speak of a place that is new, or has another address now. */
+export function matchAgain(db: Database, portfolio: Watched) {
+  const some = db.run(
+    `UPDATE portfolio_documents SET reading = 'waiting'
+     WHERE portfolio_id = :id AND reading = 'read' AND state = 'needs_review'`,
+    { id: portfolio.id }
+  );
+  if (!some) return;
+  startRun(db, portfolio, 'check');
+  readLater(db, portfolio.company_id);
+}
 
 // ---- What the drive tells
 

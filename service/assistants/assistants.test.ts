@@ -6,6 +6,7 @@ import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprot
 import { expect, test } from 'vitest';
 import { approveAuthorization, denyAuthorization, getAuthorization } from '#contract/assistants.ts';
 import { listApiKeys, revokeApiKey } from '#contract/api-keys.ts';
+import { listPortfolios } from '#contract/asset-assurance.ts';
 import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
 import { useService } from '../core/service.double.ts';
 
@@ -230,4 +231,31 @@ test('an assistant that knows only the address finds its way, asks its user, wor
   });
   expect(keeper.kept!.refresh_token).not.toBe(before.refresh_token);
   await client.close();
+});
+
+test('an assistant sees of portfolios what its user has opened to it', async () => {
+  const { call, companyId } = await person('zoran.stojic', 'Lipov');
+  const portfolio = (await call(listPortfolios)).items[0]!;
+  const { clientId, request } = await beginConsent();
+  const { redirect_to: back } = await call(approveAuthorization, {
+    body: {
+      ...{ request, company_id: companyId, tools: ['see_portfolios'], drive_grants: [] },
+      portfolios: { portfolio_ids: [portfolio.id], parts: ['places', 'values'] }
+    }
+  });
+  const { access_token: token } = await askTokens({
+    ...{ grant_type: 'authorization_code', client_id: clientId, code_verifier: verifier },
+    ...{
+      code: new URL(back).searchParams.get('code')!,
+      redirect_uri: redirect.replace('3117', '4999')
+    }
+  });
+  expect(said(await useTool(token, 'see_portfolios', {}))).toBe(`${portfolio.id}: ${portfolio.name}`);
+  const told = said(await useTool(token, 'see_portfolios', { portfolio_id: portfolio.id }));
+  expect(told).toContain('building Bulevar 12');
+  expect(told).toMatch(/Knjižara Čigra, Zakupnina: .*EUR/);
+  expect(told).not.toContain('tasks:');
+  expect(await useTool(token, 'see_portfolios', { portfolio_id: companyId })).toMatchObject({
+    result: { isError: true }
+  });
 });

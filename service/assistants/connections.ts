@@ -1,7 +1,8 @@
-import type { AssistantTool, McpAccessGrant } from '#contract/assistants.ts';
+import type { AssistantTool, AssurancePortfolioGrant, McpAccessGrant } from '#contract/assistants.ts';
 import { findCompanyAccess, hashSecret, inNameOf, type Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
+import { defineJob, growingPauses } from '../core/jobs.ts';
 import { noteKeyUse } from '../core/keys.ts';
 import './tables.ts';
 
@@ -12,6 +13,7 @@ type Row = {
   client_id: string;
   tools: string;
   grants: string;
+  portfolios: string;
   code_hash: string;
   code_ends_at: string;
   challenge: string;
@@ -28,6 +30,7 @@ export type Connection = {
   caller: Caller;
   tools: AssistantTool[];
   grants: McpAccessGrant[];
+  portfolios: AssurancePortfolioGrant;
 };
 
 const accessSeconds = 15 * 60;
@@ -98,7 +101,8 @@ export function findConnection(db: Database, accessToken: string, now: string): 
     companyId: row.company_id,
     caller,
     tools: JSON.parse(row.tools) as AssistantTool[],
-    grants: JSON.parse(row.grants) as McpAccessGrant[]
+    grants: JSON.parse(row.grants) as McpAccessGrant[],
+    portfolios: JSON.parse(row.portfolios) as AssurancePortfolioGrant
   };
 }
 
@@ -110,3 +114,17 @@ during('member.removed', (db, values) => {
     values
   );
 });
+
+// Whoever has agreed, and whose program never came back for its access, would see it at work for ever.
+defineJob(
+  'ASSISTANT_TIDYING',
+  async ({ service: { db } }) => {
+    db.run(
+      `DELETE FROM api_keys WHERE id IN
+         (SELECT key_id FROM assistant_connections WHERE refresh_hash IS NULL AND code_ends_at < :now)`,
+      { now: new Date().toISOString() }
+    );
+    return Promise.resolve();
+  },
+  { clock: '30 3 * * *', retryAfter: growingPauses, title: 'notifications.jobs.tidying' }
+);

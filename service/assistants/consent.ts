@@ -96,6 +96,7 @@ handle(approveAuthorization, (call) => {
     grants: JSON.stringify(
       body.drive_grants.map((grant) => ({ ...grant, allow_mask: canWrite ? grant.allow_mask : 1 }))
     ),
+    ...(body.portfolios && { portfolios: JSON.stringify(body.portfolios) }),
     code_hash: hashSecret(code),
     code_ends_at: later(now, codeSeconds),
     challenge: request.challenge,

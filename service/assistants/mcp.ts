@@ -10,6 +10,7 @@ import { toNodeId } from '../drive/rights.ts';
 import { readName, uploadInto } from '../drive/tree.ts';
 import { originOf } from './clients.ts';
 import { findConnection, type Connection } from './connections.ts';
+import { describePortfolios } from './portfolios.ts';
 
 type Visitor = { service: Service; connection: Connection; visit: Visit };
 type Arguments = Record<string, unknown>;
@@ -124,6 +125,16 @@ const tools: Record<AssistantTool, Tool> = {
       });
       return `Saved with the id ${id}`;
     }
+  },
+  see_portfolios: {
+    description: 'Lists the property portfolios that are open to you, or says what is known of one.',
+    properties: { portfolio_id: { type: 'string', description: 'Without it the portfolios are listed' } },
+    required: [],
+    run: ({ visit, connection }, sent) =>
+      describePortfolios(
+        { db: visit.db, connection, now: visit.now },
+        sent.portfolio_id === undefined ? undefined : textOf(sent, 'portfolio_id')
+      )
   }
 };
 

@@ -1,4 +1,5 @@
 import { defineStep } from '../core/database.ts';
+import '../asset-assurance/tables.ts';
 import '../drive/tables.ts';
 
 defineStep(
@@ -17,4 +18,9 @@ defineStep(
    );
    CREATE INDEX assistant_connections_by_user ON assistant_connections (user_id);
    CREATE INDEX assistant_connections_by_previous ON assistant_connections (previous_hash);`
+);
+
+defineStep(
+  '2027-01-01 assistants: with portfolios',
+  `ALTER TABLE assistant_connections ADD COLUMN portfolios TEXT NOT NULL DEFAULT '{"portfolio_ids":[],"parts":[]}';`
 );

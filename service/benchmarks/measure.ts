@@ -7,7 +7,7 @@ import { foldText } from '#domain/search-text.ts';
 type Counts = Map<BenchmarkField, Omit<FieldResult, 'field'>>;
 
 /** Below this many invoices a single one would decide. */
-export const leastDocuments = 10;
+const leastDocuments = 10;
 const requiredShare = 0.9;
 /** Without these an invoice can't be booked, or is booked wrongly. */
 const gateFields: BenchmarkField[] = [

@@ -349,7 +349,7 @@ export class JobQueue {
   }
 
   #lookIn(milliseconds: number) {
-    const wait = Math.min(milliseconds, lookMilliseconds);
+    const wait = Math.max(0, Math.min(milliseconds, lookMilliseconds));
     const at = Date.now() + wait;
     if (at >= this.#looksAt || this.#service.closed) return;
     clearTimeout(this.#timer);

@@ -159,7 +159,9 @@ function addOutbox(app: FastifyInstance, service: Service) {
 async function addPage(app: FastifyInstance, pageFolder: string | undefined) {
   app.setNotFoundHandler((request, reply) => {
     const [path = ''] = request.url.split('?');
-    const isPage = request.method === 'GET' && !path.startsWith(base) && !/\.[a-z0-9]+$/i.test(path);
+    // Sealed links, such as "/evidence/{id}.{signature}", have a point as files do, but no such short ending.
+    const isFile = /\.[a-z0-9]{1,12}$/i.test(path);
+    const isPage = request.method === 'GET' && !path.startsWith(base) && !isFile;
     if (isPage && pageFolder && existsSync(join(pageFolder, 'index.html'))) {
       return reply.header('Cache-Control', 'no-cache').sendFile('index.html');
     }

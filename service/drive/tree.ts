@@ -25,7 +25,7 @@ import { nextId } from './workspaces.ts';
 
 const { write, delete: remove } = drivePermission;
 
-export const countInside = (db: Database, id: number) =>
+const countInside = (db: Database, id: number) =>
   db.one<{ count: number }>(
     `${foldersSql} SELECT count(*) AS count FROM folders JOIN drive_nodes n ON n.parent_id = folders.id`,
     { id }

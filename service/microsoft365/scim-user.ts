@@ -32,7 +32,7 @@ export class ScimRefusal extends Error {
 }
 
 /** Names count without their case. All others are taken and dropped. */
-export const keptFields = new Map(
+const keptFields = new Map(
   ['userName', 'externalId', 'displayName', 'active', 'name', 'emails', 'roles'].map((name) => [
     name.toLowerCase(),
     name

@@ -129,7 +129,7 @@ const codeOf = (kind: string, action: EventAction) =>
 type GroupRow = { number: number; event_count: number; company_count: number };
 const mostGroups = 50;
 
-/** Equal failures of the last 24 hours, the most frequent first. */
+/** Equal failures of the last 24 hours, the most frequent first. What an operator was refused is no customer's trouble. */
 export function listGroups(
   db: Database,
   outcome: 'failure' | 'denied',
@@ -139,6 +139,7 @@ export function listGroups(
   const groups = db.all<GroupRow>(
     `SELECT max(number) AS number, sum(count) AS event_count, count(DISTINCT company_id) AS company_count
      FROM activity_events WHERE outcome <> 'success' AND at > :since AND outcome = :outcome
+       AND NOT (action LIKE '% /admin/%' AND status < 500)
      GROUP BY action, status, code ORDER BY event_count DESC, max(at) DESC LIMIT ${mostGroups}`,
     { outcome, since: before(now) }
   );

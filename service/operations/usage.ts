@@ -61,7 +61,7 @@ handle(getAiUsage, ({ db, now, query: { month = monthOf(now) } }) => ({
   )!,
   data: db.all<AiUsage['data'][number]>(
     `SELECT company_id, name AS company_name, ai_calls AS calls
-     FROM company_months JOIN companies ON companies.id = company_id
+     FROM company_months JOIN companies ON companies.id = company_id AND ended_at IS NULL
      WHERE month = :month AND ai_calls > 0 ORDER BY calls DESC, name LIMIT ${mostListed}`,
     { month }
   )
@@ -79,7 +79,7 @@ handle(getOcrUsage, ({ db, now, query: { month = monthOf(now) } }) => ({
   waiting: countWaiting(db),
   data: db.all<OcrUsage['data'][number]>(
     `SELECT company_id, name AS company_name, ocr_pages AS pages, ocr_documents AS documents
-     FROM company_months JOIN companies ON companies.id = company_id
+     FROM company_months JOIN companies ON companies.id = company_id AND ended_at IS NULL
      WHERE month = :month AND ocr_pages > 0 ORDER BY pages DESC, name LIMIT ${mostListed}`,
     { month }
   )
@@ -103,7 +103,7 @@ handle(getApiUsageOfAll, ({ db, now, query: { days = 30 } }) => {
     )!,
     data: db.all<ApiUsage['data'][number]>(
       `SELECT company_id, name AS company_name, ${sums}, max(day) AS last_day
-       FROM api_key_calls JOIN companies ON companies.id = company_id
+       FROM api_key_calls JOIN companies ON companies.id = company_id AND ended_at IS NULL
        WHERE day >= :since GROUP BY company_id ORDER BY calls DESC, name LIMIT ${mostListed}`,
       since
     )

@@ -7,12 +7,14 @@ import {
   getPeppolStatus,
   listOwnParticipants,
   listPeppolDocuments,
+  listSendableInvoices,
   refreshPeppolDocument,
   retryPeppolDocument,
   sendPeppolInvoice,
   validateInvoiceRecipient,
   type PeppolDocumentDetail
 } from '#contract/peppol.ts';
+import { fromCents, moneyText } from '#domain/money.ts';
 import { canRefresh, canRetry, readParticipant, type Participant } from '#domain/peppol.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
@@ -106,6 +108,36 @@ handleSlowly(sendPeppolInvoice, async ({ db, company, body, now, storeFile, chan
   });
 });
 
+/** A document that its receiver has, gets, or may have got without a word of it. */
+const mayHaveArrived = `status <> 'rejected' AND NOT (status = 'failed' AND last_error_code <> '${unavailable}')`;
+
+const mostOffered = 50;
+
+handle(listSendableInvoices, ({ db, company, query }) => {
+  const wanted = new Conditions()
+    .add('company_id = ?', company.id)
+    .add("sales_type = 'sales' AND type = '380' AND is_foreign AND status IN ('sent', 'not_sef')")
+    .add(
+      `id NOT IN (SELECT invoice_id FROM peppol_documents WHERE invoice_id IS NOT NULL AND ${mayHaveArrived})`
+    )
+    .addWords(query.q);
+  const rows = db.all<InvoiceRow>(
+    `SELECT * FROM invoices WHERE ${wanted.sql} ORDER BY invoice_date DESC, id DESC LIMIT ${mostOffered}`,
+    wanted.values
+  );
+  return {
+    invoices: rows.map((row) => ({
+      id: row.id,
+      invoice_number: row.invoice_number,
+      client_firm_name: row.client_firm_name,
+      client_country: row.client_country,
+      client_pib: row.client_pib,
+      amount: moneyText(fromCents(row.total_to_pay)),
+      currency: row.currency
+    }))
+  };
+});
+
 function refuseUnsendable(db: Database, invoice: InvoiceRow, receiver: Participant) {
   const { sales_type: salesType, type, status, is_foreign: isForeign } = invoice;
   const isIssued = status === 'sent' || status === 'not_sef';
@@ -126,8 +158,8 @@ function refuseDouble(
   const other = db.one(
     `SELECT 1 FROM peppol_documents
      WHERE invoice_id = :invoice_id AND receiver_scheme = :receiver_scheme AND receiver_id = :receiver_id
-       AND id <> :id AND status <> 'rejected' AND NOT (status = 'failed' AND last_error_code <> :unavailable)`,
-    { ...sent, id, unavailable }
+       AND id <> :id AND ${mayHaveArrived}`,
+    { ...sent, id }
   );
   if (other) throw notAvailable('This receiver has the invoice, or is about to get it');
 }

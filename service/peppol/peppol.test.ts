@@ -9,6 +9,7 @@ import {
   getPeppolEvidence,
   getPeppolStatus,
   listPeppolDocuments,
+  listSendableInvoices,
   refreshPeppolDocument,
   retryPeppolDocument,
   sendPeppolInvoice,
@@ -53,10 +54,14 @@ test('an invoice is sent once, however often it is asked for, and reaches its re
   const { call } = milica;
   const [invoice] = await findUnsent(milica);
   const body = { invoice_id: invoice!.id, ...receivers.losesAnswer, idempotency_key: 'first-wish' };
+  const offered = async () =>
+    (await call(listSendableInvoices, { query: { q: invoice!.invoice_number } })).invoices;
+  expect((await offered()).map(({ id }) => id)).toContain(invoice!.id);
   const first = await call(sendPeppolInvoice, { body });
   expect(first).toMatchObject({ status: 'queued', receiver_id: 'DE811000037' });
   expect(await call(sendPeppolInvoice, { body })).toEqual(first);
 
+  expect((await offered()).map(({ id }) => id)).not.toContain(invoice!.id);
   const other = { ...body, ...receivers.ucka };
   expect(await call(sendPeppolInvoice, { body: other })).toMatchObject({ code: 'OPERATION_CONFLICT' });
   // A colleague doesn't know that wish, and has one of his own.

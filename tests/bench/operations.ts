@@ -15,7 +15,9 @@ const lists = [
   'companies?search=firma 5000',
   'users',
   'users?order_by=name&is_descending=false',
-  'users?search=osoba 4999'
+  'users?search=osoba 4999',
+  'user-devices',
+  'user-devices/company-activity'
 ];
 const analytics = ['guided-onboarding?days=90', 'active-users', 'cohort-retention', 'geo'];
 
@@ -86,6 +88,11 @@ function fillUp(db: Database) {
       values
     );
   }
+  db.run(
+    `${numbers} INSERT INTO devices (user_id, device_id, company_id, platform, app_version, facts, seen_at)
+     SELECT 'u' || (n % ${people}), 'd' || n, 'c' || (n % ${companies}), 'web', '', '{}', :now FROM numbers`,
+    { count: 2 * people, now }
+  );
   db.run(
     `${numbers} INSERT INTO ai_calls (at, company_id, user_id)
      SELECT strftime('%Y-%m-%dT%H:%M:%fZ', :now, '-' || n || ' seconds'), 'c' || (n % 2000), 'u' || (n % ${people}) FROM numbers`,

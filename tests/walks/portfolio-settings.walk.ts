@@ -4,7 +4,7 @@ import { walk } from '#tests/walk.ts';
 
 walk('a changed requirement makes tasks once it is applied, also beside a colleague', async ({ open }) => {
   const settings = '/rs/company/asset-assurance/rulebooks';
-  const page = await open(settings, { user: 'zoran.stojic' });
+  const page = await open(settings, { user: 'zoran.stojic', theme: 'system' });
   await page.getByText('Lipov gaj nekretnine d.o.o.').first().click();
   await page.goto(settings);
   const save = page.getByRole('button', { name: 'Sačuvaj nacrt' });

@@ -34,7 +34,9 @@ walk('two reviewers meet at one value, and both know what holds in the end', asy
   await why.press('Enter');
   await second.getByText('U međuvremenu je neko potvrdio 1.200,00 EUR').waitFor();
   expect(await why.inputValue()).toBe('Aneks važi');
-  await why.press('Enter');
+  // Nobody overrules a colleague before he can have read of it.
+  await second.waitForTimeout(500);
+  await second.keyboard.press('Enter');
   await second.getByRole('heading', { name: 'Zakupac' }).waitFor();
   const decided = running.service.db.all<{ value: number }>(
     `SELECT value ->> 'amount' AS value FROM portfolio_decisions WHERE field_key = 'lease.rent' ORDER BY id DESC LIMIT 2`
@@ -44,7 +46,7 @@ walk('two reviewers meet at one value, and both know what holds in the end', asy
 
 walk('the review and the register of documents have no barriers', async ({ open }) => {
   const page = await enter(open, 'Za potvrdu');
-  await page.getByRole('button', { name: /^Potvrdi / }).waitFor();
+  await page.getByRole('button', { name: /^Potvrdi/ }).waitFor();
   await page.getByText('Druga vrednost').click();
   expect(await findBarriers(page)).toEqual([]);
 
@@ -55,6 +57,6 @@ walk('the review and the register of documents have no barriers', async ({ open 
   expect(await findBarriers(page)).toEqual([]);
   await page.getByRole('button', { name: 'Podaci' }).click();
   await page.getByRole('button', { name: 'Potvrdi' }).click();
-  await page.getByText('Povezano: Hala A').waitFor();
+  await page.getByText(/^Povezano: Hala/).waitFor();
   expect(await findBarriers(page)).toEqual([]);
 });

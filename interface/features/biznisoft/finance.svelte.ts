@@ -17,7 +17,7 @@ import { bizniSoftFailures } from './words.ts';
 const emptyPage: StatementsPage = { items: [], total: 0, per_page: 20, accounts: [] };
 
 /** From the first of last month on. */
-export function usualPeriod(now = new Date()): Period {
+function usualPeriod(now = new Date()): Period {
   return { from: localDay(new Date(now.getFullYear(), now.getMonth() - 1, 1)), to: localDay(now) };
 }
 

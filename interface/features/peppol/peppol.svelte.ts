@@ -1,6 +1,5 @@
 import { tick } from 'svelte';
 import { fillPath, type Endpoint } from '#contract/endpoint.ts';
-import { searchInvoices, type Invoice } from '#contract/invoices.ts';
 import {
   activatePeppol,
   configurePeppol,
@@ -28,10 +27,6 @@ import { nextStep, sentFileName } from './words.ts';
 export type DocumentAction = 'retry' | 'refresh';
 type Filters = { direction: '' | PeppolDocument['direction']; status: '' | PeppolDocumentStatus };
 
-/** Only issued invoices abroad go over the network; credit notes and the like don't. */
-export const isSendable = ({ type, status }: Pick<Invoice, 'type' | 'status'>) =>
-  type === '380' && (status === 'sent' || status === 'not_sef');
-
 /** The company's place in the network, and what it has sent and received there. */
 export class PeppolStore {
   view = $state<'documents' | 'settings'>('documents');
@@ -41,8 +36,6 @@ export class PeppolStore {
   /** The numbers under which the company can take part. */
   participants = $state.raw<Participant[]>([]);
   participantsError = $state('');
-  invoices = $state.raw<Invoice[]>([]);
-  invoicesError = $state('');
   /** What is being done: one thing at a time. */
   busy = $state('');
 
@@ -63,12 +56,7 @@ export class PeppolStore {
   async load() {
     this.isLoading = true;
     const isFirst = !this.status;
-    await Promise.all([
-      this.loadStatus(),
-      this.#loadParticipants(),
-      this.documents.restart(),
-      this.loadInvoices()
-    ]);
+    await Promise.all([this.loadStatus(), this.#loadParticipants(), this.documents.restart()]);
     this.isLoading = false;
     if (!isFirst || !this.status || this.isReady) return;
     await tick();
@@ -93,27 +81,6 @@ export class PeppolStore {
       this.participantsError = explainFailure(error);
     }
   }
-
-  loadInvoices = async () => {
-    this.invoicesError = '';
-    if (!coreApi.getCompanyID()) return;
-    try {
-      const { data } = await apiClient.call(searchInvoices, {
-        query: {
-          sales_type: 'sales',
-          type: 'foreign',
-          page: 1,
-          per_page: 100,
-          sort_by: 'invoice_date',
-          sort_dir: 'desc'
-        }
-      });
-      this.invoices = data.filter(isSendable);
-    } catch (error) {
-      this.invoicesError = explainFailure(error);
-      this.invoices = [];
-    }
-  };
 
   /** Does nothing while something else is being done. Answers whether it went well. */
   async work(key: string, deed: () => Promise<unknown>) {

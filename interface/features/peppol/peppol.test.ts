@@ -1,5 +1,4 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { searchInvoices } from '#contract/invoices.ts';
 import {
   getPeppolStatus,
   listOwnParticipants,
@@ -18,7 +17,6 @@ import { sentFileName, writeAmount, writeDay } from './words.ts';
 
 const service = useAnswers();
 const connection = { id: 'c1', participant_scheme: '9949', participant_id: 'SI81234567', status: 'active' };
-const invoice = (type: string, status: string) => ({ id: `${type} ${status}`, type, status });
 const receiver = { receiver_scheme: '9914', receiver_id: 'ATU61847205' };
 
 beforeEach(() => {
@@ -28,7 +26,6 @@ beforeEach(() => {
   service.answerTo(getPeppolStatus, () => ({ connection, provider: { configured: true } }));
   service.answerTo(listOwnParticipants, () => ({ participants: [] }));
   service.answerTo(listPeppolDocuments, () => ({ documents: [], total_items: 0 }));
-  service.answerTo(searchInvoices, () => ({ data: [] }));
   service.answerTo(validateInvoiceRecipient, () => ({ can_receive: true, reason: '', capabilities: [] }));
   service.answerTo(sendPeppolInvoice, () => ({}));
 });
@@ -94,13 +91,9 @@ test('a receiver who can’t receive without saying why isn’t available', asyn
 test('an unfinished connection opens its settings, but only the first time', async () => {
   const unfinished = { ...connection, participant_id: '' };
   service.answerTo(getPeppolStatus, () => ({ connection: unfinished, provider: { configured: true } }));
-  service.answerTo(searchInvoices, () => ({
-    data: [invoice('380', 'not_sef'), invoice('380', 'draft'), invoice('381', 'sent')]
-  }));
   const page = new PeppolStore();
   await page.load();
   expect(page.view).toBe('settings');
-  expect(page.invoices.map(({ id }) => id)).toEqual(['380 not_sef']);
   page.view = 'documents';
   await page.load();
   expect(page.view).toBe('documents');

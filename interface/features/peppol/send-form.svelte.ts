@@ -1,7 +1,7 @@
-import type { Invoice } from '#contract/invoices.ts';
 import {
   sendPeppolInvoice,
   validateInvoiceRecipient,
+  type PeppolInvoice,
   type PeppolRecipientCheck,
   type PeppolSendRequest
 } from '#contract/peppol.ts';
@@ -23,6 +23,7 @@ export class SendForm {
   check = $state.raw<'' | 'checking' | 'valid' | 'invalid'>('');
   message = $state('');
   result = $state.raw<PeppolRecipientCheck>();
+  invoice = $state.raw<PeppolInvoice>();
 
   readonly #page: PeppolStore;
   /** For whom the last check was made. */
@@ -46,7 +47,10 @@ export class SendForm {
   };
 
   /** Most buyers are found under their tax number, which stands on the invoice. */
-  choose = ({ client_country: country, client_pib: pib }: Pick<Invoice, 'client_country' | 'client_pib'>) => {
+  choose = ({
+    client_country: country,
+    client_pib: pib
+  }: Pick<PeppolInvoice, 'client_country' | 'client_pib'>) => {
     const buyer = taxParticipant(country, pib);
     // What was put here for another invoice must not get this one; what the user has typed stays.
     if (!buyer && this.#receiver !== this.#proposed) return;
@@ -94,6 +98,7 @@ export class SendForm {
     if (!isSent) return;
     this.isOpen = false;
     this.request = { ...empty };
+    this.invoice = undefined;
     this.check = '';
     this.#checked = '';
     this.result = undefined;

@@ -1,4 +1,3 @@
-import { untrack } from 'svelte';
 import {
   documentStates,
   type DocumentRegisterItem,
@@ -103,7 +102,7 @@ export class DocumentRegister {
   async count() {
     this.#counting?.abort();
     const { signal } = (this.#counting = new AbortController());
-    const { filters, query } = untrack(() => this.list);
+    const { filters, query } = this.list;
     const answers = await Promise.allSettled(
       countedStates.map((state) =>
         assetAssuranceClient.documentRegister(this.portfolioId, {

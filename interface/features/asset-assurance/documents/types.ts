@@ -3,7 +3,7 @@ import { translate } from '#core/language.svelte.ts';
 import { assetAssuranceClient } from '../client.ts';
 
 /** What a portfolio's papers can be: its own kinds, and those that the system knows by itself. */
-export async function listPaperTypes(portfolioId: string, signal: AbortSignal) {
+export async function listPaperTypes(portfolioId: string, signal?: AbortSignal) {
   const { document_types: own } = await assetAssuranceClient.portfolioConfiguration(portfolioId, { signal });
   const others = (Object.keys(catalogue) as CatalogueKey[]).filter(
     (key) => !own.some((type) => type.key === key)

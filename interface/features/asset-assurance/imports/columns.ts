@@ -17,6 +17,8 @@ const otherNames: Partial<Record<ImportField, string[]>> = {
     'parent_id',
     'building_id',
     'pripada',
+    'pripada_objektu',
+    'deo_objekta',
     'sifra_objekta',
     'gehort_zu',
     'pripada_stavbi'
@@ -30,8 +32,8 @@ const otherNames: Partial<Record<ImportField, string[]>> = {
   asset_class: ['category', 'namena', 'nutzung', 'namembnost'],
   latitude: ['lat', 'sirina', 'geografska_sirina', 'breitengrad'],
   longitude: ['lng', 'lon', 'duzina', 'geografska_duzina', 'langengrad', 'dolzina'],
-  valid_from: ['from', 'od', 'von'],
-  valid_to: ['to', 'until', 'do', 'bis']
+  valid_from: ['from', 'od', 'vazi_od', 'von', 'gultig_ab', 'velja_od'],
+  valid_to: ['to', 'until', 'do', 'vazi_do', 'bis', 'gultig_bis', 'velja_do']
 };
 
 /** "Street  Address" is "street_address". */

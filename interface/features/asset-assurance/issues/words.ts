@@ -36,7 +36,7 @@ export const subjectOf = ({ issue_type: type, subject, subject_key: key }: Title
   // What ends is the lease, and not its end.
   catalogueName(key === 'lease_end' && isDeadline(type) ? 'lease' : key, subject);
 
-export const isDeadline = (type: IssueType) => type === 'expired' || type === 'expiring';
+const isDeadline = (type: IssueType) => type === 'expired' || type === 'expiring';
 
 export const issueTitle = (issue: Titled) =>
   issue.issue_type === 'manual_task'

@@ -34,7 +34,7 @@ export function tilesOf(view: View, size: Size, address: string): Tile[] {
 
 // ---- Plain ground
 
-export type Label = { town: Town; left: number; top: number; width: number; isNamed: boolean };
+export type Label = { town: Town; left: number; top: number; width: number; nameTop?: number };
 
 /** From which zoom on towns of a size are drawn. */
 const firstZoom = [0, 0, 7.5, 9.6];
@@ -42,9 +42,9 @@ const firstZoom = [0, 0, 7.5, 9.6];
 const widths = [0, 7, 3, 1.2];
 const leastWidths = [0, 14, 10, 7];
 const equator = 40_075;
-const letter = 6.6;
-/** A name stands below its town, where a marker on the town leaves it free. */
-const below = 20;
+const letterWidths = [0, 9.4, 7.2, 6.4];
+/** A name stands below its town, where a marker on the town leaves it free, else above. */
+const nameWays = [20, -20];
 const halfLine = 7;
 const halfMarker = 12;
 type Box = { left: number; right: number; top: number; bottom: number };
@@ -84,11 +84,15 @@ export function townsOf(view: View, size: Size, markers: { left: number; top: nu
       return true;
     })
     .map((place) => {
-      const half = (place.town.name.length * letter) / 2;
-      const [top, left] = [place.top + below, place.left];
-      const box = { left: left - half, right: left + half, top: top - halfLine, bottom: top + halfLine };
-      const isNamed = isFree(box);
-      if (isNamed) taken.push(box);
-      return { ...place, isNamed };
+      const half = (place.town.name.length * letterWidths[place.town.size]!) / 2;
+      const boxes = nameWays.map((way) => ({
+        left: place.left - half,
+        right: place.left + half,
+        top: place.top + way - halfLine,
+        bottom: place.top + way + halfLine
+      }));
+      const box = boxes.find(isFree);
+      if (box) taken.push(box);
+      return { ...place, nameTop: box && box.top + halfLine };
     });
 }

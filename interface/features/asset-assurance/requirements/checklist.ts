@@ -119,7 +119,7 @@ export const nameOf = (requirement: TypedRequirement) =>
 // ---- What can be added
 
 /** The label is what colleagues with other languages, and what leaves the house, fall back on. */
-export const fromCatalogue = (entry: CatalogueRequirement): TypedRequirement => ({
+const fromCatalogue = (entry: CatalogueRequirement): TypedRequirement => ({
   requirement_type: entry.kind === 'document' ? 'document' : 'value',
   field_key: entry.field_key,
   data_type: entry.data_type,

@@ -38,6 +38,8 @@ export class FieldDesk {
   readonly portfolioId: string;
   readonly #declaration: Declaration;
   #loading?: AbortController;
+  /** What was typed of other fields waits until the reviewer comes back to them. */
+  readonly #drafts = new Map<string, { entry?: Entry; reason: string; seen?: FieldClaim }>();
   /** The same decision on the same record is one wish, however often it is sent. */
   #held?: { fingerprint: string; key: string };
 
@@ -71,16 +73,23 @@ export class FieldDesk {
     this.outcome ? formatReviewValue(this.outcome.value, this.field?.dataType ?? '') : ''
   );
 
+  #isTyped = () => Boolean(this.reason.trim() || this.entry?.text.trim() || this.entry?.choice);
+  holdsDraft = () => this.#drafts.size > 0 || this.#isTyped();
+
   open(field: ReviewField | undefined, claimId = field?.claimId ?? '') {
     const isSame = field?.id === this.field?.id;
-    this.field = field;
     if (!isSame) {
+      if (this.field && this.#isTyped())
+        this.#drafts.set(this.field.id, { entry: this.entry, reason: this.reason, seen: this.#seen });
+      const draft = field && this.#drafts.get(field.id);
+      if (field) this.#drafts.delete(field.id);
       this.claims = [];
       this.claim = undefined;
-      this.entry = undefined;
-      this.#seen = undefined;
-      [this.reason, this.error, this.lacksReason] = ['', '', false];
+      this.entry = draft?.entry;
+      this.#seen = draft?.seen;
+      [this.reason, this.error, this.lacksReason] = [draft?.reason ?? '', '', false];
     }
+    this.field = field;
     return field ? this.#load(claimId) : this.stop();
   }
 
@@ -121,8 +130,11 @@ export class FieldDesk {
 
   /** A value that no paper tells, or none rightly. */
   enterOther() {
-    this.entry ??= { text: '', currency: this.#declaration.currency?.() ?? 'EUR', choice: '' };
     this.#seen = this.claim ?? this.#seen;
+    // A corrected rent is in the currency of the one that was read.
+    const read = this.#seen?.normalized_value as { currency?: string } | null | undefined;
+    const currency = read?.currency ?? this.#declaration.currency?.() ?? 'EUR';
+    this.entry ??= { text: '', currency, choice: '' };
     this.claim = undefined;
   }
 
@@ -223,7 +235,7 @@ export class FieldDesk {
       const decided = await work(field);
       if (!decided) return false;
       this.#held = undefined;
-      this.reason = '';
+      [this.reason, this.entry] = ['', undefined];
       announcePortfolioChange(this.portfolioId);
       this.message = await this.#declaration.decided(withResolution(field, decided));
       return true;

@@ -72,6 +72,19 @@ test('a colleague was faster: his decision is loaded and said, and what was type
   expect(first).not.toBe(second);
 });
 
+test('what was typed of one field is there again after a look at another, and is asked about until it is decided', async () => {
+  const { desk } = await sit();
+  desk.enterOther();
+  desk.type({ text: '1300' });
+  desk.reason = 'Dogovoreno';
+  await desk.open({ ...rent, id: 'p1:lease.end', fieldKey: 'lease.end' });
+  expect([desk.reason, desk.entry, desk.holdsDraft()]).toEqual(['', undefined, true]);
+  await desk.open(rent);
+  expect(desk).toMatchObject({ reason: 'Dogovoreno', entry: { text: '1300' }, claim: undefined });
+  expect(await desk.ruleOut()).toBe(true);
+  expect(desk.holdsDraft()).toBe(false);
+});
+
 test('the same decision after a lost answer is the same wish', async () => {
   const { desk } = await sit();
   loseNextAnswer();

@@ -5,7 +5,7 @@ import { assetAssuranceClient } from '../client.ts';
 
 export type SupportAccess = Answer<typeof getSupportAccess>;
 
-export type GrantForm = {
+type GrantForm = {
   support_user_id: string;
   /** As it is typed. */
   hours: string;

@@ -69,10 +69,10 @@ export class CompanyEntry {
   readonly granting = new DialogForm<{ person?: Person; role_id: string }>(
     { role_id: '' },
     {
-      findFault: ({ person, role_id: roleId }) =>
-        person && roleId
-          ? undefined
-          : { field: person ? 'role_id' : 'person', text: 'roles.chooseRoleRequired' },
+      findFault: ({ person, role_id: roleId }) => {
+        if (!person) return { field: 'person', text: 'admin.choosePerson' };
+        return roleId ? undefined : { field: 'role_id', text: 'roles.chooseRoleRequired' };
+      },
       failures: accessFailures,
       send: ({ person, role_id }, operation_id) =>
         apiClient.call(grantAccess, {
