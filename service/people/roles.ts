@@ -53,7 +53,13 @@ export function addRole(
   refuseUngrantable(company, permissions);
   const name = freeName(db, company.id, wanted);
   const id = newId();
-  db.insert('roles', { id, company_id: company.id, name, permissions: listed(permissions), key: key ?? null });
+  db.insert('roles', {
+    id,
+    company_id: company.id,
+    name,
+    permissions: listed(permissions),
+    key: key ?? null
+  });
   keepSecurityEvent(call, 'role_created', {
     userId: user.id,
     companyId: company.id,

@@ -93,7 +93,7 @@ walk('a book is written, corrected, exported and handed over', async ({ open }) 
   await dialog(page).getByRole('button', { name: 'Dnevnik n' }).click();
   await dialog(page).getByText('Bez klasifikacione oznake').waitFor();
   await dialog(page).getByLabel('Klasifikaciona oznaka').fill('IX-1');
-  await dialog(page).getByRole('button', { name: 'Izmeni', exact: true }).click();
+  await dialog(page).getByRole('button', { name: 'Sačuvaj', exact: true }).click();
   await page.getByRole('cell', { name: 'Dnevnik n' }).waitFor({ state: 'detached' });
 
   await page.locator('#content').getByRole('link', { name: 'Arhivska knjiga' }).click();

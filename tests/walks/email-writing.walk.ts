@@ -20,7 +20,7 @@ walk(
   'an answer goes out once, with all that was typed, though answers of the service are lost',
   async ({ open }) => {
     const page = await openMail(open);
-    await page.getByRole('button', { name: 'Odgovori' }).click();
+    await page.getByRole('button', { name: 'Odgovori', exact: true }).click();
     const letter = composer(page, 'Odgovor');
     await page.route('**/email/drafts', loseAnswer, { times: 1 });
     await letter.getByLabel('Tekst poruke').fill('Poštovani Nenade,\n\npotvrđujemo ponudu <2026-118> & $&.');
