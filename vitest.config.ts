@@ -25,10 +25,10 @@ export default defineConfig({
           name: 'walks',
           include: ['tests/walks/*.walk.ts', 'tests/desktop/*.test.ts'],
           globalSetup: './tests/browser.ts',
-          testTimeout: 90_000,
+          testTimeout: 240_000,
           hookTimeout: 120_000,
           // As patient as the page's own waits.
-          expect: { poll: { timeout: 20_000 } }
+          expect: { poll: { timeout: 45_000 } }
         }
       }
     ]

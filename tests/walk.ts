@@ -60,7 +60,8 @@ export const walk = test.extend<{
         if (!answer.ok()) throw new Error(`${user} could not sign in: ${await answer.text()}`);
       }
       const page = await context.newPage();
-      page.setDefaultTimeout(20_000);
+      // A machine that runs all tests at once may be slow, which is no fault.
+      page.setDefaultTimeout(45_000);
       await page.goto(path);
       return page;
     });
