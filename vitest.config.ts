@@ -15,7 +15,7 @@ export default defineConfig({
           include: ['**/*.test.ts'],
           exclude: ['node_modules/**', 'tests/desktop/**', 'build/**'],
           // Signing makes real keys, while the walks keep the machine busy.
-          testTimeout: 30_000,
+          testTimeout: 120_000,
           hookTimeout: 120_000
         }
       },

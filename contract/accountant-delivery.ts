@@ -52,6 +52,15 @@ export const AccountantDeliveryRule = Type.Object({
   ...rule,
   id: Id,
   version: Type.Integer(),
+  /** Why the service has paused it: where it takes from is gone, or its maker may no longer do what it does. */
+  paused_reason: Type.Enum([
+    '',
+    'FOLDER_TRASHED',
+    'FOLDER_DELETED',
+    'INBOX_DELETED',
+    'RIGHTS_LOST',
+    'MAKER_LEFT'
+  ]),
   /** Of a rule for a folder. */
   folder_name: Type.String(),
   /** Where its documents go now. */
@@ -63,13 +72,11 @@ export const reviewStatuses = ['needs_review', 'ready', 'excluded', 'failed', 's
 export type AccountantReviewStatus = (typeof reviewStatuses)[number];
 
 export const getDeliveryOverview = endpoint('GET', '/company/:companyId/accountant-delivery/overview', {
-  access: company(),
+  access: company('settings-access'),
   answer: dataOf(
     Type.Object({
       rules: Type.Array(AccountantDeliveryRule),
-      counts: Type.Record(Type.Enum([...reviewStatuses]), Type.Integer()),
-      /** The caller may change rules and setup. */
-      can_manage: Type.Boolean()
+      counts: Type.Record(Type.Enum([...reviewStatuses]), Type.Integer())
     })
   )
 });
@@ -84,7 +91,7 @@ export const AccountantDeliveryDefaults = Type.Object({
 export type AccountantDeliveryDefaults = Static<typeof AccountantDeliveryDefaults>;
 
 export const getDeliveryDefaults = endpoint('GET', '/company/:companyId/accountant-delivery/defaults', {
-  access: company(),
+  access: company('settings-access'),
   answer: dataOf(AccountantDeliveryDefaults)
 });
 
@@ -122,7 +129,10 @@ export const saveDeliveryRule = endpoint('POST', '/company/:companyId/accountant
   answer: dataOf(AccountantDeliveryRule)
 });
 
-/** What waits from it isn't sent while it rests. */
+/**
+ * What waits from it isn't sent while it rests. Whoever switches it on answers for it. 409 INBOX_REQUIRED for a rule
+ * that takes no mail of his.
+ */
 export const switchDeliveryRule = endpoint(
   'PATCH',
   '/company/:companyId/accountant-delivery/rules/:deliveryRuleId',
@@ -165,39 +175,29 @@ export const listDeliverySources = endpoint('GET', '/company/:companyId/accounta
   answer: dataOf(Type.Object({ sources: Type.Array(AccountantDeliverySource) }))
 });
 
-/** It takes nothing before it is activated. Its maker's own inboxes only. */
-export const saveDeliverySource = endpoint('POST', '/company/:companyId/accountant-delivery/sources', {
-  access: company('settings-access'),
-  body: Type.Object(source),
-  answer: dataOf(
+export const EmailSourcePreview = Type.Object({
+  source_id: Id,
+  example_matches: Type.Boolean(),
+  attachment_count: Type.Integer(),
+  /** What it would have taken of the newest mail, and why something similar stays out. */
+  entries: Type.Array(
     Type.Object({
-      source_id: Id,
-      example_matches: Type.Boolean(),
-      attachment_count: Type.Integer(),
-      /** What it would have taken of the newest mail, and why something similar stays out. */
-      entries: Type.Array(
-        Type.Object({
-          message_id: Id,
-          subject: Type.String(),
-          filename: Type.String(),
-          matches: Type.Boolean(),
-          reason: Type.Enum(['', 'sender', 'subject', 'attachment', 'forged'])
-        })
-      )
+      message_id: Id,
+      subject: Type.String(),
+      filename: Type.String(),
+      matches: Type.Boolean(),
+      reason: Type.Enum(['', 'sender', 'subject', 'attachment', 'forged'])
     })
   )
 });
+export type EmailSourcePreview = Static<typeof EmailSourcePreview>;
 
-/** Switches source and rule on, or both off. */
-export const switchDeliverySource = endpoint(
-  'PATCH',
-  '/company/:companyId/accountant-delivery/sources/:deliverySourceId',
-  {
-    access: company('settings-access'),
-    body: Type.Object({ is_active: Type.Boolean() }),
-    answer: dataOf(AccountantDeliverySource)
-  }
-);
+/** It takes nothing before its rule is switched on. Its maker's own inboxes only. */
+export const saveDeliverySource = endpoint('POST', '/company/:companyId/accountant-delivery/sources', {
+  access: company('settings-access'),
+  body: Type.Object(source),
+  answer: dataOf(EmailSourcePreview)
+});
 
 export const SourceMailMessage = Type.Object({
   id: Id,

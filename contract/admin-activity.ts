@@ -4,7 +4,7 @@ import { endpoint, operator } from './endpoint.ts';
 import { Id, Instant, LanguageName, nullable } from './shapes.ts';
 
 /** The area of the system that an event belongs to. */
-export const auditCategories = [
+const auditCategories = [
   'AUTH',
   'DOCUMENT',
   'DRIVE',
@@ -23,7 +23,7 @@ export const auditCategories = [
 export type AuditCategory = (typeof auditCategories)[number];
 
 /** A refused call may only have wanted to read. */
-export const eventActions = [...auditActions, 'viewed'] as const;
+const eventActions = [...auditActions, 'viewed'] as const;
 export type EventAction = (typeof eventActions)[number];
 
 /** Something that happened: a change, or what was refused or has failed. */
@@ -104,7 +104,7 @@ export type ActivityEventDetail = Static<(typeof getActivityEvent)['answer']>;
 
 const Share = Type.Object({ total: Type.Integer(), active_today: Type.Integer() });
 
-export const CompanyVitals = Type.Object({
+const CompanyVitals = Type.Object({
   /** Null where the company has no link to the exchange. */
   sef_in_order: nullable(Type.Boolean()),
   ai_calls_this_month: Type.Integer()

@@ -42,14 +42,13 @@ export const getActiveUsers = endpoint('GET', '/admin/analytics/active-users', {
 });
 export type ActiveUsersSummary = Static<(typeof getActiveUsers)['answer']>;
 
-export const RetentionCohort = Type.Object({
+const RetentionCohort = Type.Object({
   /** The Monday of the week in which they registered. */
   start: Day,
   size: Type.Integer(),
   /** One entry a week, the one of the registration first. */
   retention: Type.Array(Type.Object({ count: Type.Integer(), share: Type.Number() }))
 });
-export type RetentionCohort = Static<typeof RetentionCohort>;
 
 export const getCohortRetention = endpoint('GET', '/admin/analytics/cohort-retention', {
   access: operator,

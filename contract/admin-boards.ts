@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { endpoint, Nothing, operator } from './endpoint.ts';
-import { Id, Instant, nullable, OperationId } from './shapes.ts';
+import { Id, Instant, nullable, OperationId, seen } from './shapes.ts';
 
 const access = operator;
 const Name = Type.String({ minLength: 1, maxLength: 120 });
@@ -47,6 +47,7 @@ export const KanbanCard = Type.Object({
   linked_company_name: Type.String(),
   linked_company_pib: Type.String(),
   linked_user_name: Type.String(),
+  version: Type.Integer(),
   note_count: Type.Integer()
 });
 export type KanbanCard = Static<typeof KanbanCard>;
@@ -66,6 +67,9 @@ export const getBoard = endpoint('GET', one, {
   answer: Type.Object({ id: Id, name: Type.String(), columns: Type.Array(KanbanColumn) })
 });
 
+/** With all of its columns, cards and notes. */
+export const deleteBoard = endpoint('DELETE', one, { access, answer: Nothing });
+
 const column = { name: Name, color: Type.String({ maxLength: 20 }) };
 export const addColumn = endpoint('POST', `${one}/columns`, {
   access,
@@ -77,6 +81,8 @@ export const changeColumn = endpoint('PUT', `${one}/columns/:columnId`, {
   body: Type.Object(column),
   answer: Nothing
 });
+
+export const deleteColumn = endpoint('DELETE', `${one}/columns/:columnId`, { access, answer: Nothing });
 
 /** The one before which it comes; null for the end. */
 const before_id = nullable(Id);
@@ -93,9 +99,10 @@ export const addCard = endpoint('POST', `${one}/cards`, {
 });
 export const changeCard = endpoint('PUT', `${one}/cards/:cardId`, {
   access,
-  body: Type.Object(cardFields),
+  body: Type.Object({ ...cardFields, ...seen }),
   answer: Nothing
 });
+export const deleteCard = endpoint('DELETE', `${one}/cards/:cardId`, { access, answer: Nothing });
 export const moveCard = endpoint('PUT', `${one}/cards/:cardId/place`, {
   access,
   body: Type.Object({ column_id: Id, before_id }),

@@ -311,7 +311,6 @@ export const getMaintenance = endpoint('GET', `${one}/jobs/:kind`, {
 
 export const listAccountants = endpoint('GET', '/admin/companies/knjigovodje', {
   access,
-  query: Type.Object({ search: Type.Optional(Type.String({ maxLength: 200 })) }),
   answer: Type.Object({
     items: Type.Array(Type.Object({ ...AdminAccountant.properties, client_count: Type.Integer() }))
   })

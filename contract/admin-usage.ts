@@ -8,8 +8,7 @@ export const Month = Type.String({ pattern: '^\\d{4}-(0[1-9]|1[0-2])$' });
 const ofMonth = {
   month: Month,
   /** Those that can be chosen: the present one, and all with figures. */
-  months: Type.Array(Month),
-  company_count: Type.Integer()
+  months: Type.Array(Month)
 };
 const Company = { company_id: Id, company_name: Type.String() };
 const query = Type.Object({ month: Type.Optional(Month) });
@@ -33,6 +32,7 @@ export const getOcrUsage = endpoint('GET', '/admin/usage/ocr', {
   query,
   answer: Type.Object({
     ...ofMonth,
+    company_count: Type.Integer(),
     pages: Type.Integer(),
     documents: Type.Integer(),
     /** Files whose text is still to be read, now. */
@@ -46,9 +46,6 @@ export const getApiUsageOfAll = endpoint('GET', '/admin/usage/api', {
   access: operator,
   query: Type.Object({ days: Type.Optional(Type.Integer({ minimum: 1, maximum: 366 })) }),
   answer: Type.Object({
-    company_count: Type.Integer(),
-    calls: Type.Integer(),
-    errors: Type.Integer(),
     data: Type.Array(
       Type.Object({ ...Company, calls: Type.Integer(), errors: Type.Integer(), last_day: Type.String() })
     )

@@ -10,7 +10,7 @@ const access = operator;
 
 export const userTypes = ['user', 'admin'] as const;
 
-export const AdminUser = Type.Object({
+const AdminUser = Type.Object({
   id: Id,
   username: Type.String(),
   email: nullable(Type.String()),
@@ -76,7 +76,7 @@ export const createAdminUser = endpoint('POST', '/admin/users', {
 
 const one = '/admin/users/:userId';
 
-export const AdminCompanyAccess = Type.Object({
+const AdminCompanyAccess = Type.Object({
   company_id: Id,
   company_name: Type.String(),
   company_type: Type.String(),
@@ -139,17 +139,19 @@ export const getAdminUser = endpoint('GET', one, {
 });
 export type AdminUserDetail = Static<(typeof getAdminUser)['answer']>;
 
-/** Nobody takes his own rights away: 409 OWN_ACCOUNT. 409 USERNAME_TAKEN. 400 USERNAME_INVALID, EMAIL_INVALID. */
+/** What isn't sent stays as it is. Nobody takes his own rights away: 409 OWN_ACCOUNT. 409 USERNAME_TAKEN. 400 USERNAME_INVALID, EMAIL_INVALID. */
 export const updateAdminUser = endpoint('PUT', one, {
   access,
-  body: Type.Object({
-    username: Text,
-    email: Text,
-    first_name: Text,
-    last_name: Text,
-    user_type: Type.Enum([...userTypes]),
-    disabled: Type.Boolean()
-  }),
+  body: Type.Partial(
+    Type.Object({
+      username: Text,
+      email: Text,
+      first_name: Text,
+      last_name: Text,
+      user_type: Type.Enum([...userTypes]),
+      disabled: Type.Boolean()
+    })
+  ),
   answer: Nothing
 });
 

@@ -1,4 +1,5 @@
 import Type, { type Static } from 'typebox';
+import { AllowMask } from './drive.ts';
 import { company, endpoint, Nothing } from './endpoint.ts';
 import { families, type FamilyAccess } from './permissions.ts';
 import { Day, Id, Instant, nullable } from './shapes.ts';
@@ -14,7 +15,18 @@ const KeyPermission = Type.Enum(
   families.flatMap((family): FamilyAccess[] => [`${family}:read`, `${family}:write`])
 );
 
-/** A program's key. What it may do is what its roles allow, within the families of its `permissions`. */
+/** What a key was given in the drives besides its roles: a file, or a folder. */
+const DriveGrant = Type.Object({
+  workspace_id: Id,
+  node_id: Id,
+  allow_mask: AllowMask,
+  applies_to_children: Type.Boolean()
+});
+
+/**
+ * A program's key. What it may do is what its roles allow, within the families of its `permissions`. Without a role it
+ * has its `drive_grants` alone.
+ */
 export const ApiKey = Type.Object({
   id: Id,
   name: Type.String(),
@@ -29,11 +41,13 @@ export const ApiKey = Type.Object({
   last_used_at: nullable(Instant),
   /** What a user has allowed his assistant, and the door of the company's directory, need no review. */
   kind: Type.Enum(['program', 'assistant', 'directory']),
+  /** Whose assistant it is; empty for the others. */
+  user_name: Type.String(),
   /** An administrator looks through what a new key may do. Until then it reaches nothing. */
   principal_status: Type.Enum(['pending_review', 'active']),
   service_principal_grants: Type.Object({
     role_ids: Type.Array(Id),
-    drive_grants: Type.Array(Type.Unknown()),
+    drive_grants: Type.Array(DriveGrant),
     document_grants: Type.Array(Type.Unknown())
   }),
   created_at: Instant,
@@ -64,7 +78,7 @@ export const createApiKey = endpoint('POST', '/features/api-keys/', {
   answer: Type.Object({ key: ApiKey, raw_key: Type.String() })
 });
 
-/** The review of what a key may do. 409 KEY_REVOKED. */
+/** The review of what a key may do. It changes the roles; direct grants stay as they are. 409 KEY_REVOKED. */
 export const reviewApiKey = endpoint('PUT', '/features/api-keys/:apiKeyId', {
   access: company('*'),
   body: Type.Object({

@@ -37,6 +37,8 @@ export const Portfolio = Type.Object({
   building_count: Type.Integer(),
   /** Whether the caller may take lists and reports along. */
   can_export: Type.Boolean(),
+  /** Whether he can open its papers in the drive, too; support staff work in the portfolio alone. */
+  has_drive: Type.Boolean(),
   created_at: Instant,
   version: Type.Integer()
 });
@@ -173,8 +175,16 @@ export const moveEntity = endpoint('PUT', `${portfolio}/entities/:entityId/paren
 export const reviewStates = ['none', 'reviewed', 'needsReview', 'failed'] as const;
 export type ReviewState = (typeof reviewStates)[number];
 
+/** A building as the map shows it, and how far its documents are. */
 export const BuildingReadiness = Type.Object({
-  entity_id: Id,
+  id: Id,
+  display_name: Type.String(),
+  /** In one line. */
+  address: Type.String(),
+  city: Type.String(),
+  country_code: Type.String(),
+  latitude: nullable(Type.Number()),
+  longitude: nullable(Type.Number()),
   state: Type.Enum([...reviewStates]),
   /** Its documents, and those of its units and leases. */
   total: Type.Integer(),
@@ -200,6 +210,7 @@ export type PortfolioSnapshot = Static<typeof PortfolioSnapshot>;
 export const getPortfolioOverview = endpoint('GET', `${portfolio}/overview`, {
   ...reading,
   answer: Type.Object({
+    /** All that are in use, by name. */
     building_readiness: Type.Array(BuildingReadiness),
     snapshot: PortfolioSnapshot,
     /** The address of the map's pictures, with {z}, {x} and {y} in it; "" where the service has none. */

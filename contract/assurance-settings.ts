@@ -244,8 +244,14 @@ const Figures = Type.Object({
       address: Type.String(),
       units: Type.Integer(),
       leased_units: Type.Integer(),
-      /** A month, by currency; only what is known. */
-      rent: Type.Array(Type.Object({ currency: Type.String(), amount: Type.String() })),
+      /** A month, by currency; only what is known. `unconfirmed` is the part of it that nobody has confirmed, if any. */
+      rent: Type.Array(
+        Type.Object({
+          currency: Type.String(),
+          amount: Type.String(),
+          unconfirmed: Type.Optional(Type.String())
+        })
+      ),
       documents: Type.Integer(),
       open_issues: Type.Integer(),
       critical_issues: Type.Integer()

@@ -101,7 +101,10 @@ export const PropertyUnit = Type.Object({
 });
 export type PropertyUnit = Static<typeof PropertyUnit>;
 
-/** All units below a property, however deep, each with its lease; leases that belong to none stand by themselves. */
+/**
+ * All units below a place, however deep, each with its lease; the place's own leases, and those that belong to no unit,
+ * stand by themselves.
+ */
 export const listPropertyUnits = endpoint('GET', `${entity}/units`, {
   ...reading,
   query: Type.Object(cursorQuery),

@@ -22,7 +22,7 @@ export type AuditAction = (typeof auditActions)[number];
 const Actor = {
   id: Id,
   at: Instant,
-  /** Both empty where nobody known acted, such as a machine with an API key. */
+  /** Both empty where nobody known acted, such as a machine with an API key. The name is the person's whole one. */
   user_id: Type.String(),
   username: Type.String(),
   ip: Type.String(),
@@ -66,7 +66,7 @@ export type SecurityAction = (typeof securityActions)[number];
 export const SecurityEvent = Type.Object({
   ...Actor,
   action: Type.Enum([...securityActions]),
-  /** Whom or what it concerns besides the actor: a colleague's user name, a role. */
+  /** Whom or what it concerns besides the actor: a colleague, a role. */
   subject: Type.String(),
   /** Such as the code of a refusal. */
   details: Type.Record(Type.String(), Type.Unknown())

@@ -23,7 +23,8 @@ export const InventorySettings = Type.Object({
   external_database: Name,
   catalog_url: Type.String(),
   /** Whether a password is stored. It never comes back. */
-  has_credential: Type.Boolean()
+  has_credential: Type.Boolean(),
+  version: Type.Integer()
 });
 export type InventorySettings = Static<typeof InventorySettings>;
 
@@ -37,7 +38,8 @@ export const ownInventory: InventorySettings = {
   connection_tls: true,
   external_database: '',
   catalog_url: '',
-  has_credential: false
+  has_credential: false,
+  version: 0
 };
 
 export const getInventorySettings = endpoint('GET', '/company/:companyId/inventory/settings', {
@@ -62,9 +64,17 @@ export const saveInventorySettings = endpoint('PUT', '/company/:companyId/invent
     connection_tls: Type.Boolean(),
     external_database: Filled(nameLength),
     biznisoft_password: Type.Optional(Type.String({ minLength: 1, maxLength: 200 })),
-    catalog_url: Type.Literal('')
+    catalog_url: Type.Literal(''),
+    /** The one that the user has seen. 409 VERSION_CONFLICT where somebody has saved other settings since. */
+    version: Type.Optional(Type.Integer())
   }),
   answer: InventorySettings
+});
+
+/** The company keeps its stock here again. Articles, warehouses and stock stay as they are; the password goes. */
+export const disconnectBizniSoft = endpoint('DELETE', '/company/:companyId/inventory/settings', {
+  access: manages,
+  answer: Nothing
 });
 
 /** Why nothing came from BizniSoft. */

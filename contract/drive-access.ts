@@ -8,12 +8,15 @@ import { Id, Instant, nullable, PageNumber } from './shapes.ts';
 /** Somebody's rights on a node. An entry without an id can't be changed here: it comes from elsewhere. */
 export const FolderAccessEntry = Type.Object({
   id: Type.String(),
-  /** Empty for an entry of a role. */
+  /** Of person, role and key one is the holder, and the others are empty. A person has his whole name here. */
   user_id: Type.String(),
   username: Type.String(),
   email: Type.String(),
   role_id: Type.String(),
   role_name: Type.String(),
+  /** A program's key. */
+  key_id: Type.String(),
+  key_name: Type.String(),
   allow_mask: AllowMask,
   applies_to_children: Type.Boolean(),
   /** An administrator of the company, who may always do everything. */
@@ -25,6 +28,7 @@ export type FolderAccessEntry = Static<typeof FolderAccessEntry>;
 
 const Person = Type.Object({ user_id: Id, username: Type.String(), email: Type.String() });
 const Role = Type.Object({ role_id: Id, role_name: Type.String() });
+const Key = Type.Object({ key_id: Id, key_name: Type.String() });
 
 /** For administrators and for those who may share the node. */
 export const listDriveGrants = endpoint('GET', '/drive/nodes/:nodeId/grants', {
@@ -34,17 +38,19 @@ export const listDriveGrants = endpoint('GET', '/drive/nodes/:nodeId/grants', {
     /** Who can still be given rights here. */
     candidates: Type.Array(Person),
     roles: Type.Array(Role),
+    keys: Type.Array(Key),
     /** The most that the caller may give: never more than he has. */
     grantable_mask: AllowMask
   })
 });
 
-/** To a person or to a role; exactly one of them. */
+/** To a person, a role or a program's key; exactly one of them. */
 export const addDriveGrant = endpoint('POST', '/drive/nodes/:nodeId/grants', {
   access: company(),
   body: Type.Object({
     user_id: Type.Optional(Id),
     role_id: Type.Optional(Id),
+    key_id: Type.Optional(Id),
     allow_mask: AllowMask,
     applies_to_children: Type.Boolean()
   }),
@@ -138,7 +144,7 @@ export const listPingCandidates = endpoint('GET', '/drive/nodes/:nodeId/ping-can
     cursor: Type.Optional(Type.String({ maxLength: 100 }))
   }),
   answer: Type.Object({
-    candidates: Type.Array(Type.Object({ ...Person.properties, name: Type.String() })),
+    candidates: Type.Array(Person),
     next_cursor: nullable(Type.String())
   })
 });

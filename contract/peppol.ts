@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { peppolDocumentStatuses } from '#domain/peppol.ts';
-import { Bytes, company, endpoint } from './endpoint.ts';
+import { Bytes, company, endpoint, Nothing } from './endpoint.ts';
 import { Id, Instant, Money, OperationId, PageNumber } from './shapes.ts';
 
 const Scheme = Type.String({ maxLength: 10 });
@@ -44,6 +44,9 @@ export const activatePeppol = endpoint('POST', `${base}/connection/activate`, {
   access,
   answer: PeppolStatus
 });
+
+/** The company leaves the directory, and its number is free for another access point. Its documents stay. */
+export const disconnectPeppol = endpoint('DELETE', `${base}/connection`, { access, answer: Nothing });
 
 /** Why a participant can't be sent an invoice. */
 export const recipientReasons = ['recipientUnavailable', 'invoicesUnsupported', 'ownParticipant'] as const;

@@ -1,5 +1,5 @@
 import Type, { type Static } from 'typebox';
-import { company, endpoint } from './endpoint.ts';
+import { company, endpoint, Nothing } from './endpoint.ts';
 import { Id, Instant, nullable, seen } from './shapes.ts';
 
 export const sapConnectionStatuses = ['inactive', 'active', 'paused'] as const;
@@ -69,6 +69,9 @@ export const saveSapConnection = endpoint('PUT', `${base}/connection`, {
 export const activateSap = endpoint('POST', `${base}/activate`, { access, answer: SapConnection });
 /** Nothing comes or goes until the next activation. */
 export const pauseSap = endpoint('POST', `${base}/pause`, { access, answer: SapConnection });
+
+/** What has come stays, and the password goes. Payables that SAP may have got already wait for its answer. */
+export const disconnectSap = endpoint('DELETE', `${base}/connection`, { access, answer: Nothing });
 
 /** One that runs already does for both. 409 SAP_NOT_ACTIVE. */
 export const syncSap = endpoint('POST', `${base}/sync`, { access, answer: SapRun });

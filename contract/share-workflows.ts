@@ -22,6 +22,7 @@ const contactForm = {
   email: Type.String({ format: 'email', maxLength: 254 })
 };
 
+/** Only for those who may make rules, as are groups: to everybody else there are none. */
 export const listShareContacts = endpoint('GET', '/share/contacts', {
   access: company(),
   query: Type.Object({
@@ -29,7 +30,12 @@ export const listShareContacts = endpoint('GET', '/share/contacts', {
     page: Type.Optional(Type.Integer({ minimum: 1, maximum: 10_000 })),
     limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 1000 }))
   }),
-  answer: Type.Object({ contacts: Type.Array(ShareContact), total: Type.Integer() })
+  answer: Type.Object({
+    contacts: Type.Array(ShareContact),
+    total: Type.Integer(),
+    /** The caller may see and change them. */
+    can_manage: Type.Boolean()
+  })
 });
 
 /** 409 CONTACT_EXISTS for an address that one has already. */
@@ -328,6 +334,7 @@ export const automationContexts = [
   'archive_document_type',
   'drive_folder'
 ] as const;
+export type AutomationContextType = (typeof automationContexts)[number];
 
 export const listContextAutomations = endpoint('GET', '/features/automations/context', {
   access: company(),

@@ -16,6 +16,10 @@ const subjects = [
   [/\/(users|invitations)\b|\/(change|remove)\/user$|^\/scim\/|^\/admin\/access$/, 'member'],
   [/\/roles\b/, 'role'],
   [/^\/admin\/companies\/[^/]+\/jobs\//, 'documentJob'],
+  [/^\/admin\/boards\b/, 'salesBoard'],
+  [/^\/admin\/release-policies\b/, 'releasePolicy'],
+  [/^\/admin\/reports\b/, 'problemReport'],
+  [/^\/admin\/search-index\b/, 'searchIndex'],
   [/\/exports$/, 'dataExport'],
   [/\/inventory\/(settings|biznisoft|sync)\b/, 'biznisoft'],
   [/\/inventory\/warehouses/, 'warehouse'],
@@ -52,12 +56,26 @@ const subjects = [
   [/^\/user\//, 'account']
 ] as const satisfies [RegExp, string][];
 
-const names = ['name', 'firm_name', 'title', 'username', 'login', 'invoice_number', 'storno_number'];
+/** What an operator has done with a whole company. Its entry keeps such a word where others keep a name. */
+const operatorDeeds = [
+  ...(['companyDisabled', 'companyEnabled', 'regionRs', 'regionEu'] as const),
+  ...(['invoicingOn', 'invoicingOff', 'despatchOn', 'despatchOff'] as const),
+  ...(['refilingStarted', 'reindexStarted', 'ocr-retryStarted'] as const),
+  ...(['inventoryOn', 'inventoryOff', 'asset_assuranceOn', 'asset_assuranceOff'] as const)
+];
+export type OperatorDeed = (typeof operatorDeeds)[number];
+
+/** These words say by themselves what was done. */
+export const saysDeed = (kind: string) => ['signIn', 'signOut', ...operatorDeeds].includes(kind);
+
+const names = ['name', 'firm_name', 'title', 'username', 'login', 'invoice_number', 'storno_number', 'url'];
 
 type Deed = { path: string; subject: string; details: unknown };
 
 /** On what something was done, with the name that it had, or else got. The log and its export put it into words. */
 export function readDeed({ path, subject, details }: Deed) {
+  const deed = path.startsWith('/admin/companies/') && operatorDeeds.find((known) => known === subject);
+  if (deed) return { kind: deed, name: '' };
   const sent = (typeof details === 'object' && details ? details : {}) as Record<string, unknown>;
   const given = names.map((key) => sent[key]).find((value) => typeof value === 'string' && value);
   return {

@@ -1,5 +1,6 @@
 import { readFileSync } from 'node:fs';
 import { expect, test } from 'vitest';
+import { workOf } from '#tests/work.ts';
 import type { ReadPage } from '../reading/read-document.ts';
 import { placeIndex, type PaperPlace } from './place-index.ts';
 import { findPlaces, readPaper, readValues } from './read-paper.ts';
@@ -245,7 +246,7 @@ test('a value shows its words, a box for each line they stand in', () => {
   expect(value!.boxes[1]).toMatchObject({ x: 0.1, y: 0.115, width: 0.1, height: 0.01 });
 });
 
-test('12,000 places and a text made to keep the rules busy hold nobody up', () => {
+test('12,000 places and a text made to keep the rules busy hold nobody up', async () => {
   const streets = ['Bulevar oslobođenja', 'Partizanska cesta', 'Hauptstraße', 'Kneza Miloša', 'Mill Lane'];
   const many = Array.from({ length: 12_000 }, (_none, at) => ({
     ...places[0]!,
@@ -254,16 +255,17 @@ test('12,000 places and a text made to keep the rules busy hold nobody up', () =
     reference: `OB-${at}`,
     address_line: `${streets[at % 5]} ${at}`
   }));
-  const started = performance.now();
-  const large = placeIndex(many);
-  for (let round = 0; round < 50; round++) {
-    const found = findPlaces({ text: 'Objekat: Hauptstr. 2002, Novi Sad', pages: [] }, large);
-    expect(found.places).toMatchObject([{ id: 'b2002' }]);
-  }
-  readPaper(
-    { text: `Polisa osiguranja\n${'Trajanje od 1.1.2020 do 1.1.2021 '.repeat(2000)}`, pages: [] },
-    types,
-    large
-  );
-  expect(performance.now() - started).toBeLessThan(10_000);
+  const work = await workOf(() => {
+    const large = placeIndex(many);
+    for (let round = 0; round < 50; round++) {
+      const found = findPlaces({ text: 'Objekat: Hauptstr. 2002, Novi Sad', pages: [] }, large);
+      expect(found.places).toMatchObject([{ id: 'b2002' }]);
+    }
+    readPaper(
+      { text: `Polisa osiguranja\n${'Trajanje od 1.1.2020 do 1.1.2021 '.repeat(2000)}`, pages: [] },
+      types,
+      large
+    );
+  });
+  expect(work).toBeLessThan(10_000);
 });

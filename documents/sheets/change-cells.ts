@@ -64,7 +64,7 @@ function isSameContent(change: Change) {
   if (String(before) === String(after)) return true;
   // Programs differ in the last figures of a result.
   const [one, other] = [Number(before), Number(after)];
-  return Boolean(change.was?.f) && Math.abs(one - other) <= Math.abs(one) * 1e-12;
+  return Boolean(change.was?.f) && before !== '' && Math.abs(one - other) <= Math.abs(one) * 1e-12;
 }
 
 function writeCell(address: string, change: Change, old: string | undefined, styleNumber: StyleNumber) {

@@ -84,6 +84,10 @@ function readStrings(file: SheetPackage): string[] {
   return Array.from(items, ([, item = '']) => textIn(item));
 }
 
+/** A sum of sums leaves those out that are in it already, which the editor knows by their names in capitals. */
+const partialSum = /"(?:[^"]|"")*"|\b(?:subtotal|aggregate)\(/gi;
+const upperCase = (piece: string) => (piece.startsWith('"') ? piece : piece.toUpperCase());
+
 type Master = { formula: string; row: number; column: number };
 
 function readCells(xml: string, strings: string[], inCells: (formula: string, row: number) => string) {
@@ -107,7 +111,7 @@ function readCells(xml: string, strings: string[], inCells: (formula: string, ro
       column = address ? cellPlace(address).column : column + 1;
       cells[column] = describeCell(cellAttributes, cell, strings);
       const formula = cell && readFormula(cell, { row, column }, masters);
-      if (formula) cells[column]!.f = `=${inCells(formula, row)}`;
+      if (formula) cells[column]!.f = `=${inCells(formula, row).replace(partialSum, upperCase)}`;
     }
     lastColumn = Math.max(lastColumn, column);
     cellData[row] = cells;
@@ -121,7 +125,8 @@ function describeCell(attributes: string, cell: string, strings: string[]): ICel
   const described: ICellData = style && style !== '0' ? { s: `x${style}` } : {};
   const value = /<v\b[^>]*>([\s\S]*?)<\/v>/.exec(cell)?.[1];
   if (kind === 'inlineStr') return { ...described, v: textIn(cell), t: cellKinds.text };
-  if (value === undefined) return described;
+  // Some programs leave the results of formulas empty.
+  if (!value) return described;
   if (kind === 's') return { ...described, v: strings[Number(value)] ?? '', t: cellKinds.text };
   if (kind === 'b') return { ...described, v: Number(value), t: cellKinds.boolean };
   if (kind === 'str' || kind === 'e' || kind === 'd')

@@ -122,6 +122,18 @@ test('an edit changes its cells only, and what depends on them', () => {
   expect(parts['xl/workbook.xml']).toContain('fullCalcOnLoad="1"');
 });
 
+test('a result that the file lacks is written, also 0', () => {
+  const sheet = 'xl/worksheets/sheet1.xml';
+  const file = otherwise({
+    [sheet]: (text) => text.replace('<v>40</v></c>', '$&<c r="D2"><f>Subtotal(9,A2:A3)</f><v></v></c>')
+  });
+  const workbook = readWorkbook(file);
+  const cell = workbook.sheets.s1!.cellData![1]![3]!;
+  expect(cell).toEqual({ f: '=SUBTOTAL(9,A2:A3)' });
+  cell.v = 0;
+  expect(textsOf(writeWorkbook(file, workbook))[sheet]).toContain('<f>Subtotal(9,A2:A3)</f><v>0</v>');
+});
+
 test.each([
   ['with a prefix', { 'xl/_rels/workbook.xml.rels': withPrefix, '[Content_Types].xml': withPrefix }],
   [

@@ -1,4 +1,5 @@
 import type { Element } from '@xmldom/xmldom';
+import { findEditedStretch } from './edited-stretch.ts';
 import { mergeText, restoreObjects } from './merge-paragraph.ts';
 import { Originals } from './originals.ts';
 import { isObject } from './paragraph-atoms.ts';
@@ -21,9 +22,24 @@ import {
  * (`base`) and what it writes now (`next`). Everything else stays as it stands in the original.
  */
 export function mergePart(original: string, base: string, next: string): string {
+  const stretch = findEditedStretch([original, base, next]);
+  if (stretch) {
+    try {
+      return stretch.complete(merge(...stretch.versions, { isWhole: false }));
+    } catch {
+      // A format or picture from elsewhere: only the whole part tells what it was.
+    }
+  }
+  return merge(original, base, next, { isWhole: true });
+}
+
+function merge(original: string, base: string, next: string, { isWhole }: { isWhole: boolean }) {
   const versions = { original: new Version(original), base: new Version(base), next: new Version(next) };
-  const merge = new PartMerge(versions.original, versions.base);
-  merge.blocks(versions.original.root, versions.base.root, versions.next.root);
+  new PartMerge(versions.original, versions.base, isWhole).blocks(
+    versions.original.root,
+    versions.base.root,
+    versions.next.root
+  );
   return writeXml(versions.original.document);
 }
 
@@ -32,10 +48,10 @@ class PartMerge {
   readonly #base: Version;
   readonly #originals: Originals;
 
-  constructor(original: Version, base: Version) {
+  constructor(original: Version, base: Version, isWhole: boolean) {
     this.#original = original;
     this.#base = base;
-    this.#originals = new Originals(original, base);
+    this.#originals = new Originals(original, base, isWhole);
   }
 
   /** Compares the blocks of a container in both versions, and changes the original's accordingly. */

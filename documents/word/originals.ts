@@ -14,14 +14,17 @@ export const keepMark = 'keep:';
 export class Originals {
   readonly #original: Version;
   readonly #base: Version;
+  /** Else what isn't known here may be known elsewhere in the document. */
+  readonly #isWhole: boolean;
   readonly #formats = new Map<string, Element | undefined>();
   /** Properties that the editor adds by itself. */
   readonly #additions = new Set<string>();
   readonly #objects = new Map<string, Element>();
 
-  constructor(original: Version, base: Version) {
+  constructor(original: Version, base: Version, isWhole: boolean) {
     this.#original = original;
     this.#base = base;
+    this.#isWhole = isWhole;
     for (const element of descendants(original.root)) {
       if (isObject(element)) this.#objects.set(drawingId(element) ?? original.keyOf(element), element);
     }
@@ -45,6 +48,7 @@ export class Originals {
         if (known) around.replaceChild(copyOf(known), properties);
         else around.removeChild(properties);
       } else {
+        this.#requireWhole();
         for (const property of elementsOf(properties)) {
           if (this.#additions.has(this.#keyOf(property, ownStyle))) properties.removeChild(property);
         }
@@ -57,10 +61,19 @@ export class Originals {
   objectFor(object: Element): Element | undefined {
     const properties = drawingProperties(object);
     const description = properties?.getAttribute('descr') ?? '';
-    if (description.startsWith(keepMark)) return this.#objects.get(description.slice(keepMark.length));
-    // Shapes are the only ones whose number the editor keeps.
-    if (/^Shape /.test(properties?.getAttribute('name') ?? '')) return this.#objects.get(drawingId(object)!);
-    return this.#objects.get(this.#base.keyOf(object));
+    const key = description.startsWith(keepMark)
+      ? description.slice(keepMark.length)
+      : // Shapes are the only ones whose number the editor keeps.
+        /^Shape /.test(properties?.getAttribute('name') ?? '')
+        ? drawingId(object)!
+        : this.#base.keyOf(object);
+    const known = this.#objects.get(key);
+    if (!known) this.#requireWhole();
+    return known;
+  }
+
+  #requireWhole() {
+    if (!this.#isWhole) throw new Error('This may come from elsewhere in the document');
   }
 
   #learn(own: Element, shown: Element) {

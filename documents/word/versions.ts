@@ -24,22 +24,27 @@ export class Version {
   readonly keyOf = (element: Element): string => {
     let key = this.#keys.get(element);
     if (key === undefined) {
-      key = writeXml(element).replace(changing, '');
+      key = writeXml(element).replace(changing, '').replace(drawings, descriptionIn);
       this.#keys.set(element, key);
     }
     return key;
   };
 }
 
-const changing =
-  / (xmlns(:\w+)?|w14:\w+|w:rsid\w*)="[^"]*"|<(wp:docPr|pic:cNvPr)[^>]*>|<\/(wp:docPr|pic:cNvPr)>/g;
+const changing = / (xmlns(:\w+)?|w14:\w+|w:rsid\w*)="[^"]*"/g;
+
+const drawings = /<\/?(wp:docPr|pic:cNvPr)[^>]*>/g;
+/** What the editor can't draw, such as a chart, is told apart by it alone. */
+const descriptionIn = (properties: string) => / descr="[^"]*"/.exec(properties)?.[0] ?? '';
 
 const isChanging = (name: string) => /^(xmlns|w14:|w:rsid)/.test(name);
 
 /** Whether two versions of an element would have the same key, without writing them. */
 export function isSameElement(one: Element, other: Element): boolean {
   if (one.nodeName !== other.nodeName) return false;
-  if (!/^(wp:docPr|pic:cNvPr)$/.test(one.nodeName)) {
+  if (/^(wp:docPr|pic:cNvPr)$/.test(one.nodeName)) {
+    if (one.getAttribute('descr') !== other.getAttribute('descr')) return false;
+  } else {
     let count = 0;
     for (const { name, value } of one.attributes) {
       if (isChanging(name)) continue;

@@ -216,3 +216,37 @@ test('a file that names the format in its own way is edited like any other', asy
   expect(plain(after)).toBe('Nova Cena ve:1');
   expect(after.match(/\S*Ignorable="[^"]*"/g)).toEqual(['mc:Ignorable="w14 x1"']);
 });
+
+test('in a long document an edit leaves every other paragraph as it was, and finds what was copied from afar', async () => {
+  const rows = Array.from(
+    { length: 80 },
+    (_, at) => `<w:p><w:r><w:t>Red ${at}.</w:t></w:r><w:bookmarkEnd w:id="${at}"/></w:p>`
+  );
+  const file = fileWith(
+    `<w:p><w:r><w:t>Grafikon</w:t></w:r><w:r>${chart}</w:r></w:p>${rows.join('')}<w:sectPr/>`
+  );
+  const paragraphs = (xml: string) => xml.split(/(?=<w:p )/);
+
+  const typed = await edit(({ tr }, placeOf) => tr.insertText('Novi ', placeOf('Red 50.')), file);
+  const before = paragraphs(typed.before);
+  const changed = paragraphs(typed.after).filter((paragraph, at) => paragraph !== before[at]);
+  expect(changed.map(plain)).toEqual(['Novi Red 50.']);
+
+  const copied = await edit(({ tr, doc }, placeOf) => {
+    const source = doc.resolve(placeOf('Grafikon')).parent;
+    return tr.insert(doc.resolve(placeOf('Red 50.')).before(), source);
+  }, file);
+  expect(copied.after.match(/<c:chart/g)).toHaveLength(2);
+  expect(plain(copied.after)).toContain('Red 49.Grafikon Red 50.');
+});
+
+test('a chart that takes the place of another of its size is the one that is saved', async () => {
+  const line = (text: string, id: number) =>
+    `<w:p><w:r><w:t>${text}</w:t></w:r><w:r>${chart.replace('rId5', `rId${id}`).replace('id="7"', `id="${id}"`)}</w:r></w:p>`;
+  const file = fileWith(`${line('Prvi', 5)}${line('Drugi', 6)}<w:sectPr/>`);
+  const { after } = await edit(({ tr, doc }, placeOf) => {
+    const place = placeOf('Prvi') + 'Prvi'.length;
+    return tr.replaceWith(place, place + 1, doc.resolve(placeOf('Drugi')).parent.lastChild!);
+  }, file);
+  expect(after.match(/r:id="\w+"/g)).toEqual(['r:id="rId6"', 'r:id="rId6"']);
+});

@@ -21,9 +21,9 @@ export function prepareWord(docx: Uint8Array): PreparedWord {
   const names = nameAsUsual(parts);
   addIds(parts, names);
   reserveEditorLists(parts);
-  const original = zipSync(parts, { level: 1 });
+  const original = zipSync(parts, { level: 0 });
   for (const name of names) parts[name] = strToU8(markHidden(strFromU8(parts[name]!)));
-  return { original, shown: zipSync(parts, { level: 1 }) };
+  return { original, shown: zipSync(parts, { level: 0 }) };
 }
 
 /**

@@ -45,6 +45,11 @@ class CompanyModules {
     });
     this.applySnapshot(companyId, region, modules, integrations);
   }
+
+  /** For who has changed a connection: it stays changed, whether or not the settings and the navigation can show that. */
+  refresh = async () => {
+    if (companyStore.id) await this.load(companyStore.id).catch(console.error);
+  };
 }
 
 export const companyModulesStore = new CompanyModules();

@@ -54,7 +54,6 @@ function storeAccess(access: CompanyAccess) {
   storePermissions(access);
 }
 
-function storePermissions({ company_id, permissions }: CompanyAccess) {
-  const isOperator = coreApi.getUserTypeSync() === 'admin';
-  coreApi.setPermissions(company_id, isOperator ? ['*'] : Array.isArray(permissions) ? permissions : []);
-}
+/** Operators may do all where they work, and as support staff what they were let in for: the service tells which. */
+const storePermissions = ({ company_id: companyId, permissions }: CompanyAccess) =>
+  coreApi.setPermissions(companyId, Array.isArray(permissions) ? permissions : []);

@@ -20,7 +20,7 @@ import { connection } from './connection.svelte.ts';
 import { getDeviceId } from './device-id.ts';
 import { queueServerErrorReport } from './error-reports.svelte.ts';
 import { tokenStore } from './tokens.svelte.ts';
-import { setUpdateRequired } from './version-policy.svelte.ts';
+import { setUpdateRequired, versionGate } from './version-policy.svelte.ts';
 
 type CallOptions<E extends Endpoint> = {
   /** A call that names no company is for the active one. */
@@ -149,6 +149,7 @@ declare module 'axios' {
 function addCommonHeaders(config: InternalAxiosRequestConfig) {
   if (tokenStore.access) config.headers.set('Authorization', `Bearer ${tokenStore.access}`);
   config.headers.set('X-Device-Fingerprint', getDeviceId());
+  if (versionGate.client) config.headers.set('X-App-Version', versionGate.client);
   const companyId = readPersistedKey('company_id');
   if (companyId) config.headers.set('company_id', companyId, false);
 }

@@ -4,6 +4,8 @@ class VersionGate {
   /** The application shows only while this is "allowed". */
   status = $state<'checking' | 'allowed' | 'required'>('checking');
   policy = $state.raw<AppVersionPolicy>();
+  /** "windows/1.4.0": by this the service knows whether it may still answer. A browser has none. */
+  client = '';
 
   allow() {
     this.status = 'allowed';

@@ -91,6 +91,11 @@ defineTables('account-security', [
 ]);
 
 defineStep(
+  '2027-01-01 account: a person is found among the users of a provider',
+  'CREATE INDEX provider_identities_by_user ON provider_identities (user_id)'
+);
+
+defineStep(
   '2027-01-01 account: the addresses of sample users are known to be theirs',
   `INSERT INTO password_links (token_hash, email, created_at, expires_at, used_at, used_for)
    SELECT lower(hex(randomblob(32))), email, created_at, created_at, created_at, id FROM users

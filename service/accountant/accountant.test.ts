@@ -8,6 +8,7 @@ import {
   listDeliveryItems,
   listLinkedEmails,
   saveDeliveryRule,
+  saveDeliverySource,
   sendDeliveryItems,
   settleDelivery,
   switchDeliveryRule
@@ -19,7 +20,12 @@ import {
   searchClientDocuments,
   searchClientInvoices
 } from '#contract/accountant.ts';
+import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
+import { deleteDriveNodes } from '#contract/drive-batches.ts';
+import { deleteEmailInbox } from '#contract/email-inboxes.ts';
 import { fillPath } from '#contract/endpoint.ts';
+import { listContextAutomations } from '#contract/share-workflows.ts';
+import { emit } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
 import { useService } from '../core/service.double.ts';
 
@@ -69,6 +75,10 @@ const send = (
   recipients: Record<string, string[]> = {},
   operation_id = `send ${ids.join()}`
 ) => milica.call(sendDeliveryItems, { body: { ids, recipients, operation_id } });
+const ruleOf = async (id: string) =>
+  (await milica.call(getDeliveryOverview)).data.rules.find((rule) => rule.id === id);
+const turnOn = (id: string) =>
+  milica.call(switchDeliveryRule, { params: { deliveryRuleId: id }, body: { is_enabled: true } });
 const itemOf = async (id: string) =>
   (await milica.call(listDeliveryItems, { query: { per_page: 100 } })).data.items.find(
     (item) => item.id === id
@@ -146,6 +156,97 @@ test('what was looked through is what goes out: a newer file is looked at again'
   db().run("UPDATE drive_versions SET hash = 'newer' WHERE node_id = :nodeId", { nodeId: Number(nodeId) });
   expect(await act(id, 'approve', { revision })).toMatchObject({ code: 'FILE_CHANGED' });
   expect(await itemOf(id)).toMatchObject({ status: 'needs_review', revision: 'newer' });
+});
+
+test('a rule rests when its maker may no longer send, and nothing that comes meanwhile is lost', async () => {
+  const address = 'fakture@bilans.rs';
+  const rule = await saveRule({
+    ...{ source_kind: 'business_documents', doc_types: ['sales_invoice'] },
+    ...{ require_review: false, extra_emails: [address] }
+  });
+  const issue = (invoiceId: string) => emit(db(), 'invoice.issued', { ...milica, invoiceId });
+  const deliver = async () => {
+    const schedule = JSON.stringify(rule.schedule);
+    startJob(db(), 'ACCOUNTANT_DELIVERY', milica, { ruleId: rule.id, schedule });
+    await jobsDone();
+  };
+  const [first, second] = db().all<{ id: string }>(
+    "SELECT id FROM invoices WHERE company_id = :companyId AND sales_type = 'sales' AND status = 'sent' LIMIT 2",
+    { companyId: milica.companyId }
+  );
+  db().run(
+    "UPDATE delivery_rules SET created_by = (SELECT id FROM users WHERE username = 'nikola.djukic') WHERE id = :id",
+    { id: rule.id }
+  );
+  issue(first!.id);
+  await deliver();
+  expect(await ruleOf(rule.id)).toMatchObject({ is_enabled: false, paused_reason: 'RIGHTS_LOST' });
+  issue(second!.id);
+  await turnOn(rule.id);
+  await deliver();
+  const { deliveries } = (await milica.call(listDeliveries)).data;
+  expect(deliveries.filter(({ recipients }) => recipients[0] === address)).toMatchObject([
+    { status: 'sent', document_count: 2 }
+  ]);
+});
+
+test('a rule for a folder rests while that lies in the trash', async () => {
+  const drives = await milica.call(listDriveWorkspaces);
+  const root = drives.find(({ is_system: isSystem }) => !isSystem)!.root_node_id!;
+  const { node } = await milica.call(createDriveFolder, {
+    params: { nodeId: root },
+    body: { name: 'Za knjige' }
+  });
+  const { id } = await saveRule({ source_kind: 'drive_folder', folder_id: node.id });
+  await milica.call(deleteDriveNodes, { body: { node_ids: [node.id] } });
+  expect(await ruleOf(id)).toMatchObject({ is_enabled: false, paused_reason: 'FOLDER_TRASHED' });
+  expect(await turnOn(id)).toMatchObject({ code: 'IN_TRASH' });
+});
+
+test('an attachment reaches the accountant though it was filed before, until its inbox is gone', async () => {
+  const file = db().one<{ id: string; filename: string; message: string; inbox: string; sender: string }>(
+    `SELECT email_attachments.id, filename, message_id AS message, inbox_id AS inbox, from_email AS sender
+     FROM email_attachments JOIN email_messages ON email_messages.id = message_id
+     WHERE filename LIKE 'Faktura ŠT-131%' AND inbox_id IN (SELECT id FROM email_inboxes WHERE company_id = :companyId)`,
+    { companyId: milica.companyId }
+  )!;
+  const rule = await saveRule({ source_kind: 'email', is_enabled: false });
+  expect(await turnOn(rule.id)).toMatchObject({ code: 'INBOX_REQUIRED' });
+  const { data: preview } = await milica.call(saveDeliverySource, {
+    body: {
+      ...{ name: 'Prevoz', inbox_id: file.inbox, example_message_id: file.message, sender: file.sender },
+      ...{ subject_contains: 'faktura', delivery_rule_id: rule.id, require_review: true },
+      attachment_patterns: [{ filename_contains: 'Faktura', extension: 'pdf' }]
+    }
+  });
+  expect(preview).toMatchObject({ example_matches: true, attachment_count: 1 });
+  await turnOn(rule.id);
+  const place = { context_type: 'email_inbox' as const, context_id: file.inbox };
+  expect((await milica.call(listContextAutomations, { query: place })).automations).toContainEqual(
+    expect.objectContaining({ engine: 'accountant_delivery', id: rule.id })
+  );
+  const { id: nodeId } = db().one<{ id: number }>(
+    `SELECT id FROM drive_nodes WHERE is_file = 1 AND origin_id IS NULL AND workspace_id IN (
+       SELECT id FROM drive_workspaces WHERE company_id = :companyId AND is_system = 0)`,
+    { companyId: milica.companyId }
+  )!;
+  db().run('UPDATE email_attachments SET saved_node_id = :nodeId WHERE id = :id', { nodeId, id: file.id });
+  // Nobody answers for the rule when the mail comes, so that waits for somebody who does.
+  db().run('UPDATE delivery_rules SET created_by = NULL WHERE id = :id', { id: rule.id });
+  emit(db(), 'email.arrived', { inboxId: file.inbox, messageId: file.message });
+  await jobsDone();
+  expect(await ruleOf(rule.id)).toMatchObject({ paused_reason: 'MAKER_LEFT' });
+  await turnOn(rule.id);
+  db().run("UPDATE jobs SET start_at = created_at WHERE type = 'ACCOUNTANT_MAIL'");
+  emit(db(), 'email.arrived', { inboxId: file.inbox, messageId: 'another' });
+  await jobsDone();
+  const { items } = (await milica.call(listDeliveryItems, { query: { per_page: 100 } })).data;
+  expect(items.filter(({ rule_id: id }) => id === rule.id)).toMatchObject([
+    { name: file.filename, doc_id: String(nodeId) }
+  ]);
+
+  await milica.call(deleteEmailInbox, { params: { inboxId: file.inbox } });
+  expect(await ruleOf(rule.id)).toMatchObject({ is_enabled: false, paused_reason: 'INBOX_DELETED' });
 });
 
 test('an accountant who leaves while his server is busy gets nothing', async () => {

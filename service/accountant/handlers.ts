@@ -18,21 +18,23 @@ import {
   type AccountantReviewItem,
   type AccountantReviewStatus,
   type DeliveryDocType,
-  type DeliveryHistoryRecord
+  type DeliveryHistoryRecord,
+  type DeliverySourceKind
 } from '#contract/accountant-delivery.ts';
-import { holdsAny, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import { findTarget, visitOf } from '../drive/nodes.ts';
 import { money } from '../invoices/records.ts';
 import './clients.ts';
 import { fileForAccountant } from './filing.ts';
-import './mail-sources.ts';
+import { takesMailOf } from './mail-sources.ts';
 import { planDelivery, queueDocument, replan } from './queue.ts';
 import { attempt, deliverItems, type DeliveryRow } from './sending.ts';
 import {
+  areSame,
   destinationOf,
   dueTime,
   findRule,
@@ -88,20 +90,16 @@ function refuseDestination(
 }
 
 handle(getDeliveryOverview, ({ db, company }) => {
-  const canManage = holdsAny(company.permissions, ['settings-access']);
   const counts = db.all<{ status: AccountantReviewStatus; count: number }>(
     'SELECT status, count(*) AS count FROM delivery_items WHERE company_id = :id GROUP BY status',
     { id: company.id }
   );
-  const rules = listRules(db, company.id).map((rule) => showRule(db, rule));
   return {
     data: {
-      // Others see that there are rules, not where they send.
-      rules: canManage ? rules : rules.map((rule) => ({ ...rule, recipients: [], extra_emails: [] })),
+      rules: listRules(db, company.id).map((rule) => showRule(db, rule)),
       counts: Object.fromEntries(
         reviewStatuses.map((one) => [one, counts.find(({ status }) => status === one)?.count ?? 0])
-      ) as Record<AccountantReviewStatus, number>,
-      can_manage: canManage
+      ) as Record<AccountantReviewStatus, number>
     }
   };
 });
@@ -112,8 +110,7 @@ handle(saveDeliveryDefaults, ({ db, company, body, now }) => {
   const destination = pickDestination(body);
   refuseDestination(db, company.id, destination);
   const { version } = setupOf(db, company.id);
-  if (body.version !== undefined && body.version !== version)
-    throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
+  if (body.version !== undefined && body.version !== version) throw versionConflict();
   const text = JSON.stringify(destination);
   db.run(
     `INSERT INTO delivery_setup (company_id, destination) VALUES (:id, :text)
@@ -138,20 +135,34 @@ function findOwnRule(db: Database, companyId: string, id: string) {
   return rule;
 }
 
+type Source = { id?: string; source_kind: DeliverySourceKind; folder_id: string | null };
+
+/** A rule that seems to be on must get something: its folder has to be there, and its inbox has to be the caller's. */
+function refuseSource(
+  call: Call,
+  { id = '', source_kind: kind, folder_id: folderId }: Source,
+  isOn: boolean
+) {
+  if (kind === 'drive_folder') {
+    if (!folderId) throw new Refusal(422, 'FOLDER_REQUIRED', 'Choose a folder');
+    findTarget(visitOf(call), folderId);
+  }
+  if (kind === 'email' && isOn && !takesMailOf(call, id))
+    throw new Refusal(409, 'INBOX_REQUIRED', 'This rule takes no mail of yours');
+}
+
 handle(saveDeliveryRule, (call) => {
   const { db, company, caller, body, now } = call;
   const destination = pickDestination(body);
   refuseDestination(db, company.id, destination);
-  if (body.source_kind === 'drive_folder') {
-    if (!body.folder_id) throw new Refusal(422, 'FOLDER_REQUIRED', 'Choose a folder');
-    findTarget(visitOf(call), body.folder_id);
-  }
+  refuseSource(call, body, body.is_enabled);
   const columns = {
     name: body.name.trim(),
     source_kind: body.source_kind,
     doc_types: JSON.stringify([...new Set(body.doc_types)]),
     folder_id: body.source_kind === 'drive_folder' ? body.folder_id : null,
     is_enabled: body.is_enabled,
+    paused_reason: '',
     preferences_version: body.preferences_version,
     destination: JSON.stringify(destination),
     // It sends in the name of whoever has decided where to.
@@ -167,13 +178,14 @@ handle(saveDeliveryRule, (call) => {
 });
 
 handle(switchDeliveryRule, (call) => {
-  const { db, company, params, body, now } = call;
+  const { db, company, caller, params, body, now } = call;
   const rule = findOwnRule(db, company.id, params.deliveryRuleId);
-  // It may lie in the trash, or be gone.
-  if (body.is_enabled && rule.folder_id) findTarget(visitOf(call), rule.folder_id);
-  db.run('UPDATE delivery_rules SET is_enabled = :on, version = version + 1 WHERE id = :id', {
-    id: rule.id,
-    on: body.is_enabled
+  if (body.is_enabled) refuseSource(call, rule, true);
+  db.updateVersion('delivery_rules', rule.id, rule.version, {
+    is_enabled: body.is_enabled,
+    paused_reason: '',
+    // Its maker may have left: whoever starts it again answers for it.
+    created_by: body.is_enabled ? userIdOf(caller) : rule.created_by
   });
   replan(db, rule.id, now);
   return { data: showRule(db, findRule(db, rule.id)!) };
@@ -185,9 +197,6 @@ handle(deleteDeliveryRule, ({ db, company, params }) => {
 });
 
 // ---- The queue
-
-const same = (one: string[], other: string[]) =>
-  one.length === other.length && one.every((email) => other.includes(email));
 
 const hashOf = (db: Database, { doc_type: type, doc_id: id }: ItemRow) =>
   type === 'drive_file'
@@ -211,7 +220,7 @@ function showItem(db: Database, item: ItemRow, now: string): AccountantReviewIte
     doc_id: item.doc_id,
     status: item.status,
     recipients,
-    recipients_changed: waits && !same(recipients, recipientsOf(db, rule)),
+    recipients_changed: waits && !areSame(recipients, recipientsOf(db, rule)),
     changed_since_review:
       item.reason === 'CHANGED' || (item.reviewed_hash !== null && hash !== item.reviewed_hash),
     revision: hash ?? '',
@@ -257,7 +266,7 @@ handle(actOnDeliveryItem, (call) => {
   const item = findItem(call, params.deliveryItemId);
   const rule = findRule(db, item.rule_id)!;
   if (item.status === 'sent') throw new Refusal(409, 'ITEM_CHANGED', 'This document was sent already');
-  const isUnseen = body.recipients && !same(body.recipients, JSON.parse(item.recipients) as string[]);
+  const isUnseen = body.recipients && !areSame(body.recipients, JSON.parse(item.recipients) as string[]);
   switch (body.action) {
     case 'approve':
       if (isUnseen) throw changedDestination();
@@ -301,10 +310,10 @@ handleSlowly(sendDeliveryItems, async (call) => {
   for (const { id, rule_id: ruleId, recipients } of waiting) {
     if (!rules.get(ruleId)!.is_enabled) throw new Refusal(409, 'ITEM_CHANGED', 'Its rule rests');
     const known = JSON.parse(recipients) as string[];
-    if (!same(body.recipients[id] ?? known, known) || !same(present.get(ruleId)!, known))
+    if (!areSame(body.recipients[id] ?? known, known) || !areSame(present.get(ruleId)!, known))
       throw changedDestination();
   }
-  const sent = await deliverItems(service, waiting, userIdOf(caller) ?? null);
+  const sent = await deliverItems(service, waiting, { caller, company });
   return change(() => ({ data: { queued: items.length - waiting.length + sent } }));
 });
 
@@ -367,9 +376,9 @@ const amountsOf = (db: Database, companyId: string, documents: { doc_id: string 
     db
       .all<{ id: string; amount: number; currency: string }>(
         `SELECT id, total_to_pay AS amount, currency FROM invoices
-         WHERE company_id = :companyId AND id IN (SELECT value FROM json_each(:ids))
+         WHERE +company_id = :companyId AND id IN (SELECT value FROM json_each(:ids))
          UNION ALL SELECT id, total_amount, currency FROM fiscal_receipts
-         WHERE company_id = :companyId AND id IN (SELECT value FROM json_each(:ids))`,
+         WHERE +company_id = :companyId AND id IN (SELECT value FROM json_each(:ids))`,
         { companyId, ids: JSON.stringify(documents.map(({ doc_id: id }) => id)) }
       )
       .map(({ id, amount, currency }) => [id, { amount: money(amount), currency }])

@@ -3,26 +3,27 @@ import {
   listDeliverySources,
   saveDeliverySource,
   searchSourceMessages,
-  switchDeliverySource,
   type AccountantDeliverySource,
   type SourceMailMessage
 } from '#contract/accountant-delivery.ts';
+import { drivePermission } from '#contract/drive.ts';
+import { fitsPattern, type AttachmentPattern } from '#domain/attachment-pattern.ts';
 import { foldText } from '#domain/search-text.ts';
-import { inNameOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import type { Caller, CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
-import { defineJob, startJob } from '../core/jobs.ts';
+import { again, defineJob, startJob } from '../core/jobs.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
-import { visitOf } from '../drive/nodes.ts';
-import { findOwnInbox, type AttachmentRow, type MessageRow } from '../email/access.ts';
+import { visitOf, type Visit } from '../drive/nodes.ts';
+import { findOwnInbox, listOwnInboxes, type AttachmentRow, type MessageRow } from '../email/access.ts';
 import { fetchAttachment, noteSaved } from '../email/attachment-handlers.ts';
 import { findMessages } from '../email/messages.ts';
 import { fileForAccountant } from './filing.ts';
-import { queueDocument, replan } from './queue.ts';
-import { findRule } from './store.ts';
+import { findMaker, pauseRule } from './pausing.ts';
+import { queueDocument } from './queue.ts';
+import { destinationOf, findRule } from './store.ts';
 
-type Pattern = AccountantDeliverySource['attachment_patterns'][number];
 type SourceRow = {
   id: string;
   rule_id: string;
@@ -32,23 +33,16 @@ type SourceRow = {
   sender: string;
   subject_contains: string;
   attachment_patterns: string;
-  is_active: number;
 };
-type Call = { db: Database; caller: Caller; company: CompanyAccess; now: string };
-
-const patternsOf = (source: SourceRow) => JSON.parse(source.attachment_patterns) as Pattern[];
-
 const listFiles = (db: Database, messageId: string) =>
   db.all<AttachmentRow>(
     'SELECT * FROM email_attachments WHERE message_id = :messageId AND is_inline = 0 ORDER BY place',
     { messageId }
   );
 
-const fits = (patterns: Pattern[], filename: string) =>
-  patterns.some(
-    ({ filename_contains: part, extension }) =>
-      foldText(filename).includes(foldText(part)) &&
-      filename.toLowerCase().endsWith(`.${extension.toLowerCase().replace(/^\./, '')}`)
+const takes = (source: SourceRow, filename: string) =>
+  (JSON.parse(source.attachment_patterns) as AttachmentPattern[]).some((pattern) =>
+    fitsPattern(filename, pattern)
   );
 
 /** Why a message isn't taken; nothing where it is. Anybody can write a known address into a forged one. */
@@ -63,19 +57,21 @@ function reasonAgainst(source: SourceRow, message: MessageRow) {
 const sourcesSql = `
   SELECT delivery_sources.* FROM delivery_sources JOIN delivery_rules ON delivery_rules.id = rule_id`;
 
-const show = (db: Database, row: SourceRow): AccountantDeliverySource => ({
-  id: row.id,
-  name: row.name,
-  inbox_id: row.inbox_id,
-  example_message_id: row.example_message_id,
-  sender: row.sender,
-  subject_contains: row.subject_contains,
-  attachment_patterns: patternsOf(row),
-  delivery_rule_id: row.rule_id,
-  require_review: (JSON.parse(findRule(db, row.rule_id)!.destination) as { require_review: boolean })
-    .require_review,
-  is_active: Boolean(row.is_active)
-});
+function show(db: Database, row: SourceRow): AccountantDeliverySource {
+  const rule = findRule(db, row.rule_id)!;
+  return {
+    id: row.id,
+    name: row.name,
+    inbox_id: row.inbox_id,
+    example_message_id: row.example_message_id,
+    sender: row.sender,
+    subject_contains: row.subject_contains,
+    attachment_patterns: JSON.parse(row.attachment_patterns) as AttachmentPattern[],
+    delivery_rule_id: rule.id,
+    require_review: destinationOf(rule).require_review,
+    is_active: Boolean(rule.is_enabled)
+  };
+}
 
 handle(listDeliverySources, ({ db, company }) => ({
   data: {
@@ -85,23 +81,22 @@ handle(listDeliverySources, ({ db, company }) => ({
   }
 }));
 
-function findSource({ db, company }: Call, id: string) {
-  const row = db.one<SourceRow>(`${sourcesSql} WHERE delivery_sources.id = :id AND company_id = :companyId`, {
-    id,
-    companyId: company.id
-  });
-  if (!row) throw notFound('This source');
-  return row;
+export const sourceOf = (db: Database, ruleId: string) =>
+  db.one<SourceRow>('SELECT * FROM delivery_sources WHERE rule_id = :ruleId', { ruleId });
+
+/** Whether a rule reads an inbox of the caller: his own mail only, whoever may change the company's settings. */
+export function takesMailOf(call: { db: Database; caller: Caller; company: CompanyAccess }, ruleId: string) {
+  const source = sourceOf(call.db, ruleId);
+  return listOwnInboxes(call).some(({ id }) => id === source?.inbox_id);
 }
 
 handle(saveDeliverySource, (call) => {
   const { db, company, body } = call;
   const rule = findRule(db, body.delivery_rule_id);
   if (rule?.company_id !== company.id || rule.source_kind !== 'email') throw notFound('This rule');
-  // His own mail only, whoever may change the company's settings.
   findOwnInbox(call, body.inbox_id);
-  const known = db.one<SourceRow>('SELECT * FROM delivery_sources WHERE rule_id = :id', { id: rule.id });
-  if (known?.is_active) throw new Refusal(409, 'SOURCE_ACTIVE', 'Pause the source before you change it');
+  if (rule.is_enabled) throw new Refusal(409, 'SOURCE_ACTIVE', 'Pause the rule before you change its source');
+  const known = sourceOf(db, rule.id);
   const columns = {
     inbox_id: body.inbox_id,
     example_message_id: body.example_message_id,
@@ -113,7 +108,7 @@ handle(saveDeliverySource, (call) => {
   const id = known?.id ?? newId();
   if (known) db.update('delivery_sources', id, columns);
   else db.insert('delivery_sources', { id, rule_id: rule.id, ...columns });
-  const source = findSource(call, id);
+  const source = sourceOf(db, rule.id)!;
 
   const messages = db.all<MessageRow>(
     `SELECT * FROM email_messages WHERE inbox_id = :inboxId AND is_sent = 0
@@ -123,7 +118,7 @@ handle(saveDeliverySource, (call) => {
   const entries = messages.flatMap((message) => {
     const reason = reasonAgainst(source, message);
     return listFiles(db, message.id).map(({ filename }) => {
-      const matches = !reason && fits(patternsOf(source), filename);
+      const matches = !reason && takes(source, filename);
       return {
         message_id: message.id,
         subject: message.subject,
@@ -144,19 +139,6 @@ handle(saveDeliverySource, (call) => {
       entries: entries.slice(0, 30)
     }
   };
-});
-
-handle(switchDeliverySource, (call) => {
-  const { db, params, body, now } = call;
-  const source = findSource(call, params.deliverySourceId);
-  if (body.is_active) findOwnInbox(call, source.inbox_id);
-  db.update('delivery_sources', source.id, { is_active: body.is_active });
-  db.run('UPDATE delivery_rules SET is_enabled = :on, version = version + 1 WHERE id = :id', {
-    on: body.is_active,
-    id: source.rule_id
-  });
-  replan(db, source.rule_id, now);
-  return { data: show(db, findSource(call, source.id)) };
 });
 
 const pageLength = 20;
@@ -206,13 +188,28 @@ handle(searchSourceMessages, (call) => {
 
 // ---- New mail
 
+/** Where another rule, or this one before a crash, has filed an attachment already. */
+function findSaved({ db, viewer }: Visit, attachmentId: string) {
+  const { id } = db.one<{ id: number | null }>(
+    'SELECT saved_node_id AS id FROM email_attachments WHERE id = :attachmentId',
+    { attachmentId }
+  )!;
+  const rights = id === null ? undefined : viewer.rightsOn(id);
+  return rights && !rights.isTrashed && rights.mask & drivePermission.read ? id : undefined;
+}
+
 const job = 'ACCOUNTANT_MAIL';
 
-during('email.arrived', (db, { inboxId, messageId }) => {
-  const isWatched = db.one('SELECT 1 FROM delivery_sources WHERE inbox_id = :inboxId AND is_active = 1', {
+/** Mail for a rule that the service has paused waits until somebody switches that on, off, or deletes it. */
+const listGathering = (db: Database, inboxId: string) =>
+  db.all<SourceRow>(`${sourcesSql} WHERE inbox_id = :inboxId AND (is_enabled = 1 OR paused_reason <> '')`, {
     inboxId
   });
-  if (isWatched) startJob(db, job, {}, { messageId }, { key: messageId, line: inboxId });
+const inAnHour = () => new Date(Date.now() + 3_600_000).toISOString();
+
+during('email.arrived', (db, { inboxId, messageId }) => {
+  if (listGathering(db, inboxId).length > 0)
+    startJob(db, job, {}, { messageId }, { key: messageId, line: inboxId });
 });
 
 defineJob<{ messageId: string }>(
@@ -221,39 +218,37 @@ defineJob<{ messageId: string }>(
     const { db } = service;
     const message = db.one<MessageRow>('SELECT * FROM email_messages WHERE id = :messageId', { messageId });
     if (!message) return;
-    const sources = db.all<SourceRow>(
-      'SELECT * FROM delivery_sources WHERE inbox_id = :id AND is_active = 1',
-      {
-        id: message.inbox_id
-      }
-    );
+    const now = new Date().toISOString();
+    let waits = false;
     await service.files.storeDuring(async (store) => {
-      for (const source of sources) {
-        if (reasonAgainst(source, message)) continue;
+      for (const source of listGathering(db, message.inbox_id)) {
+        const files = listFiles(db, messageId).filter(({ filename }) => takes(source, filename));
+        if (files.length === 0 || reasonAgainst(source, message)) continue;
         const rule = findRule(db, source.rule_id)!;
-        const caller = rule.created_by ? inNameOf(db, rule.created_by) : undefined;
-        if (!rule.is_enabled || !caller) continue;
-        for (const file of listFiles(db, messageId)) {
-          if (!fits(patternsOf(source), file.filename)) continue;
+        const maker = rule.is_enabled ? findMaker(db, rule, now) : undefined;
+        // An administrator has given the inbox to somebody else.
+        const isOthers = maker && !takesMailOf({ db, ...maker }, rule.id);
+        if (isOthers) db.transaction(() => pauseRule(db, rule, 'RIGHTS_LOST'));
+        if (!maker || isOthers) {
+          waits = true;
+          continue;
+        }
+        for (const file of files) {
           const content = await fetchAttachment(service, file, store);
           db.transaction(() => {
-            // Begun again after a crash: it is filed and queued already.
-            const known = db.one(
-              'SELECT 1 FROM email_attachments WHERE id = :id AND saved_node_id IS NOT NULL',
-              {
-                id: file.id
-              }
-            );
-            if (known) return;
-            const visit = visitOf({ db, caller, now: new Date().toISOString() });
+            const visit = visitOf({ db, caller: maker.caller, now });
             const { filename: name, mime_type: type } = file;
-            const nodeId = fileForAccountant(visit, rule.company_id, { name, type, ...content });
-            noteSaved(db, file.id, nodeId, { isAutomatic: true });
+            let nodeId = findSaved(visit, file.id);
+            if (!nodeId) {
+              nodeId = fileForAccountant(visit, rule.company_id, { name, type, ...content });
+              noteSaved(db, file.id, nodeId, { isAutomatic: true });
+            }
             queueDocument(db, rule, { type: 'drive_file', id: String(nodeId), name });
           });
         }
       }
     });
+    return waits ? again(inAnHour()) : undefined;
   },
   { atOnce: 8, retryAfter: [60, 600], title: 'notifications.jobs.accountantDelivery' }
 );

@@ -1,11 +1,8 @@
 import { v7 as newId } from 'uuid';
 import type { DeliveryDocType } from '#contract/accountant-delivery.ts';
 import type { Database } from '../core/database.ts';
-import { during, emit } from '../core/events.ts';
+import { during } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
-import { foldersSql } from '../drive/events.ts';
-import { notifyOn } from '../notifications/notify.ts';
-import { membersOf } from '../notifications/receivers.ts';
 import {
   destinationOf,
   docTypesOf,
@@ -15,13 +12,6 @@ import {
   scheduleOf,
   type RuleRow
 } from './store.ts';
-
-declare module '../core/events.ts' {
-  interface EventMap {
-    /** A rule for a folder rests, since the folder is in the trash or gone. */
-    'delivery.paused': { companyId: string; userId: string | null; ruleId: string; name: string };
-  }
-}
 
 export const deliveryJob = 'ACCOUNTANT_DELIVERY';
 
@@ -65,12 +55,12 @@ export function planDelivery(db: Database, rule: RuleRow, now: string) {
   );
 }
 
+/** What comes while the service has paused a rule waits, too: nobody has decided that the accountant needn't have it. */
+const gatheringRules = `SELECT * FROM delivery_rules
+  WHERE company_id = :companyId AND (is_enabled = 1 OR paused_reason <> '')`;
+
 function take(db: Database, companyId: string, document: Taken) {
-  const rules = db.all<RuleRow>(
-    `SELECT * FROM delivery_rules
-     WHERE company_id = :companyId AND is_enabled = 1 AND source_kind = 'business_documents'`,
-    { companyId }
-  );
+  const rules = db.all<RuleRow>(`${gatheringRules} AND source_kind = 'business_documents'`, { companyId });
   for (const rule of rules) if (docTypesOf(rule).includes(document.type)) queueDocument(db, rule, document);
 }
 
@@ -95,9 +85,12 @@ during('fiscal-receipt.kept', (db, { receiptId: id }) => {
   if (receipt) take(db, receipt.company_id, { type: 'fiscal_receipt', id, name: receipt.name || id });
 });
 
+// One's own count once the other side has confirmed them.
 for (const [event, type] of [
   ['despatch.received', 'despatch_advice'],
-  ['receipt.received', 'receipt_advice']
+  ['despatch.delivered', 'despatch_advice'],
+  ['receipt.received', 'receipt_advice'],
+  ['receipt.accepted', 'receipt_advice']
 ] as const) {
   during(event, (db, { companyId, adviceId: id }) => {
     const advice = db.one<{ number: string }>('SELECT number FROM despatch_advices WHERE id = :id', { id });
@@ -107,44 +100,12 @@ for (const [event, type] of [
 
 during('drive.uploaded', (db, { companyId, nodeId, folderId }) => {
   const rules = db.all<RuleRow>(
-    `SELECT * FROM delivery_rules WHERE company_id = :companyId AND is_enabled = 1
-       AND source_kind = 'drive_folder' AND folder_id = :folderId`,
+    `${gatheringRules} AND source_kind = 'drive_folder' AND folder_id = :folderId`,
     { companyId, folderId: String(folderId) }
   );
   if (rules.length === 0) return;
   const { name } = db.one<{ name: string }>('SELECT name FROM drive_nodes WHERE id = :nodeId', { nodeId })!;
   for (const rule of rules) queueDocument(db, rule, { type: 'drive_file', id: String(nodeId), name });
-});
-
-/** Nothing can come from a folder that lies in the trash, and its rule says so by resting. */
-function restWithFolder(db: Database, companyId: string, folderId: number) {
-  const rules = db.all<RuleRow>(
-    `${foldersSql} SELECT delivery_rules.* FROM delivery_rules
-     WHERE company_id = :companyId AND is_enabled = 1 AND source_kind = 'drive_folder'
-       AND CAST(folder_id AS INTEGER) IN (SELECT id FROM folders)`,
-    { companyId, id: folderId }
-  );
-  for (const { id, name, created_by: userId } of rules) {
-    db.run('UPDATE delivery_rules SET is_enabled = 0, version = version + 1 WHERE id = :id', { id });
-    emit(db, 'delivery.paused', { companyId, userId, ruleId: id, name });
-  }
-}
-during('drive.trashed', (db, { companyId, nodeId }) => restWithFolder(db, companyId, nodeId));
-during('drive.deleted', (db, { companyId, nodeId }) => restWithFolder(db, companyId, nodeId));
-
-notifyOn('delivery.paused', {
-  type: 'workflow_paused',
-  title: 'notifications.events.workflowPaused',
-  company: ({ companyId }) => companyId,
-  receivers: ({ companyId, userId }, db) =>
-    userId && membersOf(db, companyId).includes(userId)
-      ? [userId]
-      : membersOf(db, companyId, { mayDo: ['settings-access'] }),
-  groupKey: ({ ruleId }) => `delivery-rule:${ruleId}`,
-  content: ({ name }) => ({
-    subtitle: name,
-    data: { path: '/company/workflows?focus=accountant-delivery' }
-  })
 });
 
 /** What waits for a rule that was changed follows its new timetable. */

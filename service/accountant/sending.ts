@@ -2,7 +2,7 @@ import { v7 as newId } from 'uuid';
 import type { DeliveryDocType } from '#contract/accountant-delivery.ts';
 import type { Language } from '#contract/shapes.ts';
 import { buildAccountDeliveryShareLink, isReusableAccountDeliveryLink } from '#domain/delivery-link.ts';
-import { findCompanyAccess, inNameOf, type CompanyAccess } from '../core/access.ts';
+import { userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength } from '../core/days.ts';
 import { emit } from '../core/events.ts';
@@ -25,8 +25,10 @@ import type { InvoiceRow } from '../invoices/store.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import { addLink, stateOf, type LinkRow } from '../share/links.ts';
+import { findMaker } from './pausing.ts';
 import { deliveryJob } from './queue.ts';
 import {
+  areSame,
   destinationOf,
   findRule,
   listRules,
@@ -39,22 +41,23 @@ import {
 declare module '../core/events.ts' {
   interface EventMap {
     /** The accountant didn't get something, or may have got it twice: a person decides. */
-    'delivery.failed': { companyId: string; recipient: string; count: number };
+    'delivery.failed': { companyId: string; recipient: string; status: 'failed' | 'ambiguous' };
   }
 }
 
 type Maker = {
   service: Service;
   db: Database;
+  /** In whose name they are shared. */
+  caller: Caller;
   company: CompanyAccess;
-  userId: string;
   now: string;
   store: StoreFile;
 };
 
 /** The link behind a document: the one that was made before, if it still leads there, else a new one. */
 async function linkTo(maker: Maker, item: ItemRow): Promise<LinkRow> {
-  const { db, company, userId, now } = maker;
+  const { db, caller, company, now } = maker;
   const isInvoice = item.doc_type.endsWith('_invoice');
   const kind = item.doc_type === 'drive_file' ? 'node' : isInvoice ? 'invoice' : 'record';
   const artifact = isInvoice ? 'pdf' : '';
@@ -93,7 +96,7 @@ async function linkTo(maker: Maker, item: ItemRow): Promise<LinkRow> {
       ...parameters,
       ...(nodeId && { node_id: Number(nodeId) }),
       ...(details && { details: JSON.stringify(details) }),
-      created_by: userId,
+      created_by: userIdOf(caller) ?? null,
       created_at: now
     },
     files
@@ -153,7 +156,7 @@ async function contentOf({ db, company, store }: Maker, item: ItemRow): Promise<
 }
 
 /** Whether a file is still the one that was looked through. */
-function checkFile({ db, now }: Maker, item: ItemRow, caller: NonNullable<ReturnType<typeof inNameOf>>) {
+function checkFile({ db, caller, now }: Maker, item: ItemRow) {
   if (item.doc_type !== 'drive_file') return true;
   const node = findNode(visitOf({ db, caller, now }), item.doc_id);
   refuseTrashed(node);
@@ -171,26 +174,20 @@ const statusOf = (db: Database, { id }: ItemRow) =>
   db.one<ItemRow>('SELECT status FROM delivery_items WHERE id = :id', { id })?.status;
 
 /** Sends what is ready: one mail to each address, with a link for each document. */
-export async function deliverItems(service: Service, items: ItemRow[], userId: string | null) {
+export async function deliverItems(
+  service: Service,
+  items: ItemRow[],
+  by: { caller: Caller; company: CompanyAccess }
+) {
   const { db } = service;
-  const [first] = items;
-  if (!first) return 0;
   const now = new Date().toISOString();
-  const caller = userId ? inNameOf(db, userId) : undefined;
-  const company = caller && findCompanyAccess(db, caller, first.company_id, now);
-  const fail = (item: ItemRow, reason: string) =>
-    db.update('delivery_items', item.id, { status: 'failed', reason });
-  if (!company) {
-    db.transaction(() => items.forEach((item) => fail(item, 'MAKER_LEFT')));
-    return 0;
-  }
   let sent = 0;
   await service.files.storeDuring(async (store) => {
-    const maker: Maker = { service, db, company, userId: userId!, now, store };
+    const maker: Maker = { service, db, ...by, now, store };
     const ready: { item: ItemRow; link: LinkRow }[] = [];
     for (const item of items) {
       try {
-        if (checkFile(maker, item, caller)) ready.push({ item, link: await linkTo(maker, item) });
+        if (checkFile(maker, item)) ready.push({ item, link: await linkTo(maker, item) });
         else
           db.update('delivery_items', item.id, {
             status: 'needs_review',
@@ -199,7 +196,7 @@ export async function deliverItems(service: Service, items: ItemRow[], userId: s
           });
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
-        fail(item, error.code);
+        db.update('delivery_items', item.id, { status: 'failed', reason: error.code });
       }
     }
     db.transaction(() => {
@@ -330,7 +327,7 @@ export function attempt(db: Database, id: string, now: string, tries = 0) {
     refused: 'failed',
     unknown: 'ambiguous',
     later: next ? 'waiting' : 'failed'
-  };
+  } as const;
   const status = statuses[outcome];
   db.update('deliveries', id, {
     status,
@@ -351,7 +348,7 @@ export function attempt(db: Database, id: string, now: string, tries = 0) {
     emit(db, 'delivery.failed', {
       companyId: delivery.company_id,
       recipient: delivery.recipient,
-      count: (JSON.parse(delivery.documents) as unknown[]).length
+      status
     });
 }
 
@@ -380,16 +377,25 @@ defineJob<{ id: string; tries: number }>(
  */
 function followRecipients(db: Database, rule: RuleRow) {
   const isReviewed = destinationOf(rule).require_review;
-  db.run(
-    `UPDATE delivery_items SET recipients = :recipients, status = :status, reason = :reason
-     WHERE rule_id = :ruleId AND status = 'ready' AND recipients <> :recipients`,
-    {
-      ruleId: rule.id,
-      recipients: JSON.stringify(recipientsOf(db, rule)),
-      status: isReviewed ? 'needs_review' : 'ready',
-      reason: isReviewed ? 'RECIPIENTS_CHANGED' : ''
-    }
+  const recipients = recipientsOf(db, rule);
+  const known = db.all<{ seen: string }>(
+    "SELECT DISTINCT recipients AS seen FROM delivery_items WHERE rule_id = :id AND status = 'ready'",
+    { id: rule.id }
   );
+  for (const { seen } of known) {
+    if (areSame(JSON.parse(seen) as string[], recipients)) continue;
+    db.run(
+      `UPDATE delivery_items SET recipients = :recipients, status = :status, reason = :reason
+       WHERE rule_id = :ruleId AND status = 'ready' AND recipients = :seen`,
+      {
+        ruleId: rule.id,
+        seen,
+        recipients: JSON.stringify(recipients),
+        status: isReviewed ? 'needs_review' : 'ready',
+        reason: isReviewed ? 'RECIPIENTS_CHANGED' : ''
+      }
+    );
+  }
 }
 
 const mostAtOnce = 500;
@@ -400,12 +406,14 @@ defineJob<{ ruleId: string; schedule: string }>(
     const { db } = service;
     const rule = findRule(db, ruleId);
     if (!rule?.is_enabled || schedule !== scheduleOf(rule)) return;
+    const maker = findMaker(db, rule, new Date().toISOString());
+    if (!maker) return;
     followRecipients(db, rule);
     const items = db.all<ItemRow>(
       "SELECT * FROM delivery_items WHERE rule_id = :ruleId AND status = 'ready' ORDER BY created_at LIMIT :mostAtOnce",
       { ruleId, mostAtOnce }
     );
-    await deliverItems(service, items, rule.created_by);
+    await deliverItems(service, items, maker);
     return items.length === mostAtOnce ? again() : undefined;
   },
   { atOnce: 4, retryAfter: [60, 600, 3600], title: 'notifications.jobs.accountantDelivery' }
@@ -417,8 +425,11 @@ notifyOn('delivery.failed', {
   company: ({ companyId }) => companyId,
   receivers: ({ companyId }, db) => membersOf(db, companyId, { mayDo: ['settings-access'] }),
   groupKey: ({ recipient }) => `delivery:${recipient}`,
-  content: ({ recipient }) => ({
+  content: ({ recipient, status }) => ({
     subtitle: recipient,
-    data: { path: '/company/workflows?focus=accountant-delivery' }
+    // What was refused waits to be sent again; the other is asked about where it was sent.
+    data: {
+      path: `/company/workflows?focus=accountant-delivery${status === 'ambiguous' ? '&view=history' : ''}`
+    }
   })
 });

@@ -8,6 +8,7 @@ import type {
 import { nextDelivery } from '#domain/delivery-schedule.ts';
 import type { Database } from '../core/database.ts';
 import { timeZone } from '../core/days.ts';
+import { listNames } from '../drive/nodes.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import './tables.ts';
 
@@ -34,6 +35,7 @@ export type RuleRow = {
   doc_types: string;
   folder_id: string | null;
   is_enabled: number;
+  paused_reason: AccountantDeliveryRule['paused_reason'];
   preferences_version: number;
   destination: string;
   version: number;
@@ -86,8 +88,11 @@ export function recipientsOf(db: Database, rule: RuleRow) {
   return [...new Map(all.map((email) => [email.toLowerCase(), email])).values()];
 }
 
-const nameOfFolder = (db: Database, { folder_id: id }: RuleRow) =>
-  db.one<{ name: string }>('SELECT name FROM drive_nodes WHERE id = :id', { id: Number(id) })?.name ?? '';
+/** The same people, in whatever order. */
+export const areSame = (one: string[], other: string[]) =>
+  one.length === other.length && one.every((email) => other.includes(email));
+
+const nameOfFolder = (db: Database, { folder_id: id }: RuleRow) => (id && listNames(db, [id])[0]?.name) || '';
 
 export const showRule = (db: Database, rule: RuleRow): AccountantDeliveryRule => ({
   id: rule.id,
@@ -98,6 +103,7 @@ export const showRule = (db: Database, rule: RuleRow): AccountantDeliveryRule =>
   folder_id: rule.folder_id,
   folder_name: nameOfFolder(db, rule),
   is_enabled: Boolean(rule.is_enabled),
+  paused_reason: rule.paused_reason,
   preferences_version: rule.preferences_version,
   ...destinationOf(rule),
   recipients: recipientsOf(db, rule)

@@ -55,3 +55,14 @@ defineStep(
    ) WITHOUT ROWID;
    CREATE INDEX delivered_documents_by_delivery ON delivered_documents (delivery_id)`
 );
+
+defineStep(
+  '2027-01-01 accountant: rules say why they rest',
+  `ALTER TABLE delivery_rules ADD COLUMN paused_reason TEXT NOT NULL DEFAULT '';
+   -- A source takes mail while its rule is on. Those that weren't started yet must not start by themselves.
+   UPDATE delivery_rules SET is_enabled = 0
+     WHERE source_kind = 'email' AND id NOT IN (SELECT rule_id FROM delivery_sources WHERE is_active = 1);
+   DROP INDEX delivery_sources_by_inbox;
+   ALTER TABLE delivery_sources DROP COLUMN is_active;
+   CREATE INDEX delivery_sources_by_inbox ON delivery_sources (inbox_id)`
+);

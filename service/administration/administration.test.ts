@@ -28,6 +28,8 @@ import {
   resetUserPassword,
   updateAdminUser
 } from '#contract/admin-users.ts';
+import { listAuditLog } from '#contract/audit.ts';
+import { readDeed } from '#domain/audit-deed.ts';
 import { useService } from '../core/service.double.ts';
 import { keepEvent } from '../operations/events.ts';
 
@@ -85,6 +87,13 @@ test('a disabled company is closed to its people until it is enabled again', asy
   expect(await look()).toBe(403);
   expect(await call(toggleCompanyDisabled, { params })).toEqual({ disabled: false });
   expect(await look()).toBe(200);
+  await call(switchCompanyModule, { params, body: { module: 'inventory', enabled: false } });
+  const { data: log } = await owner.call(listAuditLog, { query: { per_page: 3 } });
+  expect(log.map((entry) => readDeed(entry).kind)).toEqual([
+    'inventoryOff',
+    'companyEnabled',
+    'companyDisabled'
+  ]);
 });
 
 test('modules are switched one by one', async () => {
@@ -134,7 +143,7 @@ test('a person is added, gets a new password that ends his sessions, and is dele
   expect(await call(updateAdminUser, { params, body: { ...wrong, email: 'mira' } })).toMatchObject({
     code: 'EMAIL_INVALID'
   });
-  await call(updateAdminUser, { params, body: { ...facts, disabled: true } });
+  await call(updateAdminUser, { params, body: { disabled: true } });
   expect((await login('druga-lozinka-9')).status).toBe(403);
   expect(await call(getAdminUser, { params })).toMatchObject({ disabled: true, auth_methods: ['password'] });
   await call(deleteAdminUser, { params });
@@ -167,6 +176,27 @@ test.each(maintenanceKinds)(
     expect(progress!.processed).toBe(progress!.total);
   }
 );
+
+test('re-filing brings files to their year and back to their documents, and leaves receipts alone', async () => {
+  const call = await operator();
+  const params = { companyId: companyId('Sava'), kind: 'refiling' };
+  const [away, lost, receipt] = db().all<{ id: string; node_id: number; hash: string }>(
+    `SELECT documents.id, documents.node_id, hash FROM archive_documents documents
+     JOIN drive_versions versions ON versions.node_id = documents.node_id
+     WHERE company_id = :companyId AND type_id IS NOT NULL GROUP BY hash ORDER BY documents.id LIMIT 3`,
+    { companyId: params.companyId }
+  );
+  db().update('archive_documents', away!.id, { date: '2019-05-11' });
+  db().run('UPDATE drive_nodes SET document_id = NULL WHERE id = :id', { id: lost!.node_id });
+  db().run(
+    'UPDATE fiscal_receipts SET picture_hash = :hash WHERE id = (SELECT id FROM fiscal_receipts WHERE company_id = :companyId)',
+    { hash: receipt!.hash, companyId: params.companyId }
+  );
+  await call(startMaintenance, { params });
+  await jobsDone();
+  const { progress } = await call(getMaintenance, { params });
+  expect(progress).toMatchObject({ refiled: 1, healed: 1, skipped_fiscal: 1 });
+});
 
 test('what fails in a busy company stays in sight, and the log names whom an operator has let in', async () => {
   const call = await operator();

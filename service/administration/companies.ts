@@ -18,7 +18,7 @@ import {
   type AdminCompanyRow
 } from '#contract/admin-companies.ts';
 import { moduleNames, type Modules } from '#contract/company.ts';
-import { foldText } from '#domain/search-text.ts';
+import type { OperatorDeed } from '#domain/audit-deed.ts';
 import { endAccountant, setAccountant } from '../accountant/clients.ts';
 import { addCompany, readNewCompany } from '../company/creation.ts';
 import { Conditions } from '../core/conditions.ts';
@@ -29,7 +29,7 @@ import { notFound, Refusal } from '../core/refusal.ts';
 import { rowsWithWords } from '../core/word-index.ts';
 import { isExchangeInOrder } from '../operations/overview.ts';
 import { bytesIn } from '../workspace/storage.ts';
-import { companyText } from './tables.ts';
+import { companyText, folded } from './tables.ts';
 
 // ---- The list
 
@@ -55,7 +55,7 @@ handle(listAdminCompanies, ({ db, query }) => {
        (SELECT count(*) FROM members WHERE company_id = c.id) AS user_count,
        coalesce((SELECT firms.name FROM accountant_clients a JOIN companies firms ON firms.id = accountant_id
                  WHERE client_id = c.id AND a.ended_at IS NULL), '') AS accountant_name
-     FROM companies c WHERE ${wanted.sql} ORDER BY ${isText ? `${order} COLLATE NOCASE` : order} ${isDescending ? 'DESC' : ''}, c.id
+     FROM companies c WHERE ${wanted.sql} ORDER BY ${isText ? folded(order) : order} ${isDescending ? 'DESC' : ''}, c.id
      LIMIT :limit OFFSET :skipped`,
     { ...wanted.values, limit, skipped: (page - 1) * limit }
   );
@@ -104,7 +104,7 @@ export function findAdminCompany(db: Database, id: string) {
 
 const firms = (db: Database) =>
   db.all<AdminAccountant>(
-    "SELECT id, name, pib FROM companies WHERE type = 'accountant' AND ended_at IS NULL ORDER BY name COLLATE NOCASE"
+    `SELECT id, name, pib FROM companies WHERE type = 'accountant' AND ended_at IS NULL ORDER BY ${folded('name')}`
   );
 
 handle(getAdminCompany, ({ db, params }) => {
@@ -141,7 +141,7 @@ handle(getAdminCompany, ({ db, params }) => {
 
 handle(toggleCompanyDisabled, ({ db, user, params, now, actedFor }) => {
   const { id, disabled_at: disabledAt } = findAdminCompany(db, params.companyId);
-  actedFor(user.id, id);
+  actedFor(user.id, id, (disabledAt ? 'companyEnabled' : 'companyDisabled') satisfies OperatorDeed);
   db.update('companies', id, { disabled_at: disabledAt ? null : now });
   return { disabled: !disabledAt };
 });
@@ -161,7 +161,7 @@ handle(listRegions, () => ({ items: [...regions] }));
 
 handle(changeCompanyRegion, ({ db, user, params, body, actedFor }) => {
   const { id } = findAdminCompany(db, params.companyId);
-  actedFor(user.id, id);
+  actedFor(user.id, id, (body.region === 'eu' ? 'regionEu' : 'regionRs') satisfies OperatorDeed);
   db.update('companies', id, { region: body.region });
 });
 
@@ -174,7 +174,7 @@ handle(listCompanyModules, ({ db, params }) => {
 
 handle(switchCompanyModule, ({ db, user, params, body, actedFor }) => {
   const row = findAdminCompany(db, params.companyId);
-  actedFor(user.id, row.id);
+  actedFor(user.id, row.id, `${body.module}${body.enabled ? 'On' : 'Off'}` satisfies OperatorDeed);
   db.update('companies', row.id, {
     modules: JSON.stringify({ ...modulesOf(row), [body.module]: body.enabled })
   });
@@ -188,20 +188,15 @@ function findFirm(db: Database, id: string) {
   return firm;
 }
 
-handle(listAccountants, ({ db, query }) => {
-  const words = foldText(query.search ?? '');
-  return {
-    items: firms(db)
-      .filter((firm) => foldText(`${firm.name} ${firm.pib}`).includes(words))
-      .map((firm) => ({
-        ...firm,
-        client_count: db.one<{ count: number }>(
-          'SELECT count(*) AS count FROM accountant_clients WHERE accountant_id = :id AND ended_at IS NULL',
-          { id: firm.id }
-        )!.count
-      }))
-  };
-});
+handle(listAccountants, ({ db }) => ({
+  items: firms(db).map((firm) => ({
+    ...firm,
+    client_count: db.one<{ count: number }>(
+      'SELECT count(*) AS count FROM accountant_clients WHERE accountant_id = :id AND ended_at IS NULL',
+      { id: firm.id }
+    )!.count
+  }))
+}));
 
 handle(addAccountantFirm, ({ db, user, body, actedFor }) => {
   const company = findAdminCompany(db, body.company_id);
@@ -214,7 +209,7 @@ handle(addAccountantFirm, ({ db, user, body, actedFor }) => {
 handle(listAccountantClients, ({ db, params }) => ({
   items: db.all<AdminAccountant & { since: string }>(
     `SELECT c.id, c.name, c.pib, since FROM accountant_clients a JOIN companies c ON c.id = client_id
-     WHERE accountant_id = :id AND a.ended_at IS NULL ORDER BY c.name COLLATE NOCASE`,
+     WHERE accountant_id = :id AND a.ended_at IS NULL ORDER BY ${folded('c.name')}`,
     { id: findFirm(db, params.accountantId).id }
   )
 }));

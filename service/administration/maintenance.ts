@@ -1,70 +1,24 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
-  getCompanyActivity,
-  getCompanyAiUsage,
-  getCompanyUsage,
   getMaintenance,
   maintenanceKinds,
   startMaintenance,
   type MaintenanceJobProgress,
   type MaintenanceKind
 } from '#contract/admin-companies.ts';
+import type { OperatorDeed } from '#domain/audit-deed.ts';
 import { moveToYear } from '../archive/documents.ts';
+import { isFiscalSql } from '../archive/library/library.ts';
 import { inNameOf, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
-import { beginningOf, dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
 import { defineJob, findJob, startJob, type RunningJob } from '../core/jobs.ts';
 import { notFound } from '../core/refusal.ts';
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import { readLater } from '../drive/texts.ts';
+import { noteDocument } from '../drive/tree.ts';
 import { indexNode } from '../drive/words.ts';
 import { isOwnedSql } from '../drive/workspaces.ts';
-import { listEvents } from '../operations/feed.ts';
-import { monthsOf } from '../operations/months.ts';
 import { findAdminCompany } from './companies.ts';
-
-// ---- Usage
-
-handle(getCompanyUsage, ({ db, params, now }) => ({
-  months: monthsOf(db, findAdminCompany(db, params.companyId).id, now, 12).map(
-    ({ mail_bytes: mail, ...month }) => ({
-      ...month,
-      email_bytes: mail
-    })
-  )
-}));
-
-handle(getCompanyAiUsage, ({ db, params, query }) => {
-  const { id } = findAdminCompany(db, params.companyId);
-  const from = beginningOf(`${query.month}-01`);
-  const [year = 0, month = 0] = query.month.split('-').map(Number);
-  const days = new Date(Date.UTC(year, month, 0)).getUTCDate();
-  const calls = db.all<{ number: number; at: string; user_name: string }>(
-    `SELECT number, at, trim(coalesce(first_name || ' ' || last_name, '')) AS user_name FROM ai_calls
-     LEFT JOIN users ON users.id = user_id WHERE company_id = :id AND at >= :from AND at < :to ORDER BY at DESC`,
-    { id, from, to: beginningOf(`${query.month}-01`, days) }
-  );
-  const counts = Map.groupBy(calls, ({ at }) => Number(dayOf(at).slice(8)));
-  return {
-    series: Array.from({ length: days }, (_, index) => ({
-      day: index + 1,
-      calls: counts.get(index + 1)?.length ?? 0
-    })),
-    recent_calls: calls.slice(0, 20).map(({ number, ...call }) => ({ id: String(number), ...call }))
-  };
-});
-
-/** What fails is asked for by itself, or it would drown in what a busy company does. */
-handle(getCompanyActivity, ({ db, params }) => {
-  const { id: companyId } = findAdminCompany(db, params.companyId);
-  const items = [true, false].flatMap(
-    (hasFailed) => listEvents(db, { companyId, hasFailed, limit: mostEvents }).data
-  );
-  return { items: items.toSorted((one, other) => other.at.localeCompare(one.at)) };
-});
-const mostEvents = 30;
-
-// ---- Jobs over its documents
 
 const jobOf: Record<MaintenanceKind, string> = {
   refiling: 'COMPANY_REFILING',
@@ -79,11 +33,10 @@ function readKind(kind: string) {
 
 handle(startMaintenance, ({ db, user, params, actedFor }) => {
   const { id } = findAdminCompany(db, params.companyId);
-  actedFor(user.id, id);
+  const kind = readKind(params.kind);
+  actedFor(user.id, id, `${kind}Started` satisfies OperatorDeed);
   return {
-    job_id: startJob(db, jobOf[readKind(params.kind)], { companyId: id, userId: user.id }, null, {
-      unlessWaiting: true
-    })
+    job_id: startJob(db, jobOf[kind], { companyId: id, userId: user.id }, null, { unlessWaiting: true })
   };
 });
 
@@ -115,7 +68,7 @@ const mostErrors = 50;
 const options = { atOnce: 2, canStop: true } as const;
 
 /** Counts what has become of each record. One that fails stops no other. */
-async function each<Item>(job: RunningJob, items: Item[], work: (item: Item) => string | undefined) {
+async function each<Item>(job: RunningJob, items: Item[], work: (item: Item) => string[]) {
   const counts = new Map<string, number>();
   const tell = () => {
     for (const [key, value] of counts) job.count(key, value);
@@ -128,8 +81,7 @@ async function each<Item>(job: RunningJob, items: Item[], work: (item: Item) => 
   for (const [index, item] of items.entries()) {
     if (job.stopped) return;
     try {
-      const outcome = job.service.db.transaction(() => work(item));
-      if (outcome) add(outcome);
+      job.service.db.transaction(() => work(item)).forEach(add);
     } catch (error) {
       add('failed');
       job.log(error instanceof Error ? error.message : String(error), 'warning');
@@ -143,31 +95,40 @@ async function each<Item>(job: RunningJob, items: Item[], work: (item: Item) => 
   tell();
 }
 
-type Archived = { node_id: number; type_id: string | null; date: string; is_there: number };
+type Archived = {
+  node_id: number;
+  type_id: string | null;
+  date: string;
+  is_fiscal: number;
+  is_known: number;
+};
 
+/** Its file lies in the year's folder, and leads back to the document that it belongs to. */
 defineJob(
   jobOf.refiling,
   async (job) => {
     const { db } = job.service;
     const caller = inNameOf(db, job.userId!);
     if (!caller) throw notFound('This person');
-    const { id, name, pib, region, type } = findAdminCompany(db, job.companyId!);
-    const company: CompanyAccess = { id, name, pib, region, type, permissions: ['*'] };
-    const documents = db.all<Archived>(
-      `SELECT node_id, type_id, date, drive_nodes.id IS NOT NULL AS is_there FROM archive_documents
-       LEFT JOIN drive_nodes ON drive_nodes.id = node_id WHERE archive_documents.company_id = :id`,
-      { id }
+    const { id: companyId, name, pib, region, type } = findAdminCompany(db, job.companyId!);
+    const company: CompanyAccess = { id: companyId, name, pib, region, type, permissions: ['*'] };
+    const documents = db.all<{ id: string }>(
+      'SELECT id FROM archive_documents WHERE company_id = :companyId AND node_id IS NOT NULL',
+      { companyId }
     );
-    await each(job, documents, ({ node_id: nodeId, type_id: typeId, date, is_there: isThere }) => {
-      if (!typeId || !isThere) return 'skipped_no_type';
-      const before = db.one<{ parent_id: number }>('SELECT parent_id FROM drive_nodes WHERE id = :nodeId', {
-        nodeId
-      })!;
-      moveToYear({ db, company, caller, now: new Date().toISOString() }, nodeId, date);
-      const after = db.one<{ parent_id: number }>('SELECT parent_id FROM drive_nodes WHERE id = :nodeId', {
-        nodeId
-      })!;
-      return before.parent_id === after.parent_id ? undefined : 'refiled';
+    await each(job, documents, ({ id }) => {
+      const document = db.one<Archived>(
+        `SELECT node_id, type_id, date, document_id IS documents.id AS is_known, ${isFiscalSql} AS is_fiscal
+         FROM archive_documents documents JOIN drive_nodes ON drive_nodes.id = node_id WHERE documents.id = :id`,
+        { id }
+      );
+      if (!document) return [];
+      if (!document.type_id) return ['skipped_no_type'];
+      if (document.is_fiscal) return ['skipped_fiscal'];
+      if (!document.is_known) noteDocument(db, document.node_id, id);
+      const call = { db, company, caller, now: new Date().toISOString() };
+      const hasMoved = moveToYear(call, document.node_id, document.date);
+      return [...(hasMoved ? ['refiled'] : []), ...(document.is_known ? [] : ['healed'])];
     });
   },
   options
@@ -186,7 +147,7 @@ defineJob(
     await each(job, texts, ({ node_id: id, name }) => {
       const { text } = db.one<Text>('SELECT text FROM drive_texts WHERE node_id = :id', { id })!;
       indexNode(db, id, name, text);
-      return 'indexed';
+      return ['indexed'];
     });
   },
   options
@@ -208,7 +169,7 @@ defineJob(
     const { db } = job.service;
     await each(job, unreadSql(db, job.companyId!), ({ node_id: id }) => {
       readLater(db, id);
-      return 'requeued';
+      return ['requeued'];
     });
   },
   options

@@ -2,20 +2,17 @@ import {
   adminRoles,
   changeAccess,
   grantAccess,
-  listCompanyDevices,
   listCompanyPeople,
   removeAccess,
-  type AdminDeviceRecord,
   type CompanyPersonEntry
 } from '#contract/admin-companies.ts';
 import type { PermissionKey } from '#contract/permissions.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
-import type { CompanyAccess } from '../core/access.ts';
+import { personName, type CompanyAccess, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle, type CallContext } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { withdrawInvitations } from '../account/invitations.ts';
-import { lastVisit } from '../operations/presence.ts';
 import { addMember, dismiss, giveRole, listMembers } from '../people/members.ts';
 import { drivesOf, openDriveFor } from '../people/role-drives.ts';
 import {
@@ -62,7 +59,7 @@ handle(adminRoles.changeDrive, (call) =>
 
 type RoleFacts = { id: string; key: string | null; name: string };
 
-function listEntries(db: Database, companyId: string): CompanyPersonEntry[] {
+export function listEntries(db: Database, companyId: string): CompanyPersonEntry[] {
   const roles = new Map(
     db
       .all<RoleFacts>('SELECT id, key, name FROM roles WHERE company_id = :companyId', { companyId })
@@ -93,55 +90,13 @@ handle(listCompanyPeople, ({ db, params }) => ({
   items: listEntries(db, findAdminCompany(db, params.companyId).id)
 }));
 
-export type DeviceRow = {
-  user_id: string;
-  device_id: string;
-  company_id: string;
-  platform: string;
-  app_version: string;
-  facts: string;
-  seen_at: string;
-};
-
-export const showDevice = (row: DeviceRow, isLastHere: boolean): AdminDeviceRecord => ({
-  id: `${row.user_id}-${row.device_id}`.slice(0, 64),
-  platform: row.platform,
-  ...(row.app_version && { app_version: row.app_version }),
-  ...(JSON.parse(row.facts) as Partial<AdminDeviceRecord>),
-  seen_at: row.seen_at,
-  is_last_here: isLastHere
-});
-
-handle(listCompanyDevices, ({ db, params }) => {
-  const { id } = findAdminCompany(db, params.companyId);
-  const people = listEntries(db, id).map((entry) => entry.user_id);
-  const rows = db.all<DeviceRow>(
-    `SELECT * FROM devices WHERE user_id IN (SELECT value FROM json_each(:people)) ORDER BY seen_at DESC`,
-    { people: JSON.stringify(people) }
-  );
-  return {
-    items: people.map((userId) => {
-      const own = rows.filter((row) => row.user_id === userId);
-      const here = own.find((row) => row.company_id === id);
-      // A device used in several companies is one.
-      const devices = [...new Map(own.toReversed().map((row) => [row.device_id, row])).values()].toReversed();
-      const visit = lastVisit(db, id, userId);
-      return {
-        user_id: userId,
-        devices: devices.map((row) => showDevice(row, row.device_id === here?.device_id)),
-        ...(visit && { company_last_access_at: visit })
-      };
-    })
-  };
-});
-
 // ---- Access
 
 handle(grantAccess, (given) => {
   const call = within(given, given.body.company_id);
   const { db, company, user, body, now, emit } = call;
-  const person = db.one<{ id: string; username: string }>(
-    'SELECT id, username FROM users WHERE id = :id AND disabled_at IS NULL',
+  const person = db.one<Pick<User, 'id' | 'username' | 'first_name' | 'last_name'>>(
+    'SELECT id, username, first_name, last_name FROM users WHERE id = :id AND disabled_at IS NULL',
     { id: body.user_id }
   );
   if (!person) throw notFound('This person');
@@ -154,7 +109,7 @@ handle(grantAccess, (given) => {
   keepSecurityEvent(call, 'member_added', {
     userId: user.id,
     companyId: company.id,
-    subject: person.username,
+    subject: personName(person),
     details: { role: role.name }
   });
 });

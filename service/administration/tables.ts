@@ -5,7 +5,8 @@ import '../company/tables.ts';
 
 /** As `foldText` does with the letters that names here are written in. */
 const plainLetters = { ŠšŚś: 's', ČčĆć: 'c', Žž: 'z', Đđ: 'd', Ää: 'a', Öö: 'o', Üü: 'u' };
-const folded = (sql: string) => {
+/** By it names are found, and stand in order: "Šumadija" lies beside "Sava", not behind "Zlatar". */
+export const folded = (sql: string) => {
   const plain = Object.entries(plainLetters)
     .flatMap(([letters, letter]) => [...letters].map((one) => [one, letter] as const))
     .reduce((text, [one, letter]) => `replace(${text}, '${one}', '${letter}')`, sql);
@@ -26,6 +27,13 @@ defineStep(
    ${indexWords('companies', companyText)}
    CREATE INDEX users_by_name ON users (last_name COLLATE NOCASE);
    CREATE INDEX devices_by_user ON devices (user_id, seen_at);`
+);
+
+defineStep(
+  '2027-01-01 console: people and companies stand in the order of their letters',
+  `DROP INDEX users_by_name;
+   CREATE INDEX users_by_name ON users (${folded('last_name')});
+   CREATE INDEX companies_by_name ON companies (${folded('name')});`
 );
 
 defineStep(

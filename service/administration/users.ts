@@ -1,14 +1,9 @@
-import { setImmediate as nextTurn } from 'node:timers/promises';
 import {
   createAdminUser,
   deleteAdminUser,
-  deviceGroups,
   getAdminUser,
-  getDeviceAnalytics,
   getUserEngagement,
   listAdminUsers,
-  listCompanyVisits,
-  listUserDevices,
   resetUserPassword,
   touchFields,
   updateAdminUser,
@@ -23,21 +18,21 @@ import { createAccount, refuseWeakPassword } from '../account/accounts.ts';
 import { signOutEverywhere } from '../account/password-links.ts';
 import { hashPassword } from '../account/passwords.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
+import { personName } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
-import { dayLength } from '../core/days.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { rowsWithWords } from '../core/word-index.ts';
 import { readAttribution } from '../operations/attribution.ts';
 import { removeMember } from '../people/members.ts';
-import { showDevice, type DeviceRow } from './people.ts';
-import { userText } from './tables.ts';
+import type { DeviceRow } from './devices.ts';
+import { folded, userText } from './tables.ts';
 
 // ---- The list
 
 const orders = {
-  name: 'last_name COLLATE NOCASE',
+  name: folded('last_name'),
   user_type: 'type',
   access_count: '(SELECT count(*) FROM members WHERE user_id = u.id)',
   device_count: '(SELECT count(DISTINCT device_id) FROM devices WHERE user_id = u.id)',
@@ -104,8 +99,9 @@ handle(listAdminUsers, ({ db, query }) => {
         access_count: companies.length,
         device_count: count('(SELECT DISTINCT device_id FROM devices WHERE user_id = :id)'),
         company_reminder_count: count('notifications WHERE user_id = :id AND company_id IS NOT NULL'),
-        // Nothing here writes to people who stay away.
-        inactivity_nudge_count: 0,
+        inactivity_nudge_count: count(
+          "notifications WHERE user_id = :id AND notification_type = 'inactivity_nudge'"
+        ),
         companies_names: companies.map(({ name }) => name).join('|'),
         created_at: row.created_at,
         last_seen_at: row.last_active_at,
@@ -258,20 +254,19 @@ handle(getAdminUser, ({ db, params }): AdminUserDetail => {
 
 handle(updateAdminUser, ({ db, user, params, body, now }) => {
   const row = findUser(db, params.userId);
-  const isLess = body.disabled || body.user_type !== 'admin';
-  if (row.id === user.id && isLess)
+  const { user_type: type = row.type, disabled = row.disabled_at !== null } = body;
+  if (row.id === user.id && (disabled || type !== 'admin'))
     throw new Refusal(409, 'OWN_ACCOUNT', 'Nobody takes away his own access to the console');
-  const account = readAccount(body, row.username);
+  const account = readAccount({ ...row, ...body }, row.username);
   const { username } = account;
   if (db.one('SELECT 1 FROM users WHERE username = :username AND id <> :id', { username, id: row.id }))
     throw new Refusal(409, 'USERNAME_TAKEN', 'This user name is taken', { details: { field: 'username' } });
   db.update('users', row.id, {
     ...account,
-    type: body.user_type,
-    disabled_at: body.disabled ? (row.disabled_at ?? now) : null
+    type,
+    disabled_at: disabled ? (row.disabled_at ?? now) : null
   });
-  if (body.disabled || (row.type === 'admin' && body.user_type !== 'admin'))
-    signOutEverywhere(db, row.id, now);
+  if (disabled || (row.type === 'admin' && type !== 'admin')) signOutEverywhere(db, row.id, now);
 });
 
 handleSlowly(resetUserPassword, async (call) => {
@@ -297,7 +292,7 @@ handle(deleteAdminUser, (call) => {
   for (const { company_id: companyId, name } of companies) {
     try {
       removeMember(db, { companyId, userId: row.id }, now);
-      keepSecurityEvent(call, 'member_removed', { userId: user.id, companyId, subject: row.username });
+      keepSecurityEvent(call, 'member_removed', { userId: user.id, companyId, subject: personName(row) });
     } catch (error) {
       if (!(error instanceof Refusal) || error.code !== 'LAST_ADMINISTRATOR') throw error;
       throw new Refusal(409, 'LAST_ADMINISTRATOR', `${name} would be left without an administrator`);
@@ -358,141 +353,5 @@ handle(getUserEngagement, ({ db, params }) => {
       })),
       ...changes.map(({ ip, ...one }) => ({ ...one, is_failure: false, ip_address: ip }))
     ].toSorted((one, other) => other.at.localeCompare(one.at))
-  };
-});
-
-// ---- Devices
-
-/** Of the whole service only those count who were here last: all the others would keep everybody waiting. */
-const isMeant = (column: string, { user_id: userId, page = 1, per_page: limit = 25 }: Listed) =>
-  new Conditions()
-    .add(`${column} = ?`, userId)
-    .add(
-      `${column} IN (SELECT id FROM users WHERE type = 'user' ORDER BY last_active_at DESC LIMIT ?)`,
-      userId ? undefined : page * limit
-    );
-type Listed = { user_id?: string; page?: number; per_page?: number };
-
-/** One row a device, however many companies are used from it: the last time counts. */
-const latestDevices = `
-  SELECT d.* FROM devices d WHERE NOT EXISTS (
-    SELECT 1 FROM devices later WHERE later.user_id = d.user_id AND later.device_id = d.device_id
-      AND (later.seen_at, later.company_id) > (d.seen_at, d.company_id)
-  )`;
-
-handle(listUserDevices, ({ db, query }) => {
-  const { page = 1, per_page: limit = 25 } = query;
-  const wanted = isMeant('d.user_id', query);
-  const from = `FROM (${latestDevices}) d JOIN users u ON u.id = d.user_id WHERE ${wanted.sql}`;
-  const rows = db.all<DeviceRow & { first_name: string; last_name: string }>(
-    `SELECT d.*, u.first_name, u.last_name ${from} ORDER BY d.seen_at DESC LIMIT :limit OFFSET :skipped`,
-    { ...wanted.values, limit, skipped: (page - 1) * limit }
-  );
-  return {
-    items: rows.map((row) => ({
-      ...showDevice(row, false),
-      user_id: row.user_id,
-      first_name: row.first_name,
-      last_name: row.last_name
-    })),
-    total: db.one<{ total: number }>(`SELECT count(*) AS total ${from}`, wanted.values)!.total
-  };
-});
-
-handle(listCompanyVisits, ({ db, query }) => {
-  const { page = 1, per_page: limit = 25 } = query;
-  const wanted = isMeant('a.user_id', query).add("a.company_id <> ''");
-  const from = `FROM active_days a JOIN users u ON u.id = a.user_id JOIN companies c ON c.id = a.company_id AND c.ended_at IS NULL
-    WHERE ${wanted.sql} GROUP BY a.user_id, a.company_id`;
-  type Visit = {
-    user_id: string;
-    first_name: string;
-    last_name: string;
-    company_id: string;
-    company_name: string;
-    company_pib: string;
-    last_activity_at: string;
-    active_days: number;
-  };
-  return {
-    items: db
-      .all<Visit>(
-        `SELECT a.user_id, u.first_name, u.last_name, a.company_id, c.name AS company_name, c.pib AS company_pib,
-           max(last_at) AS last_activity_at, count(*) AS active_days ${from}
-         ORDER BY last_activity_at DESC LIMIT :limit OFFSET :skipped`,
-        { ...wanted.values, limit, skipped: (page - 1) * limit }
-      )
-      .map((visit) => ({
-        id: `${visit.user_id}${visit.company_id}`.replaceAll('-', '').slice(0, 64),
-        ...visit
-      })),
-    total: db.one<{ total: number }>(`SELECT count(*) AS total FROM (SELECT 1 ${from})`, wanted.values)!.total
-  };
-});
-
-const isMobile = (platform: string) => /android|ios|iphone|ipad/i.test(platform);
-
-/** All devices, each as it was seen last. There may be hundreds of thousands, so others get their answers in between. */
-async function* eachDevice(db: Database) {
-  let last: DeviceRow | undefined;
-  let device: DeviceRow | undefined;
-  for (;;) {
-    const rows: DeviceRow[] = db.all(
-      `SELECT * FROM devices WHERE (user_id, device_id, company_id) > (:userId, :deviceId, :companyId)
-       ORDER BY user_id, device_id, company_id LIMIT 1000`,
-      {
-        userId: last?.user_id ?? '',
-        deviceId: last?.device_id ?? '',
-        companyId: last?.company_id ?? ''
-      }
-    );
-    if (rows.length === 0) break;
-    for (const row of rows) {
-      const isSame = device?.user_id === row.user_id && device.device_id === row.device_id;
-      if (device && !isSame) yield device;
-      if (!isSame || row.seen_at > device!.seen_at) device = row;
-    }
-    last = rows.at(-1);
-    await nextTurn();
-  }
-  if (device) yield device;
-}
-
-const mostBuckets = 12;
-
-handleSlowly(getDeviceAnalytics, async ({ db, now }) => {
-  const since = (days: number) => new Date(Date.parse(now) - days * dayLength).toISOString();
-  const [week, month] = [since(7), since(30)];
-  const people = new Set<string>();
-  const counts = {
-    total_devices: 0,
-    desktop_count: 0,
-    mobile_count: 0,
-    active_last_7d: 0,
-    active_last_30d: 0
-  };
-  const groups = deviceGroups.map((key) => ({ key, counts: new Map<string, number>() }));
-  for await (const row of eachDevice(db)) {
-    people.add(row.user_id);
-    counts.total_devices += 1;
-    counts[isMobile(row.platform) ? 'mobile_count' : 'desktop_count'] += 1;
-    if (row.seen_at >= week) counts.active_last_7d += 1;
-    if (row.seen_at >= month) counts.active_last_30d += 1;
-    const facts: Record<string, unknown> = { ...(JSON.parse(row.facts) as object), ...row };
-    for (const group of groups) {
-      const value = String(facts[group.key] ?? '');
-      if (value) group.counts.set(value, (group.counts.get(value) ?? 0) + 1);
-    }
-  }
-  return {
-    total_users: people.size,
-    ...counts,
-    groups: groups.map((group) => ({
-      key: group.key,
-      buckets: [...group.counts]
-        .map(([key, count]) => ({ key, count }))
-        .toSorted((one, other) => other.count - one.count)
-        .slice(0, mostBuckets)
-    }))
   };
 });

@@ -8,6 +8,8 @@ import {
   reviewApiKey,
   revokeApiKey
 } from '#contract/api-keys.ts';
+import { addDriveGrant } from '#contract/drive-access.ts';
+import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
 import { createRole } from '#contract/people.ts';
 import { writeCollected } from '../core/counting.ts';
 import { useService } from '../core/service.double.ts';
@@ -90,4 +92,40 @@ test('a key is used from its own addresses only', async () => {
     );
     expect(answer.body).toMatchObject({ code });
   }
+});
+
+test('in the drives a key has the rights of its roles, and without a role only those of its own', async () => {
+  const { call, companyId } = await person('milica.saric', 'Sava');
+  const drive = (await call(listDriveWorkspaces)).find(({ is_system: isSystem }) => !isSystem)!;
+  const role = await call(createRole, { body: { name: 'Skener', permissions: [] } });
+  const addFolder = async (name: string) =>
+    (await call(createDriveFolder, { params: { nodeId: drive.root_node_id }, body: { name } })).node.id;
+  const folders = { own: await addFolder('Skenirano'), ofRole: await addFolder('Za skenere') };
+  const limits = { ...form, permissions: ['drive:read' as const, 'partners:read' as const], rate_limit: 60 };
+  const { key, raw_key: secret } = await call(createApiKey, { body: limits });
+  const give = (nodeId: string, holder: { key_id: string } | { role_id: string }) =>
+    call(addDriveGrant, {
+      params: { nodeId },
+      body: { ...holder, allow_mask: 1, applies_to_children: true }
+    });
+  await give(folders.own, { key_id: key.id });
+  await give(folders.ofRole, { role_id: role.id });
+
+  const program = callWith({ Authorization: `Bearer ${secret}`, company_id: companyId });
+  const reached = async () => {
+    const paths = [...Object.values(folders), drive.root_node_id].map((id) => `/drive/nodes/${id}/children`);
+    const answers = [...paths, `/company/${companyId}/partners`].map((path) => program('GET', path));
+    return (await Promise.all(answers)).map(({ status }) => status);
+  };
+  const review = (version: number, ...roleIds: string[]) =>
+    call(reviewApiKey, {
+      params: { apiKeyId: key.id },
+      body: { ...limits, principal_status: 'active', service_principal_grants: grants(...roleIds), version }
+    });
+  expect(await reached()).toEqual([404, 404, 404, 403]);
+  const { service_principal_grants: kept, version } = await review(1);
+  expect(kept.drive_grants).toMatchObject([{ node_id: folders.own, allow_mask: 1 }]);
+  expect(await reached()).toEqual([200, 403, 403, 403]);
+  await review(version, role.id);
+  expect(await reached()).toEqual([200, 200, 403, 200]);
 });

@@ -16,6 +16,7 @@ import { hashSecret } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength, dayOf } from '../core/days.ts';
 import '../assistants/tables.ts';
+import '../drive/tables.ts';
 import '../microsoft365/tables.ts';
 import { companyOf, handle } from '../core/handle.ts';
 import { isAddressRange } from '../core/keys.ts';
@@ -35,6 +36,8 @@ type Row = {
   created_at: string;
   version: number;
   kind: ApiKey['kind'];
+  user_name: string;
+  drive_grants: string;
 };
 
 companyOf(
@@ -43,7 +46,7 @@ companyOf(
     db.one<{ company_id: string }>('SELECT company_id FROM api_keys WHERE id = :id', { id })?.company_id
 );
 
-const toKey = ({ families, role_ids, is_reviewed, ip_allowlist, ...row }: Row): ApiKey => ({
+const toKey = ({ families, role_ids, drive_grants, is_reviewed, ip_allowlist, ...row }: Row): ApiKey => ({
   id: row.id,
   name: row.name,
   permissions: JSON.parse(families) as ApiKey['permissions'],
@@ -54,23 +57,31 @@ const toKey = ({ families, role_ids, is_reviewed, ip_allowlist, ...row }: Row): 
   revoked_at: row.revoked_at,
   last_used_at: row.last_used_at,
   kind: row.kind,
+  user_name: row.user_name,
   principal_status: is_reviewed ? 'active' : 'pending_review',
   service_principal_grants: {
     role_ids: JSON.parse(role_ids) as string[],
-    drive_grants: [],
+    drive_grants: JSON.parse(drive_grants) as ApiKey['service_principal_grants']['drive_grants'],
     document_grants: []
   },
   created_at: row.created_at,
   version: row.version
 });
 
+const grantsSql = `
+  SELECT json_group_array(json_object('workspace_id', CAST(workspace_id AS TEXT), 'node_id', CAST(node_id AS TEXT),
+    'allow_mask', mask, 'applies_to_children', json(iif(with_children, 'true', 'false'))))
+  FROM drive_grants JOIN drive_nodes ON drive_nodes.id = node_id WHERE drive_grants.key_id = api_keys.id`;
+
 const listKeys = (db: Database, companyId: string, id?: string) =>
   db
     .all<Row>(
-      `SELECT *, CASE WHEN id IN (SELECT key_id FROM assistant_connections) THEN 'assistant'
-         WHEN id IN (SELECT scim_key_id FROM microsoft365_settings) THEN 'directory' ELSE 'program' END AS kind
-       FROM api_keys WHERE company_id = :companyId AND (:id IS NULL OR id = :id)
-       ORDER BY revoked_at IS NOT NULL, created_at DESC, id`,
+      `SELECT api_keys.*, CASE WHEN key_id IS NOT NULL THEN 'assistant'
+         WHEN api_keys.id IN (SELECT scim_key_id FROM microsoft365_settings) THEN 'directory' ELSE 'program' END AS kind,
+         trim(coalesce(first_name || ' ' || last_name, '')) AS user_name, coalesce(grants, (${grantsSql})) AS drive_grants
+       FROM api_keys LEFT JOIN assistant_connections ON key_id = api_keys.id LEFT JOIN users ON users.id = user_id
+       WHERE company_id = :companyId AND (:id IS NULL OR api_keys.id = :id)
+       ORDER BY revoked_at IS NOT NULL, is_reviewed, api_keys.created_at DESC, api_keys.id`,
       { companyId, id }
     )
     .map(toKey);

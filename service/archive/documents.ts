@@ -163,9 +163,11 @@ function storeFile(call: Archiving, file: ArchivedFile, date: string) {
   );
 }
 
-/** When somebody looks at it, a document may turn out to be of another year. */
+/** When somebody looks at it, a document may turn out to be of another year. Answers whether its file has moved. */
 export function moveToYear(call: Archiving, nodeId: number, date: string) {
   const row = readRow(call.db, nodeId);
   const folder = findYearFolder(call, date);
-  if (row.parent_id !== folder.id) place(visitOf(call), row, { row: folder });
+  const isElsewhere = row.parent_id !== folder.id;
+  if (isElsewhere) place(visitOf(call), row, { row: folder });
+  return isElsewhere;
 }

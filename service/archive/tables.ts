@@ -109,6 +109,10 @@ defineStep('2027-01-01 archive: a source has several entries', (db) =>
   rebuildTable(db, 'archive_entries', (sql) => sql.replace(', UNIQUE (book_id, source_key)', ''))
 );
 defineStep(
+  '2027-01-01 archive: entries are found by their source',
+  'CREATE INDEX archive_entries_by_source ON archive_entries (book_id, source_key)'
+);
+defineStep(
   '2027-01-01 archive: entries list their own documents',
   // So far an entry has counted all of its type and place that were there at its last synchronisation.
   `ALTER TABLE archive_documents ADD COLUMN entry_id TEXT REFERENCES archive_entries (id) ON DELETE SET NULL;

@@ -15,7 +15,7 @@ import { userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { companyLanguageOf } from '../core/language.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import { addRole } from '../people/roles.ts';
 import { findPortfolio } from './store.ts';
 
@@ -180,8 +180,7 @@ handle(revokeSupportAccess, (call) => {
   const portfolio = findPortfolio(call);
   const grant = readGrants(db, portfolio.id, now).find(({ id }) => id === params.grantId);
   if (!grant) throw notFound('This access');
-  if (grant.version !== body.expected_version || grant.effective_status !== 'active')
-    throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
+  if (grant.version !== body.expected_version || grant.effective_status !== 'active') throw versionConflict();
   db.update('support_grants', grant.id, { revoked_at: now });
   db.run('UPDATE portfolio_grants SET version = version + 1 WHERE grant_id = :id', { id: grant.id });
   noteEvent(db, grant.id, 'revoked', userIdOf(caller), now);

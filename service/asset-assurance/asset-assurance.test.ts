@@ -45,10 +45,12 @@ import {
   createFieldClaim,
   listEntityFields,
   listFieldClaims,
-  listFieldDecisions
+  listFieldDecisions,
+  listPropertyUnits
 } from '#contract/assurance-values.ts';
 import { deleteDriveNode, restoreDriveNode } from '#contract/drive.ts';
 import { uploadDriveFile } from '#contract/drive-files.ts';
+import { writeCollected } from '../core/counting.ts';
 import { useService } from '../core/service.double.ts';
 import { pdfFile } from '../drive/sample-files.ts';
 
@@ -95,6 +97,12 @@ test('a decided value outlives its paper, ends the task, and nobody decides over
   });
   expect((await at.call(adoptFieldClaim, { params, body })).code).toBe('VERSION_CONFLICT');
   expect(await statusOf(at, conflict)).toBe('resolved');
+  // The building's page shows it beside the unit, and the unit's own page beside the lease.
+  for (const place of ['Bulevar 12', 'Lokal 2']) {
+    const units = await at.call(listPropertyUnits, { params: { ...at.params, entityId: at.place(place) } });
+    const rents = units.items.map(({ lease }) => lease?.rent.value);
+    expect(rents).toContainEqual({ amount: 1150, currency: 'EUR' });
+  }
 
   await at.call(deleteDriveNode, { params: { nodeId: annex.document_record_id } });
   await jobsDone();
@@ -223,9 +231,11 @@ test('an outsider sends the paper by his link, a person accepts it, and then the
   };
   expect(await Promise.all([send('eu', token), send('rs', `${token}x`)])).toEqual([404, 404]);
   expect(await send('rs', token)).toBe(200);
+  // Sent again after a lost answer, it is there once.
+  expect(await send('rs', token)).toBe(200);
   await jobsDone();
   const { issue: waiting, proofs } = await at.call(getIssue, { params: { issueId: issue.id } });
-  expect([waiting.status, proofs[0]!.state]).toEqual(['in_review', 'waiting']);
+  expect([waiting.status, proofs.map(({ state }) => state)]).toEqual(['in_review', ['waiting']]);
   await at.call(decideDocumentLink, {
     params: { ...at.params, linkId: proofs[0]!.link!.id },
     body: { decision: 'confirm', review_note: '', expected_version: proofs[0]!.link!.version }
@@ -234,6 +244,15 @@ test('an outsider sends the paper by his link, a person accepts it, and then the
   expect(ended.status).toBe('resolved');
   expect(events.find(({ action }) => action === 'resolved')!.user_name).toBe('Zoran Stojić');
   expect(await send('rs', token)).toBe(404);
+});
+
+test('tasks stand by their day, and those without one by their weight', async () => {
+  const at = await landlord();
+  const weights = ['critical', 'error', 'warning', 'info'];
+  const places = (await at.issues()).map(
+    ({ due_at: due, severity }) => `${due ?? '9'} ${weights.indexOf(severity)}`
+  );
+  expect(places).toEqual(places.toSorted());
 });
 
 test('many tasks are shared out at once, but for those that somebody has changed meanwhile', async () => {
@@ -257,7 +276,7 @@ test('many tasks are shared out at once, but for those that somebody has changed
   expect([issue.owner_id, issue.due_at]).toEqual([jelena, one.due_at]);
 });
 
-test('a renewal that is held stays so while its paper is read by other kinds, and no task appears meanwhile', async () => {
+test('a renewal that is held stays so while its paper is read by other kinds, and after the trash', async () => {
   const at = await landlord();
   const { params } = at;
   const [renewal] = (await at.call(listRenewals, { params })).items;
@@ -283,6 +302,28 @@ test('a renewal that is held stays so while its paper is read by other kinds, an
   await jobsDone();
   expect((await at.call(listRenewals, { params })).items[0]!.state).toBe('held');
   expect(await at.issues('completed')).toHaveLength(known.length);
+
+  const paper = { params: { nodeId: renewal!.document_record_id } };
+  await at.call(deleteDriveNode, paper);
+  await jobsDone();
+  expect((await at.call(listRenewals, { params })).items).toEqual([]);
+  await at.call(restoreDriveNode, paper);
+  await jobsDone();
+  expect((await at.call(listRenewals, { params })).items[0]!.state).toBe('held');
+
+  // Without the old one nothing is in force, until the new one may be.
+  const old = db().one<{ id: number }>('SELECT previous_node_id AS id FROM portfolio_renewals')!;
+  await at.call(deleteDriveNode, { params: { nodeId: String(old.id) } });
+  await jobsDone();
+  expect(await at.issueOf('Polisa osiguranja', renewal!.entity.display_name)).toBeDefined();
+  const [waiting] = (await at.call(listRenewals, { params })).items;
+  await at.call(decideRenewal, {
+    params: { ...params, renewalId: waiting!.id },
+    body: { decision: 'resume', expected_version: waiting!.version }
+  });
+  expect(await at.issueOf('Polisa osiguranja', renewal!.entity.display_name)).toBeUndefined();
+  await at.call(restoreDriveNode, { params: { nodeId: String(old.id) } });
+  await jobsDone();
 });
 
 test('a new paper ends the task of the old one, though its dates were confirmed, once it is known for what it is', async () => {
@@ -314,16 +355,19 @@ test.each([
 ])('papers that came before their building find it, added %s', async (way, street) => {
   const at = await landlord();
   const { params } = at;
-  const { bytes } = await pdfFile([
+  const policy = [
     'Polisa osiguranja imovine',
     `Osigurani objekat: ${street}, 24000 Subotica`,
     'Osiguranje traje od 01.04.2026. do 01.04.2027.'
-  ]);
+  ];
+  // Nobody can say what kind of paper this is, but it speaks of the building.
+  const letter = ['Poštovani,', `u zgradi ${street}, 24000 Subotica, čuje se buka posle ponoći.`];
   const folder = db().one<{ id: number }>('SELECT folder_id AS id FROM portfolios WHERE id = :id', {
     id: at.portfolioId
   })!;
-  const names = [`${street} A.pdf`, `${street} B.pdf`];
-  for (const name of names) {
+  const files = { [`${street} A.pdf`]: policy, [`${street} B.pdf`]: policy, [`${street} C.pdf`]: letter };
+  for (const [name, lines] of Object.entries(files)) {
+    const { bytes } = await pdfFile(lines);
     const form = new FormData();
     form.set('file', new File([bytes as BlobPart], name));
     await at.call(uploadDriveFile, { params: { nodeId: String(folder.id) }, body: form as never });
@@ -349,7 +393,7 @@ test.each([
   await jobsDone();
   const { items: papers } = await at.call(listRegisterDocuments, { params, query: { search: street } });
   const found = papers.filter(({ entities }) => entities[0]?.display_name === street);
-  expect(found.map(({ title }) => title).sort()).toEqual(names);
+  expect(found.map(({ title }) => title).sort()).toEqual(Object.keys(files));
   expect((await at.call(listEntityProposals, { params })).items).toEqual([]);
 });
 
@@ -383,6 +427,16 @@ test('places lie only where they can, and never in themselves', async () => {
   expect(rooms[0]!.status).toBe('archived');
   expect(await setStatus(rooms[0]!, 'active')).toMatchObject({ code: 'PARENT_ARCHIVED' });
   expect((await add(floor.id, 'Soba 302')).code).toBe('PARENT_ARCHIVED');
+
+  // Back into use comes what went with it, and not what was archived before.
+  const find = async ({ id }: PortfolioEntity) =>
+    (await at.call(listEntities, { params: at.params, query: { reference: id } })).items[0]!;
+  const statuses = async () => [(await find(floor)).status, (await find(rooms[0]!)).status];
+  await setStatus(await find(house), 'archived');
+  await setStatus(await find(house), 'active');
+  expect(await statuses()).toEqual(['archived', 'archived']);
+  await setStatus(await find(floor), 'active');
+  expect(await statuses()).toEqual(['active', 'active']);
 });
 
 test('a table is taken in as it was previewed, and its faulty lines are not', async () => {
@@ -459,7 +513,7 @@ test('support staff see the portfolio that they were let into, without what its 
   });
   expect(grant).toMatchObject({ export_access: false, effective_status: 'active' });
   const staff = await person('operator', 'Lipov gaj');
-  expect(await staff.call(getPortfolio, { params: at.params })).toMatchObject({ can_export: false });
+  expect((await staff.call(listPortfolios)).items).toMatchObject([{ can_export: false, has_drive: false }]);
   const { items } = await staff.call(listRegisterDocuments, { params: at.params });
   expect(new Set(items.map(({ title }) => title))).toEqual(new Set(['']));
   const links = await staff.call(listDocumentLinks, { params: at.params, query: { state: 'proposed' } });
@@ -468,6 +522,9 @@ test('support staff see the portfolio that they were let into, without what its 
     params: { ...at.params, grantId: grant.id },
     body: { expected_version: grant.version }
   });
+  writeCollected(db());
+  const { audit } = await at.call(getSupportAccess, { params: at.params });
+  expect(audit.map(({ action }) => action).sort()).toEqual(['granted', 'opened', 'revoked']);
   expect((await staff.call(getPortfolio, { params: at.params })).code).toBe('FORBIDDEN');
 });
 

@@ -97,7 +97,10 @@ function compare(
       .all<{ category: string }>(
         `SELECT DISTINCT d.category FROM portfolio_links l
          JOIN portfolio_documents d ON d.portfolio_id = l.portfolio_id AND d.node_id = l.node_id
-         WHERE l.entity_id = :id AND ${isInForceSql('d')} AND ${isCountedSql('l')}`,
+         WHERE l.entity_id = :id AND ${isInForceSql('d')} AND ${isCountedSql('l')} AND NOT EXISTS (
+           SELECT 1 FROM portfolio_renewals r
+           WHERE r.entity_id = l.entity_id AND r.node_id = l.node_id AND r.state IN ('held', 'rejected')
+         )`,
         { id: entity.id }
       )
       .map(({ category }) => category)
@@ -332,7 +335,7 @@ export function recount(db: Database, buildingId: string) {
 
 const job = 'PORTFOLIO_CHECK';
 /** Others get their answers in between. */
-const sliceMilliseconds = 8;
+export const sliceMilliseconds = 8;
 
 /** Compares a whole portfolio, as after a new checklist. Cut short, it begins again. */
 export const checkLater = (

@@ -11,7 +11,7 @@ import {
   type PortfolioConfiguration
 } from '#contract/assurance-settings.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
-import { Refusal } from '../core/refusal.ts';
+import { Refusal, versionConflict } from '../core/refusal.ts';
 import { inThreads } from '../core/workers.ts';
 import { findNode } from '../drive/nodes.ts';
 import { scansOf } from '../drive/texts.ts';
@@ -164,8 +164,7 @@ handle(getProcessingPolicy, (call) => {
 handle(saveProcessingPolicy, (call) => {
   const { db, body } = call;
   const row = findPortfolio(call);
-  if (row.policy_version !== body.expected_version)
-    throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
+  if (row.policy_version !== body.expected_version) throw versionConflict();
   const { expected_version: _version, operation_id: _operation, ...policy } = body;
   db.update('portfolios', row.id, { policy: JSON.stringify(policy), policy_version: row.policy_version + 1 });
   watchAgain(db, row, 'configuration');

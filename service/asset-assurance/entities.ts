@@ -14,6 +14,8 @@ export type EntityRow = Omit<PortfolioEntity, 'address' | 'child_count'> & {
   sort_name: string;
   /** Where an import has brought it from; "" for what people have entered. */
   source_system: string;
+  /** The place that has taken it along into the archive; none for what was archived by itself. */
+  archived_with: string | null;
 };
 
 export const findEntity = (db: Database, portfolioId: string, id: string) => {
@@ -37,11 +39,12 @@ export const shownEntitySql = `
     (SELECT count(*) FROM portfolio_entities c WHERE c.parent_id = e.id) AS child_count
   FROM portfolio_entities e JOIN portfolio_entities b ON b.id = e.building_id`;
 
+type Address = Record<'address_line' | 'postal_code' | 'city', string | null>;
+export const addressOf = ({ address_line: line, postal_code: code, city }: Address) =>
+  [line, [code, city].filter(Boolean).join(' ')].filter(Boolean).join(', ');
+
 export function toEntity(row: ShownEntity): PortfolioEntity {
-  const own = row.address_line || row.city;
-  const [line, code, city] = own
-    ? [row.address_line, row.postal_code, row.city]
-    : [row.building_address, row.building_postal_code, row.building_city];
+  const isOwn = row.address_line || row.city;
   return {
     id: row.id,
     entity_type: row.entity_type,
@@ -56,7 +59,15 @@ export function toEntity(row: ShownEntity): PortfolioEntity {
     postal_code: row.postal_code,
     city: row.city,
     country_code: row.country_code,
-    address: [line, [code, city].filter(Boolean).join(' ')].filter(Boolean).join(', '),
+    address: addressOf(
+      isOwn
+        ? row
+        : {
+            address_line: row.building_address,
+            postal_code: row.building_postal_code,
+            city: row.building_city
+          }
+    ),
     latitude: row.latitude,
     longitude: row.longitude,
     valid_from: row.valid_from,
@@ -107,6 +118,26 @@ export function joinBuilding(db: Database, id: string, buildingId: string) {
     id,
     buildingId
   });
+}
+
+/** What lies in a place goes out of use with it, and comes back with it unless it was archived before. */
+export function followStatus(
+  db: Database,
+  { id, archived_with: takenAlongBy }: EntityRow,
+  status: EntityRow['status']
+) {
+  if (status === 'archived')
+    db.run(
+      `UPDATE portfolio_entities SET status = 'archived', archived_with = :id
+       WHERE id IN (${belowSql(':id')}) AND id <> :id AND status = 'active'`,
+      { id }
+    );
+  else
+    db.run(
+      `UPDATE portfolio_entities SET status = 'active', archived_with = NULL
+       WHERE id IN (${belowSql(':id')}) AND (id = :id OR archived_with IN (:id, :takenAlongBy))`,
+      { id, takenAlongBy }
+    );
 }
 
 const searchTextOf = (facts: Partial<EntityFacts>) =>

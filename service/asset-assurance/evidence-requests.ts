@@ -13,6 +13,7 @@ import { beforeUpload, handle, pageAddress, type CallContext } from '../core/han
 import { companyLanguageOf } from '../core/language.ts';
 import { sendMail } from '../core/outbox.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
+import { findPlace } from '../drive/rights.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import papers from '../../interface/messages/propertyPapers.json' with { type: 'json' };
@@ -29,6 +30,7 @@ declare module '../core/events.ts' {
       issueId: string;
       ownerId: string | null;
       subject: string;
+      place: string;
       sender: string;
     };
   }
@@ -87,6 +89,7 @@ type Request = {
   region: 'rs' | 'eu';
   sender_name: string;
   due_at: string | null;
+  place: string | null;
 };
 
 /** A link lives while its request and its issue do. Whoever guesses one learns nothing from the refusal. */
@@ -97,8 +100,9 @@ function findRequest(db: Database, { region, token }: { region: string; token: s
       ? db.one<Request>(
           `SELECT r.id, issue_id, recipient_email, recipient_name, r.subject, message, created_by, received_file,
              companies.name AS company_name, region, trim(coalesce(first_name || ' ' || last_name, '')) AS sender_name,
-             i.due_at
+             i.due_at, e.display_name AS place
            FROM evidence_requests r JOIN portfolio_issues i ON i.id = issue_id
+           LEFT JOIN portfolio_entities e ON e.id = i.entity_id
            JOIN companies ON companies.id = i.company_id LEFT JOIN users ON users.id = created_by
            WHERE r.id = :id AND r.status IN ('waiting', 'received') AND i.closed_at IS NULL`,
           { id }
@@ -127,6 +131,17 @@ beforeUpload(sendEvidence, (db, params) => {
   return largestEvidence;
 });
 
+/** Whoever never heard that his file has arrived sends it again. One that was refused, or deleted, may come anew. */
+const isGiven = (db: Database, sent: { issueId: string; sender: string; hash: string }) =>
+  db
+    .all<{ id: number }>(
+      `SELECT n.id FROM issue_proofs p JOIN drive_nodes n ON n.id = p.node_id
+       JOIN drive_versions v ON v.node_id = n.id AND v.number = n.content
+       WHERE p.issue_id = :issueId AND p.sender = :sender AND p.state <> 'rejected' AND v.hash = :hash`,
+      sent
+    )
+    .some(({ id }) => findPlace(db, id)?.isTrashed === false);
+
 handle(sendEvidence, ({ db, params, uploads, now }) => {
   const request = findRequest(db, params);
   const [file] = uploads;
@@ -136,6 +151,7 @@ handle(sendEvidence, ({ db, params, uploads, now }) => {
     id: issue.portfolio_id
   })!;
   const sender = request.recipient_name || request.recipient_email;
+  if (request.received_file && isGiven(db, { issueId: issue.id, sender, hash: file.hash })) return;
   fileProof(db, { portfolio, issue, file, now }, { userId: request.created_by, outsider: sender });
   noteProof(db, issue, now, { sender, name: file.name });
   db.update('evidence_requests', request.id, {
@@ -153,6 +169,7 @@ handle(sendEvidence, ({ db, params, uploads, now }) => {
     issueId: issue.id,
     ownerId: issue.owner_id ?? request.created_by,
     subject: issue.subject,
+    place: request.place ?? '',
     sender
   });
 });
@@ -166,8 +183,8 @@ notifyOn('issue.evidence-received', {
     return ownerId && managers.includes(ownerId) ? [ownerId] : managers;
   },
   groupKey: ({ issueId }) => `issue_evidence:${issueId}`,
-  content: ({ portfolioId, issueId, subject, sender }) => ({
-    subtitle: subject,
+  content: ({ portfolioId, issueId, subject, place, sender }) => ({
+    subtitle: [subject, place].filter(Boolean).join(', '),
     body: sender,
     data: { path: `/company/asset-assurance/portfolios/${portfolioId}/issues?issue=${issueId}` }
   })

@@ -31,7 +31,12 @@ export type FieldRow = {
   version: number;
 };
 
-type Paper = { node_id: number; category: string; updated_at: string };
+type Paper = {
+  node_id: number;
+  category: string;
+  updated_at: string;
+  renewal_decision: '' | 'held' | 'rejected';
+};
 type ValueRow = {
   id: string;
   node_id: number | null;
@@ -44,7 +49,7 @@ type ValueRow = {
 /** The papers that count for a place. */
 const papersOf = (db: Database, entityId: string) =>
   db.all<Paper>(
-    `SELECT d.node_id, d.category, d.updated_at FROM portfolio_links l
+    `SELECT d.node_id, d.category, d.updated_at, l.renewal_decision FROM portfolio_links l
      JOIN portfolio_documents d ON d.portfolio_id = l.portfolio_id AND d.node_id = l.node_id
      WHERE l.entity_id = :entityId AND ${isInForceSql('d')} AND d.category <> '' AND ${isCountedSql('l')}`,
     { entityId }
@@ -125,6 +130,7 @@ const isSame = (one: Settled, other: Settled) =>
 
 /** `since` is its first day, `read_at` when it became known. */
 type InForce = { node_id: number; since: string | null; read_at: string };
+const nothing: InForce = { node_id: 0, since: null, read_at: '' };
 
 function settle(before: FieldRow | undefined, candidates: ValueRow[], renewal: InForce | undefined): Settled {
   const read = candidates.filter(({ node_id: nodeId }) => nodeId !== null);
@@ -192,17 +198,17 @@ function settleRenewals(
       .map((paper) => ({ ...paper, ...startOf(paper.node_id) }))
       .toSorted((one, other) => (one.start + one.updated_at).localeCompare(other.start + other.updated_at));
     if (chain.length === 0) continue;
-    let current: InForce = { node_id: chain[0]!.node_id, since: null, read_at: '' };
-    for (const { node_id: nodeId, start, read_at } of chain.slice(1)) {
+    let current: InForce | undefined;
+    for (const { node_id: nodeId, start, read_at, renewal_decision: decision } of chain) {
+      if (!current && !decision) {
+        current = { node_id: nodeId, since: null, read_at: '' };
+        continue;
+      }
+      // What was refused takes no effect because the paper before it is gone, and can still be resumed.
       seen.add(nodeId);
       const row = known.find((one) => one.node_id === nodeId);
       const begins = start || null;
-      const state =
-        row?.state === 'held' || row?.state === 'rejected'
-          ? row.state
-          : begins === null || begins <= today
-            ? 'active'
-            : 'waiting';
+      const state = decision || (begins === null || begins <= today ? 'active' : 'waiting');
       if (!row) {
         db.insert('portfolio_renewals', {
           id: `${entity.id}-${nodeId}`,
@@ -211,7 +217,7 @@ function settleRenewals(
           entity_id: entity.id,
           category: type.key,
           node_id: nodeId,
-          previous_node_id: current.node_id,
+          previous_node_id: current?.node_id ?? nothing.node_id,
           state,
           activate_at: begins
         });
@@ -223,7 +229,7 @@ function settleRenewals(
       }
       if (state === 'active') current = { node_id: nodeId, since: begins, read_at };
     }
-    inForce.set(type.key, current);
+    inForce.set(type.key, current ?? nothing);
   }
   for (const { id, node_id: nodeId } of known)
     if (!seen.has(nodeId)) db.run('DELETE FROM portfolio_renewals WHERE id = :id', { id });

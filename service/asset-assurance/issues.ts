@@ -25,7 +25,7 @@ import { userIdOf, type Caller } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import { readRow } from '../drive/nodes.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import { close, noteIssueEvent, recount, refreshPlace, type IssueRow } from './checking.ts';
@@ -101,7 +101,7 @@ function showIssues(call: Asking, rows: Shown[]): PortfolioIssue[] {
 // ---- Lists
 
 /** An index has them so: what is due first, and of one day what weighs most. */
-const openOrder = "coalesce(i.due_at, '9'), i.severity, i.id";
+const openOrder = "coalesce(i.due_at, '9'), instr('critical error warning info', i.severity), i.id";
 
 export function readIssues(
   call: Asking,
@@ -237,8 +237,7 @@ handle(getIssue, (call) => {
 /** Whoever changes an issue has seen it as it is now, and it is still open. */
 function findOpen(call: OnIssue, expectedVersion: number) {
   const issue = findIssue(call);
-  if (issue.version !== expectedVersion)
-    throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
+  if (issue.version !== expectedVersion) throw versionConflict();
   if (issue.closed_at) throw new Refusal(409, 'ISSUE_CLOSED', 'This task is settled already');
   return issue;
 }

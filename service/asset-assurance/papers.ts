@@ -90,16 +90,34 @@ function finishRun(db: Database, portfolioId: string, runId: string) {
   });
 }
 
-const placesOf = (db: Database, portfolioId: string) =>
-  db.all<Known['places'][number]>(
-    `SELECT id, parent_id, entity_type, display_name, reference, registry_reference, unit_reference, address_line,
-       postal_code, city FROM portfolio_entities WHERE portfolio_id = :portfolioId AND status = 'active'`,
-    { portfolioId }
-  );
+const perList = 1000;
+
+/** Others get their answers between two lists. */
+async function placesOf(db: Database, portfolioId: string) {
+  const places: string[] = [];
+  for (let last: string | null = ''; last !== null;) {
+    const list: { places: string; last: string | null } = db.one(
+      `SELECT json_group_array(json_object('id', id, 'parent_id', parent_id, 'entity_type', entity_type,
+         'display_name', display_name, 'reference', reference, 'registry_reference', registry_reference,
+         'unit_reference', unit_reference, 'address_line', address_line, 'postal_code', postal_code, 'city', city)) AS places,
+         max(id) AS last
+       FROM (SELECT * FROM portfolio_entities WHERE portfolio_id = :portfolioId AND status = 'active' AND id > :last
+             ORDER BY id LIMIT ${perList})`,
+      { portfolioId, last }
+    )!;
+    places.push(list.places);
+    last = list.last;
+    await nextTurn();
+  }
+  return places;
+}
 
 async function readSome(service: Service, portfolio: PortfolioRow, runId: string, files: Waiting[]) {
   const { db } = service;
-  const known = { types: configurationOf(portfolio).document_types, places: placesOf(db, portfolio.id) };
+  const known = {
+    types: configurationOf(portfolio).document_types,
+    places: await placesOf(db, portfolio.id)
+  };
   const isTooLarge = ({ size }: Waiting) => size === 0 || size > largestPaper;
   const chosen = await choosePapers({
     ...known,

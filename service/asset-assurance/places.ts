@@ -12,9 +12,9 @@ import { handle } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
 import { checkLater, refreshPlace } from './checking.ts';
 import {
-  belowSql,
   columnsOf,
   findEntity,
+  followStatus,
   insertEntity,
   joinBuilding,
   pathTo,
@@ -130,7 +130,7 @@ handle(createEntity, (call) => {
   refuseTaken(db, portfolio.id, body.reference.trim());
   const id = insertEntity(db, portfolio, { type: body.entity_type, parent, facts: body });
   refreshPlace(db, id, call.now);
-  matchAgain(db, portfolio);
+  matchAgain(db, portfolio, body);
   return showEntity(db, id);
 });
 
@@ -146,14 +146,11 @@ handle(updateEntity, (call) => {
     status: body.status
   });
   if (row.status !== body.status) {
-    db.run(`UPDATE portfolio_entities SET status = :status WHERE id IN (${belowSql(':id')})`, {
-      id: row.id,
-      status: body.status
-    });
+    followStatus(db, row, body.status);
     checkLater(db, portfolio);
   }
   refreshPlace(db, row.id, call.now);
-  matchAgain(db, portfolio);
+  matchAgain(db, portfolio, body);
   return showEntity(db, row.id);
 });
 

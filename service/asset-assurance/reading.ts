@@ -3,14 +3,15 @@ import { placeIndex, type PaperPlace } from '#documents/property/place-index.ts'
 import { readPaper } from '#documents/property/read-paper.ts';
 import { paperTypes, type OwnType } from '#documents/property/types.ts';
 
-export type Known = { types: OwnType[]; places: PaperPlace[] };
+/** The places come as lists in JSON: a thread gets texts much sooner than thousands of records. */
+export type Known = { types: OwnType[]; places: string[] };
 /** `type` is what a person has said that the file is. */
 export type PaperFile = { file: Uint8Array; name: string; scans: ReadPage[]; type?: string };
 export type ReadFile = Awaited<ReturnType<typeof readOne>>;
 
 /** Made for a worker thread. Which of these texts are papers about property, or speak of a known place. */
-export function choosePapers({ texts, types, places }: Known & { texts: string[] }) {
-  const [knownTypes, index] = [paperTypes(types), placeIndex(places)];
+export function choosePapers({ texts, ...known }: Known & { texts: string[] }) {
+  const [knownTypes, index] = rulesOf(known);
   return texts.map((text) => {
     const { type, places: found } = readPaper({ text, pages: [] }, knownTypes, index);
     return type !== undefined || found.length > 0;
@@ -18,12 +19,15 @@ export function choosePapers({ texts, types, places }: Known & { texts: string[]
 }
 
 /** Made for a worker thread. Reads papers whole, with the places of their words. */
-export async function readPapers({ files, types, places }: Known & { files: PaperFile[] }) {
-  const [knownTypes, index] = [paperTypes(types), placeIndex(places)];
+export async function readPapers({ files, ...known }: Known & { files: PaperFile[] }) {
+  const [knownTypes, index] = rulesOf(known);
   const results = [];
   for (const file of files) results.push(await readOne(file, knownTypes, index));
   return results;
 }
+
+const rulesOf = ({ types, places }: Known) =>
+  [paperTypes(types), placeIndex(places.flatMap((list) => JSON.parse(list) as PaperPlace[]))] as const;
 
 async function readOne(
   { file, name, scans, type }: PaperFile,

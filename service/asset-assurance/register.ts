@@ -18,7 +18,7 @@ import { userIdOf, type Caller } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { FileAnswer, handle, handleSlowly } from '../core/handle.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound, versionConflict } from '../core/refusal.ts';
 import { inThreads } from '../core/workers.ts';
 import { findNode } from '../drive/nodes.ts';
 import { currentHash } from '../drive/tree.ts';
@@ -245,8 +245,7 @@ handle(setDocumentType, (call) => {
 });
 
 function refuseStale({ version }: Row, expected: number) {
-  if (version !== expected)
-    throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
+  if (version !== expected) throw versionConflict();
 }
 
 handle(linkDocument, (call) => {

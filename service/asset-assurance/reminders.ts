@@ -70,8 +70,7 @@ notifyOn('issue.reminder-due', {
   receivers: ({ receivers }) => receivers,
   groupKey: ({ issueId }) => `issue_reminder:${issueId}`,
   content: ({ portfolioId, issueId, subject, place }) => ({
-    subtitle: subject,
-    body: place,
+    subtitle: [subject, place].filter(Boolean).join(', '),
     data: { path: `/company/asset-assurance/portfolios/${portfolioId}/issues?issue=${issueId}` }
   })
 });

@@ -53,8 +53,9 @@ function figuresOf(db: Database, portfolio: PortfolioRow, now: string): Figures 
      ORDER BY b.sort_name, b.id`,
     at
   );
-  const rents = db.all<{ building_id: string; currency: string; cents: number }>(
-    `SELECT l.building_id, f.value ->> '$.currency' AS currency, sum(round(f.value ->> '$.amount' * 100)) AS cents
+  const rents = db.all<{ building_id: string; currency: string; cents: number; unconfirmed: number }>(
+    `SELECT l.building_id, f.value ->> '$.currency' AS currency, sum(round(f.value ->> '$.amount' * 100)) AS cents,
+       sum(iif(f.decided = 'verified', 0, round(f.value ->> '$.amount' * 100))) AS unconfirmed
      FROM portfolio_fields f JOIN portfolio_entities l ON l.id = f.entity_id AND l.status = 'active'
      LEFT JOIN portfolio_fields s ON s.entity_id = l.id AND s.field_key = 'lease.start'
      LEFT JOIN portfolio_fields t ON t.entity_id = l.id AND t.field_key = 'lease.end'
@@ -84,7 +85,11 @@ function figuresOf(db: Database, portfolio: PortfolioRow, now: string): Figures 
       address: [line, `${code} ${city}`.trim()].filter(Boolean).join(', '),
       rent: rents
         .filter((rent) => rent.building_id === id)
-        .map(({ currency, cents }) => ({ currency, amount: (cents / 100).toFixed(2) }))
+        .map(({ currency, cents, unconfirmed }) => ({
+          currency,
+          amount: (cents / 100).toFixed(2),
+          ...(unconfirmed && { unconfirmed: (unconfirmed / 100).toFixed(2) })
+        }))
     })),
     deadlines: deadlines.map(({ due_at: dueAt, verification, ...deadline }) => ({
       ...deadline,

@@ -14,7 +14,7 @@ import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength, dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound, versionConflict } from '../core/refusal.ts';
 import { refreshPlace } from './checking.ts';
 import { findEntity, insertEntity } from './entities.ts';
 import { noteLinkEvent } from './links.ts';
@@ -85,8 +85,6 @@ handle(listDocumentLinks, (call) => {
   };
 });
 
-const conflict = () => new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
-
 /** Decides about a link, and with it about the file as a proof. */
 export function decideLink(
   db: Database,
@@ -121,7 +119,7 @@ handle(decideDocumentLink, (call) => {
     { id: params.linkId, portfolioId: portfolio.id }
   );
   if (!link || !seenBy(call, portfolio, [link]).has(link.node_id)) throw notFound('This link');
-  if (link.version !== body.expected_version) throw conflict();
+  if (link.version !== body.expected_version) throw versionConflict();
   decideLink(db, portfolio, link, {
     state: body.decision === 'confirm' ? 'confirmed' : 'rejected',
     userId: userIdOf(caller),
@@ -192,7 +190,7 @@ handle(decideEntityProposal, (call) => {
   });
   if (!proposal || !seenBy(call, portfolio, [proposal]).has(proposal.node_id))
     throw notFound('This proposal');
-  if (proposal.version !== body.expected_version || proposal.state !== 'proposed') throw conflict();
+  if (proposal.version !== body.expected_version || proposal.state !== 'proposed') throw versionConflict();
   // What is said of a place holds for all papers that name it.
   const same = db.all<{ id: string; node_id: number; quote: string }>(
     `SELECT id, node_id, quote FROM portfolio_proposals
@@ -229,7 +227,7 @@ handle(decideEntityProposal, (call) => {
     });
     settleLink(db, portfolio, nodeId, entityId, now, userIdOf(caller));
   }
-  if (body.decision === 'confirm') matchAgain(db, portfolio);
+  if (body.decision === 'confirm') matchAgain(db, portfolio, findEntity(db, portfolio.id, entityId));
 });
 
 function makePlace(db: Database, portfolio: PortfolioRow, proposal: ProposalRow) {
@@ -319,8 +317,18 @@ handle(decideRenewal, (call) => {
     });
   const renewal = find();
   if (!renewal) throw notFound('This renewal');
-  const state = { hold: 'held', reject: 'rejected', resume: 'waiting' }[body.decision];
-  db.updateVersion('portfolio_renewals', renewal.id, body.expected_version, { state });
+  db.updateVersion('portfolio_renewals', renewal.id, body.expected_version, {});
+  db.run(
+    `UPDATE portfolio_links SET renewal_decision = :decision
+     WHERE portfolio_id = :portfolioId AND node_id = :nodeId AND entity_id = :entityId`,
+    {
+      decision: { hold: 'held', reject: 'rejected', resume: '' }[body.decision],
+      portfolioId: portfolio.id,
+      nodeId: renewal.node_id,
+      entityId: renewal.entity_id
+    }
+  );
   refreshPlace(db, renewal.entity_id, now);
-  return showRenewals(call, portfolio, [find()!])[0]!;
+  // Where nothing was before it, it is in force, and renews nothing any more.
+  return showRenewals(call, portfolio, [find() ?? { ...renewal, state: 'active' }])[0]!;
 });

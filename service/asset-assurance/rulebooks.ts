@@ -9,7 +9,7 @@ import {
 } from '#contract/assurance-rulebooks.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import { checkLater } from './checking.ts';
 import { listPortfolioRows } from './store.ts';
 
@@ -35,8 +35,6 @@ const find = (db: Database, companyId: string, id: string) => {
   if (!row) throw notFound('This checklist');
   return row;
 };
-
-const conflict = () => new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
 
 handle(listRulebooks, ({ db, company }) => ({
   items: db
@@ -69,8 +67,8 @@ handle(saveRulebookDraft, ({ db, company, body, now }) => {
     : [];
   if (body.key && versions.length === 0) throw notFound('This checklist');
   const draft = versions.find(({ status }) => status === 'draft');
-  if ((draft?.revision ?? 0) !== body.expected_revision) throw conflict();
-  if (body.seen_id && versions[0]?.id !== body.seen_id) throw conflict();
+  if ((draft?.revision ?? 0) !== body.expected_revision) throw versionConflict();
+  if (body.seen_id && versions[0]?.id !== body.seen_id) throw versionConflict();
   const columns = {
     name,
     country_code: body.country_code,
@@ -94,7 +92,7 @@ handle(saveRulebookDraft, ({ db, company, body, now }) => {
 
 handle(applyRulebook, ({ db, company, params, body, now }) => {
   const draft = find(db, company.id, params.rulebookId);
-  if (draft.status !== 'draft' || draft.revision !== body.expected_revision) throw conflict();
+  if (draft.status !== 'draft' || draft.revision !== body.expected_revision) throw versionConflict();
   db.run("UPDATE rulebooks SET status = 'retired' WHERE book = :book AND status = 'active'", {
     book: draft.book
   });

@@ -1,6 +1,6 @@
 import { v7 as newId } from 'uuid';
 import { seenFiles } from '../archive/documents.ts';
-import { inNameOf, type Caller } from '../core/access.ts';
+import { inNameOf, userIdOf, type Caller } from '../core/access.ts';
 import { collect } from '../core/counting.ts';
 import type { Database } from '../core/database.ts';
 import './tables.ts';
@@ -39,8 +39,18 @@ export function mayOpen(call: Call & { company: { id: string } }, portfolioId: s
   return !grants || grants.some((grant) => grant.portfolio_id === portfolioId);
 }
 
-/** That support staff have looked at a portfolio stands on record, once an hour. */
-export const noteSupport = collect<{ userId: string; at: string }>({
+/** Whether the caller may work in a portfolio. That support staff do so stands on record, once an hour. */
+export function enterPortfolio(call: Call & { company: { id: string } }, portfolioId: string) {
+  const grants = supportOf(call, call.company.id);
+  if (!grants) return true;
+  const grant = grants.find((one) => one.portfolio_id === portfolioId);
+  const userId = userIdOf(call.caller);
+  if (grant && userId)
+    noteSupport(call.db, `${grant.grant_id} ${call.now.slice(0, 13)}`, { userId, at: call.now });
+  return grant !== undefined;
+}
+
+const noteSupport = collect<{ userId: string; at: string }>({
   merge: (first) => first,
   write: (db, key, { userId, at }) => {
     const [grantId = ''] = key.split(' ');

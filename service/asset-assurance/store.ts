@@ -2,7 +2,7 @@ import type { ConfigurationContent, ProcessingPolicy } from '#contract/assurance
 import type { Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { notFound } from '../core/refusal.ts';
-import { mayOpen } from './sight.ts';
+import { enterPortfolio } from './sight.ts';
 import './tables.ts';
 
 export type PortfolioRow = {
@@ -42,7 +42,7 @@ export function findPortfolio(call: Call) {
     id: params.portfolioId,
     companyId: company.id
   });
-  if (!row || !mayOpen(call, row.id)) throw notFound('This portfolio');
+  if (!row || !enterPortfolio(call, row.id)) throw notFound('This portfolio');
   return row;
 }
 

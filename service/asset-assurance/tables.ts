@@ -249,3 +249,29 @@ defineStep(
    );
    CREATE INDEX portfolio_grant_events_by_grant ON portfolio_grant_events (grant_id, id);`
 );
+
+defineStep(
+  '2027-01-01 portfolios: tasks of one day in the order of their weight',
+  `DROP INDEX portfolio_issues_in_order;
+   CREATE INDEX portfolio_issues_in_order
+     ON portfolio_issues (portfolio_id, coalesce(due_at, '9'), instr('critical error warning info', severity), id)
+     WHERE closed_at IS NULL;`
+);
+
+defineStep(
+  '2027-01-01 portfolios: what people have decided outlives the archive and the trash',
+  `-- With which place it went out of use, and comes back.
+   ALTER TABLE portfolio_entities ADD COLUMN archived_with TEXT;
+   WITH RECURSIVE taken (id, top) AS (
+     SELECT e.id, NULL FROM portfolio_entities e LEFT JOIN portfolio_entities p ON p.id = e.parent_id
+     WHERE e.status = 'archived' AND coalesce(p.status, 'active') = 'active'
+     UNION ALL
+     SELECT e.id, coalesce(top, taken.id) FROM taken JOIN portfolio_entities e ON e.parent_id = taken.id
+     WHERE e.status = 'archived'
+   )
+   UPDATE portfolio_entities SET archived_with = top FROM taken WHERE taken.id = portfolio_entities.id;
+   -- "held" or "rejected" as the renewal of the place's paper.
+   ALTER TABLE portfolio_links ADD COLUMN renewal_decision TEXT NOT NULL DEFAULT '';
+   UPDATE portfolio_links SET renewal_decision = r.state FROM portfolio_renewals r
+     WHERE r.state IN ('held', 'rejected') AND r.entity_id = portfolio_links.entity_id AND r.node_id = portfolio_links.node_id;`
+);

@@ -21,7 +21,7 @@ import { userIdOf, type Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import { refreshPlace, requirementsFor } from './checking.ts';
 import { belowSql, findEntity, pathTo, showEntities, showEntity, type EntityRow } from './entities.ts';
 import type { FieldRow } from './fields.ts';
@@ -192,7 +192,7 @@ handle(listPropertyUnits, (call) => {
   const rows = db.all<{ id: string }>(
     `SELECT e.id FROM portfolio_entities e JOIN portfolio_entities parent ON parent.id = e.parent_id
      WHERE e.id IN (${belowSql(':id')}) AND e.id <> :id AND e.status = 'active'
-       AND (e.entity_type = 'unit' OR parent.entity_type = 'building')
+       AND (e.entity_type = 'unit' OR parent.entity_type = 'building' OR e.parent_id = :id)
      ORDER BY e.sort_name, e.id LIMIT :most OFFSET :offset`,
     { id: entity.id, most: limit + 1, offset }
   );
@@ -353,8 +353,6 @@ handle(createFieldClaim, (call) => {
 
 // ---- Decisions
 
-const conflict = () => new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
-
 type Decision = {
   decided: 'verified' | 'not_applicable' | '';
   claim?: ClaimRow;
@@ -371,7 +369,7 @@ export function decide(call: OnField, { decided, claim, reason, expectedVersion 
       'SELECT * FROM portfolio_fields WHERE entity_id = :entityId AND field_key = :fieldKey',
       at
     );
-  if ((read()?.version ?? 0) !== expectedVersion) throw conflict();
+  if ((read()?.version ?? 0) !== expectedVersion) throw versionConflict();
   const value = claim?.value ?? 'null';
   db.run(
     `INSERT INTO portfolio_fields (entity_id, field_key, company_id, portfolio_id, state, decided, decided_value,
@@ -422,7 +420,7 @@ handle(adoptFieldClaim, (call) => {
     (row) => row.id === body.controlling_claim_id
   );
   if (!claim) throw notFound('This value');
-  if (claim.version !== body.expected_claim_version) throw conflict();
+  if (claim.version !== body.expected_claim_version) throw versionConflict();
   return decide(call, {
     decided: 'verified',
     claim,

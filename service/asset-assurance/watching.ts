@@ -1,6 +1,8 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
+import type { EntityFacts } from '#contract/asset-assurance.ts';
 import type { ProcessingRun } from '#contract/assurance-documents.ts';
+import { plotOf } from '#documents/property/place-index.ts';
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
@@ -8,6 +10,7 @@ import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import type { Service } from '../core/service.ts';
 import { filesAt } from '../drive/events.ts';
 import { findPlace } from '../drive/rights.ts';
+import { matchOf, wordsOf } from '../drive/words.ts';
 import { companyOfId, listWorkspaces } from '../drive/workspaces.ts';
 import { inSlices, refreshPlace } from './checking.ts';
 import { policyOf, type PortfolioRow } from './store.ts';
@@ -99,16 +102,62 @@ const portfoliosOf = (db: Database, companyId: string) =>
 export const readLater = (db: Database, companyId: string) =>
   startJob(db, readingJob, { companyId }, null, { unlessWaiting: true });
 
-/** Papers that belong nowhere yet may speak of a place that is new, or has another address now. */
-export function matchAgain(db: Database, portfolio: Watched) {
-  const some = db.run(
+type Telling = Pick<EntityFacts, 'display_name' | 'reference' | 'registry_reference' | 'address_line'>;
+
+/** What a file must hold to speak of a place, in the form of the drive's index. */
+function wordsTelling(workspaceId: number, place: Telling) {
+  // Of a street and a name the last word tells most: those before it are shortened, or only say what it is.
+  const lastOf = (text: string) => {
+    const words = wordsOf(text);
+    const last = words.findLast((word) => /^\p{L}{4,}$/u.test(word));
+    return last ? [last] : words;
+  };
+  const signs = [
+    lastOf(place.address_line),
+    lastOf(place.display_name),
+    wordsOf(place.reference),
+    wordsOf(plotOf(place.registry_reference) ?? '')
+  ];
+  return signs
+    .filter((words) => words.length > 0)
+    .map((words) => `(${matchOf(workspaceId, words)})`)
+    .join(' OR ');
+}
+
+/**
+ * Papers that belong nowhere yet may speak of a place that is new, or has another address now; so may files that were none
+ * of the portfolio's until now.
+ */
+export function matchAgain(db: Database, portfolio: Watched, place?: Telling) {
+  const { id, company_id: companyId } = portfolio;
+  db.run(
     `UPDATE portfolio_documents SET reading = 'waiting'
      WHERE portfolio_id = :id AND reading = 'read' AND state = 'needs_review'`,
-    { id: portfolio.id }
+    { id }
   );
-  if (!some) return;
-  startRun(db, portfolio, 'check');
-  readLater(db, portfolio.company_id);
+  const [workspace] = listWorkspaces(db, companyId);
+  const words = workspace && place ? wordsTelling(workspace.id, place) : '';
+  if (words)
+    db.run(
+      `UPDATE portfolio_documents SET reading = 'waiting' WHERE portfolio_id = :id AND reading = 'read' AND state = ''
+         AND node_id IN (SELECT rowid FROM drive_index WHERE drive_index MATCH :words)`,
+      { id, words }
+    );
+  if (startRun(db, portfolio, 'check')) readLater(db, companyId);
+}
+
+/** After an import: any file may speak of one of thousands of places. */
+export async function readOthersAgain(db: Database, { id }: Watched) {
+  const others = db.all<{ node_id: number }>(
+    "SELECT node_id FROM portfolio_documents WHERE portfolio_id = :id AND reading = 'read' AND state = ''",
+    { id }
+  );
+  await inSlices(db, others, ({ node_id: nodeId }) =>
+    db.run(
+      "UPDATE portfolio_documents SET reading = 'waiting' WHERE portfolio_id = :id AND node_id = :nodeId AND reading = 'read'",
+      { id, nodeId }
+    )
+  );
 }
 
 // ---- What the drive tells

@@ -7,13 +7,17 @@ import { expect, test } from 'vitest';
 import { approveAuthorization, denyAuthorization, getAuthorization } from '#contract/assistants.ts';
 import { listApiKeys, revokeApiKey } from '#contract/api-keys.ts';
 import { listPortfolios } from '#contract/asset-assurance.ts';
-import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
+import { createDriveFolder, listDriveChildren, listDriveWorkspaces } from '#contract/drive.ts';
+import type { Body } from '#contract/endpoint.ts';
+import { writeCollected } from '../core/counting.ts';
+import { emit } from '../core/events.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person, address, db } = useService();
+const { person, address, db, companyId: idOf } = useService();
 
 const verifier = 'a-secret-that-only-the-program-knows-0123456789';
 const redirect = 'http://127.0.0.1:3117/callback';
+type Consent = Body<typeof approveAuthorization>;
 type Answer = Record<string, unknown> & { result?: { content?: { text: string }[]; isError?: boolean } };
 
 const post = (path: string, body: object | URLSearchParams, headers: Record<string, string> = {}) =>
@@ -31,13 +35,13 @@ const askTokens = async (fields: Record<string, string>) => {
 };
 
 /** A program that registers, and sends its user to the page where he is asked. */
-async function beginConsent(change: Record<string, string> = {}) {
-  const registered = await post('/v1/oauth/register', { client_name: 'Pomoćnik', redirect_uris: [redirect] });
+async function beginConsent(change: Record<string, string> = {}, home = redirect) {
+  const registered = await post('/v1/oauth/register', { client_name: 'Pomoćnik', redirect_uris: [home] });
   const { client_id: clientId } = (await registered.json()) as { client_id: string };
   const query = new URLSearchParams({
     client_id: clientId,
     // It listens at another port each time.
-    redirect_uri: redirect.replace('3117', '4999'),
+    redirect_uri: home.replace('3117', '4999'),
     response_type: 'code',
     code_challenge: createHash('sha256').update(verifier).digest('base64url'),
     code_challenge_method: 'S256',
@@ -128,8 +132,10 @@ test('an assistant reaches what its user has opened to it, until somebody ends t
   // Its answer was lost, or two windows renew at once.
   expect((await askTokens(renewal)).refresh_token).toBe(next.refresh_token);
 
+  writeCollected(db());
   const key = (await call(listApiKeys)).keys.find(({ name }) => name === 'Pomoćnik')!;
-  expect(key.kind).toBe('assistant');
+  expect(key).toMatchObject({ kind: 'assistant', user_name: 'Milica Šarić' });
+  expect(key.last_used_at).not.toBeNull();
   await call(revokeApiKey, { params: { apiKeyId: key.id } });
   expect(await callMcp(next.access_token, 'tools/list')).toEqual({ status: 401 });
   expect(await askTokens({ ...renewal, refresh_token: next.refresh_token })).toMatchObject({
@@ -139,8 +145,15 @@ test('an assistant reaches what its user has opened to it, until somebody ends t
 
 test('nobody is sent to an address that the program has not registered, and a code that comes twice ends all', async () => {
   expect(await beginConsent({ redirect_uri: 'https://elsewhere.example/' })).toMatchObject({ status: 400 });
-  const script = await post('/v1/oauth/register', { redirect_uris: ['javascript:alert(1)'] });
-  expect(await script.json()).toMatchObject({ error: 'invalid_redirect_uri' });
+  for (const hostile of [
+    'java\tscript:alert(1)',
+    'DATA:text/html,x',
+    'blob:https://x.example/1',
+    'file:///x'
+  ]) {
+    const refused = await post('/v1/oauth/register', { redirect_uris: [hostile] });
+    expect(await refused.json(), hostile).toMatchObject({ error: 'invalid_redirect_uri' });
+  }
   for (const path of ['/.well-known/openid-configuration', '/.well-known/oauth-authorization-server/v1'])
     expect((await fetch(address() + path)).headers.get('content-type'), path).toContain('json');
 
@@ -233,29 +246,91 @@ test('an assistant that knows only the address finds its way, asks its user, wor
   await client.close();
 });
 
-test('an assistant sees of portfolios what its user has opened to it', async () => {
-  const { call, companyId } = await person('zoran.stojic', 'Lipov');
-  const portfolio = (await call(listPortfolios)).items[0]!;
-  const { clientId, request } = await beginConsent();
+/** The access of an assistant whose user has agreed. */
+async function connect(
+  { call, companyId }: Awaited<ReturnType<typeof person>>,
+  consent: Partial<Consent>,
+  home = redirect
+) {
+  const { clientId, request } = await beginConsent({}, home);
   const { redirect_to: back } = await call(approveAuthorization, {
-    body: {
-      ...{ request, company_id: companyId, tools: ['see_portfolios'], drive_grants: [] },
-      portfolios: { portfolio_ids: [portfolio.id], parts: ['places', 'values'] }
-    }
+    body: { request, company_id: companyId, tools: [], drive_grants: [], ...consent }
   });
   const { access_token: token } = await askTokens({
     ...{ grant_type: 'authorization_code', client_id: clientId, code_verifier: verifier },
     ...{
       code: new URL(back).searchParams.get('code')!,
-      redirect_uri: redirect.replace('3117', '4999')
+      redirect_uri: home.replace('3117', '4999')
     }
+  });
+  return token;
+}
+
+test('an assistant works in a folder that another company shares, and finds nothing beside it', async () => {
+  const milica = await person('milica.saric', 'Sava');
+  const drive = (await milica.call(listDriveWorkspaces)).find((workspace) => !workspace.is_system)!;
+  const nodes = await milica.call(listDriveChildren, { params: { nodeId: drive.root_node_id } });
+  const shared = nodes.find((node) => node.is_shared_mount)!;
+  const token = await connect(milica, {
+    tools: ['find_files', 'save_file'],
+    drive_grants: [{ workspace_id: drive.id, node_id: shared.id, allow_mask: 3, applies_to_children: true }]
+  });
+  expect(said(await useTool(token, 'save_file', { name: 'Uputstvo za DN65.txt', text: 'DN65' }))).toContain(
+    'Saved'
+  );
+  const found = said(await useTool(token, 'find_files', { query: 'uputstvo' }));
+  expect(found).toContain('Uputstvo za DN65.txt');
+  expect(found).not.toContain('Uputstvo za prijem robe');
+  const log =
+    "SELECT user_id, details FROM audit_log WHERE action LIKE 'POST /drive/%/upload' ORDER BY id DESC";
+  expect(db().one(log)).toEqual({
+    user_id: expect.any(String) as string,
+    details: '{"name":"Uputstvo za DN65.txt"}'
+  });
+});
+
+test('an assistant sees of portfolios what its user has opened to it', async () => {
+  const zoran = await person('zoran.stojic', 'Lipov');
+  const portfolio = (await zoran.call(listPortfolios)).items[0]!;
+  const token = await connect(zoran, {
+    tools: ['see_portfolios'],
+    portfolios: { portfolio_ids: [portfolio.id], parts: ['places', 'values'] }
   });
   expect(said(await useTool(token, 'see_portfolios', {}))).toBe(`${portfolio.id}: ${portfolio.name}`);
   const told = said(await useTool(token, 'see_portfolios', { portfolio_id: portfolio.id }));
   expect(told).toContain('building Bulevar 12');
   expect(told).toMatch(/Knjižara Čigra, Zakupnina: .*EUR/);
   expect(told).not.toContain('tasks:');
-  expect(await useTool(token, 'see_portfolios', { portfolio_id: companyId })).toMatchObject({
+  expect(await useTool(token, 'see_portfolios', { portfolio_id: zoran.companyId })).toMatchObject({
     result: { isError: true }
   });
+});
+
+test('an assistant ends when its user no longer keeps the company’s books', async () => {
+  const ana = await person('ana.kovac', 'Sava');
+  const { user_id: userId } = db().one<{ user_id: string }>(
+    "SELECT id AS user_id FROM users WHERE username = 'ana.kovac'"
+  )!;
+  const ends = [
+    () => emit(db(), 'accountant.joined', { companyId: ana.companyId, firm: 'Bilans Plus' }),
+    () => emit(db(), 'member.removed', { companyId: idOf('Bilans Plus'), userId })
+  ];
+  for (const end of ends) {
+    const token = await connect(ana, { tools: ['find_files'] });
+    expect(await callMcp(token, 'ping')).toMatchObject({ result: {} });
+    db().transaction(end);
+    expect(await callMcp(token, 'ping')).toEqual({ status: 401 });
+  }
+});
+
+test.each([
+  ['on the web keeps its newest access alone', 'https://assistant.example/callback', [401, 200]],
+  ['works on several machines of its user', redirect, [200, 200]]
+])('an assistant that %s', async (_promise, home, wanted) => {
+  const milica = await person('milica.saric', 'Triglav');
+  const tokens = [];
+  for (let count = 0; count < 2; count += 1)
+    tokens.push(await connect(milica, { tools: ['find_files'] }, home));
+  const answers = await Promise.all(tokens.map((token) => callMcp(token, 'ping')));
+  expect(answers.map((answer) => ('status' in answer ? answer.status : 200))).toEqual(wanted);
 });

@@ -1,4 +1,5 @@
 import type { FastifyRequest } from 'fastify';
+import { leadsAway } from '#domain/return-address.ts';
 import type { Database } from '../core/database.ts';
 
 /** What an OAuth client reads as the reason. */
@@ -35,20 +36,15 @@ export function findClient(db: Database, id: unknown): Client | undefined {
   return JSON.parse(Buffer.from(text, 'base64url').toString('utf8')) as Client;
 }
 
-const runsScript = /^(javascript|data|blob|file|vbscript):$/i;
-
 export function readClient(sent: unknown): Client {
-  const { client_name: name = '', redirect_uris: addresses } = (sent ?? {}) as Partial<Client>;
+  const { client_name: name, redirect_uris: addresses } = (sent ?? {}) as Partial<Client>;
   const isSound = (address: unknown) =>
-    typeof address === 'string' &&
-    URL.canParse(address) &&
-    !runsScript.test(new URL(address).protocol) &&
-    !address.includes('#');
+    typeof address === 'string' && leadsAway(address) && !address.includes('#');
   if (!Array.isArray(addresses) || addresses.length === 0 || !addresses.every(isSound))
     throw new OAuthRefusal('invalid_redirect_uri', 'These addresses are not allowed');
   if (JSON.stringify(addresses).length > 2000)
     throw new OAuthRefusal('invalid_redirect_uri', 'These are too many addresses');
-  return { client_name: String(name).slice(0, 100), redirect_uris: addresses };
+  return { client_name: typeof name === 'string' ? name.slice(0, 100) : '', redirect_uris: addresses };
 }
 
 const ownNames = ['localhost', '127.0.0.1', '[::1]'];

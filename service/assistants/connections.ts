@@ -3,7 +3,6 @@ import { findCompanyAccess, hashSecret, inNameOf, type Caller } from '../core/ac
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { defineJob, growingPauses } from '../core/jobs.ts';
-import { noteKeyUse } from '../core/keys.ts';
 import './tables.ts';
 
 type Row = {
@@ -64,8 +63,19 @@ function issue(db: Database, keyId: string, refreshToken: string, now: string) {
 
 const successorOf = (db: Database, token: string) => `vr_${db.vault.derive(`assistant refresh ${token}`)}`;
 
-/** The first tokens, for the code of a consent. */
-export function begin(db: Database, { key_id: keyId, code_hash: codeHash }: Row, now: string) {
+/**
+ * The first tokens, for the code of a consent. A service on the web that has asked its user anew has let go of the access
+ * that it had. Of a program on his own machines there may be several.
+ */
+export function begin(db: Database, connection: Row, now: string) {
+  const { key_id: keyId, code_hash: codeHash, client_id, user_id, company_id } = connection;
+  if (new URL(connection.redirect_uri).protocol === 'https:') {
+    db.run(
+      `DELETE FROM api_keys WHERE company_id = :company_id AND id <> :keyId AND id IN
+         (SELECT key_id FROM assistant_connections WHERE user_id = :user_id AND client_id = :client_id)`,
+      { keyId, client_id, user_id, company_id }
+    );
+  }
   const refreshToken = successorOf(db, codeHash);
   db.run('UPDATE assistant_connections SET refresh_hash = :hash WHERE key_id = :keyId', {
     keyId,
@@ -95,7 +105,6 @@ export function findConnection(db: Database, accessToken: string, now: string): 
   const row = keyId && until && until > Date.parse(now) ? findRow(db, 'key_id', keyId) : undefined;
   const caller = row && inNameOf(db, row.user_id);
   if (!caller || !findCompanyAccess(db, caller, row.company_id, now)) return;
-  noteKeyUse(db, row.key_id, now);
   return {
     keyId: row.key_id,
     companyId: row.company_id,
@@ -106,12 +115,22 @@ export function findConnection(db: Database, accessToken: string, now: string): 
   };
 }
 
-/** Whoever has left comes back to a new consent. */
+/** Whoever has left comes back to a new consent, also to the companies for which his accountant firm works. */
 during('member.removed', (db, values) => {
   db.run(
-    `DELETE FROM api_keys WHERE company_id = :companyId
-       AND id IN (SELECT key_id FROM assistant_connections WHERE user_id = :userId)`,
+    `DELETE FROM api_keys WHERE id IN (SELECT key_id FROM assistant_connections WHERE user_id = :userId)
+       AND (company_id = :companyId
+         OR company_id IN (SELECT client_id FROM accountant_clients WHERE accountant_id = :companyId)
+           AND company_id NOT IN (SELECT company_id FROM members WHERE user_id = :userId))`,
     values
+  );
+});
+during('accountant.joined', (db, { companyId }) => {
+  db.run(
+    `DELETE FROM api_keys WHERE company_id = :companyId AND id IN
+       (SELECT key_id FROM assistant_connections
+        WHERE user_id NOT IN (SELECT user_id FROM members WHERE company_id = :companyId))`,
+    { companyId }
   );
 });
 

@@ -1,18 +1,28 @@
 import type { AssistantTool } from '#contract/assistants.ts';
 import { drivePermission } from '#contract/drive.ts';
-import { serviceBase } from '../core/handle.ts';
-import { defineProtocol } from '../core/protocols.ts';
+import { uploadDriveFile } from '#contract/drive-files.ts';
+import { writeAudit } from '../core/audit.ts';
+import { serviceBase, type Call } from '../core/handle.ts';
+import { countProtocolCall, defineProtocol, deviceOf } from '../core/protocols.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { findNode, findTarget, visitOf, type Found, type Visit } from '../drive/nodes.ts';
 import { findFiles } from '../drive/search.ts';
-import { toNodeId } from '../drive/rights.ts';
+import { findPlace, toNodeId } from '../drive/rights.ts';
 import { readName, uploadInto } from '../drive/tree.ts';
 import { originOf } from './clients.ts';
 import { findConnection, type Connection } from './connections.ts';
 import { describePortfolios } from './portfolios.ts';
 
-type Visitor = { service: Service; connection: Connection; visit: Visit };
+type Folder = { id: number; mask: number };
+type Visitor = {
+  service: Service;
+  connection: Connection;
+  visit: Visit;
+  device: Call['device'];
+  /** What the user has opened to it. */
+  folders: Folder[];
+};
 type Arguments = Record<string, unknown>;
 type Tool = {
   description: string;
@@ -31,17 +41,21 @@ const textOf = (sent: Arguments, name: string) => {
   throw new Refusal(400, 'INVALID_INPUT', `"${name}" is missing`);
 };
 
-/** Whether a node lies in what the user has opened to the assistant. His own rights are asked besides. */
-const isGranted = (
-  { connection }: Visitor,
-  { path, isTrashed }: Pick<Found, 'path' | 'isTrashed'>,
-  needed: number
-) =>
+/** The folders of a consent, and those that other companies share and that have their place in them. */
+function openFolders({ grants, companyId }: Connection, { db, viewer }: Visit): Folder[] {
+  const own = grants.map(({ node_id: id, allow_mask: mask }) => ({ id: toNodeId(id)!, mask }));
+  const shared = [...viewer.sharedRoots()].flatMap(([id, { mountId, companyId: throughId }]) => {
+    const place = throughId === companyId ? findPlace(db, mountId) : undefined;
+    const around = own.filter((folder) => place?.path.some((step) => step.id === folder.id));
+    return around.map(({ mask }) => ({ id, mask }));
+  });
+  return [...own, ...shared];
+}
+
+/** Whether a node lies in one of them. What the user himself may do there is asked besides. */
+const isGranted = ({ folders }: Visitor, { path, isTrashed }: Found, needed: number) =>
   !isTrashed &&
-  connection.grants.some(
-    ({ node_id: id, allow_mask: mask }) =>
-      (mask & needed) === needed && path.some((step) => step.id === toNodeId(id))
-  );
+  folders.some(({ id, mask }) => (mask & needed) === needed && path.some((step) => step.id === id));
 
 function requireGranted(visitor: Visitor, node: Found, needed: number) {
   if (!isGranted(visitor, node, needed))
@@ -55,13 +69,9 @@ const tools: Record<AssistantTool, Tool> = {
     properties: { query: { type: 'string', description: 'Words to look for' } },
     required: ['query'],
     run: (visitor, sent) => {
-      const { visit, connection } = visitor;
-      const hits = findFiles(visit, connection.companyId, textOf(sent, 'query'), 200)
-        .results.filter(({ id }) => {
-          const rights = visit.viewer.rightsOn(Number(id));
-          return rights && isGranted(visitor, rights, read);
-        })
-        .slice(0, mostHits);
+      const { visit, connection, folders } = visitor;
+      const within = folders.map(({ id }) => id);
+      const hits = findFiles(visit, connection.companyId, textOf(sent, 'query'), mostHits, within).results;
       if (hits.length === 0) return 'Nothing was found';
       return hits
         .map(({ id, name, folder_names: folders, snippet }) =>
@@ -105,23 +115,23 @@ const tools: Record<AssistantTool, Tool> = {
     required: ['name', 'text'],
     changes: true,
     run: async (visitor, sent) => {
-      const { service, connection, visit } = visitor;
+      const { service, connection, visit, device, folders } = visitor;
       const folderId =
         sent.folder_id === undefined
-          ? connection.grants.find(({ allow_mask: mask }) => mask & write)?.node_id
+          ? folders.find(({ mask }) => mask & write)?.id
           : textOf(sent, 'folder_id');
       if (!folderId) throw new Refusal(403, 'FORBIDDEN', 'The user has opened no folder to you for saving');
       const name = readName(textOf(sent, 'name'));
       const id = await service.files.storeDuring(async (store) => {
         const file = await store(Buffer.from(textOf(sent, 'text')));
-        return service.db.transaction(() =>
-          uploadInto(
-            visit,
-            requireGranted(visitor, findTarget(visit, folderId), write),
-            { name, type: '' },
-            file
-          )
-        );
+        return service.db.transaction(() => {
+          const folder = requireGranted(visitor, findTarget(visit, folderId), write);
+          // In the company's log it stands as his user's own upload, with the program that has called.
+          const call = { db: visit.db, now: visit.now, params: { nodeId: String(folder.row.id) }, device };
+          const booking = { userId: visit.viewer.userId, companyId: connection.companyId };
+          writeAudit(uploadDriveFile, { ...call, body: { name } }, booking, '');
+          return uploadInto(visit, folder, { name, type: '' }, file);
+        });
       });
       return `Saved with the id ${id}`;
     }
@@ -195,14 +205,13 @@ defineProtocol((app, service) => {
         .header('WWW-Authenticate', `Bearer ${token ? 'error="invalid_token", ' : ''}${where}`)
         .send({ error: 'Sign in first' });
     }
+    countProtocolCall({ db: service.db, key: connection, now }, request, reply);
     const message = request.body ?? {};
     // A notification wants no answer.
     if (message.id === undefined) return reply.status(202).send();
-    const { db } = service;
-    const result = await answer(
-      { service, connection, visit: visitOf({ db, caller: connection.caller, now }) },
-      message
-    );
+    const visit = visitOf({ db: service.db, caller: connection.caller, now });
+    const folders = openFolders(connection, visit);
+    const result = await answer({ service, connection, visit, folders, device: deviceOf(request) }, message);
     return {
       jsonrpc: '2.0',
       id: message.id,

@@ -8,6 +8,7 @@ test.each([
   ['POST /company/:companyId/ap/cases/:caseId/confirm-draft', 'approved'],
   ['POST /company/:companyId/ap/cases/:caseId/submit-approval', 'sent'],
   ['POST /document/invoice/accept-reject', 'changed'],
+  ['POST /features/api-keys/:apiKeyId/revoke', 'cancelled'],
   ['DELETE /company/:companyId/arhivska-knjiga/year-locks/:year', 'changed'],
   ['POST /company/:companyId/notes', 'created']
 ])('%s is called "%s"', (call, action) => {

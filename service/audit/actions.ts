@@ -9,7 +9,7 @@ const words: [RegExp, AuditAction][] = [
   [/\/year-locks\//, 'changed'],
   [/^POST .*\/peppol\/documents$/, 'sent'],
   [deletion, 'deleted'],
-  [/\/(storno|void|cancel|stop|withdraw)/, 'cancelled'],
+  [/\/(storno|void|cancel|stop|withdraw|revoke)/, 'cancelled'],
   [/\/(peppol|sap)\//, 'changed'],
   [/\/(approve|approvals|confirm-draft)\b/, 'approved'],
   [/\/reject/, 'rejected'],
@@ -18,9 +18,9 @@ const words: [RegExp, AuditAction][] = [
   [/\/(share|shares|grants)\b/, 'shared'],
   [/\/(sign|signed-copy|signatures)\b/, 'signed'],
   [/\/archive\b/, 'archived'],
-  [/\/(send|email|issue|submit-approval)\b/, 'sent'],
+  [/\/(send|resend|email|issue|submit-approval)\b/, 'sent'],
   [
-    /^(PUT|PATCH) |\/(settings|logo|adjust|change|accept-reject|preview-match|remediations|sync|auto-sync)\b/,
+    /^(PUT|PATCH) |\/(settings|logo|adjust|change|resolve|retry|accept-reject|preview-match|remediations|sync|auto-sync)\b/,
     'changed'
   ]
 ];

@@ -1,4 +1,5 @@
 import { listSecurityEvents, type SecurityEvent } from '#contract/audit.ts';
+import { personSql } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import { handle } from '../core/handle.ts';
 import './log.ts';
@@ -12,7 +13,7 @@ handle(listSecurityEvents, ({ db, company, query }) => {
     .add('company_id = ?', company.id)
     .add('user_id = ?', userId)
     .add('action = ?', action)
-    .addText(search, ['subject', 'username', 'details', 'ip']);
+    .addText(search, ['subject', personSql(), 'details', 'ip']);
   const page = readPage<Row>(db, 'security_events', wanted, query);
   return {
     ...page,

@@ -5,6 +5,7 @@ import { readDeed } from '#domain/audit-deed.ts';
 import { csvHead, csvLines, type CsvColumn } from '#domain/csv.ts';
 import auditLogs from '../../interface/messages/auditLogs.json' with { type: 'json' };
 import logActions from '../../interface/messages/logActions.json' with { type: 'json' };
+import { personSql } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { localTimeOf } from '../core/days.ts';
@@ -32,7 +33,7 @@ handle(listAuditLog, ({ db, company, query }) => {
     .add('company_id = ?', company.id)
     .add('user_id = ?', userId)
     .add('action IN (SELECT value FROM json_each(?))', action && JSON.stringify(callsOf(action)))
-    .addText(search, ['path', 'subject', 'details', 'username']);
+    .addText(search, ['path', 'subject', 'details', personSql()]);
   const page = readPage<Row>(db, 'audit_log', wanted, query);
   return { ...page, data: page.data.map(toEntry) };
 });
@@ -87,7 +88,7 @@ function* writeLog(db: Database, companyId: string, columns: CsvColumn<Row>[], l
   let last = { at: '', id: '' };
   for (;;) {
     const rows = db.all<Row>(
-      `SELECT log.*, coalesce(username, '') AS username
+      `SELECT log.*, ${personSql()} AS username
        FROM audit_log AS log LEFT JOIN users ON users.id = log.user_id
        WHERE company_id = :companyId AND (at, log.id) > (:at, :id) ORDER BY at, log.id LIMIT 1000`,
       { companyId, ...last }

@@ -1,4 +1,5 @@
 import type { Conditions } from '../core/conditions.ts';
+import { personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 
 type Wanted = { page?: number; per_page?: number };
@@ -16,7 +17,7 @@ export function readPage<Row>(
   const page = Math.min(wanted, pages);
   const offset = (page - 1) * size;
   const data = db.all<Row>(
-    `SELECT log.*, coalesce(username, '') AS username ${from} ORDER BY at DESC, log.id DESC LIMIT :size OFFSET :offset`,
+    `SELECT log.*, ${personSql()} AS username ${from} ORDER BY at DESC, log.id DESC LIMIT :size OFFSET :offset`,
     { ...values, size, offset }
   );
   return {

@@ -1,11 +1,17 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
-import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
-import { deleteDriveNodes, purgeDriveNodes, restoreDriveNodes } from '#contract/drive-batches.ts';
+import { createDriveFolder, fullMask, listDriveWorkspaces } from '#contract/drive.ts';
+import {
+  deleteDriveNodes,
+  moveDriveNodes,
+  purgeDriveNodes,
+  restoreDriveNodes
+} from '#contract/drive-batches.ts';
 import {
   createShareContact,
   createShareGroup,
   createShareWorkflow,
   deleteShareContact,
+  listShareContacts,
   listShareWorkflowLogs,
   listShareWorkflows,
   previewShareWorkflow,
@@ -23,6 +29,7 @@ type Person = Awaited<ReturnType<typeof person>>;
 let milica: Person;
 let nikola: Person;
 let workspaceId: string;
+let rootId: string;
 let folderId: string;
 let contact: number;
 
@@ -34,10 +41,10 @@ beforeAll(async () => {
 beforeEach(async () => {
   const drives = await milica.call(listDriveWorkspaces);
   const drive = drives.find(({ is_system: isSystem }) => !isSystem)!;
-  const root = drive.root_node_id!;
+  rootId = drive.root_node_id!;
   workspaceId = drive.id;
   const name = `Za advokata ${Math.random()}`;
-  folderId = (await milica.call(createDriveFolder, { params: { nodeId: root }, body: { name } })).node.id;
+  folderId = (await milica.call(createDriveFolder, { params: { nodeId: rootId }, body: { name } })).node.id;
 });
 
 const addContact = async (email: string) =>
@@ -111,7 +118,7 @@ test('files of a folder go out as one mail, once, to each person once', async ()
   ).toMatchObject({ recipient_count: 3, overlaps: [{ id }] });
 });
 
-test('a rule that rests shares nothing, later neither, and what was deleted meanwhile stays here', async () => {
+test('a rule that rests shares nothing, later neither, and what was deleted or moved meanwhile stays here', async () => {
   const { id } = await create();
   await milica.call(toggleShareWorkflow, {
     params: { shareWorkflowId: String(id) },
@@ -124,6 +131,8 @@ test('a rule that rests shares nothing, later neither, and what was deleted mean
   });
   const node = await upload('Pogrešno.txt');
   await milica.call(deleteDriveNodes, { body: { node_ids: [node] } });
+  const misplaced = await upload('Za drugu fasciklu.txt');
+  await milica.call(moveDriveNodes, { body: { node_ids: [misplaced], new_parent_id: rootId } });
   await gather(id);
   expect(await logs(id)).toEqual([]);
 });
@@ -258,9 +267,21 @@ test('others see that there is a rule, not what it shares with whom', async () =
   });
   const body = rule({ scope: { document_type_ids: [], folder_ids: [], invoice_types: [] } });
   expect(await nikola.call(createShareWorkflow, { body })).toMatchObject({ code: 'RULE_FORBIDDEN' });
-  // Nor does anybody lead to himself what others share.
+  // Nor whom others share with, before he shares a folder himself; and even then he leads nothing of theirs to himself.
   const own = { name: 'Advokat', email: 'nikola@primer.rs' };
-  expect(
-    await nikola.call(updateShareContact, { params: { shareContactId: String(contact) }, body: own })
-  ).toMatchObject({ code: 'RULE_FORBIDDEN' });
+  const redirect = () =>
+    nikola.call(updateShareContact, { params: { shareContactId: String(contact) }, body: own });
+  expect((await nikola.call(listShareContacts)).contacts).toEqual([]);
+  expect(await redirect()).toMatchObject({ code: 'FORBIDDEN' });
+  const { node } = await milica.call(createDriveFolder, {
+    params: { nodeId: folderId },
+    body: { name: 'Nikolina' }
+  });
+  db().run(
+    `INSERT INTO drive_grants (id, node_id, user_id, mask, with_children, created_at)
+     SELECT 'nikola shares', :nodeId, id, :mask, 1, '' FROM users WHERE username = 'nikola.djukic'`,
+    { nodeId: Number(node.id), mask: fullMask }
+  );
+  expect((await nikola.call(listShareContacts)).contacts).not.toEqual([]);
+  expect(await redirect()).toMatchObject({ code: 'RULE_FORBIDDEN' });
 });

@@ -13,11 +13,11 @@ import {
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { companyOf, handle } from '../core/handle.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { Conditions } from '../core/conditions.ts';
 import './tables.ts';
 import { pauseWithoutRecipients, scopeOf, triggersOf, type WorkflowRow } from './store.ts';
-import { mayManage, type Call } from './workflows.ts';
+import { mayChooseRecipients, mayManage, type Call } from './workflows.ts';
 
 companyOf(
   'shareContactId',
@@ -32,8 +32,14 @@ companyOf(
 
 const columns = 'id, name, email, version';
 
-handle(listShareContacts, ({ db, company, query }) => {
+function requireChoice(call: Call) {
+  if (!mayChooseRecipients(call)) throw forbidden();
+}
+
+handle(listShareContacts, (call) => {
+  const { db, company, query } = call;
   const { page = 1, limit = 1000, search } = query;
+  if (!mayChooseRecipients(call)) return { contacts: [], total: 0, can_manage: false };
   const conditions = new Conditions({ companyId: company.id })
     .add('company_id = :companyId')
     .addWords(search);
@@ -43,7 +49,8 @@ handle(listShareContacts, ({ db, company, query }) => {
       `SELECT ${columns} ${found} ORDER BY name COLLATE NOCASE, id LIMIT :limit OFFSET :skipped`,
       { ...conditions.values, limit, skipped: (page - 1) * limit }
     ),
-    total: db.one<{ total: number }>(`SELECT count(*) AS total ${found}`, conditions.values)!.total
+    total: db.one<{ total: number }>(`SELECT count(*) AS total ${found}`, conditions.values)!.total,
+    can_manage: true
   };
 });
 
@@ -82,6 +89,7 @@ const rulesWith = {
 
 /** Another address, or another member, changes whom rules share with: that is for those who may change these rules. */
 function refuseUsed(call: Call, kind: keyof typeof rulesWith, id: number) {
+  requireChoice(call);
   const rules = call.db.all<WorkflowRow>(`SELECT * FROM share_workflows WHERE id IN (${rulesWith[kind]})`, {
     id
   });
@@ -89,7 +97,9 @@ function refuseUsed(call: Call, kind: keyof typeof rulesWith, id: number) {
     throw new Refusal(403, 'RULE_FORBIDDEN', 'Rules that you may not change share with this recipient');
 }
 
-handle(createShareContact, ({ db, company, body }) => {
+handle(createShareContact, (call) => {
+  const { db, company, body } = call;
+  requireChoice(call);
   refuseKnown(db, company.id, body.email);
   db.insert('share_contacts', { company_id: company.id, ...toRow(body) });
   const { id } = db.one<{ id: number }>('SELECT last_insert_rowid() AS id')!;
@@ -148,9 +158,13 @@ function setMembers(db: Database, companyId: string, groupId: number, contactIds
     db.insert('share_group_members', { group_id: groupId, contact_id: findContact(db, companyId, id).id });
 }
 
-handle(listShareGroups, ({ db, company }) => ({ groups: listGroups(db, company.id) }));
+handle(listShareGroups, (call) => ({
+  groups: mayChooseRecipients(call) ? listGroups(call.db, call.company.id) : []
+}));
 
-handle(createShareGroup, ({ db, company, body }) => {
+handle(createShareGroup, (call) => {
+  const { db, company, body } = call;
+  requireChoice(call);
   db.insert('share_groups', { company_id: company.id, name: body.name.trim() });
   const { id } = db.one<{ id: number }>('SELECT last_insert_rowid() AS id')!;
   setMembers(db, company.id, id, body.contact_ids);

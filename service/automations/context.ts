@@ -1,6 +1,7 @@
 import {
   isInvoiceTrigger,
   listContextAutomations,
+  type AutomationContextType,
   type AutomationRecipe,
   type ContextAutomation,
   type ShareTriggerType,
@@ -9,9 +10,10 @@ import {
 import type { Query } from '#contract/endpoint.ts';
 import { holdsAny, userIdOf } from '../core/access.ts';
 import { handle } from '../core/handle.ts';
-import { destinationOf, docTypesOf, listRules, recipientsOf } from '../accountant/store.ts';
+import { sourceOf } from '../accountant/mail-sources.ts';
+import { docTypesOf, listRules, recipientsOf, type RuleRow } from '../accountant/store.ts';
 import { listOwnInboxes } from '../email/access.ts';
-import { actionsOf, inboxesOf, type RuleRow } from '../email/rules/store.ts';
+import { actionsOf, inboxesOf, type RuleRow as MailRuleRow } from '../email/rules/store.ts';
 import { listRecipients, scopeOf, triggersOf } from './store.ts';
 import { listWorkflows, mayDo, type Call } from './workflows.ts';
 
@@ -76,11 +78,41 @@ function listSharing(call: Call, context: Context): ContextAutomation[] {
 
 const meets = (one: Direction, other: Direction) => one === 'both' || other === 'both' || one === other;
 
-/** Rules for mail are their maker's; he and the administrators see them. */
+/** Of an inbox, for its owner alone. */
+function listOnMail(call: Call, context: Context) {
+  const inboxes = listOwnInboxes(call);
+  if (!inboxes.some(({ id }) => id === context.context_id)) return [];
+  return [
+    ...listMailRules(call, context),
+    ...listFilingRules(call, inboxes.length > 1),
+    ...listDeliveries(call, context)
+  ];
+}
+
+/** They act on the documents in all of their owner's inboxes. */
+const listFilingRules = ({ db, company, caller }: Call, isBroader: boolean) =>
+  db
+    .all<{ id: string; name: string; is_active: number }>(
+      `SELECT id, name, is_active FROM smart_inbox_rules
+       WHERE company_id = :companyId AND user_id = :userId ORDER BY priority, id`,
+      { companyId: company.id, userId: userIdOf(caller) }
+    )
+    .map((rule): ContextAutomation => ({
+      id: rule.id,
+      engine: 'smart_inbox',
+      workflow_id: null,
+      title: rule.name,
+      is_active: Boolean(rule.is_active),
+      status: rule.is_active ? 'on' : 'paused',
+      needs_attention: false,
+      can_manage: true,
+      scope: null,
+      recipients: [],
+      is_broader: isBroader
+    }));
+
 function listMailRules(call: Call, { context_id: inboxId }: Context): ContextAutomation[] {
-  const own = listOwnInboxes(call).some(({ id }) => id === inboxId);
-  if (!own) return [];
-  const rules = call.db.all<RuleRow>(
+  const rules = call.db.all<MailRuleRow>(
     'SELECT * FROM email_rules WHERE company_id = :id ORDER BY priority, id',
     {
       id: call.company.id
@@ -103,7 +135,7 @@ function listMailRules(call: Call, { context_id: inboxId }: Context): ContextAut
     }));
 }
 
-const deliveredTypes: Partial<Record<Context['context_type'], string[]>> = {
+const deliveredTypes: Partial<Record<AutomationContextType, string[]>> = {
   sef_invoices: ['purchase_invoice'],
   sales_invoices: ['sales_invoice'],
   despatch: ['despatch_advice'],
@@ -111,18 +143,19 @@ const deliveredTypes: Partial<Record<Context['context_type'], string[]>> = {
   fiscal_receipts: ['fiscal_receipt']
 };
 
-function listDeliveries(call: Call, context: Context): ContextAutomation[] {
+function listDeliveries(call: Call, { context_type: type, context_id: id }: Context): ContextAutomation[] {
   const { db, company } = call;
-  const types = deliveredTypes[context.context_type];
   const canManage = holdsAny(company.permissions, ['settings-access']);
+  const takesFromHere = (rule: RuleRow) => {
+    if (type === 'drive_folder') return rule.folder_id === id;
+    if (type === 'email_inbox') return sourceOf(db, rule.id)?.inbox_id === id;
+    return (
+      rule.source_kind === 'business_documents' &&
+      docTypesOf(rule).some((taken) => deliveredTypes[type]?.includes(taken))
+    );
+  };
   return listRules(db, company.id)
-    .filter((rule) =>
-      context.context_type === 'drive_folder'
-        ? rule.folder_id === context.context_id
-        : types &&
-          rule.source_kind === 'business_documents' &&
-          docTypesOf(rule).some((type) => types.includes(type))
-    )
+    .filter(takesFromHere)
     .map((rule) => ({
       id: rule.id,
       engine: 'accountant_delivery' as const,
@@ -130,11 +163,11 @@ function listDeliveries(call: Call, context: Context): ContextAutomation[] {
       title: rule.name,
       is_active: Boolean(rule.is_enabled),
       status: rule.is_enabled ? ('on' as const) : ('paused' as const),
-      needs_attention: false,
+      needs_attention: rule.paused_reason !== '',
       can_manage: canManage,
       scope: null,
       recipients: canManage ? recipientsOf(db, rule) : [],
-      is_broader: destinationOf(rule) !== undefined && docTypesOf(rule).length > 1
+      is_broader: docTypesOf(rule).length > 1
     }));
 }
 
@@ -189,7 +222,8 @@ function listRecipes(call: Call, context: Context): AutomationRecipe[] {
           can_manage: listOwnInboxes(call).some((inbox) => inbox.id === id),
           includes_existing: false,
           preset: { actions: [{ type: 'save_to_drive', config: {} }], apply_to: 'incoming', inbox_ids: [id] }
-        }
+        },
+        delivery
       ];
     default:
       return [delivery];
@@ -200,7 +234,7 @@ handle(listContextAutomations, (call) => {
   const { query } = call;
   const automations =
     query.context_type === 'email_inbox'
-      ? listMailRules(call, query)
+      ? listOnMail(call, query)
       : [...listSharing(call, query), ...listDeliveries(call, query)];
   return { automations, recipes: listRecipes(call, query) };
 });

@@ -1,19 +1,20 @@
-import type { ShareTriggerType, ShareWorkflowLog } from '#contract/share-workflows.ts';
+import { v7 as newId } from 'uuid';
+import type { ShareTriggerType, ShareWorkflowLog, ShareWorkflowScope } from '#contract/share-workflows.ts';
 import type { Language } from '#contract/shapes.ts';
-import { findCompanyAccess, inNameOf } from '../core/access.ts';
+import { findCompanyAccess, inNameOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import { drivePermission } from '#contract/drive.ts';
 import { findFreeName } from '#domain/drive-names.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength } from '../core/days.ts';
 import { during, emit } from '../core/events.ts';
+import type { StoreFile } from '../core/files.ts';
 import { pageAddress } from '../core/handle.ts';
 import { again, defineJob, startJob } from '../core/jobs.ts';
 import { companyLanguageOf } from '../core/language.ts';
 import { drawOne } from '../core/pdf.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
-import { v7 as newId } from 'uuid';
-import { findNode, refuseTrashed, visitOf } from '../drive/nodes.ts';
+import { findNode, refuseTrashed, visitOf, type Found } from '../drive/nodes.ts';
 import { currentHash } from '../drive/tree.ts';
 import { fileNameOf } from '../invoices/documents.ts';
 import { drawInvoicePdf } from '../invoices/pdf.ts';
@@ -43,6 +44,9 @@ declare module '../core/events.ts' {
 }
 
 type Kind = 'node' | 'document' | 'invoice';
+type Waiting = { kind: Kind; item_id: string; noted_at: string };
+/** In whose name a rule shares. */
+type Maker = { db: Database; caller: Caller; company: CompanyAccess; now: string; store: StoreFile };
 
 /** What comes within a minute goes out together: 2,000 files dropped into a folder are one mail. */
 const gathering = 60_000;
@@ -142,7 +146,7 @@ defineJob<{ workflowId: number }>(
     const { db } = service;
     const row = findWorkflowRow(db, workflowId);
     if (!row) return;
-    const waiting = db.all<{ kind: Kind; item_id: string; noted_at: string }>(
+    const waiting = db.all<Waiting>(
       `SELECT kind, item_id, noted_at FROM share_workflow_items
        WHERE workflow_id = :workflowId AND shared_at IS NULL ORDER BY noted_at`,
       { workflowId }
@@ -162,45 +166,7 @@ defineJob<{ workflowId: number }>(
       return db.transaction(() => pauseWorkflow(db, row, 'RIGHTS_LOST'));
 
     return service.files.storeDuring(async (store) => {
-      const visit = visitOf({ db, caller, now });
-      const files: Shared[] = [];
-      const notDrawn: string[] = [];
-      for (const { kind, item_id: id } of waiting) {
-        try {
-          if (kind === 'invoice') {
-            const invoice = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :id', { id });
-            if (!invoice) continue;
-            const name = nameOf(invoice);
-            const bytes = await drawOne(() => drawInvoicePdf(db, company, invoice)).catch((error) => {
-              notDrawn.push(name);
-              throw error;
-            });
-            const content = await store(bytes);
-            files.push({
-              kind,
-              id,
-              name,
-              mime_type: 'application/pdf',
-              ...content
-            });
-          } else {
-            const nodeId = kind === 'node' ? Number(id) : nodeOf(db, id);
-            if (!nodeId) continue;
-            // Whoever archives sees the archive's files, and rules share them in his name.
-            const needed = kind === 'node' ? drivePermission.share : drivePermission.read;
-            const node = findNode(visit, nodeId, needed);
-            refuseTrashed(node);
-            const { name, mime_type: type } = node.row;
-            files.push({
-              ...{ kind, id, name, mime_type: type, ...currentHash(db, node.row)! },
-              ...(kind === 'node' && { node_id: nodeId })
-            });
-          }
-        } catch (error) {
-          // It lies in the trash by now, or where its maker may share nothing, or its PDF can't be drawn.
-          if (!(error instanceof Refusal)) throw error;
-        }
-      }
+      const { files, notDrawn } = await collect({ db, caller, company, now, store }, plan.scope, waiting);
       return db.transaction(() => {
         // Somebody has changed the rule meanwhile: what it shares with whom is looked at again.
         if (findWorkflowRow(db, workflowId)?.version !== row.version) return again();
@@ -230,10 +196,65 @@ const nameOf = (invoice: InvoiceRow) =>
     'pdf'
   );
 
-const nodeOf = (db: Database, documentId: string) =>
-  db.one<{ node_id: number | null }>('SELECT node_id FROM archive_documents WHERE id = :documentId', {
-    documentId
-  })?.node_id;
+/** What was taken up, as it is now. What was taken elsewhere since isn't meant any more. */
+async function collect(maker: Maker, scope: ShareWorkflowScope, waiting: Waiting[]) {
+  const { db, company, store } = maker;
+  const files: Shared[] = [];
+  const notDrawn: string[] = [];
+  for (const { kind, item_id: id } of waiting) {
+    try {
+      if (kind === 'invoice') {
+        const invoice = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :id', { id });
+        if (!invoice) continue;
+        const name = nameOf(invoice);
+        const bytes = await drawOne(() => drawInvoicePdf(db, company, invoice)).catch((error) => {
+          notDrawn.push(name);
+          throw error;
+        });
+        files.push({ kind, id, name, mime_type: 'application/pdf', ...(await store(bytes)) });
+      } else {
+        const file = kind === 'node' ? findUpload(maker, scope, id) : findArchived(maker, scope, id);
+        if (file) files.push(file);
+      }
+    } catch (error) {
+      // It lies in the trash by now, or where its maker may share nothing, or its PDF can't be drawn.
+      if (!(error instanceof Refusal)) throw error;
+    }
+  }
+  return { files, notDrawn };
+}
+
+const isChosen = (chosen: string[], place: string) => chosen.length === 0 || chosen.includes(place);
+
+function findUpload(maker: Maker, { folder_ids: folders }: ShareWorkflowScope, id: string) {
+  const node = findFile(maker, Number(id), drivePermission.share);
+  return isChosen(folders, String(node.row.parent_id))
+    ? { kind: 'node' as const, id, node_id: node.row.id, ...contentOf(maker, node) }
+    : undefined;
+}
+
+function findArchived(maker: Maker, { document_type_ids: types }: ShareWorkflowScope, id: string) {
+  const document = maker.db.one<{ node_id: number | null; type_id: string | null }>(
+    'SELECT node_id, type_id FROM archive_documents WHERE id = :id',
+    { id }
+  );
+  if (!document?.node_id || !isChosen(types, document.type_id ?? '')) return;
+  // Whoever archives sees the archive's files, and rules share them in his name.
+  const node = findFile(maker, document.node_id, drivePermission.read);
+  return { kind: 'document' as const, id, ...contentOf(maker, node) };
+}
+
+function findFile(maker: Maker, nodeId: number, needed: number) {
+  const node = findNode(visitOf(maker), nodeId, needed);
+  refuseTrashed(node);
+  return node;
+}
+
+const contentOf = ({ db }: Maker, { row }: Found) => ({
+  name: row.name,
+  mime_type: row.mime_type,
+  ...currentHash(db, row)!
+});
 
 type Shared = {
   kind: Kind;

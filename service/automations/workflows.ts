@@ -18,7 +18,7 @@ import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { companyOf, handle, handleSlowly } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
-import { findNode, visitOf } from '../drive/nodes.ts';
+import { findNode, listNames, visitOf } from '../drive/nodes.ts';
 import { areTrashed, findWorkflowRow, keepTargets, scopeOf, triggersOf, type WorkflowRow } from './store.ts';
 
 companyOf('shareWorkflowId', (db, id) => findWorkflowRow(db, Number(id))?.company_id);
@@ -35,6 +35,16 @@ export function mayManage(
   const isForFolders =
     triggers.every((trigger) => trigger === 'file_uploaded') && scope.folder_ids.length > 0;
   return isForFolders && scope.folder_ids.every((id) => mayShare(call, id));
+}
+
+/** Whom rules can share with is for those who make rules, if only for a folder. */
+export function mayChooseRecipients(call: Call) {
+  const { id, permissions } = call.company;
+  const grants = visitOf(call).viewer.grantsIn(id).values();
+  return (
+    holdsAny(permissions, ['settings-access']) ||
+    grants.some(({ self, inside }) => (self | inside) & drivePermission.share)
+  );
 }
 
 /** What a rule does has to be within the rights of whoever answers for it, each time that it acts. */
@@ -65,16 +75,6 @@ const idsOf = (db: Database, table: 'contact' | 'group', id: number) =>
     )
     .map((row) => row.id);
 
-/** The top of a drive is called like the drive. */
-const namesOf = (db: Database, folderIds: string[]) =>
-  db.all<{ id: string; name: string }>(
-    `SELECT CAST(drive_nodes.id AS TEXT) AS id,
-       CASE WHEN parent_id IS NULL THEN drive_workspaces.name ELSE drive_nodes.name END AS name
-     FROM drive_nodes JOIN drive_workspaces ON drive_workspaces.id = workspace_id
-     WHERE drive_nodes.id IN (SELECT value FROM json_each(:folderIds))`,
-    { folderIds: JSON.stringify(folderIds.map(Number)) }
-  );
-
 function show(call: Call, row: WorkflowRow & { created_by_name?: string | null }): ShareWorkflow {
   const { db } = call;
   const [triggers, scope] = [triggersOf(row), scopeOf(row)];
@@ -96,7 +96,7 @@ function show(call: Call, row: WorkflowRow & { created_by_name?: string | null }
     created_by_name: row.created_by_name ?? '',
     paused_reason: row.paused_reason,
     last_run_at: row.last_run_at,
-    folders: canManage ? namesOf(db, scope.folder_ids) : [],
+    folders: canManage ? listNames(db, scope.folder_ids) : [],
     can_manage: canManage,
     version: row.version
   };

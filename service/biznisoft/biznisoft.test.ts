@@ -3,6 +3,7 @@ import { tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { expect, inject, test, vi } from 'vitest';
 import {
+  disconnectBizniSoft,
   getBankStatement,
   getBizniSoftStatus,
   getBizniSoftTurnover,
@@ -87,6 +88,10 @@ test('a stored password stays for its own server alone, and is never told', asyn
     external_database: 'BILANS_2',
     has_credential: true
   });
+  const late = { external_database: 'BILANS_3', version: saved.version };
+  expect(await connect(owner, late)).toMatchObject({ code: 'VERSION_CONFLICT' });
+  const again = { external_database: 'BILANS_2', version: saved.version };
+  expect(await connect(owner, again)).toMatchObject({ external_database: 'BILANS_2' });
   for (const elsewhere of [{ connection_host: 'zamka.example' }, { connection_port: 1434 }]) {
     expect(await connect(owner, { ...blank, ...elsewhere })).toMatchObject({ code: 'PASSWORD_REQUIRED' });
   }
@@ -138,7 +143,7 @@ test('articles and stock follow BizniSoft, and nothing else moves what it keeps'
   const stock = await stockIn(owner, taken.id);
   expect(Object.values(stock).some((quantity) => quantity > 0)).toBe(true);
   const { transactions } = await call(listStockMovements, { query: { warehouse_id: taken.id } });
-  expect(transactions[0]).toMatchObject({ source: 'sync', username: 'ana.kovac' });
+  expect(transactions[0]).toMatchObject({ source: 'sync', username: 'Ana Kovač' });
   expect((await call(getModules)).integrations).toContainEqual(
     expect.objectContaining({ provider: 'biznisoft', state: 'working' })
   );
@@ -171,6 +176,38 @@ test('articles and stock follow BizniSoft, and nothing else moves what it keeps'
   expect((await call(listStockMovements, { query: { warehouse_id: right.id } })).total, 'no news').toBe(
     before
   );
+});
+
+test('whoever leaves BizniSoft keeps his goods, and counts them himself', async () => {
+  const owner = await ana();
+  const { call } = owner;
+  const warehouses = await call(listWarehouses);
+  const { id: shop } = warehouses.find(({ code }) => code === 'P-1')!;
+  await connect(owner, { connection_host: 'veliko.example' });
+  await call(importBizniSoftCatalog);
+  await call(disconnectBizniSoft);
+  await jobsDone();
+  expect(await call(getInventorySettings)).toMatchObject({ mode: 'own', has_credential: false });
+  expect((await call(getModules)).integrations.map(({ provider }) => provider)).not.toContain('biznisoft');
+  expect(await call(listBizniSoftRuns)).toEqual({ runs: [] });
+
+  const stock = await stockIn(owner, shop);
+  const [sku] = Object.keys(stock);
+  const { id: sellableId } = (await call(listSellables)).find(({ sifra }) => sifra === sku)!;
+  const adjustment = { body: { delta: 3, note: 'Popis' }, query: { warehouse_id: shop } };
+  await call(adjustStock, { params: { sellableId }, ...adjustment });
+  const counted = { ...stock, [sku!]: stock[sku!]! + 3 };
+  expect(await stockIn(owner, shop)).toEqual(counted);
+
+  // The next connection brings the stock elsewhere, and takes back nothing of what the first one had brought.
+  await connect(owner);
+  const { items } = await call(importBizniSoftLocations, { body: { create_warehouses: true } });
+  for (const { external_id: locationCode } of items) {
+    const { id } = warehouses.find(({ code }) => code.toUpperCase() === locationCode)!;
+    await call(mapBizniSoftLocation, { params: { locationCode }, body: { warehouse_id: id } });
+  }
+  expect(await sync(owner)).toMatchObject({ status: 'completed' });
+  expect(await stockIn(owner, shop)).toEqual(counted);
 });
 
 test.each([

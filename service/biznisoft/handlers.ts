@@ -1,6 +1,7 @@
 import {
   archiveBizniSoftDocument,
   checkBizniSoft,
+  disconnectBizniSoft,
   getBankStatement,
   getBizniSoftStatus,
   getBizniSoftTurnover,
@@ -23,10 +24,10 @@ import { userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
 import { reportIntegration } from '../core/integrations.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import { findSettings, readNow } from './connection.ts';
-import { keepLocations, listLocations, mapLocation } from './locations.ts';
-import { lastSuccess, listRuns, startRun } from './runs.ts';
+import { forgetLocations, keepLocations, listLocations, mapLocation } from './locations.ts';
+import { forgetRuns, lastSuccess, listRuns, startRun } from './runs.ts';
 
 // ---- The connection
 
@@ -43,15 +44,23 @@ function readSettings(db: Database, companyId: string): InventorySettings {
     connection_tls: Boolean(row.connection_tls),
     external_database,
     catalog_url: row.catalog_url,
-    has_credential: true
+    has_credential: true,
+    version: row.version
   };
 }
 
 handle(getInventorySettings, ({ db, company }) => readSettings(db, company.id));
 
 handle(saveInventorySettings, ({ db, company, body, now }) => {
-  const { biznisoft_password: typed, ...settings } = body;
-  const host = settings.connection_host.trim();
+  const { biznisoft_password: typed, version: seen, ...sent } = body;
+  const host = sent.connection_host.trim();
+  const settings = {
+    ...sent,
+    connection_host: host,
+    connection_user: sent.connection_user.trim(),
+    external_database: sent.external_database.trim(),
+    connection_tls: Number(sent.connection_tls)
+  };
   const known = findSettings(db, company.id);
   const isSameServer =
     known?.connection_host.toLowerCase() === host.toLowerCase() &&
@@ -62,17 +71,28 @@ handle(saveInventorySettings, ({ db, company, body, now }) => {
       details: { field: 'biznisoft_password' }
     });
   }
+  const version = known?.version ?? 0;
+  // Whoever got no answer sends the same again.
+  const isSaved =
+    known &&
+    Object.entries(settings).every(([name, value]) => known[name as keyof typeof settings] === value) &&
+    db.vault.open(password) === db.vault.open(known.password);
+  if (seen !== undefined && seen !== version && !isSaved) throw versionConflict();
   db.run('DELETE FROM inventory_settings WHERE company_id = :id', { id: company.id });
   db.insert('inventory_settings', {
     ...settings,
     company_id: company.id,
-    connection_host: host,
-    connection_user: settings.connection_user.trim(),
-    external_database: settings.external_database.trim(),
     password,
-    saved_at: now
+    saved_at: now,
+    version: version + 1
   });
   return readSettings(db, company.id);
+});
+
+handle(disconnectBizniSoft, ({ db, company }) => {
+  forgetRuns(db, company.id);
+  forgetLocations(db, company.id);
+  db.run('DELETE FROM inventory_settings WHERE company_id = :id', { id: company.id });
 });
 
 handleSlowly(checkBizniSoft, async ({ db, company }) => {

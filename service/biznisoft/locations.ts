@@ -12,13 +12,17 @@ export const listLocations = (db: Database, companyId: string) =>
     { companyId }
   );
 
+/** Their warehouses stay. */
+export const forgetLocations = (db: Database, companyId: string) =>
+  db.run('DELETE FROM biznisoft_locations WHERE company_id = :companyId', { companyId });
+
 /**
  * Takes over BizniSoft's list of places. Those that are known keep their warehouses; the warehouse of one that is gone
  * stays, with all that lies in it.
  */
 export function keepLocations(db: Database, companyId: string, places: Place[], makesWarehouses: boolean) {
   const known = new Map(listLocations(db, companyId).map((location) => [location.external_id, location]));
-  db.run('DELETE FROM biznisoft_locations WHERE company_id = :companyId', { companyId });
+  forgetLocations(db, companyId);
   for (const { code, name } of places) {
     const mapped = known.get(code)?.warehouse_id;
     const made =

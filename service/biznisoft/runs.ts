@@ -1,14 +1,13 @@
-import { setImmediate as othersFirst } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
 import type { BizniSoftFault, BizniSoftRun } from '#contract/biznisoft.ts';
-import { taxCategoryForRate } from '#domain/tax.ts';
 import type { Database } from '../core/database.ts';
-import { defineJob, startJob, type RunningJob } from '../core/jobs.ts';
+import { defineJob, findJob, startJob, stopJob, type RunningJob } from '../core/jobs.ts';
+import { writeInPieces } from '../core/pieces.ts';
 import { moveStock, track } from '../inventory/stock.ts';
-import { keepSellable } from '../sellables/handlers.ts';
+import { articleKeeper } from '../sellables/outside-articles.ts';
 import { openSource } from './connection.ts';
 import { listLocations } from './locations.ts';
-import { SourceRefused, type Article, type Source } from './source.ts';
+import { SourceRefused, type Source } from './source.ts';
 
 type Operation = BizniSoftRun['operation'];
 
@@ -65,40 +64,47 @@ export function startRun(
   return { run: listRuns(db, by.companyId).find((run) => run.id === id)!, already_running: false };
 }
 
+/** Ends all that goes on, and forgets what the connection has brought: the next one begins anew. */
+export function forgetRuns(db: Database, companyId: string) {
+  const open = db.all<{ id: string }>(
+    `SELECT jobs.id FROM jobs JOIN biznisoft_runs ON jobs.id = job_id
+     WHERE biznisoft_runs.company_id = :companyId AND jobs.finished_at IS NULL`,
+    { companyId }
+  );
+  for (const { id } of open) stopJob({ db }, findJob({ db }, id)!.job);
+  db.run('DELETE FROM biznisoft_runs WHERE company_id = :companyId', { companyId });
+}
+
 const works = { catalog_import: importCatalog, inventory_sync: syncStock };
 
-defineJob<{ id: string; operation: Operation }>(
-  job,
-  async (running, { id, operation }) => {
-    const { db } = running.service;
-    const companyId = running.companyId!;
-    const change = (changes: Partial<BizniSoftRun>) => db.update('biznisoft_runs', id, changes);
-    // One that was cut short begins anew, and finds done what was done.
-    db.run(
-      `UPDATE biznisoft_runs SET status = 'running', started_at = coalesce(started_at, :now), done = 0, total = 0
-       WHERE id = :id`,
-      { id, now: new Date().toISOString() }
-    );
-    let fault: BizniSoftFault | null = null;
-    try {
-      const work = { running, companyId, change };
-      await works[operation](work, await openSource(db, companyId));
-    } catch (error) {
-      if (running.stopped) return;
-      if (!(error instanceof SourceRefused)) console.error(`[biznisoft] ${operation} failed:`, error);
-      fault =
-        error instanceof SourceRefused
-          ? error.code
-          : operation === 'catalog_import'
-            ? 'CATALOG_IMPORT_FAILED'
-            : 'SYNC_FAILED';
-    }
+defineJob<{ id: string; operation: Operation }>(job, async (running, { id, operation }) => {
+  const { db } = running.service;
+  const companyId = running.companyId!;
+  const change = (changes: Partial<BizniSoftRun>) => db.update('biznisoft_runs', id, changes);
+  // One that was cut short begins anew, and finds done what was done.
+  db.run(
+    `UPDATE biznisoft_runs SET status = 'running', started_at = coalesce(started_at, :now), done = 0, total = 0
+     WHERE id = :id`,
+    { id, now: new Date().toISOString() }
+  );
+  let fault: BizniSoftFault | null = null;
+  try {
+    const work = { running, companyId, change };
+    await works[operation](work, await openSource(db, companyId));
+  } catch (error) {
     if (running.stopped) return;
-    const status = fault ? 'failed' : 'completed';
-    change({ status, error_code: fault, finished_at: new Date().toISOString() });
-  },
-  { canStop: false }
-);
+    if (!(error instanceof SourceRefused)) console.error(`[biznisoft] ${operation} failed:`, error);
+    fault =
+      error instanceof SourceRefused
+        ? error.code
+        : operation === 'catalog_import'
+          ? 'CATALOG_IMPORT_FAILED'
+          : 'SYNC_FAILED';
+  }
+  if (running.stopped) return;
+  const status = fault ? 'failed' : 'completed';
+  change({ status, error_code: fault, finished_at: new Date().toISOString() });
+});
 
 type Work = {
   running: RunningJob;
@@ -106,49 +112,17 @@ type Work = {
   change: (changes: Partial<BizniSoftRun>) => void;
 };
 
-const pieceSize = 40;
-
-/** Writes a few records at a time, and lets everybody else have his turn in between. */
-async function writeInPieces<Item>(
-  { running, change }: Work,
-  items: readonly Item[],
-  write: (item: Item) => void
-) {
-  const { db } = running.service;
-  for (let done = 0; done < items.length; done += pieceSize) {
-    await othersFirst();
-    if (running.stopped) return;
-    const piece = items.slice(done, done + pieceSize);
-    db.withoutWaiting(() =>
-      db.transaction(() => {
-        for (const item of piece) write(item);
-        change({ done: done + piece.length, total: items.length });
-      })
-    );
-  }
-  await db.saved();
+/** Notes with each piece how far the run is. */
+async function write<Item>({ running, change }: Work, items: readonly Item[], keep: (item: Item) => void) {
+  let done = 0;
+  await writeInPieces(running, items, keep, (count) =>
+    change({ done: (done += count), total: items.length })
+  );
 }
 
 async function importCatalog(work: Work, source: Source) {
-  const { companyId, running } = work;
-  const { db } = running.service;
   const articles = await source.readArticles();
-  const { currency } = db.one<{ currency: string }>(
-    'SELECT default_currency AS currency FROM companies WHERE id = :companyId',
-    { companyId }
-  )!;
-  await writeInPieces(work, articles, ({ code, name, unit, price, tax }: Article) =>
-    keepSellable(db, {
-      company_id: companyId,
-      sifra: code,
-      name,
-      jm: unit,
-      jm_price: price,
-      currency,
-      tax,
-      tax_category: taxCategoryForRate(tax)
-    })
-  );
+  await write(work, articles, articleKeeper(work.running.service.db, work.companyId));
 }
 
 type Target = { warehouseId: string; code: string; quantity: number };
@@ -176,7 +150,7 @@ async function syncStock(work: Work, source: Source) {
     source: 'sync',
     userId: running.userId ?? undefined
   } as const;
-  await writeInPieces(work, targets, ({ warehouseId, code, quantity }) => {
+  await write(work, targets, ({ warehouseId, code, quantity }) => {
     const article = findArticle(db, companyId, warehouseId, code);
     // What the catalogue lacks comes with its next import.
     if (!article || quantity === (article.quantity ?? 0)) return;
@@ -184,7 +158,7 @@ async function syncStock(work: Work, source: Source) {
     if (article.quantity === null) track(db, place, { initial: 0, minimum: 0 }, reason);
     moveStock(db, place, quantity - (article.quantity ?? 0), reason);
   });
-  await writeInPieces(work, listLeftBehind(db, companyId), ({ warehouseId, sellableId, delta }) =>
+  await write(work, listLeftBehind(db, companyId), ({ warehouseId, sellableId, delta }) =>
     moveStock(db, { warehouseId, sellableId }, -delta, reason)
   );
 }
@@ -198,15 +172,19 @@ const findArticle = (db: Database, companyId: string, warehouseId: string, code:
     { companyId, warehouseId, code }
   );
 
-/** What came into warehouses that no place belongs to any more: the same goods would be counted twice. */
+/**
+ * What came into warehouses that no place belongs to any more: the same goods would be counted twice. What an earlier
+ * connection had brought became the company's own when that ended.
+ */
 const listLeftBehind = (db: Database, companyId: string) =>
   db.all<{ warehouseId: string; sellableId: string; delta: number }>(
     `SELECT warehouse_id AS warehouseId, sellable_id AS sellableId, round(sum(delta), 6) AS delta
      FROM stock_movements JOIN stock_items USING (warehouse_id, sellable_id)
-     WHERE source = 'sync' AND warehouse_id IN (
-       SELECT id FROM warehouses WHERE company_id = :companyId
-         AND id NOT IN (SELECT warehouse_id FROM biznisoft_locations WHERE warehouse_id IS NOT NULL)
-     )
+     WHERE source = 'sync' AND at >= (SELECT min(created_at) FROM biznisoft_runs WHERE company_id = :companyId)
+       AND warehouse_id IN (
+         SELECT id FROM warehouses WHERE company_id = :companyId
+           AND id NOT IN (SELECT warehouse_id FROM biznisoft_locations WHERE warehouse_id IS NOT NULL)
+       )
      GROUP BY warehouse_id, sellable_id HAVING round(sum(delta), 6) <> 0`,
     { companyId }
   );

@@ -2,7 +2,8 @@ import { parseDate, type CalendarDate } from '@internationalized/date';
 import { setTimeout as pause } from 'node:timers/promises';
 import type { BankStatementDetail, BizniSoftFault, BizniSoftTurnover } from '#contract/biznisoft.ts';
 import { dayOf } from '../core/days.ts';
-import { SourceRefused, type Article, type Connection, type Period, type Source } from './source.ts';
+import type { OutsideArticle } from '../sellables/outside-articles.ts';
+import { SourceRefused, type Connection, type Period, type Source } from './source.ts';
 
 /** Servers of the sample database that don't let anybody in, each for a reason of its own. */
 const refusals: Record<string, BizniSoftFault> = {
@@ -27,7 +28,7 @@ const places = [
   { code: 'TR-01', name: 'Roba na putu' }
 ];
 
-const articles: Article[] = (
+const articles: OutsideArticle[] = (
   [
     ['HP-60', 'Hidraulična presa HP 60', 'H87', 985_000],
     ['UL-20', 'Ulje za hidrauliku, 20 l', 'H87', 12_900],

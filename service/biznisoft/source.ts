@@ -1,4 +1,5 @@
 import type { BankStatementDetail, BizniSoftFault, BizniSoftTurnover } from '#contract/biznisoft.ts';
+import type { OutsideArticle } from '../sellables/outside-articles.ts';
 
 /** How a company's BizniSoft database is reached. */
 export type Connection = {
@@ -11,14 +12,13 @@ export type Connection = {
 };
 
 export type Place = { code: string; name: string };
-export type Article = { code: string; name: string; unit: string; price: number; tax: string };
 /** Either end may be open. */
 export type Period = { from?: string; to?: string };
 
 /** An open BizniSoft database. What fails while it reads is told by an ordinary error. */
 export type Source = {
   readPlaces(): Promise<Place[]>;
-  readArticles(): Promise<Article[]>;
+  readArticles(): Promise<OutsideArticle[]>;
   /** How much of each article there is at a place, also of those that have run out there. */
   readStock(place: string): Promise<Map<string, number>>;
   readAccounts(): Promise<string[]>;

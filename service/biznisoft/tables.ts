@@ -41,3 +41,8 @@ defineStep(
    ) WITHOUT ROWID;
    CREATE INDEX biznisoft_documents_by_document ON biznisoft_documents (document_id);`
 );
+
+defineStep(
+  '2027-01-03 biznisoft: settings know their version',
+  'ALTER TABLE inventory_settings ADD COLUMN version INTEGER NOT NULL DEFAULT 1'
+);

@@ -67,5 +67,5 @@ test('the overview has a figure for every card', async () => {
     exchange: { syncs: [] }
   });
   expect(overview.invoices.issued_count).toBeGreaterThan(0);
-  expect(overview.last_changes[0]).toMatchObject({ username: 'milica.saric' });
+  expect(overview.last_changes[0]).toMatchObject({ username: 'Milica Šarić' });
 });

@@ -23,6 +23,7 @@ export type Caller = (
       kind: 'key';
       keyId: string;
       companyId: string;
+      roleIds: string[];
       permissions: PermissionKey[];
       families: FamilyAccess[];
       rateLimit: number;
@@ -36,6 +37,14 @@ export type Caller = (
 /** As histories name him; nobody where a program has called. */
 export const nameOf = (caller: Caller) =>
   caller.kind === 'person' ? `${caller.user.first_name} ${caller.user.last_name}`.trim() : '';
+
+/** As people are shown: by the user name only where he has told no other. */
+export const personName = (user: Pick<User, 'first_name' | 'last_name' | 'username'>) =>
+  `${user.first_name} ${user.last_name}`.trim() || user.username;
+
+/** The same from a row of `users`; nothing where there is none. */
+export const personSql = (users = 'users') =>
+  `coalesce(nullif(trim(${users}.first_name || ' ' || ${users}.last_name), ''), ${users}.username, '')`;
 
 /** None where a machine calls. */
 export const userIdOf = (caller: Caller) => (caller.kind === 'person' ? caller.user.id : undefined);
@@ -115,20 +124,22 @@ function findKey(db: Database, hash: string, now: string): Caller | undefined {
     roles: string;
   }>(
     `SELECT id, company_id, families, is_reviewed, rate_limit, ip_allowlist,
-       (SELECT json_group_array(json(permissions)) FROM roles
+       (SELECT json_group_array(json_object('id', id, 'permissions', json(permissions))) FROM roles
         WHERE roles.company_id = api_keys.company_id AND id IN (SELECT value FROM json_each(role_ids))) AS roles
      FROM api_keys WHERE key_hash = :hash AND revoked_at IS NULL AND (expires_at IS NULL OR expires_at > :now)`,
     { hash, now }
   );
   if (!row) return;
-  const roles = parseList<PermissionKey[]>(row.roles);
+  const families = row.is_reviewed ? parseList<FamilyAccess>(row.families) : [];
+  const roles = parseList<{ id: string; permissions: PermissionKey[] }>(row.roles);
   return {
     kind: 'key',
     keyId: row.id,
     companyId: row.company_id,
-    permissions: roles.flat(),
-    // It works like a person with these roles: without any, it has no business in the company.
-    families: row.is_reviewed && roles.length > 0 ? parseList(row.families) : [],
+    roleIds: roles.map(({ id }) => id),
+    permissions: roles.flatMap(({ permissions }) => permissions),
+    // It works like a person with these roles. Without any, it has only what it was given in the drives.
+    families: roles.length > 0 ? families : families.filter((family) => family.startsWith('drive:')),
     rateLimit: row.rate_limit,
     addresses: parseList(row.ip_allowlist)
   };

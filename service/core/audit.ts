@@ -46,9 +46,18 @@ export function writeAudit(
   return id;
 }
 
-/** A copy for the log: secrets fall out by their names, and long texts are cut. */
+const longestText = 500;
+
+/** Looks for secrets a little beyond the cut, which would leave half of one, and not in all of a long letter. */
+function cutText(text: string) {
+  const start = text.slice(0, 4 * longestText);
+  const shown = hideInAddress(start);
+  return start !== text || shown.length > longestText ? `${shown.slice(0, longestText)}…` : shown;
+}
+
+/** A copy for the log: secrets fall out by their names and from addresses, and long texts are cut. */
 export function withoutSecrets(value: unknown): unknown {
-  if (typeof value === 'string') return value.length > 500 ? `${value.slice(0, 500)}…` : value;
+  if (typeof value === 'string') return cutText(value);
   if (Array.isArray(value)) return value.map(withoutSecrets);
   if (!value || typeof value !== 'object') return value;
   if (value instanceof Uint8Array) return undefined;
@@ -74,6 +83,8 @@ const secretTexts: [RegExp, string][] = [
 /** The same for words that nobody has put in order, such as the message of a failure. */
 export const hideSecrets = (text: string) =>
   secretTexts.reduce((shown, [secret, sign]) => shown.replace(secret, sign), text);
+
+export const hideInAddress = (text: string) => (text.includes('://') ? hideSecrets(text) : text);
 
 /** The address for the log, with the names of secret parts in place of their values. */
 export function loggedPath({ path, secretParams = [] }: Endpoint, params: Record<string, string>) {

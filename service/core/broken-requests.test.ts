@@ -1,13 +1,14 @@
 import { once } from 'node:events';
-import { rmSync } from 'node:fs';
+import { readdirSync, rmSync } from 'node:fs';
 import { request } from 'node:http';
 import { connect } from 'node:net';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { setDeadlineReminders } from '#contract/deadlines.ts';
+import { workOf } from '#tests/work.ts';
 import { useService } from './service.double.ts';
 
-const { address, db, person, service } = useService();
+const { address, db, person, service, soon } = useService();
 
 const reports = () => db().all('SELECT path, stack FROM error_reports WHERE description IS NULL');
 
@@ -53,9 +54,10 @@ test('an upload that breaks off is refused, and one whose sender has gone leaves
   socket.write(
     `POST ${path} HTTP/1.1\r\n${lines.map(([name, value]) => `${name}: ${value}\r\n`).join('')}\r\n${start}`
   );
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  const drafts = () => readdirSync(join(service().dataFolder, 'files/drafts'));
+  await soon(() => expect(drafts()).toHaveLength(1));
   socket.destroy();
-  await new Promise((resolve) => setTimeout(resolve, 300));
+  await soon(() => expect(drafts()).toEqual([]));
   expect(await send('GET', '/user/me')).toMatchObject({ status: 200 });
   expect(reports()).toEqual([]);
 });
@@ -80,9 +82,10 @@ test('an upload that can’t be stored is taken in all the same: browsers read n
 
 test('thousands of values where a few can be chosen are refused at once', async () => {
   const { call } = await person('milica.saric', 'Sava');
-  const start = performance.now();
   const reminders = Array<7>(50_000).fill(7);
-  const refused = await call(setDeadlineReminders, { params: { deadlineId: 'x' }, body: { reminders } });
-  expect(refused).toMatchObject({ code: 'INVALID_REQUEST', field: 'reminders' });
-  expect(performance.now() - start).toBeLessThan(2000);
+  const work = await workOf(async () => {
+    const refused = await call(setDeadlineReminders, { params: { deadlineId: 'x' }, body: { reminders } });
+    expect(refused).toMatchObject({ code: 'INVALID_REQUEST', field: 'reminders' });
+  });
+  expect(work).toBeLessThan(2000);
 });

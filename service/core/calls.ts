@@ -13,6 +13,7 @@ import {
   type CompanyAccess
 } from './access.ts';
 import { writeAudit } from './audit.ts';
+import { admitClient } from './clients.ts';
 import { emit } from './events.ts';
 import type { StoreFile } from './files.ts';
 import {
@@ -55,6 +56,7 @@ export async function answerCall(
   const { params } = visit;
   // The router takes "/notes/" for a note without an id.
   if (Object.values(params).includes('')) throw notFound('This record');
+  if (endpoint.access.kind !== 'anyone') admitClient(service.db, request.headers['x-app-version']);
   const caller =
     endpoint.access.kind === 'anyone'
       ? undefined
@@ -96,9 +98,10 @@ export async function answerCall(
     setCookie: (name: string, value: string | null, options?: CookieOptions) =>
       setCookie(request, reply, name, value, options),
     emit: (name, data) => emit(service.db, name, data),
-    actedFor: (userId: string, companyId?: string) => {
+    actedFor: (userId: string, companyId?: string, subject?: string) => {
       visit.userId = userId;
       visit.companyId = companyId ?? visit.companyId;
+      visit.subject = subject ?? visit.subject;
     }
   } as Call;
 

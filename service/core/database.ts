@@ -4,7 +4,7 @@ import { DatabaseSync, type SQLInputValue, type StatementSync } from 'node:sqlit
 import { promisify } from 'node:util';
 import { dayLength } from './days.ts';
 import { makePrivateFile, makePrivateFolder } from './private.ts';
-import { Refusal } from './refusal.ts';
+import { Refusal, versionConflict } from './refusal.ts';
 import { Vault } from './vault.ts';
 
 type Value = string | number | bigint | boolean | null | undefined | Uint8Array;
@@ -80,10 +80,10 @@ export class Database {
     // A service that is just stopping gets the time to let go.
     this.#connection = new DatabaseSync(file, { timeout: 3000 });
     // One process alone, since each remembers what it has read. What was answered as done survives a killed process
-    // and a power cut.
+    // and a power cut. Up to 64 MB of it stay in memory, since a large company's lists don't fit into the usual two.
     this.#connection.exec(
       `PRAGMA locking_mode = EXCLUSIVE; PRAGMA journal_mode = WAL; PRAGMA synchronous = FULL;
-       PRAGMA foreign_keys = ON;`
+       PRAGMA foreign_keys = ON; PRAGMA cache_size = -65536;`
     );
     try {
       this.#takeSteps(folder);
@@ -136,7 +136,7 @@ export class Database {
       `UPDATE ${table} SET ${[...set, 'version = version + 1'].join(', ')} WHERE id = :id AND version = :expectedVersion`,
       { ...changes, id, expectedVersion }
     );
-    if (changed === 0) throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
+    if (changed === 0) throw versionConflict();
     return { id, version: expectedVersion + 1 };
   }
 

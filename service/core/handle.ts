@@ -44,8 +44,11 @@ export type CallContext = {
   cookies: Record<string, string | undefined>;
   setCookie: (name: string, value: string | null, options?: CookieOptions) => void;
   emit: <Name extends keyof EventMap & string>(name: Name, data: EventMap[Name]) => void;
-  /** Says on whose account the audit log books a call that anybody may make, such as a sign-in. */
-  actedFor: (userId: string, companyId?: string) => void;
+  /**
+   * Says on whose account the audit log books a call that anybody may make, such as a sign-in, and what it calls the
+   * record where it can't know that by itself.
+   */
+  actedFor: (userId: string, companyId?: string, subject?: string) => void;
 };
 
 export type Call<E extends Endpoint = Endpoint> = CallContext & {

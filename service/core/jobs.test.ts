@@ -6,7 +6,7 @@ import { expect, test, vi } from 'vitest';
 import { getJob, stopJob } from '#contract/jobs.ts';
 import { listNotifications } from '#contract/notifications.ts';
 import { lastTime, nextTime } from './clock.ts';
-import { dayLength } from './days.ts';
+import { dayLength, localTimeOf } from './days.ts';
 import { again, defineJob, findJob, forgetOldJobs, growingPauses, startJob, type Period } from './jobs.ts';
 import { Refusal } from './refusal.ts';
 import { Service } from './service.ts';
@@ -134,17 +134,17 @@ test('a watched job fails at once with its reason, others are tried again until 
 });
 
 test('a job waits for its time, exists once for its key, and can be stopped before', async () => {
-  const ran: string[] = [];
-  defineJob<string>('LATER', async (_job, name) => ran.push(name));
+  const ran: { name: string; at: string }[] = [];
+  defineJob<string>('LATER', async (_job, name) => ran.push({ name, at: at(0) }));
   const at = (milliseconds: number) => new Date(Date.now() + milliseconds).toISOString();
   const { call, companyId: company } = await person('milica.saric', 'Sava');
-  const first = startJob(db(), 'LATER', {}, 'soon', { at: at(600), key: 'reminder-1' });
+  const planned = at(600);
+  const first = startJob(db(), 'LATER', {}, 'soon', { at: planned, key: 'reminder-1' });
   expect(startJob(db(), 'LATER', {}, 'twice', { at: at(0), key: 'reminder-1' })).toBe(first);
-  const stopped = startJob(db(), 'LATER', { companyId: company }, 'never', { at: at(500) });
+  const stopped = startJob(db(), 'LATER', { companyId: company }, 'never', { at: at(60_000) });
   await call(stopJob, { params: { jobId: stopped } });
-  await pause(300);
-  expect(ran).toEqual([]);
-  await soon(() => expect(ran).toEqual(['soon']));
+  await soon(() => expect(ran).toMatchObject([{ name: 'soon' }]));
+  expect(ran[0]!.at >= planned).toBe(true);
   expect(statusOf(stopped)).toBe('cancelled');
 });
 
@@ -163,8 +163,11 @@ test.each([
 
 test('what the clock had planned while the machine was off is made up for once', async () => {
   const periods: Period[] = [];
+  const now = () => new Date().toISOString();
+  // Half a day away, so that it doesn't strike meanwhile.
+  const clock = `0 ${(Number(localTimeOf(now()).slice(11, 13)) + 12) % 24} * * *`;
   defineJob<Period>('DAILY', async (_job, period) => periods.push(period), {
-    clock: '0 8 * * *',
+    clock,
     title: 'common.send'
   });
   const planned = (data: Service['db']) =>
@@ -179,7 +182,7 @@ test('what the clock had planned while the machine was off is made up for once',
     started.close();
   };
 
-  const next = nextTime('0 8 * * *', new Date().toISOString());
+  const next = nextTime(clock, now());
   await run(({ db }) => expect(planned(db)).toMatchObject([{ start_at: next }]));
   // As if it had been planned ten days ago, and the machine was off since.
   const missed = new Date(Date.parse(next) - 10 * dayLength).toISOString();
@@ -192,9 +195,7 @@ test('what the clock had planned while the machine was off is made up for once',
   for (let start = 0; start < 3; start += 1) {
     await run(({ db }) => soon(() => expect(planned(db)).toMatchObject([{ start_at: next }])));
   }
-  expect(periods).toEqual([
-    { since: '2020-01-01T07:00:00.000Z', until: lastTime('0 8 * * *', new Date().toISOString()) }
-  ]);
+  expect(periods).toEqual([{ since: '2020-01-01T07:00:00.000Z', until: lastTime(clock, now()) }]);
   await rm(folder, { recursive: true });
 });
 

@@ -28,6 +28,7 @@ type JobRow = Omit<Job, 'counters' | 'logs' | 'can_stop' | 'result'> & {
   input: string;
   result: string | null;
   start_at: string;
+  finished_at: string | null;
   tries: number;
   line: string;
 };
@@ -59,7 +60,7 @@ export class RunningJob {
   }
 
   progress(percent: number) {
-    this.service.db.update('jobs', this.id, { progress: Math.round(percent) });
+    noteJob(this.service.db, this.id, { progress: Math.round(percent) });
   }
 
   /** What it has counted so far, also before the service was stopped and started again. */
@@ -72,13 +73,13 @@ export class RunningJob {
     const counter = counters.find((known) => known.key === key);
     if (counter) counter.value += by;
     else counters.push({ key, value: by });
-    this.service.db.update('jobs', this.id, { counters: JSON.stringify(counters) });
+    noteJob(this.service.db, this.id, { counters: JSON.stringify(counters) });
   }
 
   log(message: string, level: Job['logs'][number]['level'] = 'info') {
     const logs = JSON.parse(this.#row().logs) as Job['logs'];
     logs.push({ created_at: new Date().toISOString(), message, level });
-    this.service.db.update('jobs', this.id, { logs: JSON.stringify(logs.slice(-500)) });
+    noteJob(this.service.db, this.id, { logs: JSON.stringify(logs.slice(-500)) });
   }
 
   #row() {
@@ -296,7 +297,7 @@ export class JobQueue {
     standBehind();
     runJob(service, kind, next, input)
       // What couldn't be written down begins again at the next start of the service.
-      .catch((error) => console.error('[jobs]', error))
+      .catch((error) => service.closed || console.error('[jobs]', error))
       .finally(() => {
         turns.running.delete(next.id);
         standBehind();
@@ -363,10 +364,12 @@ export class JobQueue {
 }
 
 function takeUp(db: Database, { clock }: Kind, row: JobRow) {
-  return db.transaction(() => {
-    db.update('jobs', row.id, { status: 'running', tries: row.tries + 1 });
-    return clock ? takePeriod(db, clock, row) : (JSON.parse(row.input) as unknown);
-  });
+  return db.withoutWaiting(() =>
+    db.transaction(() => {
+      db.update('jobs', row.id, { status: 'running', tries: row.tries + 1 });
+      return clock ? takePeriod(db, clock, row) : (JSON.parse(row.input) as unknown);
+    })
+  );
 }
 
 async function runJob(service: Service, kind: Kind, row: JobRow, input: unknown) {
@@ -384,19 +387,27 @@ async function runJob(service: Service, kind: Kind, row: JobRow, input: unknown)
     const refusal = error instanceof Refusal ? error : undefined;
     if (!refusal) console.error(`[jobs] ${type} failed:`, error);
     const pause = refusal || job.stopped ? undefined : kind.retryAfter[row.tries];
-    db.transaction(() => {
-      job.log(refusal?.message ?? serviceFailed, pause === undefined ? 'error' : 'warning');
-      if (pause === undefined) return giveUp(db, row, refusal);
-      const startAt = new Date(Date.now() + pause * 1000).toISOString();
-      db.update('jobs', id, { status: 'queued', start_at: startAt });
-    });
+    db.withoutWaiting(() =>
+      db.transaction(() => {
+        job.log(refusal?.message ?? serviceFailed, pause === undefined ? 'error' : 'warning');
+        if (pause === undefined) return giveUp(db, row, refusal);
+        const startAt = new Date(Date.now() + pause * 1000).toISOString();
+        db.update('jobs', id, { status: 'queued', start_at: startAt });
+      })
+    );
   }
+  // What is done must not be done again after a power cut.
+  await db.saved();
 }
+
+/** How a job stands. All others would wait if it went to the disk at once. */
+const noteJob = (db: Database, id: string, state: Partial<JobRow>) =>
+  db.withoutWaiting(() => db.update('jobs', id, state));
 
 /** One of its line that has the same to do, and begins by then, does it for both. */
 function standAgain(db: Database, { id, type, line, input }: JobRow, at: string) {
   if (findWaiting(db, type, line, at, input)) return finish(db, id, 'completed', null);
-  db.update('jobs', id, { status: 'queued', start_at: at, tries: 0 });
+  noteJob(db, id, { status: 'queued', start_at: at, tries: 0 });
 }
 
 const serviceFailed = 'The service has failed';
@@ -416,7 +427,7 @@ function giveUp(
 }
 
 function finish(db: Database, id: string, status: JobStatus, result: unknown) {
-  db.update('jobs', id, {
+  noteJob(db, id, {
     status,
     ...(status === 'completed' ? { progress: 100 } : {}),
     result: JSON.stringify(result ?? null),

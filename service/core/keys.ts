@@ -8,14 +8,19 @@ import { dayOf } from './days.ts';
 import { Refusal } from './refusal.ts';
 
 type Key = Extract<Caller, { kind: 'key' }>;
-type Visit = { db: Database; key: Key; endpoint: Endpoint; ip: string; now: string };
+type Use = {
+  db: Database;
+  key: Pick<Key, 'keyId' | 'companyId'>;
+  endpoint: Pick<Endpoint, 'method' | 'path'>;
+  now: string;
+};
 
 const minute = 60_000;
 /** How many calls each key has made in its present minute. */
 const present = new WeakMap<Database, Map<string, { since: number; calls: number }>>();
 
 /** A program keeps to its addresses and its pace. What is refused here counts among its calls, too. */
-export function admitKey({ db, key, ip, now }: Visit) {
+export function admitKey({ db, key, ip, now }: Use & { key: Key; ip: string }) {
   if (key.addresses.length > 0 && !isAmong(key.addresses, ip)) {
     throw new Refusal(403, 'ADDRESS_FORBIDDEN', 'This API key may not be used from this address');
   }
@@ -67,13 +72,13 @@ const countCalls = collect<Counts>({
     );
   }
 });
-export const noteKeyUse = collect<string>({
+const noteKeyUse = collect<string>({
   merge: (_, at) => at,
   write: (db, keyId, at) => db.run('UPDATE api_keys SET last_used_at = :at WHERE id = :keyId', { keyId, at })
 });
 
 /** Counts a call by its answer, once that is known. */
-export function countKeyCall({ db, key, endpoint, now }: Visit, response: ServerResponse) {
+export function countKeyCall({ db, key, endpoint, now }: Use, response: ServerResponse) {
   noteKeyUse(db, key.keyId, now);
   response.once('finish', () =>
     countCalls(db, [key.companyId, now.slice(0, 13), endpoint.method, endpoint.path].join(' '), {

@@ -1,4 +1,8 @@
-import type { FastifyInstance } from 'fastify';
+import type { FastifyInstance, FastifyReply, FastifyRequest } from 'fastify';
+import type { Endpoint } from '#contract/endpoint.ts';
+import type { Database } from './database.ts';
+import { serviceBase } from './handle.ts';
+import { countKeyCall } from './keys.ts';
 import type { Service } from './service.ts';
 
 type Protocol = (app: FastifyInstance, service: Service) => void;
@@ -10,3 +14,18 @@ export const protocols: Protocol[] = [];
  * describe them. Nothing checks the caller before the routes do. Its parsers and hooks reach no other call.
  */
 export const defineProtocol = (protocol: Protocol) => void protocols.push(protocol);
+
+/** Who has called, for the company's log. */
+export const deviceOf = ({ ip, headers }: FastifyRequest) => ({
+  id: '',
+  ip,
+  userAgent: (headers['user-agent'] ?? '').slice(0, 400)
+});
+
+type Use = { db: Database; key: { keyId: string; companyId: string }; now: string };
+
+/** The company sees how these programs use their keys, as it does of all others. */
+export function countProtocolCall(use: Use, { method, routeOptions }: FastifyRequest, reply: FastifyReply) {
+  const path = (routeOptions.url ?? '').slice(serviceBase.length);
+  countKeyCall({ ...use, endpoint: { method: method as Endpoint['method'], path } }, reply.raw);
+}

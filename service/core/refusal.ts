@@ -21,3 +21,5 @@ export class Refusal extends Error {
 
 export const forbidden = () => new Refusal(403, 'FORBIDDEN', 'You may not do this');
 export const notFound = (what: string) => new Refusal(404, 'NOT_FOUND', `${what} doesn't exist`);
+export const versionConflict = () =>
+  new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');

@@ -67,7 +67,10 @@ async function guardOrigins(app: FastifyInstance, origins: string[]) {
         origin: isWelcome(request),
         credentials: true,
         methods: ['GET', 'POST', 'PUT', 'PATCH', 'DELETE'],
-        allowedHeaders: ['Authorization', 'Content-Type', 'company_id', 'dir', 'X-Device-Fingerprint'],
+        allowedHeaders: [
+          ...['Authorization', 'Content-Type', 'company_id', 'dir'],
+          ...['X-Device-Fingerprint', 'X-App-Version']
+        ],
         exposedHeaders: [
           'Content-Disposition',
           'x-request-id',

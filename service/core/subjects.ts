@@ -1,4 +1,5 @@
 import type { Endpoint } from '#contract/endpoint.ts';
+import { hideInAddress } from './audit.ts';
 import type { Database } from './database.ts';
 
 /** Calls that delete something. */
@@ -11,7 +12,7 @@ const roleGift = /\/(change\/user|admin\/access)$/;
 const numbers = ['invoice_number', 'number', 'broj', 'redni_broj', 'act_number', 'sifra', 'pfr_number'];
 const names = [
   ...['name', 'title', 'firm_name', 'client_firm_name', 'partner_name', 'sadrzaj', 'label', 'subject'],
-  ...['file_name', 'vendor_name', 'email', 'username']
+  ...['file_name', 'vendor_name', 'email', 'username', 'url']
 ];
 const namings = new WeakMap<Database, string>();
 const mostNamed = 20;
@@ -40,7 +41,7 @@ export function subjectOf(
   let sql = namings.get(db);
   if (!sql) namings.set(db, (sql = writeNaming(db)));
   const values = { ids: JSON.stringify(ids.slice(0, mostNamed)), companyId: companyId as string };
-  const called = db.all<{ called: string }>(sql, values).map((record) => record.called);
+  const called = db.all<{ called: string }>(sql, values).map((record) => hideInAddress(record.called));
   return [...called.filter(Boolean), ...(ids.length > mostNamed ? [`+${ids.length - mostNamed}`] : [])].join(
     '; '
   );
@@ -60,10 +61,11 @@ function writeNaming(db: Database) {
       const told = [numbers.find(has), names.find(has)].filter((name) => name !== undefined);
       if (!has('id') || told.length === 0) return [];
       // Of several records a call may leave out the ones that aren't the company's, so their names must not be told.
+      // The plus keeps the database from reading all that the company has: the id alone leads to the record.
       const isOwn = has('company_id')
-        ? 'AND company_id = :companyId'
+        ? 'AND +company_id = :companyId'
         : has('workspace_id')
-          ? 'AND workspace_id IN (SELECT id FROM drive_workspaces WHERE company_id = :companyId)'
+          ? 'AND +workspace_id IN (SELECT id FROM drive_workspaces WHERE company_id = :companyId)'
           : '';
       return `SELECT concat_ws(', ', ${told.map((name) => `nullif(${name}, '')`).join()}) AS called FROM ${table}
         WHERE id IN (SELECT value FROM json_each(:ids)) ${isOwn}`;

@@ -19,6 +19,8 @@ const middle: Record<string, number> = {
 
 /** The rate that holds on a day: banks publish none on Saturdays and Sundays. */
 export function rateOn(currency: string, wanted: string) {
+  // While somebody is still typing the year.
+  if (wanted < '1900') return { currency, date: wanted, rate: null };
   const day = new Date(wanted);
   const restDays = [2, 0, 0, 0, 0, 0, 1][day.getUTCDay()] ?? 0;
   const date = new Date(day.getTime() - restDays * dayLength);

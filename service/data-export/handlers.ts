@@ -6,6 +6,7 @@ import {
   type CompanyDataExport
 } from '#contract/data-export.ts';
 import type { JobStatus } from '#contract/jobs.ts';
+import { personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import { emit } from '../core/events.ts';
@@ -22,7 +23,7 @@ const keptFiles = 3;
 type Row = {
   id: string;
   created_at: string;
-  username: string | null;
+  username: string;
   hash: string | null;
   total_files: number | null;
   total_size: number | null;
@@ -96,14 +97,13 @@ const statuses: Record<JobStatus, CompanyDataExport['status']> = {
 
 function readExports(db: Database, companyId: string): CompanyDataExport[] {
   const rows = db.all<Row>(
-    `SELECT exports.id, exports.created_at, username, hash, total_files, total_size, status, progress
+    `SELECT exports.id, exports.created_at, ${personSql()} AS username, hash, total_files, total_size, status, progress
      FROM data_exports AS exports JOIN jobs ON jobs.id = job_id LEFT JOIN users ON users.id = exports.user_id
      WHERE exports.company_id = :companyId ORDER BY exports.created_at DESC, exports.id DESC LIMIT 50`,
     { companyId }
   );
-  return rows.map(({ hash, total_files, total_size, status, username, ...row }) => ({
+  return rows.map(({ hash, total_files, total_size, status, ...row }) => ({
     ...row,
-    username: username ?? '',
     status: statuses[status],
     result: total_files === null ? null : { total_files, total_size: sizeText(total_size ?? 0) },
     downloadable: hash !== null

@@ -8,7 +8,7 @@ import {
   removeDriveGrant,
   type FolderAccessEntry
 } from '#contract/drive-access.ts';
-import type { User } from '../core/access.ts';
+import { personSql, type User } from '../core/access.ts';
 import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
@@ -24,23 +24,28 @@ type GrantRow = {
   node_id: number;
   user_id: string | null;
   role_id: string | null;
-  username: string | null;
+  key_id: string | null;
+  username: string;
   email: string | null;
   role_name: string | null;
+  key_name: string | null;
   mask: number;
   with_children: number;
 };
 const grantsSql = `
-  SELECT grants.*, users.username, users.email, roles.name AS role_name
-  FROM drive_grants grants LEFT JOIN users ON users.id = grants.user_id LEFT JOIN roles ON roles.id = grants.role_id`;
+  SELECT grants.*, ${personSql()} AS username, users.email, roles.name AS role_name, api_keys.name AS key_name
+  FROM drive_grants grants LEFT JOIN users ON users.id = grants.user_id LEFT JOIN roles ON roles.id = grants.role_id
+  LEFT JOIN api_keys ON api_keys.id = grants.key_id`;
 
 const showGrant = (row: GrantRow, inheritedFrom = ''): FolderAccessEntry => ({
   id: inheritedFrom ? '' : row.id,
   user_id: row.user_id ?? '',
-  username: row.username ?? '',
+  username: row.username,
   email: row.email ?? '',
   role_id: row.role_id ?? '',
   role_name: row.role_name ?? '',
+  key_id: row.key_id ?? '',
+  key_name: row.key_name ?? '',
   allow_mask: row.mask,
   applies_to_children: Boolean(row.with_children),
   is_owner: false,
@@ -58,10 +63,10 @@ type Member = { user_id: string; username: string; email: string; is_owner: numb
 
 const listMembers = ({ db }: Visit, companyId: string) =>
   db.all<Member>(
-    `SELECT users.id AS user_id, username, email,
+    `SELECT users.id AS user_id, ${personSql()} AS username, email,
        coalesce(instr(members.permissions, '"*"') > 0, 0) OR coalesce(instr(roles.permissions, '"*"') > 0, 0) AS is_owner
      FROM members JOIN users ON users.id = members.user_id LEFT JOIN roles ON roles.id = members.role_id
-     WHERE members.company_id = :companyId AND disabled_at IS NULL ORDER BY username`,
+     WHERE members.company_id = :companyId AND disabled_at IS NULL ORDER BY username COLLATE NOCASE`,
     { companyId }
   );
 
@@ -79,6 +84,8 @@ handle(listDriveGrants, (call) => {
       email,
       role_id: '',
       role_name: '',
+      key_id: '',
+      key_name: '',
       allow_mask: fullMask,
       applies_to_children: true,
       is_owner: true,
@@ -86,7 +93,10 @@ handle(listDriveGrants, (call) => {
     }));
   const grants = path.flatMap(({ id, name }, step) =>
     db
-      .all<GrantRow>(`${grantsSql} WHERE grants.node_id = :id ${step ? 'AND with_children' : ''}`, { id })
+      .all<GrantRow>(
+        `${grantsSql} WHERE grants.node_id = :id AND revoked_at IS NULL ${step ? 'AND with_children' : ''}`,
+        { id }
+      )
       .map((row) => showGrant(row, step ? name : ''))
   );
   const listed = [
@@ -94,11 +104,18 @@ handle(listDriveGrants, (call) => {
     ...grants.filter((grant) => !owners.some((owner) => owner.user_id === grant.user_id))
   ];
   const own = new Set(
-    listed.filter((entry) => entry.id || entry.is_owner).flatMap((entry) => [entry.user_id, entry.role_id])
+    listed
+      .filter((entry) => entry.id || entry.is_owner)
+      .flatMap((entry) => [entry.user_id, entry.role_id, entry.key_id])
   );
   const roles = db.all<{ role_id: string; role_name: string }>(
     `SELECT id AS role_id, name AS role_name FROM roles
      WHERE company_id = :companyId AND instr(permissions, '"*"') = 0 ORDER BY name`,
+    { companyId: workspace.company_id }
+  );
+  const keys = db.all<{ key_id: string; key_name: string }>(
+    `SELECT id AS key_id, name AS key_name FROM api_keys
+     WHERE company_id = :companyId AND revoked_at IS NULL AND instr(families, '"drive:') > 0 ORDER BY name`,
     { companyId: workspace.company_id }
   );
   return {
@@ -107,6 +124,7 @@ handle(listDriveGrants, (call) => {
       .filter((member) => !own.has(member.user_id))
       .map(({ user_id, username, email }) => ({ user_id, username, email })),
     roles: roles.filter((role) => !own.has(role.role_id)),
+    keys: keys.filter((key) => !own.has(key.key_id)),
     grantable_mask: mask
   };
 });
@@ -121,28 +139,28 @@ handle(addDriveGrant, (call) => {
   const { db, body, now } = call;
   const visit = visitOf(call);
   const node = findGranted(visit, call.params.nodeId);
-  const { user_id: userId, role_id: roleId, allow_mask: mask, applies_to_children: deep } = body;
-  if (Boolean(userId) === Boolean(roleId)) {
-    throw new Refusal(400, 'HOLDER_REQUIRED', 'Rights go to one person or to one role');
+  const {
+    user_id: userId,
+    role_id: roleId,
+    key_id: keyId,
+    allow_mask: mask,
+    applies_to_children: deep
+  } = body;
+  if ([userId, roleId, keyId].filter(Boolean).length !== 1) {
+    throw new Refusal(400, 'HOLDER_REQUIRED', 'Rights go to one person, one role or one API key');
   }
   checkMask(node, mask);
-  const holder = userId
-    ? db.one('SELECT 1 FROM members WHERE user_id = :userId AND company_id = :companyId', {
-        userId,
-        companyId: node.workspace.company_id
-      })
-    : db.one('SELECT 1 FROM roles WHERE id = :roleId AND company_id = :companyId', {
-        roleId,
-        companyId: node.workspace.company_id
-      });
+  const holder = db.one(
+    `SELECT 1 FROM members WHERE user_id = :userId AND company_id = :companyId
+     UNION ALL SELECT 1 FROM roles WHERE id = :roleId AND company_id = :companyId
+     UNION ALL SELECT 1 FROM api_keys WHERE id = :keyId AND company_id = :companyId AND revoked_at IS NULL`,
+    { userId, roleId, keyId, companyId: node.workspace.company_id }
+  );
   if (!holder) throw notFound('This member');
   const known = db.one(
-    'SELECT 1 FROM drive_grants WHERE node_id = :nodeId AND (user_id = :userId OR role_id = :roleId)',
-    {
-      nodeId: node.row.id,
-      userId,
-      roleId
-    }
+    `SELECT 1 FROM drive_grants
+     WHERE node_id = :nodeId AND (user_id = :userId OR role_id = :roleId OR key_id = :keyId)`,
+    { nodeId: node.row.id, userId, roleId, keyId }
   );
   if (known) throw new Refusal(409, 'GRANT_EXISTS', 'There are rights already: change them');
   const id = newId();
@@ -151,6 +169,7 @@ handle(addDriveGrant, (call) => {
     node_id: node.row.id,
     user_id: userId,
     role_id: roleId,
+    key_id: keyId,
     mask,
     with_children: deep,
     created_at: now
@@ -172,7 +191,7 @@ function logGrant(visit: Visit, node: Found, action: string, grant: GrantRow) {
     action,
     category: 'access',
     isFile: Boolean(node.row.is_file),
-    details: { holder: grant.username ?? grant.role_name, allow_mask: grant.mask }
+    details: { holder: grant.username || (grant.role_name ?? grant.key_name), allow_mask: grant.mask }
   });
   return showGrant(grant);
 }

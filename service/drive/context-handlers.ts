@@ -1,5 +1,6 @@
 import { listNodeTimeline, listRelatedNodes } from '#contract/drive-search.ts';
 import type { FolderActivityRecord } from '#contract/drive-access.ts';
+import { personSql } from '../core/access.ts';
 import { handle } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
 import { activityActions } from './log.ts';
@@ -15,7 +16,7 @@ handle(listNodeTimeline, (call) => {
     name: string;
     actor: string;
   }>(
-    `SELECT drive_log.id, at, action, name, coalesce(nullif(trim(coalesce(first_name || ' ' || last_name, '')), ''), username, '') AS actor
+    `SELECT drive_log.id, at, action, name, ${personSql()} AS actor
      FROM drive_log LEFT JOIN users ON users.id = drive_log.user_id
      WHERE node_id = :nodeId AND outcome = 'success' AND action IN (SELECT value FROM json_each(:actions))
      ORDER BY drive_log.id DESC LIMIT 50`,

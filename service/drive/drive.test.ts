@@ -681,6 +681,10 @@ test.each([
     ''
   ],
   ['due in March', "due_date >= '2026-03-01' AND due_date <= '2026-03-31'", ''],
+  ['due next month', "due_date >= '2026-07-01' AND due_date <= '2026-07-31'", ''],
+  ['dospeva sledeće nedelje', "due_date >= '2026-06-22' AND due_date <= '2026-06-28'", ''],
+  ['morgen fällig', "due_date = '2026-06-16'", ''],
+  ['due by 20 June', "due_date <= '2026-06-20'", ''],
   ['fällig am 20.6.2026', "due_date = '2026-06-20'", ''],
   ['majica 20. juna', "doc_date = '2025-06-20'", 'majica'],
   ['due June 20', "due_date = '2026-06-20'", ''],
@@ -712,7 +716,7 @@ test('a ping reaches a colleague once, and goes when he has seen the file', asyn
     params: { nodeId: id },
     query: { q: 'djukic' }
   });
-  expect(candidates.map((person) => person.name)).toEqual(['Nikola Đukić']);
+  expect(candidates.map((person) => person.username)).toEqual(['Nikola Đukić']);
   await owner.call(pingColleagues, {
     params: { nodeId: id },
     body: { user_ids: [candidates[0]!.user_id], message: 'Šta misliš?' }

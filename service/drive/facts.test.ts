@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { workOf } from '#tests/work.ts';
 import { readFacts } from './facts.ts';
 
 test('a contract and an invoice say their facts, in the forms in which people write days and sums', () => {
@@ -27,10 +28,8 @@ test.each([
   ['blanks', ' '],
   ['figures', '1'],
   ['groups of figures', '111 ']
-])('a megabyte of %s behind a label holds nobody up', (_what, sign) => {
-  const start = performance.now();
-  for (const label of ['broj: ', 'Datum: ', 'Ukupno ', 'PIB ', 'Račun ']) {
-    readFacts('a.txt', label + sign.repeat(1e6 / sign.length));
-  }
-  expect(performance.now() - start).toBeLessThan(3000);
+])('a megabyte of %s behind a label holds nobody up', async (_what, sign) => {
+  const text = sign.repeat(1e6 / sign.length);
+  const labels = ['broj: ', 'Datum: ', 'Ukupno ', 'PIB ', 'Račun '];
+  expect(await workOf(() => labels.forEach((label) => readFacts('a.txt', label + text)))).toBeLessThan(3000);
 });

@@ -9,6 +9,7 @@ import {
   type DriveAuditEntry,
   type FolderActivityRecord
 } from '#contract/drive-access.ts';
+import { personSql } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import { dayLength } from '../core/days.ts';
 import { emit } from '../core/events.ts';
@@ -27,7 +28,6 @@ type LogRow = {
   id: number;
   at: string;
   user_id: string | null;
-  username: string | null;
   actor_name: string;
   category: DriveAuditEntry['category'];
   outcome: DriveAuditEntry['outcome'];
@@ -40,7 +40,7 @@ type LogRow = {
   details: string;
 };
 const logSql = `
-  SELECT drive_log.*, username, trim(coalesce(first_name || ' ' || last_name, '')) AS actor_name
+  SELECT drive_log.*, ${personSql()} AS actor_name
   FROM drive_log LEFT JOIN users ON users.id = drive_log.user_id`;
 
 // ---- What happened in shared folders
@@ -156,15 +156,15 @@ handle(listDriveAudit, ({ db, company, query, now }) => {
       node_name: row.name,
       workspace_name: row.workspace_name,
       user_id: row.user_id ?? '',
-      username: row.username ?? '',
+      username: row.actor_name,
       metadata: JSON.parse(row.details) as unknown
     })),
     total,
     page,
     pages: Math.max(1, Math.ceil(total / limit)),
     users: db.all<{ user_id: string; username: string; email: string }>(
-      `SELECT users.id AS user_id, username, email FROM members JOIN users ON users.id = user_id
-       WHERE company_id = :companyId ORDER BY username`,
+      `SELECT users.id AS user_id, ${personSql()} AS username, email FROM members JOIN users ON users.id = user_id
+       WHERE company_id = :companyId ORDER BY username COLLATE NOCASE`,
       { companyId: company.id }
     )
   };

@@ -48,6 +48,16 @@ export const visitOf = ({ db, caller, now }: { db: Database; caller: Caller; now
 export const readRow = (db: Database, id: number) =>
   db.one<NodeRow>('SELECT * FROM drive_nodes WHERE id = :id', { id })!;
 
+/** The top of a drive is called like the drive. */
+export const listNames = (db: Database, ids: string[]) =>
+  db.all<{ id: string; name: string }>(
+    `SELECT CAST(drive_nodes.id AS TEXT) AS id,
+       CASE WHEN parent_id IS NULL THEN drive_workspaces.name ELSE drive_nodes.name END AS name
+     FROM drive_nodes JOIN drive_workspaces ON drive_workspaces.id = workspace_id
+     WHERE drive_nodes.id IN (SELECT value FROM json_each(:ids))`,
+    { ids: JSON.stringify(ids.map(Number)) }
+  );
+
 /** A node that the caller may see, and on which he has the rights that he needs. */
 export function findNode({ db, viewer }: Visit, id: string | number, needed: number = read): Found {
   const number = typeof id === 'number' ? id : toNodeId(id);

@@ -7,7 +7,7 @@ import {
   seeDocumentPings
 } from '#contract/drive-access.ts';
 import { foldText } from '#domain/search-text.ts';
-import type { User } from '../core/access.ts';
+import { personName, type User } from '../core/access.ts';
 import { emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
@@ -129,22 +129,19 @@ function listReaders({ db, viewer, now }: Visit, node: Found) {
   });
 }
 
-const fullName = ({ first_name: first, last_name: last }: User) => `${first} ${last}`.trim();
-
 handle(listPingCandidates, (call) => {
   const { q = '', limit = 100, cursor } = call.query;
   const visit = visitOf(call);
   const wanted = foldText(q);
   const found = listReaders(visit, findNode(visit, call.params.nodeId))
     .map(({ user }) => user)
-    .filter((user) => foldText(`${fullName(user)} ${user.username} ${user.email}`).includes(wanted));
+    .filter((user) => foldText(`${personName(user)} ${user.username} ${user.email}`).includes(wanted));
   const start = Number(cursor) || 0;
   return {
     candidates: found.slice(start, start + limit).map((user) => ({
       user_id: user.id,
-      username: user.username,
-      email: user.email,
-      name: fullName(user)
+      username: personName(user),
+      email: user.email
     })),
     next_cursor: start + limit < found.length ? String(start + limit) : null
   };
@@ -175,7 +172,7 @@ export function addPing(
     shared_root_id: sharedRoot ? String(sharedRoot.nodeId) : '',
     user_id: user.id,
     actor_id: from.id,
-    actor_name: fullName(from),
+    actor_name: personName(from),
     message
   });
 }

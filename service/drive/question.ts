@@ -1,4 +1,4 @@
-import { parseDate } from '@internationalized/date';
+import { parseDate, startOfWeek } from '@internationalized/date';
 import type { DocumentKind } from '#contract/drive-search.ts';
 import { readAmount } from '#documents/reading/amounts.ts';
 import { dayInFigures, readDay } from '#documents/reading/days.ts';
@@ -120,7 +120,7 @@ export function readQuestion(asked: string, now: string): Question {
     },
     () => {
       const passage = new RegExp(
-        `(?:\\b(od|posle|since|after|from|ab|seit|nach)|\\b(do|pre|until|before|bis|vor|pred))? ?(?:${dayInFigures})`
+        `(?:\\b(od|posle|since|after|from|ab|seit|nach)|\\b(do|pre|until|by|before|bis|vor|pred))? ?(?:${dayInFigures})`
       );
       const [first, second] = [take(passage), take(passage)];
       const day = readDay(first?.[0] ?? '');
@@ -131,7 +131,19 @@ export function readQuestion(asked: string, now: string): Question {
       return [{ field, op, value: day }];
     },
     () => {
-      const last = today.subtract({ months: 1 });
+      const [last, next] = [today.subtract({ months: 1 }), today.add({ months: 1 })];
+      if (take(/\b(danas|today|heute|danes)\b/)) return [{ field, op: '=', value: today.toString() }];
+      if (take(/\b(sutra|tomorrow|morgen|jutri)\b/))
+        return [{ field, op: '=', value: today.add({ days: 1 }).toString() }];
+      const week = take(
+        /\b(?:(ov\w+ nedelj\w*|this week|ta teden|diese woche)|(?:(?:sledec|naredn|iduc)\w+ nedelj\w*|next week|naslednj\w+ teden|nachste woche))\b/
+      );
+      if (week) {
+        const monday = startOfWeek(today, 'sr').add({ weeks: week[1] ? 0 : 1 });
+        return between(monday.toString(), monday.add({ days: 6 }).toString());
+      }
+      if (take(/\b((?:sledec|naredn|iduc)\w+ mesec\w*|next month|naslednj\w+ mesec\w*|nachsten monat)\b/))
+        return monthOf(next.year, next.month);
       if (take(/\b(ov\w+ mesec\w*|this month|ta mesec|diesen monat)\b/))
         return monthOf(today.year, today.month);
       if (take(/\b(prosl\w+ mesec\w*|last month|prejsnj\w+ mesec\w*|letzten monat)\b/))

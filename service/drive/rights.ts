@@ -80,12 +80,15 @@ export class Viewer {
   readonly #now: string;
   readonly #companies = new Map<string, CompanyAccess | undefined>();
   readonly userId: string | undefined;
+  /** A program works like a person with its key's roles. */
+  readonly #key: Extract<Caller, { kind: 'key' }> | undefined;
 
   constructor(db: Database, caller: Caller, now: string) {
     this.#db = db;
     this.#caller = caller;
     this.#now = now;
     this.userId = userIdOf(caller);
+    this.#key = caller.kind === 'key' ? caller : undefined;
   }
 
   /** One call sees the same rights from its beginning to its end, however much it writes. */
@@ -136,17 +139,19 @@ export class Viewer {
     return { ...place, mask: mask & protection, childrenMask: childrenMask & protection, sharedRoot };
   }
 
-  /** What was given to him or to his role in this company, by node. Whoever has left it has nothing. */
+  /** What was given to him, or to his roles in this company, by node. Whoever has left it has nothing. */
   grantsIn(companyId: string): Map<number, Held> {
     const { userId } = this;
-    if (!userId || !this.isMember(companyId)) return new Map();
+    if (!this.isMember(companyId)) return new Map();
     return this.#db.remember(`drive grants ${identityOf(this.#caller)} ${companyId}`, () => {
       const rows = this.#db.all<{ node_id: number; mask: number; with_children: number }>(
         `SELECT node_id, mask, with_children FROM drive_grants
          WHERE user_id = :userId AND ${isOwnedSql('node_id')}
          UNION ALL
+         SELECT node_id, mask, with_children FROM drive_grants WHERE key_id = :keyId
+         UNION ALL
          SELECT node_id, mask, with_children FROM drive_grants WHERE role_id IN (${rolesSql})`,
-        { userId, companyId }
+        { userId, companyId, keyId: this.#key?.keyId, roles: JSON.stringify(this.#key?.roleIds ?? []) }
       );
       const held = new Map<number, Held>();
       for (const { node_id: id, mask, with_children: deep } of rows) {
@@ -168,7 +173,6 @@ export class Viewer {
   /** Folders of other companies that have their place where the caller may see them, by the id of the folder. */
   sharedRoots(): Map<number, SharedRoot> {
     const { userId } = this;
-    if (!userId) return new Map();
     return this.#db.remember(
       `drive shared roots ${identityOf(this.#caller)} ${this.#now.slice(0, 19)}`,
       () => {
@@ -183,7 +187,7 @@ export class Viewer {
           `SELECT shares.id, shares.node_id, shares.company_id, shares.mask, mounts.id AS mount
          FROM drive_folder_shares shares JOIN drive_nodes mounts ON mounts.share_id = shares.id
          WHERE shares.company_id IN (${companiesSql})`,
-          { userId }
+          { userId, keyCompany: this.#key?.companyId }
         );
         for (const { id: shareId, node_id: nodeId, company_id: companyId, mask, mount } of mounts) {
           if (!this.isMember(companyId)) continue;
@@ -220,6 +224,8 @@ export class Viewer {
 
 /** His role in the company. Accountants of an outside firm have the rights of the company's own. */
 const rolesSql = `
+  SELECT value FROM json_each(:roles)
+  UNION
   SELECT role_id FROM members WHERE user_id = :userId AND company_id = :companyId AND role_id IS NOT NULL
   UNION
   SELECT roles.id FROM members
@@ -228,6 +234,8 @@ const rolesSql = `
   WHERE members.user_id = :userId`;
 
 const companiesSql = `
+  SELECT :keyCompany
+  UNION
   SELECT company_id FROM members WHERE user_id = :userId
   UNION
   SELECT client_id FROM members

@@ -84,13 +84,14 @@ const placesSql = `
 const factsSql = `doc_type, number, amount, currency, due_date, vendor, buyer, more`;
 
 /** First what has most of the words in its name, then the newest. */
-function findByWords(db: Database, places: Places, words: string[], limit: number) {
+function findByWords(db: Database, places: Places, words: string[], limit: number, within?: number[]) {
   const stems = words.map((word) => nameSortKey(stemsOf(word)[0]));
   return db.all<Hit>(
-    `${placesSql}, hits AS MATERIALIZED (
+    `${placesSql}, ${down('inside', 'SELECT value FROM json_each(:within)')}, hits AS MATERIALIZED (
        SELECT n.id, ${stems.map((_, place) => `(instr(n.sort_name, :stem${place}) > 0)`).join(' + ')} AS weight
        FROM drive_index CROSS JOIN drive_nodes n ON n.id = drive_index.rowid
-       WHERE drive_index MATCH :match AND ${allowedSql})
+       WHERE drive_index MATCH :match AND ${allowedSql}
+         AND (:within IS NULL OR n.parent_id IN inside OR n.id IN (SELECT value FROM json_each(:within))))
      SELECT (SELECT count(*) FROM hits) AS total, weight, n.id, n.name, n.parent_id, n.workspace_id, n.mime_type,
        n.modified_at, coalesce(texts.text, '') AS text, ${factsSql}
      FROM (SELECT * FROM hits ORDER BY weight DESC, id DESC LIMIT :limit) JOIN drive_nodes n USING (id)
@@ -98,6 +99,7 @@ function findByWords(db: Database, places: Places, words: string[], limit: numbe
     {
       ...valuesOf(places),
       match: matchOf(places.anyId, words),
+      within: within && JSON.stringify(within),
       limit,
       ...Object.fromEntries(stems.map((stem, place) => [`stem${place}`, stem]))
     }
@@ -162,14 +164,14 @@ const best = <Found extends { hit: Hit }>(found: Found[], limit: number) =>
 
 handle(searchDrive, (call) => findFiles(visitOf(call), call.company.id, call.query.q, call.query.limit ?? 6));
 
-/** By words in their names and texts. */
-export function findFiles(visit: Visit, companyId: string, text: string, limit: number) {
+/** By words in their names and texts; everywhere, or only in some folders. */
+export function findFiles(visit: Visit, companyId: string, text: string, limit: number, within?: number[]) {
   const { db } = visit;
   const words = wordsOf(text).slice(0, 8);
   const found = words.length
     ? placesOf(visit, companyId).map((places) => ({
         places,
-        hits: findByWords(db, places, words, limit)
+        hits: findByWords(db, places, words, limit, within)
       }))
     : [];
   return {

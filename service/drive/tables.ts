@@ -1,6 +1,6 @@
 import '../company/tables.ts';
 import { countStorage } from '../workspace/storage.ts';
-import { defineStep, defineTables } from '../core/database.ts';
+import { defineStep, defineTables, rebuildTable } from '../core/database.ts';
 import { defineFileReference } from '../core/files.ts';
 import { addMissingDrives } from './workspaces.ts';
 
@@ -196,3 +196,17 @@ defineStep(
      pages BLOB NOT NULL
    );`
 );
+
+defineStep('2027-01-03 drive: programs have rights of their own', (db) => {
+  rebuildTable(db, 'drive_grants', (sql) =>
+    sql
+      .replace('mask INTEGER', 'key_id TEXT REFERENCES api_keys (id) ON DELETE CASCADE, mask INTEGER')
+      .replace(
+        '(user_id IS NULL) <> (role_id IS NULL)',
+        '(user_id IS NOT NULL) + (role_id IS NOT NULL) + (key_id IS NOT NULL) = 1'
+      )
+  );
+  db.run(
+    'CREATE UNIQUE INDEX drive_grants_by_key ON drive_grants (key_id, node_id) WHERE key_id IS NOT NULL'
+  );
+});

@@ -52,11 +52,14 @@ defineJob(
       const read = await readFile(file, findKnown(db, file), () => buffer(files.read(file!.hash)));
       if (service.closed) return;
       if (companyId) emit(db, 'pages.recognised', { companyId, pages: read.scans?.length ?? 0 });
+      // What a power cut takes is read again, since the job is known to be done only after it.
       const keep = (text: ReadText) =>
-        db.transaction(() => {
-          // Deleted, or saved anew, while it was being read.
-          if (isCurrent(db, file!)) keepText(db, file!, text);
-        });
+        db.withoutWaiting(() =>
+          db.transaction(() => {
+            // Deleted, or saved anew, while it was being read.
+            if (isCurrent(db, file!)) keepText(db, file!, text);
+          })
+        );
       try {
         keep(read);
       } catch (error) {

@@ -17,7 +17,7 @@ import {
   type GmailLabel,
   type MailServer
 } from '#contract/email-inboxes.ts';
-import { holdsAny, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { holdsAny, personSql, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emptyBy } from '../core/ending.ts';
 import { during, emit } from '../core/events.ts';
@@ -101,7 +101,7 @@ handle(listEmailInboxes, (call) => {
 
 handle(listEmailColleagues, ({ db, company }) =>
   db.all<EmailColleague>(
-    `SELECT user_id, coalesce(nullif(trim(first_name || ' ' || last_name), ''), username) AS name, email
+    `SELECT user_id, ${personSql()} AS name, email
      FROM members JOIN users ON users.id = user_id WHERE company_id = :id ORDER BY name COLLATE NOCASE`,
     { id: company.id }
   )

@@ -75,6 +75,8 @@ defineJob<{ runId: string }>(
     if (!run) return;
     try {
       if (!workflow) throw new Refusal(409, 'WORKFLOW_REMOVED', 'This workflow is gone');
+      // A mail server that was silent may answer hours later.
+      if (!workflow.is_active) throw new Refusal(409, 'WORKFLOW_PAUSED', 'This workflow is switched off');
       const faults = await service.files.storeDuring((store) => fileAll(service, run, workflow, store));
       const status = faults.length === 0 ? 'completed' : 'completed_with_errors';
       db.transaction(() => endRun(db, run, status, faults[0]));

@@ -5,6 +5,7 @@ import { directPostings, type AccountingSystem } from '../payables/accounting.ts
 import { retryPosting } from '../payables/posting.ts';
 import { isWithdrawn, type CaseRow, type Cause } from '../payables/store.ts';
 import { sapAccounting, wasSentToSap } from '../sap/accounting.ts';
+import { findConnection } from '../sap/connection.ts';
 import { beginRun, endRun, findRunOf, type RunRow } from './runs.ts';
 import { findActive } from './store.ts';
 
@@ -18,12 +19,13 @@ const findCase = (db: Database, operationId: string) =>
 
 /**
  * Approved payables are posted in SAP, by the same jobs as everywhere else. What was once sent there stays there, though
- * the workflow was switched off since.
+ * the workflow was switched off, or SAP disconnected since.
  */
 directPostings((db, { operationId }) => {
   const row = findCase(db, operationId);
-  const isMeant = row && (findActive(db, row.company_id, template) || wasSentToSap(db, operationId));
-  return isMeant ? noteRuns(row) : undefined;
+  if (!row) return;
+  const isLedThere = findActive(db, row.company_id, template) && findConnection(db, row.company_id);
+  return isLedThere || wasSentToSap(db, operationId) ? noteRuns(row) : undefined;
 });
 
 const noteRuns = (row: CaseRow): AccountingSystem => ({

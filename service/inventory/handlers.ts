@@ -11,7 +11,7 @@ import {
   type StockMovement,
   type Warehouse
 } from '#contract/inventory.ts';
-import { userIdOf } from '../core/access.ts';
+import { personSql, userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
@@ -142,7 +142,7 @@ handle(listStockMovements, ({ db, company, query }) => {
   )!;
   const transactions = db.all<StockMovement>(
     `SELECT moves.id, at, item_name, sku, unit, delta, quantity, source, note, invoice_id, invoice_number,
-       coalesce(username, '') AS username
+       ${personSql()} AS username
      FROM stock_movements AS moves LEFT JOIN users ON users.id = user_id
      WHERE warehouse_id = :warehouseId ORDER BY at DESC, moves.id DESC LIMIT :listed`,
     { warehouseId, listed }

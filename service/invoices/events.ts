@@ -15,7 +15,7 @@ declare module '../core/events.ts' {
     'invoice.caught-up': InvoiceEvent;
     /** The buyer's word on an issued invoice. */
     'invoice.approved': InvoiceEvent;
-    'invoice.rejected': InvoiceEvent;
+    'invoice.rejected': InvoiceEvent & { /** In his own words. */ reason?: string };
     /** By storno or as void; the buyer hears of a storno too. */
     'invoice.cancelled': InvoiceEvent;
     /**

@@ -22,7 +22,7 @@ import {
 import { canDecide, canEdit } from '#domain/invoice-status.ts';
 import { nameOf, userIdOf, type Caller } from '../core/access.ts';
 import { companyOf, FileAnswer, handle, handleSlowly } from '../core/handle.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import { moveAndTell } from '../exchange/clock.ts';
 import { findExchangeInvoice, reachExchange } from '../exchange/exchange.ts';
 import { listAdvancesOf } from './advances.ts';
@@ -93,7 +93,7 @@ handleSlowly(sendInvoice, async ({ db, company, caller, params, body, now, emit,
     const row = findInvoice(db, company.id, params.invoiceId);
     if (row.status !== 'draft') throw new Refusal(409, 'INVOICE_ISSUED', 'This invoice is issued already');
     if (body.version !== undefined && body.version !== row.version) {
-      throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
+      throw versionConflict();
     }
     // Read only now: somebody may have changed the draft while the exchange took its time.
     const { invoice, items } = readContents(db, row.id);

@@ -21,7 +21,7 @@ export class Matches {
   readonly values: Values;
   readonly #words: string[];
   /** Whether the words can be looked up among the numbers, in place of reading all of these. */
-  readonly #areIndexed: boolean;
+  readonly #areIndexed: boolean = false;
   /** Whether the words stand in a company's name or tax number; else they are about invoice numbers alone. */
   readonly #areNames: boolean = true;
 
@@ -33,18 +33,33 @@ export class Matches {
       ...filters.map((filter) => filter.values),
       ...words.map((word, place) => ({ [`word${place}`]: word }))
     ) as Values;
+    if (words.length === 0) return;
     // The index knows every three letters that follow each other.
-    this.#areIndexed = words.length > 0 && words.every((word) => word.length > 2);
-    if (!this.#areIndexed) return;
+    this.#areIndexed = words.every((word) => word.length > 2) && this.#isRare(db, words);
+    if (this.#areIndexed) {
+      // Whichever company is chosen: the others are still offered.
+      const sql = `${this.#names(filters.filter(({ name }) => name !== 'company'))} LIMIT 1`;
+      this.#areNames = db.one(sql, this.valuesIn(sql)) !== undefined;
+    } else this.#readRows(db);
+  }
+
+  /** Whether few invoices of all companies have one of the words in their number. */
+  #isRare(db: Database, words: string[]) {
     this.values.anyWord = words.map((word) => `"${word.replaceAll('"', '""')}"`).join(' OR ');
     const { count } = db.one<{ count: number }>(
       `SELECT COUNT(*) AS count FROM (SELECT 1 FROM invoice_numbers WHERE invoice_numbers MATCH :anyWord LIMIT :few)`,
       { anyWord: this.values.anyWord, few }
     )!;
-    this.#areIndexed = count < few;
-    if (!this.#areIndexed) return;
-    const sql = `${this.#names(filters)} LIMIT 1`;
-    this.#areNames = db.one(sql, this.valuesIn(sql)) !== undefined;
+    return count < few;
+  }
+
+  /** Other words are compared with every invoice; once is enough, whatever is then chosen among those that have them. */
+  #readRows(db: Database) {
+    const conditions = this.filters.filter(({ name }) => !name).map(({ condition }) => condition);
+    const sql = `SELECT rowid FROM invoices INDEXED BY invoices_by_date
+      WHERE ${all([...conditions, ...this.#inRow])} LIMIT ${few}`;
+    const found = db.all<{ rowid: number }>(sql, this.valuesIn(sql));
+    if (found.length < few) this.values.found = JSON.stringify(found.map(({ rowid }) => rowid));
   }
 
   /** Whether nothing narrows the search: any order then begins with matches. */
@@ -70,6 +85,10 @@ export class Matches {
   /** The matches themselves. */
   rows(columns: string, filters = this.filters) {
     const conditions = filters.map(({ condition }) => condition);
+    if (this.values.found !== undefined) {
+      const isFound = 'rowid IN (SELECT value FROM json_each(:found))';
+      return `SELECT ${columns} FROM invoices NOT INDEXED WHERE ${all([isFound, ...conditions])}`;
+    }
     const isNamed = this.#words.length === 0 && filters.some(({ known: where }) => where === 'by party');
     if (isNamed || this.#areIndexed) {
       const ofParties = join(columns, 'invoices_by_party', partyKeys, this.#names(filters), conditions);

@@ -6,7 +6,7 @@ import { membersOf } from '../notifications/receivers.ts';
 import type { InvoiceNews } from './events.ts';
 import type { InvoiceRow } from './store.ts';
 
-type InvoiceEvent = EventMap['invoice.issued'];
+type InvoiceEvent = EventMap['invoice.rejected'];
 
 const find = (db: Database, { invoiceId }: InvoiceEvent) =>
   db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :invoiceId', { invoiceId })!;
@@ -24,6 +24,7 @@ const row = (type: string, title: string): NotificationRow<InvoiceEvent> => ({
     const list = invoice.sales_type === 'purchase' ? '/company/invoices/purchases' : '/company/invoices';
     return {
       subtitle: [invoice.invoice_number, invoice.client_firm_name].filter(Boolean).join(' · '),
+      body: event.reason,
       resource_type: 'invoice',
       resource_id: invoice.id,
       data: { path: `${list}?invoiceId=${invoice.id}` }

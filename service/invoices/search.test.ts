@@ -7,6 +7,7 @@ import {
 } from '#contract/invoices.ts';
 import { shownStatus } from '#domain/invoice-status.ts';
 import { foldText } from '#domain/search-text.ts';
+import { dayLength, dayOf } from '../core/days.ts';
 import { useService } from '../core/service.double.ts';
 
 const { person, db } = useService();
@@ -21,19 +22,19 @@ beforeAll(async () => {
 const has = (invoice: Invoice, text: string) =>
   foldText(`${invoice.invoice_number} ${invoice.client_firm_name} ${invoice.client_pib}`).includes(text);
 
+/** The samples have traded for more than a year until now. */
+const daysAgo = (days: number) => dayOf(new Date(Date.now() - days * dayLength).toISOString());
+const [first, last] = [daysAgo(200), daysAgo(100)];
+
 /** Each is found on another way: by kept sums, by company, by number, or by reading all. */
 test.each<[string, Omit<InvoiceSearch, 'sales_type'>, (invoice: Invoice) => boolean]>([
   ['everything', {}, () => true],
-  [
-    'a period',
-    { date_from: '2026-06-10', date_to: '2026-09-05' },
-    ({ invoice_date: day }) => day >= '2026-06-10' && day <= '2026-09-05'
-  ],
+  ['a period', { date_from: first, date_to: last }, ({ invoice_date: day }) => day >= first && day <= last],
   ['a status', { status: 'Approved' }, (invoice) => shownStatus(invoice) === 'Approved'],
   [
     'a company in a period',
-    { company: '100948572', date_from: '2026-06-10' },
-    (invoice) => invoice.client_pib === '100948572' && invoice.invoice_date >= '2026-06-10'
+    { company: '100948572', date_from: first },
+    (invoice) => invoice.client_pib === '100948572' && invoice.invoice_date >= first
   ],
   ['a name', { search: 'metal' }, (invoice) => has(invoice, 'metal')],
   ['a part of a number', { search: '-001' }, (invoice) => has(invoice, '-001')],
@@ -69,6 +70,14 @@ test('the kept sums stay those of the invoices', () => {
       db().all(`SELECT company_id, ${kept} FROM ${table} GROUP BY company_id ORDER BY company_id`)
     ).toEqual(expected);
   }
+});
+
+test('whoever has chosen a company is still offered the others', async () => {
+  const chosen = all.find((invoice) => !has(invoice, 'metal'))!.client_pib;
+  const query = { sales_type: 'sales', type: 'all', search: 'metal', company: chosen } as const;
+  const { companies, total_items: total } = await call(searchInvoices, { query });
+  expect(total).toBe(0);
+  expect(companies.map(({ name }) => name)).toContain('Vršac Metal d.o.o.');
 });
 
 test('the filter searches the companies that it doesn’t offer', async () => {

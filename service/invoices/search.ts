@@ -28,16 +28,20 @@ const offeredCompanies = 50;
 /** What a search finds, as far as somebody wants to know it: the rest isn't looked for. */
 export function findInvoices(db: Database, companyId: string, search: InvoiceSearch) {
   const matches = new Matches(db, readFilters(db, companyId, search), wordsOf(search.search));
-  const counts = countGroups(db, matches);
-  const of = (facet: Count['facet']) => counts.filter((count) => count.facet === facet);
-  const total = of('currency').reduce((sum, { count }) => sum + count, 0);
+  const groups = findGroups(db, matches);
+  // Each choice is offered with what the other one lets through.
+  const ofTypes = groups.filter(({ has_type }) => has_type);
+  const ofStatuses = groups.filter(({ has_status }) => has_status);
+  const ofBoth = ofTypes.filter(({ has_status }) => has_status);
+  const isOneKind = matches.filters.some(({ name }) => name === 'type');
+  const total = countOf(ofBoth);
   return {
-    type_counts: of('type').map(({ name, count }) => ({ type: name as InvoiceRow['type'], count })),
-    status_counts: of('status').map(({ name, count }) => ({ status: name, count })),
-    sums: of('currency').map(({ name, net, payable }) => ({
-      currency: name,
-      total_amount: money(net),
-      total_to_pay: money(payable)
+    type_counts: by(ofStatuses, ({ type }) => type).map(([type, of]) => ({ type, count: countOf(of) })),
+    status_counts: by(ofTypes, shownStatusOf).map(([status, of]) => ({ status, count: countOf(of) })),
+    sums: by(ofBoth, ({ currency }) => currency).map(([currency, of]) => ({
+      currency,
+      total_amount: money(sum(of, (group) => group.net * signOf(group, isOneKind))),
+      total_to_pay: money(sum(of, (group) => group.payable * signOf(group, isOneKind)))
     })),
     total_items: total,
     parties: () => listParties(db, matches, total),
@@ -117,39 +121,41 @@ export function readInvoices(db: Database, ids: string[]) {
   );
 }
 
-type Count = {
-  facet: 'currency' | 'type' | 'status';
-  name: string;
+/** Matches that are counted alike. */
+type Group = Pick<InvoiceRow, 'type' | 'status' | 'e_invoice_status' | 'currency'> & {
   count: number;
   net: number;
   payable: number;
+  /** Whether they are of the chosen type, and of the chosen status. */
+  has_type: number;
+  has_status: number;
 };
 
-/**
- * All counts and sums beside the rows. The matches are gathered into groups of which there are few; each list then
- * counts the groups that the other filters let through.
- */
-function countGroups(db: Database, matches: Matches) {
-  const isChoice = ({ name }: Filter) => name === 'type' || name === 'status';
-  const choices = matches.filters.filter(isChoice);
-  const conditionOf = (without?: Filter['name']) =>
-    all(choices.filter(({ name }) => name !== without).map(({ condition }) => condition));
+/** All counts and sums beside the rows come from groups, of which there are few, whatever type and status is chosen. */
+function findGroups(db: Database, matches: Matches) {
+  const isChosen = (choice: Filter['name']) =>
+    all(matches.filters.filter(({ name }) => name === choice).map(({ condition }) => condition));
+  const others = matches.filters.filter(({ name }) => name !== 'type' && name !== 'status');
   const columns = 'type, status, e_invoice_status, currency';
-  // Among others a credit note takes off, and a proforma asks for what an invoice will ask for again.
-  const isOneKind = choices.some(({ name }) => name === 'type');
-  const sign = `CASE WHEN status IN ('draft', 'void', 'storno') OR e_invoice_status IN ('Rejected', 'Storno') THEN 0
-                     WHEN ${isOneKind} THEN 1 WHEN type = 'p380' THEN 0 WHEN type = '381' THEN -1 ELSE 1 END`;
-  const sql = `WITH groups AS MATERIALIZED (
-       SELECT ${columns}, SUM(count) AS count, SUM(net) AS net, SUM(payable) AS payable
-       FROM (${matches.sums(matches.filters.filter((filter) => !isChoice(filter)))}) GROUP BY ${columns}
-     )
-     SELECT 'currency' AS facet, currency AS name, SUM(count) AS count,
-       SUM(net * ${sign}) AS net, SUM(payable * ${sign}) AS payable
-     FROM groups WHERE ${conditionOf()} GROUP BY currency
-     UNION ALL SELECT 'type', type, SUM(count), 0, 0
-     FROM groups WHERE ${conditionOf('type')} GROUP BY type
-     UNION ALL SELECT 'status', ${shownStatus}, SUM(count), 0, 0
-     FROM groups WHERE ${conditionOf('status')} GROUP BY ${shownStatus}
-     ORDER BY facet, name`;
-  return db.all<Count>(sql, matches.valuesIn(sql));
+  const sql = `SELECT ${columns}, SUM(count) AS count, SUM(net) AS net, SUM(payable) AS payable,
+      ${isChosen('type')} AS has_type, ${isChosen('status')} AS has_status
+    FROM (${matches.sums(others)}) GROUP BY ${columns}`;
+  return db.all<Group>(sql, matches.valuesIn(sql));
 }
+
+const shownStatusOf = ({ status, e_invoice_status: exchange }: Group) => exchange || status;
+
+/** Among others a credit note takes off, and a proforma asks for what an invoice will ask for again. */
+function signOf({ type, status, e_invoice_status: exchange }: Group, isOneKind: boolean) {
+  if (['draft', 'void', 'storno'].includes(status) || ['Rejected', 'Storno'].includes(exchange)) return 0;
+  if (isOneKind) return 1;
+  return type === 'p380' ? 0 : type === '381' ? -1 : 1;
+}
+
+const sum = (groups: Group[], amount: (group: Group) => number) =>
+  groups.reduce((total, group) => total + amount(group), 0);
+
+const countOf = (groups: Group[]) => sum(groups, ({ count }) => count);
+
+const by = <Name extends string>(groups: Group[], nameOf: (group: Group) => Name) =>
+  [...Map.groupBy(groups, nameOf)].sort(([one], [other]) => (one < other ? -1 : 1));

@@ -13,7 +13,7 @@ import { hashSecret } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { reportIntegration } from '../core/integrations.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import './files.ts';
 import { remapRoles } from './people.ts';
 import './scim.ts';
@@ -45,8 +45,7 @@ handle(saveMicrosoft365Identity, ({ db, company, body }) => {
     });
   }
   const former = settingsOf(db, company.id);
-  if (former.version !== body.version)
-    throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
+  if (former.version !== body.version) throw versionConflict();
   const next = body.role_mappings;
   for (const id of new Set(Object.values(next)))
     if (

@@ -1,12 +1,11 @@
-import type { FastifyRequest } from 'fastify';
+import type { FastifyReply, FastifyRequest } from 'fastify';
 import { scimPath } from '#contract/microsoft365.ts';
 import { anyone, endpoint } from '#contract/endpoint.ts';
 import { hashSecret } from '../core/access.ts';
 import { writeAudit } from '../core/audit.ts';
 import type { Database } from '../core/database.ts';
 import { serviceBase } from '../core/handle.ts';
-import { noteKeyUse } from '../core/keys.ts';
-import { defineProtocol } from '../core/protocols.ts';
+import { countProtocolCall, defineProtocol, deviceOf } from '../core/protocols.ts';
 import { Refusal } from '../core/refusal.ts';
 import { findPerson, keepPerson, noteMembers, toUser, type Person, type Visit } from './people.ts';
 import { patchUser, readUser, ScimRefusal, userSchema, type ScimUser } from './scim-user.ts';
@@ -16,8 +15,8 @@ const form = 'application/scim+json';
 const message = (kind: string) => `urn:ietf:params:scim:api:messages:2.0:${kind}`;
 
 /** The company whose directory calls. */
-function identify(db: Database, { headers }: FastifyRequest, now: string) {
-  const [scheme, token = ''] = (headers.authorization ?? '').split(' ');
+function identify(db: Database, request: FastifyRequest, reply: FastifyReply, now: string) {
+  const [scheme, token = ''] = (request.headers.authorization ?? '').split(' ');
   const found = db.one<{ company_id: string; key_id: string; scim_enabled: number }>(
     `SELECT settings.company_id, api_keys.id AS key_id, scim_enabled
      FROM api_keys JOIN microsoft365_settings AS settings ON scim_key_id = api_keys.id
@@ -26,8 +25,9 @@ function identify(db: Database, { headers }: FastifyRequest, now: string) {
   );
   if (scheme?.toLowerCase() !== 'bearer' || !found) throw new ScimRefusal(401, 'This token is not valid');
   if (!found.scim_enabled) throw new ScimRefusal(403, 'Provisioning is switched off in the settings');
-  noteKeyUse(db, found.key_id, now);
-  return found.company_id;
+  const { company_id: companyId, key_id: keyId } = found;
+  countProtocolCall({ db, key: { keyId, companyId }, now }, request, reply);
+  return companyId;
 }
 
 function statusOf(error: unknown) {
@@ -126,13 +126,13 @@ defineProtocol((app, service) => {
   };
 
   app.get(`${base}/ServiceProviderConfig`, (request, reply) => {
-    identify(db, request, new Date().toISOString());
+    identify(db, request, reply, new Date().toISOString());
     return reply.type(form).send(description);
   });
 
   app.get<Asked>(`${base}/Users`, (request, reply) => {
     const now = new Date().toISOString();
-    const companyId = identify(db, request, now);
+    const companyId = identify(db, request, reply, now);
     const { filter, startIndex, count } = request.query;
     const wanted = readFilter(filter);
     noteMembers(db, companyId, now);
@@ -155,7 +155,7 @@ defineProtocol((app, service) => {
   });
 
   app.get<Asked>(`${base}/Users/:id`, (request, reply) => {
-    const companyId = identify(db, request, new Date().toISOString());
+    const companyId = identify(db, request, reply, new Date().toISOString());
     return reply.type(form).send(show(request, find(companyId, request.params.id)));
   });
 
@@ -170,10 +170,9 @@ defineProtocol((app, service) => {
       url: `${base}/Users${path}`,
       handler: async (request, reply) => {
         const now = new Date().toISOString();
-        const companyId = identify(db, request, now);
-        const { ip, headers, params, body } = request;
-        const device = { id: '', ip, userAgent: (headers['user-agent'] ?? '').slice(0, 400) };
-        const visit = { db, service, now, headers, device };
+        const companyId = identify(db, request, reply, now);
+        const { headers, params, body } = request;
+        const visit = { db, service, now, headers, device: deviceOf(request) };
         const person = db.withoutWaiting(() =>
           db.transaction(() => {
             const changed = work(visit, companyId, request);
@@ -212,7 +211,7 @@ defineProtocol((app, service) => {
   });
 
   app.all(`${base}/*`, (request, reply) => {
-    identify(db, request, new Date().toISOString());
+    identify(db, request, reply, new Date().toISOString());
     return reply
       .status(404)
       .type(form)

@@ -3,7 +3,7 @@ import { numberingTypes } from '#domain/invoice-types.ts';
 import { hasCounter, type NumberingSettings } from '#domain/numbering.ts';
 import { dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
-import { Refusal } from '../core/refusal.ts';
+import { Refusal, versionConflict } from '../core/refusal.ts';
 import { findNumbering, nextNumber } from './numbers.ts';
 import './tables.ts';
 
@@ -24,7 +24,7 @@ handle(changeNumbering, ({ db, company, now, body: { version, ...settings } }) =
      WHERE version = :version`,
     { companyId: company.id, settings: JSON.stringify(settings), year: today.slice(0, 4), version }
   );
-  if (!changed) throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
+  if (!changed) throw versionConflict();
   return findNumbering(db, company.id, today);
 });
 

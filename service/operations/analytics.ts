@@ -17,6 +17,9 @@ type Newcomer = { attribution: string | null } & Record<Stage, number>;
 const stages = ['registered', 'companies', 'configured', 'drafts', 'active'] as const;
 type Stage = (typeof stages)[number];
 
+/** Nearly everybody is one. The plus has people looked up by their age, and not by this. */
+const isUser = "+type = 'user'";
+
 handle(getGuidedOnboarding, ({ db, now, query: { days = 30 } }) => {
   const newcomers = db.all<Newcomer>(
     `SELECT attribution, 1 AS registered,
@@ -26,7 +29,7 @@ handle(getGuidedOnboarding, ({ db, now, query: { days = 30 } }) => {
          OR EXISTS (SELECT 1 FROM despatch_advices WHERE company_id = steps.company_id) AS drafts,
        active_at IS NOT NULL AS active
      FROM users LEFT JOIN first_steps AS steps ON steps.user_id = users.id
-     WHERE users.created_at >= :since AND type = 'user'`,
+     WHERE users.created_at >= :since AND ${isUser}`,
     { since: beginningOf(dayOf(now), 1 - days) }
   );
   const rows = new Map<string, OnboardingRow>();
@@ -86,7 +89,7 @@ handle(getCohortRetention, ({ db, now, query: { weeks = 6 } }) => {
     const start = monday.toString();
     const values = { from: beginningOf(start), to: beginningOf(start, 7) };
     const { size } = db.one<{ size: number }>(
-      "SELECT count(*) AS size FROM users WHERE created_at >= :from AND created_at < :to AND type = 'user'",
+      `SELECT count(*) AS size FROM users WHERE created_at >= :from AND created_at < :to AND ${isUser}`,
       values
     )!;
     const active = new Map(
@@ -95,7 +98,7 @@ handle(getCohortRetention, ({ db, now, query: { weeks = 6 } }) => {
           `SELECT CAST((julianday(day) - julianday(:start)) / 7 AS INTEGER) AS week,
              count(DISTINCT user_id) AS count
            FROM users JOIN active_days ON user_id = users.id AND day >= :start
-           WHERE created_at >= :from AND created_at < :to AND type = 'user' GROUP BY week`,
+           WHERE created_at >= :from AND created_at < :to AND ${isUser} GROUP BY week`,
           { ...values, start }
         )
         .map(({ week, count }) => [week, count])
@@ -122,5 +125,9 @@ handle(getCities, ({ db, now, query: { period = '30d' } }) => {
      FROM companies JOIN members ON members.company_id = companies.id GROUP BY trim(city)`
   );
   const users = new Map(people.map((row) => [row.city, row.users]));
-  return { cities: cities.map((row) => ({ ...row, users: users.get(row.city) ?? 0 })) };
+  return {
+    cities: cities
+      .map((row) => ({ ...row, users: users.get(row.city) ?? 0 }))
+      .toSorted((one, other) => other.total - one.total || one.city.localeCompare(other.city, 'sr-Latn'))
+  };
 });

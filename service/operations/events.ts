@@ -52,7 +52,7 @@ watchAnswers((db, visit, { status, milliseconds }) => {
     ...event,
     subject: name.slice(0, longestName),
     id: newId(),
-    outcome: [401, 403, 429].includes(status) ? 'denied' : 'failure',
+    outcome: [401, 403, 426, 429].includes(status) ? 'denied' : 'failure',
     status,
     milliseconds,
     code,

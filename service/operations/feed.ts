@@ -5,11 +5,12 @@ import type {
   EventAction
 } from '#contract/admin-activity.ts';
 import type { Language } from '#contract/shapes.ts';
-import { readDeed } from '#domain/audit-deed.ts';
+import { readDeed, saysDeed } from '#domain/audit-deed.ts';
 import admin from '../../interface/messages/admin.json' with { type: 'json' };
 import auditLogs from '../../interface/messages/auditLogs.json' with { type: 'json' };
 import notifications from '../../interface/messages/notifications.json' with { type: 'json' };
 import { actionOf } from '../audit/actions.ts';
+import { personSql } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength } from '../core/days.ts';
@@ -22,7 +23,7 @@ type Row = {
   at: string;
   company_id: string | null;
   company_name: string | null;
-  username: string | null;
+  username: string;
   outcome: ActivityEvent['outcome'];
   action: string;
   path: string;
@@ -33,8 +34,8 @@ type Row = {
   count: number;
 };
 
-const columns = `events.number, events.id, events.at, events.company_id, companies.name AS company_name, username,
-  outcome, action, path, status, code, subject, ip_city, count`;
+const columns = `events.number, events.id, events.at, events.company_id, companies.name AS company_name,
+  ${personSql()} AS username, outcome, action, path, status, code, subject, ip_city, count`;
 const joined = `activity_events AS events LEFT JOIN companies ON companies.id = events.company_id
   LEFT JOIN users ON users.id = events.user_id`;
 
@@ -107,7 +108,7 @@ function toEvent(row: Row): ActivityEvent {
     http_method: isRequest && hasFailed ? method : '',
     http_path: isRequest && hasFailed ? row.path : '',
     http_status: hasFailed ? row.status : 0,
-    username: row.username ?? '',
+    username: row.username,
     ip_city: row.ip_city,
     entity_label: isRequest ? name : '',
     event_count: row.count
@@ -117,11 +118,8 @@ function toEvent(row: Row): ActivityEvent {
 /** A call that only reads appears here where it was refused. */
 const actionOfCall = (call: string): EventAction => (call.startsWith('GET ') ? 'viewed' : actionOf(call));
 
-/** These say by themselves what was done. */
-const isDeed = (kind: string) => kind === 'signIn' || kind === 'signOut';
-
 const codeOf = (kind: string, action: EventAction) =>
-  [kind.replace(/[A-Z]/g, (letter) => `_${letter}`), isDeed(kind) ? '' : action]
+  [kind.replace(/[A-Z]/g, (letter) => `_${letter}`), saysDeed(kind) ? '' : action]
     .filter(Boolean)
     .join('_')
     .toUpperCase();
@@ -163,7 +161,7 @@ type Texts = Record<string, Record<Language, string> | undefined>;
 function summaryOf({ job, subject, category, action }: ActivityEvent, language: Language) {
   if (job) return (notifications.jobs as Texts)[job.split('.').at(-1)!]?.[language] ?? '';
   const kind = (auditLogs.subjects as Texts)[subject] ?? admin.areas[category];
-  return isDeed(subject) ? kind[language] : `${kind[language]}: ${admin.deeds[action][language]}`;
+  return saysDeed(subject) ? kind[language] : `${kind[language]}: ${admin.deeds[action][language]}`;
 }
 
 type DetailRow = Row & {

@@ -77,7 +77,7 @@ function keepStorage(db: Database, companyId: string, month: string) {
 }
 
 /** Null stands for a storage that nobody has kept. */
-export type CompanyMonth = Sums & { month: string; drive_bytes: number | null; mail_bytes: number | null };
+type CompanyMonth = Sums & { month: string; drive_bytes: number | null; mail_bytes: number | null };
 
 /** A company's last months, the oldest first. The present one ends with what there is now. */
 export function monthsOf(db: Database, companyId: string, now: string, count = 6): CompanyMonth[] {

@@ -31,17 +31,18 @@ const now = () => new Date().toISOString();
 
 /** What the console hears of the deeds in between. */
 async function heard(work: () => Promise<unknown>) {
+  const { call } = await operator();
+  const list = () => call(listActivity, { query: { limit: 100 } });
   writeCollected(db());
   const last = db().one<{ number: number }>('SELECT max(number) AS number FROM activity_events')!.number;
   await work();
-  // An answer is noted once it has gone out.
-  await new Promise((resolve) => setTimeout(resolve, 20));
+  // An answer is noted once it has gone out, which is before the next one.
+  await list();
   writeCollected(db());
-  const { call } = await operator();
   const { number: until } = db().one<{ number: number }>(
     'SELECT max(number) AS number FROM activity_events'
   )!;
-  const { data } = await call(listActivity, { query: { limit: 100 } });
+  const { data } = await list();
   const fresh = db().all<{ id: string }>(
     'SELECT id FROM activity_events WHERE number > :last AND number <= :until',
     { last, until }
@@ -68,7 +69,7 @@ test('a change is told with its name, and with what was sent in its own record',
   expect(others).toEqual([]);
   expect(event).toMatchObject({
     ...{ outcome: 'success', category: 'DOCUMENT', action: 'created', subject: 'note' },
-    ...{ company_id: company, username: 'milica.saric', http_path: '' }
+    ...{ company_id: company, username: 'Milica Šarić', http_path: '' }
   });
   const detail = await (await operator()).call(getActivityEvent, { params: { eventId: event!.id } });
   expect(detail).toMatchObject({ http_status: 200, http_path: `/company/${company}/notes`, changes: note });
@@ -98,7 +99,7 @@ test('what was refused is told to operators, but not the end of a token', async 
   );
   expect(events[2]).toMatchObject({
     company_id: colleague.companyId,
-    username: 'nikola.djukic',
+    username: 'Nikola Đukić',
     code: 'FORBIDDEN'
   });
   const detail = await (await operator()).call(getActivityEvent, { params: { eventId: events[1]!.id } });
@@ -192,7 +193,7 @@ test('it is known who has asked the AI, and never what', async () => {
   const ask = (await operator()).call;
   const before = await ask(getAiUsage);
   await call(askDrive, { body: { query: 'tajni ugovor' } });
-  await new Promise((resolve) => setTimeout(resolve, 20));
+  await ask(getAiUsage);
   writeCollected(db());
   expect((await ask(getAiUsage)).calls).toBe(before.calls + 1);
   expect(db().all("SELECT 1 FROM activity_events WHERE changes LIKE '%tajni%'")).toEqual([]);

@@ -1,6 +1,7 @@
 import { v7 as newId } from 'uuid';
 import type { Database } from '../core/database.ts';
 import { dayLength, dayOf } from '../core/days.ts';
+import { notify } from '../notifications/notify.ts';
 import { keepEvent, type NewEvent } from './events.ts';
 import { bytesIn } from '../workspace/storage.ts';
 import { keepPresence } from './presence.ts';
@@ -101,6 +102,19 @@ export function addSampleActivity(db: Database, now: string) {
   }
   for (const event of events.sort((one, other) => (one.at < other.at ? -1 : 1)))
     keepEvent(db, { ...event, path: pathOf(event), requestId: newId(), milliseconds: 40 });
+  notify(
+    db,
+    {
+      type: 'inactivity_nudge',
+      title: 'notifications.events.inactivityNudge',
+      company: () => null,
+      receivers: () =>
+        db.all<{ id: string }>("SELECT id FROM users WHERE username = 'marko.stojic'").map(({ id }) => id),
+      groupKey: () => 'inactivity_nudge'
+    },
+    undefined,
+    ago(5 * dayLength)
+  );
   // These two have come by the first steps.
   db.run(
     `INSERT INTO first_steps (user_id, goal, company_id, configuration_done_at, active_at)

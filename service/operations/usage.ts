@@ -54,9 +54,8 @@ function monthsWith(db: Database, figure: 'ai_calls' | 'ocr_pages', now: string)
 handle(getAiUsage, ({ db, now, query: { month = monthOf(now) } }) => ({
   month,
   months: monthsWith(db, 'ai_calls', now),
-  ...db.one<Pick<AiUsage, 'calls' | 'company_count'>>(
-    `SELECT coalesce(sum(ai_calls), 0) AS calls, count(*) AS company_count
-     FROM company_months WHERE month = :month AND ai_calls > 0`,
+  ...db.one<Pick<AiUsage, 'calls'>>(
+    'SELECT coalesce(sum(ai_calls), 0) AS calls FROM company_months WHERE month = :month',
     { month }
   )!,
   data: db.all<AiUsage['data'][number]>(
@@ -89,23 +88,15 @@ const countWaiting = (db: Database) =>
   db.one<{ waiting: number }>("SELECT count(*) AS waiting FROM drive_texts WHERE status = 'processing'")!
     .waiting;
 
-handle(getApiUsageOfAll, ({ db, now, query: { days = 30 } }) => {
-  const since = {
-    since: parseDate(dayOf(now))
-      .subtract({ days: days - 1 })
-      .toString()
-  };
-  const sums = 'coalesce(sum(calls), 0) AS calls, coalesce(sum(errors), 0) AS errors';
-  return {
-    ...db.one<Pick<ApiUsage, 'calls' | 'errors' | 'company_count'>>(
-      `SELECT ${sums}, count(DISTINCT company_id) AS company_count FROM api_key_calls WHERE day >= :since`,
-      since
-    )!,
-    data: db.all<ApiUsage['data'][number]>(
-      `SELECT company_id, name AS company_name, ${sums}, max(day) AS last_day
-       FROM api_key_calls JOIN companies ON companies.id = company_id AND ended_at IS NULL
-       WHERE day >= :since GROUP BY company_id ORDER BY calls DESC, name LIMIT ${mostListed}`,
-      since
-    )
-  };
-});
+handle(getApiUsageOfAll, ({ db, now, query: { days = 30 } }) => ({
+  data: db.all<ApiUsage['data'][number]>(
+    `SELECT company_id, name AS company_name, sum(calls) AS calls, sum(errors) AS errors, max(day) AS last_day
+     FROM api_key_calls JOIN companies ON companies.id = company_id AND ended_at IS NULL
+     WHERE day >= :since GROUP BY company_id ORDER BY sum(calls) DESC, name LIMIT ${mostListed}`,
+    {
+      since: parseDate(dayOf(now))
+        .subtract({ days: days - 1 })
+        .toString()
+    }
+  )
+}));

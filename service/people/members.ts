@@ -10,6 +10,7 @@ import {
 import type { PermissionKey } from '#contract/permissions.ts';
 import { endInvitation, withdrawInvitations } from '../account/invitations.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
+import { personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
@@ -58,7 +59,7 @@ export function giveRole(
   keepSecurityEvent(call, 'member_role_changed', {
     userId: user.id,
     companyId: company.id,
-    subject: member.username,
+    subject: member.name,
     details: { role: role.name, before: member.permissions, permissions: role.permissions }
   });
 }
@@ -74,14 +75,14 @@ export function dismiss(call: Managing, isMeant: (member: CompanyUser) => boolea
   keepSecurityEvent(call, 'member_removed', {
     userId: user.id,
     companyId: company.id,
-    subject: member.username
+    subject: member.name
   });
 }
 
 handle(withdrawInvitation, (call) => {
   const { db, company, user, params, now } = call;
-  const open = db.one<{ username: string }>(
-    `SELECT username FROM invitations JOIN users ON users.id = user_id
+  const open = db.one<{ name: string }>(
+    `SELECT ${personSql()} AS name FROM invitations JOIN users ON users.id = user_id
      WHERE invitations.id = :id AND company_id = :companyId AND accepted_at IS NULL AND withdrawn_at IS NULL`,
     { id: params.invitationId, companyId: company.id }
   );
@@ -90,14 +91,14 @@ handle(withdrawInvitation, (call) => {
   keepSecurityEvent(call, 'invitation_withdrawn', {
     userId: user.id,
     companyId: company.id,
-    subject: open.username
+    subject: open.name
   });
 });
 
 export function listMembers(db: Database, companyId: string): CompanyUser[] {
   const rows = db.all<Row>(
     `SELECT members.id, user_id, username, email, role_id, members.permissions, roles.permissions AS role_permissions,
-       iif(first_name || last_name = '', username, trim(first_name || ' ' || last_name)) AS name,
+       ${personSql()} AS name,
        EXISTS (SELECT 1 FROM two_factor_methods AS methods
                WHERE methods.user_id = users.id AND enabled_at IS NOT NULL) AS two_factor_enabled
      FROM members JOIN users ON users.id = user_id LEFT JOIN roles ON roles.id = role_id

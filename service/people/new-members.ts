@@ -4,7 +4,7 @@ import { createAccount } from '../account/accounts.ts';
 import { createInvitation, withdrawInvitations } from '../account/invitations.ts';
 import { hashPassword } from '../account/passwords.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
-import type { User } from '../core/access.ts';
+import { personName, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handleSlowly, type CallContext } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -26,7 +26,7 @@ handleSlowly(addCompanyUser, async (call) => {
     const account = existingUser
       ? findAccount(db, company.id, username.trim())
       : addAccount(db, company.id, { username: username.trim(), email: email.trim(), passwordHash }, now);
-    const event = { userId: user.id, companyId: company.id, subject: account.username };
+    const event = { userId: user.id, companyId: company.id, subject: personName(account) };
     const details = { role: role.name };
     // Without a password he couldn't come in; the mailed link brings him one.
     const isInvited = existingUser ? !(account as Account).password_hash : !passwordHash;

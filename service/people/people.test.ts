@@ -242,12 +242,12 @@ test('the logs tell who did what: filtered, page by page, and as one table', asy
   const events = await owner.call(listSecurityEvents, { query: { search: 'hyper' } });
   expect(events.data.map(({ action }) => action)).toEqual(['role_deleted', 'role_created']);
   const { data: signIns } = await owner.call(listSecurityEvents, { query: { action: 'signed_in' } });
-  expect(new Set(signIns.map(({ username }) => username))).toEqual(new Set(['milica.saric']));
+  expect(new Set(signIns.map(({ username: name }) => name))).toEqual(new Set(['Milica Šarić']));
 
   const deleted = await owner.call(listAuditLog, { query: { action: 'deleted', search: 'hyper' } });
   expect(deleted.data).toMatchObject([{ subject: 'Hyperion' }]);
 
   const table = String(await owner.call(exportAuditLog));
-  expect(table).toMatch(/;milica\.saric;obrisano;Uloga: Hyperion;/);
+  expect(table).toMatch(/;Milica Šarić;obrisano;Uloga: Hyperion;/);
   expect(table.split('\r\n').length).toBe(pages.total_items + 2);
 });

@@ -88,6 +88,9 @@ export function activate(db: Database, companyId: string) {
   emit(db, 'peppol.activated', { companyId });
 }
 
+export const disconnect = (db: Database, companyId: string) =>
+  db.run('DELETE FROM peppol_connections WHERE company_id = :companyId', { companyId });
+
 export const notConfigured = () =>
   new Refusal(409, 'PEPPOL_NOT_CONFIGURED', 'The company does not take part in the network yet');
 

@@ -1,6 +1,7 @@
 import {
   activatePeppol,
   configurePeppol,
+  disconnectPeppol,
   getPeppolContent,
   getPeppolDocument,
   getPeppolEvidence,
@@ -23,7 +24,15 @@ import { Refusal } from '../core/refusal.ts';
 import { findInvoice, type InvoiceRow } from '../invoices/store.ts';
 import { AccessPointUnavailable, lookUp, unsupported } from './access-point.ts';
 import { announce, fileNameOf } from './arrivals.ts';
-import { activate, configure, findSender, listOwn, notConfigured, readStatus } from './connection.ts';
+import {
+  activate,
+  configure,
+  disconnect,
+  findSender,
+  listOwn,
+  notConfigured,
+  readStatus
+} from './connection.ts';
 import { addSent, follow, sendSoon, unavailable, writeXml } from './sending.ts';
 import { changeDocument, requireDocument, toDocument, type DocumentRow } from './store.ts';
 import './tables.ts';
@@ -44,6 +53,8 @@ handle(activatePeppol, ({ db, company }) => {
   activate(db, company.id);
   return readStatus(db, company.id);
 });
+
+handle(disconnectPeppol, ({ db, company }) => void disconnect(db, company.id));
 
 // ---- Sending
 
@@ -208,6 +219,7 @@ handle(getPeppolDocument, ({ db, company, params }) => {
 handle(retryPeppolDocument, ({ db, company, params, now }) => {
   const row = requireDocument(db, company.id, params.peppolDocumentId);
   if (!canRetry(row.status)) throw notAvailable('Only what has failed is tried again');
+  if (row.direction === 'outbound' && !findSender(db, company.id)) throw notConfigured();
   const { id, invoice_id, receiver_scheme, receiver_id } = row;
   if (invoice_id) refuseDouble(db, { id, invoice_id, receiver_scheme, receiver_id });
   const status = row.direction === 'inbound' ? 'received' : 'queued';

@@ -1,9 +1,11 @@
-import { afterEach, expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { getModules } from '#contract/company.ts';
 import { searchInvoices } from '#contract/invoices.ts';
+import { listNotifications } from '#contract/notifications.ts';
 import {
   activatePeppol,
   configurePeppol,
+  disconnectPeppol,
   getPeppolContent,
   getPeppolDocument,
   getPeppolEvidence,
@@ -124,6 +126,28 @@ test('companies of this service reach each other, each under its own number', as
   expect(heard).toHaveLength(2);
   settleArrival(db(), params.peppolDocumentId);
   expect(await sava.call(retryPeppolDocument, { params })).toMatchObject({ code: 'ACTION_NOT_AVAILABLE' });
+
+  await sava.call(disconnectPeppol);
+  expect(await milica.call(validateInvoiceRecipient, { query: own })).toMatchObject({ can_receive: false });
+  expect((await sava.call(listPeppolDocuments)).documents).toHaveLength(1);
+});
+
+test('people hear that a buyer has rejected an invoice, and why', async () => {
+  const milica = await triglav();
+  const [invoice] = await findUnsent(milica);
+  const receiver = { receiver_scheme: '9949', receiver_id: 'SI47120398' };
+  const { id } = await milica.call(sendPeppolInvoice, {
+    body: { invoice_id: invoice!.id, ...receiver, idempotency_key: 'to-be-rejected' }
+  });
+  await soon(() =>
+    expect(db().run("UPDATE access_point_messages SET taken_at = '2026-01-01' WHERE id = :id", { id })).toBe(
+      1
+    )
+  );
+  await milica.call(refreshPeppolDocument, { params: { peppolDocumentId: id } });
+  expect((await milica.call(listNotifications)).notifications).toContainEqual(
+    expect.objectContaining({ notification_type: 'invoice_rejected', body: 'Številka naročila manjka.' })
+  );
 });
 
 test.each([
@@ -149,6 +173,11 @@ test('a refused document says why, and can be tried again', async () => {
       processing: { last_error_code: 'PEPPOL_DOCUMENT_REFUSED', validation_errors: [{}, expect.any(String)] }
     })
   );
+  await soon(async () => {
+    const { notifications } = await milica.call(listNotifications);
+    const notice = notifications.find(({ notification_type: type }) => type === 'job_given_up');
+    expect(notice?.body).toContain(`${invoice!.invoice_number}: The receiver’s side`);
+  });
   expect(await milica.call(getPeppolEvidence, { params })).toMatchObject({ code: 'ACTION_NOT_AVAILABLE' });
   expect(await milica.call(retryPeppolDocument, { params })).toMatchObject({ status: 'queued' });
 });
@@ -158,7 +187,7 @@ test('without an access point the company hears that it isn’t configured', asy
   const stateOf = async () =>
     (await milica.call(getModules)).integrations.find(({ provider }) => provider === 'peppol')?.state;
   expect(await stateOf()).toBe('working');
-  process.env.VELMORA_PEPPOL = '0';
+  vi.stubEnv('VELMORA_PEPPOL', '0');
   expect((await milica.call(getPeppolStatus)).provider.configured).toBe(false);
   expect(await stateOf()).toBe('incomplete');
   const body = { invoice_id: 'any', ...receivers.karawanken, idempotency_key: 'none' };

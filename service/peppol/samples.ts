@@ -8,10 +8,10 @@ import type { InvoiceRow } from '../invoices/store.ts';
 import { writeInvoiceXml } from '../invoices/write-xml.ts';
 import { addRead } from '../purchases/samples.ts';
 import { sampleForeigner } from '../registers/entries.ts';
-import { keepMessage } from './access-point.ts';
+import { deliver, keepMessage } from './access-point.ts';
 import { fileNameOf, settleArrival } from './arrivals.ts';
 import { activate, configure, findSender, listOwn, noteReach } from './connection.ts';
-import { addSent, follow, writeXml } from './sending.ts';
+import { addSent, noteDelivery, writeXml } from './sending.ts';
 import { addDocument } from './store.ts';
 
 /** In which list the numbers of the company's buyers stand. */
@@ -100,7 +100,7 @@ async function addSales({ db, files }: Service, companyId: string, sender: Parti
         return sent;
       });
     });
-    await follow(db, row, at);
+    noteDelivery(db, row.id, await deliver(db, row), at);
   }
 }
 

@@ -177,7 +177,7 @@ test('what can not be opened fails and is read anew when it comes again; what sa
     query: { status: 'failed,needs_review' }
   });
   expect(candidates.map(({ id }) => id)).not.toContain(empty.id);
-}, 30_000);
+});
 
 test.each([
   ['notes.txt', 10, 'FILE_UNSUPPORTED'],

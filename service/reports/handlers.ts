@@ -8,6 +8,7 @@ import {
   type UserReportRow
 } from '#contract/admin-reports.ts';
 import { sendErrorReport } from '#contract/user.ts';
+import { personSql } from '../core/access.ts';
 import { hideSecrets } from '../core/audit.ts';
 import { Conditions } from '../core/conditions.ts';
 import { defineStep, type Database } from '../core/database.ts';
@@ -37,7 +38,7 @@ const tests: Record<ReportView, string> = {
 };
 const joined = `error_reports r LEFT JOIN users u ON u.id = r.user_id LEFT JOIN companies c ON c.id = r.company_id`;
 const columns = `r.id, r.at, r.description, r.method, r.path, r.resolved_at, coalesce(c.name, '') AS company_name,
-  coalesce(nullif(trim(u.first_name || ' ' || u.last_name), ''), u.username, '') AS user_name`;
+  ${personSql('u')} AS user_name`;
 
 const count = (db: Database, from: string, values = {}) =>
   db.one<{ count: number }>(`SELECT count(*) AS count FROM ${from}`, values)!.count;

@@ -7,6 +7,9 @@ import {
   changeColumn,
   changeNote,
   createBoard,
+  deleteBoard,
+  deleteCard,
+  deleteColumn,
   getBoard,
   getCardDetail,
   listBoards,
@@ -17,7 +20,7 @@ import {
   type KanbanCard,
   type KanbanColumn
 } from '#contract/admin-boards.ts';
-import { nameOf } from '../core/access.ts';
+import { nameOf, personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
@@ -69,10 +72,10 @@ handle(getBoard, ({ db, params }) => {
     { id: board.id }
   );
   const cards = db.all<KanbanCard & { column_id: string }>(
-    `SELECT cards.id, column_id, title, subject_type, linked_company_id, linked_user_id,
+    `SELECT cards.id, column_id, cards.version, title, subject_type, linked_company_id, linked_user_id,
        lead_company_name, lead_email, lead_phone, lead_pib,
        coalesce(c.name, '') AS linked_company_name, coalesce(c.pib, '') AS linked_company_pib,
-       coalesce(nullif(trim(u.first_name || ' ' || u.last_name), ''), u.username, '') AS linked_user_name,
+       ${personSql('u')} AS linked_user_name,
        (SELECT count(*) FROM sales_notes WHERE card_id = cards.id) AS note_count
      FROM sales_cards cards JOIN sales_columns ON sales_columns.id = column_id
      LEFT JOIN companies c ON c.id = linked_company_id LEFT JOIN users u ON u.id = linked_user_id
@@ -87,6 +90,10 @@ handle(getBoard, ({ db, params }) => {
       cards: (inColumn.get(column.id) ?? []).map(({ column_id: _column, ...card }) => card)
     }))
   };
+});
+
+handle(deleteBoard, ({ db, params }) => {
+  db.run('DELETE FROM sales_boards WHERE id = :id', { id: findBoard(db, params.boardId).id });
 });
 
 // ---- Columns
@@ -115,6 +122,11 @@ handle(changeColumn, ({ db, params, body }) => {
   db.update('sales_columns', params.columnId, { name: required(body.name), color: body.color });
 });
 
+handle(deleteColumn, ({ db, params: { boardId, columnId } }) => {
+  requireColumn(db, boardId, columnId);
+  db.run('DELETE FROM sales_columns WHERE id = :columnId', { columnId });
+});
+
 handle(moveColumn, ({ db, params, body }) => {
   requireColumn(db, params.boardId, params.columnId);
   const columns = db.all<{ id: string }>(
@@ -136,13 +148,14 @@ function placed(all: { id: string }[], id: string, beforeId: string | null) {
 
 type CardRow = {
   id: string;
+  version: number;
   linked_company_id: string | null;
   linked_user_id: string | null;
 };
 
 function findCard(db: Database, { boardId, cardId }: { boardId: string; cardId: string }) {
   const card = db.one<CardRow>(
-    `SELECT sales_cards.id, linked_company_id, linked_user_id
+    `SELECT sales_cards.id, sales_cards.version, linked_company_id, linked_user_id
      FROM sales_cards JOIN sales_columns ON sales_columns.id = column_id
      WHERE sales_cards.id = :cardId AND board_id = :boardId`,
     { boardId, cardId }
@@ -179,9 +192,14 @@ handle(addCard, ({ db, params, body }) => {
 });
 
 handle(changeCard, ({ db, params, body }) => {
-  const { id } = findCard(db, params);
-  refuseWrongLink(db, body);
-  db.update('sales_cards', id, { ...body });
+  const { id, version } = findCard(db, params);
+  const { operation_id: _operation, version: seen = version, ...card } = body;
+  refuseWrongLink(db, card);
+  db.updateVersion('sales_cards', id, seen, card);
+});
+
+handle(deleteCard, ({ db, params }) => {
+  db.run('DELETE FROM sales_cards WHERE id = :id', { id: findCard(db, params).id });
 });
 
 handle(moveCard, ({ db, params, body }) => {

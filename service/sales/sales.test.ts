@@ -2,8 +2,12 @@ import { expect, test } from 'vitest';
 import {
   addCard,
   addNote,
+  changeCard,
   changeNote,
   createBoard,
+  deleteBoard,
+  deleteCard,
+  deleteColumn,
   getBoard,
   getCardDetail,
   moveCard,
@@ -55,6 +59,18 @@ test('cards and columns stand where they were put, and a card outlives the compa
     notes: [{ text: 'Zvati u sredu', author_name: 'Vesna Operator' }]
   });
 
+  const changed = { ...lead, title: 'Triglav, Kranj' };
+  const change = (version: number) =>
+    call(changeCard, { params: { boardId, cardId }, body: { ...changed, version } });
+  await change(1);
+  expect(await change(1)).toMatchObject({ code: 'VERSION_CONFLICT' });
+
+  await call(deleteCard, { params: { boardId, cardId } });
+  await call(deleteColumn, { params: { boardId, columnId: last! } });
+  expect(await board()).toEqual(['Proleće', ['Novi', 'C']]);
+
   const { call: milica } = await person('milica.saric', 'Sava');
   expect(await milica(getBoard, { params })).toMatchObject({ code: 'FORBIDDEN' });
+  await call(deleteBoard, { params });
+  expect(await call(getBoard, { params })).toMatchObject({ code: 'NOT_FOUND' });
 });

@@ -1,4 +1,4 @@
-import { defineTables } from '../core/database.ts';
+import { defineStep, defineTables } from '../core/database.ts';
 import { during } from '../core/events.ts';
 
 defineTables('sales', [
@@ -27,6 +27,11 @@ defineTables('sales', [
    );
    CREATE INDEX sales_notes_by_card ON sales_notes (card_id, created_at);`
 ]);
+
+defineStep(
+  '2027-01-01 sales: cards know their version',
+  'ALTER TABLE sales_cards ADD COLUMN version INTEGER NOT NULL DEFAULT 1'
+);
 
 // Whoever has left may come back: his card stays, as that of a lead.
 during('company.ended', (db, { companyId }) =>

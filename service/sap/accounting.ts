@@ -20,7 +20,13 @@ export const sapAccounting: AccountingSystem = {
       const at = new Date().toISOString();
       db.insert('sap_postings', { operation_id: operationId, company_id: company.id, at });
     }
-    return keepNumber(db, operationId, await answerOf(sap.post(operationId, document)));
+    const posted = await answerOf(sap.post(operationId, document)).catch((error: unknown) => {
+      // SAP knows what an earlier try has brought, so it has nothing of what it refuses: another system may get that.
+      if (error instanceof Refusal)
+        db.run('DELETE FROM sap_postings WHERE operation_id = :operationId', { operationId });
+      throw error;
+    });
+    return keepNumber(db, operationId, posted);
   },
   async find(db, operationId) {
     const sent = db.one<{ company_id: string }>(

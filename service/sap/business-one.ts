@@ -1,6 +1,7 @@
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
 import { isKnownSupplier, type AccountingDocument } from '../payables/accounting.ts';
+import type { OutsideArticle } from '../sellables/outside-articles.ts';
 
 /**
  * The door to SAP Business One. Behind it stands a sample database, since SAP's own protocol isn't spoken here yet: no
@@ -36,7 +37,6 @@ export type SapPartner = {
   zip: string;
   country: string;
 };
-export type SapItem = { code: string; name: string; unit: string; price: number; tax: string };
 
 /** Whether SAP has done what it was asked isn't known then, and asking again is safe. */
 export class SapUnavailable extends Refusal {
@@ -109,14 +109,15 @@ const samplePartners: SapPartner[] = [
 );
 
 /** Screws and nuts of each size, as such catalogues have them by the hundred. */
-const sampleItems: SapItem[] = ['Vijak', 'Navrtka', 'Podloška', 'Zavrtanj sa maticom'].flatMap((name, kind) =>
-  [5, 6, 8, 10, 12, 14, 16, 20, 24, 30].flatMap((size) =>
-    ['pocinkovan', 'inox A2', 'inox A4'].map((finish, make) => ({
-      code: `B1-${kind + 1}${String(size).padStart(2, '0')}${make + 1}`,
-      name: `${name} M${size} ${finish}`,
-      unit: 'kom',
-      price: Math.round(size * (kind + 2) * (make + 1) * 0.6) + 0.5,
-      tax: '20'
-    }))
-  )
+const sampleItems: OutsideArticle[] = ['Vijak', 'Navrtka', 'Podloška', 'Zavrtanj sa maticom'].flatMap(
+  (name, kind) =>
+    [5, 6, 8, 10, 12, 14, 16, 20, 24, 30].flatMap((size) =>
+      ['pocinkovan', 'inox A2', 'inox A4'].map((finish, make) => ({
+        code: `B1-${kind + 1}${String(size).padStart(2, '0')}${make + 1}`,
+        name: `${name} M${size} ${finish}`,
+        unit: 'kom',
+        price: Math.round(size * (kind + 2) * (make + 1) * 0.6) + 0.5,
+        tax: '20'
+      }))
+    )
 );

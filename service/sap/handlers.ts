@@ -1,6 +1,7 @@
 import {
   activateSap,
   cancelSapSync,
+  disconnectSap,
   getSap,
   pauseSap,
   reconcileSapWebhook,
@@ -10,7 +11,7 @@ import {
 import type { Database } from '../core/database.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
 import { findJob, stopJob } from '../core/jobs.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import './accounting.ts';
 import {
   findConnection,
@@ -70,13 +71,18 @@ handleSlowly(activateSap, async ({ db, company, change: changeWith }) => {
 /** What SAP has said holds for the access with which it was asked. */
 function refuseChanged(db: Database, { company_id: companyId, version }: ConnectionRow) {
   if (requireConnection(db, companyId).version === version) return;
-  throw new Refusal(409, 'VERSION_CONFLICT', 'Somebody else has changed this meanwhile');
+  throw versionConflict();
 }
 
 handle(pauseSap, ({ db, company }) => {
   const paused = change(db, requireConnection(db, company.id), { status: 'paused' });
   cancelRuns(db, company.id);
   return paused;
+});
+
+handle(disconnectSap, ({ db, company }) => {
+  cancelRuns(db, company.id);
+  db.run('DELETE FROM sap_connections WHERE company_id = :id', { id: company.id });
 });
 
 handle(syncSap, ({ db, company, user }) => {

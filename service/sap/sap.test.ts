@@ -3,12 +3,14 @@ import { getModules } from '#contract/company.ts';
 import {
   activateSap,
   cancelSapSync,
+  disconnectSap,
   getSap,
   pauseSap,
   reconcileSapWebhook,
   saveSapConnection,
   syncSap
 } from '#contract/sap.ts';
+import { addSellable, listSellables } from '#contract/sellables.ts';
 import { useService } from '../core/service.double.ts';
 import { AccountingUnavailable, directPostings, findPosted, postDocument } from '../payables/accounting.ts';
 import { sapAccounting, wasSentToSap } from './accounting.ts';
@@ -77,6 +79,12 @@ test('partners and articles come from SAP, however often, once', async () => {
   expect(await call(syncSap)).toMatchObject({ code: 'SAP_NOT_ACTIVE' });
   // Nobody is asked to finish what he has paused himself.
   expect(await stateOf(call)).toBe('paused');
+
+  await call(disconnectSap);
+  expect(await call(getSap)).toMatchObject({ connection: null, runs: [] });
+  expect(await stateOf(call)).toBeUndefined();
+  await call(saveSapConnection, { body: { ...sample, company_db: 'SBO_NO_BRIDGE' } });
+  expect(await call(getSap), 'another one begins anew').toMatchObject({ runs: [], counts: { items: 0 } });
 });
 
 test('a synchronisation that was cut short goes on where it stopped', async () => {
@@ -96,6 +104,23 @@ test('a synchronisation that was cut short goes on where it stopped', async () =
     expect((await call(getSap)).runs).toMatchObject([{ status: 'completed', count: 124 }])
   );
   expect(countArticles(companyId)).toBe(before + 40);
+});
+
+test.each([
+  ['Triglav', 'follows SAP', 14.5],
+  ['Sava', 'follows BizniSoft, and SAP only adds to it', 1]
+])('the catalogue of %s %s', async (name, _whom, price) => {
+  const { call, companyId } = await person('milica.saric', name);
+  const own = { company_id: companyId, jm: 'H87', jm_price: 1, currency: 'RSD' };
+  db().run("DELETE FROM sellables WHERE company_id = :companyId AND sifra LIKE 'B1-%'", { companyId });
+  await call(addSellable, { body: { ...own, name: 'Vijak', sifra: 'B1-1121' } });
+  await call(saveSapConnection, { body: sample });
+  await call(activateSap);
+  await call(syncSap);
+  await soon(async () => expect((await call(getSap)).runs[0]?.status).toBe('completed'));
+  const articles = await call(listSellables);
+  expect(articles.find(({ sifra }) => sifra === 'B1-1121')).toMatchObject({ jm_price: price });
+  expect(articles.find(({ sifra }) => sifra === 'B1-1122')).toMatchObject({ jm: 'H87' });
 });
 
 test('without its bridge the connection works, and says what is missing', async () => {

@@ -1,16 +1,15 @@
-import { setImmediate as othersFirst } from 'node:timers/promises';
 import type { SapRun } from '#contract/sap.ts';
 import type { Job } from '#contract/jobs.ts';
-import { taxCategoryForRate } from '#domain/tax.ts';
 import type { Database } from '../core/database.ts';
 import { defineJob, startJob, type RunningJob } from '../core/jobs.ts';
+import { writeInPieces } from '../core/pieces.ts';
+import { isKeptElsewhere } from '../inventory/elsewhere.ts';
 import { keepPartner } from '../partners/partners.ts';
-import { keepSellable } from '../sellables/handlers.ts';
+import { articleKeeper } from '../sellables/outside-articles.ts';
 import { openConnection, requireConnection } from './connection.ts';
 
 const job = 'SAP_SYNC';
 const listed = 20;
-const pieceSize = 40;
 
 type JobRow = Pick<Job, 'id' | 'status'> & {
   created_at: string;
@@ -33,11 +32,15 @@ function toRun({ id, status, created_at, finished_at, counters, result }: JobRow
   };
 }
 
+/** The jobs of the present connection: ids follow the time, so those of an earlier one come before it. */
+const ownJobs = `company_id = :companyId AND type = :job
+  AND id > (SELECT id FROM sap_connections WHERE company_id = :companyId)`;
+
 export const listRuns = (db: Database, companyId: string) =>
   db
     .all<JobRow>(
       `SELECT id, status, created_at, finished_at, counters, result FROM jobs
-       WHERE company_id = :companyId AND type = :job ORDER BY created_at DESC, id DESC LIMIT :listed`,
+       WHERE ${ownJobs} ORDER BY created_at DESC, id DESC LIMIT :listed`,
       { companyId, job, listed }
     )
     .map(toRun);
@@ -54,56 +57,29 @@ export const countRecords = (db: Database, companyId: string) =>
   db.one<{ partners: number; items: number }>(
     `SELECT coalesce(max(value ->> 'value') FILTER (WHERE value ->> 'key' = 'partners'), 0) AS partners,
        coalesce(max(value ->> 'value') FILTER (WHERE value ->> 'key' = 'items'), 0) AS items
-     FROM (SELECT counters FROM jobs WHERE company_id = :companyId AND type = :job AND status = 'completed'
-           ORDER BY created_at DESC LIMIT 1), json_each(counters)`,
+     FROM (SELECT counters FROM jobs WHERE ${ownJobs} AND status = 'completed' ORDER BY created_at DESC LIMIT 1),
+       json_each(counters)`,
     { companyId, job }
   )!;
 
-/** Brings partners and articles from SAP. Articles are known by their code, and nothing is ever deleted. */
+/**
+ * Brings partners and articles from SAP, and never deletes any. Where BizniSoft keeps the stock, it leads the catalogue
+ * too: both would else change the same articles in turn.
+ */
 defineJob<null>(job, async (running) => {
   const { db } = running.service;
   const companyId = running.companyId!;
   const connection = requireConnection(db, companyId);
   const sap = await openConnection(db, connection);
-  const { currency } = db.one<{ currency: string }>(
-    'SELECT default_currency AS currency FROM companies WHERE id = :companyId',
-    { companyId }
-  )!;
+  const keepArticle = articleKeeper(db, companyId, { addsOnly: isKeptElsewhere(db, companyId) });
   await take(running, 'partners', await sap.readPartners(), (partner) => keepPartner(db, companyId, partner));
-  await take(running, 'items', await sap.readItems(), ({ code, name, unit, price, tax }) =>
-    keepSellable(db, {
-      company_id: companyId,
-      sifra: code,
-      name,
-      jm: unit,
-      jm_price: price,
-      currency,
-      tax,
-      tax_category: taxCategoryForRate(tax)
-    })
-  );
+  await take(running, 'items', await sap.readItems(), keepArticle);
   if (!running.stopped)
     db.update('sap_connections', connection.id, { last_sync_at: new Date().toISOString() });
 });
 
-/** A few at a time, so that others get their turn. One that was cut short goes on where it has stopped. */
-async function take<Item>(
-  running: RunningJob,
-  key: string,
-  items: readonly Item[],
-  keep: (item: Item) => unknown
-) {
-  const { db } = running.service;
-  let done = running.counters.find((counter) => counter.key === key)?.value ?? 0;
-  for (; done < items.length; done += pieceSize) {
-    await othersFirst();
-    if (running.stopped) return;
-    const piece = items.slice(done, done + pieceSize);
-    db.withoutWaiting(() =>
-      db.transaction(() => {
-        for (const item of piece) keep(item);
-        running.count(key, piece.length);
-      })
-    );
-  }
+/** One that was cut short goes on where it has stopped. */
+function take<Item>(running: RunningJob, key: string, items: readonly Item[], keep: (item: Item) => unknown) {
+  const taken = running.counters.find((counter) => counter.key === key)?.value ?? 0;
+  return writeInPieces(running, items.slice(taken), keep, (count) => running.count(key, count));
 }

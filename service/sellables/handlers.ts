@@ -27,24 +27,6 @@ export function insertSellable(db: Database, form: Body<typeof addSellable>) {
   return id;
 }
 
-/**
- * Brings an article up to date that another system keeps, or adds it. Its code says which one it is; what that system
- * doesn't tell stays as it is here.
- */
-export function keepSellable(db: Database, form: Body<typeof addSellable> & { sifra: string }) {
-  const known = db.one<Sellable>(
-    'SELECT * FROM sellables WHERE company_id = :companyId AND sifra = :code ORDER BY id LIMIT 1',
-    { companyId: form.company_id, code: form.sifra }
-  );
-  if (!known) return insertSellable(db, form);
-  const changes = recordOf({ ...known, ...form });
-  const isChanged = Object.entries(changes).some(
-    ([field, value]) => known[field as keyof Sellable] !== value
-  );
-  if (isChanged) db.updateVersion('sellables', known.id, known.version, changes);
-  return known.id;
-}
-
 /** What there is in all warehouses. */
 export const showStock = (db: Database, id: string, quantity: number | null) =>
   db.update('sellables', id, { stock_quantity: quantity });
@@ -62,7 +44,7 @@ handle(deleteSellable, ({ db, company, body }) => {
 });
 
 /** What the form leaves open takes the usual value. */
-function recordOf({
+export function recordOf({
   name,
   sifra = '',
   type = 'proizvod',

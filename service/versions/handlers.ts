@@ -12,6 +12,7 @@ import {
   normalizePlatform,
   shutsOut
 } from '#domain/app-version.ts';
+import { admitClients } from '../core/clients.ts';
 import { defineStep, defineTables, type Database } from '../core/database.ts';
 import { dayLength } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
@@ -48,6 +49,15 @@ function findPolicy(db: Database, platform: string): VersionPolicy | undefined {
   });
   return policy && { ...policy, enforcement_enabled: Boolean(policy.enforcement_enabled) };
 }
+
+/** Whoever was at work when a version was given up learns it by his next call. */
+admitClients((db, client) => {
+  const policy = findPolicy(db, client.platform);
+  if (!policy || !shutsOut(policy, client)) return;
+  throw new Refusal(426, 'APP_UPDATE_REQUIRED', 'This version is no longer supported', {
+    details: { details: policy }
+  });
+});
 
 // ---- What operators publish
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { disableEnforcement, listReleasePolicies, saveReleasePolicy } from '#contract/admin-releases.ts';
-import { reportDevice } from '#contract/user.ts';
+import { getUser, reportDevice } from '#contract/user.ts';
 import { getVersionPolicy } from '#contract/versions.ts';
 import { isUpdateRequired, normalizeVersionPolicy } from '#domain/app-version.ts';
 import { useService } from '../core/service.double.ts';
@@ -26,11 +26,19 @@ async function mustUpdate(version: string) {
   return isUpdateRequired(normalizeVersionPolicy(published), { ...params, version });
 }
 
+/** As one that was at work already learns it, whatever it calls. */
+async function isRefused(version: string) {
+  const { call } = await person('milica.saric', 'Sava');
+  const refused = await call(getUser, { headers: { 'X-App-Version': `${params.platform}/${version}` } });
+  return isUpdateRequired(normalizeVersionPolicy(refused), { ...params, version });
+}
+
 test('an old version is told to update by what an operator has published, until he lets it in again', async () => {
   const { call } = await person('operator', 'Sava');
   expect(await mustUpdate('1.3.9')).toBe(false);
   expect(await call(saveReleasePolicy, { params, body: policy })).toMatchObject({ revision: 1 });
   expect([await mustUpdate('1.3.9'), await mustUpdate('1.4.0')]).toEqual([true, false]);
+  expect([await isRefused('1.3.9'), await isRefused('1.4.0')]).toEqual([true, false]);
 
   // A second operator still has the page open from before.
   expect(await call(saveReleasePolicy, { params, body: policy })).toMatchObject({

@@ -96,15 +96,16 @@ function keepOutcome(
   { id, company_id: companyId, url }: WebhookRow,
   delivery: DeliveryRow,
   { text, ...attempt }: Try,
-  now: string
+  start: string
 ) {
+  const now = new Date().toISOString();
   // Both may have been changed or deleted meanwhile.
   const webhook = findWebhook(db, id);
   if (!webhook) return;
   const { response_status: status } = attempt;
   const isDelivered = status !== null && status >= 200 && status < 300;
   const pause = growingPauses[delivery.attempt_count];
-  db.insert('webhook_attempts', { delivery_id: delivery.id, at: now, ...attempt });
+  db.insert('webhook_attempts', { delivery_id: delivery.id, at: start, ...attempt });
   db.update('webhook_deliveries', delivery.id, {
     status: isDelivered ? 'delivered' : pause ? 'retrying' : 'failed',
     attempt_count: delivery.attempt_count + 1,

@@ -15,3 +15,19 @@ export async function middleTime(work: () => unknown, rounds: number) {
   }
   return middleOf(times);
 }
+
+/** The longest of the reads that were made meanwhile, but for one in a hundred, which other programs have held up. */
+export async function longestDuring(work: Promise<unknown>, read: () => Promise<unknown>) {
+  let isDone = false;
+  const end = work.finally(() => {
+    isDone = true;
+  });
+  const times: number[] = [];
+  while (!isDone) {
+    const start = performance.now();
+    await read();
+    times.push(performance.now() - start);
+  }
+  await end;
+  return times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.99)] ?? Infinity;
+}

@@ -1,7 +1,7 @@
 import { defineJob, startJob } from '#service/core/jobs.ts';
 import { startTemporaryService } from '#service/temporary.ts';
 import { signIn } from '../sign-in.ts';
-import type { Figure } from './figure.ts';
+import { longestDuring, type Figure } from './figure.ts';
 
 const pdfCount = 200;
 const uploadCount = 250;
@@ -71,19 +71,3 @@ const figure = (name: string, time: number): Figure => ({
   limit: `at most ${limit} ms for 99 of 100 reads`,
   ok: time <= limit
 });
-
-/** The longest of the reads that were made meanwhile, but for one in a hundred, which other programs have held up. */
-async function longestDuring(work: Promise<unknown>, read: () => Promise<void>) {
-  let isDone = false;
-  const end = work.finally(() => {
-    isDone = true;
-  });
-  const times: number[] = [];
-  while (!isDone) {
-    const start = performance.now();
-    await read();
-    times.push(performance.now() - start);
-  }
-  await end;
-  return times.toSorted((a, b) => a - b)[Math.floor(times.length * 0.99)] ?? Infinity;
-}

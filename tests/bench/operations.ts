@@ -26,7 +26,6 @@ export async function measure(): Promise<Figure[]> {
   const { address, service, stop } = await startTemporaryService();
   try {
     service.db.transaction(() => fillUp(service.db));
-    service.db.run('ANALYZE');
     const headers = await signIn(address, 'operator');
     const ask = async (path: string) => {
       const answer = await fetch(`${address}/v1/admin/${path}`, { headers });

@@ -22,6 +22,7 @@ export async function measure(): Promise<Figure[]> {
     return [
       weightFigure('script and texts of the sign-in page', signIn, limits.signIn),
       weightFigure('script and texts of the company home', home, limits.home),
+      weightFigure('what it has of the operator console', weightInHome('features/operator'), 0),
       timeFigure('company home against an empty page', usable, empty, limits.timesEmptyPage),
       timeFigure('company home with its data', complete, empty, limits.timesWithData)
     ];
@@ -31,12 +32,14 @@ export async function measure(): Promise<Figure[]> {
   }
 }
 
+const readHomeParts = () =>
+  JSON.parse(readFileSync(join(import.meta.dirname, '../..', homePartsFile), 'utf8')) as HomePart[];
+
+const weightInHome = (part: string) => (readHomeParts().find(({ name }) => name === part)?.bytes ?? 0) / 1000;
+
 /** The heaviest parts, and who brings them along. */
 function describeHome() {
-  const parts = JSON.parse(
-    readFileSync(join(import.meta.dirname, '../..', homePartsFile), 'utf8')
-  ) as HomePart[];
-  return parts
+  return readHomeParts()
     .slice(0, 20)
     .map(({ name, bytes, importedBy }) => {
       const importers = [...new Set(importedBy)].slice(0, 3).join(', ');

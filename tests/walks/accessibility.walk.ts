@@ -3,7 +3,7 @@ import { findBarriers } from '#tests/barriers.ts';
 import { walk } from '#tests/walk.ts';
 
 /** A row for each page, with a button that opens a dialog there, if it has one, or a menu whose entry does. */
-const pages: [address: string, opener?: string, entry?: string][] = [
+const pages: [address: string, opener?: string, entry?: string, user?: string][] = [
   ['/rs/company', 'Prilagodi meni'],
   ['/rs/company/domace/invoices', 'Radnje', 'Sinhronizuj'],
   ['/rs/company/strane/invoices'],
@@ -29,7 +29,7 @@ const pages: [address: string, opener?: string, entry?: string][] = [
   ['/rs/company/arhiva'],
   ['/rs/company/drive'],
   ['/rs/company/workflows'],
-  ['/rs/company/workflows?view=contacts', 'Novi kontakt'],
+  ['/rs/company/workflows?view=contacts', 'Novi kontakt', undefined, 'milica.saric'],
   ['/rs/company/shared-with-me'],
   ['/rs/company/security', 'Uključi kod e-poštom'],
   ['/rs/company/settings?tab=invoices'],
@@ -45,8 +45,8 @@ const entrance = ['/login', '/reset-password', '/set-password?token=old', '/invi
 walk.concurrent.for(pages)(
   '%s has no barriers',
   { timeout: 180_000 },
-  async ([address, opener, entry], { open }) => {
-    const page = await open(address, { user: 'nikola.djukic', theme: 'system' });
+  async ([address, opener, entry, user = 'nikola.djukic'], { open }) => {
+    const page = await open(address, { user, theme: 'system' });
     await page.getByRole('heading', { level: 1 }).waitFor();
     await page.waitForLoadState('networkidle');
     expect(await findBarriers(page)).toEqual([]);

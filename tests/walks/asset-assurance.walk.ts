@@ -42,7 +42,8 @@ walk('a policy that has run out is asked for, sent by a stranger and accepted', 
   await stranger.getByRole('button', { name: 'Pošalji dokument' }).click();
   await stranger.getByText('Fajl „Nova polisa.pdf“ je stigao.').waitFor();
 
-  await page.reload();
+  // It shows by itself, at the latest when the user comes back to the window.
+  await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
   await page.getByRole('button', { name: 'Prihvati' }).click();
   await page.getByText('Prihvaćen').waitFor();
   await expect.poll(async () => Number(/\d+/.exec(await waiting.innerText())?.[0])).toBe(before - 1);
@@ -71,4 +72,10 @@ walk('two people on one task hear of each other, and nothing that was typed is l
   expect(await commentOf(jelena).inputValue()).toBe('Novi pasoš je kod upravnika.');
   await end.click();
   await jelena.getByText('Rešen: Novi pasoš je kod upravnika.').waitFor();
+
+  // The source opens in the drive, and the way back leads to the task.
+  await zoran.getByRole('link', { name: 'Energetski pasoš, Bulevar 12.pdf' }).last().click();
+  await zoran.waitForURL(({ pathname, search }) => pathname.endsWith('/drive') && !/driveOpen/.test(search));
+  await zoran.goBack();
+  await zoran.getByRole('heading', { name: task, level: 2 }).waitFor();
 });

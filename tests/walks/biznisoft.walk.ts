@@ -50,4 +50,9 @@ walk('a stored password goes to no other server, and what fails says why', async
   await page.getByRole('button', { name: 'Uvezi mesta' }).click();
   await page.getByText('Mesta nisu uvezena. Baza je odbila').waitFor();
   expect(await page.getByText('Maloprodaja Bulevar').count(), 'the places stay').toBeGreaterThan(0);
+
+  await page.getByRole('button', { name: 'Odspoji' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Odspoji' }).click();
+  await page.getByRole('heading', { name: 'Povežite bazu BizniSofta' }).waitFor();
+  await page.getByRole('link', { name: 'BizniSoft' }).waitFor({ state: 'detached' });
 });

@@ -52,14 +52,14 @@ walk('a colleague gets a folder, more rights, and loses them', async ({ open }) 
   const page = await openDrive(open);
   await choose(page, 'Izveštaji', 'Ko ima pristup');
   const dialog = page.getByRole('dialog', { name: 'Pristup u firmi' });
-  await dialog.getByRole('combobox', { name: 'Osoba ili uloga' }).click();
-  await page.getByRole('option', { name: /nikola\.djukic/ }).click();
+  await dialog.getByRole('combobox', { name: /^Ko\b/ }).click();
+  await page.getByRole('option', { name: /Nikola Đukić/ }).click();
   await dialog.getByRole('button', { name: 'Dodaj' }).click();
-  const right = dialog.getByRole('combobox', { name: 'Pravo: nikola.djukic' });
+  const right = dialog.getByRole('combobox', { name: 'Pravo: Nikola Đukić' });
   await right.click();
   await page.getByRole('option', { name: 'Menja', exact: true }).click();
   await expect.poll(() => right.textContent()).toContain('Menja');
-  await dialog.getByRole('button', { name: 'Ukloni pristup: nikola.djukic' }).click();
+  await dialog.getByRole('button', { name: 'Ukloni pristup: Nikola Đukić' }).click();
   await right.waitFor({ state: 'detached' });
 });
 

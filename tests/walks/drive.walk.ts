@@ -38,6 +38,7 @@ walk('a folder is made, filled, tidied and brought back by keyboard alone', asyn
   await item(page, 'Sastanci').focus();
   await page.keyboard.press('Enter');
   await page.getByRole('heading', { name: 'Sastanci' }).waitFor();
+  await page.getByRole('group', { name: 'Sastanci' }).and(page.locator(':focus')).waitFor();
 
   await upload(page, textFile('zapisnik.txt'), textFile('plan.txt'));
   await item(page, 'plan.txt').waitFor();

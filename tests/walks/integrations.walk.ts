@@ -79,13 +79,18 @@ walk('a workflow rests and works as it is told to, and its runs show that', asyn
   await page.getByText('Označeno kao rešeno').waitFor();
 });
 
-walk('an invoice goes over Peppol once, to a receiver who was checked', async ({ open }) => {
+walk('an invoice goes over Peppol once, to a receiver who was checked', async ({ open, running }) => {
+  // Samples are numbered up to the day on which they were made.
+  const { number } = running.service.db.one<{ number: string }>(
+    `SELECT invoice_number AS number FROM invoices WHERE client_firm_name LIKE 'Učka %' AND type = '380'
+       AND sales_type = 'sales' ORDER BY invoice_date DESC, id DESC LIMIT 1`
+  )!;
   const page = await open('/eu/company/integrations/peppol', owner);
   await chooseCompany(page, 'Triglav Oprema d.o.o.');
   await page.getByRole('button', { name: 'Pošalji fakturu' }).click();
   const sending = page.getByRole('dialog', { name: 'Pošalji fakturu' });
   await sending.getByRole('combobox', { name: 'Faktura' }).click();
-  await page.getByRole('option', { name: /^F-2026-0057/ }).click();
+  await page.getByRole('option', { name: new RegExp(`^${number}`) }).click();
   const send = sending.getByRole('button', { name: 'Pošalji' });
   expect(await send.isDisabled()).toBe(true);
   // The buyer's number comes from the invoice, and the Enter key only checks it.
@@ -96,7 +101,7 @@ walk('an invoice goes over Peppol once, to a receiver who was checked', async ({
   await send.click();
   await page.getByText('ništa neće nastati dvaput').waitFor();
   await send.click();
-  const sent = page.getByRole('row', { name: /F-2026-0057.*Isporučeno/ });
+  const sent = page.getByRole('row', { name: new RegExp(`${number}.*Isporučeno`) });
   await sent.waitFor();
   expect(await sent.count()).toBe(1);
 });

@@ -148,4 +148,11 @@ walk('a new sheet calculates, keeps a half-typed cell and names its sheets', asy
   await Promise.all([page.waitForResponse('**/content'), page.keyboard.press('Control+s')]);
   await state(page, 'Sačuvano');
   expect(await sum()).toBe('80');
+
+  await panel.getByRole('button', { name: 'Plate', exact: true }).click();
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.type('=SUM(A1;2,5)');
+  await Promise.all([page.waitForResponse('**/content'), page.keyboard.press('Control+s')]);
+  await state(page, 'Sačuvano');
+  expect(await download(page, 'xl/worksheets/sheet1.xml')).toContain('<f>SUM(A1,2.5)</f><v>3</v>');
 });

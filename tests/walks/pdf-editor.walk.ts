@@ -143,6 +143,11 @@ walk('what is removed for good is no longer in the file', async ({ open }) => {
   const page = await edit(open, 'tajna.pdf', await writePdf('Tajna 4711', 'Javno'));
   await tool(page, 'Ukloni podatke');
   await drag(page, [40, 70], [300, 115]);
+  await page.getByRole('button', { name: 'Ukloni zauvek' }).waitFor();
+  // What is marked can still be read, also for who opens the file another day.
+  await page.keyboard.press('Escape');
+  await page.keyboard.press('Control+s');
+  await page.getByRole('button', { name: 'Uredi', exact: true }).click();
   await page.getByRole('button', { name: 'Ukloni zauvek' }).click();
   await page.getByRole('dialog').getByRole('button', { name: 'Ukloni zauvek' }).click();
   await page.getByText('Označeni podaci su uklonjeni').waitFor();

@@ -7,6 +7,8 @@ export type TableCell = {
   component?: Component<any>;
   text?: string;
   props?: Record<string, unknown>;
+  /** Its place in the order of the column, where the text doesn't tell it. */
+  rank?: number;
   /** More about the value, opened from the cell. Line breaks are kept. */
   popover?: string;
   /** The id of the element that opens the popover; the table finds one where there is none. */
@@ -32,6 +34,9 @@ export function cellText(value: unknown): string {
   if (isTableCell(value)) return value.text ?? '';
   return value ? String(value) : '';
 }
+
+export const sortKeyOf = (value: unknown) =>
+  isTableCell(value) && value.rank !== undefined ? value.rank : cellText(value);
 
 /** Nothing is there, or a dash in its place. */
 export const isEmpty = (value: unknown) => !value || value === '-';

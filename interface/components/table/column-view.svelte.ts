@@ -12,10 +12,12 @@ export class ColumnView {
   resizing = $state<string>();
 
   readonly #storageKey?: string;
+  readonly #hiddenByDefault: string[];
   #stopResizing?: () => void;
 
   constructor(tableId: string | undefined, hiddenByDefault: string[]) {
     this.#storageKey = tableId && `table_${tableId}`;
+    this.#hiddenByDefault = hiddenByDefault;
     const stored = this.#read();
     this.hidden = stored?.hidden ?? hiddenByDefault;
     this.widths = stored?.widths ?? {};
@@ -30,6 +32,17 @@ export class ColumnView {
 
   showAll() {
     this.hidden = [];
+    this.#store();
+  }
+
+  get isArranged() {
+    const isHidden = [...this.hidden].sort().join() !== [...this.#hiddenByDefault].sort().join();
+    return isHidden || Object.keys(this.widths).length > 0;
+  }
+
+  startOver() {
+    this.hidden = this.#hiddenByDefault;
+    this.widths = {};
     this.#store();
   }
 

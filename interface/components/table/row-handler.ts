@@ -1,6 +1,6 @@
 import { createSubscriber } from 'svelte/reactivity';
 import { countPages, pageRange } from '../pagination.ts';
-import { cellOf, cellText } from './cells.ts';
+import { cellOf, cellText, sortKeyOf } from './cells.ts';
 import { foldLetters } from '#domain/search-text.ts';
 
 export type TableSort = { column: string; direction: 'asc' | 'desc' };
@@ -87,8 +87,15 @@ export class RowHandler<Row extends object> {
     return this.#sort;
   }
 
+  /** All rows, in the order in which they came. */
+  startOver() {
+    this.#searchText = '';
+    this.#filter = this.#sort = this.#sortValue = this.#sortedRows = undefined;
+    this.#rearrange();
+  }
+
   /** Sorts by a column's text, or by a value that is made from the row. */
-  sortBy(sort: TableSort, value = (row: Row): SortValue => cellText(cellOf(row, sort.column))) {
+  sortBy(sort: TableSort, value = (row: Row): SortValue => sortKeyOf(cellOf(row, sort.column))) {
     this.#sort = sort;
     this.#sortValue = value;
     this.#sortedRows = undefined;

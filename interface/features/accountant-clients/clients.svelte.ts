@@ -1,7 +1,19 @@
+import { goto } from '$app/navigation';
 import { getAccountantPortfolio, type AccountantClient } from '#contract/accountant.ts';
+import { codeOf } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { getIntlLocale } from '#core/language.svelte.ts';
 import { foldText } from '#domain/search-text.ts';
+
+/** These pages are for accountant firms: whoever works in none, or no longer, goes on from the start. */
+export async function forFirm<Answer>(answer: Promise<Answer>) {
+  try {
+    return await answer;
+  } catch (error) {
+    if (codeOf(error) === 'FORBIDDEN') await goto('/');
+    throw error;
+  }
+}
 
 /** The companies that an accountant firm works for. */
 export class Clients {
@@ -15,7 +27,7 @@ export class Clients {
   });
 
   load = async (_of?: unknown, signal?: AbortSignal) => {
-    const { clients } = await apiClient.call(getAccountantPortfolio, { signal });
+    const { clients } = await forFirm(apiClient.call(getAccountantPortfolio, { signal }));
     this.all = clients.toSorted((one, other) => one.name.localeCompare(other.name, getIntlLocale()));
   };
 }

@@ -13,8 +13,9 @@ export function stateOf(
   return status === 'pending_review' ? 'pending' : 'active';
 }
 
-/** What the others may do is settled already. */
-export const isReviewable = ({ is_active: isActive, kind }: ApiKey) => isActive && kind === 'program';
+/** What the others may do is settled already, and one that has ended does nothing any more. */
+export const isReviewable = (key: ApiKey) =>
+  key.kind === 'program' && ['pending', 'active'].includes(stateOf(key));
 
 /** The day that was chosen, wherever the clock stands. */
 export const writeExpiry = ({ expires_at: end }: ApiKey) =>
@@ -49,5 +50,6 @@ export const writeDuration = (ms: number) =>
     ? `${formatNumber(ms)}\u00a0ms`
     : `${formatNumber(ms / 1000, { maximumFractionDigits: 1 })}\u00a0s`;
 
-/** Everybody knows how a safe address begins. */
-export const shortAddress = (url: string) => url.replace(/^https:\/\//, '');
+/** Everybody knows how a safe address begins, and nobody needs the password that it may carry. */
+export const shortAddress = (url: string) =>
+  url.replace(/^(https?:\/\/)[^/@]*@/, '$1').replace(/^https:\/\//, '');

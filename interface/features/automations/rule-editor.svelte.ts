@@ -6,10 +6,10 @@ import { FormChanges } from '#core/leave-guard.ts';
 import { RecordWriter } from '#core/record-writer.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { ruleFailures } from './failures.ts';
-import { startForm, writeRule, type RuleForm } from './rule-form.ts';
+import { startForm, buildShareWorkflowPayload, type RuleForm } from './rule-form.ts';
 import type { Automations } from './store.svelte.ts';
 
-type Sent = ReturnType<typeof writeRule>;
+type Sent = ReturnType<typeof buildShareWorkflowPayload>;
 type Stored = { id: string; version: number; workflow: ShareWorkflow };
 
 const toStored = ({ workflow }: { workflow: ShareWorkflow }): Stored => ({
@@ -89,7 +89,9 @@ export class RuleEditor {
     if (this.isSaving) return;
     this.isSaving = true;
     try {
-      const { workflow } = await this.#writer.write(writeRule($state.snapshot(this.form) as RuleForm));
+      const { workflow } = await this.#writer.write(
+        buildShareWorkflowPayload($state.snapshot(this.form) as RuleForm)
+      );
       this.#automations.keep(workflow);
       this.#changes.start();
       reportSuccess(this.rule ? 'automations.done.saved' : 'automations.done.created');

@@ -6,7 +6,7 @@ import {
   findScopeFault,
   removeTrigger,
   startForm,
-  writeRule,
+  buildShareWorkflowPayload,
   writeScope
 } from './rule-form.ts';
 
@@ -52,8 +52,8 @@ test('a removed trigger takes along only what no other one needs', () => {
 
 test('a new password wins over removing the old one', () => {
   const form = { ...formOf('file_uploaded'), clear_password: true };
-  expect(writeRule(form)).toMatchObject({ clear_password: true });
-  const changed = writeRule({ ...form, password: ' tajna ' });
+  expect(buildShareWorkflowPayload(form)).toMatchObject({ clear_password: true });
+  const changed = buildShareWorkflowPayload({ ...form, password: ' tajna ' });
   expect(changed).toMatchObject({ password: 'tajna' });
   expect(changed).not.toHaveProperty('clear_password');
 });

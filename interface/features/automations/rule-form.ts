@@ -128,7 +128,9 @@ export function writeScope({ scope, narrowed }: RuleForm): ShareWorkflowScope {
 
 const longestName = 120;
 
-export function writeRule(form: RuleForm): Omit<Body<typeof createShareWorkflow>, 'operation_id'> {
+export function buildShareWorkflowPayload(
+  form: RuleForm
+): Omit<Body<typeof createShareWorkflow>, 'operation_id'> {
   const password = form.password.trim();
   return {
     name: form.name.trim().slice(0, longestName),

@@ -27,6 +27,8 @@ export class Automations {
   rules = $state.raw<ShareWorkflow[]>();
   contacts = $state.raw<ShareContact[]>([]);
   groups = $state.raw<ShareGroup[]>([]);
+  /** Who makes no rules sees nobody here. Not known before they are loaded. */
+  mayChooseRecipients = $state<boolean>();
 
   /** What arrives is shown, though another part has failed. */
   load = async (_of: unknown, signal?: AbortSignal) => {
@@ -46,7 +48,10 @@ export class Automations {
       apiClient.call(listShareGroups, { signal })
     ]);
     if (signal?.aborted) return;
-    if (contacts.status === 'fulfilled') this.contacts = contacts.value.contacts;
+    if (contacts.status === 'fulfilled') {
+      this.contacts = contacts.value.contacts;
+      this.mayChooseRecipients = contacts.value.can_manage;
+    }
     if (groups.status === 'fulfilled') this.groups = groups.value.groups;
     for (const answer of [contacts, groups]) if (answer.status === 'rejected') throw answer.reason;
   };

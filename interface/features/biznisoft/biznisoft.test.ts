@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest';
-import type { BizniSoftRun } from '#contract/biznisoft.ts';
+import { saveInventorySettings, type BizniSoftRun } from '#contract/biznisoft.ts';
+import { useAnswers } from '#core/answers.double.ts';
+import { refused } from '#core/refused-request.double.ts';
 import { writeAmount, writeStatementDay } from './amounts.ts';
 import { readExport } from './export-records.ts';
 import { nextStepOf } from './next-step.ts';
+import { BizniSoft } from './store.svelte.ts';
 import { durationOf, syncErrorMessageKey } from './words.ts';
 
 const ready = {
@@ -22,6 +25,20 @@ test.each([
   ['sync', {}]
 ])('the next step is "%s" whatever else is missing', (step, facts) => {
   expect(nextStepOf({ ...ready, ...facts })).toBe(step);
+});
+
+const service = useAnswers();
+test.each([
+  ['a refusal', refused(400, { code: 'INVALID_INPUT' }), 'settings.integrations.biznisoft.saveFailed'],
+  ['a lost answer', refused(502, ''), 'errors.resultUnknown']
+])('after %s nobody claims more than is known, and what was typed stays', async (_what, error, text) => {
+  service.answerTo(saveInventorySettings, () => Promise.reject(error));
+  const store = new BizniSoft();
+  const typed = { host: 'erp.firma.rs', user: 'velmora', database: 'FIRMA', password: 'tajna' };
+  Object.assign(store.form, typed);
+  await store.save();
+  expect(store.connectionNotice?.message).toContain(text);
+  expect(store.form).toMatchObject(typed);
 });
 
 const at = (seconds: number) => new Date(Date.UTC(2026, 5, 18) + seconds * 1000).toISOString();

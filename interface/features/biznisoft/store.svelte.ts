@@ -1,5 +1,6 @@
 import {
   checkBizniSoft,
+  disconnectBizniSoft,
   getBizniSoftStatus,
   getInventorySettings,
   importBizniSoftCatalog,
@@ -21,7 +22,9 @@ import { coreApi } from '#core/core-api.ts';
 import { codeOf, failureText } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { isUnanswered } from '#core/operation.ts';
 import { trackEvent } from '#core/telemetry.ts';
+import { disconnection } from '#features/integrations/index.ts';
 import { nextStepOf } from './next-step.ts';
 import { bizniSoftFailures, isActive } from './words.ts';
 
@@ -217,21 +220,29 @@ export class BizniSoft {
           connection_tls: tls,
           external_database: database.trim(),
           ...(password.trim() && { biznisoft_password: password.trim() }),
-          catalog_url: ''
+          catalog_url: '',
+          version: this.settings.version
         }
       });
       this.#apply(settings);
       this.isEditing = false;
       trackEvent('integrations', { integration: 'biznisoft_sql' });
       this.connectionNotice = said('connectionSaved');
-      this.#tellOthers();
+      void companyModulesStore.refresh();
     } catch (error) {
       this.isPasswordMissing = codeOf(error) === 'PASSWORD_REQUIRED';
       this.connectionNotice = failed('saveFailed', error);
+      if (codeOf(error) === 'VERSION_CONFLICT') await this.#learnSettings();
     } finally {
       this.isSaving = false;
     }
   };
+
+  /** What was typed stays, and the next try counts: the user has heard of what a colleague has saved. */
+  async #learnSettings() {
+    this.settings = await apiClient.call(getInventorySettings).catch(() => this.settings);
+    this.connectionNotice = { tone: 'error', message: translate('errors.recordChangedMeanwhile') };
+  }
 
   check = async () => {
     if (this.isChecking) return;
@@ -247,11 +258,11 @@ export class BizniSoft {
     }
   };
 
-  /** The settings and the navigation show whether the company is connected. */
-  #tellOthers() {
-    const companyId = coreApi.getCompanyID();
-    if (companyId) companyModulesStore.load(companyId).catch(console.error);
-  }
+  readonly disconnect = disconnection('biznisoft', {
+    text: 'settings.integrations.biznisoft.disconnectText',
+    run: () => apiClient.call(disconnectBizniSoft),
+    refreshes: () => this.load()
+  });
 
   // ---- Places
 
@@ -280,7 +291,7 @@ export class BizniSoft {
   };
 
   /** What was changed stays changed, whether or not the page can be loaded again. */
-  #refresh = (loading: Promise<unknown>) =>
+  #refresh = (loading?: Promise<unknown>) =>
     Promise.all([loading, this.#loadStatus()]).catch((error: unknown) => console.error(error));
 
   mapLocation = async (locationCode: string, warehouse_id: string) => {
@@ -297,13 +308,12 @@ export class BizniSoft {
     try {
       await apiClient.call(mapBizniSoftLocation, { params: { locationCode }, body: { warehouse_id } });
       this.locationsNotice = said('mappingSaved');
-      await this.#refresh(Promise.resolve());
     } catch (error) {
       this.status = before;
       this.locationsNotice = failed('mappingFailed', error);
-    } finally {
-      this.mappedCode = '';
     }
+    await this.#refresh();
+    this.mappedCode = '';
   };
 
   // ---- Runs
@@ -358,7 +368,7 @@ export class BizniSoft {
         // That it was queued is no news any more.
         this.operationsNotice = undefined;
         await this.#loadStatus();
-        this.#tellOthers();
+        void companyModulesStore.refresh();
       }
     } catch (error) {
       console.error(error);
@@ -374,8 +384,14 @@ const said = (text: Said, tone: Notice['tone'] = 'success'): Notice => ({
 });
 
 type Failed = 'saveFailed' | 'importFailed' | 'mappingFailed' | 'syncQueueFailed' | 'catalogQueueFailed';
-/** What wasn't done, and why where BizniSoft has said so. */
+/** What wasn't done, and why where BizniSoft has said so. All of it may be sent again after a lost answer. */
 function failed(text: Failed, error: unknown): Notice {
+  if (isUnanswered(error)) {
+    return {
+      tone: 'error',
+      message: `${translate('errors.resultUnknown')} ${translate('errors.repeatIsSafe')}`
+    };
+  }
   const reason = bizniSoftFailures[codeOf(error)];
   const message = translate(`settings.integrations.biznisoft.${text}`);
   return { tone: 'error', message: reason ? `${message} ${translate(reason)}.` : message };

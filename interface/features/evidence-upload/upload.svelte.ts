@@ -96,10 +96,11 @@ export class EvidenceRequest {
     this.file = undefined;
   }
 
-  /** Where only the answer got lost, the request knows of the file. */
+  /** Where only the answer got lost, on the way or at a server between, the request knows of the file. */
   async #hasArrived({ name }: File, error: unknown) {
     const before = this.request?.received_file;
-    if (before === name || (isAxiosError(error) && error.response)) return false;
+    const isRefused = isAxiosError(error) && error.response !== undefined && error.response.status < 500;
+    if (before === name || isRefused) return false;
     await this.open();
     this.failure = '';
     return this.request?.received_file === name;

@@ -7,10 +7,10 @@ import {
 } from '#contract/microsoft365.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { getApiBase } from '#core/config.ts';
-import { reportFailedDeed } from '#core/failures.ts';
 import { apiClient, publicApiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
+import { reportUnsaved } from './failures.ts';
 
 /** As the directory must be told it. */
 export const scimAddress = () => new URL(getApiBase() + scimPath, location.origin).href;
@@ -68,7 +68,7 @@ export class Scim {
       this.#merge(await change());
       this.test = 'idle';
     } catch (error) {
-      reportFailedDeed(failed, error);
+      reportUnsaved(failed, error);
     } finally {
       this.isBusy = false;
     }

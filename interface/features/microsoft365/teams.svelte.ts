@@ -9,7 +9,7 @@ import { failureText, refusedField, reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { FormChanges } from '#core/leave-guard.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
-import { microsoftFailures } from './failures.ts';
+import { microsoftFailures, reportUnsaved } from './failures.ts';
 
 /** Which of the company's events a channel is told. */
 export class TeamsNotifications {
@@ -52,7 +52,7 @@ export class TeamsNotifications {
       reportSuccess('microsoft365.teamsSaved');
     } catch (error) {
       if (refusedField(error) === 'workflow_url') this.addressFault = failureText(error, microsoftFailures);
-      else reportFailedDeed('microsoft365.teamsSaveError', error, microsoftFailures);
+      else reportUnsaved('microsoft365.teamsSaveError', error);
     } finally {
       this.isSaving = false;
     }

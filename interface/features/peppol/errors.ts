@@ -1,4 +1,5 @@
 import { isAxiosError } from 'axios';
+import { canRefresh, type PeppolDocumentStatus } from '#domain/peppol.ts';
 import { codeOf, failureText, type FailureTexts } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
 import { isSafelyRepeated } from '#core/operation.ts';
@@ -28,13 +29,16 @@ export function explainFailure(error: unknown) {
 
 /** Why a document stands still. */
 const processingTexts = {
-  PEPPOL_PROVIDER_UNAVAILABLE: 'peppol.processing.providerUnavailable',
+  PEPPOL_PROVIDER_UNAVAILABLE: 'peppol.processing.givenUp',
+  PEPPOL_NOT_CONFIGURED: 'peppol.errors.notConfigured',
   PEPPOL_RECIPIENT_UNSUPPORTED: 'peppol.processing.recipientUnsupported',
   PEPPOL_DOCUMENT_REFUSED: 'peppol.processing.documentRefused',
   DOCUMENT_UNREADABLE: 'peppol.processing.documentUnreadable'
 } satisfies FailureTexts;
 
-export function explainProcessing(code: string) {
+export function explainProcessing(code: string, status: PeppolDocumentStatus) {
+  // While it is on its way, the service goes on by itself.
+  if (canRefresh(status)) return translate('peppol.processing.providerUnavailable');
   const known = Object.entries(processingTexts).find(([other]) => other === code);
   return known ? translate(known[1]) : translate('peppol.processing.other', { values: { code } });
 }

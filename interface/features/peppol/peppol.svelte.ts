@@ -3,6 +3,7 @@ import { fillPath, type Endpoint } from '#contract/endpoint.ts';
 import {
   activatePeppol,
   configurePeppol,
+  disconnectPeppol,
   getPeppolContent,
   getPeppolEvidence,
   getPeppolStatus,
@@ -21,6 +22,7 @@ import { coreApi } from '#core/core-api.ts';
 import { apiClient } from '#core/http.ts';
 import { saveToComputer } from '#core/save-to-computer.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
+import { disconnection } from '#features/integrations/index.ts';
 import { explainFailure } from './errors.ts';
 import { nextStep, sentFileName } from './words.ts';
 
@@ -111,15 +113,14 @@ export class PeppolStore {
   async #activate() {
     this.status = await apiClient.call(activatePeppol);
     reportSuccess('peppol.messages.activated');
-    this.#tellOthers();
+    void companyModulesStore.refresh();
   }
 
-  /** The settings and the navigation show which systems the company is connected to. */
-  #tellOthers() {
-    const companyId = coreApi.getCompanyID();
-    // What was done stays done, and they look again by themselves.
-    if (companyId) void companyModulesStore.load(companyId).catch(() => {});
-  }
+  readonly disconnect = disconnection('peppol', {
+    text: 'peppol.setup.disconnectText',
+    run: () => apiClient.call(disconnectPeppol),
+    refreshes: () => this.loadStatus()
+  });
 
   act = ({ id }: Pick<PeppolDocument, 'id'>, action: DocumentAction) =>
     this.work(`${action}:${id}`, async () => {

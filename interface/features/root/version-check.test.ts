@@ -34,7 +34,7 @@ test.each([
   answer();
   const { versionGate, checkVersionAtStart } = await startPage();
   await checkVersionAtStart();
-  expect(versionGate.status).toBe(status);
+  expect(versionGate).toMatchObject({ status, client: 'windows/1.2.0' });
 });
 
 test('a refusal during the check is newer than its answer', async () => {

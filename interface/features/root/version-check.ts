@@ -35,6 +35,7 @@ export async function checkVersion() {
     platform: normalizePlatform(desktopBridge?.platform.os ?? ''),
     version: (await platformProvider.deviceInfo()).appVersion ?? ''
   };
+  if (client.version) versionGate.client = `${client.platform}/${client.version}`;
   const policy = await loadPolicy(client.platform);
   // Meanwhile a request was refused because of this version: that answer is the newer one.
   if (versionGate.policy !== demand) return;

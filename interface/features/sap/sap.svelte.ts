@@ -1,6 +1,7 @@
 import {
   activateSap,
   cancelSapSync,
+  disconnectSap,
   getSap,
   pauseSap,
   reconcileSapWebhook,
@@ -11,12 +12,12 @@ import {
   type SapRun
 } from '#contract/sap.ts';
 import { companyModulesStore } from '#core/company-modules.svelte.ts';
-import { coreApi } from '#core/core-api.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
 import { reportFailure, type PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { Operation } from '#core/operation.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
+import { disconnection } from '#features/integrations/index.ts';
 import { sapFailures } from './failures.ts';
 
 /** The company's connection to SAP Business One, with what has come and gone over it. */
@@ -43,6 +44,12 @@ export class SapStore {
   cancel = ({ id }: SapRun) =>
     this.#work(`cancel:${id}`, () => apiClient.call(cancelSapSync, { params: { sapRunId: id } }));
 
+  readonly disconnect = disconnection('sap', {
+    text: 'sapBusinessOne.disconnectText',
+    run: () => apiClient.call(disconnectSap),
+    refreshes: () => this.load()
+  });
+
   async #work(key: string, deed: () => Promise<unknown>, done?: PlainMessageKey) {
     if (this.busy) return;
     this.busy = key;
@@ -58,8 +65,7 @@ export class SapStore {
 
   /** What was done stays done, whether or not it can be shown now. */
   refresh = async () => {
-    const companyId = coreApi.getCompanyID();
-    await Promise.all([this.load(), companyId && companyModulesStore.load(companyId)]).catch(() => {});
+    await Promise.all([this.load(), companyModulesStore.refresh()]).catch(() => {});
   };
 }
 

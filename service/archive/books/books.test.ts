@@ -288,7 +288,7 @@ test('what breaks off in the middle is finished once, and a disposal not begun',
 
   breakOff("BEFORE INSERT ON archive_entries WHEN new.sadrzaj = 'Dnevnici vozila'");
   await sync(person, bookId);
-  expect(await entriesOf(person, bookId)).toHaveLength(1);
+  expect(await entriesOf(person, bookId)).toEqual([]);
   mend();
   await sync(person, bookId);
   const entries = await entriesOf(person, bookId);
@@ -308,7 +308,7 @@ test('what breaks off in the middle is finished once, and a disposal not begun',
 
 test.each<[string, Partial<EntryForm>, offered: boolean]>([
   ['whose period is over', { godina_nastanka: 2022, rok_cuvanja: 36 }, true],
-  ['whose period ends later', { godina_nastanka: 2022, rok_cuvanja: 60 }, false],
+  ['whose period ends later', { godina_nastanka: 2022, rok_cuvanja: 1200 }, false],
   ['whose period nobody has chosen', { rok_cuvanja: 0 }, false],
   ['that is kept for ever', { rok_cuvanja_tip: 'PERMANENT' }, false],
   ['that goes to the archive', { rok_cuvanja_tip: 'UNTIL_ARCHIVE_HANDOVER' }, false],

@@ -20,6 +20,9 @@ type TypeRow = Omit<DocumentType, 'save_duration' | 'label'> & {
 
 /** The documents of one type that are kept in one way at one place. */
 type Documents = {
+  rows: string;
+  type_id: string;
+  entry_id: string | null;
   izvor: string;
   storage_id: string | null;
   unit: string | null;
@@ -35,7 +38,7 @@ type Documents = {
   latest: string;
 };
 
-type Known = Record<string, string | number | null> & { id: string; source_key: string; corrected: string };
+type Known = Record<string, string | number | null> & { id: string; corrected: string };
 
 /**
  * Brings a book up to date with the archived documents of its year. Each document knows the entry that lists it, so an
@@ -46,33 +49,24 @@ defineJob<{ bookId: string }>(
   syncJob,
   async (job, { bookId }) => {
     const { db } = job.service;
-    const types = readBook(db, bookId)?.document_types;
-    const typeIds = types ? (JSON.parse(types) as string[]) : [];
-    for (const [index, typeId] of typeIds.entries()) {
-      if (job.stopped) return;
-      const pieces = syncType(db, bookId, typeId);
-      // What a power cut takes is done again with the job.
-      while (!db.withoutWaiting(() => db.transaction(() => pieces.next())).done) await othersFirst();
-      if (index % 10 === 0) job.progress((100 * index) / typeIds.length);
-    }
+    const pieces = syncTypes(db, bookId);
+    const isDone = () => {
+      const { done, value } = pieces.next();
+      if (!done) job.progress(value);
+      return done;
+    };
+    // What a power cut takes is done again with the job.
+    while (!job.stopped && !db.withoutWaiting(() => db.transaction(isDone))) await othersFirst();
     await db.saved();
   },
   { atOnce: 1, canStop: false }
 );
 
-/** All of it at once, for books of a few documents. */
-export function syncBook(db: Database, bookId: string) {
-  const typeIds = JSON.parse(readBook(db, bookId)!.document_types) as string[];
-  for (const typeId of typeIds) syncAtOnce(db, bookId, typeId);
-}
-
-function syncAtOnce(db: Database, bookId: string, typeId: string) {
-  const pieces = syncType(db, bookId, typeId);
+/** All of it at once, for books of a few documents, or those of one type. */
+export function syncBook(db: Database, bookId: string, typeId?: string) {
+  const pieces = syncTypes(db, bookId, typeId);
   while (!pieces.next().done);
 }
-
-const readBook = (db: Database, id: string) =>
-  db.one<Book>('SELECT id, company_id, year, document_types FROM archive_books WHERE id = :id', { id });
 
 /** A type's new rule holds for its documents too, and for the entries that list them, in all years that are open. */
 export function followType(db: Database, companyId: string, typeId: string) {
@@ -82,7 +76,7 @@ export function followType(db: Database, companyId: string, typeId: string) {
     { companyId, typeId }
   );
   db.run(`${keepAsTypeSays('')} AND company_id = :companyId AND type_id = :typeId`, { companyId, typeId });
-  for (const { id, year } of years) if (!lockInForce(db, companyId, year)) syncAtOnce(db, id, typeId);
+  for (const { id, year } of years) if (!lockInForce(db, companyId, year)) syncBook(db, id, typeId);
 }
 
 /** Except where somebody has chosen another period, and what was handed over or disposed of. */
@@ -99,82 +93,98 @@ const keepAsTypeSays = (way: string) => `
 /** So many documents are done at a time. */
 const pieceSize = 500;
 
-/** The numbers of the rows, a piece at a time. Found by them alone, since an index would lead through all the others. */
-function* piecesOf(db: Database, condition: string, values: Record<string, string>) {
-  const rows = db
-    .all<{ rowid: number }>(`SELECT rowid FROM archive_documents WHERE ${condition} ORDER BY rowid`, values)
-    .map(({ rowid }) => rowid);
-  for (let start = 0; start < rows.length; start += pieceSize)
-    yield JSON.stringify(rows.slice(start, start + pieceSize));
+/**
+ * The numbers of the rows, a piece at a time. Found by them alone, since an index would lead through all the others, and
+ * in their order, so that each page of the disk is written once.
+ */
+function piecesOf(db: Database, condition: string, values: Record<string, string>) {
+  const { rows } = db.one<{ rows: string }>(
+    `SELECT json_group_array(rowid ORDER BY rowid) AS rows FROM archive_documents WHERE ${condition}`,
+    values
+  )!;
+  const numbers = JSON.parse(rows) as number[];
+  const count = Math.ceil(numbers.length / pieceSize);
+  return Array.from({ length: count }, (_, index) =>
+    JSON.stringify(numbers.slice(index * pieceSize, (index + 1) * pieceSize))
+  );
 }
 const inPiece = 'archive_documents.rowid IN (SELECT value FROM json_each(:rows))';
 
-/** Piece by piece: others may have their turn, and change anything, after each. */
-function* syncType(db: Database, bookId: string, typeId: string): Generator<undefined> {
-  const book = findOpen(db, bookId, typeId)?.book;
+/** Piece by piece: others may have their turn, and change anything, after each. Says how much of it is done. */
+function* syncTypes(db: Database, bookId: string, typeId?: string): Generator<number, void> {
+  const book = findOpen(db, bookId);
   if (!book) return;
-  const ofType = 'company_id = :companyId AND type_id = :typeId AND date BETWEEN :first AND :last';
+  const typeIds = typeId ? [typeId] : (JSON.parse(book.document_types) as string[]);
+  const types = JSON.stringify(typeIds);
+  const ofTypes = `company_id = :companyId AND date BETWEEN :first AND :last
+    AND type_id IN (SELECT value FROM json_each(:types))`;
   const at = {
     companyId: book.company_id,
-    typeId,
+    types,
     first: `${book.year}-01-01`,
     last: `${book.year}-12-31`
   };
-  for (const rows of piecesOf(db, ofType, at)) {
-    const found = findOpen(db, bookId, typeId);
-    if (!found) return;
+  const inYear = piecesOf(db, ofTypes, at);
+  for (const [index, rows] of inYear.entries()) {
+    if (!findOpen(db, bookId)) return;
     db.run(`${keepAsTypeSays('NOT INDEXED')} AND ${inPiece}`, { rows });
-    const unlisted = `entry_id IS NULL AND status = 'archived' AND ${ofType} AND ${inPiece}`;
-    for (const documents of group(db, unlisted, { ...at, rows })) {
-      const { izvor, storage_id: storageId } = documents;
-      db.run(
-        `UPDATE archive_documents NOT INDEXED SET entry_id = :entryId
-         WHERE ${unlisted} AND izvor = :izvor AND storage_id IS :storageId`,
-        { ...at, rows, entryId: entryFor(db, found, documents), izvor, storageId }
-      );
+    const unlisted = group(db, `entry_id IS NULL AND status = 'archived' AND ${ofTypes} AND ${inPiece}`, {
+      ...at,
+      rows
+    });
+    // New entries stand in the order of the book's types.
+    for (const documents of typeIds.flatMap((id) => unlisted.filter(({ type_id: type }) => type === id))) {
+      db.run(`UPDATE archive_documents NOT INDEXED SET entry_id = :entryId WHERE ${inPiece}`, {
+        entryId: entryFor(db, book, documents),
+        rows: documents.rows
+      });
     }
-    yield;
+    yield (50 * index) / inYear.length;
   }
-  for (const { id } of openEntries(db, bookId, typeId)) {
-    let all: Documents | undefined;
-    for (const rows of piecesOf(db, 'entry_id = :id', { id })) {
-      const [documents] = group(db, `entry_id = :id AND ${inPiece}`, { id, rows });
-      if (documents) all = all ? together(all, documents) : documents;
-      yield;
+
+  const ofEntries = `entry_id IN (
+    SELECT id FROM archive_entries WHERE book_id = :bookId AND zapisnik_id IS NULL
+      AND substr(source_key, 1, instr(source_key, '|') - 1) IN (SELECT value FROM json_each(:types)))`;
+  const byEntry = new Map<string, Documents>();
+  const listed = piecesOf(db, ofEntries, { bookId, types });
+  for (const [index, rows] of listed.entries()) {
+    for (const documents of group(db, inPiece, { rows })) {
+      const id = documents.entry_id;
+      if (id) byEntry.set(id, together(byEntry.get(id), documents));
     }
-    const found = findOpen(db, bookId, typeId);
-    const entry = openEntries(db, bookId, typeId).find((open) => open.id === id);
-    if (found && entry && all) refresh(db, entry, describe(found.type, all));
+    yield 50 + (50 * index) / listed.length;
+  }
+  for (const [id, documents] of byEntry) {
+    if (!findOpen(db, bookId)) return;
+    const entry = db.one<Known>('SELECT * FROM archive_entries WHERE id = :id AND zapisnik_id IS NULL', {
+      id
+    });
+    if (entry) refresh(db, entry, describe(db, documents));
+    yield 100;
   }
 }
 
-/** Both may have been deleted meanwhile, and the year handed over. */
-function findOpen(db: Database, bookId: string, typeId: string) {
-  const book = readBook(db, bookId);
-  const type = db.one<TypeRow>(
-    `SELECT types.*, CASE WHEN is_system THEN document_groups.name ELSE '' END AS system
-     FROM document_subgroups types JOIN document_groups ON document_groups.id = group_id WHERE types.id = :typeId`,
-    { typeId }
+/** Somebody may have deleted it meanwhile, or handed the year over. */
+function findOpen(db: Database, bookId: string) {
+  const book = db.one<Book>(
+    'SELECT id, company_id, year, document_types FROM archive_books WHERE id = :bookId',
+    { bookId }
   );
-  if (!book || !type) return;
-  requireOpenYear(db, book.company_id, book.year);
-  return { book, type };
+  if (book) requireOpenYear(db, book.company_id, book.year);
+  return book;
 }
-
-const openEntries = (db: Database, bookId: string, typeId: string) =>
-  db.all<Known>(
-    `SELECT * FROM archive_entries
-     WHERE book_id = :bookId AND zapisnik_id IS NULL AND source_key LIKE :typeId || '|%' ORDER BY redni_broj DESC`,
-    { bookId, typeId }
-  );
 
 /** The entry that lists such documents, or a new one. */
-function entryFor(db: Database, { book, type }: { book: Book; type: TypeRow }, documents: Documents) {
-  const key = [type.id, documents.izvor, documents.storage_id ?? ''].join('|');
-  const entry = openEntries(db, book.id, type.id).find(({ source_key: known }) => known === key);
+function entryFor(db: Database, book: Book, documents: Documents) {
+  const key = [documents.type_id, documents.izvor, documents.storage_id ?? ''].join('|');
+  const entry = db.one<{ id: string }>(
+    `SELECT id FROM archive_entries WHERE book_id = :bookId AND source_key = :key AND zapisnik_id IS NULL
+     ORDER BY redni_broj DESC LIMIT 1`,
+    { bookId: book.id, key }
+  );
   if (entry) return entry.id;
   const id = newId();
-  const found = describe(type, documents);
+  const found = describe(db, documents);
   db.insert('archive_entries', {
     id,
     book_id: book.id,
@@ -191,36 +201,44 @@ function entryFor(db: Database, { book, type }: { book: Book; type: TypeRow }, d
 
 const group = (db: Database, condition: string, values: Record<string, string>) =>
   db.all<Documents>(
-    `SELECT izvor, storage_id, units.name AS unit, places.name AS place, places.address,
+    `SELECT json_group_array(number) AS rows, type_id, entry_id, izvor, storage_id, units.name AS unit, places.name AS place, places.address,
        COUNT(*) AS count, total(nodes.size) AS size, MAX(duration) AS duration, MAX(documents.id) AS latest,
        group_concat(DISTINCT retention) AS retentions,
        group_concat(DISTINCT lower(replace(original_name, rtrim(original_name, replace(original_name, '.', '')), '')))
          AS extensions,
        MIN(CASE WHEN signed THEN coalesce(nullif(valid_until, ''), '9999') || '|' || documents.id END) AS weakest
-     FROM (SELECT * FROM archive_documents NOT INDEXED WHERE ${condition}) documents
+     FROM (SELECT *, rowid AS number FROM archive_documents NOT INDEXED WHERE ${condition}) documents
      LEFT JOIN drive_nodes nodes ON nodes.id = node_id
      LEFT JOIN storage_units units ON units.id = storage_id
      LEFT JOIN storage_locations places ON places.id = location_id
-     GROUP BY izvor, storage_id ORDER BY MIN(documents.id)`,
+     GROUP BY type_id, entry_id, izvor, storage_id ORDER BY MIN(documents.id)`,
     values
   );
 
-const together = (one: Documents, other: Documents): Documents => ({
-  ...one,
-  count: one.count + other.count,
-  size: one.size + other.size,
-  duration: Math.max(one.duration, other.duration),
-  latest: one.latest > other.latest ? one.latest : other.latest,
-  retentions: `${one.retentions},${other.retentions}`,
-  extensions: `${one.extensions},${other.extensions}`,
-  weakest: [one.weakest, other.weakest].filter((signature) => signature !== null).sort()[0] ?? null
-});
+function together(one: Documents | undefined, other: Documents): Documents {
+  if (!one) return other;
+  return {
+    ...one,
+    count: one.count + other.count,
+    size: one.size + other.size,
+    duration: Math.max(one.duration, other.duration),
+    latest: one.latest > other.latest ? one.latest : other.latest,
+    retentions: `${one.retentions},${other.retentions}`,
+    extensions: `${one.extensions},${other.extensions}`,
+    weakest: [one.weakest, other.weakest].filter((signature) => signature !== null).sort()[0] ?? null
+  };
+}
 
 /** What has no known end comes first. */
 const byLength = ['PERMANENT', 'UNTIL_ARCHIVE_HANDOVER', 'UNTIL_CONDITION', 'YEARS'] as const;
 const longestOf = (kinds: RetentionType[]) => byLength.find((kind) => kinds.includes(kind))!;
 
-function describe(type: TypeRow, documents: Documents) {
+function describe(db: Database, documents: Documents) {
+  const type = db.one<TypeRow>(
+    `SELECT types.*, CASE WHEN is_system THEN document_groups.name ELSE '' END AS system
+     FROM document_subgroups types JOIN document_groups ON document_groups.id = group_id WHERE types.id = :id`,
+    { id: documents.type_id }
+  )!;
   const rule = retentionRule({
     // Where single documents are kept longer, all of them are.
     kind: longestOf([type.rok_cuvanja_tip, ...(documents.retentions.split(',') as RetentionType[])]),

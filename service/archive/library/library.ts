@@ -15,7 +15,7 @@ import {
   type DocumentRelation,
   type LibraryDocument
 } from '#contract/archive-documents.ts';
-import { userIdOf } from '../../core/access.ts';
+import { personSql, userIdOf } from '../../core/access.ts';
 import { Conditions } from '../../core/conditions.ts';
 import type { Database } from '../../core/database.ts';
 import { dayLength } from '../../core/days.ts';
@@ -37,11 +37,14 @@ type Row = DocumentRow & {
   is_fiscal: number;
 };
 
+/** Whether one of `documents` is the picture of a fiscal receipt. */
+export const isFiscalSql = `
+  EXISTS (SELECT 1 FROM drive_nodes nodes JOIN drive_versions ON drive_versions.node_id = nodes.id AND number = content
+    JOIN fiscal_receipts receipts ON picture_hash = hash AND receipts.company_id = documents.company_id
+    WHERE nodes.id = documents.node_id)`;
+
 const rowsSql = `
-  SELECT documents.*, rok_cuvanja_uslov, units.name AS unit, places.name AS location,
-    EXISTS (SELECT 1 FROM drive_nodes nodes JOIN drive_versions ON drive_versions.node_id = nodes.id AND number = content
-      JOIN fiscal_receipts receipts ON picture_hash = hash AND receipts.company_id = documents.company_id
-      WHERE nodes.id = documents.node_id) AS is_fiscal
+  SELECT documents.*, rok_cuvanja_uslov, units.name AS unit, places.name AS location, ${isFiscalSql} AS is_fiscal
   FROM (
     -- Without the plus all of the company's documents are read.
     ${documentsSql} WHERE +archive_documents.company_id = :companyId
@@ -58,7 +61,7 @@ export function showDocuments(db: Database, companyId: string, ids: string[]): L
   const tags = Map.groupBy(
     db.all<{ document_id: string; tag: string }>(
       `SELECT document_id, tag FROM archive_tags
-       WHERE company_id = :companyId AND document_id IN (SELECT value FROM json_each(:ids)) ORDER BY rowid`,
+       WHERE +company_id = :companyId AND document_id IN (SELECT value FROM json_each(:ids)) ORDER BY rowid`,
       at
     ),
     ({ document_id: id }) => id
@@ -211,8 +214,6 @@ export const addTag = (db: Database, companyId: string, documentId: string, tag:
     { documentId, companyId, tag, searchTag: foldText(tag) }
   ) > 0;
 
-const nameSql = "coalesce(nullif(trim(coalesce(first_name || ' ' || last_name, '')), ''), username, '')";
-
 handle(listDocumentHistory, ({ db, company, params }) => {
   const { id } = findDocument(db, company.id, params.documentId);
   return db.all<{
@@ -222,7 +223,7 @@ handle(listDocumentHistory, ({ db, company, params }) => {
     actor_name: string;
     created_at: string;
   }>(
-    `SELECT events.id, action, detail, ${nameSql} AS actor_name, events.created_at FROM (
+    `SELECT events.id, action, detail, ${personSql()} AS actor_name, events.created_at FROM (
        SELECT id || '-archived' AS id, 'archived' AS action, '' AS detail, created_by AS user_id, created_at
        FROM archive_documents WHERE id = :id
        UNION ALL
@@ -317,7 +318,7 @@ function relationsOfFile(
   ];
 }
 
-const commentsSql = `SELECT archive_comments.id, text, ${nameSql} AS author_name, archive_comments.created_at
+const commentsSql = `SELECT archive_comments.id, text, ${personSql()} AS author_name, archive_comments.created_at
   FROM archive_comments LEFT JOIN users ON users.id = user_id`;
 
 handle(listDocumentComments, ({ db, company, params }) => {

@@ -5,7 +5,6 @@ import {
   listDeliverySources,
   listLinkedEmails,
   switchDeliveryRule,
-  switchDeliverySource,
   type AccountantDeliveryDefaults,
   type AccountantDeliveryRule,
   type AccountantDeliverySource,
@@ -18,6 +17,9 @@ import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { deliveryFailures } from './failures.ts';
 
+export const switchRule = (deliveryRuleId: string, isEnabled: boolean) =>
+  apiClient.call(switchDeliveryRule, { params: { deliveryRuleId }, body: { is_enabled: isEnabled } });
+
 /** How documents of a company reach its accountant: the rules, and the setup with which new ones begin. */
 export class DeliveryCenter {
   overview = $state.raw<Answer<typeof getDeliveryOverview>['data']>();
@@ -28,14 +30,18 @@ export class DeliveryCenter {
   readonly rules = $derived(this.overview?.rules ?? []);
   readonly #rulesById = $derived(new Map(this.rules.map((rule) => [rule.id, rule])));
 
+  #loads = 0;
+
+  /** Only the newest answer counts: rules can be switched faster than they are loaded. */
   load = async (_of?: unknown, signal?: AbortSignal) => {
+    const number = ++this.#loads;
     const [overview, defaults, accountant, sources] = await Promise.all([
       apiClient.call(getDeliveryOverview, { signal }),
       apiClient.call(getDeliveryDefaults, { signal }),
       apiClient.call(listLinkedEmails, { signal }),
       apiClient.call(listDeliverySources, { signal })
     ]);
-    if (signal?.aborted) return;
+    if (signal?.aborted || number !== this.#loads) return;
     this.overview = overview.data;
     this.defaults = defaults.data;
     this.accountant = accountant.data;
@@ -49,14 +55,7 @@ export class DeliveryCenter {
   /** For a switch, which goes back by itself when nothing has changed. */
   turn = async (rule: AccountantDeliveryRule, isEnabled: boolean) => {
     try {
-      const source = this.sourceOf(rule);
-      if (source) {
-        const params = { deliverySourceId: source.id };
-        await apiClient.call(switchDeliverySource, { params, body: { is_active: isEnabled } });
-      } else {
-        const params = { deliveryRuleId: rule.id };
-        await apiClient.call(switchDeliveryRule, { params, body: { is_enabled: isEnabled } });
-      }
+      await switchRule(rule.id, isEnabled);
       await this.load();
     } catch (error) {
       reportFailedDeed('accountantCenter.notSwitched', error, deliveryFailures);
@@ -68,11 +67,7 @@ export class DeliveryCenter {
     icon: 'lucide:pause',
     question: ({ name }) => ({ title: name, message: translate('accountantCenter.pauseBeforeEdit') }),
     failed: 'accountantCenter.notSwitched',
-    run: (rule) =>
-      apiClient.call(switchDeliverySource, {
-        params: { deliverySourceId: this.sourceOf(rule)!.id },
-        body: { is_active: false }
-      }),
+    run: ({ id }) => switchRule(id, false),
     refreshes: () => this.load()
   });
 
@@ -90,7 +85,9 @@ export class DeliveryCenter {
   });
 }
 
-export type DeliveryRuleForm = Omit<AccountantDeliveryRule, 'version' | 'recipients'> & { version?: number };
+export type DeliveryRuleForm = Omit<AccountantDeliveryRule, 'version' | 'recipients' | 'paused_reason'> & {
+  version?: number;
+};
 
 const docTypes = {
   email: ['drive_file'],

@@ -8,5 +8,6 @@ export const deliveryFailures = {
   RECIPIENT_REQUIRED: 'accountantCenter.recipientRequired',
   WEEKDAY_REQUIRED: 'accountantCenter.weekdayRequired',
   FOLDER_REQUIRED: 'accountantCenter.folderRequired',
+  INBOX_REQUIRED: 'accountantCenter.inboxRequired',
   RULE_CLOSED: 'accountantCenter.ruleClosed'
 } satisfies FailureTexts;

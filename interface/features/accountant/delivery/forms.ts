@@ -41,7 +41,8 @@ export const ruleForm = (center: DeliveryCenter, done: () => unknown) =>
   new DialogForm<DeliveryRuleForm>({} as DeliveryRuleForm, {
     findFault: (form) => {
       if (!form.name.trim()) return { field: 'name', text: 'accountantCenter.nameRequired' };
-      if (form.source_kind === 'drive_folder' && !form.folder_id)
+      // Without a name it is gone.
+      if (form.source_kind === 'drive_folder' && !form.folder_name)
         return { field: 'folder_id', text: 'accountantCenter.folderRequired' };
       if (form.doc_types.length === 0)
         return { field: 'doc_types', text: 'accountantCenter.docTypeRequired' };

@@ -2,30 +2,23 @@ import {
   saveDeliveryRule,
   saveDeliverySource,
   searchSourceMessages,
-  switchDeliverySource,
   type AccountantDeliveryRule,
   type AccountantDeliverySource,
+  type EmailSourcePreview,
   type SourceMailMessage
 } from '#contract/accountant-delivery.ts';
 import { listEmailInboxes, type EmailInbox } from '#contract/email-inboxes.ts';
-import type { Answer } from '#contract/endpoint.ts';
 import { GrowingList } from '#components/table/growing-list.svelte.ts';
 import { apiClient } from '#core/http.ts';
 import { RecordWriter } from '#core/record-writer.ts';
-import { foldText } from '#domain/search-text.ts';
-import type { DeliveryRuleForm } from './center.svelte.ts';
+import { fitsPattern, type AttachmentPattern } from '#domain/attachment-pattern.ts';
+import { switchRule, type DeliveryRuleForm } from './center.svelte.ts';
 import { patternOf, recurringText } from './recurring-text.ts';
 
 export type MailMessage = SourceMailMessage;
-type Pattern = AccountantDeliverySource['attachment_patterns'][number];
 type RuleRecord = Omit<DeliveryRuleForm, 'id' | 'version' | 'folder_name'>;
-type Preview = Answer<typeof saveDeliverySource>['data'];
 
 const addressIn = (from: string) => /<([^>]+)>\s*$/.exec(from)?.[1] ?? from.trim();
-/** As the service decides it for new mail. */
-const fits = (filename: string) => (pattern: Pattern) =>
-  foldText(filename).includes(foldText(pattern.filename_contains)) &&
-  filename.toLowerCase().endsWith(pattern.extension.toLowerCase());
 
 const writeRule = async (body: RuleRecord & { id?: string; version?: number; operation_id: string }) =>
   (await apiClient.call(saveDeliveryRule, { body })).data;
@@ -40,8 +33,8 @@ export class MailSource {
   example = $state.raw<MailMessage>();
   sender = $state('');
   subject = $state('');
-  patterns = $state<Pattern[]>([]);
-  preview = $state.raw<Preview>();
+  patterns = $state<AttachmentPattern[]>([]);
+  preview = $state.raw<EmailSourcePreview>();
   isSaving = $state(false);
 
   readonly messages = new GrowingList<MailMessage, number>({
@@ -82,7 +75,8 @@ export class MailSource {
   load = async (_of?: unknown, signal?: AbortSignal) => {
     const { inboxes } = await apiClient.call(listEmailInboxes, { signal });
     this.inboxes = inboxes.filter(({ is_own: isOwn }) => isOwn);
-    this.inboxId ||= this.inboxes[0]?.id ?? '';
+    // What a colleague has set up reads his mail: whoever changes it chooses from his own.
+    if (!this.inboxes.some(({ id }) => id === this.inboxId)) this.inboxId = this.inboxes[0]?.id ?? '';
     if (this.inboxId) await this.messages.load();
   };
 
@@ -102,13 +96,14 @@ export class MailSource {
     if (isNamedAfterMail) this.form.name = this.subject.slice(0, 120);
     this.patterns = [];
     // One alone is the one that is meant.
-    if (message.attachments.length === 1) this.take(message.attachments[0]!.filename, true);
+    const [only, ...others] = message.attachments.filter(({ filename }) => patternOf(filename).extension);
+    if (only && others.length === 0) this.take(only.filename, true);
   }
 
-  takes = (filename: string) => this.patterns.some(fits(filename));
+  takes = (filename: string) => this.patterns.some((pattern) => fitsPattern(filename, pattern));
 
   take(filename: string, isTaken: boolean) {
-    const others = this.patterns.filter((pattern) => !fits(filename)(pattern));
+    const others = this.patterns.filter((pattern) => !fitsPattern(filename, pattern));
     this.patterns = isTaken ? [...others, patternOf(filename)] : others;
   }
 
@@ -118,7 +113,7 @@ export class MailSource {
     if (this.patterns.length === 0) return 'accountantCenter.mail.attachmentRequired';
     if (!this.sender.trim()) return 'accountantCenter.mail.senderRequired';
     if (this.subject.trim().length < 2) return 'accountantCenter.mail.subjectRequired';
-    const isShort = ({ filename_contains: part, extension }: Pattern) =>
+    const isShort = ({ filename_contains: part, extension }: AttachmentPattern) =>
       part.trim().length < 2 || !extension.trim();
     return this.patterns.some(isShort) ? 'accountantCenter.mail.patternRequired' : undefined;
   });
@@ -150,9 +145,5 @@ export class MailSource {
     this.preview = data;
   }
 
-  activate = () =>
-    apiClient.call(switchDeliverySource, {
-      params: { deliverySourceId: this.preview!.source_id },
-      body: { is_active: true }
-    });
+  activate = () => switchRule(this.#writer.known!.id, true);
 }

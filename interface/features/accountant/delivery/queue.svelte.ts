@@ -16,6 +16,7 @@ import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
 import { Selection } from '#core/selection.svelte.ts';
+import { openDelivered } from '../open-document.ts';
 import type { DeliveryCenter } from './center.svelte.ts';
 import { deliveryFailures } from './failures.ts';
 
@@ -29,6 +30,8 @@ export class ReviewQueue {
   readonly #center: DeliveryCenter;
   /** Ticked ones may stand on pages that were left. They go to the addresses that the user has seen. */
   readonly #seen = new SvelteMap<RowId, AccountantReviewItem>();
+  /** What files contained when the user opened them: what came since, he hasn't looked through. */
+  readonly #opened = new Map<string, string>();
   readonly #operation = new Operation<Sending>();
 
   constructor(center: DeliveryCenter) {
@@ -54,6 +57,11 @@ export class ReviewQueue {
 
   #chosen = () => this.selection.ids.flatMap((id) => this.#seen.get(id) ?? []);
 
+  look = (item: AccountantReviewItem) => {
+    this.#opened.set(item.id, item.revision);
+    void openDelivered(item);
+  };
+
   changed = async () => {
     appEventBus.publish('delivery:changed');
     await Promise.all([this.#center.load(), this.list.load()]);
@@ -72,11 +80,15 @@ export class ReviewQueue {
             params: { deliveryItemId: item.id },
             body: {
               action,
-              ...(action === 'approve' && { recipients: item.recipients, revision: item.revision }),
+              ...(action === 'approve' && {
+                recipients: item.recipients,
+                revision: this.#opened.get(item.id) ?? item.revision
+              }),
               ...(action === 'update_recipients' && { rule_version: rule?.version })
             }
           });
         } finally {
+          this.#opened.delete(item.id);
           // A refusal says that the user has seen something else than there is.
           await this.changed().catch(() => {});
         }

@@ -5,6 +5,7 @@ import { readOwn, writeOwn } from '#core/own-storage.ts';
 import { assetAssuranceClient } from '../client.ts';
 
 const event = 'asset-assurance:review-count';
+const shortAbsence = 15_000;
 
 /** Says that something of a portfolio was decided or changed: the counts beside every page follow. */
 export function announcePortfolioChange(portfolioId: string) {
@@ -56,11 +57,20 @@ class PortfolioStore {
   /** Where the company opens the next time. */
   remember = ({ id }: Portfolio) => writeOwn('portfolio', id);
 
-  /** Hears of what the pages announce. */
+  /** Hears of what the pages announce; what others do shows when the user comes back to the window. */
   listen = () => {
     const hear = () => void (this.changes += 1);
+    let leftAt = Date.now();
+    const lookAgain = () => {
+      if (document.hidden) leftAt = Date.now();
+      else if (Date.now() - leftAt > shortAbsence) hear();
+    };
     window.addEventListener(event, hear);
-    return () => window.removeEventListener(event, hear);
+    document.addEventListener('visibilitychange', lookAgain);
+    return () => {
+      window.removeEventListener(event, hear);
+      document.removeEventListener('visibilitychange', lookAgain);
+    };
   };
 }
 

@@ -62,6 +62,7 @@ export class IssueWork {
   readonly reminder = new Deed();
   readonly request = new Deed();
   readonly upload = new Deed();
+  readonly #deeds = [this.decision, this.comment, this.reminder, this.request, this.upload];
   /** The link that the last recipient was sent. */
   uploadUrl = $state('');
 
@@ -75,11 +76,22 @@ export class IssueWork {
   }
   /** The service still reads a file that was given: what comes of it shows in a moment. */
   readonly isReading = $derived(this.detail?.proofs.some(({ state }) => state === 'reading') ?? false);
+  /** What was sent last can be sent again as it was. */
+  get hasFault() {
+    return this.#deeds.some(({ fault }) => fault);
+  }
+  /** Somebody outside can send a file at any time. */
+  readonly isAwaiting = $derived(
+    !this.issue?.closed_at &&
+      (this.detail?.evidence_requests.some(({ status }) => status === 'waiting' || status === 'received') ??
+        false)
+  );
 
   async load(signal?: AbortSignal) {
     try {
       const detail = await client.issue(this.#id, { signal });
-      if (signal?.aborted) return;
+      // What was done here meanwhile is newer.
+      if (signal?.aborted || detail.issue.version < this.#version) return;
       const isNews = this.detail && this.detail.issue.version !== detail.issue.version;
       this.detail = detail;
       this.error = '';
@@ -94,8 +106,7 @@ export class IssueWork {
   /** After somebody else's change: what was typed stays, and holds for the task as it is now. */
   renew = async () => {
     await this.load();
-    for (const deed of [this.decision, this.comment, this.reminder, this.request, this.upload])
-      deed.fault = undefined;
+    for (const deed of this.#deeds) deed.fault = undefined;
   };
 
   #take(detail: IssueDetail | undefined) {

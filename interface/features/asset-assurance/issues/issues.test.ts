@@ -78,4 +78,9 @@ test('after a conflict the next try is for the task as it is now', async () => {
   expect(work.decision.fault).toBeUndefined();
   expect(await work.assign(form)).toBe(true);
   expect(onchange).toHaveBeenLastCalledWith(expect.objectContaining({ issue: issue('a', 5) }));
+
+  // The answer of an earlier look comes late.
+  version = 4;
+  await work.load();
+  expect(work.issue?.version).toBe(5);
 });

@@ -84,8 +84,15 @@ export const isUrgent = (issue: PortfolioIssue) => ['overdue', 'today'].includes
 
 // ---- Weight and status
 
-export const priorityOf = ({ severity }: PortfolioIssue) =>
+const priorityOf = ({ severity }: PortfolioIssue) =>
   translate(`assetAssurance.issueQueue.priorities.${severity}`);
+/** What draws the eye in the list and in the task. */
+export const priorityMark = (issue: PortfolioIssue) =>
+  ({
+    icon: 'mdi:circle-small',
+    label: priorityOf(issue),
+    tone: issue.severity === 'critical' ? 'red' : issue.severity === 'error' ? 'orange' : 'neutral'
+  }) as const;
 
 export const statusIcons: Record<IssueStatus, IconName> = {
   open: 'lucide:circle-dashed',

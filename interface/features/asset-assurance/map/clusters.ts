@@ -12,7 +12,7 @@ const reach = 44;
  */
 export function gather<P extends Property>(points: readonly Point<P>[], zoom: number): Cluster<P>[] {
   const side = reach / scaleOf(zoom);
-  const squares = new Map<string, Cluster<P>[]>();
+  const squares = new Map<number, Cluster<P>[]>();
   const clusters: Cluster<P>[] = [];
   for (const point of points) {
     const [column, row] = [Math.floor(point.flat.x / side), Math.floor(point.flat.y / side)];
@@ -21,8 +21,8 @@ export function gather<P extends Property>(points: readonly Point<P>[], zoom: nu
     else {
       const cluster = { id: point.property.id, flat: point.flat, points: [point] };
       clusters.push(cluster);
-      const key = `${column} ${row}`;
-      squares.set(key, [...(squares.get(key) ?? []), cluster]);
+      const square = squareOf(column, row);
+      squares.set(square, [...(squares.get(square) ?? []), cluster]);
     }
   }
   // A marker stands in the middle of what it stands for.
@@ -33,12 +33,15 @@ export function gather<P extends Property>(points: readonly Point<P>[], zoom: nu
     for (let left = column - 1; left <= column + 1; left += 1)
       for (let top = row - 1; top <= row + 1; top += 1) {
         const near = squares
-          .get(`${left} ${top}`)
+          .get(squareOf(left, top))
           ?.find(({ flat }) => Math.hypot(flat.x - x, flat.y - y) < side);
         if (near) return near;
       }
   }
 }
+
+/** A text for each of the squares around each point would cost more than all else. */
+const squareOf = (column: number, row: number) => column * 2 ** 24 + row;
 
 const middleOf = (points: { flat: FlatSpot }[]): FlatSpot => ({
   x: points.reduce((sum, { flat }) => sum + flat.x, 0) / points.length,

@@ -1,10 +1,10 @@
 import { foldText } from '#domain/search-text.ts';
-import type { PortfolioEntity } from '#contract/asset-assurance.ts';
+import type { BuildingReadiness } from '#contract/asset-assurance.ts';
 import data from './towns.json' with { type: 'json' };
 import { flatten, type FlatSpot, type Spot } from './projection.ts';
 
 export type Property = Pick<
-  PortfolioEntity,
+  BuildingReadiness,
   'id' | 'display_name' | 'address' | 'city' | 'country_code' | 'latitude' | 'longitude'
 >;
 export type Precision = 'coordinates' | 'address' | 'city' | (string & {});
@@ -53,13 +53,14 @@ const townIndex = new Map(
 
 function findTown({ city, country_code: country }: Property) {
   // "Beograd-Zemun" and "Beograd (Vračar)" are in Beograd at least.
-  const names = [city, city.split(/[-,(/]/)[0]!].map(foldText).filter(Boolean);
   const indexes = country ? [townIndex.get(country)] : [...townIndex.values()];
-  for (const name of names)
+  for (const name of [city, city.split(/[-,(/]/)[0]!]) {
+    const folded = foldText(name);
     for (const index of indexes) {
-      const town = index?.get(name);
+      const town = index?.get(folded);
       if (town) return town;
     }
+  }
 }
 
 const isOnMap = (lat: unknown, lng: unknown) =>

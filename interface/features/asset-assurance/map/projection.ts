@@ -24,14 +24,19 @@ export function boundsOf(spots: Spot[]): Bounds {
   const turned = spots.map(({ lng }) => ((lng % 360) + 360) % 360).sort((a, b) => a - b);
   const first = turned[0]!;
   let [west, widest] = [first, first + 360 - turned.at(-1)!];
-  for (const [index, lng] of turned.entries()) {
-    const gap = lng - (turned[index - 1] ?? lng);
-    if (gap > widest) [west, widest] = [lng, gap];
+  let last = first;
+  for (const lng of turned) {
+    if (lng - last > widest) [west, widest] = [lng, lng - last];
+    last = lng;
   }
   let east = west + 360 - widest;
   if ((west + east) / 2 > 180) [west, east] = [west - 360, east - 360];
-  let [south, north] = [Infinity, -Infinity];
-  for (const { lat } of spots) [south, north] = [Math.min(south, lat), Math.max(north, lat)];
+  let south = Infinity;
+  let north = -Infinity;
+  for (const { lat } of spots) {
+    south = Math.min(south, lat);
+    north = Math.max(north, lat);
+  }
   return { south, north, west, east };
 }
 

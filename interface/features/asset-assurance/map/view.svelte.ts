@@ -1,6 +1,6 @@
 import { cubicOut } from 'svelte/easing';
 import { prefersReducedMotion } from 'svelte/motion';
-import { boundsOf, fit, scaleOf, type FlatSpot, type Size, type Spot, type View } from './projection.ts';
+import { fit, scaleOf, type Bounds, type FlatSpot, type Size, type View } from './projection.ts';
 
 export const closest = 18;
 const moveTime = 240;
@@ -8,6 +8,7 @@ const moveTime = 240;
 /** What part of the world the window shows. */
 export class MapView {
   size = $state.raw<Size>({ width: 0, height: 0 });
+  readonly isSized = $derived(this.size.width > 0 && this.size.height > 0);
   current = $state.raw<View>({ center: { x: 0.5, y: 0.5 }, zoom: 4 });
   /** The user looks at something: what is placed later must not take it from him. */
   isMoved = false;
@@ -34,9 +35,9 @@ export class MapView {
     });
   }
 
-  showAll(spots: Spot[], { nearest = 13, margin = 72, animated = false } = {}) {
-    if (spots.length === 0 || this.size.width === 0) return;
-    const view = fit(boundsOf(spots), this.size, { closest: nearest, margin });
+  showAll(bounds: Bounds, { nearest = 13, margin = 72, animated = false } = {}) {
+    if (!this.isSized) return;
+    const view = fit(bounds, this.size, { closest: nearest, margin });
     if (animated) this.goTo(view);
     else this.#set(view);
   }

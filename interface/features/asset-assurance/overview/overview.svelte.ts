@@ -1,11 +1,9 @@
-import type { PortfolioEntity } from '#contract/asset-assurance.ts';
+import type { getPortfolioOverview } from '#contract/asset-assurance.ts';
+import type { Answer } from '#contract/endpoint.ts';
 import type { SourceSummary } from '#contract/assurance-documents.ts';
 import type { Rulebook } from '#contract/assurance-rulebooks.ts';
 import { reportFailure } from '#core/failures.ts';
 import { assetAssuranceClient } from '../client.ts';
-import { collectBuildings } from '../properties/hierarchy.svelte.ts';
-import { isInUse } from '../properties/property-rows.ts';
-import { PortfolioReadiness } from '../properties/readiness.svelte.ts';
 
 /** Something that the dashboard shows in a place of its own, and that may fail there alone. */
 class Part<Value> {
@@ -37,8 +35,7 @@ const longestCheck = 60_000;
 
 /** What the home of a portfolio tells. */
 export class PortfolioOverview {
-  readonly properties: Part<PortfolioEntity[]>;
-  readonly readiness: PortfolioReadiness;
+  readonly summary: Part<Answer<typeof getPortfolioOverview>>;
   readonly sources: Part<SourceSummary>;
   readonly rulebooks: Part<Rulebook[]>;
   isChecking = $state(false);
@@ -48,10 +45,7 @@ export class PortfolioOverview {
 
   constructor(portfolioId: string) {
     this.#portfolioId = portfolioId;
-    this.readiness = new PortfolioReadiness(portfolioId);
-    this.properties = new Part(async (signal) =>
-      (await collectBuildings(portfolioId, signal)).filter(isInUse)
-    );
+    this.summary = new Part((signal) => assetAssuranceClient.overview(portfolioId, { signal }));
     this.sources = new Part(
       async (signal) =>
         (await assetAssuranceClient.sourceInventory(portfolioId, { limit: 1, signal })).summary
@@ -60,12 +54,7 @@ export class PortfolioOverview {
   }
 
   load = (signal: AbortSignal) =>
-    Promise.all([
-      this.properties.load(signal),
-      this.readiness.load(signal),
-      this.sources.load(signal),
-      this.rulebooks.load(signal)
-    ]);
+    Promise.all([this.summary.load(signal), this.sources.load(signal), this.rulebooks.load(signal)]);
 
   /**
    * Has the folder looked through and all requirements compared. Answers whether that has ended; a large portfolio goes on
@@ -74,7 +63,7 @@ export class PortfolioOverview {
   async check() {
     if (this.isChecking) return false;
     const { signal } = this.#life;
-    const before = this.readiness.snapshot?.checked_at;
+    const before = this.summary.value?.snapshot.checked_at;
     this.isChecking = true;
     try {
       await assetAssuranceClient.check(this.#portfolioId);

@@ -101,7 +101,7 @@ export class PropertyHierarchy {
   }
 }
 
-export const collectBuildings = (portfolioId: string, signal: AbortSignal) =>
+const collectBuildings = (portfolioId: string, signal: AbortSignal) =>
   collectCursorPages(
     (cursor) =>
       assetAssuranceClient.entities(portfolioId, { entity_type: 'building', cursor, limit: perCall, signal }),

@@ -1,13 +1,10 @@
-import type { BuildingReadiness, PortfolioSnapshot } from '#contract/asset-assurance.ts';
+import type { BuildingReadiness } from '#contract/asset-assurance.ts';
 import { assetAssuranceClient } from '../client.ts';
 
 /** How far the papers of each building are. The list of buildings stands without it. */
 export class PortfolioReadiness {
   /** None before the first answer. A building that is no longer in use has no entry. */
   buildings = $state.raw<ReadonlyMap<string, BuildingReadiness>>();
-  snapshot = $state.raw<PortfolioSnapshot>();
-  /** Where the map's pictures come from; "" for none. */
-  mapTiles = $state<string>();
   hasFailed = $state(false);
   isLoading = $state(false);
 
@@ -21,11 +18,11 @@ export class PortfolioReadiness {
     this.hasFailed = false;
     this.isLoading = true;
     try {
-      const answer = await assetAssuranceClient.overview(this.#portfolioId, { signal });
+      const { building_readiness: buildings } = await assetAssuranceClient.overview(this.#portfolioId, {
+        signal
+      });
       if (signal.aborted) return;
-      this.buildings = new Map(answer.building_readiness.map((one) => [one.entity_id, one]));
-      this.snapshot = answer.snapshot;
-      this.mapTiles = answer.map_tiles;
+      this.buildings = new Map(buildings.map((one) => [one.id, one]));
     } catch {
       if (signal.aborted) return;
       // What was counted before may be wrong by now, and a wrong figure is worse than none.

@@ -51,10 +51,14 @@ export class ChecklistDesk {
   readonly checklists = $derived(checklistsOf(this.rulebooks ?? []));
   readonly open = $derived(this.checklists.find(({ key }) => key === this.key));
   readonly country = $derived(this.portfolios.find(({ id }) => id === this.#portfolioId)?.country_code ?? '');
-  /** What is asked for already, in whichever checklist. */
+  /** What is asked for already where the portfolio is, in whichever checklist. */
   readonly covered = $derived(
     new Set(
-      this.checklists.flatMap(({ draft, active }) => (draft ?? active)?.rules.requirements ?? []).map(keyOf)
+      this.checklists
+        .map(({ draft, active }) => draft ?? active)
+        .filter((version) => version?.country_code === this.country)
+        .flatMap((version) => version?.rules.requirements ?? [])
+        .map(keyOf)
     )
   );
 
@@ -69,7 +73,8 @@ export class ChecklistDesk {
     this.isLoading = false;
     if (!this.rulebooks || this.isChanged) return;
     const fitting = (this.rulebooks ?? []).find(({ country_code: code }) => code === this.country);
-    this.show(fitting?.key ?? this.checklists[0]?.key);
+    // A portfolio in a country of its own begins with a checklist of its own.
+    this.show(fitting?.key ?? (this.country ? undefined : this.checklists[0]?.key));
   }
 
   /** Each of the two answers counts for itself: checklists can be edited while the portfolios aren't known. */

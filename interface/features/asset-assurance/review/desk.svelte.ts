@@ -1,5 +1,6 @@
 import type { adoptFieldClaim, EntityField, FieldClaim, resolveField } from '#contract/assurance-values.ts';
 import type { Body } from '#contract/endpoint.ts';
+import { stableStringify } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { assetAssuranceClient, operationKey } from '../client.ts';
 import { isCancelled, mapAssetAssuranceError, statusOf } from '../errors.ts';
@@ -168,26 +169,34 @@ export class FieldDesk {
         body,
         this.#keyFor(field, body)
       );
-    });
+    }, this.#isChosen);
+
+  #isChosen = ({ state, resolved }: ReviewField) =>
+    state === 'verified' &&
+    this.outcome !== undefined &&
+    stableStringify(resolved) === stableStringify(this.outcome.value);
 
   /** There is no such value at this place. */
   ruleOut = () =>
-    this.#do(async (field) => {
-      if (!this.#hasReason()) return;
-      const body: Resolution = {
-        controlling_claim_id: '',
-        resolution_reason: this.reason.trim(),
-        expected_version: field.version,
-        state: 'not_applicable'
-      };
-      return assetAssuranceClient.resolveField(
-        this.portfolioId,
-        field.entityId,
-        field.fieldKey,
-        body,
-        this.#keyFor(field, body)
-      );
-    });
+    this.#do(
+      async (field) => {
+        if (!this.#hasReason()) return;
+        const body: Resolution = {
+          controlling_claim_id: '',
+          resolution_reason: this.reason.trim(),
+          expected_version: field.version,
+          state: 'not_applicable'
+        };
+        return assetAssuranceClient.resolveField(
+          this.portfolioId,
+          field.entityId,
+          field.fieldKey,
+          body,
+          this.#keyFor(field, body)
+        );
+      },
+      ({ state }) => state === 'not_applicable'
+    );
 
   #hasReason() {
     this.lacksReason = !this.reason.trim();
@@ -225,8 +234,11 @@ export class FieldDesk {
     );
   }
 
-  /** Answers whether it was decided. */
-  async #do(work: (field: ReviewField) => Promise<EntityField | undefined>) {
+  /** Answers whether it was decided, also where a colleague has decided the same a moment ago. */
+  async #do(
+    work: (field: ReviewField) => Promise<EntityField | undefined>,
+    isFulfilled: (field: ReviewField) => boolean
+  ) {
     const { field } = this;
     if (!field || this.isBusy) return false;
     this.isBusy = true;
@@ -234,19 +246,27 @@ export class FieldDesk {
     try {
       const decided = await work(field);
       if (!decided) return false;
-      this.#held = undefined;
-      [this.reason, this.entry] = ['', undefined];
-      announcePortfolioChange(this.portfolioId);
-      this.message = await this.#declaration.decided(withResolution(field, decided));
+      await this.#finish(withResolution(field, decided));
       return true;
     } catch (error) {
+      const current = statusOf(error) === 409 ? await this.#follow(field) : undefined;
+      if (current && isFulfilled(current)) {
+        await this.#finish(current);
+        return true;
+      }
       // Loading clears what was said before, so it is said last.
-      const news = statusOf(error) === 409 ? await this.#follow(field) : '';
-      this.error = news || translate(mapAssetAssuranceError(error));
+      this.error = current ? newsOf(current) : translate(mapAssetAssuranceError(error));
       return false;
     } finally {
       this.isBusy = false;
     }
+  }
+
+  async #finish(field: ReviewField) {
+    this.#held = undefined;
+    [this.reason, this.entry] = ['', undefined];
+    announcePortfolioChange(this.portfolioId);
+    this.message = await this.#declaration.decided(field);
   }
 
   /** Somebody else was faster: what he has decided is loaded, and what was typed here stays. */
@@ -254,19 +274,23 @@ export class FieldDesk {
     try {
       const { items } = await assetAssuranceClient.entityFields(this.portfolioId, field.entityId);
       const current = items.find(({ definition }) => definition.field_key === field.fieldKey);
-      if (!current || this.field?.id !== field.id) return '';
+      if (!current || this.field?.id !== field.id) return;
       this.field = withResolution(field, current);
       await this.#load(field.claimId);
-      const value = formatReviewValue(this.field.value, field.dataType);
-      return this.field.state === 'verified' && value
-        ? translate('assetAssurance.fieldReview.decidedMeanwhile', { values: { value } })
-        : translate('assetAssurance.fieldReview.changedMeanwhile');
+      return this.field;
     } catch {
-      return '';
+      // The refusal itself is said then.
     }
   }
 
   stop() {
     this.#loading?.abort();
   }
+}
+
+function newsOf({ state, value, dataType }: ReviewField) {
+  const text = formatReviewValue(value, dataType);
+  return state === 'verified' && text
+    ? translate('assetAssurance.fieldReview.decidedMeanwhile', { values: { value: text } })
+    : translate('assetAssurance.fieldReview.changedMeanwhile');
 }

@@ -37,6 +37,17 @@ async function sit() {
 
 const decided = (version: number) => ({ resolution: { state: 'verified', version, resolved_value: null } });
 
+const decidedByOthers = (amount: number) =>
+  answerTo(listEntityFields, () => ({
+    entity: { id: 'p1', display_name: 'Lokal 2', entity_type: 'lease' },
+    items: [
+      {
+        definition: { field_key: 'lease.rent', data_type: 'money' },
+        resolution: { state: 'verified', version: 4, resolved_value: { amount, currency: 'EUR' } }
+      }
+    ]
+  }));
+
 beforeEach(() => {
   reset();
   answerTo(adoptFieldClaim, () => decided(4));
@@ -51,15 +62,7 @@ test('a colleague was faster: his decision is loaded and said, and what was type
     if (body.expected_version !== 4) throw refused(409, { code: 'VERSION_CONFLICT' });
     return decided(5);
   });
-  answerTo(listEntityFields, () => ({
-    entity: { id: 'p1', display_name: 'Lokal 2', entity_type: 'lease' },
-    items: [
-      {
-        definition: { field_key: 'lease.rent', data_type: 'money' },
-        resolution: { state: 'verified', version: 4, resolved_value: { amount: 1200, currency: 'EUR' } }
-      }
-    ]
-  }));
+  decidedByOthers(1200);
   expect(await desk.confirm()).toBe(false);
   expect(desk).toMatchObject({
     error: 'assetAssurance.fieldReview.decidedMeanwhile',
@@ -70,6 +73,16 @@ test('a colleague was faster: his decision is loaded and said, and what was type
   expect(follow.mock.calls).toMatchObject([[{ id: rent.id, version: 5 }]]);
   const [first, second] = callsOf(adoptFieldClaim).map(({ body }) => body.operation_id);
   expect(first).not.toBe(second);
+});
+
+test('a colleague has confirmed the same value a moment ago: the reviewer goes on', async () => {
+  const { desk, follow } = await sit();
+  answerTo(adoptFieldClaim, () => {
+    throw refused(409, { code: 'VERSION_CONFLICT' });
+  });
+  decidedByOthers(1150);
+  expect([await desk.confirm(), desk.error]).toEqual([true, '']);
+  expect(follow.mock.calls).toMatchObject([[{ id: rent.id, version: 4 }]]);
 });
 
 test('what was typed of one field is there again after a look at another, and is asked about until it is decided', async () => {

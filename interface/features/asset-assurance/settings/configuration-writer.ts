@@ -5,7 +5,11 @@ import { assetAssuranceClient as client, operationKey } from '../client.ts';
 
 type Sent = { configuration: ConfigurationContent; expected_revision: number };
 
-const contentOf = ({ legal_entities, document_types }: PortfolioConfiguration): ConfigurationContent => ({
+/** What of it can be changed. */
+export const contentOf = ({
+  legal_entities,
+  document_types
+}: PortfolioConfiguration): ConfigurationContent => ({
   legal_entities,
   document_types
 });

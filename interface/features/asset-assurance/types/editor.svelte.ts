@@ -13,7 +13,7 @@ import { typeTemplates } from '#domain/property-types.ts';
 import { assetAssuranceClient as client } from '../client.ts';
 import { isCancelled, mapAssetAssuranceError, statusOf } from '../errors.ts';
 import { announcePortfolioChange } from '../frame/portfolios.svelte.ts';
-import { ConfigurationWriter } from '../settings/configuration-writer.ts';
+import { ConfigurationWriter, contentOf } from '../settings/configuration-writer.ts';
 import { describeField, keyForType } from './keys.ts';
 
 export const templates = ['custom', 'insurance', 'energy'] as const;
@@ -53,11 +53,6 @@ function fromTemplate(template: Template): PortfolioDocumentType {
     }))
   };
 }
-
-const contentOf = ({ legal_entities, document_types }: PortfolioConfiguration): ConfigurationContent => ({
-  legal_entities,
-  document_types
-});
 
 /** What the service would refuse, so that it is marked before anything is sent. */
 export function findFault(

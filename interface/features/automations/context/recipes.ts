@@ -1,4 +1,9 @@
-import type { AutomationRecipe, ShareTriggerType, ShareWorkflow } from '#contract/share-workflows.ts';
+import type {
+  AutomationRecipe,
+  ContextAutomation,
+  ShareTriggerType,
+  ShareWorkflow
+} from '#contract/share-workflows.ts';
 import type { EmailRuleForm } from '#contract/email-rules.ts';
 import type { AutomationPlace } from '#core/context-automations.svelte.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -28,18 +33,23 @@ export const recipeText = ({ name }: Recipe) => translate(`contextualAutomations
 const holdSame = (one: readonly string[] = [], other: readonly string[] = []) =>
   one.length === other.length && one.every((member) => other.includes(member));
 
-/** Whether a recipe would only make a rule a second time. */
-export const isMade = ({ engine, preset }: Recipe, rules: ShareWorkflow[]) =>
+/** Whether a recipe stands for this rule, which others than its managers see without its scope. */
+const workflowMatchesRecipe = (
+  { can_manage: canManage, trigger_types: triggers, scope }: ShareWorkflow,
+  { engine, preset }: Recipe
+) =>
   engine === 'share' &&
-  rules.some(
-    ({ can_manage: canManage, trigger_types: triggers, scope }) =>
-      canManage &&
-      holdSame(preset.trigger_types, triggers) &&
-      holdSame(preset.scope?.document_type_ids, scope.document_type_ids) &&
-      holdSame(preset.scope?.folder_ids, scope.folder_ids) &&
-      holdSame(preset.scope?.invoice_types, scope.invoice_types) &&
-      (preset.scope?.invoice_direction ?? '') === (scope.invoice_direction ?? '')
-  );
+  canManage &&
+  holdSame(preset.trigger_types, triggers) &&
+  holdSame(preset.scope?.document_type_ids, scope.document_type_ids) &&
+  holdSame(preset.scope?.folder_ids, scope.folder_ids) &&
+  holdSame(preset.scope?.invoice_types, scope.invoice_types) &&
+  (preset.scope?.invoice_direction ?? '') === (scope.invoice_direction ?? '');
+
+/** Whether a recipe would only make something a second time. */
+export const isMade = (recipe: Recipe, running: ContextAutomation[], rules: ShareWorkflow[]) =>
+  rules.some((rule) => workflowMatchesRecipe(rule, recipe)) ||
+  (recipe.engine === 'accountant_delivery' && running.some(({ engine }) => engine === recipe.engine));
 
 export const startFromRecipe = (recipe: Recipe, { label }: AutomationPlace) =>
   startForm({

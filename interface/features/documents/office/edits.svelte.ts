@@ -1,6 +1,6 @@
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { translate } from '#core/language.svelte.ts';
-import type { EditorProps } from '../preview/editors.ts';
+import { endOfSave, type EditorProps } from '../preview/editors.ts';
 
 /** Large documents take a while over a slow line; after this nobody answers any more. */
 const longestSave = 5 * 60_000;
@@ -12,6 +12,7 @@ export class Edits {
   /** The count at which the user agreed to lose the rest. */
   #givenUp = -1;
   #question?: Promise<boolean>;
+  #lastSave?: Promise<void>;
   saving = $state<'running' | 'failed'>();
   /** Somebody else has saved meanwhile: from here on only copies leave the editor. */
   isOutdated = $state(false);
@@ -22,7 +23,10 @@ export class Edits {
   add = () => void this.#count++;
 
   /** What is typed while this runs stays unsaved. */
-  async save(write: () => Promise<Uint8Array>, fileName: string, onsave: EditorProps['onsave']) {
+  save = (write: () => Promise<Uint8Array>, fileName: string, onsave: EditorProps['onsave']) =>
+    (this.#lastSave = this.#store(write, fileName, onsave));
+
+  async #store(write: () => Promise<Uint8Array>, fileName: string, onsave: EditorProps['onsave']) {
     const count = this.#count;
     this.saving = 'running';
     let timer: ReturnType<typeof setTimeout> | undefined;
@@ -47,6 +51,7 @@ export class Edits {
   mayClose = (name = '') => (this.#question ??= this.#ask(name).finally(() => (this.#question = undefined)));
 
   async #ask(name: string) {
+    await endOfSave(this.#lastSave);
     const count = this.#count;
     if (!this.isUnsaved || this.#givenUp === count) return true;
     const agreed = await confirmDialog({

@@ -32,6 +32,15 @@ test('after a conflict the editor is outdated', async () => {
   expect(edits.isOutdated).toBe(true);
 });
 
+test('who saves and closes at once is not asked', async () => {
+  const edits = new Edits();
+  edits.add();
+  const saved = edits.save(write, 'Ugovor.docx', ({ resolve }) => void setTimeout(resolve!, 20));
+  expect(await edits.mayClose()).toBe(true);
+  await saved;
+  expect(confirmDialog).not.toHaveBeenCalled();
+});
+
 test('closing asks once for each state of the document', async () => {
   const edits = new Edits();
   expect(await edits.mayClose()).toBe(true);

@@ -139,12 +139,15 @@ export class PdfEditor {
       this.failure = 'encrypted';
       return;
     }
+    const viewer = viewerOf(registry, documentId);
+    await annotationsRead(viewer);
     // A closed menu may have led back into a text, which would go on writing while its page is taken away.
     endTyping();
     this.stop();
-    const viewer = (this.#viewer = viewerOf(registry, documentId));
+    this.#viewer = viewer;
     this.#listen(viewer);
-    Object.assign(this, { documentId, document, selected: [], redactions: 0, signatureLooks: [] });
+    const redactions = viewer.redaction.getState().pendingCount;
+    Object.assign(this, { documentId, document, selected: [], redactions, signatureLooks: [] });
     this.#hasUndo = this.#hasRedo = false;
     this.#unwritten.clear();
     this.#base = pdf;
@@ -562,6 +565,21 @@ const isRedaction = (annotation: PdfAnnotationObject): annotation is PdfRedactAn
 
 const hasLostWords = ({ type }: PdfAnnotationObject, { contents }: Partial<PdfAnnotationObject>) =>
   type === PdfAnnotationSubtype.FREETEXT && contents?.trim() === '';
+
+/** A page that can't be read ends the reading without a word. */
+const longestReading = 20_000;
+
+/** What is drawn or typed before the viewer has read all annotations of the file is gone once it has. */
+const annotationsRead = ({ annotations }: Viewer) =>
+  new Promise<void>((resolve) => {
+    const timer = setTimeout(resolve, longestReading);
+    const stop = annotations.onAnnotationEvent(({ type }) => {
+      if (type !== 'loaded') return;
+      clearTimeout(timer);
+      stop();
+      resolve();
+    });
+  });
 
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 

@@ -35,6 +35,14 @@ export type EditorSaveRequest = {
   reject?: (error: Error & { code?: string }) => void;
 };
 
+/** People save and close without waiting. What takes longer than this they are asked about. */
+const longestWait = 10_000;
+export const endOfSave = (saving: Promise<unknown> | undefined) =>
+  Promise.race([
+    Promise.resolve(saving).catch(() => {}),
+    new Promise((resolve) => setTimeout(resolve, longestWait))
+  ]);
+
 /** What an editor exports: see `ViewerHandle`. `hasUnsavedEdits` and `requestClose` are asked before a panel closes. */
 export type EditorHandle = ViewerHandle;
 

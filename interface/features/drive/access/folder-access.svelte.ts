@@ -31,9 +31,10 @@ const failures = {
   GRANT_EXISTS: 'driveAccess.grantExists'
 } satisfies FailureTexts;
 
-export const keyOfEntry = ({ id, user_id, role_id }: FolderAccessEntry) => id || user_id || role_id;
+export const keyOfEntry = ({ id, user_id, role_id, key_id }: FolderAccessEntry) =>
+  id || user_id || role_id || key_id;
 
-/** Somebody who can be given rights: "user:17" or "role:4". */
+/** Somebody who can be given rights: "user_id:17" or "role_id:4". */
 type Holder = { value: string; label: string };
 
 /** Who may do what with one file or folder. Changes hold at once. */
@@ -41,6 +42,7 @@ export class FolderAccess {
   entries = $state.raw<FolderAccessEntry[]>([]);
   people = $state.raw<Holder[]>([]);
   roles = $state.raw<Holder[]>([]);
+  keys = $state.raw<Holder[]>([]);
   levels = $state.raw(accessLevels);
   isLoading = $state(true);
   error = $state('');
@@ -58,13 +60,14 @@ export class FolderAccess {
       if (signal?.aborted || nodeId !== this.#nodeId) return;
       this.entries = found.grants;
       this.people = found.candidates.map(({ user_id, username, email }) => ({
-        value: `user:${user_id}`,
+        value: `user_id:${user_id}`,
         label: email ? `${username} · ${email}` : username
       }));
       this.roles = found.roles.map(({ role_id, role_name }) => ({
-        value: `role:${role_id}`,
+        value: `role_id:${role_id}`,
         label: role_name
       }));
+      this.keys = found.keys.map(({ key_id, key_name }) => ({ value: `key_id:${key_id}`, label: key_name }));
       this.levels = accessLevels.filter(({ value }) => (found.grantable_mask & value) === value);
     } catch (error) {
       if (signal?.aborted) return;
@@ -75,13 +78,13 @@ export class FolderAccess {
   }
 
   async add(holder: string, mask: number, appliesToChildren: boolean) {
-    const [kind, id = ''] = holder.split(':');
+    const [kind = '', id = ''] = holder.split(':');
     this.isAdding = true;
     const isAdded = await this.#change('driveAccess.notAdded', () =>
       apiClient.call(addDriveGrant, {
         params: { nodeId: this.#nodeId },
         body: {
-          [kind === 'role' ? 'role_id' : 'user_id']: id,
+          [kind]: id,
           allow_mask: mask,
           applies_to_children: appliesToChildren
         }

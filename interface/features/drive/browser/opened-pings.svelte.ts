@@ -29,7 +29,7 @@ export function followOpenedPings() {
         void notificationStore.reload();
       } catch (error) {
         // The file is open all the same, and the ping stays for the next time.
-        console.error('The pings of a document were not marked as seen', error);
+        if (!signal.aborted) console.error('The pings of a document were not marked as seen', error);
       }
     }
   );

@@ -62,7 +62,7 @@ export class CompanyRecord {
     icon: 'lucide:ban',
     question: () => ({
       title: `${translate('admin.disable')}?`,
-      message: `${this.company?.name}. ${translate('admin.disableNote')}`,
+      message: `${this.company?.name} - ${translate('admin.disableNote')}`,
       danger: true
     }),
     success: 'success.updated',

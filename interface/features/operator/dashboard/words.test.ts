@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import type { ActivityEvent, ActivityGroup } from '#contract/admin-activity.ts';
-import { categoryIcon, companyPath, eventContext, eventTitle, groupSummary } from './words.ts';
+import { categoryIcon, eventContext, eventTitle, groupSummary } from './words.ts';
+import { companyPath } from '../frame/addresses.ts';
 
 const event = (more: Partial<ActivityEvent>) =>
   ({ outcome: 'success', action: 'sent', subject: '', job: '', entity_label: '', ...more }) as ActivityEvent;

@@ -1,6 +1,7 @@
 import type { ActivityEvent, ActivityGroup, AuditCategory } from '#contract/admin-activity.ts';
 import type { IconName } from '#components/icons.ts';
 import { translate, translateAny } from '#core/language.svelte.ts';
+import { saysDeed } from '#domain/audit-deed.ts';
 
 const icons: Partial<Record<AuditCategory, IconName>> = {
   AUTH: 'lucide:log-in',
@@ -29,18 +30,13 @@ export function eventTitle({ job, subject, category, entity_label: name }: Activ
 
 /** What was done, and in which area. What did not succeed wasn't "sent", it was "sending". */
 export function eventContext({ job, subject, action, category, outcome }: ActivityEvent) {
-  const saysItself = subject === 'signIn' || subject === 'signOut';
   const deed = job
     ? translate('admin.givenUp')
     : outcome === 'success'
       ? translateAny(`logActions.${action}`)
       : translate(`admin.deeds.${action}`);
-  return [saysItself ? '' : deed, translate(`admin.areas.${category}`)].filter(Boolean).join(' / ');
+  return [saysDeed(subject) ? '' : deed, translate(`admin.areas.${category}`)].filter(Boolean).join(' / ');
 }
 
 export const groupSummary = ({ sample_summary: summary, sample_action: action }: ActivityGroup) =>
   summary || action.replaceAll('_', ' ').toLowerCase();
-
-/** An id that begins with "_" stands for no company. */
-export const companyPath = (id: string) =>
-  id && !id.startsWith('_') ? `/admin/companies/${encodeURIComponent(id)}` : undefined;

@@ -14,4 +14,4 @@ export const monthName = (month: string) =>
   write(new Date(`${month}-01T00:00`), { month: 'long', year: 'numeric' });
 
 /** "11. maj" for "2026-05-11". */
-export const dayName = (day: string) => write(new Date(`${day}T00:00`), { day: '2-digit', month: 'short' });
+export const dayName = (day: string) => write(new Date(`${day}T00:00`), { day: 'numeric', month: 'short' });

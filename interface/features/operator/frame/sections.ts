@@ -1,7 +1,14 @@
 import type { IconName } from '#components/icons.ts';
 import type { PlainMessageKey } from '#core/failures.ts';
+import { openReports } from '../reports/open-reports.svelte.ts';
 
-type Entry = { label: PlainMessageKey; icon: IconName; path: string };
+type Entry = {
+  label: PlainMessageKey;
+  icon: IconName;
+  path: string;
+  /** How much waits there for an operator. */
+  countWaiting?: () => number | undefined;
+};
 
 /** The console's navigation, by the work that operators do. A page joins it with a line here. */
 export const sections: { label?: PlainMessageKey; entries: Entry[] }[] = [
@@ -12,7 +19,12 @@ export const sections: { label?: PlainMessageKey; entries: Entry[] }[] = [
       { label: 'admin.nav.companies', icon: 'lucide:building-2', path: '/admin/companies' },
       { label: 'admin.nav.users', icon: 'lucide:users', path: '/admin/users' },
       { label: 'admin.nav.accountants', icon: 'lucide:book-user', path: '/admin/companies/knjigovodje' },
-      { label: 'admin.nav.reports', icon: 'lucide:message-square-warning', path: '/admin/reports' }
+      {
+        label: 'admin.nav.reports',
+        icon: 'lucide:message-square-warning',
+        path: '/admin/reports',
+        countWaiting: () => openReports.count
+      }
     ]
   },
   {

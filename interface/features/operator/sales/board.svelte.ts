@@ -1,12 +1,29 @@
+import { goto } from '$app/navigation';
 import {
+  deleteBoard,
+  deleteCard,
+  deleteColumn,
   getBoard,
   moveCard,
   moveColumn,
   type KanbanCard,
   type KanbanColumn
 } from '#contract/admin-boards.ts';
+import { Action } from '#core/action.svelte.ts';
 import { failureText, reportFailure } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+
+const deletion = { label: 'common.delete', icon: 'lucide:trash-2', success: 'success.deleted' } as const;
+const ask = (...what: string[]) => ({
+  title: translate('confirm.deleteTitle'),
+  message: [...what, translate('common.warningIrreversible')].join(' - '),
+  danger: true
+});
+const countCards = (columns: KanbanColumn[]) =>
+  translate('admin.kanban.cardCount', {
+    values: { count: columns.reduce((sum, { cards }) => sum + cards.length, 0) }
+  });
 
 /** A sales board. What is moved stands at its new place at once, and goes back where the service refuses. */
 export class SalesBoard {
@@ -67,6 +84,25 @@ export class SalesBoard {
       })
     );
   };
+
+  readonly remove = new Action({
+    ...deletion,
+    question: () => ask(this.name, countCards(this.columns ?? [])),
+    run: () => apiClient.call(deleteBoard, { params: { boardId: this.id } }),
+    refreshes: () => goto('/admin/kanban')
+  });
+  readonly removeColumn = new Action<KanbanColumn>({
+    ...deletion,
+    question: (column) => ask(column.name, countCards([column])),
+    run: ({ id }) => apiClient.call(deleteColumn, { params: { boardId: this.id, columnId: id } }),
+    refreshes: this.load
+  });
+  readonly removeCard = new Action<KanbanCard>({
+    ...deletion,
+    question: ({ title }) => ask(title),
+    run: ({ id }) => apiClient.call(deleteCard, { params: { boardId: this.id, cardId: id } }),
+    refreshes: this.load
+  });
 
   async #store(send: () => Promise<unknown>) {
     this.#moves += 1;

@@ -57,7 +57,13 @@ export class UserRecord {
   };
   readonly editing = new DialogForm(noAccount, {
     failures: userFailures,
-    send: (body) => apiClient.call(updateAdminUser, { params: this.#params, body }),
+    send: (form) => {
+      // What he has changed himself meanwhile stays.
+      const changed = Object.entries(form).filter(
+        ([field, value]) => value !== this.user?.[field as keyof Account]
+      );
+      return apiClient.call(updateAdminUser, { params: this.#params, body: Object.fromEntries(changed) });
+    },
     done: () => {
       reportSuccess('success.updated');
       return this.load();

@@ -4,9 +4,11 @@ import {
   InterceptCellContentPriority,
   INTERCEPTOR_POINT,
   ISheetClipboardService,
+  LexerTreeBuilder,
   SetRangeValuesMutation,
   SetRangeValuesUndoMutationFactory,
   SheetInterceptorService,
+  type IInsertTextCommandParams,
   type ISheetLocation
 } from '@univerjs/preset-sheets-core';
 import {
@@ -14,6 +16,7 @@ import {
   InterceptorEffectEnum,
   IUniverInstanceService,
   ThemeService,
+  type DocumentDataModel,
   type ICellData,
   type Injector,
   type IStyleData,
@@ -23,13 +26,21 @@ import {
 import { valueOf } from '#documents/sheets/change-cells.ts';
 import { formatNumber } from '#core/format.ts';
 import { readCellNumber } from './cell-number.ts';
+import { readTypedFormula, signInFormula } from './typed-formula.ts';
 
 const numeric = { p: null, f: null, t: CellValueType.NUMBER };
 
-/** In cells, numbers are typed, pasted and shown as everywhere in the application. */
-export function useTypedNumbers(injector: Injector) {
+/** In cells, numbers are typed, pasted and shown as everywhere in the application, and formulas as in other programs. */
+export function useTypedCells(injector: Injector) {
   const interceptors = injector.get(SheetInterceptorService);
   const clipboard = injector.get(ISheetClipboardService);
+  const formulas = injector.get(LexerTreeBuilder);
+  const readFormula = (typed: string): ICellData => {
+    const f = readTypedFormula(typed);
+    // Other programs call a file damaged for a formula that isn't one, such as "=====".
+    const isFormula = typeof formulas.treeBuilder(f) === 'object';
+    return isFormula ? { f, v: null } : { f: null, v: f, t: CellValueType.STRING };
+  };
   const decimalSign = formatNumber(0.5).charAt(1);
   const write = (value: unknown) => String(value).replace('.', decimalSign);
   const formatOf = ({ workbook, worksheet, row, col }: Omit<ISheetLocation, 'unitId' | 'subUnitId'>) =>
@@ -41,8 +52,9 @@ export function useTypedNumbers(injector: Injector) {
     priority: 1,
     handler: (typed: Nullable<ICellData>, place: ISheetLocation, next) => {
       const cell = withoutColor(typed, usualColor);
-      // Formulas aside, only cells that hold texts have a kind before they are read.
-      const number = cell?.f || cell?.t ? undefined : readCellNumber(String(valueOf(cell ?? undefined)));
+      if (cell?.f) return next({ ...cell, ...readFormula(cell.f) });
+      // Only cells that hold texts have a kind before they are read.
+      const number = cell?.t ? undefined : readCellNumber(String(valueOf(cell ?? undefined)));
       if (!number) return next(cell);
       const pattern = formatOf(place) ? undefined : number.pattern;
       return { ...cell, ...numeric, v: number.value, ...(pattern && { s: withFormat(cell, pattern) }) };
@@ -74,7 +86,13 @@ export function useTypedNumbers(injector: Injector) {
     onPasteCells: (source, _target, cells) => {
       if (!source) {
         cells.forValue((_row, _column, cell) => {
-          const number = readCellNumber(String(valueOf(cell)));
+          const text = String(cell.f ?? valueOf(cell));
+          if (text.startsWith('=')) {
+            // The library makes a formula of every value that begins so.
+            const { f, v } = readFormula(text);
+            return void Object.assign(cell, { v: f ?? ` ${v}` });
+          }
+          const number = readCellNumber(text);
           if (!number) return;
           const { value, pattern } = number;
           // Only with a format it is taken as it is; else the library reads it once more.
@@ -96,13 +114,11 @@ export function useTypedNumbers(injector: Injector) {
       const workbook = injector.get(IUniverInstanceService).getUnit<Workbook>(unitId)!;
       const format = formatOf({ workbook, worksheet: workbook.getSheetBySheetId(subUnitId)!, row, col });
       const number = format?.pattern === '@' ? undefined : readCellNumber(text);
-      if (!number) return { redos: [], undos: [] };
-      const n = format ?? (number.pattern ? { pattern: number.pattern } : null);
-      const params = {
-        unitId,
-        subUnitId,
-        cellValue: { [row]: { [col]: { ...numeric, v: number.value, s: { n } } } }
-      };
+      const isFormula = format?.pattern !== '@' && /^=.+$/.test(text);
+      if (!number && !isFormula) return { redos: [], undos: [] };
+      const n = format ?? (number?.pattern ? { pattern: number.pattern } : null);
+      const cell = number ? { ...numeric, v: number.value, s: { n } } : readFormula(text);
+      const params = { unitId, subUnitId, cellValue: { [row]: { [col]: cell } } };
       const undo = SetRangeValuesUndoMutationFactory(injector, params);
       return {
         redos: [{ id: SetRangeValuesMutation.id, params }],
@@ -110,6 +126,13 @@ export function useTypedNumbers(injector: Injector) {
       };
     }
   });
+}
+
+/** Of a key that was pressed in a formula, before the editor writes its sign. */
+export function writeAsInFiles(injector: Injector, { unitId, range, body }: IInsertTextCommandParams) {
+  const editor = injector.get(IUniverInstanceService).getUnit<DocumentDataModel>(unitId);
+  const before = editor?.getBody()?.dataStream.slice(0, range.startOffset) ?? '';
+  body.dataStream = signInFormula(before, body.dataStream);
 }
 
 /** The library gives typed letters the colour of its own texts. */

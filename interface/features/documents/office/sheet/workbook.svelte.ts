@@ -1,5 +1,5 @@
 import { tick } from 'svelte';
-import { ILayoutService, UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
+import { ILayoutService, InsertTextCommand, UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
 import {
   createUniver,
   Direction,
@@ -21,7 +21,7 @@ import { CalculatedFormats } from './calculated-formats.ts';
 import { plainCell, readCellLook, type CellLook } from './cell-look.ts';
 import { hasFormulaHelp, libraryTexts } from './library-texts.ts';
 import { shiftOf } from './shifts.ts';
-import { useTypedNumbers } from './typed-cells.ts';
+import { useTypedCells, writeAsInFiles } from './typed-cells.ts';
 
 type Workbook = NonNullable<ReturnType<FUniver['getActiveWorkbook']>>;
 export type SheetTab = { id: string; name: string };
@@ -31,10 +31,13 @@ type Found = { sheetId: string; row: number; column: number };
 const ownWork = /formula|calculat|selection|scroll|zoom|editor|activate|render|permission|dependency/i;
 const typing = /^doc\.command\.(insert|delete|ime|cut|inner-paste)/;
 const cellsWritten = 'sheet.mutation.set-range-values';
+const cellsDragged = 'sheet.command.move-range-confirm';
 /** A large workbook calculates for seconds; beyond this it won't end. */
 const longestCalculation = 60_000;
 /** Such moves can't be repeated in the file's charts and rules. */
 const refused = /^sheet\.command\.(move-rows|move-cols|move-columns|sort)/;
+/** In pixels; a hand isn't still when it clicks. */
+const shortestDrag = 4;
 
 /** The open workbook: what tools, tabs and sums show of it, and what the user does to it. */
 export class OpenWorkbook {
@@ -67,6 +70,7 @@ export class OpenWorkbook {
   /** Draws the workbook into an element, and answers how it is taken away again. */
   draw(host: HTMLElement, data: IWorkbookData) {
     this.container = host;
+    this.#watchDragging(host);
     const { univer, univerAPI } = createUniver({
       ...libraryTexts(),
       presets: [
@@ -87,11 +91,14 @@ export class OpenWorkbook {
     const locale = getLanguage() === 'en' ? LocaleType.EN_US : LocaleType.DE_DE;
     const book = univerAPI.createWorkbook({ ...data, locale });
     this.#book = book;
-    useTypedNumbers(injector);
+    useTypedCells(injector);
 
     const formats = new CalculatedFormats();
     univerAPI.addEvent(univerAPI.Event.BeforeCommandExecute, (event) => {
-      if (refused.test(event.id) || this.#leavesSheet(event)) event.cancel = true;
+      // Whoever clicks on the border of a chosen cell means no move into the next one.
+      const isNoMove = event.id === cellsDragged && !this.#isDragging;
+      if (refused.test(event.id) || this.#leavesSheet(event) || isNoMove) event.cancel = true;
+      if (event.id === InsertTextCommand.id) writeAsInFiles(injector, event.params);
       if (event.id === cellsWritten && event.options?.applyFormulaCalculationResult)
         formats.keepOthers(event.params);
     });
@@ -113,6 +120,21 @@ export class OpenWorkbook {
       if (stage === univerAPI.Enum.LifecycleStages.Rendered) requestAnimationFrame(() => void this.#begin());
     });
     return () => univer.dispose();
+  }
+
+  #isDragging = false;
+  #watchDragging(host: HTMLElement) {
+    let pressed: PointerEvent | undefined;
+    const press = (event: PointerEvent) => {
+      pressed = event;
+      this.#isDragging = false;
+    };
+    const move = ({ clientX, clientY }: PointerEvent) => {
+      const way = pressed && Math.hypot(clientX - pressed.clientX, clientY - pressed.clientY);
+      if (way && way >= shortestDrag) this.#isDragging = true;
+    };
+    host.addEventListener('pointerdown', press, { capture: true });
+    host.addEventListener('pointermove', move, { capture: true });
   }
 
   /** From the first row the library would go on at the very end, far from what anybody sees. */

@@ -1,0 +1,83 @@
+import { changeAccess, grantAccess, removeAccess } from '#contract/admin-companies.ts';
+import type { ActionEntry } from '#components/ActionListItem.svelte';
+import { Action } from '#core/action.svelte.ts';
+import { DialogForm } from '#core/dialog-form.svelte.ts';
+import type { FailureTexts, PlainMessageKey } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
+import { reportSuccess } from '#core/toasts.svelte.ts';
+import { dangerEntry } from '../frame/menu.ts';
+
+type Membership = { user_id: string; company_id: string };
+/** A person on a company's page, a company on a person's. */
+export type Party = { id: string; name: string; hint?: string };
+/** Whose access is there already gets another role. */
+type Form = { party?: Party; role_id: string; isNew: boolean };
+
+type Side = {
+  membershipOf: (partyId: string) => Membership;
+  /** What is asked for where nobody was chosen. */
+  missing: PlainMessageKey;
+  reload: () => unknown;
+};
+
+const failures = {
+  ALREADY_MEMBER: 'companyUsers.errors.ALREADY_MEMBER',
+  LAST_ADMINISTRATOR: 'access.keepOneAdmin',
+  INHERITED_ACCESS: 'admin.inheritedAccess'
+} satisfies FailureTexts;
+
+/** Lets people into companies, from a company's page and from a person's. */
+export class Access {
+  readonly #side: Side;
+
+  constructor(side: Side) {
+    this.#side = side;
+  }
+
+  readonly editor = new DialogForm<Form>(
+    { role_id: '', isNew: true },
+    {
+      findFault: ({ party, role_id: roleId }) => {
+        if (!party) return { field: 'party', text: this.#side.missing };
+        return roleId ? undefined : { field: 'role_id', text: 'roles.chooseRoleRequired' };
+      },
+      failures,
+      send: ({ party, role_id, isNew }, operation_id) => {
+        const body = { ...this.#side.membershipOf(party!.id), role_id };
+        return isNew
+          ? apiClient.call(grantAccess, { body: { ...body, operation_id } })
+          : apiClient.call(changeAccess, { body });
+      },
+      done: ({ isNew }) => {
+        reportSuccess(isNew ? 'admin.accessGranted' : 'admin.permissionsUpdated');
+        return this.#side.reload();
+      }
+    }
+  );
+
+  grant = () => this.editor.open({ role_id: '', isNew: true });
+
+  readonly remove = new Action<Party>({
+    label: 'common.remove',
+    icon: 'lucide:user-minus',
+    question: ({ name, id }) => ({
+      title: translate('admin.removeAccessConfirm'),
+      message: translate('admin.removeAccessMessage', { values: { company: name || id } }),
+      danger: true
+    }),
+    success: 'admin.accessRemoved',
+    failures,
+    run: ({ id }) => apiClient.call(removeAccess, { body: this.#side.membershipOf(id) }),
+    refreshes: () => this.#side.reload()
+  });
+
+  entriesFor = (party: Party, roleId: string): ActionEntry[] => [
+    {
+      label: translate('admin.changeRole'),
+      icon: 'lucide:shield',
+      onselect: () => this.editor.open({ party, role_id: roleId, isNew: false })
+    },
+    dangerEntry(this.remove, party)
+  ];
+}

@@ -1,0 +1,82 @@
+import type { AccountantDeliveryRule } from '#contract/accountant-delivery.ts';
+import { findCompanyAccess, holdsAny, inNameOf } from '../core/access.ts';
+import type { Database } from '../core/database.ts';
+import { during, emit } from '../core/events.ts';
+import { foldersSql } from '../drive/events.ts';
+import { notifyOn } from '../notifications/notify.ts';
+import { membersOf } from '../notifications/receivers.ts';
+import type { RuleRow } from './store.ts';
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** The service has paused a rule that can't do its work any more. */
+    'delivery.paused': { companyId: string; userId: string | null; ruleId: string; name: string };
+  }
+}
+
+/** What waits for the rule stays, until somebody switches it on again. */
+export function pauseRule(
+  db: Database,
+  rule: RuleRow,
+  reason: Exclude<AccountantDeliveryRule['paused_reason'], ''>
+) {
+  // Somebody has paused it himself.
+  if (!rule.is_enabled && !rule.paused_reason) return;
+  db.run(
+    `UPDATE delivery_rules SET is_enabled = 0, paused_reason = :reason, version = version + 1 WHERE id = :id`,
+    { id: rule.id, reason }
+  );
+  if (!rule.is_enabled) return;
+  emit(db, 'delivery.paused', {
+    companyId: rule.company_id,
+    userId: reason === 'RIGHTS_LOST' ? null : rule.created_by,
+    ruleId: rule.id,
+    name: rule.name
+  });
+}
+
+/** Who answers for a rule, with the rights that he has now. Without them it pauses. */
+export function findMaker(db: Database, rule: RuleRow, now: string) {
+  const caller = rule.created_by ? inNameOf(db, rule.created_by) : undefined;
+  const company = caller && findCompanyAccess(db, caller, rule.company_id, now);
+  if (company && holdsAny(company.permissions, ['settings-access'])) return { caller, company };
+  db.transaction(() => pauseRule(db, rule, company ? 'RIGHTS_LOST' : 'MAKER_LEFT'));
+}
+
+for (const [event, reason] of [
+  ['drive.trashed', 'FOLDER_TRASHED'],
+  ['drive.deleted', 'FOLDER_DELETED']
+] as const) {
+  during(event, (db, { companyId, nodeId: id }) => {
+    const rules = db.all<RuleRow>(
+      `${foldersSql} SELECT delivery_rules.* FROM delivery_rules
+       WHERE company_id = :companyId AND source_kind = 'drive_folder'
+         AND CAST(folder_id AS INTEGER) IN (SELECT id FROM folders)`,
+      { companyId, id }
+    );
+    for (const rule of rules) pauseRule(db, rule, reason);
+  });
+}
+
+during('email.inbox-deleted', (db, { inboxId }) => {
+  const rules = db.all<RuleRow>(
+    'SELECT * FROM delivery_rules WHERE id IN (SELECT rule_id FROM delivery_sources WHERE inbox_id = :inboxId)',
+    { inboxId }
+  );
+  for (const rule of rules) pauseRule(db, rule, 'INBOX_DELETED');
+});
+
+notifyOn('delivery.paused', {
+  type: 'workflow_paused',
+  title: 'notifications.events.workflowPaused',
+  company: ({ companyId }) => companyId,
+  receivers: ({ companyId, userId }, db) =>
+    userId && membersOf(db, companyId).includes(userId)
+      ? [userId]
+      : membersOf(db, companyId, { mayDo: ['settings-access'] }),
+  groupKey: ({ ruleId }) => `delivery-rule:${ruleId}`,
+  content: ({ name }) => ({
+    subtitle: name,
+    data: { path: '/company/workflows?focus=accountant-delivery&view=rules' }
+  })
+});

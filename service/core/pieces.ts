@@ -1,0 +1,29 @@
+import { setImmediate as othersFirst } from 'node:timers/promises';
+import type { RunningJob } from './jobs.ts';
+
+const pieceSize = 40;
+
+/**
+ * Writes a few records at a time, so that everybody else gets his turn in between. `note` counts them in the same
+ * transaction. A job that is stopped leaves the rest.
+ */
+export async function writeInPieces<Item>(
+  job: RunningJob,
+  items: readonly Item[],
+  write: (item: Item) => unknown,
+  note: (count: number) => void
+) {
+  const { db } = job.service;
+  for (let done = 0; done < items.length; done += pieceSize) {
+    await othersFirst();
+    if (job.stopped) return;
+    const piece = items.slice(done, done + pieceSize);
+    db.withoutWaiting(() =>
+      db.transaction(() => {
+        for (const item of piece) write(item);
+        note(piece.length);
+      })
+    );
+  }
+  await db.saved();
+}
