@@ -29,7 +29,7 @@ const pages: [address: string, opener?: string, entry?: string, user?: string][]
   ['/rs/company/arhiva'],
   ['/rs/company/drive'],
   ['/rs/company/workflows'],
-  ['/rs/company/workflows?view=contacts', 'Novi kontakt', undefined, 'milica.saric'],
+  ['/rs/company/workflows?view=contacts', 'Novi kontakt', undefined, 'zoran.stojic'],
   ['/rs/company/shared-with-me'],
   ['/rs/company/security', 'Uključi kod e-poštom'],
   ['/rs/company/settings?tab=invoices'],
