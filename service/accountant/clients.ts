@@ -11,7 +11,6 @@ import {
 } from '#contract/accountant.ts';
 import type { Invoice, InvoiceSearchResult } from '#contract/invoices.ts';
 import type { PermissionKey } from '#contract/permissions.ts';
-import { foldText } from '#domain/search-text.ts';
 import { holdsAny, listCompanyAccess, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
@@ -187,14 +186,11 @@ handle(searchClientDocuments, (call) => {
   const { db, query } = call;
   const clients = listClients(call).filter(({ id }) => !query.client_id || id === query.client_id);
   const visit = visitOf(call);
-  const typed = foldText(query.q).split(/\s+/).filter(Boolean);
   const results = clients.flatMap(({ id, name }) =>
     answerQuestion(visit, id, query.q)
       .results.slice(0, 25)
       .map((hit) => ({
         ...hit,
-        // A contract that is called so was found by the word, too.
-        is_semantic: hit.is_semantic && !typed.some((word) => foldText(hit.name).includes(word)),
         company_id: id,
         company_name: name,
         doc_date:

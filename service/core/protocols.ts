@@ -15,11 +15,13 @@ export const protocols: Protocol[] = [];
  */
 export const defineProtocol = (protocol: Protocol) => void protocols.push(protocol);
 
+export const userAgentOf = ({ headers }: FastifyRequest) => (headers['user-agent'] ?? '').slice(0, 400);
+
 /** Who has called, for the company's log. */
-export const deviceOf = ({ ip, headers }: FastifyRequest) => ({
+export const deviceOf = (request: FastifyRequest) => ({
   id: '',
-  ip,
-  userAgent: (headers['user-agent'] ?? '').slice(0, 400)
+  ip: request.ip,
+  userAgent: userAgentOf(request)
 });
 
 type Use = { db: Database; key: { keyId: string; companyId: string }; now: string };

@@ -11,7 +11,7 @@ import { refuse } from './failures.ts';
 import { fail, Fault, Faults } from './faults.ts';
 import { FileAnswer, registered, serviceBase as base } from './handle.ts';
 import { findMailAttachment, outboxPage, requireOutboxKey } from './outbox.ts';
-import { protocols } from './protocols.ts';
+import { protocols, userAgentOf } from './protocols.ts';
 import { notFound, Refusal } from './refusal.ts';
 import type { Service } from './service.ts';
 import { readInput } from './validation.ts';
@@ -123,7 +123,7 @@ function addCalls(app: FastifyInstance, service: Service, test: boolean) {
           at: new Date().toISOString(),
           params: request.params as Record<string, string>,
           ip: request.ip,
-          userAgent: (request.headers['user-agent'] ?? '').slice(0, 400)
+          userAgent: userAgentOf(request)
         };
         follow(service.db, visit, reply.raw);
         try {

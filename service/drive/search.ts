@@ -9,6 +9,7 @@ import {
 } from '#contract/drive-search.ts';
 import type { Answer } from '#contract/endpoint.ts';
 import { nameSortKey } from '#domain/drive-names.ts';
+import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
@@ -247,6 +248,7 @@ handle(askDrive, (call) => answerQuestion(visitOf(call), call.company.id, call.b
 export function answerQuestion(visit: Visit, companyId: string, query: string): Answer<typeof askDrive> {
   const { db } = visit;
   const question = readQuestion(query, visit.now);
+  const typed = foldText(query).split(/\s+/).filter(Boolean);
   const places = placesOf(visit, companyId);
   const ask = (conditions: Condition[], words: string[]) =>
     places.flatMap((place) => {
@@ -280,7 +282,8 @@ export function answerQuestion(visit: Visit, companyId: string, query: string): 
         vendor: hit.vendor ?? '',
         buyer: hit.buyer ?? '',
         parties,
-        is_semantic: words.length === 0
+        // A contract that is called so was found by the word, too.
+        is_semantic: words.length === 0 && !typed.some((word) => foldText(hit.name).includes(word))
       };
     }),
     total: [...totals.values()].reduce((sum, total) => sum + total, 0),
