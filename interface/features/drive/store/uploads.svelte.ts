@@ -3,6 +3,7 @@ import { createDriveFolder, type DriveNode, type NameConflict } from '#contract/
 import { checkDriveUpload, uploadDriveFile, type DriveUploadFields } from '#contract/drive-files.ts';
 import { failureReason, isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
+import { signedInUser } from '#core/tokens.svelte.ts';
 import type { FoundFile, FoundFiles } from './dropped-files.ts';
 import { driveFailures } from './failures.ts';
 import { createUploadRetry, pause, waitForOnline } from './upload-retry.ts';
@@ -91,6 +92,8 @@ export class DriveUploads {
   #questionTimer?: ReturnType<typeof setTimeout>;
 
   add({ files, emptyFolders }: FoundFiles, target: UploadTarget) {
+    // The panel, which watches for another user, may come only after the first files.
+    this.belongTo(signedInUser());
     if (!this.isActive && this.failed.length === 0) this.total = this.done = 0;
     const added = files.map((found) => new DriveUpload(found, target));
     this.total += added.length;

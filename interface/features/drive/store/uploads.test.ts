@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import type { DriveNode, NameConflict } from '#contract/drive.ts';
 import { uploadDriveFile } from '#contract/drive-files.ts';
 import { useAnswers } from '#core/answers.double.ts';
+import { tokenStore } from '#core/tokens.svelte.ts';
 import { canResolveConflicts, DriveUploads } from './uploads.svelte.ts';
 
 const service = useAnswers();
@@ -25,6 +26,7 @@ const conflict = (id: string): NameConflict => ({
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => {
   vi.useRealTimers();
+  tokenStore.access = null;
   service.reset();
 });
 
@@ -94,4 +96,15 @@ test('a full drive stops what still waits, and all of it can be tried again', as
   for (const upload of uploads.failed) uploads.retry(upload);
   await vi.advanceTimersByTimeAsync(10);
   expect([uploads.failed.length, uploads.done]).toEqual([0, 20]);
+});
+
+test('only another user ends what is on its way, not the panel that comes after it', async () => {
+  const uploads = new DriveUploads();
+  tokenStore.access = `.${btoa(JSON.stringify({ user_id: 'milica' }))}.`;
+  service.answerTo(uploadDriveFile, () => new Promise(() => {}));
+  void uploads.add(files('a.txt'), target);
+  uploads.belongTo('milica');
+  expect(uploads.running).toHaveLength(1);
+  uploads.belongTo('nikola');
+  expect(uploads.running).toHaveLength(0);
 });
