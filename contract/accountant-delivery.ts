@@ -43,7 +43,7 @@ const rule = {
   doc_types: Type.Array(Type.Enum([...deliveryDocTypes]), { minItems: 1, maxItems: deliveryDocTypes.length }),
   folder_id: nullable(Id),
   is_enabled: Type.Boolean(),
-  /** Of the preferences that it was made from; 0 where there were none. */
+  /** Of the defaults that it was made from; 0 where there were none. */
   preferences_version: Type.Integer({ minimum: 0 }),
   ...destination
 };
@@ -308,6 +308,7 @@ export const DeliveryHistoryRecord = Type.Object({
   /** "ambiguous": the recipient's server never said whether it has the mail; a person decides what happens now. */
   status: Type.Enum(['waiting', 'sent', 'failed', 'ambiguous']),
   reason: Type.String(),
+  /** Also where nobody knows whether it arrived. */
   sent_at: nullable(Instant),
   next_attempt_at: nullable(Instant)
 });
@@ -341,13 +342,20 @@ export const listDeliveryDocuments = endpoint(
   }
 );
 
-/** For an ambiguous one: the person has asked, and it is sent again or left at that. */
+/**
+ * For an ambiguous one: the person has asked, and it is sent again or left at that. 409 ITEM_CHANGED where a colleague
+ * was quicker, also if he has sent it again and nobody knows anew: `sent_at` says which sending is meant.
+ */
 export const settleDelivery = endpoint(
   'POST',
   '/company/:companyId/accountant-delivery/history/:deliveryId/settle',
   {
     access: company('settings-access'),
-    body: Type.Object({ arrived: Type.Boolean(), operation_id: OperationId }),
+    body: Type.Object({
+      arrived: Type.Boolean(),
+      sent_at: Type.Optional(nullable(Instant)),
+      operation_id: OperationId
+    }),
     answer: dataOf(DeliveryHistoryRecord)
   }
 );

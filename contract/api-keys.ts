@@ -15,7 +15,7 @@ const KeyPermission = Type.Enum(
   families.flatMap((family): FamilyAccess[] => [`${family}:read`, `${family}:write`])
 );
 
-/** What a key was given in the drives besides its roles: a file, or a folder. */
+/** What a key was given in the drives besides its roles. */
 const DriveGrant = Type.Object({
   workspace_id: Id,
   node_id: Id,
@@ -25,7 +25,7 @@ const DriveGrant = Type.Object({
 
 /**
  * A program's key. What it may do is what its roles allow, within the families of its `permissions`. Without a role it
- * has its `drive_grants` alone.
+ * has its direct grants alone.
  */
 export const ApiKey = Type.Object({
   id: Id,
@@ -47,8 +47,10 @@ export const ApiKey = Type.Object({
   principal_status: Type.Enum(['pending_review', 'active']),
   service_principal_grants: Type.Object({
     role_ids: Type.Array(Id),
+    /** Of folders. */
     drive_grants: Type.Array(DriveGrant),
-    document_grants: Type.Array(Type.Unknown())
+    /** Of single files. */
+    document_grants: Type.Array(DriveGrant)
   }),
   created_at: Instant,
   version: Type.Integer()

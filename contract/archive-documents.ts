@@ -2,7 +2,7 @@ import Type, { type Static } from 'typebox';
 import { retentionKinds } from '#domain/retention.ts';
 import { ArchiveDocument } from './archive.ts';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Day, Id, Instant, PageNumber } from './shapes.ts';
+import { Day, Id, Instant, OperationId, PageNumber } from './shapes.ts';
 
 const mayArchive = company.archive('archive-document');
 const Tag = Type.String({ pattern: '[^\\s#]', maxLength: 50 });
@@ -113,6 +113,9 @@ export const listDocumentComments = endpoint('GET', '/archive/library/:documentI
 });
 export const addDocumentComment = endpoint('POST', '/archive/library/:documentId/comments', {
   access: mayArchive,
-  body: Type.Object({ text: Type.String({ pattern: '\\S', maxLength: 2000 }) }),
+  body: Type.Object({
+    text: Type.String({ pattern: '\\S', maxLength: 2000 }),
+    operation_id: Type.Optional(OperationId)
+  }),
   answer: DocumentComment
 });

@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, signedIn } from './endpoint.ts';
-import { Id } from './shapes.ts';
+import { Id, OperationId } from './shapes.ts';
 
 /** What an assistant can be allowed to do with the files and portfolios that it reaches. */
 export const assistantTools = ['find_files', 'read_file', 'save_file', 'see_portfolios'] as const;
@@ -27,7 +27,7 @@ export type AssurancePortfolioGrant = Static<typeof AssurancePortfolioGrant>;
 
 const Redirect = Type.Object({ redirect_to: Type.String() });
 
-/** An assistant that asks for access. 404 once it was answered, or after ten minutes. */
+/** An assistant that asks for access. 404 REQUEST_GONE once it was answered, or after ten minutes. */
 export const getAuthorization = endpoint('GET', '/oauth/authorization/:authorizationId', {
   access: signedIn,
   answer: Type.Object({
@@ -44,7 +44,8 @@ export const approveAuthorization = endpoint('POST', '/oauth/authorization/appro
     company_id: Id,
     tools: Type.Array(Type.Enum([...assistantTools]), { minItems: 1 }),
     drive_grants: Type.Array(McpAccessGrant, { maxItems: 200 }),
-    portfolios: Type.Optional(AssurancePortfolioGrant)
+    portfolios: Type.Optional(AssurancePortfolioGrant),
+    operation_id: Type.Optional(OperationId)
   }),
   answer: Redirect
 });

@@ -252,6 +252,8 @@ const Figures = Type.Object({
           unconfirmed: Type.Optional(Type.String())
         })
       ),
+      /** Leases whose rent isn't among it, since nothing tells it or papers differ. Older reports don't say. */
+      unknown_rents: Type.Optional(Type.Integer()),
       documents: Type.Integer(),
       open_issues: Type.Integer(),
       critical_issues: Type.Integer()

@@ -49,6 +49,7 @@ export const deleteBankAccount = endpoint('DELETE', '/company/:companyId/bank-ac
 /** Adds accounts that a public register lists; those that the company has already are left out. */
 export const importBankAccounts = endpoint('POST', '/company/:companyId/bank-accounts/import', {
   access: company.settings('settings-access'),
+  isRepeatable: true,
   body: Type.Object({ accounts: Type.Array(BankAccountForm, { minItems: 1, maxItems: 200 }) }),
   answer: Type.Array(BankAccount)
 });

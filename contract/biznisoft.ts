@@ -125,6 +125,7 @@ export const importBizniSoftLocations = endpoint(
   '/company/:companyId/inventory/biznisoft/locations/import',
   {
     access: manages,
+    isRepeatable: true,
     body: Type.Object({ create_warehouses: Type.Boolean() }),
     answer: Type.Object({ items: Type.Array(BizniSoftLocation) })
   }
@@ -164,11 +165,14 @@ const started = {
   access: manages,
   answer: Type.Object({ run: BizniSoftRun, already_running: Type.Boolean() })
 } as const;
-export const syncInventory = endpoint('POST', '/company/:companyId/inventory/sync', started);
+export const syncInventory = endpoint('POST', '/company/:companyId/inventory/sync', {
+  ...started,
+  isRepeatable: true
+});
 export const importBizniSoftCatalog = endpoint(
   'POST',
   '/company/:companyId/inventory/biznisoft/catalog/import',
-  started
+  { ...started, isRepeatable: true }
 );
 
 // ---- Bank statements and turnover

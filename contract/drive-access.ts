@@ -1,7 +1,7 @@
 import Type, { type Static } from 'typebox';
 import { AllowMask, DriveWorkspace } from './drive.ts';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, Instant, nullable, PageNumber } from './shapes.ts';
+import { Id, Instant, nullable, OperationId, PageNumber } from './shapes.ts';
 
 // ---- Who may do what
 
@@ -153,7 +153,8 @@ export const pingColleagues = endpoint('POST', '/drive/nodes/:nodeId/pings', {
   access: company(),
   body: Type.Object({
     user_ids: Type.Array(Id, { minItems: 1, maxItems: 100 }),
-    message: Type.String({ maxLength: 1000 })
+    message: Type.String({ maxLength: 1000 }),
+    operation_id: Type.Optional(OperationId)
   }),
   answer: Type.Object({ sent: Type.Integer() })
 });

@@ -10,7 +10,10 @@ export const BatchError = Type.Object({ node_id: Id, code: Type.String(), messag
 export type BatchError = Static<typeof BatchError>;
 const errors = Type.Array(BatchError);
 
-/** INTO_ITSELF for a folder that would go into itself. To another company it goes as a copy. */
+/**
+ * INTO_ITSELF for a folder that would go into itself. To another company it goes as a copy; REVISION_CONFLICT where the
+ * original was changed meanwhile, which then stays beside that.
+ */
 export const moveDriveNodes = endpoint('POST', '/drive/nodes/batch-move', {
   access: company.drive(),
   body: Type.Object({ node_ids: NodeIds, new_parent_id: Id, operation_id: Type.Optional(OperationId) }),

@@ -255,7 +255,7 @@ export const renameDriveNode = endpoint('PUT', '/drive/nodes/:nodeId/rename', {
 /** Onto a taken name it goes under a free one. */
 export const moveDriveNode = endpoint('PUT', '/drive/nodes/:nodeId/move', {
   access: company.drive(),
-  body: Type.Object({ new_parent_id: Id }),
+  body: Type.Object({ new_parent_id: Id, operation_id: Type.Optional(OperationId) }),
   answer: NodeAnswer
 });
 

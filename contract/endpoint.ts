@@ -53,6 +53,8 @@ type Shape = {
   audit?: false;
   /** Who may only read the family may call this too, though it isn't a GET. */
   reads?: true;
+  /** A POST that does nothing twice when it is sent again, though it has no operation's id. */
+  isRepeatable?: true;
 };
 
 export type Endpoint<Path extends string = string, S extends Shape = Shape> = S & {

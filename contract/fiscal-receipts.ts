@@ -229,6 +229,7 @@ export const largestReceiptFile = 25 * 1024 * 1024;
  */
 export const uploadFiscalReceipt = endpoint('POST', '/fiscal-receipts/upload', {
   access: company.invoices('archive-document'),
+  isRepeatable: true,
   files: true,
   answer: Type.Object({ receipt: FiscalReceiptDetail, is_new: Type.Boolean() })
 });

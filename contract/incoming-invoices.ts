@@ -175,6 +175,7 @@ const Found = {
 
 export const uploadIncomingFiles = endpoint('POST', `${base}/upload`, {
   access: company.invoices(),
+  isRepeatable: true,
   files: true,
   answer: Type.Object({ ...Found, already_imported_count: Type.Integer() })
 });
@@ -191,6 +192,7 @@ export const listInvoiceMailboxes = endpoint('GET', `${base}/mailboxes`, {
 /** Looks for invoices among the attachments of these mailboxes. */
 export const scanIncomingMailboxes = endpoint('POST', `${base}/scan`, {
   access: company.invoices(),
+  isRepeatable: true,
   body: Type.Object({
     inbox_ids: Type.Array(Id, { minItems: 1, maxItems: 100 }),
     days_back: Type.Integer({ minimum: 1, maximum: 366 })

@@ -381,6 +381,7 @@ export const voidInvoice = endpoint('POST', '/company/:companyId/invoices/:invoi
 /** The buyer's word on a received invoice. */
 export const decideInvoice = endpoint('POST', '/document/invoice/accept-reject', {
   access: company.invoices(),
+  isRepeatable: true,
   body: Type.Object({
     e_invoice_id: Type.Integer(),
     decision: Type.Enum(['accept', 'reject']),

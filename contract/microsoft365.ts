@@ -122,6 +122,7 @@ export const saveScimSettings = endpoint('PUT', '/company/:companyId/microsoft36
 /** The one before ends with it. Nobody hears the new one a second time. */
 export const createScimToken = endpoint('POST', '/company/:companyId/microsoft365/scim/token', {
   access: company('*'),
+  isRepeatable: true,
   answer: Type.Object({ settings: ScimSettings, token: Type.String() })
 });
 

@@ -126,7 +126,7 @@ export const seeReceivedShare = endpoint('POST', '/share/received/:receivedId/se
 /** Puts a copy into a folder of any company where the caller may write. */
 export const saveReceivedShare = endpoint('POST', '/share/received/:receivedId/save', {
   access: company.archive('archive-document'),
-  body: Type.Object({ parent_node_id: Id }),
+  body: Type.Object({ parent_node_id: Id, operation_id: Type.Optional(OperationId) }),
   answer: Type.Object({ node: DriveNode })
 });
 

@@ -299,7 +299,7 @@ export const ContextAutomation = Type.Object({
   title: Type.String(),
   is_active: Type.Boolean(),
   status: Type.Enum(['on', 'paused']),
-  /** It was paused by the service, or its last run failed. */
+  /** It was paused by the service. */
   needs_attention: Type.Boolean(),
   can_manage: Type.Boolean(),
   scope: nullable(ShareWorkflowScope),

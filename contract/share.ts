@@ -145,11 +145,15 @@ export const getPublicShare = endpoint('GET', '/share/public/:shareId', {
 
 /**
  * Opens the link, which counts as one view, and gives a pass for its preview and downloads. Links without a password
- * are opened so, too. 403 with WRONG_PASSWORD, 429 with TOO_MANY_TRIES and Retry-After.
+ * are opened so, too. 403 with WRONG_PASSWORD, 429 with TOO_MANY_TRIES and Retry-After. Whoever brings a pass of his own
+ * gets that one, and spends no second view after a lost answer.
  */
 export const openPublicShare = endpoint('POST', '/share/public/:shareId/unlock', {
   access: anyone,
-  body: Type.Object({ password: Type.Optional(Type.String({ maxLength: 200 })) }),
+  body: Type.Object({
+    password: Type.Optional(Type.String({ maxLength: 200 })),
+    pass: Type.Optional(Type.String({ minLength: 32, maxLength: 200 }))
+  }),
   answer: Type.Object({ pass: Type.String(), pass_expires_at: Instant, share: PublicShare }),
   ...ShareId
 });

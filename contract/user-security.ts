@@ -102,6 +102,7 @@ const pageFields = {
   total_pages: Type.Integer()
 };
 
+/** A browser in which the user has signed in, or a program that he has let work in his name. */
 export const UserSession = Type.Object({
   family_id: Id,
   active: Type.Boolean(),
@@ -112,7 +113,8 @@ export const UserSession = Type.Object({
   user_agent: Type.String(),
   login_at: Instant,
   last_activity_at: Instant,
-  expires_at: Instant,
+  /** Programs renew their access for as long as they are let. */
+  expires_at: nullable(Instant),
   revoked_at: nullable(Instant)
 });
 

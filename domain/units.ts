@@ -41,12 +41,6 @@ const everydayNames: Record<string, string> = {
   GOD: 'ANN'
 };
 
-/** How people write a unit in Serbian documents: "kom" for "H87". */
-export function everydayUnit(code: string) {
-  const known = Object.entries(everydayNames).find(([, unit]) => unit === code);
-  return known ? known[0].toLowerCase() : code;
-}
-
 /** The code of a unit as written anywhere: " h87" and "kom" are both "H87". What is no unit stays as it is. */
 export function normalizeUnitCode(unit: string | null | undefined) {
   const written = (unit ?? '').trim().toUpperCase().replace(/\.$/, '');

@@ -1,4 +1,3 @@
-import { everydayUnit } from '#domain/units.ts';
 import { factsOf, placeOf, type Column, type DocumentContent, type Party } from './content.ts';
 import { documentFormats } from './formats.ts';
 import { documentWords } from './words.ts';
@@ -68,7 +67,7 @@ export function readDelivery(delivery: PrintedDelivery): DocumentContent {
   const columns: (Column & { of: (line: PrintedLine, index: number) => string })[] = [
     { title: words.place, of: (_, index) => String(index + 1) },
     { title: words.item, isText: true, isName: true, of: ({ name }) => name },
-    { title: words.unit, isText: true, of: ({ unit }) => everydayUnit(unit) },
+    { title: words.unit, isText: true, of: ({ unit }) => unit },
     { title: isReceipt ? 'Otpremljeno' : 'Količina', of: (line) => quantity(line.quantity) },
     ...(isReceipt
       ? [

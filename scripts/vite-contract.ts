@@ -48,9 +48,10 @@ function slim(node: Node, code: string): string {
   return (node.type === 'CallExpression' ? '/* @__PURE__ */ ' : '') + text + code.slice(place, node.end);
 }
 
-/** Of a request's shape the page reads one thing: whether the answer is a file. */
+/** What the page reads of a request's shape. It has to stand there itself, and not in a part that several share. */
+const readByPage = /\b(answer: Bytes|isRepeatable: true)\b/g;
 const slimShape = (shape: Node, code: string) =>
-  /\banswer: Bytes\b/.test(code.slice(shape.start, shape.end)) ? '{ answer: Bytes }' : '{}';
+  `{ ${(code.slice(shape.start, shape.end).match(readByPage) ?? []).join(', ')} }`;
 
 const childrenOf = (node: Node) =>
   Object.values(node)

@@ -30,4 +30,4 @@ test('offers every part of Electron that the host uses', () => {
     );
   expect(hostFiles.length).toBeGreaterThan(0);
   expect(faults).toEqual([]);
-}, 60_000);
+});

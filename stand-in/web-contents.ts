@@ -65,7 +65,7 @@ export class WebContents
     this.#page = page;
     page.on('Runtime.bindingCalled', ({ payload, executionContextId }) => {
       this.#preloadWorld = executionContextId;
-      this.#hear(read(payload));
+      void this.#hear(read(payload), executionContextId);
     });
     page.on('Inspector.targetCrashed', () => this.emit('render-process-gone', {}, { reason: 'crashed' }));
     await preparePage(page, this.#preloadPath);
@@ -130,7 +130,7 @@ export class WebContents
     this.#isDestroyed = true;
   }
 
-  async #hear({ channel, values = [], call, from, display }: Message) {
+  async #hear({ channel, values = [], call, from, display }: Message, world: number) {
     if (display) noteDisplay(display);
     if (!channel) return;
     const event = { sender: this, senderFrame: { url: toHostAddress(from), parent: null } };
@@ -139,14 +139,14 @@ export class WebContents
       return;
     }
     try {
-      this.#tell({ call, value: await ipcMain.call(channel, event, values) });
+      this.#tell({ call, value: await ipcMain.call(channel, event, values) }, world);
     } catch (error) {
-      this.#tell({ call, failure: `Error invoking remote method '${channel}': ${error}` });
+      this.#tell({ call, failure: `Error invoking remote method '${channel}': ${error}` }, world);
     }
   }
 
-  #tell(message: object) {
-    const executionContextId = this.#preloadWorld;
+  /** An answer is for the document that has asked: the next one counts its calls anew. */
+  #tell(message: object, executionContextId = this.#preloadWorld) {
     if (!executionContextId) return;
     const text = write(message);
     // All pieces leave at once, or those of another message would come between them.

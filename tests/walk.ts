@@ -1,8 +1,9 @@
-import { chromium, type BrowserContext, type Page, type Route } from 'playwright-core';
+import { chromium, type Browser, type BrowserContext, type Page, type Route } from 'playwright-core';
 import { inject, test } from 'vitest';
 import type { Fault } from '#service/core/faults.ts';
 import { defaultSamplePassword } from '#service/samples.ts';
 import { startTemporaryService } from '#service/temporary.ts';
+import { findHeadlessChromium } from '../scripts/chromium.mjs';
 
 type OpenOptions = {
   /** Signs this sample user in before the page opens. */
@@ -14,14 +15,25 @@ type OpenOptions = {
 type RunningService = Awaited<ReturnType<typeof startTemporaryService>>;
 
 /**
- * A walk through the running application in a real browser. Each file has a service with fresh sample data;
+ * A walk through the running application in a real browser, one a worker. Each file has a service with fresh sample data;
  * `open` opens a page of it in a window of its own, `order` makes a coming call fail.
  */
 export const walk = test.extend<{
+  browser: Browser;
   running: RunningService;
   open: (path: string, options?: OpenOptions) => Promise<Page>;
   order: (fault: Fault) => Promise<void>;
 }>({
+  browser: [
+    // eslint-disable-next-line no-empty-pattern -- the runner reads the names of what a fixture needs
+    async ({}, use) => {
+      const browser = await chromium.launch({ executablePath: findHeadlessChromium() });
+      await use(browser);
+      await browser.close();
+    },
+    { scope: 'worker' }
+  ],
+
   running: [
     // eslint-disable-next-line no-empty-pattern -- the runner reads the names of what a fixture needs
     async ({}, use) => {
@@ -36,8 +48,7 @@ export const walk = test.extend<{
     { scope: 'file' }
   ],
 
-  open: async ({ running }, use) => {
-    const browser = await chromium.connect(inject('browserAddress'));
+  open: async ({ browser, running }, use) => {
     const contexts: BrowserContext[] = [];
     await use(async (path, { user, theme = 'light', language = 'sr', width = 1440 } = {}) => {
       const context = await browser.newContext({
@@ -46,6 +57,8 @@ export const walk = test.extend<{
         acceptDownloads: true
       });
       contexts.push(context);
+      // A machine that runs all tests at once may be slow, which is no fault.
+      context.setDefaultTimeout(45_000);
       await context.addInitScript(
         ([chosenTheme, chosenLanguage]) => {
           localStorage.setItem('theme', chosenTheme);
@@ -60,13 +73,10 @@ export const walk = test.extend<{
         if (!answer.ok()) throw new Error(`${user} could not sign in: ${await answer.text()}`);
       }
       const page = await context.newPage();
-      // A machine that runs all tests at once may be slow, which is no fault.
-      page.setDefaultTimeout(45_000);
       await page.goto(path);
       return page;
     });
     for (const context of contexts) await context.close();
-    await browser.close();
   },
 
   order: async ({ running }, use) => {
@@ -84,7 +94,7 @@ export const walk = test.extend<{
 
 /** For `page.route`: the service does what it is asked to, but the page never hears of it. */
 export async function loseAnswer(route: Route) {
-  await route.fetch();
+  await route.fetch({ timeout: 0 });
   await route.abort();
 }
 

@@ -187,7 +187,9 @@ test('proposes the building and the unit that a paper is about and nobody has en
   for (const [text, line, city] of [
     ['Mesto osiguranja: Bul. kralja Aleksandra br. 73, Beograd', 'Bul. kralja Aleksandra br. 73', 'Beograd'],
     ['Mesto osiguranja: bul. kralja\nAleksandra br. 73, Beograd', 'bul. kralja Aleksandra br. 73', 'Beograd'],
-    ['Предмет закупа је стан у улици Шумадијској 14 у Суботици', 'Шумадијској 14', 'Суботици']
+    ['Предмет закупа је стан у улици Шумадијској 14 у Суботици', 'Šumadijska 14', 'Subotica'],
+    ['Mesto osiguranja: Trgu Nikole Pašića 5 u Kragujevcu', 'Trg Nikole Pašića 5', 'Kragujevac'],
+    ['Mesto osiguranja: ulica Cvetna 3. Zgrada u Cvetnoj 3 u Nišu je nova.', 'Cvetna 3', 'Niš']
   ])
     expect(belongs(text!, 'insurance').proposals).toMatchObject([{ address_line: line, city }]);
   expect(

@@ -61,7 +61,9 @@ function isSameContent(change: Change) {
   const [before, after] = [valueOf(change.was), valueOf(change.now)];
   if (!isSameFormula(change)) return false;
   if (JSON.stringify(piecesOf(change.was)) !== JSON.stringify(piecesOf(change.now))) return false;
-  if (String(before) === String(after)) return true;
+  // A pivot table isn't calculated here, so what a cell takes from it stays.
+  const isFromPivot = /^=GETPIVOTDATA\([^()]*\)$/i.test(change.now?.f ?? '');
+  if (String(before) === String(after) || isFromPivot) return true;
   // Programs differ in the last figures of a result.
   const [one, other] = [Number(before), Number(after)];
   return Boolean(change.was?.f) && before !== '' && Math.abs(one - other) <= Math.abs(one) * 1e-12;

@@ -134,6 +134,23 @@ test('a result that the file lacks is written, also 0', () => {
   expect(textsOf(writeWorkbook(file, workbook))[sheet]).toContain('<f>Subtotal(9,A2:A3)</f><v>0</v>');
 });
 
+test('what a formula takes from a pivot table stays when a column before it moves both', () => {
+  const sheet = 'xl/worksheets/sheet1.xml';
+  const file = otherwise({
+    [sheet]: (text) =>
+      text.replace('<v>40</v></c>', '$&<c r="D2"><f>GETPIVOTDATA("Cena",H9)</f><v>57</v></c>')
+  });
+  const workbook = readWorkbook(file);
+  const row = workbook.sheets.s1!.cellData![1]!;
+  const moved = Object.entries(row).map(([column, cell]) => [Number(column) + 1, cell]);
+  workbook.sheets.s1!.cellData![1] = Object.fromEntries(moved);
+  workbook.sheets.s1!.cellData![1]![4] = { f: '=GETPIVOTDATA("Cena",I9)', v: '#NAME?' };
+  const shifts = [{ sheetId: 's1', axis: 'column', at: 0, count: 1 }] as const;
+  expect(textsOf(writeWorkbook(file, workbook, [...shifts]))[sheet]).toMatch(
+    /<c r="E2"><f>GETPIVOTDATA\(&quot;Cena&quot;,I9\)<\/f><v>57<\/v>/
+  );
+});
+
 test.each([
   ['with a prefix', { 'xl/_rels/workbook.xml.rels': withPrefix, '[Content_Types].xml': withPrefix }],
   [

@@ -69,7 +69,7 @@ test.each([
   expect(convert(operation, input, place('output'))).toMatchObject({ status: 1, answer: { code } });
 });
 
-test.skipIf(!canConvert)('a presentation becomes a picture for each slide', { timeout: 180_000 }, () => {
+test.skipIf(!canConvert)('a presentation becomes a picture for each slide', () => {
   const input = place(
     'a.pptx',
     openDocument('presentation', '<office:presentation><draw:page/><draw:page/></office:presentation>')
@@ -78,45 +78,41 @@ test.skipIf(!canConvert)('a presentation becomes a picture for each slide', { ti
   expect(readdirSync(folder).filter((name) => name.endsWith('.png'))).toEqual(['slide-1.png', 'slide-2.png']);
 });
 
-test.skipIf(!canConvert)(
-  'a document gets neither local files nor web pages that it links to',
-  { timeout: 180_000 },
-  async () => {
-    const asked: string[] = [];
-    const server = createServer((request, response) => {
-      asked.push(request.url!);
-      response.end(pixel);
-    });
-    await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
-    const pixel = Buffer.from(
-      'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC',
-      'base64'
-    );
-    const picture = (address: string) =>
-      `<draw:frame text:anchor-type="as-char" svg:width="2cm" svg:height="2cm"><draw:image xlink:href="${address}" xlink:type="simple"/></draw:frame>`;
-    const addresses = [
-      `http://127.0.0.1:${(server.address() as AddressInfo).port}/a.png`,
-      pathToFileURL(place('secret.png', pixel)).href
-    ];
-    const pictures = addresses.map(picture).join('');
-    const documents = {
-      odt: openDocument('text', `<office:text><text:p>${pictures}</text:p></office:text>`),
-      odp: openDocument(
-        'presentation',
-        `<office:presentation><draw:page>${pictures}</draw:page></office:presentation>`
-      ),
-      rtf: `{\\rtf1 {\\field{\\*\\fldinst INCLUDEPICTURE "${place('secret.png')}"}{\\fldrslt Slika}}\\par}`
-    };
-    for (const [kind, document] of Object.entries(documents)) {
-      const input = place(`links.${kind}`, document);
-      await convertWithOffice(input, place(`${kind}.pdf`));
-      expect(readFileSync(place(`${kind}.pdf`), 'latin1')).not.toContain('/Subtype/Image');
-      // Where the system can't hide its files, the links are gone before any program sees them.
-      const cleaned = withoutFileLinks(readFileSync(input));
-      const text = strFromU8(kind === 'rtf' ? cleaned : unzipSync(cleaned)['content.xml']!);
-      expect(text).not.toMatch(/fldinst|image xlink:href="file/);
-    }
-    server.close();
-    expect(asked).toEqual([]);
+test.skipIf(!canConvert)('a document gets neither local files nor web pages that it links to', async () => {
+  const asked: string[] = [];
+  const server = createServer((request, response) => {
+    asked.push(request.url!);
+    response.end(pixel);
+  });
+  await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve));
+  const pixel = Buffer.from(
+    'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAIAAACQd1PeAAAADElEQVR4nGP4z8AAAAMBAQDJ/pLvAAAAAElFTkSuQmCC',
+    'base64'
+  );
+  const picture = (address: string) =>
+    `<draw:frame text:anchor-type="as-char" svg:width="2cm" svg:height="2cm"><draw:image xlink:href="${address}" xlink:type="simple"/></draw:frame>`;
+  const addresses = [
+    `http://127.0.0.1:${(server.address() as AddressInfo).port}/a.png`,
+    pathToFileURL(place('secret.png', pixel)).href
+  ];
+  const pictures = addresses.map(picture).join('');
+  const documents = {
+    odt: openDocument('text', `<office:text><text:p>${pictures}</text:p></office:text>`),
+    odp: openDocument(
+      'presentation',
+      `<office:presentation><draw:page>${pictures}</draw:page></office:presentation>`
+    ),
+    rtf: `{\\rtf1 {\\field{\\*\\fldinst INCLUDEPICTURE "${place('secret.png')}"}{\\fldrslt Slika}}\\par}`
+  };
+  for (const [kind, document] of Object.entries(documents)) {
+    const input = place(`links.${kind}`, document);
+    await convertWithOffice(input, place(`${kind}.pdf`));
+    expect(readFileSync(place(`${kind}.pdf`), 'latin1')).not.toContain('/Subtype/Image');
+    // Where the system can't hide its files, the links are gone before any program sees them.
+    const cleaned = withoutFileLinks(readFileSync(input));
+    const text = strFromU8(kind === 'rtf' ? cleaned : unzipSync(cleaned)['content.xml']!);
+    expect(text).not.toMatch(/fldinst|image xlink:href="file/);
   }
-);
+  server.close();
+  expect(asked).toEqual([]);
+});

@@ -11,7 +11,7 @@ beforeAll(async () => {
 });
 afterAll(() => desk.stop());
 
-test('answers as a program: one record in, one JSON value out', { timeout: 90_000 }, async () => {
+test('answers as a program: one record in, one JSON value out', async () => {
   const [certificate] = JSON.parse((await signer(['--list-certificates'], {})).answer);
   const request = {
     ...requestToSign(await writeDocument(desk.folder), certificate.Thumbprint),

@@ -211,7 +211,7 @@ describe('files handed over by the system', () => {
     await dispatchOpenedFiles([upper]);
     const stopViewer = velmora.fs.onViewerOpenFile(toViewer);
     const stopIntake = velmora.fs.onContextMenuFiles(toIntake);
-    await vi.waitFor(() => expect(toViewer).toHaveBeenCalledTimes(2));
+    await expect.poll(() => toViewer).toHaveBeenCalledTimes(2);
     expect(toViewer.mock.lastCall![0].files).toMatchObject([
       { name: 'B.PDF', path: upper, size: pdf.length }
     ]);

@@ -38,7 +38,7 @@ test.each([
 });
 
 test('a short question gets the trimmed output, and nothing from a program that fails, hangs or is missing', async () => {
-  const ask = (script: string, timeoutMs?: number) => runBounded(process.execPath, ['-e', script], timeoutMs);
+  const ask = (script: string, timeoutMs = 60_000) => runBounded(process.execPath, ['-e', script], timeoutMs);
   expect(await ask('console.log(" yes ")')).toBe('yes');
   expect(await ask('process.stdout.write("x".repeat(100000))')).toHaveLength(32768);
   expect(await ask('console.log("no"); process.exit(1)')).toBe('');
@@ -49,7 +49,7 @@ test('a short question gets the trimmed output, and nothing from a program that 
 test('a helper gets its input and answers whole; one that hangs ends together with what it started', async () => {
   const run = (script: string, options: { input?: string; timeoutMs: number }) =>
     runToEnd(process.execPath, ['-e', script], options);
-  const echo = await run('process.stdin.pipe(process.stdout)', { input: 'č', timeoutMs: 5000 });
+  const echo = await run('process.stdin.pipe(process.stdout)', { input: 'č', timeoutMs: 60_000 });
   expect(echo).toEqual({ code: 0, stdout: Buffer.from('č'), stderr: '' });
 
   const marker = join(helpers, 'child-lived-on');

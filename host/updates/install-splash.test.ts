@@ -32,7 +32,7 @@ test('only an installed Windows copy shows the splash, and goes on where it is m
   writeFileSync(join(folder, 'VelmoraUpdateSplash.exe'), splash, { mode: 0o755 });
   await showInstallSplash();
   expect(readFileSync(marker, 'utf8')).toBe(String(process.pid));
-  await vi.waitFor(() => expect(readFileSync(shown, 'utf8')).toBe(marker), 10_000);
+  await expect.poll(() => readFileSync(shown, 'utf8')).toBe(marker);
 });
 
 test('the next start ends the splash, once', async () => {

@@ -29,7 +29,7 @@ test('a window tells of a new version, and the user installs it from there', asy
   installer.emit('update-available', { version: '2.0.0' });
   installer.emit('download-progress', { ...progress, delta: 1 });
   installer.emit('update-downloaded', { version: '2.0.0' });
-  await vi.waitFor(() => expect(heard).toEqual([{ version: '2.0.0' }, progress, { version: '2.0.0' }]));
+  await expect.poll(() => heard).toEqual([{ version: '2.0.0' }, progress, { version: '2.0.0' }]);
   expect(BrowserWindow.opened).toHaveLength(1);
 
   const updateWindow = sender.current();
@@ -39,5 +39,5 @@ test('a window tells of a new version, and the user installs it from there', asy
   });
   velmoraUpdater.restartApp();
   velmoraUpdater.restartApp();
-  await vi.waitFor(() => expect(installer.quitAndInstall).toHaveBeenCalledExactlyOnceWith(true, true));
+  await expect.poll(() => installer.quitAndInstall).toHaveBeenCalledExactlyOnceWith(true, true);
 });

@@ -18,6 +18,7 @@ type Snapshot = {
 /** Which parts of the system the active company uses. Null until the first answer: then nothing hides for modules. */
 class CompanyModules {
   snapshot = $state.raw<Snapshot | null>(null);
+  #askedFor = '';
 
   /** The modules of this company, or null while the snapshot is still another's. */
   of(companyId: string | null) {
@@ -38,12 +39,14 @@ class CompanyModules {
     this.snapshot = { _companyId: String(companyId), region, modules, integrations };
   }
 
+  /** By the time of the answer the user may have gone on to another company. */
   async load(companyId: string, signal?: AbortSignal) {
+    this.#askedFor = companyId;
     const { region, modules, integrations } = await apiClient.call(getModules, {
       params: { companyId },
       signal
     });
-    this.applySnapshot(companyId, region, modules, integrations);
+    if (this.#askedFor === companyId) this.applySnapshot(companyId, region, modules, integrations);
   }
 
   /** For who has changed a connection: it stays changed, whether or not the settings and the navigation can show that. */

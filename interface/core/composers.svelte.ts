@@ -25,6 +25,8 @@ export type ComposerEntry = {
   forwarded?: Pick<EmailMessage, 'id' | 'subject'>;
   /** What the workspace bar calls it. */
   title: string;
+  /** Nobody has written anything yet. */
+  isBlank: boolean;
 };
 
 /** A draft was stored, discarded or sent. */
@@ -40,7 +42,12 @@ class ComposerStore {
   /** Whoever shows drafts loads them again. */
   lastChange = $state.raw<DraftChangeNotice>();
 
-  openCompose = ({ inboxId }: { inboxId: string }) => this.#open({ mode: 'compose', inboxId });
+  /** Who presses twice gets one. */
+  openCompose = ({ inboxId }: { inboxId: string }) => {
+    const blank = this.entries.find((entry) => entry.isBlank && entry.inboxId === inboxId);
+    if (blank) this.restore(blank.id);
+    else this.#open({ mode: 'compose', inboxId, isBlank: true });
+  };
 
   openDraft(draftId: string, { inboxId }: { inboxId: string }) {
     const known = this.entries.find((entry) => entry.draftId === draftId);
@@ -65,7 +72,7 @@ class ComposerStore {
   }
 
   #open(start: Start) {
-    const entry = { id: crypto.randomUUID(), draftId: '', title: '', ...start };
+    const entry = { id: crypto.randomUUID(), draftId: '', title: '', isBlank: false, ...start };
     this.entries = [...this.entries, entry];
     this.activeId = entry.id;
   }
@@ -73,7 +80,10 @@ class ComposerStore {
   minimize = () => (this.activeId = '');
   restore = (id: string) => (this.activeId = id);
 
-  updateComposerState(id: string, change: Partial<Pick<ComposerEntry, 'mode' | 'draftId' | 'title'>>) {
+  updateComposerState(
+    id: string,
+    change: Partial<Pick<ComposerEntry, 'mode' | 'draftId' | 'title' | 'isBlank'>>
+  ) {
     this.entries = this.entries.map((entry) => (entry.id === id ? { ...entry, ...change } : entry));
   }
 

@@ -27,7 +27,7 @@ test.each([
     waitForConnection(newConnectionState('calendar', 'google_calendar'), another)
   ];
   comeBack({ ...answer, state });
-  await vi.waitFor(() => expect(mine).toHaveBeenCalledWith(heard));
+  await expect.poll(() => mine).toHaveBeenCalledWith(heard);
   expect(another).not.toHaveBeenCalled();
   for (const stop of stopWaiting) stop();
 });

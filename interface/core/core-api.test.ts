@@ -29,11 +29,10 @@ beforeEach(async () => {
   await coreApi.setCompanyID('a');
 });
 
-const nextRequest = (count = 1) =>
-  vi.waitFor(() => {
-    expect(requests).toHaveLength(count);
-    return requests[count - 1]!;
-  });
+async function nextRequest(count = 1) {
+  await expect.poll(() => requests).toHaveLength(count);
+  return requests[count - 1]!;
+}
 
 test('all who ask for the company share one request, until somebody wants it fresh', async () => {
   const asked = [coreApi.getCompanyData(), coreApi.getCompanyData()];
@@ -118,7 +117,7 @@ test('units of the exchange join the common ones once they are loaded', async ()
     unit_measures_live: true,
     exemption_reasons: []
   });
-  await vi.waitFor(() => expect(coreApi.getMeasureUnits()).toHaveLength(18));
+  await expect.poll(() => coreApi.getMeasureUnits()).toHaveLength(18);
   const units = coreApi.getMeasureUnits();
   expect(units[0]).toMatchObject({ value: 'H87', label: 'units.H87' });
   expect(units.at(-1)).toEqual({ value: 'XBX', label: 'kutija', short: false });

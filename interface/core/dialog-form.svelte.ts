@@ -1,4 +1,11 @@
-import { codeOf, failureReason, refusedField, type FailureTexts, type PlainMessageKey } from './failures.ts';
+import {
+  codeOf,
+  failureReason,
+  refusedField,
+  reportFailure,
+  type FailureTexts,
+  type PlainMessageKey
+} from './failures.ts';
 import { translate } from './language.svelte.ts';
 import { FormChanges } from './leave-guard.ts';
 import { Operation } from './operation.ts';
@@ -86,7 +93,12 @@ export class DialogForm<Form extends object> {
       this.isSaving = false;
     }
     this.isOpen = false;
-    await done(form);
+    try {
+      await done(form);
+    } catch (error) {
+      // It is done, whether or not the lists can be loaded again.
+      reportFailure(error);
+    }
   };
 
   #send(form: Form): Promise<unknown> {

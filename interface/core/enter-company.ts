@@ -3,6 +3,7 @@ import { listCompanyAccess, type CompanyAccess } from '#contract/user.ts';
 import { regionPath } from './addresses.ts';
 import { companyHomeRoute } from './company-home.ts';
 import { companyModulesStore } from './company-modules.svelte.ts';
+import { companyStore } from './company-store.svelte.ts';
 import { coreApi } from './core-api.ts';
 import { apiClient } from './http.ts';
 import { workspaceModeStore } from './workspace-mode.svelte.ts';
@@ -13,6 +14,8 @@ export async function enterCompany(access: CompanyAccess, target?: string, { rep
   void coreApi.setCompanyID(access.company_id);
   // Its modules say on which page it opens. Without an answer that is the one which every company has.
   if (!target) await companyModulesStore.load(access.company_id).catch(() => {});
+  // Meanwhile the user has chosen another one.
+  if (companyStore.id !== access.company_id) return false;
   const home = companyHomeRoute(
     access.company_id,
     companyModulesStore.snapshot,

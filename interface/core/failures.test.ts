@@ -27,6 +27,7 @@ test.each([
   ['nor is one that has its own words', refused(409, { error: 'Already paid' }), 'errors.generic'],
   ['a broken service', refused(502, '<html>'), 'errors.serverFailed'],
   ['no answer', new AxiosError('Network Error', 'ERR_NETWORK'), 'errors.noConnection'],
+  ['no answer to what may be sent again', refused(502, '', { method: 'put' }), 'errors.repeatIsSafe'],
   ['a fault in the page', new TypeError('x is undefined'), 'errors.generic']
 ])('%s', (_case, error, key) => {
   expect(failureText(error, texts)).toBe(key);

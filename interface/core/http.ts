@@ -79,6 +79,7 @@ function createClient(): ApiClient {
       }),
       params: query,
       data: files ? toForm(body, files) : body,
+      isRepeatable: endpoint.isRepeatable,
       responseType: endpoint.answer === Bytes ? 'blob' : 'json'
     });
     return answer.data as never;
@@ -143,6 +144,7 @@ declare module 'axios' {
   interface AxiosRequestConfig {
     /** This call was already repeated with a new token. */
     isRetry?: boolean;
+    isRepeatable?: boolean;
   }
 }
 

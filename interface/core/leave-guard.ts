@@ -97,13 +97,25 @@ export class FormChanges {
 
   /** To be called once the form is filled. */
   start() {
-    this.#opened = this.#written();
+    this.#opened = this.written();
   }
 
-  exist = () => this.#written() !== this.#opened;
+  /**
+   * For a form that stays open while it is saved: `fill` shows what the service has stored, unless the user has typed
+   * on since it was `sent`.
+   */
+  settle(sent: string, fill: () => void) {
+    if (this.written() === sent) {
+      fill();
+      this.start();
+    } else this.#opened = sent;
+  }
+
+  exist = () => this.written() !== this.#opened;
   mayBeLost = () => !this.exist() || askToDiscard();
 
-  #written() {
+  /** What the form holds now. */
+  written() {
     return JSON.stringify(withoutBlanks(stableStringify(this.#read())));
   }
 }

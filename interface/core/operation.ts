@@ -1,4 +1,4 @@
-import { isAxiosError } from 'axios';
+import { isAxiosError, type AxiosRequestConfig } from 'axios';
 import { toastStore } from './toasts.svelte.ts';
 
 /**
@@ -75,9 +75,13 @@ export const isUnanswered = (error: unknown) =>
 
 /** Whether it isn't known if something was done that may be sent again without being done twice. */
 export const isSafelyRepeated = (error: unknown) =>
-  isAxiosError(error) && isUnanswered(error) && knowsRepetition(error.config?.data);
+  isAxiosError(error) && isUnanswered(error) && bearsRepetition(error.config ?? {});
 
-const knowsRepetition = (sent: unknown) =>
+/** What says how a record shall be does nothing more the second time; what adds something is known by its id. */
+const bearsRepetition = ({ method = '', isRepeatable, data }: AxiosRequestConfig) =>
+  isRepeatable || /^(put|patch|delete)$/i.test(method) || isMarked(data);
+
+const isMarked = (sent: unknown) =>
   sent instanceof FormData
     ? sent.has('operation_id')
     : typeof sent === 'string' && /"(operation_id|idempotency_key|version)":/.test(sent);

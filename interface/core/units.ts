@@ -1,6 +1,7 @@
 import { commonUnits, defaultUnit, normalizeUnitCode } from '#domain/units.ts';
 import { exchangeLists, firstText } from './exchange-lists.ts';
-import { getLanguage, translate } from './language.svelte.ts';
+import { formatNumber } from './format.ts';
+import { getLanguage, translate, translateAny } from './language.svelte.ts';
 
 type UnitOption = {
   value: string;
@@ -30,6 +31,14 @@ export const unitName = (code: string) =>
   isCommon(code)
     ? translate(`units.${code}`)
     : (getMeasureUnits().find(({ value }) => value === code)?.label ?? code);
+
+/** "1.240,5 m": as people write quantities. What is no number stays as it is. */
+export function writeQuantity(quantity: string | number, unit: string) {
+  const count = Number(quantity);
+  const sign = translateAny(`units.signs.${unit}`, { values: { count }, default: unitName(unit) });
+  const written = Number.isFinite(count) ? formatNumber(count, { maximumFractionDigits: 6 }) : quantity;
+  return `${written} ${sign}`.trim();
+}
 
 const isCommon = (code: string): code is (typeof commonUnits)[number] =>
   (commonUnits as readonly string[]).includes(code);

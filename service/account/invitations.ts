@@ -1,7 +1,7 @@
 import { v7 as newId } from 'uuid';
 import type { PermissionKey } from '#contract/permissions.ts';
 import { acceptInvitation } from '#contract/user.ts';
-import { hashSecret, type User } from '../core/access.ts';
+import { hashSecret, personName, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { handle, pageAddress, type CallContext } from '../core/handle.ts';
@@ -29,10 +29,7 @@ notifyOn('member.joined', {
   receivers: ({ companyId, userId }, db) =>
     membersOf(db, companyId, { mayDo: ['users-manipulation'], except: userId }),
   groupKey: ({ userId }) => `user_joined:${userId}`,
-  content: ({ userId }, db) => {
-    const { first_name, last_name, username } = db.one<User>(userById, { id: userId })!;
-    return { subtitle: `${first_name} ${last_name}`.trim() || username };
-  }
+  content: ({ userId }, db) => ({ subtitle: personName(db.one<User>(userById, { id: userId })!) })
 });
 
 type Invitation = {
@@ -82,7 +79,7 @@ export function createInvitation(
   // Whoever is invited has never been here, so nobody knows a language of his.
   mailIn(languageOf(call.db, invitedBy.id), call.db, user.email, 'invitation', {
     company: company.name,
-    inviter: `${invitedBy.first_name} ${invitedBy.last_name}`.trim(),
+    inviter: personName(invitedBy),
     link: pageOrigin ? `${pageOrigin}/invite?token=${token}` : pageAddress(call, `/invite?token=${token}`)
   });
   return id;

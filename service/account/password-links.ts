@@ -11,6 +11,7 @@ import { Refusal } from '../core/refusal.ts';
 import { refuseWeakPassword } from './accounts.ts';
 import { mailUser } from './mails.ts';
 import { hashPassword, isPassword } from './passwords.ts';
+import { programs } from './programs.ts';
 import { minutesAfter, newToken } from './secrets.ts';
 import { keepSecurityEvent } from './security-events.ts';
 
@@ -121,6 +122,7 @@ export function signOutEverywhere(db: Database, userId: string, now: string) {
     now
   });
   db.run('DELETE FROM trusted_devices WHERE user_id = :userId', { userId });
+  programs.end?.(db, userId);
 }
 
 function findLink(db: Database, token: string, now: string) {

@@ -43,5 +43,4 @@ test('secrets that an earlier version kept as they are get sealed, and go on wor
   expect(read('SELECT refresh_token AS secret FROM google_accounts')).toEqual([false, 'plain-token']);
   database.close();
   expect(readFileSync(join(folder, 'velmora.sqlite')).includes('PLAINTOTP')).toBe(false);
-  // It opens a whole service twice, beside many others.
-}, 90_000);
+});

@@ -7,30 +7,24 @@ import {
 } from '#contract/user-security.ts';
 import { handle } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
+import { programs, type OpenSession } from './programs.ts';
 import { keepSecurityEvent } from './security-events.ts';
 
-type SessionRow = {
-  id: string;
-  user_agent: string;
-  login_at: string;
-  last_activity_at: string;
-  expires_at: string;
-};
-
-const activeSessions = 'FROM sessions WHERE user_id = :userId AND revoked_at IS NULL AND expires_at > :now';
-
 handle(listSessions, ({ db, user, caller, query, now }) => {
-  const { total } = db.one<{ total: number }>(`SELECT COUNT(*) AS total ${activeSessions}`, {
-    userId: user.id,
-    now
-  })!;
   const currentId = caller.kind === 'person' ? caller.sessionId : '';
-  const page = pageOf(query, total);
-  const rows = db.all<SessionRow>(
-    `SELECT id, user_agent, login_at, last_activity_at, expires_at ${activeSessions}
-     ORDER BY id = :currentId DESC, last_activity_at DESC LIMIT :limit OFFSET :offset`,
-    { userId: user.id, now, currentId, limit: page.per_page, offset: (page.page - 1) * page.per_page }
+  const all = db.all<OpenSession>(
+    `SELECT id, user_agent, login_at, last_activity_at, expires_at
+     FROM sessions WHERE user_id = :userId AND revoked_at IS NULL AND expires_at > :now`,
+    { userId: user.id, now }
   );
+  all.push(...(programs.list?.(db, user.id) ?? []));
+  const isCurrent = ({ id }: OpenSession) => Number(id === currentId);
+  all.sort(
+    (one, other) =>
+      isCurrent(other) - isCurrent(one) || other.last_activity_at.localeCompare(one.last_activity_at)
+  );
+  const page = pageOf(query, all.length);
+  const rows = all.slice((page.page - 1) * page.per_page, page.page * page.per_page);
   const sessions = rows.map(({ id, ...session }) => ({
     ...session,
     family_id: id,
@@ -46,20 +40,22 @@ handle(listSessions, ({ db, user, caller, query, now }) => {
 
 handle(revokeSession, (call) => {
   const { db, user, params, now } = call;
-  const revoked = db.run(
-    'UPDATE sessions SET revoked_at = :now WHERE id = :id AND user_id = :userId AND revoked_at IS NULL',
-    { id: params.sessionId, userId: user.id, now }
-  );
-  if (revoked === 0) throw notFound('This session');
+  const revoked =
+    db.run(
+      'UPDATE sessions SET revoked_at = :now WHERE id = :id AND user_id = :userId AND revoked_at IS NULL',
+      { id: params.sessionId, userId: user.id, now }
+    ) || programs.end?.(db, user.id, params.sessionId);
+  if (!revoked) throw notFound('This session');
   keepSecurityEvent(call, 'session_ended', { userId: user.id });
 });
 
 handle(revokeOtherSessions, (call) => {
   const { db, user, caller, now } = call;
-  const count = db.run(
-    'UPDATE sessions SET revoked_at = :now WHERE user_id = :userId AND id <> :currentId AND revoked_at IS NULL',
-    { userId: user.id, currentId: caller.kind === 'person' ? caller.sessionId : '', now }
-  );
+  const count =
+    db.run(
+      'UPDATE sessions SET revoked_at = :now WHERE user_id = :userId AND id <> :currentId AND revoked_at IS NULL',
+      { userId: user.id, currentId: caller.kind === 'person' ? caller.sessionId : '', now }
+    ) + (programs.end?.(db, user.id) ?? 0);
   if (count > 0) keepSecurityEvent(call, 'session_ended', { userId: user.id, details: { count } });
 });
 

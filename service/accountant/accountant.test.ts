@@ -23,7 +23,7 @@ import {
 import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
 import { deleteDriveNodes } from '#contract/drive-batches.ts';
 import { deleteEmailInbox } from '#contract/email-inboxes.ts';
-import { fillPath } from '#contract/endpoint.ts';
+import { fillPath, type Body } from '#contract/endpoint.ts';
 import { listContextAutomations } from '#contract/share-workflows.ts';
 import { emit } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
@@ -68,7 +68,8 @@ async function add(ruleId: string, name: string) {
   const { body } = await call('POST', path, form);
   return (body as { data: { id: string; status: string; recipients: string[] } }).data;
 }
-const act = (id: string, action: 'approve' | 'update_recipients', more = {}) =>
+type Decision = Body<typeof actOnDeliveryItem>['action'];
+const act = (id: string, action: Decision, more = {}) =>
   milica.call(actOnDeliveryItem, { params: { deliveryItemId: id }, body: { action, ...more } });
 const send = (
   ids: string[],
@@ -147,6 +148,16 @@ test('what waits follows its rule: its addresses, its time, and its rest', async
     body: { is_enabled: false }
   });
   expect(await send([waiting.id])).toMatchObject({ code: 'ITEM_CHANGED' });
+});
+
+test('what a colleague has kept back stays here, and what nobody has looked through waits once somebody must', async () => {
+  const rule = await saveRule({ require_review: false, extra_emails: ['pregled@bilans.rs'] });
+  const [excluded, waiting] = [await add(rule.id, 'Plate.txt'), await add(rule.id, 'Izvod 12.txt')];
+  await act(excluded.id, 'exclude');
+  expect(await act(excluded.id, 'approve')).toMatchObject({ code: 'ITEM_CHANGED' });
+  await saveRule({ ...rule, require_review: true });
+  expect(await send([waiting.id])).toMatchObject({ code: 'ITEM_CHANGED' });
+  expect((await itemOf(waiting.id)).status).toBe('needs_review');
 });
 
 test('what was looked through is what goes out: a newer file is looked at again', async () => {
@@ -249,22 +260,41 @@ test('an attachment reaches the accountant though it was filed before, until its
   expect(await ruleOf(rule.id)).toMatchObject({ is_enabled: false, paused_reason: 'INBOX_DELETED' });
 });
 
+/** As after the pause that a busy server has asked for. */
+async function tryAgain(recipient: string) {
+  const { id } = db().one<{ id: string }>('SELECT id FROM deliveries WHERE recipient = :recipient', {
+    recipient
+  })!;
+  startJob(db(), 'ACCOUNTANT_DELIVERY_RETRY', milica, { id, tries: 1 });
+  await jobsDone();
+  return id;
+}
+
+test('what is kept back while a server is busy never arrives there', async () => {
+  const rule = await saveRule({ require_review: false, extra_emails: ['busy@a.rs', 'refused@a.rs'] });
+  const item = await add(rule.id, 'Otkaz.txt');
+  await send([item.id]);
+  await act(item.id, 'exclude');
+  const id = await tryAgain('busy@a.rs');
+  expect(db().one('SELECT status, reason FROM deliveries WHERE id = :id', { id })).toEqual({
+    status: 'failed',
+    reason: 'withdrawn'
+  });
+});
+
 test('an accountant who leaves while his server is busy gets nothing', async () => {
   const rule = await saveRule({ require_review: false, extra_emails: ['busy@stara-kancelarija.rs'] });
   const item = await add(rule.id, 'Ugovor o radu.txt');
   await send([item.id]);
   await saveRule({ ...rule, extra_emails: ['nova@kancelarija.rs'] });
-  const { id } = db().one<{ id: string }>(
-    "SELECT id FROM deliveries WHERE recipient = 'busy@stara-kancelarija.rs'"
-  )!;
-  startJob(db(), 'ACCOUNTANT_DELIVERY_RETRY', milica, { id, tries: 1 });
-  await jobsDone();
+  const id = await tryAgain('busy@stara-kancelarija.rs');
   expect(await itemOf(item.id)).toMatchObject({ status: 'failed', reason: 'RECIPIENTS_CHANGED' });
   const { deliveries } = (await milica.call(listDeliveries)).data;
   expect(deliveries.find((delivery) => delivery.id === id)).toMatchObject({
     status: 'failed',
     next_attempt_at: null
   });
+  expect(db().one("SELECT 1 FROM notifications WHERE subtitle = 'busy@stara-kancelarija.rs'")).toBeDefined();
 });
 
 test('an unknown outcome waits for a person, and a refusal can be sent again', async () => {
@@ -281,12 +311,15 @@ test('an unknown outcome waits for a person, and a refusal can be sent again', a
   expect(await itemOf(item.id)).toMatchObject({ status: 'failed', reason: 'MAIL_REFUSED' });
   const silent = to('silent@bilans.rs');
   expect(silent.status).toBe('ambiguous');
-  const settle = () =>
+  const settle = (arrived: boolean, operation_id: string, { sent_at } = silent) =>
     milica.call(settleDelivery, {
       params: { deliveryId: silent.id },
-      body: { arrived: true, operation_id: 'seen' }
+      body: { arrived, sent_at, operation_id }
     });
-  expect((await settle()).data.status).toBe('sent');
+  const { data: again } = await settle(false, 'first reviewer');
+  expect(again.status).toBe('ambiguous');
+  expect(await settle(false, 'second reviewer')).toMatchObject({ code: 'ITEM_CHANGED' });
+  expect((await settle(true, 'seen', again)).data.status).toBe('sent');
 });
 
 test('the accountant sees all her clients with the rights that they gave, and nobody else does', async () => {

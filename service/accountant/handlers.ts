@@ -21,6 +21,7 @@ import {
   type DeliveryHistoryRecord,
   type DeliverySourceKind
 } from '#contract/accountant-delivery.ts';
+import type { Body } from '#contract/endpoint.ts';
 import { userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
@@ -118,11 +119,12 @@ handle(saveDeliveryDefaults, ({ db, company, body, now }) => {
     { id: company.id, text }
   );
   if (body.apply_to_rules) {
+    const rules = listRules(db, company.id);
     db.run('UPDATE delivery_rules SET destination = :text, version = version + 1 WHERE company_id = :id', {
       id: company.id,
       text
     });
-    for (const rule of listRules(db, company.id)) replan(db, rule.id, now);
+    for (const rule of rules) replan(db, rule, now);
   }
   return { data: setupOf(db, company.id) };
 });
@@ -172,7 +174,7 @@ handle(saveDeliveryRule, (call) => {
   if (body.id) {
     const rule = findOwnRule(db, company.id, body.id);
     db.updateVersion('delivery_rules', id, body.version ?? rule.version, columns);
-    replan(db, id, now);
+    replan(db, rule, now);
   } else db.insert('delivery_rules', { id, company_id: company.id, ...columns });
   return { data: showRule(db, findRule(db, id)!) };
 });
@@ -187,7 +189,7 @@ handle(switchDeliveryRule, (call) => {
     // Its maker may have left: whoever starts it again answers for it.
     created_by: body.is_enabled ? userIdOf(caller) : rule.created_by
   });
-  replan(db, rule.id, now);
+  replan(db, rule, now);
   return { data: showRule(db, findRule(db, rule.id)!) };
 });
 
@@ -258,6 +260,15 @@ function findItem({ db, company }: Call, id: string) {
   return item;
 }
 
+/** What can still be decided of a document: a colleague may have decided otherwise since the caller has seen it. */
+const decidable: Record<Body<typeof actOnDeliveryItem>['action'], AccountantReviewStatus[]> = {
+  approve: ['needs_review', 'ready'],
+  update_recipients: ['needs_review', 'ready'],
+  exclude: ['needs_review', 'ready', 'failed', 'excluded'],
+  include: ['excluded'],
+  retry: ['failed']
+};
+
 const changedDestination = () =>
   new Refusal(409, 'DESTINATION_CHANGED', 'The documents go to other addresses now');
 
@@ -265,7 +276,8 @@ handle(actOnDeliveryItem, (call) => {
   const { db, params, body, now } = call;
   const item = findItem(call, params.deliveryItemId);
   const rule = findRule(db, item.rule_id)!;
-  if (item.status === 'sent') throw new Refusal(409, 'ITEM_CHANGED', 'This document was sent already');
+  if (!decidable[body.action].includes(item.status))
+    throw new Refusal(409, 'ITEM_CHANGED', 'Somebody has decided otherwise, or it was sent already');
   const isUnseen = body.recipients && !areSame(body.recipients, JSON.parse(item.recipients) as string[]);
   switch (body.action) {
     case 'approve':
@@ -400,8 +412,10 @@ handle(listDeliveryDocuments, (call) => {
 handle(settleDelivery, (call) => {
   const { db, params, body, now } = call;
   const row = findDelivery(call, params.deliveryId);
-  if (row.status !== 'ambiguous') throw new Refusal(409, 'ITEM_CHANGED', 'Somebody has decided this already');
-  if (body.arrived) db.update('deliveries', row.id, { status: 'sent', reason: '', sent_at: now });
+  const { sent_at: seen = row.sent_at } = body;
+  if (row.status !== 'ambiguous' || seen !== row.sent_at)
+    throw new Refusal(409, 'ITEM_CHANGED', 'Somebody has decided this already');
+  if (body.arrived) db.update('deliveries', row.id, { status: 'sent', reason: '' });
   else attempt(db, row.id, now);
   return { data: showDelivery(findDelivery(call, row.id)) };
 });

@@ -13,12 +13,13 @@ import type { Caller, CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
-import { again, defineJob, startJob } from '../core/jobs.ts';
+import { again, defineJob, growingPauses } from '../core/jobs.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { visitOf, type Visit } from '../drive/nodes.ts';
 import { findOwnInbox, listOwnInboxes, type AttachmentRow, type MessageRow } from '../email/access.ts';
 import { fetchAttachment, noteSaved } from '../email/attachment-handlers.ts';
 import { findMessages } from '../email/messages.ts';
+import { startMessageJob } from '../email/sync-job.ts';
 import { fileForAccountant } from './filing.ts';
 import { findMaker, pauseRule } from './pausing.ts';
 import { queueDocument } from './queue.ts';
@@ -207,9 +208,8 @@ const listGathering = (db: Database, inboxId: string) =>
   });
 const inAnHour = () => new Date(Date.now() + 3_600_000).toISOString();
 
-during('email.arrived', (db, { inboxId, messageId }) => {
-  if (listGathering(db, inboxId).length > 0)
-    startJob(db, job, {}, { messageId }, { key: messageId, line: inboxId });
+during('email.arrived', (db, message) => {
+  if (listGathering(db, message.inboxId).length > 0) startMessageJob(db, job, message);
 });
 
 defineJob<{ messageId: string }>(
@@ -233,22 +233,29 @@ defineJob<{ messageId: string }>(
           waits = true;
           continue;
         }
-        for (const file of files) {
-          const content = await fetchAttachment(service, file, store);
-          db.transaction(() => {
-            const visit = visitOf({ db, caller: maker.caller, now });
-            const { filename: name, mime_type: type } = file;
-            let nodeId = findSaved(visit, file.id);
-            if (!nodeId) {
-              nodeId = fileForAccountant(visit, rule.company_id, { name, type, ...content });
-              noteSaved(db, file.id, nodeId, { isAutomatic: true });
-            }
-            queueDocument(db, rule, { type: 'drive_file', id: String(nodeId), name });
-          });
+        try {
+          for (const file of files) {
+            const content = await fetchAttachment(service, file, store);
+            db.transaction(() => {
+              const visit = visitOf({ db, caller: maker.caller, now });
+              const { filename: name, mime_type: type } = file;
+              let nodeId = findSaved(visit, file.id);
+              if (!nodeId) {
+                nodeId = fileForAccountant(visit, rule.company_id, { name, type, ...content });
+                noteSaved(db, file.id, nodeId, { isAutomatic: true });
+              }
+              queueDocument(db, rule, { type: 'drive_file', id: String(nodeId), name });
+            });
+          }
+        } catch (error) {
+          // Its maker may file nothing in the drive any more, or not even see it.
+          if (!(error instanceof Refusal && [403, 404].includes(error.status))) throw error;
+          db.transaction(() => pauseRule(db, rule, 'RIGHTS_LOST'));
+          waits = true;
         }
       }
     });
     return waits ? again(inAnHour()) : undefined;
   },
-  { atOnce: 8, retryAfter: [60, 600], title: 'notifications.jobs.accountantDelivery' }
+  { atOnce: 8, retryAfter: growingPauses, title: 'notifications.jobs.accountantDelivery' }
 );

@@ -4,7 +4,7 @@ import type { Database } from '../core/database.ts';
 import { during, emit } from '../core/events.ts';
 import { foldersSql } from '../drive/events.ts';
 import { notifyOn } from '../notifications/notify.ts';
-import { membersOf } from '../notifications/receivers.ts';
+import { mendersOf } from '../notifications/receivers.ts';
 import type { RuleRow } from './store.ts';
 
 declare module '../core/events.ts' {
@@ -70,10 +70,7 @@ notifyOn('delivery.paused', {
   type: 'workflow_paused',
   title: 'notifications.events.workflowPaused',
   company: ({ companyId }) => companyId,
-  receivers: ({ companyId, userId }, db) =>
-    userId && membersOf(db, companyId).includes(userId)
-      ? [userId]
-      : membersOf(db, companyId, { mayDo: ['settings-access'] }),
+  receivers: ({ companyId, userId }, db) => mendersOf(db, companyId, userId),
   groupKey: ({ ruleId }) => `delivery-rule:${ruleId}`,
   content: ({ name }) => ({
     subtitle: name,

@@ -108,11 +108,21 @@ during('drive.uploaded', (db, { companyId, nodeId, folderId }) => {
   for (const rule of rules) queueDocument(db, rule, { type: 'drive_file', id: String(nodeId), name });
 });
 
-/** What waits for a rule that was changed follows its new timetable. */
-export function replan(db: Database, ruleId: string, now: string) {
-  const rule = findRule(db, ruleId);
-  const waits = db.one("SELECT 1 FROM delivery_items WHERE rule_id = :ruleId AND status = 'ready'", {
-    ruleId
+/**
+ * What waits for a rule that was changed follows its new timetable. A person looks at what the rule wouldn't take any
+ * more, and at everything where nobody had to before.
+ */
+export function replan(db: Database, before: RuleRow, now: string) {
+  const rule = findRule(db, before.id)!;
+  const isReviewNew = destinationOf(rule).require_review && !destinationOf(before).require_review;
+  const isSamePlace = rule.folder_id === before.folder_id;
+  db.run(
+    `UPDATE delivery_items SET status = 'needs_review'
+     WHERE rule_id = :id AND status = 'ready' AND doc_type NOT IN (SELECT value FROM json_each(:seen))`,
+    { id: rule.id, seen: JSON.stringify(isReviewNew || !isSamePlace ? [] : docTypesOf(rule)) }
+  );
+  const waits = db.one("SELECT 1 FROM delivery_items WHERE rule_id = :id AND status = 'ready'", {
+    id: rule.id
   });
-  if (rule?.is_enabled && waits) planDelivery(db, rule, now);
+  if (rule.is_enabled && waits) planDelivery(db, rule, now);
 }

@@ -40,8 +40,13 @@ import {
 
 declare module '../core/events.ts' {
   interface EventMap {
-    /** The accountant didn't get something, or may have got it twice: a person decides. */
-    'delivery.failed': { companyId: string; recipient: string; status: 'failed' | 'ambiguous' };
+    /** The accountant didn't get something, or may have got it: a person decides. */
+    'delivery.failed': {
+      companyId: string;
+      /** Who didn't get it, or the documents that went to nobody. */
+      subject: string;
+      status: 'failed' | 'ambiguous';
+    };
   }
 }
 
@@ -182,6 +187,7 @@ export async function deliverItems(
   const { db } = service;
   const now = new Date().toISOString();
   let sent = 0;
+  const lost: string[] = [];
   await service.files.storeDuring(async (store) => {
     const maker: Maker = { service, db, ...by, now, store };
     const ready: { item: ItemRow; link: LinkRow }[] = [];
@@ -197,6 +203,7 @@ export async function deliverItems(
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         db.update('delivery_items', item.id, { status: 'failed', reason: error.code });
+        lost.push(item.name);
       }
     }
     db.transaction(() => {
@@ -208,6 +215,7 @@ export async function deliverItems(
           status: hasRecipient ? 'sent' : 'failed',
           reason: hasRecipient ? '' : 'RECIPIENT_REQUIRED'
         });
+        if (!hasRecipient) lost.push(item.name);
       }
       const addresses = [...new Set(waiting.flatMap(({ item }) => JSON.parse(item.recipients) as string[]))];
       for (const recipient of addresses) {
@@ -216,6 +224,12 @@ export async function deliverItems(
         );
         mailDocuments(maker, recipient, forHim);
       }
+      if (lost.length > 0)
+        emit(db, 'delivery.failed', {
+          companyId: by.company.id,
+          subject: [...lost.slice(0, 5), ...(lost.length > 5 ? ['…'] : [])].join(', '),
+          status: 'failed'
+        });
       // A server that refuses at once has sent some back.
       sent = waiting.filter(({ item }) => statusOf(db, item) === 'sent').length;
     });
@@ -287,13 +301,17 @@ export type DeliveryRow = {
 
 const pauses = [5, 30, 120, 360].map((minutes) => minutes * 60_000);
 
-/** Whether its documents still go there: an accountant who has left while a server was busy gets nothing more. */
+/**
+ * Whether its documents still go there. While a server was busy, its accountant may have left, or somebody has decided
+ * that a document stays here.
+ */
 function isStillMeant(db: Database, { id, company_id: companyId, recipient }: DeliveryRow) {
   const isHim = (email: string) => email.toLowerCase() === recipient.toLowerCase();
   const rules = listRules(db, companyId).filter((rule) => recipientsOf(db, rule).some(isHim));
   const taken = db.one(
     `SELECT 1 FROM delivered_documents delivered WHERE delivery_id = :id AND NOT EXISTS (
        SELECT 1 FROM delivery_items items WHERE rule_id IN (SELECT value FROM json_each(:rules))
+         AND items.status <> 'excluded'
          AND items.doc_type = delivered.doc_type AND items.doc_id = delivered.doc_id)`,
     { id, rules: JSON.stringify(rules.map((rule) => rule.id)) }
   );
@@ -309,7 +327,8 @@ export function attempt(db: Database, id: string, now: string, tries = 0) {
   })!;
   if (!isStillMeant(db, delivery)) {
     db.update('deliveries', id, { status: 'failed', reason: 'withdrawn', next_attempt_at: null });
-    return forgetDelivered(db, id, 'RECIPIENTS_CHANGED');
+    forgetDelivered(db, id, 'RECIPIENTS_CHANGED');
+    return tellFailure(db, delivery, 'failed');
   }
   const words = mailTexts[companyLanguageOf(db, delivery.company_id)];
   const outcome = sendMail(db, {
@@ -332,7 +351,7 @@ export function attempt(db: Database, id: string, now: string, tries = 0) {
   db.update('deliveries', id, {
     status,
     reason: outcome === 'sent' ? '' : outcome,
-    sent_at: outcome === 'sent' ? now : null,
+    sent_at: outcome === 'sent' || outcome === 'unknown' ? now : null,
     next_attempt_at: next
   });
   if (next)
@@ -344,13 +363,14 @@ export function attempt(db: Database, id: string, now: string, tries = 0) {
       { at: next }
     );
   if (status === 'failed') forgetDelivered(db, id, 'MAIL_REFUSED');
-  if (status === 'failed' || status === 'ambiguous')
-    emit(db, 'delivery.failed', {
-      companyId: delivery.company_id,
-      recipient: delivery.recipient,
-      status
-    });
+  if (status === 'failed' || status === 'ambiguous') tellFailure(db, delivery, status);
 }
+
+const tellFailure = (
+  db: Database,
+  { company_id: companyId, recipient: subject }: DeliveryRow,
+  status: 'failed' | 'ambiguous'
+) => emit(db, 'delivery.failed', { companyId, subject, status });
 
 /** Nobody has them, so they can be sent to this address again. */
 function forgetDelivered(db: Database, deliveryId: string, reason: 'MAIL_REFUSED' | 'RECIPIENTS_CHANGED') {
@@ -424,9 +444,9 @@ notifyOn('delivery.failed', {
   title: 'notifications.events.deliveryFailed',
   company: ({ companyId }) => companyId,
   receivers: ({ companyId }, db) => membersOf(db, companyId, { mayDo: ['settings-access'] }),
-  groupKey: ({ recipient }) => `delivery:${recipient}`,
-  content: ({ recipient, status }) => ({
-    subtitle: recipient,
+  groupKey: ({ subject }) => `delivery:${subject.slice(0, 100)}`,
+  content: ({ subject, status }) => ({
+    subtitle: subject,
     // What was refused waits to be sent again; the other is asked about where it was sent.
     data: {
       path: `/company/workflows?focus=accountant-delivery${status === 'ambiguous' ? '&view=history' : ''}`

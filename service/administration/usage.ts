@@ -1,4 +1,5 @@
 import { getCompanyActivity, getCompanyAiUsage, getCompanyUsage } from '#contract/admin-companies.ts';
+import { personSql } from '../core/access.ts';
 import { beginningOf, dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
 import { listEvents } from '../operations/feed.ts';
@@ -20,7 +21,7 @@ handle(getCompanyAiUsage, ({ db, params, query }) => {
   const [year = 0, month = 0] = query.month.split('-').map(Number);
   const days = new Date(Date.UTC(year, month, 0)).getUTCDate();
   const calls = db.all<{ number: number; at: string; user_name: string }>(
-    `SELECT number, at, trim(coalesce(first_name || ' ' || last_name, '')) AS user_name FROM ai_calls
+    `SELECT number, at, ${personSql()} AS user_name FROM ai_calls
      LEFT JOIN users ON users.id = user_id WHERE company_id = :id AND at >= :from AND at < :to ORDER BY at DESC`,
     { id, from, to: beginningOf(`${query.month}-01`, days) }
   );

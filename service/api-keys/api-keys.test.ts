@@ -108,6 +108,11 @@ test('in the drives a key has the rights of its roles, and without a role only t
       params: { nodeId },
       body: { ...holder, allow_mask: 1, applies_to_children: true }
     });
+  const file = db().one<{ id: number }>(
+    'SELECT id FROM drive_nodes WHERE workspace_id = :id AND is_file = 1 AND deleted_at IS NULL LIMIT 1',
+    { id: Number(drive.id) }
+  )!;
+  await give(String(file.id), { key_id: key.id });
   await give(folders.own, { key_id: key.id });
   await give(folders.ofRole, { role_id: role.id });
 
@@ -124,7 +129,10 @@ test('in the drives a key has the rights of its roles, and without a role only t
     });
   expect(await reached()).toEqual([404, 404, 404, 403]);
   const { service_principal_grants: kept, version } = await review(1);
-  expect(kept.drive_grants).toMatchObject([{ node_id: folders.own, allow_mask: 1 }]);
+  expect(kept).toMatchObject({
+    drive_grants: [{ node_id: folders.own, allow_mask: 1 }],
+    document_grants: [{ node_id: String(file.id) }]
+  });
   expect(await reached()).toEqual([200, 403, 403, 403]);
   await review(version, role.id);
   expect(await reached()).toEqual([200, 200, 403, 200]);

@@ -12,7 +12,7 @@ import {
   type ApiKey,
   type ApiUsageEndpoint
 } from '#contract/api-keys.ts';
-import { hashSecret } from '../core/access.ts';
+import { hashSecret, personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength, dayOf } from '../core/days.ts';
 import '../assistants/tables.ts';
@@ -38,7 +38,9 @@ type Row = {
   kind: ApiKey['kind'];
   user_name: string;
   drive_grants: string;
+  document_grants: string;
 };
+type Grants = ApiKey['service_principal_grants'];
 
 companyOf(
   'apiKeyId',
@@ -46,7 +48,7 @@ companyOf(
     db.one<{ company_id: string }>('SELECT company_id FROM api_keys WHERE id = :id', { id })?.company_id
 );
 
-const toKey = ({ families, role_ids, drive_grants, is_reviewed, ip_allowlist, ...row }: Row): ApiKey => ({
+const toKey = ({ families, is_reviewed, ip_allowlist, ...row }: Row): ApiKey => ({
   id: row.id,
   name: row.name,
   permissions: JSON.parse(families) as ApiKey['permissions'],
@@ -60,25 +62,27 @@ const toKey = ({ families, role_ids, drive_grants, is_reviewed, ip_allowlist, ..
   user_name: row.user_name,
   principal_status: is_reviewed ? 'active' : 'pending_review',
   service_principal_grants: {
-    role_ids: JSON.parse(role_ids) as string[],
-    drive_grants: JSON.parse(drive_grants) as ApiKey['service_principal_grants']['drive_grants'],
-    document_grants: []
+    role_ids: JSON.parse(row.role_ids) as string[],
+    drive_grants: JSON.parse(row.drive_grants) as Grants['drive_grants'],
+    document_grants: JSON.parse(row.document_grants) as Grants['document_grants']
   },
   created_at: row.created_at,
   version: row.version
 });
 
-const grantsSql = `
+const grantsSql = (isFile: 0 | 1) => `
   SELECT json_group_array(json_object('workspace_id', CAST(workspace_id AS TEXT), 'node_id', CAST(node_id AS TEXT),
     'allow_mask', mask, 'applies_to_children', json(iif(with_children, 'true', 'false'))))
-  FROM drive_grants JOIN drive_nodes ON drive_nodes.id = node_id WHERE drive_grants.key_id = api_keys.id`;
+  FROM drive_grants JOIN drive_nodes ON drive_nodes.id = node_id
+  WHERE drive_grants.key_id = api_keys.id AND is_file = ${isFile}`;
 
 const listKeys = (db: Database, companyId: string, id?: string) =>
   db
     .all<Row>(
       `SELECT api_keys.*, CASE WHEN key_id IS NOT NULL THEN 'assistant'
          WHEN api_keys.id IN (SELECT scim_key_id FROM microsoft365_settings) THEN 'directory' ELSE 'program' END AS kind,
-         trim(coalesce(first_name || ' ' || last_name, '')) AS user_name, coalesce(grants, (${grantsSql})) AS drive_grants
+         ${personSql()} AS user_name, coalesce(grants, (${grantsSql(0)})) AS drive_grants,
+         (${grantsSql(1)}) AS document_grants
        FROM api_keys LEFT JOIN assistant_connections ON key_id = api_keys.id LEFT JOIN users ON users.id = user_id
        WHERE company_id = :companyId AND (:id IS NULL OR api_keys.id = :id)
        ORDER BY revoked_at IS NOT NULL, is_reviewed, api_keys.created_at DESC, api_keys.id`,

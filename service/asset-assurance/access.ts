@@ -11,7 +11,7 @@ import {
 } from '#contract/assurance-settings.ts';
 import type { FamilyAccess, PermissionKey } from '#contract/permissions.ts';
 import papers from '../../interface/messages/propertyPapers.json' with { type: 'json' };
-import { userIdOf } from '../core/access.ts';
+import { personSql, userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { companyLanguageOf } from '../core/language.ts';
@@ -75,7 +75,7 @@ type Row = Omit<SupportAccessGrant, 'content_access' | 'export_access' | 'effect
   revoked_at: string | null;
 };
 const grantsSql = `
-  SELECT grant_id AS id, version, user_id AS support_user_id, trim(first_name || ' ' || last_name) AS support_user_name,
+  SELECT grant_id AS id, version, user_id AS support_user_id, ${personSql()} AS support_user_name,
     content_access, export_access, reason, ticket_reference, p.created_at, ends_at AS expires_at, revoked_at
   FROM portfolio_grants p JOIN support_grants g ON g.id = grant_id JOIN users ON users.id = user_id`;
 
@@ -109,7 +109,7 @@ handle(getSupportAccess, (call) => {
     grants.filter((grant) => grant.effective_status === 'active').map((grant) => grant.support_user_id)
   );
   const staff = db.all<{ id: string; name: string; email: string; is_member: number }>(
-    `SELECT id, trim(first_name || ' ' || last_name) AS name, email,
+    `SELECT id, ${personSql()} AS name, email,
        EXISTS (SELECT 1 FROM members WHERE user_id = users.id AND company_id = :companyId) AS is_member
      FROM users WHERE type = 'admin' AND disabled_at IS NULL ORDER BY last_name, first_name`,
     { companyId: company.id }
@@ -122,8 +122,8 @@ handle(getSupportAccess, (call) => {
     max_duration_hours: longestHours,
     grants,
     audit: db.all<SupportAccessEvent>(
-      `SELECT e.id, e.at, action, trim(coalesce(actor.first_name || ' ' || actor.last_name, '')) AS actor_name,
-         trim(support.first_name || ' ' || support.last_name) AS support_user_name, reason
+      `SELECT e.id, e.at, action, ${personSql('actor')} AS actor_name,
+         ${personSql('support')} AS support_user_name, reason
        FROM portfolio_grant_events e JOIN portfolio_grants p ON p.grant_id = e.grant_id
        JOIN support_grants g ON g.id = e.grant_id JOIN users support ON support.id = g.user_id
        LEFT JOIN users actor ON actor.id = e.user_id

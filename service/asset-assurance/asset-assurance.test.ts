@@ -34,6 +34,7 @@ import {
 import { applyRulebook, listRulebooks, saveRulebookDraft } from '#contract/assurance-rulebooks.ts';
 import {
   createSupportAccess,
+  getCurrentReport,
   getPortfolioConfiguration,
   getSupportAccess,
   publishPortfolioConfiguration,
@@ -145,6 +146,22 @@ test('a value that a person enters has the form of its field, and is there once'
   expect((await enter('mnogo')).code).toBe('WRONG_VALUE');
   const [first, again] = [await enter(618.5), await enter(618.5)];
   expect(again.id).toBe(first.id);
+
+  // What he enters himself doesn't stand in the way of his decision.
+  const { version } = (await at.call(listEntityFields, { params })).items.find(
+    ({ definition }) => definition.field_key === params.fieldKey
+  )!.resolution;
+  const other = await enter(620);
+  const body = {
+    controlling_claim_id: other.id,
+    resolution_reason: 'Premereno',
+    expected_version: version,
+    expected_claim_version: other.version
+  };
+  expect((await at.call(adoptFieldClaim, { params, body })).resolution).toMatchObject({
+    state: 'verified',
+    resolved_value: 620
+  });
 });
 
 test('in the trash a paper proves nothing, and back from there it does again', async () => {
@@ -349,6 +366,68 @@ test('a new paper ends the task of the old one, though its dates were confirmed,
   expect(await statusOf(at, issue)).toBe('resolved');
 });
 
+/** Puts papers into the watched folder, and waits until they are read. */
+async function addPapers(at: Awaited<ReturnType<typeof landlord>>, files: Record<string, string[]>) {
+  const folder = db().one<{ id: number }>('SELECT folder_id AS id FROM portfolios WHERE id = :id', {
+    id: at.portfolioId
+  })!;
+  for (const [name, lines] of Object.entries(files)) {
+    const { bytes } = await pdfFile(lines);
+    const form = new FormData();
+    form.set('file', new File([bytes as BlobPart], name));
+    await at.call(uploadDriveFile, { params: { nodeId: String(folder.id) }, body: form as never });
+  }
+  await jobsDone();
+}
+
+test('a place that was rejected is not proposed again when its papers are read anew', async () => {
+  const at = await landlord();
+  const { params } = at;
+  const policy = (place: string) => ['Polisa osiguranja imovine', `Osigurani objekat: ${place}`];
+  await addPapers(at, {
+    'Ružina A.pdf': policy('ulica Ružina 8'),
+    'Ružina B.pdf': policy('Ružina 8, 24000 Subotica')
+  });
+  const { items } = await at.call(listEntityProposals, { params });
+  expect(items).toMatchObject([{ address: expect.stringContaining('24000 Subotica') as string }]);
+  const { id: proposalId, version } = items[0]!;
+  await at.call(decideEntityProposal, {
+    params: { ...params, proposalId },
+    body: { decision: 'reject', target_entity_id: '', review_note: '', expected_version: version }
+  });
+  const { items: papers } = await at.call(listRegisterDocuments, { params, query: { search: 'Ružina' } });
+  expect(papers).toHaveLength(2);
+  for (const { document_record_id: documentId } of papers) {
+    const paper = { ...params, documentId };
+    const { version: read } = await at.call(getRegisterDocument, { params: paper });
+    await at.call(setDocumentType, {
+      params: paper,
+      body: { category: 'insurance', expected_version: read }
+    });
+  }
+  await jobsDone();
+  expect((await at.call(listEntityProposals, { params })).items).toEqual([]);
+});
+
+test('the report says of how many leases nobody knows the rent', async () => {
+  const at = await landlord();
+  const unknown = async () =>
+    (await at.call(getCurrentReport, { params: at.params })).buildings.map(
+      (building) => building.unknown_rents ?? 0
+    );
+  const before = await unknown();
+  const { items } = await at.call(listEntities, { params: at.params, query: { search: 'Kej 41' } });
+  const { id: parentId, ...facts } = items.find((one) => one.entity_type === 'building')!;
+  const add = (type: 'unit' | 'lease', parent_id: string): Promise<PortfolioEntity> =>
+    at.call(createEntity, {
+      params: at.params,
+      body: { ...facts, entity_type: type, parent_id, display_name: `Novi ${type}`, reference: '' }
+    });
+  await add('lease', (await add('unit', parentId)).id);
+  const after = await unknown();
+  expect(after.map((count, place) => count - before[place]!).filter(Boolean)).toEqual([1]);
+});
+
 test.each([
   ['by hand', 'Šumadijska 14'],
   ['from the review', 'Cvetna 3']
@@ -362,17 +441,10 @@ test.each([
   ];
   // Nobody can say what kind of paper this is, but it speaks of the building.
   const letter = ['Poštovani,', `u zgradi ${street}, 24000 Subotica, čuje se buka posle ponoći.`];
-  const folder = db().one<{ id: number }>('SELECT folder_id AS id FROM portfolios WHERE id = :id', {
-    id: at.portfolioId
-  })!;
-  const files = { [`${street} A.pdf`]: policy, [`${street} B.pdf`]: policy, [`${street} C.pdf`]: letter };
-  for (const [name, lines] of Object.entries(files)) {
-    const { bytes } = await pdfFile(lines);
-    const form = new FormData();
-    form.set('file', new File([bytes as BlobPart], name));
-    await at.call(uploadDriveFile, { params: { nodeId: String(folder.id) }, body: form as never });
-  }
-  await jobsDone();
+  // One of them leaves the town out.
+  const short = policy.with(1, `Osigurani objekat: ulica ${street}`);
+  const files = { [`${street} A.pdf`]: short, [`${street} B.pdf`]: policy, [`${street} C.pdf`]: letter };
+  await addPapers(at, files);
   const { items: named, counts } = await at.call(listEntityProposals, { params });
   expect([named.length, counts.entity_proposals]).toEqual([1, 1]);
 

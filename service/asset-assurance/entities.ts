@@ -42,6 +42,8 @@ export const shownEntitySql = `
 type Address = Record<'address_line' | 'postal_code' | 'city', string | null>;
 export const addressOf = ({ address_line: line, postal_code: code, city }: Address) =>
   [line, [code, city].filter(Boolean).join(' ')].filter(Boolean).join(', ');
+export const addressSql =
+  "concat_ws(', ', nullif(address_line, ''), nullif(trim(postal_code || ' ' || city), ''))";
 
 export function toEntity(row: ShownEntity): PortfolioEntity {
   const isOwn = row.address_line || row.city;

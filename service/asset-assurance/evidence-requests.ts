@@ -6,7 +6,7 @@ import {
   sendEvidence,
   type createEvidenceRequest
 } from '#contract/assurance-issues.ts';
-import { nameOf, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { nameOf, personSql, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { beforeUpload, handle, pageAddress, type CallContext } from '../core/handle.ts';
@@ -99,7 +99,7 @@ function findRequest(db: Database, { region, token }: { region: string; token: s
     token === tokenOf(db, id)
       ? db.one<Request>(
           `SELECT r.id, issue_id, recipient_email, recipient_name, r.subject, message, created_by, received_file,
-             companies.name AS company_name, region, trim(coalesce(first_name || ' ' || last_name, '')) AS sender_name,
+             companies.name AS company_name, region, ${personSql()} AS sender_name,
              i.due_at, e.display_name AS place
            FROM evidence_requests r JOIN portfolio_issues i ON i.id = issue_id
            LEFT JOIN portfolio_entities e ON e.id = i.entity_id

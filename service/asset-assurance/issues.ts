@@ -21,7 +21,7 @@ import {
   type IssueReminder,
   type PortfolioIssue
 } from '#contract/assurance-issues.ts';
-import { userIdOf, type Caller } from '../core/access.ts';
+import { personSql, userIdOf, type Caller } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
@@ -49,7 +49,7 @@ type Shown = IssueRow & {
 };
 const shownSql = `
   SELECT i.*, e.display_name AS entity_name, e.entity_type, n.name AS file_name, n.workspace_id, n.parent_id,
-    trim(coalesce(u.first_name || ' ' || u.last_name, '')) AS owner_name
+    ${personSql('u')} AS owner_name
   FROM portfolio_issues i LEFT JOIN portfolio_entities e ON e.id = i.entity_id LEFT JOIN users u ON u.id = i.owner_id
   LEFT JOIN drive_nodes n ON n.id = i.node_id`;
 
@@ -161,7 +161,7 @@ function showDetail(call: OnIssue): IssueDetail {
   const [issue] = showIssues(call, db.all<Shown>(`${shownSql} WHERE i.id = :id`, { id }));
   const names = (ids: string[]) =>
     db.all<{ id: string; name: string }>(
-      `SELECT id, trim(first_name || ' ' || last_name) AS name FROM users
+      `SELECT id, ${personSql()} AS name FROM users
        WHERE id IN (SELECT value FROM json_each(:ids)) ORDER BY name`,
       { ids: JSON.stringify(ids) }
     );
@@ -182,7 +182,7 @@ function showDetail(call: OnIssue): IssueDetail {
     ),
     proofs: showProofs(call),
     events: db.all<IssueEvent>(
-      `SELECT issue_events.id, at, trim(coalesce(first_name || ' ' || last_name, '')) AS user_name, action, comment
+      `SELECT issue_events.id, at, ${personSql()} AS user_name, action, comment
        FROM issue_events LEFT JOIN users ON users.id = user_id WHERE issue_id = :id ORDER BY issue_events.id`,
       { id }
     )
@@ -262,10 +262,7 @@ function readMoment(text: string) {
 const nameOfUser = (db: Database, id: string | null) =>
   id === null
     ? ''
-    : db.one<{ name: string }>(
-        "SELECT trim(first_name || ' ' || last_name) AS name FROM users WHERE id = :id",
-        { id }
-      )!.name;
+    : db.one<{ name: string }>(`SELECT ${personSql()} AS name FROM users WHERE id = :id`, { id })!.name;
 
 handle(createTask, (call) => {
   const { db, company, caller, body, now } = call;

@@ -337,14 +337,17 @@ function keepLinks(
   }
 }
 
-function keepProposals(db: Database, portfolio: PortfolioRow, nodeId: number, proposals: Read['proposals']) {
-  // "Kneza Mutimira 30" and "30 Kneza Mutimira Street" are one place.
-  const named = proposals.map((one) => {
-    const { street, number } = readAddress(one.address_line);
-    return [one.entity_type, one.parent_id, ...street, number, one.city, one.unit_reference]
-      .join('|')
-      .toLowerCase();
-  });
+type Proposal = Read['proposals'][number];
+
+/** "Kneza Mutimira 30" and "30 Kneza Mutimira Street" are one place. */
+function nameOf({ entity_type: type, parent_id: parent, address_line: line, city, ...one }: Proposal) {
+  const { street, number } = readAddress(line);
+  return [type, parent, ...street, number, city, one.unit_reference].join('|').toLowerCase();
+}
+
+function keepProposals(db: Database, portfolio: PortfolioRow, nodeId: number, read: Proposal[]) {
+  const proposals = read.map((one) => withTown(db, portfolio, one));
+  const named = proposals.map(nameOf);
   db.run(
     `DELETE FROM portfolio_proposals WHERE portfolio_id = :portfolioId AND node_id = :nodeId AND state = 'proposed'
        AND named NOT IN (SELECT value FROM json_each(:named))`,
@@ -373,5 +376,37 @@ function keepProposals(db: Database, portfolio: PortfolioRow, nodeId: number, pr
         named: named[index]
       }
     );
+    tellTown(db, portfolio, one);
   }
+}
+
+/**
+ * A paper that leaves the town out speaks of the house that another one names with its town. What was decided there counts
+ * too, or the next reading would propose the place anew. Two towns may have such a street: then nobody knows.
+ */
+function withTown(db: Database, { id }: PortfolioRow, one: Proposal): Proposal {
+  if (one.entity_type !== 'building' || one.city) return one;
+  const start = nameOf(one).slice(0, -1);
+  const towns = db.all<Pick<Proposal, 'city' | 'postal_code'>>(
+    `SELECT city, postal_code FROM portfolio_proposals
+     WHERE portfolio_id = :id AND city <> '' AND substr(named, 1, :length) = :start GROUP BY named LIMIT 2`,
+    { id, start, length: start.length }
+  );
+  return towns.length === 1 ? { ...one, ...towns[0] } : one;
+}
+
+/** The same for papers that were read before. */
+function tellTown(db: Database, { id }: PortfolioRow, one: Proposal) {
+  if (one.entity_type !== 'building' || !one.city) return;
+  db.run(
+    `UPDATE OR IGNORE portfolio_proposals SET named = :named, city = :city, postal_code = :code
+     WHERE portfolio_id = :id AND named = :withoutTown`,
+    {
+      id,
+      named: nameOf(one),
+      city: one.city,
+      code: one.postal_code,
+      withoutTown: nameOf({ ...one, city: '' })
+    }
+  );
 }

@@ -14,7 +14,7 @@ import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
 import { findTarget, visitOf } from '../drive/nodes.ts';
-import { addressOf, type EntityRow } from './entities.ts';
+import { addressSql } from './entities.ts';
 import { firstConfiguration, usualPolicy } from './first-types.ts';
 import { mayOpen, supportOf } from './sight.ts';
 import { findPortfolio, listPortfolioRows, type PortfolioRow } from './store.ts';
@@ -159,36 +159,19 @@ function snapshotOf(db: Database, row: PortfolioRow): PortfolioSnapshot {
 
 handle(getPortfolioSnapshot, (call) => snapshotOf(call.db, findPortfolio(call)));
 
-type Counted = Omit<BuildingReadiness, 'state' | 'total' | 'address'> &
-  Pick<EntityRow, 'address_line' | 'postal_code'> & { documents: number; waiting: number };
-
-/** Written out, it takes half the time of a spread, which counts with ten thousand buildings. */
-const readinessOf = (row: Counted): BuildingReadiness => ({
-  id: row.id,
-  display_name: row.display_name,
-  address: addressOf(row),
-  city: row.city,
-  country_code: row.country_code,
-  latitude: row.latitude,
-  longitude: row.longitude,
-  state:
-    row.documents === 0 ? 'none' : row.failed > 0 ? 'failed' : row.waiting > 0 ? 'needsReview' : 'reviewed',
-  total: row.documents,
-  processed: row.processed,
-  failed: row.failed,
-  open_issues: row.open_issues
-});
+/** Rows that are answered as they are: with ten thousand buildings each step more can be felt. */
+const readinessSql = `
+  SELECT id, display_name, ${addressSql} AS address, city, country_code, latitude, longitude,
+    CASE WHEN documents = 0 THEN 'none' WHEN failed > 0 THEN 'failed' WHEN waiting > 0 THEN 'needsReview'
+      ELSE 'reviewed' END AS state,
+    documents AS total, processed, failed, open_issues
+  FROM portfolio_entities
+  WHERE portfolio_id = :id AND entity_type = 'building' AND status = 'active' ORDER BY sort_name, id`;
 
 handle(getPortfolioOverview, (call) => {
   const row = findPortfolio(call);
-  const buildings = call.db.all<Counted>(
-    `SELECT id, display_name, address_line, postal_code, city, country_code, latitude, longitude, documents, processed,
-       failed, waiting, open_issues FROM portfolio_entities
-     WHERE portfolio_id = :id AND entity_type = 'building' AND status = 'active' ORDER BY sort_name, id`,
-    { id: row.id }
-  );
   return {
-    building_readiness: buildings.map(readinessOf),
+    building_readiness: call.db.all<BuildingReadiness>(readinessSql, { id: row.id }),
     snapshot: snapshotOf(call.db, row),
     map_tiles: process.env.VELMORA_MAP_TILES ?? ''
   };

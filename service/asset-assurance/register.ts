@@ -14,7 +14,7 @@ import {
   type LinkEvent,
   type RegisterDocument
 } from '#contract/assurance-documents.ts';
-import { userIdOf, type Caller } from '../core/access.ts';
+import { personSql, userIdOf, type Caller } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { FileAnswer, handle, handleSlowly } from '../core/handle.ts';
@@ -299,7 +299,7 @@ handle(listLinkHistory, (call) => {
   const { limit = 20 } = query;
   const offset = readOffset(query.cursor);
   const rows = db.all<LinkEvent>(
-    `SELECT l.id, at, entity_name, action, note, trim(coalesce(first_name || ' ' || last_name, '')) AS user_name
+    `SELECT l.id, at, entity_name, action, note, ${personSql()} AS user_name
      FROM portfolio_link_events l LEFT JOIN users ON users.id = user_id
      WHERE portfolio_id = :id AND node_id = :nodeId ORDER BY l.id DESC LIMIT :most OFFSET :offset`,
     { id: portfolio.id, nodeId: row.node_id, most: limit + 1, offset }

@@ -8,11 +8,12 @@ import {
   type PortfolioReport,
   type SavedReport
 } from '#contract/assurance-settings.ts';
-import { userIdOf } from '../core/access.ts';
+import { personSql, userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
+import { addressSql } from './entities.ts';
 import { countSources } from './sources.ts';
 import { findPortfolio, type PortfolioRow } from './store.ts';
 
@@ -20,14 +21,21 @@ type Figures = Omit<PortfolioReport, 'originals_available'>;
 type BuildingRow = {
   id: string;
   name: string;
-  address_line: string;
-  postal_code: string;
-  city: string;
+  address: string;
   units: number;
   leased_units: number;
   documents: number;
   open_issues: number;
   critical_issues: number;
+};
+
+/** Of a building, by currency; those without one aren't known. */
+type Rents = {
+  building_id: string;
+  currency: string | null;
+  leases: number;
+  cents: number;
+  unconfirmed: number;
 };
 
 /** A lease that has begun and hasn't ended; one without an end goes on. Its paper may speak of the unit alone. */
@@ -42,7 +50,7 @@ const isLeasedSql = `
 function figuresOf(db: Database, portfolio: PortfolioRow, now: string): Figures {
   const at = { id: portfolio.id, today: dayOf(now) };
   const buildings = db.all<BuildingRow>(
-    `SELECT b.id, b.display_name AS name, b.address_line, b.postal_code, b.city, b.documents, b.open_issues,
+    `SELECT b.id, b.display_name AS name, ${addressSql} AS address, b.documents, b.open_issues,
        (SELECT count(*) FROM portfolio_entities u WHERE u.building_id = b.id AND u.entity_type = 'unit'
          AND u.status = 'active') AS units,
        (SELECT count(*) FROM portfolio_entities u WHERE u.building_id = b.id AND u.entity_type = 'unit'
@@ -53,17 +61,21 @@ function figuresOf(db: Database, portfolio: PortfolioRow, now: string): Figures 
      ORDER BY b.sort_name, b.id`,
     at
   );
-  const rents = db.all<{ building_id: string; currency: string; cents: number; unconfirmed: number }>(
-    `SELECT l.building_id, f.value ->> '$.currency' AS currency, sum(round(f.value ->> '$.amount' * 100)) AS cents,
+  const rents = db.all<Rents>(
+    `SELECT l.building_id, f.value ->> '$.currency' AS currency, count(*) AS leases,
+       sum(round(f.value ->> '$.amount' * 100)) AS cents,
        sum(iif(f.decided = 'verified', 0, round(f.value ->> '$.amount' * 100))) AS unconfirmed
-     FROM portfolio_fields f JOIN portfolio_entities l ON l.id = f.entity_id AND l.status = 'active'
+     FROM portfolio_entities l
+     LEFT JOIN portfolio_fields f ON f.entity_id = l.id AND f.field_key = 'lease.rent'
      LEFT JOIN portfolio_fields s ON s.entity_id = l.id AND s.field_key = 'lease.start'
      LEFT JOIN portfolio_fields t ON t.entity_id = l.id AND t.field_key = 'lease.end'
-     WHERE f.portfolio_id = :id AND f.field_key = 'lease.rent' AND f.value <> 'null'
+     WHERE l.portfolio_id = :id AND l.status = 'active' AND coalesce(f.state, '') <> 'not_applicable'
+       AND (l.entity_type = 'lease' OR coalesce(f.state, 'unresolved') <> 'unresolved')
        AND coalesce(s.value ->> '$', '') <= :today AND coalesce(t.value ->> '$', '9') >= :today
      GROUP BY l.building_id, currency ORDER BY currency`,
     at
   );
+  const rentsOf = Map.groupBy(rents, ({ building_id: id }) => id);
   const deadlines = db.all<{
     due_at: string;
     subject: string;
@@ -80,16 +92,18 @@ function figuresOf(db: Database, portfolio: PortfolioRow, now: string): Figures 
   return {
     portfolio_name: portfolio.name,
     created_at: now,
-    buildings: buildings.map(({ id, address_line: line, postal_code: code, city, ...building }) => ({
+    buildings: buildings.map(({ id, ...building }) => ({
       ...building,
-      address: [line, `${code} ${city}`.trim()].filter(Boolean).join(', '),
-      rent: rents
-        .filter((rent) => rent.building_id === id)
-        .map(({ currency, cents, unconfirmed }) => ({
-          currency,
-          amount: (cents / 100).toFixed(2),
-          ...(unconfirmed && { unconfirmed: (unconfirmed / 100).toFixed(2) })
-        }))
+      rent: (rentsOf.get(id) ?? []).flatMap(({ currency, cents, unconfirmed }) =>
+        currency === null
+          ? []
+          : {
+              currency,
+              amount: (cents / 100).toFixed(2),
+              ...(unconfirmed && { unconfirmed: (unconfirmed / 100).toFixed(2) })
+            }
+      ),
+      unknown_rents: rentsOf.get(id)?.find(({ currency }) => currency === null)?.leases ?? 0
     })),
     deadlines: deadlines.map(({ due_at: dueAt, verification, ...deadline }) => ({
       ...deadline,
@@ -107,7 +121,7 @@ handle(getCurrentReport, (call) => ({
 
 type Row = { id: string; name: string; figures: string; created_at: string; created_by_name: string };
 const reportsSql = `
-  SELECT r.id, r.name, figures, r.created_at, trim(coalesce(first_name || ' ' || last_name, '')) AS created_by_name
+  SELECT r.id, r.name, figures, r.created_at, ${personSql()} AS created_by_name
   FROM portfolio_reports r LEFT JOIN users ON users.id = created_by`;
 
 function show({ figures, ...row }: Row): SavedReport {

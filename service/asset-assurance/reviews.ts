@@ -16,7 +16,7 @@ import { dayLength, dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, versionConflict } from '../core/refusal.ts';
 import { refreshPlace } from './checking.ts';
-import { findEntity, insertEntity } from './entities.ts';
+import { addressOf, findEntity, insertEntity } from './entities.ts';
 import { noteLinkEvent } from './links.ts';
 import { countReviews } from './portfolios.ts';
 import { settleLink } from './proofs.ts';
@@ -170,7 +170,7 @@ handle(listEntityProposals, (call) => {
         version: row.version,
         entity_type: row.entity_type,
         display_name: row.display_name,
-        address: [row.address_line, `${row.postal_code} ${row.city}`.trim()].filter(Boolean).join(', '),
+        address: addressOf(row),
         parent: row.parent === null ? null : (JSON.parse(row.parent) as Entity),
         document_record_id: String(row.node_id),
         document_title: row.title,

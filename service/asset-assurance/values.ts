@@ -17,7 +17,7 @@ import {
   type ReviewValue
 } from '#contract/assurance-values.ts';
 import { readDay } from '#documents/reading/days.ts';
-import { userIdOf, type Caller } from '../core/access.ts';
+import { personSql, userIdOf, type Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
@@ -236,7 +236,7 @@ type ClaimRow = {
 };
 
 const claimsSql = `
-  SELECT v.*, trim(coalesce(u.first_name || ' ' || u.last_name, '')) AS user_name, d.title, d.reading, d.updated_at,
+  SELECT v.*, ${personSql('u')} AS user_name, d.title, d.reading, d.updated_at,
     n.workspace_id, n.parent_id, l.id AS link_id, l.state AS link_state
   FROM portfolio_values v LEFT JOIN users u ON u.id = v.user_id
   LEFT JOIN portfolio_documents d ON d.portfolio_id = v.portfolio_id AND d.node_id = v.node_id
@@ -317,6 +317,12 @@ function refuseWrongValue(value: unknown, dataType: string) {
   if (!fits) throw new Refusal(422, 'WRONG_VALUE', 'This value does not fit its field');
 }
 
+const readField = (db: Database, entityId: string, fieldKey: string) =>
+  db.one<FieldRow>('SELECT * FROM portfolio_fields WHERE entity_id = :entityId AND field_key = :fieldKey', {
+    entityId,
+    fieldKey
+  });
+
 handle(createFieldClaim, (call) => {
   const { db, caller, body, now } = call;
   const { portfolio, entity, fieldKey } = findField(call);
@@ -333,6 +339,7 @@ handle(createFieldClaim, (call) => {
     { entityId: entity.id, fieldKey, value, reason, userId }
   );
   const id = known?.id ?? newId();
+  const field = readField(db, entity.id, fieldKey);
   if (!known)
     db.insert('portfolio_values', {
       id,
@@ -348,6 +355,11 @@ handle(createFieldClaim, (call) => {
       observed_at: now
     });
   refreshPlace(db, entity.id, now);
+  // Whoever enters a value decides over it next, and knows what he has changed himself.
+  db.run(
+    'UPDATE portfolio_fields SET version = :version WHERE entity_id = :entityId AND field_key = :fieldKey',
+    { version: field?.version ?? 0, entityId: entity.id, fieldKey }
+  );
   return showClaim(listClaims(call, portfolio, entity.id, fieldKey).find((row) => row.id === id)!);
 });
 
@@ -363,13 +375,7 @@ type Decision = {
 export function decide(call: OnField, { decided, claim, reason, expectedVersion }: Decision) {
   const { db, caller, now } = call;
   const { portfolio, entity, fieldKey } = findField(call);
-  const at = { entityId: entity.id, fieldKey };
-  const read = () =>
-    db.one<FieldRow>(
-      'SELECT * FROM portfolio_fields WHERE entity_id = :entityId AND field_key = :fieldKey',
-      at
-    );
-  if ((read()?.version ?? 0) !== expectedVersion) throw versionConflict();
+  if ((readField(db, entity.id, fieldKey)?.version ?? 0) !== expectedVersion) throw versionConflict();
   const value = claim?.value ?? 'null';
   db.run(
     `INSERT INTO portfolio_fields (entity_id, field_key, company_id, portfolio_id, state, decided, decided_value,
@@ -378,7 +384,8 @@ export function decide(call: OnField, { decided, claim, reason, expectedVersion 
      ON CONFLICT DO UPDATE SET decided = :decided, decided_value = :value, decided_node_id = :nodeId, decided_at = :now,
        version = version + 1`,
     {
-      ...at,
+      entityId: entity.id,
+      fieldKey,
       companyId: portfolio.company_id,
       portfolioId: portfolio.id,
       decided,
@@ -410,7 +417,7 @@ export function decide(call: OnField, { decided, claim, reason, expectedVersion 
     decideLink(db, portfolio, link, { state: 'confirmed', userId, note: reason, now });
   }
   refreshPlace(db, entity.id, now);
-  return showField(wordsFor(db, caller, portfolio), fieldKey, read());
+  return showField(wordsFor(db, caller, portfolio), fieldKey, readField(db, entity.id, fieldKey));
 }
 
 handle(adoptFieldClaim, (call) => {
@@ -446,7 +453,7 @@ handle(listFieldDecisions, (call) => {
   const rows = db.all<
     Omit<FieldDecision, 'value'> & { value: string; node_id: number | null; is_there: number | null }
   >(
-    `SELECT p.id, p.at, trim(coalesce(first_name || ' ' || last_name, '')) AS user_name, p.state, p.value, p.reason,
+    `SELECT p.id, p.at, ${personSql()} AS user_name, p.state, p.value, p.reason,
        p.document_title, p.page AS page_number, p.quote AS quoted_text, p.node_id, d.reading <> 'gone' AS is_there
      FROM portfolio_decisions p LEFT JOIN users ON users.id = p.user_id LEFT JOIN portfolio_documents d ON d.portfolio_id = :portfolioId AND d.node_id = p.node_id
      WHERE entity_id = :id AND field_key = :fieldKey ORDER BY p.id DESC`,

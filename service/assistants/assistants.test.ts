@@ -9,6 +9,7 @@ import { listApiKeys, revokeApiKey } from '#contract/api-keys.ts';
 import { listPortfolios } from '#contract/asset-assurance.ts';
 import { createDriveFolder, listDriveChildren, listDriveWorkspaces } from '#contract/drive.ts';
 import type { Body } from '#contract/endpoint.ts';
+import { listSessions, revokeOtherSessions, revokeSession } from '#contract/user-security.ts';
 import { writeCollected } from '../core/counting.ts';
 import { emit } from '../core/events.ts';
 import { useService } from '../core/service.double.ts';
@@ -94,7 +95,7 @@ test('an assistant reaches what its user has opened to it, until somebody ends t
     ]
   };
   const { redirect_to: back } = await call(approveAuthorization, { body: consent });
-  expect(await call(approveAuthorization, { body: consent })).toMatchObject({ code: 'NOT_FOUND' });
+  expect(await call(approveAuthorization, { body: consent })).toMatchObject({ code: 'REQUEST_GONE' });
   const code = new URL(back).searchParams.get('code')!;
   const codeFields = {
     grant_type: 'authorization_code',
@@ -115,7 +116,7 @@ test('an assistant reaches what its user has opened to it, until somebody ends t
   );
   const id = saved.split(' ').at(-1)!;
   await expect
-    .poll(async () => said(await useTool(first.access_token, 'read_file', { id })), { timeout: 15_000 })
+    .poll(async () => said(await useTool(first.access_token, 'read_file', { id })))
     .toContain('Ponuda važi do petka');
   expect(said(await useTool(first.access_token, 'find_files', { query: 'beleška' }))).toContain(id);
   // Milica sees this one, her assistant doesn't.
@@ -333,4 +334,30 @@ test.each([
     tokens.push(await connect(milica, { tools: ['find_files'] }, home));
   const answers = await Promise.all(tokens.map((token) => callMcp(token, 'ping')));
   expect(answers.map((answer) => ('status' in answer ? answer.status : 200))).toEqual(wanted);
+});
+
+test('an assistant that runs in circles is held up, and one that sends nonsense is told', async () => {
+  const token = await connect(await person('milica.saric', 'Triglav'), { tools: ['find_files'] }, redirect);
+  expect(await callMcp(token, 'tools/call', { name: 'find_files', arguments: null })).toMatchObject({
+    result: { isError: true }
+  });
+  db().run('UPDATE api_keys SET rate_limit = 2');
+  const answers = [await callMcp(token, 'ping'), await callMcp(token, 'ping')];
+  expect(answers).toMatchObject([{ result: {} }, { status: 429 }]);
+});
+
+test('its user ends an assistant where he ends his sessions, and nobody else’s', async () => {
+  const milica = await person('milica.saric', 'Triglav');
+  const nikola = await person('nikola.djukic', 'Sava');
+  const tokens = [await connect(milica, { tools: ['find_files'] }, redirect)];
+  const { sessions } = await milica.call(listSessions, { query: { per_page: 100 } });
+  const assistant = sessions.find(({ user_agent: name }) => name.startsWith('Pomoćnik, Triglav'))!;
+  const params = { sessionId: assistant.family_id };
+  expect(await nikola.call(revokeSession, { params })).toMatchObject({ code: 'NOT_FOUND' });
+  expect(await callMcp(tokens[0]!, 'ping')).toMatchObject({ result: {} });
+  for (const { family_id: sessionId, user_agent: name } of sessions)
+    if (name.startsWith('Pomoćnik')) await milica.call(revokeSession, { params: { sessionId } });
+  tokens.push(await connect(milica, { tools: ['find_files'] }, redirect));
+  await milica.call(revokeOtherSessions);
+  for (const token of tokens) expect(await callMcp(token, 'ping')).toEqual({ status: 401 });
 });

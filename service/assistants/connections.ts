@@ -1,4 +1,5 @@
 import type { AssistantTool, AssurancePortfolioGrant, McpAccessGrant } from '#contract/assistants.ts';
+import { programs } from '../account/programs.ts';
 import { findCompanyAccess, hashSecret, inNameOf, type Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
@@ -8,6 +9,7 @@ import './tables.ts';
 type Row = {
   key_id: string;
   company_id: string;
+  rate_limit: number;
   user_id: string;
   client_id: string;
   tools: string;
@@ -25,6 +27,7 @@ type Row = {
 /** An assistant at work: it does what its user may do, and of that only what he has let it. */
 export type Connection = {
   keyId: string;
+  rateLimit: number;
   companyId: string;
   caller: Caller;
   tools: AssistantTool[];
@@ -42,7 +45,7 @@ export const findRow = (
   value: string
 ) =>
   db.one<Row>(
-    `SELECT assistant_connections.*, company_id FROM assistant_connections JOIN api_keys ON api_keys.id = key_id
+    `SELECT assistant_connections.*, company_id, rate_limit FROM assistant_connections JOIN api_keys ON api_keys.id = key_id
      WHERE ${column} = :value AND revoked_at IS NULL`,
     { value }
   );
@@ -107,6 +110,7 @@ export function findConnection(db: Database, accessToken: string, now: string): 
   if (!caller || !findCompanyAccess(db, caller, row.company_id, now)) return;
   return {
     keyId: row.key_id,
+    rateLimit: row.rate_limit,
     companyId: row.company_id,
     caller,
     tools: JSON.parse(row.tools) as AssistantTool[],
@@ -114,6 +118,21 @@ export function findConnection(db: Database, accessToken: string, now: string): 
     portfolios: JSON.parse(row.portfolios) as AssurancePortfolioGrant
   };
 }
+
+programs.list = (db, userId) =>
+  db.all(
+    `SELECT key_id AS id, api_keys.name || ', ' || companies.name AS user_agent, api_keys.created_at AS login_at,
+       coalesce(last_used_at, api_keys.created_at) AS last_activity_at, NULL AS expires_at
+     FROM assistant_connections JOIN api_keys ON api_keys.id = key_id JOIN companies ON companies.id = company_id
+     WHERE user_id = :userId AND refresh_hash IS NOT NULL AND revoked_at IS NULL`,
+    { userId }
+  );
+programs.end = (db, userId, id) =>
+  db.run(
+    `DELETE FROM api_keys WHERE id IN (SELECT key_id FROM assistant_connections
+       WHERE user_id = :userId AND (:id IS NULL OR key_id = :id))`,
+    { userId, id }
+  );
 
 /** Whoever has left comes back to a new consent, also to the companies for which his accountant firm works. */
 during('member.removed', (db, values) => {

@@ -5,12 +5,14 @@ import { drivePermission } from '#contract/drive.ts';
 import { hashSecret } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
-import { notFound } from '../core/refusal.ts';
+import { notFound, Refusal } from '../core/refusal.ts';
 import { findNode, visitOf } from '../drive/nodes.ts';
 import './tables.ts';
 
 const requestMinutes = 10;
 const codeSeconds = 60;
+/** More than an assistant at work needs, so that only one that runs in circles is held up. */
+const callsAMinute = 300;
 const later = (now: string, seconds: number) => new Date(Date.parse(now) + seconds * 1000).toISOString();
 
 export type AuthorizationRequest = {
@@ -37,7 +39,7 @@ function findRequest(db: Database, id: string, now: string) {
     'SELECT details FROM assistant_requests WHERE id = :id AND ends_at > :now',
     { id, now }
   );
-  if (!row) throw notFound('This request');
+  if (!row) throw new Refusal(404, 'REQUEST_GONE', 'This request was answered, or has waited too long');
   return JSON.parse(row.details) as AuthorizationRequest;
 }
 
@@ -86,7 +88,8 @@ handle(approveAuthorization, (call) => {
     name: request.client_name || new URL(request.redirect_uri).host,
     key_hash: hashSecret(randomBytes(32).toString('hex')),
     created_at: now,
-    is_reviewed: 1
+    is_reviewed: 1,
+    rate_limit: callsAMinute
   });
   db.insert('assistant_connections', {
     key_id: keyId,

@@ -3,6 +3,7 @@ import { drivePermission } from '#contract/drive.ts';
 import { uploadDriveFile } from '#contract/drive-files.ts';
 import { writeAudit } from '../core/audit.ts';
 import { serviceBase, type Call } from '../core/handle.ts';
+import { keepPace } from '../core/keys.ts';
 import { countProtocolCall, defineProtocol, deviceOf } from '../core/protocols.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
@@ -150,14 +151,11 @@ const tools: Record<AssistantTool, Tool> = {
 
 const toText = (text: string, isError = false) => ({ content: [{ type: 'text', text }], isError });
 
-async function callTool(
-  visitor: Visitor,
-  { name, arguments: sent = {} }: { name?: string; arguments?: Arguments }
-) {
+async function callTool(visitor: Visitor, { name, arguments: sent }: { name?: string; arguments?: unknown }) {
   const allowed = visitor.connection.tools.find((tool) => tool === name);
   if (!allowed) return toText(`${name} is not allowed here`, true);
   try {
-    return toText(await tools[allowed].run(visitor, sent));
+    return toText(await tools[allowed].run(visitor, Object(sent) as Arguments));
   } catch (error) {
     if (error instanceof Refusal) return toText(error.message, true);
     throw error;
@@ -175,9 +173,10 @@ const listTools = ({ connection }: Visitor) =>
     };
   });
 
-type Message = { id?: string | number; method?: string; params?: Record<string, unknown> };
+type Message = { id?: string | number; method?: string; params?: unknown };
 
-async function answer(visitor: Visitor, { method, params = {} }: Message) {
+async function answer(visitor: Visitor, { method, params: sent }: Message) {
+  const params = Object(sent) as Record<string, unknown>;
   if (method === 'initialize') {
     return {
       protocolVersion: params.protocolVersion ?? '2025-06-18',
@@ -206,6 +205,7 @@ defineProtocol((app, service) => {
         .send({ error: 'Sign in first' });
     }
     countProtocolCall({ db: service.db, key: connection, now }, request, reply);
+    keepPace(service.db, connection, now);
     const message = request.body ?? {};
     // A notification wants no answer.
     if (message.id === undefined) return reply.status(202).send();

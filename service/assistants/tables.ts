@@ -24,3 +24,8 @@ defineStep(
   '2027-01-01 assistants: with portfolios',
   `ALTER TABLE assistant_connections ADD COLUMN portfolios TEXT NOT NULL DEFAULT '{"portfolio_ids":[],"parts":[]}';`
 );
+
+defineStep(
+  '2027-01-01 assistants: with their own pace',
+  'UPDATE api_keys SET rate_limit = 300 WHERE id IN (SELECT key_id FROM assistant_connections)'
+);

@@ -113,6 +113,10 @@ test('files of a folder go out as one mail, once, to each person once', async ()
     'busy@kancelarija.rs waiting 2',
     'refused@kancelarija.rs failed 2'
   ]);
+  const told = db().all<{ subtitle: string }>(
+    "SELECT subtitle FROM notifications WHERE notification_type = 'workflow_undelivered'"
+  );
+  expect(told).toEqual([{ subtitle: 'refused@kancelarija.rs' }]);
   expect(
     await milica.call(previewShareWorkflow, { body: { ...rule({ group_ids: [group.id] }) } })
   ).toMatchObject({ recipient_count: 3, overlaps: [{ id }] });

@@ -1,8 +1,8 @@
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { v7 as newId } from 'uuid';
-import { replan } from '../accountant/queue.ts';
-import { usualDestination } from '../accountant/store.ts';
+import { planDelivery } from '../accountant/queue.ts';
+import { findRule, usualDestination } from '../accountant/store.ts';
 import { keepGoogleContacts } from '../email/google-contacts.ts';
 import { findWorkflowRow, keepTargets } from './store.ts';
 
@@ -117,5 +117,5 @@ function addSampleDelivery(db: Database, companyId: string, userId: string, now:
       created_at: new Date(Date.parse(now) - place * 3_600_000).toISOString()
     });
   }
-  replan(db, ruleId, now);
+  planDelivery(db, findRule(db, ruleId)!, now);
 }

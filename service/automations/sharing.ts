@@ -20,7 +20,7 @@ import { fileNameOf } from '../invoices/documents.ts';
 import { drawInvoicePdf } from '../invoices/pdf.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
 import { notifyOn } from '../notifications/notify.ts';
-import { membersOf } from '../notifications/receivers.ts';
+import { membersOf, mendersOf } from '../notifications/receivers.ts';
 import { addLink, type LinkRow } from '../share/links.ts';
 import { mailLink } from '../share/mailing.ts';
 import {
@@ -40,6 +40,14 @@ import { mayDo } from './workflows.ts';
 declare module '../core/events.ts' {
   interface EventMap {
     'workflow.shared': { companyId: string; workflowId: number; name: string; count: number };
+    /** Somebody didn't get what a rule has shared, or nobody knows whether he did. */
+    'workflow.undelivered': {
+      companyId: string;
+      userId: string | null;
+      workflowId: number;
+      /** Who, or what couldn't be shared at all. */
+      subjects: string[];
+    };
   }
 }
 
@@ -180,6 +188,7 @@ defineJob<{ workflowId: number }>(
           for (const { email } of listRecipients(db, row.id))
             note(db, row, { item_name: name, recipient: email, status: 'failed', reason: 'not_drawn' }, now);
         }
+        tellUndelivered(db, row, notDrawn);
         if (files.length > 0) shareFiles(service, row, company, files, now);
       });
     });
@@ -307,8 +316,11 @@ function shareFiles(
     },
     isOne && first!.node_id ? [] : withOwnNames(files).map(({ kind: _kind, id: _id, ...file }) => file)
   );
-  for (const recipient of listRecipients(db, row.id))
-    tell(service, row, company, link, recipient, files, now);
+  const missed = listRecipients(db, row.id).flatMap((recipient) => {
+    const outcome = tell(service, row, company, link, recipient, files, now);
+    return outcome === 'refused' || outcome === 'unknown' ? recipient.email : [];
+  });
+  tellUndelivered(db, row, missed);
   db.run('UPDATE share_workflows SET last_run_at = :now WHERE id = :id', { id: row.id, now });
   if (row.notify_internally) {
     emit(db, 'workflow.shared', {
@@ -359,6 +371,15 @@ function tell(
     now
   );
   if (outcome === 'later') startJob(db, retryJob, { companyId: company.id }, { logId: id }, { at: soon() });
+  return outcome;
+}
+
+function tellUndelivered(
+  db: Database,
+  { id, company_id: companyId, created_by: userId }: WorkflowRow,
+  subjects: string[]
+) {
+  if (subjects.length > 0) emit(db, 'workflow.undelivered', { companyId, userId, workflowId: id, subjects });
 }
 
 type Note = {
@@ -431,6 +452,8 @@ defineJob<{ logId: string }>(
         status: isGivenUp ? 'failed' : statuses[result],
         reason: result === 'sent' ? '' : result
       });
+      if (isGivenUp || result === 'refused' || result === 'unknown')
+        tellUndelivered(db, findWorkflowRow(db, log.workflow_id)!, [log.recipient]);
       return isGivenUp ? 'refused' : result;
     });
     if (outcome === 'later') throw new Error('The recipient’s server is busy');
@@ -447,5 +470,17 @@ notifyOn('workflow.shared', {
   content: ({ name, workflowId }) => ({
     subtitle: name,
     data: { path: `/company/workflows?workflowId=${workflowId}` }
+  })
+});
+
+notifyOn('workflow.undelivered', {
+  type: 'workflow_undelivered',
+  title: 'notifications.events.workflowUndelivered',
+  company: ({ companyId }) => companyId,
+  receivers: ({ companyId, userId }, db) => mendersOf(db, companyId, userId),
+  groupKey: ({ workflowId }) => `workflow-undelivered:${workflowId}`,
+  content: ({ subjects, workflowId }) => ({
+    subtitle: subjects.join(', '),
+    data: { path: `/company/workflows?view=sent&rule=${workflowId}` }
   })
 });

@@ -5,7 +5,7 @@ import { emit } from '../core/events.ts';
 import { foldersSql } from '../drive/events.ts';
 import { findPlace } from '../drive/rights.ts';
 import { notifyOn } from '../notifications/notify.ts';
-import { membersOf } from '../notifications/receivers.ts';
+import { mendersOf } from '../notifications/receivers.ts';
 import './tables.ts';
 
 declare module '../core/events.ts' {
@@ -185,13 +185,7 @@ notifyOn('workflow.paused', {
   type: 'workflow_paused',
   title: 'notifications.events.workflowPaused',
   company: ({ companyId }) => companyId,
-  receivers: ({ companyId, userId }, db) => {
-    const members = membersOf(db, companyId);
-    // Who has left, or may no longer do it, can't mend it: then the administrators hear of it.
-    return userId && members.includes(userId)
-      ? [userId]
-      : membersOf(db, companyId, { mayDo: ['settings-access'] });
-  },
+  receivers: ({ companyId, userId }, db) => mendersOf(db, companyId, userId),
   groupKey: ({ workflowId }) => `workflow:${workflowId}`,
   content: ({ name, workflowId }) => ({
     subtitle: name,

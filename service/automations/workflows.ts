@@ -13,7 +13,7 @@ import {
 } from '#contract/share-workflows.ts';
 import type { Body } from '#contract/endpoint.ts';
 import { hashPassword } from '../account/passwords.ts';
-import { holdsAny, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { holdsAny, personSql, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { companyOf, handle, handleSlowly } from '../core/handle.ts';
@@ -103,7 +103,7 @@ function show(call: Call, row: WorkflowRow & { created_by_name?: string | null }
 }
 
 const rowsSql = `
-  SELECT share_workflows.*, trim(first_name || ' ' || last_name) AS created_by_name
+  SELECT share_workflows.*, ${personSql()} AS created_by_name
   FROM share_workflows LEFT JOIN users ON users.id = created_by`;
 
 export const listWorkflows = (call: Call) =>

@@ -323,4 +323,4 @@ test('a run that was cut short goes on at the next start, and doubles nothing', 
     running.close();
     await rm(folder, { recursive: true });
   }
-}, 90_000);
+});

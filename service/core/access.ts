@@ -35,8 +35,7 @@ export type Caller = (
 };
 
 /** As histories name him; nobody where a program has called. */
-export const nameOf = (caller: Caller) =>
-  caller.kind === 'person' ? `${caller.user.first_name} ${caller.user.last_name}`.trim() : '';
+export const nameOf = (caller: Caller) => (caller.kind === 'person' ? personName(caller.user) : '');
 
 /** As people are shown: by the user name only where he has told no other. */
 export const personName = (user: Pick<User, 'first_name' | 'last_name' | 'username'>) =>

@@ -113,18 +113,21 @@ export async function answerCall(
       return result;
     });
 
+  /** Of the whole call, in however many stages it is done. */
+  let parts = 0;
   const changeInParts: ChangeInParts = async (items, work) => {
     const answers: ReturnType<typeof work>[] = [];
     for (let start = 0; start < items.length; start += partSize) {
-      if (start > 0) await nextTurn();
+      const number = parts++;
+      if (number > 0) await nextTurn();
       const part = items.slice(start, start + partSize);
       try {
         const changePart = () => {
-          if (start === 0 && endpoint.audit !== false) {
+          if (number === 0 && endpoint.audit !== false) {
             visit.subject = subjectOf(endpoint, call);
             visit.auditId = writeAudit(endpoint, call, visit, visit.subject);
           }
-          return runOnce(endpoint, call, () => work(part), ` ${start}`);
+          return runOnce(endpoint, call, () => work(part), ` ${number}`);
         };
         answers.push(service.db.withoutWaiting(() => service.db.transaction(changePart)));
       } catch (error) {

@@ -46,14 +46,14 @@ test('what was answered as done is there after a sudden end', async () => {
   const login = { login: account.username, password: account.password };
   expect((await send(second.address, '/user/login', login)).status).toBe(200);
   second.process.kill();
-}, 90_000);
+});
 
 test('jobs that were cut short again and again are all done, and leave no file without a record', async () => {
   const folder = join(dataFolder, 'jobs');
   for (const isLast of [false, false, false, true]) {
-    const service = fork(join(import.meta.dirname, 'jobs.double.ts'), [folder], { execArgv: [] });
-    await once(service, 'message');
-    if (!isLast) setTimeout(() => service.kill('SIGKILL'), 100 + Math.random() * 200);
+    // It ends itself: on a busy machine a signal from here could come after all the work.
+    const end = isLast ? [] : [String(100 + Math.random() * 200)];
+    const service = fork(join(import.meta.dirname, 'jobs.double.ts'), [folder, ...end], { execArgv: [] });
     const [code] = (await once(service, 'exit')) as [number | null];
     expect(code).toBe(isLast ? 0 : null);
   }
@@ -67,4 +67,4 @@ test('jobs that were cut short again and again are all done, and leave no file w
   db.close();
   const files = (await readdir(join(folder, 'files'), { recursive: true })).map((path) => basename(path));
   expect(files.filter((name) => name.length === 64).sort()).toEqual(hashes.sort());
-}, 90_000);
+});

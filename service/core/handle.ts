@@ -78,7 +78,8 @@ export function pageAddress({ service, headers }: Pick<CallContext, 'service' | 
 export type Change = <Value>(work: () => Value) => Value;
 /**
  * Does the work on some of the items at a time, each time in a transaction of its own, so that others needn't wait for
- * the last of thousands. When the call is repeated, only what was left undone is done.
+ * the last of thousands. When the call is repeated, only what was left undone is done. What the answers leave to do can
+ * be done by further calls of it.
  */
 export type ChangeInParts = <Item, Value>(items: Item[], work: (items: Item[]) => Value) => Promise<Value[]>;
 

@@ -4,7 +4,7 @@ import { defineFileReference } from './files.ts';
 import { defineJob, startJob } from './jobs.ts';
 import { Service } from './service.ts';
 
-// A service with work before it, for tests that end it in the middle: `node jobs.double.ts FOLDER`.
+// A service with work before it, for tests: `node jobs.double.ts FOLDER [END]` ends suddenly in the middle, after END ms.
 defineTables('counting', ['CREATE TABLE counted (number INTEGER PRIMARY KEY, hash TEXT)']);
 defineFileReference('counted', 'hash');
 defineJob<number>('COUNT', async ({ service: { db, files } }, number) => {
@@ -22,7 +22,8 @@ if (!service.db.one("SELECT 1 FROM jobs WHERE type = 'COUNT'")) {
   });
 }
 service.resume();
-process.send?.('started');
+const [, , , end] = process.argv;
+if (end) setTimeout(() => process.kill(process.pid, 'SIGKILL'), Number(end));
 const open = "SELECT 1 FROM jobs WHERE type IN ('COUNT', 'FILE_SETTLING') AND finished_at IS NULL";
 while (service.db.one(open)) await pause(20);
 service.close();

@@ -24,6 +24,10 @@ export function admitKey({ db, key, ip, now }: Use & { key: Key; ip: string }) {
   if (key.addresses.length > 0 && !isAmong(key.addresses, ip)) {
     throw new Refusal(403, 'ADDRESS_FORBIDDEN', 'This API key may not be used from this address');
   }
+  keepPace(db, key, now);
+}
+
+export function keepPace(db: Database, key: Pick<Key, 'keyId' | 'rateLimit'>, now: string) {
   const minutes = present.get(db) ?? new Map<string, { since: number; calls: number }>();
   present.set(db, minutes);
   const time = Date.parse(now);

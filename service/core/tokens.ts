@@ -1,5 +1,5 @@
 import { createSigner, createVerifier } from 'fast-jwt';
-import type { User } from './access.ts';
+import { personName, type User } from './access.ts';
 import { defineStep, type Database } from './database.ts';
 
 /** What the access token says of its bearer. The page reads `type`, the service trusts only `session_id`. */
@@ -40,7 +40,7 @@ export class Tokens {
       user_id: user.id,
       username: user.username,
       email: user.email,
-      name: `${user.first_name} ${user.last_name}`.trim(),
+      name: personName(user),
       type: user.type
     });
   }

@@ -2,6 +2,7 @@ import type { InvoiceStyle } from '#domain/invoice-style.ts';
 import type { Database } from '../core/database.ts';
 import { pdf } from '../core/pdf.ts';
 import { findSeller } from '../invoices/seller.ts';
+import { unitSymbol } from '../reference/units.ts';
 import { findAdvice, readContent, type AdviceRow } from './store.ts';
 
 /** The document on paper, the same for both companies. */
@@ -41,7 +42,7 @@ export function drawDespatchPdf(db: Database, row: AdviceRow) {
     issue_date: row.issue_date,
     issuer: form?.posiljalac ?? issuer,
     partner: form?.primalac ?? receiver,
-    items,
+    items: items.map((item) => ({ ...item, unit: unitSymbol(item.unit) })),
     note,
     answers: answered?.number,
     delivered_on,

@@ -1,4 +1,3 @@
-import { drivePermission } from '#contract/drive.ts';
 import {
   copyDriveNodes,
   deleteDriveNodes,
@@ -11,6 +10,7 @@ import {
   type BatchError,
   type PurgeOperation
 } from '#contract/drive-batches.ts';
+import { drivePermission, moveDriveNode } from '#contract/drive.ts';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
 import type { Database } from '../core/database.ts';
@@ -19,13 +19,26 @@ import { companyOf, FileAnswer, handle, handleSlowly, type ChangeInParts } from 
 import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { writeLog } from './log.ts';
-import { findNode, findTarget, refuseTrashed, showNodes, visitOf, type Visit } from './nodes.ts';
+import { findNode, findTarget, refuseTrashed, showNode, showNodes, visitOf, type Visit } from './nodes.ts';
 import { toNodeId } from './rights.ts';
-import { copyNode, deleteNode, deleteSome, moveNode, putAside, restoreNode, trashNode } from './tree.ts';
+import {
+  copyNode,
+  copySome,
+  deleteNode,
+  deleteSome,
+  moveNode,
+  putAside,
+  restoreNode,
+  trashCopied,
+  trashNode,
+  type Copy
+} from './tree.ts';
 import { findWorkspace, nextId, type Workspace } from './workspaces.ts';
 import { zipOf } from './zip.ts';
 
 const { delete: remove } = drivePermission;
+
+type BigCall = Parameters<typeof visitOf>[0] & { changeInParts: ChangeInParts };
 
 /** Does it for each node; one that is refused leaves the others alone. */
 function forEach<Result>(ids: string[], work: (id: string) => Result) {
@@ -43,47 +56,104 @@ function forEach<Result>(ids: string[], work: (id: string) => Result) {
 }
 
 /** The same for thousands of nodes. What others change meanwhile counts: rights and places are looked up anew. */
-async function forMany<Result>(
-  call: Parameters<typeof visitOf>[0] & { body: { node_ids: string[] }; changeInParts: ChangeInParts },
-  work: (visit: Visit, id: string) => Result
-) {
-  const parts = await call.changeInParts([...new Set(call.body.node_ids)], (ids) => {
+async function forMany<Result>(call: BigCall, nodeIds: string[], work: (visit: Visit, id: string) => Result) {
+  const parts = await call.changeInParts([...new Set(nodeIds)], (ids) => {
     const visit = visitOf(call);
     return forEach(ids, (id) => work(visit, id));
   });
   return { results: parts.flatMap((part) => part.results), errors: parts.flatMap((part) => part.errors) };
 }
 
+/** Copies, or moves that may be copies. The room that a begun one will take isn't given to the next. */
+function beginCopies(
+  call: BigCall & { body: { node_ids: string[] } },
+  begin: (visit: Visit, id: string, coming: number) => Copy
+) {
+  let coming = 0;
+  return forMany(call, call.body.node_ids, (visit, id) => {
+    const copy = begin(visit, id, coming);
+    coming += copy.size;
+    return copy;
+  });
+}
+
+/** Copies what lies in copied folders. Answers those that are whole then. */
+async function fillCopies(call: BigCall, copies: Copy[]) {
+  const whole: Copy[] = [];
+  const errors: BatchError[] = [];
+  for (const copy of copies) {
+    let { rest } = copy;
+    const refused: BatchError[] = [];
+    while (rest.length > 0) {
+      const some = await forMany(call, [String(copy.original)], (visit) => copySome(visit, rest));
+      refused.push(...some.errors);
+      rest = some.results.flat();
+    }
+    if (refused.length === 0) whole.push(copy);
+    errors.push(...refused);
+  }
+  return { whole, errors };
+}
+
+/** Fills those that went to another company, and answers how many these are. Only then their originals may go. */
+async function finishMoves(call: BigCall, moves: Copy[]) {
+  const { whole, errors } = await fillCopies(
+    call,
+    moves.filter(({ id, original }) => id !== original)
+  );
+  const copies = new Map(whole.map((copy) => [String(copy.original), copy]));
+  const gone = await forMany(call, [...copies.keys()], (visit, id) => trashCopied(visit, copies.get(id)!));
+  return { copied: gone.results.length, errors: [...errors, ...gone.errors] };
+}
+
+handleSlowly(moveDriveNode, async (call) => {
+  const { params, body } = call;
+  const [move] = await call.changeInParts([params.nodeId], ([id]) =>
+    moveNode(visitOf(call), id!, body.new_parent_id)
+  );
+  const [error] = (await finishMoves(call, [move!])).errors;
+  if (error) throw new Refusal(409, error.code, error.message);
+  return { node: showNode(visitOf(call), move!.id) };
+});
+
 handleSlowly(moveDriveNodes, async (call) => {
   const { new_parent_id: targetId } = call.body;
   findTarget(visitOf(call), targetId);
-  const { results, errors } = await forMany(
-    call,
-    (visit, id) => moveNode(visit, id, targetId) !== Number(id)
-  );
-  return { moved: results.length, copied: results.filter((isCopy) => isCopy).length, errors };
+  const begun = await beginCopies(call, (visit, id, coming) => moveNode(visit, id, targetId, coming));
+  const { copied, errors } = await finishMoves(call, begun.results);
+  return {
+    moved: begun.results.length - errors.length,
+    copied,
+    errors: [...begun.errors, ...errors]
+  };
 });
 
 handleSlowly(copyDriveNodes, async (call) => {
   const { new_parent_id: targetId } = call.body;
   // A copy shares its content, but its text and its place in the search are its own.
   call.service.files.refuseFullDisk();
-  const { results, errors } = await forMany(call, (visit, id) => {
+  const begun = await beginCopies(call, (visit, id, coming) => {
     const node = findNode(visit, id);
     refuseTrashed(node);
     const target = findTarget(visit, targetId ?? node.row.parent_id ?? node.workspace.root_id);
-    return copyNode(visit, node, target);
+    return copyNode(visit, node, target, coming);
   });
-  return { copied: results.length, nodes: showNodes(visitOf(call), results), errors };
+  const { whole, errors } = await fillCopies(call, begun.results);
+  const ids = whole.map(({ id }) => id);
+  return {
+    copied: whole.length,
+    nodes: showNodes(visitOf(call), ids),
+    errors: [...begun.errors, ...errors]
+  };
 });
 
 handleSlowly(deleteDriveNodes, async (call) => {
-  const { results, errors } = await forMany(call, trashNode);
+  const { results, errors } = await forMany(call, call.body.node_ids, trashNode);
   return { deleted: results.length, errors };
 });
 
 handleSlowly(restoreDriveNodes, async (call) => {
-  const { results, errors } = await forMany(call, restoreNode);
+  const { results, errors } = await forMany(call, call.body.node_ids, restoreNode);
   return {
     restored: results.length,
     moved_to_root: results.filter(({ isOriginGone }) => isOriginGone).length,

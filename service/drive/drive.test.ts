@@ -204,6 +204,10 @@ test('a right reaches as far as it was given, and nobody gives more than he has'
   expect(await colleague.call(changeDriveGrant, { ...change, body: { allow_mask: 15 } })).toMatchObject({
     code: 'MORE_THAN_HELD'
   });
+  const copying = { node_ids: [folder.id], new_parent_id: (await driveOf(colleague)).root_node_id };
+  expect(await colleague.call(copyDriveNodes, { body: copying })).toMatchObject({
+    errors: [{ code: 'FORBIDDEN' }]
+  });
   await owner.call(changeDriveGrant, { ...change, body: { allow_mask: 1, applies_to_children: true } });
   expect(await colleague.call(getDriveNode, { params: { nodeId: inside.id } })).toMatchObject({
     node: { allow_mask: 1, parent_id: folder.id }
@@ -412,6 +416,90 @@ test('what was deleted from a folder that has gone to another drive is still in 
   );
 });
 
+test('a folder is copied whole, also to another company, and only once', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Velika');
+  const inside = await makeFolder(owner, 'Unutra', folder.id);
+  const names = Array.from({ length: 90 }, (_, index) => `${index + 10}.txt`);
+  for (const name of names) await upload(owner, inside.id, 'Isto', { name });
+  const copiesOf = async (parentId: string) => {
+    const found = await owner.call(listDriveChildren, { params: { nodeId: parentId } });
+    return found
+      .filter(({ name }) => name.startsWith('Velika'))
+      .toSorted((a, b) => Number(a.id) - Number(b.id));
+  };
+  const expectWhole = async (copy: DriveNode) => {
+    const [below] = await owner.call(listDriveChildren, { params: { nodeId: copy.id } });
+    expect(await namesIn(owner, below!.id)).toEqual(names);
+  };
+
+  const body = { node_ids: [folder.id], operation_id: 'whole-folder' };
+  let savesLeft = 60;
+  during('file.saved', () => {
+    if (--savesLeft === 0) throw new Error('Broken off');
+  });
+  expect(await owner.call(copyDriveNodes, { body })).toMatchObject({ code: 'INTERNAL_ERROR' });
+  // Sent again while it is still at work on the first.
+  const tries = await Promise.all([1, 2].map(() => owner.call(copyDriveNodes, { body })));
+  expect(tries).toMatchObject([{ copied: 1 }, { copied: 1 }]);
+  const copies = await copiesOf(folder.parent_id!);
+  expect(copies).toHaveLength(2);
+  await expectWhole(copies[1]!);
+
+  const [other] = (await (await running.person('milica.saric', 'Triglav')).call(listDriveWorkspaces)).filter(
+    (drive) => !drive.is_system
+  );
+  const target = { node_ids: [folder.id], new_parent_id: other!.root_node_id };
+  expect(await owner.call(moveDriveNodes, { body: target })).toMatchObject({ moved: 1, copied: 1 });
+  await expectWhole((await copiesOf(other!.root_node_id))[0]!);
+  expect(await copiesOf(folder.parent_id!)).toHaveLength(1);
+});
+
+test('what others do to a folder while it is copied neither gets lost nor makes the copy endless', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Menja se');
+  const first = (await upload(owner, folder.id, 'Staro', { name: '1.txt' })).body.node;
+  const target = await makeFolder(owner, 'Odredište');
+  const [other] = (await (await running.person('milica.saric', 'Triglav')).call(listDriveWorkspaces)).filter(
+    (drive) => !drive.is_system
+  );
+  let meanwhile: (() => void) | undefined;
+  during('file.saved', () => {
+    const work = meanwhile;
+    meanwhile = undefined;
+    work?.();
+  });
+
+  const newer = (await upload(owner, target.id, 'Novo')).body.node;
+  meanwhile = () =>
+    running.db().run(
+      `UPDATE drive_versions SET hash = newer.hash FROM drive_versions newer
+       WHERE newer.node_id = :newer AND drive_versions.node_id = :first`,
+      { first: Number(first.id), newer: Number(newer.id) }
+    );
+  const away = { node_ids: [folder.id], new_parent_id: other!.root_node_id };
+  expect(await owner.call(moveDriveNodes, { body: away })).toMatchObject({
+    moved: 0,
+    copied: 0,
+    errors: [{ node_id: folder.id, code: 'REVISION_CONFLICT' }]
+  });
+  expect(await namesIn(owner, folder.id)).toEqual(['1.txt']);
+
+  for (let number = 2; number < 50; number++) {
+    await upload(owner, folder.id, 'Isto', { name: `${number}.txt` });
+  }
+  meanwhile = () =>
+    running.db().run('UPDATE drive_nodes SET parent_id = :folder WHERE id = :target', {
+      folder: Number(folder.id),
+      target: Number(target.id)
+    });
+  const near = { node_ids: [folder.id], new_parent_id: target.id };
+  expect(await owner.call(copyDriveNodes, { body: near })).toMatchObject({
+    copied: 0,
+    errors: [{ node_id: folder.id, code: 'INTO_ITSELF' }]
+  });
+});
+
 test('a company whose room is full gets neither copies nor uploads', async () => {
   const owner = await milica();
   const folder = await makeFolder(owner, 'Puno');
@@ -419,6 +507,23 @@ test('a company whose room is full gets neither copies nor uploads', async () =>
   const { id } = await driveOf(owner);
   const take = (bytes: number) =>
     running.db().run('UPDATE drive_workspaces SET bytes = bytes + :bytes WHERE id = :id', { id, bytes });
+
+  const second = await makeFolder(owner, 'Puno i ovo');
+  await upload(owner, second.id, 'Nešto');
+  const { used_bytes: used, limit_bytes: limit } = await owner.call(getDriveStorage);
+  // Each of them has six bytes.
+  const taken = limit - used - 8;
+  take(taken);
+  try {
+    const body = { node_ids: [folder.id, second.id] };
+    expect(await owner.call(copyDriveNodes, { body })).toMatchObject({
+      copied: 1,
+      errors: [{ node_id: second.id, code: 'STORAGE_FULL' }]
+    });
+  } finally {
+    take(-taken);
+  }
+
   take(100 * 1024 ** 3);
   try {
     expect(await owner.call(copyDriveNodes, { body: { node_ids: [folder.id] } })).toMatchObject({
@@ -688,6 +793,8 @@ test.each([
   ['fällig am 20.6.2026', "due_date = '2026-06-20'", ''],
   ['majica 20. juna', "doc_date = '2025-06-20'", 'majica'],
   ['due June 20', "due_date = '2026-06-20'", ''],
+  ['Due 31.1.', "due_date = '2026-01-31'", ''],
+  ['od 1. 1. do 31.12.', "doc_date >= '2026-01-01' AND doc_date <= '2026-12-31'", ''],
   ['od 1. do 15. marta 2025', "doc_date >= '2025-03-01' AND doc_date <= '2025-03-15'", ''],
   [
     'kasne fakture iz marta',

@@ -7,7 +7,7 @@ import {
   uploadDriveFile,
   checkDriveUpload
 } from '#contract/drive-files.ts';
-import { holdsAny, type CompanyAccess } from '../core/access.ts';
+import { holdsAny, personSql, type CompanyAccess } from '../core/access.ts';
 import type { Call, Upload } from '../core/handle.ts';
 import { FileAnswer, handle, handleSlowly } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
@@ -178,7 +178,7 @@ handle(listDriveVersions, (call) => {
   const limit = query.limit ?? 25;
   const before = query.cursor && /^\d{1,9}$/.test(query.cursor) ? Number(query.cursor) : row.content + 1;
   const found = db.all<VersionRow>(
-    `SELECT number, versions.created_at, size, trim(coalesce(first_name || ' ' || last_name, '')) AS author_name
+    `SELECT number, versions.created_at, size, ${personSql()} AS author_name
      FROM drive_versions versions LEFT JOIN users ON users.id = created_by
      WHERE node_id = :id AND number < :before ORDER BY number DESC LIMIT :limit`,
     { id: row.id, before, limit: limit + 1 }

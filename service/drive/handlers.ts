@@ -15,7 +15,6 @@ import {
   listDriveWorkspaces,
   listRecentNodes,
   listSharedNodes,
-  moveDriveNode,
   noteDriveAccess,
   renameDriveNode,
   restoreDriveNode,
@@ -52,16 +51,7 @@ import './ping-handlers.ts';
 import './previews.ts';
 import './search.ts';
 import './tables.ts';
-import {
-  findNamesake,
-  insertNode,
-  moveNode,
-  placeOf,
-  readName,
-  renameNode,
-  restoreNode,
-  trashNode
-} from './tree.ts';
+import { findNamesake, insertNode, placeOf, readName, renameNode, restoreNode, trashNode } from './tree.ts';
 import { addCompanyDrive, addWorkspace, findWorkspace, listWorkspaces } from './workspaces.ts';
 
 const { write } = drivePermission;
@@ -265,11 +255,6 @@ handle(renameDriveNode, (call) => {
   if (namesake) refuseConflict(visit, node, name, namesake, ['cancel', 'keep_both']);
   renameNode(visit, node, name);
   return { node: showNode(visit, node.row.id) };
-});
-
-handle(moveDriveNode, (call) => {
-  const visit = visitOf(call);
-  return { node: showNode(visit, moveNode(visit, call.params.nodeId, call.body.new_parent_id)) };
 });
 
 handle(deleteDriveNode, (call) => trashNode(visitOf(call), call.params.nodeId));

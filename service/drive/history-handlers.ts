@@ -195,7 +195,7 @@ handle(getDriveStorage, ({ db, company }) => {
 
 handle(listDeletedWorkspaces, (call) => {
   const deleted = call.db.all<Workspace & { deleted_by_name: string }>(
-    `SELECT drive_workspaces.*, trim(coalesce(first_name || ' ' || last_name, '')) AS deleted_by_name
+    `SELECT drive_workspaces.*, ${personSql()} AS deleted_by_name
      FROM drive_workspaces LEFT JOIN users ON users.id = deleted_by
      WHERE company_id = :companyId AND deleted_at IS NOT NULL ORDER BY deleted_at DESC`,
     { companyId: call.company.id }

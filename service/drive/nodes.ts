@@ -1,6 +1,6 @@
 import { drivePermission, type DriveNode, type DriveWorkspace, type Party } from '#contract/drive.ts';
 import { logoUrlOf } from '../company/logo.ts';
-import type { Caller } from '../core/access.ts';
+import { personSql, type Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { sharedFolders } from './log.ts';
@@ -127,11 +127,9 @@ type ShownRow = NodeRow & {
   origin_name: string | null;
 };
 
-const nameSql = (user: string) => `trim(coalesce(${user}.first_name || ' ' || ${user}.last_name, ''))`;
-
 /** All that a list shows, of the rows that the rest of the statement chooses from `n`. */
 export const shownSql = `
-  SELECT n.*, ${nameSql('creator')} AS created_by_name, ${nameSql('deleter')} AS deleted_by_name,
+  SELECT n.*, ${personSql('creator')} AS created_by_name, ${personSql('deleter')} AS deleted_by_name,
     recent.at AS accessed_at, stars.node_id IS NOT NULL AS is_starred, origin.name AS origin_name
   FROM drive_nodes n
   LEFT JOIN users creator ON creator.id = n.created_by
@@ -208,7 +206,7 @@ type Parties = {
 function findParties(db: Database, shareId: string): { sharedBy: Party; company: Party } {
   return db.remember(`drive share parties ${shareId}`, () => {
     const row = db.one<Parties>(
-      `SELECT users.id AS user_id, ${nameSql('users')} AS user_name, users.email,
+      `SELECT users.id AS user_id, ${personSql()} AS user_name, users.email,
          companies.id AS company_id, companies.name AS company
        FROM drive_folder_shares shares JOIN drive_nodes n ON n.id = shares.node_id
        JOIN drive_workspaces ON drive_workspaces.id = n.workspace_id

@@ -7,7 +7,7 @@ import {
   seeDocumentPings
 } from '#contract/drive-access.ts';
 import { foldText } from '#domain/search-text.ts';
-import { personName, type User } from '../core/access.ts';
+import { personName, personSql, type User } from '../core/access.ts';
 import { emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
@@ -73,7 +73,7 @@ handle(listDocumentPings, (call) => {
   // Of grouped rows, SQLite takes the other columns from the one with the largest time.
   const rows = db.all<PingRow>(
     `SELECT node_id, count(*) AS count, max(at) AS at, actor_id, message,
-       trim(coalesce(first_name || ' ' || last_name, '')) AS actor_name
+       ${personSql()} AS actor_name
      FROM drive_pings LEFT JOIN users ON users.id = actor_id
      WHERE user_id = :userId AND seen_at IS NULL GROUP BY node_id ORDER BY at DESC`,
     { userId: user.id }

@@ -47,6 +47,8 @@ const datePassage = new RegExp(
   String.raw`(?:${date} ?(?:do|to|bis|i|and|und|in|-|–) ?)?${date} ?(?:of )?\b(?:${anyMonth})\b\.?(?:,? (20\d\d)\b)?`,
   'g'
 );
+/** "31.1.", "od 1. 3. do 31. 3." The last point tells it from a number. */
+const yearlessDate = /(?<![\d.,/-])(\d\d?)\. ?(\d\d?)\.(?! ?\d)/g;
 const englishDate =
   /\b(january|february|march|april|may|june|july|august|september|october|november|december) (\d\d?(?:st|nd|rd|th)?)(?![.,]?\d)\b/g;
 
@@ -101,17 +103,24 @@ export function readQuestion(asked: string, now: string): Question {
     return today.year + (ahead > 6 ? -1 : ahead < -5 ? 1 : 0);
   };
 
-  /** Days in words, as the rule for those in figures reads them. */
-  const inFigures = (passage: string, ...[first, last, ...found]: (string | undefined)[]) => {
-    const month = found.slice(0, 12).findIndex((form) => form !== undefined) + 1;
-    const dayIn = (year: number, date: string) =>
-      `${year}-${String(month).padStart(2, '0')}-${date.padStart(2, '0')}`;
-    const isAhead = month === today.month && Number(last) > today.day;
-    const year = Number(found[12] ?? yearOf(month) - (isAhead && !dueWord ? 1 : 0));
-    const days = [first, last].flatMap((date) => (date ? [dayIn(year, date)] : []));
-    return days.every((day) => readDay(day)) ? days.join(' - ') : passage;
+  const yearless = new Set<string>();
+  /** Days in words or without a year, as the rule for whole ones in figures reads them. */
+  const inFigures = (passage: string, month: number, dates: (string | undefined)[], givenYear?: string) => {
+    const isAhead = month === today.month && Number(dates.at(-1)) > today.day;
+    const year = Number(givenYear ?? yearOf(month) - (isAhead && !dueWord ? 1 : 0));
+    const days = dates.flatMap((date) =>
+      date ? [`${year}-${String(month).padStart(2, '0')}-${date.padStart(2, '0')}`] : []
+    );
+    if (!days.every((day) => readDay(day))) return passage;
+    if (!givenYear) days.forEach((day) => yearless.add(day));
+    return days.join(' - ');
   };
-  rest = rest.replace(englishDate, '$2 $1').replace(datePassage, inFigures);
+  rest = rest
+    .replace(englishDate, '$2 $1')
+    .replace(datePassage, (passage, first, last, ...found: (string | undefined)[]) =>
+      inFigures(passage, found.findIndex((form) => form !== undefined) + 1, [first, last], found[12])
+    )
+    .replace(yearlessDate, (passage, date, month) => inFigures(passage, Number(month), [date]));
 
   const readers: Reader[] = [
     () => {
@@ -125,7 +134,11 @@ export function readQuestion(asked: string, now: string): Question {
       const [first, second] = [take(passage), take(passage)];
       const day = readDay(first?.[0] ?? '');
       if (!first || !day) return [];
-      const [from, to] = [day, readDay(second?.[0] ?? '')].sort();
+      const other = readDay(second?.[0] ?? '');
+      // "Od 1.1. do 31.12." is one year.
+      if (other && other < day && first[1] && yearless.has(other))
+        return between(day, parseDate(other).add({ years: 1 }).toString());
+      const [from, to] = [day, other].sort();
       if (from) return between(from, to!);
       const op = first[1] ? '>=' : first[2] ? '<=' : '=';
       return [{ field, op, value: day }];

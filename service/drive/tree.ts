@@ -2,9 +2,9 @@ import { drivePermission } from '#contract/drive.ts';
 import { cleanName, findFreeName, isFileName, isSameName, nameSortKey } from '#domain/drive-names.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
-import { Refusal } from '../core/refusal.ts';
+import { forbidden, Refusal } from '../core/refusal.ts';
 import { storageOf } from '../workspace/storage.ts';
-import { eventOf, foldersSql } from './events.ts';
+import { eventOf, filesAt, foldersSql } from './events.ts';
 import { writeLog } from './log.ts';
 import { mimeTypeOf } from './mime-types.ts';
 import {
@@ -23,7 +23,7 @@ import { readLater } from './texts.ts';
 import { indexNode } from './words.ts';
 import { nextId } from './workspaces.ts';
 
-const { write, delete: remove } = drivePermission;
+const { read, write, delete: remove } = drivePermission;
 
 const countInside = (db: Database, id: number) =>
   db.one<{ count: number }>(
@@ -236,8 +236,8 @@ export function renameNode(visit: Visit, node: Found, wanted: string) {
   emit(db, 'drive.renamed', { nodeId: row.id, name });
 }
 
-/** Onto a taken name it goes under a free one. To another company it goes as a copy, and its trash keeps the original. */
-export function moveNode(visit: Visit, id: string, targetId: string) {
+/** Onto a taken name it goes under a free one. To another company it goes as a copy, for `trashCopied` to end the move. */
+export function moveNode(visit: Visit, id: string, targetId: string, coming = 0): Copy {
   const node = findNode(visit, id, write);
   refuseFixed(node);
   refuseTrashed(node);
@@ -245,13 +245,12 @@ export function moveNode(visit: Visit, id: string, targetId: string) {
   if (target.path.some((step) => step.id === node.row.id)) {
     throw new Refusal(409, 'INTO_ITSELF', 'A folder can not be moved into itself');
   }
-  if (target.row.id === node.row.parent_id) return node.row.id;
+  const unchanged = { id: node.row.id, original: node.row.id, size: 0, rest: [] };
+  if (target.row.id === node.row.parent_id) return unchanged;
   if (node.workspace.company_id !== target.workspace.company_id) {
     if (node.row.share_id) throw new Refusal(403, 'SHARED_FOLDER', 'A shared folder can not be shared on');
     findNode(visit, id, remove);
-    const copy = copyNode(visit, node, target);
-    trashNode(visit, id);
-    return copy;
+    return copyNode(visit, node, target, coming);
   }
   const gainsDeleting = !(node.mask & remove) && (target.childrenMask & remove) !== 0;
   if (gainsDeleting && !isTakenBack(visit, node.row, target.row)) {
@@ -264,7 +263,7 @@ export function moveNode(visit: Visit, id: string, targetId: string) {
     isFile: Boolean(node.row.is_file),
     details: { from: node.path[1]?.name ?? '', from_id: fromId }
   });
-  return node.row.id;
+  return unchanged;
 }
 
 /** Whether the caller himself has moved it out of this folder, and nobody has moved it since. */
@@ -318,46 +317,97 @@ function changeWorkspace(db: Database, { id }: NodeRow, workspaceId: number) {
 }
 
 const mostCopied = 10_000;
+/** As many as are copied in some milliseconds. */
+const copiedAtOnce = 40;
 
-/** A copy with the current content only. Answers its id. */
-export function copyNode(visit: Visit, node: Found, target: Found) {
+/** What a copied folder still lacks: all that comes after a node of the original. */
+type Rest = { from: number; into: number; after: number };
+/** `size` is the room that the rest will take. */
+export type Copy = { id: number; original: number; size: number; rest: Rest[] };
+
+/**
+ * A copy with the current content only. What lies in a folder follows by `copySome`; `coming` is the room that copies
+ * which were begun before will still take.
+ */
+export function copyNode(visit: Visit, node: Found, target: Found, coming = 0): Copy {
   const { db } = visit;
-  const source = behindMount(visit, node);
-  if (target.path.some((step) => step.id === source.row.id)) {
-    throw new Refusal(409, 'INTO_ITSELF', 'A folder can not be copied into itself');
-  }
-  if (!source.row.is_file && countInside(db, source.row.id) > mostCopied) {
+  const { row, childrenMask } = behindMount(visit, node);
+  refuseInside(target, row.id);
+  if (!row.is_file && !(childrenMask & read)) throw forbidden();
+  if (!row.is_file && countInside(db, row.id) > mostCopied) {
     throw new Refusal(409, 'TOO_MANY_ITEMS', `More than ${mostCopied} items can't be copied at once`);
   }
-  refuseFull(
-    db,
-    target.workspace.company_id,
-    source.row.is_file ? source.row.size : sizeInside(db, source.row.id)
-  );
-  const id = copyInto(visit, { ...source.row, name: node.row.name }, placeOf(target));
-  writeLog(visit, findPlace(db, id)!, { action: 'copied', isFile: Boolean(source.row.is_file) });
-  return id;
+  const size = row.is_file ? 0 : sizeInside(db, row.id);
+  refuseFull(db, target.workspace.company_id, coming + size + row.size);
+  const copy = copyInto(visit, { ...row, name: node.row.name }, placeOf(target));
+  writeLog(visit, findPlace(db, copy.id)!, { action: 'copied', isFile: Boolean(row.is_file) });
+  return { ...copy, original: node.row.id, size };
 }
 
-function copyInto(visit: Visit, row: NodeRow, folder: { row: NodeRow; companyId: string }): number {
+function refuseInside(target: Found, id: number) {
+  if (target.path.some((step) => step.id === id)) {
+    throw new Refusal(409, 'INTO_ITSELF', 'A folder can not be copied into itself');
+  }
+}
+
+/** Answers what is left to copy then. Folders are finished one by one, which keeps that short. */
+export function copySome(visit: Visit, rest: Rest[]): Rest[] {
+  const { db } = visit;
+  const waiting = [...rest];
+  let left = copiedAtOnce;
+  for (let next; left > 0 && (next = waiting.pop());) {
+    const { from, into, after } = next;
+    const target = findTarget(visit, into);
+    // Somebody may have moved the copy into its original: it would never end.
+    refuseInside(target, from);
+    // What others share with this company isn't its own to copy.
+    const children = db.all<NodeRow>(
+      `SELECT * FROM drive_nodes WHERE parent_id = :from AND share_id IS NULL AND id > :after
+       ORDER BY id LIMIT :left`,
+      { from, after, left }
+    );
+    if (children.length === left) waiting.push({ from, into, after: children.at(-1)!.id });
+    waiting.push(...children.flatMap((child) => copyInto(visit, child, placeOf(target)).rest));
+    left -= children.length + 1;
+  }
+  return waiting;
+}
+
+function copyInto(visit: Visit, row: NodeRow, folder: { row: NodeRow; companyId: string }) {
   const { db } = visit;
   const { mime_type, appearance_color, appearance_icon } = row;
   const name = freeNameIn(db, folder.row.id, row.name);
   const content = row.is_file ? currentHash(db, row) : undefined;
   const id = insertNode(visit, folder, { name, mime_type, appearance_color, appearance_icon }, content);
-  if (row.is_file) return id;
-  const copy = { row: readRow(db, id), companyId: folder.companyId };
-  // What others share with this company isn't its own to copy.
-  const children = db.all<NodeRow>('SELECT * FROM drive_nodes WHERE parent_id = :id AND share_id IS NULL', {
-    id: row.id
-  });
-  for (const child of children) copyInto(visit, child, copy);
-  return id;
+  return { id, rest: row.is_file ? [] : [{ from: row.id, into: id, after: 0 }] };
+}
+
+const contentsAt = (db: Database, id: number) =>
+  new Set(
+    db
+      .all<{ hash: string }>(
+        `SELECT hash FROM drive_nodes n JOIN drive_versions ON node_id = n.id AND number = n.content
+         WHERE n.id IN (SELECT value FROM json_each(:ids))`,
+        { ids: JSON.stringify(filesAt(db, id)) }
+      )
+      .map(({ hash }) => hash)
+  );
+
+/** What was saved or filed in the original while it was copied must not go into the trash with it. */
+export function trashCopied(visit: Visit, { id, original }: Copy) {
+  if (!contentsAt(visit.db, original).isSubsetOf(contentsAt(visit.db, id))) {
+    throw new Refusal(
+      409,
+      'REVISION_CONFLICT',
+      'This was changed while it was copied, so the original stays'
+    );
+  }
+  trashNode(visit, original);
 }
 
 // ---- Trash
 
-export function trashNode(visit: Visit, id: string) {
+export function trashNode(visit: Visit, id: string | number) {
   const { db, now, viewer } = visit;
   const node = findNode(visit, id, remove);
   refuseFixed(node);

@@ -1,5 +1,6 @@
 import { searchEmailContacts, type EmailContact } from '#contract/email-drafts.ts';
 import { foldText } from '#domain/search-text.ts';
+import { personSql } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import { handle } from '../core/handle.ts';
 import { listOwnInboxes } from './access.ts';
@@ -47,7 +48,7 @@ handle(searchEmailContacts, (call) => {
   );
   add(() =>
     db.all<EmailContact>(
-      `SELECT trim(first_name || ' ' || last_name) AS name, email, 'colleague' AS source
+      `SELECT ${personSql()} AS name, email, 'colleague' AS source
        FROM members JOIN users ON users.id = user_id WHERE company_id = :companyId ORDER BY first_name`,
       { companyId: company.id }
     )

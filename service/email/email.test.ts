@@ -22,6 +22,7 @@ import {
 } from '#contract/email.ts';
 import { listDriveWorkspaces } from '#contract/drive.ts';
 import { quoteStart } from '#domain/email-frames.ts';
+import { startJob } from '../core/jobs.ts';
 import { useService } from '../core/service.double.ts';
 
 const { person, db, soon } = useService();
@@ -149,4 +150,29 @@ test('what nobody got can be sent again; what somebody may have got can not', as
   expect(await send(silent)).toMatchObject({ code: 'DRAFT_SEND_OUTCOME_UNKNOWN' });
   expect(await send(silent, 'again')).toMatchObject({ code: 'DRAFT_LOCKED' });
   expect((await milica.call(listEmailDrafts)).map(({ send_state: state }) => state)).toEqual(['unknown']);
+
+  // The service ended while it was sent.
+  const cutShort = await write(['vera@novi.rs'], { subject: 'Prekinuto' });
+  db().update('email_drafts', cutShort.id, {
+    send_state: 'sending',
+    was_begun: true,
+    envelope: JSON.stringify({ to: ['vera@novi.rs'] })
+  });
+  startJob(db(), 'EMAIL_SENDING', milica, { draftId: cutShort.id });
+  await soon(() =>
+    expect(db().one("SELECT 1 FROM notifications WHERE subtitle LIKE '%Prekinuto'")).toBeDefined()
+  );
+  expect(await send(cutShort)).toMatchObject({ code: 'DRAFT_LOCKED' });
+
+  // Its password can't be read any more.
+  const setSample = (isSample: boolean) =>
+    db().run("UPDATE email_inboxes SET is_sample = :isSample, smtp = '{}' WHERE id = :inboxId", {
+      isSample,
+      inboxId
+    });
+  const unsent = await write(['vera@novi.rs']);
+  setSample(false);
+  expect(await send(unsent)).toMatchObject({ code: 'MAIL_REFUSED' });
+  setSample(true);
+  expect(await send(unsent, 'once more')).toMatchObject({ refused: [] });
 });

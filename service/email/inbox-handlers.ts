@@ -47,7 +47,7 @@ const mayAdminister = ({ company }: Pick<Call, 'company'>) =>
 
 const shownSql = `
   SELECT email_inboxes.*, coalesce(users.username, '') AS owner_username,
-    trim(coalesce(first_name || ' ' || last_name, '')) AS owner_name,
+    ${personSql()} AS owner_name,
     (SELECT total(unread_count) FROM email_thread_folders JOIN email_folders ON email_folders.id = folder_id
      WHERE inbox_id = email_inboxes.id AND kind = 'inbox' AND unread_count > 0) AS unread_count
   FROM email_inboxes LEFT JOIN users ON users.id = user_id`;

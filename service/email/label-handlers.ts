@@ -11,7 +11,7 @@ import {
   type EmailLabel,
   type EmailThreadShare
 } from '#contract/email.ts';
-import { userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { personSql, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
@@ -99,12 +99,12 @@ handle(setEmailThreadLabels, (call) => {
 // ---- Sharing with colleagues
 
 const shareSql = `
-  SELECT email_shares.id, user_id, username, trim(first_name || ' ' || last_name) AS name, email,
+  SELECT email_shares.id, user_id, username, ${personSql()} AS name, email,
     email_shares.created_at
   FROM email_shares JOIN users ON users.id = user_id WHERE thread_id = :threadId`;
 
 const colleaguesSql = `
-  SELECT users.id AS user_id, username, trim(first_name || ' ' || last_name) AS name, email
+  SELECT users.id AS user_id, username, ${personSql()} AS name, email
   FROM members JOIN users ON users.id = members.user_id
   WHERE company_id = :companyId AND users.id <> :userId
     AND users.id NOT IN (SELECT user_id FROM email_shares WHERE thread_id = :threadId)
@@ -161,10 +161,9 @@ notifyOn('email.thread-shared', {
     const thread = db.one<{ subject: string }>('SELECT subject FROM email_threads WHERE id = :threadId', {
       threadId
     });
-    const sharer = db.one<{ name: string }>(
-      "SELECT trim(first_name || ' ' || last_name) AS name FROM users WHERE id = :by",
-      { by }
-    );
+    const sharer = db.one<{ name: string }>(`SELECT ${personSql()} AS name FROM users WHERE id = :by`, {
+      by
+    });
     return {
       subtitle: sharer?.name,
       body: thread?.subject,

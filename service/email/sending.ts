@@ -24,6 +24,7 @@ import {
   type DraftRow
 } from './drafts.ts';
 import { frameLetter } from './letter-frame.ts';
+import { SignInRefused } from './mailbox.ts';
 import { keepSentMessage } from './messages.ts';
 import { parseMail, withMessageId } from './parse-mail.ts';
 import { filesSentItself, openMailbox, sendFrom, type InboxRow } from './providers.ts';
@@ -191,18 +192,24 @@ defineJob<{ draftId: string }>(
     const draft = db.one<DraftRow>('SELECT * FROM email_drafts WHERE id = :draftId', { draftId });
     const inbox = draft && findInbox(db, draft.inbox_id);
     if (draft?.send_state !== 'sending' || !inbox) return;
+    const envelope = JSON.parse(draft.envelope!) as Envelope;
     const settle = (changes: Partial<DraftRow>) => db.update('email_drafts', draftId, changes);
+    /** Where no window waits for the answer, as after the service's end, the writer hears of it in another way. */
+    const fail = (changes: Partial<DraftRow>) =>
+      db.transaction(() => {
+        settle(changes);
+        if (!waiting.has(draftId)) tellUndelivered(db, inbox, draft.subject, envelope.to);
+      });
     try {
       // The service ended after the first byte had left, so nobody knows.
-      if (draft.was_begun) return settle({ send_state: 'unknown' });
-      const envelope = JSON.parse(draft.envelope!) as Envelope;
+      if (draft.was_begun) return fail({ send_state: 'unknown' });
       const result = await sendFrom(service, inbox, letterOf(service, inbox, draft.letter!, envelope), () =>
         settle({ was_begun: 1 })
       );
-      if (result.outcome === 'unknown') return settle({ send_state: 'unknown', send_error: result.reason });
+      if (result.outcome === 'unknown') return fail({ send_state: 'unknown', send_error: result.reason });
       if (result.outcome !== 'sent') {
         const code = result.outcome === 'later' ? 'MAIL_BUSY' : 'MAIL_REFUSED';
-        return settle({ send_state: 'refused', send_error: `${code}\n${result.reason}` });
+        return fail({ send_state: 'refused', send_error: `${code}\n${result.reason}` });
       }
       // From here on the message is out, whatever happens to our copy of it.
       const message = await fileSent(service, inbox, draft.letter!, envelope, result.messageId).catch(
@@ -230,6 +237,15 @@ defineJob<{ draftId: string }>(
           );
         }
       });
+    } catch (error) {
+      if (service.closed) throw error;
+      // Else the draft would stay closed for ever.
+      const { was_begun: isBegun } = db.one<DraftRow>('SELECT * FROM email_drafts WHERE id = :draftId', {
+        draftId
+      })!;
+      const code = error instanceof SignInRefused ? 'MAIL_REFUSED' : 'MAIL_BUSY';
+      fail(isBegun ? { send_state: 'unknown' } : { send_state: 'refused', send_error: code });
+      throw error;
     } finally {
       waiting.get(draftId)?.();
     }
@@ -276,13 +292,20 @@ const retryJob = 'EMAIL_RETRY';
 
 defineJob<{ draftId: string; to: string[] }>(
   retryJob,
-  async ({ service }, { draftId, to }) => {
+  async (running, { draftId, to }) => {
+    const { service } = running;
     const { db } = service;
     const draft = db.one<DraftRow>('SELECT * FROM email_drafts WHERE id = :draftId', { draftId });
     const inbox = draft && findInbox(db, draft.inbox_id);
     if (!draft?.letter || !inbox) return;
+    const countBegun = () => running.counters.find(({ key }) => key === 'begun')?.value ?? 0;
+    // The service ended after the first byte had left: they may have it, and mustn't get it twice.
+    if (countBegun() > 0) return db.transaction(() => tellUndelivered(db, inbox, draft.subject, to));
     const envelope = { ...(JSON.parse(draft.envelope!) as Envelope), to };
-    const result = await sendFrom(service, inbox, letterOf(service, inbox, draft.letter, envelope), () => {});
+    const result = await sendFrom(service, inbox, letterOf(service, inbox, draft.letter, envelope), () =>
+      running.count('begun')
+    );
+    running.count('begun', -countBegun());
     const isBusy =
       result.outcome === 'later' ||
       (result.outcome === 'sent' && result.unreached.some(({ can_retry: canRetry }) => canRetry));

@@ -28,6 +28,21 @@ export const syncSoon = (
   at?: string
 ) => startJob(db, job, { companyId: company_id }, { inboxId: id }, { line: id, unlessWaiting: true, at });
 
+/** Work on one message, in the order of its inbox. When it fails, the inbox's company hears of it. */
+export const startMessageJob = (
+  db: Database,
+  type: string,
+  { inboxId, messageId }: { inboxId: string; messageId: string },
+  input: object = {}
+) =>
+  startJob(
+    db,
+    type,
+    { companyId: findInbox(db, inboxId)?.company_id },
+    { messageId, ...input },
+    { key: messageId, line: inboxId }
+  );
+
 during('email.sample-delivered', (db, { address }) => {
   const inboxes = db.all<InboxRow>('SELECT * FROM email_inboxes WHERE email = :address AND is_sample = 1', {
     address

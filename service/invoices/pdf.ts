@@ -7,11 +7,9 @@ import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { pdf } from '../core/pdf.ts';
 import { exemptionReasons } from '../reference/exemption-reasons.ts';
-import { exchangeUnits } from '../reference/units.ts';
+import { unitSymbol } from '../reference/units.ts';
 import { numberOf, sellerOf } from './seller.ts';
 import { readContents, type InvoiceRow } from './store.ts';
-
-const unitSymbols = new Map(exchangeUnits.map(({ Code, Symbol }) => [Code, Symbol]));
 
 export const drawInvoicePdf = (db: Database, company: Pick<CompanyAccess, 'region'>, row: InvoiceRow) =>
   pdf.generateInvoice(printedInvoice(db, company, row));
@@ -29,7 +27,7 @@ export function printedInvoice(
   const reason = exemptionReasons.find(({ Key }) => Key === invoice.tax_exemption_reason);
   return {
     invoice,
-    items: items.map((item) => ({ ...item, jm: unitSymbols.get(item.jm) ?? item.jm })),
+    items: items.map((item) => ({ ...item, jm: unitSymbol(item.jm) })),
     seller,
     account: accounts.find((account) => numberOf(account) === seller.account_number),
     ...findLook(db, isReceived ? { pib: seller.pib } : { id: row.company_id }),

@@ -142,6 +142,9 @@ test('people come by an invitation, leave with their directory, and come back', 
   expect(await ask('DELETE', `/Users/${id}`)).toEqual({ http: 204 });
   expect(await ask('GET', `/Users/${id}`)).toMatchObject({ status: '404' });
   expect(await memberOf('marko.ilic')).toBeUndefined();
+  db().update('companies', owner.companyId, { disabled_at: new Date().toISOString() });
+  expect(await ask('POST', '/Users', newPerson('late@firma.rs'))).toMatchObject({ status: '401' });
+  db().update('companies', owner.companyId, { disabled_at: null });
   await owner.call(saveScimSettings, { body: { enabled: false } });
   expect(await find('marko.ilic@firma.rs')).toMatchObject({ status: '403' });
 });

@@ -10,6 +10,7 @@ import {
   listMicrosoftItems,
   type MicrosoftFilesConnection
 } from '#contract/microsoft365.ts';
+import { personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { companyOf, handle, handleSlowly } from '../core/handle.ts';
@@ -39,7 +40,7 @@ companyOf(
 
 const listAccounts = (db: Database, companyId: string) =>
   db.all<Row>(
-    `SELECT accounts.id, accounts.email, trim(first_name || ' ' || last_name) AS owner_name, refresh_token,
+    `SELECT accounts.id, accounts.email, ${personSql()} AS owner_name, refresh_token,
        is_signed_out
      FROM microsoft_files_accounts accounts JOIN users ON users.id = user_id
      WHERE company_id = :companyId ORDER BY connected_at, accounts.id`,

@@ -12,7 +12,7 @@ import type { CallContext } from '../core/handle.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import { addMember, removeMember } from '../people/members.ts';
 import { keepingAdministrator } from '../people/rights.ts';
-import { rolesOf, ScimRefusal, type ScimUser } from './scim-user.ts';
+import { asList, rolesOf, ScimRefusal, type ScimUser } from './scim-user.ts';
 import { findSettings, mappingsOf, type RoleMappings } from './settings.ts';
 
 /** A person as the company's directory describes him. It says who works here; the account stays his own. */
@@ -210,8 +210,8 @@ export function remapRoles(db: Database, companyId: string, former: RoleMappings
 // ---- Accounts
 
 /** Where his mail arrives. Its name in the directory is an address too, but perhaps without a mailbox. */
-function addressOf({ userName, emails = [] }: ScimUser) {
-  const entries = Array.isArray(emails) ? emails : [];
+function addressOf({ userName, emails }: ScimUser) {
+  const entries = asList(emails);
   const main =
     entries.find(({ primary }) => primary) ?? entries.find(({ type }) => type === 'work') ?? entries[0];
   const address = typeof main?.value === 'string' ? main.value.trim() : '';

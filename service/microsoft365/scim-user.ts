@@ -76,7 +76,8 @@ function readPath(path: string): Target | undefined {
   return { field, filter: by === undefined ? undefined : { by, wanted }, part };
 }
 
-const asList = (value: unknown) => (Array.isArray(value) ? (value as Entry[]) : []);
+export const asList = (value: unknown) =>
+  Array.isArray(value) ? (value as (Entry | null)[]).filter((entry) => entry !== null) : [];
 const isEntry = (value: unknown): value is Entry =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
@@ -127,7 +128,7 @@ type Operation = { op?: unknown; path?: string; value?: unknown };
 export function patchUser(user: ScimUser, operations: unknown): ScimUser {
   const next: Entry = structuredClone(user);
   if (!Array.isArray(operations)) throw new ScimRefusal(400, 'There are no Operations', 'invalidSyntax');
-  for (const { op, path, value } of operations as Operation[]) {
+  for (const { op, path, value } of asList(operations) as Operation[]) {
     const deed = String(op).toLowerCase();
     if (deed !== 'add' && deed !== 'replace' && deed !== 'remove')
       throw new ScimRefusal(400, `There is no operation "${deed}"`, 'invalidSyntax');

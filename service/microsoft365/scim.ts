@@ -20,6 +20,7 @@ function identify(db: Database, request: FastifyRequest, reply: FastifyReply, no
   const found = db.one<{ company_id: string; key_id: string; scim_enabled: number }>(
     `SELECT settings.company_id, api_keys.id AS key_id, scim_enabled
      FROM api_keys JOIN microsoft365_settings AS settings ON scim_key_id = api_keys.id
+     JOIN companies ON companies.id = settings.company_id AND disabled_at IS NULL
      WHERE key_hash = :hash AND revoked_at IS NULL AND (expires_at IS NULL OR expires_at > :now)`,
     { hash: hashSecret(token), now }
   );

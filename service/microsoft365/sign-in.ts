@@ -16,7 +16,11 @@ type Claims = ReturnType<typeof readClaims>;
 
 const companiesOf = (db: Database, { tenantId }: Claims) =>
   tenantId
-    ? db.all<SettingsRow>('SELECT * FROM microsoft365_settings WHERE tenant_id = :tenantId', { tenantId })
+    ? db.all<SettingsRow>(
+        `SELECT settings.* FROM microsoft365_settings settings JOIN companies ON companies.id = company_id
+         WHERE tenant_id = :tenantId AND disabled_at IS NULL AND ended_at IS NULL`,
+        { tenantId }
+      )
     : [];
 
 const findPerson = (db: Database, companyId: string, { objectId, name }: Claims) =>

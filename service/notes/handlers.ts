@@ -1,5 +1,6 @@
 import { v7 as newId } from 'uuid';
 import { createNote, deleteNote, listNotes, updateNote, type Note, type NoteForm } from '#contract/notes.ts';
+import { personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
@@ -7,7 +8,7 @@ import { addQuickAction } from '../workspace/quick-actions.ts';
 import './tables.ts';
 
 const notesSql = `
-  SELECT notes.id, title, text, color, trim(coalesce(first_name || ' ' || last_name, '')) AS author_name,
+  SELECT notes.id, title, text, color, ${personSql()} AS author_name,
     notes.created_at, updated_at, version
   FROM notes LEFT JOIN users ON users.id = author_id WHERE company_id = :companyId`;
 

@@ -23,4 +23,10 @@ export function membersOf(
     .filter((userId) => userId !== except);
 }
 
+/** Who can mend what somebody has set up: he himself, and without him those who manage the company. */
+export const mendersOf = (db: Database, companyId: string, userId: string | null) =>
+  userId && membersOf(db, companyId).includes(userId)
+    ? [userId]
+    : membersOf(db, companyId, { mayDo: ['settings-access'] });
+
 const parse = (permissions: string | null) => JSON.parse(permissions ?? '[]') as PermissionKey[];

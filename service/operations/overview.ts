@@ -1,4 +1,5 @@
 import { getOverview, type Overview } from '#contract/admin-activity.ts';
+import { personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { beginningOf, dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
@@ -64,7 +65,7 @@ export function isExchangeInOrder(db: Database, companyId: string) {
 
 const listUsers = (db: Database) =>
   db.all<Overview['latest_users'][number]>(
-    `SELECT id, trim(first_name || ' ' || last_name) AS name, last_active_at AS last_activity_at,
+    `SELECT id, ${personSql()} AS name, last_active_at AS last_activity_at,
        coalesce((SELECT companies.name FROM active_days JOIN companies ON companies.id = company_id AND ended_at IS NULL
                  WHERE user_id = users.id ORDER BY day DESC, last_at DESC LIMIT 1), '') AS company_name,
        (SELECT count(*) FROM members WHERE user_id = users.id) AS company_count,

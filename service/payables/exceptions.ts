@@ -1,5 +1,6 @@
 import type { ApException, ApExceptionDetail, RemediationKind } from '#contract/payables.ts';
 import { fromCents, moneyText } from '#domain/money.ts';
+import { personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
 import {
@@ -30,7 +31,7 @@ type Listed = ExceptionRow &
 
 const select = `
   SELECT exceptions.*, invoice_number, supplier_name, due_date, currency, state, assignee_id,
-    coalesce(trim(first_name || ' ' || last_name), '') AS assignee_name
+    ${personSql()} AS assignee_name
   FROM ap_exceptions AS exceptions CROSS JOIN ap_cases AS cases ON cases.id = case_id
   LEFT JOIN users ON users.id = assignee_id
   WHERE company_id = :companyId`;

@@ -1,4 +1,5 @@
 import type { PayableState } from '#contract/payables.ts';
+import { personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import type { CaseRow } from './store.ts';
@@ -24,7 +25,7 @@ export function findPeople(
 }
 
 const nameOf = (db: Database, id: string) =>
-  db.one<{ name: string }>("SELECT trim(first_name || ' ' || last_name) AS name FROM users WHERE id = :id", {
+  db.one<{ name: string }>(`SELECT ${personSql()} AS name FROM users WHERE id = :id`, {
     id
   })?.name ?? '';
 

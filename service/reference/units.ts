@@ -69,3 +69,7 @@ const toUnit =
   });
 
 export const exchangeUnits = [...shortList.map(toUnit(true)), ...others.map(toUnit(false))];
+
+const symbols = new Map(exchangeUnits.map(({ Code, Symbol }) => [Code, Symbol]));
+/** As documents on paper name a unit: "kom" for "H87". */
+export const unitSymbol = (code: string) => symbols.get(code) ?? code;

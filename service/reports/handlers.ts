@@ -71,11 +71,11 @@ const show = <Row extends UserReportRow>(row: Row) => ({
 function findReport(db: Database, id: string): UserReport {
   type Row = Omit<UserReport, 'failure_count' | 'resolver_name'> & {
     fingerprint: string;
-    resolver_name: string | null;
+    resolver_name: string;
   };
   const row = db.one<Row>(
     `SELECT ${columns}, u.id AS user_id, c.id AS company_id, r.request_id, r.stack, r.fingerprint,
-       nullif(trim(resolvers.first_name || ' ' || resolvers.last_name), '') AS resolver_name
+       ${personSql('resolvers')} AS resolver_name
      FROM ${joined} LEFT JOIN users resolvers ON resolvers.id = r.resolver_id WHERE ${isSent} AND r.id = :id`,
     { id }
   );

@@ -10,7 +10,7 @@ import {
   type FolderShare
 } from '#contract/share-folders.ts';
 import { logoUrlOf } from '../company/logo.ts';
-import { listCompanyAccess, nameOf, type User } from '../core/access.ts';
+import { listCompanyAccess, nameOf, personName, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
@@ -108,7 +108,7 @@ function findPerson(db: Database, id: string | null): Party {
   const user = id ? db.one<User>('SELECT * FROM users WHERE id = :id', { id }) : undefined;
   return {
     id: user?.id ?? '',
-    name: user ? `${user.first_name} ${user.last_name}`.trim() : '',
+    name: user ? personName(user) : '',
     email: user?.email ?? '',
     logo_url: ''
   };

@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto';
 import { v7 as newId } from 'uuid';
 import type { ShareLink } from '#contract/share.ts';
+import { personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { pageAddress, type CallContext } from '../core/handle.ts';
 import { findPlace } from '../drive/rights.ts';
@@ -88,7 +89,7 @@ export function showLink(
   link: LinkRow
 ): ShareLink {
   const more = db.one<{ created_by_name: string; deliveries: number }>(
-    `SELECT (SELECT trim(first_name || ' ' || last_name) FROM users WHERE id = :userId) AS created_by_name,
+    `SELECT (SELECT ${personSql()} FROM users WHERE id = :userId) AS created_by_name,
        (SELECT count(*) FROM share_deliveries WHERE link_id = :id) AS deliveries`,
     { userId: link.created_by, id: link.id }
   )!;

@@ -32,13 +32,13 @@ function refuseClosed(db: Database, link: LinkRow, now: string, { isOpened = fal
     throw new Refusal(410, 'SHARE_USED_UP', 'This link was opened too often');
 }
 
+const findPass = (db: Database, link: LinkRow, pass: string, now: string) =>
+  db.one<{ expires_at: string }>(
+    'SELECT expires_at FROM share_passes WHERE hash = :hash AND link_id = :id AND expires_at > :now',
+    { hash: hashSecret(pass), id: link.id, now }
+  );
 const hasPass = (db: Database, link: LinkRow, pass: string | undefined, now: string) =>
-  pass !== undefined &&
-  db.one('SELECT 1 FROM share_passes WHERE hash = :hash AND link_id = :id AND expires_at > :now', {
-    hash: hashSecret(pass),
-    id: link.id,
-    now
-  }) !== undefined;
+  pass !== undefined && findPass(db, link, pass, now) !== undefined;
 
 const inlineTypes = /^(application\/pdf|image\/(png|jpeg|gif|webp|bmp))$/;
 const previewOf = (type: string) =>
@@ -79,8 +79,9 @@ handle(getPublicShare, ({ db, params, query, now }) => {
 
 handleSlowly(openPublicShare, async ({ db, params, body, device, now, change }) => {
   const link = findLink(db, params.shareId);
-  refuseClosed(db, link, now);
-  if (link.password_hash !== null) {
+  const isOpened = hasPass(db, link, body.pass, now);
+  refuseClosed(db, link, now, { isOpened });
+  if (link.password_hash !== null && !isOpened) {
     refuseTooManyTries(db, link, device.ip, now);
     // Noted before the check: many tries at the same moment count, too.
     change(() => db.insert('share_tries', { link_id: link.id, ip: device.ip, at: now }));
@@ -94,14 +95,17 @@ handleSlowly(openPublicShare, async ({ db, params, body, device, now, change }) 
   }
   return change(() => {
     const current = findLink(db, params.shareId);
+    const pass = body.pass ?? randomBytes(24).toString('base64url');
+    const share = showShare(db, current);
+    const known = findPass(db, current, pass, now);
+    if (known) return { pass, pass_expires_at: known.expires_at, share };
     refuseClosed(db, current, now);
+    const expiresAt = new Date(Date.parse(now) + passMinutes * 60_000).toISOString();
     db.run('UPDATE share_links SET views = views + 1 WHERE id = :id', { id: link.id });
     db.run('DELETE FROM share_tries WHERE link_id = :id AND ip = :ip', { id: link.id, ip: device.ip });
     db.run('DELETE FROM share_passes WHERE expires_at <= :now', { now });
-    const pass = randomBytes(24).toString('base64url');
-    const expiresAt = new Date(Date.parse(now) + passMinutes * 60_000).toISOString();
     db.insert('share_passes', { hash: hashSecret(pass), link_id: link.id, expires_at: expiresAt });
-    return { pass, pass_expires_at: expiresAt, share: showShare(db, current) };
+    return { pass, pass_expires_at: expiresAt, share };
   });
 });
 

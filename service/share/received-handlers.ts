@@ -19,7 +19,7 @@ import {
 } from '#contract/share-received.ts';
 import { foldText } from '#domain/search-text.ts';
 import { logoUrlOf } from '../company/logo.ts';
-import { holdsAny, listCompanyAccess, type Caller, type User } from '../core/access.ts';
+import { holdsAny, listCompanyAccess, personSql, type Caller, type User } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { companyOf, FileAnswer, handle, handleSlowly, type Call } from '../core/handle.ts';
@@ -53,7 +53,7 @@ type ShownRow = ReceivedRow & {
 
 const receivedSql = `
   SELECT received.*, companies.name AS company_name, sources.name AS source_name,
-    trim(coalesce(first_name || ' ' || last_name, '')) AS person_name, users.email AS person_email,
+    ${personSql()} AS person_name, users.email AS person_email,
     seen.user_id IS NULL AS is_new
   FROM received_shares received
   JOIN companies ON companies.id = received.company_id JOIN companies sources ON sources.id = source_company_id
@@ -260,7 +260,7 @@ handle(saveReceivedShare, (call) => {
 
 function showRule(db: Database, rule: RuleRow): ReceivedShareRule {
   const named = (table: 'companies' | 'users', id: string | null) => {
-    const name = table === 'companies' ? 'name' : "trim(first_name || ' ' || last_name)";
+    const name = table === 'companies' ? 'name' : personSql();
     return id
       ? (db.one<{ id: string; name: string }>(`SELECT id, ${name} AS name FROM ${table} WHERE id = :id`, {
           id

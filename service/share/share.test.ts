@@ -67,8 +67,8 @@ type Public = {
   body: { code?: string; pass: string; share: { document_name: string } | null };
 };
 const publicPath = ({ url }: ShareLink) => `/share/public/${url.split('/').at(-1)}`;
-const open = (link: ShareLink, password?: string) =>
-  running.stranger('POST', `${publicPath(link)}/unlock`, { password }) as unknown as Promise<Public>;
+const open = (link: ShareLink, password?: string, pass?: string) =>
+  running.stranger('POST', `${publicPath(link)}/unlock`, { password, pass }) as unknown as Promise<Public>;
 const look = (link: ShareLink, query = '') =>
   running.stranger('GET', `${publicPath(link)}${query}`) as unknown as Promise<Public>;
 
@@ -101,8 +101,10 @@ test('a link opens as often and as long as its sender wants', async () => {
   const owner = await milica();
   const file = await makeFile(owner, 'Ponuda.txt');
   const once = await makeLink(owner, file.id, { max_views: 1, allow_download: false });
-  const { pass } = (await open(once)).body;
+  const { pass } = (await open(once, undefined, 'own-pass'.repeat(4))).body;
   expect((await open(once)).body.code).toBe('SHARE_USED_UP');
+  // The answer got lost on its way.
+  expect((await open(once, undefined, pass)).body.share).toMatchObject({ document_name: 'Ponuda.txt' });
   // Whoever has opened it may reload the page, but not keep the file.
   expect((await look(once, `?pass=${pass}`)).body.share).toMatchObject({ document_name: 'Ponuda.txt' });
   expect((await look(once, `/content?pass=${pass}&download=true`)).body.code).toBe('DOWNLOAD_FORBIDDEN');

@@ -7,29 +7,29 @@ import { delimiter, join } from 'node:path';
 import { setTimeout as wait } from 'node:timers/promises';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import { chromium } from 'playwright-core';
-import { prepareTestCertificates } from '#service/signing/test-certificates.ts';
 import { startService } from '#service/start.ts';
+import { copySamples } from '#service/temporary.ts';
 
 export type Desk = Awaited<ReturnType<typeof prepareDesk>>;
 
 /** A user's place of work: a screen, a service, certificates, and a folder for everything that is kept. */
-export async function prepareDesk() {
+export async function prepareDesk(samplesFolder: string) {
   const folder = await mkdtemp(join(tmpdir(), 'velmora-desk-'));
   const at = (name: string) => join(folder, name);
   const screen = spawn('Xvfb', ['-displayfd', '3', '-screen', '0', '1440x900x24'], {
     stdio: ['ignore', 'ignore', 'ignore', 'pipe']
   });
-  const [[display], service] = await Promise.all([
+  const [[display]] = await Promise.all([
     once(screen.stdio[3]!, 'data'),
-    startService({
-      dataFolder: at('data'),
-      port: 0,
-      samples: true,
-      origins: ['https://velmora.localhost']
-    }),
-    prepareTestCertificates(at('data/certificates')),
+    copySamples(samplesFolder, at('data')),
     answerForTheUser(at('programs'), at('saved.pdf'), at('opened-addresses'))
   ]);
+  const service = await startService({
+    dataFolder: at('data'),
+    port: 0,
+    samples: false,
+    origins: ['https://velmora.localhost']
+  });
 
   /** Starts the application as a user does; a running one takes the files over. */
   const start = (...files: string[]) =>

@@ -2,7 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { once } from 'node:events';
 import { readFile, symlink, writeFile } from 'node:fs/promises';
 import type { Page } from 'playwright-core';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, inject, test } from 'vitest';
 import { defaultSamplePassword } from '#service/samples.ts';
 import { prepareDesk, type Desk } from './desk.ts';
 
@@ -11,7 +11,7 @@ let application: Awaited<ReturnType<Desk['open']>>;
 let page: Page;
 
 beforeAll(async () => {
-  desk = await prepareDesk();
+  desk = await prepareDesk(inject('samplesFolder'));
   application = await desk.open();
   page = application.page;
 });

@@ -44,12 +44,12 @@ const entrance = ['/login', '/reset-password', '/set-password?token=old', '/invi
 
 walk.concurrent.for(pages)(
   '%s has no barriers',
-  { timeout: 180_000 },
   async ([address, opener, entry, user = 'nikola.djukic'], { open }) => {
     const page = await open(address, { user, theme: 'system' });
     await page.getByRole('heading', { level: 1 }).waitFor();
     await page.waitForLoadState('networkidle');
-    expect(await findBarriers(page)).toEqual([]);
+    // What opens over another page, as settings do, is for a moment without its heading.
+    await expect.poll(() => findBarriers(page)).toEqual([]);
     if (!opener) return;
     await page.getByRole('button', { name: opener, exact: true }).first().click();
     if (entry) await page.getByRole('menuitem', { name: entry }).click();

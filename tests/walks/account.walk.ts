@@ -22,9 +22,16 @@ const linkIn = (mail: string) => /href="([^"]+)"/.exec(mail)?.[1] ?? '';
 
 walk('every failed sign-in says why and keeps what was typed', async ({ open, order }) => {
   const page = await open('/login');
-  await order({ path: '/user/login', kind: 'delay', milliseconds: 5000 });
+  // The answer comes once the user has been told that it takes long.
+  await page.route(
+    '**/user/login',
+    async (route) => {
+      await page.getByText('Server odgovara sporije nego obično.').waitFor();
+      await route.continue();
+    },
+    { times: 1 }
+  );
   await signIn(page, 'milica.saric', 'pogresna');
-  await page.getByText('Server odgovara sporije nego obično.').waitFor();
   await page.getByRole('alert').waitFor();
 
   const failures: [login: string, password: string, text: string, fault?: Omit<Fault, 'path'>][] = [

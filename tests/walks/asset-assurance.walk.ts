@@ -19,7 +19,8 @@ const written = (inDays: number) =>
 
 walk('a policy that has run out is asked for, sent by a stranger and accepted', async ({ open }) => {
   const page = await openTask(open, 'zoran.stojic', 'Polisa osiguranja više ne važi');
-  const waiting = page.getByRole('link', { name: /^Zadaci/ });
+  // Their number comes after the page.
+  const waiting = page.getByRole('link', { name: /^Zadaci\D*\d/ });
   const before = Number(/\d+/.exec(await waiting.innerText())?.[0]);
   await page.getByRole('button', { name: 'Zatraži' }).click();
   await page.getByRole('textbox', { name: 'E-pošta' }).fill('jovana@stit.example');

@@ -2,7 +2,7 @@ import { once } from 'node:events';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { expect, onTestFinished } from 'vitest';
-import { walk } from '#tests/walk.ts';
+import { loseAnswer, walk } from '#tests/walk.ts';
 
 walk('a user opens one folder to an assistant, which gets its code', async ({ running, open }) => {
   const program = createServer((_, answer) => answer.end('Connected')).listen(0, '127.0.0.1');
@@ -29,6 +29,9 @@ walk('a user opens one folder to an assistant, which gets its code', async ({ ru
   expect(await allow.isDisabled()).toBe(true);
   await page.getByRole('treeitem', { name: 'Ugovori' }).click();
   await page.getByText('Disk firme / Ugovori').waitFor();
+  await page.route('**/authorization/approve', loseAnswer, { times: 1 });
+  await allow.click();
+  await page.getByRole('button', { name: 'Pokušaj ponovo' }).click();
   await allow.click();
   await page.getByText('Connected').waitFor();
   const answer = new URL(page.url()).searchParams;

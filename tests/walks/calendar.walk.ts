@@ -102,7 +102,12 @@ walk('a note is written, found and changed', async ({ open }) => {
   await cards.click();
   expect(await dialog.getByRole('radio', { name: 'Zelena' }).isChecked()).toBe(true);
   await dialog.getByLabel('Tekst').fill('Dolazi u sedam');
+  const looked = Promise.withResolvers<void>();
+  await page.route('**/notes/*', (route) => looked.promise.then(() => route.continue()), { times: 1 });
   await dialog.getByRole('button', { name: 'Sačuvaj' }).click();
+  // Typed on while it is being saved, the rest would be lost without a word.
+  await dialog.locator('[inert]').getByLabel('Tekst').waitFor({ state: 'attached' });
+  looked.resolve();
   await cards.filter({ hasText: 'Dolazi u sedam' }).getByText('izmenjeno').waitFor();
 
   await page.getByRole('searchbox').fill('nema je');

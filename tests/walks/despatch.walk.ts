@@ -32,7 +32,9 @@ async function write(page: Page, goods: string, quantity: string) {
 walk('goods go to the other company, and both agree on what has arrived', async ({ open }) => {
   const sender = await enter(open, 'nikola.djukic', '/company/otpremnice/add');
   await write(sender, 'Cement 25 kg', '40,5');
-  const number = await sender.getByRole('textbox', { name: 'Broj', exact: true }).inputValue();
+  const numberOf = () => sender.getByRole('textbox', { name: 'Broj', exact: true }).inputValue();
+  await expect.poll(numberOf).not.toBe('');
+  const number = await numberOf();
   await sender.keyboard.press('Control+Enter');
   const sent = sender.getByRole('region', { name: `Otpremnica ${number}` });
   await sent.getByRole('button', { name: 'Pokreni prevoz' }).click();

@@ -52,9 +52,9 @@ walk('a long PDF is read, searched and turned, though few of its pages are drawn
   await panel.getByRole('searchbox').fill('otkazni rok');
   await panel.getByText('1 / 1', { exact: true }).waitFor();
   await panel.getByRole('region', { name: 'Strana 40 od 60' }).waitFor();
-  expect(await panel.locator('[role=document] canvas').count()).toBeLessThan(8);
+  await expect.poll(() => panel.locator('[role=document] canvas').count()).toBeLessThan(8);
   await page.keyboard.press('Escape');
-  expect(await panel.getByLabel('Strana', { exact: true }).inputValue()).toBe('40');
+  await expect.poll(() => panel.getByLabel('Strana', { exact: true }).inputValue()).toBe('40');
 
   await panel.getByRole('button', { name: 'Prikaz' }).click();
   await page.getByRole('menuitem', { name: 'Okreni' }).click();

@@ -85,7 +85,7 @@ walk('the archive’s page opens what its address names, and keeps a place of it
   await page.getByRole('row', { name: /Cenovnik 2026/ }).waitFor();
 });
 
-walk('sharing and administration have no barriers', { timeout: 180_000 }, async ({ open }) => {
+walk('sharing and administration have no barriers', async ({ open }) => {
   const page = await openDrive(open);
   await choose(page, 'Cenovnik 2026.xlsx', 'Podeli');
   await page.getByRole('dialog').getByRole('tab', { name: 'E-pošta' }).click();

@@ -40,11 +40,17 @@ walk('a folder is made, filled, tidied and brought back by keyboard alone', asyn
   await page.getByRole('heading', { name: 'Sastanci' }).waitFor();
   await page.getByRole('group', { name: 'Sastanci' }).and(page.locator(':focus')).waitFor();
 
-  await upload(page, textFile('zapisnik.txt'), textFile('plan.txt'));
+  await upload(page, textFile('plan.txt'));
   await item(page, 'plan.txt').waitFor();
+  const halfTyped = Promise.withResolvers<void>();
+  await page.route('**/upload', (route) => halfTyped.promise.then(() => route.continue()), { times: 1 });
+  await upload(page, textFile('zapisnik.txt'));
   await item(page, 'plan.txt').focus();
   await page.keyboard.press('F2');
-  await page.keyboard.type('raspored');
+  await page.keyboard.type('ras');
+  halfTyped.resolve();
+  await item(page, 'zapisnik.txt').waitFor();
+  await page.keyboard.type('pored');
   await page.keyboard.press('Enter');
   await item(page, 'raspored.txt').waitFor();
 
@@ -161,7 +167,7 @@ walk('a colleague’s ping leads to the document, and is seen once that is open'
   await milica.getByText('Proveri cene za jun.').click();
   await milica.getByText('Nikola Đukić vam skreće pažnju').waitFor();
   await item(milica, 'Cenovnik 2026.xlsx').waitFor();
-  expect(new URL(milica.url()).searchParams.has('driveOpen')).toBe(false);
+  await milica.waitForURL(({ searchParams }) => !searchParams.has('driveOpen'));
   await milica.goto('/rs/company');
   await milica.getByText('Poslednje promene').waitFor();
   await expect.poll(() => milica.getByText('Proveri cene za jun.').count()).toBe(0);

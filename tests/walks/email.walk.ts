@@ -50,6 +50,10 @@ walk('mail is read, found, filed and put away', async ({ open }) => {
   await page.getByRole('button', { name: 'Poništi' }).click();
   await page.getByRole('searchbox', { name: 'Pretraži sandučić' }).fill('');
   await thread(page, 'Reklamacija, pumpa PZ 16').waitFor();
+
+  // The drive opens as usual, although the dialog has asked for its folders before.
+  await page.getByRole('link', { name: 'Disk' }).click();
+  await page.locator('[data-drive-item-id]', { hasText: 'Računi dobavljača' }).waitFor();
 });
 
 walk('a colleague reads what is shared with him, and nothing more', async ({ open }) => {
@@ -109,7 +113,9 @@ walk('nothing in a message runs, loads or asks for a password', async ({ open, r
   expect(await link.getAttribute('title')).toBe('https://zamka.example/banka');
   expect(await link.getAttribute('target')).toBe('_blank');
   expect(await message.locator('input, button, form, iframe, svg, [href^="javascript"]').count()).toBe(0);
-  await page.waitForLoadState('networkidle');
+  // It has loaded once all that it asks for has come or failed.
+  const text = await page.locator('iframe[title="Tekst poruke"]').elementHandle();
+  await (await text!.contentFrame())!.waitForLoadState('load');
   expect(reached).toEqual([]);
   expect(await page.evaluate(() => 'pwned' in window)).toBe(false);
 });

@@ -25,12 +25,13 @@ walk('a toast lies above dialogs and waits under the pointer', async ({ open, or
   await order({ path: '/user/access', kind: 'error', status: 500 });
   const page = await open('/', { user });
   const dialog = page.getByRole('dialog');
-  await dialog.waitFor();
   const toast = page.getByRole('alert').filter({ hasText: 'Greška je na našoj strani' });
   const clock = () =>
     toast.evaluate((element) => element.getAnimations({ subtree: true }).map(({ playState }) => playState));
 
+  // At once: it goes by itself, and the dialog may take longer to load.
   await toast.hover();
+  await dialog.waitFor();
   expect(await clock()).toContain('paused');
   await page.mouse.move(0, 0);
   expect(await clock()).not.toContain('paused');

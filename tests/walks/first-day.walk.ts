@@ -65,3 +65,28 @@ walk('a company that no register knows is typed in', async ({ open }) => {
   await page.getByRole('button', { name: 'Uđi u radni prostor' }).click();
   await page.waitForURL(/\/eu\/company\/[^/]+$/);
 });
+
+walk(
+  'whoever adds a company at once isn’t led away from it by an answer that comes later',
+  async ({ open }) => {
+    const page = await open('/login');
+    await register(page, 'Ana');
+    await page.waitForURL('/onboarding');
+
+    const begun = Promise.withResolvers<void>();
+    await page.route('**/user/preferences', async (route) => {
+      await begun.promise;
+      await route.continue();
+    });
+    await page.goto('/');
+    await page.getByRole('button', { name: 'Nova firma' }).click();
+    await chooseCountry(page, 'Slovenija');
+    const answered = page.waitForResponse('**/user/preferences');
+    begun.resolve();
+    await answered;
+    await page.getByLabel('Poreski broj').fill('12345678');
+    await page.getByRole('button', { name: 'Unesi podatke' }).click();
+    await page.getByLabel('Naziv firme').fill('Pekara Ana');
+    expect(new URL(page.url()).pathname).toBe('/');
+  }
+);

@@ -33,8 +33,8 @@ walk('a synchronisation starts once and brings invoices to decide on', async ({ 
   await page.getByText('Sinhronizacija je počela').waitFor();
   await page.getByText(/^Novo: \d+ ulaznih faktura/).waitFor();
   expect(starts).toBe(2);
+  await expect.poll(countWaiting).toBeGreaterThan(before);
   const after = await countWaiting();
-  expect(after).toBeGreaterThan(before);
 
   await page.getByRole('row').filter({ hasText: 'Odobrite ili odbijte' }).first().click();
   await page.getByRole('button', { name: 'Odobri', exact: true }).click();

@@ -71,7 +71,7 @@ walk('a workflow rests and works as it is told to, and its runs show that', asyn
         await page.getByRole('button', { name: 'Osveži' }).click();
         return run.count();
       },
-      { timeout: 20_000, interval: 500 }
+      { interval: 500 }
     )
     .toBe(1);
 

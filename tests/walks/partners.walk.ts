@@ -48,6 +48,7 @@ walk('a partner comes from the register, and is there once though an answer was 
   await toast(page, 'Partner je dodat');
 
   const row = page.getByRole('row', { name: /Gradska uprava/ });
+  await row.first().waitFor();
   expect(await row.count()).toBe(1);
   await row.click();
   const details = page.getByRole('dialog', { name: 'Podaci partnera' });

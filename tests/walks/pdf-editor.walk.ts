@@ -97,6 +97,7 @@ walk(
     await page.getByText('Sačuvano', { exact: true }).waitFor();
     // He types on, and then in another place, without a pause.
     await page.keyboard.type(' i Niš');
+    await page.getByText('Nesačuvane izmene', { exact: true }).waitFor();
     await drag(page, [300, 500], [300, 500]);
     await page.keyboard.type('Drugo mesto');
     await page.keyboard.press('Control+s');
@@ -113,6 +114,17 @@ walk(
     await expect
       .poll(() => page.getByLabel('Opcije, svaka u svom redu').inputValue())
       .toBe('Opcija 1\nOpcija 2\nOpcija 3');
+
+    // The next touch ends the selection to which the field for its words belongs.
+    await tool(page, 'Komentar');
+    await drag(page, [400, 300], [400, 300]);
+    const comment = page.getByRole('textbox', { name: 'Komentar' });
+    await comment.click();
+    await page.keyboard.type('Proveriti');
+    await drag(page, [400, 600], [400, 600]);
+    await expect.poll(() => comment.inputValue()).toBe('');
+    await drag(page, [405, 305], [405, 305]);
+    await expect.poll(() => comment.inputValue()).toBe('Proveriti');
   }
 );
 

@@ -1,4 +1,4 @@
-import type { Page } from 'playwright-core';
+import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
 import { walk } from '#tests/walk.ts';
 
@@ -11,17 +11,23 @@ async function signIn(page: Page, user: string) {
 }
 
 walk('calls that are refused together renew the session once and are answered', async ({ open, order }) => {
-  const page = await open('/', { user: 'nikola.djukic' });
-  // All that the page asks for at its start comes before the coming refusals.
-  await page.getByRole('heading', { name: 'Sava Oprema d.o.o.' }).waitFor();
-  await page.waitForLoadState('networkidle');
+  const first = await open('/', { user: 'nikola.djukic' });
+  const page = await first.context().newPage();
+  // What it still asks for would take up the coming refusals.
+  await first.close();
   const renewals: string[] = [];
   page.on('request', (request) => {
     if (request.url().endsWith('/user/refresh-tokens')) renewals.push(request.url());
   });
-  // The bell and the home's documents ask at the same time.
+  // The bell and the home's documents ask at the same time: neither hears of its refusal before the other has asked.
+  const asked: Route[] = [];
+  await page.route('**/v1/notifications?*', async (route) => {
+    asked.push(route);
+    await expect.poll(() => asked.length).toBeGreaterThan(1);
+    await route.continue();
+  });
   await order({ path: '/notifications', kind: 'error', status: 401, code: 'SESSION_EXPIRED', times: 2 });
-  await page.reload();
+  await page.goto('/');
   // One at the start, since the token lives in memory, and one for both refused calls.
   await expect.poll(() => renewals.length).toBe(2);
   await page.waitForLoadState('networkidle');
@@ -35,9 +41,12 @@ walk('a session that the service has ended leads back to the same page', async (
   const address = '/rs/company/partners?search=d.o.o';
   await page.goto(address);
   await page.getByRole('heading', { name: 'Partneri' }).waitFor();
-  await page.waitForLoadState('networkidle');
-
-  await page.request.post('/v1/user/logout');
+  // It ends while the next page loads: any call may be the first to hear of it.
+  const end = async (route: Route) => {
+    await page.request.post('/v1/user/logout');
+    await route.continue();
+  };
+  await page.route('**/v1/company/*/items*', end, { times: 1 });
   await page.getByRole('link', { name: 'Artikli' }).click();
   await page.waitForURL('/login?return_to=%2Frs%2Fcompany%2Fsellables');
   await page.goto(address);
@@ -113,7 +122,9 @@ walk('a page that is first opened while the service is away says so', async ({ o
   const page = await open('/', { user: 'nikola.djukic' });
   await page.waitForURL(home);
   await page.waitForLoadState('networkidle');
-  await page.route('**/*', (route) => route.abort('connectionrefused'));
+  // After a call that had no answer the page would come by itself, perhaps before the user has pressed the button.
+  const isCode = ({ pathname }: URL) => !pathname.startsWith('/v1/');
+  await page.route(isCode, (route) => route.abort('connectionrefused'));
   await page.getByRole('navigation').getByRole('link', { name: 'Partneri' }).click();
   await page.getByRole('heading', { name: 'Server ne odgovara' }).waitFor();
   await page.unrouteAll();

@@ -132,7 +132,7 @@ walk('what another company sends is announced once, read and saved', async ({ op
   await page.getByRole('region', { name: 'Pomoć' }).getByRole('button', { name: 'Zatvori' }).click();
   await page.getByRole('status', { name: 'Primljeni dokumenti' }).getByRole('link').click();
   await page.getByRole('region', { name: 'Ponuda 44-26.pdf' }).getByText('Ventili DN50').first().waitFor();
-  expect(new URL(page.url()).search).toBe('');
+  await page.waitForURL(({ search }) => search === '');
   await page
     .getByRole('region', { name: 'Ponuda 44-26.pdf' })
     .getByRole('button', { name: 'Zatvori' })

@@ -36,6 +36,6 @@ walk('a link leads to one signed document', async ({ open, running }) => {
   await page.goto(`/rs/company/arhiva/potpisi?documentId=${id}`);
   await page.waitForURL((url) => !url.search);
   const found = page.locator('tr[data-row]').first();
-  expect(await found.getAttribute('aria-current')).toBe('true');
+  await expect.poll(() => found.getAttribute('aria-current')).toBe('true');
   expect(await found.innerText()).toContain('Polisa osiguranja opreme');
 });

@@ -43,7 +43,7 @@ walk('the way back leads to the company that was open there', async ({ open, ord
   expect(strangers).toEqual([]);
 
   // Who turns round while the other company still opens hears no more of it.
-  await order({ path: '/user/access', kind: 'delay', milliseconds: 5000 });
+  await order({ path: '/user/access', kind: 'delay', milliseconds: 15_000 });
   const asked = page.waitForRequest('**/user/access');
   const givenUp = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/user/access'));
   await travel(2);

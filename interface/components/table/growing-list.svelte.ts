@@ -30,6 +30,8 @@ export class GrowingList<Row extends { id: string | number }, Mark = string> {
   total = $state<number>();
   /** True until the first answer; a reload keeps the old rows. */
   isLoading = $state(true);
+  /** The rows may answer an earlier question; what was asked last is on its way. */
+  isOutdated = $state(false);
   isLoadingMore = $state(false);
   /** Why the part that was asked for last didn't come. */
   failure = $state<string>();
@@ -56,6 +58,7 @@ export class GrowingList<Row extends { id: string | number }, Mark = string> {
       serverSide: true,
       data: this.rows,
       isLoading: this.isLoading,
+      isOutdated: this.isOutdated,
       error,
       serverTotalItems: this.total ?? this.rows.length
     };
@@ -67,7 +70,10 @@ export class GrowingList<Row extends { id: string | number }, Mark = string> {
 
   /** Loads the list from its start. `quietly`: nobody has asked for it, so what is shown simply stays when it fails. */
   async load({ quietly = false } = {}) {
+    // What the user waits for stays his question, whoever asks it anew meanwhile.
+    const isAwaited = !quietly || this.isOutdated;
     const signal = this.#begin();
+    this.isOutdated = isAwaited;
     try {
       const part = await this.#declaration.load(undefined, signal);
       if (signal.aborted) return;
@@ -76,14 +82,16 @@ export class GrowingList<Row extends { id: string | number }, Mark = string> {
     } catch (error) {
       if (signal.aborted) return;
       if (this.rows.length === 0) this.#fail(error);
-      else if (!quietly) reportFailure(error, this.#declaration.failures);
+      else if (isAwaited) reportFailure(error, this.#declaration.failures);
     }
     this.isLoading = false;
+    this.isOutdated = false;
   }
 
   async loadMore() {
     const from = this.#next;
-    if (from === null || this.isLoadingMore) return;
+    // The next part of an earlier question would end the load of what was asked since.
+    if (from === null || this.isLoadingMore || this.isOutdated) return;
     const signal = this.#begin();
     this.isLoadingMore = true;
     try {
@@ -102,6 +110,7 @@ export class GrowingList<Row extends { id: string | number }, Mark = string> {
   /** The page was left: nothing that is still on its way matters. */
   stop() {
     this.#running?.abort();
+    this.isOutdated = false;
   }
 
   #begin() {

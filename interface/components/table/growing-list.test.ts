@@ -61,3 +61,18 @@ test('a part that comes after the list began anew is dropped', async () => {
   await late;
   expect([shown(), list.isLoadingMore]).toEqual(['ab', false]);
 });
+
+test('whoever asks for more while another question is on its way gets the answer to that', async () => {
+  const { ids, list, shown, next } = versionList(['a', 'b', 'c']);
+  const first = list.load();
+  next().answer();
+  await first;
+  ids.splice(0, 3, 'x', 'y', 'z');
+  void list.load();
+  const anew = list.load({ quietly: true });
+  await list.loadMore();
+  next().answer();
+  next().answer();
+  await anew;
+  expect([shown(), list.isOutdated]).toEqual(['xy', false]);
+});

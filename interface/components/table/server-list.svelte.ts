@@ -45,6 +45,8 @@ export class ServerList<Row extends object, Filters = undefined> {
   isRecalled = false;
   /** True until the first answer; a reload keeps the old rows. */
   isLoading = $state(true);
+  /** The rows answer an earlier question; what was asked last is on its way. */
+  isOutdated = $state(false);
   /** The last answer didn't come: rows that are there are older than what was asked for. */
   hasFailed = $state(false);
   #error = $state.raw<TableNotice>();
@@ -69,6 +71,7 @@ export class ServerList<Row extends object, Filters = undefined> {
       serverSide: true,
       data: this.rows,
       isLoading: this.isLoading,
+      isOutdated: this.isOutdated,
       error: this.#error,
       serverTotalItems: this.total,
       serverPage: this.query.page,
@@ -122,6 +125,7 @@ export class ServerList<Row extends object, Filters = undefined> {
     this.hasFailed &&= isQuiet;
     const asked = { ...this.#asked, ...change, filters: this.filters };
     this.#asked = asked;
+    this.isOutdated = JSON.stringify(asked) !== JSON.stringify(this.query);
     try {
       const answer = await this.#declaration.load(asked, signal);
       if (signal.aborted) return;
@@ -145,7 +149,10 @@ export class ServerList<Row extends object, Filters = undefined> {
         reportFailure(error, this.#declaration.failures);
       } else this.#error = this.#describe(error);
     } finally {
-      if (this.#running?.signal === signal) this.#running = undefined;
+      if (this.#running?.signal === signal) {
+        this.#running = undefined;
+        this.isOutdated = false;
+      }
     }
     this.isLoading = false;
   }

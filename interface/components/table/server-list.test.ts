@@ -51,10 +51,11 @@ test('shows the newest answer, in whatever order they come', async () => {
   const answers: ((answer: ListAnswer<Row>) => void)[] = [];
   const list = new ServerList<Row>({ load: () => new Promise((resolve) => answers.push(resolve)) });
   const searches = [list.restart({ search: 'a' }), list.restart({ search: 'ab' })];
+  expect(list.isOutdated).toBe(true);
   answers[1]?.({ rows: [{ id: 2 }], total: 1 });
   answers[0]?.({ rows: [{ id: 1 }], total: 1 });
   await Promise.all(searches);
-  expect([list.rows, list.query.search]).toEqual([[{ id: 2 }], 'ab']);
+  expect([list.rows, list.query.search, list.isOutdated]).toEqual([[{ id: 2 }], 'ab', false]);
 });
 
 test('keeps the old rows when another page fails, and says so in place of them when there are none', async () => {

@@ -6,16 +6,22 @@ import { documentPanels, type DocumentPanelOptions } from '#features/documents/i
 
 type Delivered = { name: string; doc_type: DeliveryDocType; doc_id: string };
 
+/** A file that comes late must not lie over what the user has opened since. */
+let asked = new AbortController();
+
 /** Beside the list, so that one can be looked through after the other. */
 export function openDelivered({ name, doc_type: type, doc_id: id }: Delivered) {
+  asked.abort();
   if (type === 'drive_file') return openFile(id);
   if (type === 'fiscal_receipt') documentPanels.open({ id, name, kind: 'fiscal-receipt' }, type);
   else documentPanels.open({ id }, type);
 }
 
 export async function openFile(nodeId: string, options?: DocumentPanelOptions) {
+  asked.abort();
+  const { signal } = (asked = new AbortController());
   try {
-    const { node } = await apiClient.call(getDriveNode, { params: { nodeId } });
+    const { node } = await apiClient.call(getDriveNode, { params: { nodeId }, signal });
     documentPanels.open({ ...node, workspace: undefined }, 'drive', options);
   } catch (error) {
     reportFailedDeed('errors.loadingDocuments', error);

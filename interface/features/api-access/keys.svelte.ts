@@ -31,7 +31,7 @@ export class ApiKeys {
   /** Answers its secret, which nobody hears again. */
   create = async (body: Body<typeof createApiKey>) => {
     const { key, raw_key: secret } = await apiClient.call(createApiKey, { body });
-    this.keys = this.keys && [key, ...this.keys];
+    this.keys = this.keys && [key, ...this.keys.filter(({ id }) => id !== key.id)];
     return secret;
   };
 
@@ -110,8 +110,9 @@ export function keyForm(apiKeys: ApiKeys, oncreated: (secret: string) => void) {
           expires_at: day ? `${day}T00:00:00Z` : null
         });
       } catch (error) {
-        // It may exist, and nobody knows its secret: the user must see it to delete it.
-        if (isUnanswered(error)) void apiKeys.load().catch(() => {});
+        // It may exist, and nobody knows its secret: the user must see it to delete it. Were he to try again before the
+        // list has come, that would come without the next key.
+        if (isUnanswered(error)) await apiKeys.load().catch(() => {});
         throw error;
       }
     },

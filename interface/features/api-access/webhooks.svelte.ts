@@ -18,6 +18,7 @@ import { DialogForm } from '#core/dialog-form.svelte.ts';
 import { reportFailure } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { createRequestScope } from '#core/request-scope.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { apiFailures } from './failures.ts';
 import { shortAddress } from './words.ts';
@@ -30,9 +31,13 @@ export class Webhooks {
   endpoints = $state.raw<WebhookEndpoint[]>();
   meta = $state.raw<Partial<Listed['meta']>>({});
   events = $state.raw<WebhookEvent[]>();
+  readonly #requests = createRequestScope();
 
+  /** They can be switched faster than they are loaded. */
   load = async (signal?: AbortSignal) => {
+    const { isCurrent } = this.#requests.begin();
     const { webhooks, meta } = await apiClient.call(listWebhooks, { signal });
+    if (!isCurrent()) return;
     this.endpoints = webhooks;
     this.meta = meta;
   };

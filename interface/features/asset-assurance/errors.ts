@@ -1,16 +1,8 @@
 import { isAxiosError } from 'axios';
-import type { PlainMessageKey } from '#core/failures.ts';
+import { codeOf, failureText, type PlainMessageKey } from '#core/failures.ts';
+import { translate } from '#core/language.svelte.ts';
 
-type Refused = { code?: string } | undefined;
-
-export const codeOf = (error: unknown) =>
-  isAxiosError<Refused>(error) ? (error.response?.data?.code ?? '') : '';
 export const statusOf = (error: unknown) => (isAxiosError(error) ? error.response?.status : undefined);
-
-/** Leaving a page ends its requests, and nobody needs to hear of that. */
-export const isCancelled = (error: unknown) =>
-  (error as { code?: string } | null)?.code === 'ERR_CANCELED' ||
-  (error as { name?: string } | null)?.name === 'AbortError';
 
 /** What a failed call of the portfolio's pages means to the user. */
 export function mapAssetAssuranceError(error: unknown): PlainMessageKey {
@@ -20,4 +12,10 @@ export function mapAssetAssuranceError(error: unknown): PlainMessageKey {
   if (status === 409) return 'assetAssurance.hierarchy.errors.conflict';
   if (status === 400 || status === 422) return 'assetAssurance.hierarchy.errors.invalid';
   return 'assetAssurance.errors.unavailable';
+}
+
+/** Why something wasn't done. Where its answer got lost, the user hears that trying again is safe. */
+export function explainDeed(error: unknown) {
+  const reason = mapAssetAssuranceError(error);
+  return reason === 'assetAssurance.errors.unavailable' ? failureText(error) : translate(reason);
 }

@@ -17,11 +17,11 @@ const formOf = (...triggers: ShareTriggerType[]) => {
   return form;
 };
 
-test('chosen folders with none chosen are never saved as all folders', () => {
+test('files go out of all folders only where somebody has said so', () => {
   const form = formOf('invoice_approved', 'file_uploaded');
-  expect(findScopeFault(form)).toBeUndefined();
-  form.narrowed.folder_ids = true;
   expect(findScopeFault(form)).toEqual({ at: 'file_uploaded', text: 'automations.faults.folders' });
+  form.narrowed.folder_ids = false;
+  expect(findScopeFault(form)).toBeUndefined();
 });
 
 test('whoever goes back to all of them shares all, whatever was ticked before', () => {

@@ -61,6 +61,8 @@ export const directionsFor = (triggers: ShareTriggerType[]) =>
 
 export function addTrigger(form: RuleForm, trigger: ShareTriggerType) {
   if (form.trigger_types.includes(trigger)) return;
+  // All that a company uploads or archives goes to others only where somebody has said so.
+  if (!isInvoiceTrigger(trigger)) form.narrowed[scopeListOf(trigger)] = true;
   form.trigger_types = [...form.trigger_types, trigger];
   const { invoice_direction: direction } = form.scope;
   if (isInvoiceTrigger(trigger) && (!direction || isImpossible(form.trigger_types, direction)))

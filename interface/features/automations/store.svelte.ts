@@ -70,6 +70,8 @@ export class Automations {
       this.keep(workflow);
     } catch (error) {
       reportFailedDeed('automations.failures.notSwitched', error, ruleFailures);
+      // Only the answer may have been lost: whether documents leave is what the switch must say.
+      await this.load(undefined).catch(() => {});
     }
   };
 

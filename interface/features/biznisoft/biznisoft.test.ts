@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { saveInventorySettings, type BizniSoftRun } from '#contract/biznisoft.ts';
+import {
+  getBizniSoftStatus,
+  mapBizniSoftLocation,
+  saveInventorySettings,
+  type BizniSoftRun
+} from '#contract/biznisoft.ts';
 import { useAnswers } from '#core/answers.double.ts';
 import { refused } from '#core/refused-request.double.ts';
 import { writeAmount, writeStatementDay } from './amounts.ts';
@@ -30,7 +35,7 @@ test.each([
 const service = useAnswers();
 test.each([
   ['a refusal', refused(400, { code: 'INVALID_INPUT' }), 'settings.integrations.biznisoft.saveFailed'],
-  ['a lost answer', refused(502, ''), 'errors.resultUnknown']
+  ['a lost answer', refused(502, '', { method: 'put' }), 'errors.resultUnknown']
 ])('after %s nobody claims more than is known, and what was typed stays', async (_what, error, text) => {
   service.answerTo(saveInventorySettings, () => Promise.reject(error));
   const store = new BizniSoft();
@@ -39,6 +44,27 @@ test.each([
   await store.save();
   expect(store.connectionNotice?.message).toContain(text);
   expect(store.form).toMatchObject(typed);
+});
+
+test('places get their warehouses as quickly as somebody chooses them, but for those that are refused', async () => {
+  const stored = new Map<string, string | null>(['1', '2', '3'].map((code) => [code, null]));
+  const status = () => ({
+    locations: [...stored].map(([code, id]) => ({ external_id: code, name: code, warehouse_id: id })),
+    ...{ catalog_imported_at: null, stock_synced_at: null }
+  });
+  service.answerTo(getBizniSoftStatus, status);
+  service.answerTo(mapBizniSoftLocation, ({ params, body }) => {
+    if (params.locationCode === '2') throw refused(409, { code: 'CONFLICT' });
+    stored.set(params.locationCode, body.warehouse_id);
+  });
+  const store = new BizniSoft();
+  Object.assign(store, { isInventoryOn: true, status: status() });
+  const choices = [...stored.keys()].map((code) => store.mapLocation(code, `to ${code}`));
+  const shown = () => store.locations.map(({ warehouse_id: id }) => id);
+  expect(shown()).toEqual(['to 1', 'to 2', 'to 3']);
+  await Promise.all(choices);
+  expect(shown()).toEqual(['to 1', null, 'to 3']);
+  expect(store).toMatchObject({ locationsNotice: { tone: 'error' }, mappedCodes: [] });
 });
 
 const at = (seconds: number) => new Date(Date.UTC(2026, 5, 18) + seconds * 1000).toISOString();

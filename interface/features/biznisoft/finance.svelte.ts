@@ -76,7 +76,8 @@ export class Finance {
   };
 
   openDetail = async ({ id }: Pick<BankStatement, 'id'>) => {
-    if (!id || this.isLoadingDetail) return;
+    if (!id) return;
+    this.#detailRequest?.abort();
     const request = (this.#detailRequest = new AbortController());
     this.askedId = id;
     this.isLoadingDetail = true;

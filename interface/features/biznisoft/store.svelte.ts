@@ -22,7 +22,8 @@ import { coreApi } from '#core/core-api.ts';
 import { codeOf, failureText } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
-import { isUnanswered } from '#core/operation.ts';
+import { isSafelyRepeated } from '#core/operation.ts';
+import { createRequestScope } from '#core/request-scope.ts';
 import { trackEvent } from '#core/telemetry.ts';
 import { disconnection } from '#features/integrations/index.ts';
 import { nextStepOf } from './next-step.ts';
@@ -69,8 +70,8 @@ export class BizniSoft {
   warehouses = $state.raw<Warehouse[]>([]);
   search = $state('');
   isImporting = $state(false);
-  /** The place whose warehouse is being saved. */
-  mappedCode = $state('');
+  /** The places whose warehouses are still being saved, in the order in which they were chosen. */
+  mappedCodes = $state.raw<string[]>([]);
 
   /** The newest first. */
   runs = $state.raw<BizniSoftRun[]>([]);
@@ -81,6 +82,9 @@ export class BizniSoft {
   locationsNotice = $state.raw<Notice>();
   operationsNotice = $state.raw<Notice>();
 
+  readonly #runRequests = createRequestScope();
+  readonly #statusRequests = createRequestScope();
+  #lastMapping = Promise.resolve();
   #timer: ReturnType<typeof setTimeout> | undefined;
   #isLeft = false;
 
@@ -170,10 +174,14 @@ export class BizniSoft {
     this.warehouses = await apiClient.call(listWarehouses);
   }
   async #loadStatus() {
-    this.status = await apiClient.call(getBizniSoftStatus);
+    const { isCurrent } = this.#statusRequests.begin();
+    const status = await apiClient.call(getBizniSoftStatus);
+    if (isCurrent()) this.status = status;
   }
   async #loadRuns() {
-    this.runs = (await apiClient.call(listBizniSoftRuns, quietly)).runs;
+    const { isCurrent } = this.#runRequests.begin();
+    const { runs } = await apiClient.call(listBizniSoftRuns, quietly);
+    if (isCurrent()) this.runs = runs;
   }
 
   // ---- The connection
@@ -294,27 +302,38 @@ export class BizniSoft {
   #refresh = (loading?: Promise<unknown>) =>
     Promise.all([loading, this.#loadStatus()]).catch((error: unknown) => console.error(error));
 
-  mapLocation = async (locationCode: string, warehouse_id: string) => {
-    if (!this.isInventoryOn || this.mappedCode) return;
-    this.mappedCode = locationCode;
-    this.locationsNotice = undefined;
-    const before = this.status;
-    this.status = {
-      ...before,
-      locations: before.locations.map((location) =>
-        location.external_id === locationCode ? { ...location, warehouse_id } : location
-      )
-    };
+  /** Each choice stands at once. They are saved one after the other, so nobody has to wait for the last one. */
+  mapLocation = (code: string, warehouseId: string) => {
+    if (!this.isInventoryOn) return;
+    const before = this.locations.find(({ external_id: other }) => other === code)?.warehouse_id ?? null;
+    this.#showMapping(code, warehouseId);
+    if (this.mappedCodes.length === 0) this.locationsNotice = undefined;
+    this.mappedCodes = [...this.mappedCodes, code];
+    this.#lastMapping = this.#lastMapping.then(() => this.#saveMapping(code, warehouseId, before));
+    return this.#lastMapping;
+  };
+
+  async #saveMapping(locationCode: string, warehouse_id: string, before: string | null) {
     try {
       await apiClient.call(mapBizniSoftLocation, { params: { locationCode }, body: { warehouse_id } });
-      this.locationsNotice = said('mappingSaved');
+      // What has failed before it stays said.
+      this.locationsNotice ??= said('mappingSaved');
     } catch (error) {
-      this.status = before;
+      this.#showMapping(locationCode, before);
       this.locationsNotice = failed('mappingFailed', error);
     }
-    await this.#refresh();
-    this.mappedCode = '';
-  };
+    this.mappedCodes = this.mappedCodes.slice(1);
+    if (this.mappedCodes.length === 0) await this.#refresh();
+  }
+
+  #showMapping(code: string, warehouse_id: string | null) {
+    // What is on its way here doesn't know of it.
+    this.#statusRequests.invalidate();
+    const locations = this.locations.map((location) =>
+      location.external_id === code ? { ...location, warehouse_id } : location
+    );
+    this.status = { ...this.status, locations };
+  }
 
   // ---- Runs
 
@@ -348,6 +367,8 @@ export class BizniSoft {
   /** Answers whether it went on already. */
   async #start(endpoint: typeof syncInventory | typeof importBizniSoftCatalog) {
     const { run, already_running: isKnown } = await apiClient.call(endpoint);
+    // Runs that are on their way here don't have this one yet.
+    this.#runRequests.invalidate();
     this.runs = [run, ...this.runs.filter(({ id }) => id !== run.id)];
     this.#follow();
     return isKnown;
@@ -384,9 +405,9 @@ const said = (text: Said, tone: Notice['tone'] = 'success'): Notice => ({
 });
 
 type Failed = 'saveFailed' | 'importFailed' | 'mappingFailed' | 'syncQueueFailed' | 'catalogQueueFailed';
-/** What wasn't done, and why where BizniSoft has said so. All of it may be sent again after a lost answer. */
+/** What wasn't done, and why where BizniSoft has said so. */
 function failed(text: Failed, error: unknown): Notice {
-  if (isUnanswered(error)) {
+  if (isSafelyRepeated(error)) {
     return {
       tone: 'error',
       message: `${translate('errors.resultUnknown')} ${translate('errors.repeatIsSafe')}`

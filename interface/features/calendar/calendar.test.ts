@@ -182,7 +182,5 @@ test('the days beside a month have their events too', async () => {
   const calendar = new CalendarStore();
   calendar.date = '2025-05-28';
   await calendar.loadCalendarMonth();
-  await vi.waitFor(() =>
-    expect(calendar.events.map(({ id }) => id)).toEqual(['may', 'both', 'april', 'june'])
-  );
+  await expect.poll(() => calendar.events.map(({ id }) => id)).toEqual(['may', 'both', 'april', 'june']);
 });

@@ -1,12 +1,13 @@
-import { addSellable, changeSellable, type Sellable } from '#contract/sellables.ts';
+import type { Sellable } from '#contract/sellables.ts';
 import { allowedTaxRates } from '#domain/tax.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { notifySettingsChanged } from '#core/app-events.svelte.ts';
+import { companyData } from '#core/company-data.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
-import { loadDefaultInvoiceCurrency } from '#core/currencies.ts';
+import { loadDefaultInvoiceCurrency, resolveInvoiceCurrency } from '#core/currencies.ts';
 import { reportFailedDeed } from '#core/failures.ts';
-import { apiClient } from '#core/http.ts';
 import { RecordEditor } from '#core/record-editor.svelte.ts';
+import { articleCalls } from './calls.ts';
 import {
   findSellableFault,
   formOf,
@@ -25,17 +26,24 @@ export class SellableEditor extends RecordEditor<SellableForm, Sellable, Sellabl
   readonly #catalogue: Catalogue;
 
   constructor(catalogue: Catalogue) {
-    super(newSellableForm('rs', 'RSD'), {
-      create: (body) => apiClient.call(addSellable, { body }),
-      update: (id, body) => apiClient.call(changeSellable, { body: { ...body, id } })
-    });
+    super(newSellableForm('rs', 'RSD'), articleCalls);
     this.#catalogue = catalogue;
   }
 
+  /** The form waits for nothing: the company's currency comes into it once that is known. */
   openNew = async () => {
+    const usual = resolveInvoiceCurrency(companyData.current?.default_currency);
+    this.open(newSellableForm(currentRegion(), usual));
+    const { form } = this;
     const currency = await loadDefaultInvoiceCurrency();
-    this.open(newSellableForm(currentRegion(), currency));
+    // The user may have chosen another one by then.
+    if (form.currency === usual) form.currency = currency;
   };
+
+  /** A new article's currency is filled in by the page itself. */
+  protected override written() {
+    return this.editing ? this.form : { ...this.form, currency: '' };
+  }
 
   openSellable = (article: Sellable) => {
     this.open(formOf(article, currentRegion()), article);

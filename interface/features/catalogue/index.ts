@@ -1,2 +1,3 @@
+export { articleCalls, type ArticleToSave } from './calls.ts';
 export { default as CataloguePage } from './CataloguePage.svelte';
 export { default as SellablesManager } from './SellablesManager.svelte';

@@ -1,13 +1,17 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import {
+  addDespatchDraft,
   addPaperDespatch,
+  getDespatchAdvice,
   listSavedAddresses,
   previewDespatchNumber,
+  sendDespatchAdvice,
   type DespatchAdvice
 } from '#contract/despatch-advices.ts';
 import type { Endpoint } from '#contract/endpoint.ts';
 import type { Invoice } from '#contract/invoices.ts';
 import type { Partner } from '#contract/partners.ts';
+import { listSellables } from '#contract/sellables.ts';
 import { apiClient } from '#core/http.ts';
 import { canFillDespatch } from './form/invoice-source.svelte.ts';
 import { DespatchLines } from './form/lines.svelte.ts';
@@ -55,6 +59,43 @@ test('a typed number survives every answer, one that was filled in moves on', as
   expect(number).toMatchObject({ value: '77', freeInstead: 'OT-4' });
 });
 
+test('each kind has numbers of its own: an answer that comes late is none for the kind chosen since', async () => {
+  const late = Promise.withResolvers<unknown>();
+  answers.set(previewDespatchNumber, ({ body }) =>
+    (body as { type: string }).type === 'SALE' ? late.promise : { next_despatch_number: 'PO-1' }
+  );
+  const number = new DespatchNumber();
+  const first = number.requestNextNumber('SALE');
+  await number.requestNextNumber('RETURN');
+  late.resolve({ next_despatch_number: 'OT-1' });
+  await first;
+  expect(number.value).toBe('PO-1');
+});
+
+test('a draft that isn’t read yet is neither written over nor saved as another one', async () => {
+  answers.set(getDespatchAdvice, () => new Promise(() => {}));
+  answers.set(listSellables, () => []);
+  const editor = new DespatchEditor();
+  void editor.open('d1', new AbortController().signal);
+  await editor.saveDraft();
+  await editor.send();
+  const asked = call.mock.calls.map(([endpoint]) => endpoint);
+  expect(asked).toContain(getDespatchAdvice);
+  expect(asked).not.toContain(addDespatchDraft);
+  expect(asked).not.toContain(sendDespatchAdvice);
+});
+
+test('an address that is written while the kept ones are loading stays', async () => {
+  const kept = Promise.withResolvers<unknown>();
+  answers.set(listSavedAddresses, () => kept.promise);
+  const { delivery } = new DespatchEditor();
+  const restoring = delivery.restore({ ...delivery.typed, ulica: 'Dolinska 18', grad: 'Vršac' });
+  delivery.typed.ulica = 'Trg 1';
+  kept.resolve([{ id: 's1', ulica: 'Dolinska 18', grad: 'Vršac' }]);
+  await restoring;
+  expect(delivery.address.ulica).toBe('Trg 1');
+});
+
 test('what belongs to a former receiver goes with him', async () => {
   answers.set(listSavedAddresses, ({ query }) =>
     query?.partner_id === 'p1'
@@ -73,7 +114,7 @@ test('what belongs to a former receiver goes with him', async () => {
   const editor = new DespatchEditor();
   const partner = { id: 'p1', firm_name: 'Vršac Metal', pib: '100948572', address: 'Put 41', city: 'Vršac' };
   editor.receiver.select(partner as Partner);
-  await vi.waitFor(() => expect(editor.toRecord().isporuka.ulica).toBe('Dolinska 18'));
+  await expect.poll(() => editor.toRecord().isporuka.ulica).toBe('Dolinska 18');
   editor.receiver.selectExternal({
     firm_name: 'Mlekara',
     pib: '101277440',
@@ -87,7 +128,7 @@ test('what belongs to a former receiver goes with him', async () => {
   expect(editor.toRecord()).toMatchObject({ isporuka: { ulica: 'Trg 1' }, primalac: { pib: '101277440' } });
   expect(editor.delivery).toMatchObject({ saved: [], canKeep: false });
 
-  const enrichment = { diff: { jbkjs: '', city: 'Užice' }, hasFieldDiff: true, nbsMissed: false };
+  const enrichment = { diff: { jbkjs: '', city: 'Užice' }, nbsMissed: false };
   editor.receiver.applyEnrichment({ ...enrichment, partnerId: 'p1', pib: '100948572' });
   expect(editor.receiver.party.grad).toBe('Požega');
   editor.receiver.applyEnrichment({ ...enrichment, partnerId: null, pib: '101277440' });

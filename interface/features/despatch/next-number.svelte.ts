@@ -1,5 +1,6 @@
 import { previewDespatchNumber } from '#contract/despatch-advices.ts';
 import { apiClient } from '#core/http.ts';
+import { createRequestScope } from '#core/request-scope.ts';
 
 /** A document's number: the next one, until somebody types another. */
 export class DespatchNumber {
@@ -8,17 +9,21 @@ export class DespatchNumber {
   #filled = $state('');
   /** The number that was refused, and the next free one. */
   #taken = $state.raw({ number: '', next: '' });
+  readonly #requests = createRequestScope();
   readonly isFilled = $derived.by(() => this.value !== '' && this.value.trim() === this.#filled);
 
   readonly freeInstead = $derived.by(() =>
     this.#taken.number === this.value.trim() ? this.#taken.next : ''
   );
 
-  /** Failures are ignored: the number can be typed. */
+  /** Failures are ignored: the number can be typed. Each kind counts by itself, so only the last one asked for counts. */
   async requestNextNumber(type: string) {
     if (!type) return;
-    const answer = await apiClient.call(previewDespatchNumber, { body: { type } }).catch(() => undefined);
-    if (answer?.next_despatch_number) this.fill(answer.next_despatch_number);
+    const { signal, isCurrent } = this.#requests.begin();
+    const answer = await apiClient
+      .call(previewDespatchNumber, { body: { type }, signal })
+      .catch(() => undefined);
+    if (isCurrent() && answer?.next_despatch_number) this.fill(answer.next_despatch_number);
   }
 
   /** Another document has the number. One that was typed stays, for its writer to change. */

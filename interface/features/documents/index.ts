@@ -40,6 +40,7 @@ export {
   type DocumentRecord
 } from './record.ts';
 export {
+  fetchViewers,
   loadComparison,
   loadDocumentPreview,
   loadPreviewDock,

@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import { layers } from '#components/layers.svelte.ts';
 import { confirmState } from '#core/confirm.svelte.ts';
 import { createDocumentPanel, type DocumentPanelOptions } from './panel.ts';
@@ -54,7 +54,7 @@ test.each([
   documentPanels.minimize(id);
 
   const kept = leave(id);
-  await vi.waitFor(() => expect(confirmState.open).toBe(true));
+  await expect.poll(() => confirmState.open).toBe(true);
   // The user sees what he is asked about.
   expect(documentPanels._activeId).toBe(id);
   await confirmState.decline();
@@ -63,7 +63,7 @@ test.each([
 
   documentPanels.minimize(id);
   const discarded = leave(id);
-  await vi.waitFor(() => expect(confirmState.open).toBe(true));
+  await expect.poll(() => confirmState.open).toBe(true);
   await confirmState.confirm();
   expect(await discarded).toBe(true);
   expect(shownRecords()).toEqual([]);

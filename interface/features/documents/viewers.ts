@@ -26,6 +26,13 @@ export const loadComparison = () =>
   import('./comparison/ComparisonViewer.svelte').then((module) => module.default);
 /** What shows the open documents; it comes with the first of them. */
 export const loadPreviewDock = () => import('./PreviewDock.svelte').then((module) => module.default);
+
+/** On a slow line a PDF would wait longer for all that draws it than for itself: that comes before the first is opened. */
+export async function fetchViewers() {
+  await Promise.all([loadPreviewDock(), loadDocumentPreview()]);
+  await (await import('#core/pdf-engine.ts')).fetchPdfEngine();
+}
+
 const viewers: Viewers = {};
 
 /** Says how to load a kind's viewer. Its code comes with the first document of that kind. */

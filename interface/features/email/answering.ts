@@ -4,7 +4,9 @@ import { mailboxStore } from './mailbox-store.svelte.ts';
 
 /** The sender, or those to whom one has written oneself. */
 function recipientsOf({ is_sent, to, reply_to, from, from_name }: EmailMessage): MailPerson[] {
-  const people = is_sent ? to : [{ email: reply_to || from, name: from_name }];
+  // Under the sender's name another address would look like his own.
+  const name = lowerCase(reply_to || from) === lowerCase(from) ? from_name : '';
+  const people = is_sent ? to : [{ email: reply_to || from, name }];
   return people.filter(({ email }) => email);
 }
 

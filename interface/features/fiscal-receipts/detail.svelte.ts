@@ -23,6 +23,9 @@ export const isWarrantyLength = (years: number | null | undefined) =>
 /** One receipt in full, with what the user may say about it. */
 export class ReceiptDetail {
   receipt = $state.raw<FiscalReceiptDetail>();
+  /** While it is on its way to the service. */
+  #chosenPurpose = $state<ReceiptPurpose>();
+  readonly purpose = $derived.by(() => this.#chosenPurpose ?? this.receipt?.purpose);
   readonly #params: { receiptId: string };
 
   constructor(receiptId: string) {
@@ -63,11 +66,15 @@ export class ReceiptDetail {
     }
   );
 
+  /** It stands as chosen at once, and as the service has it where that fails. */
   choosePurpose = async (purpose: ReceiptPurpose) => {
+    this.#chosenPurpose = purpose;
     try {
       this.#take(await apiClient.call(setFiscalReceiptPurpose, { params: this.#params, body: { purpose } }));
     } catch (error) {
       reportFailedDeed('fiscal.purposeError', error);
+    } finally {
+      if (this.#chosenPurpose === purpose) this.#chosenPurpose = undefined;
     }
   };
 

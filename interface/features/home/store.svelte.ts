@@ -1,3 +1,4 @@
+import { isAxiosError } from 'axios';
 import { startAutomaticSync, exchangeSyncJob } from '#contract/exchange.ts';
 import { getControlCenter, type ControlCenterData } from '#contract/home.ts';
 import { Action } from '#core/action.svelte.ts';
@@ -24,6 +25,8 @@ export class ControlCenter {
   /** Missing until the company's first answer; a reload keeps what is shown. */
   data = $state.raw<ControlCenterData>();
   hasFailed = $state(false);
+  /** Support staff see of a company what they were let in for, and the home may not be among that. */
+  isClosed = $state(false);
   /** Goes up whenever the home should be loaded again. */
   reloads = $state(0);
   #companyId = '';
@@ -47,6 +50,7 @@ export class ControlCenter {
     if (companyId !== this.#companyId) this.data = undefined;
     this.#companyId = companyId;
     this.hasFailed = false;
+    this.isClosed = false;
     try {
       const answer = await (takeEarlyAnswer(companyId) ??
         apiClient.call(getControlCenter, { params: { companyId }, signal }));
@@ -54,8 +58,12 @@ export class ControlCenter {
       this.data = readControlCenter(answer);
       this.#followRunningSync();
     } catch (error) {
-      this.hasFailed = !signal.aborted;
-      throw error;
+      // An early answer comes even when the user has gone on to another company.
+      if (signal.aborted) return;
+      this.isClosed = isAxiosError(error) && error.response?.status === 403;
+      this.hasFailed = !this.isClosed;
+      if (this.hasFailed) throw error;
+      this.data = undefined;
     }
   }
 

@@ -1,14 +1,8 @@
 import { isAxiosError } from 'axios';
 import type { InventoryItem, MissingStock, StockMovement } from '#contract/inventory.ts';
 import { failureReason, type FailureTexts } from '#core/failures.ts';
-import { formatNumber } from '#core/format.ts';
-import { translate, translateAny } from '#core/language.svelte.ts';
-import { unitName } from '#core/units.ts';
-
-/** "m", where the unit has a sign that everybody knows. */
-const signOf = (unit: string) => translateAny(`inventoryPage.unitSigns.${unit}`, { default: unitName(unit) });
-const writeNumber = (quantity: number) => formatNumber(quantity, { maximumFractionDigits: 6 });
-export const writeQuantity = (quantity: number, unit: string) => `${writeNumber(quantity)} ${signOf(unit)}`;
+import { translate } from '#core/language.svelte.ts';
+import { writeQuantity } from '#core/units.ts';
 
 export function statusOf({ tracked, low_stock }: Pick<InventoryItem, 'tracked' | 'low_stock'>) {
   if (!tracked) return translate('inventoryPage.statusUntracked');
@@ -37,7 +31,7 @@ export function stockFailure(error: unknown) {
   return answer.items
     .map(({ name, sku, available, unit }) =>
       translate('inventoryPage.errors.available', {
-        values: { name: name || sku, available: writeNumber(available), unit: signOf(unit) }
+        values: { name: name || sku, available: writeQuantity(available, unit) }
       })
     )
     .join('; ');

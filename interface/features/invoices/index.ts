@@ -32,7 +32,6 @@ export { openReference } from './viewer/open-reference.ts';
 export { default as ChosenBuyer } from './ChosenBuyer.svelte';
 export { default as FieldGrid } from './FieldGrid.svelte';
 export { default as FormSection } from './FormSection.svelte';
-export { holdStill } from './hold-still.ts';
 export { onIssueKey } from './issue-key.ts';
 export { parseContents } from './viewer/contents.ts';
 export { default as Reference } from './list/Reference.svelte';

@@ -24,6 +24,7 @@ import { creationFailures } from './failures.ts';
 /** A form of any kind, as far as it is saved. */
 type FormToSave = {
   toRecord: () => InvoiceForm;
+  arrival?: () => Promise<void>;
   lines: Pick<InvoiceLines, 'toItems' | 'entry' | 'addStartedLine'>;
 };
 type Contents = { invoice: InvoiceForm; items: ReturnType<InvoiceLines['toItems']> };
@@ -121,12 +122,12 @@ export class InvoiceSaving {
     });
   }
 
-  /** Stores without sending; answers the draft. */
-  async save() {
-    let saved: InvoiceDetail | undefined;
-    await this.#run('draft', async () => {
+  /** Stores without sending. Until `leave` is through, nothing can be typed into a form that is about to go. */
+  save(leave?: (draft: InvoiceDetail) => Promise<unknown>) {
+    return this.#run('draft', async () => {
       this.#invoice.lines.addStartedLine();
       this.isSending = true;
+      await this.#invoice.arrival?.();
       const contents = this.#contents();
       const isNew = !this.stored;
       const answer = isNew ? await this.#create(contents, true) : await this.#update(contents);
@@ -136,11 +137,10 @@ export class InvoiceSaving {
         this.issued = answer;
         return;
       }
-      saved = answer;
-      this.keep(saved);
+      this.keep(answer);
       reportSuccess('invoices.form.draftSaved');
+      await leave?.(answer);
     });
-    return saved;
   }
 
   async #run(kind: 'draft' | 'issue', work: () => Promise<void>) {

@@ -81,7 +81,7 @@ test('what is issued already doesn’t become a draft', async () => {
   await saving.issue(async () => true);
   expect(saving.issued).toBeUndefined();
   isAnswerLost = false;
-  expect(await saving.save()).toBeUndefined();
+  await saving.save();
   expect(saving.issued).toMatchObject({ id: 'i1', status: 'sent' });
 });
 
@@ -92,9 +92,18 @@ test('who hears that a colleague has changed the draft can still save his own', 
   stored = { ...stored!, version: 5 };
   const response = { status: 409, data: { code: 'VERSION_CONFLICT' } } as never;
   call.mockRejectedValueOnce(new AxiosError('Conflict', undefined, undefined, undefined, response));
-  expect(await saving.save()).toBeUndefined();
-  expect(await saving.save()).toBeDefined();
+  await saving.save();
+  await saving.save();
   expect(call.mock.lastCall?.[1]?.body).toMatchObject({ version: 5 });
+});
+
+test('a form that gives way to its draft’s page takes no more typing', async () => {
+  isAnswerLost = false;
+  const { saving } = openForm();
+  const leave = vi.fn(() => Promise.resolve(expect(saving.isSending).toBe(true)));
+  await saving.save(leave);
+  expect(leave).toHaveBeenCalledOnce();
+  expect(saving.isSending).toBe(false);
 });
 
 test('a line that was typed but not entered counts, and has no price until somebody tells it', async () => {

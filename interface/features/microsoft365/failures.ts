@@ -1,5 +1,4 @@
-import { reportFailedDeed, type FailureTexts, type PlainMessageKey } from '#core/failures.ts';
-import { isUnanswered } from '#core/operation.ts';
+import type { FailureTexts } from '#core/failures.ts';
 
 export const microsoftFailures = {
   TENANT_INVALID: 'microsoft365.tenantWrong',
@@ -13,7 +12,3 @@ export const microsoftFailures = {
   MICROSOFT_PLACE_FORBIDDEN: 'microsoft365.placeForbidden',
   STORAGE_FULL: 'microsoft365.storageFull'
 } satisfies FailureTexts;
-
-/** Settings are sent whole: after a lost answer they may be saved, and it does no harm to save them again. */
-export const reportUnsaved = (text: PlainMessageKey, error: unknown) =>
-  reportFailedDeed(isUnanswered(error) ? 'errors.resultUnknown' : text, error, microsoftFailures);

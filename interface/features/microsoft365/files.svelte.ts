@@ -20,6 +20,8 @@ import { microsoftFailures } from './failures.ts';
 
 type Folder = Pick<MicrosoftItem, 'id' | 'name'>;
 type Place = { driveId: string; path: Folder[] };
+/** The account and the library may have changed before the user has found a folder for it. */
+export type ChosenFile = { connectionId: string; driveId: string; file: Pick<MicrosoftItem, 'id' | 'name'> };
 
 const minSearchLetters = 2;
 
@@ -47,6 +49,8 @@ export class MicrosoftFiles {
   #place: Place = { driveId: '', path: [] };
   readonly items = new GrowingList<MicrosoftItem>({
     load: async (after, signal) => {
+      // More is asked of the folder that is shown, also while another one opens.
+      if (after) this.#place = { driveId: this.driveId, path: this.path };
       const { driveId, path } = this.#place;
       try {
         const { items, next } = await apiClient.call(listMicrosoftItems, {
@@ -222,21 +226,21 @@ export class MicrosoftFiles {
   /** One for each file and folder: after a lost answer the same choice copies nothing twice. */
   readonly #copies = new Map<string, Operation<string>>();
 
-  readonly copy = new Action<{ file: MicrosoftItem; folderId: string }>({
+  readonly copy = new Action<ChosenFile & { folderId: string }>({
     label: 'microsoft365.copy',
     icon: 'lucide:hard-drive-download',
     success: (_, { file: { name } }) => translate('microsoft365.fileImported', { values: { name } }),
     failed: 'microsoft365.fileImportError',
     failures: microsoftFailures,
-    run: ({ file, folderId }) => {
-      const wish = `${this.driveId} ${file.id} ${folderId}`;
+    run: ({ connectionId, driveId, file, folderId }) => {
+      const wish = `${driveId} ${file.id} ${folderId}`;
       const operation = this.#copies.get(wish) ?? new Operation();
       this.#copies.set(wish, operation);
       return operation.send(folderId, (parentId, operationId) =>
         apiClient.call(importMicrosoftFile, {
-          params: { microsoftConnectionId: this.connectionId },
+          params: { microsoftConnectionId: connectionId },
           body: {
-            drive_id: this.driveId,
+            drive_id: driveId,
             item_id: file.id,
             parent_node_id: parentId,
             operation_id: operationId

@@ -43,6 +43,7 @@ export class Identity {
     ]);
     this.roles = roles;
     this.#show(settings);
+    this.#changes.start();
   };
 
   #show(settings: Microsoft365IdentitySettings) {
@@ -52,7 +53,6 @@ export class Identity {
       // The role may have been deleted since.
       companyRole: this.roles.some((role) => role.id === id) ? id : ''
     }));
-    this.#changes.start();
   }
 
   addRow = () => void this.rows.push({ entraRole: '', companyRole: '' });
@@ -62,6 +62,7 @@ export class Identity {
     if (!this.settings || this.isSaving) return;
     this.isSaving = true;
     this.isTenantWrong = false;
+    const sent = this.#changes.written();
     const { tenant_id: tenantId, display_name: name, ...others } = this.settings;
     try {
       const { settings } = await apiClient.call(saveMicrosoft365Identity, {
@@ -72,7 +73,8 @@ export class Identity {
           role_mappings: mappingsFrom(this.rows)
         }
       });
-      this.#show(settings);
+      this.settings.version = settings.version;
+      this.#changes.settle(sent, () => this.#show(settings));
       reportSuccess('microsoft365.identitySaved');
     } catch (error) {
       this.isTenantWrong = refusedField(error) === 'tenant_id';

@@ -1,14 +1,17 @@
-import { beforeEach, expect, test, vi } from 'vitest';
+import { beforeEach, expect, test } from 'vitest';
 import {
   disconnectMicrosoftFiles,
+  getTeamsNotifications,
   listMicrosoftDrives,
   listMicrosoftFilesConnections,
-  listMicrosoftItems
+  listMicrosoftItems,
+  saveTeamsNotifications
 } from '#contract/microsoft365.ts';
 import { useAnswers } from '#core/answers.double.ts';
 import { confirmState } from '#core/confirm.svelte.ts';
 import { MicrosoftFiles } from './files.svelte.ts';
 import { mappingsFrom } from './identity.svelte.ts';
+import { TeamsNotifications } from './teams.svelte.ts';
 
 const service = useAnswers();
 beforeEach(() => service.reset());
@@ -48,7 +51,7 @@ async function openFiles() {
   });
   const files = new MicrosoftFiles();
   await files.load();
-  await vi.waitFor(() => expect(files.items.rows).toHaveLength(1));
+  await expect.poll(() => files.items.rows).toHaveLength(1);
   return files;
 }
 
@@ -78,6 +81,19 @@ test('a late answer doesn’t come into the folder that was opened since', async
   expect(files.items.rows).toMatchObject([{ name: 'in fast' }]);
 });
 
+test('whoever asks for more while another folder opens gets more of the one that he sees', async () => {
+  const files = await openFiles();
+  service.answerTo(listMicrosoftItems, ({ query }) => ({
+    items: [folder(`${query.parent_id || 'root'} ${query.after ?? 'start'}`)],
+    next: query.after ? null : 'more'
+  }));
+  await files.openRoot();
+  const opening = files.openFolder(folder('B'));
+  await Promise.all([opening, files.items.loadMore()]);
+  expect(files.items.rows.map(({ id }) => id)).toEqual(['root start', 'root more']);
+  expect(files.path).toEqual([]);
+});
+
 test('after an account is disconnected another one is chosen, or none', async () => {
   const files = await openFiles();
   for (const next of ['marko', '']) {
@@ -88,4 +104,19 @@ test('after an account is disconnected another one is chosen, or none', async ()
   }
   expect(files).toMatchObject({ drives: [], driveId: '', path: [], sites: undefined });
   expect(files.items.rows).toEqual([]);
+});
+
+test('what is chosen while the last choice is still being saved stays, and can be saved too', async () => {
+  const settings = (event_types: string[]) => ({ settings: { enabled: true, event_types } });
+  service.answerTo(getTeamsNotifications, () => settings([]));
+  service.answerTo(saveTeamsNotifications, ({ body }) => settings(body.event_types));
+  const teams = new TeamsNotifications();
+  await teams.load();
+  teams.choose('invoice_received', true);
+  const saving = teams.save();
+  teams.choose('payable_submitted', true);
+  await saving;
+  expect(teams).toMatchObject({ events: ['invoice_received', 'payable_submitted'], isChanged: true });
+  await teams.save();
+  expect(teams.isChanged).toBe(false);
 });

@@ -7,10 +7,11 @@ import {
 } from '#contract/microsoft365.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { getApiBase } from '#core/config.ts';
+import { reportFailedDeed } from '#core/failures.ts';
 import { apiClient, publicApiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
-import { reportUnsaved } from './failures.ts';
+import { microsoftFailures } from './failures.ts';
 
 /** As the directory must be told it. */
 export const scimAddress = () => new URL(getApiBase() + scimPath, location.origin).href;
@@ -68,7 +69,7 @@ export class Scim {
       this.#merge(await change());
       this.test = 'idle';
     } catch (error) {
-      reportUnsaved(failed, error);
+      reportFailedDeed(failed, error, microsoftFailures);
     } finally {
       this.isBusy = false;
     }

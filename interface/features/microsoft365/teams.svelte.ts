@@ -9,7 +9,7 @@ import { failureText, refusedField, reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { FormChanges } from '#core/leave-guard.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
-import { microsoftFailures, reportUnsaved } from './failures.ts';
+import { microsoftFailures } from './failures.ts';
 
 /** Which of the company's events a channel is told. */
 export class TeamsNotifications {
@@ -26,14 +26,15 @@ export class TeamsNotifications {
   readonly isChanged = $derived(this.settings !== undefined && this.#changes.exist());
 
   load = async (signal?: AbortSignal) => {
-    this.#show((await apiClient.call(getTeamsNotifications, { signal })).settings);
+    const { settings } = await apiClient.call(getTeamsNotifications, { signal });
+    this.settings = settings;
+    this.#fill(settings);
+    this.#changes.start();
   };
 
-  #show(settings: TeamsNotificationSettings) {
-    this.settings = { ...this.settings, ...settings };
-    this.events = settings.event_types;
+  #fill({ event_types: events }: TeamsNotificationSettings) {
+    this.events = events;
     this.workflowUrl = '';
-    this.#changes.start();
   }
 
   choose = (event: TeamsEvent, isWanted: boolean) =>
@@ -43,16 +44,18 @@ export class TeamsNotifications {
     if (this.isSaving) return;
     this.isSaving = true;
     this.addressFault = '';
+    const sent = this.#changes.written();
     try {
       const { settings } = await apiClient.call(saveTeamsNotifications, {
         body: { enabled, workflow_url: this.workflowUrl.trim(), event_types: this.events }
       });
-      this.#show(settings);
+      this.settings = { ...this.settings, ...settings };
+      this.#changes.settle(sent, () => this.#fill(settings));
       this.test = 'idle';
       reportSuccess('microsoft365.teamsSaved');
     } catch (error) {
       if (refusedField(error) === 'workflow_url') this.addressFault = failureText(error, microsoftFailures);
-      else reportUnsaved('microsoft365.teamsSaveError', error);
+      else reportFailedDeed('microsoft365.teamsSaveError', error, microsoftFailures);
     } finally {
       this.isSaving = false;
     }

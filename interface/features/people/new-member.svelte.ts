@@ -2,7 +2,7 @@ import type { Body } from '#contract/endpoint.ts';
 import { addCompanyUser } from '#contract/people.ts';
 import { findNewMemberFaults, type NewMember } from '#domain/new-member.ts';
 import { getPublicInviteBase } from '#core/config.ts';
-import { codeOf, type PlainMessageKey } from '#core/failures.ts';
+import { codeOf, reportFailure, type PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { FormChanges } from '#core/leave-guard.ts';
@@ -103,6 +103,6 @@ export class MemberAdding {
       this.isSaving = false;
     }
     this.isOpen = false;
-    await this.#people.changed();
+    await this.#people.changed().catch(reportFailure);
   };
 }

@@ -1,4 +1,3 @@
-import { tick } from 'svelte';
 import { fillPath, type Endpoint } from '#contract/endpoint.ts';
 import {
   activatePeppol,
@@ -35,8 +34,8 @@ export class PeppolStore {
   isLoading = $state(true);
   status = $state.raw<PeppolStatus>();
   statusError = $state('');
-  /** The numbers under which the company can take part. */
-  participants = $state.raw<Participant[]>([]);
+  /** The numbers under which the company can take part; missing until they are known. */
+  participants = $state.raw<Participant[]>();
   participantsError = $state('');
   /** What is being done: one thing at a time. */
   busy = $state('');
@@ -58,11 +57,12 @@ export class PeppolStore {
   async load() {
     this.isLoading = true;
     const isFirst = !this.status;
-    await Promise.all([this.loadStatus(), this.#loadParticipants(), this.documents.restart()]);
+    const others = Promise.all([this.#loadParticipants(), this.documents.restart()]);
+    await this.loadStatus();
+    // At once: later the user may have chosen a view himself.
+    if (isFirst && this.status && !this.isReady) this.view = 'settings';
+    await others;
     this.isLoading = false;
-    if (!isFirst || !this.status || this.isReady) return;
-    await tick();
-    this.view = 'settings';
   }
 
   async loadStatus() {

@@ -62,12 +62,12 @@ export class SharedLink {
   }
 
   async #unlock(password?: string) {
-    const { pass, share } = await publicApiClient.call(openPublicShare, {
+    // Kept before it is sent: should the answer get lost, the same view goes on with it.
+    if (!this.#pass) keepPass(this.id, (this.#pass = newPass()));
+    const { share } = await publicApiClient.call(openPublicShare, {
       params: { shareId: this.id },
-      body: password === undefined ? {} : { password }
+      body: { pass: this.#pass, ...(password !== undefined && { password }) }
     });
-    this.#pass = pass;
-    keepPass(this.id, pass);
     return share;
   }
 
@@ -145,6 +145,12 @@ function withEnding(name: string, { type }: Blob) {
   const ending = endings[type.split(';')[0]!] ?? '';
   return name.toLowerCase().endsWith(ending) ? name : name + ending;
 }
+
+/** Unlike `randomUUID`, the browser gives these also to pages that come without encryption, as within an office. */
+const newPass = () =>
+  Array.from(crypto.getRandomValues(new Uint8Array(24)), (byte) => byte.toString(16).padStart(2, '0')).join(
+    ''
+  );
 
 const passKey = (id: string) => `velmora:share:${id}`;
 

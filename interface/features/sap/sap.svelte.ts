@@ -16,6 +16,7 @@ import { DialogForm } from '#core/dialog-form.svelte.ts';
 import { reportFailure, type PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { Operation } from '#core/operation.ts';
+import { createRequestScope } from '#core/request-scope.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { disconnection } from '#features/integrations/index.ts';
 import { sapFailures } from './failures.ts';
@@ -31,8 +32,13 @@ export class SapStore {
   readonly isActive = $derived(this.connection?.status === 'active');
   readonly isSyncing = $derived(this.overview?.runs.some((run) => run.can_cancel) ?? false);
 
+  readonly #requests = createRequestScope();
+
+  /** It is asked for every other second, so an answer may be older than the last deed. */
   load = async (signal?: AbortSignal) => {
-    this.overview = await apiClient.call(getSap, { signal });
+    const { isCurrent } = this.#requests.begin();
+    const overview = await apiClient.call(getSap, { signal });
+    if (isCurrent()) this.overview = overview;
   };
 
   activate = () =>

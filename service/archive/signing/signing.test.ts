@@ -16,6 +16,7 @@ import { listVerifiedCertificates } from '#contract/reference.ts';
 import { fillPath } from '#contract/endpoint.ts';
 import { appendSignature } from '../../../helpers/signer/signature-field.ts';
 import { requestTimestamp } from '../../../helpers/signer/time-stamp.ts';
+import { dayLength, dayOf } from '../../core/days.ts';
 import { useService } from '../../core/service.double.ts';
 import { pdfFile } from '../../drive/sample-files.ts';
 import { signSample } from '../../signing/sample-signature.ts';
@@ -60,6 +61,9 @@ function save({ send }: Person, nodeId: string, pdf: Uint8Array, revision: strin
   return send('PUT', fillPath(saveNodeContent.path, { nodeId }), form);
 }
 
+const dayAt = (daysFromNow: number) =>
+  Date.parse(dayOf(new Date(Date.now() + daysFromNow * dayLength).toISOString()));
+
 test('an archived file takes a fresh time-stamp, and nothing else', async () => {
   const person = await milica();
   const soon = await person.call(listExpiringSignatures, { query: { days: 100 } });
@@ -68,7 +72,8 @@ test('an archived file takes a fresh time-stamp, and nothing else', async () => 
     name: 'PDV prijava za mart',
     signer_name: 'Milica Šarić',
     timestamp_is_placeholder: true,
-    days_left: -20
+    // Where the clocks have changed since, twenty times 24 hours may reach into another day.
+    days_left: (dayAt(-20) - dayAt(0)) / dayLength
   });
   const open = async ({ id }: { id: string }) => {
     const { content_revision: revision } = await person.call(openEditSession, { params: { nodeId: id } });
@@ -109,7 +114,7 @@ test('an archived file takes a fresh time-stamp, and nothing else', async () => 
   const late = await open(ended);
   await save(person, late.id, await renewed(late.bytes, person), late.revision);
   const [first] = await person.call(listExpiringSignatures);
-  expect(first).toMatchObject({ id: ended.id, days_left: -20, is_stamped_late: true });
+  expect(first).toMatchObject({ id: ended.id, days_left: ended.days_left, is_stamped_late: true });
 });
 
 test('whoever archives sees the signed files of the archive, also without a right in the drives', async () => {

@@ -14,6 +14,7 @@ import {
   type EmailRuleCondition,
   type EmailRuleForm
 } from '#contract/email-rules.ts';
+import { personSql } from '../../core/access.ts';
 import type { Database } from '../../core/database.ts';
 import { during } from '../../core/events.ts';
 import { companyOf, handle, handleSlowly } from '../../core/handle.ts';
@@ -40,7 +41,7 @@ type Shown = RuleRow & { created_by_name: string };
 function listRules(call: Call): EmailAutomationRule[] {
   const { db, company, caller } = call;
   const rows = db.all<Shown>(
-    `SELECT email_rules.*, trim(first_name || ' ' || last_name) AS created_by_name
+    `SELECT email_rules.*, ${personSql()} AS created_by_name
      FROM email_rules JOIN users ON users.id = created_by
      WHERE company_id = :companyId AND (:all OR created_by = :userId) ORDER BY priority, email_rules.id`,
     {

@@ -116,7 +116,8 @@ test('a rule does its deeds once for each new message, and for no other', async 
   });
   const save: EmailRuleAction = { type: 'save_to_drive', config: { folder_id: folderId } };
   const forward: EmailRuleAction = { type: 'forward_to', config: { email: 'prodaja@savaoprema.rs' } };
-  const { id } = await nikola.call(createEmailRule, { body: rule([label, save, forward]) });
+  const forwardToNobody: EmailRuleAction = { type: 'forward_to', config: { email: 'refused@primer.rs' } };
+  const { id } = await nikola.call(createEmailRule, { body: rule([label, save, forward, forwardToNobody]) });
 
   await arrives('Izvod 118');
   await soon(async () => {
@@ -134,6 +135,8 @@ test('a rule does its deeds once for each new message, and for no other', async 
       }
     );
   expect(files()).toHaveLength(1);
+  const told = db().one("SELECT 1 FROM notifications WHERE subtitle LIKE 'refused@primer.rs%'");
+  expect(told).toBeDefined();
   await soon(async () =>
     expect((await milica.call(listEmailThreads, { query: { q: 'fwd izvod' } })).threads).toHaveLength(1)
   );

@@ -5,9 +5,9 @@ import { addDocument } from '../../archive/documents.ts';
 import { requireOpenYear } from '../../archive/books/locks.ts';
 import type { Database } from '../../core/database.ts';
 import { dayOf } from '../../core/days.ts';
-import { during } from '../../core/events.ts';
+import { during, emit } from '../../core/events.ts';
 import type { StoreFile } from '../../core/files.ts';
-import { defineJob, startJob } from '../../core/jobs.ts';
+import { defineJob, growingPauses } from '../../core/jobs.ts';
 import { Refusal } from '../../core/refusal.ts';
 import type { Service } from '../../core/service.ts';
 import { inThreads } from '../../core/workers.ts';
@@ -18,7 +18,7 @@ import { fetchAttachment, fileAttachment } from '../attachment-handlers.ts';
 import { addThreadLabel } from '../label-handlers.ts';
 import { ruleHeader } from '../parse-mail.ts';
 import { sendFrom, type InboxRow } from '../providers.ts';
-import { findInbox } from '../sync-job.ts';
+import { findInbox, startMessageJob } from '../sync-job.ts';
 import { factsOf, listFiles, readAttachment } from './facts.ts';
 import type * as matching from './matching.ts';
 import { actionsOf, conditionsOf, inboxesOf, pauseRule, type RuleRow } from './store.ts';
@@ -35,9 +35,9 @@ for (const [event, direction] of [
   ['email.arrived', 'incoming'],
   ['email.sent', 'outgoing']
 ] as const) {
-  during(event, (db, { inboxId, messageId }) => {
-    if (listRules(db, inboxId, direction).length === 0) return;
-    startJob(db, job, {}, { messageId, direction }, { key: messageId, line: inboxId });
+  during(event, (db, message) => {
+    if (listRules(db, message.inboxId, direction).length > 0)
+      startMessageJob(db, job, message, { direction });
   });
 }
 
@@ -78,7 +78,7 @@ defineJob<{ messageId: string; direction: Direction }>(
       }
     });
   },
-  { atOnce: 20, retryAfter: [30, 300, 1800], title: 'notifications.jobs.emailRules' }
+  { atOnce: 20, retryAfter: growingPauses, title: 'notifications.jobs.emailRules' }
 );
 
 /** A rule has the rights that its maker has now: in his own mailboxes, and in all with the right to everything. */
@@ -288,5 +288,14 @@ async function forward(to: string, { service, db, inbox, message, store }: Work,
     forget();
     throw new Error(`The mail server is busy: ${result.reason}`);
   }
-  if (!isNoted) note();
+  db.transaction(() => {
+    if (!isNoted) note();
+    if (result.outcome !== 'sent')
+      emit(db, 'email.undelivered', {
+        companyId: inbox.company_id,
+        inboxId: inbox.id,
+        subject: message.subject,
+        recipients: [to]
+      });
+  });
 }

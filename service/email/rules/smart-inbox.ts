@@ -18,13 +18,13 @@ import { inNameOf, userIdOf } from '../../core/access.ts';
 import type { Database } from '../../core/database.ts';
 import { during, emit } from '../../core/events.ts';
 import { companyOf, handle, handleSlowly } from '../../core/handle.ts';
-import { defineJob, startJob } from '../../core/jobs.ts';
+import { defineJob, growingPauses } from '../../core/jobs.ts';
 import { notFound, Refusal } from '../../core/refusal.ts';
 import { findTarget, visitOf, type Visit } from '../../drive/nodes.ts';
 import { listOwnInboxes, type AttachmentRow, type MessageRow } from '../access.ts';
 import { fetchAttachment, fileAttachment } from '../attachment-handlers.ts';
 import type { Call } from '../drafts.ts';
-import { findInbox } from '../sync-job.ts';
+import { findInbox, startMessageJob } from '../sync-job.ts';
 import { pathTo } from '../thread-handlers.ts';
 import { listFiles, readAttachment } from './facts.ts';
 import './tables.ts';
@@ -66,9 +66,8 @@ declare module '../../core/events.ts' {
 
 const job = 'SMART_INBOX';
 
-during('email.arrived', (db, { inboxId, messageId }) => {
-  if (listFiles(db, messageId).length > 0)
-    startJob(db, job, {}, { messageId }, { key: messageId, line: inboxId });
+during('email.arrived', (db, message) => {
+  if (listFiles(db, message.messageId).length > 0) startMessageJob(db, job, message);
 });
 
 // What was saved from the message itself, or by another rule, waits for nobody.
@@ -140,7 +139,7 @@ defineJob<{ messageId: string }>(
     });
     db.transaction(() => emit(db, 'email.documents-recognised', { messageId }));
   },
-  { atOnce: 8, retryAfter: [60, 600], title: 'notifications.jobs.smartInbox' }
+  { atOnce: 8, retryAfter: growingPauses, title: 'notifications.jobs.smartInbox' }
 );
 
 type Recognised = Pick<ItemRow, 'doc_type' | 'vendor' | 'sender'> & { name: string; message: MessageRow };
@@ -275,6 +274,8 @@ function findItem(call: Call, id: string) {
   return row;
 }
 
+const isFiled = ({ status, node_id: nodeId }: ItemRow) => status === 'approved' && nodeId !== null;
+
 handleSlowly(approveSmartInboxItems, async (call) => {
   const { db, service, body, storeFile, change } = call;
   const failed: { id: string; code: string }[] = [];
@@ -288,7 +289,7 @@ handleSlowly(approveSmartInboxItems, async (call) => {
     try {
       const item = findItem(call, id);
       // Filed before the answer was lost.
-      if (item.status === 'approved' && item.node_id !== null) continue;
+      if (isFiled(item)) continue;
       const folder = body.folder_id ?? item.suggested_folder_id;
       if (!folder) throw new Refusal(422, 'FOLDER_REQUIRED', 'Choose a folder');
       findTarget(visitOf(call), folder);
@@ -304,6 +305,8 @@ handleSlowly(approveSmartInboxItems, async (call) => {
   return change(() => {
     const visit = visitOf(call);
     for (const { id, file, content, folder } of ready) {
+      // Another window may have filed it while it was fetched.
+      if (isFiled(findItem(call, id))) continue;
       const { node_id: nodeId } = fileAttachment(visit, file, content, folder);
       db.update('smart_inbox_items', id, {
         status: 'approved',

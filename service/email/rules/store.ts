@@ -2,6 +2,7 @@ import type { EmailAutomationRule, EmailRuleAction, EmailRuleCondition } from '#
 import type { Database } from '../../core/database.ts';
 import { emit } from '../../core/events.ts';
 import { notifyOn } from '../../notifications/notify.ts';
+import { mendersOf } from '../../notifications/receivers.ts';
 import './tables.ts';
 
 declare module '../../core/events.ts' {
@@ -49,7 +50,7 @@ notifyOn('email.rule-paused', {
   type: 'email_rule_paused',
   title: 'notifications.events.emailRulePaused',
   company: ({ companyId }) => companyId,
-  receivers: ({ userId }) => [userId],
+  receivers: ({ companyId, userId }, db) => mendersOf(db, companyId, userId),
   groupKey: ({ ruleId }) => `email-rule:${ruleId}`,
   content: ({ name }) => ({ subtitle: name, data: { path: '/company/smart-inbox?tab=email-rules' } })
 });

@@ -59,6 +59,8 @@ export class DeliveryCenter {
       await this.load();
     } catch (error) {
       reportFailedDeed('accountantCenter.notSwitched', error, deliveryFailures);
+      // Only the answer may have been lost: whether documents leave is what the switch must say.
+      await this.load().catch(() => {});
     }
   };
 

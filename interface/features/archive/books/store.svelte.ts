@@ -137,7 +137,9 @@ export class ArchiveBooks {
 
 /** A book takes all types that the company has, unless somebody leaves some out. */
 export async function newBook(year: number): Promise<BookForm> {
-  const types = [...((await docTypesStore.get()) ?? new Map<string, { id: string }[]>()).values()].flat();
+  const groups = await docTypesStore.get();
+  if (!groups) throw new Error('The document types could not be loaded');
+  const types = [...groups.values()].flat();
   return { id: '', name: '', year: String(year), types: types.map(({ id }) => id) };
 }
 

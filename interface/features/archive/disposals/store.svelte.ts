@@ -159,12 +159,18 @@ export class DisposalWizard {
     this.items = undefined;
     this.chosen = [];
     this.record.open({ ...newRecord(), osnov: translate('zapisnici.osnovDefault') });
+    // Opened once more, it must not be filled again over what the user has chosen.
+    this.#asked?.abort();
+    const { signal } = (this.#asked = new AbortController());
     try {
-      this.years = await apiClient.call(listExpiredYears);
-      if (this.years[0] === undefined) this.items = [];
-      else await this.gather(this.years[0]);
+      const years = await apiClient.call(listExpiredYears, { signal });
+      if (signal.aborted) return;
+      this.years = years;
+      if (years[0] === undefined) this.items = [];
+      else await this.gather(years[0]);
     } catch (error) {
-      this.years ??= [];
+      if (signal.aborted) return;
+      this.years = [];
       this.items = [];
       reportFailedDeed('errors.loadingData', error);
     }

@@ -1,5 +1,10 @@
 import { expect, test } from 'vitest';
-import { disposeOfEntries, listExpiredEntries, type ArchiveBookEntry } from '#contract/archive-books.ts';
+import {
+  disposeOfEntries,
+  listExpiredEntries,
+  listExpiredYears,
+  type ArchiveBookEntry
+} from '#contract/archive-books.ts';
 import { useAnswers } from '#core/answers.double.ts';
 import { Disposals, DisposalWizard } from './store.svelte.ts';
 
@@ -24,4 +29,18 @@ test('a year that was left while it was loading leaves nothing ticked', async ()
     napomena: null,
     item_ids: ['2020-2']
   });
+});
+
+test('opened once more, the wizard is not filled again over what was chosen', async () => {
+  const late = Promise.withResolvers<number[]>();
+  const answers = [late.promise, [2020]];
+  answerTo(listExpiredYears, () => answers.shift()!);
+  answerTo(listExpiredEntries, ({ query: { year } }) => entriesOf(year));
+  const wizard = new DisposalWizard(new Disposals());
+  const first = wizard.open();
+  await wizard.open();
+  wizard.choose(['2020-1'], false);
+  late.resolve([2020]);
+  await first;
+  expect(wizard.chosen).toEqual(['2020-2']);
 });

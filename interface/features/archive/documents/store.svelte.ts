@@ -15,6 +15,7 @@ import { ServerList } from '#components/table/server-list.svelte.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
 import { codeOf, reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
+import { Operation } from '#core/operation.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { documentPanels } from '#features/documents/index.ts';
 
@@ -127,8 +128,14 @@ export class DocumentContext {
     if (documentId === this.#documentId) this.history = history;
   };
 
+  /** By document: a lost answer about one must not hinder a comment on the next. */
+  readonly #commenting: Record<string, Operation<string>> = {};
+
   comment = async (documentId: string, text: string) => {
-    const comment = await apiClient.call(addDocumentComment, { params: { documentId }, body: { text } });
+    const commenting = (this.#commenting[documentId] ??= new Operation());
+    const comment = await commenting.send(text, (sent, operation_id) =>
+      apiClient.call(addDocumentComment, { params: { documentId }, body: { text: sent, operation_id } })
+    );
     if (documentId === this.#documentId) this.comments = [...(this.comments ?? []), comment];
   };
 }

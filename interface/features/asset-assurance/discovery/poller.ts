@@ -1,5 +1,5 @@
 import type { DiscoveryStatus } from '#contract/assurance-documents.ts';
-import { isCancelled } from '../errors.ts';
+import { isCancelled } from '#core/failures.ts';
 
 const pauses = { idle: 15_000, working: 5000, failed: 10_000 };
 

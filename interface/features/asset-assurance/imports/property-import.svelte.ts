@@ -7,10 +7,9 @@ import {
   type inspectImport
 } from '#contract/assurance-imports.ts';
 import type { Answer } from '#contract/endpoint.ts';
-import { failureText, type FailureTexts, type PlainMessageKey } from '#core/failures.ts';
+import { codeOf, failureText, isCancelled, type FailureTexts, type PlainMessageKey } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
 import { assetAssuranceClient as client, operationKey } from '../client.ts';
-import { codeOf, isCancelled } from '../errors.ts';
 import { announcePortfolioChange } from '../frame/portfolios.svelte.ts';
 import { guessMapping, type Mapping } from './columns.ts';
 
@@ -50,21 +49,23 @@ export class PropertyImport {
   readonly isCompleted = $derived(this.run?.status === 'completed');
   /** Names the import of this very preview: sent again after a lost answer, it is done once. */
   #commitKey = '';
+  #choice = new AbortController();
 
   constructor(portfolioId: string, signal: AbortSignal) {
     [this.#portfolioId, this.#signal] = [portfolioId, signal];
   }
 
-  async #work(busy: typeof this.busy, deed: () => Promise<void>) {
+  async #work(busy: typeof this.busy, deed: (signal: AbortSignal) => Promise<void>) {
     if (this.busy) return;
+    const signal = AbortSignal.any([this.#signal, this.#choice.signal]);
     [this.busy, this.error] = [busy, ''];
     try {
-      await deed();
+      await deed(signal);
     } catch (error) {
-      if (!this.#signal.aborted && !isCancelled(error)) this.error = failureText(error, failures);
+      if (!signal.aborted) this.error = failureText(error, failures);
       return error;
     } finally {
-      this.busy = '';
+      if (!signal.aborted) this.busy = '';
     }
   }
 
@@ -74,6 +75,10 @@ export class PropertyImport {
 
   /** Another file or source has other columns, and its lines mean something else. */
   choose(change: { file?: File; source?: string }) {
+    // What is still asked about the other one would answer for this one.
+    this.#choice.abort();
+    this.#choice = new AbortController();
+    this.busy = '';
     if (change.file) this.file = change.file;
     if (change.source !== undefined) this.source = change.source;
     this.inspection = undefined;
@@ -98,10 +103,8 @@ export class PropertyImport {
     const [file, source] = [this.file, this.source.trim()];
     if (!file || !source) return this.#refuse('assetAssurance.imports.errors.fileAndSource');
     if (file.size > largestImport) return this.#refuse('assetAssurance.imports.errors.tooLarge');
-    await this.#work('inspecting', async () => {
-      const inspection = await client.inspectImport(this.#portfolioId, file, source, {
-        signal: this.#signal
-      });
+    await this.#work('inspecting', async (signal) => {
+      const inspection = await client.inspectImport(this.#portfolioId, file, source, { signal });
       this.inspection = inspection;
       this.source = inspection.source_system;
       this.mapping = guessMapping(inspection.headers);
@@ -123,9 +126,9 @@ export class PropertyImport {
     const fault = this.#findFault();
     if (fault) return this.#refuse(fault);
     const mapping = Object.fromEntries(Object.entries(this.mapping).filter(([, header]) => header));
-    await this.#work('previewing', async () => {
+    await this.#work('previewing', async (signal) => {
       const preview = await client.dryRunImport(this.#portfolioId, this.file!, this.source.trim(), mapping, {
-        signal: this.#signal
+        signal
       });
       [this.preview, this.run] = [preview, preview.run];
       [this.items, this.nextRow, this.outcome] = [preview.items, preview.next_row, ''];
@@ -169,7 +172,7 @@ export class PropertyImport {
   };
 
   commit = async () => {
-    const failure = await this.#work('committing', async () => {
+    const failure = await this.#work('committing', async (signal) => {
       const run = this.run;
       if (!run || this.isCompleted) return;
       const answer = await client.commitImport(
@@ -177,7 +180,7 @@ export class PropertyImport {
         run.id,
         { preview_fingerprint: run.preview_fingerprint, expected_version: run.version },
         this.#commitKey,
-        { signal: this.#signal }
+        { signal }
       );
       this.run = answer.run;
       this.isMatched = false;

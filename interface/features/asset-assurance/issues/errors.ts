@@ -1,5 +1,5 @@
-import type { PlainMessageKey } from '#core/failures.ts';
-import { codeOf, statusOf } from '../errors.ts';
+import { codeOf, type PlainMessageKey } from '#core/failures.ts';
+import { statusOf } from '../errors.ts';
 
 /** Reasons that the user can do something about. */
 const byCode: Partial<Record<string, PlainMessageKey>> = {

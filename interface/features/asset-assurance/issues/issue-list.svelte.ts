@@ -1,8 +1,8 @@
 import { SvelteSet } from 'svelte/reactivity';
 import type { issueViews, PortfolioIssue } from '#contract/assurance-issues.ts';
+import { isCancelled } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
 import { assetAssuranceClient } from '../client.ts';
-import { isCancelled } from '../errors.ts';
 import { mapIssueQueueError } from './errors.ts';
 import { isUrgent } from './words.ts';
 

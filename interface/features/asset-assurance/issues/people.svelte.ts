@@ -1,8 +1,8 @@
 import { listCompanyUsers } from '#contract/people.ts';
 import { coreApi } from '#core/core-api.ts';
+import { isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
-import { isCancelled } from '../errors.ts';
 import { mapIssueQueueError } from './errors.ts';
 
 type Person = { id: string; name: string };

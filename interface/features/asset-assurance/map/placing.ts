@@ -1,6 +1,6 @@
 import { foldText } from '#domain/search-text.ts';
+import data from '#domain/towns.json' with { type: 'json' };
 import type { BuildingReadiness } from '#contract/asset-assurance.ts';
-import data from './towns.json' with { type: 'json' };
 import { flatten, type FlatSpot, type Spot } from './projection.ts';
 
 export type Property = Pick<

@@ -1,12 +1,12 @@
 import type { Portfolio } from '#contract/asset-assurance.ts';
 import type { Rulebook, saveRulebookDraft } from '#contract/assurance-rulebooks.ts';
 import type { Body } from '#contract/endpoint.ts';
-import { failureText, type PlainMessageKey } from '#core/failures.ts';
+import { failureText, isCancelled, type PlainMessageKey } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
 import { assetAssuranceClient as client } from '../client.ts';
-import { isCancelled, mapAssetAssuranceError, statusOf } from '../errors.ts';
+import { mapAssetAssuranceError, statusOf } from '../errors.ts';
 import {
   bringOver,
   checklistsOf,
@@ -167,7 +167,7 @@ export class ChecklistDesk {
         client.applyRulebook(draft.id, draft.revision, key)
       );
       await this.#ask();
-      this.show(this.key);
+      this.#renew();
       this.news = 'applied';
       return true;
     } catch (error) {
@@ -184,21 +184,26 @@ export class ChecklistDesk {
     this.show(this.open ? this.key : this.checklists[0]?.key);
   };
 
+  /** The checklist as it is now, with all that the user has changed since he read it. */
+  #renew() {
+    const [own, read] = [$state.snapshot(this.form) as Form, this.#read];
+    this.show(this.key);
+    const latest = this.#read;
+    this.form = {
+      name: own.name === read.name ? latest.name : own.name,
+      requirements: bringOver(read.requirements, own.requirements, latest.requirements)
+    };
+  }
+
   /** A colleague was quicker: his changes come into the user's, who then decides once more. */
   async #explain(error: unknown) {
     if (statusOf(error) !== 409) {
       this.fault = failureText(error);
       return;
     }
-    const [own, read] = [$state.snapshot(this.form) as Form, this.#read];
     await this.#ask();
     if (this.error) return;
-    this.show(this.key);
-    const theirs = this.#read;
-    this.form = {
-      name: own.name === read.name ? theirs.name : own.name,
-      requirements: bringOver(read.requirements, own.requirements, theirs.requirements)
-    };
+    this.#renew();
     this.news = 'broughtOver';
   }
 }

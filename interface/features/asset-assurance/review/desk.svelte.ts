@@ -1,9 +1,11 @@
 import type { adoptFieldClaim, EntityField, FieldClaim, resolveField } from '#contract/assurance-values.ts';
 import type { Body } from '#contract/endpoint.ts';
+import { isCancelled } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
+import { reportError } from '#core/toasts.svelte.ts';
 import { assetAssuranceClient, operationKey } from '../client.ts';
-import { isCancelled, mapAssetAssuranceError, statusOf } from '../errors.ts';
+import { explainDeed, mapAssetAssuranceError, statusOf } from '../errors.ts';
 import { announcePortfolioChange } from '../frame/portfolios.svelte.ts';
 import { formatReviewValue } from '../value-text.ts';
 import { parseReviewedFieldValue, toLiteral, WrongFieldValue } from './field-value.ts';
@@ -144,37 +146,44 @@ export class FieldDesk {
   }
 
   /** Confirms the chosen value, or the entered one. */
-  confirm = () =>
-    this.#do(async (field) => {
-      if (this.entry) {
-        if (!this.outcome) {
-          this.error = translate('assetAssurance.fieldReview.errors.dataType');
-          return;
+  confirm = () => {
+    const { outcome, reason } = this;
+    return this.#do(
+      async (field) => {
+        let { claim } = this;
+        if (this.entry) {
+          if (!outcome) {
+            this.error = translate('assetAssurance.fieldReview.errors.dataType');
+            return;
+          }
+          if (!this.#hasReason()) return;
+          claim = await this.#enter(field, this.entry, outcome.value);
+          if (this.#isOpen(field)) [this.claim, this.entry] = [claim, undefined];
         }
-        if (!this.#hasReason()) return;
-        this.claim = await this.#enter(field, this.entry, this.outcome.value);
-        this.entry = undefined;
-      }
-      if (!this.claim) return;
-      const body: Adoption = {
-        controlling_claim_id: this.claim.id,
-        resolution_reason: this.reason.trim() || translate('assetAssurance.review.confirmedNote'),
-        expected_version: field.version,
-        expected_claim_version: this.claim.version
-      };
-      return assetAssuranceClient.adoptFieldClaim(
-        this.portfolioId,
-        field.entityId,
-        field.fieldKey,
-        body,
-        this.#keyFor(field, body)
-      );
-    }, this.#isChosen);
+        if (!claim) return;
+        const body: Adoption = {
+          controlling_claim_id: claim.id,
+          resolution_reason: reason.trim() || translate('assetAssurance.review.confirmedNote'),
+          expected_version: field.version,
+          expected_claim_version: claim.version
+        };
+        return assetAssuranceClient.adoptFieldClaim(
+          this.portfolioId,
+          field.entityId,
+          field.fieldKey,
+          body,
+          this.#keyFor(field, body)
+        );
+      },
+      ({ state, resolved }) =>
+        state === 'verified' &&
+        outcome !== undefined &&
+        stableStringify(resolved) === stableStringify(outcome.value)
+    );
+  };
 
-  #isChosen = ({ state, resolved }: ReviewField) =>
-    state === 'verified' &&
-    this.outcome !== undefined &&
-    stableStringify(resolved) === stableStringify(this.outcome.value);
+  /** While something is decided, the reviewer may go on and write about the next. */
+  #isOpen = ({ id }: ReviewField) => this.field?.id === id;
 
   /** There is no such value at this place. */
   ruleOut = () =>
@@ -255,7 +264,9 @@ export class FieldDesk {
         return true;
       }
       // Loading clears what was said before, so it is said last.
-      this.error = current ? newsOf(current) : translate(mapAssetAssuranceError(error));
+      const reason = current ? newsOf(current) : explainDeed(error);
+      if (this.#isOpen(field)) this.error = reason;
+      else reportError({ text: field.label, details: reason });
       return false;
     } finally {
       this.isBusy = false;
@@ -264,7 +275,8 @@ export class FieldDesk {
 
   async #finish(field: ReviewField) {
     this.#held = undefined;
-    [this.reason, this.entry] = ['', undefined];
+    if (this.#isOpen(field)) [this.reason, this.entry] = ['', undefined];
+    else this.#drafts.delete(field.id);
     announcePortfolioChange(this.portfolioId);
     this.message = await this.#declaration.decided(field);
   }
@@ -274,10 +286,13 @@ export class FieldDesk {
     try {
       const { items } = await assetAssuranceClient.entityFields(this.portfolioId, field.entityId);
       const current = items.find(({ definition }) => definition.field_key === field.fieldKey);
-      if (!current || this.field?.id !== field.id) return;
-      this.field = withResolution(field, current);
-      await this.#load(field.claimId);
-      return this.field;
+      if (!current) return;
+      const latest = withResolution(field, current);
+      if (this.#isOpen(field)) {
+        this.field = latest;
+        await this.#load(field.claimId);
+      }
+      return latest;
     } catch {
       // The refusal itself is said then.
     }

@@ -1,7 +1,9 @@
 import type { EntityProposal, ProposedDocumentLink } from '#contract/assurance-documents.ts';
+import { isCancelled } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
+import { reportError } from '#core/toasts.svelte.ts';
 import { assetAssuranceClient } from '../client.ts';
-import { isCancelled, mapAssetAssuranceError, statusOf } from '../errors.ts';
+import { explainDeed, mapAssetAssuranceError, statusOf } from '../errors.ts';
 import { announcePortfolioChange } from '../frame/portfolios.svelte.ts';
 import { fieldOfValue, type ReviewField } from './fields.ts';
 
@@ -92,7 +94,8 @@ export class ReviewQueue {
   };
 
   #finish(id: string, field?: ReviewField) {
-    const { next } = this;
+    // Who has gone on by himself stays where he is.
+    const next = id === this.#currentId ? this.next : undefined;
     this.items = this.items.map((item) =>
       item.id === id ? { ...item, ...(field && { field }), isDone: true } : item
     );
@@ -100,7 +103,7 @@ export class ReviewQueue {
   }
 
   /** Decides about a link or a place. What somebody else has settled meanwhile is loaded first, then said. */
-  async decide(id: string, work: () => Promise<unknown>) {
+  async decide({ id, title }: { id: string; title: string }, work: () => Promise<unknown>) {
     if (this.isBusy) return;
     this.isBusy = true;
     [this.decisionError, this.message] = ['', ''];
@@ -114,7 +117,8 @@ export class ReviewQueue {
       if (isConflict && !this.error && !this.#waiting.has(id)) {
         this.#finish(id);
         this.message = translate('assetAssurance.review.settledMeanwhile');
-      } else this.decisionError = translate(mapAssetAssuranceError(error));
+      } else if (id === this.#currentId) this.decisionError = explainDeed(error);
+      else reportError({ text: title, details: explainDeed(error) });
     } finally {
       this.isBusy = false;
     }

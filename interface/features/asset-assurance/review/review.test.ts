@@ -98,6 +98,20 @@ test('what was typed of one field is there again after a look at another, and is
   expect(desk.holdsDraft()).toBe(false);
 });
 
+test('whoever has gone on before the answer came keeps what he writes there', async () => {
+  const { desk } = await sit();
+  desk.reason = 'Aneks važi';
+  const confirming = desk.confirm();
+  const end = { ...rent, id: 'p1:lease.end', fieldKey: 'lease.end' };
+  await desk.open(end);
+  desk.reason = 'Produženo';
+  expect(await confirming).toBe(true);
+  expect(desk).toMatchObject({ field: { id: end.id }, reason: 'Produženo', error: '' });
+  expect(callsOf(adoptFieldClaim)[0]!.body).toMatchObject({ resolution_reason: 'Aneks važi' });
+  await desk.open(rent);
+  expect(desk.reason).toBe('');
+});
+
 test('the same decision after a lost answer is the same wish', async () => {
   const { desk } = await sit();
   loseNextAnswer();

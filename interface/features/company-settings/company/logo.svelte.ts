@@ -22,20 +22,24 @@ export class LogoEditing {
 
   /** Only the newest attempt may change anything; what comes back later, or when the page is gone, is dropped. */
   #attempt = 0;
+  #lastLoad = 0;
   #requests = new AbortController();
 
   load = async ({ preserveExisting = false } = {}) => {
+    const load = (this.#lastLoad += 1);
+    // An answer from before the last upload would bring the old picture back.
+    const isLate = () => load !== this.#lastLoad || this.#isGone();
     if (!preserveExisting) {
       this.loadState = 'loading';
       this.error = undefined;
     }
     try {
       const picture = await this.#fetch(256);
-      if (this.#isGone()) return false;
+      if (isLate()) return false;
       this.#show(URL.createObjectURL(picture));
       return true;
     } catch (error) {
-      if (preserveExisting || this.#isGone()) return false;
+      if (preserveExisting || isLate()) return false;
       const isMissing = isAxiosError(error) && error.response?.status === 404;
       this.#show(undefined);
       this.loadState = isMissing ? 'missing' : 'error';

@@ -34,8 +34,11 @@ export type PartyRegistryStatus =
   | { kind: 'mismatch'; fields: ComparedField[]; diff: Values; current: Values }
   | { kind: 'updated'; fields: (ComparedField | 'jbkjs')[] };
 
-function takeOver(party: DespatchParty, diff: Values) {
-  const fields = comparedFields.filter((field) => diff[field]);
+/** What was written since the party was chosen stays: the registers are slow. */
+function takeOver(party: DespatchParty, diff: Values, chosen = { ...party }) {
+  const fields = comparedFields.filter(
+    (field) => diff[field] && party[partyFields[field]] === chosen[partyFields[field]]
+  );
   for (const field of fields) party[partyFields[field]] = diff[field]!;
   return fields;
 }
@@ -51,7 +54,8 @@ export class Sender {
     const company = this.#company;
     if (!company) return;
     Object.assign(this.party, partyOf({ ...company, firm_name: company.name }));
-    await this.checkSenderRegistry(company);
+    // The registers may take long, and nothing waits for them.
+    void this.checkSenderRegistry(company);
   }
 
   async checkSenderRegistry(company: CompanyData) {
@@ -96,6 +100,7 @@ export class ChosenParty {
     if (this.chosenId === '') return 'pick';
     return this.isEditing ? 'edit' : 'selected';
   });
+  #chosen = emptyParty();
   /** What else of the form belongs to this company. */
   readonly #onchange: () => void;
 
@@ -138,15 +143,15 @@ export class ChosenParty {
   }
 
   /** Takes over what the registers know better, unless the answer is about a former choice. */
-  applyEnrichment = ({ partnerId, pib, diff, hasFieldDiff, nbsMissed }: BuyerEnrichment) => {
+  applyEnrichment = ({ partnerId, pib, diff, nbsMissed }: BuyerEnrichment) => {
     if (partnerId ? partnerId !== this.chosenId : pib !== this.party.pib) return;
-    const fields: (ComparedField | 'jbkjs')[] = takeOver(this.party, diff);
-    if (diff.jbkjs !== undefined) {
+    const fields: (ComparedField | 'jbkjs')[] = takeOver(this.party, diff, this.#chosen);
+    if (diff.jbkjs !== undefined && this.party.jbkjs === this.#chosen.jbkjs) {
       this.party.jbkjs = diff.jbkjs;
       fields.push('jbkjs');
     }
     if (nbsMissed) this.status = { kind: 'not_in_nbs' };
-    else if (hasFieldDiff) this.status = { kind: 'updated', fields };
+    else if (fields.length > 0) this.status = { kind: 'updated', fields };
     else this.status = diff.budget_user ? { kind: 'budget_only' } : undefined;
   };
 
@@ -158,6 +163,7 @@ export class ChosenParty {
   #set(id: string, party: DespatchParty) {
     this.chosenId = id;
     this.party = party;
+    this.#chosen = { ...party };
     this.isEditing = false;
     this.status = undefined;
   }

@@ -70,28 +70,37 @@ export class Place {
     return this.#of().partnerId !== undefined;
   }
 
-  /** Forgets the places of whoever stood here before, so that no goods go to a former partner. */
-  async open() {
-    this.saved = [];
-    this.choice = 'seat';
-    this.typed = emptyAddress();
-    this.label = undefined;
+  /**
+   * Forgets the places of whoever stood here before, so that no goods go to a former partner. Addresses are kept for
+   * partners, and `party` ends when it is known which one this is.
+   */
+  async open(party?: Promise<unknown>) {
+    this.#start(emptyAddress(), 'seat');
+    await party;
     await this.#load();
     if (this.choice === 'seat') this.choice = this.saved.find(({ is_default }) => is_default)?.id ?? 'seat';
   }
 
   /** Takes over the address of a draft or template, as the choice that it was where that can be told. */
-  async restore(address: DespatchAddress) {
+  async restore(address: DespatchAddress, party?: Promise<unknown>) {
+    const text = addressText(address);
+    const find = () => {
+      if (!text || text === addressText(this.seat)) return 'seat';
+      return this.saved.find((kept) => addressText(kept) === text)?.id ?? 'other';
+    };
+    this.#start({ ...address }, 'other');
+    this.choice = find();
+    await party;
+    await this.#load();
+    // The user may have chosen or written another one meanwhile.
+    if (this.choice === 'other' && addressText(this.typed) === text) this.choice = find();
+  }
+
+  #start(typed: DespatchAddress, choice: string) {
     this.saved = [];
     this.label = undefined;
-    await this.#load();
-    const text = addressText(address);
-    if (!text || text === addressText(this.seat)) {
-      this.choice = 'seat';
-      return;
-    }
-    this.typed = { ...address };
-    this.choice = this.saved.find((kept) => addressText(kept) === text)?.id ?? 'other';
+    this.typed = typed;
+    this.choice = choice;
   }
 
   choose(choice: string) {

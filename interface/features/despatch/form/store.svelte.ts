@@ -67,6 +67,8 @@ export class DespatchEditor {
   readonly suggestions = new ItemSuggestions();
 
   draftId = $state<string>();
+  /** A draft can be changed once it is read; until then, what was typed would be written over. */
+  isOpen = $state(true);
   running = $state<'draft' | 'send'>();
   /** Why the service or the exchange refused the document. */
   refusal = $state('');
@@ -83,6 +85,7 @@ export class DespatchEditor {
   /** The service holds the advice: from here on, nobody must send it again. */
   #despatchCreated = false;
   #draft = new RecordWriter(draftCalls);
+  #senderArrival: Promise<void> | undefined;
   readonly #sending = new Operation<{ form: DespatchAdviceForm; draft?: { id: string; version?: number } }>();
   readonly #typing = new FormChanges(() => this.#written());
 
@@ -96,11 +99,9 @@ export class DespatchEditor {
 
   /** Each part stands by itself: the form is of use without any of them. */
   async open(draftId: string | undefined, signal: AbortSignal) {
-    const opening = [
-      this.sender.fillSenderFromCompany(),
-      this.plates.loadVehiclePlates(),
-      this.suggestions.load(signal)
-    ];
+    this.isOpen = !draftId;
+    this.#senderArrival = this.sender.fillSenderFromCompany();
+    const opening = [this.#senderArrival, this.plates.loadVehiclePlates(), this.suggestions.load(signal)];
     if (draftId) await this.#openDraft(draftId, signal);
     else await Promise.all([this.number.requestNextNumber(this.form.tip_otpremnice), this.pickup.open()]);
     await Promise.all(opening);
@@ -120,22 +121,26 @@ export class DespatchEditor {
     Object.assign(this.form, form, { akciza: form.akciza ?? emptyExcise() });
     await this.#restore(form, signal);
     this.#typing.start();
+    this.isOpen = true;
   }
 
+  /** All of it stands at once; afterwards it is only recognised, as a partner or a kept address. */
   async #restore(form: TemplateData, signal?: AbortSignal) {
     this.lines.load(form.stavke);
+    const receiver = this.receiver.restore(form.primalac, signal);
     await Promise.all([
-      this.pickup.restore(form.preuzimanje),
+      this.pickup.restore(form.preuzimanje, this.#senderArrival),
       this.carrier.restore(form.prevoznik, signal),
-      this.receiver.restore(form.primalac, signal).then(() => this.delivery.restore(form.isporuka))
+      this.delivery.restore(form.isporuka, receiver)
     ]);
   }
 
   async chooseKind(kind: string) {
     void this.number.requestNextNumber(kind);
-    if (kind !== 'TRANSFER' || this.receiver.chosenId !== '') return;
-    await this.receiver.restore($state.snapshot(this.sender.party));
-    await this.delivery.open();
+    if (kind !== 'TRANSFER') return;
+    await this.#senderArrival;
+    if (this.form.tip_otpremnice !== kind || this.receiver.chosenId !== '') return;
+    await this.delivery.open(this.receiver.restore($state.snapshot(this.sender.party)));
   }
 
   /** Keeps number and date: a template says nothing about this one dispatch. */
@@ -149,7 +154,8 @@ export class DespatchEditor {
 
   async fillFromInvoice(invoice: Invoice) {
     const contents = await this.invoices.read(invoice);
-    if (!contents) return;
+    // Who closes the list instead of waiting for it goes on by hand.
+    if (!contents || !this.invoices.isOpen) return;
     const { invoice: buyer, items } = contents;
     this.invoices.isOpen = false;
     const goods = items.filter(({ sellable_id: id }) => !this.suggestions.isService(id ?? ''));
@@ -162,7 +168,7 @@ export class DespatchEditor {
       }))
     );
     this.form.broj_ugovora = buyer.broj_ugovora || this.form.broj_ugovora;
-    await this.receiver.restore(
+    const receiver = this.receiver.restore(
       partyOf({
         firm_name: buyer.client_firm_name,
         pib: buyer.client_pib,
@@ -174,7 +180,7 @@ export class DespatchEditor {
         country: buyer.client_country
       })
     );
-    await this.delivery.open();
+    await this.delivery.open(receiver);
   }
 
   /** What is sent and stored. */
@@ -203,27 +209,28 @@ export class DespatchEditor {
     return [record, this.pickup.typed, this.lines.entry.naziv_artikla];
   }
 
-  /** Answers whether the draft is kept now. */
-  async saveDraft() {
+  /** Until `leave` is through, nothing can be typed into a form that is about to go. */
+  async saveDraft(leave?: (draftId: string) => Promise<unknown>) {
     return this.#run('draft', async () => {
       this.lines.addItemLine();
       toastStore.withdraw(['despatch.draftSaveError']);
       try {
         this.draftId = (await this.#draft.write(this.toRecord())).id;
-        this.#typing.start();
-        reportSuccess('despatch.draftSaved');
-        return true;
       } catch (error) {
         console.error('Failed to save server despatch draft:', error);
-        reportFailedDeed('despatch.draftSaveError', error, despatchFailures);
-        return false;
+        return reportFailedDeed('despatch.draftSaveError', error, despatchFailures);
       }
+      this.#typing.start();
+      reportSuccess('despatch.draftSaved');
+      await leave?.(this.draftId);
     });
   }
 
   /** Whether the form can go to the exchange; from now on its fault shows. */
-  check() {
+  async check() {
     this.lines.addItemLine();
+    // Whoever is quicker than the service isn't told that his own company is unknown.
+    await this.#senderArrival;
     this.wasChecked = true;
     if (this.fault === 'primalac') this.receiver.isEditing = this.receiver.chosenId !== '';
     if (this.fault === 'prevoznik') this.carrier.isEditing = this.carrier.chosenId !== '';
@@ -244,7 +251,6 @@ export class DespatchEditor {
       } catch (error) {
         this.reportCreationError(error);
       }
-      return this.#despatchCreated;
     });
     return sent;
   }
@@ -311,11 +317,11 @@ export class DespatchEditor {
     });
   }
 
-  async #run(kind: 'draft' | 'send', work: () => Promise<boolean>) {
-    if (this.running || this.#despatchCreated) return false;
+  async #run(kind: 'draft' | 'send', work: () => Promise<void>) {
+    if (this.running || this.#despatchCreated || !this.isOpen) return;
     this.running = kind;
     try {
-      return await work();
+      await work();
     } finally {
       this.running = undefined;
     }

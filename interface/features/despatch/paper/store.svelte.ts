@@ -67,6 +67,8 @@ export class PaperNote {
   lines = $state.raw<PaperLine[]>([]);
   entry = $state.raw(emptyRow());
   isSaving = $state(false);
+  /** A stored note can be changed once it is read. */
+  isOpen = $state(true);
   /** Of a stored note. */
   id = $state<string>();
 
@@ -84,6 +86,7 @@ export class PaperNote {
 
   async open(adviceId: string | undefined, signal: AbortSignal) {
     if (!adviceId) return this.number.requestNextNumber('PAPER');
+    this.isOpen = false;
     const { data } = await apiClient.call(getDespatchAdvice, { params: { adviceId }, signal });
     if (data?.status !== 'Paper' || !data.form_data) throw new Error('This is no note on paper');
     const form = JSON.parse(data.form_data) as PaperDespatchForm;
@@ -96,6 +99,7 @@ export class PaperNote {
     this.buyerState = 'selected';
     this.lines = form.items.map((line) => ({ ...line, key: (lastKey += 1) }));
     this.#typing.start();
+    this.isOpen = true;
   }
 
   select = (buyer: KnownBuyer | RegisterBuyer) => {
@@ -166,7 +170,7 @@ export class PaperNote {
 
   /** Answers whether the note is stored now. */
   async savePaperNote() {
-    if (this.isSaving || this.#isSaved) return false;
+    if (this.isSaving || this.#isSaved || !this.isOpen) return false;
     const payload = this.#check();
     if (!payload) return false;
     this.isSaving = true;

@@ -1,9 +1,6 @@
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { translate } from '#core/language.svelte.ts';
-import { endOfSave, type EditorProps } from '../preview/editors.ts';
-
-/** Large documents take a while over a slow line; after this nobody answers any more. */
-const longestSave = 5 * 60_000;
+import { endOfSave, handOver, type EditorProps } from '../preview/editors.ts';
 
 /** Counts what the user has changed, and knows how much of it is stored. */
 export class Edits {
@@ -22,28 +19,40 @@ export class Edits {
 
   add = () => void this.#count++;
 
-  /** What is typed while this runs stays unsaved. */
-  save = (write: () => Promise<Uint8Array>, fileName: string, onsave: EditorProps['onsave']) =>
-    (this.#lastSave = this.#store(write, fileName, onsave));
+  /**
+   * What is typed while this runs stays unsaved, unless somebody asks for that meanwhile. `commit` takes over what is
+   * half typed.
+   */
+  save = (
+    write: () => Promise<Uint8Array>,
+    fileName: string,
+    onsave: EditorProps['onsave'],
+    commit?: () => Promise<void> | undefined
+  ) => (this.#lastSave = this.#saveAll(() => this.#store(write, fileName, onsave), commit));
+
+  #savesAgain = false;
+  /** To be told when a save is asked for: one that runs already lacks what was typed since it began. */
+  noteWish = () => void (this.#savesAgain = this.saving === 'running');
+
+  async #saveAll(store: () => Promise<void>, commit?: () => Promise<void> | undefined) {
+    do {
+      this.#savesAgain = false;
+      await commit?.();
+      if (this.isUnsaved) await store();
+    } while (this.#savesAgain);
+  }
 
   async #store(write: () => Promise<Uint8Array>, fileName: string, onsave: EditorProps['onsave']) {
     const count = this.#count;
     this.saving = 'running';
-    let timer: ReturnType<typeof setTimeout> | undefined;
     try {
-      const buffer = await write();
-      await new Promise<void>((resolve, reject) => {
-        timer = setTimeout(() => reject(new Error('Save confirmation timed out')), longestSave);
-        onsave({ buffer, fileName, resolve, reject });
-      });
+      await handOver(onsave, await write(), fileName);
       this.#stored = count;
       this.saving = undefined;
     } catch (error) {
       this.saving = 'failed';
       this.isOutdated = (error as { code?: string }).code === 'REVISION_CONFLICT';
       throw error;
-    } finally {
-      clearTimeout(timer);
     }
   }
 

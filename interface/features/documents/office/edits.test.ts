@@ -24,10 +24,25 @@ test('what is typed during a save is still unsaved, and a failed save can be rep
   expect([edits.saving, edits.isUnsaved]).toEqual([undefined, false]);
 });
 
+test('who saves again while a save runs has all that he typed stored', async () => {
+  const edits = new Edits();
+  edits.add();
+  const stored: number[] = [];
+  await edits.save(write, 'Ugovor.docx', ({ resolve }) => {
+    if (stored.push(1) === 1) {
+      edits.add();
+      edits.noteWish();
+    }
+    resolve!();
+  });
+  expect([stored.length, edits.isUnsaved]).toEqual([2, false]);
+});
+
 test('after a conflict the editor is outdated', async () => {
   const edits = new Edits();
   const refuse = ({ reject }: EditorSaveRequest) =>
     reject!(Object.assign(new Error('moved'), { code: 'REVISION_CONFLICT' }));
+  edits.add();
   await expect(edits.save(write, 'Ugovor.docx', refuse)).rejects.toThrow('moved');
   expect(edits.isOutdated).toBe(true);
 });

@@ -82,7 +82,9 @@ export class PdfEditor {
   /** Counts what the user did; a save that ends clears only what it has stored. */
   changes = $state(0);
   #stored = $state(0);
-  readonly isChanged = $derived(this.changes !== this.#stored);
+  /** Words stand in a field that aren't part of the document yet. */
+  #isTyping = $state(false);
+  readonly isChanged = $derived(this.#isTyping || this.changes !== this.#stored);
   /** The deed that changes the whole file just now. */
   isBusy = $state(false);
 
@@ -304,9 +306,16 @@ export class PdfEditor {
   #mayBeSigned = () => new TextDecoder('latin1').decode(this.#base).includes('/ByteRange');
   #isSigned = async () => this.#mayBeSigned() && isSigned(await openPdf(this.#base));
 
+  followTyping = ({ target }: Event) => {
+    this.#isTyping ||= (target as Element).closest('[data-pdf-pages], [data-pdf-selection]') !== null;
+  };
+  /** What was typed counts as a change by now. */
+  followLeaving = () => void (this.#isTyping = false);
+
   /** Half-typed text, strokes that are still wet and filled fields become part of the document. */
   async commitPending() {
     keepTyped();
+    this.#isTyping = false;
     // A stroke that just ended is kept a moment later.
     await pause(0);
     // What a field couldn't take isn't stored either; reading the document says so.

@@ -17,11 +17,18 @@ export type ContentSaveRequest = {
   operationId: string;
 };
 /** Enough for a line of 30 kB a second; what takes longer has got stuck, and its editor must be able to try again. */
-const timeLimitFor = ({ size }: File) => 60_000 + size / 30;
+export const timeLimitFor = (size: number) => 60_000 + size / 30;
 
 type SavedContent = { contentRevision: string; node: DriveNode; warning?: string };
 
-const failures = { REVISION_CONFLICT: 'errors.contentRevisionConflict' } as const;
+/** Why the drive doesn't take a document. */
+export const storingFailures = {
+  REVISION_CONFLICT: 'errors.contentRevisionConflict',
+  IN_TRASH: 'drive.refusals.inTrash',
+  NOT_FOUND: 'drive.refusals.gone',
+  PROTECTED_DRIVE: 'drive.readOnlyDrive',
+  STORAGE_FULL: 'drive.refusals.storageFull'
+} as const;
 
 export const isRevisionConflict = (error: unknown) => codeOf(error) === 'REVISION_CONFLICT';
 
@@ -50,7 +57,7 @@ export async function saveNodeContent(request: ContentSaveRequest): Promise<Save
     params: { nodeId },
     body: { expected_revision: expectedRevision, operation_id: operationId },
     files: { file },
-    timeout: timeLimitFor(file)
+    timeout: timeLimitFor(file.size)
   });
   return { contentRevision: content_revision, node, warning };
 }
@@ -61,7 +68,7 @@ export async function putBack(viewerId: string, file: File) {
   const result = await platformProvider.handedOver.saveViewerFile({ id: viewerId, buffer });
   if (result === 'success') return;
   const hasChanged = result === 'changed';
-  const text = translate(hasChanged ? failures.REVISION_CONFLICT : 'errors.savingDocument');
+  const text = translate(hasChanged ? storingFailures.REVISION_CONFLICT : 'errors.savingDocument');
   throw Object.assign(new Error(text), hasChanged && { code: 'REVISION_CONFLICT' });
 }
 
@@ -103,7 +110,7 @@ export class ContentSaves {
     } catch (error) {
       const code = codeOf(error);
       if (code === 'REVISION_CONFLICT' && this.#held === held) this.drop();
-      throw Object.assign(new Error(failureReason(error, failures), { cause: error }), { code });
+      throw Object.assign(new Error(failureReason(error, storingFailures), { cause: error }), { code });
     }
   }
 

@@ -1,7 +1,7 @@
 import { appEventBus } from '#core/app-events.svelte.ts';
 import { codeOf, failureReason, failureText, isCancelled, reportFailure } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
-import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
+import { reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
 import { drivePermission } from '#contract/drive.ts';
 import { saveToComputer } from '#core/save-to-computer.ts';
 import { platformProvider } from '#platform/provider.ts';
@@ -23,7 +23,8 @@ import {
   isRevisionConflict,
   putBack,
   readSessionContent,
-  renameToModernFormat
+  renameToModernFormat,
+  storingFailures
 } from './saves.ts';
 
 type Panel = ViewerProps['state'];
@@ -91,6 +92,7 @@ export class PreviewStore {
   isOpeningEditor = $state(false);
   unavailable = $state.raw<Unavailable>();
   #isSaving = false;
+  #lastLoad?: object;
 
   constructor(readPanel: () => Panel) {
     this.#readPanel = readPanel;
@@ -104,6 +106,8 @@ export class PreviewStore {
 
   async open(signal: AbortSignal) {
     const { item, newDocumentFile } = this.#panel;
+    this.#lastLoad = undefined;
+    this.isLoading = false;
     this.content = undefined;
     this.failure = undefined;
     this.signatures = undefined;
@@ -118,7 +122,9 @@ export class PreviewStore {
 
   /** Also when the preview has asked first. */
   async load(signal?: AbortSignal) {
-    const isCurrent = this.#watchRecord();
+    const load = (this.#lastLoad = {});
+    const isSameRecord = this.#watchRecord();
+    const isCurrent = () => load === this.#lastLoad && !signal?.aborted && isSameRecord();
     this.isLoading = true;
     this.failure = undefined;
     try {
@@ -127,16 +133,16 @@ export class PreviewStore {
       const kind = await realKindOf(file, this.decision?.kind ?? 'text');
       const content: Content = { kind, ...read };
       if (kind === 'xml') Object.assign(content, await readEnvelope(file));
-      if (!isCurrent() || signal?.aborted) return;
+      if (!isCurrent()) return;
       this.decision = { ...this.decision!, action: 'preview', kind };
       this.content = content;
       void this.#inspect();
     } catch (error) {
-      if (!isCurrent() || signal?.aborted || isCancelled(error)) return;
+      if (!isCurrent() || isCancelled(error)) return;
       console.error(error);
       this.failure = describeLoadFailure(error, requestOf(error));
     } finally {
-      if (!signal?.aborted) this.isLoading = false;
+      if (isCurrent()) this.isLoading = false;
     }
   }
 
@@ -243,7 +249,7 @@ export class PreviewStore {
       if (!isCurrent()) return;
       if (codeOf(error) === 'FORBIDDEN') this.unavailable = 'permission';
       else if (mode === 'word' || mode === 'excel') this.unavailable = 'session';
-      else reportFailure(error);
+      else reportFailure(error, storingFailures);
     } finally {
       this.isOpeningEditor = false;
     }
@@ -298,6 +304,8 @@ export class PreviewStore {
         void this.#inspect();
       }
       resolve?.();
+      // An earlier attempt has said otherwise.
+      toastStore.withdraw(['errors.savingDocument']);
       // Whoever takes the signed copy himself also says what became of it.
       if (mode !== 'signing' || !onDocumentSigned) reportSuccess('success.documentSaved');
     } catch (error) {

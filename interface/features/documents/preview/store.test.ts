@@ -112,3 +112,14 @@ test('a value is shown in the version in which it was read, and in the newest wh
   expect(await preview.content!.file.text()).toBe('revizija poslednja');
   expect(preview.content!.isOlder).toBeUndefined();
 });
+
+test('a document that is asked about first doesn’t wait for the one that was loading before it', async () => {
+  const { preview } = openPanel();
+  service.answerTo(downloadDriveNode, () => new Promise<never>(() => {}));
+  const earlier = new AbortController();
+  void preview.open(earlier.signal);
+  earlier.abort();
+  documentPanels.replaceActive({ ...item, id: '8', size_bytes: 1e9 }, 'drive');
+  await preview.open(signal);
+  expect([preview.decision!.action, preview.isLoading]).toEqual(['confirm', false]);
+});

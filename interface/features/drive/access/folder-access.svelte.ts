@@ -70,7 +70,7 @@ export class FolderAccess {
       this.keys = found.keys.map(({ key_id, key_name }) => ({ value: `key_id:${key_id}`, label: key_name }));
       this.levels = accessLevels.filter(({ value }) => (found.grantable_mask & value) === value);
     } catch (error) {
-      if (signal?.aborted) return;
+      if (signal?.aborted || nodeId !== this.#nodeId) return;
       this.entries = [];
       this.error = `${translate('driveAccess.notLoaded')} ${failureText(error, failures)}`;
     }

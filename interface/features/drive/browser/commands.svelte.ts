@@ -213,9 +213,8 @@ export class DriveCommands {
     void this.drive.copyItems(items.map(({ id }) => id));
   }
 
-  newFolder() {
-    if (this.drive.canAdd) this.isNamingFolder = true;
-    else reportError(this.drive.isReadOnly ? 'drive.readOnlyDrive' : 'drive.openFolderToUpload');
+  async newFolder() {
+    if (await this.drive.findTarget()) this.isNamingFolder = true;
   }
 
   openParent() {

@@ -1,6 +1,5 @@
 import { Dragging } from '#components/dragging/dragging.svelte.ts';
 import type { DriveNode } from '#contract/drive.ts';
-import { reportFailure } from '#core/failures.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { readDropped } from '../store/dropped-files.ts';
 import { driveStore } from '../store/store.svelte.ts';
@@ -27,7 +26,7 @@ export const ontoFolder = (folder: DriveNode, drive = driveStore) =>
     canTake: (ids) => drive.canDropInto(folder, ids),
     ondrop: (ids) => void drive.moveItems(folder.id, ids),
     onfiles(dropped) {
-      if (drive.canTake(folder)) upload(dropped, folder, drive);
+      if (drive.canTake(folder)) void drive.uploadFiles(readDropped(dropped), { folder });
       else reportError('drive.folderUploadUnavailable');
     }
   });
@@ -38,19 +37,5 @@ export const ontoPage = (drive = driveStore) =>
     place: 'page',
     canTake: () => false,
     ondrop: () => {},
-    onfiles(dropped) {
-      if (drive.canAdd) upload(dropped, undefined, drive);
-      else reportError(drive.isReadOnly ? 'drive.readOnlyDrive' : 'drive.openFolderToUpload');
-    }
+    onfiles: (dropped) => void drive.uploadFiles(readDropped(dropped))
   });
-
-function upload(dropped: DataTransfer, folder: DriveNode | undefined, drive: typeof driveStore) {
-  // Where the user has gone meanwhile doesn't matter: the files go to where they were dropped.
-  const target = folder ?? {
-    id: drive.targetId ?? '',
-    name: drive.breadcrumb.at(-1)?.name ?? ''
-  };
-  readDropped(dropped)
-    .then((found) => drive.uploadFiles(found, { folder: target }))
-    .catch((error: unknown) => reportFailure(error));
-}

@@ -1,4 +1,7 @@
-import { getContext, setContext } from 'svelte';
+import { getContext, setContext, untrack } from 'svelte';
+import type { DriveNode } from '#contract/drive.ts';
+import { appEventBus } from '#core/app-events.svelte.ts';
+import { load } from '#core/load.svelte.ts';
 import { driveAddress, type DriveScope } from '../store/location.ts';
 import { driveCommands, type DriveCommands } from './commands.svelte.ts';
 
@@ -18,4 +21,15 @@ export const showDrive = (shown: ShownDrive) => setContext(key, shown);
 export function useDrive() {
   const { commands, addressOf } = getContext<ShownDrive | undefined>(key) ?? usual;
   return { driveCommands: commands, driveStore: commands.drive, addressOf };
+}
+
+/** What an editor beside the list saves and renames. What it told before the page came stands in the list already. */
+export function followEditors(drive: ShownDrive['commands']['drive']) {
+  const known = untrack(() => appEventBus.last);
+  load(
+    () => appEventBus.last,
+    async (news) => {
+      if (news !== known && news.event === 'drive:changed') drive.follow(news.data?.node as DriveNode);
+    }
+  );
 }

@@ -35,6 +35,8 @@ abstract class Search<Hit> {
     const { signal } = (this.#request = new AbortController());
     this.loading = true;
     this.error = '';
+    // Enter right after typing must not open a hit of the former text.
+    this.highlighted = -1;
     try {
       const answer = await work(signal);
       if (!signal.aborted && answer) this.show(answer);

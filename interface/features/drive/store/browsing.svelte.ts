@@ -102,6 +102,9 @@ export class DriveBrowsing {
   #place = new AbortController();
   #load = new AbortController();
   #start?: Promise<boolean>;
+  /** The first place in the company's drives is known. What the user begins on the page before that waits for it. */
+  protected arrival = Promise.withResolvers<void>();
+  #hasShown = false;
 
   /** What is shown, in its order. */
   readonly shown = $derived.by(() => {
@@ -151,6 +154,11 @@ export class DriveBrowsing {
 
   getScope = () => this.#scope;
 
+  /** Other pages may have asked for the drives before the user has gone to any place in them. */
+  get hasPlace() {
+    return this.#scope !== rootScope;
+  }
+
   /** The one place that both pages of the drive come back to. It begins as the company's own drive. */
   get remembered(): RememberedLocation {
     const kept = readOwn(rememberedName) as RememberedLocation | null;
@@ -183,12 +191,15 @@ export class DriveBrowsing {
     this.life = new AbortController();
     this.#place.abort();
     this.#start = undefined;
+    this.arrival = Promise.withResolvers();
+    this.#hasShown = false;
     this.companyId = companyId;
     this.initialized = false;
     this.workspaces = [];
     this.activeWorkspace = null;
     this.#scope = rootScope;
     this.#clear();
+    this.searchQuery = '';
     this.loading = true;
     this.left();
   }
@@ -224,9 +235,10 @@ export class DriveBrowsing {
       this.notices.refuse('navigate', 'invalid-view', 'This Drive view is unavailable');
       return this.navigate({ ...scope, view: 'files' });
     }
-    const workspace = scope.workspaceId
-      ? this.workspaces.find(({ id }) => id === String(scope.workspaceId))
-      : this.activeWorkspace;
+    // Beside what others share stays the drive from which the user came, also when the page is loaded anew.
+    const around = this.hasPlace ? this.activeWorkspace?.id : this.remembered.workspaceId;
+    const wanted = scope.workspaceId ?? scope.mountReturnWorkspaceId ?? around;
+    const workspace = this.workspaces.find(({ id }) => id === String(wanted));
     if (scope.workspaceId && !workspace) {
       this.notices.refuse('navigate', 'workspace-not-found', 'The requested Drive workspace is unavailable');
       // What is shown stays; a page that was just opened shows the drive that there is.
@@ -298,7 +310,6 @@ export class DriveBrowsing {
     this.folder = null;
     this.breadcrumb = [];
     this.error = this.restError = undefined;
-    this.searchQuery = '';
     this.filter = always;
     this.renamingId = null;
     this.selection.clear();
@@ -309,6 +320,8 @@ export class DriveBrowsing {
     this.#place.abort();
     this.#place = new AbortController();
     const known = this.items.find(({ id }) => id === scope.nodeId) ?? null;
+    // What is typed before anything was shown is meant for what comes.
+    if (this.#hasShown) this.searchQuery = '';
     this.#clear();
     this.#scope = {
       ...scope,
@@ -316,6 +329,7 @@ export class DriveBrowsing {
         scope.view === 'shared' || scope.view === 'sharedByMe' ? null : (this.activeWorkspace?.id ?? null)
     };
     this.folder = known;
+    this.arrival.resolve();
     this.sort = usualSort[scope.view] ?? this.usualOrder;
     if (scope.view === 'files') {
       writeOwn(rememberedName, { workspaceId: this.#scope.workspaceId, nodeId: scope.nodeId });
@@ -347,6 +361,7 @@ export class DriveBrowsing {
     try {
       for await (const page of this.#pages(signal)) {
         if (signal.aborted) return false;
+        this.#hasShown = true;
         items.push(...page);
         if (isReload) continue;
         this.items = this.#asOfNow(items);

@@ -37,10 +37,6 @@ export class DriveHistory {
     this.#undone = [];
   }
 
-  clear() {
-    this.#done = this.#undone = [];
-  }
-
   /** The newest change, or the one that the user points at. One step at a time. */
   async step(direction: Direction, wanted?: HistoryEntry): Promise<HistoryResult> {
     if (this.busy) return { ok: false, busy: true };

@@ -16,6 +16,7 @@ import {
   type DriveNode
 } from '#contract/drive.ts';
 import { detachMount } from '#contract/share-folders.ts';
+import { reportFailure } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
@@ -42,7 +43,7 @@ import {
 import { DriveBrowsing, rootScope } from './browsing.svelte.ts';
 import { filesOf, type FoundFiles } from './dropped-files.ts';
 import { DriveHistory, type HistoryEntry } from './history.svelte.ts';
-import type { DriveOpenRequest } from './location.ts';
+import type { DriveOpenRequest, DriveScope } from './location.ts';
 import type { DriveAction } from './notices.svelte.ts';
 import { checkPurgeScope, purge } from './purge.ts';
 import { hasItemPermission, isProtected, type DriveGuardResult, type DriveView } from './records.ts';
@@ -60,7 +61,8 @@ type BatchAnswer = DriveBatchResult | DriveGuardResult | Failure;
  */
 export class DriveStore extends DriveBrowsing {
   readonly uploads = driveUploads;
-  readonly #history = new DriveHistory();
+  /** Each drive has its own, by which a message can still take back what was done there. */
+  #history = $state.raw(new DriveHistory());
   clipboard = $state.raw<DriveClipboard | null>(null);
 
   constructor() {
@@ -73,7 +75,7 @@ export class DriveStore extends DriveBrowsing {
   }
 
   protected override left() {
-    this.#history.clear();
+    this.#history = new DriveHistory();
   }
 
   // ---- Opening
@@ -99,7 +101,7 @@ export class DriveStore extends DriveBrowsing {
     folderActivityStore.markNodeSeen(item.id).catch(() => {});
   }
 
-  /** Shows a file where it lies, and opens it. */
+  /** Shows a file where it lies, and opens it. Whoever has gone elsewhere before it came isn't called back. */
   async openDeepLinkedFile(
     nodeId: string,
     {
@@ -110,15 +112,23 @@ export class DriveStore extends DriveBrowsing {
     }: Partial<DriveOpenRequest> = {}
   ) {
     const { signal } = this.life;
+    let place = this.getScope();
+    const hasLeft = () => signal.aborted || this.getScope() !== place;
+    const go = (scope: DriveScope) => {
+      const going = this.navigate(scope);
+      place = this.getScope();
+      return going;
+    };
     try {
       const { node } = await apiClient.call(getDriveNode, { params: { nodeId }, signal });
+      if (hasLeft()) return { ok: true };
       if (node.isDir) {
         await this.navigate(this.scopeOf(node));
         return { ok: true };
       }
       if (node.deleted_at) {
-        await this.navigate({ ...rootScope, view: 'trash', workspaceId: node.workspace_id });
-        if (signal.aborted) return { ok: false };
+        await go({ ...rootScope, view: 'trash', workspaceId: node.workspace_id });
+        if (hasLeft()) return { ok: true };
         this.selection.set([nodeId]);
         this.selection.activeId = nodeId;
         reportError('drive.refusals.inTrash');
@@ -127,7 +137,7 @@ export class DriveStore extends DriveBrowsing {
       const isOurs = !shared && this.workspaces.some(({ id }) => id === node.workspace_id);
       const isShown = this.items.some(({ id }) => id === nodeId) && this.currentNodeId === node.parent_id;
       if (!isShown) {
-        await this.navigate({
+        await go({
           view: isOurs ? 'files' : 'shared',
           workspaceId: isOurs ? node.workspace_id : null,
           nodeId: this.#isRoot(node.parent_id) ? null : node.parent_id,
@@ -137,7 +147,7 @@ export class DriveStore extends DriveBrowsing {
           mountReturnNodeId: null
         });
       }
-      if (signal.aborted) return { ok: false };
+      if (hasLeft()) return { ok: true };
       this.selection.set([nodeId]);
       this.selection.activeId = nodeId;
       this.openFile(node, { evidenceTarget, assuranceContentTarget });
@@ -145,7 +155,7 @@ export class DriveStore extends DriveBrowsing {
     } catch (error) {
       this.notices.fail('navigate', error);
       // A page that was opened by the link still shows the drive.
-      if (!signal.aborted && this.loading) await this.initDrive();
+      if (!hasLeft() && this.loading) await this.initDrive();
       return { ok: false, error };
     }
   }
@@ -266,6 +276,7 @@ export class DriveStore extends DriveBrowsing {
   /** Puts a file that the drive has made itself into the shown folder, under a free name, and opens it. */
   async createFile(file: File) {
     const { targetId } = this;
+    const { signal } = this.life;
     if (!targetId) return { ok: false as const };
     try {
       const { node } = await surely((operation_id) =>
@@ -275,8 +286,11 @@ export class DriveStore extends DriveBrowsing {
           files: { file }
         })
       );
-      if (this.isHere(targetId)) this.put([node]);
-      this.selection.set([node.id]);
+      if (signal.aborted) return { ok: true as const, node };
+      if (this.isHere(targetId)) {
+        this.put([node]);
+        this.selection.set([node.id]);
+      }
       this.#history.record(this.#trashing([node.id], node.name));
       // An empty file is there to be written in: over the whole window its editor opens.
       this.openFile(node, { fullscreen: true });
@@ -343,7 +357,9 @@ export class DriveStore extends DriveBrowsing {
     if (!('succeededIds' in result) || result.succeededIds.length === 0) return result;
 
     const done = result.succeededIds;
-    if (!this.isHere(folderId)) this.drop(done);
+    // The user may have gone after them before they had arrived.
+    if (this.isHere(folderId)) await this.reload();
+    else if (this.targetId) this.drop(done);
     const moved = new Set(done);
     const origins = Map.groupBy(
       items.filter(({ id }) => moved.has(id)),
@@ -394,10 +410,7 @@ export class DriveStore extends DriveBrowsing {
     { folderId = this.targetId ?? '' } = {}
   ): Promise<BatchAnswer> {
     const ids = items.map(({ id }) => id);
-    const result =
-      mode === 'copy' ? await this.copyItems(ids, folderId) : await this.moveItems(folderId, ids, items);
-    if (mode === 'cut' && this.isHere(folderId)) await this.reload();
-    return result;
+    return mode === 'copy' ? this.copyItems(ids, folderId) : this.moveItems(folderId, ids, items);
   }
 
   async deleteItems(ids = this.selection.ids): Promise<BatchAnswer> {
@@ -407,7 +420,9 @@ export class DriveStore extends DriveBrowsing {
     if (refusal) return refusal;
     const result = await this.#change('delete', ids, () => trash(ids));
     if (!('succeededIds' in result) || result.succeededIds.length === 0) return result;
-    this.drop(result.succeededIds);
+    // Whoever has opened the trash meanwhile looks for them there.
+    if (this.view === 'trash') void this.reload();
+    else this.drop(result.succeededIds);
     this.#finish(
       'delete',
       result.succeededIds.length,
@@ -490,20 +505,21 @@ export class DriveStore extends DriveBrowsing {
     entry: HistoryEntry | false,
     remark = ''
   ) {
-    if (entry) this.#history.record(entry);
+    const history = this.#history;
+    if (entry) history.record(entry);
     const text = translate(`drive.done.${action}`, { values: { count } });
-    const undo = entry ? () => this.undo(entry) : undefined;
+    const undo = entry ? () => this.#step('undo', entry, history) : undefined;
     this.notices.succeed(action, remark ? `${text}. ${remark}` : text, undo);
   }
 
   // ---- Undo
 
-  undo = (entry?: HistoryEntry) => this.#step('undo', entry);
+  undo = () => this.#step('undo');
   redo = () => this.#step('redo');
 
-  async #step(direction: 'undo' | 'redo', entry?: HistoryEntry) {
+  async #step(direction: 'undo' | 'redo', entry?: HistoryEntry, history = this.#history) {
     const { signal } = this.life;
-    const result = await this.#history.step(direction, entry);
+    const result = await history.step(direction, entry);
     if (signal.aborted || 'busy' in result || 'empty' in result) return result;
     this.foldersChanged += 1;
     void this.reload();
@@ -532,20 +548,36 @@ export class DriveStore extends DriveBrowsing {
 
   // ---- Uploads
 
-  /** Into the shown folder, or a given one. */
-  uploadFiles(files: Iterable<File> | FoundFiles, { folder }: { folder?: DriveNode | UploadTarget } = {}) {
-    const target = folder
-      ? { id: ('source_node_id' in folder && folder.source_node_id) || folder.id, name: folder.name }
-      : { id: this.targetId, name: this.breadcrumb.at(-1)?.name ?? '' };
-    if (!target.id) return;
-    const found = 'emptyFolders' in files ? files : filesOf(files);
-    const { id } = target;
-    driveUploads
-      .add(found, { id, name: target.name })
-      .then(() => {
-        if (found.emptyFolders.length > 0) this.#showLater(id);
-      })
-      .catch((error: unknown) => this.notices.fail('create-folder', error));
+  /**
+   * The shown folder, for something that is to be put there; tells the user where nothing can. Right after the page has
+   * opened it is known only in a moment.
+   */
+  async findTarget(): Promise<UploadTarget | undefined> {
+    if (!this.hasPlace) await this.arrival.promise;
+    // The service knows the rights on a folder whose record is still on its way.
+    const isOnItsWay = this.currentNodeId !== null && this.folder === null;
+    if (this.targetId && (this.canAdd || isOnItsWay))
+      return { id: this.targetId, name: this.breadcrumb.at(-1)?.name ?? '' };
+    reportError(this.isReadOnly ? 'drive.readOnlyDrive' : 'drive.openFolderToUpload');
+    return undefined;
+  }
+
+  /** Into a given folder, else the one that is shown now. */
+  async uploadFiles(
+    files: Iterable<File> | Promise<FoundFiles>,
+    { folder }: { folder?: DriveNode | UploadTarget } = {}
+  ) {
+    // Wherever the user goes meanwhile, they go to where he was.
+    const finding = folder ? targetOf(folder) : this.findTarget();
+    const found = files instanceof Promise ? await files.catch(reportFailure) : filesOf(files);
+    const target = await finding;
+    if (!found || !target) return;
+    try {
+      await driveUploads.add(found, target);
+      if (found.emptyFolders.length > 0) this.#showLater(target.id);
+    } catch (error) {
+      this.notices.fail('create-folder', error);
+    }
   }
 
   /** A panel has changed a file: the list shows its new name and size. */
@@ -604,5 +636,10 @@ export class DriveStore extends DriveBrowsing {
     items.length > 0 && this.view !== 'trash' && items.every((item) => !item.isDir && this.may(item, read));
 }
 
+/** What is put onto another company's folder goes into that folder. */
+const targetOf = (folder: DriveNode | UploadTarget): UploadTarget => ({
+  id: ('source_node_id' in folder && folder.source_node_id) || folder.id,
+  name: folder.name
+});
 const idsOf = (nodes: DriveNode[]) => nodes.map(({ id }) => id);
 export const driveStore = new DriveStore();

@@ -6,6 +6,7 @@ await vi.hoisted(async () => {
 });
 
 import { deleteDriveNodes, moveDriveNodes, restoreDriveNodes } from '#contract/drive-batches.ts';
+import { uploadDriveFile } from '#contract/drive-files.ts';
 import {
   getDriveBreadcrumb,
   getDriveNode,
@@ -76,6 +77,25 @@ test('opens the own drive first, and later the folder where the user was', async
   expect([driveStore.currentNodeId, driveStore.error, driveStore.items.length]).toEqual([null, undefined, 4]);
 });
 
+test('what is typed and brought before the drive has come isn’t lost', async () => {
+  let answer = () => {};
+  service.answerTo(listDriveWorkspaces, () => new Promise((resolve) => (answer = () => resolve(workspaces))));
+  service.answerTo(uploadDriveFile, () => new Promise(() => {}));
+  const opening = driveStore.initDrive();
+  driveStore.search('2.t');
+  const uploading = driveStore.uploadFiles([
+    Object.assign(new File(['x'], 'early.txt'), { webkitRelativePath: '' })
+  ]);
+  answer();
+  await Promise.all([opening, uploading]);
+  expect(driveStore.shownIds).toEqual(['2']);
+  expect(service.callsOf(uploadDriveFile)).toMatchObject([{ params: { nodeId: '20' } }]);
+  driveStore.uploads.dismiss();
+
+  await driveStore.openFolder('a');
+  expect(driveStore.searchQuery).toBe('');
+});
+
 test('a European company has no drives of the system', async () => {
   writePersistedKey('region', 'eu');
   await driveStore.initDrive();
@@ -122,6 +142,41 @@ test('what is deleted while a folder loads doesn’t come back with an older ans
   answer();
   await loading;
   expect(driveStore.items.map(({ id }) => id)).toEqual(['2']);
+});
+
+test('whoever goes after what he has deleted finds it in the trash', async () => {
+  await driveStore.initDrive();
+  let answer = () => {};
+  service.answerTo(
+    deleteDriveNodes,
+    () => new Promise((resolve) => (answer = () => resolve({ deleted: 1, errors: [] })))
+  );
+  service.answerTo(listDriveTrash, () => [node('1')]);
+  const deleting = driveStore.deleteItems(['1']);
+  await driveStore.setView('trash');
+  answer();
+  await deleting;
+  await driveStore.filled;
+  expect(driveStore.items.map(({ id }) => id)).toEqual(['1']);
+});
+
+test('whoever goes on while a link is on its way isn’t called back', async () => {
+  await driveStore.initDrive();
+  let answer = () => {};
+  service.answerTo(
+    getDriveNode,
+    ({ params }) =>
+      new Promise((resolve) => {
+        if (params.nodeId === '9') answer = () => resolve({ node: node('9', { parent_id: 'b' }) });
+        else resolve({ node: folder(params.nodeId) });
+      })
+  );
+  service.answerTo(listDriveChildren, () => []);
+  const opening = driveStore.openDeepLinkedFile('9');
+  await driveStore.openFolder('a');
+  answer();
+  await opening;
+  expect([driveStore.currentNodeId, driveStore.selection.ids]).toEqual(['a', []]);
 });
 
 test('a link to a file that is gone still leads to the drive, and one to a deleted file to the trash', async () => {

@@ -113,10 +113,7 @@ export class DriveUploads {
     for (const upload of this.failed) if (upload.resumable) this.retry(upload);
   }
 
-  cancel(upload: DriveUpload) {
-    upload.stop.abort();
-    this.#forget([upload]);
-  }
+  cancel = (upload: DriveUpload) => this.#forget([upload]);
 
   belongTo(user: string) {
     if (user !== this.#user) this.dismiss();
@@ -163,6 +160,7 @@ export class DriveUploads {
   }
 
   #forget(uploads: DriveUpload[]) {
+    for (const { stop } of uploads) stop.abort();
     const gone = new Set(uploads);
     const remains = (upload: DriveUpload) => !gone.has(upload);
     this.running = this.running.filter(remains);

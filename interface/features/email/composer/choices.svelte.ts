@@ -26,6 +26,9 @@ class Choices {
     this.templates = templates;
     this.signatures = signatures;
   }
+
+  /** Another company has its own. */
+  forget = () => (this.inboxes = this.templates = this.signatures = []);
 }
 
 export const choices = new Choices();

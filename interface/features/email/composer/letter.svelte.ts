@@ -128,6 +128,7 @@ export class Letter {
   );
   readonly isUploading = $derived(this.waitingFiles.some((file) => file.isUploading));
   readonly hasFailedFile = $derived(this.waitingFiles.some((file) => file.error !== ''));
+  readonly isBlank = $derived(this.isReady && !this.stored && !this.#hasContent);
   /** Something would be lost. */
   readonly isUnsaved = $derived(this.#isTextUnsaved || this.waitingFiles.length > 0);
   readonly isLocked = $derived(this.activity !== '' || this.isUnanswered || this.isOutcomeUnknown);
@@ -144,6 +145,8 @@ export class Letter {
   #isClosed = false;
   /** Until what is written here is kept in a new one. */
   #isDraftGone = false;
+  /** Files that the user wanted to take out, and that are still there. */
+  #notRemoved = 0;
 
   constructor(entry: ComposerEntry) {
     this.entry = entry;
@@ -259,7 +262,6 @@ export class Letter {
   quoteOriginal = async () => {
     const id = this.#replyId ?? this.#forwardId;
     if (!id || this.mode === 'compose') return;
-    this.isQuoteMissing = false;
     try {
       const [message, body] = await Promise.all([
         apiClient.call(getEmailMessage, { params: { messageId: id } }),
@@ -267,6 +269,7 @@ export class Letter {
       ]);
       const { mode } = this;
       this.#prefill(() => (this.quote = quoteOf(message, body, mode)));
+      this.isQuoteMissing = false;
       if (this.#forwardId) await this.#inLine(() => this.#store({ always: true }));
     } catch {
       // What couldn't be stored says so itself.
@@ -517,6 +520,7 @@ export class Letter {
         this.#notify();
       });
     } catch (error) {
+      this.#notRemoved += 1;
       if (draftIn(error)) this.#heed(error);
       else reportError({ text: 'email.composer.notRemoved', details: failureText(error, composerFailures) });
     }
@@ -540,14 +544,17 @@ export class Letter {
     this.activity = 'sending';
     this.fault = '';
     let isHandedOver = false;
+    const notRemoved = this.#notRemoved;
     try {
       await this.#opening;
+      // The message that he forwards didn't come.
+      if (this.whyNotSent) return;
       const answer = await this.#inLine(async () => {
         const before = this.stored?.id;
         await this.#store({ always: true });
         const { id, version } = this.stored!;
-        // The one that he meant has gone out from another window, perhaps.
-        if (before && before !== id) return;
+        // The one that he meant has gone out from another window, perhaps, or would take along what he has taken out.
+        if ((before && before !== id) || notRemoved !== this.#notRemoved) return;
         isHandedOver = true;
         return this.#sending.send({ id, version }, (sent, operation_id) =>
           apiClient.call(sendEmailDraft, {

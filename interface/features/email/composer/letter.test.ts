@@ -1,12 +1,16 @@
 import { beforeEach, expect, test } from 'vitest';
 import {
   createEmailDraft,
+  deleteDraftAttachment,
   deleteEmailDraft,
   sendEmailDraft,
   updateEmailDraft,
   uploadDraftAttachment,
   type EmailDraft
 } from '#contract/email-drafts.ts';
+import { listEmailInboxes } from '#contract/email-inboxes.ts';
+import { listEmailSignatures, listEmailTemplates } from '#contract/email-templates.ts';
+import { getEmailMessage } from '#contract/email.ts';
 import { useAnswers } from '#core/answers.double.ts';
 import { composerStore } from '#core/composers.svelte.ts';
 import { confirmState } from '#core/confirm.svelte.ts';
@@ -91,6 +95,33 @@ test('lost answers double nothing, and hide nothing', async () => {
   expect(composerStore.lastChange).toMatchObject({ sent: true });
 });
 
+test('a message is forwarded with its words, and without the file that was taken out, or not at all', async () => {
+  composerStore.openForward({ inboxId: 'i', message: { id: 'm', subject: 'Ponuda' } });
+  const forward = new Letter(composerStore.entries.at(-1)!);
+  forward.to = [petar];
+  answerTo(listEmailInboxes, () => ({ inboxes: [] }));
+  for (const list of [listEmailTemplates, listEmailSignatures]) answerTo(list, () => []);
+  answerTo(getEmailMessage, () => {
+    throw refused(500, {});
+  });
+  const opening = forward.open();
+  await forward.send();
+  await opening;
+  expect([sent, forward.isQuoteMissing]).toEqual([[], true]);
+  void forward.quoteOriginal();
+  await forward.send();
+  expect(sent).toEqual([]);
+
+  letter.addFiles([new File(['1'], 'a.pdf')]);
+  await expect.poll(() => letter.waitingFiles.length).toBe(0);
+  answerTo(deleteDraftAttachment, () => {
+    throw refused(500, {});
+  });
+  void letter.removeAttachment('a');
+  await letter.send();
+  expect(sent).toEqual([]);
+});
+
 test("another window's words are asked about, its files are not", async () => {
   letter.body = 'Moje';
   await letter.save();
@@ -113,7 +144,7 @@ test('a file for a draft that is gone takes no words along', async () => {
   draft = undefined;
   letter.addFiles([new File(['1'], 'a.pdf')]);
   await expect.poll(() => letter.hasFailedFile).toBe(true);
-  await expect.poll(() => draft?.body_html, { timeout: 3000 }).toBe('Tekst');
+  await expect.poll(() => draft?.body_html).toBe('Tekst');
 });
 
 test('a draft that is gone keeps what is typed, isn’t sent again, and counts as discarded', async () => {

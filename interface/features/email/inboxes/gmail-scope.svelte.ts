@@ -33,6 +33,8 @@ export class GmailScope {
 
   /** `force` also sends what hasn't changed: the first fetching waits for the answer. */
   async save({ force = false } = {}) {
+    // Nobody has chosen anything yet, and what is stored must stay.
+    if (!force && !this.labels) return;
     this.isLabelMissing = this.mode === 'selected' && this.labelIds.length === 0;
     if (this.isLabelMissing) throw Object.assign(new Error('No label is chosen'), { code: 'LABEL_REQUIRED' });
     const body = normalizeGmailScope({ mode: this.mode, label_ids: this.labelIds });

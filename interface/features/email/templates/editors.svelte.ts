@@ -56,6 +56,8 @@ export abstract class FrameEditor<
 
   openNew = async ({ isFirst }: { isFirst: boolean }) => {
     const form = await this.startForm();
+    // The user was quicker, and writes already.
+    if (this.isOpen) return;
     this.isNameMissing = false;
     this.open({ ...form, is_default: isFirst });
   };

@@ -30,7 +30,7 @@ test('a start waits for picture and sound, and a second click changes nothing', 
   const start = player.start();
   await player.start();
   picture.resolve();
-  await vi.waitFor(() => expect(sound.element.play).toHaveBeenCalledOnce());
+  await expect.poll(() => sound.element.play).toHaveBeenCalledOnce();
   expect(player.isStarting).toBe(true);
   sound.resolve();
   await start;

@@ -18,7 +18,14 @@ export const tours: TourDefinition[] = [
       {
         titleKey: 'tour.workspace.menu.title',
         descKey: 'tour.workspace.menu.text',
-        target: 'aside nav ul'
+        target: 'aside nav ul',
+        layouts: ['business']
+      },
+      {
+        titleKey: 'tour.workspace.menu.title',
+        descKey: 'tour.workspace.menu.documentsText',
+        target: 'aside nav ul:has(> li a[href$="/company/drive"])',
+        layouts: ['documents']
       },
       {
         titleKey: 'tour.workspace.companies.title',

@@ -4,6 +4,7 @@ import type {
   IntegrationWorkflow
 } from '#contract/integration-workflows.ts';
 import { reportFailedDeed, reportFailure, type PlainMessageKey } from '#core/failures.ts';
+import { createRequestScope } from '#core/request-scope.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { integrationWorkflowsApi } from '../api.ts';
 import { workflowFailures } from '../words.ts';
@@ -16,15 +17,17 @@ export class IntegrationOperations {
   executions = $state.raw<IntegrationExecution[]>();
   /** One deed at a time: "retry-" or "resolve-" with the id of its run. */
   busyKey = $state('');
+  readonly #requests = createRequestScope();
 
-  /** All three or none, since they tell of each other. */
+  /** All three or none, since they tell of each other. An answer from before the last deed would undo it here. */
   load = async (signal?: AbortSignal) => {
+    const { isCurrent } = this.#requests.begin();
     const [workflows, executions, exceptions] = await Promise.all([
       integrationWorkflowsApi.workflows({ signal }),
       integrationWorkflowsApi.executions({ signal }),
       integrationWorkflowsApi.exceptions({ signal })
     ]);
-    Object.assign(this, { workflows, executions, exceptions });
+    if (isCurrent()) Object.assign(this, { workflows, executions, exceptions });
   };
 
   readonly isWorking = $derived(

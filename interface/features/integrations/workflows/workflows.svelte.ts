@@ -12,6 +12,7 @@ import { reportFailedDeed, reportFailure, type PlainMessageKey } from '#core/fai
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { loadWhenDrawn } from '#core/load.svelte.ts';
+import { createRequestScope } from '#core/request-scope.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { integrationWorkflowsApi } from '../api.ts';
 import { templateName, workflowFailures } from '../words.ts';
@@ -39,16 +40,16 @@ export class IntegrationWorkflows {
   busyKey = $state('');
   /** From which mailboxes documents can be filed. */
   inboxes = $state.raw<EmailInbox[]>([]);
-  #request = 0;
+  readonly #requests = createRequestScope();
 
   load = async (signal?: AbortSignal) => {
-    const request = (this.#request += 1);
+    const { isCurrent } = this.#requests.begin();
     const [{ templates }, saved] = await Promise.all([
       integrationWorkflowsApi.catalog({ signal }),
       integrationWorkflowsApi.workflows({ signal })
     ]);
     // A later one knows more.
-    if (request !== this.#request) return;
+    if (!isCurrent()) return;
     this.templates = templates;
     this.saved = saved;
   };

@@ -105,9 +105,13 @@ export class NumberingPattern {
     },
     run: async () => {
       const params = { companyId: this.#companyId };
-      const body = { ...$state.snapshot(this.settings), version: this.#saved!.version };
+      const sent = $state.snapshot(this.settings);
+      const body = { ...sent, version: this.#saved!.version };
       try {
-        this.#take(await apiClient.call(changeNumbering, { params, body }));
+        const saved = await apiClient.call(changeNumbering, { params, body });
+        // What was changed while it was being saved stays on the screen.
+        if (stableStringify(this.settings) === stableStringify(sent)) this.#take(saved);
+        else this.#saved = saved;
       } catch (error) {
         // Once the user has heard that somebody else changed it meanwhile, his next save counts.
         if (isAxiosError(error) && error.response?.status === 409) {

@@ -3,7 +3,7 @@ import { computeAdvanceDeduction, largestDeduction, takeFromAdvance } from '#dom
 import type { InvoiceTotals } from '#domain/invoice-lines.ts';
 import { takesAdvances } from '#domain/invoice-types.ts';
 import { exact, minus, rounded, smaller } from '#domain/money.ts';
-import { isCancelled } from '#core/failures.ts';
+import { defaultTaxCategory } from '#domain/tax.ts';
 import { apiClient } from '#core/http.ts';
 import { createRequestScope } from '#core/request-scope.ts';
 import type { DomesticForm } from './form-record.ts';
@@ -17,11 +17,18 @@ type AdvanceForm = Pick<DomesticForm, 'has_avans' | 'client_pib' | 'client_firm_
 
 /** Without an amount the invoice takes as much of the advance as it can. */
 type Choice = { id: string; total?: number };
+type Taken = { id: string; invoice_number: string } & ReturnType<typeof takeFromAdvance<string>>;
 
 /** The advances that the buyer has paid, and what the invoice takes of them. */
 export class BuyerAdvances {
   offered = $state.raw<OpenAdvance[]>([]);
-  isLoading = $state(false);
+  state = $state<'loading' | 'failed' | 'ready'>('ready');
+  /** Ends when those that were asked for last are known, or can't be. */
+  arrival = Promise.resolve();
+  /** What was taken before the buyer's advances were asked for: it holds until they are known. */
+  #held = $state.raw<Taken[]>([]);
+  /** Whose advances were asked for last. */
+  #asked = '';
   #choices = $state.raw<Choice[]>([]);
   readonly #form: AdvanceForm;
   readonly #totals: () => InvoiceTotals;
@@ -30,8 +37,9 @@ export class BuyerAdvances {
   readonly isPossible = $derived.by(() => takesAdvances(this.#form.type));
 
   /** In the order of their choice, each no higher than its balance and what the others leave to pay. */
-  readonly applied = $derived.by(() => {
+  readonly applied = $derived.by((): Taken[] => {
     if (!this.isPossible || !this.#form.has_avans) return [];
+    if (this.state !== 'ready') return this.#held;
     let rest = this.#totals().total_to_pay;
     return this.#choices.flatMap(({ id, total }) => {
       const advance = this.offered.find((known) => known.id === id);
@@ -71,28 +79,41 @@ export class BuyerAdvances {
   /** What a stored draft had taken. */
   restore(applied: InvoiceForm['applied_advances'] = []) {
     this.#choices = applied.map(({ id, total }) => ({ id, total: Number(total) }));
+    this.#held = applied.map(
+      ({ id, invoice_number = '', total, tax_category = defaultTaxCategory, tax = 0 }) => ({
+        id,
+        invoice_number,
+        ...takeFromAdvance(total, { tax_category, tax: String(tax) })
+      })
+    );
   }
 
   /** Those of the buyer and currency that the form has now. */
-  load = async () => {
+  load = () => (this.arrival = this.#load());
+
+  async #load() {
     const { client_pib, client_jmbg, client_firm_name, currency } = this.#form;
+    const query = { client_pib, client_jmbg, client_firm_name, currency };
+    const asked = JSON.stringify(query);
+    if (this.#asked) this.#held = asked === this.#asked ? this.applied : [];
+    this.#asked = asked;
     const { signal, isCurrent } = this.#requests.begin();
     this.offered = [];
+    this.state = 'ready';
     if (!this.isPossible || !(client_pib || client_jmbg || client_firm_name)) return;
-    this.isLoading = true;
+    this.state = 'loading';
     try {
-      const advances = await apiClient.call(listBuyerAdvances, {
-        query: { client_pib, client_jmbg, client_firm_name, currency },
-        signal
-      });
+      const advances = await apiClient.call(listBuyerAdvances, { query, signal });
       // A draft may have taken an older one.
       const isOffered = (advance: OpenAdvance, place: number) =>
         place < mostOffered || this.isChosen(advance);
-      if (isCurrent()) this.offered = advances.filter(isOffered);
+      if (!isCurrent()) return;
+      this.offered = advances.filter(isOffered);
+      this.state = 'ready';
     } catch (error) {
-      if (!isCancelled(error)) console.error('Failed to fetch the buyer’s advances:', error);
-    } finally {
-      if (isCurrent()) this.isLoading = false;
+      if (!isCurrent()) return;
+      this.state = 'failed';
+      console.error('Failed to fetch the buyer’s advances:', error);
     }
-  };
+  }
 }

@@ -39,6 +39,8 @@ export class InvoiceBuyer {
   /** Ends when the exchange has said so. */
   exchangeCheck = Promise.resolve();
   readonly #form: DomesticForm;
+  /** As the picker gave him: the registers are slow, and what the user corrects meanwhile stays. */
+  #chosen: Partial<DomesticForm> = {};
   /** What else of the form depends on the buyer. */
   readonly #onchange: () => void;
 
@@ -86,23 +88,28 @@ export class InvoiceBuyer {
   };
 
   /** Takes over what the registers know better, unless the answer is about a former buyer. */
-  applyRegistryDiff = ({ partnerId, pib, diff, hasFieldDiff, nbsMissed }: BuyerEnrichment) => {
+  applyRegistryDiff = ({ partnerId, pib, diff, nbsMissed }: BuyerEnrichment) => {
     if (partnerId ? partnerId !== this.chosenId : pib !== this.#form.client_pib) return;
-    const fields: ChangedField[] = comparedFields.filter((field) => diff[field]);
-    for (const field of comparedFields) if (diff[field]) this.#form[`client_${field}`] = diff[field];
-    if (diff.jbkjs !== undefined) {
-      this.#form.client_jbkjs = diff.jbkjs;
+    const known = comparedFields.filter(
+      (field) => diff[field] && this.#form[`client_${field}`] === this.#chosen[`client_${field}`]
+    );
+    for (const field of known) this.#form[`client_${field}`] = diff[field]!;
+    const fields: ChangedField[] = [...known];
+    // Several offices may share one tax number: the one that the user has named stays.
+    const jbkjs = this.#isOfficeAsChosen ? diff.jbkjs : undefined;
+    if (jbkjs !== undefined) {
+      this.#form.client_jbkjs = this.#chosen.client_jbkjs = jbkjs;
       fields.push('jbkjs');
     }
     if (!isProforma(this.#form.type)) {
-      if (diff.budget_user || diff.crf_eligible || diff.jbkjs) this.#form.posalji_na_crf = true;
-      else if (diff.jbkjs === '') Object.assign(this.#form, { posalji_na_crf: false, broj_ugovora: '' });
+      if (diff.budget_user || diff.crf_eligible || jbkjs) this.#form.posalji_na_crf = true;
+      else if (jbkjs === '') Object.assign(this.#form, { posalji_na_crf: false, broj_ugovora: '' });
     }
     if (nbsMissed) this.notice = { kind: 'not_in_nbs' };
-    else if (hasFieldDiff) this.notice = { kind: 'updated', fields };
+    else if (fields.length > 0) this.notice = { kind: 'updated', fields };
     else this.notice = diff.budget_user && { kind: 'budget_only' };
     // The exchange was asked about the former number, and that answer no longer counts.
-    if (diff.jbkjs !== undefined) this.checkBuyerExchangeRegistration();
+    if (jbkjs !== undefined) this.checkBuyerExchangeRegistration();
   };
 
   refresh = () => {
@@ -130,11 +137,18 @@ export class InvoiceBuyer {
     const lookup = await coreApi.isOnSef(asked.pib, asked.jbkjs);
     const isCurrent = asked.pib === form.client_pib && asked.jbkjs === form.client_jbkjs.trim();
     if (!isCurrent || lookup.lookup_failed) return;
+    const isAsChosen = this.#isOfficeAsChosen;
     Object.assign(form, coreApi.mergeBuyerLookup(form, lookup));
+    if (isAsChosen) this.#chosen.client_jbkjs = form.client_jbkjs;
     this.exchangeStatus = lookup.found ? 'sef' : 'no_sef';
   }
 
+  get #isOfficeAsChosen() {
+    return this.#form.client_jbkjs === this.#chosen.client_jbkjs;
+  }
+
   #choose(jbkjs = '') {
+    this.#chosen.client_jbkjs = jbkjs;
     this.isEditing = false;
     this.notice = undefined;
     Object.assign(this.#form, {
@@ -146,7 +160,7 @@ export class InvoiceBuyer {
   }
 
   #fillBuyerFromPartner(buyer: Partial<KnownBuyer>) {
-    Object.assign(this.#form, {
+    this.#chosen = {
       client_firm_name: buyer.firm_name ?? '',
       client_address: buyer.address ?? '',
       client_city: buyer.city ?? '',
@@ -157,6 +171,7 @@ export class InvoiceBuyer {
       client_type: buyer.client_type || 'legal',
       client_jmbg: buyer.jmbg ?? '',
       client_email: buyer.email ?? ''
-    });
+    };
+    Object.assign(this.#form, this.#chosen);
   }
 }

@@ -33,7 +33,6 @@ const told = (changes: object) => ({
   partnerId: null,
   pib: partner.pib,
   diff: {},
-  hasFieldDiff: false,
   nbsMissed: false,
   ...changes
 });
@@ -54,16 +53,22 @@ test('a partner of the list counts with its own record, whatever was remembered 
   });
 });
 
-test('the registers’ word about a former buyer changes nothing', () => {
+test('the registers’ word changes neither a later buyer nor what was corrected since', () => {
   const { form, buyer } = setUp();
   buyer.selectBuyer(partner);
   buyer.applyRegistryDiff(told({ partnerId: 'p2', diff: { city: 'Pančevo' } }));
   buyer.applyRegistryDiff(told({ pib: '108734526', diff: { city: 'Pančevo' } }));
   expect(form.client_city).toBe('Vršac');
 
-  buyer.applyRegistryDiff(told({ partnerId: 'p1', diff: { city: 'Pančevo', mb: '' }, hasFieldDiff: true }));
+  buyer.applyRegistryDiff(told({ partnerId: 'p1', diff: { city: 'Pančevo', mb: '' } }));
   expect(form).toMatchObject({ client_city: 'Pančevo', client_mb: '08247315' });
   expect(buyer.notice).toEqual({ kind: 'updated', fields: ['city'] });
+
+  buyer.selectBuyer(partner);
+  const corrected = { client_city: 'Vršac, Pavliš', client_jbkjs: '70214' };
+  Object.assign(form, corrected);
+  buyer.applyRegistryDiff(told({ partnerId: 'p1', diff: { city: 'Pančevo', jbkjs: '10935' } }));
+  expect(form).toMatchObject(corrected);
 });
 
 test.each([
@@ -71,8 +76,8 @@ test.each([
   ['p380', { posalji_na_crf: true, broj_ugovora: 'U-12' }]
 ] as const)('a buyer who lives on public funds no longer: %s', (type, expected) => {
   const { form, buyer } = setUp(type);
-  buyer.selectBuyer(partner);
-  Object.assign(form, { client_jbkjs: '10935', posalji_na_crf: true, broj_ugovora: 'U-12' });
+  buyer.selectBuyer({ ...partner, jbkjs: '10935' });
+  Object.assign(form, { posalji_na_crf: true, broj_ugovora: 'U-12' });
   buyer.applyRegistryDiff(told({ partnerId: 'p1', diff: { jbkjs: '' } }));
   expect(form).toMatchObject({ client_jbkjs: '', ...expected });
 });
@@ -82,10 +87,10 @@ test('the exchange’s answer counts only for the buyer it was asked about', asy
   buyer.selectBuyer(partner);
   buyer.selectBuyer({ ...partner, id: '', pib: '108734526', firm_name: 'Sava Oprema d.o.o.' });
   answers[0]!({ ...lookup, jbkjs: '10935', crf_eligible: true });
-  await vi.waitFor(() => expect(answers).toHaveLength(2));
+  await expect.poll(() => answers).toHaveLength(2);
   expect(buyer.exchangeStatus).toBe('');
   answers[1]!({ ...lookup, found: false });
-  await vi.waitFor(() => expect(buyer.exchangeStatus).toBe('no_sef'));
+  await expect.poll(() => buyer.exchangeStatus).toBe('no_sef');
   expect(form.client_jbkjs).toBe('');
 });
 

@@ -22,7 +22,7 @@ export async function confirmIssue(invoice: DomesticInvoice) {
   const message = pendingMessage(invoice);
   if (!message) return true;
   const { client_firm_name: buyer, currency } = invoice.form;
-  const facts = `${buyer}, ${writeMoney(invoice.lines.totals.total_to_pay, currency)}`;
+  const facts = `${buyer}, ${writeMoney(invoice.advances.deduction.payable, currency)}`;
   return confirmDialog({
     title: translate(invoice.goesToExchange ? 'invoices.form.confirmSend' : 'invoices.form.confirmIssue'),
     message: `${facts}\n${message} ${translate('invoices.doYouWantToContinue')}`,

@@ -3,6 +3,13 @@ import type { DomesticForm } from './form-record.ts';
 
 export type SourceDocumentOption = { value: string; name: string; invoice: Invoice };
 
+/** What a note keeps of an invoice that it corrects. */
+export const sourceOf = ({ id, invoice_number, invoice_date }: Invoice) => ({
+  id,
+  invoice_number,
+  invoice_date
+});
+
 /** The type of invoice that a credit or debit note of this kind corrects. */
 export const correctedType = ({ odobrenje_type: kind }: Pick<DomesticForm, 'odobrenje_type'>) =>
   kind === 'avans' ? '386' : '380';

@@ -18,7 +18,7 @@ import { InvoiceBuyer } from './buyer.svelte.ts';
 import { LinkableDespatchAdvices } from './despatch-advices.svelte.ts';
 import { findFormFaults } from './faults.ts';
 import { applyTypeCode, newDomesticForm, type DomesticForm } from './form-record.ts';
-import { correctedType, listSourceDocuments } from './source-documents.ts';
+import { correctedType, listSourceDocuments, sourceOf } from './source-documents.ts';
 
 const unitCode = (unit: string) => {
   const code = normalizeUnitCode(unit);
@@ -50,12 +50,12 @@ export class DomesticInvoice extends WrittenInvoice {
   readonly advances = new BuyerAdvances(this.form, () => this.lines.totals);
   readonly despatchAdvices = new LinkableDespatchAdvices();
   readonly buyer = new InvoiceBuyer(this.form, () => {
-    void this.advances.load();
+    this.loadAdvances();
     void this.loadSourceInvoices();
   });
 
-  #accountsArrival: Promise<void> | undefined;
   #issuedInvoices = $state.raw<Invoice[]>([]);
+  sourcesState = $state<'loading' | 'failed' | 'ready'>('ready');
   readonly #sourceRequests = createRequestScope();
 
   readonly #formFaults = $derived.by(() => findFormFaults(this.form, this));
@@ -92,11 +92,6 @@ export class DomesticInvoice extends WrittenInvoice {
     return fault && translate(fault);
   }
 
-  override async open(signal: AbortSignal) {
-    this.#accountsArrival = this.loadEditBankAccounts(signal);
-    await Promise.all([super.open(signal), this.#accountsArrival]);
-  }
-
   startNew(type: InvoiceType) {
     applyTypeCode(this.form, type);
   }
@@ -128,7 +123,7 @@ export class DomesticInvoice extends WrittenInvoice {
   async check() {
     this.lines.addStartedLine();
     // The exchange may know that this buyer needs more, and the account may still be on its way.
-    await Promise.all([this.buyer.exchangeCheck, this.#accountsArrival]);
+    await Promise.all([this.buyer.exchangeCheck, this.arrival()]);
     this.wasChecked = true;
     const isBuyerIncomplete = Object.keys(this.faults).some((field) => field.startsWith('client_'));
     if (isBuyerIncomplete) this.buyer.isEditing = true;
@@ -154,24 +149,26 @@ export class DomesticInvoice extends WrittenInvoice {
     };
   }
 
+  override loadAdvances() {
+    void this.advances.load();
+  }
+
   override loadAccounts(signal?: AbortSignal) {
     return this.loadEditBankAccounts(signal);
   }
 
-  /** A stored account that is still there stays, together with the stored currency. */
+  /** A stored account that is still there stays, and so does a currency that was chosen: the prices are in it. */
   async loadEditBankAccounts(signal?: AbortSignal) {
     try {
       this.accounts = await apiClient.call(listBankAccounts, { signal });
       this.lacksAccount = this.accounts.length === 0;
-      if (!this.account) {
-        const account = this.usualAccount;
-        this.form.bank_account_id = account?.id ?? '';
-        if (account?.currency) this.form.currency = account.currency;
-      }
+      const account = this.account ?? this.usualAccount;
+      this.form.bank_account_id = account?.id ?? '';
+      this.useCurrency(account?.currency ?? '');
     } catch (error) {
       if (!isCancelled(error)) console.error('Failed to fetch bank accounts:', error);
     }
-    this.form.currency ||= await coreApi.loadDefaultInvoiceCurrency();
+    if (!this.form.currency) this.useCurrency(await coreApi.loadDefaultInvoiceCurrency());
   }
 
   /** The company's newest invoices of the buyer, for credit and debit notes to name. */
@@ -179,6 +176,7 @@ export class DomesticInvoice extends WrittenInvoice {
     if (!isCorrectionNote(this.form.type)) return;
     const { isCurrent, signal } = this.#sourceRequests.begin();
     this.#issuedInvoices = [];
+    this.sourcesState = 'loading';
     try {
       const { data } = await apiClient.call(searchInvoices, {
         query: {
@@ -192,9 +190,22 @@ export class DomesticInvoice extends WrittenInvoice {
         },
         signal
       });
-      if (isCurrent()) this.#issuedInvoices = data;
+      if (!isCurrent()) return;
+      this.#issuedInvoices = data;
+      this.sourcesState = 'ready';
+      this.recogniseSources();
     } catch (error) {
-      if (!isCancelled(error)) console.error('Failed to fetch invoices to correct:', error);
+      if (!isCurrent()) return;
+      this.sourcesState = 'failed';
+      console.error('Failed to fetch invoices to correct:', error);
     }
+  }
+
+  /** A number that the company has issued is that invoice, though it was typed. */
+  recogniseSources() {
+    this.form.odobrenje_docs = this.form.odobrenje_docs.map((document) => {
+      const known = this.sourceDocuments.find(({ name }) => name === document.invoice_number);
+      return document.id || !known ? document : sourceOf(known.invoice);
+    });
   }
 }

@@ -35,7 +35,6 @@ export class ForeignInvoice extends WrittenInvoice {
   readonly advances = new BuyerAdvances(this.form, () => this.lines.totals);
   readonly buyer = new ForeignBuyer(this.form, () => this.loadAdvances());
 
-  #accountsArrival: Promise<void> | undefined;
   #hasAccounts = false;
 
   readonly #faults = $derived.by(() =>
@@ -51,11 +50,6 @@ export class ForeignInvoice extends WrittenInvoice {
 
   startNew(type: ForeignForm['type']) {
     Object.assign(this.form, newForeignForm(type));
-  }
-
-  override async open(signal: AbortSignal) {
-    this.#accountsArrival = this.loadForeignBankAccounts(signal);
-    await Promise.all([super.open(signal), this.#accountsArrival]);
   }
 
   /** Fills the form from a stored invoice; its buyer is recognised among the partners that are loaded. */
@@ -85,7 +79,7 @@ export class ForeignInvoice extends WrittenInvoice {
   async validateForeignInvoice() {
     this.lines.addStartedLine();
     // Whoever is quicker than the service isn't told that he has no account.
-    await this.#accountsArrival;
+    await this.arrival();
     this.wasChecked = true;
     const text = this.#faults[0]?.text ?? this.#linesFault;
     if (!text) return true;
@@ -120,9 +114,9 @@ export class ForeignInvoice extends WrittenInvoice {
     return Object.entries(category?.osnove ?? {}).map(([value, label]) => ({ value, label }));
   }
 
-  loadAdvances = () => {
+  override loadAdvances() {
     if (this.followsAdvances) void this.advances.load();
-  };
+  }
 
   override loadAccounts(signal?: AbortSignal) {
     return this.loadForeignBankAccounts(signal);
@@ -139,10 +133,10 @@ export class ForeignInvoice extends WrittenInvoice {
       this.#hasAccounts = !this.lacksAccount;
       const account = this.account ?? this.usualAccount;
       form.bank_account_id = account?.id ?? '';
-      form.currency ||= account?.currency ?? '';
+      this.useCurrency(account?.currency ?? '');
     } catch (error) {
       if (!isCancelled(error)) console.error('Failed to fetch bank accounts:', error);
     }
-    form.currency ||= coreApi.resolveInvoiceCurrency('', { allowRsd: false });
+    this.useCurrency(coreApi.resolveInvoiceCurrency('', { allowRsd: false }));
   }
 }

@@ -1,5 +1,5 @@
 import { isAxiosError } from 'axios';
-import { addSellable, listSellables, type Sellable } from '#contract/sellables.ts';
+import { listSellables, type Sellable } from '#contract/sellables.ts';
 import { exact, toNumber } from '#domain/money.ts';
 import { foldLetters } from '#domain/search-text.ts';
 import { coreApi } from '#core/core-api.ts';
@@ -7,7 +7,9 @@ import { errorDetailText } from '#core/diagnostics.ts';
 import { isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { RecordWriter } from '#core/record-writer.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
+import { articleCalls, type ArticleToSave } from '#features/catalogue/index.ts';
 import type { EntryLine, InvoiceLine, InvoiceLines } from './invoice-lines.svelte.ts';
 
 const mostSuggested = 8;
@@ -15,6 +17,8 @@ const mostSuggested = 8;
 /** What the company sells, for the lines of one form. */
 export class Catalogue {
   articles = $state.raw<Sellable[]>([]);
+  /** By the keys of the lines: tried again after a lost answer, a line is still one article. */
+  readonly #writers = new Map<number, RecordWriter<ArticleToSave, Sellable>>();
   /** Only once it is ready can an article be said to be missing. */
   state = $state<'loading' | 'failed' | 'ready'>('loading');
 
@@ -66,20 +70,20 @@ export class Catalogue {
       reportError(translate('invoices.itemMustHaveName', { values: { item: `#${index + 1}` } }));
       return;
     }
+    const writer = this.#writers.get(line.key) ?? new RecordWriter(articleCalls);
+    this.#writers.set(line.key, writer);
     lines.changeLine(line, { _savingToCatalog: true });
     try {
-      const article = await apiClient.call(addSellable, {
-        body: {
-          company_id: coreApi.getCompanyID() ?? '',
-          name: line.name,
-          sifra: line.buyers_item_id,
-          type: 'proizvod',
-          jm: lines.rules.readUnit(line.jm),
-          jm_price: toNumber(exact(line.jm_price)),
-          currency: currency || 'RSD',
-          tax_category: line.tax_category || lines.taxCategory,
-          tax: String(line.tax)
-        }
+      const article = await writer.write({
+        company_id: coreApi.getCompanyID() ?? '',
+        name: line.name,
+        sifra: line.buyers_item_id,
+        type: 'proizvod',
+        jm: lines.rules.readUnit(line.jm),
+        jm_price: toNumber(exact(line.jm_price)),
+        currency: currency || 'RSD',
+        tax_category: line.tax_category || lines.taxCategory,
+        tax: String(line.tax)
       });
       this.articles = [...this.articles, article];
       lines.changeLine(line, { _savingToCatalog: false, _savedToCatalog: true });

@@ -23,7 +23,7 @@ export function source<Of, Value>(
     const signal = getAbortSignal();
     untrack(() => {
       // Asked anew for the same, the old answer stays until the next one is here.
-      if (wanted !== shownFor) value = undefined;
+      if (wanted !== shownFor) value = failure = undefined;
       shownFor = wanted;
       isLoading = true;
       void load(wanted, signal);

@@ -42,7 +42,9 @@ export class PolicyForm {
   constructor({ platform, policy, in_use: inUse }: ReleasePolicy) {
     this.platform = platform;
     this.inUse = inUse;
-    this.#show(policy);
+    this.policy = policy;
+    this.form = fill(policy);
+    this.#changes.start();
   }
 
   faultOf = (field: Field) => (this.fault?.field === field ? this.fault.text : undefined);
@@ -75,7 +77,9 @@ export class PolicyForm {
     try {
       this.policy = await apiClient.call(disableEnforcement, { params: { platform: this.platform } });
       // What else the operator is typing stays.
+      const isTyping = this.isChanged();
       this.form.enforcement_enabled = false;
+      if (!isTyping) this.#changes.start();
       reportSuccess('releasePolicies.enforcementDisabled');
     } catch (error) {
       this.#explain(error);
@@ -87,8 +91,11 @@ export class PolicyForm {
   async #send(policy: Candidate, accepted = 0): Promise<boolean> {
     const { platform, ...rules } = policy;
     const body = { ...rules, revision: this.policy?.revision ?? null, accepted_devices: accepted };
+    const sent = this.#changes.written();
     try {
-      this.#show(await apiClient.call(saveReleasePolicy, { params: { platform }, body }));
+      const stored = await apiClient.call(saveReleasePolicy, { params: { platform }, body });
+      this.policy = stored;
+      this.#changes.settle(sent, () => (this.form = fill(stored)));
       return true;
     } catch (error) {
       if (codeOf(error) !== 'SHUTS_OUT' || !isAxiosError<{ devices: number; all: number }>(error))
@@ -102,12 +109,6 @@ export class PolicyForm {
   #explain(error: unknown) {
     const text = failureReason(error, { REVISION_CONFLICT: 'releasePolicies.changedMeanwhile' });
     this.fault = { field: refusedField(error) ?? '', text };
-  }
-
-  #show(policy: VersionPolicy | null) {
-    this.policy = policy;
-    this.form = fill(policy);
-    this.#changes.start();
   }
 
   #read(): Candidate {

@@ -13,6 +13,7 @@ import { Action } from '#core/action.svelte.ts';
 import { failureText, reportFailure } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { createRequestScope } from '#core/request-scope.ts';
 
 const deletion = { label: 'common.delete', icon: 'lucide:trash-2', success: 'success.deleted' } as const;
 const ask = (...what: string[]) => ({
@@ -32,31 +33,35 @@ export class SalesBoard {
   columns = $state.raw<KanbanColumn[]>();
   /** Why the first load failed. Later the board stays as it was shown. */
   failure = $state<string>();
-  readonly #leaving = new AbortController();
-  #moves = 0;
+  readonly #requests = createRequestScope();
+  /** Moves that the service hasn't answered yet. */
+  #moving = 0;
+  #isAskedFor = false;
 
   constructor(id: string) {
     this.id = id;
   }
 
+  /** While something is moved, an answer may not know of it: the board is loaded once that is stored. */
   load = async () => {
-    const { signal } = this.#leaving;
-    const moves = this.#moves;
+    this.#isAskedFor = true;
+    if (this.#moving > 0) return;
+    const { signal, isCurrent } = this.#requests.begin();
     this.failure = undefined;
     try {
       const { name, columns } = await apiClient.call(getBoard, { params: { boardId: this.id }, signal });
-      // Something was moved meanwhile, and this answer may not know of it.
-      if (moves !== this.#moves) return void this.load();
+      if (!isCurrent()) return;
       this.name = name;
       this.columns = columns;
     } catch (error) {
-      if (signal.aborted) return;
+      if (!isCurrent()) return;
       if (this.columns) reportFailure(error);
       else this.failure = failureText(error);
     }
+    this.#isAskedFor = false;
   };
 
-  leave = () => this.#leaving.abort();
+  leave = () => this.#requests.dispose();
 
   /** Without a card to stand before, it goes to the end. */
   moveCard = async (card: KanbanCard, columnId: string, beforeId: string | null = null) => {
@@ -105,13 +110,16 @@ export class SalesBoard {
   });
 
   async #store(send: () => Promise<unknown>) {
-    this.#moves += 1;
+    this.#requests.invalidate();
+    this.#moving += 1;
     try {
       await send();
     } catch (error) {
       reportFailure(error);
-      await this.load();
+      this.#isAskedFor = true;
     }
+    this.#moving -= 1;
+    if (this.#isAskedFor) await this.load();
   }
 }
 

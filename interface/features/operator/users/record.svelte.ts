@@ -11,6 +11,7 @@ import { DialogForm } from '#core/dialog-form.svelte.ts';
 import { failureText, reportFailure } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { createRequestScope } from '#core/request-scope.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { userFailures } from './failures.ts';
 
@@ -41,26 +42,34 @@ export class UserRecord {
     [this.user?.first_name, this.user?.last_name].filter(Boolean).join(' ') || (this.user?.username ?? '')
   );
 
+  readonly #requests = createRequestScope();
+
   load = async () => {
+    const { isCurrent } = this.#requests.begin();
     this.failure = undefined;
     try {
-      this.user = await apiClient.call(getAdminUser, { params: this.#params });
+      const user = await apiClient.call(getAdminUser, { params: this.#params });
+      if (isCurrent()) this.user = user;
     } catch (error) {
+      if (!isCurrent()) return;
       if (this.user) reportFailure(error);
       else this.failure = failureText(error);
     }
   };
 
+  /** The account as the form has begun with it. */
+  #edited = noAccount;
   edit = () => {
     const { username, email, first_name, last_name, user_type, disabled } = this.user ?? noAccount;
-    this.editing.open({ username, email, first_name, last_name, user_type, disabled });
+    this.#edited = { username, email, first_name, last_name, user_type, disabled };
+    this.editing.open(this.#edited);
   };
   readonly editing = new DialogForm(noAccount, {
     failures: userFailures,
     send: (form) => {
       // What he has changed himself meanwhile stays.
       const changed = Object.entries(form).filter(
-        ([field, value]) => value !== this.user?.[field as keyof Account]
+        ([field, value]) => value !== this.#edited[field as keyof Account]
       );
       return apiClient.call(updateAdminUser, { params: this.#params, body: Object.fromEntries(changed) });
     },

@@ -24,7 +24,7 @@ export type KnownBuyer = Pick<
 /** What the registers know of a chosen buyer; `partnerId` is null for who is no partner. */
 export type BuyerEnrichment = { partnerId: string | null; pib: string } & Pick<
   RegistryDiff,
-  'diff' | 'hasFieldDiff' | 'nbsMissed'
+  'diff' | 'nbsMissed'
 >;
 
 const mostFound = 8;

@@ -42,26 +42,22 @@ test.each([
   ]
 ])('tells %s', async (_case, rows, current, diff) => {
   answerPublicFunds(rows);
-  const hasFieldDiff = 'address' in diff || 'jbkjs' in diff;
   expect(await compareWithRegistry(company.pib, current)).toEqual({
     diff,
-    hasFieldDiff,
     nbsMissed: false,
-    budgetUser: rows.length > 0,
-    crfEligible: rows.length > 0
+    budgetUser: rows.length > 0
   });
 });
 
 test('a number in no register is told apart from a register that does not answer', async () => {
   companies.mockResolvedValue([]);
-  expect(await compareWithRegistry(company.pib)).toMatchObject({ nbsMissed: true, hasFieldDiff: false });
+  expect(await compareWithRegistry(company.pib)).toMatchObject({ nbsMissed: true });
 
   companies.mockRejectedValue(new Error('no answer'));
   vi.stubGlobal('fetch', () => Promise.reject(new TypeError('no answer')));
   expect(await compareWithRegistry(company.pib, { jbkjs: '10935' })).toMatchObject({
     diff: {},
-    nbsMissed: false,
-    hasFieldDiff: false
+    nbsMissed: false
   });
 });
 

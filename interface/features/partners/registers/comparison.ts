@@ -7,18 +7,16 @@ type BuyerData = Partial<Record<(typeof comparedFields)[number] | 'jbkjs', strin
 export type RegistryDiff = {
   /** What the registers know otherwise. A `jbkjs` of "" clears the buyer's; a missing one says nothing. */
   diff: BuyerData & { budget_user?: true; crf_eligible?: boolean; kjs_type_code?: string };
-  hasFieldDiff: boolean;
   /** The company register answered, and doesn't know the number. */
   nbsMissed: boolean;
   budgetUser: boolean;
-  crfEligible: boolean;
 };
 
 /** Compares a buyer with the public registers. One that doesn't answer changes nothing. */
 export async function compareWithRegistry(pib: string, current: BuyerData = {}): Promise<RegistryDiff> {
   const diff: RegistryDiff['diff'] = {};
   if (!/^(\d{9}|\d{13})$/.test(pib)) {
-    return { diff, hasFieldDiff: false, nbsMissed: false, budgetUser: false, crfEligible: false };
+    return { diff, nbsMissed: false, budgetUser: false };
   }
   const [companies, user] = await Promise.allSettled([
     searchBusinessRegistry({ pib }),
@@ -42,9 +40,7 @@ export async function compareWithRegistry(pib: string, current: BuyerData = {}):
 
   return {
     diff,
-    hasFieldDiff: [...comparedFields, 'jbkjs'].some((field) => field in diff),
     nbsMissed: companies.status === 'fulfilled' && companies.value.length === 0,
-    budgetUser: Boolean(budgetUser),
-    crfEligible: budgetUser?.crfEligible ?? false
+    budgetUser: Boolean(budgetUser)
   };
 }

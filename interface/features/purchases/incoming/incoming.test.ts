@@ -1,4 +1,4 @@
-import { afterEach, expect, test, vi } from 'vitest';
+import { afterEach, expect, test } from 'vitest';
 import {
   getIncomingCandidate,
   importIncomingCandidate,
@@ -113,7 +113,7 @@ test('a doubtful place counts until somebody has looked at it; another sum than 
   expect(review.isSumOff).toBe(true);
 
   const importing = review.import();
-  await vi.waitFor(() => expect(confirmState.open).toBe(true));
+  await expect.poll(() => confirmState.open).toBe(true);
   await confirmState.decline();
   expect(await importing).toBeUndefined();
   expect(service.call).not.toHaveBeenCalled();
@@ -136,7 +136,7 @@ test('an answer that was on its way brings back neither what was imported nor an
     total: 0
   }));
   const [early, late] = [queue.load(), queue.load()];
-  await vi.waitFor(() => expect(waiting).toHaveLength(2));
+  await expect.poll(() => waiting).toHaveLength(2);
   queue.drop('c1');
   waiting[1]!([candidate, { ...candidate, id: 'c2' }]);
   await late;

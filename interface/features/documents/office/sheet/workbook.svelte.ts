@@ -1,5 +1,9 @@
-import { tick } from 'svelte';
-import { ILayoutService, InsertTextCommand, UniverSheetsCorePreset } from '@univerjs/preset-sheets-core';
+import {
+  IFunctionService,
+  ILayoutService,
+  InsertTextCommand,
+  UniverSheetsCorePreset
+} from '@univerjs/preset-sheets-core';
 import {
   createUniver,
   Direction,
@@ -92,6 +96,8 @@ export class OpenWorkbook {
     const book = univerAPI.createWorkbook({ ...data, locale });
     this.#book = book;
     useTypedCells(injector);
+    // The library guesses it by the words around the pivot table, and so finds other figures than the file has.
+    injector.get(IFunctionService).unregisterExecutors('GETPIVOTDATA');
 
     const formats = new CalculatedFormats();
     univerAPI.addEvent(univerAPI.Event.BeforeCommandExecute, (event) => {
@@ -117,7 +123,7 @@ export class OpenWorkbook {
       if (isEdit || id.includes('selection') || id.includes('activ')) this.#readSoon();
     });
     univerAPI.addEvent(univerAPI.Event.LifeCycleChanged, ({ stage }) => {
-      if (stage === univerAPI.Enum.LifecycleStages.Rendered) requestAnimationFrame(() => void this.#begin());
+      if (stage === univerAPI.Enum.LifecycleStages.Rendered) requestAnimationFrame(() => this.#begin());
     });
     return () => univer.dispose();
   }
@@ -148,12 +154,10 @@ export class OpenWorkbook {
     );
   }
 
-  async #begin() {
+  #begin() {
     if (!this.container?.isConnected) return;
     this.isReady = true;
     this.#read();
-    await tick();
-    await this.focus();
   }
 
   /** A tool that was pressed has the focus, but what is typed next belongs into the cells. */

@@ -170,7 +170,6 @@ export class WordDocument {
     this.isReady = true;
     this.#read(this.#view);
     this.#readHeaders();
-    this.#editor?.focus();
   }
 
   #hasTold = false;
@@ -204,15 +203,19 @@ export class WordDocument {
 
   // ---- What the toolbar does
 
-  /** In the text, or in the header or footer where the user was last. */
+  /** The text, or the header or footer in which the user was last. */
+  get #current() {
+    return this.#headerViews.find((header) => header === this.#lastFocused) ?? this.#view;
+  }
+
   run = (command: Command) => {
-    const view = this.#headerViews.find((header) => header === this.#lastFocused) ?? this.#view;
+    const view = this.#current;
     command(view.state, view.dispatch);
     this.#readHeaders();
     void this.focus(view);
   };
 
-  focus = async (view = this.#view) => {
+  focus = async (view = this.#current) => {
     if (await menusGone()) view.focus();
   };
 
@@ -227,16 +230,18 @@ export class WordDocument {
   async #copyBy(command: 'cut' | 'copy') {
     await this.focus();
     document.execCommand(command);
+    this.#readHeaders();
   }
   async paste() {
-    const view = this.#view;
+    const view = this.#current;
     const [item] = await navigator.clipboard.read();
     const isHtml = item?.types.includes('text/html');
     const text = await (await item?.getType(isHtml ? 'text/html' : 'text/plain'))?.text();
     if (!text) return;
     if (isHtml) view.pasteHTML(text);
     else view.pasteText(text);
-    await this.focus();
+    this.#readHeaders();
+    await this.focus(view);
   }
 
   undo = () => void this.#editor?.getEditorRef()?.undo();

@@ -1,0 +1,25 @@
+import data from '#domain/towns.json' with { type: 'json' };
+import { cyrillicToLatin } from '#domain/transliteration.ts';
+import { tokensOf } from './addresses.ts';
+
+/** "u Šumadijskoj 14" is "Šumadijska 14", and "na Trgu Republike 3" is "Trg Republike 3". */
+export const inNominative = (line: string) =>
+  cyrillicToLatin(line)
+    .replace(/^(Bulevar|Trg|Kej)u(?= )/, '$1')
+    .replace(/(?<=\p{L}{3})oj(?=,? (?:\d|bb|b\.b))/u, 'a');
+
+/** Countries whose languages decline towns. Of two that share a stem the larger one counts. */
+const countries = ['RS', 'SI', 'BA', 'HR', 'ME'] as const;
+const stemOf = (town: string) =>
+  tokensOf(town.split(/\s+/))
+    .map(({ key }) => key)
+    .join(' ');
+const towns = new Map<string, string>();
+for (const country of countries)
+  for (const entry of data.towns[country].split(';')) {
+    const name = entry.split(',', 1)[0]!;
+    if (!towns.has(stemOf(name))) towns.set(stemOf(name), name);
+  }
+
+/** "u Kragujevcu" is in Kragujevac. A town that nobody knows stays as it is written. */
+export const townInNominative = (town: string) => towns.get(stemOf(town)) ?? cyrillicToLatin(town);
