@@ -7,7 +7,7 @@ import {
   type PlainMessageKey
 } from './failures.ts';
 import { translate } from './language.svelte.ts';
-import { reportSuccess } from './toasts.svelte.ts';
+import { reportSuccess, toastStore, type Toast } from './toasts.svelte.ts';
 
 type Declaration<Subject, Result> = {
   label: PlainMessageKey;
@@ -35,6 +35,8 @@ export class Action<Subject = void, Result = unknown> {
   readonly #declaration: Declaration<Subject, Result>;
   readonly #started = new Set<Subject>();
   #running = $state.raw<Subject[]>([]);
+  /** What was said when it failed last. */
+  #failure?: Toast;
 
   constructor(declaration: Declaration<Subject, Result>) {
     this.#declaration = declaration;
@@ -53,6 +55,8 @@ export class Action<Subject = void, Result = unknown> {
   async start(subject: Subject): Promise<boolean> {
     if (this.#started.has(subject)) return false;
     this.#started.add(subject);
+    // Beside a success it would say the opposite.
+    if (this.#failure) toastStore.remove(this.#failure);
     try {
       const { question } = this.#declaration;
       const done = question ? await this.#ask(question(subject), subject) : await this.#run(subject);
@@ -60,8 +64,7 @@ export class Action<Subject = void, Result = unknown> {
       return done;
     } catch (error) {
       const { failed, failures } = this.#declaration;
-      if (failed) reportFailedDeed(failed, error, failures);
-      else reportFailure(error, failures);
+      this.#failure = failed ? reportFailedDeed(failed, error, failures) : reportFailure(error, failures);
       return false;
     } finally {
       this.#started.delete(subject);

@@ -47,6 +47,10 @@ test('a refusal is told by its code, and nothing is loaded again', async () => {
   expect(messages()).toEqual(['errors.saving']);
   expect(refreshes).not.toHaveBeenCalled();
   expect(action.isBusy('a')).toBe(false);
+
+  run.mockResolvedValue(undefined);
+  await action.start('a');
+  expect(messages()).toEqual(['common.done']);
 });
 
 test('a list that fails to load doesn’t undo the success', async () => {

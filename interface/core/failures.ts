@@ -38,7 +38,7 @@ export function reportFailure(error: unknown, texts?: FailureTexts) {
   // A page that loads five things during an outage says so once.
   const repeated = toastStore.shown.find((toast) => toast.kind === 'error' && toast.message === text);
   if (repeated) toastStore.remove(repeated);
-  reportError({
+  return reportError({
     text,
     // The service's own words help where we have none.
     details: answer && text === translate('errors.generic') ? errorDetailText(error) : undefined,
@@ -54,7 +54,7 @@ export function reportFailure(error: unknown, texts?: FailureTexts) {
 export function reportFailedDeed(text: PlainMessageKey, error: unknown, texts?: FailureTexts) {
   if (isCancelled(error)) return;
   const reason = failureText(error, texts);
-  reportError({
+  return reportError({
     text: isSafelyRepeated(error) ? 'errors.resultUnknown' : text,
     statusCode: isAxiosError(error) ? error.response?.status : undefined,
     details: reason === translate('errors.generic') ? errorDetailText(error) : reason

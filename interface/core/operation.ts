@@ -38,7 +38,7 @@ export class Operation<Sent> {
   }
 
   async #try<Answer>(sent: Sent, call: (sent: Sent, operationId: string) => Promise<Answer>) {
-    if (this.#unanswered.length > 0) toastStore.withdraw(['errors.resultUnknown']);
+    if (this.#unanswered.length > 0) toastStore.withdraw(['errors.resultUnknown', 'errors.repeatIsSafe']);
     try {
       const answer = await call(sent, this.#id);
       this.#startAnew();

@@ -44,7 +44,7 @@ class ToastStore {
 
   report({ text, details, statusCode, requestId, diagnostics: given }: ErrorReport) {
     const diagnostics = normalizeErrorDiagnostics(given);
-    this.#add({
+    return this.#add({
       kind: diagnostics ? 'diagnostic' : 'error',
       message: text || 'errors.generic',
       details: details ? translateAny(details) : '',
@@ -64,19 +64,18 @@ class ToastStore {
     this.shown = this.shown.filter(({ message }) => !messages.includes(message));
   }
 
-  #add(toast: Pick<Toast, 'kind' | 'message'> & Partial<Toast>) {
-    this.shown = [
-      ...this.shown,
-      {
-        details: '',
-        statusCode: null,
-        reference: '',
-        diagnostics: null,
-        ...toast,
-        id: (lastId += 1),
-        message: translateAny(toast.message)
-      }
-    ];
+  #add(given: Pick<Toast, 'kind' | 'message'> & Partial<Toast>) {
+    const toast: Toast = {
+      details: '',
+      statusCode: null,
+      reference: '',
+      diagnostics: null,
+      ...given,
+      id: (lastId += 1),
+      message: translateAny(given.message)
+    };
+    this.shown = [...this.shown, toast];
+    return toast;
   }
 }
 
@@ -86,6 +85,5 @@ export function reportSuccess(message: string | { text: string }) {
   toastStore.success(typeof message === 'string' ? message : message.text);
 }
 
-export function reportError(report: string | ErrorReport) {
+export const reportError = (report: string | ErrorReport) =>
   toastStore.report(typeof report === 'string' ? { text: report } : report);
-}

@@ -218,7 +218,8 @@ export class DespatchEditor {
         this.draftId = (await this.#draft.write(this.toRecord())).id;
       } catch (error) {
         console.error('Failed to save server despatch draft:', error);
-        return reportFailedDeed('despatch.draftSaveError', error, despatchFailures);
+        reportFailedDeed('despatch.draftSaveError', error, despatchFailures);
+        return;
       }
       this.#typing.start();
       reportSuccess('despatch.draftSaved');

@@ -569,7 +569,8 @@ export class DriveStore extends DriveBrowsing {
   ) {
     // Wherever the user goes meanwhile, they go to where he was.
     const finding = folder ? targetOf(folder) : this.findTarget();
-    const found = files instanceof Promise ? await files.catch(reportFailure) : filesOf(files);
+    const found =
+      files instanceof Promise ? await files.catch((error) => void reportFailure(error)) : filesOf(files);
     const target = await finding;
     if (!found || !target) return;
     try {
