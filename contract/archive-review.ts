@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Day, Id, nullable } from './shapes.ts';
+import { Day, Id, nullable, OperationId } from './shapes.ts';
 
 const mayArchive = company.archive('archive-document');
 
@@ -55,7 +55,8 @@ export const reviewDocuments = endpoint('POST', '/company/:companyId/archive-rev
         name: Type.String({ pattern: '\\S', maxLength: 255 })
       }),
       { minItems: 1, maxItems: mostReviewed }
-    )
+    ),
+    operation_id: Type.Optional(OperationId)
   }),
   answer: Nothing
 });

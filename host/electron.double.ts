@@ -38,6 +38,7 @@ export class BrowserWindow extends EventEmitter {
   isMinimized = () => false;
   show = vi.fn();
   focus = vi.fn();
+  close = vi.fn();
   destroy = vi.fn();
   loadURL = async () => {};
   loadFile = vi.fn(async (_path: string) => {});

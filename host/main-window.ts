@@ -27,6 +27,20 @@ export function showMainWindow(): void {
   open.focus();
 }
 
+/** Answers whether it has closed: the user may stay for work that isn't saved. */
+export function closeMainWindow(): Promise<boolean> {
+  const open = mainWindow();
+  if (!open) return Promise.resolve(true);
+  return new Promise((resolve) => {
+    open.once('closed', () => resolve(true));
+    // Whoever asks the user has listened since the window was opened, so his answer is known here.
+    open.webContents.once('will-prevent-unload', ({ defaultPrevented }) => {
+      if (!defaultPrevented) resolve(false);
+    });
+    open.close();
+  });
+}
+
 function openMainWindow() {
   const opened = new BrowserWindow({
     title: 'Velmora',

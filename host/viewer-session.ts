@@ -35,14 +35,16 @@ export async function openViewerSession(
   }
 
   const [state, buffer] = [await readState(path), await readFile(path)];
-  const session = {
-    id: randomUUID(),
-    // What a link leads to is written, not the link.
-    path: await realpath(path),
-    canWrite: options.canWrite ?? true,
-    expiresAt: Date.now() + sessionLifetimeMs,
-    state
-  };
+  // What a link leads to is written, not the link.
+  const place = await realpath(path);
+  const canWrite = options.canWrite ?? true;
+  // Whoever opens a file twice gets one document: two would each refuse the other's edits.
+  const known = [...sessions.values()].find(
+    (other) => other.path === place && other.state === state && other.canWrite === canWrite
+  );
+  const session = Object.assign(known ?? { id: randomUUID(), path: place, canWrite, state }, {
+    expiresAt: Date.now() + sessionLifetimeMs
+  });
   sessions.set(session.id, session);
   return {
     id: session.id,

@@ -37,7 +37,7 @@ type Events = {
   'will-navigate': [{ url: string; preventDefault: () => void }];
   'did-start-navigation': [{ url: string; isMainFrame: boolean; isSameDocument: boolean }];
   /** Never comes: Chromium asks the user itself before a page's changes are lost. */
-  'will-prevent-unload': [{ preventDefault: () => void }];
+  'will-prevent-unload': [{ preventDefault: () => void; defaultPrevented: boolean }];
   'render-process-gone': [event: object, details: { reason: string }];
 };
 

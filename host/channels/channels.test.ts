@@ -242,9 +242,12 @@ describe('files handed over by the system', () => {
     expect(readFileSync(own)).toEqual(later);
     expect(lstatSync(link).isSymbolicLink()).toBe(true);
     expect(statSync(own).mode & 0o777).toBe(0o640);
+    // Opened twice, it is one document, whose edits don't refuse each other.
+    expect((await openViewerSession(own)).id).toBe(id);
 
     writeFileSync(own, 'what somebody else wrote');
     expect(await save(id, edited)).toBe('changed');
+    expect((await openViewerSession(own)).id).not.toBe(id);
     expect(readFileSync(own, 'utf8')).toBe('what somebody else wrote');
     rmSync(own);
     expect(await save(id, edited)).toBe('success');

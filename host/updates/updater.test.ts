@@ -3,7 +3,8 @@ import updates from 'electron-updater';
 import { expect, test, vi } from 'vitest';
 import type { VelmoraUpdaterBridge } from '#contract/bridge.ts';
 import { openChannels } from '../channels/index.ts';
-import { app, BrowserWindow, sender } from '../electron.double.ts';
+import { app, BrowserWindow, dialog, sender } from '../electron.double.ts';
+import { showMainWindow } from '../main-window.ts';
 import { watchForUpdates } from './updater.ts';
 
 vi.mock('electron', () => import('../electron.double.ts'));
@@ -37,6 +38,19 @@ test('a window tells of a new version, and the user installs it from there', asy
     ...updateWindow,
     sender: new BrowserWindow().webContents
   });
+  velmoraUpdater.restartApp();
+
+  showMainWindow();
+  const mainWindow = BrowserWindow.opened.at(-1)!;
+  mainWindow.close.mockImplementationOnce(() =>
+    mainWindow.webContents.emit('will-prevent-unload', { defaultPrevented: false })
+  );
+  dialog.showMessageBoxSync.mockReturnValueOnce(1);
+  velmoraUpdater.restartApp();
+  await expect.poll(() => dialog.showMessageBoxSync).toHaveBeenCalledOnce();
+  expect(installer.quitAndInstall).not.toHaveBeenCalled();
+
+  mainWindow.close.mockImplementation(() => mainWindow.emit('closed'));
   velmoraUpdater.restartApp();
   velmoraUpdater.restartApp();
   await expect.poll(() => installer.quitAndInstall).toHaveBeenCalledExactlyOnceWith(true, true);

@@ -1,11 +1,13 @@
 import type { AppUpdater } from 'electron-updater';
 import { app } from '../electron.ts';
+import { closeMainWindow } from '../main-window.ts';
 import { clearInstallSplash, showInstallSplash } from './install-splash.ts';
 import { openUpdateWindow, tellUpdateWindow } from './update-window.ts';
 
 const betweenChecksMs = 4 * 60 * 60 * 1000;
 
 let installer: AppUpdater | undefined;
+let isRestarting = false;
 
 /** Looks for new versions while the user works; a found one is downloaded and offered in its own window. */
 export async function watchForUpdates(): Promise<void> {
@@ -29,7 +31,10 @@ export async function watchForUpdates(): Promise<void> {
     openUpdateWindow();
     tellUpdateWindow('update_downloaded', { version });
   });
-  installer.on('error', ({ message }) => tellUpdateWindow('error', { message }));
+  installer.on('error', ({ message }) => {
+    isRestarting = false;
+    tellUpdateWindow('error', { message });
+  });
 
   const check = () =>
     installer?.checkForUpdates().catch((error) => console.warn(`[updater] ${error.message}`));
@@ -38,6 +43,14 @@ export async function watchForUpdates(): Promise<void> {
 }
 
 export async function restartWithUpdate(): Promise<void> {
+  // A second call would have the update installed twice.
+  if (isRestarting) return;
+  isRestarting = true;
+  // The installer ends whatever still runs, and unsaved work with it.
+  if (!(await closeMainWindow())) {
+    isRestarting = false;
+    return;
+  }
   await showInstallSplash();
   installer?.quitAndInstall(true, true);
 }

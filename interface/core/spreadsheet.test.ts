@@ -26,5 +26,5 @@ test('writes texts as texts, numbers as numbers and days as days', async () => {
   expect(sheet).not.toContain('<f>');
 
   saveFile.mockResolvedValueOnce('failed');
-  await expect(exportExcel(['Broj'], [])).rejects.toThrow('could not be saved');
+  await expect(exportExcel(['Broj'], [])).rejects.toThrow('errors.savingToComputer');
 });

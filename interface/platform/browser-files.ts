@@ -17,17 +17,12 @@ export function saveViaDownloadLink(file: Blob | SavedFile): 'success' {
   link.download = cleanFileName(nameOf(file));
   link.rel = 'noopener';
   link.hidden = true;
-  try {
-    document.body.append(link);
-    link.click();
-    return 'success';
-  } finally {
-    // The browser reads the address only after the click has run its course.
-    setTimeout(() => {
-      link.remove();
-      URL.revokeObjectURL(address);
-    }, 0);
-  }
+  document.body.append(link);
+  link.click();
+  link.remove();
+  // The browser may first ask whether the site may save files, and reads the address only after the answer.
+  setTimeout(() => URL.revokeObjectURL(address), 60_000);
+  return 'success';
 }
 
 export function toBlob(file: Blob | SavedFile): Blob {
@@ -56,31 +51,18 @@ export function openFilePicker(choice: FileChoice = {}): Promise<{ cancelled: bo
   if (choice.capture) input.setAttribute('capture', choice.capture);
 
   return new Promise((resolve, reject) => {
-    let afterFocus: ReturnType<typeof setTimeout> | undefined;
-    const chosen = () => [...(input.files ?? [])];
-    const clear = () => {
-      clearTimeout(afterFocus);
-      window.removeEventListener('focus', onFocus);
-      input.remove();
-    };
     const finish = (files: File[]) => {
-      clear();
+      input.remove();
       resolve({ cancelled: files.length === 0, files });
     };
-    // Not every browser reports a closed chooser; the returning focus does, a moment before "change".
-    const onFocus = () => {
-      clearTimeout(afterFocus);
-      afterFocus = setTimeout(() => finish(chosen()), 250);
-    };
-
-    input.addEventListener('change', () => finish(chosen()));
+    // The window's returning focus says nothing: large files may be on their way for seconds after it.
+    input.addEventListener('change', () => finish([...(input.files ?? [])]));
     input.addEventListener('cancel', () => finish([]));
-    window.addEventListener('focus', onFocus);
     document.body.append(input);
     try {
       input.click();
     } catch (error) {
-      clear();
+      input.remove();
       reject(error);
     }
   });

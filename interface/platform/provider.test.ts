@@ -73,24 +73,22 @@ function openPage() {
 beforeEach(() => void vi.useFakeTimers());
 afterEach(() => void vi.useRealTimers());
 
-test('a closed file chooser counts as cancelled a moment after the focus returned', async () => {
-  const { input, window } = openPage();
+test('a closed file chooser counts as cancelled', async () => {
+  const { input } = openPage();
   const choice = openFilePicker();
-  window.dispatchEvent(new Event('focus'));
-  await vi.advanceTimersByTimeAsync(249);
-  expect(input.remove).not.toHaveBeenCalled();
-  await vi.advanceTimersByTimeAsync(1);
+  input.dispatchEvent(new Event('cancel'));
   expect(await choice).toEqual({ cancelled: true, files: [] });
+  expect(input.remove).toHaveBeenCalled();
 });
 
-test('chosen files win over the returning focus', async () => {
+test('chosen files are taken however long after the returning focus they come', async () => {
   const { input, window } = openPage();
   const choice = openFilePicker();
   window.dispatchEvent(new Event('focus'));
+  await vi.advanceTimersByTimeAsync(10_000);
   input.files = [new File(['a'], 'a.txt')];
   input.dispatchEvent(new Event('change'));
   expect(await choice).toEqual({ cancelled: false, files: input.files });
-  expect(vi.getTimerCount()).toBe(0);
 });
 
 test('a chooser that can not open rejects and leaves nothing behind', async () => {

@@ -488,6 +488,22 @@ test('what others do to a folder while it is copied neither gets lost nor makes 
   for (let number = 2; number < 50; number++) {
     await upload(owner, folder.id, 'Isto', { name: `${number}.txt` });
   }
+
+  const layInto = ({ id, root_node_id: root }: { id: string; root_node_id: string }) =>
+    running.db().run('UPDATE drive_nodes SET parent_id = :root, workspace_id = :id WHERE id = :folder', {
+      folder: Number(folder.id),
+      root: Number(root),
+      id: Number(id)
+    });
+  const [home, hidden] = [await driveOf(owner), await driveOf(owner, 'Uprava')];
+  meanwhile = () => layInto(hidden);
+  const body = { node_ids: [folder.id], new_parent_id: home.root_node_id };
+  expect(await (await nikola()).call(copyDriveNodes, { body })).toMatchObject({
+    copied: 0,
+    errors: [{ node_id: folder.id, code: 'FORBIDDEN' }]
+  });
+  layInto(home);
+
   meanwhile = () =>
     running.db().run('UPDATE drive_nodes SET parent_id = :folder WHERE id = :target', {
       folder: Number(folder.id),

@@ -360,6 +360,8 @@ export function copySome(visit: Visit, rest: Rest[]): Rest[] {
     const target = findTarget(visit, into);
     // Somebody may have moved the copy into its original: it would never end.
     refuseInside(target, from);
+    // Whoever has lost his right to the original meanwhile gets nothing more of it.
+    if (!(findNode(visit, from).childrenMask & read)) throw forbidden();
     // What others share with this company isn't its own to copy.
     const children = db.all<NodeRow>(
       `SELECT * FROM drive_nodes WHERE parent_id = :from AND share_id IS NULL AND id > :after

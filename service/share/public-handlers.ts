@@ -32,10 +32,12 @@ function refuseClosed(db: Database, link: LinkRow, now: string, { isOpened = fal
     throw new Refusal(410, 'SHARE_USED_UP', 'This link was opened too often');
 }
 
+/** Visitors choose their passes: the same one may open several links, and each has to be opened for itself. */
+const hashOf = (link: LinkRow, pass: string) => hashSecret(`${link.id} ${pass}`);
 const findPass = (db: Database, link: LinkRow, pass: string, now: string) =>
   db.one<{ expires_at: string }>(
-    'SELECT expires_at FROM share_passes WHERE hash = :hash AND link_id = :id AND expires_at > :now',
-    { hash: hashSecret(pass), id: link.id, now }
+    'SELECT expires_at FROM share_passes WHERE hash = :hash AND expires_at > :now',
+    { hash: hashOf(link, pass), now }
   );
 const hasPass = (db: Database, link: LinkRow, pass: string | undefined, now: string) =>
   pass !== undefined && findPass(db, link, pass, now) !== undefined;
@@ -104,7 +106,7 @@ handleSlowly(openPublicShare, async ({ db, params, body, device, now, change }) 
     db.run('UPDATE share_links SET views = views + 1 WHERE id = :id', { id: link.id });
     db.run('DELETE FROM share_tries WHERE link_id = :id AND ip = :ip', { id: link.id, ip: device.ip });
     db.run('DELETE FROM share_passes WHERE expires_at <= :now', { now });
-    db.insert('share_passes', { hash: hashSecret(pass), link_id: link.id, expires_at: expiresAt });
+    db.insert('share_passes', { hash: hashOf(link, pass), link_id: link.id, expires_at: expiresAt });
     return { pass, pass_expires_at: expiresAt, share };
   });
 });

@@ -110,6 +110,9 @@ test('a link opens as often and as long as its sender wants', async () => {
   expect((await look(once, `/content?pass=${pass}&download=true`)).body.code).toBe('DOWNLOAD_FORBIDDEN');
 
   const link = await makeLink(owner, file.id);
+  // A visitor may bring the same pass to another link, which it doesn’t open by itself.
+  expect((await look(link, `/content?pass=${pass}`)).body.code).toBe('PASS_REQUIRED');
+  expect((await open(link, undefined, pass)).body.share).toMatchObject({ document_name: 'Ponuda.txt' });
   await owner.call(deleteDriveNode, { params: { nodeId: file.id } });
   expect((await open(link)).body.code).toBe('SHARE_NOT_FOUND');
   await owner.call(restoreDriveNode, { params: { nodeId: file.id } });

@@ -70,7 +70,11 @@ export class ReceiptDetail {
   choosePurpose = async (purpose: ReceiptPurpose) => {
     this.#chosenPurpose = purpose;
     try {
-      this.#take(await apiClient.call(setFiscalReceiptPurpose, { params: this.#params, body: { purpose } }));
+      this.#take(
+        await receiptChanges.send(() =>
+          apiClient.call(setFiscalReceiptPurpose, { params: this.#params, body: { purpose } })
+        )
+      );
     } catch (error) {
       reportFailedDeed('fiscal.purposeError', error);
     } finally {

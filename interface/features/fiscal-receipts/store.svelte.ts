@@ -83,10 +83,12 @@ export class ReceiptList {
     const isWarranty = !receipt.is_warranty;
     this.#mark(receipt.id, isWarranty);
     try {
-      await apiClient.call(setFiscalReceiptWarranty, {
-        params: { receiptId: receipt.id },
-        body: { is_warranty: isWarranty, warranty_years: receipt.warranty_years }
-      });
+      await receiptChanges.send(() =>
+        apiClient.call(setFiscalReceiptWarranty, {
+          params: { receiptId: receipt.id },
+          body: { is_warranty: isWarranty, warranty_years: receipt.warranty_years }
+        })
+      );
       const marked = receipt.warranty_years ? 'fiscal.markedWarranty' : 'fiscal.markedWithoutYears';
       reportSuccess(translate(isWarranty ? marked : 'fiscal.unmarkedWarranty'));
       receiptChanges.tell();

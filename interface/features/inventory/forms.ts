@@ -86,8 +86,8 @@ export const trackingForm = (inventory: Inventory, empty: Tracking) =>
       if (!isAmount(initial)) return { field: 'initial', text: 'inventoryPage.errors.quantity' };
       if (!isAmount(minimum)) return { field: 'minimum', text: 'inventoryPage.errors.quantity' };
     },
-    send: ({ item, initial, minimum }) =>
-      apiClient.call(trackInventoryItem, {
+    send: async ({ item, initial, minimum }) => {
+      const tracked = await apiClient.call(trackInventoryItem, {
         params: { sellableId: item.sellable_id },
         body: {
           tracked: true,
@@ -95,7 +95,9 @@ export const trackingForm = (inventory: Inventory, empty: Tracking) =>
           minimum_quantity: amountOf(minimum)!,
           warehouse_id: inventory.warehouseId
         }
-      }),
+      });
+      inventory.show(tracked);
+    },
     explain: stockFailure,
     done: ({ item }) =>
       reload(
@@ -121,12 +123,14 @@ export const adjustmentForm = (inventory: Inventory, item: () => InventoryItem) 
     { direction: 'in', quantity: '', note: '' },
     {
       findFault: findAdjustmentFault,
-      send: (form, operation_id) =>
-        apiClient.call(adjustStock, {
+      send: async (form, operation_id) => {
+        const adjusted = await apiClient.call(adjustStock, {
           params: { sellableId: item().sellable_id },
           query: { warehouse_id: inventory.warehouseId },
           body: { delta: stockChange(form), note: form.note.trim(), operation_id }
-        }),
+        });
+        inventory.show(adjusted);
+      },
       explain: stockFailure,
       done: () => reload(inventory, 'inventoryPage.success.adjusted')
     }

@@ -7,6 +7,7 @@ import {
   type Warehouse
 } from '#contract/inventory.ts';
 import { apiClient } from '#core/http.ts';
+import { createRequestScope } from '#core/request-scope.ts';
 
 export type StockFilter = 'all' | 'tracked' | 'low' | 'untracked';
 
@@ -27,6 +28,8 @@ export class Inventory {
   movementCount = $state(0);
   filter = $state<StockFilter>('all');
 
+  readonly #requests = createRequestScope();
+
   readonly found = $derived((this.items ?? []).filter(passes[this.filter]));
 
   count = (filter: StockFilter) => (this.items ?? []).filter(passes[filter]).length;
@@ -37,6 +40,13 @@ export class Inventory {
     if (!warehouses.some(({ id }) => id === this.warehouseId)) this.warehouseId = warehouses[0]?.id ?? '';
   };
 
+  /** Shows an article as the service has just answered it, before the lists have followed. */
+  show = (changed: InventoryItem) => {
+    this.items = this.items?.map((item) =>
+      item.sellable_id === changed.sellable_id && item.warehouse_id === changed.warehouse_id ? changed : item
+    );
+  };
+
   load = async (warehouse_id = this.warehouseId, signal?: AbortSignal) => {
     if (!warehouse_id) return;
     // What lies elsewhere must not stand below this warehouse's name, however long the answer takes.
@@ -44,12 +54,14 @@ export class Inventory {
       this.items = undefined;
       this.movements = [];
     }
+    // An answer from before the last change would show the stock without it, and somebody would enter it again.
+    const { isCurrent } = this.#requests.begin();
     const options = { query: { warehouse_id }, signal };
     const [items, { transactions, total }] = await Promise.all([
       apiClient.call(listInventoryItems, options),
       apiClient.call(listStockMovements, options)
     ]);
-    if (warehouse_id !== this.warehouseId) return;
+    if (!isCurrent() || warehouse_id !== this.warehouseId) return;
     this.items = items;
     this.movements = transactions;
     this.movementCount = total;

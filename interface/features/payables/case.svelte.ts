@@ -25,6 +25,8 @@ export class PayableCase {
         accountsPayableApi.payable(caseId, { signal }),
         accountsPayableApi.previewDraft(caseId, { signal })
       ]);
+      // It was asked for before something was done here.
+      if (this.payable?.id === payable.id && payable.version < this.payable.version) return;
       this.payable = payable;
       this.draft = draft;
     } catch (error) {

@@ -1,6 +1,12 @@
 import { AxiosError, AxiosHeaders, type AxiosResponse } from 'axios';
 import { expect, test } from 'vitest';
+import { listLinkedEmails } from '#contract/accountant-delivery.ts';
+import { listCompanyUsers, type CompanyUser } from '#contract/people.ts';
+import { useAnswers } from '#core/answers.double.ts';
 import { readAddUserFailure } from './failures.ts';
+import { People } from './store.svelte.ts';
+
+const { answerTo } = useAnswers();
 
 test.each([
   [409, { code: 'ALREADY_MEMBER', field: 'username' }, 'ALREADY_MEMBER', 'username'],
@@ -12,4 +18,17 @@ test.each([
   const config = { headers: new AxiosHeaders() };
   const response = { status, data, config } as AxiosResponse;
   expect(readAddUserFailure(new AxiosError('', undefined, config, {}, response))).toEqual({ code, field });
+});
+
+test('whoever was removed is not brought back by an older answer', async () => {
+  const early = Promise.withResolvers<{ users: CompanyUser[]; invitations: [] }>();
+  answerTo(listLinkedEmails, () => ({ data: { firm_name: '', linked: [] } }));
+  answerTo(listCompanyUsers, () => early.promise);
+  const people = new People();
+  const loading = people.loadMembers();
+  answerTo(listCompanyUsers, () => ({ users: [], invitations: [] }));
+  await people.loadMembers();
+  early.resolve({ users: [{ id: 'nikola' } as CompanyUser], invitations: [] });
+  await loading;
+  expect(people.members).toEqual([]);
 });

@@ -15,6 +15,7 @@ import { notifySettingsChanged } from '#core/app-events.svelte.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { createRequestScope } from '#core/request-scope.ts';
 import { signedInUser } from '#core/tokens.svelte.ts';
 import { memberFailures } from './failures.ts';
 
@@ -32,21 +33,28 @@ export class People {
   customRolesEnabled = $state(false);
   customRolesReadOnly = $state(false);
 
+  readonly #memberRequests = createRequestScope();
+  readonly #roleRequests = createRequestScope();
   readonly #administratorCount = $derived(this.members?.filter(isAdministrator).length ?? 0);
   readonly #rolesById = $derived(new Map(this.roles?.map((role) => [role.id, role])));
 
+  /** An answer from before the last change would bring back whoever has just been removed. */
   loadMembers = async (signal?: AbortSignal) => {
+    const { isCurrent } = this.#memberRequests.begin();
     const [{ users, invitations }, { data: accountant }] = await Promise.all([
       apiClient.call(listCompanyUsers, { signal }),
       apiClient.call(listLinkedEmails, { signal })
     ]);
+    if (!isCurrent()) return;
     this.members = users;
     this.invitations = invitations;
     this.accountant = accountant;
   };
 
   loadRoles = async (signal?: AbortSignal) => {
+    const { isCurrent } = this.#roleRequests.begin();
     const answer = await apiClient.call(listRoles, { signal });
+    if (!isCurrent()) return;
     this.roles = answer.roles;
     this.customRolesEnabled = answer.custom_roles_enabled;
     this.customRolesReadOnly = answer.custom_roles_read_only;

@@ -41,7 +41,10 @@ test('what was read in a file suggests its type, and a person archives it under 
   });
   expect((await call(listReviewDocuments)).total).toBe(2);
 
-  await call(reviewDocuments, { body: { documents: [confirmed] } });
+  const reviewing = { body: { documents: [confirmed], operation_id: 'one' } };
+  await call(reviewDocuments, reviewing);
+  // After a lost answer it is no colleague who was faster.
+  expect(await call(reviewDocuments, reviewing)).not.toHaveProperty('code');
   expect(
     running.db().one(
       `SELECT documents.name, status, duration, date, folders.name AS folder FROM archive_documents documents

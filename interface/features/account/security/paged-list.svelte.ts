@@ -1,3 +1,4 @@
+import { createRequestScope } from '#core/request-scope.ts';
 import type { ListPage } from './session-pages.ts';
 
 /** A list that grows page by page at its end. */
@@ -8,6 +9,7 @@ export class PagedList<Entry> {
   readonly hasMore = $derived(this.#last.page < this.#last.total_pages);
   readonly #fetch: (page: number, signal?: AbortSignal) => Promise<ListPage<Entry>>;
   readonly #idOf: (entry: Entry) => string;
+  readonly #requests = createRequestScope();
 
   constructor(
     fetch: (page: number, signal?: AbortSignal) => Promise<ListPage<Entry>>,
@@ -18,7 +20,10 @@ export class PagedList<Entry> {
   }
 
   load = async (signal?: AbortSignal) => {
+    const { isCurrent } = this.#requests.begin();
     const first = await this.#fetch(1, signal);
+    // What was ended since then would come back.
+    if (!isCurrent()) return;
     this.#last = first;
     this.entries = first.entries;
   };

@@ -9,6 +9,7 @@ import {
 } from '#contract/user-security.ts';
 import type { TwoFactorMethod } from '#contract/user.ts';
 import { apiClient } from '#core/http.ts';
+import { createRequestScope } from '#core/request-scope.ts';
 
 export type MethodType = TwoFactorMethod['method_type'];
 
@@ -19,6 +20,7 @@ export class TwoFactor {
   dialog = $state<MethodType | 'recovery-codes'>();
   /** Just made and shown once; the service itself can't read them again. */
   recoveryCodes = $state.raw<string[]>([]);
+  readonly #requests = createRequestScope();
 
   readonly methods = $derived(this.state?.methods ?? []);
 
@@ -27,7 +29,10 @@ export class TwoFactor {
   }
 
   load = async (signal?: AbortSignal) => {
-    this.state = await apiClient.call(getTwoFactorState, { signal });
+    const { isCurrent } = this.#requests.begin();
+    const state = await apiClient.call(getTwoFactorState, { signal });
+    // An older answer would show a method as active that has just been disabled.
+    if (isCurrent()) this.state = state;
   };
 
   sendCodeTo = (email: string) => apiClient.call(prepareEmailMethod, { body: { email } });

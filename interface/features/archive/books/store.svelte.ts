@@ -174,6 +174,8 @@ export function bookForm(books: ArchiveBooks) {
           return apiClient.call(updateArchiveBook, { params: { bookId: id }, body: { ...body, version } });
         const created = await apiClient.call(createArchiveBook, { body });
         createdId = created.id;
+        // The dialog stays until the book is filled. Closed sooner, it would leave a list without the new book behind.
+        await synchronise(createdId).catch((error: unknown) => reportFailedDeed('errors.syncError', error));
         return created;
       },
       failures: archiveFailures,
@@ -182,7 +184,6 @@ export function bookForm(books: ArchiveBooks) {
           reportSuccess('success.updated');
           return books.load();
         }
-        await synchronise(createdId).catch((error: unknown) => reportFailedDeed('errors.syncError', error));
         await navigateTo(archiveAddresses.book(createdId));
       }
     }

@@ -2,6 +2,7 @@ import { reviewDocuments, suggestReviewType, type ArchiveReviewItem } from '#con
 import { foldLetters } from '#domain/search-text.ts';
 import { Action } from '#core/action.svelte.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
+import { codeOf } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { Selection } from '#core/selection.svelte.ts';
@@ -65,11 +66,21 @@ export class ReviewQueue {
     await this.#reviewed();
   };
 
+  readonly #confirm = async (documents: ReturnType<typeof confirmedType>[]) => {
+    try {
+      await apiClient.call(reviewDocuments, { body: { documents } });
+    } catch (error) {
+      // What a colleague has reviewed leaves the list, or it would hold up the others again.
+      if (codeOf(error) === 'ALREADY_REVIEWED') await this.#reviewed();
+      throw error;
+    }
+  };
+
   /** Archives a document under the type that stands in its row. */
   readonly confirm = new Action<ArchiveReviewItem>({
     label: 'archive.reviewDocumentsAction',
     icon: 'lucide:wand-sparkles',
-    run: (item) => apiClient.call(reviewDocuments, { body: { documents: [confirmedType(item)] } }),
+    run: (item) => this.#confirm([confirmedType(item)]),
     failures: archiveFailures,
     refreshes: ({ id }) => this.#archived([id])
   });
@@ -79,7 +90,7 @@ export class ReviewQueue {
     icon: 'lucide:wand-sparkles',
     run: async () => {
       const documents = this.ready.map(confirmedType);
-      await apiClient.call(reviewDocuments, { body: { documents } });
+      await this.#confirm(documents);
       await this.#archived(documents.map(({ id }) => id));
     },
     failures: archiveFailures
@@ -115,7 +126,11 @@ export class ReviewQueue {
         if (!date) return { field: 'date', text: 'forms.requiredField' };
         return typeId ? undefined : { field: 'type_id', text: 'forms.requiredField' };
       },
-      send: (document) => apiClient.call(reviewDocuments, { body: { documents: [document] } }),
+      send: async ({ id, name, date, type_id }, operation_id) => {
+        const documents = [{ id, name, date, type_id }];
+        await apiClient.call(reviewDocuments, { body: { documents, operation_id } });
+        return { id };
+      },
       failures: archiveFailures,
       done: ({ id }) => {
         const [next] = this.#behind(id);

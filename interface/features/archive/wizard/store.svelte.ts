@@ -107,6 +107,9 @@ export class ArchiveWizard {
   #takeFile(file: File | null, signature: Partial<ArchiveDocumentDraft> = {}) {
     Object.assign(this.draft, { file, signed: false, certificate: '', valid_until: '', ...signature });
     this.suggestion = undefined;
+    // One that is still on its way was asked for about the former file.
+    this.#suggestions += 1;
+    this.analyzing = false;
     this.signatures = [];
     this.digitalFault = '';
     void this.#extract(file);
@@ -137,12 +140,13 @@ export class ArchiveWizard {
   #takeDate({ text = '', candidates }: ExtractionResult) {
     const today = localDay();
     if (this.draft.date !== today && !this.isDateRead) return;
+    const isUntouched = !this.#changes.exist();
     const [first] = (candidates.date ?? [])
       .filter(({ value: { iso } }) => iso > '1950' && iso <= today)
       .sort((one, other) => text.indexOf(one.value.raw) - text.indexOf(other.value.raw));
     this.isDateRead = first !== undefined;
     this.draft.date = first?.value.iso ?? today;
-    this.#changes.start();
+    if (isUntouched) this.#changes.start();
   }
 
   /** Who signed it; and without its paper only such a file is kept whose certificate the company has registered. */

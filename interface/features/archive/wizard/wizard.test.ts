@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from 'vitest';
-import { archiveFile, getDocumentTree, suggestDocumentType } from '#contract/archive.ts';
+import { archiveFile, getDocumentTree, suggestDocumentType, type TypeSuggestion } from '#contract/archive.ts';
 import { listStorageLocations, type DocumentGroup } from '#contract/archive-types.ts';
 import { useAnswers } from '#core/answers.double.ts';
 import { coreApi } from '#core/core-api.ts';
@@ -133,6 +133,27 @@ test('another file takes nothing over from the one before', async () => {
   wizard.draft.name = 'Put u Niš';
   wizard.chooseFile(new File(['c'], 'Nalog 5.txt'));
   expect(wizard.draft.name).toBe('Put u Niš');
+});
+
+test('what was asked about one file says nothing about the next, and typing while it is read counts', async () => {
+  const wizard = await openWizard();
+  const { promise, resolve } = Promise.withResolvers<TypeSuggestion>();
+  service.answerTo(suggestDocumentType, () => promise);
+  wizard.chooseFile(new File(['a'], 'Odluka.txt'));
+  await settled();
+  expect(wizard.analyzing).toBe(true);
+
+  const reading = Promise.withResolvers<object>();
+  extract.mockReturnValue(reading.promise);
+  wizard.chooseFile(new File(['b'], 'Nalog.txt'));
+  resolve({ sure: { type_id: 'b' }, confidence: 95 } as TypeSuggestion);
+  await settled();
+  expect(wizard).toMatchObject({ analyzing: false, suggestion: undefined });
+
+  wizard.draft.name = 'Put u Niš';
+  reading.resolve({ text: '', candidates: {} });
+  await settled();
+  expect(wizard.isChanged()).toBe(true);
 });
 
 test('a lost answer is asked for again, and a corrected document is a new one', async () => {

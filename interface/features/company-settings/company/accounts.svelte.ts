@@ -12,6 +12,7 @@ import { DialogForm } from '#core/dialog-form.svelte.ts';
 import type { FailureTexts } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { createRequestScope } from '#core/request-scope.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 
 export const accountFailures = {
@@ -25,9 +26,12 @@ export const accountFailures = {
 export class BankAccounts {
   /** Missing until the first answer. */
   items = $state.raw<BankAccount[]>();
+  readonly #requests = createRequestScope();
 
   load = async (signal?: AbortSignal) => {
-    this.items = await apiClient.call(listBankAccounts, { signal });
+    const { isCurrent } = this.#requests.begin();
+    const items = await apiClient.call(listBankAccounts, { signal });
+    if (isCurrent()) this.items = items;
   };
 
   readonly remove = new Action<BankAccount>({

@@ -8,6 +8,7 @@ import { Action } from '#core/action.svelte.ts';
 import { apiClient } from '#core/http.ts';
 import { localDay } from '#core/format.ts';
 import { Operation } from '#core/operation.ts';
+import { createRequestScope } from '#core/request-scope.ts';
 import { saveToComputer } from '#core/save-to-computer.ts';
 
 const pollingPause = 1500;
@@ -22,9 +23,14 @@ export class DataExports {
   #timer?: ReturnType<typeof setTimeout>;
   readonly #operation = new Operation<undefined>();
   #isGone = false;
+  readonly #requests = createRequestScope();
 
   load = async (signal?: AbortSignal) => {
-    this.history = await apiClient.call(listDataExports, { signal });
+    const { isCurrent } = this.#requests.begin();
+    const history = await apiClient.call(listDataExports, { signal });
+    // An answer from before the start knows nothing of the export that is to be followed.
+    if (!isCurrent()) return;
+    this.history = history;
     this.#follow();
   };
 

@@ -12,7 +12,13 @@ import { inspectPdfSignatures, mayBeSigned, type SignatureInspection } from '../
 import { signingObstacle } from '../signing/signing.svelte.ts';
 import type { ViewerProps } from '../viewers.ts';
 import { nodeIdOf, readContent } from './content.ts';
-import { editors, type EditingMode, type EditorSaveRequest, type Unavailable } from './editors.ts';
+import {
+  editors,
+  type EditingMode,
+  type Editor,
+  type EditorSaveRequest,
+  type Unavailable
+} from './editors.ts';
 import { readEnvelope } from './envelope.ts';
 import { describeLoadFailure, requestOf, type LoadFailure } from './load-failure.ts';
 import { decidePreview, type PreviewDecision, type PreviewKind } from './policy.ts';
@@ -88,7 +94,13 @@ export class PreviewStore {
   signatures = $state.raw<SignatureInspection>();
 
   /** The editor that has taken the preview's place. */
-  editing = $state.raw<{ mode: EditingMode; file: File; wasFullscreen: boolean }>();
+  editing = $state.raw<{
+    mode: EditingMode;
+    file: File;
+    wasFullscreen: boolean;
+    /** Kept here, since asked for again in the page it would start the editor anew. */
+    editor: ReturnType<Editor['load']>;
+  }>();
   isOpeningEditor = $state(false);
   unavailable = $state.raw<Unavailable>();
   #isSaving = false;
@@ -243,7 +255,7 @@ export class PreviewStore {
       if (obstacle) return void (this.unavailable = obstacle);
       const file = await this.#startSession(item, shown);
       if (!isCurrent()) return;
-      this.editing = { mode, file, wasFullscreen };
+      this.editing = { mode, file, wasFullscreen, editor: editors[mode]!.load() };
       documentPanels.setFullscreen(true, panelId);
     } catch (error) {
       if (!isCurrent()) return;

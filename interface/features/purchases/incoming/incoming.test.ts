@@ -84,6 +84,21 @@ test('a colleague’s version leaves what was typed, and the next saving is base
   expect(review.isUnsaved).toBe(false);
 });
 
+test('a saving whose answer got lost is no colleague’s', async () => {
+  const review = new CandidateReview(candidate);
+  review.change('invoice_number', '26-17');
+  let stored = candidate;
+  service.answerTo(saveIncomingCandidate, ({ body }) => {
+    if (body.version !== stored.version) throw refused(409, { code: 'VERSION_CONFLICT' });
+    stored = { ...stored, version: stored.version + 1, invoice: body.invoice };
+    throw refused(502, {});
+  });
+  service.answerTo(getIncomingCandidate, () => stored);
+  expect(await review.save()).toBeUndefined();
+  expect(await review.save()).toMatchObject({ version: 4, invoice: { invoice_number: '26-17' } });
+  expect(review.notice).toBeUndefined();
+});
+
 test('an incomplete invoice is not sent, and one whose import got lost is found in the books', async () => {
   const review = new CandidateReview(candidate);
   review.change('currency', 'RSD');
@@ -128,21 +143,24 @@ test.each([
   expect(review.isSumProven).toBe(isProven);
 });
 
-test('an answer that was on its way brings back neither what was imported nor an older list', async () => {
+test('an answer that was on its way brings back neither what was imported or changed nor an older list', async () => {
   const queue = new IncomingQueue();
   const waiting: ((candidates: IncomingInvoiceCandidate[]) => void)[] = [];
   service.answerTo(listIncomingCandidates, async () => ({
     candidates: await new Promise((resolve) => waiting.push(resolve)),
     total: 0
   }));
+  const other = { ...candidate, id: 'c2' };
+  queue.candidates = [candidate, other];
   const [early, late] = [queue.load(), queue.load()];
   await expect.poll(() => waiting).toHaveLength(2);
   queue.drop('c1');
-  waiting[1]!([candidate, { ...candidate, id: 'c2' }]);
+  queue.replace({ ...other, version: 4 });
+  waiting[1]!([candidate, other]);
   await late;
   waiting[0]!([candidate]);
   await early;
-  expect(queue.candidates.map(({ id }) => id)).toEqual(['c2']);
+  expect(queue.candidates.map(({ id, version }) => [id, version])).toEqual([['c2', 4]]);
 });
 
 const file = (name: string, { type = '', size = 10 } = {}) => ({ name, type, size }) as File;

@@ -5,7 +5,7 @@ import {
   type InvoiceMailbox
 } from '#contract/incoming-invoices.ts';
 import { Action } from '#core/action.svelte.ts';
-import { failureText } from '#core/failures.ts';
+import { codeOf, failureText, reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
@@ -21,11 +21,14 @@ const mostListed = 200;
 /** The documents that wait to become invoices, and the ways by which more of them come. */
 export class IncomingQueue {
   candidates = $state.raw<IncomingInvoiceCandidate[]>([]);
-  mailboxes = $state.raw<InvoiceMailbox[]>([]);
+  /** Undefined until they are known. */
+  mailboxes = $state.raw<InvoiceMailbox[]>();
   notice = $state.raw<Notice>();
   isLoaded = $state(false);
   isScanning = $state(false);
   isUploading = $state(false);
+  /** Whether somebody sees the notices. */
+  isShown = false;
 
   readonly waiting = $derived(this.candidates.filter(({ status }) => status === 'needs_review'));
   readonly isReading = $derived(this.candidates.some(({ status }) => status === 'processing'));
@@ -40,8 +43,20 @@ export class IncomingQueue {
     const { candidates } = await incomingImportApi.listIncomingCandidates({ limit: mostListed });
     if (request < this.#shown) return;
     this.#shown = request;
-    this.candidates = candidates.filter(({ id }) => !this.#gone.has(id));
+    // It may also have been sent before something was saved here.
+    const own = new Map(this.candidates.map((candidate) => [candidate.id, candidate]));
+    this.candidates = candidates
+      .filter(({ id }) => !this.#gone.has(id))
+      .map((listed) => {
+        const known = own.get(listed.id);
+        return known && known.version > listed.version ? known : listed;
+      });
     this.isLoaded = true;
+  }
+
+  /** What has come stays said, whether or not the list can be loaded. */
+  async refresh() {
+    await this.load().catch((error: unknown) => reportFailedDeed('purchases.listNotLoaded', error));
   }
 
   async loadMailboxes() {
@@ -57,8 +72,13 @@ export class IncomingQueue {
     this.candidates = this.candidates.filter((other) => other.id !== id);
   }
 
+  #fail(error: unknown) {
+    if (this.isShown) this.notice = { text: failureText(error), tone: 'red' };
+    else reportFailedDeed('invoices.importFailed', error);
+  }
+
   async scan() {
-    if (this.isScanning || this.mailboxes.length === 0) return;
+    if (this.isScanning || !this.mailboxes?.length) return;
     this.isScanning = true;
     this.notice = undefined;
     try {
@@ -67,10 +87,10 @@ export class IncomingQueue {
         await incomingImportApi.scanIncomingMailboxes({ inboxIds, daysBack });
       const text = translate('invoices.incomingImport.scanResult', { values: { created, existing } });
       this.notice = { text, tone: created > 0 ? 'green' : 'neutral' };
-      await this.load();
+      await this.refresh();
       reportSuccess(text);
     } catch (error) {
-      this.notice = { text: failureText(error), tone: 'red' };
+      this.#fail(error);
     } finally {
       this.isScanning = false;
     }
@@ -96,9 +116,9 @@ export class IncomingQueue {
       };
       const result = translate('invoices.incomingImport.uploadResult', { values });
       this.notice = { text: `${result} ${leftOut}`.trim(), tone: leftOut ? 'orange' : 'green' };
-      await this.load();
+      await this.refresh();
     } catch (error) {
-      this.notice = { text: failureText(error), tone: 'red' };
+      this.#fail(error);
     } finally {
       this.isUploading = false;
     }
@@ -115,7 +135,12 @@ export class IncomingQueue {
     failed: 'purchases.notRemoved',
     failures: { CANDIDATE_IMPORTED: 'purchases.importedMeanwhile' },
     run: async ({ id }) => {
-      await apiClient.call(deleteIncomingCandidate, { params: { candidateId: id } });
+      try {
+        await apiClient.call(deleteIncomingCandidate, { params: { candidateId: id } });
+      } catch (error) {
+        // Removed already: by somebody else, or here, when the answer got lost.
+        if (codeOf(error) !== 'NOT_FOUND') throw error;
+      }
       this.drop(id);
     }
   });

@@ -146,8 +146,8 @@ export class CandidateReview {
       const code = codeOf(error);
       // Perhaps by this user, when the answer got lost: importing tells.
       if (code === 'CANDIDATE_IMPORTED') return { ...this.candidate, status: 'imported' };
-      if (code === 'VERSION_CONFLICT') await this.#meetOthers();
-      else this.notice = { text: failureText(error), tone: 'red' };
+      if (code === 'VERSION_CONFLICT') return await this.#meetOthers();
+      this.notice = { text: failureText(error), tone: 'red' };
     } finally {
       this.isSaving = false;
     }
@@ -174,9 +174,15 @@ export class CandidateReview {
 
   /** What was typed stays; the next saving replaces the others' version knowingly. */
   async #meetOthers() {
-    this.notice = { text: translate('invoices.incomingImport.versionConflict'), tone: 'red' };
     try {
-      this.candidate = await incomingImportApi.getIncomingCandidate(this.candidate.id);
+      const stored = await incomingImportApi.getIncomingCandidate(this.candidate.id);
+      // The first try had arrived, and only its answer got lost.
+      if (this.isAsReviewed(stored)) {
+        this.#take(stored);
+        return stored;
+      }
+      this.notice = { text: translate('invoices.incomingImport.versionConflict'), tone: 'red' };
+      this.candidate = stored;
       this.#saved = stableStringify(this.candidate.invoice);
     } catch (error) {
       this.notice = { text: failureText(error), tone: 'red' };
