@@ -60,6 +60,10 @@ test('an edited PDF goes back to where it came from', async () => {
   await panel.getByRole('toolbar').getByRole('button', { name: 'Text', exact: true }).click();
   await panel.locator('[data-page="1"]').click({ position: { x: 100, y: 300 } });
   await page.keyboard.type('Čačak');
+  // Another file takes its place beside the page, and what was typed waits for him.
+  desk.start(await desk.writePdf('prilog.pdf', 'Prilog'));
+  await page.getByRole('region', { name: 'prilog.pdf' }).getByRole('region').first().waitFor();
+  await page.getByRole('button', { name: 'aneks.pdf' }).click();
   await page.keyboard.press('Control+s');
   await page.getByText('The document is saved').waitFor();
   await panel.getByText('Saved', { exact: true }).waitFor();

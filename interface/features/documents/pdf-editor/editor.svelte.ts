@@ -592,7 +592,7 @@ const annotationsRead = ({ annotations }: Viewer) =>
 
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-function endTyping() {
+export function endTyping() {
   const { activeElement } = document;
   if (activeElement instanceof HTMLElement && activeElement.closest('[data-pdf-pages]')) activeElement.blur();
 }
