@@ -73,6 +73,9 @@ export const walk = test.extend<{
         if (!answer.ok()) throw new Error(`${user} could not sign in: ${await answer.text()}`);
       }
       const page = await context.newPage();
+      // With a route from the start the browser holds back whatever a walk names later. Asked only then, it may be too late
+      // for the click that follows.
+      await page.route('**/never-asked-for', (route) => route.continue());
       await page.goto(path);
       return page;
     });
