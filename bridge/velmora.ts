@@ -20,6 +20,7 @@ const velmora: VelmoraBridge = {
   },
   files: {
     saveFile: (file) => ask('save-file', file),
+    saveFilePart: (part) => ask('save-file-part', part),
     savedPlace: () => call('saved-place', undefined),
     printFile: (file) => call('print-file', file)
   },

@@ -52,14 +52,18 @@ export const AccountantDeliveryRule = Type.Object({
   ...rule,
   id: Id,
   version: Type.Integer(),
-  /** Why the service has paused it: where it takes from is gone, or its maker may no longer do what it does. */
+  /**
+   * Why it rests though nobody has switched it off: where it takes from is gone, its maker may no longer do what it does,
+   * or somebody has changed which mail it takes, and hasn't switched it on again.
+   */
   paused_reason: Type.Enum([
     '',
     'FOLDER_TRASHED',
     'FOLDER_DELETED',
     'INBOX_DELETED',
     'RIGHTS_LOST',
-    'MAKER_LEFT'
+    'MAKER_LEFT',
+    'BEING_CHANGED'
   ]),
   /** Of a rule for a folder. */
   folder_name: Type.String(),

@@ -1,19 +1,14 @@
 import Type, { type Static } from 'typebox';
 import { AllowMask } from './drive.ts';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { families, type FamilyAccess } from './permissions.ts';
+import { accessesTo, familyAccesses } from './permissions.ts';
 import { Day, Id, Instant, nullable } from './shapes.ts';
 
 /** The families that a company opens to programs. */
 export const keyFamilies = ['invoices', 'partners', 'articles', 'stock', 'drive', 'archive'] as const;
-export const keyPermissions = keyFamilies.flatMap((family): FamilyAccess[] => [
-  `${family}:read`,
-  `${family}:write`
-]);
+export const keyPermissions = accessesTo(keyFamilies);
 
-const KeyPermission = Type.Enum(
-  families.flatMap((family): FamilyAccess[] => [`${family}:read`, `${family}:write`])
-);
+const KeyPermission = Type.Enum(familyAccesses);
 
 /** What a key was given in the drives besides its roles. */
 const DriveGrant = Type.Object({

@@ -259,6 +259,7 @@ export const listLinkableDocuments = endpoint('GET', '/company/:companyId/arhivs
 });
 
 const recordFields = {
+  /** Refused with NUMBER_TAKEN where another record of the year has it. */
   broj: Type.String({ pattern: '\\S', maxLength: 100 }),
   datum: Day,
   osnov: Text,

@@ -87,11 +87,7 @@ export const SourceSummary = Type.Object({
   unmapped_files: Type.Integer(),
   processing_files: Type.Integer(),
   error_files: Type.Integer(),
-  /** Of a kind that nobody reads, such as films. */
-  rejected_files: Type.Integer(),
   needs_review_files: Type.Integer(),
-  /** Read by words that hold no more, and waiting to be read again. */
-  stale_files: Type.Integer(),
   untracked_files: Type.Integer()
 });
 export type SourceSummary = Static<typeof SourceSummary>;

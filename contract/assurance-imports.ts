@@ -33,7 +33,8 @@ export const importOutcomes = ['created', 'updated', 'unchanged', 'invalid'] as 
 /** Why a line can't be taken. */
 export const importFaults = [
   ...['NAME_MISSING', 'KEY_MISSING', 'KEY_DOUBLED', 'KEY_TAKEN', 'TYPE_UNKNOWN', 'TYPE_CHANGED', 'TOO_LONG'],
-  ...['DATE_INVALID', 'PLACE_INVALID', 'PARENT_MISSING', 'PARENT_UNKNOWN', 'WRONG_PARENT']
+  ...['DATE_INVALID', 'PLACE_INVALID', 'COUNTRY_UNKNOWN', 'PARENT_MISSING', 'PARENT_UNKNOWN'],
+  ...['PARENT_ARCHIVED', 'WRONG_PARENT']
 ] as const;
 export type ImportFault = (typeof importFaults)[number];
 

@@ -17,7 +17,11 @@ export const channels = {
     'read-context-files-response'
   ),
 
-  'save-file': request<NamedBytes, SaveFileResult>('save-file-response'),
+  /** A large file comes in parts: the first one names the id by which the others follow. */
+  'save-file': request<NamedBytes & { continuedBy?: string }, SaveFileResult>('save-file-response'),
+  'save-file-part': request<{ id: string; buffer: Uint8Array; isLast: boolean }, SaveFileResult>(
+    'save-file-part-response'
+  ),
   /** Where the last file was saved; empty before the first one. */
   'saved-place': call<void, string>(),
   /** Puts an edited PDF of the user's own back in its place. */
@@ -133,6 +137,7 @@ export type VelmoraBridge = {
   };
   readonly files: {
     saveFile: Operation<'save-file'>;
+    saveFilePart: Operation<'save-file-part'>;
     savedPlace: Operation<'saved-place'>;
     printFile: Operation<'print-file'>;
   };

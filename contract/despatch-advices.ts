@@ -145,6 +145,8 @@ export const DespatchAdvice = Type.Object({
   driver_name: OptionalText,
   transport_date: OptionalText,
   recievers_name: OptionalText,
+  /** When the receiver says that the goods arrived. */
+  received_at: OptionalText,
   /** Where the other company is, where the goods start, and where and until when they arrive. */
   partner_address: OptionalText,
   pickup_place: OptionalText,
@@ -396,6 +398,10 @@ export const addVehiclePlate = endpoint('POST', '/document/despatch-vehicle-plat
   access: company.invoices(),
   body: Type.Object({ plate: Type.String({ pattern: '\\S', maxLength: 40 }) }),
   answer: Type.Object({ plate: Type.String() })
+});
+export const deleteVehiclePlate = endpoint('DELETE', '/document/despatch-vehicle-plates/:plate', {
+  access: company.invoices(),
+  answer: Nothing
 });
 
 const savedAddress = {

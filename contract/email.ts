@@ -284,3 +284,11 @@ export const getEmailAttachmentInsights = endpoint('GET', '/email/attachments/:e
     facts: Type.Array(Type.Object({ key: Type.String(), value: Type.String() }))
   })
 });
+
+/** With which message a file came into the drive; nothing where the caller may not read that. */
+export const getNodeEmailContext = endpoint('GET', '/email/nodes/:nodeId/context', {
+  access: company(),
+  answer: Type.Object({
+    email_context: nullable(Type.Object({ date: Instant, inbox_email: Type.String() }))
+  })
+});

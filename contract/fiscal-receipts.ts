@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { Bytes, company, endpoint } from './endpoint.ts';
-import { Day, Id, Instant, Money, nullable } from './shapes.ts';
+import { Day, Id, Instant, Money, nullable, seen } from './shapes.ts';
 
 const Currency = Type.String({ minLength: 3, maxLength: 3 });
 
@@ -62,6 +62,8 @@ export type FiscalReceipt = Static<typeof FiscalReceipt>;
 
 export const FiscalReceiptDetail = Type.Object({
   ...FiscalReceipt.properties,
+  /** Counts the changes of its note. The other marks are set anew with each click. */
+  version: Type.Integer(),
   /** The whole receipt as printed; empty where only its code could be read. */
   journal: Type.String(),
   items: Type.Array(ReceiptItem),
@@ -209,7 +211,7 @@ export const setFiscalReceiptWarranty = endpoint('PUT', '/fiscal-receipts/:recei
 
 export const setFiscalReceiptNote = endpoint('PUT', '/fiscal-receipts/:receiptId/note', {
   access: company.invoices(),
-  body: Type.Object({ note: Type.String({ maxLength: 2000 }) }),
+  body: Type.Object({ note: Type.String({ maxLength: 2000 }), ...seen }),
   answer: FiscalReceiptDetail
 });
 

@@ -17,8 +17,14 @@ const WarehouseForm = {
   address: Text,
   kind: Type.Enum([...warehouseKinds])
 };
-export const Warehouse = Type.Object({ id: Id, ...WarehouseForm });
+export const Warehouse = Type.Object({
+  id: Id,
+  ...WarehouseForm,
+  /** Another system counts what lies there, so nobody can do it here. */
+  read_only: Type.Boolean()
+});
 export type Warehouse = Static<typeof Warehouse>;
+export type NewWarehouse = Omit<Warehouse, 'id' | 'read_only'>;
 
 /** The first one is the company's main one. */
 export const listWarehouses = endpoint('GET', '/company/:companyId/inventory/warehouses', {

@@ -35,3 +35,6 @@ export const families = [
 export type Family = (typeof families)[number];
 /** What a key or a grant names. Writing alone doesn't let it read. */
 export type FamilyAccess = `${Family}:${'read' | 'write'}`;
+export const accessesTo = (some: readonly Family[]) =>
+  some.flatMap((family): FamilyAccess[] => [`${family}:read`, `${family}:write`]);
+export const familyAccesses = accessesTo(families);

@@ -1,7 +1,7 @@
 import Type, { type Static } from 'typebox';
 import { AllowMask, DriveNode, Party } from './drive.ts';
 import { company, endpoint, Nothing, signedIn } from './endpoint.ts';
-import { Id, Instant, nullable } from './shapes.ts';
+import { Id, Instant, nullable, OperationId } from './shapes.ts';
 
 /** A folder in which another company works, too. */
 export const FolderShare = Type.Object({
@@ -53,7 +53,8 @@ export const shareFolder = endpoint('POST', '/share/folders', {
   body: Type.Object({
     node_id: Id,
     email: Type.String({ format: 'email', maxLength: 254 }),
-    allow_mask: AllowMask
+    allow_mask: AllowMask,
+    operation_id: Type.Optional(OperationId)
   }),
   answer: FolderShare
 });
@@ -73,7 +74,11 @@ export const withdrawFolderShare = endpoint('DELETE', '/share/folders/:folderSha
 /** Gives the offered folder its place: in the root folder of the company's own drive where none is named. */
 export const mountSharedFolder = endpoint('POST', '/share/folders/:folderShareId/mount', {
   access: signedIn,
-  body: Type.Object({ company_id: Id, parent_node_id: Type.Optional(Id) }),
+  body: Type.Object({
+    company_id: Id,
+    parent_node_id: Type.Optional(Id),
+    operation_id: Type.Optional(OperationId)
+  }),
   answer: Type.Object({ share: FolderShare, node: DriveNode })
 });
 

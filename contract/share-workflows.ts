@@ -243,14 +243,18 @@ export const deleteShareWorkflow = endpoint('DELETE', '/share/workflows/:shareWo
   answer: Nothing
 });
 
-/** What a rule has shared with one recipient, or why it couldn't. "ambiguous": his server never said whether it has it. */
+/**
+ * What a rule has shared with one recipient, or why it couldn't. "ambiguous": his server never said whether it has it;
+ * "known": another rule has sent him the same.
+ */
 export const ShareWorkflowLog = Type.Object({
   id: Id,
+  workflow_name: Type.String(),
   created_at: Instant,
   item_name: Type.String(),
   item_count: Type.Integer(),
   recipient: Type.String(),
-  status: Type.Enum(['waiting', 'sent', 'failed', 'ambiguous']),
+  status: Type.Enum(['waiting', 'sent', 'failed', 'ambiguous', 'known']),
   reason: Type.String()
 });
 export type ShareWorkflowLog = Static<typeof ShareWorkflowLog>;

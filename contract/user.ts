@@ -1,7 +1,7 @@
 import Type, { type Static } from 'typebox';
 import { emailPattern, usernamePattern } from '#domain/accounts.ts';
 import { anyone, endpoint, Nothing, signedIn } from './endpoint.ts';
-import { permissionKeys } from './permissions.ts';
+import { familyAccesses, permissionKeys } from './permissions.ts';
 import { Id, LanguageName, nullable, RegionName } from './shapes.ts';
 
 export const TwoFactorMethod = Type.Object({ method_type: Type.Enum(['email', 'authenticator']) });
@@ -168,7 +168,9 @@ export const CompanyAccess = Type.Object({
   /** "company", "accountant", or "accountant_client" where the user works for the company's accountant. */
   company_type: Type.String(),
   region: RegionName,
-  permissions: Type.Array(Type.Enum([...permissionKeys]))
+  permissions: Type.Array(Type.Enum([...permissionKeys])),
+  /** What was opened to support staff. Absent for whoever belongs to the company. */
+  families: Type.Optional(Type.Array(Type.Enum(familyAccesses)))
 });
 export type CompanyAccess = Static<typeof CompanyAccess>;
 

@@ -68,7 +68,10 @@ export type OperatorDeed = (typeof operatorDeeds)[number];
 /** These words say by themselves what was done. */
 export const saysDeed = (kind: string) => ['signIn', 'signOut', ...operatorDeeds].includes(kind);
 
-const names = ['name', 'firm_name', 'title', 'username', 'login', 'invoice_number', 'storno_number', 'url'];
+const names = [
+  ...['name', 'firm_name', 'title', 'username', 'login', 'invoice_number', 'storno_number', 'url'],
+  ...['broj', 'broj_otpremnice', 'receipt_advice_number']
+];
 
 type Deed = { path: string; subject: string; details: unknown };
 
@@ -77,7 +80,8 @@ export function readDeed({ path, subject, details }: Deed) {
   const deed = path.startsWith('/admin/companies/') && operatorDeeds.find((known) => known === subject);
   if (deed) return { kind: deed, name: '' };
   const sent = (typeof details === 'object' && details ? details : {}) as Record<string, unknown>;
-  const given = names.map((key) => sent[key]).find((value) => typeof value === 'string' && value);
+  const form = { ...sent, ...(sent.form as object | undefined) } as typeof sent;
+  const given = names.map((key) => form[key]).find((value) => typeof value === 'string' && value);
   return {
     kind: subjects.find(([pattern]) => pattern.test(path))?.[1],
     name: subject || ((given ?? '') as string)

@@ -1,5 +1,6 @@
 import { pageOrigin } from './addresses.ts';
-import { app, dialog, type BrowserWindow } from './electron.ts';
+import { dialog, type BrowserWindow } from './electron.ts';
+import { inSystemLanguage } from './language.ts';
 
 const words: { [language: string]: { message: string; detail: string; reload: string } } = {
   sr: {
@@ -35,7 +36,7 @@ export function reviveDeadPage(window: BrowserWindow): void {
   window.webContents.on('render-process-gone', (_event, { reason }) => {
     if (reason === 'clean-exit' || window.isDestroyed()) return;
     console.error(`The page's process has ended: ${reason}`);
-    const { message, detail, reload } = words[app.getLocale().split('-')[0]!] ?? english;
+    const { message, detail, reload } = inSystemLanguage(words, english);
     dialog.showMessageBoxSync(window, { type: 'error', message, detail, buttons: [reload] });
     // What has ended the page twice in a row may be the very place where the user was.
     const isSafePlace = Date.now() - lastEnd < soon;

@@ -3,6 +3,7 @@ import { allowWasmInPages, limitPermissions } from './content-security.ts';
 import { openDeepLink } from './deep-links.ts';
 import { app } from './electron.ts';
 import { emptyTemporaryFolder } from './folders.ts';
+import { removeUnfinishedFiles } from './fresh-file.ts';
 import { showMainWindow } from './main-window.ts';
 import { setMenu } from './menu.ts';
 import { dispatchOpenedFiles } from './opened-files.ts';
@@ -43,6 +44,7 @@ function start() {
     if (process.platform !== 'darwin') app.quit();
   });
   app.on('quit', emptyTemporaryFolder);
+  app.on('quit', removeUnfinishedFiles);
 
   app.whenReady().then(() => {
     setMenu();

@@ -1,4 +1,5 @@
 import { app, Menu } from './electron.ts';
+import { inSystemLanguage } from './language.ts';
 
 /**
  * Electron's own menu reloads the application on Ctrl+R and F5, which the drive uses.
@@ -10,7 +11,7 @@ export function setMenu(): void {
     Menu.buildFromTemplate([
       ...(isMac ? [{ role: 'appMenu' as const }, { role: 'editMenu' as const }] : []),
       {
-        label: 'Prikaz',
+        label: inSystemLanguage({ sr: 'Prikaz', de: 'Ansicht', sl: 'Pogled' }, 'View'),
         submenu: [
           { role: 'resetZoom' },
           { role: 'zoomIn' },

@@ -1,4 +1,5 @@
-import { app, dialog, type BrowserWindow } from './electron.ts';
+import { dialog, type BrowserWindow } from './electron.ts';
+import { inSystemLanguage } from './language.ts';
 
 const words: { [language: string]: { message: string; detail: string; discard: string; stay: string } } = {
   sr: {
@@ -30,7 +31,7 @@ const english = {
 /** A browser asks by itself; Electron would leave the window open without a word. */
 export function askBeforeWorkIsLost(window: BrowserWindow): void {
   window.webContents.on('will-prevent-unload', (event) => {
-    const { message, detail, discard, stay } = words[app.getLocale().split('-')[0]!] ?? english;
+    const { message, detail, discard, stay } = inSystemLanguage(words, english);
     const buttons = [discard, stay];
     const chosen = dialog.showMessageBoxSync(window, {
       type: 'question',

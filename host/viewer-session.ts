@@ -1,8 +1,9 @@
 import { randomUUID } from 'node:crypto';
 import { constants } from 'node:fs';
-import { access, chmod, readFile, realpath, rename, rm, stat, writeFile } from 'node:fs/promises';
-import { basename, dirname, join } from 'node:path';
+import { access, readFile, realpath, stat } from 'node:fs/promises';
+import { basename, dirname } from 'node:path';
 import type { SaveViewerFileResult, ViewerFile } from '#contract/bridge.ts';
+import { FreshFile } from './fresh-file.ts';
 import { handOut } from './handed-out-paths.ts';
 import { byteCaps, ValidationError } from './validation.ts';
 
@@ -74,15 +75,8 @@ export async function saveToSession(id: string, pdf: Buffer): Promise<SaveViewer
   const state = await readState(path).catch(() => undefined);
   if (state !== undefined && state !== session.state) return 'changed';
 
-  // Written beside and then renamed: a crash never leaves half a file.
-  const fresh = join(dirname(path), `.${session.id}.pdf`);
-  try {
-    await writeFile(fresh, pdf, { flush: true });
-    if (state !== undefined) await chmod(fresh, (await stat(path)).mode);
-    await rename(fresh, path);
-  } finally {
-    await rm(fresh, { force: true });
-  }
+  const file = await FreshFile.for(path);
+  await file.write(pdf);
   Object.assign(session, { state: await readState(path), expiresAt: Date.now() + sessionLifetimeMs });
   return 'success';
 }

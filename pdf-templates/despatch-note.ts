@@ -34,7 +34,7 @@ type PaperLine = NonNullable<PaperNote['items']>[number];
 /** Prices and amounts appear only where the note has some. */
 export function readPaperNote(note: PaperNote, seller: PrintedSeller, author = ''): DocumentContent {
   const words = documentWords.sr;
-  const { day, money, plainNumber } = documentFormats('sr');
+  const { day, money, price, plainNumber } = documentFormats('sr');
   const { kupac: buyer, items = [] } = note;
   const hasPrices = items.some(({ cena }) => isAbove(exact(cena)));
   const total = rounded(plus(...items.map((item) => exact(amountOf(item)))));
@@ -49,7 +49,7 @@ export function readPaperNote(note: PaperNote, seller: PrintedSeller, author = '
     { title: words.delivered, of: (line) => quantity(deliveredOf(line)) },
     ...(hasPrices
       ? [
-          { title: words.price, of: ({ cena }: PaperLine) => money(rounded(cena)) },
+          { title: words.price, of: ({ cena }: PaperLine) => price(toNumber(exact(cena))) },
           { title: words.total, of: (line: PaperLine) => money(rounded(amountOf(line))) }
         ]
       : [])

@@ -1,4 +1,13 @@
-import { PDFArray, PDFDict, type PDFDocument, PDFHexString, PDFStream, type PDFFont } from '@cantoo/pdf-lib';
+import {
+  decodePDFRawStream,
+  PDFArray,
+  PDFDict,
+  type PDFDocument,
+  PDFHexString,
+  PDFRawStream,
+  PDFStream,
+  type PDFFont
+} from '@cantoo/pdf-lib';
 import * as fontkit from 'fontkit';
 import { parseXml } from '../xml-tree.ts';
 import {
@@ -72,22 +81,39 @@ export async function drawTexts(
   await drawFields(document, () => embed(fontFor(fonts, {})));
 }
 
-/** Fields whose value has letters that the standard fonts lack. */
+/** Fields whose value has letters that the standard fonts lack, or was drawn so that nobody sees it. */
 async function drawFields(document: PDFDocument, font: () => Promise<PDFFont>) {
   const foreign = fieldsOf(document).filter(
-    ({ dictionary }) =>
+    ({ dictionary, widgets }) =>
       ['Tx', 'Ch'].includes(nameIn(dictionary, 'FT')) &&
-      /[^\0-\xff]/.test(textIn(dictionary, 'V')) &&
+      (/[^\0-\xff]/.test(textIn(dictionary, 'V')) ||
+        widgets.some((widget) => isDrawnBlank(widget.dictionary, textIn(dictionary, 'V')))) &&
       !isFormatted(dictionary)
   );
   if (!foreign.length) return;
   const form = document.getForm();
-  for (const { name } of foreign) {
+  for (const { name, dictionary } of foreign) {
     const field = form.getFieldMaybe(name);
-    if (field && 'updateAppearances' in field) {
-      (field as unknown as { updateAppearances: (font: PDFFont) => void }).updateAppearances(await font());
-    }
+    if (!field || !('updateAppearances' in field)) continue;
+    const value = dictionary.get(named('V'))!;
+    const text = textIn(dictionary, 'V');
+    // The library takes such an end of a line for two.
+    if (text.includes('\r\n'))
+      dictionary.set(named('V'), PDFHexString.fromText(text.replaceAll('\r\n', '\n')));
+    (field as unknown as { updateAppearances: (font: PDFFont) => void }).updateAppearances(await font());
+    dictionary.set(named('V'), value);
   }
+}
+
+/** The PDF engine writes one byte for each letter, also with a field's own font that takes two for one. */
+function isDrawnBlank(widget: PDFDict, value: string) {
+  const drawing = drawingOf(widget);
+  const [word] = /[^\s\\()]+/.exec(value) ?? [];
+  if (!word || !(drawing instanceof PDFRawStream)) return false;
+  if (!fontsOf(drawing).some((font) => nameIn(font, 'Subtype') === 'Type0')) return false;
+  const content = new TextDecoder('latin1').decode(decodePDFRawStream(drawing).decode());
+  const written = content.match(/\((?:\\.|[^\\)])*\)/gs) ?? [];
+  return written.some((text) => text.includes(word));
 }
 
 const formattedText = 1 << 25;
@@ -140,13 +166,17 @@ const readStyle = (text: string): TextStyle => ({
   isStruckThrough: /line-through/.test(text)
 });
 
+const drawingOf = (annotation: PDFDict) => annotation.lookupMaybe(named('AP'), PDFDict)?.lookup(named('N'));
+
+function fontsOf({ dict }: PDFStream) {
+  const fonts = dict.lookupMaybe(named('Resources'), PDFDict)?.lookupMaybe(named('Font'), PDFDict);
+  return (fonts?.keys() ?? []).map((key) => fonts!.lookup(key)).filter((font) => font instanceof PDFDict);
+}
+
 function hasEmbeddedFont(annotation: PDFDict) {
-  const drawing = annotation.lookupMaybe(named('AP'), PDFDict)?.lookup(named('N'));
+  const drawing = drawingOf(annotation);
   if (!(drawing instanceof PDFStream)) return false;
-  const fonts = drawing.dict.lookupMaybe(named('Resources'), PDFDict)?.lookupMaybe(named('Font'), PDFDict);
-  return (fonts?.keys() ?? []).some((key) => {
-    const font = fonts!.lookup(key);
-    if (!(font instanceof PDFDict)) return false;
+  return fontsOf(drawing).some((font) => {
     const [inner] = font.lookupMaybe(named('DescendantFonts'), PDFArray)?.asArray() ?? [];
     const described = inner ? font.context.lookup(inner) : font;
     return described instanceof PDFDict && described.has(named('FontDescriptor'));

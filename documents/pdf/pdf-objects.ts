@@ -28,6 +28,12 @@ export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
   const form = formOf(catalog);
   const hasFields = (form?.lookupMaybe(named('Fields'), PDFArray)?.size() ?? 0) > 0;
   if (!hasFields && !form?.has(named('XFA'))) catalog.delete(named('AcroForm'));
+  // A copied page brings along each one that a link on it leads to, unseen.
+  const pages = new Set(document.getPages().map(({ ref }) => ref));
+  for (const [reference, object] of context.enumerateIndirectObjects()) {
+    if (object instanceof PDFDict && nameIn(object, 'Type') === 'Page' && !pages.has(reference))
+      context.delete(reference);
+  }
   const used = reachable(context, Object.values(context.trailerInfo));
   for (const [reference] of context.enumerateIndirectObjects()) {
     if (!used.has(reference)) context.delete(reference);

@@ -87,6 +87,17 @@ test('a deleted page leaves nothing behind, and the only one stays', async () =>
   });
 });
 
+test('a page taken out of a file brings no other one along, though it links to it', async () => {
+  const pdf = await edit(await makePdf('Sadržaj', 'Tajno'), (document) =>
+    annotate(document, { Subtype: 'Link', Dest: [document.getPage(1).ref, 'Fit'] })
+  );
+  const { context } = await PDFDocument.load(await extractPage(pdf, 1));
+  const pages = context
+    .enumerateIndirectObjects()
+    .filter(([, object]) => /Type \/Page\b/.test(String(object)));
+  expect(pages).toHaveLength(1);
+});
+
 test('a bookmark comes behind the others and opens a closed outline', async () => {
   const pdf = await addBookmark(await makePdf('Jedan', 'Dva'), ' Član 1 ', 1);
   const closed = await edit(pdf, (document) => {
@@ -120,6 +131,25 @@ test('typed text and fields show all letters', async () => {
   expect(drawn).toContain('Čačak и Ниш');
   expect(drawn).toContain('Đorđe');
   expect(drawn).toContain('Žitna');
+});
+
+test('what the engine wrote into a field with a two-byte font is seen again', async () => {
+  const fill = (pdf: Uint8Array, value: string, change?: (drawing: PDFRawStream) => void) =>
+    edit(pdf, (document) => {
+      const { acroField } = document.getForm().getTextField('Ime');
+      acroField.dict.set(PDFName.of('V'), PDFHexString.fromText(value));
+      const drawing = document.context.lookup(acroField.getWidgets()[0]!.getNormalAppearance());
+      change?.(drawing as PDFRawStream);
+    });
+  const named = await drawTypedText(await fill(await makePdf('Jedan'), 'Đorđe'), fonts);
+  const renamed = await fill(named, 'Milica', (drawing) => {
+    const font = drawing.dict.lookup(PDFName.of('Resources'), PDFDict).lookup(PDFName.of('Font'), PDFDict);
+    const contents = new TextEncoder().encode(`BT ${String(font.keys()[0])} 12 Tf 2 4 Td (Milica) Tj ET`);
+    Object.assign(drawing, { contents });
+    drawing.dict.delete(PDFName.of('Filter'));
+  });
+  expect(await textOf(renamed)).not.toContain('Milica');
+  expect(await textOf(await drawTypedText(renamed, fonts))).toContain('Milica');
 });
 
 test('a field may hold a whole book', async () => {

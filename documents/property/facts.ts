@@ -41,7 +41,7 @@ export const annexTitle = wording(`
   nachtrag*, zusatzvereinbarung*, [a-z]*anderungsvereinbarung*, [a-z]*verlangerung*, dodatek*
 `);
 
-const isAnnex = ({ sheet }: Paper) =>
+export const isAnnex = ({ sheet }: Paper) =>
   sheet.lines
     .slice(0, 12)
     .some(({ cells }) => hasWord(annexTitle, cells[0]!.key.slice(0, 40)) && cells[0]!.key.length < 90);

@@ -1,6 +1,6 @@
 import data from '#domain/towns.json' with { type: 'json' };
 import { cyrillicToLatin } from '#domain/transliteration.ts';
-import { tokensOf } from './addresses.ts';
+import { plain } from '../invoices/sheet.ts';
 
 /** "u Šumadijskoj 14" is "Šumadijska 14", and "na Trgu Republike 3" is "Trg Republike 3". */
 export const inNominative = (line: string) =>
@@ -10,9 +10,20 @@ export const inNominative = (line: string) =>
 
 /** Countries whose languages decline towns. Of two that share a stem the larger one counts. */
 const countries = ['RS', 'SI', 'BA', 'HR', 'ME'] as const;
+
+/** "Šabac" and "Šapcu", "Palanka" and "Palanci", "Koper" and "Kopru" are the same to it. */
 const stemOf = (town: string) =>
-  tokensOf(town.split(/\s+/))
-    .map(({ key }) => key)
+  plain(town)
+    .split(/\s+/)
+    .map((word) =>
+      word
+        // "Doboj" ends so by itself.
+        .replace(/(?<=..)(?:[ai]ma|[ai]h|[eio]m|(?<!b)oj|[aeiou]+)$/, '')
+        .replace(/(?<=.[^aeiou])[ae](?=(?:c|k|r|nj)$)/, '')
+        .replace(/pc$/, 'bc')
+        .replace(/c$/, 'k')
+        .replace(/z$/, 'g')
+    )
     .join(' ');
 const towns = new Map<string, string>();
 for (const country of countries)

@@ -189,6 +189,8 @@ test('proposes the building and the unit that a paper is about and nobody has en
     ['Mesto osiguranja: bul. kralja\nAleksandra br. 73, Beograd', 'bul. kralja Aleksandra br. 73', 'Beograd'],
     ['Предмет закупа је стан у улици Шумадијској 14 у Суботици', 'Šumadijska 14', 'Subotica'],
     ['Mesto osiguranja: Trgu Nikole Pašića 5 u Kragujevcu', 'Trg Nikole Pašića 5', 'Kragujevac'],
+    ['Mesto osiguranja: Cvetna 3 u Šapcu', 'Cvetna 3', 'Šabac'],
+    ['Mesto osiguranja: Cvetna 3 u Backoj Palanci', 'Cvetna 3', 'Bačka Palanka'],
     ['Mesto osiguranja: ulica Cvetna 3. Zgrada u Cvetnoj 3 u Nišu je nova.', 'Cvetna 3', 'Niš']
   ])
     expect(belongs(text!, 'insurance').proposals).toMatchObject([{ address_line: line, city }]);

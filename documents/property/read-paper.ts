@@ -1,3 +1,4 @@
+import { isAnnex } from './facts.ts';
 import { layOutPaper, type ReadPaper } from './paper.ts';
 import type { PlaceIndex } from './place-index.ts';
 import { findIn } from './places.ts';
@@ -38,6 +39,7 @@ export function readPaper(
       confidence: recognised.confidence
     },
     values: recognised ? readFields(paper, recognised.type) : [],
+    isAnnex: isAnnex(paper),
     ...findIn(paper, index, recognised?.type)
   };
 }

@@ -1,6 +1,7 @@
 import type { ICellData, IWorkbookData } from '@univerjs/presets';
 import { changeReferences } from './references.ts';
-import { relationsPath, type SheetPackage } from './sheet-package.ts';
+import { relationsPath } from '../package-relations.ts';
+import type { SheetPackage } from './sheet-package.ts';
 import { attributeOf, decodeXml, encodeXml } from './sheet-xml.ts';
 
 const workbookPath = 'xl/workbook.xml';
@@ -107,7 +108,6 @@ function removeSheet(file: SheetPackage, { name, path, relationId }: SheetPackag
   file.change(relationsPath(workbookPath), (xml) =>
     xml.replace(new RegExp(`<Relationship\\b[^>]*\\bId="${relationId}"[^>]*>`), '')
   );
-  file.change('[Content_Types].xml', (xml) => xml.replace(new RegExp(`<Override[^>]*"/${path}"[^>]*>`), ''));
   file.remove(path);
   file.remove(relationsPath(path));
   for (const sheet of file.sheets) {

@@ -1,5 +1,6 @@
 import { strFromU8, strToU8 } from 'fflate';
 import { packParts, unpackParts } from '../pack-parts.ts';
+import { dropDeleted, relationsPath, resolveTarget, type Parts } from '../package-relations.ts';
 import { attributeOf, decodeXml, withAddresses } from './sheet-xml.ts';
 
 export type SheetPart = { id: string; name: string; path: string; state: string; relationId: string };
@@ -13,7 +14,8 @@ const ownPrefix =
 
 /** The parts of an xlsx file as texts. Parts that nobody changes stay byte for byte. */
 export class SheetPackage {
-  readonly #parts: Record<string, Uint8Array>;
+  readonly #parts: Parts;
+  readonly #original: Parts;
   readonly #texts = new Map<string, string>();
 
   constructor(xlsx: Uint8Array) {
@@ -22,6 +24,7 @@ export class SheetPackage {
     } catch {
       throw new InvalidWorkbook('This is no workbook');
     }
+    this.#original = { ...this.#parts };
     if (!this.#parts['xl/workbook.xml']) throw new InvalidWorkbook('This is no workbook');
   }
 
@@ -66,12 +69,11 @@ export class SheetPackage {
 
   /** Where the relations of a part lead to, by their ids. */
   relations(part: string): Map<string, string> {
-    const folder = part.slice(0, part.lastIndexOf('/'));
     const tags = this.read(relationsPath(part)).matchAll(/<Relationship\b[^>]*>/g);
     return new Map(
       Array.from(tags, ([tag]) => [
         attributeOf(tag, 'Id') ?? '',
-        resolve(folder, attributeOf(tag, 'Target') ?? '')
+        resolveTarget(part, attributeOf(tag, 'Target') ?? '')
       ])
     );
   }
@@ -90,20 +92,11 @@ export class SheetPackage {
     }).filter(({ path }) => isWorksheet(this.read(path)));
   }
 
-  pack = () => packParts(this.#parts);
+  pack() {
+    dropDeleted(this.#parts, this.#original, 'xl/workbook.xml');
+    return packParts(this.#parts);
+  }
 }
 
 /** Charts and dialogs can be sheets, too. */
 const isWorksheet = (part: string) => /<worksheet\b/.test(part.slice(0, 5000));
-
-export const relationsPath = (part: string) => part.replace(/([^/]+)$/, '_rels/$1.rels');
-
-function resolve(folder: string, target: string) {
-  if (target.startsWith('/')) return target.slice(1);
-  const path = folder.split('/');
-  for (const step of target.split('/')) {
-    if (step === '..') path.pop();
-    else if (step !== '.') path.push(step);
-  }
-  return path.join('/');
-}

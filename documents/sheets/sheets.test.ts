@@ -246,6 +246,26 @@ test('sheets are added, removed and put in order', () => {
   expect(sheetOrder.map((id) => sheets[id]!.name)).toEqual(['Novi & lepi', 'Zbir']);
   expect(sheets[sheetOrder[0]!]!.cellData![0]![0]!.v).toBe(7);
   expect(sheets.s2!.cellData![0]![0]!.f).toBe('=SUM(#REF!)+SUM(#REF!)');
+  expect(Object.keys(unzipSync(saved)).join()).not.toMatch(/table1|drawing1/);
+});
+
+test('a deleted text does not stay in the file unseen', () => {
+  const file = zipSync({
+    ...unzipSync(
+      otherwise({
+        'xl/worksheets/sheet1.xml': (text) =>
+          text.replace(/<c r="(.)1" t="inlineStr">.*?<\/c>/g, (_cell, column: string) => {
+            return `<c r="${column}1" t="s">\n<v>${column === 'A' ? 0 : 1}</v></c>`;
+          })
+      })
+    ),
+    'xl/sharedStrings.xml': strToU8(`<sst ${main}><si><t>Plata</t></si><si><t>Cena</t></si></sst>`)
+  });
+  const workbook = readWorkbook(file);
+  workbook.sheets.s1!.cellData![0]![0] = { v: 'Artikal', t: 1 };
+  const saved = writeWorkbook(file, workbook);
+  expect(Object.values(textsOf(saved)).join()).not.toContain('Plata');
+  expect(readWorkbook(saved).sheets.s1!.cellData![0]![1]!.v).toBe('Cena');
 });
 
 test('a sheet that only holds a chart keeps its place', () => {

@@ -6,7 +6,7 @@ import { SheetPackage, type SheetPart } from './sheet-package.ts';
 import { changeLayout } from './sheet-layout.ts';
 import { arrangeSheets } from './sheet-list.ts';
 import { SheetStyles } from './sheet-styles.ts';
-import { decodeXml, encodeXml } from './sheet-xml.ts';
+import { attributeOf, cellPattern, decodeXml, encodeXml } from './sheet-xml.ts';
 import { shiftSheet } from './shift-sheet.ts';
 import { fillTableHeads, nameTableColumns } from './table-columns.ts';
 
@@ -21,13 +21,14 @@ export function writeWorkbook(
 ): Uint8Array {
   const file = new SheetPackage(original);
   for (const shift of shifts) shiftSheet(file, shift);
+  // Formulas lead to nowhere where a sheet has gone.
+  let hasChanged = shifts.length > 0 || file.sheets.some(({ id }) => !workbook.sheets[id]);
   arrangeSheets(file, workbook);
   // The editor's formulas have the new names already.
   for (const sheet of file.sheets) renameSheet(file, sheet, workbook.sheets[sheet.id]?.name);
 
   const before = describeWorkbook(file);
   const styles = new SheetStyles(file);
-  let hasChanged = shifts.length > 0;
   for (const sheet of file.sheets) {
     const [was, now] = [before.sheets[sheet.id], workbook.sheets[sheet.id]];
     if (!was || !now) continue;
@@ -40,7 +41,10 @@ export function writeWorkbook(
     nameTableColumns(file, sheet, now);
   }
   styles.save();
-  if (hasChanged) askForCalculation(file);
+  if (hasChanged) {
+    emptyUnusedTexts(file);
+    askForCalculation(file);
+  }
   return file.pack();
 }
 
@@ -71,12 +75,28 @@ function renameSheet(file: SheetPackage, { name, relationId }: SheetPart, newNam
   );
 }
 
+/** Cells name their texts by number: what stood in a deleted one is emptied, so that the others keep theirs. */
+function emptyUnusedTexts(file: SheetPackage) {
+  const used = new Set<number>();
+  // Also in sheets that the editor doesn't show.
+  const isSheet = (part: string) => part.endsWith('.xml') && file.read(part).includes('<sheetData');
+  for (const part of file.names.filter(isSheet)) {
+    for (const [, attributes = '', cell = ''] of file.read(part).matchAll(cellPattern))
+      if (attributeOf(attributes, 't') === 's') used.add(Number(/<v\b[^>]*>([^<]*)/.exec(cell)?.[1]));
+  }
+  let number = 0;
+  file.change('xl/sharedStrings.xml', (xml) =>
+    xml.replace(/<si\b[^>]*?(?:\/>|>[\s\S]*?<\/si>)/g, (text) =>
+      used.has(number++) ? text : '<si><t/></si>'
+    )
+  );
+}
+
 /** Other programs calculate anew when they open the file, instead of trusting the results in it. */
 function askForCalculation(file: SheetPackage) {
   const chain = 'xl/calcChain.xml';
   if (file.has(chain)) {
     file.remove(chain);
-    file.change('[Content_Types].xml', (xml) => xml.replace(/<Override[^>]*calcChain[^>]*>/, ''));
     file.change('xl/_rels/workbook.xml.rels', (xml) =>
       xml.replace(/<Relationship\b[^>]*calcChain[^>]*>/, '')
     );

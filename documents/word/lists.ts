@@ -1,5 +1,5 @@
 import { strFromU8, strToU8 } from 'fflate';
-import type { Parts } from './relations.ts';
+import type { Parts } from '../package-relations.ts';
 
 /** The numbers that the editor gives to lists the user makes, whatever the document calls so. */
 const editorLists = [

@@ -1,5 +1,5 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
-import type { Parts } from './relations.ts';
+import type { Parts } from '../package-relations.ts';
 import { withUsualPrefixes } from './usual-prefixes.ts';
 
 export const editedParts = /^word\/(document|header\d*|footer\d*|footnotes|endnotes)\.xml$/;

@@ -1,6 +1,6 @@
 import { strFromU8, strToU8 } from 'fflate';
+import { relationsPath, resolveTarget, type Parts } from '../package-relations.ts';
 
-export type Parts = Record<string, Uint8Array>;
 type Relation = { type: string; target: string; isOutside: boolean; parts: Parts };
 
 const attribute = / (r:\w+|o:relid)="([^"]+)"/g;
@@ -44,7 +44,7 @@ export class Relations {
       return `="${id}"`;
     });
     if (added.length) {
-      const path = relationsOf(this.#part);
+      const path = relationsPath(this.#part);
       const list = original[path] ? strFromU8(original[path]) : emptyRelations;
       original[path] = strToU8(
         list.replace(/<\/Relationships>|(?<=<Relationships[^>]*)\/>/, (end) =>
@@ -78,11 +78,10 @@ export class Relations {
 
 const emptyRelations =
   '<?xml version="1.0" encoding="UTF-8" standalone="yes"?><Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"></Relationships>';
-const relationsOf = (part: string) => part.replace(/([^/]+)$/, '_rels/$1.rels');
-const pathOf = (target: string) => (target.startsWith('/') ? target.slice(1) : `word/${target}`);
+const pathOf = (target: string) => resolveTarget('word/document.xml', target);
 
 function readRelations(parts: Parts, part: string) {
-  const path = relationsOf(part);
+  const path = relationsPath(part);
   const list = parts[path] ? strFromU8(parts[path]) : '';
   const read = (text: string, name: string) => new RegExp(`\\b${name}="([^"]*)"`).exec(text)?.[1] ?? '';
   return new Map(
@@ -105,8 +104,8 @@ function addRelation(id: string, { type, target, isOutside, parts }: Relation, o
   if (!isOutside && parts[path]) {
     for (let copy = 2; original[pathOf(name)]; copy++) name = target.replace(/(\.\w+)$/, `-${copy}$1`);
     original[pathOf(name)] = parts[path];
-    const itsRelations = parts[relationsOf(path)];
-    if (itsRelations) original[relationsOf(pathOf(name))] = itsRelations;
+    const itsRelations = parts[relationsPath(path)];
+    if (itsRelations) original[relationsPath(pathOf(name))] = itsRelations;
     addContentType(pathOf(name), path, parts, original);
   }
   return `<Relationship Id="${id}" Type="${type}" Target="${name}"${isOutside ? ' TargetMode="External"' : ''}/>`;

@@ -29,6 +29,8 @@ const fileWith = (body: string) =>
         'word/_rels/document.xml.rels': `<Relationships xmlns="${office}/package/2006/relationships"><Relationship Id="rId5" Type="${relation}/chart" Target="charts/chart1.xml"/><Relationship Id="rId6" Type="${relation}/styles" Target="styles.xml"/></Relationships>`,
         'word/styles.xml': `<w:styles xmlns:w="${office}/wordprocessingml/2006/main"><w:style w:type="table" w:styleId="Cenovnik"><w:name w:val="Cenovnik"/><w:tblStylePr w:type="firstRow"><w:rPr><w:b/></w:rPr></w:tblStylePr></w:style></w:styles>`,
         'word/charts/chart1.xml': '<chart/>',
+        'word/comments.xml':
+          '<w:comments><w:comment w:id="4"><w:p><w:r><w:t>Preskupo!</w:t></w:r></w:p></w:comment></w:comments>',
         'word/document.xml': `<w:document xmlns:w="${office}/wordprocessingml/2006/main" xmlns:r="${relation}" xmlns:wp="${office}/drawingml/2006/wordprocessingDrawing" xmlns:a="${office}/drawingml/2006/main" xmlns:c="${office}/drawingml/2006/chart"><w:body>${body}</w:body></w:document>`
       }).map(([name, text]) => [name, strToU8(text)])
     )
@@ -124,6 +126,20 @@ test('paragraphs come and go, a table keeps what the editor does not know', asyn
   );
   expect(after).toContain('<w:tblCaption w:val="Cene"/>');
   expect(after.match(/<w:noWrap\/>/g)).toHaveLength(5);
+});
+
+test('what the user deletes does not stay in the file unseen', async () => {
+  const { saved } = await edit(({ tr }, placeOf) => {
+    for (const text of ['Prodaja po', 'Cena']) {
+      const place = tr.doc.resolve(tr.mapping.map(placeOf(text)));
+      tr.delete(place.before(), place.after());
+    }
+    return tr;
+  });
+  expect(saved['word/charts/chart1.xml']).toBeUndefined();
+  const rest = Object.values(saved).map((part) => strFromU8(part));
+  expect(rest.join()).not.toMatch(/chart1|Preskupo/);
+  expect(saved['word/styles.xml']).toBeDefined();
 });
 
 test('a row that begins later keeps its place, until somebody writes into what it leaves free', async () => {

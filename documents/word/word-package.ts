@@ -1,11 +1,13 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { packParts } from '../pack-parts.ts';
+import { dropDeleted, type Parts } from '../package-relations.ts';
 import { reserveEditorLists } from './lists.ts';
+import { emptyLostNotes } from './lost-notes.ts';
 import { withoutLongFields } from './long-fields.ts';
 import { mergePart } from './merge-part.ts';
 import { keepMark } from './originals.ts';
 import { addIds, editedParts, nameAsUsual } from './paragraph-ids.ts';
-import { Relations, type Parts } from './relations.ts';
+import { Relations } from './relations.ts';
 import { fillRowGaps } from './row-gaps.ts';
 
 export type PreparedWord = {
@@ -44,7 +46,11 @@ export function saveWord(original: Uint8Array, base: Uint8Array, next: Uint8Arra
     saved[name] = strToU8(relations.nameById(mergePart(originalXml, baseXml, nextXml), saved));
     changed.push(name);
   }
-  if (changed.length) addIds(saved, changed);
+  if (changed.length) {
+    addIds(saved, changed);
+    emptyLostNotes(saved, own);
+    dropDeleted(saved, own, 'word/document.xml');
+  }
   return packParts(saved);
 }
 

@@ -13,6 +13,7 @@ import { beforeAll, beforeEach, describe, expect, test, vi } from 'vitest';
 import type { VelmoraBridge } from '#contract/bridge.ts';
 import { BrowserWindow, dialog, sender } from '../electron.double.ts';
 import { emptyTemporaryFolder, temporaryFolder } from '../folders.ts';
+import { removeUnfinishedFiles } from '../fresh-file.ts';
 import { showMainWindow } from '../main-window.ts';
 import { dispatchOpenedFiles } from '../opened-files.ts';
 import { openViewerSession } from '../viewer-session.ts';
@@ -81,6 +82,26 @@ describe('saving', () => {
     dialog.showSaveDialog.mockResolvedValueOnce({ canceled: false, filePath: join(target, 'under-a-file') });
     expect(await velmora.files.saveFile({ buffer: pdf, fileName: 'a' })).toBe('failed');
     expect(await velmora.files.saveFile({ buffer: pdf, fileName: '1/2024.pdf' })).toBe('failed');
+  });
+
+  test('a large file replaces the old one only once its last part is there', async () => {
+    const files = readdirSync(ownFiles).length;
+    writeFileSync(target, 'old');
+    dialog.showSaveDialog.mockResolvedValueOnce({ canceled: false, filePath: target });
+    const begins = { buffer: Buffer.from('a'), fileName: 'a', continuedBy: 'f-1' };
+    expect(await velmora.files.saveFile(begins)).toBe('success');
+    const add = (text: string, isLast: boolean) =>
+      velmora.files.saveFilePart({ id: 'f-1', buffer: Buffer.from(text), isLast });
+    expect(await add('b', false)).toBe('success');
+    expect(readFileSync(target, 'utf8')).toBe('old');
+    expect(await add('c', true)).toBe('success');
+    expect(readFileSync(target, 'utf8')).toBe('abc');
+    expect(await add('d', true)).toBe('failed');
+
+    dialog.showSaveDialog.mockResolvedValueOnce({ canceled: false, filePath: target });
+    await velmora.files.saveFile(begins);
+    removeUnfinishedFiles();
+    expect(readdirSync(ownFiles)).toHaveLength(files);
   });
 });
 

@@ -8,7 +8,7 @@ import { checkPdfAssociation, setPdfAssociation } from './pdf-association.ts';
 import { printFile } from './print-file.ts';
 import { reTimestamp, reTimestampBatch } from './re-timestamp.ts';
 import { readContextFilesChannel } from './read-context-files.ts';
-import { saveFile, savedPlace } from './save-file.ts';
+import { saveFile, saveFilePart, savedPlace } from './save-file.ts';
 import { saveViewerFile } from './save-viewer-file.ts';
 import { saveScannedPdf, scan } from './scan.ts';
 import { duplicateForSigning, readSignedFile, saveForSigning, writeTempImage } from './signing-files.ts';
@@ -21,6 +21,7 @@ const served: { [Name in RequestName | CallName | NoticeName]: Served<Name> } = 
   'read-context-files': readContextFilesChannel,
 
   'save-file': saveFile,
+  'save-file-part': saveFilePart,
   'saved-place': savedPlace,
   'save-viewer-file': saveViewerFile,
   'print-file': printFile,

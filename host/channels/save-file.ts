@@ -1,26 +1,51 @@
-import { writeFile } from 'node:fs/promises';
 import { extname } from 'node:path';
 import { dialog } from '../electron.ts';
+import { FreshFile } from '../fresh-file.ts';
 import { mainWindow } from '../main-window.ts';
 import { serve, serveCall } from '../serve.ts';
-import { byteCaps, toBoundedBuffer, validateFileName } from '../validation.ts';
+import {
+  byteCaps,
+  toBoundedBuffer,
+  validateFileName,
+  validateString,
+  ValidationError
+} from '../validation.ts';
 
 let lastPlace = '';
 
-export const saveFile = serve(
-  'save-file',
-  { onInvalid: 'failed', failureText: 'Error saving file:' },
-  async (payload) => {
-    const buffer = toBoundedBuffer(payload.buffer, 'buffer', { maxBytes: byteCaps.pdf });
-    const fileName = validateFileName(payload.fileName, 'fileName');
+/** Large files of which more is to come, by the ids that the page gave them. */
+const begun = new Map<string, { file: FreshFile; target: string }>();
 
-    const target = await askWhereToSave(fileName);
-    if (!target) return 'cancelled';
-    await writeFile(target, buffer);
-    lastPlace = target;
-    return 'success';
-  }
-);
+const failures = { onInvalid: 'failed', failureText: 'Error saving file:' } as const;
+const validateId = (id: unknown) => validateString(id, 'id', { maxLength: 64 });
+
+export const saveFile = serve('save-file', failures, async (payload) => {
+  const buffer = toBoundedBuffer(payload.buffer, 'buffer', { maxBytes: byteCaps.pdf, allowEmpty: true });
+  const fileName = validateFileName(payload.fileName, 'fileName');
+  const id = payload.continuedBy === undefined ? undefined : validateId(payload.continuedBy);
+
+  const target = await askWhereToSave(fileName);
+  if (!target) return 'cancelled';
+  const file = await FreshFile.for(target);
+  await file.write(buffer, { isLast: id === undefined });
+  if (id === undefined) lastPlace = target;
+  else begun.set(id, { file, target });
+  return 'success';
+});
+
+export const saveFilePart = serve('save-file-part', failures, async (payload) => {
+  const buffer = toBoundedBuffer(payload.buffer, 'buffer', { maxBytes: byteCaps.pdf });
+  const id = validateId(payload.id);
+  const isLast = payload.isLast === true;
+  const saving = begun.get(id);
+  if (!saving) throw new ValidationError('id: no such file');
+
+  begun.delete(id);
+  await saving.file.write(buffer, { isLast });
+  if (isLast) lastPlace = saving.target;
+  else begun.set(id, saving);
+  return 'success';
+});
 
 export const savedPlace = serveCall('saved-place', async () => lastPlace);
 

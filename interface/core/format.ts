@@ -43,6 +43,12 @@ export function formatAmount(amount: string | number | null | undefined) {
 export const writeMoney = (amount: string | number, currency: string) =>
   `${formatAmount(amount)}\u00A0${currency || 'RSD'}`;
 
+/** "0,125": what one piece costs may be less than a cent. */
+export const formatPrice = (price: number) =>
+  formatNumber(price, { minimumFractionDigits: 2, maximumFractionDigits: 6 });
+export const writePrice = (price: number, currency: string) =>
+  `${formatPrice(price)}\u00A0${currency || 'RSD'}`;
+
 /** "20%", or "20 %" as German writes it. */
 export const formatPercent = (percent: number) =>
   formatNumber(percent / 100, { style: 'percent', maximumFractionDigits: 2 });
@@ -102,7 +108,7 @@ export function formatAgo(
   }
 }
 
-const sizeUnits = ['B', 'kB', 'MB', 'GB', 'TB'];
+const sizeUnits = ['B', 'KB', 'MB', 'GB', 'TB'];
 
 /** "1,4 MB". */
 export function formatSize(bytes: number | null | undefined, locale?: string) {

@@ -68,6 +68,7 @@ function createClient(): ApiClient {
   // Read anew at each call: a test or the host may set the configuration late.
   client.interceptors.request.use((config) => ({ ...config, baseURL: config.baseURL ?? getApiBase() }));
   client.interceptors.response.use(undefined, readRefusal);
+  client.interceptors.response.use(undefined, endDeletion);
   client.call = async (endpoint, options = {}) => {
     const { params, query, body, files, ...rest } = options;
     const answer = await client.request({
@@ -94,6 +95,18 @@ async function readRefusal(error: AxiosError) {
     response.data = await new Response(response.data).json().catch(() => null);
   }
   throw error;
+}
+
+/** Deletions whose answer was lost. Should their record be gone when they are sent again, they were done. */
+const unansweredDeletions = new Set<string>();
+
+function endDeletion(error: AxiosError) {
+  const { config, response } = error;
+  const address = String(config?.url);
+  if (config?.method !== 'delete') throw error;
+  if (!response) unansweredDeletions.add(address);
+  if (response?.status !== 404 || !unansweredDeletions.has(address)) throw error;
+  return { ...response, data: {} };
 }
 
 function toForm(fields: object | undefined, files: Record<string, File | File[]>) {

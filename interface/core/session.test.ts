@@ -1,4 +1,4 @@
-import type { AxiosAdapter } from 'axios';
+import { AxiosError, type AxiosAdapter } from 'axios';
 import { expect, test, vi } from 'vitest';
 import { apiClient, refreshClient } from './http.ts';
 import { refused } from './refused-request.double.ts';
@@ -53,4 +53,17 @@ test('a demanded update is heard of also where a file was asked for', async () =
   apiClient.defaults.adapter = refusing(426, bytes);
   await expect(apiClient.get('/invoice.pdf', { responseType: 'blob' })).rejects.toThrow();
   expect(versionGate).toMatchObject({ status: 'required', policy: { minimum_version: '2.0.0' } });
+});
+
+test('a deletion whose answer was lost has succeeded when its record is gone the next time', async () => {
+  const gone = refusing(404, { code: 'NOT_FOUND' });
+  apiClient.defaults.adapter = gone;
+  await expect(apiClient.delete('/notes/1')).rejects.toThrow();
+  apiClient.defaults.adapter = async (config) => {
+    throw new AxiosError('Network Error', 'ERR_NETWORK', config);
+  };
+  await expect(apiClient.delete('/notes/1')).rejects.toThrow();
+  apiClient.defaults.adapter = gone;
+  await expect(apiClient.delete('/notes/1')).resolves.toMatchObject({ data: {} });
+  await expect(apiClient.delete('/notes/2')).rejects.toThrow();
 });

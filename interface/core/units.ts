@@ -32,6 +32,10 @@ export const unitName = (code: string) =>
     ? translate(`units.${code}`)
     : (getMeasureUnits().find(({ value }) => value === code)?.label ?? code);
 
+/** "Stk." for the code of pieces: where units are typed freely, what was typed stays as it is. */
+export const unitSign = (unit: string) =>
+  translateAny(`units.signs.${unit}`, { values: { count: 1 }, default: unit });
+
 /** "1.240,5 m": as people write quantities. What is no number stays as it is. */
 export function writeQuantity(quantity: string | number, unit: string) {
   const count = Number(quantity);

@@ -37,8 +37,7 @@ export const platformProvider = {
   files: {
     async saveFile(file: Blob | SavedFile): Promise<SaveFileResult> {
       if (!desktopBridge) return saveViaDownloadLink(file);
-      const buffer = await readBytes(toBlob(file));
-      return desktopBridge.files.saveFile({ buffer, fileName: cleanFileName(nameOf(file)) });
+      return saveInParts(desktopBridge.files, toBlob(file), cleanFileName(nameOf(file)));
     },
     /** A browser doesn't tell, and shows its downloads itself. */
     savedPlace: async () => desktopBridge?.files.savedPlace() ?? '',
@@ -149,6 +148,22 @@ function neverCalled() {
 
 function toBytes(buffer: Bytes): Uint8Array<ArrayBuffer> {
   return buffer instanceof ArrayBuffer ? new Uint8Array(buffer) : (buffer as Uint8Array<ArrayBuffer>);
+}
+
+/** The host gets no message larger than this: each is copied several times on its way. */
+const partBytes = 64 * 1024 ** 2;
+
+async function saveInParts({ saveFile, saveFilePart }: VelmoraBridge['files'], blob: Blob, fileName: string) {
+  const first = await readBytes(blob.slice(0, partBytes));
+  if (blob.size <= partBytes) return saveFile({ buffer: first, fileName });
+
+  const id = crypto.randomUUID();
+  let result = await saveFile({ buffer: first, fileName, continuedBy: id });
+  for (let from = partBytes; from < blob.size && result === 'success'; from += partBytes) {
+    const buffer = await readBytes(blob.slice(from, from + partBytes));
+    result = await saveFilePart({ id, buffer, isLast: from + partBytes >= blob.size });
+  }
+  return result;
 }
 
 async function readBytes(blob: Blob): Promise<Uint8Array<ArrayBuffer>> {

@@ -256,6 +256,11 @@ test('an attachment reaches the accountant though it was filed before, until its
     { name: file.filename, doc_id: String(nodeId) }
   ]);
 
+  // Whoever changes which mail it takes may be called away before he switches it on again.
+  const { recipients: _recipients, paused_reason: _reason, ...known } = (await ruleOf(rule.id))!;
+  await milica.call(saveDeliveryRule, { body: { ...known, is_enabled: false } });
+  expect(await ruleOf(rule.id)).toMatchObject({ is_enabled: false, paused_reason: 'BEING_CHANGED' });
+
   await milica.call(deleteEmailInbox, { params: { inboxId: file.inbox } });
   expect(await ruleOf(rule.id)).toMatchObject({ is_enabled: false, paused_reason: 'INBOX_DELETED' });
 });

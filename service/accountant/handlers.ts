@@ -158,21 +158,24 @@ handle(saveDeliveryRule, (call) => {
   const destination = pickDestination(body);
   refuseDestination(db, company.id, destination);
   refuseSource(call, body, body.is_enabled);
+  const rule = body.id ? findOwnRule(db, company.id, body.id) : undefined;
+  // Which mail a rule takes can only be changed while it rests, and what comes meanwhile must not be lost.
+  const isBeingChanged =
+    body.source_kind === 'email' && !body.is_enabled && (rule?.is_enabled || rule?.paused_reason);
   const columns = {
     name: body.name.trim(),
     source_kind: body.source_kind,
     doc_types: JSON.stringify([...new Set(body.doc_types)]),
     folder_id: body.source_kind === 'drive_folder' ? body.folder_id : null,
     is_enabled: body.is_enabled,
-    paused_reason: '',
+    paused_reason: isBeingChanged ? 'BEING_CHANGED' : '',
     preferences_version: body.preferences_version,
     destination: JSON.stringify(destination),
     // It sends in the name of whoever has decided where to.
     created_by: userIdOf(caller)
   };
-  const id = body.id ?? newId();
-  if (body.id) {
-    const rule = findOwnRule(db, company.id, body.id);
+  const id = rule?.id ?? newId();
+  if (rule) {
     db.updateVersion('delivery_rules', id, body.version ?? rule.version, columns);
     replan(db, rule, now);
   } else db.insert('delivery_rules', { id, company_id: company.id, ...columns });

@@ -23,7 +23,7 @@ import './suggestions.ts';
 import './types.ts';
 import './waiting.ts';
 
-addQuickAction({ id: 'archive', permissions: ['archive-document'] });
+addQuickAction({ id: 'archive', permissions: ['archive-document'], family: 'archive:write' });
 
 const fileOf = ({ uploads }: CallContext) => uploads.find(({ field }) => field === 'file');
 

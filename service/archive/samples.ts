@@ -171,7 +171,8 @@ export async function addSampleArchive(service: Service, companyId: string, now:
           id: newId(),
           company_id: companyId,
           year: of,
-          locked_at: `${of + 1}-04-22T09:30:00.000Z`,
+          // In January last year's book was handed over just now.
+          locked_at: [`${of + 1}-04-22T09:30:00.000Z`, now].sort()[0]!,
           locked_by: user.id
         });
       for (const bookYear of [year - 6, year - 1, year]) addBook(bookYear);

@@ -19,6 +19,28 @@ test.each<[promise: string, name: string, text: string, answer: keyof TypeSugges
   ['in another language', 'scan 12', 'Lieferschein Nr. 77', 'maybe', 'Otpremnice i prijemnice'],
   ['own invoices go out', 'Faktura 12', 'Faktura 12\nPIB: OWN', 'sure', 'Izlazne fakture'],
   ['others have come in', 'Faktura 12', 'Faktura 12\nProdavac: Vršac d.o.o.', 'sure', 'Ulazne fakture'],
+  ['one that names nobody, too', 'scan 4', 'INVOICE 4411\nTotal: 120.00 EUR', 'sure', 'Ulazne fakture'],
+  [
+    'a permit has nothing to do with taxes',
+    'scan 5',
+    'Gradska uprava za urbanizam\nREŠENJE O GRAĐEVINSKOJ DOZVOLI',
+    'maybe',
+    'Projekti i građevinske dozvole'
+  ],
+  [
+    'a lease that speaks of insurance is no policy',
+    'scan 7',
+    'UGOVOR O ZAKUPU. Zakupac dostavlja polisu osiguranja.',
+    'maybe',
+    'Polise osiguranja'
+  ],
+  [
+    'a lease employs nobody',
+    'scan 6',
+    'ANEKS ugovora o zakupu, radi produženja',
+    'maybe',
+    'Ugovori sa kupcima i dobavljačima'
+  ],
   ['of two kinds the one', 'Ugovor o radu, Jelena Ilić', '', 'sure', 'Ugovori o radu i aneksi'],
   ['a doubt stays one', 'Ugovor 4', '', 'maybe', 'Ugovori sa kupcima i dobavljačima']
 ])('%s', (_promise, name, text, answer, type) => {

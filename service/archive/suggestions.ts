@@ -45,7 +45,17 @@ handle(suggestNodeType, (call) => {
 type Type = { type_id: string; type: string; group_id: string; group: string };
 
 /** How much a word or a kind says about a document, by where it stands. */
-const weights = { name: 0.75, beginning: 0.6, text: 0.2, kindInName: 0.6, kindInText: 0.45, direction: 0.5 };
+const weights = {
+  name: 0.75,
+  beginning: 0.6,
+  text: 0.2,
+  kindInName: 0.6,
+  kindInText: 0.45,
+  direction: 0.5,
+  likelyDirection: 0.3
+};
+
+const leastSure = 70;
 
 /**
  * Which of the company's types a document belongs to: by the words of the types' names, and by what it calls itself.
@@ -71,38 +81,59 @@ export function suggestType(
   const { doc_type: kind, ...facts } = readFacts(name, read);
   const isInName = kindOf(name, '') === kind;
   const wordsOfKind = kindWords.find(([known]) => known === kind)?.[1];
-  const direction = wordsOfDirection(db, companyId, facts);
+  const direction = wordsOfDirection(db, companyId, { ...facts, text: read });
 
-  const named = types.map((type) => ({ type, words: tellingWords(type.type) }));
+  const named = types.map((type) => ({ type, phrases: phrasesOf(type.type) }));
   const uses = new Map<string, number>();
-  for (const { words } of named) for (const word of words) uses.set(word, (uses.get(word) ?? 0) + 1);
+  for (const { phrases } of named)
+    for (const word of new Set(phrases.flat())) uses.set(word, (uses.get(word) ?? 0) + 1);
 
   const ranked = named
-    .map(({ type, words }) => {
-      const hits = words.map((word) => {
-        const found = places.find(({ stems }) => isAmong(stems, word));
+    .map(({ type, phrases }) => {
+      const words = phrases.flat().join(' ');
+      const hits = phrases.flatMap((phrase) => {
+        const found = phrase.map((word) => places.find(({ stems }) => isAmong(stems, word))?.weight ?? 0);
+        // "Uprava" alone is no "poreska uprava".
+        const share = found.filter(Boolean).length / phrase.length;
         // "Evidencije" stands in the names of many types, and tells none of them from the others.
-        return (found?.weight ?? 0) / Math.sqrt(uses.get(word)!);
+        return found.map((weight, place) => (share * weight) / Math.sqrt(uses.get(phrase[place]!)!));
       });
-      if (wordsOfKind?.test(words.join(' '))) hits.push(isInName ? weights.kindInName : weights.kindInText);
-      if (hits.some(Boolean) && direction?.test(words.join(' '))) hits.push(weights.direction);
-      return { type, score: 1 - hits.reduce((doubt, hit) => doubt * (1 - hit), 1) };
+      const isOfKind = wordsOfKind?.test(words);
+      if (isOfKind) hits.push(isInName ? weights.kindInName : weights.kindInText);
+      if (hits.some(Boolean) && direction?.words.test(words)) hits.push(direction.weight);
+      return { type, isOfKind, score: 1 - hits.reduce((doubt, hit) => doubt * (1 - hit), 1) };
     })
     .sort((one, other) => other.score - one.score);
 
   const [best, next] = ranked;
   if (!best || best.score < 0.35) return { confidence: 0 };
   const lead = best.score - (next?.score ?? 0);
-  const confidence = Math.round(100 * best.score * Math.min(1, 0.6 + 2 * lead));
-  return confidence >= 70 ? { sure: best.type, confidence } : { maybe: best.type, confidence };
+  const found = Math.round(100 * best.score * Math.min(1, 0.6 + 2 * lead));
+  // A lease that speaks of insurance is no policy.
+  const isOfOtherKind = !best.isOfKind && ranked.some(({ isOfKind }) => isOfKind);
+  const confidence = isOfOtherKind ? Math.min(found, leastSure - 1) : found;
+  return confidence >= leastSure ? { sure: best.type, confidence } : { maybe: best.type, confidence };
 }
 
-const empty = new Set(['ostali', 'ostale', 'ostala', 'drugi', 'druge', 'druga', 'opsti', 'opsta', 'pomocni']);
-const tellingWords = (name: string) => [
-  ...new Set(wordsOf(name).filter((word) => word.length > 2 && !empty.has(word)))
-];
+/** Any contract can have an annex. */
+const empty = new Set(
+  'ostali ostale ostala drugi druge druga opsti opsta pomocni aneks aneksi anekse'.split(' ')
+);
+/** The telling words of a name, together what belongs together: "Rešenja" and "zapisnici poreske uprave". */
+const phrasesOf = (name: string) =>
+  name
+    .split(/,| (?:i|ili|in|ali|and|or|und|oder) /i)
+    .map((phrase) => wordsOf(phrase).filter((word) => word.length > 2 && !empty.has(word)))
+    .filter((words) => words.length > 0);
 
-const stemsIn = (text: string) => new Set(wordsOf(text).flatMap(stemsOf));
+const stemsIn = (text: string) =>
+  new Set(
+    wordsOf(text)
+      // "Radi" only means "in order to", and has nothing to do with "rad".
+      .filter((word) => word !== 'radi')
+      // "Nalog" has no ending, and "građevinskoj" another one than a name in a list has.
+      .flatMap((word) => [word, ...stemsOf(word.replace(/(?<=...)oj$/, 'a'))])
+  );
 
 function isAmong(stems: Set<string>, word: string) {
   const own = stemsOf(word);
@@ -111,16 +142,25 @@ function isAmong(stems: Set<string>, word: string) {
   return own[0].length > 5 && stems.has(own[0].slice(0, -1));
 }
 
+type Sale = Pick<ReturnType<typeof readFacts>, 'seller_tax_id' | 'vendor' | 'amount'>;
+
 /** Invoices of the company's own go out; all others have come in. */
 function wordsOfDirection(
   db: Database,
   companyId: string,
-  { seller_tax_id: taxId, vendor }: { seller_tax_id: string; vendor: string }
+  { seller_tax_id: taxId, vendor, amount, text }: Sale & { text: string }
 ) {
-  if (!taxId && !vendor) return;
   const own = db.one<{ pib: string; name: string }>('SELECT pib, name FROM companies WHERE id = :companyId', {
     companyId
   })!;
-  const isOwn = taxId ? taxId === own.pib : wordsOf(vendor)[0] === wordsOf(own.name)[0];
-  return isOwn ? /\b(izlazn|izdat|outgoing|ausgang|izdan)/ : /\b(ulazn|primljen|incoming|eingang|prejet)/;
+  const [ownName = ''] = wordsOf(own.name);
+  const isToldWho = Boolean(taxId || vendor);
+  // What a company sends bears its name, but so does much that it gets.
+  const isNamed = () => text.includes(own.pib) || new Set<string>(wordsOf(text)).has(ownName);
+  if (!isToldWho && (!text.trim() || isNamed())) return;
+  const isOwn = taxId ? taxId === own.pib : wordsOf(vendor)[0] === ownName;
+  return {
+    words: isOwn ? /\b(izlazn|izdat|outgoing|ausgang|izdan)/ : /\b(ulazn|primljen|incoming|eingang|prejet)/,
+    weight: isToldWho || amount ? weights.direction : weights.likelyDirection
+  };
 }

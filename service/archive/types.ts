@@ -19,7 +19,7 @@ import type { Database } from '../core/database.ts';
 import { companyOf, handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { addToOpenBooks } from './books/books.ts';
-import { followType } from './books/sync.ts';
+import { followType, syncOpenBooks } from './books/sync.ts';
 import { documentCatalogue } from './document-types.ts';
 import './tables.ts';
 
@@ -147,6 +147,7 @@ handle(getDocumentCatalogue, () => ({
 }));
 
 handle(importDocumentTypes, ({ db, company, body }) => {
+  let isBehind = false;
   for (const { group, name } of body.types) {
     const type = offered.find((known) => known.name === group)?.types.find((known) => known.name === name);
     if (!type) throw notFound(`"${name}" of the group "${group}"`);
@@ -162,8 +163,11 @@ handle(importDocumentTypes, ({ db, company, body }) => {
     } else if (!known.klasifikaciona_oznaka) {
       const { klasifikaciona_oznaka } = type;
       db.updateVersion('document_subgroups', known.id, known.version, { klasifikaciona_oznaka });
+      isBehind = true;
     }
   }
+  // Entries lack the codes, too.
+  if (isBehind) syncOpenBooks(db, company.id);
 });
 
 function findOrAddGroup(db: Database, companyId: string, name: string) {

@@ -36,10 +36,12 @@ import {
   createSupportAccess,
   getCurrentReport,
   getPortfolioConfiguration,
+  getProcessingPolicy,
   getSupportAccess,
   publishPortfolioConfiguration,
   revokeSupportAccess,
-  savePortfolioConfiguration
+  savePortfolioConfiguration,
+  saveProcessingPolicy
 } from '#contract/assurance-settings.ts';
 import {
   adoptFieldClaim,
@@ -83,8 +85,13 @@ test('a decided value outlives its paper, ends the task, and nobody decides over
   const field = (await at.call(listEntityFields, { params })).items.find(
     ({ definition }) => definition.field_key === 'lease.rent'
   )!;
-  const { items: claims } = await at.call(listFieldClaims, { params });
-  const annex = claims.find(({ document_title: title }) => title.startsWith('Aneks'))!;
+  // Who brings all papers at once brings the contract after its annex, in the order of their names.
+  db().run(
+    `UPDATE portfolio_documents SET updated_at = substr(updated_at, 1, 10) || 'T23:59:59.999Z'
+     WHERE title LIKE 'Ugovor o zakupu, lokal 2%'`
+  );
+  const annex = (await at.call(listFieldClaims, { params })).items[0]!;
+  expect(annex.document_title).toBe('Aneks 1, lokal 2.pdf');
   const body = {
     controlling_claim_id: annex.id,
     resolution_reason: 'Aneks važi',
@@ -409,6 +416,38 @@ test('a place that was rejected is not proposed again when its papers are read a
   expect((await at.call(listEntityProposals, { params })).items).toEqual([]);
 });
 
+test('a kind of files that the portfolio doesn’t read tells nothing there, unless a person has linked one', async () => {
+  const at = await landlord();
+  const { params } = at;
+  await addPapers(at, { 'Krov.pdf': ['Polisa osiguranja imovine'] });
+  const papers = async () => {
+    const { items } = await at.call(listRegisterDocuments, { params, query: { per_page: 1000 } });
+    return new Set(items.map(({ title }) => title));
+  };
+  const linked = new Set(
+    db()
+      .all<{ title: string }>(
+        `SELECT title FROM portfolio_documents d JOIN portfolio_links l USING (portfolio_id, node_id)
+         WHERE portfolio_id = :portfolioId AND l.state = 'confirmed'`,
+        params
+      )
+      .map(({ title }) => title)
+  );
+  const before = await papers();
+  const { version, ...policy } = await at.call(getProcessingPolicy, { params });
+  const without = await at.call(saveProcessingPolicy, {
+    params,
+    body: { ...policy, file_kinds: ['office', 'mail'], expected_version: version }
+  });
+  await jobsDone();
+  const left = await papers();
+  expect([before.has('Krov.pdf'), left.has('Krov.pdf')]).toEqual([true, false]);
+  expect([...linked].filter((title) => before.has(title) && !left.has(title))).toEqual([]);
+  await at.call(saveProcessingPolicy, { params, body: { ...policy, expected_version: without.version } });
+  await jobsDone();
+  expect(await papers()).toEqual(before);
+});
+
 test('the report says of how many leases nobody knows the rent', async () => {
   const at = await landlord();
   const unknown = async () =>
@@ -514,8 +553,8 @@ test('places lie only where they can, and never in themselves', async () => {
 test('a table is taken in as it was previewed, and its faulty lines are not', async () => {
   const at = await landlord();
   const table = [
-    'Naziv;Šifra;Deo;Grad',
-    'Nova zgrada;0012;;Zemun',
+    'Naziv;Šifra;Deo;Grad;Država',
+    'Nova zgrada;0012;;Zemun;Slovenija',
     'Soba 1;0012-7-1;0012-7;',
     'Lokal 7;0012-7;0012;',
     'Lokal 8;0012-8;0099;',
@@ -525,14 +564,21 @@ test('a table is taken in as it was previewed, and its faulty lines are not', as
     'Krug A;A;B;',
     'Krug B;B;A;',
     'Bez šifre;;;',
-    'Novo ime;ZAK-2023/022;;'
+    'Novo ime;ZAK-2023/022;;',
+    'Daleka kuća;0014;;;Nigdina'
   ].join('\r\n');
   const look = (source: string) => {
     const form = new FormData();
     form.set('source_system', source);
     form.set(
       'mapping',
-      JSON.stringify({ display_name: 'Naziv', canonical_key: 'Šifra', parent_key: 'Deo', city: 'Grad' })
+      JSON.stringify({
+        display_name: 'Naziv',
+        canonical_key: 'Šifra',
+        parent_key: 'Deo',
+        city: 'Grad',
+        country_code: 'Država'
+      })
     );
     form.set('file', new File([table], 'objekti.csv'));
     return at.call(dryRunImport, { params: at.params, body: form as never });
@@ -551,21 +597,24 @@ test('a table is taken in as it was previewed, and its faulty lines are not', as
     'WRONG_PARENT',
     'WRONG_PARENT',
     'KEY_MISSING',
-    'updated'
+    'updated',
+    'COUNTRY_UNKNOWN'
   ]);
   const body = { preview_fingerprint: run.preview_fingerprint, expected_version: run.version };
   const done = await at.call(commitImport, { params: { ...at.params, runId: run.id }, body });
   expect(done.run.status).toBe('completed');
   const find = async (reference: string) =>
     (await at.call(listEntities, { params: at.params, query: { reference } })).items;
+  expect(await find('0012')).toMatchObject([{ country_code: 'SI' }]);
   expect(await find('0012-7')).toMatchObject([{ entity_type: 'unit', address: 'Zemun' }]);
   const [shop] = await find('0012-7');
   expect(await find('0012-7-1')).toMatchObject([{ parent_id: shop!.id, address: 'Zemun' }]);
   expect(await find('0013')).toEqual([]);
   const faulty = await at.call(listImportItems, { params: { runId: run.id }, query: { outcome: 'invalid' } });
-  expect(faulty.items.map(({ row_number: row }) => row)).toEqual([5, 6, 7, 8, 9, 10, 11]);
+  expect(faulty.items.map(({ row_number: row }) => row)).toEqual([5, 6, 7, 8, 9, 10, 11, 13]);
   // The same table finds them again; another system's number 0012 is another building.
-  expect((await look('Tabela')).items[0]!.outcome).toBe('unchanged');
+  const again = (await look('Tabela')).items.slice(0, 3);
+  expect(again.map(({ outcome }) => outcome)).toEqual(['unchanged', 'unchanged', 'unchanged']);
   expect((await look('Drugi program')).items[0]!.error).toBe('KEY_TAKEN');
 });
 

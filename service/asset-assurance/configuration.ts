@@ -102,6 +102,7 @@ handleSlowly(previewPortfolioConfiguration, async (call) => {
   const types = body.configuration.document_types;
   const words = wordsFor(db, caller, { ...row, configuration: JSON.stringify(body.configuration) });
   const visit = visitIn(call, row);
+  const { reads_scans } = policyOf(row);
   let unknownPages = 0;
   const items: ExtractionPreviewResult[] = [];
   for (const id of new Set(body.document_ids)) {
@@ -120,7 +121,7 @@ handleSlowly(previewPortfolioConfiguration, async (call) => {
       file: await buffer(service.files.read(content.hash)),
       scans: scansOf(db, node.id)
     };
-    const [read] = await readPapers({ files: [file], types, places: [] });
+    const [read] = await readPapers({ files: [file], types, places: [], reads_scans });
     if (!read?.isRead) {
       items.push({ ...nothing, status: 'failed' });
       continue;

@@ -44,7 +44,15 @@ type ValueRow = {
   value: string;
   confidence: number | null;
   observed_at: string;
+  rank: string;
 };
+
+/**
+ * The latest speaks first. Of papers that came on one day, as when all of a building's are brought at once, an annex comes
+ * before the contract that it changes.
+ */
+export const rankSql = (at: string, isAnnex: string) =>
+  `substr(${at}, 1, 10) || ' ' || ${isAnnex} || ' ' || ${at}`;
 
 /** The papers that count for a place. */
 const papersOf = (db: Database, entityId: string) =>
@@ -57,9 +65,12 @@ const papersOf = (db: Database, entityId: string) =>
 
 const valuesOf = (db: Database, entityId: string, papers: Paper[]) =>
   db.all<ValueRow>(
-    `SELECT id, node_id, field_key, value, confidence, observed_at FROM portfolio_values WHERE entity_id = :entityId
+    `SELECT id, node_id, field_key, value, confidence, observed_at, ${rankSql('observed_at', '1')} AS rank
+     FROM portfolio_values WHERE entity_id = :entityId
      UNION ALL
-     SELECT v.id, v.node_id, v.field_key, v.value, v.confidence, v.observed_at FROM portfolio_links l
+     SELECT v.id, v.node_id, v.field_key, v.value, v.confidence, v.observed_at, ${rankSql('d.updated_at', 'd.is_annex')}
+     FROM portfolio_links l
+     JOIN portfolio_documents d ON d.portfolio_id = l.portfolio_id AND d.node_id = l.node_id
      JOIN portfolio_values v ON v.portfolio_id = l.portfolio_id AND v.node_id = l.node_id
      WHERE l.entity_id = :entityId AND l.node_id IN (SELECT value FROM json_each(:papers))`,
     { entityId, papers: JSON.stringify(papers.map((paper) => paper.node_id)) }
@@ -79,16 +90,12 @@ export function settleFields(db: Database, portfolio: PortfolioRow, entity: Enti
       .map((field) => [field.field_key, field])
   );
   const byField = Map.groupBy(values, (value) => value.field_key);
-  const order = new Map(papers.map((paper) => [paper.node_id, paper.updated_at]));
   for (const key of new Set([...byField.keys(), ...known.keys()])) {
     const renewal = inForce.get(key.split('.')[0]!);
     const candidates = (byField.get(key) ?? [])
       .filter(({ node_id: nodeId }) => nodeId === null || !renewal || renewal.node_id === nodeId)
       // Files that came together have one time; the one that came last speaks first.
-      .toSorted(
-        (one, other) =>
-          latest(order, other).localeCompare(latest(order, one)) || other.id.localeCompare(one.id)
-      );
+      .toSorted((one, other) => other.rank.localeCompare(one.rank) || other.id.localeCompare(one.id));
     const before = known.get(key);
     const after = settle(before, candidates, renewal);
     if (before && isSame(before, after)) continue;
@@ -116,9 +123,6 @@ export function settleFields(db: Database, portfolio: PortfolioRow, entity: Enti
       });
   }
 }
-
-const latest = (order: Map<number, string>, { node_id: nodeId, observed_at: at }: ValueRow) =>
-  (nodeId !== null && order.get(nodeId)) || at;
 
 type Settled = Pick<FieldRow, 'state' | 'value' | 'value_id' | 'node_id'>;
 

@@ -1,8 +1,9 @@
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { EntityFacts } from '#contract/asset-assurance.ts';
+import { EntityFacts } from '#contract/asset-assurance.ts';
 import type { ImportFault, ImportField, ImportItem } from '#contract/assurance-imports.ts';
 import { readDay } from '#documents/reading/days.ts';
+import { countryCodeOf } from '#domain/countries.ts';
 import { canLieIn, entityTypes, type EntityType } from '#domain/property-places.ts';
 import type { Database } from '../core/database.ts';
 import { sliceMilliseconds } from './checking.ts';
@@ -49,7 +50,7 @@ export function factsOf(
     address_line: text('address_line'),
     postal_code: text('postal_code'),
     city: text('city'),
-    country_code: text('country_code') || (known ? '' : portfolio.country_code),
+    country_code: countryCodeOf(text('country_code')) ?? (known ?? portfolio).country_code,
     latitude: number('latitude'),
     longitude: number('longitude'),
     valid_from: day('valid_from'),
@@ -61,7 +62,7 @@ function faultIn(values: Record<string, string>): ImportFault | '' {
   if (!values.display_name) return 'NAME_MISSING';
   if (!values.canonical_key) return 'KEY_MISSING';
   if (!typeOf(values)) return 'TYPE_UNKNOWN';
-  if (Object.values(values).some((value) => value.length > 200)) return 'TOO_LONG';
+  if (values.country_code && !countryCodeOf(values.country_code)) return 'COUNTRY_UNKNOWN';
   for (const field of ['valid_from', 'valid_to'] as const)
     if (values[field] && !readDay(values[field])) return 'DATE_INVALID';
   const [latitude, longitude] = [values.latitude, values.longitude].map((value) =>
@@ -70,6 +71,14 @@ function faultIn(values: Record<string, string>): ImportFault | '' {
   const isPlace = Math.abs(latitude!) <= 90 && Math.abs(longitude!) <= 180;
   return isPlace ? '' : 'PLACE_INVALID';
 }
+
+const longest = Object.entries(EntityFacts.properties).map(
+  ([name, field]) =>
+    [name as keyof EntityFacts, (field as { maxLength?: number }).maxLength ?? Infinity] as const
+);
+/** What is longer than its field could never be saved again. */
+const isTooLong = (facts: EntityFacts) =>
+  longest.some(([name, most]) => String(facts[name] ?? '').length > most);
 
 const endsTooEarly = ({ valid_from: from, valid_to: to }: EntityFacts) =>
   from !== null && to !== null && to < from;
@@ -172,21 +181,24 @@ function judge({ number, values }: Written, known: Known): Line {
   const row = places.get(key);
   const type = typeIn(values, known);
   const parentType = parent ? types.get(parent) : row?.parent_id ? undefined : null;
+  const facts = factsOf(values, row, portfolio);
   const error =
     faultIn(values) ||
-    (endsTooEarly(factsOf(values, row, portfolio)) && 'DATE_INVALID') ||
+    (isTooLong(facts) && 'TOO_LONG') ||
+    (endsTooEarly(facts) && 'DATE_INVALID') ||
     (doubled.has(key) && 'KEY_DOUBLED') ||
     (parent && !parentType && 'PARENT_UNKNOWN') ||
     (parentType === null && type !== 'building' && 'PARENT_MISSING') ||
+    (parent &&
+      row?.status !== 'archived' &&
+      places.get(parent)?.status === 'archived' &&
+      'PARENT_ARCHIVED') ||
     (row && isOthers(row, known) && 'KEY_TAKEN') ||
     (row && row.entity_type !== type && 'TYPE_CHANGED') ||
     ((step === mostLevels || (parentType !== undefined && !canLieIn(type!, parentType))) && 'WRONG_PARENT') ||
     '';
   const isSame =
-    row &&
-    !error &&
-    parents.get(key) === newParents.get(key) &&
-    isUnchanged(row, columnsOf(factsOf(values, row, portfolio)));
+    row && !error && parents.get(key) === newParents.get(key) && isUnchanged(row, columnsOf(facts));
   const outcome = error ? 'invalid' : !row ? 'created' : isSame ? 'unchanged' : 'updated';
   return { number, step, outcome, error, values };
 }

@@ -1,6 +1,7 @@
 import { buffer } from 'node:stream/consumers';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
+import type { ProcessingPolicy } from '#contract/assurance-settings.ts';
 import { readAddress } from '#documents/property/addresses.ts';
 import type { Database } from '../core/database.ts';
 import { again, defineJob } from '../core/jobs.ts';
@@ -27,7 +28,11 @@ type Waiting = {
   text: string | null;
   status: string | null;
   is_category_decided: number;
+  mime_type: string;
+  /** It is linked with a place, or was called a paper. */
   is_wanted: number;
+  /** A person has done so. */
+  is_chosen: number;
 };
 
 /** As many texts are looked through at once; of those that are papers, fewer are read whole. */
@@ -36,10 +41,11 @@ const mostBytes = 24 * 1024 * 1024;
 const largestPaper = 60 * 1024 * 1024;
 
 /** With a file that somebody has given as proof, or linked himself, there is nothing to choose. */
+const linkedSql = (more = '') => `(d.is_category_decided OR EXISTS (
+  SELECT 1 FROM portfolio_links l WHERE l.portfolio_id = d.portfolio_id AND l.node_id = d.node_id ${more}))`;
 const waitingSql = `
-  SELECT d.node_id, n.name, v.size, n.content, v.hash, d.category, d.is_category_decided, t.text, t.status,
-    EXISTS (SELECT 1 FROM portfolio_links l WHERE l.portfolio_id = d.portfolio_id AND l.node_id = d.node_id)
-      OR d.is_category_decided AS is_wanted
+  SELECT d.node_id, n.name, n.mime_type, v.size, n.content, v.hash, d.category, d.is_category_decided, t.text, t.status,
+    ${linkedSql()} AS is_wanted, ${linkedSql("AND (l.is_given OR l.state = 'confirmed')")} AS is_chosen
   FROM portfolio_documents d JOIN drive_nodes n ON n.id = d.node_id
   JOIN drive_versions v ON v.node_id = n.id AND v.number = n.content
   LEFT JOIN drive_texts t ON t.node_id = n.id
@@ -112,17 +118,53 @@ async function placesOf(db: Database, portfolioId: string) {
   return places;
 }
 
-async function readSome(service: Service, portfolio: PortfolioRow, runId: string, files: Waiting[]) {
+const kindOf = ({ mime_type: type }: Waiting): ProcessingPolicy['file_kinds'][number] =>
+  type === 'application/pdf'
+    ? 'pdf'
+    : type.startsWith('image/')
+      ? 'image'
+      : type === 'message/rfc822'
+        ? 'mail'
+        : 'office';
+
+/** What is known of a file of a kind that the portfolio doesn't read. */
+const nothing: ReadFile = {
+  isRead: true,
+  type: undefined,
+  pages: [],
+  values: [],
+  isAnnex: false,
+  places: [],
+  proposals: []
+};
+
+async function readSome(service: Service, portfolio: PortfolioRow, runId: string, waiting: Waiting[]) {
   const { db } = service;
+  const { file_kinds: kinds, reads_scans } = policyOf(portfolio);
+  const files = waiting.filter((file) => file.is_chosen || kinds.includes(kindOf(file)));
+  // What other rules were set for meanwhile is read by those.
+  const isOutdated = () => {
+    const current = findRow(db, portfolio.id);
+    return current?.configuration !== portfolio.configuration || current.policy !== portfolio.policy;
+  };
+  const keep = async (file: Waiting, read: ReadFile) => {
+    if (isOutdated()) return;
+    db.withoutWaiting(() => db.transaction(() => keepPaper(db, portfolio, runId, file, read)));
+    await nextTurn();
+  };
+  for (const file of waiting) if (!files.includes(file)) await keep(file, nothing);
+  if (files.length === 0) return;
   const known = {
     types: configurationOf(portfolio).document_types,
-    places: await placesOf(db, portfolio.id)
+    places: await placesOf(db, portfolio.id),
+    reads_scans
   };
   const isTooLarge = ({ size }: Waiting) => size === 0 || size > largestPaper;
   const chosen = await choosePapers({
     ...known,
     texts: files.map(({ text }) => (text ?? '').slice(0, 200_000))
   });
+  if (isOutdated()) return;
   const papers = files.filter((file, index) => !isTooLarge(file) && (chosen[index] || file.is_wanted));
   const others = files.filter((file) => !papers.includes(file));
   db.transaction(() => {
@@ -134,12 +176,8 @@ async function readSome(service: Service, portfolio: PortfolioRow, runId: string
     const some = rest.slice(0, fitting < 0 ? rest.length : Math.max(1, fitting));
     rest = rest.slice(some.length);
     const results = await readAll(service, known, some);
-    // What other kinds of papers were published for meanwhile is read by those.
-    if (service.closed || findRow(db, portfolio.id)?.configuration !== portfolio.configuration) return;
-    for (const [index, file] of some.entries()) {
-      db.withoutWaiting(() => db.transaction(() => keepPaper(db, portfolio, runId, file, results[index]!)));
-      await nextTurn();
-    }
+    if (service.closed || isOutdated()) return;
+    for (const [index, file] of some.entries()) await keep(file, results[index]!);
   }
 }
 
@@ -182,10 +220,11 @@ const stillWaits = (db: Database, portfolioId: string, file: Waiting) =>
 /** What is no paper of the portfolio is known, and stays out of its register. */
 function keepOther(db: Database, portfolio: PortfolioRow, runId: string, file: Waiting) {
   if (!stillWaits(db, portfolio.id, file)) return;
-  const isUnreadable = file.status === 'failed';
+  const isTooLarge = file.size > largestPaper && ['pdf', 'image'].includes(kindOf(file));
+  const isUnreadable = isTooLarge || file.status === 'failed';
   note(db, portfolio, runId, file, {
     reading: isUnreadable ? 'failed' : file.status === 'ready' ? 'read' : 'unsupported',
-    health_error: isUnreadable ? 'damaged' : '',
+    health_error: isTooLarge ? 'too-large' : isUnreadable ? 'damaged' : '',
     // A scan that nobody can read may be just the paper that is missed.
     state: isUnreadable ? 'failed' : ''
   });
@@ -228,6 +267,7 @@ function keepPaper(db: Database, portfolio: PortfolioRow, runId: string, file: W
       reading: 'read',
       health_error: '',
       page_count: read.pages.length,
+      is_annex: Number(read.isAnnex),
       ...(!decided && { category: type?.key ?? '', category_confidence: type?.confidence ?? null })
     });
     const category = decided ? file.category : (type?.key ?? '');

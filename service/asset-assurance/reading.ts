@@ -1,10 +1,14 @@
-import { readDocument, type ReadPage } from '#documents/reading/read-document.ts';
+import { textOf } from '#documents/reading/lines.ts';
+import { readDocument, type DocumentText, type ReadPage } from '#documents/reading/read-document.ts';
 import { placeIndex, type PaperPlace } from '#documents/property/place-index.ts';
 import { readPaper } from '#documents/property/read-paper.ts';
 import { paperTypes, type OwnType } from '#documents/property/types.ts';
 
-/** The places come as lists in JSON: a thread gets texts much sooner than thousands of records. */
-export type Known = { types: OwnType[]; places: string[] };
+/**
+ * The places come as lists in JSON: a thread gets texts much sooner than thousands of records. What was recognised on
+ * scanned pages may be left out.
+ */
+export type Known = { types: OwnType[]; places: string[]; reads_scans: boolean };
 /** `type` is what a person has said that the file is. */
 export type PaperFile = { file: Uint8Array; name: string; scans: ReadPage[]; type?: string };
 export type ReadFile = Awaited<ReturnType<typeof readOne>>;
@@ -22,7 +26,7 @@ export function choosePapers({ texts, ...known }: Known & { texts: string[] }) {
 export async function readPapers({ files, ...known }: Known & { files: PaperFile[] }) {
   const [knownTypes, index] = rulesOf(known);
   const results = [];
-  for (const file of files) results.push(await readOne(file, knownTypes, index));
+  for (const file of files) results.push(await readOne(file, known.reads_scans, knownTypes, index));
   return results;
 }
 
@@ -31,11 +35,13 @@ const rulesOf = ({ types, places }: Known) =>
 
 async function readOne(
   { file, name, scans, type }: PaperFile,
+  readsScans: boolean,
   types: ReturnType<typeof paperTypes>,
   index: ReturnType<typeof placeIndex>
 ) {
-  const read = await readDocument({ file, name, scans });
-  if (!read.isRead) return { isRead: false as const, reason: read.reason };
+  const whole = await readDocument({ file, name, scans });
+  if (!whole.isRead) return { isRead: false as const, reason: whole.reason };
+  const read = readsScans || whole.format !== 'pdf' ? whole : withoutScans(whole);
   return {
     isRead: true as const,
     pages: read.pages.map(({ number, words, isScan, failure }) => ({
@@ -45,4 +51,9 @@ async function readOne(
     })),
     ...readPaper(read, types, index, type)
   };
+}
+
+function withoutScans(document: DocumentText): DocumentText {
+  const pages = document.pages.map(({ isScan, words, ...page }) => ({ ...page, words: isScan ? [] : words }));
+  return { ...document, pages, text: pages.map(({ words }) => textOf(words)).join('\n\n') };
 }

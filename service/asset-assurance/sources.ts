@@ -134,9 +134,7 @@ export function countSources(db: Database, portfolioId: string): SourceSummary {
     unmapped_files: sum(({ reading, state }) => reading === 'read' && state !== 'linked'),
     processing_files: sum(({ reading }) => reading === 'waiting'),
     error_files: sum(({ reading }) => reading === 'failed'),
-    rejected_files: 0,
     needs_review_files: sum(({ state }) => state === 'needs_review'),
-    stale_files: 0,
     untracked_files: sum(({ reading }) => reading === 'untracked')
   };
 }

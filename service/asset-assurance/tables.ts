@@ -275,3 +275,8 @@ defineStep(
    UPDATE portfolio_links SET renewal_decision = r.state FROM portfolio_renewals r
      WHERE r.state IN ('held', 'rejected') AND r.entity_id = portfolio_links.entity_id AND r.node_id = portfolio_links.node_id;`
 );
+
+defineStep(
+  '2027-01-01 portfolios: which papers change others',
+  'ALTER TABLE portfolio_documents ADD COLUMN is_annex INTEGER NOT NULL DEFAULT 0;'
+);

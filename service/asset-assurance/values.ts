@@ -24,7 +24,7 @@ import { handle } from '../core/handle.ts';
 import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import { refreshPlace, requirementsFor } from './checking.ts';
 import { belowSql, findEntity, pathTo, showEntities, showEntity, type EntityRow } from './entities.ts';
-import type { FieldRow } from './fields.ts';
+import { rankSql, type FieldRow } from './fields.ts';
 import { readIssues } from './issues.ts';
 import { countReviews } from './portfolios.ts';
 import { decideLink } from './reviews.ts';
@@ -247,7 +247,7 @@ const claimsSql = `
 
 export function listClaims(call: Asking, portfolio: PortfolioRow, entityId: string, fieldKey: string) {
   const rows = call.db.all<ClaimRow>(
-    `${claimsSql} ORDER BY coalesce(d.updated_at, v.observed_at) DESC, v.id DESC`,
+    `${claimsSql} ORDER BY ${rankSql('coalesce(d.updated_at, v.observed_at)', 'coalesce(d.is_annex, 1)')} DESC, v.id DESC`,
     { portfolioId: portfolio.id, entityId, fieldKey }
   );
   const seen = seenIn(

@@ -74,19 +74,24 @@ async function upload(name: string) {
   return (body as { node: { id: string } }).node.id;
 }
 /** As after the minute in which a rule gathers what comes. */
-async function gather(workflowId: number) {
-  db().run('UPDATE share_workflow_items SET noted_at = :then WHERE workflow_id = :workflowId', {
-    workflowId,
-    then: new Date(Date.now() - 60_000).toISOString()
-  });
-  startJob(
-    db(),
-    'WORKFLOW_SHARING',
-    { companyId: milica.companyId },
-    { workflowId },
-    { line: `now ${workflowId}` }
-  );
-  await jobsDone();
+async function gather(...workflowIds: number[]) {
+  const then = new Date(Date.now() - 60_000).toISOString();
+  for (const workflowId of workflowIds) {
+    db().run(
+      'UPDATE share_workflow_items SET noted_at = :then WHERE workflow_id = :workflowId AND shared_at IS NULL',
+      { workflowId, then }
+    );
+  }
+  for (const workflowId of workflowIds) {
+    startJob(
+      db(),
+      'WORKFLOW_SHARING',
+      { companyId: milica.companyId },
+      { workflowId },
+      { line: `now ${workflowId}` }
+    );
+    await jobsDone();
+  }
 }
 const find = async (id: number) =>
   (await milica.call(listShareWorkflows)).workflows.find((workflow) => workflow.id === id);
@@ -120,6 +125,30 @@ test('files of a folder go out as one mail, once, to each person once', async ()
   expect(
     await milica.call(previewShareWorkflow, { body: { ...rule({ group_ids: [group.id] }) } })
   ).toMatchObject({ recipient_count: 3, overlaps: [{ id }] });
+});
+
+test('what two rules take goes to the same person once, and to others by both', async () => {
+  const other = await addContact('revizor@kancelarija.rs');
+  const first = await create({ name: 'Prvo' });
+  await upload('Račun.txt');
+  const second = await create({ name: 'Drugo', contact_ids: [contact, other] });
+  await upload('Ugovor o zakupu.txt');
+  await gather(first.id, second.id);
+  const { id } = await create({ name: 'Treće' });
+  await upload('Aneks zakupa.txt');
+  await gather(first.id, id, second.id);
+  const shown = async (ruleId: number) =>
+    (await logs(ruleId)).map(
+      ({ recipient, status, item_name: name }) => `${recipient.split('@')[0]} ${status} ${name}`
+    );
+  expect(await shown(first.id)).toEqual(['advokat sent Aneks zakupa.txt', 'advokat sent Račun.txt']);
+  expect((await shown(second.id)).sort()).toEqual([
+    'advokat known Aneks zakupa.txt',
+    'advokat known Ugovor o zakupu.txt',
+    'revizor sent Aneks zakupa.txt',
+    'revizor sent Ugovor o zakupu.txt'
+  ]);
+  expect(await shown(id)).toEqual(['advokat known Aneks zakupa.txt']);
 });
 
 test('a rule that rests shares nothing, later neither, and what was deleted or moved meanwhile stays here', async () => {

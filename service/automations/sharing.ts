@@ -67,7 +67,8 @@ function take(
   companyId: string,
   trigger: ShareTriggerType,
   targets: string[],
-  item: { kind: Kind; id: string | number }
+  item: { kind: Kind; id: string | number },
+  now = new Date().toISOString()
 ) {
   const all = withGeneral(trigger, targets);
   for (const workflowId of findWaiting(db, companyId, trigger, all)) {
@@ -75,7 +76,7 @@ function take(
       `INSERT OR IGNORE INTO share_workflow_items (workflow_id, kind, item_id, noted_at, trigger_type, targets)
        VALUES (:workflowId, :kind, :id, :now, :trigger, :targets)`,
       {
-        ...{ workflowId, kind: item.kind, id: String(item.id), now: new Date().toISOString(), trigger },
+        ...{ workflowId, kind: item.kind, id: String(item.id), now, trigger },
         targets: JSON.stringify(all)
       }
     );
@@ -116,8 +117,9 @@ function takeInvoice(db: Database, invoiceId: string, triggers: ShareTriggerType
   const invoice = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :invoiceId', { invoiceId })!;
   const types = [invoice.type, ...(invoice.is_foreign ? ['foreign'] : [])];
   const targets = types.map((type) => `${invoice.sales_type} ${type}`);
+  const now = new Date().toISOString();
   for (const trigger of triggers)
-    take(db, invoice.company_id, trigger, targets, { kind: 'invoice', id: invoiceId });
+    take(db, invoice.company_id, trigger, targets, { kind: 'invoice', id: invoiceId }, now);
 }
 
 during('invoice.issued', (db, { companyId, invoiceId }) => {
@@ -178,18 +180,19 @@ defineJob<{ workflowId: number }>(
       return db.transaction(() => {
         // Somebody has changed the rule meanwhile: what it shares with whom is looked at again.
         if (findWorkflowRow(db, workflowId)?.version !== row.version) return again();
+        const sent = new Set(files.map(keyOf));
         for (const { kind, item_id: id } of waiting)
           db.run(
-            `UPDATE share_workflow_items SET shared_at = :now
+            `UPDATE share_workflow_items SET shared_at = :now, was_sent = :wasSent
              WHERE workflow_id = :workflowId AND kind = :kind AND item_id = :id`,
-            { workflowId, kind, id, now }
+            { workflowId, kind, id, now, wasSent: sent.has(keyOf({ kind, id })) }
           );
         for (const name of notDrawn) {
           for (const { email } of listRecipients(db, row.id))
             note(db, row, { item_name: name, recipient: email, status: 'failed', reason: 'not_drawn' }, now);
         }
         tellUndelivered(db, row, notDrawn);
-        if (files.length > 0) shareFiles(service, row, company, files, now);
+        if (files.length > 0) shareFiles(service, row, company, { files, waiting }, now);
       });
     });
   },
@@ -275,6 +278,8 @@ type Shared = {
   node_id?: number;
 };
 
+const keyOf = ({ kind, id }: Pick<Shared, 'kind' | 'id'>) => `${kind} ${id}`;
+
 /** What a rule is called is for the company alone: whoever gets several documents reads what the first one is. */
 const andMore: Record<Language, string> = {
   sr: 'i još #',
@@ -283,18 +288,74 @@ const andMore: Record<Language, string> = {
   sl: 'in še #'
 };
 
-/** In one change with the note that it is done, so a crash neither doubles nor swallows a mail. */
+/** What people have got already, since another rule has heard of the same thing. */
+function listKnown(db: Database, row: WorkflowRow, waiting: Waiting[], people: { email: string }[]) {
+  const known = db.all<{ recipient: string; key: string }>(
+    `SELECT recipient, others.kind || ' ' || others.item_id AS key
+     FROM share_workflow_logs AS logs CROSS JOIN json_each(:waiting) AS own
+       JOIN share_workflow_items AS others ON others.workflow_id = logs.workflow_id
+         AND others.kind = own.value ->> 'kind' AND others.item_id = own.value ->> 'item_id'
+       JOIN share_links ON share_links.id = logs.link_id
+     WHERE logs.company_id = :companyId AND logs.workflow_id <> :id AND logs.created_at >= :first
+       AND recipient IN (SELECT value FROM json_each(:addresses))
+       AND logs.status <> 'failed' AND share_links.withdrawn_at IS NULL AND others.was_sent = 1
+       AND others.shared_at = logs.created_at AND others.noted_at = own.value ->> 'noted_at'`,
+    {
+      id: row.id,
+      companyId: row.company_id,
+      first: waiting[0]!.noted_at,
+      waiting: JSON.stringify(waiting),
+      addresses: JSON.stringify(people.map(({ email }) => email))
+    }
+  );
+  return new Set(known.map(({ recipient, key }) => `${recipient} ${key}`));
+}
+
+/**
+ * In one change with the note that it is done, so a crash neither doubles nor swallows a mail. Whoever has some of the
+ * files gets a link to the others.
+ */
 function shareFiles(
   service: Service,
   row: WorkflowRow,
   company: { id: string; name: string },
-  files: Shared[],
+  { files, waiting }: { files: Shared[]; waiting: Waiting[] },
   now: string
 ) {
   const { db } = service;
+  const people = listRecipients(db, row.id);
+  const known = listKnown(db, row, waiting, people);
+  const links = new Map<string, LinkRow>();
+  const missed = people.flatMap((recipient) => {
+    const { email } = recipient;
+    const news = files.filter((file) => !known.has(`${email} ${keyOf(file)}`));
+    if (news.length === 0) {
+      const had = { item_name: files[0]!.name, item_count: files.length, recipient: email };
+      note(db, row, { ...had, status: 'known', reason: '' }, now);
+      return [];
+    }
+    const key = news.map(keyOf).join();
+    const link = links.get(key) ?? linkTo(db, row, company, news, now);
+    links.set(key, link);
+    const outcome = tell(service, row, company, link, recipient, news, now);
+    return outcome === 'refused' || outcome === 'unknown' ? email : [];
+  });
+  tellUndelivered(db, row, missed);
+  db.run('UPDATE share_workflows SET last_run_at = :now WHERE id = :id', { id: row.id, now });
+  if (row.notify_internally && links.size > 0) {
+    emit(db, 'workflow.shared', {
+      companyId: company.id,
+      workflowId: row.id,
+      name: files.length === 1 ? files[0]!.name : row.name,
+      count: files.length
+    });
+  }
+}
+
+function linkTo(db: Database, row: WorkflowRow, company: { id: string }, files: Shared[], now: string) {
   const [first, ...others] = files;
   const isOne = others.length === 0;
-  const link = addLink(
+  return addLink(
     db,
     {
       company_id: company.id,
@@ -316,20 +377,6 @@ function shareFiles(
     },
     isOne && first!.node_id ? [] : withOwnNames(files).map(({ kind: _kind, id: _id, ...file }) => file)
   );
-  const missed = listRecipients(db, row.id).flatMap((recipient) => {
-    const outcome = tell(service, row, company, link, recipient, files, now);
-    return outcome === 'refused' || outcome === 'unknown' ? recipient.email : [];
-  });
-  tellUndelivered(db, row, missed);
-  db.run('UPDATE share_workflows SET last_run_at = :now WHERE id = :id', { id: row.id, now });
-  if (row.notify_internally) {
-    emit(db, 'workflow.shared', {
-      companyId: company.id,
-      workflowId: row.id,
-      name: isOne ? link.name : row.name,
-      count: files.length
-    });
-  }
 }
 
 /** Whoever downloads them together would keep only one of a name. */

@@ -82,3 +82,9 @@ defineStep(
    -- The targets by which the rule has found it: after a change it goes out only if one of them still fits.
    ALTER TABLE share_workflow_items ADD COLUMN targets TEXT NOT NULL DEFAULT '[]'`
 );
+
+defineStep(
+  '2027-01-01 automations: what went out',
+  // Of what a rule has dealt with, the part that others needn't send to the same people again.
+  'ALTER TABLE share_workflow_items ADD COLUMN was_sent INTEGER NOT NULL DEFAULT 0'
+);

@@ -267,7 +267,8 @@ handle(listShareWorkflowLogs, (call) => {
   const found = `FROM share_workflow_logs WHERE ${conditions.sql}`;
   return {
     logs: db.all<ShareWorkflowLog>(
-      `SELECT id, created_at, item_name, item_count, recipient, status, reason ${found}
+      `SELECT id, created_at, item_name, item_count, recipient, status, reason,
+         (SELECT name FROM share_workflows WHERE id = workflow_id) AS workflow_name ${found}
        ORDER BY created_at DESC, id DESC LIMIT :limit OFFSET :skipped`,
       { ...conditions.values, limit, skipped: (page - 1) * limit }
     ),

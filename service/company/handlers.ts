@@ -12,13 +12,14 @@ import './tables.ts';
 handle(listCompanyAccess, ({ db, caller, now }) => {
   const companies = findAccess(db, caller, now);
   return {
-    accesses: companies.map(({ id, name, pib, type, region, permissions }) => ({
+    accesses: companies.map(({ id, name, pib, type, region, permissions, families }) => ({
       company_id: id,
       company_name: name,
       company_pib: pib,
       company_type: type,
       region,
-      permissions
+      permissions,
+      families
     })),
     is_knjigovodja: companies.some((company) => company.type === 'accountant')
   };

@@ -7,7 +7,8 @@ import { listPartners } from '#contract/partners.ts';
 import { listPayableCases } from '#contract/payables.ts';
 import type { FamilyAccess, PermissionKey } from '#contract/permissions.ts';
 import { listReceivedShares } from '#contract/share-received.ts';
-import { getUser } from '#contract/user.ts';
+import { getUser, listCompanyAccess } from '#contract/user.ts';
+import { getWorkspaceSummary } from '#contract/workspace.ts';
 import { hashSecret } from './access.ts';
 import { writeCollected } from './counting.ts';
 import { registered } from './handle.ts';
@@ -129,6 +130,11 @@ test('support staff who were let into the settings see these, the frame around t
     'GET /company/:companyId/summary'
   ]);
   expect((await help.ask(listReceivedShares)).body).toMatchObject({ total: 0 });
+  // By these the page knows what to offer him.
+  expect((await help.ask(getWorkspaceSummary)).body).toMatchObject({ quick_actions: [] });
+  expect((await help.ask(listCompanyAccess)).body).toMatchObject({
+    accesses: [{ families: ['frame:read', 'settings:read'] }]
+  });
 });
 
 test('a session shows its last call without a write for each', async () => {

@@ -55,6 +55,8 @@ export type CompanyAccess = {
   region: Region;
   type: string;
   permissions: PermissionKey[];
+  /** What is open to a key or to support staff. Absent for whoever belongs to the company. */
+  families?: FamilyAccess[];
 };
 
 const signInAgain = () => new Refusal(401, 'SESSION_EXPIRED', 'Sign in again');
@@ -169,7 +171,7 @@ const accessSql = `
   WHERE support_grants.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
     AND revoked_at IS NULL AND starts_at <= :now AND ends_at > :now AND companies.disabled_at IS NULL`;
 
-type AccessRow = Omit<CompanyAccess, 'permissions'> & {
+type AccessRow = Omit<CompanyAccess, 'permissions' | 'families'> & {
   permissions: string;
   more: string | null;
   is_member: number;
@@ -192,25 +194,31 @@ export function listCompanyAccess(
         'SELECT id, name, pib, region, type FROM companies WHERE id = :id AND disabled_at IS NULL',
         { id: caller.companyId }
       )
-      .map((company) => ({ ...company, permissions: caller.permissions }));
+      .map((company) => ({ ...company, permissions: caller.permissions, families: caller.families }));
   }
   const { user } = caller;
   const companies = new Map<string, CompanyAccess>();
   for (const row of db.all<AccessRow>(accessSql, { userId: user.id, companyId, now })) {
-    if (row.families !== null && !reaches(parseList(row.families))) continue;
-    const known = companies.get(row.id) ?? {
+    const families = row.families === null ? undefined : parseList<FamilyAccess>(row.families);
+    if (families && !reaches(families)) continue;
+    const known: CompanyAccess = companies.get(row.id) ?? {
       id: row.id,
       name: row.name,
       pib: row.pib,
       region: row.region,
       type: row.type,
-      permissions: []
+      permissions: [],
+      families: []
     };
     const permissions: PermissionKey[] =
       row.is_member && user.type === 'admin'
         ? ['*']
         : [...parseList<PermissionKey>(row.permissions), ...parseList<PermissionKey>(row.more)];
-    companies.set(row.id, { ...known, permissions: [...new Set([...known.permissions, ...permissions])] });
+    companies.set(row.id, {
+      ...known,
+      permissions: [...new Set([...known.permissions, ...permissions])],
+      families: families && known.families && [...known.families, ...families]
+    });
   }
   return [...companies.values()];
 }

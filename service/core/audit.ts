@@ -84,7 +84,9 @@ const secretTexts: [RegExp, string][] = [
 export const hideSecrets = (text: string) =>
   secretTexts.reduce((shown, [secret, sign]) => shown.replace(secret, sign), text);
 
-export const hideInAddress = (text: string) => (text.includes('://') ? hideSecrets(text) : text);
+/** What an address asks for may be a key under any name. */
+export const hideInAddress = (text: string) =>
+  text.includes('://') ? hideSecrets(text.replace(/(:\/\/[^\s?"'<>]*\?)[^\s"'<>]+/g, '$1…')) : text;
 
 /** The address for the log, with the names of secret parts in place of their values. */
 export function loggedPath({ path, secretParams = [] }: Endpoint, params: Record<string, string>) {

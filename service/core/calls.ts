@@ -98,7 +98,7 @@ export async function answerCall(
     setCookie: (name: string, value: string | null, options?: CookieOptions) =>
       setCookie(request, reply, name, value, options),
     emit: (name, data) => emit(service.db, name, data),
-    actedFor: (userId: string, companyId?: string, subject?: string) => {
+    actedFor: (userId: string | undefined, companyId?: string, subject?: string) => {
       visit.userId = userId;
       visit.companyId = companyId ?? visit.companyId;
       visit.subject = subject ?? visit.subject;

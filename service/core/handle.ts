@@ -48,7 +48,7 @@ export type CallContext = {
    * Says on whose account the audit log books a call that anybody may make, such as a sign-in, and what it calls the
    * record where it can't know that by itself.
    */
-  actedFor: (userId: string, companyId?: string, subject?: string) => void;
+  actedFor: (userId: string | undefined, companyId?: string, subject?: string) => void;
 };
 
 export type Call<E extends Endpoint = Endpoint> = CallContext & {

@@ -35,6 +35,12 @@ const tables: Record<string, string> = {
     'id, name, sifra, type, jm, jm_price, currency, tax_category, tax, stock_quantity'
   ),
   warehouses: of('warehouses', 'id, name, code, address, kind'),
+  stock: ofOwn(
+    'stock_items',
+    "warehouse_id || ' ' || sellable_id AS id, warehouse_id, sellable_id, quantity, minimum_quantity",
+    'warehouses',
+    'warehouse_id'
+  ),
   'stock-movements': ofOwn(
     'stock_movements',
     `id, at, warehouse_id, sellable_id, item_name, sku, unit, delta, quantity, source, note, invoice_id, invoice_number,

@@ -3,6 +3,7 @@ import {
   addSavedAddress,
   addVehiclePlate,
   deleteSavedAddress,
+  deleteVehiclePlate,
   listSavedAddresses,
   listVehiclePlates,
   type DespatchAddress,
@@ -34,6 +35,13 @@ handle(addVehiclePlate, ({ db, company, body, now }) => {
     }
   );
   return { plate };
+});
+
+handle(deleteVehiclePlate, ({ db, company, params }) => {
+  db.run('DELETE FROM vehicle_plates WHERE company_id = :companyId AND plate = :plate', {
+    companyId: company.id,
+    plate: params.plate
+  });
 });
 
 type Row = Pick<SavedAddress, 'id' | 'partner_id' | 'label'> & { address: string; is_default: number };

@@ -3,7 +3,7 @@ import type { Database } from '../core/database.ts';
 import { during, emit } from '../core/events.ts';
 import { readDelivery, type Delivery, type DeliveryCause } from '../exchange/deliveries.ts';
 import type { DespatchNews } from './events.ts';
-import { addAdvice, changeAdvice, type AdviceRow } from './store.ts';
+import { addAdvice, changeAdvice, readContent, type AdviceRow } from './store.ts';
 
 during('exchange.delivery', passOn);
 
@@ -39,8 +39,7 @@ function follow(db: Database, row: AdviceRow, delivery: Delivery, cause: Deliver
       api_document_id: delivery.id,
       status,
       transport_start_date: delivery.transport_started_at,
-      // A rejected receipt advice makes room for another one.
-      ...(status === 'Delivered' && row.status !== 'Delivered' ? { answer_id: null } : {})
+      ...(isStep && status === 'Delivered' && becomeDelivered(row, cause, ownDeed))
     },
     { at: cause.at, reason: cause.reason, userName: ownDeed ? cause.userName : '' }
   );
@@ -96,6 +95,13 @@ function linkAnswer(
 /** What the issuer has sent, the partner has received; from then on both say the same. */
 const statusFor = ({ direction }: AdviceRow, { status }: Delivery): DespatchStatus =>
   status === 'New' ? 'Created' : status === 'Sent' && direction === 'IN' ? 'Received' : status;
+
+function becomeDelivered(row: AdviceRow, { at, happenedAt = at, userName }: DeliveryCause, ownDeed: boolean) {
+  // The goods were there before; their rejected receipt advice makes room for another one.
+  if (row.status === 'DeliveryConfirmed') return { answer_id: null };
+  const arrival = { received_at: happenedAt, received_by: ownDeed ? userName : undefined };
+  return { content: JSON.stringify({ ...readContent(row), ...arrival }) };
+}
 
 function newsOf({ doc_kind: kind, direction }: AdviceRow, status: DespatchStatus): DespatchNews | undefined {
   if (kind === 'RECEIPT') {

@@ -12,7 +12,7 @@ import {
   type DeliveryCause
 } from '../exchange/deliveries.ts';
 import type { reachExchange } from '../exchange/exchange.ts';
-import { addAdvice, changeAdvice, findAdvice, readContent, type AdviceRow } from './store.ts';
+import { addAdvice, findAdvice, readContent, type AdviceRow } from './store.ts';
 
 /** What each deed makes of the document at the exchange. */
 const outcomes = {
@@ -29,11 +29,7 @@ type Wish = { id: string; deed: keyof typeof outcomes; time?: string };
 export function perform(db: Database, companyId: string, { id, deed, time }: Wish, cause: DeliveryCause) {
   const row = findAdvice(db, companyId, id);
   const delivery = findAllowed(db, row, deed);
-  if (deed === 'receive') {
-    const content = { ...readContent(row), received_by: cause.userName };
-    changeAdvice(db, row, { content: JSON.stringify(content) }, cause);
-  }
-  moveDelivery(db, delivery, outcomes[deed](time), cause);
+  moveDelivery(db, delivery, outcomes[deed](time), { ...cause, happenedAt: time });
   return findAdvice(db, companyId, row.id);
 }
 

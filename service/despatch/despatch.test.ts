@@ -109,9 +109,17 @@ test('both companies see one truth from the sending to the accepted receipt', as
   expect(await statuses()).toEqual(['Sent', 'Received']);
 
   const at = { params: { adviceId: id } };
+  const arrived = '2026-05-10T11:00:00+02:00';
   await sender.call(startDespatchTransport, { ...at, body: { start_time: '2026-05-10T08:30:00+02:00' } });
-  await receiver.call(receiveDespatchAdvice, { ...at, body: { receive_time: '2026-05-10T11:00:00+02:00' } });
+  for (const receive_time of ['2999-01-01T00:00:00Z', 'a quarter past eleven']) {
+    expect(await receiver.call(receiveDespatchAdvice, { ...at, body: { receive_time } })).toMatchObject({
+      code: 'NOT_RECEIVED_YET'
+    });
+  }
+  await receiver.call(receiveDespatchAdvice, { ...at, body: { receive_time: arrived } });
   expect(await statuses()).toEqual(['Delivered', 'Delivered']);
+  // Often the receipt is confirmed only after the goods were unloaded.
+  expect((await see()).map(({ received_at: arrival }) => arrival)).toEqual([arrived, arrived]);
 
   const [, theirs] = await see();
   const answer = (number: string, accepted: string) =>

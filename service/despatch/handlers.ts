@@ -143,12 +143,18 @@ handle(startDespatchTransport, ({ db, company, caller, params, body, now }) =>
     )
   )
 );
-handle(receiveDespatchAdvice, ({ db, company, caller, params, now }) =>
-  toAdvice(
-    db,
-    perform(db, company.id, { id: params.adviceId, deed: 'receive' }, causeOf(caller, company.id, now))
-  )
-);
+handle(receiveDespatchAdvice, ({ db, company, caller, params, body, now }) => {
+  const { receive_time: time } = body;
+  // The user's clock may be somewhat ahead. What is no time at all isn't in the past either.
+  const isPast = Date.parse(time) <= Date.parse(now) + 5 * 60_000;
+  if (!isPast) {
+    throw new Refusal(422, 'NOT_RECEIVED_YET', 'Goods can not have arrived in the future', {
+      details: { field: 'receive_time' }
+    });
+  }
+  const wish = { id: params.adviceId, deed: 'receive', time } as const;
+  return toAdvice(db, perform(db, company.id, wish, causeOf(caller, company.id, now)));
+});
 handle(acceptReceiptAdvice, ({ db, company, caller, params, now }) =>
   toAdvice(
     db,

@@ -27,7 +27,15 @@ export function toListed(row: Omit<AdviceRow, 'content'>): DespatchAdvice {
 }
 
 export function toAdvice(db: Database, row: AdviceRow): DespatchAdvice {
-  const { items, form, paper, note, delivered_on, received_by: receiver } = readContent(row);
+  const {
+    items,
+    form,
+    paper,
+    note,
+    delivered_on,
+    received_at: arrival,
+    received_by: receiver
+  } = readContent(row);
   const events = db.all<StatusEvent>(
     `SELECT previous_status, new_status, event_at, event_at AS created_at, user_name, reason
      FROM despatch_events WHERE advice_id = :id ORDER BY event_at, id`,
@@ -54,6 +62,7 @@ export function toAdvice(db: Database, row: AdviceRow): DespatchAdvice {
     }),
     ...(note && { note_short: note }),
     ...(delivered_on && { delivered_on }),
+    ...(arrival && { received_at: arrival }),
     ...(receiver && { recievers_name: receiver }),
     ...(row.direction === 'OUT' && row.created_by ? { driver_name: row.created_by } : {}),
     ...(paper && { format: 'paper', note_short: paper.napomena }),

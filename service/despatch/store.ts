@@ -33,7 +33,8 @@ export type AdviceContent = {
   /** Of a receipt advice. */
   note?: string;
   delivered_on?: string;
-  /** Who was told when the goods arrived. */
+  /** When the goods arrived, and who of this company has confirmed it. */
+  received_at?: string;
   received_by?: string;
 };
 

@@ -13,19 +13,22 @@ import {
 import { drivePermission, moveDriveNode } from '#contract/drive.ts';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
+import { inNameOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emptyBy, keepOfEnded } from '../core/ending.ts';
 import { companyOf, FileAnswer, handle, handleSlowly, type ChangeInParts } from '../core/handle.ts';
 import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { writeLog } from './log.ts';
 import { findNode, findTarget, refuseTrashed, showNode, showNodes, visitOf, type Visit } from './nodes.ts';
 import { toNodeId } from './rights.ts';
 import {
+  copyJob,
   copyNode,
   copySome,
   deleteNode,
   deleteSome,
+  isCopyBegun,
   moveNode,
   putAside,
   restoreNode,
@@ -82,18 +85,35 @@ async function fillCopies(call: BigCall, copies: Copy[]) {
   const whole: Copy[] = [];
   const errors: BatchError[] = [];
   for (const copy of copies) {
-    let { rest } = copy;
-    const refused: BatchError[] = [];
-    while (rest.length > 0) {
-      const some = await forMany(call, [String(copy.original)], (visit) => copySome(visit, rest));
-      refused.push(...some.errors);
-      rest = some.results.flat();
+    let { isWhole } = copy;
+    let refused: BatchError[] = [];
+    while (!isWhole && refused.length === 0) {
+      const some = await forMany(call, [String(copy.original)], (visit) => copySome(visit, copy.id));
+      isWhole = some.results.includes(true);
+      refused = some.errors;
     }
-    if (refused.length === 0) whole.push(copy);
+    if (isWhole) whole.push(copy);
     errors.push(...refused);
   }
   return { whole, errors };
 }
+
+defineJob<{ id: number }>(
+  copyJob,
+  async ({ service, userId }, { id }) => {
+    const { db } = service;
+    const goOn = () => {
+      const caller = inNameOf(db, userId!);
+      if (!caller) throw forbidden();
+      copySome(visitOf({ db, caller, now: new Date().toISOString() }), id);
+    };
+    while (!service.closed && isCopyBegun(db, id)) {
+      db.withoutWaiting(() => db.transaction(goOn));
+      await nextTurn();
+    }
+  },
+  { canStop: false, retryAfter: growingPauses, title: 'notifications.jobs.folderCopy' }
+);
 
 /** Fills those that went to another company, and answers how many these are. Only then their originals may go. */
 async function finishMoves(call: BigCall, moves: Copy[]) {

@@ -5,6 +5,7 @@ import {
   addDriveGrant,
   changeDriveGrant,
   getDriveStorage,
+  listDriveAudit,
   listDocumentPings,
   listDriveGrants,
   listPingCandidates,
@@ -54,6 +55,8 @@ import {
   restoreDriveNode
 } from '#contract/drive.ts';
 import { fillPath, type Endpoint } from '#contract/endpoint.ts';
+import { listNotifications } from '#contract/notifications.ts';
+import { writeCollected } from '../core/counting.ts';
 import { during } from '../core/events.ts';
 import { useService } from '../core/service.double.ts';
 import { filesAt } from './events.ts';
@@ -244,6 +247,18 @@ test('nobody moves a file to where he could delete it, but for one that he has b
   ]).toEqual(['GAINS_DELETING', undefined, 'GAINS_DELETING', undefined, undefined]);
 });
 
+test('administrators see who was refused', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Zaključano', (await driveOf(owner, 'Uprava')).root_node_id);
+  const colleague = await nikola();
+  for (const _time of [1, 2]) await colleague.call(listDriveChildren, { params: { nodeId: folder.id } });
+  writeCollected(running.db());
+  const { entries } = await owner.call(listDriveAudit, { query: { outcome: 'denied', q: 'Zaključano' } });
+  expect(entries).toMatchObject([
+    { action: 'denied', node_id: folder.id, username: 'Nikola Đukić', metadata: { times: 2 } }
+  ]);
+});
+
 test('nobody changes what the system keeps', async () => {
   const owner = await milica();
   const { root_node_id: root, id } = await driveOf(owner, 'Arhiva');
@@ -416,6 +431,13 @@ test('what was deleted from a folder that has gone to another drive is still in 
   );
 });
 
+/** Nobody asks again for a copy that was broken off, and the service starts anew. */
+async function endCopies() {
+  running.db().run("UPDATE jobs SET start_at = created_at WHERE type = 'DRIVE_COPY'");
+  running.service().resume();
+  await running.jobsDone();
+}
+
 test('a folder is copied whole, also to another company, and only once', async () => {
   const owner = await milica();
   const folder = await makeFolder(owner, 'Velika');
@@ -445,6 +467,14 @@ test('a folder is copied whole, also to another company, and only once', async (
   const copies = await copiesOf(folder.parent_id!);
   expect(copies).toHaveLength(2);
   await expectWhole(copies[1]!);
+
+  savesLeft = 60;
+  const lone = { node_ids: [folder.id], new_parent_id: copies[1]!.id };
+  expect(await owner.call(copyDriveNodes, { body: lone })).toMatchObject({ code: 'INTERNAL_ERROR' });
+  await endCopies();
+  const [begun] = await copiesOf(copies[1]!.id);
+  await expectWhole(begun!);
+  await owner.call(deleteDriveNodes, { body: { node_ids: [begun!.id] } });
 
   const [other] = (await (await running.person('milica.saric', 'Triglav')).call(listDriveWorkspaces)).filter(
     (drive) => !drive.is_system
@@ -502,6 +532,22 @@ test('what others do to a folder while it is copied neither gets lost nor makes 
     copied: 0,
     errors: [{ node_id: folder.id, code: 'FORBIDDEN' }]
   });
+  layInto(home);
+
+  const place = await makeFolder(await nikola(), 'Prekinuto');
+  meanwhile = () => {
+    throw new Error('Broken off');
+  };
+  const lone = { node_ids: [folder.id], new_parent_id: place.id };
+  expect(await (await nikola()).call(copyDriveNodes, { body: lone })).toMatchObject({
+    code: 'INTERNAL_ERROR'
+  });
+  layInto(hidden);
+  await endCopies();
+  const [begun] = await owner.call(listDriveChildren, { params: { nodeId: place.id } });
+  expect(await namesIn(owner, begun!.id)).toEqual([]);
+  const { notifications } = await (await nikola()).call(listNotifications);
+  expect(notifications).toContainEqual(expect.objectContaining({ notification_type: 'job_given_up' }));
   layInto(home);
 
   meanwhile = () =>
@@ -752,6 +798,10 @@ test('files are found by their text, in either script and in other forms of the 
     const { results, mode } = await owner.call(searchDrive, { query: { q } });
     expect([q, mode, results[0]?.name]).toEqual([q, 'content', 'Dopis-0012.txt']);
   }
+  for (const q of ['ugovori', 'cenovnik 2026'])
+    expect((await owner.call(searchDrive, { query: { q } })).results[0]?.name).toMatch(
+      new RegExp(`^${q}\\b`, 'i')
+    );
   const { results } = await owner.call(searchDrive, { query: { q: 'odmah' } });
   expect(results[0]?.snippet).toContainEqual({ text: 'odmah', is_match: true });
 });
@@ -770,6 +820,7 @@ test.each([
     []
   ],
   ['najveći ugovor', "doc_type = 'contract'", 'Ugovor o isporuci - Voćar Oplenac.pdf', []],
+  ['ugovori koji ističu', "doc_type = 'contract' AND end_date >= ", 'Ugovor o zakupu magacina.docx', []],
   // Nobody knows what is paid, so the question must not be answered as if a day that has passed said so.
   [
     'najveći neplaćeni račun',
@@ -818,6 +869,14 @@ test.each([
     ''
   ],
   ['ugovor 2026-118', "doc_type = 'contract'", '2026 118'],
+  [
+    'ugovori koji ističu ove godine',
+    "doc_type = 'contract' AND end_date >= '2026-01-01' AND end_date <= '2026-12-31'",
+    ''
+  ],
+  ['istekli ugovori', "doc_type = 'contract' AND end_date < '2026-06-15'", ''],
+  ['isti magacin', '', 'isti magacin'],
+  ['last 30 days', "doc_date >= '2026-05-16' AND doc_date <= '2026-06-15'", ''],
   ['majica', '', 'majica']
 ])('takes "%s" at its word', (asked, filter, words) => {
   const question = readQuestion(asked, '2026-06-15T10:00:00Z');

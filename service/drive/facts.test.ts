@@ -24,6 +24,23 @@ test('a contract and an invoice say their facts, in the forms in which people wr
 });
 
 test.each([
+  ['Kupac: Lipa d.o.o.', 'Lipa d.o.o.'],
+  ['Kupac\nLipa d.o.o.', 'Lipa d.o.o.'],
+  ['Kupac\tLipa d.o.o.', 'Lipa d.o.o.'],
+  ['Please call the customer service department of your health plan.', ''],
+  ['Customer\tTotal\tShare', '']
+])('"%s" names %j as the buyer', (text, buyer) => {
+  expect(readFacts('a.txt', text).buyer).toBe(buyer);
+});
+
+test.each(['Trajanje ugovora: od 1.1.2026. do 31.12.2026.', 'Važi od: 1.1.2026. Važi do: 31.12.2026.'])(
+  '"%s" names the first day and the last',
+  (text) => {
+    expect(readFacts('a.txt', text)).toMatchObject({ start_date: '2026-01-01', end_date: '2026-12-31' });
+  }
+);
+
+test.each([
   ['letters', 'a'],
   ['blanks', ' '],
   ['figures', '1'],

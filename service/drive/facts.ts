@@ -39,7 +39,7 @@ export const kindWords: [DocumentKind, RegExp][] = [
   ['contract', /\b(ugovor\w*|aneks\w*|pogodb\w*|contract\w*|agreement\w*|vertrag\w*)/],
   ['offer', /\b(ponud\w*|ponudb\w*|offer\w*|quotation|angebot\w*)/],
   ['receipt', /\b(fiskaln\w+ racun\w*|receipt\w*|quittung)/],
-  ['invoice', /\b(faktur\w*|racun\w*|invoice\w*|rechnung\w*)/],
+  ['invoice', /\b(faktur\w*|racun(a|e|i|u|om|ov|ih|ima)?\b|invoice\w*|rechnung\w*)/],
   ['report', /\b(izvestaj\w*|porocil\w*|report\w*|bericht\w*)/],
   ['letter', /\b(dopis\w*|letter\w*|schreiben)/]
 ];
@@ -70,10 +70,10 @@ function behind(lines: Line[], label: RegExp, read: (text: string) => string | u
   for (const [index, { text: line, key }] of lines.entries()) {
     const found = label.exec(key);
     if (!found) continue;
-    // Folding may shorten a line by a letter or two, so the raw text is taken from the colon on.
+    // Folding may shorten a line by a letter or two, so the raw text is taken from the label's colon on.
     const start = Math.max(0, found.index - 2);
-    const colon = line.slice(start, start + furthest).indexOf(':');
-    const from = colon >= 0 ? start + colon + 1 : found.index + found[0].length;
+    const labelled = /^[^:\d]*:/.exec(line.slice(start, start + furthest));
+    const from = labelled ? start + labelled[0].length : found.index + found[0].length;
     const rest = line.slice(from, from + furthest);
     const value = read(rest) || (rest.trim() ? '' : read((lines[index + 1]?.text ?? '').slice(0, furthest)));
     if (value) return value.trim();
@@ -82,7 +82,14 @@ function behind(lines: Line[], label: RegExp, read: (text: string) => string | u
 }
 
 const reader = (form: RegExp) => (text: string) => form.exec(text)?.[0];
-const anyName = reader(/\p{L}[^\t|;]{2,80}/u);
+const anyName = reader(/^\s*[\p{Lu}\d"„»][^\t|;]{2,80}/u);
+
+/** Sentences speak of buyers, too: a label stands before a colon, in a cell of its own, or at the end of its line. */
+const partyLabel = (words: string) => new RegExp(`\\b(${words})(?= *(:|\\t[^\\t]*$|$))`);
+const vendorLabel = partyLabel(
+  'prodavac|zakupodavac|izdavalac|dobavljac|izdajatelj|prodajalec|seller|vendor|supplier|verkaufer'
+);
+const buyerLabel = partyLabel('kupac|zakupac|primalac|narucilac|kupec|buyer|customer|bill to|kunde');
 
 const numberLabel = /\b(broj|br\.|stevilka|invoice (no|number)|contract (no|number)|number|nummer|nr\.)/;
 const anyNumber = reader(/[\p{L}\d][\p{L}\d/.-]{0,60}\d[\p{L}\d/-]{0,60}/u);
@@ -105,16 +112,8 @@ export function readFacts(name: string, text: string): Facts {
   const isMonthFirst = hasMonthFirst(lines.map((line) => line.text));
   const dated = (label: RegExp) => behind(lines, label, (near) => readDay(near, isMonthFirst));
   const total = readTotal(lines);
-  const vendor = behind(
-    lines,
-    /\b(prodavac|zakupodavac|izdavalac|dobavljac|izdajatelj|prodajalec|seller|vendor|supplier|verkaufer)\b/,
-    anyName
-  );
-  const buyer = behind(
-    lines,
-    /\b(kupac|zakupac|primalac|narucilac|kupec|buyer|customer|bill to|kunde)\b/,
-    anyName
-  );
+  const vendor = behind(lines, vendorLabel, anyName);
+  const buyer = behind(lines, buyerLabel, anyName);
   return {
     doc_type: kindOf(name, text),
     number: behind(lines, numberLabel, anyNumber) || numberInTitle(lines),
@@ -133,8 +132,12 @@ export function readFacts(name: string, text: string): Facts {
     vendor,
     buyer,
     parties: [vendor, buyer].filter(Boolean),
-    start_date: dated(/\b(vazi od|pocetak|od dana|valid from|start date)\b/),
-    end_date: dated(/\b(vazi do|istice|do dana|valid until|end date)\b/),
+    start_date: dated(
+      /\b(vazi od|pocetak|pocinje|od dana|(?<=trajanje\b\D{0,40} )od|valid from|(start|commencement|effective) date|gultig ab|beginn|velja od)\b/
+    ),
+    end_date: dated(
+      /\b(vazi do|istice|do dana|traje do|(?<=trajanje\b.{0,60} )do|valid until|(end|expiry|expiration) date|expires|gultig bis|endet am|velja do|potece)\b/
+    ),
     seller_tax_id: behind(lines, /\bpib( prodavca)?\b/, anyTaxId),
     buyer_tax_id: behind(lines, /\bpib kupca\b/, anyTaxId)
   };

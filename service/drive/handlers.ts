@@ -44,6 +44,7 @@ import { companyThrough, toNodeId } from './rights.ts';
 import './access-handlers.ts';
 import './batch-handlers.ts';
 import './context-handlers.ts';
+import './denials.ts';
 import './file-handlers.ts';
 import './google.ts';
 import './history-handlers.ts';

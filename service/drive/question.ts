@@ -56,13 +56,16 @@ const idleWords = new Set(
   wordsOf(`sve svi svih pokazi nadji pronadji daj mi koje koji koja koliko gde je su za od do iz sa na u i ili po prema
     dokumenti dokument dokumente fajl fajlovi the all show find me which that are is for from to in on of and or with by
     documents files vse vsi prikazi poisci kateri zeige alle und von mit der die das am im meseca godine year month iznos
-    iznosa iznosom vrednost vrednosti amount dobavljaca dobavljac kupca kupac firme vendor supplier customer vom`)
+    iznosa iznosom vrednost vrednosti amount dobavljaca dobavljac kupca kupac firme vendor supplier customer vom broj br number nummer stevilka`)
 );
 
 const payment = /\b((ne)?plac(en|an)[aeiou]?[hm]?|neizmiren\w*|(un)?paid|(un)?bezahlt\w*|offen\w*)\b/;
 const late = /\b(kasn\w*|overdue|uberfallig\w*)\b/;
 /** The second group hasn't come yet. */
 const due = /\b(?:(dospel\w*|due|zapadl\w*|fallig\w*)|(dospev\w*|zapade\w*))\b/;
+/** Of contracts, policies and certificates. "Isti" is "the same". */
+const end =
+  /\b(?:(istek\w*|expired|abgelaufen\w*|potek(?:el|l\w*))|(istic\w*|expir(?:e|es|ing)|ablaufen\w*|(?:lauft|laufen) ab|potec\w*|poteka\w*))\b/;
 
 /** Behind a word that may mean anything only what can't be a day or a number of pieces is an amount. */
 const sum = (before: string) =>
@@ -85,8 +88,9 @@ export function readQuestion(asked: string, now: string): Question {
   const isAboutPayment = Boolean(take(payment)) || late.test(rest);
   const isLate = Boolean(take(late));
   const dueWord = take(due);
+  const deadline = dueWord ?? take(end);
   /** Beside "due" a day or month is the one by which something is to be paid. */
-  const field = dueWord ? 'due_date' : 'doc_date';
+  const field = dueWord ? 'due_date' : deadline ? 'end_date' : 'doc_date';
   const between = (from: string, to: string): Condition[] => [
     { field, op: '>=', value: from },
     { field, op: '<=', value: to }
@@ -96,10 +100,10 @@ export function readQuestion(asked: string, now: string): Question {
     return between(first.toString(), first.add({ months: 1 }).subtract({ days: 1 }).toString());
   };
 
-  /** Papers are from the past; what is due may have its time before it, and half a year away is the nearest. */
+  /** Papers are from the past; what is due or ends may have its time before it, and half a year away is the nearest. */
   const yearOf = (month: number) => {
     const ahead = month - today.month;
-    if (!dueWord) return ahead > 0 ? today.year - 1 : today.year;
+    if (!deadline) return ahead > 0 ? today.year - 1 : today.year;
     return today.year + (ahead > 6 ? -1 : ahead < -5 ? 1 : 0);
   };
 
@@ -107,7 +111,7 @@ export function readQuestion(asked: string, now: string): Question {
   /** Days in words or without a year, as the rule for whole ones in figures reads them. */
   const inFigures = (passage: string, month: number, dates: (string | undefined)[], givenYear?: string) => {
     const isAhead = month === today.month && Number(dates.at(-1)) > today.day;
-    const year = Number(givenYear ?? yearOf(month) - (isAhead && !dueWord ? 1 : 0));
+    const year = Number(givenYear ?? yearOf(month) - (isAhead && !deadline ? 1 : 0));
     const days = dates.flatMap((date) =>
       date ? [`${year}-${String(month).padStart(2, '0')}-${date.padStart(2, '0')}`] : []
     );
@@ -146,6 +150,18 @@ export function readQuestion(asked: string, now: string): Question {
     () => {
       const [last, next] = [today.subtract({ months: 1 }), today.add({ months: 1 })];
       if (take(/\b(danas|today|heute|danes)\b/)) return [{ field, op: '=', value: today.toString() }];
+      if (take(/\b(juce|yesterday|gestern|vceraj)\b/))
+        return [{ field, op: '=', value: today.subtract({ days: 1 }).toString() }];
+      const span = take(
+        /\b(?:(?:poslednj\w*|prethodn\w*|last|past|letzten|zadnj\w*)|(naredn\w*|sledec\w*|next|nachsten|naslednj\w*)) (\d{1,3}) (?:(dan\w*|days?|tage?n?|dni)|(nedelj\w*|weeks?|wochen?|tedn\w*)|mesec\w*|months?|monate?n?)\b/
+      );
+      if (span) {
+        const [, next, count, days, weeks] = span;
+        const length = { [days ? 'days' : weeks ? 'weeks' : 'months']: Number(count) };
+        return next
+          ? between(today.toString(), today.add(length).toString())
+          : between(today.subtract(length).toString(), today.toString());
+      }
       if (take(/\b(sutra|tomorrow|morgen|jutri)\b/))
         return [{ field, op: '=', value: today.add({ days: 1 }).toString() }];
       const week = take(
@@ -194,7 +210,7 @@ export function readQuestion(asked: string, now: string): Question {
       return year ? between(`${year[1]}-01-01`, `${year[1]}-12-31`) : [];
     },
     () => {
-      const currency = take(/\b(eur|evr\w*|usd|dolar\w*|rsd|dinar\w*)\b/)?.[1];
+      const currency = take(/\b(eur(?:o|os|a|i|ima)?|evr\w*|usd|dolar\w*|rsd|dinar\w*)\b/)?.[1];
       if (!currency) return [];
       const code = currency.startsWith('e') ? 'EUR' : /^(usd|dol)/.test(currency) ? 'USD' : 'RSD';
       return [{ field: 'currency', op: '=', value: code }];
@@ -202,11 +218,11 @@ export function readQuestion(asked: string, now: string): Question {
   ];
   const [kinds, ...others] = readers.map((reader) => reader(rest, take));
   const wishes = others.flat();
-  const isUndated = isLate || (dueWord && !wishes.some((wish) => wish.field === field));
-  const op = dueWord?.[2] && !isLate ? '>=' : '<';
+  const isUndated = isLate || (deadline && !wishes.some((wish) => wish.field === field));
+  const op = deadline?.[2] && !isLate ? '>=' : '<';
   const conditions: Condition[] = [
     ...kinds!,
-    ...(isUndated ? [{ field: 'due_date', op, value: today.toString() } as const] : []),
+    ...(isUndated ? [{ field: isLate ? 'due_date' : field, op, value: today.toString() } as const] : []),
     ...wishes
   ];
   const sort = take(/\b(najvec\w*|largest|highest|najvecj\w*|gro(?:ß|ss?)te\w*|hochste\w*)\b/)

@@ -1,4 +1,7 @@
-import { readDocument, type ReadPage } from '#documents/reading/read-document.ts';
+import type { DocumentKind } from '#contract/drive-search.ts';
+import { readInvoice } from '#documents/invoices/read-invoice.ts';
+import type { Reading } from '#documents/invoices/sheet.ts';
+import { readDocument, type DocumentText, type ReadPage } from '#documents/reading/read-document.ts';
 import { readFacts, type Facts } from './facts.ts';
 
 export type TextStatus = 'processing' | 'ready' | 'failed' | 'unsupported';
@@ -22,8 +25,38 @@ export async function readText({ file, name }: { file: Uint8Array; name: string 
   }
   const text = read.text.normalize('NFC').slice(0, longestText);
   const scans = read.pages.filter(({ isScan }) => isScan);
-  return { status: 'ready', text, facts: readFacts(name, text), scans };
+  const facts = readFacts(name, text);
+  return {
+    status: 'ready',
+    text,
+    facts: likeInvoices.includes(facts.doc_type) ? withInvoice(facts, read) : facts,
+    scans
+  };
 }
 
-/** What a text that is known already says under this name. */
-export const factsIn = ({ name, text }: { name: string; text: string }) => readFacts(name, text);
+const likeInvoices: DocumentKind[] = ['invoice', 'proforma', 'credit_note', 'debit_note', 'delivery_note'];
+/** Below that it is rather a guess. */
+const leastConfidence = 0.5;
+
+/** On printed invoices the place of a word says more than the text around it. */
+function withInvoice(facts: Facts, document: DocumentText): Facts {
+  const { confidence, ...read } = readInvoice(document);
+  if (confidence < leastConfidence) return facts;
+  const sure = <Value>(reading: Reading<Value> | undefined, said: Value) =>
+    reading && reading.confidence >= leastConfidence ? reading.value : said;
+  const vendor = sure(read.supplier, facts.vendor);
+  const buyer = sure(read.buyer, facts.buyer);
+  return {
+    ...facts,
+    number: sure(read.number, facts.number),
+    amount: sure<number | null>(read.gross, facts.amount),
+    currency: sure(read.currency, facts.currency),
+    doc_date: sure(read.issueDate, facts.doc_date),
+    due_date: sure(read.dueDate, facts.due_date),
+    vendor,
+    buyer,
+    parties: [vendor, buyer].filter(Boolean),
+    seller_tax_id: sure(read.supplierTaxId, facts.seller_tax_id),
+    buyer_tax_id: sure(read.buyerTaxId, facts.buyer_tax_id)
+  };
+}

@@ -84,12 +84,16 @@ const placesSql = `
 
 const factsSql = `doc_type, number, amount, currency, due_date, vendor, buyer, more`;
 
-/** First what has most of the words in its name, then the newest. */
+/** First what is called so, then what has most of the words in its name, then the newest. */
 function findByWords(db: Database, places: Places, words: string[], limit: number, within?: number[]) {
   const stems = words.map((word) => nameSortKey(stemsOf(word)[0]));
+  const merits = [
+    "(substr(n.sort_name, 1, length(:whole) + 1) IN (:whole, :whole || '.'))",
+    ...stems.map((_, place) => `(instr(n.sort_name, :stem${place}) > 0)`)
+  ];
   return db.all<Hit>(
     `${placesSql}, ${down('inside', 'SELECT value FROM json_each(:within)')}, hits AS MATERIALIZED (
-       SELECT n.id, ${stems.map((_, place) => `(instr(n.sort_name, :stem${place}) > 0)`).join(' + ')} AS weight
+       SELECT n.id, ${merits.join(' + ')} AS weight
        FROM drive_index CROSS JOIN drive_nodes n ON n.id = drive_index.rowid
        WHERE drive_index MATCH :match AND ${allowedSql}
          AND (:within IS NULL OR n.parent_id IN inside OR n.id IN (SELECT value FROM json_each(:within))))
@@ -101,6 +105,7 @@ function findByWords(db: Database, places: Places, words: string[], limit: numbe
       ...valuesOf(places),
       match: matchOf(places.anyId, words),
       within: within && JSON.stringify(within),
+      whole: nameSortKey(words.join(' ')),
       limit,
       ...Object.fromEntries(stems.map((stem, place) => [`stem${place}`, stem]))
     }
@@ -201,6 +206,7 @@ const columns: Record<string, string> = {
   doc_type: 'doc_type',
   doc_date: 'doc_date',
   due_date: 'due_date',
+  end_date: "(more ->> 'end_date')",
   amount: 'amount',
   currency: 'currency'
 };

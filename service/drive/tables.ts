@@ -210,3 +210,11 @@ defineStep('2027-01-03 drive: programs have rights of their own', (db) => {
     'CREATE UNIQUE INDEX drive_grants_by_key ON drive_grants (key_id, node_id) WHERE key_id IS NOT NULL'
   );
 });
+
+defineStep(
+  '2027-01-04 drive: what is left to copy',
+  `CREATE TABLE drive_copies_begun (
+     node_id INTEGER PRIMARY KEY REFERENCES drive_nodes (id) ON DELETE CASCADE,
+     rest TEXT NOT NULL
+   )`
+);

@@ -5,8 +5,9 @@ import type { ReadPage } from '#documents/reading/read-document.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { again, defineJob, startJob } from '../core/jobs.ts';
+import type { Service } from '../core/service.ts';
 import { inThreads } from '../core/workers.ts';
-import { readFacts, type Facts } from './facts.ts';
+import { kindOf, readFacts, type Facts } from './facts.ts';
 import type * as reading from './reading.ts';
 import type { ReadText } from './reading.ts';
 import { indexNode } from './words.ts';
@@ -20,7 +21,7 @@ declare module '../core/events.ts' {
 }
 
 const readingJob = 'DRIVE_READING';
-const { readText, factsIn } = inThreads<typeof reading>(new URL('./reading.ts', import.meta.url));
+const { readText } = inThreads<typeof reading>(new URL('./reading.ts', import.meta.url));
 
 /** Larger files are films, disk images and the like. */
 const largestRead = 60 * 1024 * 1024;
@@ -47,9 +48,9 @@ defineJob(
   readingJob,
   async (job) => {
     const { service, companyId } = job;
-    const { db, files } = service;
+    const { db } = service;
     for (let file; !service.closed && (file = db.one<Waiting>(waitingSql, { companyId }));) {
-      const read = await readFile(file, findKnown(db, file), () => buffer(files.read(file!.hash)));
+      const read = await readFile(service, file);
       if (service.closed) return;
       if (companyId) emit(db, 'pages.recognised', { companyId, pages: read.scans?.length ?? 0 });
       // What a power cut takes is read again, since the job is known to be done only after it.
@@ -74,29 +75,34 @@ defineJob(
   { atOnce: 2, canStop: false, retryAfter: [10, 60, 600], title: 'notifications.jobs.fileReading' }
 );
 
-type Known = Pick<ReadText, 'status' | 'text'>;
-
-/** Copies of a file have its text. */
-const findKnown = (db: Database, { id, hash }: Waiting) =>
-  db.one<Known>(
-    `SELECT status, text FROM drive_versions versions JOIN drive_texts texts USING (node_id)
+/** Copies of a file have its text, and say the same. */
+function findKnown(db: Database, hash: string): ReadText | undefined {
+  const known = db.one<ReadText & { node_id: number | null; more: string | null }>(
+    `SELECT status, text, facts.* FROM drive_versions versions JOIN drive_texts texts USING (node_id)
      JOIN drive_nodes n ON n.id = versions.node_id AND n.content = versions.number
-     WHERE hash = :hash AND versions.node_id <> :id AND status IN ('ready', 'unsupported') LIMIT 1`,
-    { id, hash }
+     LEFT JOIN drive_facts facts ON facts.node_id = n.id
+     WHERE hash = :hash AND status IN ('ready', 'unsupported') LIMIT 1`,
+    { hash }
   );
+  if (!known) return;
+  const { status, text, node_id: _id, more, ...facts } = known;
+  return { status, text, ...(more && { facts: { ...facts, ...(JSON.parse(more) as Facts) } }) };
+}
 
 const unread = { status: 'failed', text: '' } as const;
 
 /** Never fails: one broken file doesn't keep the others waiting, nor is it tried again. */
 export async function readFile(
-  { name, size }: Pick<Waiting, 'name' | 'size'>,
-  known: Known | undefined,
-  load: () => Promise<Uint8Array>
+  { db, files }: Service,
+  { name, size, hash }: Pick<Waiting, 'name' | 'size' | 'hash'>
 ): Promise<ReadText> {
   if (size === 0 || size > largestRead) return { status: 'unsupported', text: '' };
+  const known = findKnown(db, hash);
+  // The kind goes by the name, too, which may be another one.
+  if (known?.facts) return { ...known, facts: { ...known.facts, doc_type: kindOf(name, known.text) } };
+  if (known) return known;
   try {
-    if (!known) return await readText({ file: await load(), name });
-    return known.status === 'ready' ? { ...known, facts: await factsIn({ name, text: known.text }) } : known;
+    return await readText({ file: await buffer(files.read(hash)), name });
   } catch (error) {
     console.error(`[drive] ${name} can't be read:`, error);
     return unread;

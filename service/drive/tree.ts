@@ -2,6 +2,7 @@ import { drivePermission } from '#contract/drive.ts';
 import { cleanName, findFreeName, isFileName, isSameName, nameSortKey } from '#domain/drive-names.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
+import { startJob } from '../core/jobs.ts';
 import { forbidden, Refusal } from '../core/refusal.ts';
 import { storageOf } from '../workspace/storage.ts';
 import { eventOf, filesAt, foldersSql } from './events.ts';
@@ -245,7 +246,7 @@ export function moveNode(visit: Visit, id: string, targetId: string, coming = 0)
   if (target.path.some((step) => step.id === node.row.id)) {
     throw new Refusal(409, 'INTO_ITSELF', 'A folder can not be moved into itself');
   }
-  const unchanged = { id: node.row.id, original: node.row.id, size: 0, rest: [] };
+  const unchanged = { id: node.row.id, original: node.row.id, size: 0, isWhole: true };
   if (target.row.id === node.row.parent_id) return unchanged;
   if (node.workspace.company_id !== target.workspace.company_id) {
     if (node.row.share_id) throw new Refusal(403, 'SHARED_FOLDER', 'A shared folder can not be shared on');
@@ -323,7 +324,11 @@ const copiedAtOnce = 40;
 /** What a copied folder still lacks: all that comes after a node of the original. */
 type Rest = { from: number; into: number; after: number };
 /** `size` is the room that the rest will take. */
-export type Copy = { id: number; original: number; size: number; rest: Rest[] };
+export type Copy = { id: number; original: number; size: number; isWhole: boolean };
+
+/** Ends a copy that was broken off, should nobody ask for it again. */
+export const copyJob = 'DRIVE_COPY';
+const copyPatience = 60_000;
 
 /**
  * A copy with the current content only. What lies in a folder follows by `copySome`; `coming` is the room that copies
@@ -331,6 +336,8 @@ export type Copy = { id: number; original: number; size: number; rest: Rest[] };
  */
 export function copyNode(visit: Visit, node: Found, target: Found, coming = 0): Copy {
   const { db } = visit;
+  const { userId } = visit.viewer;
+  const { company_id: companyId } = target.workspace;
   const { row, childrenMask } = behindMount(visit, node);
   refuseInside(target, row.id);
   if (!row.is_file && !(childrenMask & read)) throw forbidden();
@@ -338,11 +345,25 @@ export function copyNode(visit: Visit, node: Found, target: Found, coming = 0): 
     throw new Refusal(409, 'TOO_MANY_ITEMS', `More than ${mostCopied} items can't be copied at once`);
   }
   const size = row.is_file ? 0 : sizeInside(db, row.id);
-  refuseFull(db, target.workspace.company_id, coming + size + row.size);
-  const copy = copyInto(visit, { ...row, name: node.row.name }, placeOf(target));
-  writeLog(visit, findPlace(db, copy.id)!, { action: 'copied', isFile: Boolean(row.is_file) });
-  return { ...copy, original: node.row.id, size };
+  refuseFull(db, companyId, coming + size + row.size);
+  const { id, rest } = copyInto(visit, { ...row, name: node.row.name }, placeOf(target));
+  writeLog(visit, findPlace(db, id)!, { action: 'copied', isFile: Boolean(row.is_file) });
+  const isWhole = rest.length === 0;
+  if (!isWhole) {
+    keepRest(db, id, rest);
+    const at = new Date(Date.now() + copyPatience).toISOString();
+    // A program asks again by itself, and its key may be worth nothing by then.
+    if (userId) startJob(db, copyJob, { companyId, userId }, { id }, { at });
+  }
+  return { id, original: node.row.id, size, isWhole };
 }
+
+const keepRest = (db: Database, id: number, rest: Rest[]) =>
+  db.insert('drive_copies_begun', { node_id: id, rest: JSON.stringify(rest) });
+
+const findRest = (db: Database, id: number) =>
+  db.one<{ rest: string }>('SELECT rest FROM drive_copies_begun WHERE node_id = :id', { id })?.rest;
+export const isCopyBegun = (db: Database, id: number) => findRest(db, id) !== undefined;
 
 function refuseInside(target: Found, id: number) {
   if (target.path.some((step) => step.id === id)) {
@@ -350,10 +371,21 @@ function refuseInside(target: Found, id: number) {
   }
 }
 
-/** Answers what is left to copy then. Folders are finished one by one, which keeps that short. */
-export function copySome(visit: Visit, rest: Rest[]): Rest[] {
+/** Goes on with a copy, and answers whether it is whole then. */
+export function copySome(visit: Visit, id: number) {
   const { db } = visit;
-  const waiting = [...rest];
+  const begun = findRest(db, id);
+  // Taken out first: whoever is refused in the middle hears it, and nobody goes on with this copy.
+  db.run('DELETE FROM drive_copies_begun WHERE node_id = :id', { id });
+  findNode(visit, id);
+  const rest = begun ? copyPart(visit, JSON.parse(begun) as Rest[]) : [];
+  if (rest.length > 0) keepRest(db, id, rest);
+  return rest.length === 0;
+}
+
+/** Answers what is left to copy then. Folders are finished one by one, which keeps that short. */
+function copyPart(visit: Visit, waiting: Rest[]) {
+  const { db } = visit;
   let left = copiedAtOnce;
   for (let next; left > 0 && (next = waiting.pop());) {
     const { from, into, after } = next;

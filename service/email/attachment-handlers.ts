@@ -4,14 +4,16 @@ import {
   getEmailAttachmentContent,
   getEmailAttachmentInsights,
   getEmailInvitation,
+  getNodeEmailContext,
   saveEmailAttachment
 } from '#contract/email.ts';
 import { decodeText } from '#documents/reading/plain-text.ts';
 import { addEvent } from '../calendar/events.ts';
+import { userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import type { StoreFile } from '../core/files.ts';
-import { FileAnswer, handleSlowly } from '../core/handle.ts';
+import { FileAnswer, handle, handleSlowly } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { findTarget, visitOf } from '../drive/nodes.ts';
@@ -130,6 +132,18 @@ export function noteSaved(
   emit(db, 'email.attachment-saved', { attachmentId, nodeId, isAutomatic });
 }
 
+handle(getNodeEmailContext, ({ db, caller, params }) => ({
+  email_context:
+    db.one<{ date: string; inbox_email: string }>(
+      `SELECT sent_at AS date, email AS inbox_email FROM email_attachments
+         JOIN email_messages ON email_messages.id = message_id JOIN email_inboxes ON email_inboxes.id = inbox_id
+       WHERE saved_node_id = :nodeId AND (user_id = :userId OR EXISTS (SELECT 1 FROM email_shares
+         WHERE email_shares.thread_id = email_messages.thread_id AND email_shares.user_id = :userId))
+       ORDER BY sent_at LIMIT 1`,
+      { nodeId: Number(params.nodeId), userId: userIdOf(caller) }
+    ) ?? null
+}));
+
 /** Puts an attachment into a folder of the drive, and notes where it went. */
 export function fileAttachment(
   visit: ReturnType<typeof visitOf>,
@@ -190,9 +204,7 @@ handleSlowly(addEmailInvitation, async (call) => {
 handleSlowly(getEmailAttachmentInsights, async (call) => {
   const attachment = findReadableAttachment(call, call.params.emailAttachmentId);
   const { hash, size } = await fetchAttachment(call.service, attachment, call.storeFile);
-  const { facts } = await readFile({ name: attachment.filename, size }, undefined, () =>
-    buffer(call.service.files.read(hash))
-  );
+  const { facts } = await readFile(call.service, { name: attachment.filename, size, hash });
   const { doc_type: kind = 'other', ...others } = facts ?? {};
   return {
     document_type: kind,

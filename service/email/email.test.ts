@@ -13,6 +13,7 @@ import {
   addEmailInvitation,
   getEmailInvitation,
   getEmailThreadMessages,
+  getNodeEmailContext,
   listEmailThreads,
   listSharedEmailThreads,
   moveEmailThread,
@@ -68,6 +69,12 @@ test('an attachment goes into the drive, an invitation into the calendar, once',
     body: { parent_node_id: drive.root_node_id!, message_id: messages[0]!.id }
   });
   expect(saved.path).toBe(drive.name);
+  const node = { params: { nodeId: saved.node_id } };
+  expect(await milica.call(getNodeEmailContext, node)).toEqual({
+    email_context: { date: messages[0]!.sent_at, inbox_email: expect.stringContaining('@') }
+  });
+  // Mail is personal: who sees the file needn't know of it.
+  expect(await nikola.call(getNodeEmailContext, node)).toEqual({ email_context: null });
 
   const [meeting] = await find(milica, 'sastanak nabavke');
   const {

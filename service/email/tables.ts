@@ -181,6 +181,11 @@ defineStep(
    END;`
 );
 
+defineStep(
+  '2027-01-02 email: files of the drive lead to their message',
+  `CREATE INDEX email_attachments_by_node ON email_attachments (saved_node_id) WHERE saved_node_id IS NOT NULL;`
+);
+
 defineFileReference('email_attachments', 'hash');
 countStorage(
   (db, companyId) =>

@@ -40,7 +40,14 @@ export type Delivery = {
 };
 
 /** Who did it, in which company, and why. The exchange and companies elsewhere stay without a name. */
-export type DeliveryCause = { at: string; companyId?: string; userName?: string; reason?: string };
+export type DeliveryCause = {
+  at: string;
+  /** When the goods really moved, where that is told afterwards. */
+  happenedAt?: string;
+  companyId?: string;
+  userName?: string;
+  reason?: string;
+};
 
 declare module '../core/events.ts' {
   interface EventMap {

@@ -222,6 +222,20 @@ test('a warranty lasts to its day, reminds once, and needs its years', async () 
   expect(await mark(false, 2)).toMatchObject({ is_warranty: false, warranty_until: null, warranty_years: 2 });
 });
 
+test('a note isn’t written over a colleague’s, and its words find the receipt', async () => {
+  const { call } = await person('milica.saric', 'Sava');
+  const { data } = await call(listFiscalReceipts, { query: { limit: 1 } });
+  const params = { receiptId: data.receipts[0]!.id };
+  const { version } = await call(getFiscalReceipt, { params });
+  const write = (note: string) => call(setFiscalReceiptNote, { params, body: { note, version } });
+  expect(await write('Poklon za Žarka')).toMatchObject({ version: version + 1 });
+  expect(await write('Kancelarija')).toMatchObject({ code: 'VERSION_CONFLICT' });
+  const found = await call(listFiscalReceipts, { query: { q: 'zarka poklon' } });
+  expect(found.data.receipts.map(({ id, note }) => [id, note])).toEqual([
+    [params.receiptId, 'Poklon za Žarka']
+  ]);
+});
+
 test('lists, sums and filters agree, and other companies see nothing', async () => {
   const milica = await person('milica.saric', 'Sava');
   const { data } = await milica.call(listFiscalReceipts, {

@@ -14,9 +14,9 @@ import {
 import { userIdOf } from '../core/access.ts';
 import { companyOf, FileAnswer, handle, handleSlowly } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
-import { addReceipt, readUpload } from './intake.ts';
+import { addReceipt, readUpload, searchTextOf } from './intake.ts';
 import { listReceipts, listVendors, summarise } from './list.ts';
-import { findReceipt, readReceiptDetail } from './records.ts';
+import { findReceipt, itemsOf, readReceiptDetail } from './records.ts';
 import './tables.ts';
 import { groupWarranties, listGroup, warrantyEnd } from './warranties.ts';
 
@@ -53,9 +53,11 @@ handle(setFiscalReceiptWarranty, ({ db, company, params, body }) => {
 });
 
 handle(setFiscalReceiptNote, ({ db, company, params, body }) => {
-  const { id } = findReceipt(db, company.id, params.receiptId);
-  db.update('fiscal_receipts', id, { note: body.note.trim() });
-  return readReceiptDetail(db, company, id);
+  const row = findReceipt(db, company.id, params.receiptId);
+  const note = body.note.trim();
+  const search_text = searchTextOf({ ...row, note, items: itemsOf(row) });
+  db.updateVersion('fiscal_receipts', row.id, body.version ?? row.version, { note, search_text });
+  return readReceiptDetail(db, company, row.id);
 });
 
 handle(setFiscalReceiptPurpose, ({ db, company, params, body }) => {

@@ -104,12 +104,15 @@ export function addReceipt(
 /** "10:108734526" is a company, "12:108734526:82120" one with budget funds; other kinds are people. */
 const taxNumberOf = (buyer: string) => /^(?:1[023]:)?(\d{9})(?::\d+)?$/.exec(buyer.trim())?.[1] ?? '';
 
-export const searchTextOf = (
-  facts: Pick<ReceiptFacts, 'vendor_name' | 'vendor_tin' | 'pfr_number' | 'items'>
-) =>
-  foldText(
-    [facts.vendor_name, facts.vendor_tin, facts.pfr_number, ...facts.items.map(({ name }) => name)].join(' ')
-  );
+type Found = Pick<ReceiptFacts, 'vendor_name' | 'vendor_tin' | 'pfr_number' | 'items'> & { note?: string };
+
+export const searchTextOf = ({
+  vendor_name: name,
+  vendor_tin: tin,
+  pfr_number: number,
+  items,
+  note = ''
+}: Found) => foldText([name, tin, number, ...items.map((item) => item.name), note].join(' '));
 
 type Shop = Pick<ReceiptFacts, 'vendor_name' | 'vendor_tin' | 'location_name' | 'address'>;
 
@@ -169,7 +172,7 @@ function completed(row: ReceiptRow, read: ReceiptFacts) {
         : []
     ),
     ai_category: row.ai_category || receiptCategoryOf({ ...facts, items }),
-    search_text: searchTextOf({ ...facts, pfr_number: row.pfr_number, items }),
+    search_text: searchTextOf({ ...facts, pfr_number: row.pfr_number, note: row.note, items }),
     is_pending: false
   };
 }

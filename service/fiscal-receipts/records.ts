@@ -33,6 +33,7 @@ export type ReceiptRow = {
   warranty_until: string | null;
   picture_hash: string | null;
   is_pending: number;
+  version: number;
 };
 
 type Company = Pick<CompanyAccess, 'id' | 'pib'>;
@@ -43,10 +44,11 @@ export const listColumns = `id, issued_at, issued_on, vendor_name, vendor_tin, b
   warranty_years, warranty_until, is_pending`;
 export type ListedRow = Omit<
   ReceiptRow,
-  'company_id' | 'journal' | 'payments' | 'verification_url' | 'picture_hash'
+  'company_id' | 'journal' | 'payments' | 'verification_url' | 'picture_hash' | 'version'
 >;
 
-const itemsOf = ({ items }: Pick<ReceiptRow, 'items'>) => JSON.parse(items) as FiscalReceiptDetail['items'];
+export const itemsOf = ({ items }: Pick<ReceiptRow, 'items'>) =>
+  JSON.parse(items) as FiscalReceiptDetail['items'];
 export const money = (cents: number) => moneyText(fromCents(cents));
 
 export const toReceipt = (row: ListedRow, company: Company): FiscalReceipt => ({
@@ -88,6 +90,7 @@ export function readReceiptDetail(db: Database, company: Company, id: string): F
   const items = itemsOf(row);
   return {
     ...toReceipt(row, company),
+    version: row.version,
     journal: row.journal,
     items,
     adds_up: items.length === 0 || addsUp({ items, total_amount: row.total_amount }),

@@ -1,3 +1,4 @@
+import { foldText } from '#domain/search-text.ts';
 import { defineStep, defineTables } from '../core/database.ts';
 import { defineFileReference } from '../core/files.ts';
 import { indexWords } from '../core/word-index.ts';
@@ -47,5 +48,15 @@ defineStep(
    ${keepSums}
    ${indexWords('fiscal_receipts')}`
 );
+
+defineStep('2027-01-04 fiscal-receipts: notes have versions and are found', (db) => {
+  db.run('ALTER TABLE fiscal_receipts ADD COLUMN version INTEGER NOT NULL DEFAULT 1');
+  const noted = db.all<{ id: string; text: string; note: string }>(
+    "SELECT id, search_text AS text, note FROM fiscal_receipts WHERE note <> ''"
+  );
+  for (const { id, text, note } of noted) {
+    db.update('fiscal_receipts', id, { search_text: `${text} ${foldText(note)}` });
+  }
+});
 
 defineFileReference('fiscal_receipts', 'picture_hash');

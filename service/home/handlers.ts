@@ -48,10 +48,11 @@ function missingSteps(db: Database, company: CompanyAccess) {
   return setupSteps.filter((id) => !found[id] && isOpen(id)).map((id) => ({ id }));
 }
 
-addQuickAction({ id: 'invoice' });
-addQuickAction({ id: 'partner' });
+addQuickAction({ id: 'invoice', family: 'invoices:write' });
+addQuickAction({ id: 'partner', family: 'partners:write' });
 addQuickAction({
   id: 'sync',
+  family: 'invoices:write',
   // Only Serbian companies have an e-invoice exchange.
   region: 'rs',
   disabledReason: (db, companyId) =>

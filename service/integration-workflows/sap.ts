@@ -4,7 +4,7 @@ import { Refusal } from '../core/refusal.ts';
 import { directPostings, type AccountingSystem } from '../payables/accounting.ts';
 import { retryPosting } from '../payables/posting.ts';
 import { isWithdrawn, type CaseRow, type Cause } from '../payables/store.ts';
-import { sapAccounting, wasSentToSap } from '../sap/accounting.ts';
+import { sapOf, wasSentToSap } from '../sap/accounting.ts';
 import { findConnection } from '../sap/connection.ts';
 import { beginRun, endRun, findRunOf, type RunRow } from './runs.ts';
 import { findActive } from './store.ts';
@@ -39,7 +39,7 @@ const noteRuns = (row: CaseRow): AccountingSystem => ({
       })
     );
     try {
-      const taken = await sapAccounting.post(db, operationId, document);
+      const taken = await sapOf(row.company_id).post(db, operationId, document);
       db.transaction(() => endRun(db, run, 'completed'));
       return taken;
     } catch (error) {
@@ -50,7 +50,7 @@ const noteRuns = (row: CaseRow): AccountingSystem => ({
   },
   /** Asked once an invoice was withdrawn: nothing more will be posted. */
   async find(db, operationId) {
-    const posted = await sapAccounting.find(db, operationId);
+    const posted = await sapOf(row.company_id).find(db, operationId);
     const run = findRunOf(db, { template, source: operationId });
     if (run) db.transaction(() => endRun(db, run, 'completed'));
     return posted;

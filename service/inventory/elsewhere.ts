@@ -1,3 +1,4 @@
+import type { Warehouse } from '#contract/inventory.ts';
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
 
@@ -8,7 +9,7 @@ export const isKeptElsewhere = (db: Database, companyId: string) =>
   }) !== undefined;
 
 /** What somebody counted here in such a warehouse would be gone with the next answer of that system. */
-export function refuseKeptElsewhere(db: Database, warehouseId: string) {
-  if (!db.one('SELECT 1 FROM biznisoft_locations WHERE warehouse_id = :warehouseId', { warehouseId })) return;
-  throw new Refusal(409, 'STOCK_KEPT_ELSEWHERE', 'BizniSoft keeps the stock of this warehouse');
+export function refuseKeptElsewhere({ read_only: isReadOnly }: Warehouse) {
+  if (isReadOnly)
+    throw new Refusal(409, 'STOCK_KEPT_ELSEWHERE', 'BizniSoft keeps the stock of this warehouse');
 }

@@ -8,6 +8,7 @@ import {
   listWarehouses,
   trackInventoryItem,
   type InventoryItem,
+  type NewWarehouse,
   type StockMovement,
   type Warehouse
 } from '#contract/inventory.ts';
@@ -34,7 +35,7 @@ handle(createWarehouse, ({ db, company, body: { operation_id: _operation, ...for
 });
 
 /** Nothing where another one has its code. */
-export function addWarehouse(db: Database, companyId: string, form: Omit<Warehouse, 'id'>) {
+export function addWarehouse(db: Database, companyId: string, form: NewWarehouse) {
   const warehouse = {
     ...form,
     id: newId(),
@@ -47,7 +48,7 @@ export function addWarehouse(db: Database, companyId: string, form: Omit<Warehou
   );
   if (isTaken) return;
   db.insert('warehouses', { ...warehouse, company_id: companyId });
-  return warehouse;
+  return { ...warehouse, read_only: false };
 }
 
 handle(listInventoryItems, ({ db, company, query }) =>
@@ -56,7 +57,7 @@ handle(listInventoryItems, ({ db, company, query }) =>
 
 handle(createInventoryItem, ({ db, company, body, caller, now }) => {
   const warehouse = findWarehouse(db, company.id, body.warehouse_id);
-  if (body.initial_quantity > 0) refuseKeptElsewhere(db, warehouse.id);
+  if (body.initial_quantity > 0) refuseKeptElsewhere(warehouse);
   const sku = body.sku.trim();
   if (db.one('SELECT 1 FROM sellables WHERE company_id = :id AND sifra = :sku', { id: company.id, sku })) {
     throw new Refusal(409, 'SKU_TAKEN', `There is an article with the code "${sku}" already`, {
@@ -95,7 +96,7 @@ handle(trackInventoryItem, ({ db, company, params: { sellableId }, body, caller,
       { minimum: body.minimum_quantity, id: warehouse.id, sellableId }
     );
   } else {
-    if (body.initial_quantity > 0) refuseKeptElsewhere(db, warehouse.id);
+    if (body.initial_quantity > 0) refuseKeptElsewhere(warehouse);
     track(
       db,
       { warehouseId: warehouse.id, sellableId },
@@ -110,7 +111,7 @@ handle(adjustStock, ({ db, company, params: { sellableId }, query, body, caller,
   const warehouse = findWarehouse(db, company.id, query.warehouse_id);
   const item = findItem(db, warehouse, sellableId);
   if (!item.tracked) throw new Refusal(409, 'NOT_TRACKED', 'The stock of this article is not tracked');
-  refuseKeptElsewhere(db, warehouse.id);
+  refuseKeptElsewhere(warehouse);
   if (body.delta === 0) {
     throw new Refusal(400, 'QUANTITY_REQUIRED', 'Say how much has come or gone', {
       details: { field: 'delta' }
@@ -150,11 +151,15 @@ handle(listStockMovements, ({ db, company, query }) => {
   return { transactions, total };
 });
 
-const warehousesOf = (db: Database, companyId: string) =>
-  db.all<Warehouse>(
-    'SELECT id, name, code, address, kind FROM warehouses WHERE company_id = :companyId ORDER BY id',
-    { companyId }
-  );
+const warehousesOf = (db: Database, companyId: string): Warehouse[] =>
+  db
+    .all<Omit<Warehouse, 'read_only'> & { read_only: number }>(
+      `SELECT id, name, code, address, kind,
+         EXISTS (SELECT 1 FROM biznisoft_locations WHERE warehouse_id = warehouses.id) AS read_only
+       FROM warehouses WHERE company_id = :companyId ORDER BY id`,
+      { companyId }
+    )
+    .map((warehouse) => ({ ...warehouse, read_only: Boolean(warehouse.read_only) }));
 
 export function findWarehouse(db: Database, companyId: string, id: string) {
   const warehouse = warehousesOf(db, companyId).find((known) => known.id === id);

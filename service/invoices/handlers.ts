@@ -20,8 +20,8 @@ import {
   voidInvoice
 } from '#contract/invoices.ts';
 import { canDecide, canEdit } from '#domain/invoice-status.ts';
-import { nameOf, userIdOf, type Caller } from '../core/access.ts';
-import { companyOf, FileAnswer, handle, handleSlowly } from '../core/handle.ts';
+import { nameOf, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { companyOf, FileAnswer, handle, handleSlowly, type CallContext } from '../core/handle.ts';
 import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import { moveAndTell } from '../exchange/clock.ts';
 import { findExchangeInvoice, reachExchange } from '../exchange/exchange.ts';
@@ -53,7 +53,17 @@ for (const name of ['invoiceId', 'invoice_id']) {
   );
 }
 
+type Issuing = Pick<CallContext, 'db' | 'actedFor'> & { company: CompanyAccess; caller: Caller };
+
 const authorOf = (caller: Caller, at: string) => ({ userName: nameOf(caller), at });
+
+/** The log can't find the number that an invoice gets only by this call. */
+function answerNamed({ db, company, caller, actedFor }: Issuing, id: string) {
+  const invoice = readInvoice(db, company.id, id);
+  const name = [invoice.invoice_number, invoice.client_firm_name].filter(Boolean).join(', ');
+  actedFor(userIdOf(caller), company.id, name);
+  return invoice;
+}
 
 handle(searchInvoices, ({ db, company, query }) => searchCompanyInvoices(db, company.id, query));
 
@@ -61,7 +71,8 @@ handle(searchInvoiceCompanies, ({ db, company, query }) => searchParties(db, com
 
 handle(getInvoice, ({ db, company, params }) => readInvoice(db, company.id, params.invoiceId));
 
-handleSlowly(createInvoice, async ({ db, company, caller, body, now, emit, change }) => {
+handleSlowly(createInvoice, async (call) => {
+  const { db, company, caller, body, now, emit, change } = call;
   const { invoice, items, for_approval: isDraft = false } = body;
   const exchange = !isDraft && goesToExchange(db, company, invoice) ? await reachExchange(db) : undefined;
   return change(() => {
@@ -75,7 +86,7 @@ handleSlowly(createInvoice, async ({ db, company, caller, body, now, emit, chang
       invoiceId: id,
       userId: userIdOf(caller)
     });
-    return readInvoice(db, company.id, id);
+    return answerNamed(call, id);
   });
 });
 
@@ -86,7 +97,8 @@ handle(updateInvoice, ({ db, company, params, body }) => {
   return readInvoice(db, company.id, row.id);
 });
 
-handleSlowly(sendInvoice, async ({ db, company, caller, params, body, now, emit, change }) => {
+handleSlowly(sendInvoice, async (call) => {
+  const { db, company, caller, params, body, now, emit, change } = call;
   const { invoice: draft } = readContents(db, findInvoice(db, company.id, params.invoiceId).id);
   const exchange = goesToExchange(db, company, draft) ? await reachExchange(db) : undefined;
   return change(() => {
@@ -100,7 +112,7 @@ handleSlowly(sendInvoice, async ({ db, company, caller, params, body, now, emit,
     const prepared = prepareInvoice(company, invoice, items);
     issueInvoice(db, { id: row.id, company, prepared, by: authorOf(caller, now), draft: row, exchange });
     emit('invoice.issued', { companyId: company.id, invoiceId: row.id, userId: userIdOf(caller) });
-    return readInvoice(db, company.id, row.id);
+    return answerNamed(call, row.id);
   });
 });
 

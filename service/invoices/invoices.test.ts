@@ -1,4 +1,5 @@
 import { beforeAll, expect, test } from 'vitest';
+import { listAuditLog } from '#contract/audit.ts';
 import { moveExchangeInvoice, orderExchangeBehaviour, type ExchangeBehaviour } from '#contract/exchange.ts';
 import {
   createInvoice,
@@ -92,6 +93,8 @@ test('a new invoice gets the previewed number and amounts that the service has c
     invoice: { client_firm_name: 'Vršac Metal d.o.o.', invoice_number: preview, total_to_pay: 328 },
     items: [{ name: 'Čelik', jm: 'H87', discount: 30, total: 270, total_with_pdv: 324 }, {}]
   });
+  const log = await milica.call(listAuditLog, { query: { search: preview } });
+  expect(log.data).toMatchObject([{ subject: `${preview}, Vršac Metal d.o.o.` }]);
 });
 
 test('the same wish sent again makes one invoice, also when its answer was lost', async () => {

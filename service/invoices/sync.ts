@@ -5,6 +5,7 @@ import {
   startExchangeSync,
   type SyncResult
 } from '#contract/exchange.ts';
+import type { ExchangeStatus } from '#domain/invoice-status.ts';
 import { userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { beginningOf, dayLength, dayOf } from '../core/days.ts';
@@ -122,11 +123,22 @@ function newsPeriod(db: Database, jobId: string, { from_date, to_date }: Period)
 
 type News = { counter: Counter; invoiceId: string };
 
+const statusNames: Record<ExchangeStatus, string> = {
+  '': 'promenjena',
+  New: 'nova',
+  Sending: 'šalje se',
+  Sent: 'poslata',
+  Seen: 'pregledana',
+  Approved: 'odobrena',
+  Rejected: 'odbijena',
+  Storno: 'stornirana'
+};
+
 /** A line of the job's log, in the language of the exchange. */
 function describe(db: Database, { counter, invoiceId }: News) {
   const invoice = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :invoiceId', { invoiceId })!;
   const side = invoice.sales_type === 'sales' ? 'Izlazna' : 'Ulazna';
-  const news = counter.endsWith('_synced') ? 'preuzeta' : `novi status: ${invoice.e_invoice_status}`;
+  const news = counter.endsWith('_synced') ? 'preuzeta' : statusNames[invoice.e_invoice_status];
   return `${side} faktura ${invoice.invoice_number}, ${invoice.client_firm_name} – ${news}`;
 }
 

@@ -4,12 +4,15 @@ import {
   exact,
   fromCents,
   isAbove,
+  larger,
   minus,
   moneyText,
   percentOf,
   plus,
+  smaller,
   times,
   toCents,
+  zero,
   type Exact
 } from '#domain/money.ts';
 import { foldText } from '#domain/search-text.ts';
@@ -36,10 +39,10 @@ const looksBack = 8;
 
 /** Sets an invoice beside the deliveries that it names, and beside what the supplier charged for the same before. */
 export function compareInvoice(db: Database, row: CaseRow): ApMatch & { findings: Finding[] } {
-  const contents = readContents(db, row.invoice_id);
-  const deliveries = findDeliveries(db, row, contents.invoice.despatch_advices ?? []);
+  const { invoice, items } = readArticles(db, row.invoice_id);
+  const deliveries = findDeliveries(db, row, invoice.despatch_advices ?? []);
   // Notes and advances name amounts, not prices.
-  const earlier = contents.invoice.type === '380' ? findEarlier(db, row) : [];
+  const earlier = invoice.type === '380' ? findEarlier(db, row) : [];
   const findings: Finding[] = deliveries
     .filter(({ received }) => !received)
     .map(({ number }) => ({
@@ -51,24 +54,22 @@ export function compareInvoice(db: Database, row: CaseRow): ApMatch & { findings
       difference: null
     }));
 
-  const lines = contents.items.map((item, place): MatchLine => {
+  const isReceived = deliveries.length > 0 && deliveries.every(({ received }) => received);
+  const sentFor = shareOut(
+    deliveries.flatMap(({ sent }) => sent),
+    items
+  );
+  const receivedFor = shareOut(isReceived ? deliveries.flatMap(({ received = [] }) => received) : [], items);
+
+  const lines = items.map((item, place): MatchLine => {
     const price = unitPrice(item);
-    const before = earlier.flatMap(({ number, items }) => {
-      const same = items.find((known) => known.jm === item.jm && isSameArticle(known, item));
+    const before = earlier.flatMap(({ number, items: charged }) => {
+      const same = charged.find((known) => known.jm === item.jm && isSameArticle(known, item));
       return same ? [{ number, price: unitPrice(same) }] : [];
     })[0];
-    const sent = sumOf(
-      deliveries.map((delivery) => delivery.sent),
-      item
-    );
-    const isReceived = deliveries.length > 0 && deliveries.every(({ received }) => received);
-    const received = isReceived
-      ? sumOf(
-          deliveries.map((delivery) => delivery.received!),
-          item
-        )
-      : undefined;
     const invoiced = exact(item.quantity);
+    const sent = sentFor.get(item);
+    const received = receivedFor.get(item);
     const found = (kind: ExceptionKind, expected: Exact, actual: Exact, cost: Exact) =>
       findings.push({
         kind,
@@ -116,15 +117,48 @@ function decimal({ units, scale }: Exact) {
   return `${units < 0n ? '-' : ''}${whole}${kept ? `.${kept}` : ''}`;
 }
 
-type Article = { name: string; sifra?: string };
-const isSameArticle = (one: Article, other: Article) =>
-  one.sifra && other.sifra ? one.sifra === other.sifra : foldText(one.name) === foldText(other.name);
+/** `folded` is the name as it is compared. */
+type Article = { folded: string; sifra?: string };
+const toArticle = <Item extends { name: string }>(item: Item) => ({ ...item, folded: foldText(item.name) });
 
+function readArticles(db: Database, invoiceId: string) {
+  const { invoice, items } = readContents(db, invoiceId);
+  return { invoice, items: items.map(toArticle) };
+}
+
+const hasSameCode = (one: Article, other: Article) => Boolean(one.sifra) && one.sifra === other.sifra;
+const isSameArticle = (one: Article, other: Article) =>
+  one.sifra && other.sifra ? hasSameCode(one, other) : one.folded === other.folded;
+
+type Line = Article & Pick<InvoiceItem, 'quantity'>;
 type Delivered = Article & { quantity: string };
 
-function sumOf(documents: Delivered[][], item: Article) {
-  const found = documents.flat().filter((delivered) => isSameArticle(delivered, item));
-  return found.length > 0 ? plus(...found.map(({ quantity }) => exact(quantity))) : undefined;
+/**
+ * What was delivered for each line; a line whose article was in no delivery has nothing. Lines of one article share it
+ * in their order, and the last of them shows what nobody has charged for.
+ */
+function shareOut(delivered: Delivered[], lines: Line[]) {
+  const shares = new Map<Line, Exact>();
+  const piles = delivered.map((article) => ({ ...article, left: exact(article.quantity) }));
+  const give = (line: Line, pile: (typeof piles)[number], quantity: Exact) => {
+    pile.left = minus(pile.left, quantity);
+    shares.set(line, plus(shares.get(line) ?? zero, quantity));
+  };
+  // Several articles may have one name, so whoever names the code comes first.
+  for (const isMeant of [hasSameCode, isSameArticle]) {
+    for (const line of lines) {
+      for (const pile of piles.filter((known) => isMeant(known, line))) {
+        // A line below zero takes back money, and no goods.
+        const wanted = larger(zero, minus(exact(line.quantity), shares.get(line) ?? zero));
+        give(line, pile, smaller(pile.left, wanted));
+      }
+    }
+  }
+  for (const pile of piles.filter(({ left }) => isAbove(left))) {
+    const last = lines.findLast((line) => isSameArticle(pile, line));
+    if (last) give(last, pile, pile.left);
+  }
+  return shares;
 }
 
 /** The deliveries that an invoice names, as this company knows them. Unanswered ones lack what was received. */
@@ -133,7 +167,7 @@ function findDeliveries(
   { company_id: companyId, supplier_pib: pib }: CaseRow,
   named: NonNullable<InvoiceDraftData['invoice']['despatch_advices']>
 ) {
-  return named.flatMap(({ number = '', doc_kind: kind }) => {
+  const found = named.map(({ number = '', doc_kind: kind }) => {
     const find = (condition: string, value: string) =>
       db.one<AdviceRow>(
         `SELECT * FROM despatch_advices
@@ -142,26 +176,27 @@ function findDeliveries(
       );
     const known = find(
       kind === 'RECEIPT'
-        ? "doc_kind = 'RECEIPT' AND number = :value"
-        : "doc_kind = 'DESPATCH' AND number = :value",
+        ? "doc_kind = 'RECEIPT' AND direction = 'OUT' AND number = :value"
+        : "doc_kind = 'DESPATCH' AND direction = 'IN' AND number = :value",
       number
     );
     const answer = known?.answer_id ? find('id = :value', known.answer_id) : undefined;
     const [despatch, receipt] = kind === 'RECEIPT' ? [answer, known] : [known, answer];
     const itemsOf = (advice: AdviceRow, isReceipt: boolean): Delivered[] =>
       readContent(advice).items.map((item) => ({
-        name: item.name,
+        folded: foldText(item.name),
         sifra: item.SellersItemID,
         quantity: isReceipt ? (item.accepted ?? item.quantity) : item.quantity
       }));
-    return [
-      {
-        number,
-        sent: despatch ? itemsOf(despatch, false) : [],
-        received: receipt && itemsOf(receipt, true)
-      }
-    ];
+    return {
+      id: despatch?.id ?? receipt?.id ?? `${kind} ${number}`,
+      number,
+      sent: despatch ? itemsOf(despatch, false) : [],
+      received: receipt && itemsOf(receipt, true)
+    };
   });
+  // An invoice may name a delivery by its dispatch advice and by its receipt advice.
+  return [...new Map(found.map((delivery) => [delivery.id, delivery])).values()];
 }
 
 /** The supplier's invoices before this one, the latest first. */
@@ -184,5 +219,5 @@ function findEarlier(db: Database, row: CaseRow) {
         id: row.invoice_id
       }
     )
-    .map(({ id, invoice_number: number }) => ({ number, items: readContents(db, id).items }));
+    .map(({ id, invoice_number: number }) => ({ number, items: readArticles(db, id).items }));
 }

@@ -18,6 +18,7 @@ import {
   type RemediationKind
 } from '#contract/payables.ts';
 import { useService } from '../core/service.double.ts';
+import { addAdvice } from '../despatch/store.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
 import { openCase } from './store.ts';
 
@@ -28,7 +29,7 @@ let wishes = 0;
 const wish = () => `test-${(wishes += 1)}`;
 
 /** Sava Oprema sells to Vršac Metal, whose case opens by itself. */
-async function sell(price: number, quantity = 10, more: object = {}) {
+async function sell(price: number, quantities: number | number[] = 10, more: object = {}) {
   const seller = await person('nikola.djukic', 'Sava');
   const today = new Date().toISOString().slice(0, 10);
   const invoice = await seller.call(createInvoice, {
@@ -47,7 +48,7 @@ async function sell(price: number, quantity = 10, more: object = {}) {
         client_city: 'Vršac',
         ...more
       },
-      items: [{ ...article, jm_price: price, quantity }]
+      items: [quantities].flat().map((quantity) => ({ ...article, jm_price: price, quantity }))
     }
   });
   const row = await soon(() => {
@@ -192,6 +193,37 @@ test('a higher price and goods that nobody has received wait for somebody', asyn
   expect(await call(getPayableCase, { params })).toMatchObject({ state: 'ready', exceptions: [] });
   const { completeness } = await call(getPayableEvidence, { params });
   expect(completeness.missing).toEqual(['submitted', 'approved', 'posted']);
+});
+
+test('what was delivered once isn’t paid in each line that names it', async () => {
+  const { companyId } = await buyer();
+  const received = { id: '1', name: article.name, unit: 'H87', quantity: '10', SellersItemID: article.sifra };
+  const document = {
+    company_id: companyId,
+    issue_date: '2026-05-10',
+    partner_name: 'Sava Oprema d.o.o.',
+    partner_pib: '108734526'
+  };
+  const [despatch, receipt] = [
+    { id: 'otp-78', number: 'OTP-78', doc_kind: 'DESPATCH', direction: 'IN', status: 'DeliveryConfirmed' },
+    { id: 'pr-78', number: 'PR-78', doc_kind: 'RECEIPT', direction: 'OUT', status: 'Sent' }
+  ] as const;
+  const keep = (advice: typeof despatch | typeof receipt, answer: { id: string }) =>
+    addAdvice(
+      db(),
+      { ...document, ...advice, answer_id: answer.id },
+      { items: [received] },
+      { at: '2026-05-10T10:00:00Z' }
+    );
+  keep(despatch, receipt);
+  keep(receipt, despatch);
+  const params = await sell(1000, [8, 3], {
+    despatch_advices: [despatch, receipt].map(({ id, number, doc_kind }) => ({ id, number, doc_kind }))
+  });
+  const { call } = await buyer();
+  expect((await call(getPayableCase, { params })).exceptions).toMatchObject([
+    { kind: 'quantity_differs', line: 1, expected: '2', actual: '3', difference: '1000.00' }
+  ]);
 });
 
 test('the accounting system refuses, is out of reach, or loses its answer: nothing is posted twice', async () => {

@@ -9,16 +9,13 @@ export const wasSentToSap = (db: Database, operationId: string) =>
   db.one('SELECT 1 FROM sap_postings WHERE operation_id = :operationId', { operationId }) !== undefined;
 
 /** A company's own SAP as the system in which its payables are posted. */
-export const sapAccounting: AccountingSystem = {
+export const sapOf = (companyId: string): AccountingSystem => ({
   async post(db, operationId, document) {
-    const company = db.one<{ id: string }>('SELECT id FROM companies WHERE pib = :pib', {
-      pib: document.company_pib
-    })!;
-    const sap = await open(db, company.id);
+    const sap = await open(db, companyId);
     // Noted before it is sent: an answer may get lost.
     if (!wasSentToSap(db, operationId)) {
       const at = new Date().toISOString();
-      db.insert('sap_postings', { operation_id: operationId, company_id: company.id, at });
+      db.insert('sap_postings', { operation_id: operationId, company_id: companyId, at });
     }
     const posted = await answerOf(sap.post(operationId, document)).catch((error: unknown) => {
       // SAP knows what an earlier try has brought, so it has nothing of what it refuses: another system may get that.
@@ -29,16 +26,12 @@ export const sapAccounting: AccountingSystem = {
     return keepNumber(db, operationId, posted);
   },
   async find(db, operationId) {
-    const sent = db.one<{ company_id: string }>(
-      'SELECT company_id FROM sap_postings WHERE operation_id = :operationId',
-      { operationId }
-    );
-    if (!sent) return;
-    const sap = await open(db, sent.company_id);
+    if (!wasSentToSap(db, operationId)) return;
+    const sap = await open(db, companyId);
     const posted = await answerOf(sap.find(operationId));
     return posted && keepNumber(db, operationId, posted);
   }
-};
+});
 
 /** What is to be posted waits while the connection is paused, or SAP doesn't let us in. */
 async function open(db: Database, companyId: string) {

@@ -13,7 +13,7 @@ import {
 import { addSellable, listSellables } from '#contract/sellables.ts';
 import { useService } from '../core/service.double.ts';
 import { AccountingUnavailable, directPostings, findPosted, postDocument } from '../payables/accounting.ts';
-import { sapAccounting, wasSentToSap } from './accounting.ts';
+import { sapOf, wasSentToSap } from './accounting.ts';
 import { sampleAccess as sample } from './business-one.ts';
 import { startSync } from './sync.ts';
 
@@ -134,7 +134,7 @@ test('a payable is posted in SAP once, though its answer gets lost and the conne
   const { call, companyId } = await milica();
   await call(saveSapConnection, { body: { ...sample, company_db: 'SBO_LOST' } });
   await call(activateSap);
-  directPostings((_db, { operationId }) => (operationId.startsWith('to-sap') ? sapAccounting : undefined));
+  directPostings((_db, { operationId }) => (operationId.startsWith('to-sap') ? sapOf(companyId) : undefined));
   const { pib } = db().one<{ pib: string }>(
     "SELECT pib FROM partners WHERE company_id = :companyId AND pib <> '' LIMIT 1",
     { companyId }

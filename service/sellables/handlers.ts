@@ -7,6 +7,7 @@ import {
   type Sellable
 } from '#contract/sellables.ts';
 import type { Body } from '#contract/endpoint.ts';
+import { exact, toNumber } from '#domain/money.ts';
 import { allowedTaxRates, defaultTaxCategory, isRateOf, readTaxCategory } from '#domain/tax.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
@@ -68,7 +69,8 @@ export function recordOf({
     jm_price,
     currency: currency || 'RSD',
     tax_category: category,
-    tax: rate
+    // Written with a comma, it would be no number to whoever reads it.
+    tax: String(toNumber(exact(rate)))
   };
 }
 

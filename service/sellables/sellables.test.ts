@@ -13,6 +13,8 @@ test('the catalogue fills in what a saved invoice line leaves open', async () =>
     body: { ...article, id: added.id, tax_category: 's10', tax: 10 }
   });
   expect(changed).toMatchObject({ tax_category: 'S10', tax: '10' });
+  const odd = { ...article, id: added.id, tax_category: 'S', tax: '9,5' };
+  expect(await call(changeSellable, { body: odd })).toMatchObject({ tax: '9.5' });
   await call(deleteSellable, { body: { company_id, item_id: added.id } });
   expect((await call(listSellables)).map(({ id }) => id)).not.toContain(added.id);
 });

@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import { v7 as newId } from 'uuid';
 import { drivePermission } from '#contract/drive.ts';
 import {
@@ -223,18 +222,10 @@ function refuseWithdrawn(db: Database, row: ReceivedRow, now: string) {
     throw new Refusal(410, 'SHARE_WITHDRAWN', 'The sender has taken this document back');
 }
 
-/** Mostly the text was read where the file comes from; copies have the same. */
 handleSlowly(getReceivedInsights, async (call) => {
-  const { db, service } = call;
   const row = findReceived(call);
-  refuseWithdrawn(db, row, call.now);
-  const known = db.one<{ status: 'ready'; text: string }>(
-    `SELECT status, text FROM drive_versions versions JOIN drive_texts texts USING (node_id)
-     JOIN drive_nodes n ON n.id = versions.node_id AND n.content = versions.number
-     WHERE hash = :hash AND status = 'ready' LIMIT 1`,
-    { hash: row.hash }
-  );
-  const { status, facts } = await readFile(row, known, () => buffer(service.files.read(row.hash)));
+  refuseWithdrawn(call.db, row, call.now);
+  const { status, facts } = await readFile(call.service, row);
   if (!facts) return { status, extracted: {}, extracted_data: {} };
   const { number, ...extracted } = facts;
   return { status, extracted: { ...extracted, invoice_number: number }, extracted_data: {} };

@@ -24,7 +24,7 @@ import { notFound, Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import './publishing.ts';
 import { deliverSoon } from './sending.ts';
-import { findWebhook, type DeliveryRow, type WebhookRow } from './store.ts';
+import { findWebhook, openAddress, sealAddress, type DeliveryRow, type WebhookRow } from './store.ts';
 
 const [activeLimit, totalLimit] = [5, 10];
 
@@ -49,9 +49,11 @@ const toEndpoint = (row: WebhookRow): WebhookEndpoint => ({
 });
 
 function listRows(db: Database, companyId: string) {
-  return db.all<WebhookRow>('SELECT * FROM webhooks WHERE company_id = :companyId ORDER BY created_at, id', {
-    companyId
-  });
+  return db
+    .all<WebhookRow>('SELECT * FROM webhooks WHERE company_id = :companyId ORDER BY created_at, id', {
+      companyId
+    })
+    .map((row) => openAddress(db, row));
 }
 
 function requireWebhook(db: Database, companyId: string, id: string) {
@@ -91,7 +93,12 @@ function toColumns(service: Service, { url, description, events, is_active }: Fo
       details: { field: 'url' }
     });
   }
-  return { url, description: description.trim(), events: JSON.stringify([...new Set(events)]), is_active };
+  return {
+    ...sealAddress(service.db, url),
+    description: description.trim(),
+    events: JSON.stringify([...new Set(events)]),
+    is_active
+  };
 }
 
 function keepLimits(db: Database, companyId: string) {

@@ -6,6 +6,7 @@ export type WebhookRow = {
   id: string;
   company_id: string;
   url: string;
+  sealed_url: string | null;
   description: string;
   events: string;
   secret: string;
@@ -26,5 +27,18 @@ export type DeliveryRow = Omit<WebhookDeliveryRow, 'url'> & {
   duration_ms: number | null;
 };
 
-export const findWebhook = (db: Database, id: string) =>
-  db.one<WebhookRow>('SELECT * FROM webhooks WHERE id = :id', { id });
+/** An address may carry a password or a token: all of it is sealed then, and the rest is there for lists and the log. */
+export function sealAddress({ vault }: Pick<Database, 'vault'>, whole: string) {
+  const url = whole.replace(/^(https?:\/\/)[^/?#]*@/, '$1').replace(/[?#].*$/s, '');
+  return { url, sealed_url: url === whole ? null : vault.seal(whole) };
+}
+
+export const openAddress = (db: Database, row: WebhookRow): WebhookRow => ({
+  ...row,
+  url: db.vault.open(row.sealed_url ?? '') ?? row.url
+});
+
+export function findWebhook(db: Database, id: string) {
+  const row = db.one<WebhookRow>('SELECT * FROM webhooks WHERE id = :id', { id });
+  return row && openAddress(db, row);
+}

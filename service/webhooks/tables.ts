@@ -1,4 +1,5 @@
 import { defineStep } from '../core/database.ts';
+import { sealAddress } from './store.ts';
 
 defineStep(
   '2027-01-01 webhooks: what companies’ programs are told',
@@ -30,3 +31,12 @@ defineStep(
      PRIMARY KEY (delivery_id, at)
    ) WITHOUT ROWID;`
 );
+
+defineStep('2027-01-02 webhooks: passwords in addresses are sealed', (db) => {
+  db.run('ALTER TABLE webhooks ADD COLUMN sealed_url TEXT');
+  for (const { id, url } of db.all<{ id: string; url: string }>('SELECT id, url FROM webhooks'))
+    db.run('UPDATE webhooks SET url = :url, sealed_url = :sealed_url WHERE id = :id', {
+      id,
+      ...sealAddress(db, url)
+    });
+});

@@ -20,7 +20,12 @@ const { person, db, soon, address } = useService();
 type Notice = { path: string; headers: IncomingHttpHeaders; body: string };
 const received: Notice[] = [];
 /** How the receiver answers at each of its addresses. */
-const answers: Record<string, number> = { '/takes': 200, '/refuses': 400, '/redirects': 307 };
+const answers: Record<string, number> = {
+  '/takes': 200,
+  '/takes?kljuc=tajni': 200,
+  '/refuses': 400,
+  '/redirects': 307
+};
 const receiver = createServer((request, response) => {
   let body = '';
   request.on('data', (part: Buffer) => (body += part.toString()));
@@ -107,6 +112,32 @@ test('each address hears of what it asked for, signed, and a silent one holds up
   await call(resendWebhookDelivery, { params });
   await soon(async () =>
     expect(await call(getWebhookDelivery, { params })).toMatchObject({ status: 'delivered' })
+  );
+});
+
+test('a password in an address is known to its receiver alone', async () => {
+  const { call } = await person('milica.saric', 'Sava');
+  const url = `http://prodavnica:tajna@${host}/takes?kljuc=tajni`;
+  const { id, version } = await call(createWebhook, { body: { ...formOf(''), url } });
+  const kept = db().one<{ url: string; sealed_url: string }>('SELECT * FROM webhooks WHERE id = :id', {
+    id
+  })!;
+  expect(kept.url).toBe(`http://${host}/takes`);
+  expect(JSON.stringify(kept)).not.toMatch(/tajn/);
+  const body = { ...formOf(''), url, description: 'Prodavnica', version };
+  expect(await call(updateWebhook, { params: { webhookId: id }, body })).toMatchObject({ url });
+  received.length = 0;
+  db().transaction(() => {
+    const sent = db().one<{ companyId: string; caseId: string }>(
+      'SELECT company_id AS companyId, ap_cases.id AS caseId FROM ap_cases JOIN webhooks USING (company_id) WHERE webhooks.id = :id LIMIT 1',
+      { id }
+    )!;
+    emit(db(), 'payable.submitted', sent);
+  });
+  await soon(() =>
+    expect(received.find(({ path }) => path === '/takes?kljuc=tajni')?.headers.authorization).toBe(
+      `Basic ${btoa('prodavnica:tajna')}`
+    )
   );
 });
 

@@ -1,4 +1,4 @@
-import type { PermissionKey } from '#contract/permissions.ts';
+import type { FamilyAccess, PermissionKey } from '#contract/permissions.ts';
 import type { Region } from '#contract/shapes.ts';
 import { holdsAny, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
@@ -6,6 +6,8 @@ import type { Database } from '../core/database.ts';
 type QuickAction = {
   id: string;
   permissions?: PermissionKey[];
+  /** By which support staff may do it; without one they never do. */
+  family?: FamilyAccess;
   /** Not for the company's outside accountants. */
   membersOnly?: true;
   /** Everywhere, unless it names one. */
@@ -23,9 +25,10 @@ export function addQuickAction(action: QuickAction) {
 export function quickActionsOf(db: Database, company: CompanyAccess) {
   return actions
     .filter(
-      ({ permissions = [], region = company.region, membersOnly }) =>
+      ({ permissions = [], family, region = company.region, membersOnly }) =>
         region === company.region &&
         holdsAny(company.permissions, permissions) &&
+        (!company.families || company.families.some((open) => open === family)) &&
         !(membersOnly && company.type === 'accountant_client')
     )
     .map(({ id, disabledReason }) => ({ id, disabled_reason: disabledReason?.(db, company.id) ?? null }));

@@ -22,9 +22,9 @@ async function write(page: Page, goods: string, quantity: string) {
   await receiver.press('ArrowDown');
   await page.keyboard.press('Enter');
   await page.getByText('Sedište, Beogradski put 41').waitFor();
-  const name = page.getByPlaceholder('Nova stavka');
-  await name.fill(goods);
-  await name.press('Enter');
+  await page.getByPlaceholder('Nova stavka').and(page.locator(':focus')).waitFor();
+  await page.keyboard.type(goods);
+  await page.keyboard.press('Enter');
   await page.keyboard.type(quantity);
   await page.keyboard.press('Enter');
 }

@@ -60,6 +60,8 @@ walk('a colleague gets a folder, more rights, and loses them', async ({ open }) 
   await page.getByRole('option', { name: 'Menja', exact: true }).click();
   await expect.poll(() => right.textContent()).toContain('Menja');
   await dialog.getByRole('button', { name: 'Ukloni pristup: Nikola Đukić' }).click();
+  const question = page.getByRole('dialog', { name: 'Ukloniti pristup?' });
+  await question.getByRole('button', { name: 'Ukloni pristup' }).click();
   await right.waitFor({ state: 'detached' });
 });
 

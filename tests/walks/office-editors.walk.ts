@@ -1,6 +1,6 @@
 import { buffer } from 'node:stream/consumers';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
-import type { Page } from 'playwright-core';
+import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { findBarriers } from '#tests/barriers.ts';
 import { loseAnswer, walk } from '#tests/walk.ts';
@@ -84,6 +84,16 @@ walk(
   }
 );
 
+/** Brings a document of these parts into the drive, and opens it to write in it. */
+async function edit(page: Page, panel: Locator, name: string, texts: Record<string, string>) {
+  const parts = Object.entries(texts).map(([part, text]) => [part, strToU8(text)]);
+  const buffer = Buffer.from(zipSync(Object.fromEntries(parts)));
+  await page.locator('input[type=file]').first().setInputFiles({ name, mimeType: '', buffer });
+  await page.locator('[data-drive-item-id]', { hasText: name }).dblclick();
+  await panel.getByRole('button', { name: 'Uredi' }).click();
+  await panel.getByRole('toolbar').waitFor();
+}
+
 const office = 'http://schemas.openxmlformats.org';
 const relations = `${office}/officeDocument/2006/relationships`;
 const word = `xmlns:w="${office}/wordprocessingml/2006/main"`;
@@ -101,12 +111,7 @@ const commented = {
 
 walk('deleted words with a comment don’t come back when somebody types there', async ({ open }) => {
   const { page, panel } = await openDrive(open);
-  const parts = Object.entries(commented).map(([name, text]) => [name, strToU8(text)]);
-  const buffer = Buffer.from(zipSync(Object.fromEntries(parts)));
-  await page.locator('input[type=file]').first().setInputFiles({ name: 'ponuda.docx', mimeType: '', buffer });
-  await page.locator('[data-drive-item-id]', { hasText: 'ponuda.docx' }).dblclick();
-  await panel.getByRole('button', { name: 'Uredi' }).click();
-  await panel.getByRole('toolbar').waitFor();
+  await edit(page, panel, 'ponuda.docx', commented);
   await page.keyboard.press('Control+End');
   await page.keyboard.press('ArrowLeft');
   await page.keyboard.type('X');
@@ -114,6 +119,29 @@ walk('deleted words with a comment don’t come back when somebody types there',
   await page.keyboard.press('Control+s');
   await state(page, 'Sačuvano');
   expect(await download(page, 'word/document.xml')).toMatch(/<w:delText[^>]*>do petk/);
+});
+
+const noted = {
+  '[Content_Types].xml': `<Types xmlns="${office}/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>${partType('document', 'document.main')}${partType('footnotes', 'footnotes')}</Types>`,
+  '_rels/.rels': relation('officeDocument', 'word/document.xml'),
+  'word/_rels/document.xml.rels': relation('footnotes', 'footnotes.xml'),
+  'word/footnotes.xml': `<w:footnotes ${word}><w:footnote w:id="2"><w:p><w:r><w:t>Bez PDV-a</w:t></w:r></w:p></w:footnote></w:footnotes>`,
+  'word/document.xml': `<w:document ${word}><w:body><w:p><w:r><w:t>Cena</w:t></w:r><w:r><w:footnoteReference w:id="2"/></w:r></w:p><w:p><w:r><w:t>Rok</w:t></w:r></w:p></w:body></w:document>`
+};
+
+walk('a footnote moves with its words', async ({ open }) => {
+  const { page, panel } = await openDrive(open);
+  await edit(page, panel, 'cenovnik.docx', noted);
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.press('Shift+End');
+  await page.keyboard.press('Control+x');
+  await page.keyboard.press('Control+End');
+  await page.keyboard.press('Control+v');
+  await state(page, 'Nesačuvane izmene');
+  await page.keyboard.press('Control+s');
+  await state(page, 'Sačuvano');
+  expect(await download(page, 'word/document.xml')).toMatch(/Rok.*Cena.*<w:footnoteReference w:id="2"\/>/s);
+  expect(await download(page, 'word/footnotes.xml')).toContain('Bez PDV-a');
 });
 
 walk('a new sheet calculates, keeps a half-typed cell and names its sheets', async ({ open }) => {

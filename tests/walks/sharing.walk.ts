@@ -115,6 +115,8 @@ walk('two companies work in one folder and part again without losing a file', as
   await row(guest, 'aneks.txt').waitFor();
 
   await sharing.getByRole('button', { name: 'Prekini deljenje' }).click();
+  const question = owner.getByRole('dialog', { name: 'Prekinuti deljenje?' });
+  await question.getByRole('button', { name: 'Prekini deljenje' }).click();
   await sharing.getByText('Fascikla se ne deli ni sa jednom firmom.').waitFor();
   await sharing.getByRole('button', { name: 'Zatvori' }).last().click();
   await row(owner, 'Ugovori').dblclick();

@@ -13,5 +13,7 @@ export const archiveAddresses = {
   deadlines: () => regionPath('/company/deadlines'),
   duplicates: () => regionPath('/company/duplicates'),
   registry: () => regionPath('/company/delovodnik'),
-  registryYear: (year: number) => regionPath(`/company/delovodnik/${year}`)
+  /** With the number of an entry the book opens with that one found. */
+  registryYear: (year: number, number = '') =>
+    regionPath(`/company/delovodnik/${year}${number && `?${new URLSearchParams({ number }).toString()}`}`)
 };

@@ -15,6 +15,7 @@ export const archiveFailures = {
   ALREADY_REVIEWED: 'archive.alreadyReviewed',
   HAS_RECORD: 'archive.hasRecord',
   NOT_EXPIRED: 'zapisnici.notExpired',
+  NUMBER_TAKEN: 'zapisnici.numberTaken',
   ALREADY_REGISTERED: 'delovodnik.alreadyRegistered',
   OTHER_YEAR: 'delovodnik.otherYear'
 } satisfies FailureTexts;

@@ -1,3 +1,4 @@
+import { AxiosError, type AxiosResponse } from 'axios';
 import { beforeEach, expect, test, vi } from 'vitest';
 import {
   addDespatchDraft,
@@ -6,13 +7,15 @@ import {
   listSavedAddresses,
   previewDespatchNumber,
   sendDespatchAdvice,
-  type DespatchAdvice
+  type DespatchAdvice,
+  type PaperDespatchForm
 } from '#contract/despatch-advices.ts';
 import type { Endpoint } from '#contract/endpoint.ts';
 import type { Invoice } from '#contract/invoices.ts';
 import type { Partner } from '#contract/partners.ts';
 import { listSellables } from '#contract/sellables.ts';
 import { apiClient } from '#core/http.ts';
+import { documentPanels } from '#features/documents/index.ts';
 import { canFillDespatch } from './form/invoice-source.svelte.ts';
 import { DespatchLines } from './form/lines.svelte.ts';
 import { DespatchEditor } from './form/store.svelte.ts';
@@ -46,6 +49,12 @@ const advice = {
   external_id: '17'
 } satisfies DespatchAdvice;
 
+const taken = (next_despatch_number: string) =>
+  new AxiosError('', 'ERR_BAD_REQUEST', undefined, undefined, {
+    data: { code: 'NUMBER_TAKEN', next_despatch_number },
+    status: 409
+  } as AxiosResponse);
+
 test('a typed number survives every answer, one that was filled in moves on', async () => {
   const next = vi.fn().mockReturnValueOnce('OT-1').mockReturnValueOnce('OT-2').mockReturnValue('OT-3');
   answers.set(previewDespatchNumber, () => ({ next_despatch_number: next() }));
@@ -55,7 +64,7 @@ test('a typed number survives every answer, one that was filled in moves on', as
   expect(number.value).toBe('OT-2');
   number.value = '77';
   await number.requestNextNumber('SALE');
-  number.moveOn('OT-4');
+  expect(number.heed(taken('OT-4'))).toBe(false);
   expect(number).toMatchObject({ value: '77', freeInstead: 'OT-4' });
 });
 
@@ -231,6 +240,13 @@ test('a note on paper stays open when the service has something against it', asy
   note.changeEntry({ naziv: 'Brašno', kolicina_trazena: '5', cena: '10.10', jm: ' ' });
   expect(await note.savePaperNote()).toBe(false);
   expect(note.lines[0]).toMatchObject({ jm: 'kom', kolicina_isporucena: '5', iznos: '50.50' });
-  answers.set(addPaperDespatch, () => ({ id: 'n' }));
+  const store = vi.fn().mockRejectedValueOnce(taken('OT-2')).mockReturnValue({ id: 'n' });
+  answers.set(addPaperDespatch, ({ body }) => store((body as PaperDespatchForm).broj));
+  note.number.value = '';
+  note.number.fill('OT-1');
+  await note.previewPaperNote();
+  expect(documentPanels.tabs).toHaveLength(1);
   expect(await note.savePaperNote()).toBe(true);
+  expect(store.mock.calls).toEqual([['OT-1'], ['OT-2']]);
+  expect(documentPanels.tabs).toEqual([]);
 });

@@ -8,6 +8,7 @@ export const despatchFailures = {
   EXCHANGE_UNAVAILABLE: 'despatch.failures.exchangeUnavailable',
   NO_EXCHANGE: 'despatch.failures.noExchange',
   NUMBER_TAKEN: 'despatch.failures.numberTaken',
+  NOT_RECEIVED_YET: 'despatch.notReceivedYet',
   RECEIPT_QUANTITY_INVALID: 'despatch.receiptQuantityInvalid',
   VERSION_CONFLICT: 'errors.recordChangedMeanwhile'
 } satisfies FailureTexts;

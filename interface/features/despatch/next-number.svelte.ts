@@ -1,3 +1,4 @@
+import { isAxiosError } from 'axios';
 import { previewDespatchNumber } from '#contract/despatch-advices.ts';
 import { apiClient } from '#core/http.ts';
 import { createRequestScope } from '#core/request-scope.ts';
@@ -26,10 +27,20 @@ export class DespatchNumber {
     if (isCurrent() && answer?.next_despatch_number) this.fill(answer.next_despatch_number);
   }
 
-  /** Another document has the number. One that was typed stays, for its writer to change. */
-  moveOn(next: string) {
-    if (this.isFilled) this.fill(next);
+  /**
+   * Another document may have taken the number meanwhile. One that the page has filled in moves on, and the document
+   * can be sent again at once; one that was typed stays, for its writer to change. Answers whether it has moved.
+   */
+  heed(error: unknown) {
+    const answer = isAxiosError<{ code?: string; next_despatch_number?: string }>(error)
+      ? error.response?.data
+      : undefined;
+    const next = answer?.code === 'NUMBER_TAKEN' && answer.next_despatch_number;
+    if (!next) return false;
+    const { isFilled } = this;
+    if (isFilled) this.fill(next);
     else this.#taken = { number: this.value.trim(), next };
+    return isFilled;
   }
 
   /** A number that was typed stays; the next one may also be the one that a draft was given. */

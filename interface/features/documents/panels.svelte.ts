@@ -85,9 +85,10 @@ class DocumentPanels {
     if (this._activeId) this.updateTab(this._activeId, { item, type });
   }
 
-  /** After a change of the record itself: every panel that shows it follows. */
+  /** After a change of the record itself: every panel that shows it follows, and keeps what else it knows of it. */
   updateItem(item: DocumentRecord, type: DocumentPanelType = 'document') {
-    for (const panel of this.tabs) if (isSameRecord(panel, item, type)) this.updateTab(panel.id, { item });
+    for (const panel of this.tabs)
+      if (isSameRecord(panel, item, type)) this.updateTab(panel.id, { item: { ...panel.item, ...item } });
   }
 
   updateTab(id: string, patch: Partial<Omit<DocumentPanel, 'id'>>) {

@@ -28,9 +28,13 @@ test('a record that is open already is found again as it was left', () => {
 test('a changed record reaches its own family only', () => {
   open('7', 'sales_invoice');
   open('7', 'drive');
-  documentPanels.updateItem({ id: '7', name: 'Novo ime.pdf' });
-  expect(documentPanels.tabs.map(({ item }) => item.name)).toEqual([undefined, 'Novo ime.pdf']);
-  expect(documentPanels.active?.title).toBe('Novo ime.pdf');
+  documentPanels.updateItem({ id: '7', name: 'Novo ime.pdf', allow_mask: 15 });
+  documentPanels.updateItem({ id: '7', name: 'Novije ime.pdf' });
+  expect(documentPanels.tabs.map(({ item }) => item)).toEqual([
+    { id: '7' },
+    { id: '7', name: 'Novije ime.pdf', allow_mask: 15 }
+  ]);
+  expect(documentPanels.active?.title).toBe('Novije ime.pdf');
 });
 
 test('what was only looked at goes with the last panel, what holds edits waits in the bar', async () => {

@@ -18,5 +18,6 @@ export { default as SaveToDriveDialog } from './browser/SaveToDriveDialog.svelte
 export { default as ShareModal } from './links/ShareModal.svelte';
 export { default as SaveReceivedDocument } from './sharing/SaveReceivedDocument.svelte';
 export { default as CompanyStack } from './sharing/CompanyStack.svelte';
+export { receivedNews } from './sharing/received-news.svelte.ts';
 export { default as ReceivedSharesAnnouncement } from './sharing/ReceivedSharesAnnouncement.svelte';
 export { default as ContextFilesIntakeDialog } from './intake/ContextFilesIntakeDialog.svelte';

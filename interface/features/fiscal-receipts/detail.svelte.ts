@@ -8,7 +8,7 @@ import {
   type ReceiptPurpose
 } from '#contract/fiscal-receipts.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
-import { reportFailedDeed } from '#core/failures.ts';
+import { codeOf, reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -57,11 +57,19 @@ export class ReceiptDetail {
     }
   );
 
-  readonly note = new DialogForm<{ note: string }>(
-    { note: '' },
+  readonly note = new DialogForm<{ id: string; version?: number; note: string }>(
+    { id: '', note: '' },
     {
-      send: async ({ note }) =>
-        this.#take(await apiClient.call(setFiscalReceiptNote, { params: this.#params, body: { note } })),
+      send: async ({ version, note }, operation_id) => {
+        const body = { note, version, operation_id };
+        try {
+          return this.#take(await apiClient.call(setFiscalReceiptNote, { params: this.#params, body }));
+        } catch (error) {
+          // The user sees what a colleague has written before he writes over it.
+          if (codeOf(error) === 'VERSION_CONFLICT') receiptChanges.tell();
+          throw error;
+        }
+      },
       done: () => reportSuccess(translate('fiscal.noteSaved'))
     }
   );
@@ -85,5 +93,6 @@ export class ReceiptDetail {
   #take(receipt: FiscalReceiptDetail) {
     this.receipt = receipt;
     receiptChanges.tell();
+    return receipt;
   }
 }

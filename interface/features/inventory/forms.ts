@@ -4,7 +4,7 @@ import {
   createWarehouse,
   trackInventoryItem,
   type InventoryItem,
-  type Warehouse
+  type NewWarehouse
 } from '#contract/inventory.ts';
 import { taxCategoryForRate } from '#domain/tax.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
@@ -12,6 +12,7 @@ import type { PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { readTypedNumber, writeTypedNumber } from '#core/typed-number.ts';
+import { isForeignRate } from '#features/catalogue/index.ts';
 import type { Inventory } from './store.svelte.ts';
 import { stockFailure } from './words.ts';
 
@@ -33,13 +34,14 @@ export const newItem = (unit: string, tax: string): NewItem => ({
   minimum: ''
 });
 
-function findItemFault({ name, sku, unit, unit_price, initial, minimum }: NewItem): Fault<NewItem> {
+function findItemFault({ name, sku, unit, unit_price, tax, initial, minimum }: NewItem): Fault<NewItem> {
   if (!name.trim()) return { field: 'name', text: 'sellables.nameRequired' };
   if (!sku.trim()) return { field: 'sku', text: 'sellables.codeRequired' };
-  if (!unit) return { field: 'unit', text: 'sellables.unitRequired' };
+  if (!unit.trim()) return { field: 'unit', text: 'sellables.unitRequired' };
   if ((readTypedNumber(unit_price) ?? 0) <= 0) {
     return { field: 'unit_price', text: 'inventoryPage.errors.price' };
   }
+  if (!isForeignRate(tax)) return { field: 'tax', text: 'sellables.vatRateInvalidEu' };
   if (!isAmount(initial)) return { field: 'initial', text: 'inventoryPage.errors.quantity' };
   if (!isAmount(minimum)) return { field: 'minimum', text: 'inventoryPage.errors.quantity' };
 }
@@ -53,12 +55,13 @@ const reload = (inventory: Inventory, success: PlainMessageKey) => {
 export const itemForm = (inventory: Inventory) =>
   new DialogForm(newItem('', ''), {
     findFault: findItemFault,
-    send: ({ name, sku, unit, unit_price, tax, initial, minimum }, operation_id) =>
-      apiClient.call(createInventoryItem, {
+    send: ({ name, sku, unit, unit_price, tax: typedRate, initial, minimum }, operation_id) => {
+      const tax = String(readTypedNumber(typedRate));
+      return apiClient.call(createInventoryItem, {
         body: {
           name: name.trim(),
           sku: sku.trim(),
-          unit,
+          unit: unit.trim(),
           unit_price: readTypedNumber(unit_price)!,
           tax,
           tax_category: taxCategoryForRate(tax),
@@ -67,7 +70,8 @@ export const itemForm = (inventory: Inventory) =>
           warehouse_id: inventory.warehouseId,
           operation_id
         }
-      }),
+      });
+    },
     explain: stockFailure,
     done: () => reload(inventory, 'inventoryPage.success.created')
   });
@@ -136,7 +140,6 @@ export const adjustmentForm = (inventory: Inventory, item: () => InventoryItem) 
     }
   );
 
-type NewWarehouse = Omit<Warehouse, 'id'>;
 export const newWarehouse: NewWarehouse = { name: '', code: '', address: '', kind: 'warehouse' };
 
 export const warehouseForm = (inventory: Inventory) => {

@@ -30,6 +30,10 @@ export class Inventory {
 
   readonly #requests = createRequestScope();
 
+  /** Another system counts what lies in this warehouse. */
+  readonly isReadOnly = $derived(
+    this.warehouses?.some(({ id, read_only }) => id === this.warehouseId && read_only) ?? false
+  );
   readonly found = $derived((this.items ?? []).filter(passes[this.filter]));
 
   count = (filter: StockFilter) => (this.items ?? []).filter(passes[filter]).length;

@@ -29,6 +29,7 @@ export { downloadSignedInvoice } from './download-signed-invoice.ts';
 export { openReference } from './viewer/open-reference.ts';
 
 // What other forms and viewers are made of.
+export { default as BuyerPlace } from './BuyerPlace.svelte';
 export { default as ChosenBuyer } from './ChosenBuyer.svelte';
 export { default as FieldGrid } from './FieldGrid.svelte';
 export { default as FormSection } from './FormSection.svelte';

@@ -22,6 +22,7 @@ import {
   deleteDisposal,
   disposeOfEntries,
   editBookEntry,
+  editDisposal,
   getArchiveBook,
   getBookEntry,
   getEntryDocuments,
@@ -220,6 +221,13 @@ test('a year that was handed over changes only by what is disposed of', async ()
   expect(db().all('SELECT broj FROM disposal_records WHERE company_id = :companyId', { companyId })).toEqual([
     { broj: 'IZ-1' }
   ]);
+  const namesake = await call(addDisposal, { body: { ...record, broj: 'iz-1', datum: '2026-12-31' } });
+  expect(namesake).toMatchObject({ code: 'NUMBER_TAKEN' });
+  expect(await call(addDisposal, { body: { ...record, datum: '2027-01-01' } })).toMatchObject({ version: 1 });
+  const older = { ...record, broj: 'IZ-1' };
+  db().insert('disposal_records', { id: `${first.id}-older`, company_id: companyId, ...older });
+  const changed = { params: { recordId: first.id }, body: { ...record, napomena: 'Uništeno' } };
+  expect(await call(editDisposal, changed)).toMatchObject({ version: 2 });
 
   await call(unlockYear, { params: year, body: { reason: 'Pogrešan broj' } });
   expect(await call(deleteBookEntries, { body: { ids: [entry.id] } })).toMatchObject({ code: 'HAS_RECORD' });
@@ -326,7 +334,7 @@ test.each<[string, Partial<EntryForm>, offered: boolean]>([
   const { id } = await call(addBookEntry, { params: { bookId }, body: { ...paper, ...changes } });
   const expired = await call(listExpiredEntries, { query: { year: 2021 } });
   expect(expired.some((entry) => entry.id === id)).toBe(offered);
-  const body = { broj: '1', datum: '2026-04-14', osnov: '', potpisnik: '', napomena: null, item_ids: [id] };
+  const body = { broj: id, datum: '2026-04-14', osnov: '', potpisnik: '', napomena: null, item_ids: [id] };
   if (!offered) expect(await call(disposeOfEntries, { body })).toMatchObject({ code: 'NOT_EXPIRED' });
 
   const record = await call(addDisposal, { body });
@@ -439,19 +447,27 @@ test('the groups of the system and of other companies stay as they are', async (
 });
 
 test('an import adds what is missing, and to the rest only the code', async () => {
-  const { call } = await ana();
+  const person = await ana();
+  const { call } = person;
   const own = async (group: string) => (await call(listDocumentGroups)).find(({ name }) => name === group);
   const porezi = (await own('Porezi'))!;
   const [first] = porezi.subgroups;
   const changed = { ...first!, saving_duration: 240, klasifikaciona_oznaka: '' };
   const { id: subgroupId, group_id: _group, ...form } = changed;
   await call(editDocumentSubgroup, { params: { subgroupId }, body: form });
+  const { id: bookId } = await newBook(person, 2030, subgroupId);
+  await archive(person, subgroupId, '2030-05-01');
+  await sync(person, bookId);
   const types = [
     { group: 'Gradnja', name: 'Atesti ugrađenog materijala' },
     { group: 'Porezi', name: first!.name }
   ];
   await call(importDocumentTypes, { body: { types } });
   await call(importDocumentTypes, { body: { types } });
+  await running.jobsDone();
+  expect(await entriesOf(person, bookId)).toMatchObject([
+    { klasifikaciona_oznaka: first!.klasifikaciona_oznaka }
+  ]);
   expect((await own('Gradnja'))!.subgroups).toMatchObject([{ name: types[0]!.name, saving_duration: 120 }]);
   expect((await own('Porezi'))!.subgroups).toHaveLength(porezi.subgroups.length);
   expect((await own('Porezi'))!.subgroups[0]).toEqual({ ...first, saving_duration: 240, version: 3 });

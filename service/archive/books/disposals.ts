@@ -39,8 +39,11 @@ handle(listDisposals, ({ db, company }) =>
 handle(addDisposal, ({ db, company, body }) => addRecord(db, company.id, body));
 
 handle(editDisposal, ({ db, company, params, body }) => {
-  const { id, version } = findRecord(db, company.id, params.recordId);
-  return db.updateVersion('disposal_records', id, body.version ?? version, readForm(body));
+  const { id, version, broj, datum } = findRecord(db, company.id, params.recordId);
+  const form = readForm(body);
+  // Older records may share a number, and the archive may know it already.
+  if (form.broj !== broj || form.datum !== datum) refuseNamesake(db, company.id, form, id);
+  return db.updateVersion('disposal_records', id, body.version ?? version, form);
 });
 
 handle(deleteDisposal, ({ db, company, params }) => {
@@ -95,10 +98,26 @@ handle(listDisposalEntries, ({ db, company, params, now }) => {
     .map((row) => show(row, now));
 });
 
-function addRecord(db: Database, companyId: string, form: ZapisnikForm) {
+function addRecord(db: Database, companyId: string, sent: ZapisnikForm) {
   const id = newId();
-  db.insert('disposal_records', { id, company_id: companyId, ...readForm(form) });
+  const form = readForm(sent);
+  refuseNamesake(db, companyId, form, id);
+  db.insert('disposal_records', { id, company_id: companyId, ...form });
   return { id, version: 1 };
+}
+
+/** The archive asks for a record by its number. Many companies begin with 1 each year. */
+function refuseNamesake(db: Database, companyId: string, { broj, datum }: ZapisnikForm, id: string) {
+  const namesake = db.one(
+    `SELECT 1 FROM disposal_records WHERE company_id = :companyId AND id <> :id
+       AND broj = :broj COLLATE NOCASE AND datum BETWEEN :year || '-01-01' AND :year || '-12-31'`,
+    { companyId, id, broj, year: datum.slice(0, 4) }
+  );
+  if (namesake) {
+    throw new Refusal(409, 'NUMBER_TAKEN', `Another record of disposal of this year has the number ${broj}`, {
+      details: { field: 'broj' }
+    });
+  }
 }
 
 const readForm = ({ broj, datum, osnov, potpisnik, napomena }: ZapisnikForm) => ({

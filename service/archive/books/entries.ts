@@ -281,8 +281,8 @@ function readForm(db: Database, companyId: string, form: EntryForm, known?: Entr
 }
 
 export function findRecord(db: Database, companyId: string, id: string) {
-  const record = db.one<{ id: string; version: number }>(
-    'SELECT id, version FROM disposal_records WHERE id = :id AND company_id = :companyId',
+  const record = db.one<{ id: string; broj: string; datum: string; version: number }>(
+    'SELECT id, broj, datum, version FROM disposal_records WHERE id = :id AND company_id = :companyId',
     { id, companyId }
   );
   if (!record) throw notFound('This record of disposal');

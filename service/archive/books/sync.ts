@@ -4,7 +4,7 @@ import type { DocumentType } from '#contract/company.ts';
 import { retentionRule, type RetentionType } from '#domain/retention.ts';
 import type { Database } from '../../core/database.ts';
 import { dayOf } from '../../core/days.ts';
-import { defineJob } from '../../core/jobs.ts';
+import { defineJob, startJob } from '../../core/jobs.ts';
 import { searchTextOf, takeNumber } from './entries.ts';
 import { lockInForce, requireOpenYear } from './locks.ts';
 import '../tables.ts';
@@ -66,6 +66,16 @@ defineJob<{ bookId: string }>(
 export function syncBook(db: Database, bookId: string, typeId?: string) {
   const pieces = syncTypes(db, bookId, typeId);
   while (!pieces.next().done);
+}
+
+/** For changes of many types, which would hold everybody up. */
+export function syncOpenBooks(db: Database, companyId: string) {
+  const books = db.all<{ id: string; year: number }>(
+    'SELECT id, year FROM archive_books WHERE company_id = :companyId',
+    { companyId }
+  );
+  for (const { id, year } of books)
+    if (!lockInForce(db, companyId, year)) startJob(db, syncJob, { companyId }, { bookId: id });
 }
 
 /** A type's new rule holds for its documents too, and for the entries that list them, in all years that are open. */

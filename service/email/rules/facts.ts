@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import type { MailPerson } from '#contract/email.ts';
 import type { Database } from '../../core/database.ts';
 import type { StoreFile } from '../../core/files.ts';
@@ -39,8 +38,6 @@ export function factsOf(db: Database, message: MessageRow, documentTypes: string
 /** What a file is, by its name and its text. */
 export async function readAttachment(service: Service, attachment: AttachmentRow, store: StoreFile) {
   const { hash, size } = await fetchAttachment(service, attachment, store);
-  const { facts } = await readFile({ name: attachment.filename, size }, undefined, () =>
-    buffer(service.files.read(hash))
-  );
+  const { facts } = await readFile(service, { name: attachment.filename, size, hash });
   return { hash, size, facts };
 }

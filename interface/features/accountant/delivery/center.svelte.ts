@@ -49,8 +49,6 @@ export class DeliveryCenter {
   };
 
   ruleOf = ({ rule_id: id }: { rule_id: string }) => this.#rulesById.get(id);
-  sourceOf = (rule: AccountantDeliveryRule) =>
-    this.sources.find(({ delivery_rule_id: id }) => id === rule.id);
 
   /** For a switch, which goes back by itself when nothing has changed. */
   turn = async (rule: AccountantDeliveryRule, isEnabled: boolean) => {
@@ -63,15 +61,6 @@ export class DeliveryCenter {
       await this.load().catch(() => {});
     }
   };
-
-  readonly pause = new Action<AccountantDeliveryRule>({
-    label: 'accountantCenter.pauseToEdit',
-    icon: 'lucide:pause',
-    question: ({ name }) => ({ title: name, message: translate('accountantCenter.pauseBeforeEdit') }),
-    failed: 'accountantCenter.notSwitched',
-    run: ({ id }) => switchRule(id, false),
-    refreshes: () => this.load()
-  });
 
   readonly remove = new Action<AccountantDeliveryRule>({
     label: 'common.delete',

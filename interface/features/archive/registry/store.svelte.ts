@@ -62,6 +62,13 @@ export class RegistryYear {
       signal
     });
 
+  /** "5/2027" finds "15/2027", too, but comes first. */
+  findNumber(number: string) {
+    this.entries.searchText = number;
+    this.entries.filters = { showHidden: true };
+    return this.entries.restart({ search: number, sort: { column: 'redni_broj', direction: 'asc' } });
+  }
+
   readonly toggleHiding = new Action<void>({
     label: 'delovodnik.hideSefFiscal',
     icon: 'lucide:eye-off',

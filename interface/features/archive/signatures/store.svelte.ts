@@ -57,8 +57,9 @@ export class SignaturesMonitor {
 
   /** Answers whether the document that the link names is in the list. */
   applySignaturesPreset = (text: string | null, days: string | null, documentId: string | null) => {
-    this.search = text ?? this.search;
-    if (days !== null) this.bucket = bucketOfPreset(days);
+    // What was searched for the last time would hide what the link is about.
+    this.search = text ?? '';
+    this.bucket = bucketOfPreset(days);
     if (!documentId) return false;
     const row = this.rows.find(({ id, document_id, drive_node_id }) =>
       [id, document_id, drive_node_id].some((own) => String(own ?? '') === documentId)

@@ -1,5 +1,6 @@
 import {
   addSavedAddress,
+  deleteSavedAddress,
   listSavedAddresses,
   type DespatchAddress,
   type SavedAddress
@@ -9,6 +10,7 @@ import { countryCodeOf } from '#domain/countries.ts';
 import type { DespatchParty } from '#domain/despatch.ts';
 import { Action } from '#core/action.svelte.ts';
 import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
 import { createRequestScope } from '#core/request-scope.ts';
 import { reportError } from '#core/toasts.svelte.ts';
@@ -32,10 +34,11 @@ export class Place {
   /** Until it is kept, an address tried again is the same one. */
   readonly #keeping = new Operation<Omit<Body<typeof addSavedAddress>, 'operation_id'>>();
   readonly seat = $derived.by(() => seatOf(this.#of().party));
+  /** The kept address that is chosen. */
+  readonly kept = $derived.by(() => this.saved.find(({ id }) => id === this.choice));
   readonly address = $derived.by((): DespatchAddress => {
     if (this.choice === 'seat') return this.seat;
-    const kept = this.saved.find(({ id }) => id === this.choice);
-    return kept ? plainAddress(kept) : $state.snapshot(this.typed);
+    return this.kept ? plainAddress(this.kept) : $state.snapshot(this.typed);
   });
 
   readonly keep = new Action({
@@ -58,6 +61,22 @@ export class Place {
       this.label = undefined;
       await this.#load();
       if (this.saved.some(({ id }) => id === kept.id)) this.choice = kept.id;
+    }
+  });
+
+  readonly forget = new Action<SavedAddress>({
+    label: 'addresses.forget',
+    icon: 'lucide:trash-2',
+    question: (address) => ({
+      title: translate('addresses.forgetQuestion', { values: { name: address.label } }),
+      message: addressText(address),
+      danger: true
+    }),
+    run: async ({ id }) => {
+      await apiClient.call(deleteSavedAddress, { params: { addressId: id } });
+      // This dispatch still goes there, until its writer says otherwise.
+      if (this.choice === id) this.choose('other');
+      this.saved = this.saved.filter((address) => address.id !== id);
     }
   });
 

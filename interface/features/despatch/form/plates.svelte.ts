@@ -1,4 +1,4 @@
-import { addVehiclePlate, listVehiclePlates } from '#contract/despatch-advices.ts';
+import { addVehiclePlate, deleteVehiclePlate, listVehiclePlates } from '#contract/despatch-advices.ts';
 import { Action } from '#core/action.svelte.ts';
 import { apiClient } from '#core/http.ts';
 import { createRequestScope, requestScopeKey } from '#core/request-scope.ts';
@@ -18,6 +18,15 @@ export class VehiclePlates {
     run: async ({ plate, take }) => {
       take((await apiClient.call(addVehiclePlate, { body: { plate } })).plate);
       await this.loadVehiclePlates();
+    }
+  });
+
+  readonly remove = new Action<{ id: string }>({
+    label: 'common.delete',
+    icon: 'lucide:x',
+    run: async ({ id }) => {
+      await apiClient.call(deleteVehiclePlate, { params: { plate: id } });
+      this.plates = this.plates.filter((plate) => plate !== id);
     }
   });
 

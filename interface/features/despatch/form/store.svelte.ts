@@ -1,4 +1,3 @@
-import { isAxiosError } from 'axios';
 import {
   addDespatchDraft,
   changeDespatchDraft,
@@ -277,14 +276,7 @@ export class DespatchEditor {
       );
     } catch (error) {
       this.#draft.heed(error);
-      const answer = isAxiosError<{ code?: string; next_despatch_number?: string }>(error)
-        ? error.response?.data
-        : undefined;
-      const next = answer?.code === 'NUMBER_TAKEN' && answer.next_despatch_number;
-      if (!next) throw error;
-      const { isFilled } = this.number;
-      this.number.moveOn(next);
-      if (!isFilled || tries === 0) throw error;
+      if (!this.number.heed(error) || tries === 0) throw error;
       return this.#sendWithFreeNumber(tries - 1);
     }
   }

@@ -14,6 +14,7 @@ import { apiClient } from '#core/http.ts';
 import { FormChanges } from '#core/leave-guard.ts';
 import { RecordWriter, type RecordCalls } from '#core/record-writer.ts';
 import { reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
+import { documentPanels } from '#features/documents/index.ts';
 import {
   PartnerSearch,
   rememberedBuyers,
@@ -176,12 +177,13 @@ export class PaperNote {
     this.isSaving = true;
     toastStore.withdraw(['despatch.paper.changeFailed', 'despatch.paper.saveFailed']);
     try {
-      const { error } = await this.#writer.write(payload);
+      const { error } = await this.#write(payload);
       if (error) {
         reportError(error);
         return false;
       }
       this.#isSaved = true;
+      closePreviews();
       despatchChanges.tell();
       reportSuccess(this.id ? 'Izmene su sačuvane' : 'Papirna otpremnica je sačuvana');
       return true;
@@ -196,6 +198,16 @@ export class PaperNote {
       return false;
     } finally {
       this.isSaving = false;
+    }
+  }
+
+  /** Two open forms are offered the same number, and the later one moves on. */
+  async #write(payload: PaperDespatchForm, tries = 5): Promise<Answer<typeof addPaperDespatch>> {
+    try {
+      return await this.#writer.write(payload);
+    } catch (error) {
+      if (!this.number.heed(error) || tries === 0) throw error;
+      return this.#write({ ...payload, broj: this.number.value }, tries - 1);
     }
   }
 
@@ -218,6 +230,13 @@ export class PaperNote {
       note_short: payload.napomena,
       form_data: JSON.stringify(payload)
     } satisfies DespatchAdvice);
+  }
+}
+
+/** Beside the stored note they would pass for it, though it may have changed since. */
+function closePreviews() {
+  for (const { id, item } of documentPanels.tabs) {
+    if (String(item.id).startsWith('preview-')) void documentPanels.close(id);
   }
 }
 

@@ -3,7 +3,7 @@ import type { DespatchAdvice } from '#contract/despatch-advices.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { despatchChanges } from '../changes.svelte.ts';
 
-type Reporters = [onError: typeof reportError, onSuccess: typeof reportSuccess];
+export type Reporters = [onError: typeof reportError, onSuccess: typeof reportSuccess];
 
 /** What is being done to one document: a form that was opened, and its request while it is on its way. */
 export class PendingDeed {

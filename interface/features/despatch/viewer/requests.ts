@@ -23,7 +23,7 @@ import { despatchFailures } from '../failures.ts';
 type Problem = string | { text: string; statusCode?: number; details?: string };
 type OnError = (problem: Problem) => unknown;
 type OnSuccess = (text: string) => unknown;
-type Outcome = { success: boolean; data?: DespatchAdvice };
+type Outcome = { success: boolean; data?: DespatchAdvice; error?: unknown };
 
 /** What names the document in every request. A repetition with the same operation id is done once. */
 const named = ({ id, api_document_id, external_id }: DespatchAdvice) => ({
@@ -99,7 +99,7 @@ async function send(
           : failureReason(error, despatchFailures)
       });
     }
-    return { success: false };
+    return { success: false, error };
   }
 }
 

@@ -46,7 +46,7 @@ export function roadOf(advice: DespatchAdvice): Stop[] {
       title: translate(hasArrived ? 'despatch.road.arrived' : 'despatch.road.arrives'),
       icon: 'lucide:package-check',
       time: arrived
-        ? formatDateTime(arrived.event_at)
+        ? formatDateTime(advice.received_at ?? arrived.event_at)
         : end && translate('despatch.road.until', { values: { time: formatMoment(end) } }),
       note: [advice.delivery_place, advice.recievers_name].filter(Boolean).join(' · '),
       isDone: hasArrived

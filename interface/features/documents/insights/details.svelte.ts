@@ -5,6 +5,7 @@ import {
   listRelatedNodes,
   type DocumentInsights
 } from '#contract/drive-search.ts';
+import { getNodeEmailContext } from '#contract/email.ts';
 import { getReceivedInsights } from '#contract/share-received.ts';
 import type { Answer } from '#contract/endpoint.ts';
 import { addDocumentModalStore, mayArchive } from '#core/add-document-modals.ts';
@@ -22,6 +23,8 @@ export class DocumentFacts {
   insights = $state.raw<AiInsights>();
   timeline = $state.raw<Answer<typeof listNodeTimeline>['timeline']>([]);
   relationships = $state.raw<Answer<typeof listRelatedNodes>['relationships']>([]);
+  /** The message that brought it, where that is the user's own or was shared with him. */
+  emailContext = $state.raw<Answer<typeof getNodeEmailContext>['email_context']>(null);
   /** The archive's type that it seems to be of. */
   suggestion = $state.raw<TypeSuggestion['sure']>();
   #record: DocumentRecord = {};
@@ -29,8 +32,14 @@ export class DocumentFacts {
   hasFailed = $state(false);
 
   async load(record: DocumentRecord, signal: AbortSignal) {
-    const nothing = { insights: undefined, suggestion: undefined, timeline: [], relationships: [] };
-    Object.assign(this, { ...nothing, hasFailed: false });
+    Object.assign(this, {
+      insights: undefined,
+      suggestion: undefined,
+      timeline: [],
+      relationships: [],
+      emailContext: null,
+      hasFailed: false
+    });
     this.#record = record;
     const nodeId = nodeIdOf(record);
     await Promise.all([
@@ -65,14 +74,16 @@ export class DocumentFacts {
 
   async #loadContext(nodeId: string, signal: AbortSignal) {
     const options = { params: { nodeId }, signal, skipErrorReportPrompt: true };
-    const [history, related, type] = await Promise.allSettled([
+    const [history, related, email, type] = await Promise.allSettled([
       apiClient.call(listNodeTimeline, options),
       apiClient.call(listRelatedNodes, options),
+      apiClient.call(getNodeEmailContext, options),
       mayArchive() ? apiClient.call(suggestNodeType, options) : undefined
     ]);
     if (signal.aborted) return;
     if (history.status === 'fulfilled') this.timeline = history.value.timeline;
     if (related.status === 'fulfilled') this.relationships = related.value.relationships;
+    if (email.status === 'fulfilled') this.emailContext = email.value.email_context;
     if (type.status === 'fulfilled') this.suggestion = type.value?.sure ?? type.value?.maybe;
   }
 

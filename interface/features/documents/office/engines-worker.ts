@@ -5,14 +5,14 @@ import { prepareWord, saveWord } from '#documents/word/word-package.ts';
 const engines = { prepareWord, saveWord, readWorkbook, writeWorkbook };
 
 export type Engines = typeof engines;
-export type Order = { name: keyof Engines; input: unknown[] };
-export type Reply = { result: unknown } | { failure: string };
+export type Order = { id: string; name: keyof Engines; input: unknown[] };
+export type Reply = { id: string } & ({ result: unknown } | { failure: string });
 
-addEventListener('message', ({ data: { name, input } }: MessageEvent<Order>) => {
+addEventListener('message', ({ data: { id, name, input } }: MessageEvent<Order>) => {
   try {
     const engine = engines[name] as (...input: unknown[]) => unknown;
-    postMessage({ result: engine(...input) } satisfies Reply);
+    postMessage({ id, result: engine(...input) } satisfies Reply);
   } catch (error) {
-    postMessage({ failure: String(error) } satisfies Reply);
+    postMessage({ id, failure: String(error) } satisfies Reply);
   }
 });

@@ -18,6 +18,7 @@ import { cleanRedacted, findRedactions } from '#documents/pdf/redaction.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { translate } from '#core/language.svelte.ts';
 import { pdfEngine } from '#core/pdf-engine.ts';
+import { Edits } from '../edits.svelte.ts';
 import { pdfFonts } from './fonts.ts';
 import { readMarkedTexts } from './marked-texts.ts';
 import { readPicture } from './picture.ts';
@@ -79,12 +80,7 @@ export class PdfEditor {
   matches = $state.raw<SearchResult[]>([]);
   currentMatch = $state(0);
 
-  /** Counts what the user did; a save that ends clears only what it has stored. */
-  changes = $state(0);
-  #stored = $state(0);
-  /** Words stand in a field that aren't part of the document yet. */
-  #isTyping = $state(false);
-  readonly isChanged = $derived(this.#isTyping || this.changes !== this.#stored);
+  readonly edits = new Edits();
   /** The deed that changes the whole file just now. */
   isBusy = $state(false);
 
@@ -105,7 +101,8 @@ export class PdfEditor {
   #unsubscribe: (() => void)[] = [];
   /** As it was loaded, signed or rewritten. Nothing else keeps signatures valid. */
   #base = new Uint8Array();
-  #written = { changes: 0, pdf: this.#base };
+  /** What `read` answered last, and at which count of edits. */
+  #written = { count: 0, pdf: this.#base };
   #last: Promise<void> = Promise.resolve();
 
   async start(registry: PluginRegistry, pdf: Uint8Array<ArrayBuffer>) {
@@ -153,7 +150,7 @@ export class PdfEditor {
     this.#hasUndo = this.#hasRedo = false;
     this.#unwritten.clear();
     this.#base = pdf;
-    this.#written = { changes: this.changes, pdf };
+    this.#written = { count: this.edits.count, pdf };
     this.choose('select');
     if (before.zoom) viewer.zoom.requestZoom(before.zoom);
     this.currentPage = page;
@@ -251,7 +248,7 @@ export class PdfEditor {
   }
 
   #change() {
-    this.changes += 1;
+    this.edits.add();
     this.#redoable = [];
   }
 
@@ -260,14 +257,14 @@ export class PdfEditor {
   /** The whole document with all that the user did; untouched, the very bytes that were loaded. */
   async read(): Promise<Uint8Array<ArrayBuffer>> {
     await this.commitPending();
-    const { changes } = this;
-    if (changes === this.#written.changes) return this.#written.pdf;
+    const { count } = this.edits;
+    if (count === this.#written.count) return this.#written.pdf;
     const copy = await this.#copy();
     const styles = this.texts.styles;
     const pdf = (await this.#isSigned())
       ? await appendChanges(this.#base, copy, pdfFonts, styles)
       : await drawTypedText(copy, pdfFonts, styles);
-    this.#written = { changes, pdf: pdf as Uint8Array<ArrayBuffer> };
+    this.#written = { count, pdf: pdf as Uint8Array<ArrayBuffer> };
     return this.#written.pdf;
   }
 
@@ -307,33 +304,24 @@ export class PdfEditor {
   #isSigned = async () => this.#mayBeSigned() && isSigned(await openPdf(this.#base));
 
   followTyping = ({ target }: Event) => {
-    this.#isTyping ||= (target as Element).closest('[data-pdf-pages], [data-pdf-selection]') !== null;
+    this.edits.isTyping ||= (target as Element).closest('[data-pdf-pages], [data-pdf-selection]') !== null;
   };
   /** What was typed counts as a change by now. */
-  followLeaving = () => void (this.#isTyping = false);
+  followLeaving = () => void (this.edits.isTyping = false);
 
   /** Half-typed text, strokes that are still wet and filled fields become part of the document. */
-  async commitPending() {
+  commitPending = async () => {
     keepTyped();
-    this.#isTyping = false;
+    this.edits.isTyping = false;
     // A stroke that just ended is kept a moment later.
     await pause(0);
     // What a field couldn't take isn't stored either; reading the document says so.
     await this.#viewer?.forms.whenTaken().catch(() => this.#change());
-  }
-
-  /** What `read` answers holds everything up to here; what is done since then is unsaved. */
-  get readChanges() {
-    return this.#written.changes;
-  }
-
-  markStored(changes: number) {
-    this.#stored = changes;
-  }
+  };
 
   /** Shows a signed or renewed file. There is no way back behind a signature. */
   async replace(pdf: Uint8Array<ArrayBuffer>) {
-    this.changes += 1;
+    this.edits.add();
     this.#undoable = this.#redoable = [];
     await this.#show(pdf, this.currentPage);
   }
@@ -415,7 +403,7 @@ export class PdfEditor {
       const target = (way === 'back' ? undoable : redoable).at(-1);
       if (!target) return;
       const now = { pdf: await this.read(), page: this.currentPage };
-      this.changes += 1;
+      this.edits.add();
       await this.#show(target.pdf as Uint8Array<ArrayBuffer>, target.page);
       this.#undoable = way === 'back' ? undoable.slice(0, -1) : [...undoable, now];
       this.#redoable = way === 'back' ? [...redoable, now] : redoable.slice(0, -1);

@@ -55,6 +55,8 @@ export class PdfView {
   );
   readonly totalPages = $derived(this.document?.pageCount ?? 0);
   readonly pages = $derived(placePages(this.#sizes, this.pdfZoom, this.pdfRotation));
+  /** Before it has room, no page lies where it will be. */
+  readonly isPlaced = $derived(this.document !== undefined && this.room.height > 0);
 
   /** Marked on a page until another document or place is asked for. */
   highlight = $state.raw<{ page: number; boxes: EvidenceBox[] }>();

@@ -1,7 +1,6 @@
 import type { Component } from 'svelte';
 import type { DocumentRecord } from '../record.ts';
 import type { ViewerHandle, ViewerProps } from '../viewers.ts';
-import { timeLimitFor } from './saves.ts';
 
 /**
  * The door for editors. One is a component that gets these properties; the preview loads it when the user first
@@ -35,31 +34,6 @@ export type EditorSaveRequest = {
    */
   reject?: (error: Error & { code?: string }) => void;
 };
-
-/**
- * Has a document stored, and fails where nobody answers. An earlier save whose answer got lost is sent along, and what
- * follows a save takes its time, too.
- */
-export async function handOver(onsave: EditorProps['onsave'], buffer: Uint8Array, fileName: string) {
-  let timer: ReturnType<typeof setTimeout> | undefined;
-  try {
-    await new Promise<void>((resolve, reject) => {
-      const failure = new Error('Save confirmation timed out');
-      timer = setTimeout(() => reject(failure), 3 * timeLimitFor(buffer.byteLength));
-      onsave({ buffer, fileName, resolve, reject });
-    });
-  } finally {
-    clearTimeout(timer);
-  }
-}
-
-/** People save and close without waiting. What takes longer than this they are asked about. */
-const longestWait = 10_000;
-export const endOfSave = (saving: Promise<unknown> | undefined) =>
-  Promise.race([
-    Promise.resolve(saving).catch(() => {}),
-    new Promise((resolve) => setTimeout(resolve, longestWait))
-  ]);
 
 /** What an editor exports: see `ViewerHandle`. `hasUnsavedEdits` and `requestClose` are asked before a panel closes. */
 export type EditorHandle = ViewerHandle;

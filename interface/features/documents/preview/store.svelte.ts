@@ -12,13 +12,7 @@ import { inspectPdfSignatures, mayBeSigned, type SignatureInspection } from '../
 import { signingObstacle } from '../signing/signing.svelte.ts';
 import type { ViewerProps } from '../viewers.ts';
 import { nodeIdOf, readContent } from './content.ts';
-import {
-  editors,
-  type EditingMode,
-  type Editor,
-  type EditorSaveRequest,
-  type Unavailable
-} from './editors.ts';
+import { editors, type EditingMode, type EditorSaveRequest, type Unavailable } from './editors.ts';
 import { readEnvelope } from './envelope.ts';
 import { describeLoadFailure, requestOf, type LoadFailure } from './load-failure.ts';
 import { decidePreview, type PreviewDecision, type PreviewKind } from './policy.ts';
@@ -94,13 +88,7 @@ export class PreviewStore {
   signatures = $state.raw<SignatureInspection>();
 
   /** The editor that has taken the preview's place. */
-  editing = $state.raw<{
-    mode: EditingMode;
-    file: File;
-    wasFullscreen: boolean;
-    /** Kept here, since asked for again in the page it would start the editor anew. */
-    editor: ReturnType<Editor['load']>;
-  }>();
+  editing = $state.raw<{ mode: EditingMode; file: File; wasFullscreen: boolean }>();
   isOpeningEditor = $state(false);
   unavailable = $state.raw<Unavailable>();
   #isSaving = false;
@@ -255,7 +243,7 @@ export class PreviewStore {
       if (obstacle) return void (this.unavailable = obstacle);
       const file = await this.#startSession(item, shown);
       if (!isCurrent()) return;
-      this.editing = { mode, file, wasFullscreen, editor: editors[mode]!.load() };
+      this.editing = { mode, file, wasFullscreen };
       documentPanels.setFullscreen(true, panelId);
     } catch (error) {
       if (!isCurrent()) return;
@@ -319,7 +307,8 @@ export class PreviewStore {
       // An earlier attempt has said otherwise.
       toastStore.withdraw(['errors.savingDocument']);
       // Whoever takes the signed copy himself also says what became of it.
-      if (mode !== 'signing' || !onDocumentSigned) reportSuccess('success.documentSaved');
+      if (mode !== 'signing') reportSuccess('success.documentSaved');
+      else if (!onDocumentSigned) reportSuccess('preview.documentSigned');
     } catch (error) {
       console.error('[DocumentPreview] Save error:', error);
       refuse(error instanceof Error ? error : new Error(failureReason(error)));

@@ -16,7 +16,7 @@ test.each(['xlsx', 'xls'] as const)(
     sheet.C3!.z = 'dd.mm.yyyy';
     const [read] = readSheets({ bytes: workbook(sheet, type), hasDecimalComma: true });
     const day = SSF.format('dd\\.mm\\.yyyy', 46_000) as string;
-    expect(read).toMatchObject({ name: 'Cene', maxCol: 5 });
+    expect(read).toMatchObject({ name: 'Cene', maxCol: 5, isCut: false });
     expect(read!.rows).toEqual([
       ['Naziv', 'Cena', 'Od'],
       [],
@@ -28,7 +28,7 @@ test.each(['xlsx', 'xls'] as const)(
 test('a long sheet shows its first 10,000 rows', () => {
   const sheet = utils.aoa_to_sheet(Array.from({ length: 12_000 }, (_, row) => [row]));
   const [read] = readSheets({ bytes: workbook(sheet), hasDecimalComma: false });
-  expect(read!.rows).toHaveLength(10_000);
+  expect([read!.rows.length, read!.isCut]).toEqual([10_000, true]);
 });
 
 test('a table of text is read whatever its name says, but not the bytes of a damaged file', () => {

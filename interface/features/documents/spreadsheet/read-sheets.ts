@@ -41,6 +41,8 @@ function readSheet(name: string, sheet: WorkSheet, hasDecimalComma: boolean): Sh
   return {
     name,
     rows,
+    // The library then also says how far the whole sheet goes, for which it takes columns that only have a look, too.
+    isCut: rows.length === mostRows && sheet['!fullref'] !== undefined,
     maxCol: rows.reduce((most, row) => Math.max(most, row.length), 0),
     widths: sheet['!cols']?.map((column) => (column?.hidden ? 0 : column?.wpx)),
     numbers

@@ -2,6 +2,8 @@
 export type ShownSheet = {
   name: string;
   rows: string[][];
+  /** There are more rows than these. */
+  isCut: boolean;
   /** How long the longest row is. */
   maxCol: number;
   /** In pixels, where the file says so. */

@@ -5,5 +5,10 @@ export async function readTable(text: string): Promise<ShownSheet> {
   const { default: papaparse } = await import('papaparse');
   const { data } = papaparse.parse<string[]>(text.trimEnd());
   const rows = data.slice(0, 10_000);
-  return { name: '', rows, maxCol: Math.max(0, ...rows.map((row) => row.length)) };
+  return {
+    name: '',
+    rows,
+    isCut: rows.length < data.length,
+    maxCol: rows.reduce((most, row) => Math.max(most, row.length), 0)
+  };
 }

@@ -14,6 +14,7 @@ const actionTexts: Record<string, PlainMessageKey> = {
   granted: 'driveLog.actions.granted',
   access_changed: 'driveLog.actions.access_changed',
   revoked: 'driveLog.actions.revoked',
+  denied: 'driveLog.actions.denied',
   drive_created: 'driveLog.actions.drive_created',
   drive_restored: 'driveLog.actions.drive_restored',
   link_created: 'driveLog.actions.link_created',

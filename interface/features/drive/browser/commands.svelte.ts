@@ -144,6 +144,7 @@ export class DriveCommands {
   deleteForever(items = this.drive.selected) {
     if (items.length === 0) return;
     if (this.drive.view !== 'trash') return this.delete(items);
+    if (this.drive.refusePurge()) return;
     void confirmDialog({
       title: translate('drive.deleteForever'),
       message: named(items, translate('drive.deleteForeverMessage', { values: { count: countAll(items) } })),
@@ -411,7 +412,7 @@ function itemCommands(commands: DriveCommands): ItemCommand[] {
       label: 'drive.deleteForever',
       icon: 'lucide:trash-2',
       danger: true,
-      isOffered: (items) => isInTrash() && items.every((item) => drive.may(item, remove)),
+      isOffered: (items) => isInTrash() && drive.canPurge && items.every((item) => drive.may(item, remove)),
       run: (items) => commands.deleteForever(items),
       hasButton: true
     }

@@ -56,9 +56,10 @@ test('where nothing can be taken in, the dialog closes and says why', async () =
 
 test('a file that fails is named and holds up no other', async () => {
   const run = new IntakeRun();
-  await run.start(['a', 'b', 'c'], String, async (name) => {
+  const failed = await run.start(['a', 'b', 'c'], String, async (name) => {
     if (name === 'b') throw new Error('refused');
   });
+  expect(failed).toEqual(['b']);
   expect(run.results).toMatchObject({ success: 2, failed: 1, errors: [{ name: 'b' }] });
   expect(run.progress.current).toBe(3);
 });

@@ -5,7 +5,7 @@ export type IntakeResults = { success: number; failed: number; errors: { name: s
 /** Why a file can't go there, in words for the user. */
 export class Unfit extends Error {}
 
-/** Takes files into the archive one by one. One that fails holds up no other. */
+/** Takes files into the archive one by one. One that fails holds up no other, and is answered to be tried again. */
 export class IntakeRun {
   progress = $state({ current: 0, total: 0, currentName: '' });
   results = $state<IntakeResults>({ success: 0, failed: 0, errors: [] });
@@ -15,12 +15,14 @@ export class IntakeRun {
     this.isRunning = true;
     this.results = { success: 0, failed: 0, errors: [] };
     this.progress = { current: 0, total: items.length, currentName: '' };
+    const failed: Item[] = [];
     for (const item of items) {
       this.progress.currentName = nameOf(item);
       try {
         await work(item);
         this.results.success += 1;
       } catch (error) {
+        failed.push(item);
         this.results.failed += 1;
         this.results.errors.push({
           name: nameOf(item),
@@ -30,5 +32,6 @@ export class IntakeRun {
       this.progress.current += 1;
     }
     this.isRunning = false;
+    return failed;
   }
 }

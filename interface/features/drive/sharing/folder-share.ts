@@ -1,6 +1,8 @@
-import type { FolderShare } from '#contract/share-folders.ts';
+import { withdrawFolderShare, type FolderShare } from '#contract/share-folders.ts';
 import { drivePermission } from '#contract/drive.ts';
+import { Action } from '#core/action.svelte.ts';
 import type { FailureTexts } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
 import { getIntlLocale, translate } from '#core/language.svelte.ts';
 import { driveFailures } from '../store/failures.ts';
 
@@ -53,3 +55,22 @@ export const sharingFailures = {
   SHARE_WITHDRAWN: 'drive.receivedShares.withdrawn',
   WRONG_COMPANY: 'drive.folderSharing.wrongCompany'
 } satisfies FailureTexts;
+
+/** The other company loses the folder from its drive, so nobody does that by a slip of the hand. */
+export const withdrawal = (refreshes: () => unknown) =>
+  new Action<FolderShare>({
+    label: 'drive.folderSharing.withdraw',
+    icon: 'lucide:folder-x',
+    question: ({ source_name: name, target_company }) => ({
+      title: translate('drive.folderSharing.withdrawQuestion'),
+      message: translate('drive.folderSharing.withdrawText', {
+        values: { name, company: target_company.name }
+      }),
+      tone: 'danger'
+    }),
+    success: 'drive.folderSharing.withdrawn',
+    failed: 'drive.folderSharing.notWithdrawn',
+    failures: sharingFailures,
+    refreshes,
+    run: ({ share_id }) => apiClient.call(withdrawFolderShare, { params: { folderShareId: share_id } })
+  });

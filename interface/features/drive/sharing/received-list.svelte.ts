@@ -11,6 +11,7 @@ import { isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { documentPanels } from '#features/documents/index.ts';
 import { saveToComputer } from '#core/save-to-computer.ts';
+import { receivedNews } from './received-news.svelte.ts';
 import { toReceivedDocument } from './received.ts';
 
 export type ReceivedFilters = {
@@ -21,9 +22,6 @@ export type ReceivedFilters = {
 type Facets = { companies: { id: string; name: string }[]; users: { id: string; name: string }[] };
 
 const longestSearch = 200;
-
-/** `changes` rises when a document was looked at, since other places count the new ones, too; `saved` with each copy. */
-export const receivedNews = $state({ changes: 0, saved: 0 });
 
 /** What other companies have sent: to one company of the user, or to all of them. */
 export class ReceivedList {

@@ -7,6 +7,7 @@ import type { DriveGuardResult } from './records.ts';
 
 export type DriveAction =
   | 'navigate'
+  | 'open-file'
   | 'select-workspace'
   | 'google-sync'
   | 'create-workspace'
@@ -43,6 +44,7 @@ export type DriveOperation = {
 /** What a failed deed is called above its reason. */
 const failedTexts: Record<DriveAction, PlainMessageKey> = {
   navigate: 'drive.loadFailed',
+  'open-file': 'drive.failed.open',
   'select-workspace': 'drive.loadFailed',
   'google-sync': 'drive.googleSyncFailed',
   'create-workspace': 'drive.driveCreateError',

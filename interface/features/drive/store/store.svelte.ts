@@ -83,7 +83,10 @@ export class DriveStore extends DriveBrowsing {
   /** A folder is entered, a file opened beside the list. */
   open = async (item: DriveNode) => {
     if (this.view === 'trash') return this.selection.set([item.id]);
-    if (item.isDir) return void (await this.navigate(this.scopeOf(item)));
+    if (item.isDir) {
+      folderActivityStore.markNodeSeen(item.id).catch(() => {});
+      return void (await this.navigate(this.scopeOf(item)));
+    }
     this.selection.activeId = item.id;
     this.openFile(item);
   };
@@ -153,7 +156,7 @@ export class DriveStore extends DriveBrowsing {
       this.openFile(node, { evidenceTarget, assuranceContentTarget });
       return { ok: true };
     } catch (error) {
-      this.notices.fail('navigate', error);
+      this.notices.fail('open-file', error);
       // A page that was opened by the link still shows the drive.
       if (!hasLeft() && this.loading) await this.initDrive();
       return { ok: false, error };
@@ -259,6 +262,7 @@ export class DriveStore extends DriveBrowsing {
 
   async createFolder(name: string) {
     const { targetId } = this;
+    const history = this.#history;
     if (!targetId) return { ok: false as const };
     try {
       const { node } = await surely((operation_id) =>
@@ -266,7 +270,7 @@ export class DriveStore extends DriveBrowsing {
       );
       if (this.isHere(targetId)) this.put([node]);
       this.foldersChanged += 1;
-      this.#history.record(this.#trashing([node.id], translate('drive.newFolder')));
+      history.record(this.#trashing([node.id], translate('drive.newFolder')));
       return { ok: true as const, node };
     } catch (error) {
       return { ok: false as const, error };
@@ -276,6 +280,7 @@ export class DriveStore extends DriveBrowsing {
   /** Puts a file that the drive has made itself into the shown folder, under a free name, and opens it. */
   async createFile(file: File) {
     const { targetId } = this;
+    const history = this.#history;
     const { signal } = this.life;
     if (!targetId) return { ok: false as const };
     try {
@@ -291,7 +296,7 @@ export class DriveStore extends DriveBrowsing {
         this.put([node]);
         this.selection.set([node.id]);
       }
-      this.#history.record(this.#trashing([node.id], node.name));
+      history.record(this.#trashing([node.id], node.name));
       // An empty file is there to be written in: over the whole window its editor opens.
       this.openFile(node, { fullscreen: true });
       return { ok: true as const, node };
@@ -318,6 +323,7 @@ export class DriveStore extends DriveBrowsing {
   }
 
   async rename(item: DriveNode, name: string) {
+    const history = this.#history;
     const change = (next: string) => async () => {
       const { node } = await apiClient.call(renameDriveNode, {
         params: { nodeId: item.id },
@@ -334,8 +340,7 @@ export class DriveStore extends DriveBrowsing {
     } catch (error) {
       return { ok: false as const, error };
     }
-    const entry = { label: translate('drive.rename'), undo: change(item.name), redo: change(name) };
-    this.#history.record(entry);
+    history.record({ label: translate('drive.rename'), undo: change(item.name), redo: change(name) });
     return { ok: true as const };
   }
 
@@ -345,6 +350,7 @@ export class DriveStore extends DriveBrowsing {
     ids = this.selection.ids,
     items = this.#listed(ids) ?? []
   ): Promise<BatchAnswer> {
+    const history = this.#history;
     let leftCompany = 0;
     const move = (nodeIds: string[], parentId: string) =>
       inBatches(nodeIds, async (node_ids, operation_id) => {
@@ -368,6 +374,7 @@ export class DriveStore extends DriveBrowsing {
     // The user may not see the folder around them, and in another company they are new files.
     const hasWayBack = items.length >= done.length && !origins.has('') && leftCompany === 0;
     this.#finish(
+      history,
       'move',
       done.length,
       hasWayBack && {
@@ -380,6 +387,7 @@ export class DriveStore extends DriveBrowsing {
   }
 
   async copyItems(ids: string[], folderId?: string): Promise<BatchAnswer> {
+    const history = this.#history;
     const copies: DriveNode[] = [];
     const result = await this.#change('copy', ids, () =>
       inBatches(ids, async (node_ids, operation_id) => {
@@ -393,6 +401,7 @@ export class DriveStore extends DriveBrowsing {
     this.put(copies.filter(({ parent_id }) => this.isHere(parent_id)));
     this.roomChanged += 1;
     this.#finish(
+      history,
       'copy',
       copies.length,
       this.#trashing(
@@ -418,12 +427,14 @@ export class DriveStore extends DriveBrowsing {
       this.#checkScope('delete', ['files', 'shared', 'starred', 'recent']) ??
       this.#checkRights('delete', ids, remove);
     if (refusal) return refusal;
+    const history = this.#history;
     const result = await this.#change('delete', ids, () => trash(ids));
     if (!('succeededIds' in result) || result.succeededIds.length === 0) return result;
     // Whoever has opened the trash meanwhile looks for them there.
     if (this.view === 'trash') void this.reload();
     else this.drop(result.succeededIds);
     this.#finish(
+      history,
       'delete',
       result.succeededIds.length,
       this.#trashing(result.succeededIds, translate('drive.moveToTrash'), true)
@@ -439,6 +450,8 @@ export class DriveStore extends DriveBrowsing {
   }
 
   async restoreItems(ids = this.selection.ids): Promise<BatchAnswer> {
+    const history = this.#history;
+    const drive = this.activeWorkspace?.name ?? '';
     let movedToRoot = 0;
     const result = await this.#change('restore', ids, () =>
       restore(ids, (answer) => (movedToRoot += answer.moved_to_root))
@@ -446,14 +459,11 @@ export class DriveStore extends DriveBrowsing {
     if (!('succeededIds' in result) || result.succeededIds.length === 0) return result;
     if (this.view === 'trash') this.drop(result.succeededIds);
     this.#finish(
+      history,
       'restore',
       result.succeededIds.length,
       this.#trashing(result.succeededIds, translate('drive.restore')),
-      movedToRoot > 0
-        ? translate('drive.restoredToRoot', {
-            values: { drive: this.activeWorkspace!.name }
-          })
-        : ''
+      movedToRoot > 0 ? translate('drive.restoredToRoot', { values: { drive } }) : ''
     );
     return result;
   }
@@ -499,13 +509,14 @@ export class DriveStore extends DriveBrowsing {
     }
   }
 
+  /** The history is that of the drive in which it was begun: the user may have gone to another one since. */
   #finish(
+    history: DriveHistory,
     action: 'move' | 'copy' | 'delete' | 'restore',
     count: number,
     entry: HistoryEntry | false,
     remark = ''
   ) {
-    const history = this.#history;
     if (entry) history.record(entry);
     const text = translate(`drive.done.${action}`, { values: { count } });
     const undo = entry ? () => this.#step('undo', entry, history) : undefined;
@@ -535,6 +546,14 @@ export class DriveStore extends DriveBrowsing {
   }
 
   // ---- For ever
+
+  /** The system's drives keep everything, and what Google has is deleted there. */
+  readonly canPurge = $derived(
+    this.activeWorkspace?.provider !== 'google_drive' && !isProtected(this.activeWorkspace)
+  );
+
+  /** Tells why nothing can be deleted for ever here, before anybody is asked whether he is sure. */
+  refusePurge = () => checkPurgeScope(this, 'purge');
 
   async purgeItems(ids = this.selection.ids): Promise<BatchAnswer> {
     if (ids.length === 0) return { ok: false };

@@ -160,6 +160,20 @@ test('whoever goes after what he has deleted finds it in the trash', async () =>
   expect(driveStore.items.map(({ id }) => id)).toEqual(['1']);
 });
 
+test('what was begun in one drive can’t be taken back as the last deed in another', async () => {
+  await driveStore.initDrive();
+  let answer = () => {};
+  service.answerTo(
+    deleteDriveNodes,
+    () => new Promise((resolve) => (answer = () => resolve({ deleted: 1, errors: [] })))
+  );
+  const deleting = driveStore.deleteItems(['1']);
+  await driveStore.selectWorkspace(workspaces[0]!);
+  answer();
+  expect(await deleting).toMatchObject({ ok: true });
+  expect(driveStore.history.undoCount).toBe(0);
+});
+
 test('whoever goes on while a link is on its way isn’t called back', async () => {
   await driveStore.initDrive();
   let answer = () => {};

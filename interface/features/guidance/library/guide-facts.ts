@@ -1,4 +1,6 @@
 import type { IconName } from '#components/icons.ts';
+import type { Region } from '#contract/shapes.ts';
+import type { WorkspaceMode } from '#core/workspace-mode.svelte.ts';
 
 /** A sound of its own, such as the same words in another language; it plays along with the video. */
 export type HelpAudioTrack = { id: string; label: string; src: string; default?: boolean };
@@ -19,6 +21,9 @@ export type GuideFacts = {
   duration?: number;
   audioTracks?: HelpAudioTrack[];
   tourId?: string;
+  /** Where its pages are of use; absent: everywhere. */
+  regions?: readonly Region[];
+  layouts?: readonly WorkspaceMode[];
   /** More about the subject, outside of the application. */
   articleAddress?: string;
   discovery?: Discovery;
@@ -26,6 +31,9 @@ export type GuideFacts = {
 
 export const groupIds = ['start', 'invoicing', 'documents', 'everyday', 'account'] as const;
 type HelpGroupId = (typeof groupIds)[number];
+
+/** Whoever works with documents alone is led from these pages to the drive. */
+const forBusiness = { layouts: ['business'] } satisfies Partial<GuideFacts>;
 
 /** What a guide is made of; its words stand in the message area "guides" under the same id, see guides.ts. */
 export const guideFacts = {
@@ -48,17 +56,25 @@ export const guideFacts = {
     }
   },
   companies: { groupId: 'start', icon: 'lucide:building-2' },
-  'create-first-invoice': { groupId: 'invoicing', icon: 'lucide:file-text', tourId: 'first-invoice' },
-  'add-business-partner': { groupId: 'invoicing', icon: 'lucide:users' },
-  'add-catalog-item': { groupId: 'invoicing', icon: 'lucide:package' },
-  'vat-category-exemption': { groupId: 'invoicing', icon: 'lucide:percent' },
+  'create-first-invoice': {
+    ...forBusiness,
+    groupId: 'invoicing',
+    icon: 'lucide:file-text',
+    tourId: 'first-invoice'
+  },
+  'add-business-partner': { ...forBusiness, groupId: 'invoicing', icon: 'lucide:users' },
+  'add-catalog-item': { ...forBusiness, groupId: 'invoicing', icon: 'lucide:package' },
+  'vat-category-exemption': { ...forBusiness, groupId: 'invoicing', icon: 'lucide:percent' },
   'apply-advance-to-invoice': {
+    ...forBusiness,
     groupId: 'invoicing',
     icon: 'lucide:wallet',
     discovery: { prompt: { enabled: true, matches: (path) => path.endsWith('/company/domace/advances') } }
   },
-  'storno-invoice': { groupId: 'invoicing', icon: 'lucide:ban' },
+  'storno-invoice': { ...forBusiness, groupId: 'invoicing', icon: 'lucide:ban' },
   'sef-api-setup': {
+    ...forBusiness,
+    regions: ['rs'],
     groupId: 'invoicing',
     icon: 'lucide:key-round',
     tourId: 'exchange',
@@ -67,6 +83,8 @@ export const guideFacts = {
   drive: { groupId: 'documents', icon: 'lucide:hard-drive' },
   archive: { groupId: 'documents', icon: 'lucide:archive' },
   despatch: {
+    ...forBusiness,
+    regions: ['rs'],
     groupId: 'documents',
     icon: 'lucide:truck',
     poster: '/onboarding/eotpremnice-v11.webp',

@@ -1,4 +1,6 @@
 import { translate, translateAny } from '#core/language.svelte.ts';
+import { tourContext } from '../tours/context.ts';
+import { isMeantFor } from '../tours/steps.ts';
 import { groupIds, guideFacts, type GuideFacts, type HelpGuideId } from './guide-facts.ts';
 
 export type HelpArticle = { paragraphs: string[]; note?: string };
@@ -15,8 +17,13 @@ export type HelpGuide = Omit<GuideFacts, 'groupId'> & {
 
 export type HelpGroup = { id: string; title: string; description: string };
 
-/** The guides in the current language. */
-export const helpGuides = (): HelpGuide[] => (Object.keys(guideFacts) as HelpGuideId[]).map(guideOf);
+/** The guides that are of use where the user works, in the current language. */
+export function helpGuides(): HelpGuide[] {
+  const context = tourContext();
+  return (Object.keys(guideFacts) as HelpGuideId[])
+    .map(guideOf)
+    .filter((guide) => isMeantFor(context, guide));
+}
 
 export const helpGroups = (): HelpGroup[] =>
   groupIds.map((id) => ({

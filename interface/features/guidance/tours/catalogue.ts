@@ -1,3 +1,4 @@
+import { findTarget } from './elements.ts';
 import type { TourContext, TourDefinition } from './steps.ts';
 
 const firstInvoice = { page: '/company/invoices/add/380', euPage: '/company/invoices/add/foreign' };
@@ -13,7 +14,9 @@ export const tours: TourDefinition[] = [
       {
         titleKey: 'tour.workspace.newDocument.title',
         descKey: 'tour.workspace.newDocument.text',
-        target: '#new-document-trigger'
+        target: '#new-document-trigger',
+        // Not everybody may add documents.
+        when: () => findTarget(document, '#new-document-trigger') !== null
       },
       {
         titleKey: 'tour.workspace.menu.title',

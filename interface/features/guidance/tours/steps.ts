@@ -24,8 +24,8 @@ export type TourStep = {
   euPage?: OfContext;
   /** A selector of the element that the step points at. */
   target?: OfContext;
-  regions?: Region[];
-  layouts?: WorkspaceMode[];
+  regions?: readonly Region[];
+  layouts?: readonly WorkspaceMode[];
   when?: (context: TourContext) => boolean;
 };
 
@@ -38,23 +38,23 @@ export type TourDefinition = {
 
 export type ResolvedStep = Omit<TourStep, 'page' | 'target'> & { page?: string; target?: string };
 
+/** Whether a step or a guide is of use in this region and layout. */
+export const isMeantFor = (
+  { region = 'rs', layoutMode = 'business' }: Pick<TourContext, 'region' | 'layoutMode'>,
+  { regions, layouts }: Pick<TourStep, 'regions' | 'layouts'>
+) => (regions?.includes(region) ?? true) && (layouts?.includes(layoutMode) ?? true);
+
 /** The steps that apply where the user is, with the keys and pages of his region. */
 export function filterTourSteps(
   { isAvailable, steps }: Pick<TourDefinition, 'isAvailable' | 'steps'>,
   context: TourContext
 ): ResolvedStep[] {
   if (isAvailable?.(context) === false) return [];
-  const { region = 'rs', layoutMode = 'business' } = context;
   const resolve = (value?: OfContext) => (typeof value === 'function' ? value(context) : value) || undefined;
 
   return (typeof steps === 'function' ? steps(context) : steps)
-    .filter(
-      ({ regions, layouts, when }) =>
-        (regions?.includes(region) ?? true) &&
-        (layouts?.includes(layoutMode) ?? true) &&
-        (when?.(context) ?? true)
-    )
-    .map((step) => (region === 'eu' ? inEurope(step) : step))
+    .filter((step) => isMeantFor(context, step) && (step.when?.(context) ?? true))
+    .map((step) => (context.region === 'eu' ? inEurope(step) : step))
     .map((step) => ({ ...step, page: resolve(step.page), target: resolve(step.target) }));
 }
 

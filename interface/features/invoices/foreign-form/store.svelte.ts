@@ -1,6 +1,7 @@
 import { listBankAccounts } from '#contract/bank-accounts.ts';
 import type { InvoiceDraftData, InvoiceForm } from '#contract/invoices.ts';
 import { categoryOfRate } from '#domain/tax.ts';
+import { defaultUnit } from '#domain/units.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { coreApi } from '#core/core-api.ts';
 import { isCancelled } from '#core/failures.ts';
@@ -16,7 +17,8 @@ import { ForeignBuyer } from './buyer.svelte.ts';
 import { findForeignFaults, type ForeignFault } from './faults.ts';
 import { newForeignForm, readForeignForm, type ForeignForm } from './form-record.ts';
 
-const usualUnit = 'kom';
+/** Pieces. Companies abroad have a word of their own for them, which stands for the code. */
+const usualUnit = () => (currentRegion() === 'eu' ? defaultUnit : 'kom');
 
 /** An invoice or proforma to a buyer abroad while it is being written. */
 export class ForeignInvoice extends WrittenInvoice {
@@ -24,8 +26,8 @@ export class ForeignInvoice extends WrittenInvoice {
   readonly lines = new InvoiceLines({
     isDomestic: false,
     defaultCategory: categoryOfRate(0),
-    defaultUnit: usualUnit,
-    readUnit: (unit) => unit.trim() || usualUnit,
+    defaultUnit: usualUnit(),
+    readUnit: (unit) => unit.trim() || usualUnit(),
     categoryOfRate,
     // A company abroad writes to buyers at home here, too; exports from Serbia are untaxed.
     takesArticleRate: currentRegion() === 'eu'

@@ -101,7 +101,7 @@ export class InvoiceViewerStore {
     await this.loadStructuredInvoiceDetail({ id });
   }
 
-  readPdf = (id: string, version?: number) => this.#pdf.read(id, version);
+  readPdf: InvoicePdf['read'] = (id, edition) => this.#pdf.read(id, edition);
 
   #tabOf = (recordId: string) =>
     documentTabs.tabs.find(({ id, item }) => id === this.#panelId && item.id === recordId);

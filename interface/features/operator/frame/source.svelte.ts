@@ -1,5 +1,6 @@
-import { getAbortSignal, onMount, untrack } from 'svelte';
+import { getAbortSignal, onMount, tick, untrack } from 'svelte';
 import { failureText, isCancelled } from '#core/failures.ts';
+import { lookAgain } from '#core/look-again.ts';
 
 /**
  * What one part of a page shows, from a request of its own: `const feed = source(() => period, (days, signal) => …)`.
@@ -16,6 +17,7 @@ export function source<Of, Value>(
   let isLoading = $state(true);
   let attempt = $state(0);
   let shownFor: Of | undefined;
+  let request: Promise<void> | undefined;
 
   $effect(() => {
     void attempt;
@@ -26,7 +28,7 @@ export function source<Of, Value>(
       if (wanted !== shownFor) value = failure = undefined;
       shownFor = wanted;
       isLoading = true;
-      void load(wanted, signal);
+      request = load(wanted, signal);
     });
   });
 
@@ -45,14 +47,17 @@ export function source<Of, Value>(
   }
 
   const again = () => void (attempt += 1);
-  if (everySeconds) {
-    onMount(() => {
-      const timer = setInterval(() => {
-        if (document.visibilityState === 'visible' && !isLoading) again();
-      }, everySeconds * 1000);
-      return () => clearInterval(timer);
-    });
-  }
+  if (everySeconds)
+    onMount(() =>
+      lookAgain(async () => {
+        // Nobody needs to know what no one sees.
+        if (document.visibilityState !== 'visible') return;
+        await request;
+        again();
+        await tick();
+        await request;
+      }, everySeconds * 1000)
+    );
 
   return {
     get value() {

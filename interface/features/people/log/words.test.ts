@@ -6,6 +6,11 @@ test.each([
   ['/company/0198/settings', { name: 'Sava' }, 'auditLogs.subjects.company: Sava'],
   ['/company/0198/invoices/0199/void', null, 'auditLogs.subjects.invoice'],
   ['/company/0198/inventory/items/0199/adjust', { delta: 2 }, 'auditLogs.subjects.stock'],
+  [
+    '/document/despatch-advice/send',
+    { form: { broj_otpremnice: 'OT-7' } },
+    'auditLogs.subjects.despatch: OT-7'
+  ],
   ['/drive/workspaces', { name: 'Projekti' }, 'auditLogs.subjects.drive: Projekti'],
   ['/something/new', {}, '/something/new']
 ])('a change at %s is named', (path, details, words) => {

@@ -9,6 +9,7 @@ export const navigationContext = () => ({
   modules: companyModulesStore.of(companyStore.id),
   permissionState: companyStore.permissions,
   companyId: companyStore.id,
+  families: companyStore.access?.families,
   isAccountant: companyStore.access?.company_type === 'accountant_client',
   isDocumentsMode: isDocumentsMode(companyStore.id ?? '')
 });

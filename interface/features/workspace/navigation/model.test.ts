@@ -36,6 +36,18 @@ describe('an entry', () => {
     ],
     ['needs all of its modules', modular, { modules: { invoicing: true } }, false],
     ['shows until the modules are known', modular, { modules: null }, true],
+    [
+      'shows support staff what was opened to them',
+      { key: 'partners', href: '/company/partners', family: 'partners' },
+      { permissionState: ['*'], families: ['frame:read', 'partners:read'] },
+      true
+    ],
+    [
+      'hides from support staff what belongs to no family',
+      { key: 'calendar', href: '/company/calendar' },
+      { permissionState: ['*'], families: ['frame:read'] },
+      false
+    ],
     ['is not for accountants', { key: 'notes', membersOnly: true }, { isAccountant: true }, false],
     [
       'hides where it would lead to the drive',

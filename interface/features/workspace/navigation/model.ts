@@ -1,5 +1,5 @@
 import type { ModuleName, Modules } from '#contract/company.ts';
-import type { PermissionKey } from '#contract/permissions.ts';
+import type { Family, FamilyAccess, PermissionKey } from '#contract/permissions.ts';
 import type { Region } from '#contract/shapes.ts';
 import type { NavigationPrefs } from '#contract/user.ts';
 import type { IconName } from '#components/icons.ts';
@@ -33,6 +33,8 @@ export type NavItem = {
   /** The user needs any one of these. */
   permissionAny?: PermissionKey[];
   permissionAnyByRegion?: Partial<Record<Region, PermissionKey[]>>;
+  /** By which support staff see the page; without one it isn't for them. */
+  family?: Family;
   /** Not for the company's outside accountants. */
   membersOnly?: boolean;
   /** Whether there is anything for the user; who follows a link gets there all the same. */
@@ -51,6 +53,8 @@ export type NavigationContext = {
   modules?: Modules | null;
   permissionState?: PermissionKey[] | { company_id?: string | number; permissions?: PermissionKey[] } | null;
   companyId?: string | number | null;
+  /** What was opened to support staff; absent for whoever belongs to the company. */
+  families?: FamilyAccess[];
   /** He works for the company from outside. */
   isAccountant?: boolean;
   /** The company's home and business pages lead to the drive. */
@@ -120,7 +124,8 @@ export function isNavItemVisible(entry: NavItem, context: NavigationContext) {
 /** Whether the user has a right to the page; the service decides where his rights aren't known. */
 export function mayOpen(entry: NavItem, context: NavigationContext) {
   if (entry.membersOnly && context.isAccountant) return false;
-  const { region = 'rs', permissionState: state } = context;
+  const { region = 'rs', permissionState: state, families } = context;
+  if (families && entry.href && !(entry.family && families.includes(`${entry.family}:read`))) return false;
   const needed =
     entry.permissionAnyByRegion?.[region] ??
     entry.permissionAny ??

@@ -1,6 +1,7 @@
 import type { Region } from '#contract/shapes.ts';
 import { appEventBus } from '#core/app-events.svelte.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
+import { receivedNews } from '#features/drive/index.ts';
 import { notificationStore } from '#features/notifications/index.ts';
 import { bizniSoftLink } from './biznisoft-link.svelte.ts';
 import { countWaitingDeliveries } from './delivery-news.ts';
@@ -49,7 +50,14 @@ export const navigationRegistry: NavItem[] = [
     key: 'company',
     labelKey: 'nav.sections.company',
     items: [
-      { key: 'home', id: 'home', href: '/company', icon: 'lucide:house', labelKey: 'nav.home' },
+      {
+        key: 'home',
+        id: 'home',
+        href: '/company',
+        family: 'frame',
+        icon: 'lucide:house',
+        labelKey: 'nav.home'
+      },
       {
         key: 'calendar',
         id: 'calendar',
@@ -75,6 +83,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'sales-invoices',
         id: 'sales-invoices',
         href: '/company/domace/invoices',
+        family: 'invoices',
         module: 'invoicing',
         contains: ['/company/invoices'],
         icon: 'lucide:file-output',
@@ -85,6 +94,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'foreign-sales-invoices',
         id: 'foreign-sales-invoices',
         href: '/company/strane/invoices',
+        family: 'invoices',
         module: 'invoicing',
         // In Serbia the other forms belong to the list above.
         contains: ['/company/invoices/add/foreign', '/company/invoices/edit/foreign', '/company/invoices'],
@@ -95,6 +105,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'purchase-invoices',
         id: 'purchase-invoices',
         href: '/company/domace/purchases',
+        family: 'invoices',
         module: 'invoicing',
         icon: 'lucide:file-input',
         labelKey: 'purchases.title',
@@ -104,6 +115,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'foreign-purchase-invoices',
         id: 'foreign-purchase-invoices',
         href: '/company/strane/purchases',
+        family: 'invoices',
         module: 'invoicing',
         icon: 'lucide:coins',
         labelKeyByRegion: { rs: 'purchases.foreignTitle', eu: 'purchases.title' }
@@ -112,6 +124,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'advances',
         id: 'advances',
         href: '/company/domace/advances',
+        family: 'invoices',
         module: 'invoicing',
         icon: 'lucide:wallet',
         labelKey: 'advanceTracking.title'
@@ -120,6 +133,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'invoice-templates',
         id: 'invoice-templates',
         href: '/company/domace/templates',
+        family: 'invoices',
         module: 'invoicing',
         icon: 'lucide:copy',
         labelKey: 'invoiceTemplates.title',
@@ -129,6 +143,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'foreign-invoice-templates',
         id: 'foreign-invoice-templates',
         href: '/company/strane/templates',
+        family: 'invoices',
         module: 'invoicing',
         icon: 'lucide:copy',
         labelKey: 'invoiceTemplates.title',
@@ -138,6 +153,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'partners',
         id: 'partners',
         href: '/company/partners',
+        family: 'partners',
         icon: 'lucide:users',
         labelKey: 'partners.title'
       },
@@ -145,6 +161,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'sellables',
         id: 'sellables',
         href: '/company/sellables',
+        family: 'articles',
         icon: 'lucide:package',
         labelKey: 'sellables.title'
       },
@@ -152,6 +169,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'invoice-style',
         id: 'invoice-style',
         href: '/company/settings?tab=invoices&subtab=invoice-style',
+        family: 'settings',
         module: 'invoicing',
         icon: 'lucide:palette',
         labelKey: 'invoiceStyle.title',
@@ -161,6 +179,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'numbering',
         id: 'numbering',
         href: '/company/settings?tab=invoices&subtab=numbering',
+        family: 'settings',
         module: 'invoicing',
         icon: 'lucide:hash',
         labelKey: 'numbering.title',
@@ -176,15 +195,18 @@ export const navigationRegistry: NavItem[] = [
         key: 'drive',
         id: 'drive',
         href: '/company/drive',
+        family: 'drive',
         contains: ['/company/shared-with-me'],
         icon: 'lucide:hard-drive',
         labelKey: 'drive.title',
-        countWaiting: countDriveNews
+        countWaiting: countDriveNews,
+        changes: () => receivedNews.changes
       },
       {
         key: 'archive',
         id: 'archive',
         href: '/company/documents',
+        family: 'archive',
         contains: [
           '/company/archive',
           '/company/arhiva',
@@ -220,6 +242,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'real-estate',
         id: 'real-estate',
         href: '/company/asset-assurance',
+        family: 'portfolio',
         module: 'asset_assurance',
         icon: 'lucide:building-2',
         labelKey: 'assetAssurance.title',
@@ -235,6 +258,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'despatch',
         id: 'despatch',
         href: '/company/otpremnice/OUT',
+        family: 'invoices',
         module: 'despatch',
         contains: ['/company/otpremnice', '/company/prijemnice', '/company/otpremnica'],
         icon: 'lucide:truck',
@@ -244,6 +268,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'inventory',
         id: 'inventory',
         href: '/company/inventory',
+        family: 'stock',
         module: 'inventory',
         icon: 'lucide:warehouse',
         labelKey: 'inventoryPage.title'
@@ -261,6 +286,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'expenses',
         id: 'expenses',
         href: '/company/fiscal-receipts',
+        family: 'invoices',
         contains: ['/company/spending'],
         icon: 'lucide:receipt-text',
         labelKey: 'fiscal.title',
@@ -270,6 +296,7 @@ export const navigationRegistry: NavItem[] = [
         key: 'payables',
         id: 'payables',
         href: '/company/ap',
+        family: 'invoices',
         icon: 'lucide:landmark',
         labelKey: 'accountsPayable.title',
         permissionAny: ['ap-cases-read', 'ap-approvals-decide']

@@ -18,7 +18,7 @@ import { foldLetters } from '#domain/search-text.ts';
 import type { Shift } from '#documents/sheets/references.ts';
 import { reportFailure } from '#core/failures.ts';
 import { getLanguage } from '#core/language.svelte.ts';
-import type { Edits } from '../edits.svelte.ts';
+import type { Edits } from '../../edits.svelte.ts';
 import { runEngine } from '../engines.ts';
 import { menusGone } from '../menus-gone.ts';
 import { CalculatedFormats } from './calculated-formats.ts';

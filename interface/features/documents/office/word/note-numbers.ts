@@ -1,4 +1,5 @@
-import type { Mark } from 'prosemirror-model';
+import { schema } from '@eigenpal/docx-editor-core/prosemirror';
+import { DOMParser, type Mark, type TagParseRule } from 'prosemirror-model';
 import { Plugin, type EditorState, type Transaction } from 'prosemirror-state';
 
 /** What makes the number of a note, and how it is raised: by itself or by a style. */
@@ -37,4 +38,28 @@ const isNumber = (marks: readonly Mark[]) => marks.some(({ type }) => type.name 
 function typedMarks({ selection, storedMarks }: EditorState) {
   const { $from, $to, empty } = selection;
   return storedMarks ?? (empty ? $from.marks() : $from.marksAcross($to)) ?? [];
+}
+
+type Notes = Partial<Record<'footnotes' | 'endnotes', { id: number }[]>>;
+
+/**
+ * The library takes the number of a note that was cut and pasted for raised text, and the note itself would be lost. A
+ * copy of a number that still stands, or one of another document, is only text.
+ */
+export function keepMovedNotes(readState: () => EditorState, readNotes: () => Notes) {
+  const movedNumber: TagParseRule = {
+    tag: 'sup[data-note-type]',
+    mark: 'footnoteRef',
+    getAttrs({ dataset: { id, noteType } }) {
+      const { doc, selection } = readState();
+      const number = schema.mark('footnoteRef', { id, noteType });
+      const stands =
+        doc.rangeHasMark(0, selection.from, number) ||
+        doc.rangeHasMark(selection.to, doc.content.size, number);
+      const notes = readNotes()[noteType === 'endnote' ? 'endnotes' : 'footnotes'];
+      return !stands && notes?.some((note) => String(note.id) === id) ? { id, noteType } : false;
+    }
+  };
+  const { rules } = DOMParser.fromSchema(schema);
+  return new Plugin({ props: { clipboardParser: new DOMParser(schema, [movedNumber, ...rules]) } });
 }

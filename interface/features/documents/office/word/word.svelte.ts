@@ -18,7 +18,7 @@ import type { PreparedWord } from '#documents/word/word-package.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { readPicture } from '../../pdf-editor/picture.ts';
-import type { Edits } from '../edits.svelte.ts';
+import type { Edits } from '../../edits.svelte.ts';
 import { runEngine } from '../engines.ts';
 import { completeTables } from './complete-tables.ts';
 import { menusGone } from '../menus-gone.ts';
@@ -32,7 +32,7 @@ import {
   textBoxGuard
 } from './guard.ts';
 import { offeredStyles, plainLook, readLook, type Look } from './look.ts';
-import { plainBehindNotes } from './note-numbers.ts';
+import { keepMovedNotes, plainBehindNotes } from './note-numbers.ts';
 import { marginsAt, marginsPlugin, roomAt, setMargins, type Margins } from './margins.ts';
 
 // Fonts that this machine lacks would be asked for outside.
@@ -86,6 +86,10 @@ export class WordDocument {
           plainMarks(),
           tableLineGuard(),
           plainBehindNotes(),
+          keepMovedNotes(
+            () => this.#view.state,
+            () => this.#editor!.getDocument()!.package
+          ),
           marginsPlugin(() => this.#editor!, this.#edits.add),
           this.#observer()
         ],

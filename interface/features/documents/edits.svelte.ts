@@ -1,6 +1,7 @@
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { translate } from '#core/language.svelte.ts';
-import { endOfSave, handOver, type EditorProps } from '../preview/editors.ts';
+import type { EditorProps } from './preview/editors.ts';
+import { timeLimitFor } from './preview/saves.ts';
 
 /** Counts what the user has changed, and knows how much of it is stored. */
 export class Edits {
@@ -9,7 +10,8 @@ export class Edits {
   /** The count at which the user agreed to lose the rest. */
   #givenUp = -1;
   #question?: Promise<boolean>;
-  #lastSave?: Promise<void>;
+  #running?: Promise<void>;
+  #savesAgain = false;
   saving = $state<'running' | 'failed'>();
   /** Somebody else has saved meanwhile: from here on only copies leave the editor. */
   isOutdated = $state(false);
@@ -18,28 +20,37 @@ export class Edits {
   readonly isUnsaved = $derived(this.isTyping || this.#count !== this.#stored);
 
   add = () => void this.#count++;
+  get count() {
+    return this.#count;
+  }
 
   /**
    * What is typed while this runs stays unsaved, unless somebody asks for that meanwhile. `commit` takes over what is
    * half typed.
    */
-  save = (
+  save(
     write: () => Promise<Uint8Array>,
     fileName: string,
     onsave: EditorProps['onsave'],
     commit?: () => Promise<void> | undefined
-  ) => (this.#lastSave = this.#saveAll(() => this.#store(write, fileName, onsave), commit));
+  ) {
+    this.noteWish();
+    return (this.#running ??= this.#saveAll(() => this.#store(write, fileName, onsave), commit));
+  }
 
-  #savesAgain = false;
   /** To be told when a save is asked for: one that runs already lacks what was typed since it began. */
-  noteWish = () => void (this.#savesAgain = this.saving === 'running');
+  noteWish = () => void (this.#savesAgain = this.#running !== undefined);
 
   async #saveAll(store: () => Promise<void>, commit?: () => Promise<void> | undefined) {
-    do {
-      this.#savesAgain = false;
-      await commit?.();
-      if (this.isUnsaved) await store();
-    } while (this.#savesAgain);
+    try {
+      do {
+        this.#savesAgain = false;
+        await commit?.();
+        if (this.isUnsaved && !this.isOutdated) await store();
+      } while (this.#savesAgain);
+    } finally {
+      this.#running = undefined;
+    }
   }
 
   async #store(write: () => Promise<Uint8Array>, fileName: string, onsave: EditorProps['onsave']) {
@@ -51,7 +62,7 @@ export class Edits {
       this.saving = undefined;
     } catch (error) {
       this.saving = 'failed';
-      this.isOutdated = (error as { code?: string }).code === 'REVISION_CONFLICT';
+      this.isOutdated ||= (error as { code?: string }).code === 'REVISION_CONFLICT';
       throw error;
     }
   }
@@ -60,7 +71,7 @@ export class Edits {
   mayClose = (name = '') => (this.#question ??= this.#ask(name).finally(() => (this.#question = undefined)));
 
   async #ask(name: string) {
-    await endOfSave(this.#lastSave);
+    await endOfSave(this.#running);
     const count = this.#count;
     if (!this.isUnsaved || this.#givenUp === count) return true;
     const agreed = await confirmDialog({
@@ -75,3 +86,28 @@ export class Edits {
     return true;
   }
 }
+
+/**
+ * Has a document stored, and fails where nobody answers. An earlier save whose answer got lost is sent along, and what
+ * follows a save takes its time, too.
+ */
+async function handOver(onsave: EditorProps['onsave'], buffer: Uint8Array, fileName: string) {
+  let timer: ReturnType<typeof setTimeout> | undefined;
+  try {
+    await new Promise<void>((resolve, reject) => {
+      const failure = new Error('Save confirmation timed out');
+      timer = setTimeout(() => reject(failure), 3 * timeLimitFor(buffer.byteLength));
+      onsave({ buffer, fileName, resolve, reject });
+    });
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** People save and close without waiting. What takes longer than this they are asked about. */
+const longestWait = 10_000;
+const endOfSave = (saving: Promise<unknown> | undefined) =>
+  Promise.race([
+    Promise.resolve(saving).catch(() => {}),
+    new Promise((resolve) => setTimeout(resolve, longestWait))
+  ]);

@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest';
-import type { EditorSaveRequest } from '../preview/editors.ts';
+import type { EditorSaveRequest } from './preview/editors.ts';
 import { Edits } from './edits.svelte.ts';
 
 const confirmDialog = vi.hoisted(() => vi.fn<() => Promise<boolean>>());
