@@ -48,8 +48,11 @@ export function writeAudit(
 
 const longestText = 500;
 
-/** Looks for secrets a little beyond the cut, which would leave half of one, and not in all of a long letter. */
-function cutText(text: string) {
+/**
+ * A text as the log keeps it. Secrets are looked for a little beyond the cut, which would leave half of one, and not in
+ * all of what a stranger may have written.
+ */
+export function loggedText(text: string) {
   const start = text.slice(0, 4 * longestText);
   const shown = hideInAddress(start);
   return start !== text || shown.length > longestText ? `${shown.slice(0, longestText)}…` : shown;
@@ -57,7 +60,7 @@ function cutText(text: string) {
 
 /** A copy for the log: secrets fall out by their names and from addresses, and long texts are cut. */
 export function withoutSecrets(value: unknown): unknown {
-  if (typeof value === 'string') return cutText(value);
+  if (typeof value === 'string') return loggedText(value);
   if (Array.isArray(value)) return value.map(withoutSecrets);
   if (!value || typeof value !== 'object') return value;
   if (value instanceof Uint8Array) return undefined;
@@ -85,7 +88,7 @@ export const hideSecrets = (text: string) =>
   secretTexts.reduce((shown, [secret, sign]) => shown.replace(secret, sign), text);
 
 /** What an address asks for may be a key under any name. */
-export const hideInAddress = (text: string) =>
+const hideInAddress = (text: string) =>
   text.includes('://') ? hideSecrets(text.replace(/(:\/\/[^\s?"'<>]*\?)[^\s"'<>]+/g, '$1…')) : text;
 
 /** The address for the log, with the names of secret parts in place of their values. */

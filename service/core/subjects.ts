@@ -1,5 +1,5 @@
 import type { Endpoint } from '#contract/endpoint.ts';
-import { hideInAddress } from './audit.ts';
+import { loggedText } from './audit.ts';
 import type { Database } from './database.ts';
 
 /** Calls that delete something. */
@@ -41,7 +41,7 @@ export function subjectOf(
   let sql = namings.get(db);
   if (!sql) namings.set(db, (sql = writeNaming(db)));
   const values = { ids: JSON.stringify(ids.slice(0, mostNamed)), companyId: companyId as string };
-  const called = db.all<{ called: string }>(sql, values).map((record) => hideInAddress(record.called));
+  const called = db.all<{ called: string }>(sql, values).map((record) => loggedText(record.called));
   return [...called.filter(Boolean), ...(ids.length > mostNamed ? [`+${ids.length - mostNamed}`] : [])].join(
     '; '
   );
