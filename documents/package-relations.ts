@@ -1,4 +1,5 @@
 import { strFromU8, strToU8 } from 'fflate';
+import { attributeOf } from './sheets/sheet-xml.ts';
 
 /** The parts of an office file by their names. */
 export type Parts = Record<string, Uint8Array>;
@@ -35,7 +36,7 @@ export function dropDeleted(parts: Parts, before: Parts, main: string) {
   const isGone = (part: string) => before[part] !== undefined && parts[part] === undefined;
   if (!Object.keys(before).some(isGone)) return;
   const types = read(parts, '[Content_Types].xml').replace(typeOfPart, (tag) =>
-    isGone(/\bPartName="\/([^"]*)"/.exec(tag)?.[1] ?? '') ? '' : tag
+    isGone(attributeOf(tag, 'PartName')?.slice(1) ?? '') ? '' : tag
   );
   parts['[Content_Types].xml'] = strToU8(types);
 }
@@ -48,7 +49,7 @@ function dropUnusedRelations(parts: Parts, before: Parts, part: string) {
   const is = read(parts, part);
   const list = read(parts, path);
   const used = list.replace(relation, (tag) => {
-    const id = /\bId="[^"]*"/.exec(tag)?.[0].slice(2) ?? '';
+    const id = `="${attributeOf(tag, 'Id')}"`;
     return was.includes(id) && !is.includes(id) ? '' : tag;
   });
   if (used !== list) parts[path] = strToU8(used);
@@ -59,7 +60,7 @@ function reachable(parts: Parts, main: string) {
   // What is added while this runs has its turn, too.
   for (const part of found) {
     for (const [tag] of read(parts, relationsPath(part)).matchAll(relation)) {
-      const target = /\bTarget="([^"]*)"/.exec(tag)?.[1];
+      const target = attributeOf(tag, 'Target');
       if (target && !tag.includes('"External"')) found.add(resolveTarget(part, target));
     }
   }

@@ -29,7 +29,8 @@ const towns = new Map<string, string>();
 for (const country of countries)
   for (const entry of data.towns[country].split(';')) {
     const name = entry.split(',', 1)[0]!;
-    if (!towns.has(stemOf(name))) towns.set(stemOf(name), name);
+    const stem = stemOf(name);
+    if (!towns.has(stem)) towns.set(stem, name);
   }
 
 /** "u Kragujevcu" is in Kragujevac. A town that nobody knows stays as it is written. */

@@ -10,7 +10,15 @@ import { cellPlace, moveFormula } from './references.ts';
 import { InvalidWorkbook, SheetPackage, type SheetPart } from './sheet-package.ts';
 import { SheetStyles } from './sheet-styles.ts';
 import { tablesOf, withTableCells, type Table } from './table-references.ts';
-import { attributeOf, cellPattern, decodeXml, formulaPattern, rowPattern, textIn } from './sheet-xml.ts';
+import {
+  attributeOf,
+  cellPattern,
+  decodeXml,
+  formulaPattern,
+  rowPattern,
+  sharedTextPattern,
+  textIn
+} from './sheet-xml.ts';
 
 type Rows = Record<number, Record<number, ICellData>>;
 /** The kinds of cell values as the editor numbers them. */
@@ -80,7 +88,7 @@ export const columnPixels = (width: string) => Math.round(Number(width) * 7 + 5)
 export const rowPixels = (height: string) => Math.round((Number(height) * 4) / 3);
 
 function readStrings(file: SheetPackage): string[] {
-  const items = file.read('xl/sharedStrings.xml').matchAll(/<si\b[^>]*?(?:\/>|>([\s\S]*?)<\/si>)/g);
+  const items = file.read('xl/sharedStrings.xml').matchAll(sharedTextPattern);
   return Array.from(items, ([, item = '']) => textIn(item));
 }
 

@@ -3,6 +3,8 @@ import { cellAddress, cellPlace } from './references.ts';
 /** Sheets are too large for a tree: 50,000 cells are found by patterns in a third of a second. */
 export const rowPattern = /<row\b([^>]*?)(?:\/>|>([\s\S]*?)<\/row>)/g;
 export const cellPattern = /<c\b([^>]*?)(?:\/>|>([\s\S]*?)<\/c>)/g;
+/** The texts that the cells of all sheets share. */
+export const sharedTextPattern = /<si\b[^>]*?(?:\/>|>([\s\S]*?)<\/si>)/g;
 export const formulaPattern = /<f\b([^>]*?)(?:\/>|>([\s\S]*?)<\/f>)/;
 
 export const attributeOf = (tag: string, name: string) =>

@@ -6,7 +6,7 @@ import { SheetPackage, type SheetPart } from './sheet-package.ts';
 import { changeLayout } from './sheet-layout.ts';
 import { arrangeSheets } from './sheet-list.ts';
 import { SheetStyles } from './sheet-styles.ts';
-import { attributeOf, cellPattern, decodeXml, encodeXml } from './sheet-xml.ts';
+import { attributeOf, cellPattern, decodeXml, encodeXml, sharedTextPattern } from './sheet-xml.ts';
 import { shiftSheet } from './shift-sheet.ts';
 import { fillTableHeads, nameTableColumns } from './table-columns.ts';
 
@@ -86,9 +86,7 @@ function emptyUnusedTexts(file: SheetPackage) {
   }
   let number = 0;
   file.change('xl/sharedStrings.xml', (xml) =>
-    xml.replace(/<si\b[^>]*?(?:\/>|>[\s\S]*?<\/si>)/g, (text) =>
-      used.has(number++) ? text : '<si><t/></si>'
-    )
+    xml.replace(sharedTextPattern, (text) => (used.has(number++) ? text : '<si><t/></si>'))
   );
 }
 

@@ -13,10 +13,11 @@ const kinds = [
  * them in the file. Other programs want the empty ones to stay.
  */
 export function emptyLostNotes(parts: Parts, before: Parts) {
+  const [now, was] = [editedText(parts), editedText(before)];
   for (const [kind, part] of kinds) {
     if (!parts[part]) continue;
-    const left = referencesIn(parts, kind);
-    const lost = referencesIn(before, kind).filter((id) => !left.includes(id));
+    const left = referencesIn(now, kind);
+    const lost = referencesIn(was, kind).filter((id) => !left.includes(id));
     if (lost.length === 0) continue;
     const whole = new RegExp(`<w:${kind}\\b[^>]*\\bw:id="([^"]*)"[^>]*>[\\s\\S]*?</w:${kind}>`, 'g');
     const text = strFromU8(parts[part]).replace(whole, (note, id: string) =>
@@ -26,12 +27,11 @@ export function emptyLostNotes(parts: Parts, before: Parts) {
   }
 }
 
-const referencesIn = (parts: Parts, kind: string) =>
-  Object.keys(parts)
-    .filter((name) => editedParts.test(name))
-    .flatMap((name) =>
-      Array.from(
-        strFromU8(parts[name]!).matchAll(new RegExp(`<w:${kind}Reference\\b[^>]*\\bw:id="([^"]*)"`, 'g')),
-        ([, id]) => id!
-      )
-    );
+const editedText = (parts: Parts) =>
+  Object.entries(parts)
+    .filter(([name]) => editedParts.test(name))
+    .map(([, part]) => strFromU8(part))
+    .join('');
+
+const referencesIn = (text: string, kind: string) =>
+  Array.from(text.matchAll(new RegExp(`<w:${kind}Reference\\b[^>]*\\bw:id="([^"]*)"`, 'g')), ([, id]) => id!);

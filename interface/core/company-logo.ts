@@ -1,6 +1,6 @@
-import { isAxiosError } from 'axios';
 import { getCompanyLogo } from '#contract/company-settings.ts';
 import { CompanyRecord } from './company-record.svelte.ts';
+import { statusOf } from './failures.ts';
 import { apiClient } from './http.ts';
 
 /** What the PDF templates draw at most. */
@@ -15,7 +15,7 @@ export const companyLogo = new CompanyRecord(async (companyId) => {
     });
     return await readAsAddress(picture);
   } catch (error) {
-    if (isAxiosError(error) && error.response?.status === 404) return '';
+    if (statusOf(error) === 404) return '';
     throw error;
   }
 }, 'Error fetching the company logo');

@@ -56,7 +56,7 @@ export function reportFailedDeed(text: PlainMessageKey, error: unknown, texts?: 
   const reason = failureText(error, texts);
   return reportError({
     text: isSafelyRepeated(error) ? 'errors.resultUnknown' : text,
-    statusCode: isAxiosError(error) ? error.response?.status : undefined,
+    statusCode: statusOf(error),
     details: reason === translate('errors.generic') ? errorDetailText(error) : reason
   });
 }
@@ -89,6 +89,9 @@ export function refusedField(error: unknown) {
   const answer = isAxiosError<{ field?: unknown } | undefined>(error) ? error.response?.data : undefined;
   return typeof answer?.field === 'string' ? answer.field : undefined;
 }
+
+/** With which the service has refused; none where no answer came. */
+export const statusOf = (error: unknown) => (isAxiosError(error) ? error.response?.status : undefined);
 
 /** The service's code, else the one that the failure itself carries. */
 export function codeOf(error: unknown) {

@@ -9,6 +9,7 @@ import { companyStore } from './company-store.svelte.ts';
 import { getApiBase } from './config.ts';
 import { confirmDialog } from './confirm.svelte.ts';
 import { connection } from './connection.svelte.ts';
+import { statusOf } from './failures.ts';
 import { apiClient, refreshClient, sessionHooks } from './http.ts';
 import { translate } from './language.svelte.ts';
 import { holdsChanges } from './leave-guard.ts';
@@ -85,7 +86,7 @@ async function requestTokens(isCurrent: () => boolean): Promise<Renewal> {
   try {
     return takeAnswer((await postRefresh()).data, isCurrent);
   } catch (error) {
-    if (isAxiosError(error) && error.response?.status === 401) return 'over';
+    if (statusOf(error) === 401) return 'over';
     console.error('Error refreshing tokens:', error);
     return 'unreachable';
   }

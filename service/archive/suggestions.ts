@@ -156,7 +156,7 @@ function wordsOfDirection(
   const [ownName = ''] = wordsOf(own.name);
   const isToldWho = Boolean(taxId || vendor);
   // What a company sends bears its name, but so does much that it gets.
-  const isNamed = () => text.includes(own.pib) || new Set<string>(wordsOf(text)).has(ownName);
+  const isNamed = () => text.includes(own.pib) || wordsOf(text).some((word) => word === ownName);
   if (!isToldWho && (!text.trim() || isNamed())) return;
   const isOwn = taxId ? taxId === own.pib : wordsOf(vendor)[0] === ownName;
   return {

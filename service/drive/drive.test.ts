@@ -476,12 +476,10 @@ test('a folder is copied whole, also to another company, and only once', async (
   await expectWhole(begun!);
   await owner.call(deleteDriveNodes, { body: { node_ids: [begun!.id] } });
 
-  const [other] = (await (await running.person('milica.saric', 'Triglav')).call(listDriveWorkspaces)).filter(
-    (drive) => !drive.is_system
-  );
-  const target = { node_ids: [folder.id], new_parent_id: other!.root_node_id };
+  const other = await driveOf(await running.person('milica.saric', 'Triglav'), 'Company drive');
+  const target = { node_ids: [folder.id], new_parent_id: other.root_node_id };
   expect(await owner.call(moveDriveNodes, { body: target })).toMatchObject({ moved: 1, copied: 1 });
-  await expectWhole((await copiesOf(other!.root_node_id))[0]!);
+  await expectWhole((await copiesOf(other.root_node_id))[0]!);
   expect(await copiesOf(folder.parent_id!)).toHaveLength(1);
 });
 
@@ -490,9 +488,7 @@ test('what others do to a folder while it is copied neither gets lost nor makes 
   const folder = await makeFolder(owner, 'Menja se');
   const first = (await upload(owner, folder.id, 'Staro', { name: '1.txt' })).body.node;
   const target = await makeFolder(owner, 'Odredište');
-  const [other] = (await (await running.person('milica.saric', 'Triglav')).call(listDriveWorkspaces)).filter(
-    (drive) => !drive.is_system
-  );
+  const other = await driveOf(await running.person('milica.saric', 'Triglav'), 'Company drive');
   let meanwhile: (() => void) | undefined;
   during('file.saved', () => {
     const work = meanwhile;
@@ -507,7 +503,7 @@ test('what others do to a folder while it is copied neither gets lost nor makes 
        WHERE newer.node_id = :newer AND drive_versions.node_id = :first`,
       { first: Number(first.id), newer: Number(newer.id) }
     );
-  const away = { node_ids: [folder.id], new_parent_id: other!.root_node_id };
+  const away = { node_ids: [folder.id], new_parent_id: other.root_node_id };
   expect(await owner.call(moveDriveNodes, { body: away })).toMatchObject({
     moved: 0,
     copied: 0,

@@ -317,7 +317,7 @@ defineJob<{ draftId: string; to: string[] }>(
   { atOnce: 50, retryAfter: growingPauses, title: 'notifications.jobs.emailRetry' }
 );
 
-function tellUndelivered(db: Database, inbox: InboxRow, subject: string, recipients: string[]) {
+export function tellUndelivered(db: Database, inbox: InboxRow, subject: string, recipients: string[]) {
   if (recipients.length === 0) return;
   emit(db, 'email.undelivered', { companyId: inbox.company_id, inboxId: inbox.id, subject, recipients });
 }

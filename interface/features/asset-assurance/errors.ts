@@ -1,8 +1,5 @@
-import { isAxiosError } from 'axios';
-import { codeOf, failureText, type PlainMessageKey } from '#core/failures.ts';
+import { codeOf, failureText, statusOf, type PlainMessageKey } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
-
-export const statusOf = (error: unknown) => (isAxiosError(error) ? error.response?.status : undefined);
 
 /** What a failed call of the portfolio's pages means to the user. */
 export function mapAssetAssuranceError(error: unknown): PlainMessageKey {

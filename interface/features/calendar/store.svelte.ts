@@ -1,6 +1,6 @@
-import { isAxiosError } from 'axios';
 import { listCalendarEvents, type CalendarEvent } from '#contract/calendar.ts';
 import { coreApi } from '#core/core-api.ts';
+import { statusOf } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { createRequestScope, requestScopeKey } from '#core/request-scope.ts';
 import { formOf } from './event-form.ts';
@@ -66,7 +66,7 @@ export class CalendarStore {
     } catch (error) {
       if (!isCurrent()) return;
       show(readMonth([]));
-      const isEmptyMonth = isAxiosError(error) && error.response?.status === 404;
+      const isEmptyMonth = statusOf(error) === 404;
       if (isEmptyMonth) return;
       this.failed = true;
       reportCalendarFailure('calendar.fetchError', error);

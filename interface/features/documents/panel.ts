@@ -145,6 +145,8 @@ export function dedupKeyOf(
   type: DocumentPanelType,
   compareWith: DocumentRecord | null
 ) {
+  // Two panels of one file on the user's computer would refuse each other's edits.
+  if (item.viewer_id) return `viewer:${item.viewer_id}`;
   if (item.id === undefined) return null;
   const compared = compareWith ? [sourceOf(compareWith, type), compareWith.id] : [];
   return [sourceOf(item, type), item.id, ...compared].join(':');

@@ -23,6 +23,10 @@ test('a record that is open already is found again as it was left', () => {
   documentPanels.open({}, 'document', { isNewDocument: true });
   documentPanels.open({}, 'document', { isNewDocument: true });
   expect(documentPanels.tabs).toHaveLength(4);
+
+  documentPanels.open({ viewer_id: 'v1' });
+  documentPanels.open({ viewer_id: 'v1' });
+  expect(documentPanels.tabs).toHaveLength(5);
 });
 
 test('a changed record reaches its own family only', () => {

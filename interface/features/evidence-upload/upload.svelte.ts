@@ -5,7 +5,7 @@ import {
   sendEvidence,
   type EvidenceUpload
 } from '#contract/assurance-issues.ts';
-import { codeOf, failureText } from '#core/failures.ts';
+import { codeOf, failureText, statusOf } from '#core/failures.ts';
 import { publicApiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { requestEvidenceUpload } from './request.ts';
@@ -107,7 +107,7 @@ export class EvidenceRequest {
   }
 
   #close(error: unknown) {
-    this.isClosed = isAxiosError(error) && error.response?.status === 404;
+    this.isClosed = statusOf(error) === 404;
     return this.isClosed;
   }
 }

@@ -1,9 +1,9 @@
-import { isAxiosError } from 'axios';
 import { startAutomaticSync, exchangeSyncJob } from '#contract/exchange.ts';
 import { getControlCenter, type ControlCenterData } from '#contract/home.ts';
 import { Action } from '#core/action.svelte.ts';
 import { activeJobStore } from '#core/active-job.svelte.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
+import { statusOf } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { takeEarlyAnswer } from './ask-early.ts';
 
@@ -60,7 +60,7 @@ export class ControlCenter {
     } catch (error) {
       // An early answer comes even when the user has gone on to another company.
       if (signal.aborted) return;
-      this.isClosed = isAxiosError(error) && error.response?.status === 403;
+      this.isClosed = statusOf(error) === 403;
       this.hasFailed = !this.isClosed;
       if (this.hasFailed) throw error;
       this.data = undefined;

@@ -1,17 +1,19 @@
-import { AxiosError } from 'axios';
-import { expect, test, vi } from 'vitest';
-import { apiClient } from '#core/http.ts';
+import { expect, test } from 'vitest';
+import { getControlCenter } from '#contract/home.ts';
+import { useAnswers } from '#core/answers.double.ts';
+import { refused } from '#core/refused-request.double.ts';
 import { ControlCenter } from './store.svelte.ts';
 
+const { answerTo } = useAnswers();
+
 test('a home that is closed to the user shows nothing older, and one that he has left says nothing', async () => {
-  const refusal = new AxiosError('Forbidden', undefined, undefined, undefined, { status: 403 } as never);
-  const call = vi.spyOn(apiClient, 'call').mockResolvedValueOnce({});
+  answerTo(getControlCenter, () => ({}));
   const home = new ControlCenter();
   const { signal } = new AbortController();
   await home.load('a', signal);
   expect(home.data).toBeDefined();
 
-  call.mockRejectedValue(refusal);
+  answerTo(getControlCenter, () => Promise.reject(refused(403)));
   await home.load('a', AbortSignal.abort());
   expect(home).toMatchObject({ isClosed: false, hasFailed: false });
   await home.load('a', signal);

@@ -1,9 +1,9 @@
-import { isAxiosError } from 'axios';
 import { getCompanyData, type CompanyData } from '#contract/company.ts';
 import { changeInvoiceStyle } from '#contract/invoice-style.ts';
 import type { InvoiceStyle, InvoiceTemplateId } from '#domain/invoice-style.ts';
 import { Action } from '#core/action.svelte.ts';
 import { notifySettingsChanged } from '#core/app-events.svelte.ts';
+import { statusOf } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { findTemplate } from '#pdf-templates/templates.ts';
@@ -42,7 +42,7 @@ export class StyleEditor {
         .call(changeInvoiceStyle, { params: { companyId }, body: { style: sent, version } })
         .catch(async (error: unknown) => {
           // Once the user has heard that somebody changed the company meanwhile, his next save counts.
-          if (isAxiosError(error) && error.response?.status === 409) {
+          if (statusOf(error) === 409) {
             this.company = await apiClient.call(getCompanyData, { params: { companyId } });
           }
           throw error;

@@ -9,7 +9,7 @@ import {
 } from '#contract/invoices.ts';
 import { canEdit } from '#domain/invoice-status.ts';
 import { errorDetailText } from '#core/diagnostics.ts';
-import { failureText, reportFailedDeed } from '#core/failures.ts';
+import { failureText, reportFailedDeed, statusOf } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -24,7 +24,7 @@ import { creationFailures } from './failures.ts';
 /** A form of any kind, as far as it is saved. */
 type FormToSave = {
   toRecord: () => InvoiceForm;
-  arrival?: () => Promise<void>;
+  arrival: () => Promise<void>;
   lines: Pick<InvoiceLines, 'toItems' | 'entry' | 'addStartedLine'>;
 };
 type Contents = { invoice: InvoiceForm; items: ReturnType<InvoiceLines['toItems']> };
@@ -127,7 +127,7 @@ export class InvoiceSaving {
     return this.#run('draft', async () => {
       this.#invoice.lines.addStartedLine();
       this.isSending = true;
-      await this.#invoice.arrival?.();
+      await this.#invoice.arrival();
       const contents = this.#contents();
       const isNew = !this.stored;
       const answer = isNew ? await this.#create(contents, true) : await this.#update(contents);
@@ -258,5 +258,5 @@ const codeOf = (error: unknown) =>
 function refusalText(error: unknown) {
   const code = codeOf(error) ?? '';
   if (code in creationFailures) return failureText(error, creationFailures);
-  return isAxiosError(error) && error.response?.status === 422 ? errorDetailText(error) : '';
+  return statusOf(error) === 422 ? errorDetailText(error) : '';
 }

@@ -53,7 +53,8 @@ function openForm() {
     currency: 'RSD',
     client_firm_name: 'A'
   };
-  return { lines, invoice, saving: new InvoiceSaving({ lines, toRecord: () => ({ ...invoice }) }, 'Test') };
+  const form = { lines, toRecord: () => ({ ...invoice }), arrival: () => Promise.resolve() };
+  return { lines, invoice, saving: new InvoiceSaving(form, 'Test') };
 }
 const quantity = () => parseContents(stored!).items[0]?.quantity;
 

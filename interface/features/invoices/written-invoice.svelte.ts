@@ -64,6 +64,15 @@ export abstract class WrittenInvoice {
     this.loadAdvances();
   };
 
+  /** A stored account that is still there stays, and so does a currency that was chosen: the prices are in it. */
+  protected useAccounts(accounts: BankAccount[]) {
+    this.accounts = accounts;
+    this.lacksAccount = accounts.length === 0;
+    const account = this.account ?? this.usualAccount;
+    this.form.bank_account_id = account?.id ?? '';
+    this.useCurrency(account?.currency ?? '');
+  }
+
   /** For who has chosen none yet, though he may have written lines. */
   protected useCurrency(currency: string) {
     if (this.form.currency || !currency) return;

@@ -1,4 +1,3 @@
-import { isAxiosError } from 'axios';
 import {
   listNotifications,
   readAllNotifications,
@@ -6,6 +5,7 @@ import {
   readNotificationGroup,
   type Notification
 } from '#contract/notifications.ts';
+import { statusOf } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { signedInUser } from '#core/tokens.svelte.ts';
 import { showDesktopNotice } from './desktop-notices.ts';
@@ -145,7 +145,7 @@ class NotificationStore {
           query: companyId ? { company_id: companyId } : {}
         });
       } catch (error) {
-        const status = isAxiosError(error) ? error.response?.status : undefined;
+        const status = statusOf(error);
         if (ids.length === 0 || (status !== 404 && status !== 405)) throw error;
         const single = [...new Set(ids.map(String))];
         await Promise.all(

@@ -5,4 +5,4 @@ export { PartnerSearch } from './buyer-picker/partner-search.svelte.ts';
 export { rememberedBuyers } from './buyer-picker/remembered-buyers.svelte.ts';
 export { default as PartnersManager } from './register/PartnersManager.svelte';
 export { default as PartnersPage } from './register/PartnersPage.svelte';
-export { compareWithRegistry } from './registers/comparison.ts';
+export { comparedFields, compareWithRegistry } from './registers/comparison.ts';

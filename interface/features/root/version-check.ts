@@ -1,4 +1,3 @@
-import { isAxiosError } from 'axios';
 import { getVersionPolicy } from '#contract/versions.ts';
 import {
   isUpdateRequired,
@@ -6,6 +5,7 @@ import {
   normalizeVersionPolicy,
   type AppVersionPolicy
 } from '#domain/app-version.ts';
+import { statusOf } from '#core/failures.ts';
 import { publicApiClient } from '#core/http.ts';
 import { versionGate } from '#core/version-policy.svelte.ts';
 import { desktopBridge } from '#platform/desktop-bridge.ts';
@@ -51,7 +51,7 @@ async function loadPolicy(platform: string): Promise<AppVersionPolicy | undefine
     });
     return normalizeVersionPolicy(policy);
   } catch (error) {
-    if (isAxiosError(error) && error.response?.status === 404) return undefined;
+    if (statusOf(error) === 404) return undefined;
     throw error;
   }
 }

@@ -68,25 +68,25 @@ export function syncBook(db: Database, bookId: string, typeId?: string) {
   while (!pieces.next().done);
 }
 
+/** Those of the years that are open; with a type, only those that take its documents. */
+const openBooks = (db: Database, companyId: string, typeId?: string) =>
+  db
+    .all<{ id: string; year: number }>(
+      `SELECT id, year FROM archive_books WHERE company_id = :companyId
+         AND (:typeId IS NULL OR :typeId IN (SELECT value FROM json_each(document_types)))`,
+      { companyId, typeId }
+    )
+    .filter(({ year }) => !lockInForce(db, companyId, year));
+
 /** For changes of many types, which would hold everybody up. */
 export function syncOpenBooks(db: Database, companyId: string) {
-  const books = db.all<{ id: string; year: number }>(
-    'SELECT id, year FROM archive_books WHERE company_id = :companyId',
-    { companyId }
-  );
-  for (const { id, year } of books)
-    if (!lockInForce(db, companyId, year)) startJob(db, syncJob, { companyId }, { bookId: id });
+  for (const { id } of openBooks(db, companyId)) startJob(db, syncJob, { companyId }, { bookId: id });
 }
 
 /** A type's new rule holds for its documents too, and for the entries that list them, in all years that are open. */
 export function followType(db: Database, companyId: string, typeId: string) {
-  const years = db.all<{ id: string; year: number }>(
-    `SELECT id, year FROM archive_books WHERE company_id = :companyId
-       AND :typeId IN (SELECT value FROM json_each(document_types))`,
-    { companyId, typeId }
-  );
   db.run(`${keepAsTypeSays('')} AND company_id = :companyId AND type_id = :typeId`, { companyId, typeId });
-  for (const { id, year } of years) if (!lockInForce(db, companyId, year)) syncBook(db, id, typeId);
+  for (const { id } of openBooks(db, companyId, typeId)) syncBook(db, id, typeId);
 }
 
 /** Except where somebody has chosen another period, and what was handed over or disposed of. */

@@ -5,7 +5,7 @@ import { addDocument } from '../../archive/documents.ts';
 import { requireOpenYear } from '../../archive/books/locks.ts';
 import type { Database } from '../../core/database.ts';
 import { dayOf } from '../../core/days.ts';
-import { during, emit } from '../../core/events.ts';
+import { during } from '../../core/events.ts';
 import type { StoreFile } from '../../core/files.ts';
 import { defineJob, growingPauses } from '../../core/jobs.ts';
 import { Refusal } from '../../core/refusal.ts';
@@ -18,6 +18,7 @@ import { fetchAttachment, fileAttachment } from '../attachment-handlers.ts';
 import { addThreadLabel } from '../label-handlers.ts';
 import { ruleHeader } from '../parse-mail.ts';
 import { sendFrom, type InboxRow } from '../providers.ts';
+import { tellUndelivered } from '../sending.ts';
 import { findInbox, startMessageJob } from '../sync-job.ts';
 import { factsOf, listFiles, readAttachment } from './facts.ts';
 import type * as matching from './matching.ts';
@@ -290,12 +291,6 @@ async function forward(to: string, { service, db, inbox, message, store }: Work,
   }
   db.transaction(() => {
     if (!isNoted) note();
-    if (result.outcome !== 'sent')
-      emit(db, 'email.undelivered', {
-        companyId: inbox.company_id,
-        inboxId: inbox.id,
-        subject: message.subject,
-        recipients: [to]
-      });
+    if (result.outcome !== 'sent') tellUndelivered(db, inbox, message.subject, [to]);
   });
 }

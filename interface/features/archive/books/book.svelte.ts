@@ -1,4 +1,3 @@
-import { isAxiosError } from 'axios';
 import {
   assignDisposal,
   deleteBookEntries,
@@ -14,7 +13,7 @@ import {
 } from '#contract/archive-books.ts';
 import { Action } from '#core/action.svelte.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
-import { reportFailure } from '#core/failures.ts';
+import { reportFailure, statusOf } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
@@ -87,7 +86,7 @@ export class OpenBook {
     try {
       return await work;
     } catch (error) {
-      if (isAxiosError(error) && [404, 409].includes(error.response?.status ?? 0)) {
+      if ([404, 409].includes(statusOf(error) ?? 0)) {
         this.reload().catch(reportFailure);
       }
       throw error;

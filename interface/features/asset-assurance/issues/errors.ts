@@ -1,5 +1,4 @@
-import { codeOf, type PlainMessageKey } from '#core/failures.ts';
-import { statusOf } from '../errors.ts';
+import { codeOf, statusOf, type PlainMessageKey } from '#core/failures.ts';
 
 /** Reasons that the user can do something about. */
 const byCode: Partial<Record<string, PlainMessageKey>> = {

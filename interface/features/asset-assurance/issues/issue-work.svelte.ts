@@ -6,12 +6,11 @@ import {
   type IssueReminder,
   type resolutionCodes
 } from '#contract/assurance-issues.ts';
-import { isCancelled, type PlainMessageKey } from '#core/failures.ts';
+import { isCancelled, statusOf, type PlainMessageKey } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { assetAssuranceClient as client } from '../client.ts';
-import { statusOf } from '../errors.ts';
 import { mapIssueQueueError } from './errors.ts';
 import { toMoment } from './moments.ts';
 

@@ -1,12 +1,12 @@
 import type { Portfolio } from '#contract/asset-assurance.ts';
 import type { Rulebook, saveRulebookDraft } from '#contract/assurance-rulebooks.ts';
 import type { Body } from '#contract/endpoint.ts';
-import { failureText, isCancelled, type PlainMessageKey } from '#core/failures.ts';
+import { failureText, isCancelled, statusOf, type PlainMessageKey } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
 import { assetAssuranceClient as client } from '../client.ts';
-import { mapAssetAssuranceError, statusOf } from '../errors.ts';
+import { mapAssetAssuranceError } from '../errors.ts';
 import {
   bringOver,
   checklistsOf,

@@ -1,11 +1,11 @@
 import type { adoptFieldClaim, EntityField, FieldClaim, resolveField } from '#contract/assurance-values.ts';
 import type { Body } from '#contract/endpoint.ts';
-import { isCancelled } from '#core/failures.ts';
+import { isCancelled, statusOf } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { assetAssuranceClient, operationKey } from '../client.ts';
-import { explainDeed, mapAssetAssuranceError, statusOf } from '../errors.ts';
+import { explainDeed, mapAssetAssuranceError } from '../errors.ts';
 import { announcePortfolioChange } from '../frame/portfolios.svelte.ts';
 import { formatReviewValue } from '../value-text.ts';
 import { parseReviewedFieldValue, toLiteral, WrongFieldValue } from './field-value.ts';

@@ -1,9 +1,9 @@
 import type { EntityProposal, ProposedDocumentLink } from '#contract/assurance-documents.ts';
-import { isCancelled } from '#core/failures.ts';
+import { isCancelled, statusOf } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { assetAssuranceClient } from '../client.ts';
-import { explainDeed, mapAssetAssuranceError, statusOf } from '../errors.ts';
+import { explainDeed, mapAssetAssuranceError } from '../errors.ts';
 import { announcePortfolioChange } from '../frame/portfolios.svelte.ts';
 import { fieldOfValue, type ReviewField } from './fields.ts';
 

@@ -6,12 +6,12 @@ import type {
   PortfolioConfiguration,
   PortfolioDocumentType
 } from '#contract/assurance-settings.ts';
-import { failureText, isCancelled, type PlainMessageKey } from '#core/failures.ts';
+import { failureText, isCancelled, statusOf, type PlainMessageKey } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { typeTemplates } from '#domain/property-types.ts';
 import { assetAssuranceClient as client } from '../client.ts';
-import { mapAssetAssuranceError, statusOf } from '../errors.ts';
+import { mapAssetAssuranceError } from '../errors.ts';
 import { announcePortfolioChange } from '../frame/portfolios.svelte.ts';
 import { ConfigurationWriter, contentOf } from '../settings/configuration-writer.ts';
 import { describeField, keyForType } from './keys.ts';

@@ -1,9 +1,9 @@
-import { isAxiosError } from 'axios';
 import { getCompanyLogo, uploadCompanyLogo } from '#contract/company-settings.ts';
 import { notifySettingsChanged } from '#core/app-events.svelte.ts';
 import { companyLogo } from '#core/company-logo.ts';
-import { isCancelled, type PlainMessageKey } from '#core/failures.ts';
+import { isCancelled, statusOf, type PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
+import { createRequestScope } from '#core/request-scope.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { classifyLogoUploadError, validateLogoFile, type LogoErrorCode } from './logo-checks.ts';
 
@@ -22,25 +22,24 @@ export class LogoEditing {
 
   /** Only the newest attempt may change anything; what comes back later, or when the page is gone, is dropped. */
   #attempt = 0;
-  #lastLoad = 0;
+  readonly #loads = createRequestScope();
   #requests = new AbortController();
 
   load = async ({ preserveExisting = false } = {}) => {
-    const load = (this.#lastLoad += 1);
     // An answer from before the last upload would bring the old picture back.
-    const isLate = () => load !== this.#lastLoad || this.#isGone();
+    const { isCurrent } = this.#loads.begin();
     if (!preserveExisting) {
       this.loadState = 'loading';
       this.error = undefined;
     }
     try {
       const picture = await this.#fetch(256);
-      if (isLate()) return false;
+      if (!isCurrent()) return false;
       this.#show(URL.createObjectURL(picture));
       return true;
     } catch (error) {
-      if (preserveExisting || isLate()) return false;
-      const isMissing = isAxiosError(error) && error.response?.status === 404;
+      if (preserveExisting || !isCurrent()) return false;
+      const isMissing = statusOf(error) === 404;
       this.#show(undefined);
       this.loadState = isMissing ? 'missing' : 'error';
       if (!isMissing) this.error = 'company.logoLoadFailed';
@@ -116,6 +115,7 @@ export class LogoEditing {
 
   stop = () => {
     this.#requests.abort();
+    this.#loads.dispose();
     this.cancel();
     this.#show(undefined);
   };

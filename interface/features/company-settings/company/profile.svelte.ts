@@ -1,11 +1,10 @@
-import { isAxiosError } from 'axios';
 import { getCompanyData, type CompanyData } from '#contract/company.ts';
 import { saveCompanySettings, type CompanyProfile } from '#contract/company-settings.ts';
 import { isEmail } from '#domain/accounts.ts';
 import { notifySettingsChanged } from '#core/app-events.svelte.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
-import { failureReason, type PlainMessageKey } from '#core/failures.ts';
+import { failureReason, statusOf, type PlainMessageKey } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -68,7 +67,7 @@ export class ProfileEditor {
       this.#take(await apiClient.call(saveCompanySettings, { params: { companyId }, body }));
     } catch (error) {
       // Once the user has heard that a colleague was quicker, his next save counts, and only for what he has changed.
-      if (isAxiosError(error) && error.response?.status === 409) {
+      if (statusOf(error) === 409) {
         const seen = profileOf(this.company!);
         const own = Object.entries(this.form).filter(([name, value]) => value !== seen[name as Field]);
         this.company = await apiClient.call(getCompanyData, { params: { companyId } });

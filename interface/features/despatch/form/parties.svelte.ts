@@ -5,6 +5,7 @@ import { coreApi } from '#core/core-api.ts';
 import { apiClient } from '#core/http.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import {
+  comparedFields,
   compareWithRegistry,
   PartnerSearch,
   rememberedBuyers,
@@ -15,7 +16,6 @@ import {
 } from '#features/partners/index.ts';
 import { partyOf } from './record.ts';
 
-const comparedFields = ['firm_name', 'mb', 'address', 'city', 'zip'] as const;
 type ComparedField = (typeof comparedFields)[number];
 type Values = Partial<Record<ComparedField | 'jbkjs', string>>;
 

@@ -1,4 +1,3 @@
-import { isAxiosError } from 'axios';
 import {
   acceptReceiptAdvice as acceptEndpoint,
   cancelDespatchAdvice,
@@ -12,7 +11,7 @@ import type { Body } from '#contract/endpoint.ts';
 import { isReceivable } from '#domain/despatch.ts';
 import { isAbove, exact } from '#domain/money.ts';
 import { coreApi } from '#core/core-api.ts';
-import { failureReason, isCancelled } from '#core/failures.ts';
+import { failureReason, isCancelled, statusOf } from '#core/failures.ts';
 import { localDay } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -93,7 +92,7 @@ async function send(
     if (!isCancelled(error)) {
       onError({
         text: texts.failed,
-        statusCode: (isAxiosError(error) && error.response?.status) || 500,
+        statusCode: statusOf(error) || 500,
         details: isSafelyRepeated(error)
           ? translate('errors.repeatIsSafe')
           : failureReason(error, despatchFailures)

@@ -580,9 +580,9 @@ const annotationsRead = ({ annotations }: Viewer) =>
 
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-export function endTyping() {
+export function endTyping(place = '[data-pdf-pages]') {
   const { activeElement } = document;
-  if (activeElement instanceof HTMLElement && activeElement.closest('[data-pdf-pages]')) activeElement.blur();
+  if (activeElement instanceof HTMLElement && activeElement.closest(place)) activeElement.blur();
 }
 
 /** As if the user had left it, but he types on. */

@@ -1,6 +1,5 @@
-import { isAxiosError } from 'axios';
 import { askDrive, searchDrive, type AiSearchHit, type DriveSearchHit } from '#contract/drive-search.ts';
-import { failureText, isCancelled } from '#core/failures.ts';
+import { failureText, isCancelled, statusOf } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { pause } from '../store/upload-retry.ts';
@@ -124,8 +123,6 @@ export class AiSearch extends Search<AiSearchHit> {
   }
 
   protected explain(error: unknown) {
-    return isAxiosError(error) && error.response?.status === 403
-      ? translate('globalSearch.aiNotAvailable')
-      : failureText(error);
+    return statusOf(error) === 403 ? translate('globalSearch.aiNotAvailable') : failureText(error);
   }
 }

@@ -1,4 +1,3 @@
-import { isAxiosError } from 'axios';
 import {
   copyDriveNodes,
   downloadDriveNodes,
@@ -16,7 +15,7 @@ import {
   type DriveNode
 } from '#contract/drive.ts';
 import { detachMount } from '#contract/share-folders.ts';
-import { reportFailure } from '#core/failures.ts';
+import { reportFailure, statusOf } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
@@ -99,7 +98,7 @@ export class DriveStore extends DriveBrowsing {
       .call(noteDriveAccess, { params: { nodeId: item.id }, skipErrorReportPrompt: true })
       .catch((error: unknown) => {
         // Gone meanwhile. Otherwise only the list of recent files and the marks beside names would miss it.
-        if (isAxiosError(error) && error.response?.status === 404) void this.reload();
+        if (statusOf(error) === 404) void this.reload();
       });
     folderActivityStore.markNodeSeen(item.id).catch(() => {});
   }
@@ -557,7 +556,7 @@ export class DriveStore extends DriveBrowsing {
 
   async purgeItems(ids = this.selection.ids): Promise<BatchAnswer> {
     if (ids.length === 0) return { ok: false };
-    const refusal = checkPurgeScope(this, 'purge') ?? this.#checkRights('purge', ids, remove);
+    const refusal = this.refusePurge() ?? this.#checkRights('purge', ids, remove);
     return refusal ?? purge(this, 'purge', ids, this.life.signal);
   }
 

@@ -16,7 +16,7 @@ import type { Answer, Body } from '#contract/endpoint.ts';
 import { readSignatureSettings, splitQuote } from '#domain/email-frames.ts';
 import { composerStore, type ComposerEntry } from '#core/composers.svelte.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
-import { codeOf, failureReason, failureText } from '#core/failures.ts';
+import { codeOf, failureReason, failureText, statusOf } from '#core/failures.ts';
 import { formatSize } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -59,7 +59,6 @@ const calls = {
 
 /** Nobody knows whether the service has done it; asked again in the same words, it does nothing twice. */
 const isUnanswered = (error: unknown) => isAxiosError(error) && !codeOf(error.response?.data);
-const statusOf = (error: unknown) => (isAxiosError(error) ? error.response?.status : undefined);
 /** What is stored now, where the service refuses to go on with an older version. */
 const draftIn = (error: unknown) =>
   isAxiosError<{ draft?: EmailDraft } | undefined>(error) ? error.response?.data?.draft : undefined;

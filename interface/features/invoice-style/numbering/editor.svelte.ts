@@ -1,4 +1,3 @@
-import { isAxiosError } from 'axios';
 import {
   changeNumbering,
   getNumbering,
@@ -16,6 +15,7 @@ import {
 } from '#domain/numbering.ts';
 import { Action } from '#core/action.svelte.ts';
 import { notifySettingsChanged } from '#core/app-events.svelte.ts';
+import { statusOf } from '#core/failures.ts';
 import { localDay, stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { moveSegment, type KeyedSegment } from './segments.ts';
@@ -114,7 +114,7 @@ export class NumberingPattern {
         else this.#saved = saved;
       } catch (error) {
         // Once the user has heard that somebody else changed it meanwhile, his next save counts.
-        if (isAxiosError(error) && error.response?.status === 409) {
+        if (statusOf(error) === 409) {
           this.#saved = await apiClient.call(getNumbering, { params });
         }
         throw error;

@@ -3,6 +3,7 @@ import { isProforma } from '#domain/invoice-types.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { coreApi } from '#core/core-api.ts';
 import {
+  comparedFields,
   PartnerSearch,
   rememberedBuyers,
   type BuyerEnrichment,
@@ -12,7 +13,6 @@ import {
 } from '#features/partners/index.ts';
 import { emptyBuyer, type DomesticForm } from './form-record.ts';
 
-const comparedFields = ['firm_name', 'mb', 'address', 'city', 'zip'] as const;
 type ChangedField = (typeof comparedFields)[number] | 'jbkjs';
 
 /** What the public registers had to say about the buyer. */

@@ -157,14 +157,9 @@ export class DomesticInvoice extends WrittenInvoice {
     return this.loadEditBankAccounts(signal);
   }
 
-  /** A stored account that is still there stays, and so does a currency that was chosen: the prices are in it. */
   async loadEditBankAccounts(signal?: AbortSignal) {
     try {
-      this.accounts = await apiClient.call(listBankAccounts, { signal });
-      this.lacksAccount = this.accounts.length === 0;
-      const account = this.account ?? this.usualAccount;
-      this.form.bank_account_id = account?.id ?? '';
-      this.useCurrency(account?.currency ?? '');
+      this.useAccounts(await apiClient.call(listBankAccounts, { signal }));
     } catch (error) {
       if (!isCancelled(error)) console.error('Failed to fetch bank accounts:', error);
     }

@@ -124,18 +124,12 @@ export class ForeignInvoice extends WrittenInvoice {
     return this.loadForeignBankAccounts(signal);
   }
 
-  /** A stored account that is still there stays, and so does a currency that was chosen. */
   async loadForeignBankAccounts(signal?: AbortSignal) {
     if (this.#hasAccounts) return;
-    const { form } = this;
     try {
       const accounts = await apiClient.call(listBankAccounts, { signal });
-      this.accounts = accounts.filter(isForeignAccount);
-      this.lacksAccount = this.accounts.length === 0;
+      this.useAccounts(accounts.filter(isForeignAccount));
       this.#hasAccounts = !this.lacksAccount;
-      const account = this.account ?? this.usualAccount;
-      form.bank_account_id = account?.id ?? '';
-      this.useCurrency(account?.currency ?? '');
     } catch (error) {
       if (!isCancelled(error)) console.error('Failed to fetch bank accounts:', error);
     }

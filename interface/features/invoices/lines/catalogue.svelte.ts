@@ -1,10 +1,9 @@
-import { isAxiosError } from 'axios';
 import { listSellables, type Sellable } from '#contract/sellables.ts';
 import { exact, toNumber } from '#domain/money.ts';
 import { foldLetters } from '#domain/search-text.ts';
 import { coreApi } from '#core/core-api.ts';
 import { errorDetailText } from '#core/diagnostics.ts';
-import { isCancelled } from '#core/failures.ts';
+import { isCancelled, statusOf } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { RecordWriter } from '#core/record-writer.ts';
@@ -92,7 +91,7 @@ export class Catalogue {
       lines.changeLine(line, { _savingToCatalog: false });
       reportError({
         text: 'errors.addingSellable',
-        statusCode: isAxiosError(error) ? error.response?.status : undefined,
+        statusCode: statusOf(error),
         details: errorDetailText(error)
       });
     }

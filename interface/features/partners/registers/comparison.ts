@@ -1,7 +1,8 @@
 import { searchBusinessRegistry } from './company-register.ts';
 import { checkPublicFundsUser } from './public-funds.ts';
 
-const comparedFields = ['firm_name', 'mb', 'address', 'city', 'zip'] as const;
+/** In which a buyer may differ from the company register. */
+export const comparedFields = ['firm_name', 'mb', 'address', 'city', 'zip'] as const;
 type BuyerData = Partial<Record<(typeof comparedFields)[number] | 'jbkjs', string>>;
 
 export type RegistryDiff = {
