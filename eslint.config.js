@@ -26,6 +26,24 @@ export default ts.config(
     }
   },
   {
+    files: ['service/**'],
+    ignores: ['service/drive/**'],
+    rules: {
+      'no-restricted-imports': [
+        'error',
+        {
+          patterns: [
+            {
+              group: ['**/drive/rights.ts'],
+              importNames: ['findPlace'],
+              message: 'It asks for no rights: findNode does, and whereIs tells no names.'
+            }
+          ]
+        }
+      ]
+    }
+  },
+  {
     files: ['**/*.svelte', '**/*.svelte.ts'],
     languageOptions: { parserOptions: { parser: ts.parser, extraFileExtensions: ['.svelte'] } }
   }

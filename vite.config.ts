@@ -7,6 +7,7 @@ import { doors } from './scripts/vite-doors.ts';
 import { icons } from './scripts/vite-icons.ts';
 import { contractWithoutSchemas } from './scripts/vite-contract.ts';
 import { messages } from './scripts/vite-messages.ts';
+import { smallPdfEngine } from './scripts/vite-pdf-engine.ts';
 import { weight } from './scripts/vite-weight.ts';
 import { wordEditorWithoutCopies } from './scripts/vite-word-editor.ts';
 
@@ -33,6 +34,7 @@ export default defineConfig({
     messages(),
     icons(),
     weight(['start', 'company']),
+    smallPdfEngine(),
     wordEditorWithoutCopies(),
     sveltekit({
       adapter: adapter({ pages: 'build', assets: 'build', fallback: 'index.html', precompress: true }),
@@ -106,6 +108,12 @@ export default defineConfig({
               name: 'drive',
               test: /\/features\/drive\/(browser\/(DriveRail|DriveUploads|drive-context|dragging|file-icon)|sharing\/quick-info)\.(svelte|ts)$/,
               priority: 1
+            },
+            // What draws the first document that somebody opens.
+            {
+              name: 'documents',
+              test: /\/features\/documents\/(PreviewDock|preview\/DocumentPreview)\.svelte$/,
+              priority: 0
             }
           ]
         }

@@ -26,6 +26,8 @@ export default defineConfig({
         test: {
           name: 'unit',
           setupFiles: ['./tests/unit-setup.ts'],
+          // Of the PDF engine's file only the address is needed, which Vite gives and Node doesn't know.
+          server: { deps: { inline: [/\.wasm/] } },
           include: ['**/*.test.ts'],
           exclude: ['node_modules/**', 'tests/desktop/**', 'build/**'],
           ...patience

@@ -27,6 +27,7 @@ const velmora: VelmoraBridge = {
   signing: {
     // A certificate store may wait for a card or a password that never comes.
     getCertificates: () => ask('get-certificates', undefined, 30_000),
+    unlockCertificate: (file) => call('unlock-certificate', file),
     saveForSigning: (file) => ask('save-for-signing', file),
     duplicateForSigning: (file) => ask('duplicate-for-signing', file),
     writeTempImage: (image) => ask('write-temp-image', image),

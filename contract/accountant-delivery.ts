@@ -1,6 +1,6 @@
 import Type, { type Static, type TSchema } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, Instant, Money, nullable, OperationId, PageNumber } from './shapes.ts';
+import { Id, Instant, Money, Name, nullable, OperationId, PageNumber } from './shapes.ts';
 
 // How a company's documents reach its accountant. Answers carry what they say in `data`.
 
@@ -38,7 +38,7 @@ const destination = {
 };
 
 const rule = {
-  name: Type.String({ pattern: '\\S', maxLength: 120 }),
+  name: Name({ pattern: '\\S', maxLength: 120 }),
   source_kind: Type.Enum([...deliverySourceKinds]),
   doc_types: Type.Array(Type.Enum([...deliveryDocTypes]), { minItems: 1, maxItems: deliveryDocTypes.length }),
   folder_id: nullable(Id),
@@ -54,7 +54,8 @@ export const AccountantDeliveryRule = Type.Object({
   version: Type.Integer(),
   /**
    * Why it rests though nobody has switched it off: where it takes from is gone, its maker may no longer do what it does,
-   * or somebody has changed which mail it takes, and hasn't switched it on again.
+   * somebody has changed which mail it takes, and hasn't switched it on again, or the accountant has left or changed his
+   * address, to which somebody agrees by switching it on.
    */
   paused_reason: Type.Enum([
     '',
@@ -63,9 +64,11 @@ export const AccountantDeliveryRule = Type.Object({
     'INBOX_DELETED',
     'RIGHTS_LOST',
     'MAKER_LEFT',
-    'BEING_CHANGED'
+    'BEING_CHANGED',
+    'NO_RECIPIENT',
+    'ADDRESS_CHANGED'
   ]),
-  /** Of a rule for a folder. */
+  /** Of a rule for a folder, if the caller may see it. */
   folder_name: Type.String(),
   /** Where its documents go now. */
   recipients: Type.Array(Type.String())
@@ -99,7 +102,10 @@ export const getDeliveryDefaults = endpoint('GET', '/company/:companyId/accounta
   answer: dataOf(AccountantDeliveryDefaults)
 });
 
-/** With `apply_to_rules` the rules that exist take them over, too. 422 RECIPIENT_REQUIRED. */
+/**
+ * With `apply_to_rules` the rules that exist take them over, too, and act in the caller's name. `kept_rules` are those for
+ * which he can't answer, such as rules for colleagues' mail: they stay as they were. 422 RECIPIENT_REQUIRED.
+ */
 export const saveDeliveryDefaults = endpoint('PUT', '/company/:companyId/accountant-delivery/defaults', {
   access: company('settings-access'),
   body: Type.Object({
@@ -107,7 +113,9 @@ export const saveDeliveryDefaults = endpoint('PUT', '/company/:companyId/account
     apply_to_rules: Type.Optional(Type.Boolean()),
     version: Type.Optional(Type.Integer())
   }),
-  answer: dataOf(AccountantDeliveryDefaults)
+  answer: dataOf(
+    Type.Object({ ...AccountantDeliveryDefaults.properties, kept_rules: Type.Array(Type.String()) })
+  )
 });
 
 /** The accountant firm's own address, else those of its administrators. */
@@ -121,7 +129,10 @@ export const listLinkedEmails = endpoint('GET', '/company/:companyId/accountant-
   )
 });
 
-/** Without an id it is created. 422 RECIPIENT_REQUIRED, FOLDER_REQUIRED, WEEKDAY_REQUIRED; 409 VERSION_CONFLICT. */
+/**
+ * Without an id it is created. 422 RECIPIENT_REQUIRED, FOLDER_REQUIRED, FOLDER_NOT_OWN, WEEKDAY_REQUIRED;
+ * 409 VERSION_CONFLICT.
+ */
 export const saveDeliveryRule = endpoint('POST', '/company/:companyId/accountant-delivery/rules', {
   access: company('settings-access'),
   body: Type.Object({
@@ -161,7 +172,7 @@ const AttachmentPattern = Type.Object({
 });
 
 const source = {
-  name: Type.String({ maxLength: 120 }),
+  name: Name({ maxLength: 120 }),
   inbox_id: Id,
   example_message_id: Id,
   sender: Type.String({ pattern: '\\S', maxLength: 320 }),
@@ -235,6 +246,7 @@ export const searchSourceMessages = endpoint('GET', '/company/:companyId/account
 export const AccountantReviewItem = Type.Object({
   id: Id,
   rule_id: Id,
+  /** Nothing where the caller may not see the file: he can only keep it here. */
   name: Type.String(),
   doc_type: Type.Enum([...deliveryDocTypes]),
   doc_id: Id,
@@ -264,7 +276,10 @@ export const listDeliveryItems = endpoint('GET', '/company/:companyId/accountant
   answer: dataOf(Type.Object({ items: Type.Array(AccountantReviewItem), total: Type.Integer() }))
 });
 
-/** 409 DESTINATION_CHANGED, ITEM_CHANGED, FILE_CHANGED. "include" takes an excluded one back, "retry" a failed one. */
+/**
+ * 409 DESTINATION_CHANGED, ITEM_CHANGED, FILE_CHANGED; 403 FILE_HIDDEN but for "exclude" where the caller may not open the
+ * file. "include" takes an excluded one back, "retry" a failed one.
+ */
 export const actOnDeliveryItem = endpoint(
   'POST',
   '/company/:companyId/accountant-delivery/items/:deliveryItemId',
@@ -286,7 +301,7 @@ export const sendDeliveryItems = endpoint('POST', '/company/:companyId/accountan
   body: Type.Object({
     ids: Type.Array(Id, { minItems: 1, maxItems: 500 }),
     /** As the caller sees them, by item. */
-    recipients: Type.Record(Type.String(), Emails),
+    recipients: Type.Record(Type.String(), Emails, { maxProperties: 500 }),
     operation_id: OperationId
   }),
   /** Others were deleted or changed meanwhile, and say so themselves. */
@@ -296,7 +311,7 @@ export const sendDeliveryItems = endpoint('POST', '/company/:companyId/accountan
 /** Adds a file to a rule that takes them by hand. */
 export const addDeliveryDocument = endpoint('POST', '/company/:companyId/accountant-delivery/documents', {
   access: company('settings-access'),
-  files: true,
+  files: 1,
   body: Type.Object({ rule_id: Id, operation_id: Type.Optional(OperationId) }),
   answer: dataOf(AccountantReviewItem)
 });
@@ -333,6 +348,7 @@ export const listDeliveryDocuments = endpoint(
       Type.Object({
         documents: Type.Array(
           Type.Object({
+            /** Nothing where the caller may not see the file. */
             name: Type.String(),
             doc_type: Type.Enum([...deliveryDocTypes]),
             doc_id: Id,

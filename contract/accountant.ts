@@ -90,7 +90,7 @@ export const searchClientDocuments = endpoint('GET', '/knjigovodja/documents/sea
 
 /** What an invitation of a firm offers, for a signed-in administrator of the company that he chooses. */
 export const getAccountantInvitation = endpoint('GET', '/knjigovodja/invitations/:accountantToken', {
-  access: company('users-manipulation'),
+  access: company('*'),
   secretParams: ['accountantToken'],
   answer: Type.Object({
     firm_name: Type.String(),
@@ -102,7 +102,7 @@ export const getAccountantInvitation = endpoint('GET', '/knjigovodja/invitations
 });
 
 export const acceptAccountantInvitation = endpoint('POST', '/knjigovodja/invitations/:accountantToken', {
-  access: company('users-manipulation'),
+  access: company('*'),
   secretParams: ['accountantToken'],
   answer: Nothing
 });

@@ -12,7 +12,8 @@ import {
   listRoleDrives,
   listRoles
 } from './people.ts';
-import { Id, Instant, nullable, OperationId, PageNumber, RegionName } from './shapes.ts';
+import { permissionKeys } from './permissions.ts';
+import { Id, Instant, Name, nullable, OperationId, PageNumber, RegionName } from './shapes.ts';
 
 const access = operator;
 
@@ -61,10 +62,10 @@ export const listAdminCompanies = endpoint('GET', '/admin/companies', {
 export const createAdminCompany = endpoint('POST', '/admin/companies', {
   access,
   body: Type.Object({
-    name: Type.String({ maxLength: 200 }),
+    name: Name({ maxLength: 200 }),
     pib: Type.String({ maxLength: 40 }),
     country: Type.String({ maxLength: 2 }),
-    city: Type.String({ maxLength: 120 }),
+    city: Name({ maxLength: 120 }),
     /** An accountant firm that keeps its books. */
     knjigovodja_id: nullable(Id),
     operation_id: Type.Optional(OperationId)
@@ -105,6 +106,8 @@ export const getAdminCompany = endpoint('GET', one, {
   answer: Type.Object({
     company: AdminCompany,
     knjigovodje: Type.Array(AdminAccountant),
+    /** When the company has last taken its data along; null where it never has. */
+    last_export_at: nullable(Instant),
     usage: Type.Object({
       users: Type.Integer(),
       invoices: Type.Integer(),
@@ -214,6 +217,9 @@ export type UserDeviceSummary = Static<(typeof listCompanyDevices)['answer']>['i
 // ---- Access, from a company's page and from a person's
 
 const membership = { user_id: Id, company_id: Id };
+const permissions = Type.Optional(
+  Type.Array(Type.String({ maxLength: 60 }), { maxItems: permissionKeys.length })
+);
 
 /** What the role allows counts. 409 ALREADY_MEMBER. */
 export const grantAccess = endpoint('POST', '/admin/access', {
@@ -221,14 +227,14 @@ export const grantAccess = endpoint('POST', '/admin/access', {
   body: Type.Object({
     ...membership,
     role_id: Id,
-    permissions: Type.Optional(Type.Array(Type.String())),
+    permissions,
     operation_id: Type.Optional(OperationId)
   }),
   answer: Nothing
 });
 export const changeAccess = endpoint('PUT', '/admin/access', {
   access,
-  body: Type.Object({ ...membership, role_id: Id, permissions: Type.Optional(Type.Array(Type.String())) }),
+  body: Type.Object({ ...membership, role_id: Id, permissions }),
   answer: Nothing
 });
 /** 409 INHERITED_ACCESS, LAST_ADMINISTRATOR. */

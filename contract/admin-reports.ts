@@ -37,7 +37,7 @@ export type UserReport = Static<typeof UserReport>;
 export const reportsPerPage = 50;
 
 /** The newest first. */
-export const listReports = endpoint('GET', '/admin/reports', {
+export const listUserReports = endpoint('GET', '/admin/reports', {
   access: operator,
   query: Type.Object({
     view: Type.Enum([...reportViews]),
@@ -52,7 +52,7 @@ export const listReports = endpoint('GET', '/admin/reports', {
   })
 });
 
-export const getReport = endpoint('GET', '/admin/reports/:reportId', {
+export const getUserReport = endpoint('GET', '/admin/reports/:reportId', {
   access: operator,
   answer: UserReport
 });

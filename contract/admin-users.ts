@@ -4,7 +4,7 @@ import { securityActions } from './audit.ts';
 import { endpoint, Nothing, operator } from './endpoint.ts';
 import { notificationCategories } from '#domain/notification-category.ts';
 import { permissionKeys } from './permissions.ts';
-import { Id, Instant, nullable, OperationId, PageNumber, RegionName } from './shapes.ts';
+import { Id, Instant, Name, nullable, OperationId, PageNumber, RegionName } from './shapes.ts';
 
 const access = operator;
 
@@ -58,6 +58,7 @@ export const listAdminUsers = endpoint('GET', '/admin/users', {
 });
 
 const Text = Type.String({ maxLength: 300 });
+const PersonName = Name({ maxLength: 300 });
 
 /** 409 USERNAME_TAKEN. 400 PASSWORD_TOO_SHORT, PASSWORD_TOO_LONG, USERNAME_INVALID, EMAIL_INVALID. */
 export const createAdminUser = endpoint('POST', '/admin/users', {
@@ -65,8 +66,8 @@ export const createAdminUser = endpoint('POST', '/admin/users', {
   body: Type.Object({
     username: Text,
     email: Text,
-    first_name: Text,
-    last_name: Text,
+    first_name: PersonName,
+    last_name: PersonName,
     password: Text,
     user_type: Type.Enum([...userTypes]),
     operation_id: Type.Optional(OperationId)
@@ -146,8 +147,8 @@ export const updateAdminUser = endpoint('PUT', one, {
     Type.Object({
       username: Text,
       email: Text,
-      first_name: Text,
-      last_name: Text,
+      first_name: PersonName,
+      last_name: PersonName,
       user_type: Type.Enum([...userTypes]),
       disabled: Type.Boolean()
     })

@@ -2,7 +2,7 @@ import Type, { type Static } from 'typebox';
 import { AllowMask } from './drive.ts';
 import { company, endpoint, Nothing } from './endpoint.ts';
 import { accessesTo, familyAccesses } from './permissions.ts';
-import { Day, Id, Instant, nullable } from './shapes.ts';
+import { Day, Id, Instant, Name, nullable } from './shapes.ts';
 
 /** The families that a company opens to programs. */
 export const keyFamilies = ['invoices', 'partners', 'articles', 'stock', 'drive', 'archive'] as const;
@@ -41,11 +41,11 @@ export const ApiKey = Type.Object({
   /** An administrator looks through what a new key may do. Until then it reaches nothing. */
   principal_status: Type.Enum(['pending_review', 'active']),
   service_principal_grants: Type.Object({
-    role_ids: Type.Array(Id),
+    role_ids: Type.Array(Id, { maxItems: 200 }),
     /** Of folders. */
-    drive_grants: Type.Array(DriveGrant),
+    drive_grants: Type.Array(DriveGrant, { maxItems: 1000 }),
     /** Of single files. */
-    document_grants: Type.Array(DriveGrant)
+    document_grants: Type.Array(DriveGrant, { maxItems: 1000 })
   }),
   created_at: Instant,
   version: Type.Integer()
@@ -53,8 +53,8 @@ export const ApiKey = Type.Object({
 export type ApiKey = Static<typeof ApiKey>;
 
 const form = {
-  name: Type.String({ pattern: '\\S', maxLength: 200 }),
-  permissions: Type.Array(Type.Enum([...keyPermissions]), { minItems: 1 }),
+  name: Name({ pattern: '\\S', maxLength: 200 }),
+  permissions: Type.Array(Type.Enum([...keyPermissions]), { minItems: 1, maxItems: keyPermissions.length }),
   rate_limit: Type.Integer({ minimum: 1, maximum: 6000 }),
   ip_allowlist: Type.Array(Type.String({ maxLength: 60 }), { maxItems: 100 }),
   expires_at: nullable(Instant)

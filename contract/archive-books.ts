@@ -161,7 +161,8 @@ export const ArchiveBookEntry = Type.Object({
   izvor: Type.String(),
   zapisnik_broj: Type.String(),
   zapisnik_datum: Type.String(),
-  signature_status: Type.Enum(['', 'valid', 'expiring_soon', 'expired']),
+  /** "unconfirmed" and "invalid" are verdicts on the file itself: it may have been changed since. */
+  signature_status: Type.Enum(['', 'valid', 'expiring_soon', 'expired', 'unconfirmed', 'invalid']),
   signature_days_left: nullable(Type.Integer()),
   /** It can't be handed over so. */
   needs_mending: Type.Boolean(),
@@ -170,7 +171,7 @@ export const ArchiveBookEntry = Type.Object({
 export type ArchiveBookEntry = Static<typeof ArchiveBookEntry>;
 
 /** Whoever wants a whole book asks piece by piece, so that others are served in between. */
-export const mostListed = 2500;
+export const mostEntriesListed = 2500;
 export const entryColumns = [
   'redni_broj',
   'sadrzaj',
@@ -186,7 +187,7 @@ export const listBookEntries = endpoint('GET', '/company/:companyId/arhivska-knj
   access: mayArchive,
   query: Type.Object({
     page: Type.Optional(PageNumber),
-    per_page: Type.Optional(Type.Integer({ minimum: 1, maximum: mostListed })),
+    per_page: Type.Optional(Type.Integer({ minimum: 1, maximum: mostEntriesListed })),
     search: Type.Optional(Type.String({ maxLength: 200 })),
     show: Type.Optional(Type.Enum(['all', 'mending', 'paper', 'electronic'])),
     sort: Type.Optional(Type.Enum([...entryColumns])),
@@ -234,9 +235,12 @@ export const getEntryDocuments = endpoint(
   '/company/:companyId/arhivska-knjiga-items/:entryId/documents',
   {
     access: mayArchive,
+    /** Without it the newest, else those that follow this document. */
+    query: Type.Object({ after: Type.Optional(Id) }),
     answer: Type.Object({
-      /** At most 500 of them. */
+      /** At most 500 at a time. */
       documents: Type.Array(Type.Object({ ...ArchiveDocument.properties, size: Type.Integer() })),
+      total: Type.Integer(),
       missing_ids: Type.Array(Id),
       /** How many there were when the book was last synchronised. */
       snapshot_count: Type.Integer()

@@ -2,6 +2,8 @@ import Type, { type Static } from 'typebox';
 import { company, endpoint } from './endpoint.ts';
 import { Id, nullable } from './shapes.ts';
 
+export const SignatureVerdict = Type.Enum(['TOTAL-PASSED', 'INDETERMINATE', 'TOTAL-FAILED']);
+
 /** A signed PDF, and how long its signatures can still be proved. */
 export const ExpiringSignature = Type.Object({
   id: Id,
@@ -14,7 +16,7 @@ export const ExpiringSignature = Type.Object({
   place: Type.String(),
   signer_name: Type.String(),
   signature_count: Type.Integer(),
-  verdict: Type.Enum(['TOTAL-PASSED', 'INDETERMINATE', 'TOTAL-FAILED']),
+  verdict: SignatureVerdict,
   /** Date and time as they stand in the certificate. */
   signature_valid_until: Type.String(),
   timestamp_valid_until: Type.String(),

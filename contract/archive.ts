@@ -1,4 +1,5 @@
 import Type, { type Static } from 'typebox';
+import { SignatureVerdict } from './archive-signatures.ts';
 import { DocumentGroup } from './archive-types.ts';
 import { Bytes, company, endpoint } from './endpoint.ts';
 import { Day, Id, Instant, nullable, OperationId } from './shapes.ts';
@@ -17,6 +18,8 @@ export const ArchiveDocument = Type.Object({
   status: Type.Enum(['archived', 'review']),
   reviewed_at: nullable(Instant),
   signed: Type.Boolean(),
+  /** What the file's signatures are worth, once they were read. */
+  verdict: nullable(SignatureVerdict),
   certificate: Type.String(),
   valid_until: Type.String(),
   /** None for paper without a file. */
@@ -93,7 +96,7 @@ export type TypeSuggestion = Static<typeof TypeSuggestion>;
 /** With the text as far as the page has read it. Of scans it sends the file instead, which is read here. */
 export const suggestDocumentType = endpoint('POST', '/archive/documents/type-suggestion', {
   access: company.archive('archive-document'),
-  files: true,
+  files: 1,
   reads: true,
   audit: false,
   body: Type.Object({

@@ -1,7 +1,7 @@
 import Type, { type Static } from 'typebox';
 import { entityTypes, type EntityType } from '#domain/property-places.ts';
 import { company, endpoint } from './endpoint.ts';
-import { Day, Id, Instant, nullable, OperationId } from './shapes.ts';
+import { Day, Id, Instant, Name, nullable, OperationId } from './shapes.ts';
 
 /**
  * Portfolios of properties, and in each a tree of places: buildings, their units, and leases. What follows from their
@@ -39,6 +39,8 @@ export const Portfolio = Type.Object({
   can_export: Type.Boolean(),
   /** Whether he can open its papers in the drive, too; support staff work in the portfolio alone. */
   has_drive: Type.Boolean(),
+  /** Whether he may change what is read: whoever may see all that it looks through. */
+  can_set_reading: Type.Boolean(),
   created_at: Instant,
   version: Type.Integer()
 });
@@ -51,11 +53,14 @@ export const listPortfolios = endpoint('GET', portfolios, {
 
 export const getPortfolio = endpoint('GET', portfolio, { ...reading, answer: Portfolio });
 
-/** 409 NAME_TAKEN. Without a folder all of the company's drives are watched. */
+/**
+ * Without a folder all of the company's drives are watched, which only administrators choose. 403 FOLDER_REQUIRED.
+ * 409 NAME_TAKEN, FOREIGN_FOLDER.
+ */
 export const createPortfolio = endpoint('POST', portfolios, {
   ...managers,
   body: Type.Object({
-    name: Type.String({ minLength: 1, maxLength: 120 }),
+    name: Name({ minLength: 1, maxLength: 120 }),
     base_currency: Type.String({ pattern: '^[A-Z]{3}$' }),
     folder_id: nullable(Id),
     operation_id: Type.Optional(OperationId)
@@ -127,7 +132,7 @@ export const getEntityTree = endpoint('GET', `${portfolio}/entity-tree`, {
 export type EntityTreePage = Static<typeof getEntityTree.answer>;
 
 const facts = {
-  display_name: Type.String({ minLength: 1, maxLength: 200 }),
+  display_name: Name({ minLength: 1, maxLength: 200 }),
   reference: Type.String({ maxLength: 120 }),
   registry_reference: Type.String({ maxLength: 120 }),
   unit_reference: Type.String({ maxLength: 60 }),

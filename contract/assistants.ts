@@ -21,7 +21,7 @@ export const portfolioParts = ['places', 'tasks', 'values'] as const;
 export type PortfolioPart = (typeof portfolioParts)[number];
 export const AssurancePortfolioGrant = Type.Object({
   portfolio_ids: Type.Array(Id, { maxItems: 200 }),
-  parts: Type.Array(Type.Enum([...portfolioParts]))
+  parts: Type.Array(Type.Enum([...portfolioParts]), { maxItems: portfolioParts.length })
 });
 export type AssurancePortfolioGrant = Static<typeof AssurancePortfolioGrant>;
 
@@ -42,7 +42,7 @@ export const approveAuthorization = endpoint('POST', '/oauth/authorization/appro
   body: Type.Object({
     request: Id,
     company_id: Id,
-    tools: Type.Array(Type.Enum([...assistantTools]), { minItems: 1 }),
+    tools: Type.Array(Type.Enum([...assistantTools]), { minItems: 1, maxItems: assistantTools.length }),
     drive_grants: Type.Array(McpAccessGrant, { maxItems: 200 }),
     portfolios: Type.Optional(AssurancePortfolioGrant),
     operation_id: Type.Optional(OperationId)

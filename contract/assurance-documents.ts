@@ -8,7 +8,7 @@ import {
   portfolio,
   reading
 } from './asset-assurance.ts';
-import { Bytes, endpoint } from './endpoint.ts';
+import { Bytes, endpoint, Nothing } from './endpoint.ts';
 import { Day, Id, Instant, nullable, OperationId, PageNumber } from './shapes.ts';
 
 /** Of files that a caller may not see in the drive, neither names nor contents are told: they aren't in these lists. */
@@ -27,6 +27,8 @@ export const DiscoveryStatus = Type.Object({
       is_gone: Type.Boolean()
     })
   ),
+  /** Nobody answers any more for what is read there: whoever may see all of it chooses the place anew. */
+  is_paused: Type.Boolean(),
   counts: Type.Object({
     files_total: Type.Integer(),
     files_processing: Type.Integer(),
@@ -50,7 +52,7 @@ export const getDiscovery = endpoint('GET', `${portfolio}/discovery`, {
   answer: DiscoveryStatus
 });
 
-/** Null: all drives of the company. */
+/** Null: all drives of the company, which only administrators choose. 403 FOLDER_REQUIRED. 409 FOREIGN_FOLDER. */
 export const setDiscoveryFolder = endpoint('PUT', `${portfolio}/discovery`, {
   ...managing,
   body: Type.Object({ folder_id: nullable(Id) }),
@@ -128,7 +130,7 @@ export const ProcessingPageOutcome = Type.Object({
 });
 export type ProcessingPageOutcome = Static<typeof ProcessingPageOutcome>;
 
-/** `next_page_after` is 0 at the end. */
+/** What couldn't be read comes first. `next_page_after` is 0 at the end. */
 export const listProcessingPages = endpoint('GET', `${portfolio}/processing-runs/:runId/pages`, {
   ...reading,
   query: Type.Object({
@@ -157,6 +159,8 @@ export const DocumentRegisterItem = Type.Object({
   category: Type.String(),
   category_name: Type.String(),
   state: Type.Enum([...documentStates]),
+  /** Why it couldn't be read: a code, or "". */
+  health_error: Type.String(),
   updated_at: Instant,
   size_bytes: Type.Optional(Type.Integer()),
   /** The drive's revision that was read. */
@@ -240,6 +244,20 @@ export const getDocumentContent = endpoint('GET', `${portfolio}/documents/:docum
   ...reading,
   query: Type.Object({ content_version_id: Type.Optional(Type.String({ maxLength: 20 })) }),
   answer: Bytes
+});
+
+/** What the page makes a file of, or prints. */
+export const exportContents = ['documents', 'tasks', 'report'] as const;
+export type ExportContent = (typeof exportContents)[number];
+
+/** The page makes such files by itself. Where support staff do so, it stands in the trail of their access. */
+export const reportPortfolioExport = endpoint('POST', `${portfolio}/exports`, {
+  ...reading,
+  reads: true,
+  audit: false,
+  isRepeatable: true,
+  body: Type.Object({ content: Type.Enum([...exportContents]) }),
+  answer: Nothing
 });
 
 export const setDocumentType = endpoint('PUT', `${portfolio}/documents/:documentId/type`, {

@@ -32,7 +32,7 @@ export const importOutcomes = ['created', 'updated', 'unchanged', 'invalid'] as 
 
 /** Why a line can't be taken. */
 export const importFaults = [
-  ...['NAME_MISSING', 'KEY_MISSING', 'KEY_DOUBLED', 'KEY_TAKEN', 'TYPE_UNKNOWN', 'TYPE_CHANGED', 'TOO_LONG'],
+  ...['NAME_MISSING', 'KEY_MISSING', 'KEY_DOUBLED', 'TYPE_UNKNOWN', 'TYPE_CHANGED', 'TOO_LONG'],
   ...['DATE_INVALID', 'PLACE_INVALID', 'COUNTRY_UNKNOWN', 'PARENT_MISSING', 'PARENT_UNKNOWN'],
   ...['PARENT_ARCHIVED', 'WRONG_PARENT']
 ] as const;
@@ -55,7 +55,7 @@ const imports = `${portfolio}/imports` as const;
 /** A form with a `file`: a sheet or CSV. 413 FILE_TOO_LARGE. 422 FILE_UNREADABLE, TABLE_EMPTY. */
 export const inspectImport = endpoint('POST', `${imports}/inspection`, {
   ...managers,
-  files: true,
+  files: 1,
   audit: false,
   body: Type.Object({ source_system: Type.String({ minLength: 1, maxLength: 120 }) }),
   answer: Type.Object({
@@ -70,7 +70,7 @@ export const inspectImport = endpoint('POST', `${imports}/inspection`, {
 /** The same form with the columns: `{ display_name: "Naziv" }` in JSON. 422 TOO_MANY_ROWS. */
 export const dryRunImport = endpoint('POST', imports, {
   ...managers,
-  files: true,
+  files: 1,
   audit: false,
   body: Type.Object({
     source_system: Type.String({ minLength: 1, maxLength: 120 }),

@@ -9,7 +9,7 @@ import {
   reading
 } from './asset-assurance.ts';
 import { anyone, endpoint, Nothing } from './endpoint.ts';
-import { Id, Instant, nullable, OperationId, RegionName } from './shapes.ts';
+import { Day, Id, Instant, Name, nullable, OperationId, RegionName } from './shapes.ts';
 
 export const issueStatuses = ['open', 'in_review', 'resolved', 'waived', 'superseded'] as const;
 export type IssueStatus = (typeof issueStatuses)[number];
@@ -82,6 +82,8 @@ export const listIssues = endpoint('GET', `${portfolio}/issues`, {
   answer: Type.Object({
     items: Type.Array(PortfolioIssue),
     next_cursor,
+    /** A checklist asks for something in this portfolio. */
+    has_requirements: Type.Boolean(),
     counts: Type.Object({
       open: Type.Integer(),
       deadlines: Type.Integer(),
@@ -114,7 +116,7 @@ export const assignIssues = endpoint('POST', `${portfolio}/issues/assignment`, {
     selection: Type.Object({
       mode: Type.Enum(['page']),
       issue_ids: Type.Array(Id, { minItems: 1, maxItems: 1000 }),
-      expected_versions: Type.Record(Type.String(), Type.Integer())
+      expected_versions: Type.Record(Type.String(), Type.Integer(), { maxProperties: 1000 })
     }),
     operation_id: Type.Optional(OperationId)
   }),
@@ -189,6 +191,8 @@ export const IssueProof = Type.Object({
     'waiting',
     'rejected'
   ]),
+  /** The day on which it takes effect, while that lies ahead. */
+  starts_on: nullable(Day),
   link: nullable(Type.Object({ id: Id, version: Type.Integer() }))
 });
 export type IssueProof = Static<typeof IssueProof>;
@@ -279,7 +283,7 @@ export const createEvidenceRequest = endpoint('POST', `${issue}/evidence-request
   body: Type.Object({
     expected_issue_version,
     recipient_email: Type.String({ format: 'email', maxLength: 254 }),
-    recipient_name: Type.String({ maxLength: 200 }),
+    recipient_name: Name({ maxLength: 200 }),
     template_key: Type.Enum([...evidenceTemplates]),
     subject: Type.String({ minLength: 1, maxLength: 200 }),
     message: Type.String({ minLength: 1, maxLength: 4000 }),
@@ -298,10 +302,13 @@ export const cancelEvidenceRequest = endpoint('POST', `${issue}/evidence-request
 /** 52428800 bytes. */
 export const largestEvidence = 50 * 1024 * 1024;
 
+/** Files that one link brings. Whoever has it needs no account. */
+export const mostEvidence = 20;
+
 /** A form with one `file`. 413 FILE_TOO_LARGE. 409 ISSUE_CLOSED. */
 export const uploadIssueEvidence = endpoint('POST', `${issue}/evidence`, {
   ...managing,
-  files: true,
+  files: 1,
   body: Type.Object({ expected_version: Type.Integer(), operation_id: Type.Optional(OperationId) }),
   answer: IssueDetail
 });
@@ -318,18 +325,19 @@ export const EvidenceUpload = Type.Object({
   subject: Type.String(),
   message: Type.String(),
   due_at: nullable(Instant),
-  /** It has come already; a further one is taken too, while the link lives. */
-  received_file: Type.String()
+  /** It has come already; a further one is taken too, while the link lives and isn't full. */
+  received_file: Type.String(),
+  is_full: Type.Boolean()
 });
 export type EvidenceUpload = Static<typeof EvidenceUpload>;
 
 /** 404 where the link was withdrawn, has ended with its issue, or belongs to the other region. */
 export const getEvidenceUpload = endpoint('GET', request, { ...stranger, answer: EvidenceUpload });
 
-/** The file's bytes, with its name. 413 FILE_TOO_LARGE before anything is stored. */
+/** The file's bytes, with its name. 413 FILE_TOO_LARGE and 409 TOO_MANY_FILES before anything is stored. */
 export const sendEvidence = endpoint('POST', `${request}/file`, {
   ...stranger,
-  files: true,
+  files: 1,
   body: Type.Object({}),
   answer: Nothing
 });

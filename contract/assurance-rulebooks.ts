@@ -13,7 +13,7 @@ export const PortfolioRequirement = Type.Object({
   document_category: Type.String({ maxLength: 80 }),
   document_link_role: Type.String({ maxLength: 40 }),
   label: Type.String({ minLength: 1, maxLength: 200 }),
-  entity_types: Type.Array(Type.Enum([...entityTypes]), { minItems: 1 }),
+  entity_types: Type.Array(Type.Enum([...entityTypes]), { minItems: 1, maxItems: entityTypes.length }),
   /** Set where a date that comes near is a deadline: "renewal", "inspection", "expiry". */
   deadline_obligation_type: Type.String({ maxLength: 40 }),
   expiry_warning_days: nullable(Type.Integer({ minimum: 0, maximum: 3650 }))

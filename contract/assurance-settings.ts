@@ -73,7 +73,7 @@ export const savePortfolioConfiguration = endpoint('PUT', configuration, {
   answer: PortfolioConfiguration
 });
 
-/** The portfolio's files are then read again. */
+/** The portfolio's files are then read again. Other kinds of documents: 403 SCOPE_FORBIDDEN for who may not see all files. */
 export const publishPortfolioConfiguration = endpoint('POST', `${configuration}/publication`, {
   ...managing,
   body: Type.Object({ expected_revision: Type.Integer(), operation_id: Type.Optional(OperationId) }),
@@ -122,7 +122,7 @@ const policy = {
   type_threshold: Type.Number({ minimum: 0, maximum: 1 }),
   link_threshold: Type.Number({ minimum: 0, maximum: 1 }),
   value_threshold: Type.Number({ minimum: 0, maximum: 1 }),
-  file_kinds: Type.Array(Type.Enum([...readableKinds])),
+  file_kinds: Type.Array(Type.Enum([...readableKinds]), { maxItems: readableKinds.length }),
   reads_scans: Type.Boolean()
 };
 export const ProcessingPolicy = Type.Object({ ...policy, version: Type.Integer() });
@@ -158,7 +158,10 @@ export type SupportAccessGrant = Static<typeof SupportAccessGrant>;
 export const SupportAccessEvent = Type.Object({
   id: Id,
   at: Instant,
-  action: Type.Enum(['granted', 'revoked', 'opened', 'exported']),
+  /** "opened" is the first look at the portfolio, "read" a document of it. */
+  action: Type.Enum(['granted', 'revoked', 'opened', 'read', 'exported']),
+  /** The document's name, or which of `exportContents` was taken along. */
+  subject: Type.String(),
   actor_name: Type.String(),
   support_user_name: Type.String(),
   reason: Type.String()
@@ -259,6 +262,10 @@ const Figures = Type.Object({
       critical_issues: Type.Integer()
     })
   ),
+  /** Values are missing that stand in files which the caller may not see, and that nobody has confirmed. */
+  leaves_out: Type.Optional(Type.Boolean()),
+  /** False where no checklist asks for anything, so nothing can run out. Older reports don't say. */
+  has_requirements: Type.Optional(Type.Boolean()),
   deadlines: Type.Array(
     Type.Object({
       due_on: Type.String(),

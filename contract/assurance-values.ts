@@ -64,7 +64,9 @@ export const getEntityDossier = endpoint('GET', `${entity}/dossier`, {
     fields: Type.Array(EntityField),
     issues: Type.Array(PortfolioIssue),
     document_count: Type.Integer(),
-    issue_count: Type.Integer()
+    issue_count: Type.Integer(),
+    /** A checklist asks for something here. Without one nobody knows what is missing. */
+    has_requirements: Type.Boolean()
   })
 });
 export type EntityDossier = Static<typeof getEntityDossier.answer>;

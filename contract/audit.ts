@@ -35,7 +35,7 @@ export const AuditEntry = Type.Object({
   action: Type.Enum([...auditActions]),
   /** What was changed, as the address of the call says it: "/company/019…/settings". */
   path: Type.String(),
-  /** What that was called before, with its number. */
+  /** What that was called before, with its number. Empty, as `details` are, where its reader may not see it. */
   subject: Type.String(),
   /** What was sent, without secrets. */
   details: Type.Unknown()

@@ -1,8 +1,8 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, OperationId, seen } from './shapes.ts';
+import { Id, Name, OperationId, seen } from './shapes.ts';
 
-const Text = Type.String({ maxLength: 200 });
+const Text = Name({ maxLength: 200 });
 
 const form = {
   name: Text,

@@ -50,8 +50,8 @@ export const getInventorySettings = endpoint('GET', '/company/:companyId/invento
 const Filled = (maxLength: number) => Type.String({ maxLength, pattern: '\\S' });
 
 /**
- * Without a password the stored one stays, but for the same server alone: 400 PASSWORD_REQUIRED. Nobody else may get to
- * see it by typing the address of a server of his own.
+ * Without a password the stored one stays, but for the same server alone, and while it travels as safely: 400
+ * PASSWORD_REQUIRED. Nobody else may get to see it by typing the address of a server of his own.
  */
 export const saveInventorySettings = endpoint('PUT', '/company/:companyId/inventory/settings', {
   access: manages,

@@ -1,3 +1,4 @@
+import type { Language } from './shapes.ts';
 import type {
   PdfCertificateEntry,
   PdfSignatureDetails,
@@ -42,6 +43,7 @@ export const channels = {
   ),
 
   'get-certificates': request<void, SigningCertificate[] | 'failed'>('get-certificates-response'),
+  'unlock-certificate': call<{ file: string; password: string }, boolean>(),
   'save-for-signing': request<{ fileBuffer: Uint8Array }, string>('save-for-signing-response'),
   'duplicate-for-signing': request<{ fileName: string }, string>('duplicate-for-signing-response'),
   'write-temp-image': request<{ buffer: Uint8Array; extension?: string }, WrittenImage>(
@@ -143,6 +145,7 @@ export type VelmoraBridge = {
   };
   readonly signing: {
     getCertificates: Operation<'get-certificates'>;
+    unlockCertificate: Operation<'unlock-certificate'>;
     saveForSigning: Operation<'save-for-signing'>;
     duplicateForSigning: Operation<'duplicate-for-signing'>;
     writeTempImage: Operation<'write-temp-image'>;
@@ -202,11 +205,18 @@ type AccountingExport = { data: unknown; folderPath: string };
 /** What the page gets of a file before it reads it. */
 export type HandedOverItem = { id: string; name: string };
 type ContextFileItem = string | { id: string };
-export type ContextFile = { name: string; path: string; buffer: Uint8Array<ArrayBuffer>; size: number };
+type ReadFile = { name: string; path: string; buffer: Uint8Array<ArrayBuffer>; size: number };
+/** `modified` as files in a browser say it, in milliseconds. */
+export type ContextFile = ReadFile & { modified: number };
 /** A PDF that the user opened with the application; `id` names it to the host for as long as it may be saved. */
-export type ViewerFile = ContextFile & { id: string; canWrite: boolean };
-/** "changed": another program has written the file since it was opened. */
-export type SaveViewerFileResult = 'success' | 'changed' | 'failed';
+export type ViewerFile = ReadFile & { id: string; canWrite: boolean };
+/**
+ * `savedAs`: the name under which the file lies in another place from now on, since it can't be written where it lay.
+ * "cancelled": that was so, and the user named no other place. "changed": another program has
+ * written it since it was opened. "full": the disk has no room for it.
+ */
+export type SaveViewerFileResult =
+  { savedAs: string } | 'success' | 'cancelled' | 'changed' | 'full' | 'failed';
 export type ContextFileSkipReason =
   'SYMLINK' | 'UNSUPPORTED' | 'UNREADABLE' | 'EMPTY' | 'TOO_LARGE' | 'TOTAL_LIMIT';
 export type ContextFiles = {
@@ -214,7 +224,8 @@ export type ContextFiles = {
   skipped: { name: string; path: string; reason: ContextFileSkipReason }[];
 };
 
-type OfficeFile = { buffer: Uint8Array };
+/** In the user's language figures and days are written that the file itself leaves open. */
+type OfficeFile = { buffer: Uint8Array; language?: Language };
 export type OfficeConversionResult = {
   Success: boolean;
   Sfdt?: string;

@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Day, Id, OperationId, seen } from './shapes.ts';
+import { cut, Day, Id, OperationId, seen } from './shapes.ts';
 
 const TimeOfDay = Type.String({ pattern: '^([01]\\d|2[0-3]):[0-5]\\d$' });
 
@@ -29,7 +29,8 @@ export const CalendarEvent = Type.Object({
   /** Longer than our own ids where the event comes from another calendar. */
   id: Type.String(),
   read_only: Type.Boolean(),
-  version: Type.Integer()
+  version: Type.Integer(),
+  ...cut
 });
 export type CalendarEvent = Static<typeof CalendarEvent>;
 
@@ -55,6 +56,11 @@ export const listCalendarEvents = endpoint('GET', '/company/:companyId/calendar/
 export const createCalendarEvent = endpoint('POST', '/company/:companyId/calendar/events', {
   access: company(),
   body: Type.Object({ ...form, operation_id: Type.Optional(OperationId) }),
+  answer: CalendarEvent
+});
+
+export const getCalendarEvent = endpoint('GET', '/company/:companyId/calendar/events/:eventId', {
+  access: company(),
   answer: CalendarEvent
 });
 

@@ -3,10 +3,10 @@ import { AuditEntry } from './audit.ts';
 import { CompanyData } from './company.ts';
 import { anyone, Bytes, company, endpoint, Nothing } from './endpoint.ts';
 import { SyncState } from './home.ts';
-import { nullable } from './shapes.ts';
+import { Name, nullable } from './shapes.ts';
 import { WorkspaceSummary } from './workspace.ts';
 
-const Text = Type.String({ maxLength: 200 });
+const Text = Name({ maxLength: 200 });
 
 /** What a company can change of its own record. Its tax number, country and region are what it is known by. */
 export const CompanyProfile = Type.Object({
@@ -58,7 +58,7 @@ export const getSharedLogo = endpoint('GET', '/logos/:logoHash', { access: anyon
 /** One picture in the field "file". Refused with LOGO_REQUIRED, _EMPTY, _FORMAT, _SIZE, _DIMENSIONS or _INVALID. */
 export const uploadCompanyLogo = endpoint('POST', '/company/logo', {
   access: company.settings('settings-access'),
-  files: true,
+  files: 1,
   answer: Nothing
 });
 

@@ -1,7 +1,7 @@
 import Type, { type Static } from 'typebox';
 import { retentionKinds } from '#domain/retention.ts';
 import { company, endpoint, signedIn } from './endpoint.ts';
-import { Id, Instant, nullable, OperationId, RegionName } from './shapes.ts';
+import { Id, Instant, Name, nullable, OperationId, RegionName } from './shapes.ts';
 
 export const CompanyData = Type.Object({
   id: Id,
@@ -35,7 +35,7 @@ export const getCompany = endpoint('GET', '/company/:companyId', {
   answer: CompanyData
 });
 
-const ShortText = Type.String({ maxLength: 200 });
+const ShortText = Name({ maxLength: 200 });
 
 /** A bank account as a public register lists it. */
 export const RegistryBankAccount = Type.Object({

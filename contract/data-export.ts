@@ -4,6 +4,9 @@ import { Id, Instant, nullable, OperationId } from './shapes.ts';
 
 export const exportStatuses = ['pending', 'running', 'completed', 'failed', 'cancelled'] as const;
 
+/** What an export leaves out, and tells so: `dataExport.missing` has the words. */
+export const leftOutOfExports = ['exchange', 'versions', 'secrets', 'mails', 'others'] as const;
+
 /** All of a company's data in one file: tables for spreadsheets, documents, and a list of both with their hashes. */
 export const CompanyDataExport = Type.Object({
   id: Id,

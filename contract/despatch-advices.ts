@@ -9,7 +9,7 @@ const OptionalText = Type.Optional(Text);
 /** A quantity as it was typed or computed; exact, so it travels as text where it is stored. */
 const Quantity = Type.Union([Type.Number(), Type.String({ maxLength: 40 })]);
 const DayOrNone = Type.Union([Day, Type.Literal('')]);
-const TimeOrNone = Type.String({ pattern: '^$|^([01]\\d|2[0-3]):[0-5]\\d' });
+const TimeOrNone = Type.String({ pattern: '^$|^([01]\\d|2[0-3]):[0-5]\\d', maxLength: 40 });
 
 export const DespatchParty = Type.Object({
   naziv_firme: Text,
@@ -58,6 +58,8 @@ export type DespatchFormItem = Static<typeof DespatchFormItem>;
 /** The form of an electronic dispatch advice, kept whole in drafts. */
 export const DespatchAdviceForm = Type.Object({
   broj_otpremnice: Type.String({ maxLength: 100 }),
+  /** The page has filled it in: it moves on when another document takes it. */
+  is_number_offered: Type.Optional(Type.Boolean()),
   datum_izdavanja: DayOrNone,
   tip_otpremnice: Text,
   nacin_otpreme: Text,
@@ -375,9 +377,17 @@ const Template = Type.Object({
 export const DespatchTemplate = Type.Object({ id: Id, ...Template.properties });
 export type DespatchTemplate = Static<typeof DespatchTemplate>;
 
+/** What they hold comes once one is chosen. */
+const ListedTemplate = Type.Object({ id: Id, name: Type.String() });
+export type ListedTemplate = Static<typeof ListedTemplate>;
+
 export const listDespatchTemplates = endpoint('GET', '/document/despatch-templates', {
   access: company.invoices(),
-  answer: Type.Array(DespatchTemplate)
+  answer: Type.Array(ListedTemplate)
+});
+export const getDespatchTemplate = endpoint('GET', '/document/despatch-templates/:despatchTemplateId', {
+  access: company.invoices(),
+  answer: DespatchTemplate
 });
 export const addDespatchTemplate = endpoint('POST', '/document/despatch-templates', {
   access: company.invoices(),

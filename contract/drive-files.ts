@@ -18,7 +18,7 @@ export const DriveUploadFields = Type.Object({
   /** "Photos/2026": folders below the target, made where they are missing. For dropped folders. */
   folder_path: Type.Optional(Type.String({ maxLength: 4000 })),
   /** Text that the page has read already, as JSON. The service reads each file itself and doesn't need it. */
-  extracted: Type.Optional(Type.String())
+  extracted: Type.Optional(Type.String({ maxLength: 1_000_000 }))
 });
 export type DriveUploadFields = Static<typeof DriveUploadFields>;
 

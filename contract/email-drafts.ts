@@ -64,10 +64,14 @@ export const EmailDraft = Type.Object({
 });
 export type EmailDraft = Static<typeof EmailDraft>;
 
+/** `body_text` is only the beginning. */
+export const ListedEmailDraft = Type.Omit(EmailDraft, ['body_html']);
+export type ListedEmailDraft = Static<typeof ListedEmailDraft>;
+
 export const listEmailDrafts = endpoint('GET', '/email/drafts', {
   access: company('email-access'),
   query: Type.Object({ inbox_id: Type.Optional(Id) }),
-  answer: Type.Array(EmailDraft)
+  answer: Type.Array(ListedEmailDraft)
 });
 
 export const getEmailDraft = endpoint('GET', '/email/drafts/:emailDraftId', {
@@ -75,7 +79,7 @@ export const getEmailDraft = endpoint('GET', '/email/drafts/:emailDraftId', {
   answer: EmailDraft
 });
 
-/** A forwarded message brings its files along, as attachments of the draft. */
+/** A forwarded message brings its files and pictures along, as attachments of the draft. */
 export const createEmailDraft = endpoint('POST', '/email/drafts', {
   access: company('email-access'),
   body: Type.Object({ ...form, operation_id: Type.Optional(OperationId) }),
@@ -102,7 +106,7 @@ export const deleteEmailDraft = endpoint('DELETE', '/email/drafts/:emailDraftId'
 /** 413 ATTACHMENT_LIMIT. */
 export const uploadDraftAttachment = endpoint('POST', '/email/drafts/:emailDraftId/attachments', {
   access: company('email-access'),
-  files: true,
+  files: 1,
   body: Type.Object({ version: Type.Integer(), operation_id: Type.Optional(OperationId) }),
   answer: EmailDraft,
   audit: false

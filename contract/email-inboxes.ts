@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, Instant, nullable, OperationId, seen } from './shapes.ts';
+import { Id, Instant, Name, nullable, OperationId, seen } from './shapes.ts';
 
 const Text = Type.String({ maxLength: 300 });
 const Address = Type.String({ format: 'email', maxLength: 254 });
@@ -36,7 +36,7 @@ export const EmailInbox = Type.Object({
   size_bytes: Type.Integer(),
   /** The user reads and writes in it; else he only administers it. */
   is_own: Type.Boolean(),
-  /** For a mailbox set up by hand. Passwords are never answered. */
+  /** For the owner of a mailbox set up by hand. Passwords are never answered. */
   username: Type.String(),
   imap: nullable(MailServer),
   smtp: nullable(MailServer),
@@ -76,7 +76,7 @@ export const listEmailFolders = endpoint('GET', '/email/inboxes/:inboxId/folders
 });
 
 const manualInbox = {
-  display_name: Text,
+  display_name: Name({ maxLength: 300 }),
   /** Administrators may connect a mailbox for a colleague; without it, it is the user's own. */
   user_id: Type.Optional(Id),
   email: Address,
@@ -89,8 +89,9 @@ const manualInbox = {
 
 /**
  * Signs in at both servers first. 409 INBOX_EXISTS, MAIL_SIGN_IN_REFUSED; 502 MAIL_SERVER_UNREACHABLE,
- * MAIL_CERTIFICATE_INVALID; 422 MAIL_PASSWORD_REQUIRED, MAIL_SECURITY_REQUIRED. `field` says where the fault lies: "imap",
- * "smtp", "password" or "email".
+ * MAIL_CERTIFICATE_INVALID, MAIL_ENCRYPTION_MISSING; 422 MAIL_PASSWORD_REQUIRED, MAIL_SECURITY_REQUIRED, and
+ * MAIL_SERVER_INSIDE for one in the own network that `VELMORA_INNER_HOSTS` doesn't name. `field` says where the fault
+ * lies: "imap", "smtp", "password" or "email".
  */
 export const createEmailInbox = endpoint('POST', '/email/inboxes', {
   access: company('email-access', 'settings-access'),
@@ -98,7 +99,10 @@ export const createEmailInbox = endpoint('POST', '/email/inboxes', {
   answer: EmailInbox
 });
 
-/** A mailbox that was connected through its provider takes name and owner only. */
+/**
+ * A mailbox that was connected through its provider takes name and owner only. Address, servers and password are changed by
+ * its owner alone, and whose it is by administrators: whoever gets it reads its mail.
+ */
 export const updateEmailInbox = endpoint('PUT', '/email/inboxes/:inboxId', {
   access: company('email-access', 'settings-access'),
   body: Type.Object({ ...Type.Partial(Type.Object(manualInbox)).properties, ...seen }),
@@ -111,13 +115,6 @@ export const deleteEmailInbox = endpoint('DELETE', '/email/inboxes/:inboxId', {
   answer: Nothing
 });
 
-/** What is new since the last time is fetched at once, by the job that also does it each minute. */
-export const syncEmailInbox = endpoint('POST', '/email/inboxes/:inboxId/sync', {
-  access: company('email-access'),
-  answer: Type.Object({ job_id: Id }),
-  audit: false
-});
-
 // ---- Gmail and Outlook
 
 export const mailProviders = ['google', 'microsoft'] as const;
@@ -126,7 +123,7 @@ export type MailProvider = (typeof mailProviders)[number];
 const Authorization = {
   provider: Type.Enum([...mailProviders]),
   user_id: Type.Optional(Id),
-  display_name: Type.Optional(Text),
+  display_name: Type.Optional(Name({ maxLength: 300 })),
   /** The address of the inbox that is connected again; another account is refused. */
   expected_email: Type.Optional(Address)
 };

@@ -122,8 +122,18 @@ export const EmailAutomationRule = Type.Object({
   ...ruleForm,
   id: Id,
   created_by_name: Type.String(),
-  /** Why the service has switched it off: its last inbox is gone, or its maker may no longer do what it does. */
-  paused_reason: Type.Enum(['', 'INBOX_DELETED', 'RIGHTS_LOST', 'TARGET_DELETED', 'PATTERN_TOO_SLOW']),
+  /**
+   * Why the service has switched it off: its last inbox is gone, or belongs to somebody else whose mail it would send on, or
+   * its maker may no longer do what it does.
+   */
+  paused_reason: Type.Enum([
+    '',
+    'INBOX_DELETED',
+    'INBOX_GIVEN',
+    'RIGHTS_LOST',
+    'TARGET_DELETED',
+    'PATTERN_TOO_SLOW'
+  ]),
   matches: Type.Integer(),
   last_run_at: nullable(Instant),
   version: Type.Integer()

@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, nullable, OperationId, seen } from './shapes.ts';
+import { cut, Id, nullable, OperationId, seen } from './shapes.ts';
 
 const Name = Type.String({ pattern: '\\S', maxLength: 200 });
 const Text = Type.String({ maxLength: 500 });
@@ -20,12 +20,17 @@ const templateForm = {
 };
 
 /** The frame of a company's outgoing messages. */
-export const EmailTemplate = Type.Object({ ...templateForm, id: Id, version: Type.Integer() });
+export const EmailTemplate = Type.Object({ ...templateForm, id: Id, version: Type.Integer(), ...cut });
 export type EmailTemplate = Static<typeof EmailTemplate>;
 
 export const listEmailTemplates = endpoint('GET', '/email/templates', {
   access: company('email-access', 'settings-access'),
   answer: Type.Array(EmailTemplate)
+});
+
+export const getEmailTemplate = endpoint('GET', '/email/templates/:emailTemplateId', {
+  access: company('email-access', 'settings-access'),
+  answer: EmailTemplate
 });
 
 /** One that becomes the default takes that from the others. */
@@ -56,12 +61,17 @@ const signatureForm = {
   content: Html
 };
 
-export const EmailSignature = Type.Object({ ...signatureForm, id: Id, version: Type.Integer() });
+export const EmailSignature = Type.Object({ ...signatureForm, id: Id, version: Type.Integer(), ...cut });
 export type EmailSignature = Static<typeof EmailSignature>;
 
 export const listEmailSignatures = endpoint('GET', '/email/signatures', {
   access: company('email-access', 'settings-access'),
   answer: Type.Array(EmailSignature)
+});
+
+export const getEmailSignature = endpoint('GET', '/email/signatures/:emailSignatureId', {
+  access: company('email-access', 'settings-access'),
+  answer: EmailSignature
 });
 
 export const createEmailSignature = endpoint('POST', '/email/signatures', {

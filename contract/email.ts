@@ -1,13 +1,13 @@
 import Type, { type Static } from 'typebox';
 import { Bytes, company, endpoint, Nothing } from './endpoint.ts';
-import { Id, Instant, nullable, OperationId } from './shapes.ts';
+import { Day, Id, Instant, Name, nullable, OperationId } from './shapes.ts';
 
 // Mail is personal: an inbox belongs to one user, who alone reads and writes in it. A colleague sees the threads that were
 // shared with him, and nothing else; so requests about threads are open to every member, and the service asks whose they are.
 
 const Address = Type.String({ maxLength: 320 });
 
-export const MailPerson = Type.Object({ email: Address, name: Type.String({ maxLength: 300 }) });
+export const MailPerson = Type.Object({ email: Address, name: Name({ maxLength: 300 }) });
 export type MailPerson = Static<typeof MailPerson>;
 
 /** Those that every mailbox has. Others are named by their own id. */
@@ -133,6 +133,16 @@ export const getEmailMessageBody = endpoint('GET', '/email/messages/:messageId/b
   answer: EmailMessageBody
 });
 
+/**
+ * A picture that the message shows from outside. The service fetches it, and tells its sender nothing of the reader.
+ * 404 for what isn't shown there, or is no picture.
+ */
+export const getEmailPicture = endpoint('GET', '/email/messages/:messageId/picture', {
+  access: company(),
+  query: Type.Object({ address: Type.String({ maxLength: 8000 }) }),
+  answer: Bytes
+});
+
 /** What is read here becomes read at the provider, too. */
 export const setEmailThreadRead = endpoint('PUT', '/email/threads/:threadId/read', {
   access: company('email-access'),
@@ -253,7 +263,8 @@ export const EmailInvitation = Type.Object({
   description: Type.String(),
   starts_at: Instant,
   ends_at: Instant,
-  all_day: Type.Boolean(),
+  /** Of an event that lasts whole days: they are the same ones for everybody, wherever he is. */
+  days: nullable(Type.Object({ first: Day, last: Day })),
   organizer: MailPerson,
   attendees: Type.Array(MailPerson),
   /** It is repeated; the calendar takes its next time. */

@@ -45,8 +45,8 @@ type Shape = {
   query?: TSchema;
   body?: TSchema;
   answer?: TSchema;
-  /** The body is a multipart form: files beside the fields of `body`. "large" ones may have many gigabytes. */
-  files?: true | 'large';
+  /** The body is a multipart form: so many files beside the fields of `body`. One "large" one may have many gigabytes. */
+  files?: number | 'large';
   /** Path parameters that are secrets, such as a share link's token: the audit log shows their name only. */
   secretParams?: readonly string[];
   /** Calls that change nothing worth keeping, such as a token refresh, stay out of the audit log. */

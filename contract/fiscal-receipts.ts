@@ -232,6 +232,6 @@ export const largestReceiptFile = 25 * 1024 * 1024;
 export const uploadFiscalReceipt = endpoint('POST', '/fiscal-receipts/upload', {
   access: company.invoices('archive-document'),
   isRepeatable: true,
-  files: true,
+  files: 1,
   answer: Type.Object({ receipt: FiscalReceiptDetail, is_new: Type.Boolean() })
 });

@@ -30,12 +30,26 @@ export const ActionItem = Type.Object({
 });
 export type ActionItem = Static<typeof ActionItem>;
 
+/** How many more documents wait, by the list that holds them. Serbian companies have lists of their own for "abroad". */
+const WaitingElsewhere = Type.Union([
+  Type.Object({
+    list: Type.Enum(['sales', 'sales_abroad', 'purchases', 'purchases_abroad']),
+    next_action: Type.Enum(['send', 'decide', 'storno']),
+    count: Type.Integer()
+  }),
+  Type.Object({
+    list: Type.Enum(['despatch_out', 'despatch_in', 'receipt_out', 'receipt_in']),
+    count: Type.Integer()
+  })
+]);
+
 export const ActionGroup = Type.Object({
   key: Type.String(),
   label: Type.String(),
   /** Of all that wait; `items` holds the newest of them. */
   count: Type.Integer(),
-  items: Type.Array(ActionItem)
+  items: Type.Array(ActionItem),
+  others: Type.Array(WaitingElsewhere)
 });
 export type ActionGroup = Static<typeof ActionGroup>;
 

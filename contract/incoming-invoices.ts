@@ -176,7 +176,7 @@ const Found = {
 export const uploadIncomingFiles = endpoint('POST', `${base}/upload`, {
   access: company.invoices(),
   isRepeatable: true,
-  files: true,
+  files: 100,
   answer: Type.Object({ ...Found, already_imported_count: Type.Integer() })
 });
 

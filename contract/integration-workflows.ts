@@ -18,7 +18,10 @@ export const InboxRoutingConfiguration = Type.Object({
   inbox_ids: Type.Array(Id, { minItems: 1, maxItems: 200 }),
   /** In the company's drive; made when the first document comes. */
   base_folder_name: Type.String({ pattern: '\\S', maxLength: 255 }),
-  path_segments: Type.Array(Type.Enum([...pathSegments]), { uniqueItems: true }),
+  path_segments: Type.Array(Type.Enum([...pathSegments]), {
+    uniqueItems: true,
+    maxItems: pathSegments.length
+  }),
   /** From 0 to 1. What is recognised less surely waits for a person. */
   minimum_confidence: Type.Number({ minimum: 0, maximum: 1 }),
   /** The version that the user has seen; 0 before it was saved for the first time. */

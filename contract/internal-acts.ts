@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { Bytes, company, endpoint } from './endpoint.ts';
-import { Day, Id, Instant, OperationId } from './shapes.ts';
+import { Day, Id, Instant, Name, OperationId } from './shapes.ts';
 
 const archive = company.archive('archive-document');
 
@@ -37,10 +37,10 @@ export const checkActNumber = endpoint('POST', '/company/interni-akt/check-act-n
  */
 export const createInternalAct = endpoint('POST', '/company/:companyId/interni-aktovi', {
   access: archive,
-  files: true,
+  files: 1,
   body: Type.Object({
     act_number: ActNumber,
-    person_name: Type.String({ pattern: '\\S', maxLength: 200 }),
+    person_name: Name({ pattern: '\\S', maxLength: 200 }),
     person_position: Type.String({ pattern: '\\S', maxLength: 200 }),
     serial_number: Type.String({ minLength: 1, maxLength: 100 }),
     operation_id: Type.Optional(OperationId)

@@ -52,7 +52,7 @@ const Style = Type.Object(
   { additionalProperties: false }
 );
 
-/** The style lies in the company's record, so the version is that record's. */
+/** The style lies in the company's record, so the version is that record's. Its pictures are checked as a logo is. */
 export const changeInvoiceStyle = endpoint('PUT', '/company/:companyId/invoice-style', {
   access: company.settings('settings-access'),
   body: Type.Object({ style: Style, version: Type.Integer() }),

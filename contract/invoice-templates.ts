@@ -14,11 +14,27 @@ export const InvoiceTemplate = Type.Object({
 });
 export type InvoiceTemplate = Static<typeof InvoiceTemplate>;
 
+/** As its card shows it, with its first lines. What it holds comes when an invoice is made of it. */
+export const ListedInvoiceTemplate = Type.Object({
+  id: Id,
+  name: Type.String(),
+  is_foreign: Type.Boolean(),
+  client_firm_name: Type.String(),
+  items: Type.Array(Type.Pick(InvoiceItem, ['name', 'quantity'])),
+  item_count: Type.Integer()
+});
+export type ListedInvoiceTemplate = Static<typeof ListedInvoiceTemplate>;
+
 const Name = Type.String({ maxLength: 200, pattern: '\\S' });
 
 export const listInvoiceTemplates = endpoint('GET', '/company/:companyId/invoice-templates', {
   access: company.invoices(),
-  answer: Type.Array(InvoiceTemplate)
+  answer: Type.Array(ListedInvoiceTemplate)
+});
+
+export const getInvoiceTemplate = endpoint('GET', '/company/:companyId/invoice-templates/:templateId', {
+  access: company.invoices(),
+  answer: InvoiceTemplate
 });
 
 export const addInvoiceTemplate = endpoint('POST', '/company/invoice-template', {

@@ -2,7 +2,7 @@ import Type, { type Static, type TSchema } from 'typebox';
 import { exchangeStatuses, invoiceStatuses } from '#domain/invoice-status.ts';
 import { invoiceTypes, numberingTypes } from '#domain/invoice-types.ts';
 import { Bytes, company, endpoint } from './endpoint.ts';
-import { Day, Id, Instant, Money, nullable, OperationId, PageNumber } from './shapes.ts';
+import { Day, Id, Instant, Money, Name, nullable, OperationId, PageNumber } from './shapes.ts';
 
 /** A text of the form; forms of other kinds leave it out. */
 const Text = Type.Optional(Type.String({ maxLength: 2000 }));
@@ -54,17 +54,18 @@ const SourceInvoice = Type.Object({
   invoice_date: OptionalDay
 });
 
+const SellerText = Name({ maxLength: 1000 });
 /** Who issued an invoice, and where he wants to be paid. */
 export const Seller = Type.Object({
-  name: Type.String(),
-  pib: Type.String(),
-  mb: Type.String(),
-  address: Type.String(),
-  city: Type.String(),
-  zip: Type.String(),
-  country: Type.String(),
-  email: Type.String(),
-  account_number: Type.String()
+  name: SellerText,
+  pib: SellerText,
+  mb: SellerText,
+  address: SellerText,
+  city: SellerText,
+  zip: SellerText,
+  country: SellerText,
+  email: SellerText,
+  account_number: SellerText
 });
 export type Seller = Static<typeof Seller>;
 
@@ -235,7 +236,7 @@ export const InvoiceDetail = Type.Object({
 });
 export type InvoiceDetail = Static<typeof InvoiceDetail>;
 
-const sortColumns = [
+export const invoiceOrders = [
   'invoice_number',
   'invoice_date',
   'invoice_due_date',
@@ -254,7 +255,7 @@ export const InvoiceSearch = Type.Object({
   sales_type: Type.Enum(['sales', 'purchase']),
   page: Type.Optional(PageNumber),
   per_page: Type.Optional(Type.Integer({ minimum: 1, maximum: 500 })),
-  sort_by: Type.Optional(Type.Enum([...sortColumns])),
+  sort_by: Type.Optional(Type.Enum([...invoiceOrders])),
   sort_dir: Type.Optional(Type.Enum(['asc', 'desc'])),
   /** Any part of number, name or tax number of the other company, with or without č, ć, š, ž, đ. */
   search: Type.Optional(Type.String({ maxLength: 200 })),
@@ -445,14 +446,14 @@ export const downloadInvoiceAttachment = endpoint(
 /** Keeps the signed PDF of an invoice among its attachments. A new one takes the place of the last. */
 export const keepSignedCopy = endpoint('PUT', '/company/:companyId/invoices/:invoiceId/signed-copy', {
   access: company.invoices(),
-  files: true,
+  files: 1,
   answer: Type.Object({ id: Id })
 });
 
 /** Brings in e-invoices that were written elsewhere, as their XML files. */
 export const importInvoices = endpoint('POST', '/company/:companyId/invoices/import', {
   access: company.invoices(),
-  files: true,
+  files: 100,
   answer: Type.Object({
     imported: Type.Array(Type.Object({ id: Id, invoice_number: Type.String() })),
     refused: Type.Array(

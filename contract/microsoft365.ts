@@ -1,12 +1,14 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, Instant, nullable, OperationId } from './shapes.ts';
+import { Id, Instant, Name, nullable, OperationId } from './shapes.ts';
 
 // ---- Which people the company has at Microsoft, and what they may do here
 
 export const Microsoft365IdentitySettings = Type.Object({
   /** The id of the company's directory; empty where it has none. */
   tenant_id: Type.String(),
+  /** An organisation says something here once an administrator has signed in with his account there. */
+  tenant_confirmed: Type.Boolean(),
   display_name: Type.String(),
   /** From the name of a role there to the id of a role here. */
   role_mappings: Type.Record(Type.String(), Type.String()),
@@ -31,7 +33,7 @@ export const saveMicrosoft365Identity = endpoint('PUT', '/company/:companyId/mic
   access: company('*'),
   body: Type.Object({
     tenant_id: Type.String({ maxLength: 100 }),
-    display_name: Type.String({ maxLength: 200 }),
+    display_name: Name({ maxLength: 200 }),
     role_mappings: Type.Record(Type.String({ minLength: 1, maxLength: 200 }), Id, { maxProperties: 200 }),
     version: Type.Integer()
   }),
@@ -64,7 +66,8 @@ export const TeamsNotificationSettings = Type.Object({
   event_types: Type.Array(Type.Enum([...teamsEvents])),
   last_sent_at: nullable(Instant),
   /** Since the last post that arrived. */
-  fault: nullable(Type.Enum([...teamsFaults]))
+  fault: nullable(Type.Enum([...teamsFaults])),
+  version: Type.Integer()
 });
 export type TeamsNotificationSettings = Static<typeof TeamsNotificationSettings>;
 
@@ -82,7 +85,8 @@ export const saveTeamsNotifications = endpoint('PUT', '/company/:companyId/micro
     enabled: Type.Boolean(),
     /** Empty leaves the known one. */
     workflow_url: Type.String({ maxLength: 4000 }),
-    event_types: Type.Array(Type.Enum([...teamsEvents]), { maxItems: teamsEvents.length })
+    event_types: Type.Array(Type.Enum([...teamsEvents]), { maxItems: teamsEvents.length }),
+    version: Type.Integer()
   }),
   answer: teamsAnswer
 });

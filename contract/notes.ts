@@ -14,7 +14,7 @@ export type NoteForm = Static<typeof NoteForm>;
 export const Note = Type.Object({
   ...form,
   id: Id,
-  /** Empty when the author's account is gone. */
+  /** Empty where nobody knows any more who it was. */
   author_name: Type.String(),
   created_at: Instant,
   updated_at: Instant,

@@ -25,7 +25,6 @@ export type OfficeErrorCode =
   /** LibreOffice or poppler isn't installed. */
   | 'OFFICE_ENGINE_MISSING'
   | 'OFFICE_TIMEOUT'
-  | 'OFFICE_TOO_LARGE'
   | 'OFFICE_ENCRYPTED'
   /** The bytes are no document of the kind that the operation asks for. */
   | 'OFFICE_UNSUPPORTED_FILE'
@@ -64,7 +63,7 @@ export const getOfficeCapabilities = endpoint('GET', '/office/capabilities', {
  */
 export const convertOfficeFile = endpoint('POST', '/office/convert/:operation', {
   access: signedIn,
-  files: true,
+  files: 1,
   answer: Bytes,
   audit: false
 });
@@ -75,7 +74,7 @@ export const convertOfficeFile = endpoint('POST', '/office/convert/:operation', 
  */
 export const convertPicture = endpoint('POST', '/office/pictures', {
   access: signedIn,
-  files: true,
+  files: 1,
   answer: Bytes,
   audit: false
 });
@@ -83,7 +82,7 @@ export const convertPicture = endpoint('POST', '/office/pictures', {
 /** The signatures of the form's one PDF, judged as the desktop's signer does it. */
 export const readPdfSignatures = endpoint('POST', '/office/signatures', {
   access: signedIn,
-  files: true,
+  files: 1,
   answer: Type.Unsafe<PdfSignatureDetails>({}),
   audit: false
 });

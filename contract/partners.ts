@@ -1,8 +1,8 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, OperationId, seen } from './shapes.ts';
+import { Id, Name, OperationId, seen } from './shapes.ts';
 
-const Text = Type.String({ maxLength: 300 });
+const Text = Name({ maxLength: 300 });
 const OptionalText = Type.Optional(Text);
 
 export const Partner = Type.Object({

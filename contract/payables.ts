@@ -19,6 +19,7 @@ const State = Type.Enum([...payableStates]);
 export const exceptionKinds = [
   'price_differs',
   'quantity_differs',
+  'billed_before',
   'receipt_missing',
   'posting_refused'
 ] as const;
@@ -33,7 +34,7 @@ const Remediation = Type.Enum([...remediationKinds]);
 /** Exact and never computed with in the page. */
 const Decimal = Type.String({ pattern: '^-?\\d+(\\.\\d+)?$' });
 const OptionalDay = Type.Union([Day, Type.Literal('')]);
-const Fingerprint = Type.String();
+const Fingerprint = Type.String({ maxLength: 64 });
 
 const Turn = {
   /** Who has to act now; several where any of them can. Empty where nobody has to, or nobody has taken it. */
@@ -112,7 +113,9 @@ export type MatchLine = Static<typeof MatchLine>;
 
 export const ApMatch = Type.Object({
   lines: Type.Array(MatchLine),
-  deliveries: Type.Array(Type.String())
+  deliveries: Type.Array(Type.String()),
+  /** Other invoices for the same deliveries, by their numbers. */
+  billed_on: Type.Array(Type.String())
 });
 export type ApMatch = Static<typeof ApMatch>;
 
@@ -262,17 +265,16 @@ export const listPayableApprovals = endpoint('GET', '/company/:companyId/ap/appr
 
 /** Refused with AP_CASE_NOT_FOUND, also below. */
 export const getPayableCase = endpoint('GET', '/company/:companyId/ap/cases/:caseId', {
-  access: readers,
+  access: company.invoices('ap-cases-read', 'ap-approvals-decide'),
   answer: ApCaseDetail
 });
 
 const Seen = { version: Type.Integer(), operation_id: OperationId };
 
-/** Compares the invoice again. */
+/** Compares the invoice again, and keeps what it finds: once the goods are there, the case moves on. */
 export const previewPayableMatch = endpoint('POST', '/company/:companyId/ap/cases/:caseId/preview-match', {
   access: readers,
-  answer: ApCaseDetail,
-  reads: true
+  answer: ApCaseDetail
 });
 
 /** Refused with AP_OPERATION_BLOCKED where the case isn't ready, or has changed since it was seen. */

@@ -2,7 +2,7 @@ import Type, { type Static } from 'typebox';
 import { AllowMask } from './drive.ts';
 import { company, endpoint, Nothing } from './endpoint.ts';
 import { permissionKeys } from './permissions.ts';
-import { Id, Instant, nullable, OperationId } from './shapes.ts';
+import { Id, Instant, Name, nullable, OperationId } from './shapes.ts';
 
 const Permissions = Type.Array(Type.Enum([...permissionKeys]), { maxItems: permissionKeys.length });
 
@@ -27,6 +27,7 @@ export type CompanyUser = Static<typeof CompanyUser>;
 export const OpenInvitation = Type.Object({
   id: Id,
   username: Type.String(),
+  /** Empty for an account of his own, of which the company learns no more until he has joined. */
   email: Type.String(),
   role_id: nullable(Id),
   expires_at: Instant
@@ -41,9 +42,9 @@ export const listCompanyUsers = endpoint('GET', '/company/:companyId/users', {
 const Text = Type.String({ maxLength: 300 });
 
 /**
- * An account that exists is a member at once, by its user name. So is a new one with a password; without, its owner
- * gets a mail and becomes a member by its link, and so does whoever hasn't followed an earlier one, now at the `email`
- * that is given. Refused with one of `addUserCodes`, and with the `field` it is about.
+ * A new account with a password is a member at once. Without, its owner gets a mail and becomes a member by its link,
+ * and so does whoever hasn't followed an earlier one, now at the `email` that is given. Whoever has an account already
+ * is named by his user name, and asked by mail, too. Refused with one of `addUserCodes`, and with the `field` it is about.
  */
 export const addCompanyUser = endpoint('POST', '/company/:companyId/users', {
   access: company('users-manipulation'),
@@ -86,10 +87,19 @@ export const changeCompanyUser = endpoint('PUT', '/company/change/user', {
   answer: Nothing
 });
 
-/** `id` is that of the membership. Refused with OWN_MEMBERSHIP, ROLE_FORBIDDEN or LAST_ADMINISTRATOR. */
+/** The public links that a member has made by hand, and that still open something; `userId` is that of his account. */
+export const countMemberLinks = endpoint('GET', '/company/:companyId/users/:userId/links', {
+  access: company('users-manipulation'),
+  answer: Type.Object({ count: Type.Integer() })
+});
+
+/**
+ * `id` is that of the membership. With `ends_links` the public links that he has made by hand end, too. Refused with
+ * OWN_MEMBERSHIP, ROLE_FORBIDDEN or LAST_ADMINISTRATOR.
+ */
 export const removeCompanyUser = endpoint('POST', '/company/remove/user', {
   access: company('users-manipulation'),
-  body: Type.Object({ company_id: Id, id: Id }),
+  body: Type.Object({ company_id: Id, id: Id, ends_links: Type.Optional(Type.Boolean()) }),
   answer: Nothing
 });
 
@@ -128,7 +138,7 @@ export const listPermissions = endpoint('GET', '/company/:companyId/permissions'
 });
 
 const RoleForm = {
-  name: Type.String({ maxLength: 100, pattern: '\\S' }),
+  name: Name({ maxLength: 100, pattern: '\\S' }),
   permissions: Permissions
 };
 
@@ -169,6 +179,7 @@ export const listRoleDrives = endpoint('GET', '/company/:companyId/roles/:roleId
 /** A mask of 0 takes the rights away. What single folders give to the role stays. */
 export const changeRoleDrive = endpoint('PUT', '/company/:companyId/roles/:roleId/drives/:workspaceId', {
   access: company('*'),
-  body: Type.Object({ allow_mask: AllowMask }),
+  /** With the rights that the caller knows of, those that somebody else has given meanwhile stay. */
+  body: Type.Object({ allow_mask: AllowMask, known_mask: Type.Optional(AllowMask) }),
   answer: Type.Array(RoleDrive)
 });

@@ -78,7 +78,9 @@ const document = {
   document_date: Type.String(),
   amount: Money,
   currency: Type.String(),
-  status: Type.Enum([...peppolDocumentStatuses])
+  status: Type.Enum([...peppolDocumentStatuses]),
+  /** It has come, and waits among the invoices to be checked and imported. */
+  awaits_review: Type.Boolean()
 };
 export const PeppolDocument = Type.Object(document);
 export type PeppolDocument = Static<typeof PeppolDocument>;

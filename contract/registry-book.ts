@@ -112,6 +112,10 @@ export const addRegistryEntry = endpoint('POST', '/company/:companyId/delovodnik
 });
 export type DelovodnikForm = Omit<Static<typeof addRegistryEntry.body>, 'year' | 'operation_id'>;
 
+export const getRegistryEntry = endpoint('GET', '/company/:companyId/delovodnik/:registryEntryId', {
+  access: mayArchive,
+  answer: DelovodnikEntry
+});
 export const editRegistryEntry = endpoint('PUT', '/company/:companyId/delovodnik/:registryEntryId', {
   access: mayArchive,
   body: Type.Object({ ...entryFields, ...seen }),

@@ -1,4 +1,5 @@
-import Type, { type Static, type TSchema } from 'typebox';
+import Type, { type Static, type TSchema, type TStringOptions } from 'typebox';
+import { oneLine } from '#domain/one-line.ts';
 
 /** Field forms that records of all families share. */
 export const Id = Type.String({ minLength: 1, maxLength: 64 });
@@ -9,6 +10,8 @@ export const Id = Type.String({ minLength: 1, maxLength: 64 });
 export const OperationId = Id;
 /** For a record's change. With the version that the user saw, a change by somebody else meanwhile is refused. */
 export const seen = { version: Type.Optional(Type.Integer()), operation_id: Type.Optional(OperationId) };
+/** Of a record in a list: its long texts were left out, and come once it is opened. */
+export const cut = { is_cut: Type.Optional(Type.Boolean()) };
 /** Where a record was written, and the version that it has now. */
 export const Written = Type.Object({ id: Id, version: Type.Integer() });
 /** A calendar day, never a moment: YYYY-MM-DD. */
@@ -17,6 +20,9 @@ export const Day = Type.String({ format: 'date' });
 export const Instant = Type.String({ minLength: 20, maxLength: 40 });
 /** An exact amount as text, "1248.30": never a binary fraction. */
 export const Money = Type.String({ pattern: '^-?\\d{1,15}(\\.\\d{1,6})?$' });
+/** What people, companies and things are called. Line breaks go when it is saved: others read it in their mail. */
+export const Name = (options: TStringOptions & { maxLength: number }) =>
+  Type.Decode(Type.String(options), oneLine);
 /** A list's page, from 1. Beyond the limit the database could no longer count the rows before it. */
 export const PageNumber = Type.Integer({ minimum: 1, maximum: 1_000_000 });
 export const RegionName = Type.Enum(['rs', 'eu']);

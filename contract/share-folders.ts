@@ -59,6 +59,12 @@ export const shareFolder = endpoint('POST', '/share/folders', {
   answer: FolderShare
 });
 
+/** Whom the company may mean: its accountant, by an address to which a folder can be offered. */
+export const suggestFolderRecipients = endpoint('GET', '/share/folder-recipients', {
+  access: company(),
+  answer: Type.Array(Type.Object({ name: Type.String(), email: Type.String(), company: Type.String() }))
+});
+
 export const changeFolderShare = endpoint('PATCH', '/share/folders/:folderShareId', {
   access: signedIn,
   body: Type.Object({ allow_mask: AllowMask }),

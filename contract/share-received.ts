@@ -153,7 +153,10 @@ export const ReceivedShareRule = Type.Object({
   shared_by: nullable(Named),
   company: Named,
   workspace: Named,
-  /** Its path below the drive's root folder, with " / " between the folders; empty for the root itself. */
+  /**
+   * Its path below the drive's root folder, with " / " between the folders; empty for the root itself. Without a name it is
+   * one that the caller may not see.
+   */
   folder: Type.Object({ ...Named.properties, path: Type.String() })
 });
 export type ReceivedShareRule = Static<typeof ReceivedShareRule>;

@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { company, endpoint, Nothing } from './endpoint.ts';
-import { Id, Instant, nullable, OperationId, seen } from './shapes.ts';
+import { Id, Instant, Name, nullable, OperationId, seen } from './shapes.ts';
 
 // Rules that share documents by themselves, and whom they share them with. Their ids are whole numbers.
 
@@ -18,7 +18,7 @@ export const ShareContact = Type.Object({
 export type ShareContact = Static<typeof ShareContact>;
 
 const contactForm = {
-  name: Type.String({ pattern: '\\S', maxLength: 200 }),
+  name: Name({ pattern: '\\S', maxLength: 200 }),
   email: Type.String({ format: 'email', maxLength: 254 })
 };
 
@@ -45,7 +45,10 @@ export const createShareContact = endpoint('POST', '/share/contacts', {
   answer: Type.Object({ contact: ShareContact })
 });
 
-/** 403 RULE_FORBIDDEN while rules share with him that the caller may not change; so with groups. */
+/**
+ * 403 RULE_FORBIDDEN while rules share with him that the caller may not change; so with groups. After another address,
+ * or other members, these rules act in the caller's name, so he must be able to share by hand what they share.
+ */
 export const updateShareContact = endpoint('PUT', '/share/contacts/:shareContactId', {
   access: company(),
   body: Type.Object({ ...contactForm, ...seen }),
@@ -66,7 +69,7 @@ export const ShareGroup = Type.Object({
 });
 export type ShareGroup = Static<typeof ShareGroup>;
 
-const groupForm = { name: Type.String({ pattern: '\\S', maxLength: 200 }), contact_ids: Ids };
+const groupForm = { name: Name({ pattern: '\\S', maxLength: 200 }), contact_ids: Ids };
 
 export const listShareGroups = endpoint('GET', '/share/groups', {
   access: company(),
@@ -166,7 +169,7 @@ const plan = {
 };
 
 const workflow = {
-  name: Type.String({ pattern: '\\S', maxLength: 120 }),
+  name: Name({ pattern: '\\S', maxLength: 120 }),
   ...plan,
   allow_download: Type.Boolean(),
   watermark: Type.Boolean(),
@@ -191,7 +194,7 @@ export const ShareWorkflow = Type.Object({
     'MAKER_LEFT'
   ]),
   last_run_at: nullable(Instant),
-  /** Those that its scope names, as they are called now. */
+  /** Those that its scope names, as they are called now; without a name those that the caller may not see. */
   folders: Type.Array(Type.Object({ id: Id, name: Type.String() })),
   /** The caller may change it. */
   can_manage: Type.Boolean(),
@@ -251,11 +254,17 @@ export const ShareWorkflowLog = Type.Object({
   id: Id,
   workflow_name: Type.String(),
   created_at: Instant,
+  /** Nothing where the caller may not see the file. */
   item_name: Type.String(),
   item_count: Type.Integer(),
   recipient: Type.String(),
   status: Type.Enum(['waiting', 'sent', 'failed', 'ambiguous', 'known']),
-  reason: Type.String()
+  reason: Type.Enum(['', 'refused', 'later', 'unknown', 'withdrawn', 'not_drawn']),
+  /**
+   * Of what didn't arrive, or may not have: the link that he should have got, for who may send it again, and the address
+   * that he has now.
+   */
+  link: nullable(Type.Object({ id: Id, url: Type.String(), email: Type.String() }))
 });
 export type ShareWorkflowLog = Static<typeof ShareWorkflowLog>;
 

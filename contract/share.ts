@@ -1,11 +1,11 @@
 import Type, { type Static } from 'typebox';
 import { anyone, Bytes, company, endpoint, Nothing } from './endpoint.ts';
-import { Id, Instant, nullable, OperationId } from './shapes.ts';
+import { Id, Instant, Name, nullable, OperationId } from './shapes.ts';
 
 const targets = { node_id: Type.Optional(Id), document_id: Type.Optional(Id), invoice_id: Type.Optional(Id) };
 
 const Recipient = Type.Object({
-  name: Type.String({ maxLength: 200 }),
+  name: Name({ maxLength: 200 }),
   email: Type.String({ format: 'email', maxLength: 254 })
 });
 const Recipients = Type.Array(Recipient, { maxItems: 50 });
@@ -20,6 +20,8 @@ export const ShareLink = Type.Object({
   invoice_id: nullable(Id),
   invoice_artifact: Type.String(),
   name: Type.String(),
+  /** What the document itself is called; of several, the first. */
+  document_name: Type.String(),
   message: Type.String(),
   allow_download: Type.Boolean(),
   watermark: Type.Boolean(),
@@ -48,7 +50,7 @@ export const createShareLink = endpoint('POST', '/share/links', {
     watermark: Type.Boolean(),
     /** In days. */
     expires_in: Type.Integer({ minimum: 1, maximum: 3650 }),
-    name: Type.Optional(Type.String({ maxLength: 255 })),
+    name: Type.Optional(Name({ maxLength: 255 })),
     password: Type.Optional(Type.String({ minLength: 4, maxLength: 200 })),
     max_views: Type.Optional(Type.Integer({ minimum: 1, maximum: 100_000 })),
     message: Type.Optional(Message),
@@ -69,14 +71,6 @@ export const listShareLinks = endpoint('GET', '/share/links', {
     limit: Type.Optional(Type.Integer({ minimum: 1, maximum: 100 }))
   }),
   answer: Type.Object({ links: Type.Array(ShareLink), total: Type.Integer() })
-});
-
-export const getShareLink = endpoint('GET', '/share/links/:shareLinkId', {
-  access: company(),
-  answer: Type.Object({
-    link: ShareLink,
-    deliveries: Type.Array(Type.Object({ ...Recipient.properties, sent_at: Instant }))
-  })
 });
 
 export const sendShareLink = endpoint('POST', '/share/links/:shareLinkId/send', {
@@ -117,6 +111,7 @@ export const PublicShare = Type.Object({
   ),
   fiscal_receipt: nullable(
     Type.Object({
+      number: Type.Optional(Type.String()),
       seller: Type.String(),
       issued_at: Type.String(),
       total: Type.Number(),
@@ -135,7 +130,10 @@ export const PublicShare = Type.Object({
 });
 export type PublicShare = Static<typeof PublicShare>;
 
-/** Without a pass it says nothing but whether a password is needed. 404 SHARE_NOT_FOUND, 410 SHARE_EXPIRED. */
+/**
+ * Without a pass it says nothing but whether a password is needed. 404 SHARE_NOT_FOUND, 410 SHARE_EXPIRED, SHARE_EMPTY where
+ * its files were deleted, SHARE_RESTS while the company is disabled.
+ */
 export const getPublicShare = endpoint('GET', '/share/public/:shareId', {
   access: anyone,
   query: Type.Object({ pass: Type.Optional(Type.String({ maxLength: 200 })) }),

@@ -17,11 +17,14 @@ export const signerCommands = {
 
 /** The host must end standard input; an empty one counts as an empty record. */
 export type SignerInput = {
-  'list-certificates': { password?: string };
-  'sign-file': { request: SignFileRequest; relay: TimestampRelay; password?: string };
+  'list-certificates': { passwords?: CertificatePasswords };
+  'sign-file': { request: SignFileRequest; relay: TimestampRelay; passwords?: CertificatePasswords };
   're-timestamp': { inputPath: string; outputPath?: string | null; relay: TimestampRelay };
   're-timestamp-batch': { filePaths: string[]; relay: TimestampRelay };
 };
+
+/** By the names of the certificate files. */
+export type CertificatePasswords = Record<string, string>;
 
 export type SignerAnswer = {
   'list-certificates': SigningCertificate[];
@@ -42,6 +45,8 @@ export type DateTimeText = string;
 export type SignatureVerdict = 'TOTAL-PASSED' | 'INDETERMINATE' | 'TOTAL-FAILED';
 
 export type SigningCertificate = {
+  /** The name of a certificate file that opens only with a password; all else is empty then. */
+  LockedFile?: string;
   /** SHA-1 of the certificate in upper-case hex. */
   Thumbprint: string;
   SerialNumber: string;

@@ -1,12 +1,12 @@
 import Type, { type Static } from 'typebox';
 import { anyone, endpoint, Nothing, signedIn } from './endpoint.ts';
 import { Id, Instant, nullable, PageNumber } from './shapes.ts';
-import { Email, TwoFactorMethod } from './user.ts';
+import { Email, Login, TwoFactorMethod } from './user.ts';
 
 /** Mails a link that lets its reader choose a new password. Answers the same whether or not the account exists. */
 export const requestPasswordLink = endpoint('POST', '/user/password-links', {
   access: anyone,
-  body: Type.Object({ login: Type.String({ minLength: 1, maxLength: 254 }) }),
+  body: Type.Object({ login: Login }),
   answer: Nothing
 });
 
@@ -30,6 +30,8 @@ export const setPassword = endpoint('POST', '/user/password-links/:token', {
 export const TwoFactorState = Type.Object({
   /** The active methods; `email` is where the codes go. */
   methods: Type.Array(Type.Object({ ...TwoFactorMethod.properties, email: nullable(Type.String()) })),
+  /** Whether he signs in through others only. */
+  has_password: Type.Boolean(),
   recovery_codes_left: Type.Integer()
 });
 export type TwoFactorState = Static<typeof TwoFactorState>;
@@ -41,16 +43,23 @@ export const getTwoFactorState = endpoint('GET', '/user/two-factor', {
   answer: TwoFactorState
 });
 
-/** Sends a code to the address; the method becomes active with `enableMethod`. */
+/**
+ * The account's password, a code of its authenticator app or a recovery code: an open session alone doesn't change what
+ * guards the account. Only who has none of these may leave it empty. 422 OWNER_NOT_SHOWN.
+ */
+const ownerShown = { password_or_code: Type.String({ maxLength: 200 }) };
+
+/** Sends a code to the address; the method becomes active with `enableMethod`. 429 TOO_MANY_CODES. */
 export const prepareEmailMethod = endpoint('POST', '/user/two-factor/email', {
   access: signedIn,
-  body: Type.Object({ email: Email }),
+  body: Type.Object({ email: Email, ...ownerShown }),
   answer: Nothing
 });
 
 /** Answers what an authenticator app needs: an address for its camera, and the same secret for typing. */
 export const prepareAuthenticator = endpoint('POST', '/user/two-factor/authenticator', {
   access: signedIn,
+  body: Type.Object(ownerShown),
   answer: Type.Object({ uri: Type.String(), secret: Type.String() })
 });
 
@@ -63,12 +72,14 @@ export const enableMethod = endpoint('POST', '/user/two-factor/:methodType/enabl
 
 export const disableMethod = endpoint('DELETE', '/user/two-factor/:methodType', {
   access: signedIn,
+  body: Type.Object(ownerShown),
   answer: Nothing
 });
 
 /** Makes a new set; the old codes are worth nothing from then on. */
 export const renewRecoveryCodes = endpoint('POST', '/user/recovery-codes', {
   access: signedIn,
+  body: Type.Object(ownerShown),
   answer: Type.Object({ recovery_codes: RecoveryCodes })
 });
 

@@ -2,7 +2,7 @@ import Type, { type Static } from 'typebox';
 import { emailPattern, usernamePattern } from '#domain/accounts.ts';
 import { anyone, endpoint, Nothing, signedIn } from './endpoint.ts';
 import { familyAccesses, permissionKeys } from './permissions.ts';
-import { Id, LanguageName, nullable, RegionName } from './shapes.ts';
+import { Id, LanguageName, Name, nullable, RegionName } from './shapes.ts';
 
 export const TwoFactorMethod = Type.Object({ method_type: Type.Enum(['email', 'authenticator']) });
 export type TwoFactorMethod = Static<typeof TwoFactorMethod>;
@@ -22,10 +22,13 @@ export const SignInAnswer = Type.Union([
 ]);
 export type SignInAnswer = Static<typeof SignInAnswer>;
 
+/** A user name or an address. Some accounts have no address, and a blank one must not mean them. */
+export const Login = Type.String({ pattern: '\\S', maxLength: 254 });
+
 export const signIn = endpoint('POST', '/user/login', {
   access: anyone,
   body: Type.Object({
-    login: Type.String({ minLength: 1, maxLength: 254 }),
+    login: Login,
     password: Type.String({ minLength: 1, maxLength: 200 }),
     remember: Type.Optional(Type.Boolean())
   }),
@@ -65,8 +68,8 @@ export const signInWithApple = endpoint('POST', '/user/oauth/apple', {
   body: Type.Object({
     id_token: IdToken,
     nonce: Nonce,
-    first_name: Type.String({ maxLength: 100 }),
-    last_name: Type.String({ maxLength: 100 })
+    first_name: Name({ maxLength: 100 }),
+    last_name: Name({ maxLength: 100 })
   }),
   answer: SignInAnswer
 });
@@ -79,7 +82,7 @@ export const signInWithMicrosoft = endpoint('POST', '/user/oauth/microsoft', {
 
 export const Email = Type.String({ pattern: emailPattern });
 
-const PersonName = Type.String({ pattern: '\\S', maxLength: 100 });
+const PersonName = Name({ pattern: '\\S', maxLength: 100 });
 
 export const register = endpoint('POST', '/user/register', {
   access: anyone,
@@ -132,7 +135,13 @@ export const getUser = endpoint('GET', '/user/me', { access: signedIn, answer: U
 export const NavigationPrefs = Type.Object({
   sectionOrder: Type.Optional(Type.Array(Type.String({ maxLength: 60 }), { maxItems: 100 })),
   itemOrder: Type.Optional(
-    Type.Record(Type.String({ maxLength: 60 }), Type.Array(Type.String({ maxLength: 60 }), { maxItems: 100 }))
+    Type.Record(
+      Type.String({ maxLength: 60 }),
+      Type.Array(Type.String({ maxLength: 60 }), { maxItems: 100 }),
+      {
+        maxProperties: 100
+      }
+    )
   ),
   hidden: Type.Optional(Type.Array(Type.String({ maxLength: 60 }), { maxItems: 100 }))
 });
@@ -176,7 +185,12 @@ export type CompanyAccess = Static<typeof CompanyAccess>;
 
 export const listCompanyAccess = endpoint('GET', '/user/access', {
   access: { ...signedIn, family: 'frame' },
-  answer: Type.Object({ accesses: Type.Array(CompanyAccess), is_knjigovodja: Type.Boolean() })
+  answer: Type.Object({
+    accesses: Type.Array(CompanyAccess),
+    is_knjigovodja: Type.Boolean(),
+    /** The names of his own companies that an operator has disabled. */
+    disabled: Type.Array(Type.String())
+  })
 });
 
 const DeviceFact = Type.Optional(Type.String({ maxLength: 200 }));
@@ -184,6 +198,7 @@ const DeviceFigure = Type.Optional(Type.Integer({ minimum: 0, maximum: 100_000 }
 
 export const reportDevice = endpoint('POST', '/user/device', {
   access: { ...signedIn, family: 'frame' },
+  audit: false,
   body: Type.Object({
     company_id: Id,
     platform: Type.String({ maxLength: 60 }),

@@ -54,7 +54,7 @@ export const listWebhookEvents = endpoint('GET', '/features/webhooks/events', {
 const form = {
   url: Type.String({ pattern: '^https?://', maxLength: 2000 }),
   description: Type.String({ maxLength: 500 }),
-  events: Type.Array(Type.Enum([...webhookEvents]), { minItems: 1 }),
+  events: Type.Array(Type.Enum([...webhookEvents]), { minItems: 1, maxItems: webhookEvents.length }),
   is_active: Type.Boolean()
 };
 

@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { workOf } from '#tests/work.ts';
 import {
   buildSignature,
   buildTemplate,
@@ -51,4 +52,13 @@ test("what people type stays text, and takes no other text's place", () => {
   expect(html).toContain('Hvala<br>na poverenju');
   expect(html.match(/<p>\$& \{\{LOGO_URL\}\}<\/p>/g)).toHaveLength(1);
   expect(html).not.toMatch(/<script|<img/);
+});
+
+test('a template of pictures that never end is filled at once, and with one message', async () => {
+  const template = '<img {{LOGO_URL}}'.repeat(10_000) + '{{BODY}}'.repeat(3);
+  let filled = '';
+  expect(await workOf(() => (filled = fillTemplate(template, { logo: '', body: 'Zdravo' })))).toBeLessThan(
+    500
+  );
+  expect(filled.match(/Zdravo/g)).toHaveLength(1);
 });

@@ -141,12 +141,12 @@ function footerRows(content: TemplateContent, padding: number, stack: string) {
   return `${divider}<tr><td style="padding:20px ${padding}px 24px;font-family:${stack};font-size:12px;line-height:1.6;color:#9ca3af;text-align:center">${spans}</td></tr>`;
 }
 
-/** Without a logo nothing stands in its place. */
+/** Without a logo nothing stands in its place. The message has one place, however many a template names. */
 export const fillTemplate = (html: string, { logo, body }: { logo: string; body: string }) =>
   (logo
     ? html.replaceAll('{{LOGO_URL}}', () => logo)
-    : html.replace(/<img\b[^>]*\{\{LOGO_URL\}\}[^>]*>/gi, '')
-  ).replaceAll('{{BODY}}', () => body);
+    : html.replace(/<img\b[^<>]*>/gi, (tag) => (tag.includes('{{LOGO_URL}}') ? '' : tag))
+  ).replace('{{BODY}}', () => body);
 
 export function readSignatureSettings(content: string, name: string): SignatureSettings {
   const settings = readAttribute(content, 'data-sig-settings');

@@ -28,7 +28,10 @@ export type StatusFacts = {
 export const shownStatus = (invoice: Pick<StatusFacts, 'status' | 'e_invoice_status'>) =>
   invoice.e_invoice_status || invoice.status;
 
-export const isCancelled = ({ status, e_invoice_status }: Pick<StatusFacts, 'status' | 'e_invoice_status'>) =>
+export const isInvoiceCancelled = ({
+  status,
+  e_invoice_status
+}: Pick<StatusFacts, 'status' | 'e_invoice_status'>) =>
   status === 'storno' || status === 'void' || e_invoice_status === 'Storno';
 
 /** Drafts and proformas can still be changed; an issued invoice can't. */

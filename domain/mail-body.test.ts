@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { workOf } from '#tests/work.ts';
 import { parseEmailContent, parseMimeMultipart } from './mail-body.ts';
 
 const lines = (...all: string[]) => all.join('\r\n');
@@ -15,6 +16,16 @@ const multipart = (...parts: string[]) =>
 const talkOfMail =
   'Važi, https://cvor.example/p?id=20&c=3D\n\n-----Original Message-----\nContent-Type: reč\n\n--\nJelena';
 
+const aboutCodes = 'Na kraju reda stoji =\na razmak se piše =20, zar ne?';
+const quotesPart = lines(
+  'Stiglo mi je ovo:',
+  '',
+  '--=_a',
+  part('text/plain', 'Zdravo'),
+  '--=_a--',
+  'Šta je to?'
+);
+
 test.each<[string, [html: string, text: string], { html?: string; text?: string }]>([
   [
     'a whole message in the text is read',
@@ -28,6 +39,13 @@ test.each<[string, [html: string, text: string], { html?: string; text?: string 
     { html: '<p>Dve <b>strane</b>č</p>' }
   ],
   ['what only talks of mail stays as it is', ['', talkOfMail], { text: talkOfMail }],
+  ['so does a text about codes', ['', aboutCodes], { text: aboutCodes }],
+  ['and one that quotes a part of a message', ['', quotesPart], { text: quotesPart }],
+  [
+    'a long line that was cut is whole again',
+    ['', `${'Poštovani, šaljemo ponudu za regale i =C4=8Dekamo vaš odgovor do pet'}=\r\nka.`],
+    { text: 'Poštovani, šaljemo ponudu za regale i čekamo vaš odgovor do petka.' }
+  ],
   [
     'HTML that was left encoded is decoded',
     ['', '<p class=3D"a">Po=C5=A1tovani, =\r\nSava</p>'],
@@ -62,4 +80,8 @@ test('of several parts the first text and the last HTML count, down to the ninth
 test('what would stop the page for long is not shown', () => {
   expect(parseEmailContent('<td><p>a</p></td>'.repeat(6000), '').tooLarge).toBe(true);
   expect(parseEmailContent(`<p>${'a'.repeat(900_000)}</p>`, '').tooLarge).toBe(false);
+});
+
+test('a row of tags that are never closed holds up nobody', async () => {
+  expect(await workOf(() => parseEmailContent('', '<p '.repeat(300_000)))).toBeLessThan(500);
 });

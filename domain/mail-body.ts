@@ -43,19 +43,27 @@ function isHeavy(html: string) {
 
 const boundaryOf = (raw: string) => /^--([\w=.+?/'():,-]+)/m.exec(raw)?.[1];
 
-/** Its first boundary is followed by a part's head that names a real type, as no quoted letter is. */
+/**
+ * Its first boundary is followed by a part's head that names a real type. Before it stands the message's own head at most:
+ * whoever quotes such a part has begun with words of his own.
+ */
 function looksLikeMime(raw: string) {
   const boundary = boundaryOf(raw);
   if (!boundary) return false;
-  const start = raw.indexOf(`--${boundary}`) + boundary.length + 2;
+  const place = raw.indexOf(`--${boundary}`);
+  const before = raw.slice(0, place).trim();
+  const isHead = /^[\w-]+:/.test(before) && /^(content-type|mime-version):/im.test(before);
+  if (before && !isHead && !/^this is a multi-?part message/i.test(before)) return false;
+  const start = place + boundary.length + 2;
   const [head = ''] = raw.slice(start, start + 4000).split(/\r?\n\r?\n/, 1);
   return /^content-type:[ \t]*(text|multipart|image|application|message)\/[\w.+-]+[ \t]*(;|\r?$)/im.test(
     head
   );
 }
 
+// A tag ends at the next one's beginning, or a row of open ones would be read again from each.
 const looksLikeHtml = (text: string) =>
-  /<(!doctype html|html|head|body|table|div|p|br|span|a|b|strong|font|h[1-6]|ul|ol|img)\b[^>]{0,2000}>/i.test(
+  /<(!doctype html|html|head|body|table|div|p|br|span|a|b|strong|font|h[1-6]|ul|ol|img)\b[^<>]{0,2000}>/i.test(
     text
   );
 
@@ -105,12 +113,12 @@ function decode(body: string, encoding: string, charset = 'utf-8') {
 }
 
 /**
- * Text that was left encoded: lines are cut, or attributes begin with "=3D". An address with "?id=20" proves nothing, and
- * neither does a text in which "=" stands for itself.
+ * Text that was left encoded: lines are cut where they get too long, after 76 signs at the latest, or attributes begin with
+ * "=3D". An address with "?id=20" proves nothing, and neither does a text in which "=" stands for itself.
  */
 function decodeLeftover(text: string) {
   const isEncoded =
-    /=3D["']|=\r?\n/.test(text) && /=[\dA-F]{2}/.test(text) && !/=(?![\dA-F]{2}|\r?\n|$)/.test(text);
+    /=3D["']|^.{60,75}=\r?$/m.test(text) && /=[\dA-F]{2}/.test(text) && !/=(?![\dA-F]{2}|\r?\n|$)/.test(text);
   return isEncoded ? decodeQuotedPrintable(text, 'utf-8') : text;
 }
 

@@ -4,6 +4,7 @@ type DecidingFields = {
   type: string;
   client_type?: string;
   odobrenje_type?: string;
+  period_from?: string;
   posalji_na_crf?: boolean;
 };
 
@@ -23,6 +24,7 @@ type RequiredField =
   | 'avans_payment_date'
   | 'tax_exemption_reason'
   | 'broj_ugovora'
+  | 'source_invoices'
   | 'period_from'
   | 'period_to';
 
@@ -31,8 +33,11 @@ export function requiredFields(invoice: DecidingFields, { isExempt }: { isExempt
   const required: RequiredField[] = [...always];
   if (invoice.client_type !== 'individual') required.push('client_pib');
   if (invoice.type === '386') required.push('avans_payment_date');
-  if (invoice.odobrenje_type === 'period' && isCorrectionNote(invoice.type)) {
-    required.push('period_from', 'period_to');
+  if (isCorrectionNote(invoice.type)) {
+    const { odobrenje_type: kind = invoice.period_from ? 'period' : 'invoices' } = invoice;
+    required.push(
+      ...(kind === 'period' ? (['period_from', 'period_to'] as const) : ['source_invoices' as const])
+    );
   }
   if (isProforma(invoice.type)) return required;
   // A tax document names the article of the law, and one for the central register its contract.

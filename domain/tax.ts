@@ -45,6 +45,25 @@ export function isRateOf(category: TaxCategory, rate: Amount) {
 /** The category that goes with a rate where each line has its own, as on invoices to and from abroad. */
 export const categoryOfRate = (rate: Amount): TaxCategory => (isRateOf('S', rate) ? 'S' : 'Z');
 
+/** The usual VAT rate, in percent, of the countries in which companies keep their books here. */
+const usualRates: Record<string, string> = {
+  ...{ AT: '20', BE: '21', BG: '20', CY: '19', CZ: '21', DE: '19', DK: '25', EE: '24', ES: '21', FI: '25.5' },
+  ...{ FR: '20', GR: '24', HR: '25', HU: '27', IE: '23', IT: '22', LT: '21', LU: '17', LV: '21', MT: '18' },
+  ...{ NL: '21', PL: '23', PT: '23', RO: '21', SE: '25', SI: '22', SK: '23' },
+  ...{ AL: '20', BA: '17', CH: '8.1', GB: '20', ME: '21', MK: '18', NO: '25' }
+};
+
+/**
+ * What a company abroad usually charges a buyer: its own country's rate at home, and to private people of the Union.
+ * All others owe the tax themselves, or the goods are exported.
+ */
+export function usualRateFor(home: string, buyer: { client_country?: string; client_type?: string }) {
+  const country = buyer.client_country || home;
+  const isConsumer =
+    buyer.client_type === 'individual' && [home, country].every((one) => euCountries.includes(one));
+  return country === home || isConsumer ? (usualRates[home] ?? '0') : '0';
+}
+
 type TaxPayer = { country: string; pib: string };
 
 /** Why a delivery leaves the country untaxed: within the Union the buyer owes the tax (K), all else is an export (G). */

@@ -3,9 +3,14 @@ import { session } from './electron.ts';
 
 /** Electron grants whatever a document asks for. Frames of strangers get nothing, and only the host starts other programs. */
 export function limitPermissions(): void {
-  session.defaultSession.setPermissionRequestHandler((_page, permission, respond, { requestingUrl }) =>
-    respond(permission !== 'openExternal' && requestingUrl.startsWith(`${pageOrigin}/`))
+  const isGranted = (permission: string, address: string) =>
+    permission !== 'openExternal' && `${address}/`.startsWith(`${pageOrigin}/`);
+  const { defaultSession } = session;
+  defaultSession.setPermissionRequestHandler((_page, permission, respond, { requestingUrl }) =>
+    respond(isGranted(permission, requestingUrl))
   );
+  // What was never asked for, such as the list of cameras, is only looked up.
+  defaultSession.setPermissionCheckHandler((_page, permission, origin) => isGranted(permission, origin));
 }
 
 /** PDF and spreadsheet engines are WebAssembly, which a strict policy forbids unless it says otherwise. */

@@ -2,12 +2,13 @@ import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs';
 import { dirname, join } from 'node:path';
 import { beforeEach, expect, test, vi } from 'vitest';
 import { collectContextFiles, contextLimits, type ContextFileRead } from './context-files.ts';
-import { temporaryFolder } from './folders.ts';
+import { emptyTemporaryFolder, temporaryFolder } from './folders.ts';
 
 vi.mock('electron', () => import('./electron.double.ts'));
 
 const folder = join(dirname(temporaryFolder), 'handed-over');
 beforeEach(() => {
+  emptyTemporaryFolder();
   rmSync(folder, { recursive: true, force: true });
   mkdirSync(join(folder, 'b'), { recursive: true });
 });

@@ -73,7 +73,13 @@ export async function collectContextFiles(path: string, read: ContextFileRead, d
 
   const buffer = await readFile(path);
   read.totalBytes += buffer.length;
-  read.results.push({ name: basename(path), path: handOut(path), buffer, size: buffer.length });
+  read.results.push({
+    name: basename(path),
+    path: handOut(path),
+    buffer,
+    size: buffer.length,
+    modified: Math.round(facts.mtimeMs)
+  });
 }
 
 async function findUnsupported(path: string, size: number): Promise<ContextFileSkipReason | undefined> {

@@ -1,5 +1,6 @@
 import { existsSync, realpathSync } from 'node:fs';
-import { basename, dirname, join } from 'node:path';
+import { rm } from 'node:fs/promises';
+import { basename, dirname, join, sep } from 'node:path';
 import { temporaryFolder } from './folders.ts';
 import { validatePath, validateString, ValidationError } from './validation.ts';
 
@@ -8,8 +9,37 @@ const handedOut = new Map<string, number>();
 
 /** Notes a path that the page gets from the host, and answers it. */
 export function handOut(path: string, lifetimeMs = Infinity): string {
-  handedOut.set(realpathSync.native(path), Date.now() + lifetimeMs);
+  const place = realpathSync.native(path);
+  handedOut.set(place, Date.now() + lifetimeMs);
+  if (isWorkingCopy(place)) removeLater(place);
   return path;
+}
+
+const isWorkingCopy = (path: string) => path.startsWith(realpathSync.native(temporaryFolder) + sep);
+
+/** The page doesn't say when it has finished with a copy. Between two uses of one it waits for nobody. */
+const longestPauseMs = 2 * 60 * 1000;
+const removals = new Map<string, NodeJS.Timeout>();
+
+function removeLater(path: string) {
+  clearTimeout(removals.get(path));
+  const removal = setTimeout(() => {
+    removals.delete(path);
+    handedOut.delete(path);
+    rm(path, { force: true }).catch((error) => console.warn(`[signing] ${path} stays: ${error.message}`));
+  }, longestPauseMs);
+  removals.set(path, removal.unref());
+}
+
+/** Working copies stay for as long as something is done with them, and go some time after their last use. */
+export async function whileUsed<Result>(paths: string[], work: () => Promise<Result>): Promise<Result> {
+  const copies = paths.filter(isWorkingCopy);
+  for (const copy of copies) clearTimeout(removals.get(copy));
+  try {
+    return await work();
+  } finally {
+    copies.forEach(removeLater);
+  }
 }
 
 /** The page may name any path, so only those count that it got from here; links are followed first. */

@@ -56,9 +56,7 @@ function openMainWindow() {
       contextIsolation: true,
       sandbox: true,
       nodeIntegration: false,
-      devTools: !app.isPackaged,
-      // Chromium's own view shows PDFs in the page's frames.
-      plugins: true
+      devTools: !app.isPackaged
     }
   });
   window = opened;

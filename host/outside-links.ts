@@ -4,10 +4,8 @@ import { mainWindow } from './main-window.ts';
 
 const outsideSchemes = ['https:', 'http:', 'mailto:', 'tel:'];
 
-/** A second window shows the drive beside the main one; it reaches neither the host nor anything but the page. */
-const driveWindow: BrowserWindowConstructorOptions = {
-  width: 700,
-  height: 700,
+/** Reaches neither the host nor anything but its page. */
+const secondWindow: BrowserWindowConstructorOptions = {
   minWidth: 520,
   minHeight: 620,
   resizable: true,
@@ -27,7 +25,15 @@ const driveWindow: BrowserWindowConstructorOptions = {
   }
 };
 
-const signInWindow: BrowserWindowConstructorOptions = { ...driveWindow, width: 520, height: 680 };
+/** Shows the drive beside the main window. It prints by a frame, in which Chromium's own view shows the PDF. */
+const driveWindow: BrowserWindowConstructorOptions = {
+  ...secondWindow,
+  width: 700,
+  height: 700,
+  webPreferences: { ...secondWindow.webPreferences, plugins: true }
+};
+
+const signInWindow: BrowserWindowConstructorOptions = { ...secondWindow, width: 520, height: 680 };
 
 /** Whatever a page opens stays in the application when it is the drive or a sign-in; the system gets the rest. */
 export function keepLinksInPlace(): void {

@@ -67,9 +67,21 @@ export async function isReplaceable(path: string): Promise<boolean> {
   );
 }
 
-export async function saveToSession(id: string, pdf: Buffer): Promise<SaveViewerFileResult> {
+/** A file that can't be written where it lies gets a new place, at which it stays from then on. */
+export async function saveToSession(
+  id: string,
+  pdf: Buffer,
+  askWhereToSave: (fileName: string) => Promise<string | undefined>
+): Promise<SaveViewerFileResult> {
   const session = sessions.get(id);
-  if (!session?.canWrite || Date.now() >= session.expiresAt) return 'failed';
+  if (!session || Date.now() >= session.expiresAt) return 'failed';
+  if (!session.canWrite) {
+    const place = await askWhereToSave(basename(session.path));
+    if (!place) return 'cancelled';
+    await (await FreshFile.for(place)).write(pdf);
+    Object.assign(session, { path: await realpath(place), canWrite: true, state: await readState(place) });
+    return { savedAs: basename(place) };
+  }
   const { path } = session;
   // A file that was moved or deleted meanwhile is written anew; one that changed is somebody's work.
   const state = await readState(path).catch(() => undefined);

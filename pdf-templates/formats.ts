@@ -9,7 +9,14 @@ const write = (format: Intl.NumberFormat) => (value: number) =>
 function makeFormats(language: DocumentLanguage) {
   const locale = locales[language];
   const number = (least: number, most: number) =>
-    write(new Intl.NumberFormat(locale, { minimumFractionDigits: least, maximumFractionDigits: most }));
+    write(
+      new Intl.NumberFormat(locale, {
+        minimumFractionDigits: least,
+        maximumFractionDigits: most,
+        // As on the screen: Slovenian would group only numbers from 10.000 on.
+        useGrouping: 'always'
+      })
+    );
   const days = new Intl.DateTimeFormat(locale, {
     day: language === 'en' ? 'numeric' : '2-digit',
     month: language === 'en' ? 'short' : '2-digit',

@@ -69,14 +69,14 @@ export function drawInternalAct(
     article(
       '1. Ovlašćeno lice',
       text(
-        `Ovlašćuje se ${personName}, na radnom mestu: ${personPosition}, da elektronski potpisuje dokumenta koja ${name} čuva u elektronskoj arhivi.`,
+        `Ovlašćuje se ${personName}, na radnom mestu: ${personPosition}, da elektronski potpisuje dokumente koje ${name} čuva u elektronskoj arhivi.`,
         { size, maxLines: 7 }
       )
     ),
     article(
       '2. Sertifikat',
       stack([
-        text('Dokumenta se potpisuju kvalifikovanim sertifikatom:', { size }),
+        text('Dokumenti se potpisuju kvalifikovanim sertifikatom:', { size }),
         space(6),
         row('Izdat na ime', certificate.CN),
         row('Serijski broj', certificate.SerialNumber),
@@ -86,7 +86,7 @@ export function drawInternalAct(
     article(
       '3. Važenje',
       text(
-        'Odluka važi od dana potpisivanja do isteka sertifikata. Istekom sertifikata prestaje i ovo ovlašćenje, a ranije potpisana dokumenta ostaju važeća.',
+        'Odluka važi od dana potpisivanja do isteka sertifikata. Istekom sertifikata prestaje i ovo ovlašćenje, a ranije potpisani dokumenti ostaju važeći.',
         { size }
       )
     )

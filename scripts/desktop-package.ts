@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { fileURLToPath } from 'node:url';
+import { makeHelperPrograms } from './desktop-programs.ts';
 
 /**
  * Makes the installers for the system that this runs on, in host/build/installers. Further arguments go to
@@ -12,7 +13,7 @@ const run = (program: string, ...args: string[]) =>
 
 run('npx', 'vite', 'build');
 await import('./desktop-build.ts');
-await import('./desktop-programs.ts');
+await makeHelperPrograms();
 run(
   'npx',
   '--yes',

@@ -1,42 +1,46 @@
 import { execFileSync } from 'node:child_process';
 import { chmodSync, copyFileSync, cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
-import { join } from 'node:path';
+import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
-import { build } from 'vite';
+import { build, type Plugin } from 'vite';
+
+const root = fileURLToPath(new URL('..', import.meta.url));
+const { platform, arch } = process;
+const systemFolder =
+  { win32: 'win', darwin: arch === 'x64' ? 'mac-x64' : 'mac' }[platform as string] ?? 'linux';
+
+const helpers = { signer: 'helpers/signer/main.ts', 'velmora-office': 'helpers/office/main.ts' };
+
+/** The helpers read these at run time; they lie beside the programs. */
+const modulesWithFiles = ['@expo-google-fonts/nunito'];
 
 /**
  * Makes the helper programs for the system that this runs on: each is a copy of the pinned Node with the
  * helper inside, so that the installed application needs nothing else to run them.
  */
-const root = fileURLToPath(new URL('..', import.meta.url));
-const { platform, arch } = process;
-const systemFolder =
-  { win32: 'win', darwin: arch === 'x64' ? 'mac-x64' : 'mac' }[platform as string] ?? 'linux';
-const target = join(root, 'host/build/helpers', systemFolder);
-const work = join(root, 'host/build/helpers-in-work');
-
-/** The helpers read these at run time; they lie beside the programs. */
-const modulesWithFiles = ['@expo-google-fonts/nunito'];
-
-rmSync(target, { recursive: true, force: true });
-mkdirSync(target, { recursive: true });
-for (const name of modulesWithFiles) {
-  cpSync(join(root, 'node_modules', name), join(target, 'modules', name), { recursive: true });
+export async function makeHelperPrograms() {
+  const target = join(root, 'host/build/helpers', systemFolder);
+  rmSync(target, { recursive: true, force: true });
+  await makeHelperProgram('signer', target);
+  await makeHelperProgram('velmora-office', target);
+  if (platform === 'win32') makeUpdateSplash();
 }
-await makeProgram('signer', 'helpers/signer/main.ts');
-await makeProgram('velmora-office', 'helpers/office/main.ts');
-if (platform === 'win32') makeUpdateSplash();
-rmSync(work, { recursive: true });
 
-async function makeProgram(name: string, entry: string) {
+/** Answers where the program lies. */
+export async function makeHelperProgram(name: keyof typeof helpers, target: string) {
+  for (const module of modulesWithFiles) {
+    cpSync(join(root, 'node_modules', module), join(target, 'modules', module), { recursive: true });
+  }
+  const work = join(target, 'in-work');
   await build({
     root,
     configFile: false,
     publicDir: false,
     logLevel: 'warn',
     ssr: { noExternal: true },
+    plugins: [bringOwnFiles(target)],
     build: {
-      ssr: entry,
+      ssr: helpers[name],
       target: 'node24',
       outDir: work,
       emptyOutDir: true,
@@ -61,9 +65,20 @@ async function makeProgram(name: string, entry: string) {
   execFileSync(
     'npx',
     ['--yes', 'postject@1.0.0-alpha.6', program, 'NODE_SEA_BLOB', blob, ...fuse, ...segment],
-    { shell: platform === 'win32' }
+    { shell: platform === 'win32', stdio: ['ignore', 'ignore', 'pipe'] }
   );
+  rmSync(work, { recursive: true });
+  return program;
 }
+
+/** What a module reads from its own folder lies beside the program, which takes the place of that folder. */
+const bringOwnFiles = (target: string): Plugin => ({
+  name: 'own-files',
+  transform(code, id) {
+    for (const [, file] of code.matchAll(/new URL\(['"]\.\/([\w.-]+)['"], import\.meta\.url\)/g))
+      copyFileSync(join(dirname(id), file!), join(target, file!));
+  }
+});
 
 /** Every Windows has this compiler, and what it makes runs without anything else. */
 function makeUpdateSplash() {

@@ -15,14 +15,10 @@ const env = toolEnvironment({
   VELMORA_PAGE: String(pagePort),
   VELMORA_TEST: '1'
 });
+/** All that the service loads. */
+const followed = ['service', 'contract', 'domain', 'documents', 'pdf-templates', 'interface/messages'];
 const programs = [
-  [
-    '--watch-path=service',
-    '--watch-path=contract',
-    '--watch-path=domain',
-    '--watch-preserve-output',
-    'service/main.ts'
-  ],
+  [...followed.map((folder) => `--watch-path=${folder}`), '--watch-preserve-output', 'service/main.ts'],
   [join(root, 'node_modules/vite/bin/vite.js'), 'dev', '--port', String(pagePort), '--strictPort']
 ].map((args) => spawn(pinnedNode, args, { cwd: root, env, stdio: 'inherit' }));
 

@@ -18,6 +18,12 @@ export const pinnedNode = join(
 );
 
 export async function install() {
+  if (/[#?]/.test(root)) {
+    console.error(
+      `Velmora can't be built in ${root}: no folder of the path may have "#" or "?" in its name.`
+    );
+    process.exit(1);
+  }
   const wanted = hashOf([join(root, 'package-lock.json')]);
   if (existsSync(pinnedNode) && readStamp(installStamp) === wanted) return;
   console.log('Installing what is missing…');

@@ -1,6 +1,6 @@
 import { spawn } from 'node:child_process';
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
-import { tmpdir } from 'node:os';
+import { constants, setPriority, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installPackages } from './chromium.mjs';
 import { install, pinnedNode, root, run, toolEnvironment } from './setup.mjs';
@@ -81,6 +81,9 @@ function check(name, ...args) {
   return new Promise((resolve) => {
     const env = toolEnvironment({ NO_COLOR: '1', FORCE_COLOR: '0', VELMORA_TEST_SAMPLES: results });
     const child = spawn(pinnedNode, args, { cwd: root, env, stdio: ['ignore', 'pipe', 'pipe'] });
+    // Everybody waits for the walks, and these for the page's build; what only reads the code has time until then.
+    if (!args[0].includes('vitest') && child.pid)
+      setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL);
     let output = '';
     for (const stream of [child.stdout, child.stderr]) stream.on('data', (text) => (output += text));
     child.once('close', (code) => {

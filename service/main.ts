@@ -1,4 +1,6 @@
+import './system-threads.ts';
 import { fileURLToPath } from 'node:url';
+import { getSystemErrorMessage } from 'node:util';
 import { hasSamples } from './samples.ts';
 import { authorityOf } from './signing/handlers.ts';
 import { startService } from './start.ts';
@@ -8,6 +10,14 @@ const { env } = process;
 
 const port = Number(env.PORT ?? 4810);
 const dataFolder = env.VELMORA_DATA ?? `${root}data`;
+
+if (!Number.isInteger(port) || port < 0 || port > 65_535)
+  endBecause(`PORT must be a number up to 65535, and not "${env.PORT}".`);
+
+function endBecause(reason: string): never {
+  console.error(reason);
+  process.exit(1);
+}
 
 const running = await startService({
   port,
@@ -20,15 +30,17 @@ const running = await startService({
   samples: env.VELMORA_SAMPLES !== '0',
   samplePassword: env.VELMORA_SAMPLE_PASSWORD,
   test: env.VELMORA_TEST === '1'
-}).catch((error: { code?: string; errstr?: string }) => {
-  const reason =
-    error.code === 'EADDRINUSE'
-      ? `Port ${port} is taken. Choose another one with PORT.`
-      : error.errstr === 'database is locked' &&
-        `Velmora is running already with the data in ${dataFolder}. Choose another folder with VELMORA_DATA.`;
-  if (!reason) throw error;
-  console.error(reason);
-  process.exit(1);
+}).catch((error: NodeJS.ErrnoException & { errstr?: string }) => {
+  const { code, syscall, path, errno, errstr } = error;
+  const fault = errno === undefined ? errstr : getSystemErrorMessage(errno);
+  if (code === 'EADDRINUSE') endBecause(`Port ${port} is taken. Choose another one with PORT.`);
+  if (syscall === 'listen') endBecause(`Port ${port} can't be used: ${fault}. Choose another one with PORT.`);
+  const other = 'Choose another folder with VELMORA_DATA.';
+  if (errstr === 'database is locked')
+    endBecause(`Velmora is running already with the data in ${dataFolder}. ${other}`);
+  if (path?.startsWith(dataFolder) || errstr === 'unable to open database file')
+    endBecause(`The data can't lie in ${dataFolder}: ${fault}. ${other}`);
+  throw error;
 });
 // The desktop signs with the test certificates of this folder, which take a moment to make.
 if (env.VELMORA_SAMPLES !== '0') void authorityOf(running.service);

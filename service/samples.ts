@@ -1,5 +1,3 @@
-import { v7 as newId } from 'uuid';
-import type { FamilyAccess, PermissionKey } from '#contract/permissions.ts';
 import { hashPassword } from './account/passwords.ts';
 import { addSampleUsers } from './account/samples.ts';
 import { addSampleRegistry } from './archive/registry/samples.ts';
@@ -9,12 +7,11 @@ import { addSampleLibrary } from './archive/library/samples.ts';
 import { addSampleArchive } from './archive/samples.ts';
 import { addSampleKeys } from './api-keys/samples.ts';
 import { addSampleWebhooks } from './webhooks/samples.ts';
-import { addSampleBenchmarks } from './benchmarks/samples.ts';
 import { addSampleBizniSoft } from './biznisoft/samples.ts';
 import { addSampleAutomations } from './automations/samples.ts';
 import { addSampleLandlord } from './asset-assurance/samples.ts';
 import { addSampleEvents } from './calendar/samples.ts';
-import { addMember } from './company/system-roles.ts';
+import { addMemberWith } from './company/system-roles.ts';
 import { addSampleCompanies } from './company/samples.ts';
 import type { Service } from './core/service.ts';
 import { addSampleDespatches } from './despatch/samples.ts';
@@ -29,17 +26,18 @@ import { addWaitingInvoices } from './invoices/samples-waiting.ts';
 import { addSampleMicrosoft365 } from './microsoft365/samples.ts';
 import { addSampleNotes } from './notes/samples.ts';
 import { addSampleNotifications } from './notifications/samples.ts';
-import { addSampleActivity } from './operations/samples.ts';
+import { addSampleBenchmarks } from './operator/benchmarks/samples.ts';
+import { addSampleActivity } from './operator/operations/samples.ts';
+import { addSampleReports } from './operator/reports/samples.ts';
+import { addSampleBoard } from './operator/sales/samples.ts';
+import { addSamplePolicies } from './operator/versions/samples.ts';
 import { addSamplePartners } from './partners/samples.ts';
 import { addSamplePayables } from './payables/samples.ts';
 import { addSamplePeppol } from './peppol/samples.ts';
 import { addSampleImports } from './purchases/samples.ts';
-import { addSampleReports } from './reports/samples.ts';
-import { addSampleBoard } from './sales/samples.ts';
 import { addSampleSap } from './sap/samples.ts';
 import { addSampleSellables } from './sellables/samples.ts';
 import { addSampleShares } from './share/samples.ts';
-import { addSamplePolicies } from './versions/samples.ts';
 
 export const defaultSamplePassword = 'velmora2026';
 
@@ -58,28 +56,14 @@ export async function addSamples(service: Service, password = defaultSamplePassw
     const companies = addSampleCompanies(db, now);
     addSampleDespatches(db, companies, now);
 
-    addMember(db, companies.sava, users.milica, ['*'], now);
-    addMember(db, companies.triglav, users.milica, ['*'], now);
-    addMember(db, companies.sava, users.nikola, ['email-access', 'archive-document'], now);
-    addMember(db, companies.vrsac, users.petar, ['*'], now);
-    addMember(db, companies.vrsac, users.sales, ['archive-document'], now);
-    addMember(db, companies.vrsac, users.purchase, ['ap-cases-read', 'ap-approvals-decide'], now);
-    addMember(db, companies.bilans, users.ana, ['*'], now);
+    addMemberWith(db, companies.sava, users.milica, ['*'], now);
+    addMemberWith(db, companies.triglav, users.milica, ['*'], now);
+    addMemberWith(db, companies.sava, users.nikola, ['email-access', 'archive-document'], now);
+    addMemberWith(db, companies.vrsac, users.petar, ['*'], now);
+    addMemberWith(db, companies.vrsac, users.sales, ['archive-document'], now);
+    addMemberWith(db, companies.vrsac, users.purchase, ['ap-cases-read', 'ap-approvals-decide'], now);
+    addMemberWith(db, companies.bilans, users.ana, ['*'], now);
 
-    db.insert('support_grants', {
-      id: newId(),
-      company_id: companies.vrsac,
-      user_id: users.operator,
-      permissions: JSON.stringify(['settings-access'] satisfies PermissionKey[]),
-      families: JSON.stringify([
-        'frame:read',
-        'frame:write',
-        'settings:read',
-        'settings:write'
-      ] satisfies FamilyAccess[]),
-      starts_at: now,
-      ends_at: new Date(Date.parse(now) + 72 * 60 * 60 * 1000).toISOString()
-    });
     addSampleSap(db, companies.vrsac);
     addSampleEvents(db, companies.sava, now);
     addSampleNotes(db, companies.sava, users.milica, now);

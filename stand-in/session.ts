@@ -20,6 +20,7 @@ export const session = {
     },
     /** Chromium asks the user itself, and no frame can start other programs without him. */
     setPermissionRequestHandler(_handler: Parameters<Electron.Session['setPermissionRequestHandler']>[0]) {},
+    setPermissionCheckHandler(_handler: Parameters<Electron.Session['setPermissionCheckHandler']>[0]) {},
     webRequest: {
       /** The host asks for the headers of windows' documents alone, so the filter says nothing new. */
       onHeadersReceived(_documents: Electron.WebRequestFilter, listener: HeadersListener) {

@@ -54,6 +54,8 @@ export const walk = test.extend<{
       const context = await browser.newContext({
         baseURL: running.address,
         viewport: { width, height: 900 },
+        // As most users have it: near midnight a browser elsewhere has another day than the sample companies.
+        timezoneId: 'Europe/Belgrade',
         acceptDownloads: true
       });
       contexts.push(context);

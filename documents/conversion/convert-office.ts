@@ -1,5 +1,6 @@
 import { readFile, rm, writeFile } from 'node:fs/promises';
 import { officeOperations, type OfficeOperation } from '#contract/office.ts';
+import type { Language } from '#contract/shapes.ts';
 import { fromSheetText, InvalidSheetText, toSheetText } from '../sheets/sheet-text.ts';
 import { fromWordText, InvalidWordText, toWordText } from '../word/word-text.ts';
 import { ConversionFailure } from './conversion-failure.ts';
@@ -23,31 +24,33 @@ export const needsOffice = (operation: OfficeOperation) => /-to-(pdf|images)$/.t
 export async function convertOffice(
   operation: OfficeOperation,
   input: string,
-  output: string
+  output: string,
+  language?: Language
 ): Promise<OfficeDescription | void> {
   const content = await readFile(input);
   if (operation === 'sfdt-to-docx') return writeFile(output, writtenWord(content.toString()));
   if (operation === 'sfjson-to-xlsx') return writeFile(output, writtenSheet(content.toString()));
   if (operation === 'sfdt-to-pdf') {
     await writeFile(`${output}.docx`, writtenWord(content.toString()));
-    return convertWithOffice(`${output}.docx`, output).finally(() => rm(`${output}.docx`));
+    return convertWithOffice(`${output}.docx`, output, { language }).finally(() => rm(`${output}.docx`));
   }
 
   const [source = '', target = ''] = operation.split(/-to-|-(?=info$)/);
   const family = families[source]!;
   const { extension } = requireKind(content, family);
-  if (target === 'pdf') return convertWithOffice(input, output, extension);
-  if (target === 'images') return drawSlides(input, output, extension);
-  const file = extension === newest[family] ? content : await modernised(input, extension, newest[family]);
+  const wish = { language, from: extension };
+  if (target === 'pdf') return convertWithOffice(input, output, wish);
+  if (target === 'images') return drawSlides(input, output, wish);
+  const file = extension === newest[family] ? content : await modernised(input, newest[family], wish);
   if (target === 'info') return describeOffice(file, family);
-  await writeFile(output, target === 'sfdt' ? toWordText(file) : await openedSheet(file));
+  await writeFile(output, target === 'sfdt' ? openedWord(file) : openedSheet(file));
 }
 
 /** The editors open the formats of today only. */
-async function modernised(input: string, from: string, to: string) {
+async function modernised(input: string, to: string, wish: Parameters<typeof convertWithOffice>[2]) {
   const converted = `${input}-new.${to}`;
   try {
-    await convertWithOffice(input, converted, from);
+    await convertWithOffice(input, converted, wish);
     return await readFile(converted);
   } finally {
     await rm(converted, { force: true });
@@ -69,6 +72,17 @@ function writtenSheet(text: string) {
   } catch (error) {
     if (!(error instanceof InvalidSheetText)) throw error;
     throw new ConversionFailure('XLSX_INVALID_SFJSON', error.message);
+  }
+}
+
+function openedWord(file: Uint8Array) {
+  try {
+    return toWordText(file);
+  } catch (error) {
+    throw new ConversionFailure(
+      'OFFICE_UNSUPPORTED_FILE',
+      `The document is damaged: ${(error as Error).message}`
+    );
   }
 }
 

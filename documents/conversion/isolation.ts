@@ -25,6 +25,7 @@ set -e
 root=$1 places=$2
 shift 2
 mount -t tmpfs none "$root"
+mkdir "$root/tmp"
 printf '%s\\n' "$places" | while IFS= read -r place; do
   [ -e "$place" ] || continue
   mkdir -p "$root$(dirname "$place")"

@@ -3,6 +3,7 @@ import { copyFile, mkdir, mkdtemp, readFile, rename, rm, writeFile } from 'node:
 import { tmpdir } from 'node:os';
 import { extname, join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import type { Language } from '#contract/shapes.ts';
 import { ConversionFailure } from './conversion-failure.ts';
 import { withoutFileLinks } from './file-links.ts';
 import { inIsolation } from './isolation.ts';
@@ -21,18 +22,26 @@ const installedPrograms = [
 ];
 const officeProgram = () => process.env.VELMORA_SOFFICE ?? installedPrograms.find(existsSync) ?? 'soffice';
 
-/**
- * Lets LibreOffice write `input` anew, as the kind of file that the output's name says. `from` is what the input is
- * where its name doesn't tell.
- */
-export async function convertWithOffice(input: string, output: string, from = extname(input).slice(1)) {
+type Wish = {
+  /** Of whoever reads the result. */
+  language?: Language;
+  /** What the input is where its name doesn't tell. */
+  from?: string;
+};
+
+/** Lets LibreOffice write `input` anew, as the kind of file that the output's name says. */
+export async function convertWithOffice(
+  input: string,
+  output: string,
+  { language = 'en', from = extname(input).slice(1) }: Wish = {}
+) {
   // Named after the output, so that the caller finds it should this program be ended.
   const folder = await mkdtemp(`${resolve(output)}-`);
   try {
     const kind = extname(output).slice(1);
     const copy = join(folder, `in.${from}`);
     const profile = join(folder, 'profile');
-    await writeOfficeProfile(profile);
+    await writeOfficeProfile(profile, language);
     // Documents come from strangers, and name files whose content they would like to see.
     const isIsolated = await canIsolate();
     if (isIsolated) await copyFile(input, copy);
@@ -66,19 +75,25 @@ export async function convertWithOffice(input: string, output: string, from = ex
 }
 
 /** Draws each slide into a PNG file of the folder. */
-export async function drawSlides(input: string, folder: string, from?: string): Promise<void> {
+export async function drawSlides(input: string, folder: string, wish?: Wish): Promise<void> {
   const pdf = join(folder, 'slides.pdf');
-  await convertWithOffice(input, pdf, from);
+  await convertWithOffice(input, pdf, wish);
   await run('pdftoppm', ['-png', '-r', '110', pdf, join(folder, 'slide')], drawingMs);
   await rm(pdf);
 }
 
+let engines: Promise<{ office: boolean; drawing: boolean }> | undefined;
+
 /** Whether LibreOffice is there, and poppler, which draws the slides. */
-export async function findEngines() {
+export const findEngines = () => (engines ??= lookForEngines());
+
+async function lookForEngines() {
   const [office, drawing] = await Promise.all([
     answers(officeProgram(), ['--version']),
     answers('pdftoppm', ['-v'])
   ]);
+  // Somebody may install them while this runs.
+  if (!office || !drawing) engines = undefined;
   return { office, drawing };
 }
 
@@ -102,6 +117,8 @@ async function tryIsolation() {
     await runIsolated(['--version'], folder, 20_000);
     return true;
   } catch {
+    // Without the program nobody knows yet.
+    if (!(await findEngines()).office) isolates = undefined;
     return false;
   } finally {
     await rm(folder, { recursive: true, force: true });

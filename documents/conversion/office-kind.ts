@@ -1,4 +1,5 @@
 import { strFromU8, unzipSync } from 'fflate';
+import { unpackParts } from '../pack-parts.ts';
 import { ConversionFailure } from './conversion-failure.ts';
 
 export type OfficeFamily = 'word' | 'sheet' | 'slides';
@@ -66,7 +67,7 @@ function isLocked(file: Uint8Array) {
     return bytes.readUInt16LE(workbook + 4 + bytes.readUInt16LE(workbook + 2)) === 0x2f;
   const manifest = 'META-INF/manifest.xml';
   if (bytes.toString('latin1', 0, 2) === 'PK') {
-    const parts = unzipSync(file, { filter: ({ name }) => name === manifest });
+    const parts = unpackParts(file, (name) => name === manifest);
     return strFromU8(parts[manifest] ?? new Uint8Array()).includes('encryption-data');
   }
   // The mark of locked slides, behind the length of its record.

@@ -1,5 +1,6 @@
 import { mkdir, writeFile } from 'node:fs/promises';
 import { join } from 'node:path';
+import type { Language } from '#contract/shapes.ts';
 
 type Setting = [path: string, name: string, value: boolean | number | string];
 
@@ -24,8 +25,12 @@ const settings: Setting[] = [
   ['/org.openoffice.Inet/Settings', 'ooInetNoProxy', '']
 ];
 
-export async function writeOfficeProfile(folder: string) {
-  const items = settings.map(
+const locales: Record<Language, string> = { sr: 'sr-Latn-RS', en: 'en-GB', de: 'de-DE', sl: 'sl-SI' };
+
+/** The language decides how figures and days are written, and on which paper, where the document leaves that open. */
+export async function writeOfficeProfile(folder: string, language: Language) {
+  const locale: Setting = ['/org.openoffice.Setup/L10N', 'ooSetupSystemLocale', locales[language]];
+  const items = [locale, ...settings].map(
     ([path, name, value]) =>
       `<item oor:path="${path}"><prop oor:name="${name}" oor:op="fuse"><value>${value}</value></prop></item>`
   );

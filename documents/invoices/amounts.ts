@@ -2,7 +2,8 @@ import { currencyMarks, readAmount, usualDecimalMark } from '../reading/amounts.
 import type { Word } from '../reading/lines.ts';
 import { overlap, plain, type Place, type Sheet } from './sheet.ts';
 
-export type Role = 'paid' | 'discount' | 'net' | 'tax' | 'gross' | 'payable';
+/** `early`: what may be taken off by who pays soon, so that the sum doesn't know it. */
+export type Role = 'paid' | 'early' | 'discount' | 'net' | 'tax' | 'gross' | 'payable';
 
 /** A number of the document, and what the words beside or above it make of it. */
 export type Amount = Place & {
@@ -45,6 +46,9 @@ export function findAmounts(sheet: Sheet): Amount[] {
 
 const isJoined = (word: Word, next: Word) => next.x - word.x - word.w < word.h * 0.6;
 
+export const percentagesIn = (text: string) =>
+  [...text.matchAll(/(\d+(?:[.,]\d+)?) ?%/g)].map(([, rate]) => Number(rate!.replace(',', '.')));
+
 /** "2 500,00": a blank can part the thousands. */
 function joinThousands(words: Word[]): Word[] {
   const joined: Word[] = [];
@@ -62,15 +66,23 @@ function joinThousands(words: Word[]): Word[] {
   return joined;
 }
 
+/** Of what is taken off everything, or off a line. */
+export const discountWords = '(?:popust\\w*|rabat\\w*|discount|nachlass|sconto|remise|korting)';
 const taxWords =
   '(?:pdv|ddv|mwst|mehrwertsteuer|ust|umsatzsteuer|steuer\\w*|vat|tax|porez\\w*|gst|tva|btw|dph|iva|afa)';
+/** "Ukupno sa popustom" is a total, and so is "Ukupno bez popusta". */
+const asideDiscount = new RegExp(
+  `\\b(sa?|bez|pre|pred|nakon|posle|po|after|before|without|including|nach|vor|ohne|inkl|abzgl) (?:\\w+ )?${discountWords}\\b`,
+  'g'
+);
 const roles: [Role, RegExp][] = [
   ['paid', /\b(avans\w*|placeno|anzahlung\w*|paid|advance|prepaid|predujem|already|acompte|acconto)\b/],
-  ['discount', /\b(popust|rabatt?|discount|skonto|nachlass|sconto|remise|korting)\b/],
+  ['early', /\b(skonto|cash discount|early payment|prompt payment|bei zahlung)\b/],
+  ['discount', new RegExp(`\\b${discountWords}\\b`)],
   [
     'net',
     new RegExp(
-      `\\b(bez ${taxWords}|ohne|exkl|excl|exclusief|before|netto?\\w*|neto|osnovica|osnova|sub-?\\s?total|subtotal|sous-total|zwischensumme|warenwert|basisbetrag|taxable|zbir|zaklad|ht|imponibile)\\b`
+      `\\b(bez ${taxWords}|ohne|exkl|excl|exclusief|before|netto?\\w*|neto|osnovica|osnova|sub-?\\s?total|subtotal|sous-total|zwischensumme|warenwert|basisbetrag|taxable|net(?! a payer)|zbir|sestevek|zaklad|ht|imponibile)\\b`
     )
   ],
   [
@@ -86,10 +98,14 @@ const roles: [Role, RegExp][] = [
   ['tax', new RegExp(`\\b${taxWords}\\b`)],
   [
     'gross',
-    /\b(ukup\w*|total\w*|totaal|gesamt\w*|summe|skupaj|sveukupno|iznos|amount|betrag|celkem|importo|montant|osszesen|razem)\b/
+    /\b(ukup\w*|total\w*|totaal|gesamt\w*|summe|sum|vsota|skupaj|sveukupno|iznos|amount|betrag|celkem|importo|montant|osszesen|razem)\b/
   ]
 ];
-const roleOf = (label: string) => roles.find(([, words]) => words.test(label))?.[0];
+/** What the words beside an amount make of it. */
+export function roleOf(label: string): Role | undefined {
+  const own = label.replace(asideDiscount, '');
+  return roles.find(([, words]) => words.test(own))?.[0];
+}
 
 /** In a small table of sums, the words stand above the amounts. */
 function roleAbove({ lines }: Sheet, amount: Place & { line: number }) {

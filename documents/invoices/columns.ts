@@ -1,5 +1,4 @@
-import type { Amount } from './amounts.ts';
-import { overlap, type Cell, type Sheet } from './sheet.ts';
+import { overlap, type Cell, type Place, type Sheet } from './sheet.ts';
 
 /** How the heads of the columns are called in tables of goods and services. */
 export const columnWords = {
@@ -10,7 +9,7 @@ export const columnWords = {
   price:
     /\b(cena|cijena|prod\. cena|mpc|price|rate|preis|einzelpreis|nettopreis|unit cost|p\.u|satz|prijs|prezzo|prix|precio|egysegar)\b/,
   discount: /\b(popust|rabatt?|discount|sconto|remise|korting)\b/,
-  rate: /\b(pdv|ddv|vat|ust|mwst|steuersatz|steuer|tax|btw|iva|tva|afa)\b/,
+  rate: /\b(pdv|porez|ddv|vat|ust|mwst|steuersatz|steuer|tax|btw|iva|tva|afa)\b/,
   total:
     /\b(osnovica|iznos|ukupno|vrednost|total|amount|netto|nettowert|net|summe|betrag|gesamt|znesek|skupaj|price|preis|bedrag|nettobetrag|entgelt|montant|importo|importe|brutto|wartosc)\b/
 };
@@ -35,5 +34,5 @@ export function findHead({ lines }: Sheet): TableHead | undefined {
   return heads.sort((one, other) => other.score - one.score)[0];
 }
 
-export const isUnder = (amount: Amount, head: Cell | undefined) =>
-  Boolean(head && overlap(amount, head) > -head.h / 2);
+export const isUnder = (number: Pick<Place, 'x' | 'w'>, head: Cell | undefined) =>
+  Boolean(head && overlap(number, head) > -head.h / 2);

@@ -1,4 +1,5 @@
 import { daysIn, hasMonthFirst } from '../reading/days.ts';
+import { roleOf } from './amounts.ts';
 import { findLabelled, plain, readingAt, restOf, type Cell, type Reading, type Sheet } from './sheet.ts';
 
 type ReadDay = (cell: Cell) => string | undefined;
@@ -68,19 +69,24 @@ const paymentClause =
 function findDueDate(sheet: Sheet, read: ReadDay, issued: Reading<string> | undefined) {
   const labelled = findLabelled(sheet, dueLabels, read);
   if (labelled || !issued) return labelled;
-  const daysIn = ({ key }: Cell) =>
-    // Sooner is for those who take a discount for it.
-    Math.max(0, ...[...key.matchAll(term)].map(([, days, net]) => Number(days ?? net)));
+  // Sooner is for those who take a discount for it, and that alone says nothing of the others.
+  const daysIn = ({ key }: Cell) => {
+    const terms = [...key.matchAll(term)].map(([, days, net]) => Number(days ?? net));
+    const isEarly = terms.length === 1 && roleOf(key) === 'early' && !/\bnett?o?\b/.test(key);
+    return isEarly ? 0 : Math.max(0, ...terms);
+  };
   const later = (days: number) =>
     days > 0 && days <= 180
       ? new Date(Date.parse(issued.value) + days * 86_400_000).toISOString().slice(0, 10)
       : undefined;
 
+  // Nothing is surer than the day from which it is reckoned.
+  const sure = (confidence: number) => Math.min(confidence, issued.confidence);
   const behindLabel = findLabelled(sheet, [dueLabels[0]!, /^(payment )?terms\b[\s:]*/], (cell) =>
     later(daysIn(cell))
   );
-  if (behindLabel) return { ...behindLabel, confidence: behindLabel.confidence * 0.8 };
+  if (behindLabel) return { ...behindLabel, confidence: sure(behindLabel.confidence * 0.8) };
   const clause = sheet.cells.find((cell) => daysIn(cell) > 0 && paymentClause.test(cell.key));
   const day = clause && later(daysIn(clause));
-  return day ? readingAt(clause, day, 0.6) : undefined;
+  return day ? readingAt(clause, day, sure(0.6)) : undefined;
 }

@@ -29,7 +29,7 @@ type Paths = Record<
 > & {
   line: Record<'name' | 'quantity' | 'price' | 'priceFor' | 'tax' | 'taxAmount' | 'total' | 'status', string>;
   /** What the whole document takes off or adds. */
-  extra: Record<'isCharge' | 'amount' | 'reason' | 'tax', string>;
+  extra: Record<'isCharge' | 'amount' | 'percent' | 'reason' | 'tax', string>;
 };
 
 const ubl: Paths = {
@@ -65,6 +65,7 @@ const ubl: Paths = {
   extra: {
     isCharge: 'ChargeIndicator',
     amount: 'Amount',
+    percent: 'MultiplierFactorNumeric',
     reason: 'AllowanceChargeReason',
     tax: 'TaxCategory/Percent'
   }
@@ -105,6 +106,7 @@ const cii: Paths = {
   extra: {
     isCharge: 'ChargeIndicator/Indicator',
     amount: 'ActualAmount|AppliedAmount',
+    percent: 'CalculationPercent',
     reason: 'Reason|Description',
     tax: 'CategoryTradeTax/RateApplicablePercent|AppliedTradeTax/RateApplicablePercent'
   }
@@ -241,7 +243,7 @@ function readExtra(extra: Element, paths: Paths['extra']): LineReading {
     quantity: 1,
     unit: '',
     price: Math.abs(amount),
-    discount: 0,
+    discount: isCharge ? 0 : (numberAt(extra, paths.percent) ?? 0),
     tax: numberAt(extra, paths.tax),
     total: isCharge ? amount : -amount,
     confidence: 1

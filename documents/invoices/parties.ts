@@ -67,13 +67,16 @@ export function findParties(sheet: Sheet, recipient?: Recipient): Parties {
 
   const sender = findSenderLine(others);
   const buyer = known?.buyer ?? findByLabel(sheet, buyerLabel) ?? findAddressee(sheet, sender);
-  const supplier =
-    findByLabel(others, sellerLabel) ??
-    (sender && readName(sender) ? readingOf(sender, 0.85) : findIssuer(others, buyer));
-  return {
-    supplier,
-    buyer: buyer ?? findByLabel(sheet, /^firma\s?:\s*/) ?? findAddress(sheet, supplier)
-  };
+  const isOther = (party: Reading<string> | undefined, one: Reading<string> | undefined) =>
+    party !== undefined && !isSameName(party.value, one?.value);
+  // Two labels beside each other can lead to the one name below them.
+  const named = [
+    findByLabel(others, sellerLabel),
+    sender && readName(sender) ? readingOf(sender, 0.85) : undefined
+  ];
+  const supplier = named.find((party) => isOther(party, buyer)) ?? findIssuer(others, buyer);
+  const company = buyer ?? findByLabel(sheet, /^firma\s?:\s*/);
+  return { supplier, buyer: isOther(company, supplier) ? company : findAddress(sheet, supplier) };
 }
 
 /** Legal forms, quotes and blanks are written in many ways. */
@@ -82,13 +85,42 @@ const nameCore = (name: string) =>
     .replace(/\b(d\.? ?o\.? ?o|a\.? ?d|gmbh|ltd|llc|s\.? ?p)\b\.?/g, '')
     .replace(/[^a-z0-9]/g, '');
 
-/** Wherever the recipient's own name stands, it names the buyer. */
-function findRecipient(sheet: Sheet, { name }: Recipient) {
+/** Nobody sells to himself: one name in both places is that of one of them. */
+export const isSameName = (name: string, other: string | undefined) =>
+  other !== undefined && nameCore(name) === nameCore(other);
+
+/** Whether the paper has this name for itself, or the beginning of it where it goes on in the next line. */
+export function isNamedOn({ cells }: Sheet, name: string) {
   const core = nameCore(name);
-  if (core.length < 4) return;
-  const cells = sheet.cells.filter((cell) => cell.text.length < 150 && nameCore(cell.text).includes(core));
+  const parts = cells.flatMap(({ text }) =>
+    text.split(/:\s|\s?[•●·|]\s?|\s[–-]\s|[,;](?=.*\d)/).map(nameCore)
+  );
+  return parts.some((part) => part === core || (part.length >= shortestCore * 2 && core.startsWith(part)));
+}
+
+const shortestCore = 4;
+
+/** Registers know longer names than people write: "Sava Oprema d.o.o. za trgovinu Beograd". */
+function namesRecipient(text: string, { name }: Recipient) {
+  const [core, written] = [nameCore(name), nameCore(text)];
+  if (Math.min(core.length, written.length) < shortestCore || text.length >= 150) return false;
+  return written.includes(core) || (legalForm.test(text) && core.startsWith(written));
+}
+
+/** Whether a party of an e-invoice is the company that got it. */
+export const isRecipient = (
+  recipient: Recipient,
+  name: Reading<string> | undefined,
+  taxId: Reading<string> | undefined
+) =>
+  Boolean(taxId && taxId.value.replace(/^RS/, '') === recipient.taxId) ||
+  Boolean(name && namesRecipient(name.value, recipient));
+
+/** Wherever the recipient's own name stands, it names the buyer. */
+function findRecipient(sheet: Sheet, recipient: Recipient) {
+  const cells = sheet.cells.filter((cell) => namesRecipient(cell.text, recipient));
   const [first] = cells;
-  return first && { buyer: readingAt(first, name, 0.97), cells };
+  return first && { buyer: readingAt(first, recipient.name, 0.97), cells };
 }
 
 function withoutCells({ lines }: Sheet, left: Cell[]): Sheet {
@@ -106,17 +138,26 @@ function findByLabel(sheet: Sheet, label: RegExp) {
   for (const cell of sheet.cells) {
     const match = label.exec(cell.key);
     const place = match && (findNamed(sheet, cell) ?? findUnder(sheet, cell, match[0].length));
-    if (place) return readingOf(place, 0.93);
+    if (!place) continue;
+    const name = readName(place);
+    return readingAt(place, name ?? place.text, name ? 0.93 : 0.5);
   }
 }
+
+const isRole = ({ key }: Cell) =>
+  [sellerLabel, buyerLabel].some((label) => label.exec(key)?.[0] === key) && !key.endsWith(':');
 
 /** A party stands behind its label, else in the block below it, else to the right. */
 function findUnder(sheet: Sheet, label: Cell, end: number): Cell | undefined {
   const rest = restOf(label, end);
   if (rest && readName(rest)) return rest;
+  let role: Cell | undefined;
   for (const { cells } of linesBelow(sheet, label, 5, 7)) {
     const place = cells.find((cell) => Math.abs(cell.x - label.x) < label.h * 2 || overlap(cell, label) > 0);
     if (place && readName(place)) return place;
+    // "Customer" above an address, and no name between them, is all that the paper calls him.
+    if (role) return role;
+    if (place && isRole(place)) role = place;
   }
   const right = rightOf(sheet, label);
   return right && readName(right) ? right : undefined;
@@ -180,7 +221,7 @@ function findIssuer(sheet: Sheet, buyer: Reading<string> | undefined) {
   const candidates = sheet.cells.flatMap((cell) => {
     const name = readName(cell);
     const key = name && plain(name);
-    if (!key || (buyer && key === plain(buyer.value)) || namesKind(key)) return [];
+    if (!key || isSameName(name, buyer?.value) || namesKind(key)) return [];
     const letters = key.replace(/[^a-z0-9]/g, '');
     const isHost = hosts.some(
       (host) => letters.startsWith(host.slice(0, 6)) || (letters.length > 3 && host.includes(letters))
@@ -228,9 +269,7 @@ export function findTaxIds(sheet: Sheet, { supplier, buyer }: Parties, recipient
     if (/\biban\b/.test(cell.key)) continue;
     const reading = readTaxId(sheet, cell);
     if (!reading) continue;
-    const isBuyers = recipient
-      ? reading.value.replace(/^RS/, '') === recipient.taxId
-      : isNearer(cell, buyer, supplier);
+    const isBuyers = recipient ? isRecipient(recipient, undefined, reading) : isNearer(cell, buyer, supplier);
     ids[isBuyers ? 'buyer' : 'supplier'].push(reading);
   }
   // The supplier's details can stand apart from his name, beside the buyer's.

@@ -238,19 +238,182 @@ test('an attached e-invoice in the first edition of its standard counts, if it i
   expect(read('Invoice no. 17\nTotal EUR 1,689.80').number?.value).toBe('17');
 });
 
-test('a discount on everything that stands in percent below the lines lowers each of them', () => {
+test('a discount on everything that stands in percent below the lines lowers each of them, after their own', () => {
   const { lines } = readPrintedInvoice([
     page(`
-Description | | Quantity | Unit price | Amount
-Phone | | 1 | 700.00 | 700.00
-Mouse | | 1 | 54.00 | 54.00
+Description | Discount | Quantity | Unit price | Amount
+Phone | 10% | 1 | 700.00 | 630.00
+Mouse | | 3 | 18.35 | 55.05
 Discount | | | | 7%
-Amount due | | | | 701.22`)
+Amount due | | | | 637.10`)
   ]);
   expect(lines.map(({ discount, total }) => [discount, total])).toEqual([
-    [7, 651],
-    [7, 50.22]
+    [16.3, 585.9],
+    [7, 51.2]
   ]);
+});
+
+test('lines are those that come to their printed sum, though freight and discounts follow', () => {
+  const { lines } = readPrintedInvoice([
+    page(`
+Bezeichnung | | Menge | Preis | Betrag
+Teppich | | 3 | 3,50 | 10,50
+Pfand | | 20 | 2,77 | 55,46
+Positionssumme | | | | 65,96
+Gesamtbetrag der Zuschläge | | | | 5,80
+Rechnungsbetrag EUR | | | | 71,76`)
+  ]);
+  expect(lines.map(({ name, total }) => [name, total])).toEqual([
+    ['Teppich', 10.5],
+    ['Pfand', 55.46]
+  ]);
+});
+
+test.each([
+  [
+    'a discount in percent between two totals',
+    'Ukupno | | | | 1.000,00\nPopust 5% | | |\nUkupno EUR | | | | 950,00',
+    { gross: 950, tax: undefined }
+  ],
+  [
+    'a discount that looks like a fifth of tax',
+    'Total | | | | 1,000.00\nDiscount | | | | 166.67\nTotal EUR | | | | 833.33',
+    { gross: 833.33, tax: undefined }
+  ],
+  [
+    'totals that tell on which side of the discount they are',
+    'Ukupno bez popusta | | | | 1.000,00\nPopust | | | | 100,00\nPDV 20% | | | | 180,00\nUkupno sa popustom | | | | 1.080,00',
+    { gross: 1080, tax: 180 }
+  ],
+  [
+    'what only those may take off who pay soon',
+    'Nettosumme | | | | 1.000,00\nUSt. 19 % | | | | 190,00\nRechnungsbetrag | | | | 1.190,00\n2 % Skonto | | | | 23,80\nZahlbetrag bei Skonto | | | | 1.166,20',
+    { gross: 1190, tax: 190 }
+  ]
+])('the total is what remains after the discount: %s', (_what, sums, expected) => {
+  const { gross, tax } = readPrintedInvoice([
+    page(`Naziv | | Količina | Cena | Iznos\nBušilica | | 4 | 250,00 | 1.000,00\n${sums}`)
+  ]);
+  expect({ gross: gross?.value, tax: tax?.value }).toEqual(expected);
+});
+
+test('lines aren’t proof of a total from which a discount is still to be taken', () => {
+  const { gross } = readPrintedInvoice([
+    page(
+      'Naziv | | Količina | Cena | Iznos\nBušilica | | 4 | 125,00 | 500,00\nUkupno EUR | | | | 500,00\nPopust 5%'
+    )
+  ]);
+  expect(gross!.confidence).toBeLessThan(0.75);
+});
+
+test.each([
+  [
+    'the progress of a work is no tax',
+    'Opis | | Količina | Cena | Iznos\nTemelji, gotovo 60 % | | 1 | 3.000,00 | 3.000,00\nKrov, gotovo 20 % | | 1 | 1.600,00 | 1.600,00\nUkupno EUR | | | | 4.600,00',
+    [
+      ['Temelji, gotovo 60 %', undefined],
+      ['Krov, gotovo 20 %', undefined]
+    ]
+  ],
+  [
+    'in its column a rate needs no sign',
+    'Opis | Stopa PDV | Količina | Cena | Iznos\nKnjiga | 10 | 10 | 20,00 | 200,00\nLampa | 20 | 1 | 80,00 | 80,00\nOsnovica | | | | 280,00\nPDV | | | | 36,00\nUkupno EUR | | | | 316,00',
+    [
+      ['Knjiga', 10],
+      ['Lampa', 20]
+    ]
+  ],
+  [
+    'beside the amounts with tax, a rate is no discount',
+    'R.br. Opis | Količina | Cena | PDV | Osnovica | Iznos PDV\n2 Ventil | 8 | 64,00 | 20% | 512,00 | 102,40\nOsnovica | | | | | 512,00\nPDV 20% | | | | | 102,40\nUkupno | | | | | 614,40',
+    [['Ventil', 20]]
+  ]
+])('%s', (_promise, text, lines) => {
+  const read = readPrintedInvoice([page(text)]);
+  expect(read.lines.map(({ name, tax }) => [name, tax])).toEqual(lines);
+});
+
+test('rows are read by what multiplies, also in Cyrillic and where their heads run together', () => {
+  const columns = [40, 150, 185, 220, 270, 310, 380, 420, 480];
+  const { lines, currency } = readPrintedInvoice([
+    page(
+      `Назив | ЈМ Кол. Цена без ПДВ Рабат % Основица ПДВ % | | | | | | ПДВ | Укупно
+Бургија | ком | 150 | 320,00 | 10 | 43.200,00 | 20 | 8.640,00 | 51.840,00
+Млеко | ком | 24 | 121,40 | 0 | 2.913,60 | 10 | 291,36 | 3.204,96
+Основица: | | | | | | | | 46.113,60
+ПДВ: | | | | | | | | 8.931,36
+За уплату РСД: | | | | | | | | 55.044,96`,
+      columns
+    )
+  ]);
+  expect(lines).toMatchObject([
+    { quantity: 150, price: 320, discount: 10, tax: 20, total: 43200 },
+    { quantity: 24, price: 121.4, discount: 0, tax: 10, total: 2913.6 }
+  ]);
+  expect(currency?.value).toBe('RSD');
+});
+
+test('a price of many decimals isn’t taken for the quantity', () => {
+  const text =
+    'Opis | | Količina | Cena | Iznos\nVoda | | 140,50 | 0,8731 | 122,67\nUkupno EUR | | | | 122,67';
+  expect(readPrintedInvoice([page(text)]).lines).toMatchObject([{ quantity: 140.5, price: 0.8731 }]);
+});
+
+test('a due date is never surer than the day from which it was reckoned', () => {
+  const { issueDate, dueDate } = readPrintedInvoice([
+    page('Kranj Studio d.o.o.\n12 May 2026\nPayment terms: 15 days')
+  ]);
+  expect(dueDate?.value).toBe('2026-05-27');
+  expect(dueDate!.confidence).toBeLessThanOrEqual(issueDate!.confidence);
+});
+
+test('an e-invoice that names its recipient as the supplier has taken the parties for one another', () => {
+  const party = (role: string, name: string) =>
+    `<Accounting${role}Party><Party><PartyName><Name>${name}</Name></PartyName></Party></Accounting${role}Party>`;
+  const xml = `<Invoice><ID>42</ID>${party('Supplier', 'SAVA OPREMA DOO')}${party('Customer', 'Kranj Studio')}</Invoice>`;
+  const read = readInvoice(
+    { format: 'pdf', text: '', pages: [page('Kranj Studio d.o.o.\nInvoice no. 42')], xml: [xml] },
+    { name: 'Sava Oprema d.o.o. Beograd', taxId: '108734526' }
+  );
+  expect(read).toMatchObject({
+    supplier: { value: 'Kranj Studio d.o.o.' },
+    buyer: { value: 'Sava Oprema d.o.o. Beograd' }
+  });
+  expect(read.supplier!.confidence).toBeLessThan(0.9);
+});
+
+test.each([
+  [
+    'a person in place of his company',
+    'Sava Oprema, Ana Kovač',
+    'Ana Kovač',
+    ['Kranj Studio', 1],
+    ['Ana Kovač', 0.6]
+  ],
+  [
+    'one company as both parties',
+    'Kupac: Sava Oprema',
+    'Kranj Studio',
+    ['Kranj Studio', 0.83],
+    ['Sava Oprema', 0.93]
+  ]
+])('an e-invoice that names %s is doubted', (_what, addressee, buyer, ...parties) => {
+  const party = (role: string, name: string) =>
+    `<Accounting${role}Party><Party><PartyName><Name>${name}</Name></PartyName></Party></Accounting${role}Party>`;
+  const xml = `<Invoice><ID>42</ID>${party('Supplier', 'Kranj Studio')}${party('Customer', buyer)}</Invoice>`;
+  const text = `Kranj Studio\n${addressee}\nInvoice no. 42\nDue date: 4 July 2026\nwww.kranjstudio.si`;
+  const read = readInvoice({ format: 'pdf', text: '', pages: [page(text)], xml: [xml] });
+  expect([read.supplier, read.buyer].map((reading) => [reading?.value, reading?.confidence])).toEqual(
+    parties
+  );
+  // What the e-invoice leaves out still stands on the paper.
+  expect(read.dueDate).toMatchObject({ value: '2026-07-04' });
+});
+
+test('the days in which a discount is given for paying soon are no due date', () => {
+  const dueDate = (terms: string) => readPrintedInvoice([page(`Datum: 6.8.2013\n${terms}`)]).dueDate?.value;
+  expect(dueDate('Bei Zahlung innerhalb 14 Tagen 2 % Skonto')).toBeUndefined();
+  expect(dueDate('Zahlbar in 30 Tagen netto, 2 % Skonto')).toBe('2013-09-05');
 });
 
 test('even the last of the labels leads to a number, if with little confidence', () => {

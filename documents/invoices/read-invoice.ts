@@ -4,9 +4,9 @@ import { findAmounts } from './amounts.ts';
 import { findDays } from './days.ts';
 import { readEInvoice } from './e-invoice.ts';
 import { findLines, type LineReading } from './lines.ts';
-import { findParties, findTaxIds, type Recipient } from './parties.ts';
+import { findParties, findTaxIds, isNamedOn, isRecipient, isSameName, type Recipient } from './parties.ts';
 import { findPayment } from './payment.ts';
-import { layOut, type Place, type Reading } from './sheet.ts';
+import { layOut, type Place, type Reading, type Sheet } from './sheet.ts';
 import { findKind, findNumber, type DocumentKind } from './title.ts';
 import { findCurrency, findTotals } from './totals.ts';
 
@@ -32,7 +32,14 @@ export type InvoiceReading = {
 };
 
 export type InvoiceFileReading =
-  | { isRead: true; invoice: InvoiceReading; /** Pages that were pictures. */ scans: number }
+  | {
+      isRead: true;
+      invoice: InvoiceReading;
+      /** Where documents say what they are. */
+      beginning: string;
+      /** Pages that were pictures. */
+      scans: number;
+    }
   | { isRead: false; reason: UnreadableReason };
 
 /** Made for a worker thread, as the reading of documents is. A picture without any text is an empty invoice. */
@@ -47,16 +54,67 @@ export async function readInvoiceFile({
   const document = await readDocument(file);
   if (!document.isRead) return { isRead: false, reason: document.reason };
   const scans = document.pages.filter(({ isScan }) => isScan).length;
-  return { isRead: true, invoice: readInvoice(document, recipient), scans };
+  const beginning = document.text.slice(0, 1000);
+  return { isRead: true, invoice: readInvoice(document, recipient), beginning, scans };
 }
 
 /** An e-invoice, alone or attached to a PDF, is believed before the printed text, unless that knows nothing of its sum. */
 export function readInvoice({ xml, pages }: DocumentText, recipient?: Recipient): InvoiceReading {
   for (const source of xml) {
     const invoice = readEInvoice(source);
-    if (invoice && isPrintedOn(pages, invoice.gross?.value)) return invoice;
+    if (!invoice || !isPrintedOn(pages, invoice.gross?.value)) continue;
+    const printed = readPrintedInvoice(pages, recipient);
+    const settled = recipient
+      ? settleParties(invoice, printed, recipient)
+      : doubtParties(invoice, printed, layOut(pages));
+    return withPrinted(settled, printed);
   }
   return readPrintedInvoice(pages, recipient);
+}
+
+/** What an e-invoice leaves out may still stand on the paper, and is as sure as it could be read there. */
+function withPrinted(invoice: InvoiceReading, printed: InvoiceReading): InvoiceReading {
+  const said = Object.fromEntries(Object.entries(invoice).filter(([, reading]) => reading !== undefined));
+  return {
+    ...printed,
+    ...said,
+    lines: invoice.lines.length > 0 ? invoice.lines : printed.lines
+  } as InvoiceReading;
+}
+
+/** Some programs name a person in place of his company, or one company twice: the paper tells. */
+function doubtParties(invoice: InvoiceReading, printed: InvoiceReading, sheet: Sheet): InvoiceReading {
+  const { supplier, buyer } = invoice;
+  if (supplier && isSameName(supplier.value, buyer?.value)) {
+    return { ...invoice, supplier: printed.supplier, buyer: printed.buyer };
+  }
+  const isSure = (party: Reading<string>) => sheet.cells.length === 0 || isNamedOn(sheet, party.value);
+  const doubted = (party: Reading<string> | undefined) => (party && !isSure(party) ? unsure(party) : party);
+  return { ...invoice, supplier: doubted(supplier), buyer: doubted(buyer) };
+}
+
+const unsure = (reading: Reading<string> | undefined) => reading && { ...reading, confidence: 0.6 };
+
+/** Programs take the parties for one another: the company that got an invoice is its buyer, never its supplier. */
+function settleParties(
+  invoice: InvoiceReading,
+  printed: InvoiceReading,
+  recipient: Recipient
+): InvoiceReading {
+  const { supplier, supplierTaxId, buyer, buyerTaxId } = invoice;
+  if (isRecipient(recipient, supplier, supplierTaxId)) {
+    return {
+      ...invoice,
+      supplier: printed.supplier,
+      supplierTaxId: printed.supplierTaxId,
+      buyer: { value: recipient.name, confidence: 0.6 },
+      buyerTaxId: supplierTaxId
+    };
+  }
+  if (isRecipient(recipient, buyer, buyerTaxId)) return invoice;
+  // The e-invoice may name a person where the paper names the company.
+  if (printed.buyer?.value === recipient.name) return { ...invoice, buyer: printed.buyer };
+  return { ...invoice, supplier: unsure(supplier), buyer: unsure(buyer) };
 }
 
 function isPrintedOn(pages: ReadPage[], sum: number | undefined) {

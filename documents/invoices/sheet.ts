@@ -39,8 +39,8 @@ export function layOut(pages: { number: number; height: number; words: Word[] }[
       );
     remaining -= read.length;
     for (const printed of linesOf(read.flatMap(splitLabel))) {
-      const groups: Word[][] = [];
-      for (const word of printed) {
+      const groups: Word[][] = isStretched(printed) ? [printed] : [];
+      for (const word of groups.length ? [] : printed) {
         const group = groups.at(-1);
         const last = group?.at(-1);
         const reach = last && (joiner.test(last.text) || joiner.test(word.text)) ? 2 : 0.9;
@@ -56,6 +56,18 @@ export function layOut(pages: { number: number; height: number; words: Word[] }[
     }
   }
   return { lines, cells: lines.flatMap(({ cells }) => cells) };
+}
+
+/** A line that is set to the full width has equal gaps between words of any length, which columns never have. */
+function isStretched(words: Word[]) {
+  if (words.length < 4) return false;
+  const [h, widths] = [words[0]!.h, words.map(({ w }) => w)];
+  const gaps = words.slice(1).map(({ x }, at) => x - words[at]!.x - words[at]!.w);
+  return (
+    Math.max(...gaps) - Math.min(...gaps) < h * 0.1 &&
+    Math.max(...widths) - Math.min(...widths) > h &&
+    gaps[0]! > 0
+  );
 }
 
 /** "Datum:05.03.2026" are two words. */

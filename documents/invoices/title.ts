@@ -1,3 +1,4 @@
+import { isIban } from '#domain/iban.ts';
 import { isDay } from '../reading/days.ts';
 import {
   findLabelled,
@@ -87,6 +88,7 @@ const isNumber = (text: string) =>
   /^(?=.*\d)[\p{L}\d][\p{L}\d/_.–-]{0,39}$/u.test(text) &&
   // Amounts, accounts and dates stand near the same words.
   !/^\d+([.,]\d{3})*[.,]\d{2}$|^\d{3}-\d{6,13}-\d{2}$/.test(text) &&
+  !isIban(text) &&
   !isDay(text);
 
 function restBelow(sheet: Sheet, cell: Cell) {

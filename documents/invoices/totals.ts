@@ -1,5 +1,5 @@
 import { currencyIn } from '../reading/amounts.ts';
-import type { Amount, Role } from './amounts.ts';
+import { percentagesIn, roleOf, type Amount, type Role } from './amounts.ts';
 import { readingAt, type Reading, type Sheet } from './sheet.ts';
 
 export type Totals = { net?: Reading<number>; tax?: Reading<number>; gross?: Reading<number> };
@@ -7,15 +7,18 @@ export type Totals = { net?: Reading<number>; tax?: Reading<number>; gross?: Rea
 const usualRates = [0, 5, 7, 8, 8.1, 9, 9.5, 10, 13, 14, 17, 18, 19, 20, 21, 22, 23, 24, 25, 27];
 /** Long documents repeat amounts; the sums stand at the end. */
 const mostCompared = 150;
+const mostDiscounts = 20;
 
 const isSame = (one: number, other: number) => Math.abs(one - other) < 0.015;
 const toCents = (value: number) => Math.round(value * 100) / 100;
 
 /** Net and tax that add up to a total are believed before any label. */
-export function findTotals({ lines }: Sheet, amounts: Amount[]): Totals {
-  const isTotal = ({ role, isNamed }: Amount) => isNamed && (role === 'gross' || role === 'payable');
-  const money = amounts.filter((amount) => amount.isMoney || isTotal(amount));
-  const sums = findSums(money, lines.length);
+export function findTotals(sheet: Sheet, amounts: Amount[]): Totals {
+  const reduced = findReduced(sheet, amounts);
+  const money = amounts.filter(
+    (amount) => (amount.isMoney || names(amount, 'gross', 'payable')) && !reduced.includes(amount)
+  );
+  const sums = findSums(money, sheet.lines.length);
   if (sums) {
     const confidence = Math.min(0.98, 0.7 + sums.score / 40);
     const reading = (amount: Amount) => readingAt(amount, amount.value, confidence);
@@ -30,9 +33,7 @@ export function findTotals({ lines }: Sheet, amounts: Amount[]): Totals {
       undefined
     );
   const labelled = (...wanted: Role[]) => {
-    const named = money.filter(
-      ({ role, isNamed, value }) => isNamed && role && wanted.includes(role) && value > 0
-    );
+    const named = money.filter((amount) => names(amount, ...wanted) && amount.value > 0);
     const amount = largest(
       named.some(({ isMoney }) => isMoney) ? named.filter(({ isMoney }) => isMoney) : named
     );
@@ -51,12 +52,37 @@ export function findTotals({ lines }: Sheet, amounts: Amount[]): Totals {
 /** With several rates, the sums may be those of one rate: what they lack stands beside them, and a total names both. */
 const findWhole = (money: Amount[], part: Amount) =>
   money.find(
-    ({ value, role, isNamed }) =>
-      isNamed &&
-      (role === 'gross' || role === 'payable') &&
-      value > part.value &&
-      money.some((rest) => rest.line > part.line && isSame(rest.value + part.value, value))
+    (amount) =>
+      names(amount, 'gross', 'payable') &&
+      amount.value > part.value &&
+      money.some((rest) => rest.line > part.line && isSame(rest.value + part.value, amount.value))
   );
+
+/** Sums from which a discount is taken are no totals, whatever they are called: what remains of them stands behind it. */
+function findReduced({ lines }: Sheet, amounts: Amount[]): Amount[] {
+  const sums = amounts.filter((amount) => names(amount, 'net', 'gross', 'payable')).slice(-mostCompared);
+  const discounts = lines.flatMap(({ cells }, line) => {
+    if (!cells.some(({ key }) => roleOf(key) === 'discount')) return [];
+    const taken = amounts.filter((amount) => amount.line === line && names(amount, 'discount'));
+    const rates = percentagesIn(cells.map(({ text }) => text).join(' '));
+    return taken.length + rates.length > 0 ? [{ line, taken, rates }] : [];
+  });
+  return sums.filter((before) =>
+    discounts.slice(-mostDiscounts).some(({ line, taken, rates }) => {
+      const remaining = [
+        ...taken.map(({ value }) => before.value - Math.abs(value)),
+        ...rates.map((rate) => (before.value * (100 - rate)) / 100)
+      ].filter((value) => value > 0 && !isSame(value, before.value));
+      return (
+        before.line <= line &&
+        sums.some((after) => after.line >= line && remaining.some((value) => isSame(value, after.value)))
+      );
+    })
+  );
+}
+
+const names = ({ role, isNamed }: Amount, ...wanted: Role[]) =>
+  isNamed && role !== undefined && wanted.includes(role);
 
 function withNet({ net, tax, gross }: Totals): Totals {
   if (net || !tax || !gross) return { net, tax, gross };
@@ -73,7 +99,7 @@ function findSums(money: Amount[], lineCount: number) {
   for (const gross of pool) {
     if (!gross.value) continue;
     for (const { amount: tax, isAdded } of taxes) {
-      if (tax === gross || tax.value > gross.value * 0.25) continue;
+      if (tax === gross || tax.value > gross.value * 0.25 || names(tax, 'discount', 'early')) continue;
       // A zero makes any amount the sum of itself.
       if (tax.value === 0 && !(tax.role === 'tax' && tax.isNamed && gross.isNamed)) continue;
       // Two lines of an invoice may look like a sum and its tax, but hardly to the cent.

@@ -28,7 +28,7 @@ export async function appendChanges(
   const to = await PDFDocument.load(original, { forIncrementalUpdate: true, updateMetadata: false });
   const from = await openPdf(edited);
   if (from.getPageCount() !== to.getPageCount()) throw new NotAppendable('The pages were changed');
-  await drawTexts(from, fonts, styles);
+  await drawTexts(from, fonts, { styles, before: async () => to });
   await from.flush();
 
   const copier = PDFObjectCopier.for(from.context, to.context);

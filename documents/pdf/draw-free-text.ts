@@ -6,12 +6,15 @@ import {
   PDFHexString,
   PDFRawStream,
   PDFStream,
+  PDFString,
+  PDFTextField,
   type PDFFont
 } from '@cantoo/pdf-lib';
 import * as fontkit from 'fontkit';
 import { parseXml } from '../xml-tree.ts';
 import {
   fieldsOf,
+  formOf,
   markCompressedMetadata,
   named,
   nameIn,
@@ -19,7 +22,8 @@ import {
   numbersIn,
   openPdf,
   savePdf,
-  textIn
+  textIn,
+  type Field
 } from './pdf-objects.ts';
 
 /** "b" is bold, "i" italic. */
@@ -37,25 +41,28 @@ export type TextStyle = {
   isStruckThrough?: boolean;
 };
 
+type Edited = {
+  /** Those that the user chose, by the names of the annotations. */
+  styles?: Record<string, TextStyle>;
+  /** The file before his edits: fields that he left alone keep the drawing that they have. */
+  before?: () => Promise<PDFDocument>;
+};
+
 /**
  * Draws typed text and filled fields with embedded fonts. The PDF engine knows only fonts without č, ć, đ and Cyrillic,
- * and leaves such text blank in the file. `styles` are those that the user chose, by the names of the annotations.
+ * and leaves such text blank in the file.
  */
-export async function drawTypedText(
-  pdf: Uint8Array,
-  fonts: PdfFonts,
-  styles: Record<string, TextStyle> = {}
-) {
+export async function drawTypedText(pdf: Uint8Array, fonts: PdfFonts, edited?: Edited) {
   const document = await openPdf(pdf);
   markCompressedMetadata(document);
-  await drawTexts(document, fonts, styles);
+  await drawTexts(document, fonts, edited);
   return savePdf(document);
 }
 
 export async function drawTexts(
   document: PDFDocument,
   fonts: PdfFonts,
-  styles: Record<string, TextStyle> = {}
+  { styles = {}, before }: Edited = {}
 ) {
   document.registerFontkit(fontkit);
   const embedded = new Map<FontFile, Promise<PDFFont>>();
@@ -78,32 +85,84 @@ export async function drawTexts(
       drawText(document, annotation, await embed(fontFor(fonts, known)), { ...known, slant });
     }
   }
-  await drawFields(document, () => embed(fontFor(fonts, {})));
+  await drawFields(document, () => embed(fontFor(fonts, {})), before);
 }
 
+/** No field shows more letters at once, and the library can't read many more. */
+const mostShown = 20_000;
+
 /** Fields whose value has letters that the standard fonts lack, or was drawn so that nobody sees it. */
-async function drawFields(document: PDFDocument, font: () => Promise<PDFFont>) {
+async function drawFields(document: PDFDocument, font: () => Promise<PDFFont>, before: Edited['before']) {
   const foreign = fieldsOf(document).filter(
     ({ dictionary, widgets }) =>
       ['Tx', 'Ch'].includes(nameIn(dictionary, 'FT')) &&
       (/[^\0-\xff]/.test(textIn(dictionary, 'V')) ||
-        widgets.some((widget) => isDrawnBlank(widget.dictionary, textIn(dictionary, 'V')))) &&
-      !isFormatted(dictionary)
+        widgets.some((widget) => isDrawnBlank(widget.dictionary, textIn(dictionary, 'V'))))
   );
   if (!foreign.length) return;
+  const known = new Map(before && fieldsOf(await before()).map((field) => [field.name, lookOf(field)]));
   const form = document.getForm();
-  for (const { name, dictionary } of foreign) {
+  for (const one of foreign) {
+    const { name, dictionary } = one;
     const field = form.getFieldMaybe(name);
-    if (!field || !('updateAppearances' in field)) continue;
+    if (known.get(name) === lookOf(one) || !field || !('updateAppearances' in field)) continue;
+    if (isFormatted(dictionary)) continue;
     const value = dictionary.get(named('V'))!;
-    const text = textIn(dictionary, 'V');
-    // The library takes such an end of a line for two.
-    if (text.includes('\r\n'))
-      dictionary.set(named('V'), PDFHexString.fromText(text.replaceAll('\r\n', '\n')));
-    (field as unknown as { updateAppearances: (font: PDFFont) => void }).updateAppearances(await font());
+    const drawing = await font();
+    const sizes = field instanceof PDFTextField && field.isMultiline() ? fitText(one, drawing) : undefined;
+    if (!sizes)
+      dictionary.set(named('V'), PDFHexString.fromText(textIn(dictionary, 'V').slice(0, mostShown)));
+    (field as unknown as { updateAppearances: (font: PDFFont) => void }).updateAppearances(drawing);
+    sizes?.forEach((size, widget) => setSize(widget, size));
     dictionary.set(named('V'), value);
   }
 }
+
+const sizeIn = (look: string) => Number(/([\d.]+)\s+Tf/.exec(look)?.[1] ?? 0);
+const setSize = (widget: PDFDict, size: number) =>
+  widget.set(named('DA'), PDFString.of(textIn(widget, 'DA').replace(/[\d.]+(?=\s+Tf)/, String(size))));
+
+/** Letters that may have any size have one of these, as in other programs. */
+const freeSizes = [12, 10, 9, 8, 6, 4];
+
+/**
+ * Breaks the lines of a large field, and decides how large its letters are. The library takes minutes for a page of text,
+ * and fills the field with a single word. Answers the sizes that were set before.
+ */
+function fitText({ dictionary, widgets }: Field, font: PDFFont) {
+  const { context } = dictionary;
+  const text = textIn(dictionary, 'V').slice(0, mostShown);
+  const form = formOf(context.lookup(context.trailerInfo.Root, PDFDict));
+  const sizes = new Map<PDFDict, number>();
+  let lines: string[] = [];
+  for (const { dictionary: widget } of widgets) {
+    const holder = [widget, dictionary, form].find((one) => one?.has(named('DA')));
+    const look = (holder && textIn(holder, 'DA')) || '/Helv 0 Tf 0 g';
+    const [left = 0, bottom = 0, right = 0, top = 0] = numbersIn(widget, 'Rect');
+    const [width, height] = [Math.abs(right - left), Math.abs(top - bottom)];
+    const given = sizeIn(look);
+    for (const size of given ? [given] : freeSizes) {
+      const room = Math.floor((height - 2 * margin) / (font.heightAtSize(size) * lineHeight));
+      lines = wrap(text, width - 2 * margin - 1, (words) => font.widthOfTextAtSize(words, size));
+      widget.set(named('DA'), PDFString.of(look));
+      setSize(widget, size);
+      if (lines.length <= room) break;
+      lines = lines.slice(0, room + 1);
+    }
+    sizes.set(widget, given);
+  }
+  dictionary.set(named('V'), PDFHexString.fromText(lines.join('\n')));
+  return sizes;
+}
+
+/** What a field holds, and how it is drawn: the engine draws each that it fills in anew. */
+const lookOf = ({ dictionary, widgets }: Field) =>
+  [textIn(dictionary, 'V'), ...widgets.map((widget) => contentOf(drawingOf(widget.dictionary)))].join('|');
+
+const contentOf = (drawing: unknown) =>
+  drawing instanceof PDFRawStream
+    ? new TextDecoder('latin1').decode(decodePDFRawStream(drawing).decode())
+    : '';
 
 /** The PDF engine writes one byte for each letter, also with a field's own font that takes two for one. */
 function isDrawnBlank(widget: PDFDict, value: string) {
@@ -111,8 +170,7 @@ function isDrawnBlank(widget: PDFDict, value: string) {
   const [word] = /[^\s\\()]+/.exec(value) ?? [];
   if (!word || !(drawing instanceof PDFRawStream)) return false;
   if (!fontsOf(drawing).some((font) => nameIn(font, 'Subtype') === 'Type0')) return false;
-  const content = new TextDecoder('latin1').decode(decodePDFRawStream(drawing).decode());
-  const written = content.match(/\((?:\\.|[^\\)])*\)/gs) ?? [];
+  const written = contentOf(drawing).match(/\((?:\\.|[^\\)])*\)/gs) ?? [];
   return written.some((text) => text.includes(word));
 }
 
@@ -233,15 +291,24 @@ function drawText(
 }
 
 function wrap(text: string, width: number, widthOf: (text: string) => number) {
+  const widths = new Map<string, number>();
+  const measure = (word: string) => {
+    const known = widths.get(word) ?? widthOf(word);
+    widths.set(word, known);
+    return known;
+  };
   return text.split(/\r\n|\r|\n/).flatMap((paragraph) => {
     const lines: string[] = [];
     let line = '';
+    let used = 0;
     for (const word of paragraph.split(/(?<= )/)) {
-      if (line && widthOf((line + word).trimEnd()) > width) {
+      if (line && used + measure(word.trimEnd()) > width) {
         lines.push(line.trimEnd());
         line = '';
+        used = 0;
       }
       line += word;
+      used += measure(word);
     }
     return [...lines, line.trimEnd()];
   });

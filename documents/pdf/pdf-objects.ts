@@ -149,7 +149,26 @@ export function fieldsOf({ context, catalog }: PDFDocument): Field[] {
 export const formOf = (catalog: PDFDict) => catalog.lookupMaybe(named('AcroForm'), PDFDict);
 
 /** Whether somebody has signed the file or stamped the time on it, so that it may only be added to. */
-export const isSigned = (document: PDFDocument) =>
+const isSigned = (document: PDFDocument) =>
   fieldsOf(document).some(
     ({ dictionary }) => nameIn(dictionary, 'FT') === 'Sig' && dictionary.has(named('V'))
   );
+
+/**
+ * What may be added to a signed file so that all its signatures stay valid: nothing (1), answers in its form and
+ * further signatures (2), or anything (3). An unsigned file has no such number.
+ */
+export function permittedAdditions(document: PDFDocument): number | undefined {
+  if (!isSigned(document)) return undefined;
+  const certification = document.catalog
+    .lookupMaybe(named('Perms'), PDFDict)
+    ?.lookupMaybe(named('DocMDP'), PDFDict);
+  if (!certification) return 3;
+  const references = certification.lookupMaybe(named('Reference'), PDFArray)?.asArray() ?? [];
+  const [limit] = references.flatMap((reference) => {
+    const transform = document.context.lookup(reference);
+    const isLimit = transform instanceof PDFDict && nameIn(transform, 'TransformMethod') === 'DocMDP';
+    return isLimit ? [transform.lookupMaybe(named('TransformParams'), PDFDict)] : [];
+  });
+  return (limit && numberIn(limit, 'P')) ?? 2;
+}

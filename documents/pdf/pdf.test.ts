@@ -17,6 +17,7 @@ import { readDocument } from '../reading/read-document.ts';
 import { appendChanges, NotAppendable } from './append-changes.ts';
 import { addBookmark, changePages, extractPage, type PageChange } from './change-pages.ts';
 import { drawTypedText } from './draw-free-text.ts';
+import { permittedAdditions } from './pdf-objects.ts';
 import { cleanRedacted, findRedactions } from './redaction.ts';
 
 const font = import.meta.resolve('@expo-google-fonts/roboto/400Regular/Roboto_400Regular.ttf');
@@ -127,7 +128,7 @@ test('typed text and fields show all letters', async () => {
     street.acroField.dict.set(PDFName.of('RV'), PDFString.of('<body><b>Glavna</b></body>'));
     street.acroField.dict.set(PDFName.of('Ff'), PDFNumber.of(1 << 25));
   });
-  const drawn = await textOf(await drawTypedText(pdf, fonts, { a: { isUnderlined: true } }));
+  const drawn = await textOf(await drawTypedText(pdf, fonts, { styles: { a: { isUnderlined: true } } }));
   expect(drawn).toContain('Čačak и Ниш');
   expect(drawn).toContain('Đorđe');
   expect(drawn).toContain('Žitna');
@@ -152,15 +153,37 @@ test('what the engine wrote into a field with a two-byte font is seen again', as
   expect(await textOf(await drawTypedText(renamed, fonts))).toContain('Milica');
 });
 
-test('a field may hold a whole book', async () => {
+test.each([
+  ['in one line', 0],
+  ['in many', 1 << 12]
+])('a field may hold a whole book %s', async (_form, flags) => {
   const pdf = await edit(await makePdf('Jedan'), (document) => {
-    document
-      .getForm()
-      .getTextField('Ime')
-      .acroField.dict.set(PDFName.of('V'), PDFString.of('a'.repeat(300_000)));
+    const { dict } = document.getForm().getTextField('Ime').acroField;
+    dict.set(PDFName.of('V'), PDFHexString.fromText(`Žabac ${'i princeza '.repeat(15_000)}`));
+    dict.set(PDFName.of('Ff'), PDFNumber.of(flags));
+    dict.set(PDFName.of('DA'), PDFString.of('/Helv 0 Tf 0 g'));
     annotate(document, typed('Čačak'));
   });
-  expect(await textOf(await drawTypedText(pdf, fonts))).toContain('Čačak');
+  expect(await textOf(await drawTypedText(pdf, fonts))).toMatch(/Čačak[^]*Žabac/);
+});
+
+test('a field that nobody has touched keeps the drawing that another program gave it', async () => {
+  const write = (document: PDFDocument, value: string) =>
+    document.getForm().getTextField('Ime').acroField.dict.set(PDFName.of('V'), PDFHexString.fromText(value));
+  const drawn = await drawTypedText(
+    await edit(await makePdf('Jedan'), (pdf) => void write(pdf, 'Đorđe')),
+    fonts
+  );
+  const own = await edit(drawn, (document) => {
+    const [widget] = document.getForm().getTextField('Ime').acroField.getWidgets();
+    const drawing = document.context.lookup(widget!.getNormalAppearance()) as PDFRawStream;
+    Object.assign(drawing, { contents: new TextEncoder().encode('0 0 9 9 re f') });
+    drawing.dict.delete(PDFName.of('Filter'));
+  });
+  const before = () => PDFDocument.load(own);
+  expect(await textOf(await drawTypedText(own, fonts, { before }))).not.toContain('Đorđe');
+  const filled = await edit(own, (document) => void write(document, 'Đurđa'));
+  expect(await textOf(await drawTypedText(filled, fonts, { before }))).toContain('Đurđa');
 });
 
 test('text typed on a turned page stands as the page is read', async () => {
@@ -193,6 +216,29 @@ test('what is added to a signed file stands behind its old bytes', async () => {
   expect(length).toBe(3);
   expect(await appendChanges(pdf, pdf, fonts)).toBe(pdf);
   await expect(appendChanges(pdf, await makePdf('A', 'B'), fonts)).rejects.toThrow(NotAppendable);
+});
+
+test.each([
+  ['nobody has signed', undefined, undefined],
+  ['everybody may add to', 3, null],
+  ['its first signer has closed', 1, { P: 1 }],
+  ['its first signer leaves open to answers and signatures', 2, { Type: 'TransformParams' }]
+])('what a file takes that %s', async (_kind, permitted, limit) => {
+  const document = await PDFDocument.create();
+  document.addPage();
+  const { catalog, context } = document;
+  if (limit !== undefined) {
+    const signature = context.register(
+      context.obj({
+        Type: 'Sig',
+        ...(limit && { Reference: [{ TransformMethod: 'DocMDP', TransformParams: limit }] })
+      })
+    );
+    const field = context.register(context.obj({ FT: 'Sig', T: PDFString.of('Potpis'), V: signature }));
+    catalog.set(PDFName.of('AcroForm'), context.obj({ Fields: [field] }));
+    if (limit) catalog.set(PDFName.of('Perms'), context.obj({ DocMDP: signature }));
+  }
+  expect(permittedAdditions(document)).toBe(permitted);
 });
 
 test('redaction also takes comments, answers and fields on the marked area', async () => {

@@ -40,6 +40,9 @@ const inspection: CatalogueField[] = [
 /** "Zapisnik o redovnom pregledu …", "Periodic inspection report", "Prüfprotokoll", "Poročilo o pregledu". */
 const reportOn = (things: string) =>
   `(zapisnik*|izvestaj*|izvjestaj*|nalaz*|isprav*|potvrd*|uveren*|sertifikat*|porocil*|potrdil*|poslovnik*) o( [a-z/]+){0,6} (${things})`;
+/** "Befund über die regelmäßige Überprüfung eines Aufzuges" */
+const germanReportOn = (things: string) =>
+  `[a-z]*(protokoll|bericht|befund|bescheinigung|nachweis)( [a-z]+){0,5} (${things})`;
 
 /** The kinds of papers that property has everywhere. A portfolio's own kinds add their names and labels to them. */
 export const catalogue = {
@@ -136,7 +139,7 @@ export const catalogue = {
     names: wording(`
       ${reportOn('pozar*|protivpozar*|vatrogas*|hidrant*|gasenj*|aparat*|pp aparat*|gasiln*|gasilnik*|pozarn*')}, strucn* nalaz* o( [a-z]+){0,3} (hidrant*|pozar*), kontrola( [a-z]+){0,3} (pozar*|hidrant*), servis pp aparata, pozarn* pregled*, pregled* (gasiln*|hidrant*|gasilnik*)
       fire( [a-z]+){0,3} (inspection|service|test|safety|maintenance|risk)( [a-z]+){0,2}( report| certificate| record| assessment)?, (sprinkler|hydrant|smoke alarm)( [a-z]+){0,2} (inspection|test|service)
-      brandschutz~(prufung|prufbericht|protokoll|bericht|uberprufung|kontrolle|befund)*, (uber)?prufung( [a-z]+){0,2} (feuerloscher*|loschgerat*|brandmelde*|hydrant*), brandverhutungsschau*, brandschau*, feuerbeschau*, feuerloscher*( [a-z]+)? ?(prufung|prufprotokoll|wartung|uberprufung|protokoll)*, (pruf|wartungs)(protokoll|bericht|nachweis)( [a-z]+){0,2} (feuerloscher*|brand[a-z]*|hydrant*|loschanlage*)
+      brandschutz~(prufung|prufbericht|protokoll|bericht|uberprufung|kontrolle|befund)*, (uber)?prufung( [a-z]+){0,2} (feuerloscher*|loschgerat*|brandmelde*|hydrant*), brandverhutungsschau*, brandschau*, feuerbeschau*, feuerloscher*( [a-z]+)? ?(prufung|prufprotokoll|wartung|uberprufung|protokoll)*, ${germanReportOn('feuerloscher*|brand[a-z]*|hydrant*|loschanlage*')}
     `),
     speaks: wording(`
       aparat*, hidrant*, pozar*, gasenj*, dojav*, extinguisher*, sprinkler*, alarm*, hydrant*, escape, feuerloscher*, brand[a-z]*, loschmittel*, fluchtweg*, gasiln*, prah
@@ -147,7 +150,7 @@ export const catalogue = {
     names: wording(`
       ${reportOn('lift*|dvigal*')}, (redovan|periodicni|vanredni) pregled lift*, pregled* dvigal*
       (lift|elevator)( [a-z]+){0,2} (inspection|examination|certificate|service)( report| certificate)?, thorough examination of( [a-z]+){0,2} lift*
-      aufzugs?~(prufung|prufbericht|prufbuch|uberprufung|befund|wartung)*, (pruf|wartungs)(protokoll|bericht|bescheinigung)( [a-z]+){0,2} aufzug*
+      aufzugs?~(prufung|prufbericht|prufbuch|uberprufung|befund|wartung)*, ${germanReportOn('aufzug*|lift*')}
     `),
     speaks: wording(
       `lift*, kabin*, nosivost*, elevator*, load, car, aufzug*, tragkraft, fahrkorb*, dvigal*, nosilnost*`
@@ -158,7 +161,7 @@ export const catalogue = {
     names: wording(`
       ${reportOn('elektri*|elektro*|uzemljenj*|gromobran*|strelovod*|ozemljit*')}, strucn* nalaz* o( [a-z]+){0,3} (elektri*|gromobran*|uzemljenj*), pregled* (elektri*|strelovod*)( [a-z]+)?, meritve( [a-z]+){0,2} (instalacij|strelovod*)
       electrical( [a-z]+){0,2} (inspection|condition|safety|test)( [a-z]+)?( report| certificate)?, eicr, lightning protection( [a-z]+)? (inspection|test|report)
-      elektro~(befund|prufung|prufprotokoll|uberprufung)*, e~check, anlagenbuch, blitzschutz~(prufung|befund|prufprotokoll|protokoll)*, prufbefund elektr*
+      elektro~(befund|prufung|prufprotokoll|uberprufung)*, e~check, anlagenbuch, blitzschutz~(prufung|befund|prufprotokoll|protokoll)*, ${germanReportOn('elektr*|blitzschutz*')}
     `),
     speaks: wording(
       `instalacij*, otpor*, uzemljenj*, napon*, earth*, circuit*, insulation, rcd, installation, widerstand*, schutzleiter*, stromkreis*, erdung*, upornost*, ozemljit*`
@@ -169,7 +172,7 @@ export const catalogue = {
     names: wording(`
       ${reportOn('dimnja*|dimni*|kotl*|gasn*|kotlarnic*|plinsk*|kuriln*')}, dimnicarsk* (nalaz*|uveren*|zapisnik*), dimnikarsk* (porocil*|zapisnik*|pregled*)
       (gas|boiler|chimney|heating)( [a-z]+){0,2} (inspection|safety|service|sweeping)( [a-z]+)?( record| report| certificate)?, landlord gas safety record
-      rauchfang~(befund|kehrerbefund)*, feuerstatten~(bescheid|schau|befund)*, (heizungs|gas|kessel|thermen?)~(prufung|wartung|befund|uberprufung|prufprotokoll)*
+      rauchfang~(befund|kehrerbefund)*, feuerstatten~(bescheid|schau|befund)*, (heizungs|gas|kessel|thermen?)~(prufung|wartung|befund|uberprufung|prufprotokoll)*, ${germanReportOn('gas(anlage|gerat|therme)*|heizungsanlage*|feuerstatte*|rauchfang*|kamin*')}
     `),
     speaks: wording(
       `dimnj*, kotao, kotl*, gas*, gorionik*, flue, boiler*, appliance*, chimney*, burner*, kamin*, kessel*, abgas*, therme*, brenner*, dimni*, kuriln*, emisij*`
@@ -210,10 +213,26 @@ export const catalogue = {
 
 /** Papers that speak of the others and prove nothing: offers, bills, requests, letters, minutes, notices and drafts. */
 export const proofless = wording(`
-  ponud*, upit*, predracun*, profaktur*, fakturn*, faktur*, racun (broj|br|za|st)*, racun, zahtev*, zahtjev*, prijav*, predmet:, zapisnik* sa, zapisnik* (sednic*|skupstin*), otkaz*, raskid*, sporazum* o raskidu, obavestenj*, obavjestenj*, opomen*, podsetnik*, opst* uslov*, posebn* uslov*, uslov* (za )?osiguranj*, nacrt*, predlog*, predugovor*, punomoc*, ovlascenj*, spisak*, popis*, kontroln* list*, uputstv*, dopis*, potvrda o (prijemu|uplati|placanju)*, upitnik*, procen*, ugovor* o (odrzavanju|upravljanju|posredovanju|kupoprodaji|prodaji|delu|kreditu|uslugama|izvodenju|gradenju), resenj* o porezu*, zalb*, cenovnik*, izjav*, informacij*, vodic*, vesti
-  offer*, enquir*, inquir*, quot*, proposal*, estimate*, invoice*, bill, receipt*, request*, application*, subject:, re:, minutes*, termination*, notice*, reminder*, (general |special )?terms*, (general |special )?conditions*, draft*, template*, specimen*, sample*, power of attorney, checklist*, list of*, guide*, instructions*, claim*, questionnaire*, valuation*, appraisal*, letter of intent, heads of terms, maintenance (agreement|contract), management (agreement|contract), (sale|purchase)[a-z ]* (agreement|contract), agenda*, newsletter*, how to*, what is*, information*
-  [a-z]*angebot*, [a-z]*offert*, [a-z]*anfrage*, kostenvoranschlag*, [a-z]*rechnung*, [a-z]*vorschreibung*, antrag*, [a-z]*antrag, ansuchen*, betreff:, betrifft:, [a-z]*kundigung*, [a-z]*mahnung*, erinnerung*, [a-z]*bedingungen*, entwurf*, muster*, [a-z]*vollmacht*, checkliste*, merkblatt*, [a-z]*anleitung*, schaden(meldung|anzeige|smeldung)*, kaufvertrag*, [a-z]*wartungsvertrag*, verwaltungsvertrag*, maklervertrag*, protokoll der*, niederschrift*, tagesordnung*, einladung*, [a-z]*gutachten*, information*, ratgeber*, vorvertrag*, mietanbot*
-  ponudb*, povprasevanj*, predracun*, racun*, zahtev*, vlog*, prosnj*, zadeva:, zapisnik* (sestank*|zbor*|sej*|s sej*|z zbora), odpoved*, obvestil*, opomin*, splosn* pogoj*, osnutek*, vzorec*, predpogodb*, pooblastil*, seznam*, navodil*, prijav* skod*, cenitev*, kupoprodajn*, prodajn* pogodb*, pogodb* o (vzdrzevanju|upravljanju), vabil*
+  ponud*, upit*, predracun*, profaktur*, fakturn*, faktur*, racun (broj|br|za|st)*, racun, zahtev*, zahtjev*, prijav*, predmet:, zapisnik* sa, zapisnik* (sednic*|skupstin*), otkaz*, raskid*, sporazum* o raskidu, obavestenj*, obavjestenj*, opomen*, sporazum* o (otplati|izmirenju|poravnanju|dugu)*, poravnanj*, podsetnik*, opst* uslov*, posebn* uslov*, uslov* (za )?osiguranj*, nacrt*, predlog*, predugovor*, punomoc*, ovlascenj*, storno*, stornir*, ponistenj*, polis*( [a-z]+){0,5} (vozil*|automobil*|kask*|zdravstven*|zivotn*|nezgod*|putn*|transport*), (putn*|zdravstven*|zivotn*|kasko|auto) osiguranj*, zelen* kart*, spisak*, pregled* (svih )?(ugovora|zakupa|polisa), popis*, kontroln* list*, uputstv*, dopis*, potvrda o (prijemu|uplati|placanju)*, upitnik*, procen*, ugovor* o (odrzavanju|upravljanju|posredovanju|kupoprodaji|prodaji|delu|kreditu|uslugama|izvodenju|gradenju), resenj* o porezu*, zalb*, cenovnik*, izjav*, informacij*, vodic*, vesti
+  cancellation*, (motor|car|vehicle|fleet|travel|health|medical|life|marine|cargo)( [a-z]+){0,2} (insurance|policy|cover)*, offer*, enquir*, inquir*, quot*, proposal*, estimate*, invoice*, bill, receipt*, request*, application*, subject:, re:, minutes*, termination*, notice*, reminder*, (general |special )?terms*, (general |special )?conditions*, draft*, template*, specimen*, sample*, power of attorney, checklist*, list of*, guide*, instructions*, claim*, questionnaire*, valuation*, appraisal*, letter of intent, heads of terms, maintenance (agreement|contract), management (agreement|contract), (sale|purchase)[a-z ]* (agreement|contract), agenda*, newsletter*, how to*, what is*, information*
+  [a-z]*storno*, stornierung*, (kfz|kraftfahrzeug|auto|kranken|lebens|unfall|reise|rechtsschutz)[a-z-]*versicherung[a-z]*, [a-z]*angebot*, [a-z]*offert*, [a-z]*anfrage*, kostenvoranschlag*, [a-z]*rechnung*, [a-z]*vorschreibung*, antrag*, [a-z]*antrag, ansuchen*, betreff:, betrifft:, [a-z]*kundigung*, [a-z]*mahnung*, erinnerung*, [a-z]*bedingungen*, entwurf*, muster*, [a-z]*vollmacht*, checkliste*, merkblatt*, [a-z]*anleitung*, schaden(meldung|anzeige|smeldung)*, kaufvertrag*, [a-z]*wartungsvertrag*, verwaltungsvertrag*, maklervertrag*, protokoll der*, niederschrift*, tagesordnung*, einladung*, [a-z]*gutachten*, information*, ratgeber*, vorvertrag*, mietanbot*
+  preklic*, polic*( [a-z]+){0,5} (vozil*|avtomobil*|zdravstven*|zivljenjsk*|nezgodn*|potovaln*), (avtomobilsk*|zdravstven*|zivljenjsk*|nezgodn*|potovaln*) zavarovanj*, ponudb*, povprasevanj*, predracun*, racun*, zahtev*, vlog*, prosnj*, zadeva:, zapisnik* (sestank*|zbor*|sej*|s sej*|z zbora), odpoved*, obvestil*, opomin*, splosn* pogoj*, osnutek*, vzorec*, predpogodb*, pooblastil*, seznam*, navodil*, prijav* skod*, cenitev*, kupoprodajn*, prodajn* pogodb*, pogodb* o (vzdrzevanju|upravljanju), vabil*
+`);
+
+/** Papers of people that leases name, with days of their own. */
+export const personalPapers = wording(`
+  pasos*, licn* kart*, lk, vozack* dozvol*, viz(a|e|u), boravk*, boravisn*
+  passport*, visa, identity card*, id card*, driving licence*, residence permit*
+  reisepass*, [a-z]*personalausweis*, aufenthalt*, fuhrerschein*
+  potn* list*, osebn* izkaznic*, vozniska dovoljenj*
+`);
+
+/** They stand above a title, or across a page: what follows isn't agreed yet, or no longer holds. */
+export const draftMarks = wording(`
+  nacrt, radna verzija, predlog, uzorak, specimen, storn(o|irano), ponisten(o|a), nevazec(e|a|i), nije za upotrebu
+  draft*, not for use, sample, void, cancelled, superseded
+  entwurf*, muster, unverbindlich*, storniert, ungultig
+  osnutek, vzorec, preklican(o|a), neveljavn(o|a)
 `);
 
 /** Articles and samples carry the names of papers in their titles. */

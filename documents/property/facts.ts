@@ -1,6 +1,7 @@
-import { overlap, rightOf, type Cell, type Sheet } from '../invoices/sheet.ts';
+import { overlap, plain, rightOf, type Cell, type Sheet } from '../invoices/sheet.ts';
 import { labelAfter, labelBefore, type Meaning } from './labels.ts';
 import { leftOf, sentenceAt, wordsBetween, type Paper, type PaperWord, type Passage } from './paper.ts';
+import { isPlainlySaid, mostUnproven, type Said } from './sureness.ts';
 import { hasWord, wording } from './wording.ts';
 
 /** A date or a sum of the paper, what the words around it make of it, and how surely. */
@@ -9,13 +10,16 @@ export type Fact<Value> = {
   meaning?: Meaning;
   trust: number;
   words: PaperWord[];
+  before: string;
   after: string;
+  said: Said;
   /** It stands near the top and has no words beside it. */
   isAlone: boolean;
 };
 
 export type Found<Value> = { value: Value; from: number; to: number };
-export type Told = { meaning?: Meaning; trust: number };
+/** `label` stands apart from the sentence of the value; `isWhole` takes in all that stands before it. */
+export type Told = { meaning?: Meaning; trust: number; label?: string; isWhole?: boolean };
 
 /** The words around a value: those of its sentence before it, those since the value before it, and those behind it. */
 export type Around = { sentence: string; own: string; after: string };
@@ -31,13 +35,14 @@ export type Speech = {
   byBareWord: (text: string) => Told | undefined;
   /** A value that no longer holds, which an annex quotes beside the new one. */
   isReplaced?: (before: string, after: string) => boolean;
+  isMoney: boolean;
   /** What an annex changes where it doesn't say so. */
   changes: Meaning;
 };
 
 /** A title such as "Aneks ugovora o zakupu". */
 export const annexTitle = wording(`
-  aneks*, anex*, annex*, izmen* (i dopun* )?ugovora, amendment*, addendum, supplement* agreement, deed of variation, lease (extension|renewal)( agreement)?
+  aneks*, anex*, annex*, izmen* (i dopun* )?ugovora, amendment*, addendum, supplement* agreement, (deed|memorandum|agreement) of (variation|extension|amendment), (lease|tenancy) (extension|renewal)( agreement)?, extension agreement
   nachtrag*, zusatzvereinbarung*, [a-z]*anderungsvereinbarung*, [a-z]*verlangerung*, dodatek*
 `);
 
@@ -93,6 +98,8 @@ function explain<Value>(
     if (isBoxEmpty(before)) return [];
     const own = passage.key.slice(Math.max(begin, found[index - 1]?.to ?? 0), from);
     let told = known?.(index) ?? tell(paper, passage, from, speech, { sentence: before, own, after });
+    // "Dosadašnji uslovi" above it, and beside it "Novi uslovi"
+    if (isChange && isInColumnOf(paper, passage, oldColumns)) return [];
     const isReplaced =
       replacedAfter.test(after) || replacedBefore.test(before) || speech.isReplaced?.(before, after);
     if (found.length > 1 && isReplaced) {
@@ -105,9 +112,71 @@ function explain<Value>(
       else if (isChange) told = { meaning: speech.changes, trust: 0.8 };
     }
     const isAlone = passage.cells[0]!.line < 15 && passage.key.length - (to - from) < 10;
-    return [{ value, ...told, words: wordsBetween(passage, from, to), after: after.slice(0, 60), isAlone }];
+    const words = wordsBetween(passage, from, to);
+    const { meaning, label = '' } = told;
+    const next = found[index + 1];
+    const hasNext = next !== undefined && next.from < end;
+    const said: Said = {
+      label,
+      before: told.isWhole ? '' : withoutValues(passage, found.slice(0, index), begin, from),
+      after: endsRow(passage, to) ? '' : passage.key.slice(to, hasNext ? next.from : end),
+      names: namesIn(passage, begin, from),
+      hasNext,
+      around: aroundCell(paper, passage)
+    };
+    const isDoubtful =
+      told.trust > mostUnproven &&
+      meaning !== 'other' &&
+      !isPlainlySaid(said, speech.labels, speech.asides, speech.isMoney);
+    const trust = isDoubtful ? mostUnproven : told.trust;
+    return [
+      { value, meaning, trust, words, before: own.slice(-80), after: after.slice(0, 60), said, isAlone }
+    ];
   });
 }
+
+const withoutValues = ({ key }: Passage, values: Found<unknown>[], begin: number, end: number) =>
+  values
+    .filter(({ from }) => from >= begin)
+    .reduceRight(
+      (text, { from, to }) => `${text.slice(0, from - begin)} ${text.slice(to - begin)}`,
+      key.slice(begin, end)
+    );
+
+const namesIn = ({ words, key }: Passage, begin: number, end: number) =>
+  /\b(?:der|die|das|des|dem|den|und|am)\b/.test(key.slice(begin, end))
+    ? []
+    : words.flatMap(({ text, at }) =>
+        at > begin && at < end && /^["„“(]?\p{Lu}/u.test(text) ? (plain(text).match(/[a-z]{2,}/g) ?? []) : []
+      );
+
+/** Short lines below each other can look like one text: a new one begins with a capital. */
+const endsRow = ({ cells, words }: Passage, to: number) => {
+  const next = words.find(({ at }) => at >= to);
+  const cell = cells.findIndex(({ words: [first] }) => first!.x === next?.x && first!.y === next.y);
+  return cell > 0 && cells[cell - 1]!.text.length < 45 && /^\p{Lu}/u.test(next!.text);
+};
+
+/** The heading below which a value stands, the head of its column, and a remark to its right. */
+function aroundCell({ sheet }: Paper, { cells: [cell] }: Passage) {
+  const heading = sheet.lines
+    .slice(Math.max(0, cell!.line - 12), cell!.line)
+    .findLast(({ cells: [first, ...more] }) => more.length === 0 && isHeading(first!));
+  const head =
+    leftOf(sheet, cell!) && headOf(sheet, cell!, (above) => (isHeading(above) ? above.key : undefined));
+  const remark = rightOf(sheet, cell!);
+  return [heading?.cells[0]!.key, head, remark && !/[\d:]/.test(remark.key) && remark.key]
+    .filter(Boolean)
+    .join('; ');
+}
+
+const isHeading = ({ text, key }: Cell) => !/[\d:]|[.,;]$/.test(text) && key.split(' ').length < 7;
+
+const oldColumns =
+  /^(dosadasnj|trenutn|prethodn|ranij|star[aeio]\b|bilo|previous|current|existing|old\b|from\b|bisher|derzeit|alt(e|er|es)?\b|dosedanj|prej)/;
+
+const isInColumnOf = ({ sheet }: Paper, { cells, key }: Passage, heads: RegExp) =>
+  key.length < 60 && headOf(sheet, cells[0]!, (head) => heads.test(head.key) || undefined) === true;
 
 /** The words before a value in its sentence say what it is, else those to its left, above it or below it. */
 function tell(paper: Paper, passage: Passage, from: number, speech: Speech, around: Around): Told {
@@ -144,15 +213,46 @@ function tellByNeighbours(paper: Paper, passage: Passage, from: number, speech: 
     const phrase = speech.byPhrase({ sentence: key, own: key, after: '' });
     if (phrase?.meaning === 'other') return { meaning: 'other', trust };
     const found = labelBefore(speech.labels, key);
-    if (found) return { meaning: found.meaning, trust: found.between > 3 ? trust * 0.85 : trust };
+    if (found)
+      return {
+        meaning: found.meaning,
+        trust: found.between > 3 ? trust * 0.85 : trust,
+        label: label.key
+      };
     const bare = speech.byBareWord(key);
-    return bare && { meaning: bare.meaning, trust: bare.trust * trust };
+    return bare && { meaning: bare.meaning, trust: bare.trust * trust, label: label.key };
   };
-  const left = leftOf(sheet, cell);
-  const told = read(left, 0.97) ?? headOf(sheet, cell, (head) => read(head, 0.93));
+  const left = labelLeftOf(sheet, cell);
+  const told =
+    read(left, 0.97) ??
+    read(left && wholeLabel(sheet, left), 0.93) ??
+    headOf(sheet, cell, (head) => read(head, 0.93));
   if (told || (left && /[a-z]{3}/.test(left.key))) return told;
   const caption = read(captionOf(paper, cell), 0.85);
   return caption?.meaning === 'other' ? undefined : caption;
+}
+
+/** The nearest words to the left: between them and a value others can lie, as "520 EUR" before "560 EUR". */
+const labelLeftOf = ({ lines }: Sheet, cell: Cell) => {
+  const before = lines[cell.line]!.cells.slice(0, lines[cell.line]!.cells.indexOf(cell));
+  return (
+    before.findLast(({ key }) => /[a-z]{4}/.test(key)) ?? before.findLast(({ key }) => /[a-z\d]/.test(key))
+  );
+};
+
+/** A narrow column breaks its labels: "Recommended date for next" and, below it, "inspection". */
+function wholeLabel({ lines }: Sheet, label: Cell): Cell | undefined {
+  const [next, ...beside] = lines[label.line + 1]?.cells ?? [];
+  const goesOn =
+    next?.page === label.page &&
+    beside.length === 0 &&
+    Math.abs(next.x - label.x) < label.h * 0.6 &&
+    next.y - label.y < label.h * 1.9 &&
+    !/[:.]$/.test(label.text) &&
+    !/\d/.test(next.key);
+  return goesOn
+    ? { ...label, key: `${label.key} ${next.key}`, text: `${label.text} ${next.text}` }
+    : undefined;
 }
 
 /** The head of the column in which a value stands; other values can lie between. */

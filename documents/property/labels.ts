@@ -18,8 +18,8 @@ export const dateLabels: [Meaning, RegExp][] = [
   [
     'start',
     wording(`
-      datum (pocetka|stupanja na snagu), pocetak( (osiguranja|zakupa|vazenja|ugovora|pokrica))?, pocinj*( da tece| teci)?, poce(o|la|lo|ti)
-      tece od, tec(i|e) (od|pocev), (vazi|vrijedi|vazenje|vaznost|vazec*|traje|trajanje) od, (na snazi|u vaznosti|primenjuje se) od, (osiguranje|pokrice|zakup|podzakup|zavarovanje|kritje|najem) od, stupa na snagu
+      datum (pocetka|stupanja na snagu), pocetkom, pocetak( (osiguranja|zakupa|vazenja|ugovora|pokrica))?, pocinj*( da tece| teci)?, poce(o|la|lo|ti)
+      tece od, tec(i|e) (od|pocev), (vazi|vrijedi|vazenje|vaznost|vazec*|traje|trajanje) od, (izdaje|daje|uzima)( se)?( u zakup)?( pocev)? od, (na snazi|u vaznosti|primenjuje se) od, (osiguranje|pokrice|zakup|podzakup|zavarovanje|kritje|najem) od, stupa na snagu
       (na )?(ne)?odreden* vrem*( \\S+){0,4} (od|pocev od), pocev(si)? od, pocinjuci od
       (commencement|start|starting|effective|inception|begin(ning)?) date, date of (commencement|inception), commenc*( on| from)?, start(s|ing)( on| from)?, begin(s|ning)( on| from)?
       (valid|effective|in force|in effect|cover*) (from|as of|since), effective, inception, with effect from, takes effect( on| from)?, (lease|tenancy|policy|term) (start|from|begins)
@@ -33,7 +33,7 @@ export const dateLabels: [Meaning, RegExp][] = [
     wording(`
       datum (isteka|prestanka|zavrsetka|vazenja|vaznosti), istek*( (osiguranja|zakupa|vazenja|ugovora|roka vazenja))?, istic*, (vazi|vrijedi|vazenje|vaznost|valjanost|vazec*|traje|trajanje|tece|vazeca) (zakljucno )?do
       (osiguranje|pokrice|zakup|podzakup|zavarovanje|kritje|najem) do, (vazi|traje) zakljucno sa, zakljucno (sa|do), rok (vazenja|vaznosti), (zavrsetak|kraj|prestanak) (zakupa|osiguranja|ugovora|vazenja), (prestaje|zavrsava se)( da vazi)?, (produzava|produzuje) se( \\S+){0,3} do
-      (expiry|expiration|end|ending|termination|valid until|renewal) date, date of expiry, expir(y|es|ing|ation)( on)?, expire on, end(s|ing)( on)?, terminat(es|ing) on
+      (expiry|expiration|end|ending|termination|valid until|renewal) date, date of expiry, expir(y|es|ing|ation)( on)?, expire on, end(s|ing)( on)?, end on, terminat(es|ing) on
       valid (until|till|to|through|thru), (lease|tenancy|policy|term) (end|to|ends), (renewed|extended|prolonged) (until|to), good through, remain* in force until
       [a-z]*(miet|vertrags|versicherungs|pacht|lauf)~ende, ende( der?s? (miet|versicherung|vertrag)[a-z]*)?, end(et|end)( am| mit| zum)?, (gultig|gultigkeit|befristet|versichert|laufzeit) (bis|zum)( einschliesslich)?( zum)?
       (vertrags|versicherungs)?ablauf(datum)?( der versicherung)?, lauft( \\S+){0,3} (bis|ab)( zum)?, verlangert( \\S+){0,5} (bis|zum)( zum)?, gultigkeitsdatum, ablaufend am
@@ -69,7 +69,7 @@ export const dateLabels: [Meaning, RegExp][] = [
   [
     'inspected',
     wording(`
-      datum (izvrsen* |obavljen* |izvrsenja )?(kontrol*|pregled*|ispitivanj*|servis*|merenj*|prover*|preizkus*|meritev), (kontrol*|pregled|ispitivanj*|servis*|merenj*) (je )?(izvrsen*|obavljen*|izvedeno)( je)?( dana)?
+      (pregledan|kontrolisan|servisiran)(a|o|i)?( je)?( dana)?, datum (izvrsen* |obavljen* |izvrsenja )?(kontrol*|pregled*|ispitivanj*|servis*|merenj*|prover*|preizkus*|meritev), (kontrol*|pregled|ispitivanj*|servis*|merenj*) (je )?(izvrsen*|obavljen*|izvedeno)( je)?( dana)?
       (inspection|test|service|survey|visit|assessment) date, date of (the )?(inspection|test|service|survey|visit|examination|assessment), (inspected|tested|serviced|examined)( on)?
       [a-z]*pruf~datum, datum der [a-z]*(prufung|wartung|kontrolle|begehung|beschau), [a-z]*prufung (am|vom|durchgefuhrt am), (uber)?pruft am, gepruft( am)?, (wartung|prufung|kontrolle|beschau)( wurde)?( durchgefuhrt| erfolgte?)? (am|vom), prufungstag
       pregled( je bil)?( opravljen*)?( dne), pregledano( dne)?, opravljen* dne
@@ -108,7 +108,7 @@ export const rentLabels: [Meaning, RegExp][] = [
   [
     'deposit',
     wording(`
-      (garantn* )?depozit*, kaucij*, jamcevin*, (sredstv*|novcan*) obezbeden*
+      (garantn* |sigurnosn* )?(depozit*|polog*), kaucij*, jamcevin*, (sredstv*|novcan*) obezbeden*
       (security |rental |rent |cash |lease ){0,3}deposit*, (rent )?bond
       [a-z]*kaution*, [a-z]*sicherheitsleistung*, (miet)?sicherheit*
       varscin*, kavcij*
@@ -117,7 +117,7 @@ export const rentLabels: [Meaning, RegExp][] = [
   [
     'other',
     wording(`
-      trosk*, komunaln*, odrzavanj*, struj*, vod(a|e|u), grejanj*, pdv*, porez*, ukupno*, zbir*, svega, jednokratn*, kamat*, kazn*, penal*, provizij*, premij*, sum* osiguranja, vrednost*, osnov(a|ica)*, garaz*, parking*, priznaje, uredenj*, investicij*, naknad*, najmanj*, limit*, fransiz*
+      (zakupnin*|kirij*|najemnin*) (je )?(bila|iznosila|znasala), trosk*, komunaln*, odrzavanj*, struj*, vod(a|e|u), grejanj*, pdv*, porez*, ukupno*, zbir*, svega, jednokratn*, kamat*, kazn*, penal*, provizij*, premij*, sum* osiguranja, vrednost*, osnov(a|ica)*, garaz*, parking*, priznaje, uredenj*, investicij*, naknad*, najmanj*, limit*, fransiz*
       service charge*, operating (cost|expense)*, utilit*, vat, tax*, total*, one~off, one~time, interest, penalt*, late (fee|charge|payment)*, fee*, commission, premium*, sum insured, value*, parking, garage, contribution*, damages, fit~out, insurance, limit*, cost*, excess, deductible
       [a-z]*nebenkosten*, [a-z]*kosten*, [a-z]*pauschale*, akonto*, [a-z]*steuer*, ust, mwst, gesamt*, summe*, zusammen, warmmiete, bruttomiete, [a-z]*zinsen, mahngebuhr*, gebuhr*, provision*, [a-z]*pramie*, [a-z]*summe, [a-z]*wert, stellplatz*, garage*, einmalig*, ablose*, investition*, selbstbehalt*, strafe*
       stros*, obratovaln*, ddv, davek*, skupaj, obrest*, kazen*, enkratn*, pristojbin*, premij*, vrednost*, parkirn*, garaz*, zavarovaln* vsot*

@@ -35,3 +35,8 @@ for (const country of countries)
 
 /** "u Kragujevcu" is in Kragujevac. A town that nobody knows stays as it is written. */
 export const townInNominative = (town: string) => towns.get(stemOf(town)) ?? cyrillicToLatin(town);
+
+const known = new Set(
+  Object.values(data.towns).flatMap((list) => list.split(';').map((entry) => plain(entry.split(',', 1)[0]!)))
+);
+export const isTown = (text: string) => known.has(plain(text));

@@ -3,7 +3,7 @@ import type { DocumentText } from '../reading/read-document.ts';
 import type { Word } from '../reading/lines.ts';
 
 /** What was read of a file. Without pages, as for office files, only the text tells where something stands. */
-export type ReadPaper = Pick<DocumentText, 'text' | 'pages'>;
+export type ReadPaper = Pick<DocumentText, 'text' | 'pages'> & Partial<Pick<DocumentText, 'format'>>;
 
 export type PaperWord = Word & { page: number; at: number };
 
@@ -29,13 +29,14 @@ const longestText = 200_000;
 /** Rules look at a whole passage for each of its values. */
 const longestPassage = 4000;
 
-export function layOutPaper({ text, pages }: ReadPaper): Paper {
+export function layOutPaper({ text, pages, format = 'text' }: ReadPaper): Paper {
   const hasPlaces = pages.some(({ words }) => words.length > 0);
   const sheet = layOut(hasPlaces ? pages.slice(0, mostPages) : typedPages(text.slice(0, longestText)));
   const passages: Passage[] = [];
   const passageOf = new Map<Cell, Passage>();
   // An office file has a paragraph in one line, however long it is.
-  const isWrapped = hasPlaces || sheet.lines.every(({ cells }) => cells[0]!.text.length < 160);
+  const isWrapped =
+    hasPlaces || (format === 'text' && sheet.lines.every(({ cells }) => cells[0]!.text.length < 160));
   const edges = isWrapped ? rightEdges(sheet) : undefined;
   for (const { cells } of sheet.lines) {
     for (const [index, cell] of cells.entries()) {
@@ -90,6 +91,8 @@ function findAbove(passages: Passage[], cell: Cell, edgeOf: (cell: Cell) => numb
     if (passage.key.length > longestPassage) return;
     if (last.page !== cell.page || last.line >= cell.line || cell.y - last.y > cell.h * 2.2) continue;
     if (Math.abs(last.x - cell.x) > cell.h * 3.5) continue;
+    // A title stands by itself, however full the line above it is.
+    if (Math.abs(last.h - cell.h) > Math.min(last.h, cell.h) * 0.25) return;
     const first = cell.words[0]!;
     const isItem = /^(\d{1,2}[.)]|[a-z]\)|[•●▪–-]|\[|[☐☑☒□])$/.test(first.text);
     const beginsNew = isItem && /^\p{Lu}|^$/u.test(cell.words[1]?.text ?? '');
@@ -141,14 +144,23 @@ const inPieces = (cells: string[]) =>
         )
         .map((piece) => [piece]);
 
+/** "Miete inkl. USt" */
+const shortened = /^\(?(in[ck]l|ex[ck]l|zzgl|abzgl|bzgl|odn|resp|approx)\.$/i;
+
 /** Where the sentence begins and ends in which something stands. */
 export function sentenceAt({ words, key }: Passage, from: number, to: number) {
   let [begin, end] = [0, key.length];
   for (const [index, { text, at }] of words.entries()) {
     const next = words[index + 1];
+    // The value itself can be the last word.
+    if (at < to && at + text.length >= to && /[.;]$/.test(text) && /^\p{Lu}\p{Ll}/u.test(next?.text ?? '')) {
+      end = next!.at;
+      break;
+    }
     if (
       !next ||
-      !/(\p{L}{4,}|\d{4}|[)"”“])[.;]["”“)]?$/u.test(text) ||
+      shortened.test(text) ||
+      !/(\p{L}{4,}|\d{4}|[)"”“€]|\b(?:EUR|RSD|GBP|USD|CHF|DDV|PDV|VAT|USt))[.;]["”“)]?$/u.test(text) ||
       !/^["„“(]?[\p{Lu}\d]/u.test(next.text)
     )
       continue;

@@ -14,7 +14,10 @@ export type PaperPlace = Pick<
   | 'address_line'
   | 'postal_code'
   | 'city'
->;
+> & {
+  /** Its papers stay with it, unless a place in use has taken over its name. */
+  is_archived?: boolean | number;
+};
 
 /** A row of words that are looked for together, below the one that says most. */
 type Phrase = { tokens: string[]; anchor: number };
@@ -28,6 +31,8 @@ export type PlaceIndex = {
   slips: Map<string, string[]>;
   names: Map<string, Name[]>;
   references: Map<string, PaperPlace[]>;
+  /** Leases by the number of their contract, however it is written. */
+  contracts: Map<string, PaperPlace[]>;
   plots: Map<string, PaperPlace[]>;
   /** Units of a building by what tells them apart: "304", "l1". */
   units: Map<string, Map<string, PaperPlace[]>>;
@@ -41,17 +46,21 @@ export function placeIndex(list: readonly PaperPlace[]): PlaceIndex {
     slips: new Map(),
     names: new Map(),
     references: new Map(),
+    contracts: new Map(),
     plots: new Map(),
     units: new Map()
   };
   const streets = new Map<string, Street>();
-  for (const place of list) {
-    if (place.reference) add(index.references, referenceKey(place.reference), place);
+  const inOrder = [...list.filter((one) => !one.is_archived), ...list.filter((one) => one.is_archived)];
+  for (const place of inOrder) {
+    if (place.reference) addPlace(index.references, referenceKey(place.reference), place);
+    if (place.entity_type === 'lease' && /\d/.test(place.reference))
+      addPlace(index.contracts, contractKey(place.reference), place);
     if (place.entity_type === 'unit') addUnit(index, place);
     else addName(index, place);
     if (place.entity_type !== 'building') continue;
     const plot = plotOf(place.registry_reference);
-    if (plot) add(index.plots, plot, place);
+    if (plot) addPlace(index.plots, plot, place);
     const { street, number } = readAddress(place.address_line);
     if (!street.length) continue;
     const known = streets.get(street.join(' ')) ?? { ...phrase(street), houses: new Map() };
@@ -61,7 +70,7 @@ export function placeIndex(list: readonly PaperPlace[]): PlaceIndex {
       add(index.streets, anchor, known);
       for (const slip of shorter(anchor)) add(index.slips, slip, anchor);
     }
-    add(known.houses, number, place);
+    addPlace(known.houses, number, place);
   }
   return index;
 }
@@ -71,6 +80,14 @@ const add = <Value>(map: Map<string, Value[]>, key: string, value: Value) => {
   if (values) values.push(value);
   else map.set(key, [value]);
 };
+
+/** A place out of use whose name another one bears now; those in use are added first. */
+const isReplaced = ({ is_archived: isArchived }: PaperPlace, namesakes: PaperPlace[] = []) =>
+  Boolean(isArchived) && namesakes.some((one) => !one.is_archived);
+
+function addPlace(map: Map<string, PaperPlace[]>, key: string, place: PaperPlace) {
+  if (!isReplaced(place, map.get(key))) add(map, key, place);
+}
 
 /** The last name of whom a street honours: the others are often shortened. */
 function phrase(tokens: string[]): Phrase {
@@ -86,6 +103,12 @@ const ways = new Set(
 
 export const referenceKey = (reference: string) => plain(reference).replace(/\s+/g, '');
 
+/** "ZAK-2024/017" and "ZAK 24/17" as people copy them: without marks, leading zeros and the century. */
+export const contractKey = (reference: string) =>
+  (plain(reference).match(/[a-z]+|\d+/g) ?? [])
+    .map((part) => part.replace(/^20(?=\d\d$)|^0+(?=\d)/, ''))
+    .join(' ');
+
 /** The number in "KP 4471/2 KO Novi Sad I" and "1736-512". */
 export const plotOf = (reference: string) => /\d+(?:[/-]\d+)+|\d{3,}/.exec(reference)?.[0];
 
@@ -100,7 +123,12 @@ function addName(index: PlaceIndex, place: PaperPlace) {
   // "Zgrada 1" is a name within a portfolio, but any paper speaks of buildings.
   if (!tokens.some((token) => token.length > 2 && !/\d/.test(token) && !commonNames.has(token))) return;
   const name = phrase(tokens);
-  add(index.names, tokens[name.anchor]!, { ...name, place });
+  const anchor = tokens[name.anchor]!;
+  const namesakes = (index.names.get(anchor) ?? []).filter(
+    (one) => one.tokens.join(' ') === tokens.join(' ')
+  );
+  const others = namesakes.map((one) => one.place);
+  if (!isReplaced(place, others)) add(index.names, anchor, { ...name, place });
 }
 
 const commonNames = new Set(
@@ -117,7 +145,7 @@ function addUnit(index: PlaceIndex, unit: PaperPlace) {
   const units = index.units.get(building.id) ?? new Map<string, PaperPlace[]>();
   index.units.set(building.id, units);
   const numbers = [unit.unit_reference, unit.display_name.split(/\s+/).at(-1)!].map(unitKey);
-  for (const number of new Set(numbers)) if (/\d|^[a-z]$/.test(number)) add(units, number, unit);
+  for (const number of new Set(numbers)) if (/\d|^[a-z]$/.test(number)) addPlace(units, number, unit);
 }
 
 /** "L-1", "0012" and "2 B" as they are compared. */

@@ -1,7 +1,14 @@
 import { plain } from '../invoices/sheet.ts';
 import { townKeys, type Token } from './addresses.ts';
 import type { Paper, Passage } from './paper.ts';
-import { plotOf, referenceKey, shorter, type PaperPlace, type PlaceIndex } from './place-index.ts';
+import {
+  contractKey,
+  plotOf,
+  referenceKey,
+  shorter,
+  type PaperPlace,
+  type PlaceIndex
+} from './place-index.ts';
 import { companyForm, roleAt, type PlaceText, type Role } from './place-roles.ts';
 
 /** A place that something in a paper points to. */
@@ -23,7 +30,7 @@ export function* byAddress(paper: Paper, index: PlaceIndex, text: PlaceText, who
     const near = exact ? [] : slipsOf(index, tokens, at);
     for (const street of exact ?? near.flatMap((anchor) => index.streets.get(anchor)!)) {
       const from = at - street.anchor;
-      if (!isPhrase(tokens, from, street.tokens, at)) continue;
+      if (!isPhrase(tokens, from, street.tokens, at) || isInNext(text, from)) continue;
       const house = houseAt(tokens, from, from + street.tokens.length, street.houses);
       if (!house) continue;
       const role = roleAt(paper, text, tokens[from]!.word);
@@ -46,6 +53,10 @@ export function* byAddress(paper: Paper, index: PlaceIndex, text: PlaceText, who
     }
   }
 }
+
+/** The number of a house can stand before the street. */
+const isInNext = ({ tokens, joint = Infinity }: PlaceText, from: number) =>
+  tokens[Math.max(0, from - 1)]!.word >= joint;
 
 const quoteOf = ({ tokens, words }: PlaceText, from: number, to: number) =>
   words
@@ -115,26 +126,62 @@ const plotWords =
 const referenceWords =
   /\b(ref\S*|sifra|oznaka|objek\S*|inventar\S*|evidenc\S*|ugovor\S*|zakup\S*|property|building|lease|contract|vertrag\S*|pogodb\S*|stavb\S*|id|no|nr|broj|br|st)\W*$/;
 
+/** "Ugovora o zakupu zavedenog pod brojem", but not "ugovora od 5. 2024" */
+const contractWords =
+  /\b(?:ugovor|zakup|najm|najem|pogodb|lease|tenancy|agreement|contract|[a-z]*vertrag)[a-z]*(?: [a-z.]+){0,7}\W*$/;
+const dateWords = /\b(?:od|of|from|dated|vom|am|dne|dana)\W*$/;
+const numberWords = /\b(?:br|broj|brojem|no|nr|number|nummer|st|stevilka)\W*$/;
+/** "Aneks br. 5" has a number of its own. */
+const annexNumber =
+  /\b(?:ane(?:ks|x)|annex|amendment|addendum|nachtrag|dodatek)[a-z]*\W*(?:br|broj|no|nr|st)?\W*$/;
+
+/** The lease whose contract is named, be its number written in one word or in several: "ZAK 2024 / 017". */
+function contractAt(index: PlaceIndex, words: string[], at: number) {
+  for (const length of [4, 3, 2, 1]) {
+    const from = at - length + 1;
+    const quote = words.slice(Math.max(0, from), at + 1).join(' ');
+    const key = contractKey(quote);
+    const leases = from >= 0 && index.contracts.get(key);
+    if (!leases) continue;
+    const before = plain(words.slice(Math.max(0, from - 8), Math.max(0, from)).join(' '));
+    const isNumber = key.includes(' ') ? !dateWords.test(before) : numberWords.test(before);
+    if (isNumber && contractWords.test(before)) return { leases, quote };
+  }
+}
+
 export function* byNumber(paper: Paper, index: PlaceIndex, text: PlaceText): Generator<Sign> {
-  const { passage, words } = text;
+  const { passage, words, joint } = text;
+  // A number doesn't break.
+  if (joint) return;
   for (const [at, raw] of words.entries()) {
     if (!/\d/.test(raw)) continue;
     const word = raw.replace(/^[("„“]+|[,;:.)"“”]+$/g, '');
     const key = referenceKey(word);
     const joined = referenceKey(`${words[at - 1] ?? ''}${word}`);
     const referred = index.references.get(key) ?? index.references.get(joined) ?? [];
+    const contract = referred.length ? undefined : contractAt(index, words, at);
     const plot = plotOf(word);
     const known =
       (plot === word && (index.plots.get(plot) ?? index.plots.get(plot.replace(/-\d+$/, '')))) || [];
-    if (!referred.length && !known.length) continue;
+    if (!referred.length && !contract && !known.length) continue;
     const before = plain(words.slice(Math.max(0, at - 4), at).join(' '));
     const sign = { role: roleAt(paper, text, at), quote: word, passage };
     for (const place of referred) {
       // "0012" can count anything.
       const isTelling = (/[a-z]/.test(key) && key.length > 3) || key.length > 6;
-      if (isTelling || referenceWords.test(before))
-        yield { ...sign, place, kind: 'reference', trust: isTelling ? 0.96 : 0.7 };
+      const isNamed =
+        (referenceWords.test(before) && !annexNumber.test(before)) ||
+        contractAt(index, words, at)?.leases.includes(place);
+      if (isTelling || isNamed) yield { ...sign, place, kind: 'reference', trust: isTelling ? 0.96 : 0.7 };
     }
+    for (const place of contract?.leases ?? [])
+      yield {
+        ...sign,
+        place,
+        kind: 'reference',
+        trust: 0.7,
+        quote: contract!.quote.replace(/[,;:.)]+$/, '')
+      };
     for (const place of known) {
       const isPlot =
         plotWords.test(before) || /^(ko|k\.? ?o)\b/.test(plain(words.slice(at + 1, at + 3).join(' ')));
@@ -149,7 +196,7 @@ export function* byName(paper: Paper, index: PlaceIndex, text: PlaceText): Gener
   for (const [at, { key }] of tokens.entries()) {
     for (const { place, anchor, tokens: wanted } of index.names.get(key) ?? []) {
       const from = at - anchor;
-      if (!isPhrase(tokens, from, wanted, at)) continue;
+      if (!isPhrase(tokens, from, wanted, at) || isInNext(text, from)) continue;
       // "Stari mlin a.d." is a company that the building was named after.
       const isCompany = companyForm.test(
         plain(text.words[tokens[at - anchor + wanted.length - 1]!.word + 1] ?? '')

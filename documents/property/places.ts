@@ -36,10 +36,11 @@ export function findIn(paper: Paper, index: PlaceIndex, type?: PaperType) {
 /** Passages, and the cells of narrow columns in which an address breaks. */
 function textsOf({ sheet, passages, passageOf }: Paper): PlaceText[] {
   const seen: Parameters<typeof tokensOf>[1] = new Map();
-  const text = (passage: Passage, words: string[]): PlaceText => ({
+  const text = (passage: Passage, words: string[], joint?: number): PlaceText => ({
     passage,
     words,
-    tokens: tokensOf(words, seen)
+    tokens: tokensOf(words, seen),
+    joint
   });
   const broken = sheet.cells.flatMap((cell) => {
     const below = sheet.lines[cell.line + 1]?.cells.find(
@@ -49,7 +50,7 @@ function textsOf({ sheet, passages, passageOf }: Paper): PlaceText[] {
     const isOne = !below || passageOf.get(below) === passageOf.get(cell);
     if (isOne || cell.text.length > 45 || /\d/.test(cell.text.slice(-3)) || !/\d/.test(below.text)) return [];
     const words = [...cell.words, ...below.words].map((word) => word.text);
-    return [text(passageOf.get(cell)!, words)];
+    return [text(passageOf.get(cell)!, words, cell.words.length)];
   });
   return [
     ...passages.map((passage) =>

@@ -112,6 +112,7 @@ test('knows what papers are, where they belong and what they say, and is never s
   const counts = { types: [0, 0], places: [0, 0], values: [0, 0] };
   const faults: string[] = [];
   const surelyWrong: string[] = [];
+  let surelyRight = 0;
   const count = (what: keyof typeof counts, isRight: boolean, fault: string, confidence = 0) => {
     counts[what][1]! += 1;
     if (isRight) counts[what][0]! += 1;
@@ -132,20 +133,72 @@ test('knows what papers are, where they belong and what they say, and is never s
       }
       const { value = '', confidence } = read.values.find((one) => one.key === key) ?? {};
       const told = typeof value === 'object' ? `${value.amount} ${value.currency}` : String(value);
-      count('values', letters(told) === letters(wanted), `${name}: ${key} is ${told}`, confidence);
+      const isRight = letters(told) === letters(wanted);
+      count('values', isRight, `${name}: ${key} is ${told}`, confidence);
+      if (isRight && told && confidence! >= 0.9) surelyRight += 1;
     }
   }
   const share = ([right, all]: number[]) => right! / all!;
   expect(surelyWrong).toEqual([]);
+  // Texts, such as a tenant's name, are never sure.
+  expect(surelyRight / counts.values[1]!).toBeGreaterThan(0.55);
   expect(share(counts.types), faults.join('\n')).toBeGreaterThan(0.95);
   expect(share(counts.places), faults.join('\n')).toBeGreaterThan(0.95);
   expect(share(counts.values), faults.join('\n')).toBeGreaterThan(0.95);
 });
 
-const belongs = (text: string, key?: string) =>
+const lease = types.find(({ key }) => key === 'lease')!;
+const told = (text: string, key: string, type = lease) =>
+  readValues({ text, pages: [] }, type).find((value) => value.key === key);
+
+test.each([
+  ['a rent for a week', 'rent', 'Rent: £425.00 per week'],
+  ['a rent for a quarter', 'rent', 'Zakupnina iznosi 7.500,00 EUR kvartalno.'],
+  ['a rent for a year', 'rent', 'Der Mietzins beträgt jährlich € 8.280,00.'],
+  ['a rent that tells no period', 'rent', 'Najemnina: 900 EUR'],
+  ['a rent for each of several things', 'rent', 'Zakupnina po stolu iznosi 120 EUR mesečno.'],
+  ['a rent in a case', 'rent', 'Za vreme radova, zakupnina iznosi 700 EUR mesečno.'],
+  ['one of two rents', 'rent', 'Rent: £900 per month\nThe rent is £950 per month.'],
+  ['a rent below a doubtful heading', 'rent', 'Predlog uslova\nMesečna zakupnina: 900 EUR'],
+  ['a deposit that is struck out', 'deposit', 'Depozit: 3.200 EUR (nije ugovoren)'],
+  ['the lease of something else', 'start', 'Закуп гараже почиње 01.05.2026.'],
+  ['the end of something else', 'end', 'Ende des Staffelzeitraums: 30.04.2029'],
+  ['a validity that may be that of a passport', 'end', 'Tenant: Owen Blythe\nValid until: 14 May 2031'],
+  ['a day that is another one in America', 'start', 'Commencement date: 03/04/2026\nMonthly rent: €900']
+])('is never sure of %s', (_what, key, text) => {
+  expect(told(text, key)!.confidence).toBeLessThan(0.9);
+});
+
+test.each([
+  ['start', 'Stan 5, Ružina 8, Subotica, izdaje se od 01.12.2026. na neodređeno vreme.'],
+  ['end', 'Закуп почиње 1. маја 2026. године и траје до 30. априла 2028. године.'],
+  ['rent', 'Die Miete beträgt 690,00 EUR monatlich und ist im Voraus zahlbar.'],
+  ['rent', 'Mesečna najemnina znaša 1.750,00 EUR brez DDV.'],
+  ['deposit', 'The Tenant has paid a deposit of £946.']
+])('is sure of the %s that is plainly said: %s', (key, text) => {
+  expect(told(text, key)!.confidence).toBeGreaterThanOrEqual(0.9);
+});
+
+test.each([
+  ['2026-06-01', '2027-05-31', 'Term: 12 months from 1 June 2026'],
+  ['2026-01-31', '2026-02-28', 'Zakup se zaključuje na mesec dana, počev od 31.01.2026.'],
+  ['2026-02-01', '2031-01-31', 'Mietdauer: fünf Jahre ab 01.02.2026'],
+  ['2026-10-01', '2028-03-31', 'Pogodba velja od 1. 10. 2026 za 18 mesecev.']
+])('reckons from %s until %s, and is not sure: %s', (start, end, text) => {
+  expect([told(text, 'start')?.value, told(text, 'end')]).toMatchObject([start, { value: end }]);
+  expect(told(text, 'end')!.confidence).toBeLessThan(0.9);
+});
+
+test('a policy that holds for a year ends as the same day begins', () => {
+  const policy = types.find(({ key }) => key === 'insurance')!;
+  const text = 'Осигурање траје 12 месеци од 01.02.2026.';
+  expect(told(text, 'valid_until', policy)?.value).toBe('2027-02-01');
+});
+
+const belongs = (text: string, key?: string, list = index) =>
   findPlaces(
     { text, pages: [] },
-    index,
+    list,
     types.find((type) => type.key === key)
   );
 
@@ -176,6 +229,47 @@ test.each([
 ])('finds places by %s', (_what, text, wanted) => {
   const found = belongs(text).places.filter(({ confidence }) => confidence >= 0.5);
   expect(found.map(({ id }) => id).join(' ')).toBe(wanted);
+});
+
+test.each([
+  ['ugovora o zakupu ZAK 2024 / 17', ['zakup-lipa']],
+  ['уговора о закупу заведеног под бројем 88/24', ['short']],
+  ['br. 5 ugovora o zakupu br. 77/25', []],
+  ['ugovora o zakupu od 5. maja 2024.', []]
+])('an annex finds its lease by the number of the contract alone: Aneks %s', (text, wanted) => {
+  const [one] = places.filter(({ id }) => id === 'zakup-lipa');
+  const more = ['88/24', '5'].map((reference) => ({
+    ...one!,
+    id: 'short',
+    display_name: 'Kiosk',
+    reference
+  }));
+  const found = belongs(`Aneks ${text}`, 'lease', placeIndex([...places, ...more])).places;
+  expect(found.map(({ id }) => id)).toEqual(wanted);
+});
+
+test.each([
+  ['the neighbour that a lease names', 'lokal 2, koji koristi ulaz iz lokala 1', [0.85, 0.85]],
+  ['both that are let together', 'lokal 1 (42 m²) i lokal 2', [0.9, 0.9]],
+  ['several behind one word', 'lokale 1 i 2', [0.9, 0.9]]
+])('counts without a person: %s', (_what, premises, wanted) => {
+  const [one] = places.filter(({ id }) => id === 'topola-l1');
+  const two = { ...one!, id: 'topola-l2', display_name: 'Lokal 2', unit_reference: 'L2' };
+  const text = `Predmet zakupa: ${premises}, Bulevar kralja Petra I 12, Novi Sad`;
+  const found = belongs(text, 'lease', placeIndex([...places, two])).places;
+  expect(found.map(({ confidence }) => Math.min(0.9, confidence))).toEqual(wanted);
+});
+
+test('a paper about a place out of use stays with it, unless another place has its name now', () => {
+  const sold = places.map((place) => ({ ...place, is_archived: place.id === 'ruzina-15' }));
+  const another = { ...places.find(({ id }) => id === 'ruzina-15')!, id: 'new' };
+  for (const [list, wanted] of [
+    [sold, 'ruzina-15'],
+    [[...sold, another], 'new']
+  ] as const) {
+    const found = belongs('Predmet zakupa je stan broj 15, Ružina 8, Subotica', 'lease', placeIndex(list));
+    expect(found.places.map(({ id }) => id)).toEqual([wanted]);
+  }
 });
 
 test('proposes the building and the unit that a paper is about and nobody has entered, but no seats', () => {

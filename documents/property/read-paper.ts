@@ -6,10 +6,6 @@ import { readFields } from './read-values.ts';
 import { recogniseType } from './recognise.ts';
 import type { PaperType } from './types.ts';
 
-/** Which type a paper is, and how surely. */
-export const recognise = (document: ReadPaper, types: readonly PaperType[]) =>
-  recogniseType(layOutPaper(document), types);
-
 /** The values that a paper of this type prints, with their places. */
 export const readValues = (document: ReadPaper, type: PaperType) => readFields(layOutPaper(document), type);
 

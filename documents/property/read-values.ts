@@ -1,14 +1,16 @@
 import type { Paper, PaperWord } from './paper.ts';
 import { plain } from '../invoices/sheet.ts';
-import { readAmount } from '../reading/amounts.ts';
-import { readDay } from '../reading/days.ts';
+import { currencyIn, readAmount } from '../reading/amounts.ts';
+import { catalogue, personalPapers, type Kind } from './catalogue.ts';
 import { findDates } from './dates.ts';
 import type { Fact } from './facts.ts';
 import { findSums, type Money } from './sums.ts';
+import { mostUnproven, subjects } from './sureness.ts';
 import { findTenant } from './tenant.ts';
-import { coverageLabels, findNumber, findText, textOf, type Behind } from './texts.ts';
+import { findTerm } from './terms.ts';
+import { coverageLabels, findNumber, findText, spacedText, type Behind } from './texts.ts';
 import { kindOf, type PaperField, type PaperType } from './types.ts';
-import { wording } from './wording.ts';
+import { hasWord, wording } from './wording.ts';
 
 export type PaperValue = {
   /** The field's. */
@@ -26,20 +28,48 @@ export type PaperValue = {
 
 type Answer = { value: PaperValue['value']; words: PaperWord[]; trust: number };
 
-/** The values that a paper of this type prints. What has to be reckoned, as "five years from then", stays out. */
+/** The values that a paper of this type tells. */
 export function readFields(paper: Paper, type: PaperType): PaperValue[] {
-  const dates = type.fields.some(({ data_type }) => data_type === 'date') ? findDates(paper) : [];
+  const dates = type.fields.some(({ data_type }) => data_type === 'date') ? datesOf(paper, type) : [];
   const sums = type.fields.some(({ data_type }) => data_type === 'money') ? findSums(paper) : [];
   const answers = type.fields.flatMap((field) => {
     const answer = readField(paper, type, field, dates, sums);
     return answer ? [{ field, answer }] : [];
   });
+  const term = findTerm(dates, type.catalogueKey === 'lease');
+  for (const field of term ? type.fields : []) {
+    const [subject] = field.subjects;
+    if ((subject !== 'start' && subject !== 'end') || answers.some((one) => one.field === field)) continue;
+    // What is reckoned is never sure: who counts otherwise is a day off.
+    answers.push({ field, answer: { value: term![subject], words: term!.words, trust: 0.8 } });
+  }
   const about = (subject: string) => answers.find(({ field }) => field.subjects[0] === subject)?.answer;
   const [start, end] = [about('start'), about('end')];
-  // One of them must be something else.
-  if (start && end && start.value >= end.value) for (const one of [start, end]) one.trust *= 0.6;
+  // One of them must be something else, such as the end of the policy before.
+  if (start && end && start.value >= end.value) {
+    const later = dates.filter(({ value }) => value > start.value);
+    const next = pick(later, ['end']);
+    if (next) Object.assign(end, next);
+    for (const one of [start, end]) one.trust = next ? Math.min(0.85, one.trust) : one.trust * 0.6;
+  }
   return answers.map(({ field, answer }) => valueOf(paper, field.key, answer));
 }
+
+/** A lease tells until when a policy holds, a passport or the certificate of the building: that is their day, not its own. */
+function datesOf(paper: Paper, type: PaperType): Fact<string>[] {
+  const own = kindOf(type);
+  const others = Object.values<Kind>(catalogue).flatMap((kind) => (own && kind !== own ? kind.names : []));
+  if (type.catalogueKey !== 'energy') others.push(personalPapers);
+  return findDates(paper).map((fact) => {
+    if (others.some((names) => hasWord(names, fact.before))) return { ...fact, meaning: 'other', trust: 1 };
+    // "Valid until" below the name of a tenant can speak of his passport.
+    const text = `${fact.said.label} ${fact.said.before}`;
+    const isVague = type.catalogueKey === 'lease' && validity.test(text) && !hasWord(subjects, text);
+    return isVague ? { ...fact, trust: Math.min(mostUnproven, fact.trust) } : fact;
+  });
+}
+
+const validity = /\b(?:vaz|vrijedi|valid|gultig|velja)/;
 
 function readField(
   paper: Paper,
@@ -51,11 +81,13 @@ function readField(
   const { data_type, subjects, labels } = field;
   const byOwnLabel = () =>
     labels.length ? findText(paper, wording(labels.map(escape).join('\n'))) : undefined;
-  if (data_type === 'date') return pick(dates, subjects) ?? read(byOwnLabel(), dateIn);
+  if (data_type === 'date') return pick(dates, subjects) ?? dateBehind(byOwnLabel(), dates);
   if (data_type === 'money') return pick(sums, subjects);
-  if (data_type === 'boolean') return read(byOwnLabel(), choiceIn);
-  if (data_type !== 'string') return read(byOwnLabel(), (words) => numberIn(words, data_type === 'integer'));
-  const asText = (found: Behind | undefined) => read(found, (words) => textOf(words).replace(/[,;]$/, ''));
+  if (data_type === 'boolean') return read(alone(byOwnLabel()), choiceIn);
+  if (data_type !== 'string')
+    return read(alone(byOwnLabel()), (words) => numberIn(words, data_type === 'integer'));
+  const asText = (found: Behind | undefined) =>
+    read(found, (words) => spacedText(words).replace(/[,;]$|(?<=\p{Ll}{3})\.$/u, ''));
   // Whatever stands beside a label would do as a text.
   const loosely = (found: Behind | undefined) =>
     found && { ...found, trust: Math.min(0.85, found.trust * 0.88) };
@@ -76,7 +108,32 @@ function read(found: Behind | undefined, value: (words: PaperWord[]) => Answer['
     : { value: answer, words: found!.words, trust: found!.trust };
 }
 
-const dateIn = (words: PaperWord[]) => readDay(textOf(words).slice(0, 40)) || undefined;
+/** What a field of one's own asks for is as sure as its label, unless more is said behind it than the value. */
+function dateBehind(found: Behind | undefined, dates: Fact<string>[]): Answer | undefined {
+  const isThere = ({ x, y, page }: PaperWord) =>
+    found!.words.some((word) => word.x === x && word.y === y && word.page === page);
+  const date = found && dates.find(({ words }) => words.every(isThere));
+  if (!date) return;
+  const isAll = found.words.every(
+    ({ text }) =>
+      /^\W*(?:\d|godine|god|g\.|$)/.test(plain(text)) || date.words.some((word) => word.text === text)
+  );
+  const isClear = isAll && !date.words.some(({ text }) => text.includes('/'));
+  return {
+    value: date.value,
+    words: date.words,
+    trust: isClear ? found.trust : Math.min(mostUnproven, found.trust)
+  };
+}
+
+/** "24 (predlog)" and "da, uz saglasnost" say more than a number and a yes. */
+const alone = (found: Behind | undefined) => {
+  const isAlone = found?.words
+    .slice(1)
+    .every(({ text }) => currencyIn(text) || /^\W*(?:m2|m²|kom\w*|kwh?)?\W*$/i.test(text));
+  return found && { ...found, trust: isAlone ? found.trust : Math.min(mostUnproven, found.trust) };
+};
+
 const choiceIn = ([word]: PaperWord[]) => {
   const key = plain(word!.text).replace(/\W/g, '');
   return /^(da|ja|yes|x|true)$/.test(key) ? true : /^(ne|nein|no|false|nema)$/.test(key) ? false : undefined;
@@ -87,22 +144,21 @@ function numberIn([word]: PaperWord[], isWhole: boolean) {
 }
 
 const perArea = /^[^a-z\d]*(?:po|per|pro|na|\/|je)? ?(?:m2|m²|qm|sqm|sq|square|kvadrat|kvm)/;
-const perYear =
-  /^[^a-z\d]*(?:godisnj|per (?:year|annum)|p\.? ?a\b|jahrlich|pro jahr|im jahr|letno|na leto|yearly|annual)/;
 
 /** The surest date or sum of what a field is about; the next subjects stand in for the first. */
 function pick<Value extends string | Money>(facts: Fact<Value>[], subjects: string[]): Answer | undefined {
   const found = facts.flatMap((fact) => {
     const rank = fact.meaning ? subjects.indexOf(fact.meaning) : -1;
     if (rank < 0 || perArea.test(fact.after)) return [];
-    return [{ ...fact, trust: fact.trust - rank * 0.08 - (perYear.test(fact.after) ? 0.2 : 0) }];
+    return [{ ...fact, trust: fact.trust - rank * 0.08 }];
   });
   const [best, ...others] = found.sort((one, other) => other.trust - one.trust);
   if (!best) return bareDate(facts, subjects);
   const isSame = (one: Fact<Value>) => JSON.stringify(one.value) === JSON.stringify(best.value);
   const rival = others.find((one) => !isSame(one));
   const doubt = rival && rival.trust > best.trust - 0.12 ? 0.25 : 0;
-  return { value: best.value, words: best.words, trust: best.trust - doubt };
+  const trust = Math.min(best.trust - doubt, rival?.meaning === best.meaning ? mostUnproven : 1);
+  return { value: best.value, words: best.words, trust };
 }
 
 /** Permits often bear their date on top, without a word. */
@@ -127,7 +183,7 @@ function quoteOf({ passages }: Paper, words: PaperWord[]) {
   let to = Math.max(from, around.lastIndexOf(words.at(-1)!));
   while (to - from < longestQuote && !endsBefore(around[from], around[from - 1])) from -= 1;
   while (to - from < longestQuote && !endsBefore(around[to + 1], around[to])) to += 1;
-  return textOf(around.slice(from, to + 1));
+  return spacedText(around.slice(from, to + 1));
 }
 
 function valueOf(paper: Paper, key: string, { value, words, trust }: Answer): PaperValue {

@@ -1,11 +1,11 @@
 import type { Cell } from '../invoices/sheet.ts';
-import { aboutPapers, bareTitles, proofless } from './catalogue.ts';
+import { aboutPapers, bareTitles, draftMarks, proofless } from './catalogue.ts';
 import { annexTitle } from './facts.ts';
 import type { Paper, Passage } from './paper.ts';
 import { findSums } from './sums.ts';
 import { introducesParties } from './tenant.ts';
 import { kindOf, type PaperType } from './types.ts';
-import { countWords } from './wording.ts';
+import { countWords, hasWord } from './wording.ts';
 
 export type RecognisedType = { type: PaperType; confidence: number };
 
@@ -19,6 +19,7 @@ type Title = { type?: PaperType; score: number; isOwnName: boolean };
  * bills, requests and letters name other papers in their titles, and prove none.
  */
 export function recogniseType(paper: Paper, types: readonly PaperType[]): RecognisedType | undefined {
+  if (isDraft(paper)) return;
   const titles = findTitles(paper, types).sort((one, other) => other.score - one.score);
   const [best] = titles;
   if (!best || best.score < 1) return leaseWithoutTitle(paper, types);
@@ -31,6 +32,18 @@ export function recogniseType(paper: Paper, types: readonly PaperType[]): Recogn
   const confidence = 0.45 + 0.25 * support + 0.2 * Math.min(1, best.score - 1) + 0.1 * lead;
   return { type: best.type, confidence: Math.round(Math.min(0.98, confidence) * 100) / 100 };
 }
+
+/** "NACRT – verzija 3" above the title, or "ENTWURF" across the page. */
+const isDraft = ({ sheet }: Paper) =>
+  sheet.lines
+    .slice(0, firstLines)
+    .some(
+      ({ cells: [cell, ...more] }, row) =>
+        more.length === 0 &&
+        cell!.key.search(draftMarks) === 0 &&
+        cell!.key.length < (row < 12 ? 45 : 20) &&
+        !/:|\d{4}/.test(cell!.key)
+    );
 
 /** "Ugovor br. 5", or a title that a scanner garbled. */
 function leaseWithoutTitle(paper: Paper, types: readonly PaperType[]): RecognisedType | undefined {
@@ -68,7 +81,7 @@ function findTitles(paper: Paper, types: readonly PaperType[]): Title[] {
     const next = lines[row + 1]?.cells;
     // A long name breaks: "Ugovor" and "o zakupu".
     const goesOn =
-      next && line.key.length < 40 && next[0]!.h > cells[0]!.h * 0.85 && next[0]!.text.length < 60;
+      next && line.key.length < 40 && next[0]!.h > cells[0]!.h * 0.6 && next[0]!.text.length < 60;
     const isDecided = row - wasBare < 8 && isGrant(passageOf.get(cells[0]!)!.key);
     const whole = `${line.key}${goesOn ? ` ${next.map(({ key }) => key).join('\t')}` : ''}`;
     // "Zapisnik broj 882/25 o kontroli …"
@@ -87,12 +100,17 @@ function findTitles(paper: Paper, types: readonly PaperType[]): Title[] {
         : 0);
     const isSpokenOf = isInSentence(cell, passageOf.get(cell)!, found.index);
     // "Izdaje se upotrebna dozvola" below a "Rešenje".
-    const isGranted = isDecided || row - wasAnnex < 3;
+    const isGranted = (isDecided && found.type?.catalogueKey?.endsWith('permit')) || row - wasAnnex < 3;
     if (isSpokenOf && !isGranted) return [{ ...found, score: 0.2 }];
-    if (aboutPapers.test(line.key)) return [{ ...found, type: undefined, score: prominence }];
+    const isNamedBeside = spokenOf.test(line.key.slice(0, found.index)) && !hasWord(annexTitle, line.key);
+    if (aboutPapers.test(line.key) || isNamedBeside)
+      return [{ ...found, type: undefined, score: prominence }];
     return [{ ...found, score: isGranted ? Math.max(1.5, prominence) : prominence }];
   });
 }
+
+/** "Sporazum o otplati duga po ugovoru o zakupu" */
+const spokenOf = /\b(po|prema|na osnovu|iz|under|pursuant to|gemass|laut|aus( dem)?|na podlagi)( [a-z]+)? $/;
 
 /** "Izdaje se upotrebna dozvola", "wird die Baubewilligung erteilt" */
 const isGrant = (sentence: string) =>

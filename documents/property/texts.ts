@@ -1,5 +1,6 @@
 import { linesBelow, overlap, plain, restOf, rightOf, type Cell } from '../invoices/sheet.ts';
 import type { Word } from '../reading/lines.ts';
+import { dateLabels, labelBefore } from './labels.ts';
 import { leftOf, type Paper, type PaperWord } from './paper.ts';
 import { wording } from './wording.ts';
 
@@ -18,13 +19,26 @@ export function* behindLabel({ sheet }: Paper, cell: Cell, end: number): Generat
   let right = rightOf(sheet, cell);
   while (right && !/[\p{L}\d]/u.test(right.text)) right = rightOf(sheet, right);
   if (right) yield { words: inPage([...right.words, ...goingOn(sheet.lines, right)]), trust: 0.97 };
-  if (rest || right) return;
+  if (rest || (right && !isHeadRow(sheet.lines[cell.line]!.cells))) return;
   for (const { cells } of linesBelow(sheet, cell, 3, 4.5)) {
     const under = cells.find((one) => overlap(cell, one) > 0);
     if (!under) continue;
-    yield { words: inPage([...under.words, ...goingOn(sheet.lines, under)]), trust: 0.93 };
+    const own = inColumn(sheet.lines[cell.line]!.cells, cell, under.words);
+    const isWhole = own.length === under.words.length;
+    yield { words: inPage([...own, ...(isWhole ? goingOn(sheet.lines, under) : [])]), trust: 0.93 };
     return;
   }
+}
+
+/** "Zakupodavac", "Zakupac" and "Stan" beside each other are no values of one another. */
+const isHeadRow = (cells: Cell[]) => cells.length > 2 && cells.every(({ text }) => !/[\d:]/.test(text));
+
+/** What stands closely beside each other below "Vermieter" and "Mieter" belongs to one each. */
+function inColumn(heads: Cell[], head: Cell, words: Word[]) {
+  const at = heads.indexOf(head);
+  const [from, to] = [at > 0 ? head.x - head.h / 2 : -Infinity, (heads[at + 1]?.x ?? Infinity) - head.h / 2];
+  const own = words.filter(({ x }) => x >= from && x < to);
+  return own.length ? own : words;
 }
 
 /** A long text goes on below, where no new label stands beside it. */
@@ -45,7 +59,7 @@ function goingOn(lines: Paper['sheet']['lines'], cell: Cell): Word[] {
   return words;
 }
 
-export const textOf = (words: Word[]) => words.map(({ text }) => text).join(' ');
+export const spacedText = (words: Word[]) => words.map(({ text }) => text).join(' ');
 
 /** Labels of the next value, where two stand in one line: "12345 Datum: …". */
 export function untilNextLabel(words: PaperWord[]) {
@@ -57,7 +71,7 @@ export function untilNextLabel(words: PaperWord[]) {
 }
 
 const numberMarks = wording(
-  `broj, br, no, nr, number, nummer, zahl, stevilka, st, num, oznaka, sifra, geschaftszahl, aktenzahl, bescheidzahl, gz, aktenzeichen, urbroj, az, reference, ref`
+  `broj predmeta, broj, br, no, nr, number, nummer, zahl, stevilka, st, num, oznaka, sifra, geschaftszahl, aktenzahl, bescheidzahl, gz, aktenzeichen, urbroj, az, reference, ref`
 );
 /** Numbers of people, accounts, plots and other papers. */
 const otherNumbers = wording(`
@@ -104,8 +118,8 @@ export function findNumber(
   }
   const [best, ...others] = found.sort((one, other) => other.trust - one.trust);
   if (!best) return bareNumber(paper);
-  const rival = others.find(({ words }) => textOf(words) !== textOf(best.words));
-  return rival && rival.trust > best.trust - 0.03 ? { ...best, trust: best.trust - 0.2 } : best;
+  const rival = others.find(({ words }) => spacedText(words) !== spacedText(best.words));
+  return rival && rival.trust > best.trust - 0.1 ? { ...best, trust: best.trust - 0.2 } : best;
 }
 
 /** Authorities often print the number of a file without a word: "350-1120/2016-II". */
@@ -127,12 +141,18 @@ function numberIn(words: PaperWord[]) {
   if (!begin) return;
   const isPrefix = /^\p{Lu}{1,6}[.-]?$/u.test(begin.text) && /^\d/.test(words[first + 1]?.text ?? '');
   const number = words.slice(first, first + (isPrefix ? 2 : 1));
-  const text = textOf(number);
+  const text = spacedText(number);
   const isNumber =
     /\d/.test(text) &&
     !/^\d{1,2}\.\d{1,2}\.(\d{4})?\.?$/.test(text) &&
     /^[\p{L}\d][\p{L}\d./ _-]*[,.;:)]?$/u.test(text);
   return isNumber ? number : undefined;
+}
+
+/** The head of the next column */
+function isLabel(text: string) {
+  const found = labelBefore(dateLabels, text);
+  return found?.from === 0 && found.to === text.length;
 }
 
 /** The text behind one of the labels with which a cell begins. */
@@ -141,8 +161,11 @@ export function findText(paper: Paper, labels: RegExp): Behind | undefined {
   for (const cell of paper.sheet.cells) {
     const match = cell.key.matchAll(labels).next().value;
     if (match?.index !== 0) continue;
-    const [marks] = /^[\s:.?–-]*/.exec(cell.key.slice(match[0].length))!;
-    const [behind] = behindLabel(paper, cell, match[0].length + marks.length);
+    // "Rizici koji su pokriveni: požar"
+    const [marks] = /^(?: [a-z]+){0,5}:\s*|^[\s:.?–-]*/.exec(cell.key.slice(match[0].length))!;
+    const behind = behindLabel(paper, cell, match[0].length + marks.length).find(
+      ({ words: others }) => !isLabel(plain(spacedText(others)))
+    );
     const words = behind && untilNextLabel(behind.words);
     // Running text that begins with the word speaks of something else.
     const isTold = words?.length && (behind!.trust > 0.9 || cell.key.length < 60);
@@ -150,7 +173,8 @@ export function findText(paper: Paper, labels: RegExp): Behind | undefined {
   }
   const [best, ...others] = found.sort((one, other) => other.trust - one.trust);
   const isDoubtful = others.some(
-    ({ words, trust }) => plain(textOf(words)) !== plain(textOf(best!.words)) && trust > best!.trust - 0.1
+    ({ words, trust }) =>
+      plain(spacedText(words)) !== plain(spacedText(best!.words)) && trust > best!.trust - 0.1
   );
   return best && { ...best, trust: isDoubtful ? best.trust - 0.2 : best.trust };
 }

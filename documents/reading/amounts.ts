@@ -24,10 +24,11 @@ const symbols: Record<string, string> = {
 
 /** The code of the first currency that a text names, by code, sign or short form. */
 export function currencyIn(text: string): string | undefined {
-  const code = currencyCode.exec(text.toUpperCase())?.[1];
+  const folded = foldLetters(text);
+  const code = currencyCode.exec(folded.toUpperCase())?.[1];
   if (code) return code;
   const mark = /[€$£₹]|\b(eur|evr)(?=[aeio])|\bdin(?=ar)|(?<=\d ?)(din\b|kn\b|kc\b|ft\b|zł|km\b)/.exec(
-    foldLetters(text)
+    folded
   )?.[0];
   return mark && symbols[mark];
 }

@@ -1,19 +1,16 @@
-import { loadPdfEngine } from './pdf-engine.ts';
+import { openPdf } from './pdf-engine.ts';
+import { Unreadable } from './unreadable.ts';
 
 export type Pixels = { data: Uint8ClampedArray; width: number; height: number };
 
 type Limits = { largestSide: number; mostPages: number };
 
-/** The first pages of a PDF on white paper, with what is written into its forms. Nothing of one that can't be opened. */
+/** The first pages of a PDF on white paper, with what is written into its forms. Nothing of what can't be opened or drawn. */
 export async function* drawPages(
   bytes: Uint8Array,
   { largestSide, mostPages }: Limits
 ): AsyncGenerator<Pixels> {
-  const engine = await loadPdfEngine();
-  const { malloc, free } = engine.pdfium.wasmExports;
-  const file = malloc(bytes.length);
-  engine.pdfium.HEAPU8.set(bytes, file);
-  const document = engine.FPDF_LoadMemDocument(file, bytes.length, '');
+  const { engine, document, failed, close } = await openPdf(bytes);
   try {
     const count = document ? engine.FPDF_GetPageCount(document) : 0;
     for (let index = 0; index < Math.min(count, mostPages); index += 1) {
@@ -36,8 +33,9 @@ export async function* drawPages(
       for (let alpha = 3; alpha < data.length; alpha += 4) data[alpha] = 255;
       yield { data, width, height };
     }
+  } catch (error) {
+    if (!(failed(error) instanceof Unreadable)) throw error;
   } finally {
-    if (document) engine.FPDF_CloseDocument(document);
-    free(file);
+    close();
   }
 }

@@ -1,6 +1,5 @@
-import type { WrappedPdfiumModule } from '@embedpdf/pdfium';
 import { textOf, type Word } from './lines.ts';
-import { loadPdfEngine } from './pdf-engine.ts';
+import { openPdf, type PdfEngine as Engine } from './pdf-engine.ts';
 import { decodeText } from './plain-text.ts';
 import type { DocumentText, ReadPage } from './read-document.ts';
 import { recognise } from './recognition.ts';
@@ -13,14 +12,8 @@ const largestAttachment = 10e6;
 /** A page with fewer letters is a picture: scanners like to add a line of text to theirs. */
 const fewLetters = 40;
 
-type Engine = WrappedPdfiumModule;
-
 export async function readPdf(bytes: Uint8Array, scans: ReadPage[]): Promise<DocumentText> {
-  const engine = await loadPdfEngine();
-  const { malloc, free } = engine.pdfium.wasmExports;
-  const file = malloc(bytes.length);
-  engine.pdfium.HEAPU8.set(bytes, file);
-  const document = engine.FPDF_LoadMemDocument(file, bytes.length, '');
+  const { engine, document, failed, close } = await openPdf(bytes);
   try {
     if (!document) throw new Unreadable(engine.FPDF_GetLastError() === 4 ? 'encrypted' : 'damaged');
     const { pages, leftOut } = await readPages(engine, document, scans);
@@ -31,9 +24,10 @@ export async function readPdf(bytes: Uint8Array, scans: ReadPage[]): Promise<Doc
       xml: attachedInvoices(engine, document),
       ...(leftOut && { leftOut })
     };
+  } catch (error) {
+    throw failed(error);
   } finally {
-    if (document) engine.FPDF_CloseDocument(document);
-    free(file);
+    close();
   }
 }
 
@@ -126,6 +120,8 @@ function readWords(engine: Engine, page: number) {
       wasGuessed = false;
       word.text += letter;
       word.w = Math.max(word.w, place.x + place.w - word.x);
+      // A minus in front says nothing of the word's height.
+      if (word.h < place.h / 2) Object.assign(word, { y: place.y, h: place.h });
     }
   } finally {
     free(box);
@@ -144,7 +140,10 @@ function continues(word: Word, letter: string, place: Place, wasGuessed: boolean
   const gap = place.x - word.x - word.w;
   const isFigure = /[\d.,-]$/.test(word.text) && /[\d.,-]/.test(letter);
   const widestGap = wasGuessed ? (isFigure ? 0.15 : 0) : 0.6;
-  return gap <= place.h * widestGap && gap >= -place.h && Math.abs(place.y - word.y) <= place.h * 0.5;
+  // Of fonts that don't tell their height we get that of the letter: a hyphen has hardly any.
+  const height = Math.max(word.h, place.h);
+  const sinks = place.y + place.h / 2 - word.y - word.h / 2;
+  return gap <= height * widestGap && gap >= -height && Math.abs(sinks) <= height * 0.6;
 }
 
 function placeAsShown([left, top, right, bottom]: Box, turn: number, width: number, height: number): Place {

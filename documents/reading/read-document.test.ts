@@ -1,11 +1,16 @@
 import { degrees, PDFDocument } from '@cantoo/pdf-lib';
 import { strToU8, zipSync } from 'fflate';
-import { expect, test } from 'vitest';
+import sharp from 'sharp';
+import { expect, test, vi } from 'vitest';
 import { readDocument } from './read-document.ts';
 
 const read = async (file: Uint8Array, name = 'file') => readDocument({ file, name });
 const packed = (parts: Record<string, string>) =>
   zipSync(Object.fromEntries(Object.entries(parts).map(([name, text]) => [name, strToU8(text)])));
+const pdfOf = (objects: string[]) => {
+  const numbered = objects.map((object, index) => `${index + 1} 0 obj\n${object}\nendobj`);
+  return strToU8(['%PDF-1.4', ...numbered, 'trailer << /Root 1 0 R >>', '%%EOF'].join('\n'));
+};
 const word = (body: string) =>
   packed({ 'word/comments.xml': '<w:p xmlns:w="w"><w:t>Opaska</w:t></w:p>', 'word/document.xml': body });
 
@@ -51,12 +56,63 @@ test('words of a PDF have their places as the page is read, also on a turned pag
   }
 });
 
+test('words stay whole in fonts that don’t tell their height, where a hyphen is as low as it is drawn', async () => {
+  const drawn = 'BT /F 10 Tf 50 700 Td (7C20B41A-0010 -1.250,00) Tj ET';
+  const objects = [
+    '<< /Type /Catalog /Pages 2 0 R >>',
+    '<< /Type /Pages /Kids [3 0 R] /Count 1 >>',
+    '<< /Type /Page /Parent 2 0 R /MediaBox [0 0 600 800] /Contents 4 0 R /Resources << /Font << /F 5 0 R >> >> >>',
+    `<< /Length ${drawn.length} >>\nstream\n${drawn}\nendstream`,
+    '<< /Type /Font /Subtype /TrueType /BaseFont /Flat /FontDescriptor 6 0 R /Encoding /WinAnsiEncoding >>',
+    '<< /Type /FontDescriptor /FontName /Flat /Flags 32 /FontBBox [0 0 1000 0] /Ascent 0 /Descent 0 >>'
+  ];
+  expect(await read(pdfOf(objects))).toMatchObject({ text: '7C20B41A-0010 -1.250,00' });
+});
+
+test('a small PDF that grows to gigabytes is refused, and the next one is read as ever', async () => {
+  const drawing = (resources: string, content: string) =>
+    `<< /Type /XObject /Subtype /Form /BBox [0 0 9 9] ${resources} /Length ${content.length} >>\nstream\n${content}\nendstream`;
+  const again = '/X Do '.repeat(1000);
+  const uses = (number: number) => `/Resources << /XObject << /X ${number} 0 R >> >>`;
+  const growing = pdfOf([
+    '<< /Type /Catalog /Pages 2 0 R >>',
+    '<< /Type /Pages /Kids [3 0 R] /Count 1 >>',
+    `<< /Type /Page /Parent 2 0 R /MediaBox [0 0 600 800] /Contents 4 0 R ${uses(5)} >>`,
+    `<< /Length ${again.length} >>\nstream\n${again}\nendstream`,
+    drawing(uses(6), again),
+    drawing(uses(7), again),
+    drawing('', '0 0 9 9 re f '.repeat(1000))
+  ]);
+  expect(await read(growing)).toMatchObject({ isRead: false, reason: 'damaged' });
+  const document = await PDFDocument.create();
+  document.addPage().drawText('Otpremnica');
+  expect(await read(await document.save())).toMatchObject({ text: 'Otpremnica' });
+});
+
 test.each([
   ['damaged', strToU8('%PDF-1.7 nothing else'), 'a.pdf'],
   ['damaged', strToU8('PK\u0003\u0004 nothing else'), 'a.docx'],
   ['unsupported', packed({ 'program.exe': '' }), 'a.zip'],
   ['unsupported', Uint8Array.of(1, 0, 2, 0), 'a.bin'],
+  ['damaged', Uint8Array.of(1, 0, 2, 0), 'a.pdf'],
   ['encrypted', Uint8Array.of(0xd0, 0xcf, 0x11, 0xe0), 'a.docx']
 ])('says why nothing can be read: %s', async (reason, file, name) => {
   expect(await read(file, name)).toMatchObject({ isRead: false, reason });
+});
+
+test('a scan is read as soon as the program for it is there', async () => {
+  const text = { text: 'GARANCIJA', dpi: 300, rgba: true };
+  const scan = await sharp({ text })
+    .flatten({ background: 'white' })
+    .extend({ top: 40, bottom: 40, left: 40, right: 40, background: 'white' })
+    .png()
+    .toBuffer();
+  vi.stubEnv('PATH', '');
+  expect(await read(scan)).toEqual({
+    isRead: false,
+    reason: 'no-program',
+    detail: expect.any(String) as string
+  });
+  vi.unstubAllEnvs();
+  expect(await read(scan)).toMatchObject({ text: 'GARANCIJA' });
 });

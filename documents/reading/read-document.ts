@@ -68,7 +68,8 @@ async function readBytes(bytes: Uint8Array, extension: string, scans: ReadPage[]
   if (head.startsWith('\xd0\xcf\x11\xe0') || head.startsWith('{\\rtf'))
     return readOldOffice(bytes, extension);
   const isWideText = /^(\xff\xfe|\xfe\xff)/.test(head);
-  if (head.includes('\0') && !isWideText) throw new Unreadable('unsupported');
+  if (head.includes('\0') && !isWideText)
+    throw new Unreadable(extension === 'pdf' ? 'damaged' : 'unsupported');
 
   const text = decodeText(bytes);
   const isXml = /^\s*<(\?xml|[\w:]*(Invoice|CreditNote)\b)/.test(text);

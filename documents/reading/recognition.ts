@@ -53,12 +53,18 @@ let languages: Promise<string> | undefined;
 
 /** The program refuses to work when a language that it is asked for isn't installed. */
 function findLanguages() {
-  languages ??= askTesseract(['--list-langs']).then((list) => {
-    const installed = list.split(/\s+/);
-    const known = wantedLanguages.filter((language) => installed.includes(language));
-    if (!known.length) throw new Unreadable('no-program', 'Tesseract has no language to read');
-    return known.join('+');
-  });
+  languages ??= askTesseract(['--list-langs'])
+    .then((list) => {
+      const installed = list.split(/\s+/);
+      const known = wantedLanguages.filter((language) => installed.includes(language));
+      if (!known.length) throw new Unreadable('no-program', 'Tesseract has no language to read');
+      return known.join('+');
+    })
+    .catch((error: unknown) => {
+      // Somebody may install it while this runs.
+      languages = undefined;
+      throw error;
+    });
   return languages;
 }
 

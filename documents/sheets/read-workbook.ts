@@ -41,7 +41,7 @@ export function describeWorkbook(file: SheetPackage): IWorkbookData {
     appVersion: '1',
     locale: 'enUS' as IWorkbookData['locale'],
     ...(/date1904="(1|true)"/.test(file.read('xl/workbook.xml')) && {
-      dateSystem: 1904 as unknown as IWorkbookData['dateSystem']
+      dateSystem: 'date1904' as IWorkbookData['dateSystem']
     }),
     styles,
     sheetOrder: sheets.map(({ id }) => id!),

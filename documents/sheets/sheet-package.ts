@@ -12,6 +12,9 @@ export class InvalidWorkbook extends Error {}
 const ownPrefix =
   /<(\w+):\w+\b[^>]*\sxmlns:\1=["'][^"']*\/(?:spreadsheetml\/(?:2006\/)?main|package\/2006\/(?:relationships|content-types))["']/;
 
+/** An empty element with an end of its own. The lists of a package have theirs, since entries are added before it. */
+const emptyPair = /<(?!Types\b|Relationships\b)([\w:]+)((?:\s[^<>]*)?)><\/\1>/g;
+
 /** The parts of an xlsx file as texts. Parts that nobody changes stay byte for byte. */
 export class SheetPackage {
   readonly #parts: Parts;
@@ -34,7 +37,10 @@ export class SheetPackage {
 
   has = (path: string) => path in this.#parts;
 
-  /** Some programs write a prefix before all names of a part; without it they read like everybody else's. */
+  /**
+   * Some programs write a prefix before all names of a part, or close what is empty by a tag of its own. Here all parts
+   * read alike.
+   */
   read(path: string): string {
     let text = this.#texts.get(path);
     if (text === undefined) {
@@ -46,6 +52,7 @@ export class SheetPackage {
           .replaceAll(`</${prefix}:`, '</')
           .replace(`xmlns:${prefix}=`, 'xmlns=');
       }
+      text = text.replace(emptyPair, '<$1$2/>');
       if (isWorksheet(text)) text = withAddresses(text);
       this.#texts.set(path, text);
     }

@@ -249,6 +249,36 @@ test('sheets are added, removed and put in order', () => {
   expect(Object.keys(unzipSync(saved)).join()).not.toMatch(/table1|drawing1/);
 });
 
+test('a file that closes its empty elements by tags of their own is saved as any other', () => {
+  const written = (form: (text: string) => string) => {
+    const parts: Record<string, string> = {
+      ...textsOf(xlsx),
+      'xl/calcChain.xml': '<calcChain/>',
+      'xl/_rels/workbook.xml.rels': relations(
+        ['rId1', 'worksheet', 'worksheets/sheet1.xml'],
+        ['rId2', 'worksheet', 'worksheets/sheet2.xml'],
+        ['rId3', 'calcChain', 'calcChain.xml']
+      )
+    };
+    parts['xl/workbook.xml'] = parts['xl/workbook.xml']!.replace('</workbook>', '<calcPr calcId="1"/>$&');
+    parts['xl/worksheets/sheet1.xml'] = parts['xl/worksheets/sheet1.xml']!.replace(
+      '<sheetData>',
+      '<cols><col min="1" max="1" width="9"/><col min="2" max="2" width="20"/></cols>$&'
+    );
+    const entries = Object.entries(parts).map(([name, text]) => [name, strToU8(form(text))]);
+    const file = zipSync(Object.fromEntries(entries));
+    const workbook = readWorkbook(file);
+    delete workbook.sheets.s2;
+    workbook.sheetOrder = ['s1'];
+    return textsOf(writeWorkbook(file, workbook, [{ sheetId: 's1', axis: 'column', at: 1, count: -1 }]));
+  };
+  const withEnds = written((text) => text.replace(/<([\w:]+)([^<>]*)\/>/g, '<$1$2></$1>'));
+  const usual = written((text) => text);
+  for (const part of ['xl/workbook.xml', 'xl/_rels/workbook.xml.rels', 'xl/worksheets/sheet1.xml'])
+    expect(withEnds[part]).toBe(usual[part]);
+  expect(usual['xl/_rels/workbook.xml.rels']).not.toContain('calcChain');
+});
+
 test('a deleted text does not stay in the file unseen', () => {
   const file = zipSync({
     ...unzipSync(
@@ -266,6 +296,13 @@ test('a deleted text does not stay in the file unseen', () => {
   const saved = writeWorkbook(file, workbook);
   expect(Object.values(textsOf(saved)).join()).not.toContain('Plata');
   expect(readWorkbook(saved).sheets.s1!.cellData![0]![1]!.v).toBe('Cena');
+});
+
+test('a workbook that counts its days from 1904 says so to the editor', () => {
+  const file = otherwise({
+    'xl/workbook.xml': (text) => text.replace('<sheets>', '<workbookPr date1904="1"/>$&')
+  });
+  expect(readWorkbook(file).dateSystem).toBe('date1904');
 });
 
 test('a sheet that only holds a chart keeps its place', () => {

@@ -92,13 +92,8 @@ function emptyUnusedTexts(file: SheetPackage) {
 
 /** Other programs calculate anew when they open the file, instead of trusting the results in it. */
 function askForCalculation(file: SheetPackage) {
-  const chain = 'xl/calcChain.xml';
-  if (file.has(chain)) {
-    file.remove(chain);
-    file.change('xl/_rels/workbook.xml.rels', (xml) =>
-      xml.replace(/<Relationship\b[^>]*calcChain[^>]*>/, '')
-    );
-  }
+  file.remove('xl/calcChain.xml');
+  file.change('xl/_rels/workbook.xml.rels', (xml) => xml.replace(/<Relationship\b[^>]*calcChain[^>]*>/, ''));
   file.change('xl/workbook.xml', (xml) => {
     const calculation = '<calcPr fullCalcOnLoad="1"/>';
     if (!/<calcPr\b/.test(xml)) {

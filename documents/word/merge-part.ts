@@ -1,4 +1,5 @@
 import type { Element } from '@xmldom/xmldom';
+import { watchControls } from './controls.ts';
 import { findEditedStretch } from './edited-stretch.ts';
 import { mergeText, restoreObjects } from './merge-paragraph.ts';
 import { Originals } from './originals.ts';
@@ -35,11 +36,13 @@ export function mergePart(original: string, base: string, next: string): string 
 
 function merge(original: string, base: string, next: string, { isWhole }: { isWhole: boolean }) {
   const versions = { original: new Version(original), base: new Version(base), next: new Version(next) };
+  const settleControls = watchControls(versions.original.root);
   new PartMerge(versions.original, versions.base, isWhole).blocks(
     versions.original.root,
     versions.base.root,
     versions.next.root
   );
+  settleControls();
   return writeXml(versions.original.document);
 }
 
@@ -126,7 +129,8 @@ class PartMerge {
     for (const element of [added, ...descendants(added)]) element.removeAttribute?.('w14:paraId');
 
     const place = last ?? elementsOf(container).filter(isProperties).at(-1);
-    const outer = place && isLastOfControl(place) ? closest(place, 'sdt')! : place;
+    let outer = place;
+    while (outer && isLastOfControl(outer)) outer = closest(outer, 'sdt');
     insertAfter(outer?.parentNode ?? container, added, outer);
     return added;
   }

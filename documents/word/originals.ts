@@ -1,11 +1,9 @@
 import type { Element } from '@xmldom/xmldom';
 import { isObject } from './paragraph-atoms.ts';
 import { sortProperties } from './property-order.ts';
+import { keepMark } from './shown-word.ts';
 import { childNamed, closest, copyOf, descendants, elementsOf } from '../xml-tree.ts';
 import type { Version } from './versions.ts';
-
-/** Starts the description of objects that the editor can't show; the id of the object follows. */
-export const keepMark = 'keep:';
 
 /**
  * What the editor made of the original's formats and objects, learned from the file as it wrote it before any edit.

@@ -1,4 +1,4 @@
-import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
+import { strFromU8, strToU8 } from 'fflate';
 import type { Parts } from '../package-relations.ts';
 import { withUsualPrefixes } from './usual-prefixes.ts';
 
@@ -7,16 +7,6 @@ const namespaces = {
   w14: 'http://schemas.microsoft.com/office/word/2010/wordml',
   mc: 'http://schemas.openxmlformats.org/markup-compatibility/2006'
 };
-
-/**
- * A Word file whose paragraphs all have an id. The editor's library gives them to those that lack one, also when it only
- * shows the file, but takes longer for each the more there are: seconds for 200 pages.
- */
-export function withParagraphIds(docx: Uint8Array): Uint8Array {
-  const parts = unzipSync(docx);
-  addIds(parts, nameAsUsual(parts));
-  return zipSync(parts, { level: 0 });
-}
 
 /** Lets the parts with text use the prefixes by which their tags are sought here, and answers their names. */
 export function nameAsUsual(parts: Parts) {

@@ -180,9 +180,44 @@ test('a list that the user makes has its bullets in the file', async () => {
   );
 });
 
+const control = (content: string, properties = '') =>
+  `<w:sdt><w:sdtPr>${properties}<w:tag w:val="x"/></w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
+
+test('cells of a template stand under their heads, and what is typed there stays', async () => {
+  const cell = (content: string) => `<w:tc><w:tcPr/>${content}</w:tc>`;
+  const text = (words: string) => `<w:p><w:r><w:t>${words}</w:t></w:r></w:p>`;
+  const bound = '<w:showingPlcHdr/><w:dataBinding w:xpath="/cena"/>';
+  const rows = [
+    `<w:tr>${cell(text('Artikal'))}${cell(text('Cena'))}${cell(text('Iznos'))}</w:tr>`,
+    `<w:tr>${control(cell(text('So')))}${cell(control(text('40'), bound))}${cell(text('80'))}</w:tr>`,
+    control(control(`<w:tr>${cell(text('Šećer'))}${cell(text('120'))}${cell(text('360'))}</w:tr>`))
+  ];
+  const grid = '<w:tblGrid><w:gridCol w:w="900"/><w:gridCol w:w="900"/><w:gridCol w:w="900"/></w:tblGrid>';
+  const file = fileWith(`<w:tbl><w:tblPr/>${grid}${rows.join('')}</w:tbl><w:p/><w:sectPr/>`);
+
+  const typed = await edit(({ tr, doc }, placeOf) => {
+    const cells = doc.firstChild!.children.map((row) => row.children.map(({ textContent }) => textContent));
+    expect(cells).toEqual([
+      ['Artikal', 'Cena', 'Iznos'],
+      ['So', '40', '80'],
+      ['Šećer', '120', '360']
+    ]);
+    return tr.insertText('5', placeOf('360') + 1).insertText('5', placeOf('40') + 1);
+  }, file);
+  expect(plain(typed.after)).toBe('ArtikalCenaIznosSo45080Šećer1203560');
+  expect(typed.after.match(/<w:sdt>/g)).toHaveLength(4);
+  // Else the next program would put the bound price there again.
+  expect(typed.after).not.toMatch(/dataBinding|showingPlcHdr/);
+
+  const deleted = await edit(({ tr, doc }, placeOf) => {
+    const place = doc.resolve(placeOf('360'));
+    return tr.delete(place.before(2), place.after(2));
+  }, file);
+  expect(plain(deleted.after)).toBe('ArtikalCenaIznosSo4080');
+  expect(deleted.after.match(/<w:sdt>/g)).toHaveLength(2);
+});
+
 test('a control in a control keeps what is typed into it', async () => {
-  const control = (content: string) =>
-    `<w:sdt><w:sdtPr><w:tag w:val="x"/></w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
   const file = fileWith(`${control(control('<w:p><w:r><w:t>Kupac</w:t></w:r></w:p>'))}<w:p/>`);
   const { after } = await edit(({ tr }, placeOf) => tr.insertText(' Zorić', placeOf('Kupac') + 5), file);
   expect(plain(after)).toBe('Kupac Zorić');
@@ -205,6 +240,22 @@ test('what is typed behind a table that ends the document is added there', async
     });
   const saved = unzipSync(saveWord(original, written(''), written('<w:r><w:t>Napomena</w:t></w:r>')));
   expect(strFromU8(saved['word/document.xml']!)).toMatch(/<\/w:tbl><w:p[^>]*><w:r><w:t>Napomena/);
+});
+
+test('columns between other text are shown as one, and stay in the file', async () => {
+  const section = (count: number) =>
+    `<w:sectPr><w:type w:val="continuous"/><w:cols w:num="${count}" w:space="720"/></w:sectPr>`;
+  const file = fileWith(`<w:p><w:pPr>${section(2)}</w:pPr><w:r><w:t>Prvi članak</w:t></w:r></w:p>
+    <w:p><w:r><w:t>Kraj</w:t></w:r></w:p>${section(1)}`);
+  const [shown] = Object.entries(unzipSync(prepareWord(file).shown)).filter(([name]) =>
+    /document/.test(name)
+  );
+  expect(strFromU8(shown![1])).not.toContain('w:cols');
+  const { after } = await edit(
+    ({ tr }, placeOf) => tr.insertText('Treći', placeOf('Prvi'), placeOf('članak')),
+    file
+  );
+  expect(after).toMatch(/w:num="2"[^]*Treći[^]*Kraj[^]*w:num="1"/);
 });
 
 test('automatic colour stays automatic, and what is taken away goes', async () => {

@@ -3,12 +3,10 @@ import { packParts } from '../pack-parts.ts';
 import { dropDeleted, type Parts } from '../package-relations.ts';
 import { reserveEditorLists } from './lists.ts';
 import { emptyLostNotes } from './lost-notes.ts';
-import { withoutLongFields } from './long-fields.ts';
 import { mergePart } from './merge-part.ts';
-import { keepMark } from './originals.ts';
 import { addIds, editedParts, nameAsUsual } from './paragraph-ids.ts';
 import { Relations } from './relations.ts';
-import { fillRowGaps } from './row-gaps.ts';
+import { markHidden } from './shown-word.ts';
 
 export type PreparedWord = {
   /** What `saveWord` needs later. */
@@ -52,24 +50,4 @@ export function saveWord(original: Uint8Array, base: Uint8Array, next: Uint8Arra
     dropDeleted(saved, own, 'word/document.xml');
   }
   return packParts(saved);
-}
-
-/**
- * The editor shows charts and diagrams as empty pictures, whose description then says which object they stand for.
- * Text inside some marks it doesn't show at all, so it gets the text without them.
- */
-function markHidden(xml: string) {
-  const readable = fillRowGaps(withoutLongFields(xml))
-    .replace(/<w:(smartTag|customXml)Pr>[\s\S]*?<\/w:\1Pr>/g, '')
-    .replace(/<\/?w:(smartTag|customXml|bdo|dir)\b[^>]*>/g, '');
-  return readable.replace(/<w:drawing>[\s\S]*?<\/w:drawing>/g, (drawing) => {
-    const kind = /graphicData\b[^>]*\buri="([^"]+)"/.exec(drawing)?.[1] ?? '';
-    if (/picture$|wordprocessing(Shape|Group|Canvas)$/.test(kind)) return drawing;
-    return drawing.replace(/<wp:docPr\b[^>]*>/, (properties) => {
-      const id = /\bid="(\d+)"/.exec(properties)?.[1];
-      return properties
-        .replace(/ descr="[^"]*"/, '')
-        .replace('<wp:docPr', `<wp:docPr descr="${keepMark}${id}"`);
-    });
-  });
 }

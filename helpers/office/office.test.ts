@@ -1,16 +1,17 @@
 import { spawnSync } from 'node:child_process';
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
+import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
-import { tmpdir } from 'node:os';
-import { join } from 'node:path';
+import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
-import { afterAll, expect, test } from 'vitest';
+import { afterAll, expect, test, vi } from 'vitest';
 import { withoutFileLinks } from '#documents/conversion/file-links.ts';
 import { convertWithOffice } from '#documents/conversion/libre-office.ts';
 
-const folder = mkdtempSync(join(tmpdir(), 'velmora-test-'));
+// People's folders lie elsewhere than the system's temporary ones, and have their own letters.
+mkdirSync('test-results', { recursive: true });
+const folder = mkdtempSync(resolve('test-results/Račun Ђорђе-'));
 afterAll(() => rmSync(folder, { recursive: true }));
 const place = (name: string, content?: string | Uint8Array) => {
   const path = join(folder, name);
@@ -76,6 +77,20 @@ test.skipIf(!canConvert)('a presentation becomes a picture for each slide', () =
   );
   expect(convert('--pptx-to-images', input, folder)).toEqual({ status: 0, answer: {} });
   expect(readdirSync(folder).filter((name) => name.endsWith('.png'))).toEqual(['slide-1.png', 'slide-2.png']);
+});
+
+test.skipIf(!canConvert)('a sheet is printed in the language of its reader, and on his paper', () => {
+  const table = `<table:table xmlns:table="urn:oasis:names:tc:opendocument:xmlns:table:1.0"><table:table-row><table:table-cell office:value-type="float" office:value="1300.5"/></table:table-row></table:table>`;
+  const input = place(
+    'a.ods',
+    openDocument('spreadsheet', `<office:spreadsheet>${table}</office:spreadsheet>`)
+  );
+  vi.stubEnv('VELMORA_LANGUAGE', 'sr');
+  expect(convert('--xlsx-to-pdf', input, place('a.pdf'))).toEqual({ status: 0, answer: {} });
+  vi.unstubAllEnvs();
+  const read = (program: string, ...args: string[]) => spawnSync(program, args, { encoding: 'utf8' }).stdout;
+  expect(read('pdftotext', place('a.pdf'), '-')).toContain('1300,5');
+  expect(read('pdfinfo', place('a.pdf'))).toContain('A4');
 });
 
 test.skipIf(!canConvert)('a document gets neither local files nor web pages that it links to', async () => {

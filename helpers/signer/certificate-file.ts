@@ -23,6 +23,16 @@ export function openCertificateFile(file: Uint8Array, password: string): Signing
   });
 }
 
+/** Whether it is one at all, whatever its password. */
+export function isCertificateFile(file: Uint8Array): boolean {
+  try {
+    const [version, contents] = forge.asn1.fromDer(toBinary(file)).value as forge.asn1.Asn1[];
+    return version?.value === '\x03' && Array.isArray(contents?.value);
+  } catch {
+    return false;
+  }
+}
+
 function decrypt(file: Uint8Array, password: string) {
   const content = forge.asn1.fromDer(toBinary(file));
   try {

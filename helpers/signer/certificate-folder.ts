@@ -1,27 +1,36 @@
 import { readdir, readFile } from 'node:fs/promises';
 import { join, parse } from 'node:path';
-import type { SigningIdentity } from './certificate-sources.ts';
-import { openCertificateFile } from './certificate-file.ts';
+import type { CertificatePasswords } from '#contract/signer.ts';
+import type { FoundIdentities, SigningIdentity } from './certificate-sources.ts';
+import { isCertificateFile, openCertificateFile } from './certificate-file.ts';
 
 /**
  * Certificate files (.p12, .pfx) in the folder named by VELMORA_CERTIFICATES. The password of "ana.p12"
- * stands in "ana.password"; a file without one is tried with the password that the caller gave.
+ * stands in "ana.password", or comes from the caller.
  */
-export async function certificateFolder(password = ''): Promise<SigningIdentity[]> {
+export async function certificateFolder(passwords: CertificatePasswords): Promise<FoundIdentities> {
   const folder = process.env.VELMORA_CERTIFICATES;
-  if (!folder) return [];
+  if (!folder) return { identities: [], locked: [] };
 
   const identities: SigningIdentity[] = [];
+  const locked: string[] = [];
   for (const name of (await namesIn(folder)).filter((name) => /\.(p12|pfx)$/i.test(name)).sort()) {
+    // One file that can't be opened must not hide the certificates that can be used.
     try {
-      const ownPassword = await readPassword(join(folder, `${parse(name).name}.password`));
-      identities.push(...openCertificateFile(await readFile(join(folder, name)), ownPassword ?? password));
+      const file = await readFile(join(folder, name));
+      const password =
+        passwords[name] ?? (await readPassword(join(folder, `${parse(name).name}.password`))) ?? '';
+      try {
+        identities.push(...openCertificateFile(file, password));
+      } catch (error) {
+        if (!isCertificateFile(file)) throw error;
+        locked.push(name);
+      }
     } catch (error) {
-      // One file with another password must not hide the certificates that can be used.
       console.error(`[signer] ${name} can't be opened: ${(error as Error).message}`);
     }
   }
-  return identities;
+  return { identities, locked };
 }
 
 async function namesIn(folder: string) {

@@ -1,5 +1,5 @@
 import type { KeyObject, X509Certificate } from 'node:crypto';
-import type { SigningCertificate } from '#contract/signer.ts';
+import type { CertificatePasswords, SigningCertificate } from '#contract/signer.ts';
 import { certificateFacts, subjectPart } from '#documents/signatures/certificate-facts.ts';
 import { certificateFolder } from './certificate-folder.ts';
 import { SigningFailure } from './signing-failure.ts';
@@ -13,23 +13,31 @@ export type SigningIdentity = {
   sign: (data: Uint8Array) => Promise<Uint8Array>;
 };
 
-type CertificateSource = (password?: string) => Promise<SigningIdentity[]>;
+/** `locked` are files whose password isn't known. */
+export type FoundIdentities = { identities: SigningIdentity[]; locked: string[] };
+type CertificateSource = (passwords: CertificatePasswords) => Promise<FoundIdentities>;
 
 /** The certificate stores of Windows and macOS and smart cards belong here, each as a source of its own. */
 const certificateSources: CertificateSource[] = [certificateFolder];
 
-export async function listCertificates(password?: string): Promise<SigningCertificate[]> {
-  const identities = await allIdentities(password);
-  return identities.map(({ certificate }) => ({
+export async function listCertificates(passwords?: CertificatePasswords): Promise<SigningCertificate[]> {
+  const { identities, locked } = await findAll(passwords);
+  const open = identities.map(({ certificate }) => ({
     Thumbprint: thumbprint(certificate),
     Organization: subjectPart(certificate, 'O'),
     ...certificateFacts(certificate)
   }));
+  return [...open, ...locked.map((LockedFile) => ({ ...unknown, LockedFile }))];
 }
 
+const unknown = {
+  ...{ Thumbprint: '', SerialNumber: '', CN: '', Organization: '' },
+  ...{ Subject: '', Issuer: '', ValidFrom: '', ValidTo: '' }
+};
+
 /** `id` is a thumbprint, or a serial number where the caller knows no thumbprint. */
-export async function findIdentity(id: string, password?: string): Promise<SigningIdentity> {
-  const identities = await allIdentities(password);
+export async function findIdentity(id: string, passwords?: CertificatePasswords): Promise<SigningIdentity> {
+  const { identities } = await findAll(passwords);
   const identity =
     identities.find(({ certificate }) => thumbprint(certificate) === id) ??
     identities.find(({ certificate }) => certificate.serialNumber === id);
@@ -56,11 +64,13 @@ function isReadable({ asymmetricKeyType, asymmetricKeyDetails }: KeyObject) {
   return ['prime256v1', 'secp384r1', 'secp521r1'].includes(asymmetricKeyDetails?.namedCurve ?? '');
 }
 
-async function allIdentities(password?: string) {
-  const found = await Promise.all(certificateSources.map((source) => source(password)));
+async function findAll(passwords: CertificatePasswords = {}): Promise<FoundIdentities> {
+  const found = await Promise.all(certificateSources.map((source) => source(passwords)));
   // People keep copies of their certificate files.
-  const byThumbprint = new Map(found.flat().map((identity) => [thumbprint(identity.certificate), identity]));
-  return [...byThumbprint.values()];
+  const byThumbprint = new Map(
+    found.flatMap(({ identities }) => identities).map((one) => [thumbprint(one.certificate), one])
+  );
+  return { identities: [...byThumbprint.values()], locked: found.flatMap(({ locked }) => locked) };
 }
 
 const thumbprint = (certificate: X509Certificate) => certificate.fingerprint.replaceAll(':', '');

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process';
 import { join } from 'node:path';
 import { text } from 'node:stream/consumers';
 import { afterAll, beforeAll, expect, test } from 'vitest';
+import { makeHelperProgram } from '#scripts/desktop-programs.ts';
 import { startTestRelay } from '#service/signing/test-relay.ts';
 import { requestToSign, writeDocument } from './test-documents.ts';
 
@@ -11,7 +12,12 @@ beforeAll(async () => {
 });
 afterAll(() => desk.stop());
 
-test('answers as a program: one record in, one JSON value out', async () => {
+test.each([
+  ['from its source', () => [process.execPath, join(import.meta.dirname, 'main.ts')]],
+  ['as it is installed', async () => [await makeHelperProgram('signer', join(desk.folder, 'installed'))]]
+])('answers as a program %s: one record in, one JSON value out', async (_form, make) => {
+  const [program = '', ...first] = await make();
+  const signer = (args: string[], input?: object) => run(program, [...first, ...args], input);
   const [certificate] = JSON.parse((await signer(['--list-certificates'], {})).answer);
   const request = {
     ...requestToSign(await writeDocument(desk.folder), certificate.Thumbprint),
@@ -25,8 +31,8 @@ test('answers as a program: one record in, one JSON value out', async () => {
   expect(failed).toEqual({ answer: '', problem: expect.stringContaining('ENOENT'), code: 1 });
 });
 
-async function signer(args: string[], input?: object) {
-  const program = spawn(process.execPath, [join(import.meta.dirname, 'main.ts'), ...args], {
+async function run(path: string, args: string[], input?: object) {
+  const program = spawn(path, args, {
     env: { ...process.env, VELMORA_CERTIFICATES: desk.certificates }
   });
   // Only commands that take a record may wait for the end of their input.

@@ -11,7 +11,7 @@ const signing = () => import('./sign-file.ts');
 
 const run: { [Name in Command]: () => Promise<SignerAnswer[Name]> } = {
   'list-certificates': async () =>
-    (await certificates()).listCertificates((await readInput('list-certificates')).password),
+    (await certificates()).listCertificates((await readInput('list-certificates')).passwords),
   'list-pdf-certificates': async () => (await details()).listPdfCertificates(path),
   'list-pdf-details': async () => (await details()).listPdfDetails(path),
   'sign-file': async () => (await signing()).signFile(await readInput('sign-file')),

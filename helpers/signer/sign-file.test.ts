@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process';
-import { copyFileSync, readFileSync, writeFileSync } from 'node:fs';
+import { copyFileSync, readFileSync, rmSync, writeFileSync } from 'node:fs';
 import { join } from 'node:path';
 import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import type { SignFileRequest, SigningCertificate, TimestampRelay } from '#contract/signer.ts';
@@ -41,6 +41,8 @@ test.each([
   const steps = [input, first.Output, second.Output, renewed.Path].map((path) => readFileSync(path));
   steps.slice(1).forEach((pdf, index) => {
     expect(pdf.subarray(0, steps[index]!.length).equals(steps[index]!)).toBe(true);
+    // Some readers call a document without this line break signed only in part.
+    expect(pdf.subarray(-6).toString()).toBe('%%EOF\n');
   });
   expect(await listPdfDetails(renewed.Path)).toMatchObject({
     OverallStatus: 'TOTAL-PASSED',
@@ -63,6 +65,18 @@ test('lists a certificate once, however many copies of its file there are', asyn
   copy('password');
   const listed = await listCertificates();
   expect(listed.filter(({ Thumbprint }) => Thumbprint === djordje.Thumbprint)).toHaveLength(1);
+});
+
+test('a certificate file is locked until its password is given', async () => {
+  copyFileSync(join(desk.certificates, 'djordje-curcic.p12'), join(desk.certificates, 'nova.p12'));
+  writeFileSync(join(desk.certificates, 'pokvarena.p12'), 'nije sertifikat');
+  const password = readFileSync(join(desk.certificates, 'djordje-curcic.password'), 'utf8').trim();
+  const lockedWith = async (passwords?: Record<string, string>) =>
+    (await listCertificates(passwords)).flatMap(({ LockedFile }) => LockedFile ?? []);
+  expect(await lockedWith()).toEqual(['nova.p12']);
+  expect(await lockedWith({ 'nova.p12': 'pogrešna' })).toEqual(['nova.p12']);
+  expect(await lockedWith({ 'nova.p12': password })).toEqual([]);
+  for (const name of ['nova.p12', 'pokvarena.p12']) rmSync(join(desk.certificates, name));
 });
 
 test('one changed byte breaks the signature', async () => {

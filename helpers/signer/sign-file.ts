@@ -11,10 +11,10 @@ import { requestTimestamp } from './time-stamp.ts';
 export async function signFile({
   request,
   relay,
-  password
+  passwords
 }: SignerInput['sign-file']): Promise<SignFileResult> {
   try {
-    const identity = await findIdentity(request.thumbprint, password);
+    const identity = await findIdentity(request.thumbprint, passwords);
     const signerName = subjectPart(identity.certificate, 'CN');
     const signed = await appendSignature(
       await inStage('input', 'SIGN_FAILED', () => readFile(request.input)),

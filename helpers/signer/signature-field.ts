@@ -49,7 +49,8 @@ export async function appendSignature(
 
   // An update must list its objects in the same form as the file it continues: as a table or as a stream.
   const update = await document.saveIncremental(snapshot, { useObjectStreams: !listsObjectsInTable });
-  const signed = Buffer.concat([pdf, update]);
+  // Some readers call a document signed only in part that goes on behind its last mark without a new line.
+  const signed = Buffer.concat([pdf, update, Buffer.from('\n')]);
   const start = signed.indexOf(dictionary, pdf.length, 'latin1');
   const contentsStart = start + dictionary.indexOf(emptyContents.toString());
   const contentsEnd = contentsStart + reserved * 2 + 2;

@@ -273,11 +273,24 @@ describe('files handed over by the system', () => {
     rmSync(own);
     expect(await save(id, edited)).toBe('success');
 
-    const readOnly = await openViewerSession(own, { canWrite: false });
-    expect(await save(readOnly.id, later)).toBe('failed');
     expect(await save('0a-1b', later)).toBe('failed');
     expect(readFileSync(own)).toEqual(edited);
     expect(readdirSync(ownFiles).filter((name) => name.startsWith('.'))).toEqual([]);
+  });
+
+  test('a PDF that can’t be written where it lies is saved where the user says, and stays there', async () => {
+    const [own, copy] = [join(ownFiles, 'locked.pdf'), join(ownFiles, 'copy.pdf')];
+    writeFileSync(own, pdf);
+    const { id } = await openViewerSession(own, { canWrite: false });
+    const save = (text: string) => velmora.fs.saveViewerFile({ id, buffer: Buffer.from(text) });
+    dialog.showSaveDialog.mockResolvedValueOnce({ canceled: true });
+    expect(await save('%PDF-1.7 one')).toBe('cancelled');
+    dialog.showSaveDialog.mockResolvedValueOnce({ canceled: false, filePath: copy });
+    expect([await save('%PDF-1.7 one'), await save('%PDF-1.7 two')]).toEqual([
+      { savedAs: 'copy.pdf' },
+      'success'
+    ]);
+    expect([readFileSync(own), readFileSync(copy, 'utf8')]).toEqual([Buffer.from(pdf), '%PDF-1.7 two']);
   });
 
   test('can be read by no other name than the one that the host gave', async () => {

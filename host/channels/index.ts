@@ -12,7 +12,13 @@ import { saveFile, saveFilePart, savedPlace } from './save-file.ts';
 import { saveViewerFile } from './save-viewer-file.ts';
 import { saveScannedPdf, scan } from './scan.ts';
 import { duplicateForSigning, readSignedFile, saveForSigning, writeTempImage } from './signing-files.ts';
-import { getCertificates, listPdfCertificates, listPdfDetails, signFile } from './signing.ts';
+import {
+  getCertificates,
+  listPdfCertificates,
+  listPdfDetails,
+  signFile,
+  unlockCertificate
+} from './signing.ts';
 import { quitApp, restartApp, startApp } from './updater.ts';
 import { closeWindow, maximiseWindow, minimiseWindow } from './window.ts';
 
@@ -33,6 +39,7 @@ const served: { [Name in RequestName | CallName | NoticeName]: Served<Name> } = 
   'read-biznisoft-document': readBiznisoftDocument,
 
   'get-certificates': getCertificates,
+  'unlock-certificate': unlockCertificate,
   'save-for-signing': saveForSigning,
   'duplicate-for-signing': duplicateForSigning,
   'write-temp-image': writeTempImage,

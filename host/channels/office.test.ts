@@ -26,7 +26,7 @@ beforeAll(async () => {
 beforeEach(() => {
   emptyTemporaryFolder();
   convert.mockReset();
-  convert.mockImplementation(async (switchName, _input, output) => {
+  convert.mockImplementation(async ([switchName, _input, output]) => {
     if (output) writeFileSync(output, `made by ${switchName}`);
     return { pages: 3 };
   });
@@ -45,12 +45,12 @@ test('a document opened again unchanged costs no second conversion', async () =>
 test('a text of the editor becomes a PDF by way of a document', async () => {
   const { Buffer: pdf } = await office.sfdtToPdf({ sfdt: '{}' });
   expect(Buffer.from(pdf!).toString()).toBe('made by --docx-to-pdf');
-  const [[, , middle], [, input]] = convert.mock.calls as [string[], string[]];
-  expect(input).toBe(middle);
+  const [first, second] = convert.mock.calls.map(([order]) => order);
+  expect(second![1]).toBe(first![2]);
 });
 
 test('slides come in the order of their names', async () => {
-  convert.mockImplementation(async (_switch, _input, folder) => {
+  convert.mockImplementation(async ([_switch, _input, folder]) => {
     for (const name of ['2.PNG', '10.png', '1.png', 'notes.txt']) writeFileSync(join(folder!, name), name);
     return {};
   });
@@ -64,7 +64,7 @@ test('a description is what the converter answers', async () => {
 });
 
 test('a failure tells its code, is not kept and leaves no files behind', async () => {
-  convert.mockImplementationOnce(async (_switch, _input, output) => {
+  convert.mockImplementationOnce(async ([_switch, _input, output]) => {
     writeFileSync(`${output}-half-done`, '');
     throw new ConversionError('The document could not be read', 'UNREADABLE');
   });

@@ -8,11 +8,11 @@ import { ConversionError, runOfficeConverter } from '../programs/office-converte
 import { serveCall } from '../serve.ts';
 import { byteCaps, toBoundedBuffer, validateString } from '../validation.ts';
 
-export const docxToSfdt = serveCall('docx-to-sfdt', async ({ buffer }) =>
-  toEditorText('docx-to-sfdt', 'Sfdt', 'docx', officeFile(buffer))
+export const docxToSfdt = serveCall('docx-to-sfdt', async ({ buffer, language }) =>
+  toEditorText('docx-to-sfdt', 'Sfdt', 'docx', officeFile(buffer), languageName(language))
 );
-export const xlsxToSfjson = serveCall('xlsx-to-sfjson', async ({ buffer }) =>
-  toEditorText('xlsx-to-sfjson', 'Json', 'xlsx', officeFile(buffer))
+export const xlsxToSfjson = serveCall('xlsx-to-sfjson', async ({ buffer, language }) =>
+  toEditorText('xlsx-to-sfjson', 'Json', 'xlsx', officeFile(buffer), languageName(language))
 );
 
 export const sfdtToDocx = serveCall('sfdt-to-docx', async ({ sfdt }) =>
@@ -21,14 +21,14 @@ export const sfdtToDocx = serveCall('sfdt-to-docx', async ({ sfdt }) =>
 export const sfjsonToXlsx = serveCall('sfjson-to-xlsx', async ({ json }) =>
   toFile('sfjson-to-xlsx', ['json', 'xlsx'], editorText(json, 'json'))
 );
-export const docxToPdf = serveCall('docx-to-pdf', async ({ buffer }) =>
-  toFile('docx-to-pdf', ['docx', 'pdf'], officeFile(buffer))
+export const docxToPdf = serveCall('docx-to-pdf', async ({ buffer, language }) =>
+  toFile('docx-to-pdf', ['docx', 'pdf'], officeFile(buffer), languageName(language))
 );
-export const xlsxToPdf = serveCall('xlsx-to-pdf', async ({ buffer }) =>
-  toFile('xlsx-to-pdf', ['xlsx', 'pdf'], officeFile(buffer))
+export const xlsxToPdf = serveCall('xlsx-to-pdf', async ({ buffer, language }) =>
+  toFile('xlsx-to-pdf', ['xlsx', 'pdf'], officeFile(buffer), languageName(language))
 );
-export const pptxToPdf = serveCall('pptx-to-pdf', async ({ buffer }) =>
-  toFile('pptx-to-pdf', ['pptx', 'pdf'], officeFile(buffer))
+export const pptxToPdf = serveCall('pptx-to-pdf', async ({ buffer, language }) =>
+  toFile('pptx-to-pdf', ['pptx', 'pdf'], officeFile(buffer), languageName(language))
 );
 
 export const sfdtToPdf = serveCall('sfdt-to-pdf', async ({ sfdt }) => {
@@ -36,8 +36,8 @@ export const sfdtToPdf = serveCall('sfdt-to-pdf', async ({ sfdt }) => {
   return convert('sfdt-to-pdf', async (file) => {
     const [input, middle, output] = [file('in.json'), file('mid.docx'), file('out.pdf')];
     await writeFile(input, text);
-    await runOfficeConverter('--sfdt-to-docx', input, middle);
-    await runOfficeConverter('--docx-to-pdf', middle, output);
+    await runOfficeConverter(['--sfdt-to-docx', input, middle]);
+    await runOfficeConverter(['--docx-to-pdf', middle, output]);
     return { Buffer: await readFile(output) };
   });
 });
@@ -48,7 +48,7 @@ export const pptxToImages = serveCall('pptx-to-images', async ({ buffer }) => {
     const [input, slides] = [file('in.pptx'), file('slides')];
     await writeFile(input, presentation);
     await mkdir(slides);
-    await runOfficeConverter('--pptx-to-images', input, slides);
+    await runOfficeConverter(['--pptx-to-images', input, slides]);
     const names = (await readdir(slides)).filter((name) => /\.png$/i.test(name)).sort();
     const images = await Promise.all(names.map((name) => readFile(join(slides, name))));
     return { Slides: images, SlideCount: images.length };
@@ -73,27 +73,41 @@ function officeFile(value: unknown) {
   return toBoundedBuffer(value, 'buffer', { maxBytes: byteCaps.office });
 }
 
+const languageName = (value: unknown) =>
+  value === undefined ? undefined : validateString(value, 'language', { pattern: /^[a-z]{2}$/ });
+
 /** Opening a document again is common, and converting it for the editor takes seconds. */
-async function toEditorText(channel: CallName, field: 'Sfdt' | 'Json', extension: string, content: Buffer) {
-  const key = conversionKey(channel, content);
+async function toEditorText(
+  channel: CallName,
+  field: 'Sfdt' | 'Json',
+  extension: string,
+  content: Buffer,
+  language?: string
+) {
+  const key = conversionKey(`${channel} ${language}`, content);
   const known = findConversion(key);
   if (known !== undefined) return { Success: true, [field]: known, Cached: true as const };
 
   return convert(channel, async (file) => {
     const [input, output] = [file(`in.${extension}`), file('out.json')];
     await writeFile(input, content);
-    await runOfficeConverter(`--${channel}`, input, output);
+    await runOfficeConverter([`--${channel}`, input, output], language);
     const text = await readFile(output, 'utf8');
     keepConversion(key, text);
     return { [field]: text };
   });
 }
 
-function toFile(channel: CallName, [from, to]: [string, string], content: string | Buffer) {
+function toFile(
+  channel: CallName,
+  [from, to]: [string, string],
+  content: string | Buffer,
+  language?: string
+) {
   return convert(channel, async (file) => {
     const [input, output] = [file(`in.${from}`), file(`out.${to}`)];
     await writeFile(input, content);
-    await runOfficeConverter(`--${channel}`, input, output);
+    await runOfficeConverter([`--${channel}`, input, output], language);
     return { Buffer: await readFile(output) };
   });
 }
@@ -102,7 +116,7 @@ function describe(channel: CallName, extension: string, content: Buffer) {
   return convert(channel, async (file) => {
     const input = file(`info.${extension}`);
     await writeFile(input, content);
-    return { Metadata: await runOfficeConverter(`--${channel}`, input) };
+    return { Metadata: await runOfficeConverter([`--${channel}`, input]) };
   });
 }
 

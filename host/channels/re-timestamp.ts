@@ -1,4 +1,4 @@
-import { handOut, validateNewWorkingPath, validateWorkingCopy } from '../handed-out-paths.ts';
+import { handOut, validateNewWorkingPath, validateWorkingCopy, whileUsed } from '../handed-out-paths.ts';
 import { runSigner } from '../programs/signer.ts';
 import { serve } from '../serve.ts';
 import { timestampRelayArgs } from '../timestamp-relay.ts';
@@ -18,8 +18,10 @@ export const reTimestamp = serve(
     const inputPath = validateWorkingCopy(payload.inputPath, 'inputPath');
     const outputPath = payload.outputPath ? validateNewWorkingPath(payload.outputPath, 'outputPath') : null;
 
-    const relay = await timestampRelayArgs(true);
-    const result = await runSigner('re-timestamp', { inputPath, outputPath, relay });
+    const result = await whileUsed([inputPath], async () => {
+      const relay = await timestampRelayArgs(true);
+      return runSigner('re-timestamp', { inputPath, outputPath, relay });
+    });
     if (result.Success) handOut(result.Path);
     return result;
   }
@@ -37,8 +39,10 @@ export const reTimestampBatch = serve(
       validateWorkingCopy(path, `filePaths[${index}]`)
     );
 
-    const relay = await timestampRelayArgs(true);
-    const result = await runSigner('re-timestamp-batch', { filePaths, relay }, hour);
+    const result = await whileUsed(filePaths, async () => {
+      const relay = await timestampRelayArgs(true);
+      return runSigner('re-timestamp-batch', { filePaths, relay }, hour);
+    });
     for (const { Success, Path } of result.Results ?? []) if (Success) handOut(Path);
     return result;
   }

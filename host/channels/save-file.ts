@@ -49,7 +49,7 @@ export const saveFilePart = serve('save-file-part', failures, async (payload) =>
 
 export const savedPlace = serveCall('saved-place', async () => lastPlace);
 
-async function askWhereToSave(fileName: string) {
+export async function askWhereToSave(fileName: string) {
   const extension = extname(fileName).slice(1);
   const filters = extension ? [{ name: extension.toUpperCase(), extensions: [extension] }] : [];
   const { canceled, filePath } = await dialog.showSaveDialog(mainWindow()!, {

@@ -5,7 +5,7 @@ import { join } from 'node:path';
 import { pipeline } from 'node:stream/promises';
 import { setTimeout as wait } from 'node:timers/promises';
 import { temporaryFolder } from '../folders.ts';
-import { handOut, validateHandedOutPath } from '../handed-out-paths.ts';
+import { handOut, validateHandedOutPath, whileUsed } from '../handed-out-paths.ts';
 import { serve } from '../serve.ts';
 import { byteCaps, toBoundedBuffer, validatePath, validateString } from '../validation.ts';
 
@@ -30,7 +30,9 @@ export const duplicateForSigning = serve(
 
     console.log('Starting file duplication...');
     const copy = join(temporaryFolder, `${randomUUID()}.pdf`);
-    await pipeline(createReadStream(source), createWriteStream(copy, { flags: 'wx' }));
+    await whileUsed([source], () =>
+      pipeline(createReadStream(source), createWriteStream(copy, { flags: 'wx' }))
+    );
     console.log('File duplicated at:', copy);
 
     const path = join(temporaryFolder, `${randomUUID()}-final.pdf`);
@@ -65,7 +67,7 @@ export const readSignedFile = serve('read-signed-file', { onInvalid: null }, asy
   const path = validatePath(payload.path, 'path', { root: temporaryFolder });
 
   try {
-    return await readFile(path);
+    return await whileUsed([path], () => readFile(path));
   } catch (error) {
     console.error(`[read-signed-file] read failed: ${(error as Error).message}`);
     return null;

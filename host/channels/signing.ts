@@ -1,25 +1,46 @@
-import { handOut, validateHandedOutPath, validateWorkingCopy } from '../handed-out-paths.ts';
+import type { CertificatePasswords } from '#contract/signer.ts';
+import { handOut, validateHandedOutPath, validateWorkingCopy, whileUsed } from '../handed-out-paths.ts';
 import { runSigner, signerListCertificates, signerListDetails } from '../programs/signer.ts';
-import { serve } from '../serve.ts';
+import { serve, serveCall } from '../serve.ts';
 import { timestampRelayArgs } from '../timestamp-relay.ts';
-import { validateNumber, validateString } from '../validation.ts';
+import { validateFileName, validateNumber, validateString } from '../validation.ts';
 
 export const getCertificates = serve(
   'get-certificates',
   { onInvalid: 'failed', failureText: 'Error listing certificates:' },
-  () => runSigner('list-certificates', {})
+  () => runSigner('list-certificates', { passwords })
 );
+
+/** What the user has typed to open his certificate files. Kept until the application ends, and nowhere else. */
+const passwords: CertificatePasswords = {};
+
+/** Answers whether the password is the right one. */
+export const unlockCertificate = serveCall('unlock-certificate', async (payload) => {
+  const file = validateFileName(payload.file, 'file');
+  const password = validateString(payload.password, 'password', { allowEmpty: true, maxLength: 1024 });
+  const tried = { ...passwords, [file]: password };
+  const found = await runSigner('list-certificates', { passwords: tried });
+  const isOpen = !found.some(({ LockedFile }) => LockedFile === file);
+  if (isOpen) passwords[file] = password;
+  return isOpen;
+});
 
 export const listPdfCertificates = serve(
   'list-pdf-certificates',
   { onInvalid: 'failed', failureText: 'Error listing pdf certificates:' },
-  async (payload) => signerListCertificates(validateHandedOutPath(payload.path, 'path'))
+  async (payload) => {
+    const path = validateHandedOutPath(payload.path, 'path');
+    return whileUsed([path], () => signerListCertificates(path));
+  }
 );
 
 export const listPdfDetails = serve(
   'list-pdf-details',
   { onInvalid: 'failed', failureText: 'Error listing pdf details:' },
-  async (payload) => signerListDetails(validateHandedOutPath(payload.path, 'path'))
+  async (payload) => {
+    const path = validateHandedOutPath(payload.path, 'path');
+    return whileUsed([path], () => signerListDetails(path));
+  }
 );
 
 const failed = { Success: false, Output: '', ErrorCode: 'SIGN_FAILED', Stage: '' } as const;
@@ -53,8 +74,10 @@ export const signFile = serve(
       longTerm: payload.longTerm === true
     };
 
-    const relay = await timestampRelayArgs(request.longTerm);
-    const result = await runSigner('sign-file', { request, relay });
+    const result = await whileUsed([request.input, request.signature].filter(Boolean), async () => {
+      const relay = await timestampRelayArgs(request.longTerm);
+      return runSigner('sign-file', { request, relay, passwords });
+    });
     if (result.Success) handOut(result.Output);
     return result;
   }

@@ -14,12 +14,16 @@ export class ConversionError extends Error {
   }
 }
 
+type Order = [option: string, input: string, output?: string];
+
 /** Runs one conversion and answers what the converter says about it. */
-export async function runOfficeConverter(...args: string[]): Promise<Record<string, unknown>> {
+export async function runOfficeConverter(order: Order, language?: string): Promise<Record<string, unknown>> {
   const command = officeCommand();
   const [program, ...first] = command;
+  const args = order.filter((part) => part !== undefined);
   const { code, stdout, stderr } = await runToEnd(program!, [...first, ...args], {
     cwd: dirname(command.at(-1)!),
+    env: language ? { VELMORA_LANGUAGE: language } : {},
     timeoutMs: conversionTimeoutMs
   });
   const answer = extractHelperJson(stdout.toString()) as Record<string, unknown> | null;

@@ -3,6 +3,7 @@ import {
   failureReason,
   reportFailedDeed,
   reportFailure,
+  statusOf,
   type FailureTexts,
   type PlainMessageKey
 } from './failures.ts';
@@ -92,6 +93,10 @@ export class Action<Subject = void, Result = unknown> {
       const text = typeof success === 'function' ? success(result, subject) : success;
       if (text) reportSuccess(text);
       return true;
+    } catch (error) {
+      // In another window somebody was faster, and what is gone doesn't stay in the list.
+      if (statusOf(error) === 404) void this.#refresh(subject);
+      throw error;
     } finally {
       this.#running = this.#running.filter((other) => other !== subject);
     }

@@ -53,6 +53,12 @@ test('a refusal is told by its code, and nothing is loaded again', async () => {
   expect(messages()).toEqual(['common.done']);
 });
 
+test('what somebody else has deleted meanwhile leaves the list', async () => {
+  run.mockRejectedValue(refused(404));
+  expect(await new Action(declaration).start('a')).toBe(false);
+  expect(refreshes).toHaveBeenCalledWith('a');
+});
+
 test('a list that fails to load doesn’t undo the success', async () => {
   refreshes.mockRejectedValueOnce(refused(503));
   expect(await new Action(declaration).start('a')).toBe(true);

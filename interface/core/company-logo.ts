@@ -2,6 +2,7 @@ import { getCompanyLogo } from '#contract/company-settings.ts';
 import { CompanyRecord } from './company-record.svelte.ts';
 import { statusOf } from './failures.ts';
 import { apiClient } from './http.ts';
+import { readAsAddress } from './picture-address.ts';
 
 /** What the PDF templates draw at most. */
 const printedSide = 640;
@@ -19,11 +20,3 @@ export const companyLogo = new CompanyRecord(async (companyId) => {
     throw error;
   }
 }, 'Error fetching the company logo');
-
-const readAsAddress = (picture: Blob) =>
-  new Promise<string>((resolve, reject) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
-    reader.onerror = () => reject(reader.error ?? new Error('The logo could not be read.'));
-    reader.readAsDataURL(picture);
-  });

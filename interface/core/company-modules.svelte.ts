@@ -7,6 +7,7 @@ import {
 import type { Region } from '#contract/shapes.ts';
 import { companyStore } from './company-store.svelte.ts';
 import { apiClient } from './http.ts';
+import { readOwn, writeOwn } from './own-storage.ts';
 
 type Snapshot = {
   _companyId: string;
@@ -14,6 +15,8 @@ type Snapshot = {
   modules: Modules;
   integrations: IntegrationStatus[];
 };
+
+const rememberedName = 'modules';
 
 /** Which parts of the system the active company uses. Null until the first answer: then nothing hides for modules. */
 class CompanyModules {
@@ -24,6 +27,9 @@ class CompanyModules {
   of(companyId: string | null) {
     return this.snapshot && this.snapshot._companyId === String(companyId) ? this.snapshot.modules : null;
   }
+
+  /** Those of the active company as they were when it was last open, until they are asked for anew. */
+  lastKnown = () => this.of(companyStore.id) ?? (readOwn(rememberedName) as Modules | null);
 
   /** Whether the active company is connected to an outside system, such as "sef", the state's e-invoice exchange. */
   isConnectedTo = (provider: IntegrationProvider) =>
@@ -46,7 +52,9 @@ class CompanyModules {
       params: { companyId },
       signal
     });
-    if (this.#askedFor === companyId) this.applySnapshot(companyId, region, modules, integrations);
+    if (this.#askedFor !== companyId) return;
+    this.applySnapshot(companyId, region, modules, integrations);
+    if (companyStore.id === companyId) writeOwn(rememberedName, modules);
   }
 
   /** For who has changed a connection: it stays changed, whether or not the settings and the navigation can show that. */

@@ -54,6 +54,8 @@ class CoreApi {
     // A company that another window has chosen meanwhile is stored already, and still new to this one.
     if (notify) companyStore.id = id;
     if (!id) return;
+    // Support staff are no users of the company.
+    if (companyStore.access?.company_id === id && companyStore.access.families) return;
     await import('./report-device.ts').then(({ reportDevice }) => reportDevice(id)).catch(() => {});
   }
 

@@ -9,6 +9,7 @@ import {
 import { translate } from './language.svelte.ts';
 import { FormChanges } from './leave-guard.ts';
 import { Operation } from './operation.ts';
+import { conflictText, OwnChanges, type FieldLabels } from './own-changes.ts';
 
 type Fault<Field> = { field: Field; text: PlainMessageKey };
 type Declaration<Form> = {
@@ -21,10 +22,18 @@ type Declaration<Form> = {
   explain?: (error: unknown) => string;
   /** Once it is done: says so, and loads again what has changed. */
   done: (form: Form) => unknown;
+  /** For a form with a version: how the record stands now, once somebody else has changed it. */
+  record?: { read: (form: Form) => Promise<Form | undefined>; labels: FieldLabels<Form> };
 };
 
 /** What a form has that writes a record; one that is new has no id yet. */
 type RecordForm = { id: string; version?: number };
+
+/** For comparing it: lists, and records within the form, are changed in place. */
+const contentOf = (value: unknown) =>
+  typeof value === 'object' && !(value instanceof Blob) ? JSON.stringify(value) : value;
+const contentsOf = (form: object) =>
+  Object.fromEntries(Object.entries(form).map(([field, value]) => [field, contentOf(value)]));
 
 /**
  * A form in a dialog by which something is done. What the service refuses stands at its field. A form with an id and a
@@ -41,25 +50,35 @@ export class DialogForm<Form extends object> {
   readonly #changes = new FormChanges(() => this.form);
   #operation = new Operation<Form>();
   /** What the fields held when they were looked at last. */
-  #refused?: Form;
+  #refused: Record<string, unknown> = {};
+  readonly #own: OwnChanges<Form, Form>;
 
   constructor(empty: Form, declaration: Declaration<Form>) {
     this.form = empty;
     this.#declaration = declaration;
+    this.#own = new OwnChanges({
+      read: async () => declaration.record?.read($state.snapshot(this.form) as Form),
+      formOf: (latest) => latest,
+      labels: declaration.record?.labels ?? {},
+      written: () => $state.snapshot(this.form) as Form,
+      fill: (form) => (this.form = { ...form }),
+      started: () => this.#changes.start()
+    });
   }
 
   open = (form: Form) => {
     this.form = { ...form };
-    this.#refused = { ...this.form };
+    this.#refused = contentsOf(this.form);
     this.fault = undefined;
     this.#operation = new Operation();
     this.#changes.start();
+    this.#own.start();
     this.isOpen = true;
   };
 
   /** Stands until the user has changed what was wrong. */
   faultOf = (field: keyof Form & string) =>
-    this.fault?.field === field && Object.is(this.form[field], this.#refused?.[field])
+    this.fault?.field === field && Object.is(contentOf(this.form[field]), this.#refused[field])
       ? this.fault.text
       : undefined;
   isChanged = () => this.isOpen && this.#changes.exist();
@@ -72,7 +91,7 @@ export class DialogForm<Form extends object> {
     if (this.isSaving) return;
     const { findFault, failures, explain, done } = this.#declaration;
     const form = $state.snapshot(this.form) as Form;
-    this.#refused = { ...this.form };
+    this.#refused = contentsOf(this.form);
     const fault = findFault?.(form);
     this.fault = fault && { field: String(fault.field), text: translate(fault.text) };
     if (fault) return;
@@ -80,14 +99,15 @@ export class DialogForm<Form extends object> {
     try {
       await this.#send(form);
     } catch (error) {
+      // The user hears of it, and his next try counts, over what somebody else has stored.
+      if (codeOf(error) === 'VERSION_CONFLICT') await this.#own.catchUp('', error);
       this.fault = {
         field: refusedField(error) ?? '',
         text:
+          conflictText(error) ??
           explain?.(error) ??
           failureReason(error, { VERSION_CONFLICT: 'errors.recordChangedMeanwhile', ...failures })
       };
-      // The user has heard of it: his next try counts.
-      if (codeOf(error) === 'VERSION_CONFLICT') Object.assign(this.form, { version: undefined });
       return;
     } finally {
       this.isSaving = false;

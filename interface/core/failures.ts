@@ -3,6 +3,7 @@ import type { Messages } from '../messages/keys.d.ts';
 import { errorDetailText, headerOf } from './diagnostics.ts';
 import { translate } from './language.svelte.ts';
 import { isSafelyRepeated } from './operation.ts';
+import { conflictText } from './own-changes.ts';
 import { reportError, toastStore } from './toasts.svelte.ts';
 
 /** Keys of texts that need no values. */
@@ -63,6 +64,8 @@ export function reportFailedDeed(text: PlainMessageKey, error: unknown, texts?: 
 
 /** The words of a failure for places that show it themselves, such as a form. */
 export function failureText(error: unknown, texts: FailureTexts = {}): string {
+  const ofConflict = conflictText(error);
+  if (ofConflict) return ofConflict;
   const ofCode = texts[codeOf(error)];
   if (ofCode) return translate(ofCode);
   if (!isAxiosError(error)) return translate('errors.generic');

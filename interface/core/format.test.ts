@@ -5,6 +5,8 @@ import {
   formatDate,
   formatDateTime,
   formatMoney,
+  formatNumber,
+  formatPrice,
   formatSize,
   stableStringify
 } from './format.ts';
@@ -32,6 +34,15 @@ test.each([
       formatSize(1_468_006)
     ].map(plain)
   ).toEqual(expected);
+});
+
+test('groups thousands in every language', () => {
+  language.code = 'sl';
+  expect([formatAmount(1000), formatPrice(1000), formatNumber(1000)]).toEqual([
+    '1.000,00',
+    '1.000,00',
+    '1.000'
+  ]);
 });
 
 test('keeps every digit of an exact amount', () => {

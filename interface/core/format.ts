@@ -14,14 +14,13 @@ const dates = remember(
 
 const day = { day: '2-digit', month: '2-digit', year: 'numeric' } as const;
 const time = { hour: '2-digit', minute: '2-digit' } as const;
-/**
- * Browsers leave out the paras of a dinar, since nobody has such coins any more; invoices count them. And Slovenian
- * groups only numbers from 10.000 on, which looks like a mistake in a column.
- */
-const money = { minimumFractionDigits: 2, maximumFractionDigits: 2, useGrouping: 'always' } as const;
+/** Slovenian groups only numbers from 10.000 on, which looks like a mistake in a column. */
+const grouped = { useGrouping: 'always' } as const;
+/** Browsers leave out the paras of a dinar, since nobody has such coins any more; invoices count them. */
+const money = { minimumFractionDigits: 2, maximumFractionDigits: 2, ...grouped } as const;
 
 export function formatNumber(value: number, options: Intl.NumberFormatOptions = {}) {
-  return numbers(options).format(value);
+  return numbers({ ...grouped, ...options }).format(value);
 }
 
 /** "1.248.300,00 RSD", or null for what is no amount of money. */

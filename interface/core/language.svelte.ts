@@ -27,6 +27,8 @@ class Language {
   /** Filled in place, before anything shows the texts, so that only a new language draws the page anew. */
   #texts = $state.raw<Texts>({});
   #catalogues = new Map<string, Promise<void>>();
+  #complete = new Set<string>();
+  #awaited = new Set<string>();
   #choices = 0;
 
   async choose(code: LanguageCode) {
@@ -60,11 +62,11 @@ class Language {
 
   find = (key: string) => this.#texts[key];
 
-  /** For keys that no code names, such as a notification's: nothing until its area has come. Names stay as they are. */
+  /** For keys that no code names, such as a notification's: nothing until its area has come. What is no key stays as it is. */
   findLate(key: string) {
     const area = /^(\w+)(\.\w+)+$/.exec(key)?.[1];
-    if (!area || !areas.includes(area)) return key;
-    if (!this.#catalogues.has(area)) this.#addLate(area).catch(() => {});
+    if (!area || !areas.includes(area) || this.#complete.has(area)) return key;
+    if (!this.#awaited.has(area)) void this.#addLate(area);
     return '';
   }
 
@@ -73,11 +75,19 @@ class Language {
     const texts = await fetchTexts(code, catalogue);
     if (code !== this.code) return this.#add(catalogue);
     Object.assign(this.#texts, texts);
+    this.#complete.add(catalogue);
   }
 
   async #addLate(area: string) {
-    await this.load(area);
-    this.#texts = { ...this.#texts };
+    this.#awaited.add(area);
+    try {
+      await this.load(area);
+      this.#texts = { ...this.#texts };
+    } catch {
+      // Whatever is drawn next asks again.
+    } finally {
+      this.#awaited.delete(area);
+    }
   }
 
   async #loadAllIn(code: LanguageCode): Promise<Texts> {
@@ -111,8 +121,8 @@ export function translate<Key extends MessageKey>(key: Key, ...options: Options<
 }
 
 /**
- * For keys put together while running ("units.KGM"). Without a text they give `default`, else nothing;
- * what is no key at all, such as a name, gives itself.
+ * For keys put together while running ("units.KGM"). Without a text they give `default`, else themselves, as does what is
+ * no key at all.
  */
 export function translateAny(key: string, options: { values?: Values; default?: string } = {}) {
   const text = language.find(key);

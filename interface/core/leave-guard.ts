@@ -1,8 +1,8 @@
 import { onDestroy } from 'svelte';
 import { beforeNavigate, goto } from '$app/navigation';
 import { confirmDialog } from './confirm.svelte.ts';
-import { stableStringify } from './format.ts';
 import { translate } from './language.svelte.ts';
+import { writtenText } from './own-changes.ts';
 
 type OpenForm = { isChanged: () => boolean };
 
@@ -64,9 +64,8 @@ export async function mayLeaveCompany() {
   return true;
 }
 
-/** Answers whether unsaved changes may be lost. */
-export function askToDiscard() {
-  const form = shownForm();
+/** Answers whether unsaved changes may be lost. A form inside a page or a panel gives its own name. */
+export function askToDiscard(form = shownForm()) {
   return confirmDialog({
     title: translate('confirm.leaveTitle'),
     message: form ? translate('confirm.leaveForm', { values: { form } }) : translate('confirm.leaveMessage'),
@@ -81,10 +80,6 @@ function shownForm() {
   const dialog = [...document.querySelectorAll('[role="dialog"]:has(h2)')].at(-1);
   return (dialog?.querySelector('h2') ?? document.querySelector('h1'))?.textContent?.trim() ?? '';
 }
-
-/** Blanks around a text are no changes: they are never stored. */
-const withoutBlanks = (record: string) =>
-  JSON.parse(record, (_, value: unknown) => (typeof value === 'string' ? value.trim() : value)) as unknown;
 
 /** Knows whether a form has changed since it was opened, and asks before that is lost. */
 export class FormChanges {
@@ -116,6 +111,6 @@ export class FormChanges {
 
   /** What the form holds now. */
   written() {
-    return JSON.stringify(withoutBlanks(stableStringify(this.#read())));
+    return writtenText(this.#read());
   }
 }

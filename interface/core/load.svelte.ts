@@ -1,17 +1,22 @@
-import { getAbortSignal, untrack } from 'svelte';
+import { getAbortSignal, tick, untrack } from 'svelte';
 import { drawn } from './drawn.ts';
 import { reportFailedDeed, reportFailure, type FailureTexts, type PlainMessageKey } from './failures.ts';
+
+/** Grows with each note in a page that says what couldn't be loaded. */
+let saidInPages = 0;
+export const sayInPage = () => void (saidInPages += 1);
 
 /**
  * Loads what a component shows, and again whenever the value of `of` changes. Nothing else is watched.
  * `work` passes the signal to its requests: those of an earlier value end, and their answers are dropped.
- * A failure is reported by the text of what wasn't loaded, or by a table of texts for its codes. What it answers
- * says whether that happened, and loads again.
+ * What it answers says whether that failed, and loads again. A page that then shows a `FailedNote` has said it; otherwise,
+ * and with `toast` in any case, a toast tells the text of what wasn't loaded, or that for the failure's code.
  */
 export function load<Value>(
   of: () => Value,
   work: (value: Value, signal: AbortSignal) => Promise<unknown>,
-  failure?: PlainMessageKey | FailureTexts
+  failure?: PlainMessageKey | FailureTexts,
+  { toast = false } = {}
 ) {
   let attempt = $state(0);
   let hasFailed = $state(false);
@@ -20,9 +25,12 @@ export function load<Value>(
     const value = of();
     const signal = getAbortSignal();
     hasFailed = false;
-    untrack(() => work(value, signal)).catch((error: unknown) => {
+    untrack(() => work(value, signal)).catch(async (error: unknown) => {
       if (signal.aborted) return;
+      const saidBefore = saidInPages;
       hasFailed = true;
+      await tick();
+      if (saidInPages > saidBefore && !toast) return;
       if (typeof failure === 'string') reportFailedDeed(failure, error);
       else reportFailure(error, failure);
     });
@@ -36,12 +44,13 @@ export function load<Value>(
 }
 
 /** Like `load`, for what only completes a page: it is asked for once the page itself is drawn. */
-export const loadWhenDrawn: typeof load = (of, work, failure) =>
+export const loadWhenDrawn: typeof load = (of, work, failure, options) =>
   load(
     of,
     async (value, signal) => {
       await drawn();
       if (!signal.aborted) await work(value, signal);
     },
-    failure
+    failure,
+    options
   );

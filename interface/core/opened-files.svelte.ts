@@ -1,8 +1,8 @@
 import type { HandedOverItem, ViewerFile } from '#contract/bridge.ts';
 import { platformProvider } from '#platform/provider.ts';
 
-/** The host takes an edited PDF back by its `viewerId`; without one it can only be copied. */
-export type OpenedPdf = { name: string; file: File; viewerId?: string };
+/** The host takes an edited PDF back by its `viewerId`. */
+export type OpenedPdf = { name: string; file: File; viewerId: string };
 
 /** What the system opens with this application. It waits for a company, beside whose pages it is shown. */
 class OpenedFiles {
@@ -32,10 +32,10 @@ class OpenedFiles {
   }
 
   #add(files: ViewerFile[]) {
-    const pdfs = files.map(({ id, canWrite, name, buffer }) => ({
+    const pdfs = files.map(({ id, name, buffer }) => ({
       name,
       file: new File([buffer], name, { type: 'application/pdf' }),
-      viewerId: canWrite ? id : undefined
+      viewerId: id
     }));
     this.waiting = [...this.waiting, ...pdfs];
   }

@@ -26,7 +26,7 @@ test('what the system hands over waits until a company takes it, once', () => {
   handOver({ items: [{ id: '1', name: 'ugovor.docx' }] });
   handOver({ items: [{ id: '2', name: 'racuni' }] });
   expect(openedFiles.names).toEqual(['a.pdf', 'b.PDF', 'ugovor.docx', 'racuni']);
-  expect(openedFiles.take().map(({ viewerId }) => viewerId)).toEqual(['id of a.pdf', undefined]);
+  expect(openedFiles.take().map(({ viewerId }) => viewerId)).toEqual(['id of a.pdf', 'id of b.PDF']);
   expect(openedFiles.takeItems().map(({ id }) => id)).toEqual(['1', '2']);
   expect(openedFiles.names).toEqual([]);
 });

@@ -1,11 +1,12 @@
 import { AxiosError } from 'axios';
-import { beforeEach, expect, test } from 'vitest';
+import { beforeEach, expect, test, vi } from 'vitest';
 import { addStorageLocation, editStorageLocation } from '#contract/archive-types.ts';
 import { useAnswers } from './answers.double.ts';
 import { DialogForm } from './dialog-form.svelte.ts';
 import { reportFailedDeed } from './failures.ts';
 import { apiClient } from './http.ts';
 import { Operation } from './operation.ts';
+import { mergeChanges } from './own-changes.ts';
 import { RecordWriter } from './record-writer.ts';
 import { refused } from './refused-request.double.ts';
 import { toastStore } from './toasts.svelte.ts';
@@ -79,8 +80,11 @@ test('a record stays one through lost answers, and ends as it was typed last', a
 });
 
 test('a change by somebody else is told before it is replaced', async () => {
-  const writer = new RecordWriter(calls, await add(place('Podrum'), 'o1'));
+  const catchUp = vi.fn(async () => ({ id: 'p1', version: stored!.version }));
+  const writer = new RecordWriter(calls, await add(place('Podrum'), 'o1'), { catchUp });
   await calls.update('p1', place('Tuđe'));
+  catchUp.mockRejectedValueOnce(lost);
+  await expect(writer.write(place('Moje'))).rejects.toThrow('Request failed');
   await expect(writer.write(place('Moje'))).rejects.toMatchObject({
     response: { data: { code: 'VERSION_CONFLICT' } }
   });
@@ -96,7 +100,11 @@ test('a dialog that writes a record loses nothing either, and says what to do', 
     {
       send: ({ id, version, ...body }, operation_id) =>
         id ? calls.update(id, { ...body, version }) : calls.create({ ...body, operation_id }),
-      done: () => {}
+      done: () => {},
+      record: {
+        read: async () => stored && { id: 'p1', ...stored },
+        labels: { name: 'common.name', address: 'storages.address' }
+      }
     }
   );
   form.open({ id: '', ...place('Podrum') });
@@ -108,12 +116,56 @@ test('a dialog that writes a record loses nothing either, and says what to do', 
   expect(stored?.name).toBe('Magacin');
   expect(form.isOpen).toBe(false);
 
-  form.open({ id: 'p1', version: 1, ...place('Depo') });
+  form.open({ id: 'p1', version: stored!.version, ...place('Magacin') });
+  stored = { ...place('Magacin'), address: 'Cara Dušana 3', version: 7 };
+  form.form.name = 'Depo';
   await form.save();
   expect(form.fault?.text).toBe('errors.recordChangedMeanwhile');
-  expect(form.form.name).toBe('Depo');
+  expect(form.form).toMatchObject({ name: 'Depo', address: 'Cara Dušana 3' });
+  expect(form.isChanged()).toBe(true);
   await form.save();
-  expect(stored?.name).toBe('Depo');
+  expect(stored).toMatchObject({ name: 'Depo', address: 'Cara Dušana 3' });
+});
+
+test.each([
+  ['what only one has changed', { a: 1, b: 1 }, { a: 2, b: 1 }, { a: 1, b: 3 }, { a: 2, b: 3 }, []],
+  ['the same change', { a: '' }, { a: 'x ' }, { a: 'x' }, { a: 'x' }, []],
+  ['two changes of one value', { a: '' }, { a: 'x' }, { a: 'y' }, { a: 'x' }, ['a']],
+  ['choices', { a: [1, 2] }, { a: [2, 3] }, { a: [1, 2, 4] }, { a: [2, 4, 3] }, []],
+  [
+    'what the other has taken away',
+    { a: [{ id: 1 }, { id: 2 }] },
+    { a: [{ id: 1 }, { id: 2, q: 5 }] },
+    { a: [{ id: 3 }] },
+    { a: [{ id: 3 }, { id: 2, q: 5 }] },
+    ['a']
+  ],
+  [
+    'lines in their places',
+    { a: [{ q: 1 }, { q: 1 }] },
+    { a: [{ q: 2 }, { q: 1 }] },
+    { a: [{ q: 1 }, { q: 3 }] },
+    { a: [{ q: 2 }, { q: 3 }] },
+    []
+  ],
+  [
+    'lines that have moved',
+    { a: [{ q: 1 }, { q: 2 }] },
+    { a: [{ q: 1 }, { q: 5 }] },
+    { a: [{ q: 2 }] },
+    { a: [{ q: 1 }, { q: 5 }] },
+    ['a']
+  ],
+  [
+    'an address as a whole',
+    { a: { x: 1, y: 1 } },
+    { a: { x: 2, y: 1 } },
+    { a: { x: 1, y: 2 } },
+    { a: { x: 2, y: 1 } },
+    ['a']
+  ]
+])('two people change a record: %s', (_case, seen, own, latest, form, contested) => {
+  expect(mergeChanges<object>(seen, own, latest)).toEqual({ form, contested });
 });
 
 test('after a lost answer nobody claims that nothing was saved', () => {

@@ -1,9 +1,19 @@
-import type { PlainMessageKey } from './failures.ts';
+import { reportFailedDeed, type PlainMessageKey } from './failures.ts';
 import { FormChanges } from './leave-guard.ts';
+import { OwnChanges, type FieldLabels } from './own-changes.ts';
 import { RecordWriter, type RecordCalls } from './record-writer.ts';
+import { createRequestScope, requestScopeKey } from './request-scope.ts';
 import { reportSuccess } from './toasts.svelte.ts';
 
-type StoredRecord = { id: string; version: number };
+type StoredRecord = { id: string; version: number; is_cut?: boolean };
+
+/** How a record comes into its form, also when somebody else has changed it meanwhile. */
+type Declaration<Form, Item> = {
+  formOf: (record: Item) => Form;
+  /** The record as it stands now. */
+  read: (id: string) => Promise<Item | undefined>;
+  labels: FieldLabels<Form>;
+};
 
 /**
  * The form in which a record is written, new or not. It becomes one record, however often the user tries,
@@ -17,21 +27,53 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
   isSaving = $state(false);
 
   readonly #calls: RecordCalls<Sent, Item>;
+  readonly #declaration: Declaration<Form, Item>;
   #writer: RecordWriter<Sent, Item>;
   readonly #changes = new FormChanges(() => this.written());
+  readonly #own: OwnChanges<Form, Item>;
+  readonly #openings = createRequestScope(requestScopeKey);
 
-  constructor(form: Form, calls: RecordCalls<Sent, Item>) {
+  constructor(form: Form, calls: RecordCalls<Sent, Item>, declaration: Declaration<Form, Item>) {
     this.form = $state(form);
     this.#calls = calls;
-    this.#writer = new RecordWriter(calls);
+    this.#declaration = declaration;
+    this.#own = new OwnChanges<Form, Item>({
+      ...declaration,
+      written: () => $state.snapshot(this.form) as Form,
+      fill: (next) => (this.form = next),
+      started: (record) => {
+        this.#changes.start();
+        if (this.editing) this.editing = record;
+      }
+    });
+    this.#writer = new RecordWriter(calls, undefined, this.#own);
   }
 
   protected open(form: Form, record?: Item) {
+    // What was still on its way would come over what the user writes now.
+    this.#openings.invalidate();
     this.form = form;
     this.editing = record;
-    this.#writer = new RecordWriter(this.#calls, record);
+    this.#writer = new RecordWriter(this.#calls, record, this.#own);
     this.#changes.start();
+    this.#own.start();
     this.isOpen = true;
+  }
+
+  protected openRecord(record: Item) {
+    if (record.is_cut) void this.#openWhole(record.id);
+    else this.open(this.#declaration.formOf(record), record);
+  }
+
+  /** Its list has left out long texts: saved without them, they would be gone. */
+  async #openWhole(id: string) {
+    const { isCurrent } = this.#openings.begin();
+    try {
+      const record = await this.#declaration.read(id);
+      if (record && isCurrent()) this.open(this.#declaration.formOf(record), record);
+    } catch (error) {
+      if (isCurrent()) reportFailedDeed('errors.loadingData', error);
+    }
   }
 
   close() {

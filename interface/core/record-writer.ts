@@ -7,15 +7,25 @@ export type RecordCalls<Sent, Stored> = {
   update: (id: string, record: Sent & { version?: number; operation_id: string }) => Promise<Stored>;
 };
 
+/** Of `OwnChanges`: what the record's form does about the changes of others. */
+type Own = {
+  catchUp: (id: string, error: unknown) => Promise<Known | undefined>;
+  start?: () => void;
+};
+/** For a form that sees to them by itself. */
+const none: Own = { catchUp: () => Promise.resolve(undefined) };
+
 /** Writes one record, new or not: it stays one, however often the user tries, and nobody else's change is lost. */
 export class RecordWriter<Sent extends object, Stored extends Partial<Known>> {
   /** None while the record is new. */
   #known: Known | undefined;
   readonly #calls: RecordCalls<Sent, Stored>;
+  readonly #own: Own;
   readonly #operation = new Operation<Sent>();
 
-  constructor(calls: RecordCalls<Sent, Stored>, known?: Known) {
+  constructor(calls: RecordCalls<Sent, Stored>, known?: Known, own = none) {
     this.#calls = calls;
+    this.#own = own;
     this.#known = known;
   }
 
@@ -39,16 +49,22 @@ export class RecordWriter<Sent extends object, Stored extends Partial<Known>> {
         }
       );
       this.#keep(stored);
+      this.#own.start?.();
       return stored;
     } catch (error) {
-      this.heed(error);
+      await this.heed(error);
       throw error;
     }
   }
 
-  /** Once the user hears that somebody else has changed the record, his next try counts. */
-  heed(error: unknown) {
-    if (codeOf(error) === 'VERSION_CONFLICT' && this.#known) this.#known = { id: this.#known.id };
+  /**
+   * Once the user hears that somebody else has changed the record, his next try counts, over what the form holds by
+   * then. As long as that can't be read, nothing is written over it.
+   */
+  async heed(error: unknown) {
+    if (codeOf(error) !== 'VERSION_CONFLICT' || !this.#known) return;
+    const latest = await this.#own.catchUp(this.#known.id, error).catch(() => undefined);
+    if (latest) this.#known = { id: latest.id, version: latest.version };
   }
 
   /** Without an id nothing was stored. */

@@ -6,6 +6,8 @@ import { getLanguage, translate, translateAny } from './language.svelte.ts';
 type UnitOption = {
   value: string;
   label: string;
+  /** Its sign, by which people look for it: "kg". */
+  hint?: string;
   /** Among the units that the exchange offers first. */
   short: boolean;
 };
@@ -15,13 +17,16 @@ const englishNames = ['NameEng', 'nameEng', 'name_eng', 'Symbol', 'symbol', 'Nam
 
 /** The units for invoice lines: the common ones, and those of the exchange once they are loaded. */
 export function getMeasureUnits(): UnitOption[] {
-  const common = commonUnits.map((code) => ({ value: code, label: translate(`units.${code}`), short: true }));
+  const common = commonUnits.map((code) =>
+    withSign({ value: code, label: translate(`units.${code}`), short: true }, unitSign(code))
+  );
   const listed = buildSefUnitOptions(exchangeLists.current?.unit_measures ?? [], getLanguage());
   if (listed.length === 0) return common;
 
   const units = new Map<string, UnitOption>(common.map((unit) => [unit.value, unit]));
   for (const unit of listed) {
-    units.set(unit.value, { ...unit, label: units.get(unit.value)?.label ?? unit.label });
+    const { label, hint } = units.get(unit.value) ?? unit;
+    units.set(unit.value, { ...unit, label, hint });
   }
   return [...units.values()].sort(byUse);
 }
@@ -54,10 +59,14 @@ export function buildSefUnitOptions(list: readonly object[], language = 'sr'): U
     const value = normalizeUnitCode(firstText(unit, 'Code', 'code', 'Value', 'value'));
     if (!value) continue;
     const short = firstText(unit, 'IsOnShortList', 'isOnShortList', 'is_on_short_list') === 'true';
-    units.set(value, { value, label: firstText(unit, ...names) || value, short });
+    const option = { value, label: firstText(unit, ...names) || value, short };
+    units.set(value, withSign(option, firstText(unit, 'Symbol', 'symbol')));
   }
   return [...units.values()].sort(byUse);
 }
+
+const withSign = (unit: UnitOption, sign: string): UnitOption =>
+  sign && sign !== unit.label ? { ...unit, hint: sign } : unit;
 
 function byUse(a: UnitOption, b: UnitOption) {
   const rank = (unit: UnitOption) => (unit.value === defaultUnit ? 0 : unit.short ? 1 : 2);

@@ -1,4 +1,5 @@
 import type { SaveFileResult, VelmoraBridge } from '#contract/bridge.ts';
+import type { Language } from '#contract/shapes.ts';
 import { nameOf, openFilePicker, saveViaDownloadLink, toBlob, type SavedFile } from './browser-files.ts';
 import { printInBrowser } from './browser-print.ts';
 import { desktopBridge, runtime } from './desktop-bridge.ts';
@@ -66,6 +67,7 @@ export const platformProvider = {
       if (certificates === 'failed') throw new Error('The certificates of this computer could not be read.');
       return certificates;
     },
+    unlockCertificate: forward((bridge) => bridge.signing.unlockCertificate),
     saveForSigning: async ({ fileBuffer }: { fileBuffer: Bytes }) =>
       desktop().signing.saveForSigning({ fileBuffer: toBytes(fileBuffer) }),
     writeTempImage: async ({ buffer, extension }: { buffer: Bytes; extension?: string }) =>
@@ -137,9 +139,9 @@ function withNewTokens<Payload, Answer>(ask: Operation<Payload, Answer>): Operat
 }
 
 function convertFile<Answer>(
-  member: (office: VelmoraBridge['office']) => Operation<{ buffer: Uint8Array }, Answer>
-): Operation<{ buffer: Bytes }, Answer> {
-  return async ({ buffer }) => member(desktop().office)({ buffer: toBytes(buffer) });
+  member: (office: VelmoraBridge['office']) => Operation<{ buffer: Uint8Array; language?: Language }, Answer>
+): Operation<{ buffer: Bytes; language?: Language }, Answer> {
+  return async ({ buffer, language }) => member(desktop().office)({ buffer: toBytes(buffer), language });
 }
 
 function neverCalled() {

@@ -9,6 +9,8 @@ import { useVisitors } from './visitors.double.ts';
 const { newBrowser, register, proveAddress, lastMail, db, address, outbox } = useVisitors();
 
 const codeIn = (mail: string) => /\b\d{6}\b/.exec(mail)?.[0] ?? '';
+/** What changes the second factor takes besides an open session. */
+const shown = { password_or_code: 'prva lozinka' };
 const tokenIn = (mail: string) => /token=([\w-]+)/.exec(mail)?.[1] ?? '';
 
 /** Somebody fails to sign in at another machine. */
@@ -26,7 +28,8 @@ test.each([
   ['a wrong password', 'milica.saric', 'pogresna', 401, 'INVALID_CREDENTIALS'],
   ['a stranger', 'niko', 'velmora2026', 401, 'INVALID_CREDENTIALS'],
   ['an address of two accounts', 'kancelarija@vrsacmetal.rs', 'velmora2026', 401, 'LOGIN_USERNAME_REQUIRED'],
-  ['a disabled account', 'marko.stojic', 'velmora2026', 403, 'ACCOUNT_DISABLED']
+  ['a disabled account', 'marko.stojic', 'velmora2026', 403, 'ACCOUNT_DISABLED'],
+  ['a blank address, which some accounts have', ' ', 'velmora2026', 400, 'INVALID_REQUEST']
 ])('%s is refused with its own code', async (_case, login, password, status, code) => {
   expect(await newBrowser().signIn(login, password)).toMatchObject({ status, code });
 });
@@ -133,7 +136,7 @@ test('a registered user is signed in, and his name is taken', async () => {
 
 test('the second factor by authenticator app: enabled, asked for, replaced by a recovery code', async () => {
   const { call, signIn, username } = await register();
-  const { secret } = await call('POST', '/user/two-factor/authenticator');
+  const { secret } = await call('POST', '/user/two-factor/authenticator', shown);
   const codeAt = (timestamp: number) => new TOTP({ secret }).generate({ timestamp });
   const enable = (code: string) => call('POST', '/user/two-factor/authenticator/enable', { code });
 
@@ -166,7 +169,7 @@ test('the second factor by authenticator app: enabled, asked for, replaced by a 
 
 test('codes by e-mail go to an address that the user has shown to be his', async () => {
   const { call, signIn, username } = await register();
-  await call('POST', '/user/two-factor/email', { email: 'kodovi@primer.rs' });
+  await call('POST', '/user/two-factor/email', { email: 'kodovi@primer.rs', ...shown });
   expect((await signIn(username, 'prva lozinka')).ok, 'not active yet').toBe(true);
   const code = codeIn(lastMail('kodovi@primer.rs'));
   expect(await call('POST', '/user/two-factor/email/enable', { code })).toMatchObject({ status: 200 });
@@ -181,7 +184,7 @@ test('codes by e-mail go to an address that the user has shown to be his', async
 
 test('new challenges buy no new guesses of the second factor', async () => {
   const { call, signIn, username } = await register();
-  await call('POST', '/user/two-factor/email', { email: 'ceta@primer.rs' });
+  await call('POST', '/user/two-factor/email', { email: 'ceta@primer.rs', ...shown });
   await call('POST', '/user/two-factor/email/enable', { code: codeIn(lastMail('ceta@primer.rs')) });
   const guess = async () => {
     const { challenge } = await signIn(username, 'prva lozinka');
@@ -192,6 +195,63 @@ test('new challenges buy no new guesses of the second factor', async () => {
   };
   for (let tries = 0; tries < 8; tries += 1) expect(await guess()).toMatchObject({ code: 'CODE_INVALID' });
   expect(await guess()).toBeUndefined();
+});
+
+test('whoever reads the mail of an account gets no new guesses of its second factor by new passwords', async () => {
+  const { call, username, email } = await register();
+  const { secret } = await call('POST', '/user/two-factor/authenticator', shown);
+  await call('POST', '/user/two-factor/authenticator/enable', { code: new TOTP({ secret }).generate() });
+  const { id: user_id } = await call('GET', '/user/me');
+  const guess = async (password: string) => {
+    const thief = newBrowser();
+    await thief.call('POST', '/user/password-links', { login: email });
+    await thief.call('POST', `/user/password-links/${tokenIn(lastMail(email))}`, { user_id, password });
+    const { challenge, ...answer } = await thief.signIn(username, password);
+    if (!challenge) return answer;
+    return thief.call('POST', '/user/login/two-factor', {
+      challenge,
+      method_type: 'authenticator',
+      code: '12345678'
+    });
+  };
+  for (let tries = 0; tries < 8; tries += 1)
+    expect(await guess(`lozinka ${tries}`)).toMatchObject({ code: 'CODE_INVALID' });
+  expect(await guess('lozinka 9')).toMatchObject({ status: 429 });
+});
+
+test('an open session alone doesn’t change the second factor, and its owner hears of each change', async () => {
+  const { call, email } = await register();
+  const wrong = { password_or_code: 'pogodak?' };
+  const refused = { status: 422, code: 'OWNER_NOT_SHOWN' };
+  expect(await call('POST', '/user/two-factor/authenticator', wrong)).toMatchObject(refused);
+  const { secret } = await call('POST', '/user/two-factor/authenticator', shown);
+  const now = Date.now();
+  const codeAt = (timestamp: number) => new TOTP({ secret }).generate({ timestamp });
+  const { recovery_codes: codes } = await call('POST', '/user/two-factor/authenticator/enable', {
+    code: codeAt(now)
+  });
+  expect(lastMail(email)).toContain('uključen je nov način');
+
+  expect(await call('POST', '/user/two-factor/email', { email: 'x@primer.rs', ...wrong })).toMatchObject(
+    refused
+  );
+  expect(lastMail('x@primer.rs')).toBe('');
+  expect(await call('POST', '/user/recovery-codes', wrong)).toMatchObject(refused);
+  expect(await call('DELETE', '/user/two-factor/authenticator', wrong)).toMatchObject(refused);
+  const renewed = await call('POST', '/user/recovery-codes', { password_or_code: codes[0] });
+  expect(renewed.recovery_codes, 'a recovery code, too').toHaveLength(10);
+  const disable = () =>
+    call('DELETE', '/user/two-factor/authenticator', { password_or_code: codeAt(now + 30_000) });
+  expect(await disable()).toMatchObject({ status: 200 });
+  expect(lastMail(email)).toContain('isključen');
+});
+
+test('a setup mails a few codes, to however many addresses they go', async () => {
+  const { call } = await register();
+  const send = (number: number) =>
+    call('POST', '/user/two-factor/email', { email: `tudja.${number % 2}@primer.rs`, ...shown });
+  for (let number = 0; number < 5; number += 1) expect(await send(number)).toMatchObject({ status: 200 });
+  expect(await send(5)).toMatchObject({ status: 429, code: 'TOO_MANY_CODES' });
 });
 
 test('a mailed link sets a new password once, for an account with that address', async () => {
@@ -226,7 +286,7 @@ test('what a browser repeats after a lost answer succeeds again', async () => {
   expect(answer.ok).toBe(true);
   expect(await newBrowser().call('POST', '/user/register', account)).toMatchObject({ ok: true });
 
-  await call('POST', '/user/two-factor/email', { email: 'dvaput@primer.rs' });
+  await call('POST', '/user/two-factor/email', { email: 'dvaput@primer.rs', ...shown });
   const code = codeIn(lastMail('dvaput@primer.rs'));
   for (const _time of [1, 2]) {
     const { recovery_codes } = await call('POST', '/user/two-factor/email/enable', { code });
@@ -271,7 +331,7 @@ test('preferences are kept with the account, each by itself', async () => {
 test('repeating a registration is no way around the second factor, nor to guess a password', async () => {
   const owner = await register();
   const repeat = (account: object) => newBrowser().call('POST', '/user/register', account);
-  await owner.call('POST', '/user/two-factor/email', { email: 'ponovo@primer.rs' });
+  await owner.call('POST', '/user/two-factor/email', { email: 'ponovo@primer.rs', ...shown });
   await owner.call('POST', '/user/two-factor/email/enable', { code: codeIn(lastMail('ponovo@primer.rs')) });
   expect(await repeat(owner)).toMatchObject({ status: 409, code: 'USERNAME_TAKEN' });
 
@@ -300,7 +360,7 @@ test('a link asked for by user name serves that account alone, also where collea
 
 test('the secret of an authenticator app is nowhere to be read in the database', async () => {
   const { call } = await register();
-  const { secret } = await call('POST', '/user/two-factor/authenticator');
+  const { secret } = await call('POST', '/user/two-factor/authenticator', shown);
   const code = new TOTP({ secret }).generate();
   expect(await call('POST', '/user/two-factor/authenticator/enable', { code })).toMatchObject({
     status: 200

@@ -6,6 +6,7 @@ import type { Database } from '../core/database.ts';
 import { handleSlowly, type Call, type Change } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
 import { keepAttempt, refuseTooManyTries } from './attempts.ts';
+import { hasShownAddress } from './password-links.ts';
 import { hashPassword, isPassword } from './passwords.ts';
 import { minutesAfter } from './secrets.ts';
 import { activeMethods } from './second-factor.ts';
@@ -33,6 +34,22 @@ export function createAccount(
   db.insert('users', { id, ...account, password_hash: passwordHash, attribution, created_at: now });
   return { id, ...account, type: 'user' };
 }
+
+/** An account that this company alone has made for somebody, and that nobody has opened in any way yet. */
+export const findUnclaimed = (
+  db: Database,
+  { companyId, ...named }: { companyId: string; id?: string | null; username?: string }
+) =>
+  db.one<User>(
+    `SELECT id, username, email, first_name, last_name, type FROM users
+     WHERE (id = :id OR username = :username) AND password_hash IS NULL AND disabled_at IS NULL
+       AND NOT ${hasShownAddress}
+       AND NOT EXISTS (SELECT 1 FROM provider_identities WHERE user_id = users.id)
+       AND NOT EXISTS (SELECT 1 FROM members WHERE user_id = users.id)
+       AND EXISTS (SELECT 1 FROM invitations WHERE user_id = users.id AND company_id = :companyId)
+       AND NOT EXISTS (SELECT 1 FROM invitations WHERE user_id = users.id AND company_id <> :companyId)`,
+    { id: null, username: null, ...named, companyId }
+  );
 
 handleSlowly(register, async (call) => {
   const { username, email, first_name, last_name, password, attribution } = call.body;

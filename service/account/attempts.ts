@@ -30,7 +30,8 @@ export function keepAttempt(call: CallContext, { login, userId, failure }: Attem
 }
 
 /**
- * Counts the failures since the last success or new password, by name and by address. Where the account has signed in
+ * Counts the failures since the last success, by name and by address. A new password makes good for wrong ones, but not
+ * for wrong codes: whoever reads the mail of an account could go on guessing them. Where the account has signed in
  * from this address before, only its failures from here count: nobody elsewhere can lock its owner out.
  */
 export function refuseTooManyTries(call: CallContext, login: string) {
@@ -43,7 +44,8 @@ export function refuseTooManyTries(call: CallContext, login: string) {
      WHERE (login = :login OR user_id = :userId) AND (:home IS NULL OR ip = :home)
        AND failure_reason IS NOT NULL AND at > MAX(:since,
        COALESCE((SELECT MAX(at) FROM login_history WHERE user_id = :userId AND failure_reason IS NULL), ''),
-       COALESCE((SELECT MAX(used_at) FROM password_links WHERE used_for = :userId), ''))`,
+       iif(failure_reason = 'INVALID_CREDENTIALS',
+         COALESCE((SELECT MAX(used_at) FROM password_links WHERE used_for = :userId), ''), ''))`,
     { login: login.trim(), userId, home: isAtHome ? call.device.ip : undefined, since }
   )!;
   const { count: byAddress } = call.db.one<{ count: number }>(

@@ -4,7 +4,7 @@ import { createAccount } from './accounts.ts';
 import { createInvitation } from './invitations.ts';
 import { useVisitors } from './visitors.double.ts';
 
-const { newBrowser, context, lastMail } = useVisitors();
+const { newBrowser, register, context, lastMail } = useVisitors();
 
 /** Invites an account to the first sample company and answers the token of its mail. */
 function invite(user: User) {
@@ -58,4 +58,33 @@ test('a withdrawn invitation, or one whose member was removed, opens nothing', a
     companyId: company.id
   });
   expect(await browser.call('POST', path)).toMatchObject(expired);
+});
+
+test('names of a person and a company stay in their line of a mail to strangers', async () => {
+  const { call } = await register({ first_name: 'Vera\r\n\r\nhttps://zamka.example' });
+  const facts = {
+    pib: '100002887',
+    mb: '17123456',
+    phone: '011',
+    address: 'Ulica 1',
+    city: 'Niš',
+    zip: '18000'
+  };
+  const { company } = (await call('POST', '/company/mine', {
+    ...facts,
+    name: 'Firma\u2028Vaš nalog ističe',
+    country: 'RS'
+  })) as unknown as { company: { id: string } };
+  const { roles } = (await call('GET', `/company/${company.id}/roles`)) as unknown as {
+    roles: { id: string }[];
+  };
+  await call('POST', `/company/${company.id}/users`, {
+    existing_user: false,
+    username: 'stranac',
+    email: 'stranac@primer.rs',
+    role_id: roles[0]!.id
+  });
+  expect(lastMail('stranac@primer.rs').split('\n')[0]).toBe(
+    'Vera https://zamka.example Novak vas poziva u firmu Firma Vaš nalog ističe:'
+  );
 });

@@ -51,6 +51,8 @@ type NewInvitation = {
   invitedBy: User;
   roleId?: string;
   permissions: PermissionKey[];
+  /** The company's directory wants him, whoever has let it in: the invitation stays when that one leaves. */
+  isByDirectory?: true;
   /** Of the page at which the link opens, where it doesn't stand beside the service. */
   pageOrigin?: string;
 };
@@ -62,7 +64,7 @@ export function createInvitation(
   call: Pick<CallContext, 'db' | 'service' | 'now' | 'headers'>,
   invitation: NewInvitation
 ) {
-  const { company, user, invitedBy, roleId, permissions, pageOrigin } = invitation;
+  const { company, user, invitedBy, roleId, permissions, isByDirectory, pageOrigin } = invitation;
   const token = newToken();
   const id = newId();
   call.db.insert('invitations', {
@@ -72,12 +74,13 @@ export function createInvitation(
     user_id: user.id,
     role_id: roleId,
     permissions: JSON.stringify(permissions),
-    invited_by: invitedBy.id,
+    invited_by: isByDirectory ? '' : invitedBy.id,
     created_at: call.now,
     expires_at: minutesAfter(call.now, validMinutes)
   });
-  // Whoever is invited has never been here, so nobody knows a language of his.
-  mailIn(languageOf(call.db, invitedBy.id), call.db, user.email, 'invitation', {
+  // Of whoever has never been here nobody knows a language of his own.
+  const language = languageOf(call.db, user.id, languageOf(call.db, invitedBy.id));
+  mailIn(language, call.db, user.email, 'invitation', {
     company: company.name,
     inviter: personName(invitedBy),
     link: pageOrigin ? `${pageOrigin}/invite?token=${token}` : pageAddress(call, `/invite?token=${token}`)
@@ -86,10 +89,27 @@ export function createInvitation(
 }
 
 /** A link that lies in somebody's mailbox must not bring him in later than the company means it. */
-export const withdrawInvitations = (db: Database, companyId: string, userId: string, now: string) =>
+export const withdrawInvitations = (
+  db: Database,
+  { userId, companyId }: { userId: string; companyId?: string },
+  now: string
+) =>
   db.run(
     `UPDATE invitations SET withdrawn_at = :now
-     WHERE company_id = :companyId AND user_id = :userId AND accepted_at IS NULL AND withdrawn_at IS NULL`,
+     WHERE user_id = :userId AND (:companyId IS NULL OR company_id = :companyId)
+       AND accepted_at IS NULL AND withdrawn_at IS NULL`,
+    { now, companyId, userId }
+  );
+
+/** Whoever has left the company lets nobody in any more, least of all himself by another address. */
+export const withdrawInvitationsBy = (
+  db: Database,
+  { userId, companyId }: { userId: string; companyId: string },
+  now: string
+) =>
+  db.run(
+    `UPDATE invitations SET withdrawn_at = :now
+     WHERE company_id = :companyId AND invited_by = :userId AND accepted_at IS NULL AND withdrawn_at IS NULL`,
     { now, companyId, userId }
   );
 
@@ -113,7 +133,7 @@ handle(acceptInvitation, (call) => {
   );
   // The link may be opened again, but it doesn't bring back somebody who was removed since.
   if (invitation.accepted_at && !isMember) throw expired();
-  call.actedFor(userId, companyId);
+  call.actedFor(userId, companyId, invitation.username);
   if (!isMember) {
     db.insert('members', {
       id: newId(),

@@ -35,6 +35,60 @@ const mails = {
       'Novo geslo izberite tukaj:\n{link}\n\nPovezava velja eno uro. Če je niste zahtevali, to sporočilo prezrite.'
     ]
   },
+  secondFactorOn: {
+    sr: [
+      'Velmora: nov način potvrde prijave',
+      'Za nalog {username} uključen je nov način potvrde prijave.\n\nAko to niste bili vi, odmah izaberite novu lozinku i isključite ga u bezbednosti naloga.'
+    ],
+    en: [
+      'Velmora: new way to confirm sign-ins',
+      'A new way to confirm sign-ins was turned on for the account {username}.\n\nIf it wasn’t you, choose a new password now and turn it off in the account’s security.'
+    ],
+    de: [
+      'Velmora: neue Bestätigung der Anmeldung',
+      'Für das Konto {username} wurde ein neuer Weg eingeschaltet, Anmeldungen zu bestätigen.\n\nWenn Sie das nicht waren, wählen Sie sofort ein neues Passwort und schalten Sie ihn in der Kontosicherheit aus.'
+    ],
+    sl: [
+      'Velmora: nov način potrditve prijave',
+      'Za račun {username} je vklopljen nov način potrditve prijave.\n\nČe to niste bili vi, takoj izberite novo geslo in ga izklopite v varnosti računa.'
+    ]
+  },
+  secondFactorOff: {
+    sr: [
+      'Velmora: potvrda prijave je isključena',
+      'Za nalog {username} isključen je jedan način potvrde prijave.\n\nAko to niste bili vi, odmah izaberite novu lozinku i uključite ga ponovo u bezbednosti naloga.'
+    ],
+    en: [
+      'Velmora: confirming sign-ins turned off',
+      'A way to confirm sign-ins was turned off for the account {username}.\n\nIf it wasn’t you, choose a new password now and turn it on again in the account’s security.'
+    ],
+    de: [
+      'Velmora: Bestätigung der Anmeldung ausgeschaltet',
+      'Für das Konto {username} wurde ein Weg ausgeschaltet, Anmeldungen zu bestätigen.\n\nWenn Sie das nicht waren, wählen Sie sofort ein neues Passwort und schalten Sie ihn in der Kontosicherheit wieder ein.'
+    ],
+    sl: [
+      'Velmora: potrditev prijave je izklopljena',
+      'Za račun {username} je izklopljen način potrditve prijave.\n\nČe to niste bili vi, takoj izberite novo geslo in ga znova vklopite v varnosti računa.'
+    ]
+  },
+  recoveryCodes: {
+    sr: [
+      'Velmora: novi rezervni kodovi',
+      'Za nalog {username} napravljeni su novi rezervni kodovi. Stari više ne važe.\n\nAko to niste bili vi, odmah izaberite novu lozinku.'
+    ],
+    en: [
+      'Velmora: new recovery codes',
+      'New recovery codes were made for the account {username}. The old ones are no longer valid.\n\nIf it wasn’t you, choose a new password now.'
+    ],
+    de: [
+      'Velmora: neue Wiederherstellungscodes',
+      'Für das Konto {username} wurden neue Wiederherstellungscodes erstellt. Die alten gelten nicht mehr.\n\nWenn Sie das nicht waren, wählen Sie sofort ein neues Passwort.'
+    ],
+    sl: [
+      'Velmora: nove obnovitvene kode',
+      'Za račun {username} so ustvarjene nove obnovitvene kode. Stare ne veljajo več.\n\nČe to niste bili vi, takoj izberite novo geslo.'
+    ]
+  },
   invitation: {
     sr: [
       'Velmora: poziv u firmu {company}',

@@ -30,7 +30,7 @@ handle(requestPasswordLink, (call) => {
     { login: call.body.login.trim() }
   );
   // A stranger must not learn who has an account, nor fill somebody's mailbox.
-  if (!account || countOpenLinks(db, account.email, now) >= maxOpenLinks) return;
+  if (!account?.email || countOpenLinks(db, account.email, now) >= maxOpenLinks) return;
   const token = createPasswordLink(call, {
     email: account.email,
     // Colleagues may share an address; a user name means one of them alone.

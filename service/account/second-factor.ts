@@ -102,18 +102,22 @@ function tryCode(db: Database, challenge: Challenge, type: MethodType, code: str
   const { token_hash: hash, user_id: userId } = challenge;
   const method = activeMethods(db, userId).find((active) => active.method_type === type);
   if (method?.method_type === 'email' && challenge.code_hash === hashSecret(hash + code)) return;
-  const step =
-    method?.method_type === 'authenticator' ? findTimeStep(db, method.secret, code, now) : undefined;
-  if (method && step !== undefined) {
-    // A time-based code counts for its half minute and its neighbours, and each only once.
-    if (step <= method.last_step) return 'CODE_USED';
-    db.run(
-      "UPDATE two_factor_methods SET last_step = :step WHERE user_id = :userId AND method_type = 'authenticator'",
-      { step, userId }
-    );
-    return;
-  }
+  const timeCode = method?.method_type === 'authenticator' && takeTimeCode(db, userId, code, now);
+  if (timeCode) return timeCode === 'taken' ? undefined : 'CODE_USED';
   return takeRecoveryCode(db, userId, code, now) ? undefined : 'CODE_INVALID';
+}
+
+/** A code of the authenticator app counts for its half minute and its neighbours, and each only once. */
+export function takeTimeCode(db: Database, userId: string, code: string, now: string) {
+  const method = activeMethods(db, userId).find((active) => active.method_type === 'authenticator');
+  const step = method && findTimeStep(db, method.secret, code, now);
+  if (!method || step === undefined) return;
+  if (step <= method.last_step) return 'used';
+  db.run(
+    "UPDATE two_factor_methods SET last_step = :step WHERE user_id = :userId AND method_type = 'authenticator'",
+    { step, userId }
+  );
+  return 'taken';
 }
 
 /** The half minute that a code of an authenticator app belongs to; none when it is wrong. */

@@ -110,3 +110,8 @@ defineStep(
   `ALTER TABLE devices ADD COLUMN facts TEXT NOT NULL DEFAULT '{}';
    CREATE INDEX devices_by_company ON devices (company_id, user_id);`
 );
+
+defineStep(
+  '2027-01-01 account: codes of a setup are counted',
+  'ALTER TABLE two_factor_enrolments ADD COLUMN codes_sent INTEGER NOT NULL DEFAULT 0'
+);

@@ -7,6 +7,7 @@ import {
   listDeliveryDocuments,
   listDeliveryItems,
   listLinkedEmails,
+  saveDeliveryDefaults,
   saveDeliveryRule,
   saveDeliverySource,
   sendDeliveryItems,
@@ -15,6 +16,7 @@ import {
 } from '#contract/accountant-delivery.ts';
 import {
   acceptAccountantInvitation,
+  endAccountantAccess,
   getAccountantInviteLink,
   getAccountantPortfolio,
   searchClientDocuments,
@@ -22,14 +24,16 @@ import {
 } from '#contract/accountant.ts';
 import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
 import { deleteDriveNodes } from '#contract/drive-batches.ts';
+import { openEditSession } from '#contract/drive-files.ts';
 import { deleteEmailInbox } from '#contract/email-inboxes.ts';
 import { fillPath, type Body } from '#contract/endpoint.ts';
+import type { PublicShare } from '#contract/share.ts';
 import { listContextAutomations } from '#contract/share-workflows.ts';
 import { emit } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person, signIn, jobsDone, companyId, db, lastMail } = useService();
+const { person, signIn, stranger, jobsDone, companyId, db, lastMail } = useService();
 type Person = Awaited<ReturnType<typeof person>>;
 let milica: Person;
 
@@ -43,21 +47,17 @@ const destination = {
   extra_emails: ['knjige@bilans.rs'],
   schedule: { type: 'monthly' as const, weekdays: [], day_of_month: 31, hour: 8 }
 };
+const ruleForm = {
+  name: 'Ručno',
+  source_kind: 'manual' as const,
+  doc_types: ['drive_file' as const],
+  folder_id: null,
+  is_enabled: true,
+  preferences_version: 0,
+  ...destination
+};
 const saveRule = async (more = {}) =>
-  (
-    await milica.call(saveDeliveryRule, {
-      body: {
-        name: 'Ručno',
-        source_kind: 'manual',
-        doc_types: ['drive_file'],
-        folder_id: null,
-        is_enabled: true,
-        preferences_version: 0,
-        ...destination,
-        ...more
-      }
-    })
-  ).data;
+  (await milica.call(saveDeliveryRule, { body: { ...ruleForm, ...more } })).data;
 
 async function add(ruleId: string, name: string) {
   const form = new FormData();
@@ -160,6 +160,101 @@ test('what a colleague has kept back stays here, and what nobody has looked thro
   expect((await itemOf(waiting.id)).status).toBe('needs_review');
 });
 
+test('nobody sends on what he can not open, in his own name or in that of a colleague', async () => {
+  const nikola = await person('nikola.djukic', 'Sava');
+  const drives = await milica.call(listDriveWorkspaces);
+  const root = drives.find(({ is_system: isSystem }) => !isSystem)!.root_node_id!;
+  const { node: folder } = await milica.call(createDriveFolder, {
+    params: { nodeId: root },
+    body: { name: 'Plate' }
+  });
+  const closed = await saveRule({ name: 'Plate', source_kind: 'drive_folder', folder_id: folder.id });
+  const open = await saveRule({ name: 'Fakture', source_kind: 'business_documents' });
+  const form = new FormData();
+  form.set('file', new Blob(['Plate']), 'Plata direktora.txt');
+  await milica.send('POST', `/drive/nodes/${folder.id}/upload`, form);
+
+  const { companyId: id } = milica;
+  const ofNikola = `company_id = :id AND user_id = (SELECT id FROM users WHERE username = 'nikola.djukic')`;
+  const before = db().one<{ role_id: string }>(`SELECT role_id FROM members WHERE ${ofNikola}`, { id })!;
+  const setRights = (permissions: string[], role: string | null) =>
+    db().run(`UPDATE members SET permissions = :permissions, role_id = :role WHERE ${ofNikola}`, {
+      ...{ id, role },
+      permissions: JSON.stringify(permissions)
+    });
+  setRights(['settings-access'], null);
+  const { data } = await nikola.call(saveDeliveryDefaults, {
+    body: { ...destination, extra_emails: ['nikola@primer.rs'], apply_to_rules: true }
+  });
+  expect(data.kept_rules).toContain('Plate');
+  expect(data.kept_rules).not.toContain('Fakture');
+  const item = (await nikola.call(listDeliveryItems)).data.items.find((one) => one.rule_id === closed.id)!;
+  expect(item).toMatchObject({ name: '', recipients: ['knjige@bilans.rs'] });
+  const decide = (action: Decision) =>
+    nikola.call(actOnDeliveryItem, { params: { deliveryItemId: item.id }, body: { action } });
+  expect(await decide('approve')).toMatchObject({ code: 'FILE_HIDDEN' });
+  const { rules } = (await nikola.call(getDeliveryOverview)).data;
+  const seen = new Map(rules.map((rule) => [rule.id, rule]));
+  expect(seen.get(closed.id)).toMatchObject({ folder_name: '', extra_emails: ['knjige@bilans.rs'] });
+  expect(seen.get(open.id)).toMatchObject({ extra_emails: ['nikola@primer.rs'] });
+  // Nor does a rule of his own, once its folder is closed to him.
+  db().run(
+    "UPDATE delivery_rules SET created_by = (SELECT id FROM users WHERE username = 'nikola.djukic') WHERE id = :id",
+    { id: closed.id }
+  );
+  startJob(db(), 'ACCOUNTANT_DELIVERY', milica, {
+    ruleId: closed.id,
+    schedule: JSON.stringify(closed.schedule)
+  });
+  await jobsDone();
+  expect(await ruleOf(closed.id)).toMatchObject({ is_enabled: false, paused_reason: 'RIGHTS_LOST' });
+  setRights([], before.role_id);
+});
+
+test('an accountant who moves or leaves gets nothing before somebody has agreed, and then all of it', async () => {
+  const id = companyId('Bilans');
+  const { email: before } = db().one<{ email: string }>('SELECT email FROM companies WHERE id = :id', {
+    id
+  })!;
+  const setAddress = (email: string) =>
+    db().run('UPDATE companies SET email = :email WHERE id = :id', { email, id });
+  const rule = await saveRule({
+    ...{ source_kind: 'business_documents', doc_types: ['sales_invoice'], require_review: false },
+    ...{ send_to_linked: true, extra_emails: [] }
+  });
+  const invoices = db().all<{ id: string; number: string }>(
+    `SELECT id, invoice_number AS number FROM invoices
+     WHERE company_id = :companyId AND sales_type = 'sales' AND status = 'sent' LIMIT 3`,
+    { companyId: milica.companyId }
+  );
+  const issue = async (place: number) => {
+    emit(db(), 'invoice.issued', { ...milica, invoiceId: invoices[place]!.id });
+    startJob(db(), 'ACCOUNTANT_DELIVERY', milica, {
+      ruleId: rule.id,
+      schedule: JSON.stringify(rule.schedule)
+    });
+    await jobsDone();
+  };
+  setAddress('clan@privatno.rs');
+  await issue(0);
+  expect(await ruleOf(rule.id)).toMatchObject({ is_enabled: false, paused_reason: 'ADDRESS_CHANGED' });
+  expect(lastMail('clan@privatno.rs')).toBe('');
+
+  const ana = await person('ana.kovac', 'Bilans');
+  const { url } = await ana.call(getAccountantInviteLink);
+  await milica.call(endAccountantAccess);
+  expect(await turnOn(rule.id)).toMatchObject({ code: 'RECIPIENT_REQUIRED' });
+  await issue(1);
+  setAddress('knjige@bilans-plus.rs');
+  const params = { accountantToken: new URL(url).pathname.split('/').at(-1)! };
+  await milica.call(acceptAccountantInvitation, { params });
+  await turnOn(rule.id);
+  await issue(2);
+  const mail = lastMail('knjige@bilans-plus.rs');
+  expect(invoices.filter(({ number }) => !mail.includes(number))).toEqual([]);
+  setAddress(before);
+});
+
 test('what was looked through is what goes out: a newer file is looked at again', async () => {
   const rule = await saveRule();
   const { id } = await add(rule.id, 'Popis.txt');
@@ -167,6 +262,88 @@ test('what was looked through is what goes out: a newer file is looked at again'
   db().run("UPDATE drive_versions SET hash = 'newer' WHERE node_id = :nodeId", { nodeId: Number(nodeId) });
   expect(await act(id, 'approve', { revision })).toMatchObject({ code: 'FILE_CHANGED' });
   expect(await itemOf(id)).toMatchObject({ status: 'needs_review', revision: 'newer' });
+});
+
+/** What the accountant gets by the link beside this name in his last mail. */
+async function behindLink(recipient: string, name: string) {
+  const line = lastMail(recipient)
+    .split('\n')
+    .find((text) => text.includes(name))!;
+  const path = `/share/public/${line.split('/').at(-1)}`;
+  const { pass, share } = (await stranger('POST', `${path}/unlock`, {})).body as {
+    pass: string;
+    share: PublicShare;
+  };
+  return {
+    share,
+    content: (await stranger('GET', `${path}/content?pass=${pass}&download=true`)).body as string
+  };
+}
+
+test('the link shows what somebody has looked through, and a newer file once he has seen that, too', async () => {
+  const address = 'cenovnik@bilans.rs';
+  const rule = await saveRule({ extra_emails: [address] });
+  const { id } = await add(rule.id, 'Cenovnik.txt');
+  const approveAndSend = async (operation: string) => {
+    await act(id, 'approve');
+    await send([id], {}, operation);
+  };
+  await approveAndSend('first');
+  const { doc_id: nodeId } = db().one<{ doc_id: string }>(
+    'SELECT doc_id FROM delivery_items WHERE id = :id',
+    {
+      id
+    }
+  )!;
+  const change = async (text: string) => {
+    const { content_revision: revision } = await milica.call(openEditSession, { params: { nodeId } });
+    const form = new FormData();
+    form.set('file', new Blob([text]), 'Cenovnik.txt');
+    form.set('expected_revision', revision);
+    form.set('operation_id', text);
+    await milica.send('PUT', `/drive/nodes/${nodeId}/content`, form);
+  };
+  await change('nove cene');
+  expect((await behindLink(address, 'Cenovnik.txt')).content).toBe('Cenovnik.txt');
+  expect(await itemOf(id)).toMatchObject({ status: 'needs_review', reason: 'CHANGED' });
+  await approveAndSend('second');
+  expect((await behindLink(address, 'Cenovnik.txt')).content).toBe('nove cene');
+  const { deliveries } = (await milica.call(listDeliveries)).data;
+  expect(deliveries.filter(({ recipients }) => recipients[0] === address)).toHaveLength(1);
+
+  // Who gets nothing any more keeps what he has.
+  await saveRule({ ...rule, extra_emails: ['novi@bilans.rs'] });
+  await change('najnovije cene');
+  await act(id, 'update_recipients');
+  await approveAndSend('third');
+  expect((await behindLink('novi@bilans.rs', 'Cenovnik.txt')).content).toBe('najnovije cene');
+  expect((await behindLink(address, 'Cenovnik.txt')).content).toBe('nove cene');
+});
+
+test('a photographed receipt arrives as its picture, with number, day and sum', async () => {
+  const address = 'racuni@bilans.rs';
+  const rule = await saveRule({
+    ...{ source_kind: 'business_documents', doc_types: ['fiscal_receipt'] },
+    ...{ require_review: false, extra_emails: [address] }
+  });
+  const receipt = db().one<{ id: string; number: string; total: number }>(
+    'SELECT id, pfr_number AS number, total_amount AS total FROM fiscal_receipts WHERE company_id = :companyId',
+    { companyId: milica.companyId }
+  )!;
+  db().run(
+    `UPDATE fiscal_receipts SET vendor_name = '', journal = '', items = '[]', picture_hash = (
+       SELECT hash FROM drive_versions WHERE size > 0 LIMIT 1) WHERE id = :id`,
+    { id: receipt.id }
+  );
+  emit(db(), 'fiscal-receipt.kept', { receiptId: receipt.id });
+  startJob(db(), 'ACCOUNTANT_DELIVERY', milica, { ruleId: rule.id, schedule: JSON.stringify(rule.schedule) });
+  await jobsDone();
+  const { share, content } = await behindLink(address, receipt.number);
+  expect(share).toMatchObject({
+    mime_type: 'image/jpeg',
+    fiscal_receipt: { number: receipt.number, total: receipt.total / 100 }
+  });
+  expect(content).not.toBe('');
 });
 
 test('a rule rests when its maker may no longer send, and nothing that comes meanwhile is lost', async () => {
@@ -201,7 +378,15 @@ test('a rule rests when its maker may no longer send, and nothing that comes mea
   ]);
 });
 
-test('a rule for a folder rests while that lies in the trash', async () => {
+test('a rule takes files of an own folder, and rests while that lies in the trash', async () => {
+  const ofOthers = db().one<{ id: number }>(
+    `SELECT id FROM drive_nodes WHERE share_id IS NOT NULL AND workspace_id IN (
+       SELECT id FROM drive_workspaces WHERE company_id = :companyId)`,
+    { companyId: milica.companyId }
+  )!;
+  const refused = { ...ruleForm, source_kind: 'drive_folder' as const, folder_id: String(ofOthers.id) };
+  expect(await milica.call(saveDeliveryRule, { body: refused })).toMatchObject({ code: 'FOLDER_NOT_OWN' });
+
   const drives = await milica.call(listDriveWorkspaces);
   const root = drives.find(({ is_system: isSystem }) => !isSystem)!.root_node_id!;
   const { node } = await milica.call(createDriveFolder, {

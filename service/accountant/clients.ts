@@ -11,7 +11,8 @@ import {
 } from '#contract/accountant.ts';
 import type { Invoice, InvoiceSearchResult } from '#contract/invoices.ts';
 import type { PermissionKey } from '#contract/permissions.ts';
-import { holdsAny, listCompanyAccess, type Caller, type CompanyAccess } from '../core/access.ts';
+import { listCompanyAccess } from '../core/access.ts';
+import { folded } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import { emit } from '../core/events.ts';
@@ -22,6 +23,7 @@ import { answerQuestion } from '../drive/search.ts';
 import { findInvoices, readInvoices, type PlacedInvoice } from '../invoices/search.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
+import { followAccountant, type Call } from './makers.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
@@ -40,20 +42,29 @@ export function setAccountant(
     firmId,
     permissions = usualPermissions
   }: { clientId: string; firmId: string; permissions?: PermissionKey[] },
-  now: string
+  now: string,
+  /** Who has decided it in the company's name. */
+  by?: Call
 ) {
-  endAccountant(db, clientId, now);
+  endWork(db, clientId, now);
   db.run(
     `INSERT INTO accountant_clients (accountant_id, client_id, permissions, since)
      VALUES (:firmId, :clientId, :permissions, :now)
      ON CONFLICT DO UPDATE SET permissions = :permissions, since = :now, ended_at = NULL`,
     { firmId, clientId, permissions: JSON.stringify(permissions), now }
   );
+  followAccountant(db, clientId, by);
   const firm = db.one<{ name: string }>('SELECT name FROM companies WHERE id = :firmId', { firmId })!;
   emit(db, 'accountant.joined', { companyId: clientId, firm: firm.name });
 }
 
-export const endAccountant = (db: Database, clientId: string, now: string, firmId?: string) =>
+export function endAccountant(db: Database, clientId: string, now: string, firmId?: string) {
+  const hasEnded = endWork(db, clientId, now, firmId);
+  followAccountant(db, clientId);
+  return hasEnded;
+}
+
+const endWork = (db: Database, clientId: string, now: string, firmId?: string) =>
   db.run(
     `UPDATE accountant_clients SET ended_at = :now
      WHERE client_id = :clientId AND ended_at IS NULL AND (:firmId IS NULL OR accountant_id = :firmId)`,
@@ -71,8 +82,6 @@ notifyOn('accountant.joined', {
 
 // ---- The firm's side
 
-type Call = { db: Database; caller: Caller; company: CompanyAccess; now: string };
-
 function requireFirm({ company }: Call) {
   if (company.type !== 'accountant') throw forbidden();
 }
@@ -83,7 +92,7 @@ function listClients(call: Call) {
   const rows = call.db.all<{ id: string; name: string; pib: string; city: string; since: string }>(
     `SELECT companies.id, name, pib, city, since FROM accountant_clients JOIN companies ON companies.id = client_id
      WHERE accountant_id = :id AND accountant_clients.ended_at IS NULL AND companies.ended_at IS NULL
-     ORDER BY name COLLATE NOCASE`,
+     ORDER BY ${folded('name')}`,
     { id: call.company.id }
   );
   const companies = new Map(
@@ -242,10 +251,11 @@ handle(getAccountantInvitation, ({ db, company, params }) => {
   };
 });
 
-handle(acceptAccountantInvitation, ({ db, company, params, now }) => {
+handle(acceptAccountantInvitation, (call) => {
+  const { db, company, params, now } = call;
   const firm = findFirm(db, params.accountantToken);
-  if (firm.id === company.id || !holdsAny(company.permissions, ['users-manipulation'])) throw forbidden();
-  setAccountant(db, { clientId: company.id, firmId: firm.id }, now);
+  if (firm.id === company.id) throw forbidden();
+  setAccountant(db, { clientId: company.id, firmId: firm.id }, now, call);
 });
 
 handle(endAccountantAccess, ({ db, company, now }) => void endAccountant(db, company.id, now));

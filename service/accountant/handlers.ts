@@ -18,37 +18,38 @@ import {
   type AccountantReviewItem,
   type AccountantReviewStatus,
   type DeliveryDocType,
-  type DeliveryHistoryRecord,
-  type DeliverySourceKind
+  type DeliveryHistoryRecord
 } from '#contract/accountant-delivery.ts';
 import type { Body } from '#contract/endpoint.ts';
-import { userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { userIdOf } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
 import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
-import { findTarget, visitOf } from '../drive/nodes.ts';
+import { visitOf } from '../drive/nodes.ts';
 import { money } from '../invoices/records.ts';
 import './clients.ts';
 import { fileForAccountant } from './filing.ts';
-import { takesMailOf } from './mail-sources.ts';
+import { mayAnswerFor, refuseSource, type Call } from './makers.ts';
 import { planDelivery, queueDocument, replan } from './queue.ts';
 import { attempt, deliverItems, type DeliveryRow } from './sending.ts';
 import {
+  agreement,
   areSame,
+  changeOf,
   destinationOf,
   dueTime,
   findRule,
   linkedAddresses,
   listRules,
+  nameOfDocument,
   recipientsOf,
   showRule,
   usualDestination,
   type Destination,
-  type ItemRow
+  type ItemRow,
+  type RuleRow
 } from './store.ts';
-
-type Call = { db: Database; caller: Caller; company: CompanyAccess; now: string };
 
 // ---- Setup and rules
 
@@ -90,14 +91,15 @@ function refuseDestination(
     throw new Refusal(422, 'WEEKDAY_REQUIRED', 'Choose a day');
 }
 
-handle(getDeliveryOverview, ({ db, company }) => {
+handle(getDeliveryOverview, (call) => {
+  const { db, company } = call;
   const counts = db.all<{ status: AccountantReviewStatus; count: number }>(
     'SELECT status, count(*) AS count FROM delivery_items WHERE company_id = :id GROUP BY status',
     { id: company.id }
   );
   return {
     data: {
-      rules: listRules(db, company.id).map((rule) => showRule(db, rule)),
+      rules: listRules(db, company.id).map((rule) => showRule(call, rule)),
       counts: Object.fromEntries(
         reviewStatuses.map((one) => [one, counts.find(({ status }) => status === one)?.count ?? 0])
       ) as Record<AccountantReviewStatus, number>
@@ -107,7 +109,8 @@ handle(getDeliveryOverview, ({ db, company }) => {
 
 handle(getDeliveryDefaults, ({ db, company }) => ({ data: setupOf(db, company.id) }));
 
-handle(saveDeliveryDefaults, ({ db, company, body, now }) => {
+handle(saveDeliveryDefaults, (call) => {
+  const { db, company, caller, body, now } = call;
   const destination = pickDestination(body);
   refuseDestination(db, company.id, destination);
   const { version } = setupOf(db, company.id);
@@ -118,15 +121,21 @@ handle(saveDeliveryDefaults, ({ db, company, body, now }) => {
      ON CONFLICT DO UPDATE SET destination = :text, version = version + 1`,
     { id: company.id, text }
   );
-  if (body.apply_to_rules) {
-    const rules = listRules(db, company.id);
-    db.run('UPDATE delivery_rules SET destination = :text, version = version + 1 WHERE company_id = :id', {
-      id: company.id,
-      text
+  // Others go on as their makers want them to: in the name of somebody else they would send what he may not see.
+  const rules = Map.groupBy(body.apply_to_rules ? listRules(db, company.id) : [], (rule) =>
+    mayAnswerFor(call, rule)
+  );
+  for (const rule of rules.get(true) ?? []) {
+    db.updateVersion('delivery_rules', rule.id, rule.version, {
+      destination: text,
+      created_by: userIdOf(caller),
+      ...agreement(db, company.id)
     });
-    for (const rule of rules) replan(db, rule, now);
+    replan(db, rule, now);
   }
-  return { data: setupOf(db, company.id) };
+  return {
+    data: { ...setupOf(db, company.id), kept_rules: (rules.get(false) ?? []).map(({ name }) => name) }
+  };
 });
 
 handle(listLinkedEmails, ({ db, company }) => ({ data: linkedAddresses(db, company.id) }));
@@ -135,22 +144,6 @@ function findOwnRule(db: Database, companyId: string, id: string) {
   const rule = findRule(db, id);
   if (rule?.company_id !== companyId) throw notFound('This rule');
   return rule;
-}
-
-type Source = { id?: string; source_kind: DeliverySourceKind; folder_id: string | null };
-
-/** A rule that seems to be on must get something: its folder has to be there, and its inbox has to be the caller's. */
-function refuseSource(
-  call: Call,
-  { id = '', source_kind: kind, folder_id: folderId }: Source,
-  isOn: boolean
-) {
-  if (kind === 'drive_folder') {
-    if (!folderId) throw new Refusal(422, 'FOLDER_REQUIRED', 'Choose a folder');
-    findTarget(visitOf(call), folderId);
-  }
-  if (kind === 'email' && isOn && !takesMailOf(call, id))
-    throw new Refusal(409, 'INBOX_REQUIRED', 'This rule takes no mail of yours');
 }
 
 handle(saveDeliveryRule, (call) => {
@@ -172,28 +165,46 @@ handle(saveDeliveryRule, (call) => {
     preferences_version: body.preferences_version,
     destination: JSON.stringify(destination),
     // It sends in the name of whoever has decided where to.
-    created_by: userIdOf(caller)
+    created_by: userIdOf(caller),
+    ...agreement(db, company.id)
   };
   const id = rule?.id ?? newId();
   if (rule) {
+    const isAgreed = body.is_enabled && waitsForConsent(db, rule);
     db.updateVersion('delivery_rules', id, body.version ?? rule.version, columns);
+    if (isAgreed) redirect(db, rule.id);
     replan(db, rule, now);
   } else db.insert('delivery_rules', { id, company_id: company.id, ...columns });
-  return { data: showRule(db, findRule(db, id)!) };
+  return { data: showRule(call, findRule(db, id)!) };
 });
+
+/** Whether a rule has stopped since nobody has agreed yet to where it would lead. */
+const waitsForConsent = (db: Database, rule: RuleRow) =>
+  ['NO_RECIPIENT', 'ADDRESS_CHANGED'].includes(changeOf(db, rule) || rule.paused_reason);
+
+/** Now somebody has: all that waits goes there, too. */
+const redirect = (db: Database, ruleId: string) =>
+  db.run(
+    "UPDATE delivery_items SET recipients = :recipients WHERE rule_id = :ruleId AND status IN ('needs_review', 'ready')",
+    { ruleId, recipients: JSON.stringify(recipientsOf(db, findRule(db, ruleId)!)) }
+  );
 
 handle(switchDeliveryRule, (call) => {
   const { db, company, caller, params, body, now } = call;
   const rule = findOwnRule(db, company.id, params.deliveryRuleId);
-  if (body.is_enabled) refuseSource(call, rule, true);
+  if (body.is_enabled) {
+    refuseSource(call, rule, true);
+    refuseDestination(db, company.id, destinationOf(rule));
+    if (waitsForConsent(db, rule)) redirect(db, rule.id);
+  }
   db.updateVersion('delivery_rules', rule.id, rule.version, {
     is_enabled: body.is_enabled,
     paused_reason: '',
     // Its maker may have left: whoever starts it again answers for it.
-    created_by: body.is_enabled ? userIdOf(caller) : rule.created_by
+    ...(body.is_enabled && { created_by: userIdOf(caller), ...agreement(db, company.id) })
   });
   replan(db, rule, now);
-  return { data: showRule(db, findRule(db, rule.id)!) };
+  return { data: showRule(call, findRule(db, rule.id)!) };
 });
 
 handle(deleteDeliveryRule, ({ db, company, params }) => {
@@ -212,15 +223,17 @@ const hashOf = (db: Database, { doc_type: type, doc_id: id }: ItemRow) =>
       )?.hash
     : undefined;
 
-function showItem(db: Database, item: ItemRow, now: string): AccountantReviewItem {
+function showItem(call: Call, item: ItemRow): AccountantReviewItem {
+  const { db, now } = call;
   const rule = findRule(db, item.rule_id)!;
   const recipients = JSON.parse(item.recipients) as string[];
   const waits = item.status === 'ready' || item.status === 'needs_review';
   const hash = hashOf(db, item);
+  const name = nameOfDocument(call, item.company_id, item);
   return {
     id: item.id,
     rule_id: item.rule_id,
-    name: item.name,
+    name,
     doc_type: item.doc_type,
     doc_id: item.doc_id,
     status: item.status,
@@ -228,14 +241,16 @@ function showItem(db: Database, item: ItemRow, now: string): AccountantReviewIte
     recipients_changed: waits && !areSame(recipients, recipientsOf(db, rule)),
     changed_since_review:
       item.reason === 'CHANGED' || (item.reviewed_hash !== null && hash !== item.reviewed_hash),
-    revision: hash ?? '',
+    // Of a short text, its fingerprint would tell whoever guesses.
+    revision: (name && hash) || '',
     reason: item.reason,
     created_at: item.created_at,
     due_at: item.status === 'ready' && rule.is_enabled ? dueTime(rule, now) : null
   };
 }
 
-handle(listDeliveryItems, ({ db, company, query, now }) => {
+handle(listDeliveryItems, (call) => {
+  const { db, company, query } = call;
   const { page = 1, per_page: limit = 25, status } = query;
   const conditions = new Conditions({ companyId: company.id })
     .add('company_id = :companyId')
@@ -248,7 +263,7 @@ handle(listDeliveryItems, ({ db, company, query, now }) => {
   );
   return {
     data: {
-      items: items.map((item) => showItem(db, item, now)),
+      items: items.map((item) => showItem(call, item)),
       total: db.one<{ total: number }>(`SELECT count(*) AS total ${found}`, conditions.values)!.total
     }
   };
@@ -272,6 +287,12 @@ const decidable: Record<Body<typeof actOnDeliveryItem>['action'], AccountantRevi
   retry: ['failed']
 };
 
+/** Nobody sends to the accountant what he can't open himself. */
+function refuseUnseen(call: Call, item: ItemRow) {
+  if (nameOfDocument(call, item.company_id, item) === '')
+    throw new Refusal(403, 'FILE_HIDDEN', 'This is for those who may open the file');
+}
+
 const changedDestination = () =>
   new Refusal(409, 'DESTINATION_CHANGED', 'The documents go to other addresses now');
 
@@ -279,6 +300,8 @@ handle(actOnDeliveryItem, (call) => {
   const { db, params, body, now } = call;
   const item = findItem(call, params.deliveryItemId);
   const rule = findRule(db, item.rule_id)!;
+  // Anybody may keep it here.
+  if (body.action !== 'exclude') refuseUnseen(call, item);
   if (!decidable[body.action].includes(item.status))
     throw new Refusal(409, 'ITEM_CHANGED', 'Somebody has decided otherwise, or it was sent already');
   const isUnseen = body.recipients && !areSame(body.recipients, JSON.parse(item.recipients) as string[]);
@@ -310,7 +333,7 @@ handle(actOnDeliveryItem, (call) => {
     }
   }
   if (findItem(call, item.id).status === 'ready' && rule.is_enabled) planDelivery(db, rule, now);
-  return { data: showItem(db, findItem(call, item.id), now) };
+  return { data: showItem(call, findItem(call, item.id)) };
 });
 
 handleSlowly(sendDeliveryItems, async (call) => {
@@ -320,12 +343,14 @@ handleSlowly(sendDeliveryItems, async (call) => {
   const waiting = items.filter(({ status }) => status !== 'sent');
   if (waiting.some(({ status }) => status !== 'ready'))
     throw new Refusal(409, 'ITEM_CHANGED', 'Only what is ready can be sent');
-  const rules = new Map(listRules(db, company.id).map((rule) => [rule.id, rule]));
-  const present = new Map([...rules].map(([id, rule]) => [id, recipientsOf(db, rule)]));
-  for (const { id, rule_id: ruleId, recipients } of waiting) {
-    if (!rules.get(ruleId)!.is_enabled) throw new Refusal(409, 'ITEM_CHANGED', 'Its rule rests');
-    const known = JSON.parse(recipients) as string[];
-    if (!areSame(body.recipients[id] ?? known, known) || !areSame(present.get(ruleId)!, known))
+  const active = listRules(db, company.id).filter((rule) => rule.is_enabled && !changeOf(db, rule));
+  const present = new Map(active.map((rule) => [rule.id, recipientsOf(db, rule)]));
+  for (const item of waiting) {
+    refuseUnseen(call, item);
+    const recipients = present.get(item.rule_id);
+    if (!recipients) throw new Refusal(409, 'ITEM_CHANGED', 'Its rule rests');
+    const known = JSON.parse(item.recipients) as string[];
+    if (!areSame(body.recipients[item.id] ?? known, known) || !areSame(recipients, known))
       throw changedDestination();
   }
   const sent = await deliverItems(service, waiting, { caller, company });
@@ -333,7 +358,7 @@ handleSlowly(sendDeliveryItems, async (call) => {
 });
 
 handle(addDeliveryDocument, (call) => {
-  const { db, company, body, uploads, now } = call;
+  const { db, company, body, uploads } = call;
   const rule = findOwnRule(db, company.id, body.rule_id);
   if (rule.source_kind !== 'manual' || !rule.is_enabled)
     throw new Refusal(409, 'RULE_CLOSED', 'This rule takes no files now');
@@ -341,7 +366,7 @@ handle(addDeliveryDocument, (call) => {
   if (!upload) throw new Refusal(400, 'FILE_REQUIRED', 'There is no file');
   const nodeId = fileForAccountant(visitOf(call), company.id, upload);
   const id = queueDocument(db, rule, { type: 'drive_file', id: String(nodeId), name: upload.name });
-  return { data: showItem(db, findItem(call, id!), now) };
+  return { data: showItem(call, findItem(call, id!)) };
 });
 
 // ---- History
@@ -358,7 +383,7 @@ const showDelivery = (row: DeliveryRow): DeliveryHistoryRecord => ({
   next_attempt_at: row.next_attempt_at
 });
 const documentsOf = ({ documents }: DeliveryRow) =>
-  JSON.parse(documents) as { name: string; doc_type: DeliveryDocType; doc_id: string }[];
+  JSON.parse(documents) as { name: string; doc_type: DeliveryDocType; doc_id: string; link_id?: string }[];
 
 handle(listDeliveries, ({ db, company, query }) => {
   const { page = 1 } = query;
@@ -400,12 +425,14 @@ const amountsOf = (db: Database, companyId: string, documents: { doc_id: string 
   );
 
 handle(listDeliveryDocuments, (call) => {
-  const documents = documentsOf(findDelivery(call, call.params.deliveryId));
-  const amounts = amountsOf(call.db, call.company.id, documents);
+  const { db, company, params } = call;
+  const documents = documentsOf(findDelivery(call, params.deliveryId));
+  const amounts = amountsOf(db, company.id, documents);
   return {
     data: {
-      documents: documents.map((document) => ({
+      documents: documents.map(({ link_id: _link, ...document }) => ({
         ...document,
+        name: nameOfDocument(call, company.id, document),
         ...(amounts.get(document.doc_id) ?? { amount: null, currency: '' })
       }))
     }

@@ -226,10 +226,13 @@ defineJob<{ messageId: string }>(
         if (files.length === 0 || reasonAgainst(source, message)) continue;
         const rule = findRule(db, source.rule_id)!;
         const maker = rule.is_enabled ? findMaker(db, rule, now) : undefined;
+        if (!maker || maker === 'rests') {
+          waits = true;
+          continue;
+        }
         // An administrator has given the inbox to somebody else.
-        const isOthers = maker && !takesMailOf({ db, ...maker }, rule.id);
-        if (isOthers) db.transaction(() => pauseRule(db, rule, 'RIGHTS_LOST'));
-        if (!maker || isOthers) {
+        if (!takesMailOf({ db, ...maker }, rule.id)) {
+          db.transaction(() => pauseRule(db, rule, 'RIGHTS_LOST'));
           waits = true;
           continue;
         }

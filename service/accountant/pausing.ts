@@ -1,11 +1,11 @@
 import type { AccountantDeliveryRule } from '#contract/accountant-delivery.ts';
-import { findCompanyAccess, holdsAny, inNameOf } from '../core/access.ts';
+import { actAs, holdsAny } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during, emit } from '../core/events.ts';
 import { foldersSql } from '../drive/events.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { mendersOf } from '../notifications/receivers.ts';
-import type { RuleRow } from './store.ts';
+import { changeOf, type RuleRow } from './store.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
@@ -37,10 +37,16 @@ export function pauseRule(
 
 /** Who answers for a rule, with the rights that he has now. Without them it pauses. */
 export function findMaker(db: Database, rule: RuleRow, now: string) {
-  const caller = rule.created_by ? inNameOf(db, rule.created_by) : undefined;
-  const company = caller && findCompanyAccess(db, caller, rule.company_id, now);
-  if (company && holdsAny(company.permissions, ['settings-access'])) return { caller, company };
-  db.transaction(() => pauseRule(db, rule, company ? 'RIGHTS_LOST' : 'MAKER_LEFT'));
+  const maker = actAs(db, rule, now);
+  if (maker === 'rests' || (maker && holdsAny(maker.company.permissions, ['settings-access']))) return maker;
+  db.transaction(() => pauseRule(db, rule, maker ? 'RIGHTS_LOST' : 'MAKER_LEFT'));
+}
+
+/** A rule goes nowhere that nobody has agreed to: it waits until somebody switches it on again. */
+export function pauseIfChanged(db: Database, rule: RuleRow) {
+  const change = changeOf(db, rule);
+  if (change) db.transaction(() => pauseRule(db, rule, change));
+  return change !== '';
 }
 
 for (const [event, reason] of [

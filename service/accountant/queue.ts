@@ -3,6 +3,7 @@ import type { DeliveryDocType } from '#contract/accountant-delivery.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
+import { pauseIfChanged } from './pausing.ts';
 import {
   destinationOf,
   docTypesOf,
@@ -37,7 +38,7 @@ export function queueDocument(db: Database, rule: RuleRow, { type, id, name }: T
       now
     }
   );
-  if (isNew) planDelivery(db, rule, now);
+  if (isNew && !pauseIfChanged(db, rule)) planDelivery(db, rule, now);
   return isNew ? itemId : undefined;
 }
 
@@ -78,11 +79,13 @@ for (const [event, type] of [
 }
 
 during('fiscal-receipt.kept', (db, { receiptId: id }) => {
-  const receipt = db.one<{ company_id: string; name: string }>(
-    'SELECT company_id, vendor_name AS name FROM fiscal_receipts WHERE id = :id',
+  const receipt = db.one<{ company_id: string; seller: string; number: string }>(
+    'SELECT company_id, vendor_name AS seller, pfr_number AS number FROM fiscal_receipts WHERE id = :id',
     { id }
   );
-  if (receipt) take(db, receipt.company_id, { type: 'fiscal_receipt', id, name: receipt.name || id });
+  if (!receipt) return;
+  const name = [receipt.seller, receipt.number].filter(Boolean).join(', ');
+  take(db, receipt.company_id, { type: 'fiscal_receipt', id, name });
 });
 
 // One's own count once the other side has confirmed them.
@@ -107,6 +110,18 @@ during('drive.uploaded', (db, { companyId, nodeId, folderId }) => {
   const { name } = db.one<{ name: string }>('SELECT name FROM drive_nodes WHERE id = :nodeId', { nodeId })!;
   for (const rule of rules) queueDocument(db, rule, { type: 'drive_file', id: String(nodeId), name });
 });
+
+// What somebody has looked through is what the accountant's link shows: of a newer one he decides anew.
+during('file.saved', (db, { nodeId }) =>
+  db.run(
+    `UPDATE delivery_items SET status = 'needs_review', reason = 'CHANGED'
+     WHERE doc_id = :nodeId AND doc_type = 'drive_file' AND status = 'sent' AND reviewed_hash IS NOT NULL
+       AND reviewed_hash <> (
+         SELECT hash FROM drive_versions JOIN drive_nodes ON drive_nodes.id = node_id AND number = content
+         WHERE node_id = :id)`,
+    { nodeId: String(nodeId), id: nodeId }
+  )
+);
 
 /**
  * What waits for a rule that was changed follows its new timetable. A person looks at what the rule wouldn't take any

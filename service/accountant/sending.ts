@@ -1,10 +1,12 @@
 import { v7 as newId } from 'uuid';
-import type { DeliveryDocType } from '#contract/accountant-delivery.ts';
+import words from '../../interface/messages/accountantCenter.json' with { type: 'json' };
+import { deliveryDocTypes } from '#contract/accountant-delivery.ts';
+import type { FiscalReceiptDetail } from '#contract/fiscal-receipts.ts';
 import type { Language } from '#contract/shapes.ts';
 import { buildAccountDeliveryShareLink, isReusableAccountDeliveryLink } from '#domain/delivery-link.ts';
-import { userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { isDisabled, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
-import { dayLength } from '../core/days.ts';
+import { dayLength, dayOf } from '../core/days.ts';
 import { emit } from '../core/events.ts';
 import type { StoreFile } from '../core/files.ts';
 import { pageAddress } from '../core/handle.ts';
@@ -12,20 +14,23 @@ import { again, defineJob, startJob } from '../core/jobs.ts';
 import { companyLanguageOf } from '../core/language.ts';
 import { sendMail } from '../core/outbox.ts';
 import { drawOne } from '../core/pdf.ts';
+import { eachInTurn } from '../core/pieces.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { drawDespatchPdf } from '../despatch/pdf.ts';
 import type { AdviceRow } from '../despatch/store.ts';
 import { findNode, refuseTrashed, visitOf } from '../drive/nodes.ts';
 import { currentHash } from '../drive/tree.ts';
-import { readReceiptDetail } from '../fiscal-receipts/records.ts';
+import { readReceiptDetail, type ReceiptRow } from '../fiscal-receipts/records.ts';
 import { fileNameOf } from '../invoices/documents.ts';
 import { drawInvoicePdf } from '../invoices/pdf.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
-import { addLink, stateOf, type LinkRow } from '../share/links.ts';
-import { findMaker } from './pausing.ts';
+import { addLink, hasOwnFiles, setFiles, stateOf, type LinkRow } from '../share/links.ts';
+import { noteMailed } from '../share/mailing.ts';
+import { mayAnswerFor } from './makers.ts';
+import { findMaker, pauseIfChanged, pauseRule } from './pausing.ts';
 import { deliveryJob } from './queue.ts';
 import {
   areSame,
@@ -60,23 +65,29 @@ type Maker = {
   store: StoreFile;
 };
 
-/** The link behind a document: the one that was made before, if it still leads there, else a new one. */
+/**
+ * The link behind a document: the one that was made before, if it still leads there, else a new one. What somebody has
+ * looked through stays as he has seen it; other files are shown as they are now.
+ */
 async function linkTo(maker: Maker, item: ItemRow): Promise<LinkRow> {
   const { db, caller, company, now } = maker;
+  const isReviewed = item.reviewed_hash !== null;
   const isInvoice = item.doc_type.endsWith('_invoice');
   const kind = item.doc_type === 'drive_file' ? 'node' : isInvoice ? 'invoice' : 'record';
   const artifact = isInvoice ? 'pdf' : '';
-  const known = db
-    .all<LinkRow>(
-      `SELECT * FROM share_links WHERE company_id = :companyId AND withdrawn_at IS NULL
-         AND (node_id = :nodeId OR invoice_id = :invoiceId) ORDER BY created_at DESC`,
-      {
-        companyId: company.id,
-        nodeId: kind === 'node' ? Number(item.doc_id) : null,
-        invoiceId: kind === 'invoice' ? item.doc_id : null
-      }
-    )
-    .find((link) =>
+  const known = (
+    kind === 'record'
+      ? []
+      : db.all<LinkRow>(
+          `SELECT * FROM share_links WHERE company_id = :companyId AND withdrawn_at IS NULL AND ${kind}_id = :id
+           ORDER BY created_at DESC`,
+          { companyId: company.id, id: kind === 'node' ? Number(item.doc_id) : item.doc_id }
+        )
+  ).find(
+    (link) =>
+      (kind !== 'node' || hasOwnFiles(db, link) === isReviewed) &&
+      // It will show a newer file, which is for nobody who gets nothing any more.
+      (!isReviewed || isOnlyFor(db, link, JSON.parse(item.recipients) as string[])) &&
       isReusableAccountDeliveryLink(
         {
           ...link,
@@ -87,34 +98,41 @@ async function linkTo(maker: Maker, item: ItemRow): Promise<LinkRow> {
         },
         artifact
       )
-    );
-  if (known) return known;
+  );
+  if (known && !isReviewed) return known;
   const { files, details, linkKind } = await contentOf(maker, item);
+  // Until the mail is noted, too, a crash makes the job begin again.
+  const write = <Result>(work: () => Result) => db.withoutWaiting(() => db.transaction(work));
+  if (known) {
+    write(() => setFiles(db, known.id, files));
+    return known;
+  }
   const { node_id: nodeId, ...parameters } = buildAccountDeliveryShareLink(kind, item.doc_id, {
     invoiceArtifact: artifact
   }) as ReturnType<typeof buildAccountDeliveryShareLink> & { node_id?: string };
-  return addLink(
-    db,
-    {
-      company_id: company.id,
-      kind: linkKind ?? 'file',
-      ...parameters,
-      ...(nodeId && { node_id: Number(nodeId) }),
-      ...(details && { details: JSON.stringify(details) }),
-      created_by: userIdOf(caller) ?? null,
-      created_at: now
-    },
-    files
-  );
+  const link = {
+    company_id: company.id,
+    kind: linkKind ?? 'file',
+    ...parameters,
+    ...(nodeId && { node_id: Number(nodeId) }),
+    ...(details && { details: JSON.stringify(details) }),
+    created_by: userIdOf(caller) ?? null,
+    created_at: now
+  };
+  return write(() => addLink(db, link, files));
 }
 
+type Ready = { item: ItemRow; link: LinkRow };
 type Content = {
   files: { name: string; mime_type: string; size: number; hash: string }[];
   details?: object;
   linkKind?: LinkRow['kind'];
 };
 
-async function contentOf({ db, company, store }: Maker, item: ItemRow): Promise<Content> {
+async function contentOf(
+  { service, db, caller, company, now, store }: Maker,
+  item: ItemRow
+): Promise<Content> {
   const pdfOf = async (name: string, draw: () => Promise<Uint8Array>) => ({
     files: [{ name, mime_type: 'application/pdf', ...(await store(await drawOne(draw))) }]
   });
@@ -124,18 +142,30 @@ async function contentOf({ db, company, store }: Maker, item: ItemRow): Promise<
       companyId: company.id
     });
   const gone = () => new Refusal(404, 'DOCUMENT_GONE', 'This document was deleted');
-  if (item.doc_type === 'drive_file') return { files: [] };
+  if (item.doc_type === 'drive_file') {
+    if (item.reviewed_hash === null) return { files: [] };
+    const { row } = findNode(visitOf({ db, caller, now }), item.doc_id);
+    return { files: [{ name: row.name, mime_type: row.mime_type, ...currentHash(db, row)! }] };
+  }
   if (item.doc_type === 'fiscal_receipt') {
-    if (!byId('fiscal_receipts')) throw gone();
+    const row = byId<ReceiptRow>('fiscal_receipts');
+    if (!row) throw gone();
     const receipt = readReceiptDetail(db, company, item.doc_id);
-    const text = Buffer.from(receipt.journal || receipt.vendor_name);
+    const name = [receipt.pfr_number, receipt.vendor_name].filter(Boolean).join(' ');
+    // Of a photographed one its picture is the receipt.
+    const file = row.picture_hash
+      ? {
+          name: `${name}.jpg`,
+          mime_type: 'image/jpeg',
+          ...(await store(service.files.read(row.picture_hash)))
+        }
+      : { name: `${name}.txt`, mime_type: 'text/plain', ...(await store(Buffer.from(textOf(receipt)))) };
     return {
       linkKind: 'fiscal_receipt',
-      files: [
-        { name: `${receipt.vendor_name || item.name}.txt`, mime_type: 'text/plain', ...(await store(text)) }
-      ],
+      files: [file],
       details: {
         fiscal_receipt: {
+          number: receipt.pfr_number,
           seller: receipt.vendor_name,
           issued_at: receipt.issued_at,
           total: Number(receipt.total_amount),
@@ -159,6 +189,16 @@ async function contentOf({ db, company, store }: Maker, item: ItemRow): Promise<
   if (!row) throw gone();
   return pdfOf(`${item.name}.pdf`, () => drawDespatchPdf(db, row));
 }
+
+/** As it was printed; where that isn't known, what is. */
+const textOf = ({
+  journal,
+  vendor_name: seller,
+  pfr_number: number,
+  issued_at: at,
+  ...paid
+}: FiscalReceiptDetail) =>
+  journal || [seller, number, dayOf(at), `${paid.total_amount} ${paid.currency}`].filter(Boolean).join('\n');
 
 /** Whether a file is still the one that was looked through. */
 function checkFile({ db, caller, now }: Maker, item: ItemRow) {
@@ -187,11 +227,12 @@ export async function deliverItems(
   const { db } = service;
   const now = new Date().toISOString();
   let sent = 0;
-  const lost: string[] = [];
+  /** Files by their rules: not everybody who hears of it may know what they are called. */
+  const lost = new Set<string>();
   await service.files.storeDuring(async (store) => {
     const maker: Maker = { service, db, ...by, now, store };
-    const ready: { item: ItemRow; link: LinkRow }[] = [];
-    for (const item of items) {
+    const ready: Ready[] = [];
+    await eachInTurn(items, async (item) => {
       try {
         if (checkFile(maker, item)) ready.push({ item, link: await linkTo(maker, item) });
         else
@@ -203,19 +244,14 @@ export async function deliverItems(
       } catch (error) {
         if (!(error instanceof Refusal)) throw error;
         db.update('delivery_items', item.id, { status: 'failed', reason: error.code });
-        lost.push(item.name);
+        lost.add(item.doc_type === 'drive_file' ? findRule(db, item.rule_id)!.name : item.name);
       }
-    }
+    });
     db.transaction(() => {
       // Somebody may have sent or excluded one while the links were made.
       const waiting = ready.filter(({ item }) => statusOf(db, item) === 'ready');
       for (const { item } of waiting) {
-        const hasRecipient = (JSON.parse(item.recipients) as string[]).length > 0;
-        db.update('delivery_items', item.id, {
-          status: hasRecipient ? 'sent' : 'failed',
-          reason: hasRecipient ? '' : 'RECIPIENT_REQUIRED'
-        });
-        if (!hasRecipient) lost.push(item.name);
+        db.update('delivery_items', item.id, { status: 'sent', reason: '' });
       }
       const addresses = [...new Set(waiting.flatMap(({ item }) => JSON.parse(item.recipients) as string[]))];
       for (const recipient of addresses) {
@@ -224,10 +260,10 @@ export async function deliverItems(
         );
         mailDocuments(maker, recipient, forHim);
       }
-      if (lost.length > 0)
+      if (lost.size > 0)
         emit(db, 'delivery.failed', {
           companyId: by.company.id,
-          subject: [...lost.slice(0, 5), ...(lost.length > 5 ? ['…'] : [])].join(', '),
+          subject: [...[...lost].slice(0, 5), ...(lost.size > 5 ? ['…'] : [])].join(', '),
           status: 'failed'
         });
       // A server that refuses at once has sent some back.
@@ -237,28 +273,43 @@ export async function deliverItems(
   return sent;
 }
 
-const isDelivered = (
-  db: Database,
-  recipient: string,
-  { company_id: companyId, doc_type: type, doc_id: id }: ItemRow
-) =>
-  db.one(
-    `SELECT 1 FROM delivered_documents
-     WHERE company_id = :companyId AND recipient = :recipient AND doc_type = :type AND doc_id = :id`,
-    { companyId, recipient, type, id }
-  ) !== undefined;
-
-function mailDocuments(
-  { service, db, company, now }: Maker,
-  recipient: string,
-  documents: { item: ItemRow; link: LinkRow }[]
-) {
-  const fresh = documents.filter(({ item }) => !isDelivered(db, recipient, item));
-  if (fresh.length === 0) return;
-  const words = mailTexts[companyLanguageOf(db, company.id)];
-  const lines = fresh.map(
-    ({ item, link }) => `${item.name}: ${pageAddress({ service, headers: {} }, `/s/${link.public_id}`)}`
+const isOnlyFor = (db: Database, { id }: LinkRow, recipients: string[]) =>
+  !db.one(
+    `SELECT 1 FROM share_deliveries
+     WHERE link_id = :id AND email COLLATE NOCASE NOT IN (SELECT value FROM json_each(:recipients))`,
+    { id, recipients: JSON.stringify(recipients) }
   );
+
+/** Whether he has the document by a link that goes on showing it as it is. */
+function isDelivered(db: Database, recipient: string, { item, link }: Ready, now: string) {
+  const { company_id: companyId, doc_type: type, doc_id: id } = item;
+  const known = db.one<{ linkId: string | null }>(
+    `SELECT (SELECT value ->> 'link_id' FROM json_each(documents) WHERE value ->> 'doc_id' = :id) AS linkId
+     FROM delivered_documents JOIN deliveries ON deliveries.id = delivery_id
+     WHERE delivered_documents.company_id = :companyId AND delivered_documents.recipient = :recipient
+       AND doc_type = :type AND doc_id = :id`,
+    { companyId, recipient, type, id }
+  );
+  if (!known?.linkId || known.linkId === link.id) return known !== undefined;
+  const before = db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id: known.linkId });
+  return (
+    before !== undefined &&
+    stateOf(db, before, now) === 'open' &&
+    (type !== 'drive_file' || !hasOwnFiles(db, before))
+  );
+}
+
+function mailDocuments({ service, db, company, now }: Maker, recipient: string, documents: Ready[]) {
+  const fresh = documents.filter((document) => !isDelivered(db, recipient, document, now));
+  if (fresh.length === 0) return;
+  const language = companyLanguageOf(db, company.id);
+  const lines = deliveryDocTypes.flatMap((type) => {
+    const ofType = fresh.filter(({ item }) => item.doc_type === type);
+    const links = ofType.map(
+      ({ item, link }) => `${item.name}: ${pageAddress({ service, headers: {} }, `/s/${link.public_id}`)}`
+    );
+    return links.length > 0 ? [`${words.types[type][language]}:`, ...links] : [];
+  });
   const id = newId();
   const rules = [...new Set(fresh.map(({ item }) => findRule(db, item.rule_id)?.name ?? ''))];
   db.insert('deliveries', {
@@ -266,21 +317,24 @@ function mailDocuments(
     company_id: company.id,
     rule_name: rules.filter(Boolean).join(', '),
     recipient,
-    text: [words.hello, ...lines].join('\n\n'),
+    text: [mailTexts[language].hello, ...lines].join('\n\n'),
     documents: JSON.stringify(
-      fresh.map(({ item: { name, doc_type, doc_id } }) => ({ name, doc_type, doc_id }))
+      fresh.map(({ item: { name, doc_type, doc_id }, link }) => ({
+        name,
+        doc_type,
+        doc_id,
+        link_id: link.id
+      }))
     ),
     status: 'waiting',
     created_at: now
   });
   for (const { item } of fresh) {
-    db.insert('delivered_documents', {
-      company_id: company.id,
-      recipient,
-      doc_type: item.doc_type as DeliveryDocType,
-      doc_id: item.doc_id,
-      delivery_id: id
-    });
+    db.run(
+      `INSERT OR REPLACE INTO delivered_documents (company_id, recipient, doc_type, doc_id, delivery_id)
+       VALUES (:companyId, :recipient, :type, :docId, :id)`,
+      { companyId: company.id, recipient, type: item.doc_type, docId: item.doc_id, id }
+    );
   }
   attempt(db, id, now);
 }
@@ -330,12 +384,15 @@ export function attempt(db: Database, id: string, now: string, tries = 0) {
     forgetDelivered(db, id, 'RECIPIENTS_CHANGED');
     return tellFailure(db, delivery, 'failed');
   }
-  const words = mailTexts[companyLanguageOf(db, delivery.company_id)];
+  const { subject } = mailTexts[companyLanguageOf(db, delivery.company_id)];
   const outcome = sendMail(db, {
     to: delivery.recipient,
-    subject: `${company.name}: ${words.subject}`,
+    subject: `${company.name}: ${subject}`,
     text: delivery.text
   });
+  if (outcome === 'sent' || outcome === 'unknown')
+    for (const { link_id: linkId } of JSON.parse(delivery.documents) as { link_id?: string }[])
+      if (linkId) noteMailed(db, linkId, { name: '', email: delivery.recipient }, now);
   const isGivenUp = outcome === 'later' && Date.parse(now) - Date.parse(delivery.created_at) > dayLength;
   const next =
     outcome === 'later' && !isGivenUp
@@ -387,8 +444,10 @@ function forgetDelivered(db: Database, deliveryId: string, reason: 'MAIL_REFUSED
 
 defineJob<{ id: string; tries: number }>(
   'ACCOUNTANT_DELIVERY_RETRY',
-  async ({ service: { db } }, { id, tries }) =>
-    db.transaction(() => attempt(db, id, new Date().toISOString(), tries))
+  async ({ service: { db }, companyId }, { id, tries }) =>
+    isDisabled(db, companyId!)
+      ? again(inAnHour())
+      : db.transaction(() => attempt(db, id, new Date().toISOString(), tries))
 );
 
 /**
@@ -418,6 +477,7 @@ function followRecipients(db: Database, rule: RuleRow) {
   }
 }
 
+const inAnHour = () => new Date(Date.now() + 3_600_000).toISOString();
 const mostAtOnce = 500;
 
 defineJob<{ ruleId: string; schedule: string }>(
@@ -426,8 +486,12 @@ defineJob<{ ruleId: string; schedule: string }>(
     const { db } = service;
     const rule = findRule(db, ruleId);
     if (!rule?.is_enabled || schedule !== scheduleOf(rule)) return;
-    const maker = findMaker(db, rule, new Date().toISOString());
-    if (!maker) return;
+    const now = new Date().toISOString();
+    const maker = findMaker(db, rule, now);
+    if (maker === 'rests') return again(inAnHour());
+    if (!maker || pauseIfChanged(db, rule)) return;
+    if (!mayAnswerFor({ db, now, ...maker }, rule))
+      return db.transaction(() => pauseRule(db, rule, 'RIGHTS_LOST'));
     followRecipients(db, rule);
     const items = db.all<ItemRow>(
       "SELECT * FROM delivery_items WHERE rule_id = :ruleId AND status = 'ready' ORDER BY created_at LIMIT :mostAtOnce",
@@ -439,17 +503,23 @@ defineJob<{ ruleId: string; schedule: string }>(
   { atOnce: 4, retryAfter: [60, 600, 3600], title: 'notifications.jobs.accountantDelivery' }
 );
 
-notifyOn('delivery.failed', {
-  type: 'delivery_failed',
-  title: 'notifications.events.deliveryFailed',
-  company: ({ companyId }) => companyId,
-  receivers: ({ companyId }, db) => membersOf(db, companyId, { mayDo: ['settings-access'] }),
-  groupKey: ({ subject }) => `delivery:${subject.slice(0, 100)}`,
-  content: ({ subject, status }) => ({
-    subtitle: subject,
-    // What was refused waits to be sent again; the other is asked about where it was sent.
-    data: {
-      path: `/company/workflows?focus=accountant-delivery${status === 'ambiguous' ? '&view=history' : ''}`
-    }
-  })
-});
+for (const [status, title] of [
+  ['failed', 'notifications.events.deliveryFailed'],
+  ['ambiguous', 'notifications.events.deliveryUnknown']
+] as const) {
+  notifyOn('delivery.failed', {
+    type: 'delivery_failed',
+    title,
+    when: (delivery) => delivery.status === status,
+    company: ({ companyId }) => companyId,
+    receivers: ({ companyId }, db) => membersOf(db, companyId, { mayDo: ['settings-access'] }),
+    groupKey: ({ subject }) => `delivery:${subject.slice(0, 100)}`,
+    content: ({ subject }) => ({
+      subtitle: subject,
+      // What was refused waits to be sent again; the other is asked about where it was sent.
+      data: {
+        path: `/company/workflows?focus=accountant-delivery${status === 'ambiguous' ? '&view=history' : ''}`
+      }
+    })
+  });
+}

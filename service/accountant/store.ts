@@ -6,9 +6,10 @@ import type {
   DeliverySourceKind
 } from '#contract/accountant-delivery.ts';
 import { nextDelivery } from '#domain/delivery-schedule.ts';
+import type { Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { timeZone } from '../core/days.ts';
-import { listNames } from '../drive/nodes.ts';
+import { mayKnow, nameFor, visitOf } from '../drive/nodes.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import './tables.ts';
 
@@ -38,6 +39,8 @@ export type RuleRow = {
   paused_reason: AccountantDeliveryRule['paused_reason'];
   preferences_version: number;
   destination: string;
+  /** Of the accountant, as whoever answers for the rule knew them. */
+  known_addresses: string;
   version: number;
 };
 
@@ -88,26 +91,59 @@ export function recipientsOf(db: Database, rule: RuleRow) {
   return [...new Map(all.map((email) => [email.toLowerCase(), email])).values()];
 }
 
+/** Whoever makes, changes or starts a rule agrees to where the accountant's documents go now. */
+export const agreement = (db: Database, companyId: string) => ({
+  known_addresses: JSON.stringify(linkedAddresses(db, companyId).linked)
+});
+
+/** Why a rule leads nowhere, or elsewhere than agreed: the accountant's firm changes its addresses by itself. */
+export function changeOf(db: Database, rule: RuleRow) {
+  if (!rule.is_enabled) return '';
+  if (recipientsOf(db, rule).length === 0) return 'NO_RECIPIENT';
+  const known = JSON.parse(rule.known_addresses) as string[];
+  const isAgreed =
+    !destinationOf(rule).send_to_linked ||
+    linkedAddresses(db, rule.company_id).linked.every((email) => known.includes(email));
+  return isAgreed ? '' : 'ADDRESS_CHANGED';
+}
+
 /** The same people, in whatever order. */
 export const areSame = (one: string[], other: string[]) =>
   one.length === other.length && one.every((email) => other.includes(email));
 
-const nameOfFolder = (db: Database, { folder_id: id }: RuleRow) => (id && listNames(db, [id])[0]?.name) || '';
+type Reader = { db: Database; caller: Caller; now: string };
 
-export const showRule = (db: Database, rule: RuleRow): AccountantDeliveryRule => ({
-  id: rule.id,
-  version: rule.version,
-  name: rule.name,
-  source_kind: rule.source_kind,
-  doc_types: docTypesOf(rule),
-  folder_id: rule.folder_id,
-  folder_name: nameOfFolder(db, rule),
-  is_enabled: Boolean(rule.is_enabled),
-  paused_reason: rule.paused_reason,
-  preferences_version: rule.preferences_version,
-  ...destinationOf(rule),
-  recipients: recipientsOf(db, rule)
-});
+export function showRule(reader: Reader, rule: RuleRow): AccountantDeliveryRule {
+  const { db } = reader;
+  // It is paused once something comes for it.
+  const change = changeOf(db, rule);
+  const recipients = recipientsOf(db, rule);
+  // The company has an accountant again, to whom nobody has agreed yet.
+  const isFound = !change && rule.paused_reason === 'NO_RECIPIENT' && recipients.length > 0;
+  return {
+    id: rule.id,
+    version: rule.version,
+    name: rule.name,
+    source_kind: rule.source_kind,
+    doc_types: docTypesOf(rule),
+    folder_id: rule.folder_id,
+    folder_name: rule.folder_id ? nameFor(visitOf(reader), Number(rule.folder_id)) : '',
+    is_enabled: Boolean(rule.is_enabled) && !change,
+    paused_reason: change || (isFound ? 'ADDRESS_CHANGED' : rule.paused_reason),
+    preferences_version: rule.preferences_version,
+    ...destinationOf(rule),
+    recipients
+  };
+}
+
+type Named = { name: string; doc_type: DeliveryDocType; doc_id: string };
+
+/** What a document is called, for whoever may see it. */
+export const nameOfDocument = (
+  reader: Reader,
+  companyId: string,
+  { name, doc_type: type, doc_id: id }: Named
+) => (type !== 'drive_file' || mayKnow(visitOf(reader), { companyId, nodeId: Number(id) }) ? name : '');
 
 export const listRules = (db: Database, companyId: string) =>
   db.all<RuleRow>('SELECT * FROM delivery_rules WHERE company_id = :companyId ORDER BY rowid', { companyId });

@@ -66,3 +66,20 @@ defineStep(
    ALTER TABLE delivery_sources DROP COLUMN is_active;
    CREATE INDEX delivery_sources_by_inbox ON delivery_sources (inbox_id)`
 );
+
+const mayManage = (column: string) => `${column} LIKE '%"*"%' OR ${column} LIKE '%"settings-access"%'`;
+
+defineStep(
+  '2027-01-02 accountant: rules know to which addresses somebody has agreed',
+  `ALTER TABLE delivery_rules ADD COLUMN known_addresses TEXT NOT NULL DEFAULT '[]';
+   UPDATE delivery_rules SET known_addresses = coalesce((
+     SELECT CASE WHEN coalesce(firms.email, '') <> '' THEN json_array(firms.email) ELSE (
+       SELECT json_group_array(users.email) FROM members JOIN users ON users.id = members.user_id
+       LEFT JOIN roles ON roles.id = members.role_id
+       WHERE members.company_id = firms.id AND users.disabled_at IS NULL
+         AND (${mayManage('members.permissions')} OR ${mayManage('roles.permissions')})) END
+     FROM accountant_clients JOIN companies AS firms ON firms.id = accountant_id
+     WHERE client_id = delivery_rules.company_id AND accountant_clients.ended_at IS NULL
+     ORDER BY since DESC LIMIT 1), '[]');
+   CREATE INDEX delivery_items_by_document ON delivery_items (doc_id, doc_type)`
+);

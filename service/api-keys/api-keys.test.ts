@@ -6,14 +6,17 @@ import {
   listApiUsageDays,
   listApiUsageEndpoints,
   reviewApiKey,
-  revokeApiKey
+  revokeApiKey,
+  type keyPermissions
 } from '#contract/api-keys.ts';
 import { addDriveGrant } from '#contract/drive-access.ts';
 import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
-import { createRole } from '#contract/people.ts';
+import { changeRoleDrive, createRole } from '#contract/people.ts';
+import type { Sellable } from '#contract/sellables.ts';
 import { writeCollected } from '../core/counting.ts';
 import { useService } from '../core/service.double.ts';
 
+type KeyPermission = (typeof keyPermissions)[number];
 const { person, db, callWith } = useService();
 
 const form = {
@@ -68,12 +71,70 @@ test('a new key reaches nothing until an administrator has looked it through, an
   expect(endpoints).toHaveLength(2);
 
   await call(revokeApiKey, { params });
+  const calls = async () => {
+    writeCollected(db());
+    return (await call(getApiUsage)).calls_today;
+  };
+  const before = await calls();
   expect(await partners()).toMatchObject({ status: 401, body: { code: 'API_KEY_INVALID' } });
+  expect(await calls(), 'a program that goes on is seen').toBe(before + 1);
   expect(await call(reviewApiKey, { ...review([]), body: { ...review([]).body, version: 3 } })).toMatchObject(
     {
       code: 'KEY_REVOKED'
     }
   );
+});
+
+test('a key for articles learns no stock, and one for the archive no names of other files', async () => {
+  const { call, companyId } = await person('milica.saric', 'Sava');
+  const role = await call(createRole, { body: { name: 'Izvoz', permissions: ['archive-document'] } });
+  const open = async (permissions: KeyPermission[]) => {
+    const limits = { ...form, permissions, rate_limit: 60 };
+    const { key, raw_key: secret } = await call(createApiKey, { body: limits });
+    await call(reviewApiKey, {
+      params: { apiKeyId: key.id },
+      body: {
+        ...limits,
+        principal_status: 'active',
+        service_principal_grants: grants(role.id),
+        version: key.version
+      }
+    });
+    return callWith({ Authorization: `Bearer ${secret}`, company_id: companyId });
+  };
+  const stocked = async (permissions: KeyPermission[]) => {
+    const { body } = await (await open(permissions))('GET', `/company/${companyId}/items`);
+    return (body as Sellable[]).some(({ stock_quantity: quantity }) => quantity !== null);
+  };
+  expect(await stocked(['articles:read'])).toBe(false);
+  expect(await stocked(['articles:read', 'stock:read'])).toBe(true);
+
+  // Two files of equal content, one of them archived.
+  const { node_id: archived, id: documentId } = db().one<{ node_id: number; id: string }>(
+    'SELECT node_id, id FROM archive_documents WHERE company_id = :companyId AND node_id IS NOT NULL LIMIT 1',
+    { companyId }
+  )!;
+  const drive = (await call(listDriveWorkspaces)).find(({ is_system: isSystem }) => !isSystem)!;
+  const { id: copy } = db().one<{ id: number }>(
+    'SELECT id FROM drive_nodes WHERE workspace_id = :id AND is_file = 1 AND origin_id IS NULL LIMIT 1',
+    { id: Number(drive.id) }
+  )!;
+  db().run(
+    `UPDATE drive_versions SET hash = (SELECT hash FROM drive_versions WHERE node_id = :archived LIMIT 1)
+     WHERE node_id = :copy`,
+    { archived, copy }
+  );
+  db().insert('duplicate_findings', { company_id: companyId, document_id: documentId, node_id: copy });
+  await call(changeRoleDrive, {
+    params: { roleId: role.id, workspaceId: drive.id },
+    body: { allow_mask: 1 }
+  });
+  const found = async (permissions: KeyPermission[]) => {
+    const { body } = await (await open(permissions))('GET', '/archive/duplicates');
+    return (body as { findings: unknown[] }).findings.length;
+  };
+  expect(await found(['archive:read', 'drive:read'])).toBe(1);
+  expect(await found(['archive:read'])).toBe(0);
 });
 
 test('a key is used from its own addresses only', async () => {

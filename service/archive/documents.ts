@@ -34,8 +34,12 @@ export type DocumentRow = Omit<
   size_bytes: number | null;
 };
 
+/** What a document's file is worth as a signed one; needs the column that names the file. */
+export const verdictOf = (nodeId: string) => `(SELECT verdict FROM signed_files WHERE node_id = ${nodeId})`;
+
 export const documentsSql = `
-  SELECT archive_documents.*, types.name AS type_name, nodes.mime_type, nodes.size AS size_bytes
+  SELECT archive_documents.*, types.name AS type_name, nodes.mime_type, nodes.size AS size_bytes,
+    ${verdictOf('nodes.id')} AS verdict
   FROM archive_documents LEFT JOIN drive_nodes nodes ON nodes.id = node_id
   LEFT JOIN document_subgroups types ON types.id = type_id`;
 
@@ -50,6 +54,7 @@ export const show = (row: DocumentRow): ArchiveDocument => ({
   status: row.status,
   reviewed_at: row.reviewed_at,
   signed: Boolean(row.signed),
+  verdict: row.verdict,
   certificate: row.certificate,
   valid_until: row.valid_until,
   node_id: row.node_id === null ? null : String(row.node_id),

@@ -181,6 +181,7 @@ const requests: [Endpoint, object?][] = [
   [deadlines.setDeadlineReminders, { reminders: [1] }],
   [acts.getInternalActPdf],
   [registry.addRegistryEntry, { ...registered, year: 2026, drive_node_id: '$nodeId' }],
+  [registry.getRegistryEntry],
   [registry.editRegistryEntry, { ...registered, version: 1 }],
   [registry.deleteRegistryEntry]
 ];

@@ -55,7 +55,7 @@ handle(addStorageLocation, ({ db, company, body }) => {
 });
 
 handle(editStorageLocation, ({ db, company, params, body }) => {
-  const { id, version } = findPlace(db, company.id, params.locationId);
+  const { id, version } = findLocation(db, company.id, params.locationId);
   const name = body.name.trim();
   refuseNamesake(db, 'storage_locations', { company_id: company.id }, name, id);
   const address = body.address.trim();
@@ -63,13 +63,13 @@ handle(editStorageLocation, ({ db, company, params, body }) => {
 });
 
 handle(deleteStorageLocation, ({ db, company, params }) => {
-  const { id } = findPlace(db, company.id, params.locationId);
+  const { id } = findLocation(db, company.id, params.locationId);
   if (db.one('SELECT 1 FROM storage_units WHERE location_id = :id LIMIT 1', { id })) throw notEmpty();
   db.run('DELETE FROM storage_locations WHERE id = :id', { id });
 });
 
 handle(addStorageUnit, ({ db, company, params, body }) => {
-  const { id: locationId } = findPlace(db, company.id, params.locationId);
+  const { id: locationId } = findLocation(db, company.id, params.locationId);
   const id = newId();
   const name = body.name.trim();
   refuseNamesake(db, 'storage_units', { location_id: locationId }, name, id);
@@ -86,7 +86,7 @@ handle(editStorageUnit, ({ db, company, params, body }) => {
 
 handle(moveStorageUnit, ({ db, company, params, body }) => {
   const { id, name } = findUnit(db, company.id, params.unitId);
-  const { id: locationId } = findPlace(db, company.id, body.location_id);
+  const { id: locationId } = findLocation(db, company.id, body.location_id);
   refuseNamesake(db, 'storage_units', { location_id: locationId }, name, id);
   db.update('storage_units', id, { location_id: locationId });
 });
@@ -99,7 +99,7 @@ handle(deleteStorageUnit, ({ db, company, params }) => {
 
 const notEmpty = () => new Refusal(409, 'NOT_EMPTY', 'Something is still kept here');
 
-function findPlace(db: Database, companyId: string, id: string) {
+function findLocation(db: Database, companyId: string, id: string) {
   const place = db.one<{ id: string; version: number }>(
     'SELECT id, version FROM storage_locations WHERE id = :id AND company_id = :companyId',
     { id, companyId }

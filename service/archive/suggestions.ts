@@ -1,17 +1,15 @@
 import { buffer } from 'node:stream/consumers';
 import { suggestDocumentType, suggestNodeType, type TypeSuggestion } from '#contract/archive.ts';
-import type * as reading from '#documents/reading/read-document.ts';
 import type { Database } from '../core/database.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
 import { inThreads } from '../core/workers.ts';
 import { kindOf, kindWords, readFacts } from '../drive/facts.ts';
 import { findNode, visitOf } from '../drive/nodes.ts';
 import { stemsOf, wordsOf } from '../drive/words.ts';
+import type * as reading from './beginnings.ts';
 import './tables.ts';
 
-const documents = inThreads<typeof reading>(
-  new URL('../../documents/reading/read-document.ts', import.meta.url)
-);
+const { readBeginning } = inThreads<typeof reading>(new URL('./beginnings.ts', import.meta.url));
 
 /** What a document is says its beginning; the rest only mentions other things. */
 const beginning = 600;
@@ -21,15 +19,13 @@ const largestRead = 60 * 1024 * 1024;
 handleSlowly(suggestDocumentType, async ({ db, service, company, body, uploads: [file], emit }) => {
   let { text = '' } = body;
   if (!text && file && file.size <= largestRead) {
-    const bytes = await buffer(service.files.read(file.hash));
-    const read = await documents.readDocument({ file: bytes, name: file.name });
-    if (read.isRead) {
-      text = read.text;
-      emit('pages.recognised', {
-        companyId: company.id,
-        pages: read.pages.filter(({ isScan }) => isScan).length
-      });
-    }
+    const read = await readBeginning(async () => ({
+      file: await buffer(service.files.read(file.hash)),
+      name: file.name,
+      length: longestText
+    }));
+    text = read.text;
+    emit('pages.recognised', { companyId: company.id, pages: read.scans });
   }
   return suggestType(db, company.id, { name: body.name, text });
 });

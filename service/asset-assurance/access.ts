@@ -13,10 +13,12 @@ import type { FamilyAccess, PermissionKey } from '#contract/permissions.ts';
 import papers from '../../interface/messages/propertyPapers.json' with { type: 'json' };
 import { personSql, userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { companyLanguageOf } from '../core/language.ts';
 import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import { addRole } from '../people/roles.ts';
+import { rememberedIn } from './sight.ts';
 import { findPortfolio } from './store.ts';
 
 // ---- Ready-made roles
@@ -103,7 +105,8 @@ const noteEvent = (
 
 handle(getSupportAccess, (call) => {
   const { db, company, now } = call;
-  const { id } = findPortfolio(call);
+  const portfolio = findPortfolio(call);
+  const { id } = portfolio;
   const grants = readGrants(db, id, now);
   const active = new Set(
     grants.filter((grant) => grant.effective_status === 'active').map((grant) => grant.support_user_id)
@@ -114,6 +117,20 @@ handle(getSupportAccess, (call) => {
      FROM users WHERE type = 'admin' AND disabled_at IS NULL ORDER BY last_name, first_name`,
     { companyId: company.id }
   );
+  const audit = db.all<SupportAccessEvent & { node_id: number | null }>(
+    `SELECT e.id, e.at, action, subject, node_id, ${personSql('actor')} AS actor_name,
+       ${personSql('support')} AS support_user_name, reason
+     FROM portfolio_grant_events e JOIN portfolio_grants p ON p.grant_id = e.grant_id
+     JOIN support_grants g ON g.id = e.grant_id JOIN users support ON support.id = g.user_id
+     LEFT JOIN users actor ON actor.id = e.user_id
+     WHERE portfolio_id = :id ORDER BY e.id DESC LIMIT 200`,
+    { id }
+  );
+  const known = rememberedIn(
+    call,
+    portfolio,
+    audit.map((event) => event.node_id)
+  );
   return {
     candidates: staff.map(({ is_member: isMember, ...person }) => ({
       ...person,
@@ -121,14 +138,8 @@ handle(getSupportAccess, (call) => {
     })),
     max_duration_hours: longestHours,
     grants,
-    audit: db.all<SupportAccessEvent>(
-      `SELECT e.id, e.at, action, ${personSql('actor')} AS actor_name,
-         ${personSql('support')} AS support_user_name, reason
-       FROM portfolio_grant_events e JOIN portfolio_grants p ON p.grant_id = e.grant_id
-       JOIN support_grants g ON g.id = e.grant_id JOIN users support ON support.id = g.user_id
-       LEFT JOIN users actor ON actor.id = e.user_id
-       WHERE portfolio_id = :id ORDER BY e.id DESC LIMIT 200`,
-      { id }
+    audit: audit.map(({ node_id: nodeId, ...event }) =>
+      nodeId === null || known.has(nodeId) ? event : { ...event, subject: '' }
     )
   };
 });
@@ -173,6 +184,16 @@ handle(createSupportAccess, (call) => {
   });
   noteEvent(db, id, 'granted', userIdOf(caller), now);
   return readGrants(db, portfolio.id, now).find((grant) => grant.id === id)!;
+});
+
+// An operator's account is deleted. Its trail here stays.
+during('person.ended', (db, { userId, endedBy, now }) => {
+  const open = db.all<{ id: string }>(
+    `SELECT grant_id AS id FROM portfolio_grants JOIN support_grants g ON g.id = grant_id
+     WHERE user_id = :userId AND revoked_at IS NULL AND ends_at > :now`,
+    { userId, now }
+  );
+  for (const { id } of open) noteEvent(db, id, 'revoked', endedBy, now);
 });
 
 handle(revokeSupportAccess, (call) => {

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import {
   createEntity,
+  createPortfolio,
   getPortfolio,
   getPortfolioOverview,
   listEntities,
@@ -10,22 +11,29 @@ import {
   type PortfolioEntity
 } from '#contract/asset-assurance.ts';
 import {
+  checkPortfolio,
   decideDocumentLink,
   decideEntityProposal,
   decideRenewal,
+  getDiscovery,
+  getDocumentContent,
   getRegisterDocument,
   listDocumentLinks,
   listEntityProposals,
   listRegisterDocuments,
   listRenewals,
+  reportPortfolioExport,
+  setDiscoveryFolder,
   setDocumentType
 } from '#contract/assurance-documents.ts';
 import { commitImport, dryRunImport, listImportItems } from '#contract/assurance-imports.ts';
 import {
   assignIssues,
   createEvidenceRequest,
+  getEvidenceUpload,
   getIssue,
   listIssues,
+  mostEvidence,
   recheckIssue,
   uploadIssueEvidence,
   waiveIssue,
@@ -51,9 +59,10 @@ import {
   listFieldDecisions,
   listPropertyUnits
 } from '#contract/assurance-values.ts';
-import { deleteDriveNode, restoreDriveNode } from '#contract/drive.ts';
+import { createDriveFolder, deleteDriveNode, restoreDriveNode } from '#contract/drive.ts';
 import { uploadDriveFile } from '#contract/drive-files.ts';
 import { writeCollected } from '../core/counting.ts';
+import { dayLength, dayOf } from '../core/days.ts';
 import { useService } from '../core/service.double.ts';
 import { pdfFile } from '../drive/sample-files.ts';
 
@@ -128,9 +137,9 @@ test('a decided value outlives its paper, ends the task, and nobody decides over
   });
 });
 
-test('a value that a person enters has the form of its field, and is there once', async () => {
-  const at = await landlord();
-  const params = { ...at.params, entityId: at.place('Kej 41'), fieldKey: 'property.area' };
+/** A value that a person enters, and decides for, at a place. */
+function entering(at: Awaited<ReturnType<typeof landlord>>, entityId: string, fieldKey: string) {
+  const params = { ...at.params, entityId, fieldKey };
   const enter = (value: unknown) =>
     at.call(createFieldClaim, {
       params,
@@ -150,25 +159,49 @@ test('a value that a person enters has the form of its field, and is there once'
         observed_at: new Date().toISOString()
       }
     });
+  const decide = async (value: unknown) => {
+    const { items } = await at.call(listEntityFields, { params });
+    const { version } = items.find(({ definition }) => definition.field_key === fieldKey)!.resolution;
+    const claim = await enter(value);
+    const body = {
+      controlling_claim_id: claim.id,
+      resolution_reason: 'Premereno',
+      expected_version: version,
+      expected_claim_version: claim.version
+    };
+    return (await at.call(adoptFieldClaim, { params, body })).resolution;
+  };
+  return { enter, decide };
+}
+
+test('a value that a person enters has the form of its field, and is there once', async () => {
+  const at = await landlord();
+  const { enter, decide } = entering(at, at.place('Kej 41'), 'property.area');
   expect((await enter('mnogo')).code).toBe('WRONG_VALUE');
   const [first, again] = [await enter(618.5), await enter(618.5)];
   expect(again.id).toBe(first.id);
-
   // What he enters himself doesn't stand in the way of his decision.
-  const { version } = (await at.call(listEntityFields, { params })).items.find(
-    ({ definition }) => definition.field_key === params.fieldKey
-  )!.resolution;
-  const other = await enter(620);
-  const body = {
-    controlling_claim_id: other.id,
-    resolution_reason: 'Premereno',
-    expected_version: version,
-    expected_claim_version: other.version
+  expect(await decide(620)).toMatchObject({ state: 'verified', resolved_value: 620 });
+});
+
+test('a day that a person enters judges the proof anew that didn’t tell it', async () => {
+  const at = await landlord();
+  const issue = (await at.issueOf('Energetski pasoš', 'Hala Šimanovci'))!;
+  const { bytes } = await pdfFile(['Energetski pasoš zgrade', 'Objekat: Industrijska 18, 22310 Šimanovci']);
+  const form = new FormData();
+  form.set('expected_version', String(issue.version));
+  form.set('file', new File([bytes as BlobPart], 'Bez datuma.pdf'));
+  await at.call(uploadIssueEvidence, { params: { issueId: issue.id }, body: form as never });
+  await jobsDone();
+  const shown = async () => {
+    const { issue: now, proofs } = await at.call(getIssue, { params: { issueId: issue.id } });
+    return [now.status, proofs[0]!.state];
   };
-  expect((await at.call(adoptFieldClaim, { params, body })).resolution).toMatchObject({
-    state: 'verified',
-    resolved_value: 620
-  });
+  expect(await shown()).toEqual(['in_review', 'expired']);
+  const { decide } = entering(at, at.place('Hala Šimanovci'), 'energy.valid_until');
+  // It ends soon, so that the task remains, but nobody has to look at the proof any more.
+  await decide(dayOf(new Date(Date.now() + 5 * dayLength).toISOString()));
+  expect(await shown()).toEqual(['open', 'accepted']);
 });
 
 test('in the trash a paper proves nothing, and back from there it does again', async () => {
@@ -258,6 +291,10 @@ test('an outsider sends the paper by his link, a person accepts it, and then the
   // Sent again after a lost answer, it is there once.
   expect(await send('rs', token)).toBe(200);
   await jobsDone();
+  const fill = (count: number) => db().run('UPDATE evidence_requests SET file_count = :count', { count });
+  fill(mostEvidence);
+  expect(await send('rs', token)).toBe(409);
+  fill(1);
   const { issue: waiting, proofs } = await at.call(getIssue, { params: { issueId: issue.id } });
   expect([waiting.status, proofs.map(({ state }) => state)]).toEqual(['in_review', ['waiting']]);
   await at.call(decideDocumentLink, {
@@ -387,6 +424,57 @@ async function addPapers(at: Awaited<ReturnType<typeof landlord>>, files: Record
   await jobsDone();
 }
 
+test('only a policy for the same renews one, also before its day, unless a gap remains', async () => {
+  const at = await landlord();
+  const day = (inDays: number) =>
+    `${dayOf(new Date(Date.now() + inDays * dayLength).toISOString())
+      .split('-')
+      .reverse()
+      .join('.')}.`;
+  const policy = (coverage: string, from: number, until: number) => [
+    'Polisa osiguranja imovine',
+    'Osigurani objekat: Luka Dunav 5, 26000 Pančevo',
+    `Osiguranje traje od ${day(from)} do ${day(until)}`,
+    `Pokriće: ${coverage}`
+  ];
+  const issue = () => at.issueOf('Polisa osiguranja', 'Magacin Pančevo');
+  await addPapers(at, {
+    'Požar.pdf': policy('požar i oluja', -355, 10),
+    'Požar, kopija.pdf': policy('požar i oluja', -355, 10),
+    'Odgovornost.pdf': policy('odgovornost prema trećim licima', -5, 360)
+  });
+  const { items: renewals } = await at.call(listRenewals, { params: at.params });
+  expect(renewals.filter(({ document_title: title }) => title.startsWith('Požar'))).toHaveLength(1);
+  const ending = (await issue())!;
+  expect(ending).toMatchObject({ issue_type: 'expiring', source_name: 'Požar.pdf' });
+  const give = async (name: string, from: number) => {
+    const { version } = (await at.call(getIssue, { params: { issueId: ending.id } })).issue;
+    const { bytes } = await pdfFile(policy('požar, grad, izliv vode', from, 375));
+    const form = new FormData();
+    form.set('expected_version', String(version));
+    form.set('file', new File([bytes as BlobPart], name));
+    await at.call(uploadIssueEvidence, { params: { issueId: ending.id }, body: form as never });
+    await jobsDone();
+    const { issue: after, proofs } = await at.call(getIssue, { params: { issueId: ending.id } });
+    return [after.closed_at !== null, proofs.at(-1)!.state, proofs.at(-1)!.starts_on !== null];
+  };
+  expect(await give('Kasnije.pdf', 20)).toEqual([false, 'accepted', true]);
+  expect(await give('Na vreme.pdf', 10)).toEqual([true, 'accepted', true]);
+  const { items: policies } = await at.call(listRegisterDocuments, {
+    params: at.params,
+    query: { search: 'Na vreme' }
+  });
+  const { family } = await at.call(getRegisterDocument, {
+    params: { ...at.params, documentId: policies[0]!.document_record_id }
+  });
+  expect(family.map(({ title }) => title).sort()).toEqual([
+    'Kasnije.pdf',
+    'Na vreme.pdf',
+    'Polisa 2025, Magacin Pančevo.pdf',
+    'Požar.pdf'
+  ]);
+});
+
 test('a place that was rejected is not proposed again when its papers are read anew', async () => {
   const at = await landlord();
   const { params } = at;
@@ -508,6 +596,33 @@ test.each([
   expect((await at.call(listEntityProposals, { params })).items).toEqual([]);
 });
 
+test('a lease names its house, then its flat, and tells of the flat alone', async () => {
+  const at = await landlord();
+  const { params } = at;
+  await addPapers(at, {
+    'Zakup.pdf': [
+      'Ugovor o zakupu stana',
+      'Zakupac: Vesna Kovačević',
+      'Predmet zakupa je stan broj 7 u zgradi Ružina 8, 24000 Subotica.',
+      'Zakupnina iznosi 400,00 EUR mesečno.'
+    ]
+  });
+  for (const name of ['Ružina 8', 'Stan broj 7']) {
+    const { items } = await at.call(listEntityProposals, { params });
+    expect(items.map(({ display_name: proposed }) => proposed)).toEqual([name]);
+    const body = { decision: 'confirm', target_entity_id: '', review_note: '' } as const;
+    await at.call(decideEntityProposal, {
+      params: { ...params, proposalId: items[0]!.id },
+      body: { ...body, expected_version: items[0]!.version }
+    });
+    await jobsDone();
+  }
+  const { items } = await at.call(listRegisterDocuments, { params, query: { search: 'Zakup.pdf' } });
+  expect(items[0]!.entities.map(({ display_name: name }) => name)).toEqual(['Stan broj 7']);
+  const fields = await at.call(listEntityFields, { params: { ...params, entityId: at.place('Ružina 8') } });
+  expect(fields.items.filter(({ resolution }) => resolution.state !== 'unresolved')).toEqual([]);
+});
+
 test('places lie only where they can, and never in themselves', async () => {
   const at = await landlord();
   const { items } = await at.call(listEntities, { params: at.params, query: { search: 'bulevar' } });
@@ -567,7 +682,7 @@ test('a table is taken in as it was previewed, and its faulty lines are not', as
     'Novo ime;ZAK-2023/022;;',
     'Daleka kuća;0014;;;Nigdina'
   ].join('\r\n');
-  const look = (source: string) => {
+  const look = (source: string, start = '') => {
     const form = new FormData();
     form.set('source_system', source);
     form.set(
@@ -580,7 +695,7 @@ test('a table is taken in as it was previewed, and its faulty lines are not', as
         country_code: 'Država'
       })
     );
-    form.set('file', new File([table], 'objekti.csv'));
+    form.set('file', new File([start + table], 'objekti.csv'));
     return at.call(dryRunImport, { params: at.params, body: form as never });
   };
   const { run, items } = await look('Tabela');
@@ -612,10 +727,219 @@ test('a table is taken in as it was previewed, and its faulty lines are not', as
   expect(await find('0013')).toEqual([]);
   const faulty = await at.call(listImportItems, { params: { runId: run.id }, query: { outcome: 'invalid' } });
   expect(faulty.items.map(({ row_number: row }) => row)).toEqual([5, 6, 7, 8, 9, 10, 11, 13]);
-  // The same table finds them again; another system's number 0012 is another building.
-  const again = (await look('Tabela')).items.slice(0, 3);
+  // The same table finds them again, also as spreadsheets save it.
+  const again = (await look('Tabela', 'sep=;\r\n')).items.slice(0, 3);
   expect(again.map(({ outcome }) => outcome)).toEqual(['unchanged', 'unchanged', 'unchanged']);
-  expect((await look('Drugi program')).items[0]!.error).toBe('KEY_TAKEN');
+  // Another system's number 0012 is another building, with units of its own.
+  const other = (await look('Drugi program')).run;
+  await at.call(commitImport, {
+    params: { ...at.params, runId: other.id },
+    body: { preview_fingerprint: other.preview_fingerprint, expected_version: other.version }
+  });
+  expect((await find('0012')).map(({ child_count: count }) => count)).toEqual([1, 1]);
+});
+
+test('what closed files say is told to nobody else, and a portfolio reaches no further than whoever answers for it', async () => {
+  const [at, jelena] = [await landlord(), await landlord('jelena.peric')];
+  const { params, companyId } = at;
+  const whole = { name: 'Cela firma', base_currency: 'EUR', folder_id: null };
+  expect((await jelena.call(createPortfolio, { body: whole })).code).toBe('FOLDER_REQUIRED');
+
+  const drive = db().one<{ root_id: number }>(
+    'SELECT root_id FROM drive_workspaces WHERE company_id = :companyId AND NOT is_system',
+    { companyId }
+  )!;
+  const { node: closed } = await at.call(createDriveFolder, {
+    params: { nodeId: String(drive.root_id) },
+    body: { name: 'Uprava' }
+  });
+  const watch = (who: typeof at, folder_id: string | null) =>
+    who.call(setDiscoveryFolder, { params, body: { folder_id } });
+  const { folder: before } = await at.call(getDiscovery, { params });
+  await watch(at, closed.id);
+  const end = dayOf(new Date(Date.now() + 17 * dayLength).toISOString());
+  await addPapers(at, {
+    'Tajna polisa.pdf': [
+      'Polisa osiguranja imovine',
+      'Osigurani objekat: Kej oslobođenja 41, 11080 Zemun',
+      `Osiguranje traje od 01.04.2026. do ${end.split('-').reverse().join('.')}.`
+    ]
+  });
+  const told = async ({ call }: typeof at) => {
+    const place = { params: { ...params, entityId: at.place('Kej 41') } };
+    const { items: fields } = await call(listEntityFields, place);
+    const { total_items: found } = await call(listRegisterDocuments, { params, query: { search: 'tajna' } });
+    const value = fields.find(({ definition }) => definition.field_key === 'insurance.valid_until');
+    const { items: deadlines } = await call(listIssues, { params, query: { view: 'deadlines' } });
+    const { leaves_out: isShort = false } = await call(getCurrentReport, { params });
+    const deadline = deadlines.find(({ entity_name: name }) => name === 'Kej 41')!;
+    return [value!.resolution.resolved_value, found, deadline.due_at?.slice(0, 10), isShort];
+  };
+  expect([await told(at), await told(jelena)]).toEqual([
+    [end, 1, end, false],
+    [null, 0, undefined, true]
+  ]);
+  // Nor does a link tell it that she has sent to herself.
+  const asked = async (who: typeof at) => {
+    const { items } = await who.call(listIssues, { params, query: { view: 'deadlines' } });
+    const { id: issueId, version: seen } = items.find(({ entity_name: name }) => name === 'Kej 41')!;
+    const { upload_url: url } = await who.call(createEvidenceRequest, {
+      params: { issueId },
+      body: {
+        expected_issue_version: seen,
+        recipient_email: 'jelena@lipovgaj.example',
+        recipient_name: '',
+        template_key: 'new_document',
+        subject: 'Nova polisa',
+        message: 'Pošaljite nam novu polisu.'
+      }
+    });
+    const { due_at: due } = await who.call(getEvidenceUpload, {
+      params: { region: 'rs', token: url.split('/').at(-1)! }
+    });
+    return due?.slice(0, 10);
+  };
+  expect([await asked(at), await asked(jelena)]).toEqual([end, undefined]);
+  // What was decided by it names the file, and she doesn't hear that by looking elsewhere once it is gone.
+  const field = { ...params, entityId: at.place('Kej 41'), fieldKey: 'insurance.valid_until' };
+  const [claim] = (await at.call(listFieldClaims, { params: field })).items;
+  const { items: fields } = await at.call(listEntityFields, { params: field });
+  const { resolution } = fields.find(({ definition }) => definition.field_key === field.fieldKey)!;
+  await at.call(adoptFieldClaim, {
+    params: field,
+    body: {
+      controlling_claim_id: claim!.id,
+      resolution_reason: '',
+      expected_version: resolution.version,
+      expected_claim_version: claim!.version
+    }
+  });
+  db().run('DELETE FROM drive_nodes WHERE id = :id', { id: Number(claim!.document_record_id) });
+  // She may not have other things read there either.
+  const { version, ...policy } = await jelena.call(getProcessingPolicy, { params });
+  const body = { ...policy, expected_version: version };
+  expect((await jelena.call(saveProcessingPolicy, { params, body })).code).toBe('SCOPE_FORBIDDEN');
+
+  // In her own folder she answers for what is read, as long as she may see it.
+  await watch(jelena, before!.id);
+  await jobsDone();
+  const quotes = async ({ call }: typeof at) =>
+    (await call(listFieldDecisions, { params: field })).items[0]!.document_title;
+  expect([await quotes(at), await quotes(jelena)]).toEqual(['Tajna polisa.pdf', '']);
+  const grants = db().all<Record<string, string>>('SELECT * FROM drive_grants WHERE node_id = :id', {
+    id: Number(before!.id)
+  });
+  const isPaused = async () => {
+    await at.call(checkPortfolio, { params });
+    await jobsDone();
+    return (await at.call(getDiscovery, { params })).is_paused;
+  };
+  expect(await isPaused()).toBe(false);
+  db().run('DELETE FROM drive_grants WHERE node_id = :id', { id: Number(before!.id) });
+  expect(await isPaused()).toBe(true);
+  await watch(at, before!.id);
+  expect(await isPaused()).toBe(false);
+  for (const grant of grants) db().insert('drive_grants', grant);
+
+  // A folder that another company used to share.
+  db().run(
+    `UPDATE portfolios SET folder_id = (SELECT root_id FROM drive_workspaces WHERE company_id <> :companyId LIMIT 1)
+     WHERE id = :portfolioId`,
+    { companyId, ...params }
+  );
+  expect(await isPaused()).toBe(true);
+  await watch(at, before!.id);
+  await jobsDone();
+});
+
+test('a place finds papers only among the files that whoever has named it may see', async () => {
+  const [at, jelena] = [await landlord(), await landlord('jelena.peric')];
+  const { params, companyId } = at;
+  const drive = db().one<{ root_id: number }>(
+    'SELECT root_id FROM drive_workspaces WHERE company_id = :companyId AND NOT is_system',
+    { companyId }
+  )!;
+  const { node: closed } = await at.call(createDriveFolder, {
+    params: { nodeId: String(drive.root_id) },
+    body: { name: 'Plate' }
+  });
+  const { folder: before } = await at.call(getDiscovery, { params });
+  await at.call(setDiscoveryFolder, { params, body: { folder_id: closed.id } });
+  await addPapers(at, {
+    'Platni listić.pdf': ['Platni listić', 'Petar Ilić, neto zarada 95.417,00'],
+    'Polisa, Savska.pdf': ['Polisa osiguranja imovine', 'Osigurani objekat: Savska 19, 11000 Beograd']
+  });
+  const { items } = await at.call(listEntities, { params, query: { search: 'Kej 41' } });
+  const { id: _id, ...kej } = items[0]!;
+  const add = async (who: typeof at, name: string, more: Partial<PortfolioEntity>) => {
+    const body = { ...kej, reference: '', address_line: '', display_name: name, ...more };
+    const { id } = await who.call(createEntity, { params, body });
+    await jobsDone();
+    return id;
+  };
+  const papersOf = async (id: string) =>
+    (await jelena.call(listRegisterDocuments, { params, query: { entity_id: id } })).total_items;
+  expect(await papersOf(await add(jelena, 'Kuća', { reference: '95.417,00' }))).toBe(0);
+  expect(await papersOf(await add(jelena, 'Petar Ilić', {}))).toBe(0);
+  const savska = await add(jelena, 'Savska', { address_line: 'Savska 19', city: 'Beograd' });
+  expect(await papersOf(savska)).toBe(0);
+
+  // Who sees the paper takes her building for the one that it names, and then the next papers find it, too.
+  const { items: proposals } = await at.call(listEntityProposals, { params });
+  const [proposal] = proposals.filter(({ display_name: name }) => name === 'Savska 19');
+  await at.call(decideEntityProposal, {
+    params: { ...params, proposalId: proposal!.id },
+    body: { decision: 'confirm', target_entity_id: '', review_note: '', expected_version: proposal!.version }
+  });
+  await addPapers(at, {
+    'Energetski pasoš, Savska.pdf': ['Energetski pasoš zgrade', 'Zgrada: Savska 19, 11000 Beograd']
+  });
+  expect(await papersOf(savska)).toBe(2);
+  await at.call(setDiscoveryFolder, { params, body: { folder_id: before!.id } });
+  await jobsDone();
+});
+
+test('what an outsider sends counts nowhere before a person has accepted it, whatever places it names', async () => {
+  const at = await landlord();
+  const issue = (await at.issueOf('Energetski pasoš', 'Magacin Pančevo'))!;
+  const { upload_url: url } = await at.call(createEvidenceRequest, {
+    params: { issueId: issue.id },
+    body: {
+      expected_issue_version: issue.version,
+      recipient_email: 'jovana@stit.example',
+      recipient_name: 'Jovana Perić',
+      template_key: 'new_document',
+      subject: 'Energetski pasoš',
+      message: 'Pošaljite nam pasoš.'
+    }
+  });
+  const { bytes } = await pdfFile([
+    'Ugovor o zakupu poslovnog prostora',
+    'Zakupodavac: Lipov gaj nekretnine d.o.o.',
+    'Zakupac: Niko Nikolić',
+    'Predmet zakupa je kancelarija 102 u zgradi Bulevar despota Stefana 12, 11000 Beograd.',
+    'Zakupnina iznosi 1,00 EUR mesečno.'
+  ]);
+  const form = new FormData();
+  form.set('file', new File([bytes as BlobPart], 'Pasoš.pdf'));
+  const path = `${address()}/v1/rs/asset-assurance/evidence-request-upload/${url.split('/').at(-1)}/file`;
+  expect((await fetch(path, { method: 'POST', body: form })).status).toBe(200);
+  await jobsDone();
+  const rent = async () => {
+    const { items } = await at.call(listEntityFields, {
+      params: { ...at.params, entityId: at.place('Kancelarija 102') }
+    });
+    return items.find(({ definition }) => definition.field_key === 'lease.rent')?.resolution.resolved_value;
+  };
+  expect(await rent()).toBeFalsy();
+  const [proof] = (await at.call(getIssue, { params: { issueId: issue.id } })).proofs;
+  await at.call(decideDocumentLink, {
+    params: { ...at.params, linkId: proof!.link!.id },
+    body: { decision: 'confirm', review_note: '', expected_version: proof!.link!.version }
+  });
+  expect(await rent()).toEqual({ amount: 1, currency: 'EUR' });
+  await at.call(deleteDriveNode, { params: { nodeId: proof!.document_record_id } });
+  await jobsDone();
 });
 
 test('support staff see the portfolio that they were let into, without what its files say, and only for a time', async () => {
@@ -639,13 +963,26 @@ test('support staff see the portfolio that they were let into, without what its 
   expect(new Set(items.map(({ title }) => title))).toEqual(new Set(['']));
   const links = await staff.call(listDocumentLinks, { params: at.params, query: { state: 'proposed' } });
   expect(links.items.every(({ quoted_text: quote }) => quote === '')).toBe(true);
+  db().run('UPDATE portfolio_grants SET content_access = 1, export_access = 1 WHERE grant_id = :id', {
+    id: grant.id
+  });
+  const read = (await staff.call(listRegisterDocuments, { params: at.params })).items[0]!;
+  await staff.call(getDocumentContent, { params: { ...at.params, documentId: read.document_record_id } });
+  await staff.call(reportPortfolioExport, { params: at.params, body: { content: 'documents' } });
+  await at.call(reportPortfolioExport, { params: at.params, body: { content: 'tasks' } });
+  writeCollected(db());
   await at.call(revokeSupportAccess, {
     params: { ...at.params, grantId: grant.id },
     body: { expected_version: grant.version }
   });
-  writeCollected(db());
   const { audit } = await at.call(getSupportAccess, { params: at.params });
-  expect(audit.map(({ action }) => action).sort()).toEqual(['granted', 'opened', 'revoked']);
+  expect(audit.map(({ action, subject }) => `${action} ${subject}`.trim()).sort()).toEqual([
+    'exported documents',
+    'granted',
+    'opened',
+    `read ${read.title}`,
+    'revoked'
+  ]);
   expect((await staff.call(getPortfolio, { params: at.params })).code).toBe('FORBIDDEN');
 });
 

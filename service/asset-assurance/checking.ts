@@ -10,7 +10,8 @@ import { dayOf } from '../core/days.ts';
 import { during } from '../core/events.ts';
 import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import type { EntityRow } from './entities.ts';
-import { isCountedSql, isInForceSql, settleFields, type FieldRow } from './fields.ts';
+import { isCountedSql, isInForceSql, lastDay, settleFields, type FieldRow, type Upcoming } from './fields.ts';
+import { goesOn } from './scope.ts';
 import type { PortfolioRow } from './store.ts';
 
 /** What a place lacks, or what ends there soon. */
@@ -74,9 +75,9 @@ export function refreshPlace(
   const portfolio =
     known?.portfolio ??
     db.one<PortfolioRow>('SELECT * FROM portfolios WHERE id = :id', { id: entity.portfolio_id })!;
-  settleFields(db, portfolio, entity, now);
+  const upcoming = settleFields(db, portfolio, entity, now);
   const requirements = known?.requirements ?? requirementsFor(db, portfolio);
-  compare(db, entity, entity.status === 'active' ? requirements : new Map(), now, userId);
+  compare(db, entity, entity.status === 'active' ? requirements : new Map(), upcoming, now, userId);
   if (!known) recount(db, entity.building_id);
 }
 
@@ -84,6 +85,7 @@ function compare(
   db: Database,
   entity: EntityRow,
   requirements: Map<string, PortfolioRequirement>,
+  upcoming: Map<string, Upcoming[]>,
   now: string,
   userId?: string
 ) {
@@ -118,7 +120,7 @@ function compare(
     if (!requirement.entity_types.includes(entity.entity_type)) continue;
     const issue = open.get(key);
     open.delete(key);
-    const finding = judge(requirement, { fields, papers, today });
+    const finding = judge(requirement, { fields, papers, upcoming, today });
     if (finding) keep(db, entity, issue, { ...finding, requirement: key }, now);
     else fulfil(db, entity, issue, key, now, userId);
   }
@@ -126,11 +128,16 @@ function compare(
   for (const issue of open.values()) close(db, issue, { status: 'superseded', resolution_code: '' }, now);
 }
 
-type State = { fields: Map<string, FieldRow>; papers: Set<string>; today: string };
+type State = {
+  fields: Map<string, FieldRow>;
+  papers: Set<string>;
+  upcoming: Map<string, Upcoming[]>;
+  today: string;
+};
 
 function judge(
   requirement: PortfolioRequirement,
-  { fields, papers, today }: State
+  { fields, papers, upcoming, today }: State
 ): Omit<Finding, 'requirement'> | undefined {
   const entry = findCatalogueEntry(requirement);
   const is_blocking = entry?.isBlocking ?? false;
@@ -164,11 +171,13 @@ function judge(
   // A field that was made a text since may hold one.
   const isDay = typeof value === 'string' && value !== '' && readDay(value) === value;
   if (!isDay || !requirement.deadline_obligation_type) return;
-  const warnsFrom = parseDate(value)
+  // The next paper is there already, and begins before this one ends.
+  const end = lastDay(value, upcoming.get(requirement.field_key) ?? []);
+  const warnsFrom = parseDate(end)
     .subtract({ days: requirement.expiry_warning_days ?? 0 })
     .toString();
-  if (value < today) return of('expired', is_blocking ? 'critical' : 'error', value, { day: value, field });
-  if (warnsFrom <= today) return of('expiring', 'warning', value, { day: value, field });
+  if (end < today) return of('expired', is_blocking ? 'critical' : 'error', end, { day: end, field });
+  if (warnsFrom <= today) return of('expiring', 'warning', end, { day: end, field });
 }
 
 // ---- Issues
@@ -205,10 +214,20 @@ export type IssueRow = {
 /** By midday, which is the same day in every office of the company. */
 export const dueOn = (day: string) => `${day}T10:00:00.000Z`;
 
+/** Whether the day by which something is due is only what a file says that somebody may not see. */
+export const hidesDay = (
+  issue: Pick<IssueRow, 'verification' | 'node_id' | 'due_at' | 'facts'>,
+  seen: Set<number | null>
+) =>
+  issue.verification === 'provisional' &&
+  issue.node_id !== null &&
+  !seen.has(issue.node_id) &&
+  issue.due_at === dueOn(issue.facts.slice(-10));
+
 export function noteIssueEvent(
   db: Database,
   issueId: string,
-  event: { at: string; action: string; userId?: string | null; comment?: string }
+  event: { at: string; action: string; userId?: string | null; comment?: string; nodeId?: number }
 ) {
   db.insert('issue_events', {
     id: newId(),
@@ -216,7 +235,8 @@ export function noteIssueEvent(
     at: event.at,
     user_id: event.userId,
     action: event.action,
-    comment: event.comment ?? ''
+    comment: event.comment ?? '',
+    node_id: event.nodeId
   });
 }
 
@@ -335,7 +355,7 @@ export function recount(db: Database, buildingId: string) {
 
 const job = 'PORTFOLIO_CHECK';
 /** Others get their answers in between. */
-export const sliceMilliseconds = 8;
+const sliceMilliseconds = 8;
 
 /** Compares a whole portfolio, as after a new checklist. Cut short, it begins again. */
 export const checkLater = (
@@ -396,8 +416,11 @@ export async function inSlices<Item>(db: Database, items: Item[], work: (item: I
 defineJob(
   'PORTFOLIO_CLOCK',
   async ({ service }) => {
-    for (const portfolio of service.db.all<PortfolioRow>('SELECT * FROM portfolios'))
+    for (const portfolio of service.db.all<PortfolioRow>('SELECT * FROM portfolios')) {
+      // People hear of a pause, also where nothing new has come.
+      goesOn(service.db, portfolio);
       checkLater(service.db, portfolio);
+    }
     return Promise.resolve();
   },
   { clock: '10 0 * * *', retryAfter: growingPauses, title: 'notifications.jobs.portfolios' }

@@ -17,6 +17,7 @@ import { findNode } from '../drive/nodes.ts';
 import { scansOf } from '../drive/texts.ts';
 import { currentHash } from '../drive/tree.ts';
 import type * as reading from './reading.ts';
+import { takeOver } from './scope.ts';
 import { visitIn } from './sight.ts';
 import { configurationOf, findPortfolio, policyOf, type PortfolioRow } from './store.ts';
 import { wordsFor } from './types.ts';
@@ -81,16 +82,18 @@ handle(publishPortfolioConfiguration, (call) => {
   const { db, body, now } = call;
   const row = findPortfolio(call);
   if (row.draft === null || row.revision !== body.expected_revision) throw conflict();
+  // Owners alone change nothing that is read.
+  const before = JSON.stringify(configurationOf(row).document_types);
+  const after = (JSON.parse(row.draft) as ConfigurationContent).document_types;
+  const readsOthers = JSON.stringify(after) !== before;
   db.update('portfolios', row.id, {
     configuration: row.draft,
     draft: null,
     revision: row.revision + 1,
-    published_at: now
+    published_at: now,
+    ...(readsOthers && takeOver(call, row))
   });
-  // Owners alone change nothing that is read.
-  const before = JSON.stringify(configurationOf(row).document_types);
-  const after = (JSON.parse(row.draft) as ConfigurationContent).document_types;
-  if (JSON.stringify(after) !== before) watchAgain(db, row, 'configuration');
+  if (readsOthers) watchAgain(db, row, 'configuration');
   return show(findPortfolio(call));
 });
 
@@ -119,7 +122,8 @@ handleSlowly(previewPortfolioConfiguration, async (call) => {
     const file = {
       name: node.name,
       file: await buffer(service.files.read(content.hash)),
-      scans: scansOf(db, node.id)
+      scans: scansOf(db, node.id),
+      blind: []
     };
     const [read] = await readPapers({ files: [file], types, places: [], reads_scans });
     if (!read?.isRead) {
@@ -167,7 +171,11 @@ handle(saveProcessingPolicy, (call) => {
   const row = findPortfolio(call);
   if (row.policy_version !== body.expected_version) throw versionConflict();
   const { expected_version: _version, operation_id: _operation, ...policy } = body;
-  db.update('portfolios', row.id, { policy: JSON.stringify(policy), policy_version: row.policy_version + 1 });
+  db.update('portfolios', row.id, {
+    policy: JSON.stringify(policy),
+    policy_version: row.policy_version + 1,
+    ...takeOver(call, row)
+  });
   watchAgain(db, row, 'configuration');
   return { ...policy, version: row.policy_version + 1 };
 });

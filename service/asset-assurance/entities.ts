@@ -16,6 +16,9 @@ export type EntityRow = Omit<PortfolioEntity, 'address' | 'child_count'> & {
   source_system: string;
   /** The place that has taken it along into the archive; none for what was archived by itself. */
   archived_with: string | null;
+  search_text: string;
+  /** Only among files that he may see it finds its papers; null for all of them. */
+  named_by: string | null;
 };
 
 export const findEntity = (db: Database, portfolioId: string, id: string) => {
@@ -187,11 +190,13 @@ export function insertEntity(
     type,
     parent,
     facts,
+    namer,
     source = ''
   }: {
     type: EntityType;
     parent: Pick<EntityRow, 'id' | 'building_id'> | undefined;
     facts: EntityFacts;
+    namer: string | null;
     source?: string;
   }
 ) {
@@ -204,6 +209,7 @@ export function insertEntity(
     building_id: parent?.building_id ?? id,
     entity_type: type,
     source_system: source,
+    named_by: namer,
     ...columnsOf(facts)
   });
   return id;

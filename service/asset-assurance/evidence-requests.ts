@@ -3,22 +3,24 @@ import type { Body } from '#contract/endpoint.ts';
 import {
   getEvidenceUpload,
   largestEvidence,
+  mostEvidence,
   sendEvidence,
   type createEvidenceRequest
 } from '#contract/assurance-issues.ts';
-import { nameOf, personSql, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { inNameOf, nameOf, personSql, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { beforeUpload, handle, pageAddress, type CallContext } from '../core/handle.ts';
 import { companyLanguageOf } from '../core/language.ts';
 import { sendMail } from '../core/outbox.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
-import { findPlace } from '../drive/rights.ts';
+import { whereIs } from '../drive/nodes.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import papers from '../../interface/messages/propertyPapers.json' with { type: 'json' };
-import type { IssueRow } from './checking.ts';
+import { hidesDay, type IssueRow } from './checking.ts';
 import { fileProof, noteProof } from './proofs.ts';
+import { seenIn } from './sight.ts';
 import type { PortfolioRow } from './store.ts';
 
 declare module '../core/events.ts' {
@@ -85,26 +87,27 @@ type Request = {
   message: string;
   created_by: string | null;
   received_file: string;
+  file_count: number;
   company_name: string;
   region: 'rs' | 'eu';
   sender_name: string;
-  due_at: string | null;
   place: string | null;
-};
+} & Pick<IssueRow, 'portfolio_id' | 'company_id' | 'due_at' | 'verification' | 'node_id' | 'facts'>;
 
-/** A link lives while its request and its issue do. Whoever guesses one learns nothing from the refusal. */
+/** A link lives while its request and its issue do, and rests with its company. Whoever guesses one learns nothing from the refusal. */
 function findRequest(db: Database, { region, token }: { region: string; token: string }) {
   const id = token.split('.')[0]!;
   const request =
     token === tokenOf(db, id)
       ? db.one<Request>(
-          `SELECT r.id, issue_id, recipient_email, recipient_name, r.subject, message, created_by, received_file,
+          `SELECT r.id, issue_id, recipient_email, recipient_name, r.subject, message, created_by, received_file, file_count,
              companies.name AS company_name, region, ${personSql()} AS sender_name,
-             i.due_at, e.display_name AS place
+             i.portfolio_id, i.company_id, i.due_at, i.verification, i.node_id, i.facts, e.display_name AS place
            FROM evidence_requests r JOIN portfolio_issues i ON i.id = issue_id
            LEFT JOIN portfolio_entities e ON e.id = i.entity_id
            JOIN companies ON companies.id = i.company_id LEFT JOIN users ON users.id = created_by
-           WHERE r.id = :id AND r.status IN ('waiting', 'received') AND i.closed_at IS NULL`,
+           WHERE r.id = :id AND r.status IN ('waiting', 'received') AND i.closed_at IS NULL
+             AND companies.disabled_at IS NULL`,
           { id }
         )
       : undefined;
@@ -112,7 +115,15 @@ function findRequest(db: Database, { region, token }: { region: string; token: s
   return request;
 }
 
-handle(getEvidenceUpload, ({ db, params }) => {
+/** The day by which it is due, as far as whoever asks for the paper knows it himself. */
+function dayOf(db: Database, request: Request, now: string) {
+  const caller = request.created_by ? inNameOf(db, request.created_by) : undefined;
+  const portfolio = { id: request.portfolio_id, company_id: request.company_id };
+  const seen = caller ? seenIn({ db, caller, now }, portfolio, [request.node_id]) : new Set<number>();
+  return hidesDay(request, seen) ? null : request.due_at;
+}
+
+handle(getEvidenceUpload, ({ db, params, now }) => {
   const request = findRequest(db, params);
   return {
     region: request.region,
@@ -120,16 +131,22 @@ handle(getEvidenceUpload, ({ db, params }) => {
     sender_name: request.sender_name,
     subject: request.subject,
     message: request.message,
-    due_at: request.due_at,
-    received_file: request.received_file
+    due_at: dayOf(db, request, now),
+    received_file: request.received_file,
+    is_full: request.file_count >= mostEvidence
   };
 });
 
 // Strangers store nothing before the link is known to be theirs.
 beforeUpload(sendEvidence, (db, params) => {
-  findRequest(db, params);
+  refuseMore(findRequest(db, params));
   return largestEvidence;
 });
+
+function refuseMore({ file_count: count }: Request) {
+  if (count >= mostEvidence)
+    throw new Refusal(409, 'TOO_MANY_FILES', `This link takes ${mostEvidence} files at most`);
+}
 
 /** Whoever never heard that his file has arrived sends it again. One that was refused, or deleted, may come anew. */
 const isGiven = (db: Database, sent: { issueId: string; sender: string; hash: string }) =>
@@ -140,7 +157,7 @@ const isGiven = (db: Database, sent: { issueId: string; sender: string; hash: st
        WHERE p.issue_id = :issueId AND p.sender = :sender AND p.state <> 'rejected' AND v.hash = :hash`,
       sent
     )
-    .some(({ id }) => findPlace(db, id)?.isTrashed === false);
+    .some(({ id }) => whereIs(db, id)?.isTrashed === false);
 
 handle(sendEvidence, ({ db, params, uploads, now }) => {
   const request = findRequest(db, params);
@@ -152,12 +169,15 @@ handle(sendEvidence, ({ db, params, uploads, now }) => {
   })!;
   const sender = request.recipient_name || request.recipient_email;
   if (request.received_file && isGiven(db, { issueId: issue.id, sender, hash: file.hash })) return;
-  fileProof(db, { portfolio, issue, file, now }, { userId: request.created_by, outsider: sender });
-  noteProof(db, issue, now, { sender, name: file.name });
+  refuseMore(request);
+  const by = { userId: request.created_by, outsider: sender };
+  const nodeId = fileProof(db, { portfolio, issue, file, now }, by);
+  noteProof(db, issue, now, { sender, nodeId });
   db.update('evidence_requests', request.id, {
     status: 'received',
     received_at: now,
-    received_file: file.name
+    received_file: file.name,
+    file_count: request.file_count + 1
   });
   db.run(
     "UPDATE portfolio_issues SET status = 'in_review', version = version + 1 WHERE id = :id AND closed_at IS NULL",

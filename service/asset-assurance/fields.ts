@@ -1,4 +1,6 @@
+import { parseDate } from '@internationalized/date';
 import type { ResolutionState } from '#contract/assurance-values.ts';
+import { isSameCoverage } from '#documents/property/coverage.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import type { EntityRow } from './entities.ts';
@@ -7,9 +9,14 @@ import { configurationOf, type PortfolioRow } from './store.ts';
 /** What was read so surely counts until a person decides. */
 const sureReading = 0.9;
 
-/** Whether a link makes a file's values those of its place: a person has said so, or it is sure. */
+/**
+ * Whether a link makes a file's values those of its place: a person has said so, or it is sure. What an outsider has sent
+ * counts nowhere before somebody has accepted it, whatever places it names.
+ */
 export const isCountedSql = (link: string) =>
-  `(${link}.state = 'confirmed' OR ${link}.state = 'proposed' AND ${link}.confidence >= ${sureReading} AND NOT ${link}.is_given)`;
+  `(${link}.state = 'confirmed' OR ${link}.state = 'proposed' AND ${link}.confidence >= ${sureReading} AND NOT ${link}.is_given
+    AND NOT EXISTS (SELECT 1 FROM issue_proofs WHERE issue_proofs.node_id = ${link}.node_id AND issue_proofs.sender <> ''
+      AND issue_proofs.state IN ('reading', 'waiting', 'rejected')))`;
 
 /** What a file has said holds until its new reading is there. */
 export const isInForceSql = (document: string) =>
@@ -78,7 +85,7 @@ const valuesOf = (db: Database, entityId: string, papers: Paper[]) =>
 
 /**
  * Works out anew what counts for a place: which of several papers of a kind that renews itself is in force, and then the
- * value of each field.
+ * value of each field. Answers what follows on the papers in force, by the field that says when they end.
  */
 export function settleFields(db: Database, portfolio: PortfolioRow, entity: EntityRow, now: string) {
   const papers = papersOf(db, entity.id);
@@ -91,7 +98,7 @@ export function settleFields(db: Database, portfolio: PortfolioRow, entity: Enti
   );
   const byField = Map.groupBy(values, (value) => value.field_key);
   for (const key of new Set([...byField.keys(), ...known.keys()])) {
-    const renewal = inForce.get(key.split('.')[0]!);
+    const renewal = inForce.get(key.split('.')[0]!)?.current;
     const candidates = (byField.get(key) ?? [])
       .filter(({ node_id: nodeId }) => nodeId === null || !renewal || renewal.node_id === nodeId)
       // Files that came together have one time; the one that came last speaks first.
@@ -122,6 +129,7 @@ export function settleFields(db: Database, portfolio: PortfolioRow, entity: Enti
         key
       });
   }
+  return new Map([...inForce.values()].map(({ endField, next }) => [endField, next]));
 }
 
 type Settled = Pick<FieldRow, 'state' | 'value' | 'value_id' | 'node_id'>;
@@ -132,9 +140,11 @@ const isSame = (one: Settled, other: Settled) =>
   one.value_id === other.value_id &&
   one.node_id === other.node_id;
 
-/** `since` is its first day, `read_at` when it became known. */
-type InForce = { node_id: number; since: string | null; read_at: string };
-const nothing: InForce = { node_id: 0, since: null, read_at: '' };
+/** `since` is its first day, `read_at` when it became known. `others` are in force beside it, and cover something else. */
+type InForce = { node_id: number; since: string | null; read_at: string; others: number[] };
+/** A paper that takes effect later, and goes on with what the one in force covers. */
+export type Upcoming = { start: string; end: string };
+const nothing: InForce = { node_id: 0, since: null, read_at: '', others: [] };
 
 function settle(before: FieldRow | undefined, candidates: ValueRow[], renewal: InForce | undefined): Settled {
   const read = candidates.filter(({ node_id: nodeId }) => nodeId !== null);
@@ -160,8 +170,9 @@ function settle(before: FieldRow | undefined, candidates: ValueRow[], renewal: I
   return { state: 'provisional', ...unknown, value: newest.value };
 }
 
-/** Whether a renewal has taken effect since the decision. */
+/** Whether a renewal has taken effect since the decision, or another paper in force ends sooner. */
 function isOver({ decided_at: at, decided_node_id: nodeId }: FieldRow, renewal: InForce | undefined) {
+  if (nodeId !== null && renewal?.others.includes(nodeId)) return true;
   if (!renewal?.since || renewal.node_id === nodeId) return false;
   // Of a policy that began last week people may hear today.
   return renewal.since > dayOf(at!) || renewal.read_at > at!;
@@ -170,10 +181,21 @@ function isOver({ decided_at: at, decided_node_id: nodeId }: FieldRow, renewal: 
 // ---- Renewals
 
 type RenewalRow = { id: string; node_id: number; state: string; activate_at: string | null };
+type Link = Paper & { start: string; end: string; coverage: string; read_at: string };
+type Current = Link & { since: string | null; next: Link[] };
+
+/** Until when a paper holds with those that follow on it. A day between two of them is a gap. */
+export function lastDay(end: string, next: Upcoming[]) {
+  let last = end;
+  for (const one of next.toSorted((some, other) => some.start.localeCompare(other.start)))
+    if (one.start <= parseDate(last).add({ days: 1 }).toString() && one.end > last) last = one.end;
+  return last;
+}
 
 /**
  * Of papers of a kind that renews itself, the one in force: the last that has begun, unless somebody holds or has rejected
- * it. Each newer paper has a row, by which it waits for its day.
+ * it. Each newer paper has a row, by which it waits for its day. One that covers something else renews nothing: both are
+ * in force, and the first to end counts.
  */
 function settleRenewals(
   db: Database,
@@ -183,7 +205,7 @@ function settleRenewals(
   values: ValueRow[],
   today: string
 ) {
-  const inForce = new Map<string, InForce>();
+  const inForce = new Map<string, { current: InForce; endField: string; next: Upcoming[] }>();
   const known = db.all<RenewalRow>(
     'SELECT id, node_id, state, activate_at FROM portfolio_renewals WHERE entity_id = :id',
     { id: entity.id }
@@ -191,28 +213,44 @@ function settleRenewals(
   const seen = new Set<number>();
   for (const type of configurationOf(portfolio).document_types) {
     if (type.renewal_mode !== 'automatic' || type.retired) continue;
-    const startOf = (nodeId: number) => {
-      const start = values.find(
-        (value) => value.node_id === nodeId && value.field_key === `${type.key}.${type.renewal_start_field}`
-      );
-      return { start: start ? String(JSON.parse(start.value)) : '', read_at: start?.observed_at ?? '' };
+    const read = (nodeId: number, field: string) => {
+      const value = values.find((one) => one.node_id === nodeId && one.field_key === `${type.key}.${field}`);
+      return { text: value ? String(JSON.parse(value.value)) : '', read_at: value?.observed_at ?? '' };
     };
     const chain = papers
       .filter(({ category }) => category === type.key)
-      .map((paper) => ({ ...paper, ...startOf(paper.node_id) }))
+      .map((paper): Link => {
+        const { text: start, read_at } = read(paper.node_id, type.renewal_start_field);
+        const { text: end } = read(paper.node_id, type.renewal_expiry_field);
+        return {
+          ...paper,
+          start,
+          end,
+          read_at,
+          coverage: read(paper.node_id, type.renewal_coverage_field).text
+        };
+      })
       .toSorted((one, other) => (one.start + one.updated_at).localeCompare(other.start + other.updated_at));
     if (chain.length === 0) continue;
-    let current: InForce | undefined;
-    for (const { node_id: nodeId, start, read_at, renewal_decision: decision } of chain) {
-      if (!current && !decision) {
-        current = { node_id: nodeId, since: null, read_at: '' };
+    const currents: Current[] = [];
+    const endOf = ({ end, next }: Current) => (end ? lastDay(end, next) : '9');
+    const firstToEnd = (some: Current[]) =>
+      some.toSorted((one, other) => endOf(one).localeCompare(endOf(other)))[0];
+    for (const paper of chain) {
+      const { node_id: nodeId, start, renewal_decision: decision } = paper;
+      const before = firstToEnd(currents.filter((one) => isSameCoverage(one.coverage, paper.coverage)));
+      // A second copy renews nothing.
+      if (!decision && start && before?.start === start && before.end === paper.end) continue;
+      const begins = start || null;
+      const hasBegun = begins === null || begins <= today;
+      if (!before && !decision && (hasBegun || currents.length === 0)) {
+        currents.push({ ...paper, since: null, next: [] });
         continue;
       }
       // What was refused takes no effect because the paper before it is gone, and can still be resumed.
       seen.add(nodeId);
       const row = known.find((one) => one.node_id === nodeId);
-      const begins = start || null;
-      const state = decision || (begins === null || begins <= today ? 'active' : 'waiting');
+      const state = decision || (hasBegun ? 'active' : 'waiting');
       if (!row) {
         db.insert('portfolio_renewals', {
           id: `${entity.id}-${nodeId}`,
@@ -221,7 +259,7 @@ function settleRenewals(
           entity_id: entity.id,
           category: type.key,
           node_id: nodeId,
-          previous_node_id: current?.node_id ?? nothing.node_id,
+          previous_node_id: before?.node_id ?? nothing.node_id,
           state,
           activate_at: begins
         });
@@ -231,9 +269,20 @@ function settleRenewals(
           { id: row.id, state, begins }
         );
       }
-      if (state === 'active') current = { node_id: nodeId, since: begins, read_at };
+      if (state === 'waiting') before?.next.push(paper);
+      if (state !== 'active') continue;
+      const coverage = paper.coverage || (before?.coverage ?? '');
+      const current = { ...paper, coverage, since: begins, next: [] };
+      if (before) currents.splice(currents.indexOf(before), 1, current);
+      else currents.push(current);
     }
-    inForce.set(type.key, current ?? nothing);
+    const current = firstToEnd(currents);
+    const others = currents.filter((one) => one !== current).map((one) => one.node_id);
+    inForce.set(type.key, {
+      current: current ? { ...current, others } : nothing,
+      endField: `${type.key}.${type.renewal_expiry_field}`,
+      next: current?.next ?? []
+    });
   }
   for (const { id, node_id: nodeId } of known)
     if (!seen.has(nodeId)) db.run('DELETE FROM portfolio_renewals WHERE id = :id', { id });

@@ -6,7 +6,7 @@ import { readDay } from '#documents/reading/days.ts';
 import { countryCodeOf } from '#domain/countries.ts';
 import { canLieIn, entityTypes, type EntityType } from '#domain/property-places.ts';
 import type { Database } from '../core/database.ts';
-import { sliceMilliseconds } from './checking.ts';
+import { eachInTurn } from '../core/pieces.ts';
 import { columnsOf, type EntityRow } from './entities.ts';
 import type { PortfolioRow } from './store.ts';
 
@@ -93,17 +93,6 @@ function levelOf(key: string, parentOf: Map<string, string>) {
   return level;
 }
 
-/** Goes through a long list. Others get their answers in between, however large the table and the portfolio are. */
-export async function eachInTurn<Item>(items: Iterable<Item>, work: (item: Item) => void) {
-  let end = performance.now() + sliceMilliseconds;
-  for (const item of items) {
-    work(item);
-    if (performance.now() < end) continue;
-    await nextTurn();
-    end = performance.now() + sliceMilliseconds;
-  }
-}
-
 const perRead = 500;
 
 /** All places of a portfolio, by their id. */
@@ -128,7 +117,7 @@ async function readPlaces(db: Database, portfolioId: string) {
 type Known = {
   portfolio: PortfolioRow;
   source: string;
-  /** Those that have a number, by it. */
+  /** Those that have a number of this source, or one that people have entered, by it. */
   places: Map<string, EntityRow>;
   /** In which place each one lies, and in which it will; those without a number of their own are named by their id. */
   parents: Map<string, string>;
@@ -153,10 +142,12 @@ async function lookAround(
   const places = new Map<string, EntityRow>();
   const parents = new Map<string, string>();
   const types = new Map<string, EntityType>();
+  const isKnown = (row: EntityRow) => row.reference !== '' && isFrom(source, row);
+  const keyOf = (row: EntityRow) => (isKnown(row) ? row.reference : row.id);
   await eachInTurn(rows.values(), (row) => {
     const parent = row.parent_id === null ? undefined : rows.get(row.parent_id);
-    if (parent) parents.set(row.reference || row.id, parent.reference || parent.id);
-    if (!row.reference) return;
+    if (parent) parents.set(keyOf(row), keyOf(parent));
+    if (!isKnown(row)) return;
     places.set(row.reference, row);
     types.set(row.reference, row.entity_type);
   });
@@ -193,7 +184,6 @@ function judge({ number, values }: Written, known: Known): Line {
       row?.status !== 'archived' &&
       places.get(parent)?.status === 'archived' &&
       'PARENT_ARCHIVED') ||
-    (row && isOthers(row, known) && 'KEY_TAKEN') ||
     (row && row.entity_type !== type && 'TYPE_CHANGED') ||
     ((step === mostLevels || (parentType !== undefined && !canLieIn(type!, parentType))) && 'WRONG_PARENT') ||
     '';
@@ -204,8 +194,8 @@ function judge({ number, values }: Written, known: Known): Line {
 }
 
 /** Two systems may both have a number 1, and mean two buildings. What people have entered themselves is taken over. */
-const isOthers = ({ source_system: system }: EntityRow, { source }: Known) =>
-  system !== '' && system.toLowerCase() !== source.toLowerCase();
+const isFrom = (source: string, { source_system: system }: EntityRow) =>
+  system === '' || system.toLowerCase() === source.toLowerCase();
 
 const isUnchanged = (row: EntityRow, columns: Record<string, unknown>) =>
   Object.entries(columns).every(([name, value]) => row[name as keyof EntityRow] === value);

@@ -19,12 +19,14 @@ import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength } from '../core/days.ts';
 import { beforeUpload, handle, handleSlowly, type Upload } from '../core/handle.ts';
+import { eachInTurn } from '../core/pieces.ts';
 import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { inThreads } from '../core/workers.ts';
 import { checkLater, inSlices } from './checking.ts';
 import { columnsOf, insertEntity, joinBuilding, type EntityRow } from './entities.ts';
-import { eachInTurn, factsOf, judgeLines, typeOf, type Written } from './import-lines.ts';
+import { factsOf, judgeLines, typeOf, type Written } from './import-lines.ts';
+import { namedAnew, namerOf, type Namer } from './naming.ts';
 import { findPortfolio, type PortfolioRow } from './store.ts';
 import type * as tableReading from './table-reading.ts';
 import { matchAgain, readOthersAgain } from './watching.ts';
@@ -35,7 +37,10 @@ for (const endpoint of [inspectImport, dryRunImport]) beforeUpload(endpoint, () 
 
 async function tableOf(service: Service, [upload]: Upload[]) {
   if (!upload) throw new Refusal(400, 'FILE_REQUIRED', 'There is no file');
-  return readTable({ file: await buffer(service.files.read(upload.hash)), name: upload.name });
+  return readTable(async () => ({
+    file: await buffer(service.files.read(upload.hash)),
+    name: upload.name
+  }));
 }
 
 handleSlowly(inspectImport, async (call) => {
@@ -195,16 +200,17 @@ handleSlowly(commitImport, async (call) => {
      WHERE import_id = :id AND is_done = 0 AND outcome IN ('created', 'updated') ORDER BY step, number`,
     { id: run.id }
   );
+  const namer = namerOf(call, portfolio);
   await inSlices(db, waiting, ({ number }) => {
     const line = { id: run.id, number };
     const { contents } = db.one<{ contents: string }>(
       'SELECT contents FROM portfolio_import_rows WHERE import_id = :id AND number = :number',
       line
     )!;
-    takeIn(db, portfolio, run.source_system, JSON.parse(contents) as Record<string, string>);
+    takeIn(db, portfolio, run.source_system, JSON.parse(contents) as Record<string, string>, namer);
     db.run('UPDATE portfolio_import_rows SET is_done = 1 WHERE import_id = :id AND number = :number', line);
   });
-  if (waiting.length > 0) await readOthersAgain(db, portfolio);
+  if (waiting.length > 0 && namer === null) await readOthersAgain(db, portfolio);
   return call.change(() => {
     db.update('portfolio_imports', run.id, {
       status: 'completed',
@@ -235,25 +241,32 @@ async function refuseStale(db: Database, portfolio: PortfolioRow, run: RunRow, f
     throw new Refusal(409, 'STALE_PREVIEW', 'The portfolio has changed since: look at the preview again');
 }
 
-function takeIn(db: Database, portfolio: PortfolioRow, source: string, values: Record<string, string>) {
+function takeIn(
+  db: Database,
+  portfolio: PortfolioRow,
+  source: string,
+  values: Record<string, string>,
+  namer: Namer
+) {
   const find = (reference: string) =>
     db.one<EntityRow>(
       // The index holds only those that have one, and is used where the search says so.
-      "SELECT * FROM portfolio_entities WHERE portfolio_id = :id AND reference = :reference AND reference <> ''",
-      {
-        id: portfolio.id,
-        reference
-      }
+      `SELECT * FROM portfolio_entities WHERE portfolio_id = :id AND reference = :reference AND reference <> ''
+         AND source_system COLLATE NOCASE IN ('', :source)`,
+      { id: portfolio.id, reference, source }
     );
   const known = find(values.canonical_key!);
   const parent = values.parent_key ? find(values.parent_key) : undefined;
   const facts = factsOf(values, known, portfolio);
   if (!known) {
-    insertEntity(db, portfolio, { type: typeOf(values)!, parent, facts, source });
+    insertEntity(db, portfolio, { type: typeOf(values)!, parent, facts, source, namer });
     return;
   }
+  const columns = columnsOf(facts);
   db.update('portfolio_entities', known.id, {
-    ...columnsOf(facts),
+    ...columns,
+    named_by: namedAnew(namer, known, columns),
+    source_system: known.source_system || source,
     ...(parent && { parent_id: parent.id }),
     version: known.version + 1
   });

@@ -26,15 +26,22 @@ import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
-import { readRow } from '../drive/nodes.ts';
 import { membersOf } from '../notifications/receivers.ts';
-import { close, noteIssueEvent, recount, refreshPlace, type IssueRow } from './checking.ts';
+import {
+  close,
+  hidesDay,
+  noteIssueEvent,
+  recount,
+  refreshPlace,
+  requirementsFor,
+  type IssueRow
+} from './checking.ts';
 import { belowSql, findEntity } from './entities.ts';
 import { askForEvidence } from './evidence-requests.ts';
 import { countIssues } from './portfolios.ts';
 import { fileProof, noteProof } from './proofs.ts';
 import { planReminder } from './reminders.ts';
-import { mayOpen, seenIn } from './sight.ts';
+import { mayOpen, rememberedIn, seenIn } from './sight.ts';
 import { findPortfolio, type PortfolioRow } from './store.ts';
 
 type Asking = { db: Database; caller: Caller; now: string; company: { id: string } };
@@ -77,7 +84,7 @@ function showIssues(call: Asking, rows: Shown[]): PortfolioIssue[] {
       entity_type: row.entity_type ?? '',
       owner_id: row.owner_id ?? '',
       owner_name: row.owner_name,
-      due_at: row.due_at,
+      due_at: hidesDay(row, seen) ? null : row.due_at,
       verification_status: row.verification,
       source_name: sees ? (row.file_name ?? '') : '',
       source_page_number: sees ? row.page : 0,
@@ -122,8 +129,15 @@ export function readIssues(
      LIMIT :most OFFSET :offset`,
     { ...wanted.values, most: limit + 1, offset }
   );
+  const shown = showIssues(call, rows.slice(0, limit));
+  // Among the others its place would tell a day that is hidden.
+  const hasHiddenDay = ({ due_at: due }: PortfolioIssue, at: number) =>
+    view !== 'completed' && due === null && rows[at]!.due_at !== null;
   return {
-    items: showIssues(call, rows.slice(0, limit)),
+    items: [
+      ...shown.filter((issue, at) => !hasHiddenDay(issue, at)),
+      ...shown.filter(hasHiddenDay).toSorted((one, other) => one.id.localeCompare(other.id))
+    ],
     next_cursor: rows.length > limit ? String(offset + limit) : ''
   };
 }
@@ -136,6 +150,7 @@ handle(listIssues, (call) => {
     throw new Refusal(400, 'INVALID_CURSOR', 'This list has no such place');
   return {
     ...readIssues(call, portfolio.id, { view, entityId, offset: Number(cursor ?? 0), limit }),
+    has_requirements: requirementsFor(db, portfolio).size > 0,
     counts: countIssues(db, portfolio.id)
   };
 });
@@ -181,12 +196,24 @@ function showDetail(call: OnIssue): IssueDetail {
       { id }
     ),
     proofs: showProofs(call),
-    events: db.all<IssueEvent>(
-      `SELECT issue_events.id, at, ${personSql()} AS user_name, action, comment
-       FROM issue_events LEFT JOIN users ON users.id = user_id WHERE issue_id = :id ORDER BY issue_events.id`,
-      { id }
-    )
+    events: listEvents(call)
   };
+}
+
+function listEvents(call: OnIssue): IssueEvent[] {
+  const rows = call.db.all<IssueEvent & { node_id: number | null }>(
+    `SELECT issue_events.id, at, ${personSql()} AS user_name, action, comment, node_id
+     FROM issue_events LEFT JOIN users ON users.id = user_id WHERE issue_id = :id ORDER BY issue_events.id`,
+    { id: call.params.issueId }
+  );
+  const known = rememberedIn(
+    call,
+    portfolioOf(call.db, findIssue(call)),
+    rows.map((row) => row.node_id)
+  );
+  return rows.map(({ node_id: nodeId, ...event }) =>
+    nodeId === null || known.has(nodeId) ? event : { ...event, comment: '' }
+  );
 }
 
 type ProofRow = {
@@ -199,14 +226,16 @@ type ProofRow = {
   state: IssueProof['state'];
   link_id: string | null;
   link_version: number | null;
+  starts_on: string | null;
 };
 
 function showProofs(call: OnIssue): IssueProof[] {
   const rows = call.db.all<ProofRow>(
     `SELECT p.node_id, n.name, n.workspace_id, n.parent_id, p.at, p.sender, p.state, l.id AS link_id,
-       l.version AS link_version
+       l.version AS link_version, r.activate_at AS starts_on
      FROM issue_proofs p JOIN portfolio_issues i ON i.id = p.issue_id JOIN drive_nodes n ON n.id = p.node_id
      LEFT JOIN portfolio_links l ON l.portfolio_id = i.portfolio_id AND l.node_id = p.node_id AND l.entity_id = i.entity_id
+     LEFT JOIN portfolio_renewals r ON r.node_id = p.node_id AND r.entity_id = i.entity_id AND r.state = 'waiting'
      WHERE p.issue_id = :id ORDER BY p.at`,
     { id: call.params.issueId }
   );
@@ -225,6 +254,7 @@ function showProofs(call: OnIssue): IssueProof[] {
       at: row.at,
       from: row.sender,
       state: row.state,
+      starts_on: row.starts_on,
       link: row.link_id === null ? null : { id: row.link_id, version: row.link_version! }
     }));
 }
@@ -320,9 +350,11 @@ handle(assignIssue, (call) => {
   const { db, company, caller, body, now } = call;
   const issue = findOpen(call, body.expected_version);
   const owner = readMember(db, company.id, body.owner_id);
+  const seen = seenIn(call, { id: issue.portfolio_id, company_id: company.id }, [issue.node_id]);
   db.update('portfolio_issues', issue.id, {
     owner_id: owner,
-    due_at: readMoment(body.due_at),
+    // Whoever doesn't see the day hasn't taken it away.
+    due_at: readMoment(body.due_at) ?? (hidesDay(issue, seen) ? issue.due_at : null),
     version: issue.version + 1
   });
   noteIssueEvent(db, issue.id, {
@@ -441,7 +473,7 @@ handle(uploadIssueEvidence, (call) => {
   if (!file) throw new Refusal(400, 'FILE_REQUIRED', 'There is no file');
   const userId = userIdOf(caller) ?? null;
   const nodeId = fileProof(db, { portfolio: portfolioOf(db, issue), issue, file, now }, { userId });
-  noteProof(db, issue, now, { userId: userId ?? undefined, name: readRow(db, nodeId).name });
+  noteProof(db, issue, now, { userId: userId ?? undefined, nodeId });
   touch(db, issue.id);
   return showDetail(call);
 });

@@ -10,9 +10,11 @@ import { inThreads } from '../core/workers.ts';
 import { scansOf } from '../drive/texts.ts';
 import { refreshPlace } from './checking.ts';
 import { noteLinkEvent, settleState } from './links.ts';
+import { findBlind } from './naming.ts';
 import { settleProofs } from './proofs.ts';
 import type * as reading from './reading.ts';
 import type { Known, PaperFile, ReadFile } from './reading.ts';
+import { afterRest, goesOn } from './scope.ts';
 import { configurationOf, listPortfolioRows, policyOf, type PortfolioRow } from './store.ts';
 import { readingJob, startRun } from './watching.ts';
 
@@ -33,6 +35,8 @@ type Waiting = {
   is_wanted: number;
   /** A person has done so. */
   is_chosen: number;
+  /** Those who have named places for which it must not be looked through. */
+  blind: string[];
 };
 
 /** As many texts are looked through at once; of those that are papers, fewer are read whole. */
@@ -52,36 +56,43 @@ const waitingSql = `
   WHERE d.portfolio_id = :portfolioId AND d.reading = 'waiting' AND coalesce(t.status, '') <> 'processing'
   ORDER BY is_wanted DESC, d.node_id LIMIT ${perLook}`;
 
-defineJob(
-  readingJob,
-  async (job) => {
-    const isDone = await readWaiting(job.service, job.companyId!, () => job.othersWait);
-    return isDone ? undefined : again();
-  },
-  { atOnce: 2, canStop: false, retryAfter: [10, 60, 600], title: 'notifications.jobs.portfolios' }
-);
+defineJob(readingJob, (job) => readWaiting(job.service, job.companyId!, () => job.othersWait), {
+  atOnce: 2,
+  canStop: false,
+  retryAfter: [10, 60, 600],
+  title: 'notifications.jobs.portfolios'
+});
 
-/** Reads all that waits in a company's portfolios; answers false where others shall have their turn first. */
+/** Reads all that waits in a company's portfolios, or goes on later. */
 export async function readWaiting(service: Service, companyId: string, othersWait = () => false) {
   const { db } = service;
   for (const portfolio of listPortfolioRows(db, companyId)) {
+    // Of one that pauses only proofs still wait.
+    if (goesOn(db, portfolio) === 'rests') return afterRest();
     const runId = startRun(db, portfolio, 'new_files');
-    for (let files; !service.closed && (files = nextFiles(db, portfolio.id)).length > 0;) {
+    for (let files; !service.closed && (files = nextFiles(db, portfolio)).length > 0;) {
       const current = findRow(db, portfolio.id);
       if (!current) break;
       await readSome(service, current, runId!, files);
-      if (othersWait()) return false;
+      if (othersWait()) return again();
       await nextTurn();
     }
     if (runId && !service.closed) finishRun(db, portfolio.id, runId);
   }
-  return true;
 }
 
 const findRow = (db: Database, id: string) =>
   db.one<PortfolioRow>('SELECT * FROM portfolios WHERE id = :id', { id });
 
-const nextFiles = (db: Database, portfolioId: string) => db.all<Waiting>(waitingSql, { portfolioId });
+function nextFiles(db: Database, portfolio: PortfolioRow): Waiting[] {
+  const files = db.all<Omit<Waiting, 'blind'>>(waitingSql, { portfolioId: portfolio.id });
+  const blind = findBlind(
+    db,
+    portfolio,
+    files.map((file) => file.node_id)
+  );
+  return files.map((file) => ({ ...file, blind: blind.get(file.node_id)! }));
+}
 
 function finishRun(db: Database, portfolioId: string, runId: string) {
   // Files whose text isn't read yet come back with "file.read".
@@ -105,9 +116,10 @@ async function placesOf(db: Database, portfolioId: string) {
     const list: { places: string; last: string | null } = db.one(
       `SELECT json_group_array(json_object('id', id, 'parent_id', parent_id, 'entity_type', entity_type,
          'display_name', display_name, 'reference', reference, 'registry_reference', registry_reference,
-         'unit_reference', unit_reference, 'address_line', address_line, 'postal_code', postal_code, 'city', city)) AS places,
+         'unit_reference', unit_reference, 'address_line', address_line, 'postal_code', postal_code, 'city', city, 'is_archived', status = 'archived',
+         'named_by', named_by)) AS places,
          max(id) AS last
-       FROM (SELECT * FROM portfolio_entities WHERE portfolio_id = :portfolioId AND status = 'active' AND id > :last
+       FROM (SELECT * FROM portfolio_entities WHERE portfolio_id = :portfolioId AND id > :last
              ORDER BY id LIMIT ${perList})`,
       { portfolioId, last }
     )!;
@@ -165,7 +177,10 @@ async function readSome(service: Service, portfolio: PortfolioRow, runId: string
     texts: files.map(({ text }) => (text ?? '').slice(0, 200_000))
   });
   if (isOutdated()) return;
-  const papers = files.filter((file, index) => !isTooLarge(file) && (chosen[index] || file.is_wanted));
+  // Why one has no text, as one that is locked, only shows when it is opened.
+  const papers = files.filter(
+    (file, index) => !isTooLarge(file) && (chosen[index] || file.is_wanted || file.status === 'failed')
+  );
   const others = files.filter((file) => !papers.includes(file));
   db.transaction(() => {
     for (const file of others) keepOther(db, portfolio, runId, file);
@@ -183,11 +198,12 @@ async function readSome(service: Service, portfolio: PortfolioRow, runId: string
 
 /** One broken file that ends its thread doesn't take the others along. */
 async function readAll(service: Service, known: Known, some: Waiting[]): Promise<ReadFile[]> {
-  const load = async ({ node_id: id, name, hash, ...row }: Waiting): Promise<PaperFile> => ({
+  const load = async ({ node_id: id, name, hash, blind, ...row }: Waiting): Promise<PaperFile> => ({
     name,
     type: row.is_category_decided ? row.category : undefined,
     file: await buffer(service.files.read(hash)),
-    scans: scansOf(service.db, id)
+    scans: scansOf(service.db, id),
+    blind
   });
   try {
     return await readPapers({ ...known, files: await Promise.all(some.map(load)) });
@@ -222,14 +238,20 @@ function keepOther(db: Database, portfolio: PortfolioRow, runId: string, file: W
   if (!stillWaits(db, portfolio.id, file)) return;
   const isTooLarge = file.size > largestPaper && ['pdf', 'image'].includes(kindOf(file));
   const isUnreadable = isTooLarge || file.status === 'failed';
+  const reason = isTooLarge ? 'too-large' : isUnreadable ? 'damaged' : '';
+  if (reason) keepPage(db, runId, file, { number: 1, method: 'none', failure: reason });
   note(db, portfolio, runId, file, {
     reading: isUnreadable ? 'failed' : file.status === 'ready' ? 'read' : 'unsupported',
-    health_error: isTooLarge ? 'too-large' : isUnreadable ? 'damaged' : '',
+    health_error: reason,
     // A scan that nobody can read may be just the paper that is missed.
     state: isUnreadable ? 'failed' : ''
   });
   settleProofs(db, portfolio.id, file.node_id, new Date().toISOString());
 }
+
+type PageOutcome = { number: number; method: string; failure: string };
+const keepPage = (db: Database, runId: string, { node_id: nodeId }: Waiting, page: PageOutcome) =>
+  db.insert('portfolio_pages', { run_id: runId, node_id: nodeId, ...page });
 
 function note(
   db: Database,
@@ -254,13 +276,11 @@ function keepPaper(db: Database, portfolio: PortfolioRow, runId: string, file: W
   if (!stillWaits(db, portfolio.id, file)) return;
   const { node_id: nodeId, is_category_decided: decided } = file;
   const now = new Date().toISOString();
-  const keepPage = (number: number, method: string, failure: string) =>
-    db.insert('portfolio_pages', { run_id: runId, node_id: nodeId, number, method, failure });
   if (!read.isRead) {
-    keepPage(1, 'none', read.reason);
+    keepPage(db, runId, file, { number: 1, method: 'none', failure: read.reason });
     note(db, portfolio, runId, file, { reading: 'failed', health_error: read.reason, state: 'failed' });
   } else {
-    for (const { number, method, failure } of read.pages) keepPage(number, method, failure);
+    for (const page of read.pages) keepPage(db, runId, file, page);
     const policy = policyOf(portfolio);
     const type = read.type && read.type.confidence >= policy.type_threshold ? read.type : undefined;
     note(db, portfolio, runId, file, {
@@ -284,7 +304,7 @@ function keepPaper(db: Database, portfolio: PortfolioRow, runId: string, file: W
     keepLinks(
       db,
       portfolio,
-      nodeId,
+      file,
       read.places.filter(({ confidence }) => confidence >= policy.link_threshold),
       now
     );
@@ -344,13 +364,16 @@ function keepValues(
 function keepLinks(
   db: Database,
   portfolio: PortfolioRow,
-  nodeId: number,
+  { node_id: nodeId, blind }: Waiting,
   places: Read['places'],
   now: string
 ) {
   const known = db.all<{ id: string; entity_id: string; state: string; is_given: number }>(
-    'SELECT id, entity_id, state, is_given FROM portfolio_links WHERE portfolio_id = :portfolioId AND node_id = :nodeId',
-    { portfolioId: portfolio.id, nodeId }
+    // Places that weren't looked for keep what they have.
+    `SELECT l.id, entity_id, l.state, is_given OR named_by IN (SELECT value FROM json_each(:blind)) AS is_given
+     FROM portfolio_links l JOIN portfolio_entities e ON e.id = entity_id
+     WHERE l.portfolio_id = :portfolioId AND node_id = :nodeId`,
+    { portfolioId: portfolio.id, nodeId, blind: JSON.stringify(blind) }
   );
   for (const { id: entityId, confidence, quote } of places) {
     const link = known.find((one) => one.entity_id === entityId);

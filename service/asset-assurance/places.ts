@@ -24,6 +24,7 @@ import {
   type EntityRow,
   type ShownEntity
 } from './entities.ts';
+import { namedAnew, namerOf } from './naming.ts';
 import { findPortfolio } from './store.ts';
 import { matchAgain } from './watching.ts';
 
@@ -128,9 +129,10 @@ handle(createEntity, (call) => {
   refuseWrongParent(body.entity_type, parent);
   refuseArchived(parent);
   refuseTaken(db, portfolio.id, body.reference.trim());
-  const id = insertEntity(db, portfolio, { type: body.entity_type, parent, facts: body });
+  const namer = namerOf(call, portfolio);
+  const id = insertEntity(db, portfolio, { type: body.entity_type, parent, facts: body, namer });
   refreshPlace(db, id, call.now);
-  matchAgain(db, portfolio, body);
+  matchAgain(db, portfolio, namer === null ? body : undefined);
   return showEntity(db, id);
 });
 
@@ -138,19 +140,23 @@ handle(updateEntity, (call) => {
   const { db, params, body } = call;
   const portfolio = findPortfolio(call);
   const row = findEntity(db, portfolio.id, params.entityId);
-  refuseTaken(db, portfolio.id, body.reference.trim(), row.id);
+  // Two systems may have given it to two places.
+  if (body.reference.trim() !== row.reference) refuseTaken(db, portfolio.id, body.reference.trim(), row.id);
   if (row.status !== body.status && body.status === 'active' && row.parent_id)
     refuseArchived(findEntity(db, portfolio.id, row.parent_id));
+  const columns = columnsOf(body);
+  const namer = namedAnew(namerOf(call, portfolio), row, columns);
   db.updateVersion('portfolio_entities', row.id, body.expected_version, {
-    ...columnsOf(body),
-    status: body.status
+    ...columns,
+    status: body.status,
+    named_by: namer
   });
   if (row.status !== body.status) {
     followStatus(db, row, body.status);
     checkLater(db, portfolio);
   }
   refreshPlace(db, row.id, call.now);
-  matchAgain(db, portfolio, body);
+  matchAgain(db, portfolio, namer === null ? body : undefined);
   return showEntity(db, row.id);
 });
 

@@ -13,9 +13,9 @@ import { holdsAny, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
-import { findTarget, visitOf } from '../drive/nodes.ts';
 import { addressSql } from './entities.ts';
 import { firstConfiguration, usualPolicy } from './first-types.ts';
+import { chooseFolder, mayAnswerFor } from './scope.ts';
 import { mayOpen, supportOf } from './sight.ts';
 import { findPortfolio, listPortfolioRows, type PortfolioRow } from './store.ts';
 import { watchAgain } from './watching.ts';
@@ -33,6 +33,7 @@ const show = (call: Asking, row: PortfolioRow): Portfolio => ({
     holdsAny(call.company.permissions, ['asset-assurance-manage']) ||
     Boolean(supportOf(call, row.company_id)?.some((one) => one.portfolio_id === row.id && one.export_access)),
   has_drive: supportOf(call, row.company_id) === undefined,
+  can_set_reading: mayAnswerFor(call, row.folder_id),
   created_at: row.created_at,
   version: row.version
 });
@@ -53,13 +54,13 @@ handle(createPortfolio, (call) => {
     (known) => known.name.toLowerCase() === name.toLowerCase()
   );
   if (isTaken) throw new Refusal(409, 'NAME_TAKEN', `There is a portfolio "${name}" already`);
-  const folderId = body.folder_id === null ? null : findTarget(visitOf(call), body.folder_id).row.id;
+  const { folder_id: folderId, created_by: userId } = chooseFolder(call, body.folder_id);
   const { country } = db.one<{ country: string }>('SELECT country FROM companies WHERE id = :id', {
     id: company.id
   })!;
   const id = addPortfolio(
     db,
-    { companyId: company.id, name, country, currency: body.base_currency, folderId },
+    { companyId: company.id, name, country, currency: body.base_currency, folderId, userId },
     now
   );
   return show(call, findPortfolio({ ...call, params: { portfolioId: id } }));
@@ -71,12 +72,14 @@ type NewPortfolio = {
   country: string;
   currency: string;
   folderId: number | null;
+  /** Who answers for what it looks through. */
+  userId: string | null;
 };
 
 /** It looks through its folder at once. */
 export function addPortfolio(
   db: Database,
-  { companyId, name, country, currency, folderId }: NewPortfolio,
+  { companyId, name, country, currency, folderId, userId }: NewPortfolio,
   now: string
 ) {
   const id = newId();
@@ -87,6 +90,7 @@ export function addPortfolio(
     country_code: country,
     base_currency: currency,
     folder_id: folderId,
+    created_by: userId,
     configuration: JSON.stringify(firstConfiguration(db, companyId)),
     published_at: now,
     policy: JSON.stringify(usualPolicy),

@@ -1,35 +1,40 @@
 import { v7 as newId } from 'uuid';
 import type { IssueProof } from '#contract/assurance-issues.ts';
-import { inNameOf } from '../core/access.ts';
+import { actAs, userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { Refusal } from '../core/refusal.ts';
 import { writeLog } from '../drive/log.ts';
 import { mimeTypeOf } from '../drive/mime-types.ts';
-import { readRow, visitOf, type NodeRow, type Visit } from '../drive/nodes.ts';
-import { findPlace } from '../drive/rights.ts';
-import { findNamesake, freeNameIn, insertNode, readName, refuseFull } from '../drive/tree.ts';
+import { readRow, visitOf, whereIs, type NodeRow, type Visit } from '../drive/nodes.ts';
+import { freeNameIn, insertNode, readName, refuseFull } from '../drive/tree.ts';
 import { listWorkspaces } from '../drive/workspaces.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import { noteIssueEvent, refreshPlace, type IssueRow } from './checking.ts';
 import { noteLinkEvent, settleState } from './links.ts';
+import { goesOn } from './scope.ts';
 import type { PortfolioRow } from './store.ts';
+import { refreshPlacesOf } from './watching.ts';
 
 type ProofState = IssueProof['state'];
 type File = { name: string; type: string; hash: string; size: number };
 
-/** The watched folder, else one named after the portfolio: whoever gives a proof needn't have rights there. */
+/**
+ * The watched folder, while somebody answers for it, else one that the portfolio has made itself: whoever gives a proof
+ * needn't have rights there.
+ */
 function folderOf(visit: Visit, portfolio: PortfolioRow): NodeRow {
   const { db } = visit;
-  const watched = portfolio.folder_id === null ? undefined : findPlace(db, portfolio.folder_id);
-  if (watched && !watched.isTrashed) return readRow(db, portfolio.folder_id!);
-  const drive = listWorkspaces(db, portfolio.company_id).find(({ is_system: isSystem }) => !isSystem);
+  const { folder_id: watchedId, proof_folder_id: ownId, company_id: companyId } = portfolio;
+  const isThere = (id: number | null): id is number => id !== null && whereIs(db, id)?.isTrashed === false;
+  if (isThere(watchedId) && goesOn(db, portfolio)) return readRow(db, watchedId);
+  if (isThere(ownId)) return readRow(db, ownId);
+  const drive = listWorkspaces(db, companyId).find(({ is_system: isSystem }) => !isSystem);
   if (!drive) throw new Refusal(409, 'DRIVE_MISSING', 'The company has no drive');
-  const name = readName(portfolio.name.replace(/[/\\]/g, ' '));
-  const known = findNamesake(db, drive.root_id, name);
-  if (known && !known.is_file) return known;
-  const root = { row: readRow(db, drive.root_id), companyId: portfolio.company_id };
-  return readRow(db, insertNode(visit, root, { name: freeNameIn(db, drive.root_id, name) }));
+  const name = freeNameIn(db, drive.root_id, readName(portfolio.name.replace(/[/\\]/g, ' ')));
+  const id = insertNode(visit, { row: readRow(db, drive.root_id), companyId }, { name });
+  db.update('portfolios', portfolio.id, { proof_folder_id: id });
+  return readRow(db, id);
 }
 
 type Proof = { portfolio: PortfolioRow; issue: IssueRow; file: File; now: string };
@@ -43,10 +48,14 @@ export function fileProof(
   { portfolio, issue, file, now }: Proof,
   by: { userId: string | null; outsider?: string }
 ) {
-  const maker = by.userId ?? membersOf(db, portfolio.company_id, { mayDo: ['*'] })[0];
-  const caller = maker && inNameOf(db, maker);
-  if (!caller) throw new Refusal(409, 'NOBODY_THERE', 'The company has nobody who could take it');
-  const visit = visitOf({ db, caller, now });
+  const { company_id: companyId } = portfolio;
+  // Whoever has asked for it may have left.
+  const taker = [by.userId, membersOf(db, companyId, { mayDo: ['*'] })[0] ?? null]
+    .map((userId) => actAs(db, { company_id: companyId, created_by: userId }, now))
+    .find((one) => typeof one === 'object');
+  if (!taker) throw new Refusal(409, 'NOBODY_THERE', 'The company has nobody who could take it');
+  const visit = visitOf({ db, caller: taker.caller, now });
+  const userId = userIdOf(taker.caller);
   refuseFull(db, portfolio.company_id, file.size);
   const folder = folderOf(visit, portfolio);
   const nodeId = insertNode(
@@ -55,12 +64,16 @@ export function fileProof(
     { name: freeNameIn(db, folder.id, readName(file.name)), mime_type: mimeTypeOf(file.name, file.type) },
     file
   );
-  writeLog(visit, findPlace(db, nodeId)!, { action: 'uploaded', isFile: true, details: { size: file.size } });
+  writeLog(visit, visit.viewer.rightsOn(nodeId)!, {
+    action: 'uploaded',
+    isFile: true,
+    details: { size: file.size }
+  });
   emit(db, 'drive.uploaded', {
     companyId: portfolio.company_id,
     nodeId,
     folderId: folder.id,
-    userId: by.outsider ? undefined : maker,
+    userId: by.outsider ? undefined : userId,
     isNew: true
   });
   db.insert('issue_proofs', {
@@ -84,18 +97,18 @@ export function fileProof(
       at: now,
       entityId: issue.entity_id,
       action: 'proposed',
-      userId: by.outsider ? null : maker
+      userId: by.outsider ? null : userId
     });
   }
   return nodeId;
 }
 
 const openIssueSql = `
-  SELECT portfolio_issues.*, issue_proofs.state AS proof, issue_proofs.sender FROM issue_proofs
+  SELECT portfolio_issues.*, issue_proofs.state AS proof, issue_proofs.sender, issue_proofs.at AS proof_at FROM issue_proofs
   JOIN portfolio_issues ON portfolio_issues.id = issue_id
   WHERE issue_proofs.node_id = :nodeId AND portfolio_id = :portfolioId AND issue_proofs.state NOT IN ('accepted', 'rejected')`;
 
-type ProvenIssue = IssueRow & { proof: ProofState; sender: string };
+type ProvenIssue = IssueRow & { proof: ProofState; proof_at: string; sender: string };
 
 /** Once a file is read, or somebody has decided about it: whether it is what was asked for. */
 export function settleProofs(db: Database, portfolioId: string, nodeId: number, now: string) {
@@ -107,18 +120,23 @@ export function settleProofs(db: Database, portfolioId: string, nodeId: number, 
       nodeId,
       state
     });
+    // Accepted, it tells of the other places, too, that it names.
+    if (issue.sender && issue.proof === 'waiting') refreshPlacesOf(db, [nodeId]);
     // Where the proof doesn't end the issue by itself, a person decides; what was refused leaves it as it was before.
     db.run(
       `UPDATE portfolio_issues SET status = :status, version = version + 1
        WHERE id = :id AND closed_at IS NULL AND status <> :status`,
-      { id: issue.id, status: hasProof(db, issue.id) ? 'in_review' : 'open' }
+      { id: issue.id, status: isReviewed(db, issue) ? 'in_review' : 'open' }
     );
   }
 }
 
-const hasProof = (db: Database, issueId: string) =>
-  db.one("SELECT 1 FROM issue_proofs WHERE issue_id = :issueId AND state <> 'rejected'", { issueId }) !==
-  undefined;
+/** A proof waits for somebody, or, of a task that a person has made, for his word that it is done. */
+const isReviewed = (db: Database, { id, requirement }: IssueRow) =>
+  db.one(
+    `SELECT 1 FROM issue_proofs WHERE issue_id = :id AND state <> 'rejected' AND (:isOwn OR state <> 'accepted')`,
+    { id, isOwn: requirement === '' }
+  ) !== undefined;
 
 type Found = {
   reading: string;
@@ -160,8 +178,30 @@ function judge(db: Database, issue: ProvenIssue, nodeId: number, now: string): P
     { id: issue.id }
   )!;
   if (closedAt) return 'accepted';
-  const [type, category] = issue.requirement.split(':');
-  return type === 'document' && paper.category !== category ? 'other_type' : 'expired';
+  const [type, category, field] = issue.requirement.split(':');
+  if (type === 'document' && paper.category !== category) return 'other_type';
+  // It takes effect on a later day, and a gap remains until then.
+  const isNext = db.one(
+    "SELECT 1 FROM portfolio_renewals WHERE entity_id = :entityId AND node_id = :nodeId AND state = 'waiting'",
+    { entityId: issue.entity_id, nodeId }
+  );
+  // What the paper doesn't tell, or not clearly, a person has entered meanwhile.
+  const isDecided = db.one(
+    `SELECT 1 FROM portfolio_fields WHERE entity_id = :entityId AND field_key = :field AND decided = 'verified'
+       AND decided_at > :at`,
+    { entityId: issue.entity_id, field: field ?? '', at: issue.proof_at }
+  );
+  return isNext || isDecided ? 'accepted' : 'expired';
+}
+
+/** After a decision about a value: it can be just what a proof of this place didn't tell. */
+export function settleProofsOf(db: Database, entity: { id: string; portfolio_id: string }, now: string) {
+  const proofs = db.all<{ node_id: number }>(
+    `SELECT DISTINCT issue_proofs.node_id FROM issue_proofs JOIN portfolio_issues ON portfolio_issues.id = issue_id
+     WHERE entity_id = :id AND state NOT IN ('accepted', 'rejected')`,
+    { id: entity.id }
+  );
+  for (const { node_id: nodeId } of proofs) settleProofs(db, entity.portfolio_id, nodeId, now);
 }
 
 /** Whoever has decided about a file's link has decided about it as a proof. */
@@ -182,12 +222,14 @@ export function noteProof(
   db: Database,
   issue: IssueRow,
   now: string,
-  by: { userId?: string; sender?: string; name: string }
+  by: { userId?: string; sender?: string; nodeId: number }
 ) {
+  const { name } = readRow(db, by.nodeId);
   noteIssueEvent(db, issue.id, {
     at: now,
     action: by.sender ? 'evidence_received' : 'evidence_added',
     userId: by.userId,
-    comment: by.sender ? `${by.sender}: ${by.name}` : by.name
+    comment: by.sender ? `${by.sender}: ${name}` : name,
+    nodeId: by.nodeId
   });
 }

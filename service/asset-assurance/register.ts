@@ -6,6 +6,7 @@ import {
   linkDocument,
   listLinkHistory,
   listRegisterDocuments,
+  reportPortfolioExport,
   setDocumentFamily,
   setDocumentType,
   type DocumentFact,
@@ -24,13 +25,14 @@ import { findNode } from '../drive/nodes.ts';
 import { currentHash } from '../drive/tree.ts';
 import { belowSql, findEntity } from './entities.ts';
 import { noteLinkEvent } from './links.ts';
+import { namerOf, standBy } from './naming.ts';
 import type * as picturing from './picture-pages.ts';
 import { settleLink } from './proofs.ts';
-import { seenIn, visitIn } from './sight.ts';
+import { addNames, noteSupport, seenIn, visitIn } from './sight.ts';
 import { readOffset } from './sources.ts';
 import { findPortfolio, type PortfolioRow } from './store.ts';
 import { wordsFor, type Words } from './types.ts';
-import { readLater, refreshPlacesOf } from './watching.ts';
+import { matchAgain, readLater, refreshPlacesOf } from './watching.ts';
 
 type Call = { db: Database; caller: Caller; now: string };
 
@@ -40,6 +42,7 @@ type Row = {
   size: number;
   updated_at: string;
   reading: string;
+  health_error: string;
   content: number;
   category: string;
   state: DocumentRegisterItem['state'];
@@ -65,6 +68,7 @@ const showRow = (row: Row, sees: boolean, words: Words): DocumentRegisterItem =>
   category: row.category,
   category_name: words.typeName(row.category),
   state: row.state,
+  health_error: row.health_error,
   updated_at: row.updated_at,
   size_bytes: row.size,
   content_version_id: row.content ? String(row.content) : '',
@@ -84,8 +88,8 @@ handle(listRegisterDocuments, (call) => {
     .add(
       `d.node_id IN (SELECT node_id FROM portfolio_links WHERE state <> 'rejected' AND entity_id IN (${belowSql('?')}))`,
       query.entity_id
-    )
-    .addWords(query.search, 'instr(d.search_text, ?) > 0');
+    );
+  addNames(call, portfolio, wanted, query.search);
   const { total } = db.one<{ total: number }>(
     `SELECT count(*) AS total FROM portfolio_documents d WHERE ${wanted.sql}`,
     wanted.values
@@ -171,7 +175,7 @@ function showDocument(call: Call, portfolio: PortfolioRow, documentId: string): 
   };
 }
 
-/** Documents that people have put together, and those that renew each other. */
+/** Documents that people have put together, and those that renew each other: a policy that covers something else doesn't. */
 function familyOf(call: Call, portfolio: PortfolioRow, row: Row): RegisterDocument['family'] {
   const relatives = call.db.all<{ node_id: number; title: string; valid_from: string | null }>(
     `SELECT DISTINCT d.node_id, d.title, (
@@ -180,10 +184,11 @@ function familyOf(call: Call, portfolio: PortfolioRow, row: Row): RegisterDocume
      ) AS valid_from
      FROM portfolio_documents d WHERE d.portfolio_id = :id AND d.reading <> 'gone' AND (
        :family <> '' AND d.family = :family OR d.node_id IN (
-         SELECT other.node_id FROM portfolio_renewals mine JOIN portfolio_renewals other USING (entity_id, category)
-         WHERE :nodeId IN (mine.node_id, mine.previous_node_id)
-         UNION SELECT other.previous_node_id FROM portfolio_renewals mine
-         JOIN portfolio_renewals other USING (entity_id, category) WHERE :nodeId IN (mine.node_id, mine.previous_node_id)
+         WITH RECURSIVE kin (id) AS (
+           SELECT :nodeId UNION
+           SELECT iif(r.node_id = kin.id, r.previous_node_id, r.node_id) FROM kin JOIN portfolio_renewals r
+             ON r.portfolio_id = :id AND r.previous_node_id > 0 AND kin.id IN (r.node_id, r.previous_node_id)
+         ) SELECT id FROM kin
        )
      ) ORDER BY valid_from, d.updated_at`,
     { id: portfolio.id, family: row.family, nodeId: row.node_id }
@@ -214,10 +219,15 @@ handleSlowly(getDocumentContent, async (call) => {
   const node = findNode(visitIn(call, portfolio), row.node_id).row;
   const content = currentHash(db, node, Number(query.content_version_id ?? (row.content || node.content)));
   if (!content) throw notFound('This version of the file');
+  noteSupport(call, portfolio, 'read', node);
   if (!node.mime_type.startsWith('image/'))
     return new FileAnswer(node.name, node.mime_type || 'application/octet-stream', { hash: content.hash });
-  const pdf = await asPdf({ picture: await buffer(service.files.read(content.hash)) });
+  const pdf = await asPdf(async () => ({ picture: await buffer(service.files.read(content.hash)) }));
   return new FileAnswer(`${node.name}.pdf`, 'application/pdf', pdf);
+});
+
+handle(reportPortfolioExport, (call) => {
+  noteSupport(call, findPortfolio(call), 'exported', { name: call.body.content });
 });
 
 handle(setDocumentType, (call) => {
@@ -273,6 +283,7 @@ handle(linkDocument, (call) => {
     userId: userIdOf(caller)
   });
   settleLink(db, portfolio, row.node_id, entity.id, now, userIdOf(caller));
+  if (standBy(db, entity.id, namerOf(call, portfolio))) matchAgain(db, portfolio, entity);
   return showDocument(call, portfolio, call.params.documentId);
 });
 
@@ -282,6 +293,7 @@ handle(setDocumentFamily, (call) => {
   const row = findRow(db, portfolio, call.params.documentId);
   refuseStale(row, body.expected_version);
   const other = body.with_document_id ? findRow(db, portfolio, body.with_document_id) : undefined;
+  if (other) findNode(visitIn(call, portfolio), other.node_id);
   const family = other?.family || newId();
   for (const one of [row, ...(other ? [other] : [])])
     db.run(

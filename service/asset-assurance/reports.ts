@@ -13,11 +13,15 @@ import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import { handle } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
+import { requirementsFor } from './checking.ts';
 import { addressSql } from './entities.ts';
+import { rememberedIn } from './sight.ts';
 import { countSources } from './sources.ts';
 import { findPortfolio, type PortfolioRow } from './store.ts';
 
 type Figures = Omit<PortfolioReport, 'originals_available'>;
+/** `files` are those that alone say something of it. Older reports don't name them. */
+type SavedFigures = Figures & { files?: number[] };
 type BuildingRow = {
   id: string;
   name: string;
@@ -47,8 +51,17 @@ const isLeasedSql = `
         SELECT 1 FROM portfolio_fields f WHERE f.entity_id = u.id AND f.field_key LIKE 'lease.%' AND f.value <> 'null'))
       AND coalesce(s.value ->> '$', '') <= :today AND coalesce(t.value ->> '$', '9') >= :today)`;
 
-function figuresOf(db: Database, portfolio: PortfolioRow, now: string): Figures {
+/** All that is known, with what nobody has confirmed yet. */
+function figuresOf(db: Database, portfolio: PortfolioRow, now: string): SavedFigures {
   const at = { id: portfolio.id, today: dayOf(now) };
+  const files = db.all<{ id: number }>(
+    `SELECT node_id AS id FROM portfolio_fields
+     WHERE portfolio_id = :id AND field_key = 'lease.rent' AND decided <> 'verified' AND value <> 'null' AND node_id IS NOT NULL
+     UNION
+     SELECT node_id FROM portfolio_issues
+     WHERE portfolio_id = :id AND closed_at IS NULL AND verification = 'provisional' AND node_id IS NOT NULL`,
+    { id: portfolio.id }
+  );
   const buildings = db.all<BuildingRow>(
     `SELECT b.id, b.display_name AS name, ${addressSql} AS address, b.documents, b.open_issues,
        (SELECT count(*) FROM portfolio_entities u WHERE u.building_id = b.id AND u.entity_type = 'unit'
@@ -110,14 +123,42 @@ function figuresOf(db: Database, portfolio: PortfolioRow, now: string): Figures 
       due_on: dayOf(dueAt),
       is_verified: verification === 'verified'
     })),
-    sources: countSources(db, portfolio.id)
+    has_requirements: requirementsFor(db, portfolio).size > 0,
+    sources: countSources(db, portfolio.id),
+    files: files.map(({ id }) => id)
   };
 }
 
-handle(getCurrentReport, (call) => ({
-  ...figuresOf(call.db, findPortfolio(call), call.now),
-  originals_available: true
-}));
+/** For whoever may not see all the files behind it, only what a person has confirmed. */
+function tell(
+  call: Parameters<typeof findPortfolio>[0],
+  portfolio: PortfolioRow,
+  { files, ...figures }: SavedFigures
+): Figures {
+  // An older report is for those who also see what has been deleted since.
+  const asked = files ?? [0];
+  const known = rememberedIn(call, portfolio, asked);
+  if (asked.every((id) => known.has(id))) return figures;
+  return {
+    ...figures,
+    buildings: figures.buildings.map((building) => ({
+      ...building,
+      rent: building.rent
+        .map(({ currency, amount, unconfirmed = '0' }) => ({
+          currency,
+          amount: (Math.round(Number(amount) * 100 - Number(unconfirmed) * 100) / 100).toFixed(2)
+        }))
+        .filter(({ amount }) => Number(amount) > 0)
+    })),
+    deadlines: figures.deadlines.filter(({ is_verified: isVerified }) => isVerified),
+    leaves_out: true
+  };
+}
+
+handle(getCurrentReport, (call) => {
+  const portfolio = findPortfolio(call);
+  return { ...tell(call, portfolio, figuresOf(call.db, portfolio, call.now)), originals_available: true };
+});
 
 type Row = { id: string; name: string; figures: string; created_at: string; created_by_name: string };
 const reportsSql = `
@@ -169,14 +210,14 @@ handle(saveReport, (call) => {
 handle(getReport, (call) => {
   const { db, params } = call;
   const portfolio = findPortfolio(call);
-  const figures = JSON.parse(findReport(db, portfolio.id, params.reportId).figures) as Figures;
+  const figures = JSON.parse(findReport(db, portfolio.id, params.reportId).figures) as SavedFigures;
   const gone = db.one(
     "SELECT 1 FROM portfolio_documents WHERE portfolio_id = :id AND reading = 'gone' AND state <> ''",
     {
       id: portfolio.id
     }
   );
-  return { ...figures, originals_available: !gone };
+  return { ...tell(call, portfolio, figures), originals_available: !gone };
 });
 
 handle(deleteReport, (call) => {

@@ -9,6 +9,8 @@ import {
   type ProposedDocumentLink,
   type Renewal
 } from '#contract/assurance-documents.ts';
+import { readAddress } from '#documents/property/addresses.ts';
+import { foldText } from '#domain/search-text.ts';
 import { userIdOf, type Caller } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
@@ -18,6 +20,7 @@ import { notFound, versionConflict } from '../core/refusal.ts';
 import { refreshPlace } from './checking.ts';
 import { addressOf, findEntity, insertEntity } from './entities.ts';
 import { noteLinkEvent } from './links.ts';
+import { namerOf, standBy, type Namer } from './naming.ts';
 import { countReviews } from './portfolios.ts';
 import { settleLink } from './proofs.ts';
 import { seenIn } from './sight.ts';
@@ -200,11 +203,19 @@ handle(decideEntityProposal, (call) => {
   const state = body.decision === 'reject' ? 'rejected' : 'confirmed';
   for (const { id } of same) db.update('portfolio_proposals', id, { state, version: proposal.version + 1 });
   if (body.decision === 'reject') return;
+  const namer = namerOf(call, portfolio);
   const entityId =
     body.decision === 'merge'
       ? findEntity(db, portfolio.id, body.target_entity_id).id
-      : makePlace(db, portfolio, proposal);
+      : (findUnsought(db, portfolio, proposal) ?? makePlace(db, portfolio, proposal, namer));
+  const isSoughtNow = standBy(db, entityId, namer);
   for (const { id, node_id: nodeId, quote } of same) {
+    // What a paper tells of a flat it doesn't tell of the house.
+    if (proposal.parent_id)
+      db.run(
+        'DELETE FROM portfolio_links WHERE portfolio_id = :id AND node_id = :nodeId AND entity_id = :parentId',
+        { id: portfolio.id, nodeId, parentId: proposal.parent_id }
+      );
     db.run(
       `INSERT INTO portfolio_links (id, company_id, portfolio_id, node_id, entity_id, state, quote)
        VALUES (:id, :companyId, :portfolioId, :nodeId, :entityId, 'confirmed', :quote)
@@ -227,14 +238,38 @@ handle(decideEntityProposal, (call) => {
     });
     settleLink(db, portfolio, nodeId, entityId, now, userIdOf(caller));
   }
-  if (body.decision === 'confirm') matchAgain(db, portfolio, findEntity(db, portfolio.id, entityId));
+  if (proposal.parent_id) refreshPlace(db, proposal.parent_id, now);
+  if (body.decision === 'confirm' || isSoughtNow)
+    matchAgain(
+      db,
+      portfolio,
+      findEntity(db, portfolio.id, entityId),
+      same.map(({ id }) => id)
+    );
 });
 
-function makePlace(db: Database, portfolio: PortfolioRow, proposal: ProposalRow) {
+/** Somebody who doesn't see the paper has entered its building already. */
+function findUnsought(db: Database, { id }: PortfolioRow, proposal: ProposalRow) {
+  if (proposal.entity_type !== 'building') return;
+  const addressOf = (line: string) => Object.values(readAddress(line)).flat().join(' ');
+  const places = db.all<{ id: string; address_line: string; city: string }>(
+    `SELECT id, address_line, city FROM portfolio_entities
+     WHERE portfolio_id = :id AND named_by IS NOT NULL AND entity_type = 'building' AND status = 'active'`,
+    { id }
+  );
+  return places.find(
+    ({ address_line: line, city }) =>
+      addressOf(line) === addressOf(proposal.address_line) &&
+      (!city || !proposal.city || foldText(city) === foldText(proposal.city))
+  )?.id;
+}
+
+function makePlace(db: Database, portfolio: PortfolioRow, proposal: ProposalRow, namer: Namer) {
   const parent = proposal.parent_id ? findEntity(db, portfolio.id, proposal.parent_id) : undefined;
   return insertEntity(db, portfolio, {
     type: proposal.entity_type,
     parent,
+    namer,
     facts: {
       display_name: proposal.display_name,
       reference: '',
@@ -282,7 +317,8 @@ function showRenewals(call: Asking, portfolio: PortfolioRow, rows: RenewalRow[])
     id: row.id,
     version: row.version,
     state: row.state,
-    activate_at: row.activate_at,
+    // The day stands in the paper.
+    activate_at: seen.has(row.node_id) ? row.activate_at : null,
     entity: JSON.parse(row.entity) as Entity,
     type_name: words.typeName(row.category),
     document_record_id: seen.has(row.node_id) ? String(row.node_id) : '',
@@ -304,7 +340,10 @@ handle(listRenewals, (call) => {
     `${renewalsSql} WHERE ${wanted.sql} ORDER BY r.state = 'active', r.activate_at, r.id LIMIT 500`,
     wanted.values
   );
-  return { items: showRenewals(call, portfolio, rows) };
+  const renewals = showRenewals(call, portfolio, rows);
+  // Among the others its place would tell when a paper takes effect that the caller may not see.
+  const isSeen = ({ document_record_id: id }: Renewal) => id !== '';
+  return { items: [...renewals.filter(isSeen), ...renewals.filter((one) => !isSeen(one))] };
 });
 
 handle(decideRenewal, (call) => {
@@ -316,7 +355,7 @@ handle(decideRenewal, (call) => {
       portfolioId: portfolio.id
     });
   const renewal = find();
-  if (!renewal) throw notFound('This renewal');
+  if (!renewal || !seenBy(call, portfolio, [renewal]).has(renewal.node_id)) throw notFound('This renewal');
   db.updateVersion('portfolio_renewals', renewal.id, body.expected_version, {});
   db.run(
     `UPDATE portfolio_links SET renewal_decision = :decision

@@ -7,6 +7,7 @@ import {
   type PortfolioRequirement,
   type Rulebook
 } from '#contract/assurance-rulebooks.ts';
+import { folded } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
@@ -39,7 +40,7 @@ const find = (db: Database, companyId: string, id: string) => {
 handle(listRulebooks, ({ db, company }) => ({
   items: db
     .all<Row>(
-      'SELECT * FROM rulebooks WHERE company_id = :id ORDER BY name COLLATE NOCASE, book, number DESC',
+      `SELECT * FROM rulebooks WHERE company_id = :id ORDER BY ${folded('name')}, book, number DESC`,
       {
         id: company.id
       }

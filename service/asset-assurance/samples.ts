@@ -5,7 +5,7 @@ import type { PortfolioRequirement } from '#contract/assurance-rulebooks.ts';
 import type { EntityType } from '#domain/property-places.ts';
 import { requirementCatalogue } from '#domain/property-requirements.ts';
 import papers from '../../interface/messages/propertyPapers.json' with { type: 'json' };
-import { addMember } from '../company/system-roles.ts';
+import { addMemberWith } from '../company/system-roles.ts';
 import { addCompany } from '../company/creation.ts';
 import type { User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
@@ -234,8 +234,8 @@ export async function addSampleLandlord(service: Service, now: string) {
       "UPDATE companies SET modules = json_set(modules, '$.asset_assurance', json('true')) WHERE id = :id",
       { id }
     );
-    addMember(db, id, zoran.id, ['*'], now);
-    addMember(db, id, jelena.id, ['asset-assurance-read', 'asset-assurance-manage'], now);
+    addMemberWith(db, id, zoran.id, ['*'], now);
+    addMemberWith(db, id, jelena.id, ['asset-assurance-read', 'asset-assurance-manage'], now);
     return id;
   });
   const visit = visitOf({ db, caller: { kind: 'person', user: zoran, sessionId: '' }, now });
@@ -261,7 +261,14 @@ export async function addSampleLandlord(service: Service, now: string) {
       }
       const id = addPortfolio(
         db,
-        { companyId, name: 'Beograd i okolina', country: 'RS', currency: 'EUR', folderId: folder },
+        {
+          companyId,
+          name: 'Beograd i okolina',
+          country: 'RS',
+          currency: 'EUR',
+          folderId: folder,
+          userId: zoran.id
+        },
         now
       );
       const row = db.one<PortfolioRow>('SELECT * FROM portfolios WHERE id = :id', { id })!;
@@ -299,7 +306,12 @@ function addPlaces(
   parent?: { id: string; building_id: string }
 ) {
   for (const place of list) {
-    const id = insertEntity(db, portfolio, { type: place.type, parent, facts: place.facts });
+    const id = insertEntity(db, portfolio, {
+      type: place.type,
+      parent,
+      facts: place.facts,
+      namer: null
+    });
     addPlaces(db, portfolio, place.inside ?? [], { id, building_id: parent?.building_id ?? id });
   }
 }

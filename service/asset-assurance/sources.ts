@@ -16,9 +16,9 @@ import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
-import { findTarget, visitOf } from '../drive/nodes.ts';
 import { checkLater } from './checking.ts';
-import { seenIn, visitIn } from './sight.ts';
+import { chooseFolder } from './scope.ts';
+import { addNames, seenIn, visitIn } from './sight.ts';
 import { findPortfolio, type PortfolioRow } from './store.ts';
 import { wordsFor } from './types.ts';
 import { discoveryJob, readingJob, watchAgain } from './watching.ts';
@@ -71,6 +71,7 @@ function showDiscovery(call: Call, portfolio: PortfolioRow): DiscoveryStatus {
               : '',
             is_gone: !rights || rights.isTrashed
           },
+    is_paused: portfolio.is_paused === 1,
     counts: {
       files_total: counts.total_files,
       files_processing: counts.processing_files,
@@ -102,10 +103,11 @@ handle(getDiscovery, (call) => showDiscovery(call, findPortfolio(call)));
 handle(setDiscoveryFolder, (call) => {
   const { db, body } = call;
   const portfolio = findPortfolio(call);
-  const folderId = body.folder_id === null ? null : findTarget(visitOf(call), body.folder_id).row.id;
-  db.update('portfolios', portfolio.id, { folder_id: folderId, version: portfolio.version + 1 });
-  const changed = { ...portfolio, folder_id: folderId };
-  watchAgain(db, changed, 'new_files');
+  const chosen = chooseFolder(call, body.folder_id, portfolio);
+  db.update('portfolios', portfolio.id, { ...chosen, version: portfolio.version + 1 });
+  const changed = { ...portfolio, ...chosen };
+  // What it has missed while it was paused was perhaps read by other words, too.
+  watchAgain(db, changed, portfolio.is_paused ? 'configuration' : 'new_files');
   return showDiscovery(call, changed);
 });
 
@@ -171,10 +173,8 @@ handle(listSourceFiles, (call) => {
   const portfolio = findPortfolio(call);
   const { limit = 100 } = query;
   const offset = readOffset(query.cursor);
-  const wanted = new Conditions()
-    .add('d.portfolio_id = ?', portfolio.id)
-    .add("reading <> 'gone'")
-    .addWords(query.search, 'instr(d.search_text, ?) > 0');
+  const wanted = new Conditions().add('d.portfolio_id = ?', portfolio.id).add("reading <> 'gone'");
+  addNames(call, portfolio, wanted, query.search);
   const rows = db.all<FileRow>(
     `SELECT d.node_id, title, reading, state, category, d.updated_at, d.size, page_count, health_error, parent.name AS folder
      FROM portfolio_documents d LEFT JOIN drive_nodes n ON n.id = d.node_id
@@ -242,7 +242,7 @@ handle(listProcessingPages, (call) => {
   const rows = db.all<PageRow>(
     `SELECT p.id, p.node_id, p.number, method, failure, n.name FROM portfolio_pages p
      LEFT JOIN drive_nodes n ON n.id = p.node_id
-     WHERE run_id = :runId AND p.id > :after ORDER BY p.id LIMIT :most`,
+     WHERE run_id = :runId ORDER BY failure = '', p.id LIMIT :most OFFSET :after`,
     { runId: params.runId, after, most: limit + 1 }
   );
   const shown = rows.slice(0, limit);
@@ -260,6 +260,6 @@ handle(listProcessingPages, (call) => {
       method: row.method,
       processing_failure_code: row.failure
     })),
-    next_page_after: rows.length > limit ? shown.at(-1)!.id : 0
+    next_page_after: rows.length > limit ? after + limit : 0
   };
 });

@@ -1,5 +1,6 @@
 import type { ConfigurationContent, ProcessingPolicy } from '#contract/assurance-settings.ts';
 import type { Caller } from '../core/access.ts';
+import { folded } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { notFound } from '../core/refusal.ts';
 import { enterPortfolio } from './sight.ts';
@@ -12,6 +13,11 @@ export type PortfolioRow = {
   country_code: string;
   base_currency: string;
   folder_id: number | null;
+  /** Who has decided last where it looks and what it reads there, and answers for that. */
+  created_by: string | null;
+  is_paused: number;
+  /** Where proofs are put that don't go into the watched folder: one that it has made itself. */
+  proof_folder_id: number | null;
   configuration: string;
   draft: string | null;
   revision: number;
@@ -48,7 +54,7 @@ export function findPortfolio(call: Call) {
 
 export const listPortfolioRows = (db: Database, companyId: string) =>
   db.all<PortfolioRow>(
-    'SELECT * FROM portfolios WHERE company_id = :companyId ORDER BY name COLLATE NOCASE, id',
+    `SELECT * FROM portfolios WHERE company_id = :companyId ORDER BY ${folded('name')}, id`,
     {
       companyId
     }

@@ -20,10 +20,12 @@ export function readTable({ file, name }: { file: Uint8Array; name: string }) {
   return { headers: headers.map((header) => header.trim()), lines };
 }
 
-const readLines = (text: string) =>
-  papaparse
-    .parse<string[]>(text.replace(/^\ufeff/, '').trimEnd())
-    .data.map((row) => row.map((cell) => cell.trim()));
+function readLines(file: string) {
+  // Spreadsheets name what parts the columns in a line of its own: "sep=;".
+  const [, delimiter, text = ''] = /^\ufeff?(?:"?sep=(.)"?\r?\n)?([^]*)$/i.exec(file)!;
+  const { data } = papaparse.parse<string[]>(text.trimEnd(), { delimiter });
+  return data.map((row) => row.map((cell) => cell.trim()));
+}
 
 function readSheet(file: Uint8Array) {
   let sheet: WorkSheet | undefined;

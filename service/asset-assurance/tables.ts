@@ -280,3 +280,72 @@ defineStep(
   '2027-01-01 portfolios: which papers change others',
   'ALTER TABLE portfolio_documents ADD COLUMN is_annex INTEGER NOT NULL DEFAULT 0;'
 );
+
+defineStep(
+  '2027-01-02 portfolios: who answers for what they look through',
+  `ALTER TABLE portfolios ADD COLUMN created_by TEXT REFERENCES users (id) ON DELETE SET NULL;
+   -- Until somebody chooses anew where it looks.
+   ALTER TABLE portfolios ADD COLUMN is_paused INTEGER NOT NULL DEFAULT 0;
+   ALTER TABLE portfolios ADD COLUMN proof_folder_id INTEGER;
+   -- Whoever has chosen its folder last, or has made it, as the log says. What stands nowhere came with the samples.
+   UPDATE portfolios SET created_by = coalesce((
+     SELECT user_id FROM audit_log
+     WHERE audit_log.company_id = portfolios.company_id AND user_id IN (SELECT id FROM users) AND (
+       action = 'PUT /company/:companyId/asset-assurance/portfolios/:portfolioId/discovery'
+         AND instr(path, portfolios.id) > 0
+       OR action = 'POST /company/:companyId/asset-assurance/portfolios' AND trim(details ->> '$.name') = portfolios.name
+     ) ORDER BY at DESC LIMIT 1
+   ), (
+     SELECT user_id FROM members
+     WHERE members.company_id = portfolios.company_id AND permissions = '["*"]' ORDER BY members.id LIMIT 1
+   ));
+   -- It came into being with the first file in it.
+   UPDATE portfolios SET proof_folder_id = (
+     SELECT folders.id FROM issue_proofs JOIN portfolio_issues ON portfolio_issues.id = issue_id
+     JOIN drive_nodes files ON files.id = issue_proofs.node_id JOIN drive_nodes folders ON folders.id = files.parent_id
+     WHERE portfolio_id = portfolios.id AND folders.created_at = issue_proofs.at LIMIT 1
+   );`
+);
+
+defineStep(
+  '2027-01-02 portfolios: of which file a history tells the name',
+  `ALTER TABLE issue_events ADD COLUMN node_id INTEGER;
+   UPDATE issue_events SET node_id = (
+     SELECT issue_proofs.node_id FROM issue_proofs WHERE issue_proofs.issue_id = issue_events.issue_id AND issue_proofs.at = issue_events.at
+   ) WHERE action IN ('evidence_added', 'evidence_received');`
+);
+
+defineStep(
+  '2027-01-02 portfolios: how many files a link has brought',
+  `ALTER TABLE evidence_requests ADD COLUMN file_count INTEGER NOT NULL DEFAULT 0;
+   UPDATE evidence_requests SET file_count = 1 WHERE received_file <> '';`
+);
+
+defineStep(
+  '2027-01-02 portfolios: two systems may use the same numbers',
+  `DROP INDEX portfolio_entities_by_reference;
+   CREATE UNIQUE INDEX portfolio_entities_by_reference ON portfolio_entities (portfolio_id, reference, source_system)
+     WHERE reference <> '';`
+);
+
+defineStep(
+  '2027-01-02 portfolios: who has named a place',
+  `ALTER TABLE portfolio_entities ADD COLUMN named_by TEXT;
+   CREATE INDEX portfolio_entities_by_namer ON portfolio_entities (portfolio_id, named_by) WHERE named_by IS NOT NULL;`
+);
+
+defineStep(
+  '2027-01-02 portfolios: in which folder a file was found',
+  `ALTER TABLE portfolio_documents ADD COLUMN found_in INTEGER;
+   UPDATE portfolio_documents SET found_in = (SELECT folder_id FROM portfolios WHERE id = portfolio_id);`
+);
+
+defineStep(
+  '2027-01-02 portfolios: which file support staff have opened',
+  'ALTER TABLE portfolio_grant_events ADD COLUMN node_id INTEGER'
+);
+
+defineStep(
+  '2027-01-01 portfolios: the trail of support access names what was opened',
+  "ALTER TABLE portfolio_grant_events ADD COLUMN subject TEXT NOT NULL DEFAULT ''"
+);

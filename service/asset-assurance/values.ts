@@ -17,6 +17,7 @@ import {
   type ReviewValue
 } from '#contract/assurance-values.ts';
 import { readDay } from '#documents/reading/days.ts';
+import { entityTypes } from '#domain/property-places.ts';
 import { personSql, userIdOf, type Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
@@ -27,39 +28,46 @@ import { belowSql, findEntity, pathTo, showEntities, showEntity, type EntityRow 
 import { rankSql, type FieldRow } from './fields.ts';
 import { readIssues } from './issues.ts';
 import { countReviews } from './portfolios.ts';
+import { settleProofsOf } from './proofs.ts';
 import { decideLink } from './reviews.ts';
-import { seenIn } from './sight.ts';
+import { isValueTold, rememberedIn, seenIn } from './sight.ts';
 import { readOffset } from './sources.ts';
 import { findPortfolio, type PortfolioRow } from './store.ts';
-import { leaseFields, wordsFor, type Words } from './types.ts';
+import { leaseFields, wordsFor } from './types.ts';
 
 type Asking = { db: Database; caller: Caller; now: string; company: { id: string } };
 
-const showField = (words: Words, key: string, field: FieldRow | undefined): EntityField => {
-  const { label, data_type } = words.field(key);
-  return {
-    definition: { id: key, field_key: key, label, data_type },
-    resolution: {
-      state: field?.state ?? 'unresolved',
-      resolved_value: field ? (JSON.parse(field.value) as unknown) : null,
-      version: field?.version ?? 0
-    }
-  };
-};
+function showFields(call: Asking, portfolio: PortfolioRow, keys: Iterable<string>, known: FieldRow[]) {
+  const words = wordsFor(call.db, call.caller, portfolio);
+  const seen = seenIn(
+    call,
+    portfolio,
+    known.map((field) => field.node_id)
+  );
+  return Array.from(keys, (key): EntityField => {
+    const { label, data_type } = words.field(key);
+    const field = known.find((one) => one.field_key === key);
+    return {
+      definition: { id: key, field_key: key, label, data_type },
+      resolution: {
+        state: field?.state ?? 'unresolved',
+        resolved_value: field && isValueTold(field, seen) ? (JSON.parse(field.value) as unknown) : null,
+        version: field?.version ?? 0
+      }
+    };
+  });
+}
 
 /** What is known of a place, what is asked for there, and what every lease has. */
-function listFields({ db, caller }: Asking, portfolio: PortfolioRow, entity: EntityRow): EntityField[] {
-  const known = new Map(
-    db
-      .all<FieldRow>('SELECT * FROM portfolio_fields WHERE entity_id = :id', { id: entity.id })
-      .map((field) => [field.field_key, field])
-  );
+function listFields(call: Asking, portfolio: PortfolioRow, entity: EntityRow): EntityField[] {
+  const { db } = call;
+  const known = db.all<FieldRow>('SELECT * FROM portfolio_fields WHERE entity_id = :id', { id: entity.id });
   const asked = [...requirementsFor(db, portfolio).values()]
     .filter((one) => one.field_key && one.entity_types.includes(entity.entity_type))
     .map((one) => one.field_key);
-  const words = wordsFor(db, caller, portfolio);
-  const keys = new Set([...(entity.entity_type === 'lease' ? leaseFields : []), ...asked, ...known.keys()]);
-  return [...keys].map((key) => showField(words, key, known.get(key)));
+  const told = known.map((field) => field.field_key);
+  const keys = new Set([...(entity.entity_type === 'lease' ? leaseFields : []), ...asked, ...told]);
+  return showFields(call, portfolio, keys, known);
 }
 
 handle(getEntityDossier, (call) => {
@@ -80,7 +88,10 @@ handle(getEntityDossier, (call) => {
         JOIN portfolio_documents d ON d.portfolio_id = l.portfolio_id AND d.node_id = l.node_id AND d.reading <> 'gone'
         WHERE l.state <> 'rejected' AND l.entity_id IN (${belowSql(':id')}))`
     ),
-    issue_count: count(`portfolio_issues WHERE closed_at IS NULL AND entity_id IN (${belowSql(':id')})`)
+    issue_count: count(`portfolio_issues WHERE closed_at IS NULL AND entity_id IN (${belowSql(':id')})`),
+    has_requirements: [...requirementsFor(db, portfolio).values()].some(({ entity_types: types }) =>
+      types.some((type) => entityTypes.indexOf(type) >= entityTypes.indexOf(entity.entity_type))
+    )
   };
 });
 
@@ -114,13 +125,14 @@ const evidenceOf = ({
   content_version_id: String(content ?? '')
 });
 
-/** The lease that holds for each of these units today, else the one that comes next. */
+/** The lease that holds for each of these units today: the last that has begun. Else the one that comes next. */
 function leasesOf(call: Asking, portfolio: PortfolioRow, entities: { id: string; entity_type: string }[]) {
   const { db, now } = call;
   const ids = JSON.stringify(entities.map(({ id }) => id));
   const leases = db.all<EntityRow>(
     `SELECT * FROM portfolio_entities WHERE entity_type = 'lease' AND status = 'active'
-       AND (parent_id IN (SELECT value FROM json_each(:ids)) OR id IN (SELECT value FROM json_each(:ids)))`,
+       AND (parent_id IN (SELECT value FROM json_each(:ids)) OR id IN (SELECT value FROM json_each(:ids)))
+     ORDER BY id`,
     { ids }
   );
   const fields = db.all<FieldRow>(
@@ -140,14 +152,16 @@ function leasesOf(call: Asking, portfolio: PortfolioRow, entities: { id: string;
   const seen = seenIn(
     call,
     portfolio,
-    [...places.values()].map((place) => place.node_id)
+    [...fields, ...places.values()].map(({ node_id: nodeId }) => nodeId)
   );
+  const fieldOf = (leaseId: string, key: (typeof leaseFields)[number]) =>
+    fields.find((one) => one.entity_id === leaseId && one.field_key === key);
   const valueOf = (leaseId: string, key: (typeof leaseFields)[number]): LeaseValue => {
-    const field = fields.find((one) => one.entity_id === leaseId && one.field_key === key);
+    const field = fieldOf(leaseId, key);
     const place = field?.value_id ? places.get(field.value_id) : undefined;
     return {
       state: field?.state ?? 'unresolved',
-      value: field ? (JSON.parse(field.value) as unknown) : null,
+      value: field && isValueTold(field, seen) ? (JSON.parse(field.value) as unknown) : null,
       field_key: key,
       source:
         place && seen.has(place.node_id)
@@ -168,18 +182,23 @@ function leasesOf(call: Asking, portfolio: PortfolioRow, entities: { id: string;
     rent: valueOf(id, 'lease.rent'),
     deposit: valueOf(id, 'lease.deposit')
   });
-  const unitFields = new Set(fields.map((field) => field.entity_id));
+  const dayAt = (id: string, key: 'lease.start' | 'lease.end') =>
+    String((JSON.parse(fieldOf(id, key)?.value ?? 'null') as string | null) ?? '');
+  const known = new Set(fields.filter(({ state }) => state !== 'unresolved').map((field) => field.entity_id));
   const today = dayOf(now);
   return (entity: { id: string; entity_type: string }): PropertyUnit['lease'] => {
-    const own = leases
-      .filter(({ id, parent_id: parentId }) => id === entity.id || parentId === entity.id)
-      .map(({ id }) => leaseAt(id))
-      .toSorted((one, other) => String(one.start.value ?? '').localeCompare(String(other.start.value ?? '')));
-    // A paper may speak of the unit alone, where nobody has written its lease down.
-    if (own.length === 0 && unitFields.has(entity.id)) return leaseAt(entity.id);
-    const isOver = (lease: (typeof own)[number]) =>
-      typeof lease.end.value === 'string' && lease.end.value < today;
-    return own.find((lease) => !isOver(lease)) ?? own.at(-1) ?? null;
+    const inside = leases.filter(({ id, parent_id: parentId }) => id === entity.id || parentId === entity.id);
+    // A paper may speak of the unit alone, as that of a new tenant whose lease nobody has written down.
+    const isTenanted = entity.entity_type === 'unit' && known.has(entity.id);
+    const all = [...(isTenanted ? [entity] : []), ...inside]
+      .map(({ id }) => ({ id, start: dayAt(id, 'lease.start'), end: dayAt(id, 'lease.end') }))
+      .toSorted((one, other) => one.start.localeCompare(other.start))
+      .toSorted((one, other) => Number(known.has(one.id)) - Number(known.has(other.id)));
+    const current =
+      all.findLast(({ start, end }) => start <= today && (end === '' || end >= today)) ??
+      all.find(({ start }) => start > today) ??
+      all.at(-1);
+    return current ? leaseAt(current.id) : null;
   };
 }
 
@@ -250,12 +269,12 @@ export function listClaims(call: Asking, portfolio: PortfolioRow, entityId: stri
     `${claimsSql} ORDER BY ${rankSql('coalesce(d.updated_at, v.observed_at)', 'coalesce(d.is_annex, 1)')} DESC, v.id DESC`,
     { portfolioId: portfolio.id, entityId, fieldKey }
   );
-  const seen = seenIn(
+  const known = rememberedIn(
     call,
     portfolio,
     rows.map((row) => row.node_id)
   );
-  return rows.filter((row) => row.node_id === null || row.reading === 'gone' || seen.has(row.node_id));
+  return rows.filter((row) => row.node_id === null || known.has(row.node_id));
 }
 
 const showClaim = (row: ClaimRow): FieldClaim => ({
@@ -417,7 +436,9 @@ export function decide(call: OnField, { decided, claim, reason, expectedVersion 
     decideLink(db, portfolio, link, { state: 'confirmed', userId, note: reason, now });
   }
   refreshPlace(db, entity.id, now);
-  return showField(wordsFor(db, caller, portfolio), fieldKey, readField(db, entity.id, fieldKey));
+  settleProofsOf(db, entity, now);
+  const field = readField(db, entity.id, fieldKey);
+  return showFields(call, portfolio, [fieldKey], field ? [field] : [])[0]!;
 }
 
 handle(adoptFieldClaim, (call) => {
@@ -450,23 +471,21 @@ handle(resolveField, (call) => {
 handle(listFieldDecisions, (call) => {
   const { db } = call;
   const { portfolio, entity, fieldKey } = findField(call);
-  const rows = db.all<
-    Omit<FieldDecision, 'value'> & { value: string; node_id: number | null; is_there: number | null }
-  >(
+  const rows = db.all<Omit<FieldDecision, 'value'> & { value: string; node_id: number | null }>(
     `SELECT p.id, p.at, ${personSql()} AS user_name, p.state, p.value, p.reason,
-       p.document_title, p.page AS page_number, p.quote AS quoted_text, p.node_id, d.reading <> 'gone' AS is_there
-     FROM portfolio_decisions p LEFT JOIN users ON users.id = p.user_id LEFT JOIN portfolio_documents d ON d.portfolio_id = :portfolioId AND d.node_id = p.node_id
+       p.document_title, p.page AS page_number, p.quote AS quoted_text, p.node_id
+     FROM portfolio_decisions p LEFT JOIN users ON users.id = p.user_id
      WHERE entity_id = :id AND field_key = :fieldKey ORDER BY p.id DESC`,
-    { id: entity.id, fieldKey, portfolioId: portfolio.id }
+    { id: entity.id, fieldKey }
   );
-  const seen = seenIn(
+  const known = rememberedIn(
     call,
     portfolio,
     rows.map((row) => row.node_id)
   );
   return {
-    items: rows.map(({ node_id: nodeId, is_there: isThere, value, ...row }) => {
-      const sees = nodeId === null || !isThere || seen.has(nodeId);
+    items: rows.map(({ node_id: nodeId, value, ...row }) => {
+      const sees = nodeId === null || known.has(nodeId);
       return {
         ...row,
         value: JSON.parse(value) as unknown,

@@ -9,10 +9,11 @@ import { during } from '../core/events.ts';
 import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import type { Service } from '../core/service.ts';
 import { filesAt } from '../drive/events.ts';
-import { findPlace } from '../drive/rights.ts';
+import { whereIs } from '../drive/nodes.ts';
 import { matchOf, wordsOf } from '../drive/words.ts';
 import { companyOfId, listWorkspaces } from '../drive/workspaces.ts';
 import { inSlices, refreshPlace } from './checking.ts';
+import { afterRest, goesOn } from './scope.ts';
 import { policyOf, type PortfolioRow } from './store.ts';
 
 /** Reads what waits; in `papers.ts`. */
@@ -21,10 +22,10 @@ export const readingJob = 'PORTFOLIO_READING';
 type Watched = Pick<PortfolioRow, 'id' | 'company_id' | 'folder_id'>;
 
 /** Whether the portfolio looks for papers there. What was given as proof it takes from anywhere. */
-function watches(db: Database, { id, folder_id: folderId }: Watched, nodeId: number) {
-  const place = findPlace(db, nodeId);
-  if (!place || place.isTrashed) return false;
-  return folderId === null || place.path.some((step) => step.id === folderId) || isProof(db, id, nodeId);
+function watches(db: Database, { id, company_id: companyId, folder_id: folderId }: Watched, nodeId: number) {
+  const place = whereIs(db, nodeId);
+  if (!place || place.isTrashed || place.companyId !== companyId) return false;
+  return folderId === null || place.path.includes(folderId) || isProof(db, id, nodeId);
 }
 
 const isProof = (db: Database, portfolioId: string, nodeId: number) =>
@@ -46,10 +47,11 @@ function note(db: Database, portfolio: PortfolioRow, node: NodeFacts) {
   const isWanted = policyOf(portfolio).is_automatic || isProof(db, portfolio.id, node.id);
   const isBack = known?.reading === 'gone' && known.content === node.content && !known.health_error;
   db.run(
-    `INSERT INTO portfolio_documents (portfolio_id, node_id, company_id, title, size, updated_at, reading, search_text)
-     VALUES (:portfolioId, :nodeId, :companyId, :title, :size, :at, :reading, :searchText)
+    `INSERT INTO portfolio_documents (portfolio_id, node_id, company_id, title, size, updated_at, reading, search_text,
+       found_in)
+     VALUES (:portfolioId, :nodeId, :companyId, :title, :size, :at, :reading, :searchText, :folderId)
      ON CONFLICT DO UPDATE SET title = :title, size = :size, updated_at = :at, reading = :reading,
-       search_text = :searchText, version = version + 1`,
+       search_text = :searchText, found_in = :folderId, version = version + 1`,
     {
       portfolioId: portfolio.id,
       nodeId: node.id,
@@ -58,6 +60,7 @@ function note(db: Database, portfolio: PortfolioRow, node: NodeFacts) {
       size: node.size,
       at: node.modified_at,
       searchText: foldText(node.name),
+      folderId: portfolio.folder_id,
       // What came out of the trash as it was needn't be read anew.
       reading: isBack ? 'read' : isWanted ? 'waiting' : 'untracked'
     }
@@ -87,17 +90,21 @@ export function refreshPlacesOf(db: Database, nodeIds: number[]) {
 
 const nodeSql = 'SELECT id, name, size, content, modified_at FROM drive_nodes';
 
-/** Looks at one file with the eyes of each portfolio. */
-function lookAt(db: Database, portfolios: PortfolioRow[], nodeId: number) {
+type Looking = { portfolio: PortfolioRow; isPaused: boolean };
+
+/** Looks at one file with the eyes of each portfolio. One that is paused only hears what is gone. */
+function lookAt(db: Database, portfolios: Looking[], nodeId: number) {
   const node = db.one<NodeFacts>(`${nodeSql} WHERE id = :nodeId AND is_file = 1`, { nodeId });
-  for (const portfolio of portfolios) {
-    if (node && watches(db, portfolio, nodeId)) note(db, portfolio, node);
-    else forget(db, portfolio.id, nodeId);
+  for (const { portfolio, isPaused } of portfolios) {
+    if (!node || !watches(db, portfolio, nodeId)) forget(db, portfolio.id, nodeId);
+    else if (!isPaused || isProof(db, portfolio.id, nodeId)) note(db, portfolio, node);
   }
 }
 
-const portfoliosOf = (db: Database, companyId: string) =>
-  db.all<PortfolioRow>('SELECT * FROM portfolios WHERE company_id = :companyId', { companyId });
+const lookingIn = (db: Database, companyId: string) =>
+  db
+    .all<PortfolioRow>('SELECT * FROM portfolios WHERE company_id = :companyId', { companyId })
+    .map((portfolio): Looking => ({ portfolio, isPaused: !goesOn(db, portfolio) }));
 
 export const readLater = (db: Database, companyId: string) =>
   startJob(db, readingJob, { companyId }, null, { unlessWaiting: true });
@@ -126,14 +133,17 @@ function wordsTelling(workspaceId: number, place: Telling) {
 
 /**
  * Papers that belong nowhere yet may speak of a place that is new, or has another address now; so may files that were none
- * of the portfolio's until now.
+ * of the portfolio's until now. Those whose proposals were `decided` may tell what they name inside of it.
  */
-export function matchAgain(db: Database, portfolio: Watched, place?: Telling) {
+export function matchAgain(db: Database, portfolio: PortfolioRow, place?: Telling, decided: string[] = []) {
   const { id, company_id: companyId } = portfolio;
+  if (!goesOn(db, portfolio)) return;
   db.run(
     `UPDATE portfolio_documents SET reading = 'waiting'
-     WHERE portfolio_id = :id AND reading = 'read' AND state = 'needs_review'`,
-    { id }
+     WHERE portfolio_id = :id AND reading = 'read' AND (state = 'needs_review' OR node_id IN (
+       SELECT node_id FROM portfolio_proposals p WHERE p.portfolio_id = :id AND (state = 'proposed' OR p.id IN (
+         SELECT value FROM json_each(:decided)))))`,
+    { id, decided: JSON.stringify(decided) }
   );
   const [workspace] = listWorkspaces(db, companyId);
   const words = workspace && place ? wordsTelling(workspace.id, place) : '';
@@ -147,7 +157,9 @@ export function matchAgain(db: Database, portfolio: Watched, place?: Telling) {
 }
 
 /** After an import: any file may speak of one of thousands of places. */
-export async function readOthersAgain(db: Database, { id }: Watched) {
+export async function readOthersAgain(db: Database, portfolio: PortfolioRow) {
+  const { id } = portfolio;
+  if (!goesOn(db, portfolio)) return;
   const others = db.all<{ node_id: number }>(
     "SELECT node_id FROM portfolio_documents WHERE portfolio_id = :id AND reading = 'read' AND state = ''",
     { id }
@@ -164,7 +176,7 @@ export async function readOthersAgain(db: Database, { id }: Watched) {
 
 during('file.read', (db, { nodeId }) => {
   const companyId = companyOfId(db, nodeId);
-  const portfolios = companyId ? portfoliosOf(db, companyId) : [];
+  const portfolios = companyId ? lookingIn(db, companyId) : [];
   if (portfolios.length === 0) return;
   lookAt(db, portfolios, nodeId);
   readLater(db, companyId!);
@@ -183,8 +195,7 @@ const lookingJob = 'PORTFOLIO_FILES';
 
 for (const event of ['drive.moved', 'drive.trashed', 'drive.restored', 'drive.deleted'] as const) {
   during(event, (db, { companyId, nodeId }) => {
-    const portfolios = portfoliosOf(db, companyId);
-    if (portfolios.length === 0) return;
+    if (!db.one('SELECT 1 FROM portfolios WHERE company_id = :companyId', { companyId })) return;
     const files = filesAt(db, nodeId);
     const isGone = event === 'drive.deleted' || event === 'drive.trashed';
     const ids = isGone
@@ -203,7 +214,7 @@ defineJob<{ ids: number[] }>(
   lookingJob,
   async ({ service, companyId }, { ids }) => {
     const { db } = service;
-    const portfolios = portfoliosOf(db, companyId!);
+    const portfolios = lookingIn(db, companyId!);
     await inSlices(db, ids, (id) => lookAt(db, portfolios, id));
     readLater(db, companyId!);
   },
@@ -241,12 +252,11 @@ export async function lookThrough(service: Service, portfolioId: string, reason:
   const portfolio = db.one<PortfolioRow>('SELECT * FROM portfolios WHERE id = :portfolioId', {
     portfolioId
   });
-  if (!portfolio) return;
+  const state = portfolio && goesOn(db, portfolio);
+  if (state === 'rests') return afterRest();
+  if (!state) return;
   const seen = new Set<number>();
-  const folders = startsOf(db, portfolio).filter((id) => {
-    const place = findPlace(db, id);
-    return place && !place.isTrashed;
-  });
+  const folders = startsOf(db, portfolio).filter((id) => whereIs(db, id)?.isTrashed === false);
   for (let folder; !service.closed && (folder = folders.pop());) {
     const nodes = db.all<NodeFacts & { is_file: number }>(
       `${nodeSql.replace('SELECT', 'SELECT is_file,')} WHERE parent_id = :folder AND is_file IN (0, 1)`,
@@ -266,7 +276,7 @@ export async function lookThrough(service: Service, portfolioId: string, reason:
   await inSlices(
     db,
     known.filter(({ node_id: id }) => !seen.has(id)),
-    ({ node_id: id }) => lookAt(db, [portfolio], id)
+    ({ node_id: id }) => lookAt(db, [{ portfolio, isPaused: false }], id)
   );
   // What was read by other words, what nobody has told to read, and what could not be read before.
   const again = reason === 'configuration' ? "('read', 'failed')" : "('untracked', 'failed')";

@@ -119,6 +119,17 @@ test('an assistant reaches what its user has opened to it, until somebody ends t
     .poll(async () => said(await useTool(first.access_token, 'read_file', { id })))
     .toContain('Ponuda važi do petka');
   expect(said(await useTool(first.access_token, 'find_files', { query: 'beleška' }))).toContain(id);
+  for (let count = 0; count < 26; count += 1)
+    await useTool(first.access_token, 'save_file', { name: `Sertifikat ${count}.txt`, text: '' });
+  const many = said(await useTool(first.access_token, 'find_files', { query: 'sertifikat' }));
+  expect(many.split('\n')).toHaveLength(26);
+  expect(many).toContain('There are more');
+  db().run("UPDATE drive_texts SET text = printf('%.*c', 2000000, 'a') WHERE node_id = :id", {
+    id: Number(id)
+  });
+  expect(said(await useTool(first.access_token, 'read_file', { id, from: 1_999_999 }))).toBe(
+    "a\n[The file has more text, which isn't read]"
+  );
   // Milica sees this one, her assistant doesn't.
   const other = db().one<{ id: number }>(
     'SELECT id FROM drive_nodes WHERE workspace_id = :drive AND is_file = 1 AND parent_id <> :folder LIMIT 1',
@@ -129,9 +140,13 @@ test('an assistant reaches what its user has opened to it, until somebody ends t
   });
 
   const renewal = { grant_type: 'refresh_token', client_id: clientId, refresh_token: first.refresh_token };
-  const next = await askTokens(renewal);
+  let next = await askTokens(renewal);
   // Its answer was lost, or two windows renew at once.
   expect((await askTokens(renewal)).refresh_token).toBe(next.refresh_token);
+
+  for (let times = 0; times < 3; times += 1)
+    next = await askTokens({ ...renewal, refresh_token: next.refresh_token });
+  expect((await askTokens(renewal)).refresh_token, 'a slow window').toBe(next.refresh_token);
 
   writeCollected(db());
   const key = (await call(listApiKeys)).keys.find(({ name }) => name === 'Pomoćnik')!;
@@ -181,6 +196,8 @@ test('nobody is sent to an address that the program has not registered, and a co
     redirect_uri: redirect.replace('3117', '4999'),
     code_verifier: verifier
   };
+  const nonsense = await post('/v1/oauth/token', { ...fields, code: { a: 1 } });
+  expect(await nonsense.json()).toMatchObject({ error: 'invalid_grant' });
   const { access_token: token } = await askTokens(fields);
   expect(await callMcp(token, 'ping')).toMatchObject({ result: {} });
   expect(await askTokens(fields)).toMatchObject({ error: 'invalid_grant' });
@@ -266,6 +283,29 @@ async function connect(
   });
   return token;
 }
+
+test('a refresh token that comes back long after it was replaced ends the access of both who have it', async () => {
+  const { call, companyId } = await person('milica.saric', 'Sava');
+  const { clientId, request } = await beginConsent();
+  const { redirect_to: back } = await call(approveAuthorization, {
+    body: { request, company_id: companyId, tools: ['find_files'], drive_grants: [] }
+  });
+  const first = await askTokens({
+    grant_type: 'authorization_code',
+    client_id: clientId,
+    code: new URL(back).searchParams.get('code')!,
+    redirect_uri: redirect.replace('3117', '4999'),
+    code_verifier: verifier
+  });
+  const renew = ({ refresh_token }: typeof first) =>
+    askTokens({ grant_type: 'refresh_token', client_id: clientId, refresh_token });
+  let stolen = await renew(first);
+  for (let times = 0; times < 3; times += 1) stolen = await renew(stolen);
+  db().run("UPDATE assistant_connections SET replaced_at = '2026-01-01T00:00:00.000Z'");
+  expect(await renew(first)).toMatchObject({ error: 'invalid_grant' });
+  expect(await renew(stolen)).toMatchObject({ error: 'invalid_grant' });
+  expect(await callMcp(stolen.access_token, 'ping')).toEqual({ status: 401 });
+});
 
 test('an assistant works in a folder that another company shares, and finds nothing beside it', async () => {
   const milica = await person('milica.saric', 'Sava');

@@ -1,4 +1,5 @@
 import type { FastifyRequest } from 'fastify';
+import { oneLine } from '#domain/one-line.ts';
 import { leadsAway } from '#domain/return-address.ts';
 import type { Database } from '../core/database.ts';
 
@@ -44,7 +45,10 @@ export function readClient(sent: unknown): Client {
     throw new OAuthRefusal('invalid_redirect_uri', 'These addresses are not allowed');
   if (JSON.stringify(addresses).length > 2000)
     throw new OAuthRefusal('invalid_redirect_uri', 'These are too many addresses');
-  return { client_name: typeof name === 'string' ? name.slice(0, 100) : '', redirect_uris: addresses };
+  return {
+    client_name: typeof name === 'string' ? oneLine(name.slice(0, 100)) : '',
+    redirect_uris: addresses
+  };
 }
 
 const ownNames = ['localhost', '127.0.0.1', '[::1]'];

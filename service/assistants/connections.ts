@@ -38,6 +38,7 @@ export type Connection = {
 const accessSeconds = 15 * 60;
 /** A lost answer, or a second window, may ask for the same renewal again. */
 const repeatSeconds = 60;
+const windowsAtOnce = 20;
 
 export const findRow = (
   db: Database,
@@ -64,7 +65,18 @@ function issue(db: Database, keyId: string, refreshToken: string, now: string) {
   };
 }
 
-const successorOf = (db: Database, token: string) => `vr_${db.vault.derive(`assistant refresh ${token}`)}`;
+/** A token names its connection, so that also one from long ago is known. */
+const successorOf = (db: Database, keyId: string, token: string) =>
+  `vr_${keyId}.${db.vault.derive(`assistant refresh ${token}`)}`;
+
+/** Those of earlier versions are known by their hash alone. */
+function findRenewed(db: Database, refreshToken: string) {
+  const [, keyId = ''] = /^vr_(.+)\./.exec(refreshToken) ?? [];
+  const hash = hashSecret(refreshToken);
+  return (
+    findRow(db, 'key_id', keyId) ?? findRow(db, 'refresh_hash', hash) ?? findRow(db, 'previous_hash', hash)
+  );
+}
 
 /**
  * The first tokens, for the code of a consent. A service on the web that has asked its user anew has let go of the access
@@ -79,7 +91,7 @@ export function begin(db: Database, connection: Row, now: string) {
       { keyId, client_id, user_id, company_id }
     );
   }
-  const refreshToken = successorOf(db, codeHash);
+  const refreshToken = successorOf(db, keyId, codeHash);
   db.run('UPDATE assistant_connections SET refresh_hash = :hash WHERE key_id = :keyId', {
     keyId,
     hash: hashSecret(refreshToken)
@@ -87,18 +99,28 @@ export function begin(db: Database, connection: Row, now: string) {
   return issue(db, keyId, refreshToken, now);
 }
 
+/** Answers nothing where the access has ended, also by this call. */
 export function renew(db: Database, clientId: string, refreshToken: string, now: string) {
+  const row = findRenewed(db, refreshToken);
+  if (row?.client_id !== clientId || !row.refresh_hash) return;
   const hash = hashSecret(refreshToken);
-  const row = findRow(db, 'refresh_hash', hash) ?? findRow(db, 'previous_hash', hash);
-  if (row?.client_id !== clientId) return;
-  const next = successorOf(db, refreshToken);
+  let next = successorOf(db, row.key_id, refreshToken);
   if (row.refresh_hash === hash) {
     db.run(
       `UPDATE assistant_connections SET refresh_hash = :next, previous_hash = :hash, replaced_at = :now
        WHERE key_id = :keyId`,
       { keyId: row.key_id, next: hashSecret(next), hash, now }
     );
-  } else if (Date.parse(now) - Date.parse(row.replaced_at!) > repeatSeconds * 1000) return;
+  } else {
+    const isCurrent = () => hashSecret(next) === row.refresh_hash;
+    for (let others = 0; others < windowsAtOnce && !isCurrent(); others += 1)
+      next = successorOf(db, row.key_id, next);
+    if (!isCurrent() || Date.parse(now) - Date.parse(row.replaced_at ?? '') > repeatSeconds * 1000) {
+      // Two have had this token, and one of them has stolen it. Nobody knows who, so the access ends for both.
+      endConnection(db, row.key_id);
+      return;
+    }
+  }
   return issue(db, row.key_id, next, now);
 }
 

@@ -1,3 +1,4 @@
+import type { FastifyReply, FastifyRequest } from 'fastify';
 import type { AssistantTool } from '#contract/assistants.ts';
 import { drivePermission } from '#contract/drive.ts';
 import { uploadDriveFile } from '#contract/drive-files.ts';
@@ -7,9 +8,10 @@ import { keepPace } from '../core/keys.ts';
 import { countProtocolCall, defineProtocol, deviceOf } from '../core/protocols.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
-import { findNode, findTarget, visitOf, type Found, type Visit } from '../drive/nodes.ts';
+import { longestFileText } from '../drive/facts.ts';
+import { findNode, findTarget, visitOf, whereIs, type Found, type Visit } from '../drive/nodes.ts';
 import { findFiles } from '../drive/search.ts';
-import { findPlace, toNodeId } from '../drive/rights.ts';
+import { toNodeId } from '../drive/rights.ts';
 import { readName, uploadInto } from '../drive/tree.ts';
 import { originOf } from './clients.ts';
 import { findConnection, type Connection } from './connections.ts';
@@ -46,8 +48,8 @@ const textOf = (sent: Arguments, name: string) => {
 function openFolders({ grants, companyId }: Connection, { db, viewer }: Visit): Folder[] {
   const own = grants.map(({ node_id: id, allow_mask: mask }) => ({ id: toNodeId(id)!, mask }));
   const shared = [...viewer.sharedRoots()].flatMap(([id, { mountId, companyId: throughId }]) => {
-    const place = throughId === companyId ? findPlace(db, mountId) : undefined;
-    const around = own.filter((folder) => place?.path.some((step) => step.id === folder.id));
+    const place = throughId === companyId ? whereIs(db, mountId) : undefined;
+    const around = own.filter((folder) => place?.path.includes(folder.id));
     return around.map(({ mask }) => ({ id, mask }));
   });
   return [...own, ...shared];
@@ -72,15 +74,16 @@ const tools: Record<AssistantTool, Tool> = {
     run: (visitor, sent) => {
       const { visit, connection, folders } = visitor;
       const within = folders.map(({ id }) => id);
-      const hits = findFiles(visit, connection.companyId, textOf(sent, 'query'), mostHits, within).results;
+      const query = textOf(sent, 'query');
+      const { results: hits, total } = findFiles(visit, connection.companyId, query, mostHits, within);
       if (hits.length === 0) return 'Nothing was found';
-      return hits
-        .map(({ id, name, folder_names: folders, snippet }) =>
-          [`${id}: ${[...folders, name].join(' / ')}`, snippet.map(({ text }) => text).join('')]
-            .filter(Boolean)
-            .join('\n  ')
-        )
-        .join('\n');
+      const lines = hits.map(({ id, name, folder_names: folders, snippet }) =>
+        [`${id}: ${[...folders, name].join(' / ')}`, snippet.map(({ text }) => text).join('')]
+          .filter(Boolean)
+          .join('\n  ')
+      );
+      if (total > hits.length) lines.push('[There are more. More words find fewer files]');
+      return lines.join('\n');
     }
   },
   read_file: {
@@ -100,7 +103,8 @@ const tools: Record<AssistantTool, Tool> = {
       const from = Math.max(0, Number(sent.from ?? 0) || 0);
       const part = known.text.slice(from, from + pageLength);
       const end = from + part.length;
-      return end < known.text.length ? `${part}\n[It goes on at ${end} of ${known.text.length}]` : part;
+      if (end < known.text.length) return `${part}\n[It goes on at ${end} of ${known.text.length}]`;
+      return end < longestFileText ? part : `${part}\n[The file has more text, which isn't read]`;
     }
   },
   save_file: {
@@ -130,7 +134,7 @@ const tools: Record<AssistantTool, Tool> = {
           // In the company's log it stands as his user's own upload, with the program that has called.
           const call = { db: visit.db, now: visit.now, params: { nodeId: String(folder.row.id) }, device };
           const booking = { userId: visit.viewer.userId, companyId: connection.companyId };
-          writeAudit(uploadDriveFile, { ...call, body: { name } }, booking, '');
+          writeAudit(uploadDriveFile, { ...call, body: { name } }, booking);
           return uploadInto(visit, folder, { name, type: '' }, file);
         });
       });
@@ -190,20 +194,29 @@ async function answer(visitor: Visitor, { method, params: sent }: Message) {
   return undefined;
 }
 
+/** Of a call, in which a tool may save a text as long as a thick book. */
+const largestMessage = 5 * 1024 * 1024;
+const tokenOf = ({ headers }: FastifyRequest) => (headers.authorization ?? '').split(' ')[1] ?? '';
+
 /** Each call stands for itself, so a restart interrupts nobody. */
 defineProtocol((app, service) => {
   const address = `${serviceBase}/mcp`;
-  app.post<{ Body: Message | undefined }>(address, async (request, reply) => {
+  const findCaller = (request: FastifyRequest, now: string) =>
+    findConnection(service.db, tokenOf(request), now);
+  // What a stranger sends isn't even read.
+  const refuseStrangers = async (request: FastifyRequest, reply: FastifyReply) => {
+    if (findCaller(request, new Date().toISOString())) return;
+    const where = `resource_metadata="${originOf(request)}/.well-known/oauth-protected-resource${address}"`;
+    return reply
+      .status(401)
+      .header('WWW-Authenticate', `Bearer ${tokenOf(request) ? 'error="invalid_token", ' : ''}${where}`)
+      .send({ error: 'Sign in first' });
+  };
+  const options = { bodyLimit: largestMessage, onRequest: refuseStrangers };
+  app.post<{ Body: Message | undefined }>(address, options, async (request, reply) => {
     const now = new Date().toISOString();
-    const [, token = ''] = (request.headers.authorization ?? '').split(' ');
-    const connection = findConnection(service.db, token, now);
-    if (!connection) {
-      const where = `resource_metadata="${originOf(request)}/.well-known/oauth-protected-resource${address}"`;
-      return reply
-        .status(401)
-        .header('WWW-Authenticate', `Bearer ${token ? 'error="invalid_token", ' : ''}${where}`)
-        .send({ error: 'Sign in first' });
-    }
+    const connection = findCaller(request, now);
+    if (!connection) return refuseStrangers(request, reply);
     countProtocolCall({ db: service.db, key: connection, now }, request, reply);
     keepPace(service.db, connection, now);
     const message = request.body ?? {};

@@ -37,7 +37,8 @@ defineProtocol((app, service) => {
   const { db } = service;
   app.addContentTypeParser(
     'application/x-www-form-urlencoded',
-    { parseAs: 'string' },
+    // A few fields; reading many of them takes long.
+    { parseAs: 'string', bodyLimit: 10 * 1024 },
     (_request, body, done) => done(null, Object.fromEntries(new URLSearchParams(String(body))))
   );
   app.setErrorHandler((error, request, reply) => {
@@ -86,12 +87,16 @@ defineProtocol((app, service) => {
     return reply.redirect(pageAddress({ service, headers }, `/mcp/authorize?request=${request}`));
   });
 
-  app.post<{ Body: Fields | undefined }>(`${base}/token`, ({ body = {} }) => {
-    const answer = db.transaction(() => answerToken(db, body));
+  app.post(`${base}/token`, ({ body }) => {
+    const answer = db.transaction(() => answerToken(db, textsOf(body)));
     if (answer instanceof OAuthRefusal) throw answer;
     return answer;
   });
 });
+
+/** Some programs send JSON, and a stranger anything in it. */
+const textsOf = (sent: unknown): Fields =>
+  Object.fromEntries(Object.entries(Object(sent) as object).filter(([, value]) => typeof value === 'string'));
 
 /** A refusal that has changed something is an answer: thrown, it would undo that. */
 function answerToken(db: Database, fields: Fields) {
@@ -101,8 +106,7 @@ function answerToken(db: Database, fields: Fields) {
   if (kind === 'authorization_code') return answerCode(db, clientId, fields, now);
   if (kind !== 'refresh_token') throw new OAuthRefusal('unsupported_grant_type', 'This is not known here');
   const tokens = renew(db, clientId, fields.refresh_token ?? '', now);
-  if (!tokens) throw new OAuthRefusal('invalid_grant', 'This access was withdrawn');
-  return tokens;
+  return tokens ?? new OAuthRefusal('invalid_grant', 'This access was withdrawn');
 }
 
 function answerCode(db: Database, clientId: string, fields: Fields, now: string) {

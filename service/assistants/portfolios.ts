@@ -1,5 +1,6 @@
 import type { PortfolioPart } from '#contract/assistants.ts';
 import { readIssues } from '../asset-assurance/issues.ts';
+import { isValueTold, seenIn } from '../asset-assurance/sight.ts';
 import { findPortfolio, listPortfolioRows, type PortfolioRow } from '../asset-assurance/store.ts';
 import { wordsFor } from '../asset-assurance/types.ts';
 import { findCompanyAccess, holdsAny } from '../core/access.ts';
@@ -58,14 +59,27 @@ function listPlaces(db: Database, { id }: PortfolioRow) {
 
 function listValues(call: Parameters<typeof findPortfolio>[0], portfolio: PortfolioRow) {
   const words = wordsFor(call.db, call.caller, portfolio);
-  const rows = call.db.all<{ place: string; field_key: string; value: string; state: string }>(
-    `SELECT e.display_name AS place, field_key, value, state FROM portfolio_fields f
+  const rows = call.db.all<{
+    place: string;
+    field_key: string;
+    value: string;
+    state: string;
+    decided: string;
+    node_id: number | null;
+  }>(
+    `SELECT e.display_name AS place, field_key, value, state, decided, node_id FROM portfolio_fields f
      JOIN portfolio_entities e ON e.id = entity_id
      WHERE f.portfolio_id = :id AND value <> 'null' AND e.status = 'active' ORDER BY e.sort_name, e.id, field_key
      LIMIT ${mostValues}`,
     { id: portfolio.id }
   );
-  return rows.map(({ place, field_key: key, value, state }) => {
+  const seen = seenIn(
+    call,
+    portfolio,
+    rows.map((row) => row.node_id)
+  );
+  const told = rows.filter((row) => isValueTold(row, seen));
+  return told.map(({ place, field_key: key, value, state }) => {
     const known = JSON.parse(value) as string | number | boolean | Record<string, unknown>;
     const text = typeof known === 'object' ? Object.values(known).join(' ') : String(known);
     return `${place}, ${words.field(key).label}: ${text}${state === 'verified' ? '' : ' (not confirmed)'}`;

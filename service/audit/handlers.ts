@@ -1,9 +1,8 @@
 import { listSecurityEvents, type SecurityEvent } from '#contract/audit.ts';
-import { personSql } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import { handle } from '../core/handle.ts';
 import './log.ts';
-import { readPage } from './pages.ts';
+import { actorSql, readPage } from './pages.ts';
 
 type Row = Omit<SecurityEvent, 'details'> & { company_id: string; details: string };
 
@@ -13,7 +12,7 @@ handle(listSecurityEvents, ({ db, company, query }) => {
     .add('company_id = ?', company.id)
     .add('user_id = ?', userId)
     .add('action = ?', action)
-    .addText(search, ['subject', personSql(), 'details', 'ip']);
+    .addText(search, ['subject', actorSql, 'details', 'ip']);
   const page = readPage<Row>(db, 'security_events', wanted, query);
   return {
     ...page,

@@ -1,18 +1,19 @@
 import { Readable } from 'node:stream';
+import { setImmediate as othersFirst } from 'node:timers/promises';
 import { exportAuditLog, listAuditLog, type AuditEntry } from '#contract/audit.ts';
 import type { Language } from '#contract/shapes.ts';
 import { readDeed } from '#domain/audit-deed.ts';
 import { csvHead, csvLines, type CsvColumn } from '#domain/csv.ts';
 import auditLogs from '../../interface/messages/auditLogs.json' with { type: 'json' };
 import logActions from '../../interface/messages/logActions.json' with { type: 'json' };
-import { personSql } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { localTimeOf } from '../core/days.ts';
 import { FileAnswer, handle } from '../core/handle.ts';
 import { languageOf } from '../core/language.ts';
 import { actionOf, callsOf } from './actions.ts';
-import { readPage } from './pages.ts';
+import { namesFor, type Reader } from './names.ts';
+import { actorSql, readPage } from './pages.ts';
 
 type Row = {
   id: string;
@@ -27,21 +28,37 @@ type Row = {
   user_agent: string | null;
 };
 
-handle(listAuditLog, ({ db, company, query }) => {
-  const { action, user_id: userId, search } = query;
-  const wanted = new Conditions()
+handle(listAuditLog, (call) => {
+  const { db, company, query } = call;
+  const { action, user_id: userId } = query;
+  const search = query.search?.trim();
+  const names = namesFor(call);
+  const wanted = new Conditions(search ? names.values : {})
     .add('company_id = ?', company.id)
     .add('user_id = ?', userId)
     .add('action IN (SELECT value FROM json_each(?))', action && JSON.stringify(callsOf(action)))
-    .addText(search, ['path', 'subject', 'details', personSql()]);
+    .addText(search, ['path', actorSql], { columns: ['subject', 'details'], test: names.sql });
   const page = readPage<Row>(db, 'audit_log', wanted, query);
-  return { ...page, data: page.data.map(toEntry) };
+  return { ...page, data: withNames(db, page.data, names).map(toEntry) };
 });
 
 /** The newest entries, for whoever only wants to know what has happened lately. */
-export function lastEntries(db: Database, companyId: string, count: number) {
-  const wanted = new Conditions().add('company_id = ?', companyId);
-  return readPage<Row>(db, 'audit_log', wanted, { per_page: count }).data.map(toEntry);
+export function lastEntries(reader: Reader, count: number) {
+  const { db, company } = reader;
+  const wanted = new Conditions().add('company_id = ?', company.id);
+  const { data } = readPage<Row>(db, 'audit_log', wanted, { per_page: count });
+  return withNames(db, data, namesFor(reader)).map(toEntry);
+}
+
+/** The rows as their reader may see them. */
+function withNames(db: Database, rows: Row[], { sql, values }: ReturnType<typeof namesFor>) {
+  const ids = JSON.stringify(rows.map(({ id }) => id));
+  const told = db.all<{ id: string }>(
+    `SELECT id FROM audit_log AS log WHERE id IN (SELECT value FROM json_each(:ids)) AND ${sql}`,
+    { ...values, ids }
+  );
+  const isTold = new Set(told.map(({ id }) => id));
+  return rows.map((row) => (isTold.has(row.id) ? row : { ...row, subject: '', details: 'null' }));
 }
 
 const toEntry = (row: Row): AuditEntry => ({
@@ -76,25 +93,28 @@ function columnsIn(language: Language): CsvColumn<Row>[] {
   ];
 }
 
-handle(exportAuditLog, ({ db, company, user, now }) => {
+handle(exportAuditLog, (call) => {
+  const { db, user, now } = call;
   const language = languageOf(db, user.id);
-  const table = Readable.from(writeLog(db, company.id, columnsIn(language), language));
+  const table = Readable.from(writeLog(call, columnsIn(language), language));
   return new FileAnswer(`audit-logs-${now}.csv`, 'text/csv; charset=utf-8', table);
 });
 
 /** In pieces: after years the log is larger than what one answer should hold in memory. */
-function* writeLog(db: Database, companyId: string, columns: CsvColumn<Row>[], language: Language) {
+async function* writeLog(reader: Reader, columns: CsvColumn<Row>[], language: Language) {
+  const { db, company } = reader;
+  const names = namesFor(reader);
   yield csvHead(columns, language);
   let last = { at: '', id: '' };
   for (;;) {
     const rows = db.all<Row>(
-      `SELECT log.*, ${personSql()} AS username
-       FROM audit_log AS log LEFT JOIN users ON users.id = log.user_id
-       WHERE company_id = :companyId AND (at, log.id) > (:at, :id) ORDER BY at, log.id LIMIT 1000`,
-      { companyId, ...last }
+      `SELECT log.*, ${actorSql} AS username FROM audit_log AS log
+       WHERE company_id = :companyId AND (at, id) > (:at, :id) ORDER BY at, id LIMIT 200`,
+      { companyId: company.id, ...last }
     );
     if (rows.length === 0) return;
-    yield csvLines(rows, columns, language);
+    yield csvLines(withNames(db, rows, names), columns, language);
+    await othersFirst();
     last = { at: rows.at(-1)!.at, id: rows.at(-1)!.id };
   }
 }

@@ -4,6 +4,9 @@ import type { Database } from '../core/database.ts';
 
 type Wanted = { page?: number; per_page?: number };
 
+/** Who has acted, by the name that people are shown with. */
+export const actorSql = `coalesce((SELECT ${personSql()} FROM users WHERE users.id = log.user_id), '')`;
+
 /** One page of a company's log, the newest first, with what the page bar says of all. */
 export function readPage<Row>(
   db: Database,
@@ -11,14 +14,15 @@ export function readPage<Row>(
   { sql, values }: Conditions,
   { page: wanted = 1, per_page: size = 25 }: Wanted
 ) {
-  const from = `FROM ${table} AS log LEFT JOIN users ON users.id = log.user_id WHERE ${sql}`;
+  const from = `FROM ${table} AS log WHERE ${sql}`;
   const { total } = db.one<{ total: number }>(`SELECT COUNT(*) AS total ${from}`, values)!;
   const pages = Math.max(1, Math.ceil(total / size));
   const page = Math.min(wanted, pages);
   const offset = (page - 1) * size;
   const data = db.all<Row>(
-    `SELECT log.*, ${personSql()} AS username ${from} ORDER BY at DESC, log.id DESC LIMIT :size OFFSET :offset`,
-    { ...values, size, offset }
+    `SELECT log.*, ${actorSql} AS username ${from} ORDER BY at DESC, log.rowid DESC LIMIT :size OFFSET :offset`,
+    // With the last one that there is, the search ends, too.
+    { ...values, size: Math.min(size, total - offset), offset }
   );
   return {
     data,

@@ -1,4 +1,5 @@
 import { beforeAll, beforeEach, expect, test } from 'vitest';
+import { listAuditLog } from '#contract/audit.ts';
 import { createDriveFolder, fullMask, listDriveWorkspaces } from '#contract/drive.ts';
 import {
   deleteDriveNodes,
@@ -6,6 +7,7 @@ import {
   purgeDriveNodes,
   restoreDriveNodes
 } from '#contract/drive-batches.ts';
+import { sendShareLink } from '#contract/share.ts';
 import {
   createShareContact,
   createShareGroup,
@@ -17,6 +19,7 @@ import {
   previewShareWorkflow,
   toggleShareWorkflow,
   updateShareContact,
+  updateShareGroup,
   updateShareWorkflow,
   type ShareTriggerType
 } from '#contract/share-workflows.ts';
@@ -125,6 +128,34 @@ test('files of a folder go out as one mail, once, to each person once', async ()
   expect(
     await milica.call(previewShareWorkflow, { body: { ...rule({ group_ids: [group.id] }) } })
   ).toMatchObject({ recipient_count: 3, overlaps: [{ id }] });
+
+  // What a server has refused goes to the right address once somebody has mended it.
+  await milica.call(updateShareContact, {
+    params: { shareContactId: String(refused) },
+    body: { name: 'Sud', email: 'pisarnica@kancelarija.rs' }
+  });
+  const missed = (await logs(id)).find(({ status }) => status === 'failed')!;
+  await milica.call(sendShareLink, {
+    params: { shareLinkId: missed.link!.id },
+    body: { recipients: [{ name: '', email: missed.link!.email }] }
+  });
+  expect((await logs(id)).find((log) => log.id === missed.id)).toMatchObject({
+    recipient: 'pisarnica@kancelarija.rs',
+    status: 'sent'
+  });
+
+  // Somebody switches it off before the busy server has taken its mail.
+  const { id: logId } = (await logs(id)).find(({ status }) => status === 'waiting')!;
+  await milica.call(toggleShareWorkflow, {
+    params: { shareWorkflowId: String(id) },
+    body: { is_active: false }
+  });
+  startJob(db(), 'WORKFLOW_MAIL_RETRY', milica, { logId });
+  await jobsDone();
+  expect((await logs(id)).find((log) => log.id === logId)).toMatchObject({
+    status: 'failed',
+    reason: 'withdrawn'
+  });
 });
 
 test('what two rules take goes to the same person once, and to others by both', async () => {
@@ -157,6 +188,9 @@ test('a rule that rests shares nothing, later neither, and what was deleted or m
     params: { shareWorkflowId: String(id) },
     body: { is_active: false }
   });
+  // Contacts and groups are counted from 1, too, and aren't meant.
+  const { data } = await milica.call(listAuditLog, { query: { per_page: 1 } });
+  expect(data).toMatchObject([{ subject: 'Za advokata' }]);
   await upload('Tajno.txt');
   await milica.call(toggleShareWorkflow, {
     params: { shareWorkflowId: String(id) },
@@ -168,6 +202,18 @@ test('a rule that rests shares nothing, later neither, and what was deleted or m
   await milica.call(moveDriveNodes, { body: { node_ids: [misplaced], new_parent_id: rootId } });
   await gather(id);
   expect(await logs(id)).toEqual([]);
+});
+
+test('while its company is disabled a rule waits', async () => {
+  const { id } = await create();
+  await upload('Za kasnije.txt');
+  const { companyId } = milica;
+  db().run("UPDATE companies SET disabled_at = '2027' WHERE id = :companyId", { companyId });
+  await gather(id);
+  db().run('UPDATE companies SET disabled_at = NULL WHERE id = :companyId', { companyId });
+  expect([await find(id), await logs(id)]).toMatchObject([{ is_active: true }, []]);
+  await gather(id);
+  expect((await logs(id)).map(({ status }) => status)).toEqual(['sent']);
 });
 
 test('an empty list means everything, so no deed makes one', async () => {
@@ -256,23 +302,72 @@ test('an invoice that can not be drawn holds up no other, and several are called
   expect(link.name).toMatch(/\.pdf i još 1$/);
 });
 
-test('a rule has the rights that its maker has now, and the administrators hear when they no longer suffice', async () => {
-  const setRights = (permissions: string) =>
-    db().run(
-      `UPDATE members SET permissions = :permissions WHERE company_id = :companyId
-         AND user_id = (SELECT id FROM users WHERE username = 'nikola.djukic')`,
-      { permissions, companyId: milica.companyId }
-    );
-  const before = db().one<{ permissions: string }>(
-    `SELECT permissions FROM members JOIN users ON users.id = user_id
-     WHERE username = 'nikola.djukic' AND company_id = :companyId`,
-    { companyId: milica.companyId }
+/** While Nikola has these in place of his role. */
+async function withRights<Result>(permissions: string[], work: () => Promise<Result>) {
+  const ofNikola = `company_id = :companyId AND user_id = (SELECT id FROM users WHERE username = 'nikola.djukic')`;
+  const { companyId } = milica;
+  const before = db().one<{ permissions: string; role_id: string }>(
+    `SELECT permissions, role_id FROM members WHERE ${ofNikola}`,
+    { companyId }
   )!;
-  setRights('["settings-access"]');
+  const set = (rights: { permissions: string; role_id: string | null }) =>
+    db().run(`UPDATE members SET permissions = :permissions, role_id = :role_id WHERE ${ofNikola}`, {
+      ...rights,
+      companyId
+    });
+  set({ permissions: JSON.stringify(permissions), role_id: null });
+  try {
+    return await work();
+  } finally {
+    set(before);
+  }
+}
+
+test('whoever leads a rule elsewhere answers for it, so he must be able to share by hand what it shares', async () => {
+  const person = await addContact('sudija@kancelarija.rs');
+  const { group } = await milica.call(createShareGroup, { body: { name: 'Sudije', contact_ids: [person] } });
+  const closed = await create({ contact_ids: [person], notify_internally: true });
+  await create({ scope: { ...rule().scope, folder_ids: [] }, contact_ids: [], group_ids: [group.id] });
+  await upload('Plate.txt');
+  await gather(closed.id);
+  const moveAddress = (as: Person, email: string) =>
+    as.call(updateShareContact, {
+      params: { shareContactId: String(person) },
+      body: { name: 'Sudija', email }
+    });
+  const ofNikola = await withRights(['settings-access'], async () => {
+    expect(await moveAddress(nikola, 'nikola@primer.rs')).toMatchObject({ code: 'RULE_FORBIDDEN' });
+    const own = (
+      await nikola.call(createShareContact, { body: { name: 'Nikola', email: 'nikola@primer.rs' } })
+    ).contact.id;
+    const params = { shareGroupId: String(group.id) };
+    const body = { name: 'Sudije', contact_ids: [person, own] };
+    expect(await nikola.call(updateShareGroup, { params, body })).toMatchObject({ code: 'RULE_FORBIDDEN' });
+    // Nor does he learn what lies there.
+    const { workflows } = await nikola.call(listShareWorkflows);
+    const seen = workflows.find((workflow) => workflow.id === closed.id)!;
+    expect([seen.can_manage, seen.folders]).toEqual([true, [{ id: folderId, name: '' }]]);
+    const { logs: noted } = await nikola.call(listShareWorkflowLogs, { query: { workflow_id: closed.id } });
+    expect(noted).toMatchObject([{ recipient: 'sudija@kancelarija.rs', item_name: '' }]);
+    const everywhere = rule({ scope: { ...rule().scope, folder_ids: [] }, contact_ids: [person] });
+    return (await nikola.call(createShareWorkflow, { body: everywhere })).workflow;
+  });
+  db().run('UPDATE share_workflows SET created_by = NULL WHERE id = :id', { id: closed.id });
+  await moveAddress(milica, 'sud@kancelarija.rs');
+  // In her name, his rule for all folders would begin to share those that he can't open.
+  expect([await find(closed.id), await find(ofNikola.id)]).toMatchObject([
+    { created_by_name: 'Milica Šarić' },
+    { created_by_name: 'Nikola Đukić' }
+  ]);
+});
+
+test('a rule has the rights that its maker has now, and the administrators hear when they no longer suffice', async () => {
   const scope = { document_type_ids: [], folder_ids: [], invoice_types: [], invoice_direction: 'both' };
   const body = rule({ trigger_types: ['invoice_approved'], scope });
-  const { id } = (await nikola.call(createShareWorkflow, { body })).workflow;
-  setRights(before.permissions);
+  const { id } = await withRights(
+    ['settings-access'],
+    async () => (await nikola.call(createShareWorkflow, { body })).workflow
+  );
   const invoice = db().one<{ id: string }>(
     "SELECT id FROM invoices WHERE company_id = :companyId AND sales_type = 'sales' AND status = 'sent' LIMIT 1",
     { companyId: milica.companyId }
@@ -288,6 +383,23 @@ test('a rule has the rights that its maker has now, and the administrators hear 
     { key: `${milica.companyId}:workflow:${id}` }
   );
   expect(told.map(({ username }) => username)).toEqual(['milica.saric']);
+});
+
+test('a purchase that never was on the exchange is shared once it is released for payment', async () => {
+  const { id } = await create({
+    trigger_types: ['invoice_approved'],
+    scope: { document_type_ids: [], folder_ids: [], invoice_types: [], invoice_direction: 'purchase' }
+  });
+  const [held, foreign] = db().all<{ id: string }>(
+    `SELECT id FROM invoices WHERE company_id = :companyId AND sales_type = 'purchase' AND status = 'received'
+       AND e_invoice_status <> '' LIMIT 2`,
+    { companyId: milica.companyId }
+  );
+  db().run("UPDATE invoices SET e_invoice_status = '' WHERE id = :id", foreign);
+  for (const { id: invoiceId } of [held!, foreign!])
+    emit(db(), 'payable.approved', { companyId: milica.companyId, caseId: invoiceId, invoiceId });
+  await gather(id);
+  expect(await logs(id)).toMatchObject([{ status: 'sent', item_count: 1 }]);
 });
 
 test('others see that there is a rule, not what it shares with whom', async () => {

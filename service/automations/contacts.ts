@@ -11,13 +11,14 @@ import {
   type ShareGroup
 } from '#contract/share-workflows.ts';
 import { foldText } from '#domain/search-text.ts';
+import { userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { companyOf, handle } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
-import { Conditions } from '../core/conditions.ts';
+import { Conditions, folded } from '../core/conditions.ts';
 import './tables.ts';
 import { pauseWithoutRecipients, scopeOf, triggersOf, type WorkflowRow } from './store.ts';
-import { mayChooseRecipients, mayManage, type Call } from './workflows.ts';
+import { isForAllFolders, mayAnswerFor, mayChooseRecipients, mayManage, type Call } from './workflows.ts';
 
 companyOf(
   'shareContactId',
@@ -46,7 +47,7 @@ handle(listShareContacts, (call) => {
   const found = `FROM share_contacts WHERE ${conditions.sql}`;
   return {
     contacts: db.all<ShareContact>(
-      `SELECT ${columns} ${found} ORDER BY name COLLATE NOCASE, id LIMIT :limit OFFSET :skipped`,
+      `SELECT ${columns} ${found} ORDER BY search_text, id LIMIT :limit OFFSET :skipped`,
       { ...conditions.values, limit, skipped: (page - 1) * limit }
     ),
     total: db.one<{ total: number }>(`SELECT count(*) AS total ${found}`, conditions.values)!.total,
@@ -87,14 +88,33 @@ const rulesWith = {
   group: 'SELECT workflow_id FROM share_workflow_groups WHERE group_id = :id'
 };
 
-/** Another address, or another member, changes whom rules share with: that is for those who may change these rules. */
-function refuseUsed(call: Call, kind: keyof typeof rulesWith, id: number) {
+/** Whoever changes with whom rules share must be able to do so in each of them. */
+function refuseUsed(
+  call: Call,
+  kind: keyof typeof rulesWith,
+  id: number,
+  may = (row: WorkflowRow) => mayManage(call, { trigger_types: triggersOf(row), scope: scopeOf(row) })
+) {
   requireChoice(call);
   const rules = call.db.all<WorkflowRow>(`SELECT * FROM share_workflows WHERE id IN (${rulesWith[kind]})`, {
     id
   });
-  if (!rules.every((rule) => mayManage(call, { trigger_types: triggersOf(rule), scope: scopeOf(rule) })))
+  if (!rules.every(may))
     throw new Refusal(403, 'RULE_FORBIDDEN', 'Rules that you may not change share with this recipient');
+  return rules;
+}
+
+/**
+ * Another address, or another member, is another reach of these rules: from now on they share in the caller's name. Those
+ * for all folders stay their maker's: in the name of somebody who sees more they would share more than anybody has meant.
+ */
+function redirect(call: Call, kind: keyof typeof rulesWith, id: number) {
+  const userId = userIdOf(call.caller);
+  for (const row of refuseUsed(call, kind, id, (rule) => mayAnswerFor(call, rule))) {
+    if (row.created_by === userId || isForAllFolders({ trigger_types: triggersOf(row), scope: scopeOf(row) }))
+      continue;
+    call.db.updateVersion('share_workflows', String(row.id), row.version, { created_by: userId });
+  }
 }
 
 handle(createShareContact, (call) => {
@@ -108,8 +128,9 @@ handle(createShareContact, (call) => {
 
 handle(updateShareContact, (call) => {
   const { db, company, params, body } = call;
-  const { id, version } = findContact(db, company.id, params.shareContactId);
-  refuseUsed(call, 'contact', id);
+  const { id, email, version } = findContact(db, company.id, params.shareContactId);
+  if (body.email.trim() === email) refuseUsed(call, 'contact', id);
+  else redirect(call, 'contact', id);
   refuseKnown(db, company.id, body.email, id);
   db.updateVersion('share_contacts', String(id), body.version ?? version, toRow(body));
   return { contact: findContact(db, company.id, id) };
@@ -130,14 +151,14 @@ function listGroups(db: Database, companyId: string): ShareGroup[] {
     db.all<ShareContact & { group_id: number }>(
       `SELECT group_id, share_contacts.id, share_contacts.name, email, share_contacts.version
        FROM share_group_members JOIN share_contacts ON share_contacts.id = contact_id
-       WHERE company_id = :companyId ORDER BY share_contacts.name COLLATE NOCASE`,
+       WHERE company_id = :companyId ORDER BY search_text`,
       { companyId }
     ),
     ({ group_id }) => group_id
   );
   return db
     .all<Omit<ShareGroup, 'members'>>(
-      'SELECT id, name, version FROM share_groups WHERE company_id = :companyId ORDER BY name COLLATE NOCASE, id',
+      `SELECT id, name, version FROM share_groups WHERE company_id = :companyId ORDER BY ${folded('name')}, id`,
       { companyId }
     )
     .map((group) => ({
@@ -173,8 +194,11 @@ handle(createShareGroup, (call) => {
 
 handle(updateShareGroup, (call) => {
   const { db, company, params, body } = call;
-  const { id, version } = findGroup(db, company.id, params.shareGroupId);
-  refuseUsed(call, 'group', id);
+  const { id, members, version } = findGroup(db, company.id, params.shareGroupId);
+  const wanted = new Set(body.contact_ids);
+  if (members.length === wanted.size && members.every((one) => wanted.has(one.id)))
+    refuseUsed(call, 'group', id);
+  else redirect(call, 'group', id);
   db.updateVersion('share_groups', String(id), body.version ?? version, { name: body.name.trim() });
   setMembers(db, company.id, id, body.contact_ids);
   pauseWithoutRecipients(db, company.id);

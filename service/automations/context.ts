@@ -11,7 +11,7 @@ import type { Query } from '#contract/endpoint.ts';
 import { holdsAny, userIdOf } from '../core/access.ts';
 import { handle } from '../core/handle.ts';
 import { sourceOf } from '../accountant/mail-sources.ts';
-import { docTypesOf, listRules, recipientsOf, type RuleRow } from '../accountant/store.ts';
+import { docTypesOf, listRules, showRule, type RuleRow } from '../accountant/store.ts';
 import { listOwnInboxes } from '../email/access.ts';
 import { actionsOf, inboxesOf, type RuleRow as MailRuleRow } from '../email/rules/store.ts';
 import { listRecipients, scopeOf, triggersOf } from './store.ts';
@@ -156,18 +156,19 @@ function listDeliveries(call: Call, { context_type: type, context_id: id }: Cont
   };
   return listRules(db, company.id)
     .filter(takesFromHere)
+    .map((rule) => showRule(call, rule))
     .map((rule) => ({
       id: rule.id,
       engine: 'accountant_delivery' as const,
       workflow_id: null,
       title: rule.name,
-      is_active: Boolean(rule.is_enabled),
+      is_active: rule.is_enabled,
       status: rule.is_enabled ? ('on' as const) : ('paused' as const),
       needs_attention: rule.paused_reason !== '',
       can_manage: canManage,
       scope: null,
-      recipients: canManage ? recipientsOf(db, rule) : [],
-      is_broader: docTypesOf(rule).length > 1
+      recipients: canManage ? rule.recipients : [],
+      is_broader: rule.doc_types.length > 1
     }));
 }
 

@@ -2,7 +2,7 @@ import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { v7 as newId } from 'uuid';
 import { planDelivery } from '../accountant/queue.ts';
-import { findRule, usualDestination } from '../accountant/store.ts';
+import { agreement, findRule, usualDestination } from '../accountant/store.ts';
 import { keepGoogleContacts } from '../email/google-contacts.ts';
 import { findWorkflowRow, keepTargets } from './store.ts';
 
@@ -97,7 +97,8 @@ function addSampleDelivery(db: Database, companyId: string, userId: string, now:
     doc_types: JSON.stringify(['purchase_invoice', 'sales_invoice', 'fiscal_receipt']),
     is_enabled: true,
     preferences_version: 1,
-    destination
+    destination,
+    ...agreement(db, companyId)
   });
   const invoices = db.all<{ id: string; number: string; name: string; sales_type: string }>(
     `SELECT id, invoice_number AS number, client_firm_name AS name, sales_type FROM invoices

@@ -1,7 +1,7 @@
 import { v7 as newId } from 'uuid';
 import type { ShareTriggerType, ShareWorkflowLog, ShareWorkflowScope } from '#contract/share-workflows.ts';
 import type { Language } from '#contract/shapes.ts';
-import { findCompanyAccess, inNameOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { actAs, isDisabled, type Maker } from '../core/access.ts';
 import { drivePermission } from '#contract/drive.ts';
 import { findFreeName } from '#domain/drive-names.ts';
 import type { Database } from '../core/database.ts';
@@ -12,6 +12,7 @@ import { pageAddress } from '../core/handle.ts';
 import { again, defineJob, startJob } from '../core/jobs.ts';
 import { companyLanguageOf } from '../core/language.ts';
 import { drawOne } from '../core/pdf.ts';
+import { eachInTurn } from '../core/pieces.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { findNode, refuseTrashed, visitOf, type Found } from '../drive/nodes.ts';
@@ -21,7 +22,7 @@ import { drawInvoicePdf } from '../invoices/pdf.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf, mendersOf } from '../notifications/receivers.ts';
-import { addLink, type LinkRow } from '../share/links.ts';
+import { addLink, stateOf, type LinkRow } from '../share/links.ts';
 import { mailLink } from '../share/mailing.ts';
 import {
   findWaiting,
@@ -31,17 +32,17 @@ import {
   pauseWorkflow,
   restWithFolder,
   scopeOf,
-  triggersOf,
   withGeneral,
   type WorkflowRow
 } from './store.ts';
-import { mayDo } from './workflows.ts';
+import { mayAnswerFor } from './workflows.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
-    'workflow.shared': { companyId: string; workflowId: number; name: string; count: number };
-    /** Somebody didn't get what a rule has shared, or nobody knows whether he did. */
+    'workflow.shared': { companyId: string; workflowId: number; name: string };
+    /** Somebody didn't get what a rule has shared; "unknown" where his server never said so. */
     'workflow.undelivered': {
+      outcome: 'refused' | 'unknown';
       companyId: string;
       userId: string | null;
       workflowId: number;
@@ -54,7 +55,7 @@ declare module '../core/events.ts' {
 type Kind = 'node' | 'document' | 'invoice';
 type Waiting = { kind: Kind; item_id: string; noted_at: string };
 /** In whose name a rule shares. */
-type Maker = { db: Database; caller: Caller; company: CompanyAccess; now: string; store: StoreFile };
+type Sharing = Maker & { db: Database; now: string; store: StoreFile };
 
 /** What comes within a minute goes out together: 2,000 files dropped into a folder are one mail. */
 const gathering = 60_000;
@@ -143,6 +144,14 @@ during('invoice.status-changed', (db, { invoiceId, to }) => {
   if (triggers) takeInvoice(db, invoiceId, triggers);
 });
 
+// A purchase that never was on the exchange is approved by whoever releases it for payment.
+during('payable.approved', (db, { invoiceId }) => {
+  const isOutside = db.one("SELECT 1 FROM invoices WHERE id = :invoiceId AND e_invoice_status = ''", {
+    invoiceId
+  });
+  if (isOutside) takeInvoice(db, invoiceId, ['invoice_approved']);
+});
+
 during('drive.trashed', (db, { companyId, nodeId }) => restWithFolder(db, companyId, nodeId));
 during('drive.deleted', (db, { companyId, nodeId }) => forgetFolder(db, companyId, nodeId));
 
@@ -168,30 +177,30 @@ defineJob<{ workflowId: number }>(
     if (newest! < stillArriving && oldest! < longestGathering)
       return again(new Date(Date.now() + stillArriving).toISOString());
     const now = new Date().toISOString();
-    const caller = row.created_by ? inNameOf(db, row.created_by) : undefined;
-    const company = caller && findCompanyAccess(db, caller, row.company_id, now);
-    if (!company) return db.transaction(() => pauseWorkflow(db, row, 'MAKER_LEFT'));
-    const plan = { trigger_types: triggersOf(row), scope: scopeOf(row) };
-    if (!mayDo({ db, caller, company, now }, plan))
+    const maker = actAs(db, row, now);
+    if (maker === 'rests') return again(inAnHour());
+    if (!maker) return db.transaction(() => pauseWorkflow(db, row, 'MAKER_LEFT'));
+    if (!mayAnswerFor({ db, now, ...maker }, row))
       return db.transaction(() => pauseWorkflow(db, row, 'RIGHTS_LOST'));
+    const { company } = maker;
 
     return service.files.storeDuring(async (store) => {
-      const { files, notDrawn } = await collect({ db, caller, company, now, store }, plan.scope, waiting);
+      const { files, notDrawn } = await collect({ ...maker, db, now, store }, scopeOf(row), waiting);
       return db.transaction(() => {
         // Somebody has changed the rule meanwhile: what it shares with whom is looked at again.
         if (findWorkflowRow(db, workflowId)?.version !== row.version) return again();
-        const sent = new Set(files.map(keyOf));
-        for (const { kind, item_id: id } of waiting)
-          db.run(
-            `UPDATE share_workflow_items SET shared_at = :now, was_sent = :wasSent
-             WHERE workflow_id = :workflowId AND kind = :kind AND item_id = :id`,
-            { workflowId, kind, id, now, wasSent: sent.has(keyOf({ kind, id })) }
-          );
+        db.run(
+          `UPDATE share_workflow_items SET shared_at = :now,
+             was_sent = kind || ' ' || item_id IN (SELECT value FROM json_each(:sent))
+           WHERE workflow_id = :workflowId AND (kind, item_id) IN (
+             SELECT value ->> 'kind', value ->> 'item_id' FROM json_each(:waiting))`,
+          { workflowId, now, sent: JSON.stringify(files.map(keyOf)), waiting: JSON.stringify(waiting) }
+        );
         for (const name of notDrawn) {
           for (const { email } of listRecipients(db, row.id))
             note(db, row, { item_name: name, recipient: email, status: 'failed', reason: 'not_drawn' }, now);
         }
-        tellUndelivered(db, row, notDrawn);
+        tellUndelivered(db, row, 'refused', notDrawn);
         if (files.length > 0) shareFiles(service, row, company, { files, waiting }, now);
       });
     });
@@ -209,15 +218,15 @@ const nameOf = (invoice: InvoiceRow) =>
   );
 
 /** What was taken up, as it is now. What was taken elsewhere since isn't meant any more. */
-async function collect(maker: Maker, scope: ShareWorkflowScope, waiting: Waiting[]) {
+async function collect(maker: Sharing, scope: ShareWorkflowScope, waiting: Waiting[]) {
   const { db, company, store } = maker;
   const files: Shared[] = [];
   const notDrawn: string[] = [];
-  for (const { kind, item_id: id } of waiting) {
+  await eachInTurn(waiting, async ({ kind, item_id: id }) => {
     try {
       if (kind === 'invoice') {
         const invoice = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :id', { id });
-        if (!invoice) continue;
+        if (!invoice) return;
         const name = nameOf(invoice);
         const bytes = await drawOne(() => drawInvoicePdf(db, company, invoice)).catch((error) => {
           notDrawn.push(name);
@@ -232,20 +241,20 @@ async function collect(maker: Maker, scope: ShareWorkflowScope, waiting: Waiting
       // It lies in the trash by now, or where its maker may share nothing, or its PDF can't be drawn.
       if (!(error instanceof Refusal)) throw error;
     }
-  }
+  });
   return { files, notDrawn };
 }
 
 const isChosen = (chosen: string[], place: string) => chosen.length === 0 || chosen.includes(place);
 
-function findUpload(maker: Maker, { folder_ids: folders }: ShareWorkflowScope, id: string) {
+function findUpload(maker: Sharing, { folder_ids: folders }: ShareWorkflowScope, id: string) {
   const node = findFile(maker, Number(id), drivePermission.share);
   return isChosen(folders, String(node.row.parent_id))
-    ? { kind: 'node' as const, id, node_id: node.row.id, ...contentOf(maker, node) }
+    ? { kind: 'node' as const, id, node_id: node.row.id, source_id: node.row.id, ...contentOf(maker, node) }
     : undefined;
 }
 
-function findArchived(maker: Maker, { document_type_ids: types }: ShareWorkflowScope, id: string) {
+function findArchived(maker: Sharing, { document_type_ids: types }: ShareWorkflowScope, id: string) {
   const document = maker.db.one<{ node_id: number | null; type_id: string | null }>(
     'SELECT node_id, type_id FROM archive_documents WHERE id = :id',
     { id }
@@ -253,16 +262,16 @@ function findArchived(maker: Maker, { document_type_ids: types }: ShareWorkflowS
   if (!document?.node_id || !isChosen(types, document.type_id ?? '')) return;
   // Whoever archives sees the archive's files, and rules share them in his name.
   const node = findFile(maker, document.node_id, drivePermission.read);
-  return { kind: 'document' as const, id, ...contentOf(maker, node) };
+  return { kind: 'document' as const, id, source_id: node.row.id, ...contentOf(maker, node) };
 }
 
-function findFile(maker: Maker, nodeId: number, needed: number) {
+function findFile(maker: Sharing, nodeId: number, needed: number) {
   const node = findNode(visitOf(maker), nodeId, needed);
   refuseTrashed(node);
   return node;
 }
 
-const contentOf = ({ db }: Maker, { row }: Found) => ({
+const contentOf = ({ db }: Sharing, { row }: Found) => ({
   name: row.name,
   mime_type: row.mime_type,
   ...currentHash(db, row)!
@@ -275,6 +284,9 @@ type Shared = {
   mime_type: string;
   size: number;
   hash: string;
+  /** In the drive: its name is for those who may see it there. */
+  source_id?: number;
+  /** Where the link follows what happens to it there. */
   node_id?: number;
 };
 
@@ -326,30 +338,26 @@ function shareFiles(
   const people = listRecipients(db, row.id);
   const known = listKnown(db, row, waiting, people);
   const links = new Map<string, LinkRow>();
-  const missed = people.flatMap((recipient) => {
+  const outcomes = people.map((recipient) => {
     const { email } = recipient;
     const news = files.filter((file) => !known.has(`${email} ${keyOf(file)}`));
     if (news.length === 0) {
-      const had = { item_name: files[0]!.name, item_count: files.length, recipient: email };
-      note(db, row, { ...had, status: 'known', reason: '' }, now);
-      return [];
+      note(db, row, { ...headOf(files), recipient: email, status: 'known', reason: '' }, now);
+      return { email, outcome: 'known' };
     }
     const key = news.map(keyOf).join();
     const link = links.get(key) ?? linkTo(db, row, company, news, now);
     links.set(key, link);
-    const outcome = tell(service, row, company, link, recipient, news, now);
-    return outcome === 'refused' || outcome === 'unknown' ? email : [];
+    return { email, outcome: tell(service, row, company, link, recipient, news, now) };
   });
-  tellUndelivered(db, row, missed);
-  db.run('UPDATE share_workflows SET last_run_at = :now WHERE id = :id', { id: row.id, now });
-  if (row.notify_internally && links.size > 0) {
-    emit(db, 'workflow.shared', {
-      companyId: company.id,
-      workflowId: row.id,
-      name: files.length === 1 ? files[0]!.name : row.name,
-      count: files.length
-    });
+  for (const missed of ['refused', 'unknown'] as const) {
+    const subjects = outcomes.filter(({ outcome }) => outcome === missed).map(({ email }) => email);
+    tellUndelivered(db, row, missed, subjects);
   }
+  db.run('UPDATE share_workflows SET last_run_at = :now WHERE id = :id', { id: row.id, now });
+  // By the rule's name, since not everybody may know what files are called.
+  if (row.notify_internally && links.size > 0)
+    emit(db, 'workflow.shared', { companyId: company.id, workflowId: row.id, name: row.name });
 }
 
 function linkTo(db: Database, row: WorkflowRow, company: { id: string }, files: Shared[], now: string) {
@@ -375,7 +383,9 @@ function linkTo(db: Database, row: WorkflowRow, company: { id: string }, files: 
       created_by: row.created_by,
       created_at: now
     },
-    isOne && first!.node_id ? [] : withOwnNames(files).map(({ kind: _kind, id: _id, ...file }) => file)
+    isOne && first!.node_id
+      ? []
+      : withOwnNames(files).map(({ kind: _kind, id: _id, source_id: _source, ...file }) => file)
   );
 }
 
@@ -397,7 +407,7 @@ function tell(
   row: WorkflowRow,
   company: { id: string; name: string },
   link: LinkRow,
-  recipient: { name: string; email: string },
+  recipient: { id: number; name: string; email: string },
   files: Shared[],
   now: string
 ) {
@@ -409,9 +419,9 @@ function tell(
     row,
     {
       link_id: link.id,
-      item_name: files[0]!.name,
-      item_count: files.length,
+      ...headOf(files),
       recipient: recipient.email,
+      contact_id: recipient.id,
       status: statuses[outcome],
       reason: outcome === 'sent' ? '' : outcome
     },
@@ -424,16 +434,26 @@ function tell(
 function tellUndelivered(
   db: Database,
   { id, company_id: companyId, created_by: userId }: WorkflowRow,
+  outcome: 'refused' | 'unknown',
   subjects: string[]
 ) {
-  if (subjects.length > 0) emit(db, 'workflow.undelivered', { companyId, userId, workflowId: id, subjects });
+  if (subjects.length > 0)
+    emit(db, 'workflow.undelivered', { outcome, companyId, userId, workflowId: id, subjects });
 }
+
+const headOf = ([first, ...others]: Shared[]) => ({
+  item_name: first!.name,
+  node_id: first!.source_id,
+  item_count: others.length + 1
+});
 
 type Note = {
   item_name: string;
+  node_id?: number;
   recipient: string;
+  contact_id?: number;
   status: ShareWorkflowLog['status'];
-  reason: string;
+  reason: ShareWorkflowLog['reason'];
   item_count?: number;
   link_id?: string;
 };
@@ -453,6 +473,7 @@ function note(db: Database, row: WorkflowRow, { item_count = 1, ...entry }: Note
 }
 
 const soon = () => new Date(Date.now() + 60_000).toISOString();
+const inAnHour = () => new Date(Date.now() + 3_600_000).toISOString();
 
 const retryJob = 'WORKFLOW_MAIL_RETRY';
 type WaitingLog = {
@@ -473,11 +494,14 @@ defineJob<{ logId: string }>(
       { logId }
     );
     if (!log) return;
+    const row = findWorkflowRow(db, log.workflow_id)!;
+    if (isDisabled(db, row.company_id)) return again(inAnHour());
     const link =
       log.link_id && db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id: log.link_id });
-    const isMeant = listRecipients(db, log.workflow_id).some(({ email }) => email === log.recipient);
+    const isMeant =
+      row.is_active && listRecipients(db, log.workflow_id).some(({ email }) => email === log.recipient);
     // Taken back before it could arrive.
-    if (!link || link.withdrawn_at || !isMeant)
+    if (!link || stateOf(db, link, new Date().toISOString()) !== 'open' || !isMeant)
       return db.transaction(() =>
         db.update('share_workflow_logs', logId, { status: 'failed', reason: 'withdrawn' })
       );
@@ -499,13 +523,27 @@ defineJob<{ logId: string }>(
         status: isGivenUp ? 'failed' : statuses[result],
         reason: result === 'sent' ? '' : result
       });
-      if (isGivenUp || result === 'refused' || result === 'unknown')
-        tellUndelivered(db, findWorkflowRow(db, log.workflow_id)!, [log.recipient]);
+      const missed = isGivenUp ? 'refused' : result;
+      if (missed === 'refused' || missed === 'unknown') tellUndelivered(db, row, missed, [log.recipient]);
       return isGivenUp ? 'refused' : result;
     });
     if (outcome === 'later') throw new Error('The recipient’s server is busy');
   },
   { atOnce: 8, retryAfter: [300, 1800, 7200, 21_600, 57_600], title: 'notifications.jobs.sharing' }
+);
+
+// Somebody has sent the link again by hand, perhaps to the right address by now.
+during('share.link-mailed', (db, { linkId, email, outcome }) =>
+  db.run(
+    `UPDATE share_workflow_logs SET recipient = :email, status = :status, reason = :reason
+     WHERE link_id = :linkId AND status IN ('failed', 'ambiguous') AND (recipient = :email COLLATE NOCASE OR contact_id = (
+       SELECT id FROM share_contacts WHERE company_id = share_workflow_logs.company_id AND email = :email))`,
+    // Nobody tries again by itself what a person does.
+    {
+      ...{ linkId, email, reason: outcome === 'sent' ? '' : outcome },
+      status: outcome === 'later' ? 'failed' : statuses[outcome]
+    }
+  )
 );
 
 notifyOn('workflow.shared', {
@@ -520,14 +558,20 @@ notifyOn('workflow.shared', {
   })
 });
 
-notifyOn('workflow.undelivered', {
-  type: 'workflow_undelivered',
-  title: 'notifications.events.workflowUndelivered',
-  company: ({ companyId }) => companyId,
-  receivers: ({ companyId, userId }, db) => mendersOf(db, companyId, userId),
-  groupKey: ({ workflowId }) => `workflow-undelivered:${workflowId}`,
-  content: ({ subjects, workflowId }) => ({
-    subtitle: subjects.join(', '),
-    data: { path: `/company/workflows?view=sent&rule=${workflowId}` }
-  })
-});
+for (const [outcome, title] of [
+  ['refused', 'notifications.events.workflowUndelivered'],
+  ['unknown', 'notifications.events.workflowUnknown']
+] as const) {
+  notifyOn('workflow.undelivered', {
+    type: 'workflow_undelivered',
+    title,
+    when: (missed) => missed.outcome === outcome,
+    company: ({ companyId }) => companyId,
+    receivers: ({ companyId, userId }, db) => mendersOf(db, companyId, userId),
+    groupKey: ({ workflowId }) => `workflow-undelivered:${workflowId}`,
+    content: ({ subjects, workflowId }) => ({
+      subtitle: subjects.join(', '),
+      data: { path: `/company/workflows?view=sent&rule=${workflowId}` }
+    })
+  });
+}

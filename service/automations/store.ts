@@ -3,7 +3,7 @@ import { isInvoiceTrigger } from '#contract/share-workflows.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { foldersSql } from '../drive/events.ts';
-import { findPlace } from '../drive/rights.ts';
+import { whereIs } from '../drive/nodes.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { mendersOf } from '../notifications/receivers.ts';
 import './tables.ts';
@@ -154,7 +154,7 @@ function listNaming(db: Database, companyId: string, id: number) {
 
 /** Whether all folders that a rule names lie in the trash, so that nothing can happen there. */
 export const areTrashed = (db: Database, { folder_ids: folders }: ShareWorkflowScope) =>
-  folders.length > 0 && folders.every((id) => findPlace(db, Number(id))?.isTrashed);
+  folders.length > 0 && folders.every((id) => whereIs(db, Number(id))?.isTrashed);
 
 /** Once somebody has taken the folder out of the trash, the rule can be switched on again. */
 export function restWithFolder(db: Database, companyId: string, folderId: number) {

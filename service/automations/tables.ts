@@ -88,3 +88,20 @@ defineStep(
   // Of what a rule has dealt with, the part that others needn't send to the same people again.
   'ALTER TABLE share_workflow_items ADD COLUMN was_sent INTEGER NOT NULL DEFAULT 0'
 );
+
+defineStep(
+  '2027-01-02 automations: names of files are for those who may see them',
+  `ALTER TABLE share_workflow_logs ADD COLUMN node_id INTEGER;
+   -- What went out together was noted at one moment; any of it tells who may read the name.
+   UPDATE share_workflow_logs SET node_id = (
+     SELECT CASE kind WHEN 'node' THEN CAST(item_id AS INTEGER)
+       ELSE (SELECT node_id FROM archive_documents WHERE id = item_id) END
+     FROM share_workflow_items AS items
+     WHERE items.workflow_id = share_workflow_logs.workflow_id AND shared_at = created_at AND kind <> 'invoice'
+     LIMIT 1)`
+);
+
+defineStep(
+  '2027-01-02 automations: what did not arrive is sent again to whom it was for',
+  'ALTER TABLE share_workflow_logs ADD COLUMN contact_id INTEGER'
+);

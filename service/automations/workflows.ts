@@ -18,7 +18,8 @@ import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { companyOf, handle, handleSlowly } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
-import { findNode, listNames, visitOf } from '../drive/nodes.ts';
+import { findNode, mayKnow, nameFor, visitOf, whereIs } from '../drive/nodes.ts';
+import { mayManageLink, showLink, type LinkRow } from '../share/links.ts';
 import { areTrashed, findWorkflowRow, keepTargets, scopeOf, triggersOf, type WorkflowRow } from './store.ts';
 
 companyOf('shareWorkflowId', (db, id) => findWorkflowRow(db, Number(id))?.company_id);
@@ -47,11 +48,31 @@ export function mayChooseRecipients(call: Call) {
   );
 }
 
-/** What a rule does has to be within the rights of whoever answers for it, each time that it acts. */
-export const mayDo = (call: Call, plan: Pick<Plan, 'trigger_types' | 'scope'>) =>
-  mayManage(call, plan) &&
-  mayShareArchive(call, plan) &&
-  plan.scope.folder_ids.every((id) => mayShare(call, id));
+type Deed = Pick<Plan, 'trigger_types' | 'scope'> & {
+  /** Who answers for it so far; absent of a new one. */
+  created_by?: string | null;
+};
+
+/**
+ * Who may answer for a rule: what it does has to be within his rights. He is asked when he makes, changes or starts it,
+ * and when he changes whom it leads to; from then on it acts in his name, and is asked each time.
+ */
+export const mayDo = (call: Call, deed: Deed) =>
+  mayManage(call, deed) &&
+  mayShareArchive(call, deed) &&
+  mayTakeOver(call, deed) &&
+  deed.scope.folder_ids.every((id) => !whereIs(call.db, Number(id)) || mayShare(call, id));
+
+/** It names none, so whoever answers for it decides how far it reaches. */
+export const isForAllFolders = ({ trigger_types: triggers, scope }: Pick<Plan, 'trigger_types' | 'scope'>) =>
+  triggers.includes('file_uploaded') && scope.folder_ids.length === 0;
+
+/** In the name of somebody who sees fewer folders, a rule for all of them would share less without a word. */
+const mayTakeOver = ({ caller, company }: Call, { created_by: maker = userIdOf(caller), ...deed }: Deed) =>
+  maker === userIdOf(caller) || company.permissions.includes('*') || !isForAllFolders(deed);
+
+export const mayAnswerFor = (call: Call, row: WorkflowRow) =>
+  mayDo(call, { trigger_types: triggersOf(row), scope: scopeOf(row), created_by: row.created_by });
 
 const mayShareArchive = ({ company }: Call, { trigger_types: triggers }: Pick<Plan, 'trigger_types'>) =>
   !triggers.includes('document_archived') || holdsAny(company.permissions, ['archive-document']);
@@ -77,6 +98,7 @@ const idsOf = (db: Database, table: 'contact' | 'group', id: number) =>
 
 function show(call: Call, row: WorkflowRow & { created_by_name?: string | null }): ShareWorkflow {
   const { db } = call;
+  const visit = visitOf(call);
   const [triggers, scope] = [triggersOf(row), scopeOf(row)];
   const canManage = mayManage(call, { trigger_types: triggers, scope });
   return {
@@ -96,7 +118,9 @@ function show(call: Call, row: WorkflowRow & { created_by_name?: string | null }
     created_by_name: row.created_by_name ?? '',
     paused_reason: row.paused_reason,
     last_run_at: row.last_run_at,
-    folders: canManage ? listNames(db, scope.folder_ids) : [],
+    folders: (canManage ? scope.folder_ids : [])
+      .filter((id) => whereIs(db, Number(id)))
+      .map((id) => ({ id, name: nameFor(visit, Number(id)) })),
     can_manage: canManage,
     version: row.version
   };
@@ -135,10 +159,10 @@ const showById = (call: Call, id: number) => ({
 });
 
 /** An empty list means everything, so what is named must be there: a wrong id would silence a rule or widen it. */
-function refusePlan(call: Call, plan: Plan) {
+function refusePlan(call: Call, plan: Plan & Deed) {
   const { db, company } = call;
   const { trigger_types: triggers, scope, contact_ids: contacts, group_ids: groups } = plan;
-  if (!mayManage(call, plan) || !mayShareArchive(call, plan))
+  if (!mayManage(call, plan) || !mayShareArchive(call, plan) || !mayTakeOver(call, plan))
     throw new Refusal(403, 'RULE_FORBIDDEN', 'You may not make this rule');
   const refuse = (code: string, field: string) => {
     throw new Refusal(422, code, `The rule's ${field} can't be used`, { details: { field } });
@@ -212,7 +236,7 @@ handleSlowly(createShareWorkflow, async (call) => {
 handleSlowly(updateShareWorkflow, async (call) => {
   const { db, caller, params, body, change } = call;
   const row = findManaged(call, params.shareWorkflowId);
-  refusePlan(call, body);
+  refusePlan(call, { ...body, created_by: row.created_by });
   const password = body.password?.trim();
   const passwordHash = password
     ? await hashPassword(password)
@@ -238,7 +262,8 @@ handle(toggleShareWorkflow, (call) => {
     trigger_types: triggersOf(row),
     scope: scopeOf(row),
     contact_ids: idsOf(db, 'contact', row.id),
-    group_ids: idsOf(db, 'group', row.id)
+    group_ids: idsOf(db, 'group', row.id),
+    created_by: row.created_by
   };
   if (body.is_active) refusePlan(call, plan);
   db.run(
@@ -256,8 +281,17 @@ handle(deleteShareWorkflow, (call) => {
   call.db.run('DELETE FROM share_workflows WHERE id = :id', { id });
 });
 
+/** The link behind an entry, for who may send it again. */
+function findOpenLink(call: Call & Parameters<typeof showLink>[0], id: string | null) {
+  const row = id && call.db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id });
+  if (!row || !mayManageLink(call, row)) return null;
+  const link = showLink(call, row);
+  return link.is_active && { id: link.id, url: link.url };
+}
+
 handle(listShareWorkflowLogs, (call) => {
   const { db, company, query } = call;
+  const visit = visitOf(call);
   const { page = 1, limit = 10, workflow_id: id } = query;
   if (id) findManaged(call, String(id));
   else if (!holdsAny(company.permissions, ['settings-access'])) throw forbidden();
@@ -266,12 +300,22 @@ handle(listShareWorkflowLogs, (call) => {
     .add('workflow_id = ?', id);
   const found = `FROM share_workflow_logs WHERE ${conditions.sql}`;
   return {
-    logs: db.all<ShareWorkflowLog>(
-      `SELECT id, created_at, item_name, item_count, recipient, status, reason,
-         (SELECT name FROM share_workflows WHERE id = workflow_id) AS workflow_name ${found}
-       ORDER BY created_at DESC, id DESC LIMIT :limit OFFSET :skipped`,
-      { ...conditions.values, limit, skipped: (page - 1) * limit }
-    ),
+    logs: db
+      .all<ShareWorkflowLog & { node_id: number | null; link_id: string | null; email: string | null }>(
+        `SELECT id, created_at, item_name, item_count, recipient, status, reason, node_id, link_id,
+           (SELECT email FROM share_contacts WHERE id = contact_id) AS email,
+           (SELECT name FROM share_workflows WHERE id = workflow_id) AS workflow_name ${found}
+         ORDER BY created_at DESC, id DESC LIMIT :limit OFFSET :skipped`,
+        { ...conditions.values, limit, skipped: (page - 1) * limit }
+      )
+      .map(({ node_id: nodeId, link_id: linkId, email, ...log }) => {
+        const link = ['failed', 'ambiguous'].includes(log.status) && findOpenLink(call, linkId);
+        return {
+          ...log,
+          link: link ? { ...link, email: email ?? log.recipient } : null,
+          item_name: nodeId && !mayKnow(visit, { companyId: company.id, nodeId }) ? '' : log.item_name
+        };
+      }),
     total: db.one<{ total: number }>(`SELECT count(*) AS total ${found}`, conditions.values)!.total
   };
 });

@@ -31,7 +31,7 @@ import { addSellable, listSellables } from '#contract/sellables.ts';
 import { useService } from '../core/service.double.ts';
 import { Service } from '../core/service.ts';
 import { copySamples } from '../temporary.ts';
-import { listRuns, startRun } from './runs.ts';
+import { endConnection, listRuns, startRun } from './runs.ts';
 
 const { person, companyId, db, jobsDone } = useService();
 /** Her company keeps its stock here until a test connects it. */
@@ -92,7 +92,11 @@ test('a stored password stays for its own server alone, and is never told', asyn
   expect(await connect(owner, late)).toMatchObject({ code: 'VERSION_CONFLICT' });
   const again = { external_database: 'BILANS_2', version: saved.version };
   expect(await connect(owner, again)).toMatchObject({ external_database: 'BILANS_2' });
-  for (const elsewhere of [{ connection_host: 'zamka.example' }, { connection_port: 1434 }]) {
+  for (const elsewhere of [
+    { connection_host: 'zamka.example' },
+    { connection_port: 1434 },
+    { connection_tls: false }
+  ]) {
     expect(await connect(owner, { ...blank, ...elsewhere })).toMatchObject({ code: 'PASSWORD_REQUIRED' });
   }
   const [kept] = db().all<{ password: string }>(
@@ -293,6 +297,48 @@ test('bank statements add up, and turnover says where its tax is missing', async
     query: { to: `${Number(day.slice(0, 4)) - 2}-05-01` }
   });
   expect(older.items[0]).toMatchObject({ tax_amount: null });
+});
+
+test('whoever disconnects during a synchronisation keeps the stock as it was read, also after a restart', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'velmora-biznisoft-'));
+  await copySamples(inject('samplesFolder'), folder);
+  const by = { companyId: companyId('Sava') };
+  let running = new Service(folder);
+  const stock = () =>
+    running.db.all('SELECT warehouse_id, sellable_id, quantity FROM stock_items ORDER BY 1, 2');
+  const runs = () => listRuns(running.db, by.companyId);
+  const patiently = (check: () => void) => vi.waitFor(check, { timeout: 40_000, interval: 1 });
+  const begin = () => {
+    running.db.run('UPDATE stock_items SET quantity = 0');
+    startRun(running.db, by, 'inventory_sync', new Date().toISOString());
+  };
+  try {
+    running.db.run(
+      `UPDATE biznisoft_locations SET warehouse_id = coalesce(warehouse_id,
+         (SELECT id FROM warehouses WHERE company_id = biznisoft_locations.company_id LIMIT 1))`
+    );
+    running.resume();
+    begin();
+    await patiently(() => expect(runs()[0]?.status).toBe('completed'));
+    const read = stock();
+
+    begin();
+    await patiently(() => expect(runs()[0]?.done).toBeGreaterThan(0));
+    expect(runs()[0]?.status).toBe('running');
+    endConnection(running.db, by.companyId);
+    running.close();
+    running = new Service(folder);
+    expect(stock()).not.toEqual(read);
+    running.resume();
+    const settings = () =>
+      running.db.all('SELECT 1 FROM inventory_settings WHERE company_id = :companyId', by);
+    await patiently(() => expect(settings()).toEqual([]));
+    expect(stock()).toEqual(read);
+    expect(runs()).toEqual([]);
+  } finally {
+    running.close();
+    await rm(folder, { recursive: true });
+  }
 });
 
 test('a run that was cut short goes on at the next start, and doubles nothing', async () => {

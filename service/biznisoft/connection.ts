@@ -11,12 +11,23 @@ export type SettingsRow = Omit<InventorySettings, 'connection_tls' | 'has_creden
   saved_at: string;
 };
 
-export const findSettings = (db: Database, companyId: string) =>
-  db.one<SettingsRow>('SELECT * FROM inventory_settings WHERE company_id = :companyId', { companyId });
+const findRow = (db: Database, companyId: string) =>
+  db.one<SettingsRow & { is_ending: number }>(
+    'SELECT * FROM inventory_settings WHERE company_id = :companyId',
+    { companyId }
+  );
+
+export function findSettings(db: Database, companyId: string): SettingsRow | undefined {
+  const row = findRow(db, companyId);
+  return row?.is_ending ? undefined : row;
+}
+
+/** Whether the company has disconnected, but a run still writes what it has read. */
+export const isEnding = (db: Database, companyId: string) => Boolean(findRow(db, companyId)?.is_ending);
 
 /** How the company's database is reached; nothing where that isn't settled, or the password came here without its key. */
 function findConnection(db: Database, companyId: string): Connection | undefined {
-  const row = findSettings(db, companyId);
+  const row = findRow(db, companyId);
   const password = row && db.vault.open(row.password);
   if (!password) return;
   return {

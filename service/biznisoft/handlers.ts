@@ -25,9 +25,9 @@ import type { Database } from '../core/database.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
 import { reportIntegration } from '../core/integrations.ts';
 import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
-import { findSettings, readNow } from './connection.ts';
-import { forgetLocations, keepLocations, listLocations, mapLocation } from './locations.ts';
-import { forgetRuns, lastSuccess, listRuns, startRun } from './runs.ts';
+import { findSettings, isEnding, readNow } from './connection.ts';
+import { keepLocations, listLocations, mapLocation } from './locations.ts';
+import { endConnection, lastSuccess, listRuns, startRun } from './runs.ts';
 
 // ---- The connection
 
@@ -61,11 +61,15 @@ handle(saveInventorySettings, ({ db, company, body, now }) => {
     external_database: sent.external_database.trim(),
     connection_tls: Number(sent.connection_tls)
   };
+  if (isEnding(db, company.id))
+    throw new Refusal(409, 'BIZNISOFT_ENDING', 'The last connection still writes what it has read');
   const known = findSettings(db, company.id);
-  const isSameServer =
+  // Without encryption anybody on the way could read what he hasn't typed.
+  const isAsSafe =
     known?.connection_host.toLowerCase() === host.toLowerCase() &&
-    known.connection_port === settings.connection_port;
-  const password = typed?.trim() ? db.vault.seal(typed.trim()) : isSameServer ? known.password : undefined;
+    known.connection_port === settings.connection_port &&
+    known.connection_tls <= settings.connection_tls;
+  const password = typed?.trim() ? db.vault.seal(typed.trim()) : isAsSafe ? known.password : undefined;
   if (!password) {
     throw new Refusal(400, 'PASSWORD_REQUIRED', 'This server needs its password', {
       details: { field: 'biznisoft_password' }
@@ -89,11 +93,7 @@ handle(saveInventorySettings, ({ db, company, body, now }) => {
   return readSettings(db, company.id);
 });
 
-handle(disconnectBizniSoft, ({ db, company }) => {
-  forgetRuns(db, company.id);
-  forgetLocations(db, company.id);
-  db.run('DELETE FROM inventory_settings WHERE company_id = :id', { id: company.id });
-});
+handle(disconnectBizniSoft, ({ db, company }) => endConnection(db, company.id));
 
 handleSlowly(checkBizniSoft, async ({ db, company }) => {
   await readNow(db, company.id, (source) => source.readPlaces());
@@ -111,7 +111,7 @@ function requireInventory(db: Database, companyId: string) {
 // ---- Places
 
 handle(getBizniSoftStatus, ({ db, company }) => ({
-  locations: listLocations(db, company.id),
+  locations: isEnding(db, company.id) ? [] : listLocations(db, company.id),
   catalog_imported_at: lastSuccess(db, company.id, 'catalog_import'),
   stock_synced_at: lastSuccess(db, company.id, 'inventory_sync')
 }));
@@ -129,7 +129,9 @@ handle(mapBizniSoftLocation, ({ db, company, params, body }) => {
 
 // ---- Runs
 
-handle(listBizniSoftRuns, ({ db, company }) => ({ runs: listRuns(db, company.id) }));
+handle(listBizniSoftRuns, ({ db, company }) => ({
+  runs: isEnding(db, company.id) ? [] : listRuns(db, company.id)
+}));
 
 handle(syncInventory, ({ db, company, caller, now }) => {
   requireInventory(db, company.id);

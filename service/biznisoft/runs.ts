@@ -5,8 +5,8 @@ import { defineJob, findJob, startJob, stopJob, type RunningJob } from '../core/
 import { writeInPieces } from '../core/pieces.ts';
 import { moveStock, track } from '../inventory/stock.ts';
 import { articleKeeper } from '../sellables/outside-articles.ts';
-import { openSource } from './connection.ts';
-import { listLocations } from './locations.ts';
+import { isEnding, openSource } from './connection.ts';
+import { forgetLocations, listLocations } from './locations.ts';
 import { SourceRefused, type Source } from './source.ts';
 
 type Operation = BizniSoftRun['operation'];
@@ -64,15 +64,25 @@ export function startRun(
   return { run: listRuns(db, by.companyId).find((run) => run.id === id)!, already_running: false };
 }
 
-/** Ends all that goes on, and forgets what the connection has brought: the next one begins anew. */
-export function forgetRuns(db: Database, companyId: string) {
+/**
+ * Ends all that goes on, and forgets what the connection has brought: the next one begins anew. Stock that is being
+ * written is written to its end first.
+ */
+export function endConnection(db: Database, companyId: string, endedId = '') {
   const open = db.all<{ id: string }>(
     `SELECT jobs.id FROM jobs JOIN biznisoft_runs ON jobs.id = job_id
-     WHERE biznisoft_runs.company_id = :companyId AND jobs.finished_at IS NULL`,
-    { companyId }
+     WHERE biznisoft_runs.company_id = :companyId AND jobs.finished_at IS NULL AND jobs.id <> :endedId`,
+    { companyId, endedId }
   );
-  for (const { id } of open) stopJob({ db }, findJob({ db }, id)!.job);
+  const jobs = open.map(({ id }) => findJob({ db }, id)!.job);
+  for (const running of jobs.filter(({ can_stop: canStop }) => canStop)) stopJob({ db }, running);
+  if (jobs.some(({ can_stop: canStop }) => !canStop)) {
+    db.run('UPDATE inventory_settings SET is_ending = 1 WHERE company_id = :companyId', { companyId });
+    return;
+  }
   db.run('DELETE FROM biznisoft_runs WHERE company_id = :companyId', { companyId });
+  forgetLocations(db, companyId);
+  db.run('DELETE FROM inventory_settings WHERE company_id = :companyId', { companyId });
 }
 
 const works = { catalog_import: importCatalog, inventory_sync: syncStock };
@@ -103,7 +113,10 @@ defineJob<{ id: string; operation: Operation }>(job, async (running, { id, opera
   }
   if (running.stopped) return;
   const status = fault ? 'failed' : 'completed';
-  change({ status, error_code: fault, finished_at: new Date().toISOString() });
+  db.transaction(() => {
+    change({ status, error_code: fault, finished_at: new Date().toISOString() });
+    if (isEnding(db, companyId)) endConnection(db, companyId, running.id);
+  });
 });
 
 type Work = {
@@ -145,6 +158,9 @@ async function syncStock(work: Work, source: Source) {
     }
     for (const [code, quantity] of sums) targets.push({ warehouseId, code, quantity });
   }
+  if (running.stopped) return;
+  // Half of it would be false stock, and nobody could tell.
+  running.mustFinish();
   const reason = {
     at: new Date().toISOString(),
     source: 'sync',

@@ -104,7 +104,7 @@ export async function openSample({ host }: Connection): Promise<Source> {
 
 // ---- The books
 
-const accounts = ['160-418823-51', '265-4417-83'];
+const accounts = ['160-418823-48', '265-4417-45'];
 const partners = [
   'Vršac Metal d.o.o.',
   'Frigo Centar d.o.o.',

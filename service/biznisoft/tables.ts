@@ -43,6 +43,12 @@ defineStep(
 );
 
 defineStep(
+  '2027-01-01 biznisoft: what is being written ends before its connection',
+  // Until then the company has no settings any more.
+  'ALTER TABLE inventory_settings ADD COLUMN is_ending INTEGER NOT NULL DEFAULT 0'
+);
+
+defineStep(
   '2027-01-03 biznisoft: settings know their version',
   'ALTER TABLE inventory_settings ADD COLUMN version INTEGER NOT NULL DEFAULT 1'
 );

@@ -1,22 +1,33 @@
 import { v7 as newId } from 'uuid';
 import { endsBeforeStart, type CalendarEvent, type CalendarEventForm } from '#contract/calendar.ts';
 import type { Database } from '../core/database.ts';
+import { cutLong } from '../core/long-texts.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 
-type EventRow = Omit<CalendarEvent, 'all_day' | 'drive_node_ids' | 'links' | 'participants' | 'read_only'> & {
+type EventRow = Omit<
+  CalendarEvent,
+  'all_day' | 'drive_node_ids' | 'links' | 'participants' | 'read_only' | 'is_cut'
+> & {
   all_day: number;
   drive_node_ids: string;
   links: string;
   participants: string;
+  is_cut?: number;
 };
 
-const columns = `id, title, description, start_date, start_time, end_date, end_time, all_day, color,
-  drive_node_ids, links, participants, version`;
+const columns = 'id, title, start_date, start_time, end_date, end_time, all_day, color, version';
+const texts = 'description, drive_node_ids, links, participants';
+const cutTexts = cutLong({
+  description: 'substr(description, 1, 100)',
+  drive_node_ids: "'[]'",
+  links: "'[]'",
+  participants: "'[]'"
+});
 
 /** Days are texts, so "-31" ends every month. */
 export function listEvents(db: Database, companyId: string, month: string) {
   const rows = db.all<EventRow>(
-    `SELECT ${columns} FROM calendar_events
+    `SELECT ${columns}, ${cutTexts} FROM calendar_events
      WHERE company_id = :companyId AND end_date >= :first AND start_date <= :last ORDER BY start_date, start_time`,
     { companyId, first: `${month}-01`, last: `${month}-31` }
   );
@@ -25,7 +36,7 @@ export function listEvents(db: Database, companyId: string, month: string) {
 
 export function findEvent(db: Database, companyId: string, id: string) {
   const row = db.one<EventRow>(
-    `SELECT ${columns} FROM calendar_events WHERE id = :id AND company_id = :companyId`,
+    `SELECT ${columns}, ${texts} FROM calendar_events WHERE id = :id AND company_id = :companyId`,
     { id, companyId }
   );
   if (!row) throw notFound('This event');
@@ -56,13 +67,14 @@ export function toRow(form: CalendarEventForm) {
   };
 }
 
-function toEvent(row: EventRow): CalendarEvent {
+function toEvent({ is_cut: isCut, ...row }: EventRow): CalendarEvent {
   return {
     ...row,
     all_day: Boolean(row.all_day),
     drive_node_ids: JSON.parse(row.drive_node_ids) as string[],
     links: JSON.parse(row.links) as string[],
     participants: JSON.parse(row.participants) as string[],
-    read_only: false
+    read_only: false,
+    ...(isCut && { is_cut: true })
   };
 }

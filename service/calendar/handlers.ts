@@ -1,6 +1,7 @@
 import {
   createCalendarEvent,
   deleteCalendarEvent,
+  getCalendarEvent,
   listCalendarEvents,
   updateCalendarEvent
 } from '#contract/calendar.ts';
@@ -21,6 +22,8 @@ handleSlowly(listCalendarEvents, async ({ db, company, query }) => {
 });
 
 handle(createCalendarEvent, ({ db, company, body, now }) => addEvent(db, company.id, body, now));
+
+handle(getCalendarEvent, ({ db, company, params }) => findEvent(db, company.id, params.eventId));
 
 handle(updateCalendarEvent, ({ db, company, params, body }) => {
   const event = findEvent(db, company.id, params.eventId);

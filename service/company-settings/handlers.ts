@@ -10,10 +10,11 @@ import { findSyncs } from '../home/sync-state.ts';
 import { listMembers } from '../people/members.ts';
 import { storageOf } from '../workspace/storage.ts';
 
-/** What invoices and letters say of a company, so that none of it should be missing. */
-const facts = ['address', 'city', 'zip', 'phone', 'email'] as const;
+/** What invoices say of a company, so that none of it should be missing. */
+const facts = ['address', 'city', 'zip', 'email'] as const;
 
-handle(getSettingsOverview, ({ db, company, now }) => {
+handle(getSettingsOverview, (call) => {
+  const { db, company, now } = call;
   const record = findCompany(db, company.id);
   const accounts = listAccounts(db, company.id);
   const people = listMembers(db, company.id);
@@ -33,7 +34,7 @@ handle(getSettingsOverview, ({ db, company, now }) => {
     storage: storageOf(db, company.id),
     exchange: company.region === 'rs' ? { syncs: findSyncs(db, company.id, 10) } : null,
     invoices: countInvoices(db, company.id),
-    last_changes: holdsAny(company.permissions, ['users-manipulation']) ? lastEntries(db, company.id, 6) : []
+    last_changes: holdsAny(company.permissions, ['users-manipulation']) ? lastEntries(call, 6) : []
   };
 });
 

@@ -8,7 +8,7 @@ import { handle } from '../core/handle.ts';
 import { languageOf } from '../core/language.ts';
 import { Refusal } from '../core/refusal.ts';
 import { findCompany } from './records.ts';
-import { addMember, addSystemRoles } from './system-roles.ts';
+import { addMemberWith, addSystemRoles } from './system-roles.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
@@ -50,7 +50,7 @@ export function addCompany(db: Database, facts: Facts, now: string, creator: Cre
     created_at: now
   });
   addSystemRoles(db, id, language);
-  if (userId) addMember(db, id, userId, ['*'], now);
+  if (userId) addMemberWith(db, id, userId, ['*'], now);
   emit(db, 'company.created', {
     company_id: id,
     region,

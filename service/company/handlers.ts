@@ -9,7 +9,7 @@ import './profile.ts';
 import { findCompany } from './records.ts';
 import './tables.ts';
 
-handle(listCompanyAccess, ({ db, caller, now }) => {
+handle(listCompanyAccess, ({ db, caller, user, now }) => {
   const companies = findAccess(db, caller, now);
   return {
     accesses: companies.map(({ id, name, pib, type, region, permissions, families }) => ({
@@ -21,7 +21,14 @@ handle(listCompanyAccess, ({ db, caller, now }) => {
       permissions,
       families
     })),
-    is_knjigovodja: companies.some((company) => company.type === 'accountant')
+    is_knjigovodja: companies.some((company) => company.type === 'accountant'),
+    disabled: db
+      .all<{ name: string }>(
+        `SELECT name FROM members JOIN companies ON companies.id = company_id
+         WHERE user_id = :userId AND disabled_at IS NOT NULL ORDER BY name`,
+        { userId: user.id }
+      )
+      .map(({ name }) => name)
   };
 });
 

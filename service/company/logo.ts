@@ -72,7 +72,8 @@ handleSlowly(uploadCompanyLogo, async ({ db, service, company, uploads, storeFil
   });
 });
 
-async function readPicture(file: Buffer) {
+/** Refuses with LOGO_FORMAT, _DIMENSIONS or _INVALID what can't be drawn on paper. */
+export async function readPicture(file: Buffer) {
   const picture = sharp(file).autoOrient();
   const { format, width, height } = await picture.metadata().catch(() => {
     throw new Refusal(415, 'LOGO_FORMAT', 'Only PNG and JPEG images can be a logo');

@@ -12,7 +12,7 @@ import { addCompany } from './creation.ts';
 /** For payments from abroad to the first company. */
 const foreignCurrencyAccount = {
   account: '',
-  iban: 'RS35901001245031862978',
+  iban: 'RS35901001245031862912',
   swift: 'SAVBRSBG',
   bank: 'Savska banka, devizni',
   currency: 'EUR',

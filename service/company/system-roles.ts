@@ -43,7 +43,7 @@ export function addSystemRoles(db: Database, companyId: string, language: Langua
 }
 
 /** Makes somebody a member, in the system role that stands for these permissions where there is one. */
-export function addMember(
+export function addMemberWith(
   db: Database,
   companyId: string,
   userId: string,

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { getDriveNode } from '#contract/drive.ts';
+import { getDriveNode, listDriveWorkspaces } from '#contract/drive.ts';
 import type { Endpoint } from '#contract/endpoint.ts';
 import { listInvoiceTemplates } from '#contract/invoice-templates.ts';
 import { createInvoice, getInvoice } from '#contract/invoices.ts';
@@ -44,11 +44,7 @@ function program(limits: Limits) {
 /** Whom Vršac Metal has asked for help; he doesn't belong to the company. */
 async function supporter(limits: Limits) {
   const { headers } = await running.person('operator', 'Vršac');
-  const { permissions, families } = asColumns(limits);
-  db().run('UPDATE support_grants SET permissions = :permissions, families = :families', {
-    permissions,
-    families
-  });
+  running.letIn('operator', 'Vršac', asColumns(limits));
   return caller(headers);
 }
 
@@ -113,6 +109,37 @@ test('a key reads and writes what its families say, as far as its rights go', as
   expect(await statusesFor({ permissions: ['*'], families: ['invoices:write', 'drive:read'] })).toEqual([
     403, 404, 400, 403, 403, 200
   ]);
+});
+
+test('at a client an accountant has only the rights that he has at home, too', async () => {
+  const bilans = companyId('Bilans');
+  const accesses = async () => {
+    const { call } = await running.person('nikola.djukic', 'Vršac');
+    const found = (await call(listCompanyAccess)).accesses.find(
+      ({ company_id: id }) => id === companyId('Vršac')
+    );
+    const drives = await call(listDriveWorkspaces);
+    return { permissions: found?.permissions, drives: drives.code ?? drives.length };
+  };
+  db().run(
+    `INSERT INTO members (id, company_id, user_id, permissions, created_at)
+     SELECT 'firm', :bilans, id, '[]', '' FROM users WHERE username = 'nikola.djukic'`,
+    { bilans }
+  );
+  expect(await accesses()).toEqual({ permissions: undefined, drives: 'FORBIDDEN' });
+  const office = db().one<{ id: string }>(
+    "SELECT id FROM roles WHERE company_id = :bilans AND key = 'approval'",
+    { bilans }
+  )!;
+  db().update('members', 'firm', { role_id: office.id });
+  expect(await accesses()).toEqual({ permissions: ['ap-cases-read'], drives: 0 });
+  db().run(
+    "UPDATE members SET role_id = (SELECT id FROM roles WHERE company_id = :bilans AND key = 'accounting') WHERE id = 'firm'",
+    { bilans }
+  );
+  const whole = await accesses();
+  expect(whole.permissions).toEqual(['archive-document', 'ap-cases-read']);
+  expect(whole.drives).toBeGreaterThan(0);
 });
 
 test('support staff who were let into the settings see these, the frame around them, and no more', async () => {

@@ -107,6 +107,29 @@ export function inNameOf(db: Database, userId: string): Caller | undefined {
   return user && { kind: 'person', user, sessionId: '' };
 }
 
+/** Nobody works in the company until an operator enables it again, and what it shows to strangers rests. */
+export const isDisabled = (db: Database, companyId: string) =>
+  db.one('SELECT 1 FROM companies WHERE id = :companyId AND disabled_at IS NOT NULL', { companyId }) !==
+  undefined;
+
+export type Maker = { caller: Caller; company: CompanyAccess };
+
+/**
+ * Who answers for what acts by itself, with the rights that he has now. Nobody does once he has left, and then it pauses.
+ * While its company is disabled it "rests": it keeps what comes, and goes on later.
+ */
+export function actAs(
+  db: Database,
+  record: { company_id: string; created_by: string | null },
+  now: string
+): Maker | 'rests' | undefined {
+  const { company_id: id, created_by: userId } = record;
+  if (isDisabled(db, id)) return 'rests';
+  const caller = userId ? inNameOf(db, userId) : undefined;
+  const company = caller && findCompanyAccess(db, caller, id, now);
+  return company && { caller, company };
+}
+
 function identifyKey(db: Database, key: string, now: string): Caller {
   const hash = hashSecret(key);
   const caller = db.remember(`key ${hash} ${now.slice(0, 19)}`, () => findKey(db, hash, now));
@@ -152,21 +175,21 @@ function findKey(db: Database, hash: string, now: string): Caller | undefined {
  */
 const accessSql = `
   SELECT companies.id, companies.name, companies.pib, companies.region, companies.type, members.permissions,
-    roles.permissions AS more, 1 AS is_member, NULL AS families
+    roles.permissions AS more, 1 AS is_member, NULL AS given, NULL AS families
   FROM members JOIN companies ON companies.id = members.company_id LEFT JOIN roles ON roles.id = members.role_id
   WHERE members.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
     AND companies.disabled_at IS NULL
   UNION ALL
   SELECT companies.id, companies.name, companies.pib, companies.region, 'accountant_client',
-    accountant_clients.permissions, NULL, 0, NULL
+    members.permissions, roles.permissions, 1, accountant_clients.permissions, NULL
   FROM members JOIN accountant_clients ON accountant_clients.accountant_id = members.company_id AND accountant_clients.ended_at IS NULL
   JOIN companies ON companies.id = accountant_clients.client_id
-  JOIN companies firms ON firms.id = members.company_id
+  JOIN companies firms ON firms.id = members.company_id LEFT JOIN roles ON roles.id = members.role_id
   WHERE members.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
     AND companies.disabled_at IS NULL AND firms.disabled_at IS NULL
   UNION ALL
   SELECT companies.id, companies.name, companies.pib, companies.region, companies.type,
-    support_grants.permissions, NULL, 0, support_grants.families
+    support_grants.permissions, NULL, 0, NULL, support_grants.families
   FROM support_grants JOIN companies ON companies.id = support_grants.company_id
   WHERE support_grants.user_id = :userId AND (:companyId IS NULL OR companies.id = :companyId)
     AND revoked_at IS NULL AND starts_at <= :now AND ends_at > :now AND companies.disabled_at IS NULL`;
@@ -175,9 +198,15 @@ type AccessRow = Omit<CompanyAccess, 'permissions' | 'families'> & {
   permissions: string;
   more: string | null;
   is_member: number;
+  /** What a client lets his accountant firm do. */
+  given: string | null;
   /** Null for whoever belongs to the company, and reaches everything in it that his rights allow. */
   families: string | null;
 };
+
+/** What an accountant may do for a client: of all that his firm may, only what he may do at home, too. */
+export const rightsAtClient = (atHome: readonly PermissionKey[], given: readonly PermissionKey[]) =>
+  given.includes('*') ? [...atHome] : given.filter((key) => holdsAny(atHome, [key]));
 
 /** The companies that the caller reaches with the request at hand, each with what he may do there by it. */
 export function listCompanyAccess(
@@ -201,6 +230,12 @@ export function listCompanyAccess(
   for (const row of db.all<AccessRow>(accessSql, { userId: user.id, companyId, now })) {
     const families = row.families === null ? undefined : parseList<FamilyAccess>(row.families);
     if (families && !reaches(families)) continue;
+    const held: PermissionKey[] =
+      row.is_member && user.type === 'admin'
+        ? ['*']
+        : [...parseList<PermissionKey>(row.permissions), ...parseList<PermissionKey>(row.more)];
+    const permissions = row.given === null ? held : rightsAtClient(held, parseList(row.given));
+    if (row.given !== null && permissions.length === 0) continue;
     const known: CompanyAccess = companies.get(row.id) ?? {
       id: row.id,
       name: row.name,
@@ -210,10 +245,6 @@ export function listCompanyAccess(
       permissions: [],
       families: []
     };
-    const permissions: PermissionKey[] =
-      row.is_member && user.type === 'admin'
-        ? ['*']
-        : [...parseList<PermissionKey>(row.permissions), ...parseList<PermissionKey>(row.more)];
     companies.set(row.id, {
       ...known,
       permissions: [...new Set([...known.permissions, ...permissions])],
@@ -232,6 +263,10 @@ export function findCompanyAccess(db: Database, caller: Caller, companyId: strin
 /** For what is remembered of a caller's rights: they also depend on what he asks for. */
 export const identityOf = (caller: Caller) =>
   `${caller.kind === 'person' ? caller.user.id : caller.keyId} ${caller.needs}`;
+
+/** Whether what belongs to another family than the request's may be told, too. Only members see all. */
+export const isTold = ({ families }: Pick<CompanyAccess, 'families'>, family: FamilyAccess) =>
+  families?.includes(family) ?? true;
 
 export function holdsAny(held: readonly PermissionKey[], needed: readonly PermissionKey[]) {
   return needed.length === 0 || held.includes('*') || needed.some((key) => held.includes(key));

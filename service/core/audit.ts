@@ -9,8 +9,39 @@ defineStep(
   "ALTER TABLE audit_log ADD COLUMN subject TEXT NOT NULL DEFAULT ''"
 );
 
-/** Who a change is booked on. */
-export type Booking = { userId?: string; companyId?: string };
+defineStep('2027-01-01 core: long lists in the log are cut', (db) => {
+  const long = db.all<{ id: string }>('SELECT id FROM audit_log WHERE length(details) > 10000');
+  for (const { id } of long) {
+    const { details } = db.one<{ details: string }>('SELECT details FROM audit_log WHERE id = :id', { id })!;
+    db.update('audit_log', id, { details: JSON.stringify(withoutSecrets(JSON.parse(details))) });
+  }
+});
+
+defineStep('2027-01-05 core: the log says of which files it tells', (db) => {
+  db.run("ALTER TABLE audit_log ADD COLUMN node_ids TEXT NOT NULL DEFAULT '[]'");
+  const naming = db.all<{ id: string }>(
+    `SELECT id FROM audit_log WHERE path || details GLOB '*${'[0-9]'.repeat(10)}*'
+       OR action GLOB '*:shareLinkId*' OR action GLOB '*:deliveryItemId*'`
+  );
+  for (const { id } of naming) {
+    const { action, path, details } = db.one<{ action: string; path: string; details: string }>(
+      'SELECT action, path, details FROM audit_log WHERE id = :id',
+      { id }
+    )!;
+    const files = nodesIn(path, JSON.parse(details));
+    // To which file these led nobody knows any more; one that doesn't exist is only for administrators.
+    if (/:(shareLink|deliveryItem)Id/.test(action)) files.push(0);
+    if (files.length > 0) db.update('audit_log', id, { node_ids: JSON.stringify(files) });
+  }
+});
+
+/** Who a change is booked on, and what the records were called that it names. */
+export type Booking = { userId?: string; companyId?: string } & Partial<Subject>;
+export type Subject = {
+  subject: string;
+  /** Files and folders that these records tell of, such as that of a public link. */
+  nodeIds: number[];
+};
 
 const secretNames =
   /passw|secret|token|credential|authorization|cookie|api_?key|private_?key|recovery|^code$|^otp$|challenge|workflow_url/i;
@@ -26,10 +57,11 @@ type Change = Pick<Call, 'db' | 'now' | 'device'> & {
 export function writeAudit(
   endpoint: Endpoint,
   { db, now, params, body, caller, device }: Change,
-  { userId, companyId }: Booking,
-  subject: string
+  { userId, companyId, subject = '', nodeIds = [] }: Booking
 ) {
   const id = newId();
+  const path = loggedPath(endpoint, params);
+  const details = withoutSecrets(body) ?? null;
   db.insert('audit_log', {
     id,
     at: now,
@@ -37,13 +69,27 @@ export function writeAudit(
     user_id: userId,
     session_id: caller?.kind === 'person' ? caller.sessionId : undefined,
     action: `${endpoint.method} ${endpoint.path}`,
-    path: loggedPath(endpoint, params),
+    path,
     subject,
-    details: JSON.stringify(withoutSecrets(body) ?? null),
+    details: JSON.stringify(details),
+    node_ids: JSON.stringify([...new Set([...nodeIds, ...nodesIn(path, details)])]),
     ip: device.ip,
     user_agent: device.userAgent
   });
   return id;
+}
+
+/** Under such names ids are sent. */
+export const isIdName = (name: string) => /(^|_)ids?$|Id$/.test(name);
+
+/** The files and folders that a call names by their ids, which no other records have as long. */
+const nodesIn = (path: string, details: unknown) => numbersIn({ ids: path.split('/'), details });
+
+function numbersIn(value: unknown, name = ''): number[] {
+  if (typeof value === 'string') return isIdName(name) && /^\d{10,15}$/.test(value) ? [Number(value)] : [];
+  return Object.entries(value ?? {}).flatMap(([key, inner]) =>
+    numbersIn(inner, Array.isArray(value) ? name : key)
+  );
 }
 
 const longestText = 500;
@@ -58,17 +104,30 @@ export function loggedText(text: string) {
   return start !== text || shown.length > longestText ? `${shown.slice(0, longestText)}…` : shown;
 }
 
-/** A copy for the log: secrets fall out by their names and from addresses, and long texts are cut. */
-export function withoutSecrets(value: unknown): unknown {
-  if (typeof value === 'string') return loggedText(value);
-  if (Array.isArray(value)) return value.map(withoutSecrets);
-  if (!value || typeof value !== 'object') return value;
+const isNested = (value: unknown) => typeof value === 'object' && value !== null;
+const longestList = 20;
+/** Of all that one call has sent, however deep it lies: nobody reads more in a log. */
+const mostValues = 400;
+
+/** A copy for the log: secrets fall out by their names and from addresses, and long texts and lists are cut. */
+export function withoutSecrets(value: unknown, room = { values: mostValues }): unknown {
+  if (!value || typeof value !== 'object') {
+    room.values -= 1;
+    return typeof value === 'string' ? loggedText(value) : value;
+  }
   if (value instanceof Uint8Array) return undefined;
-  return Object.fromEntries(
-    Object.entries(value)
-      .filter(([name]) => !secretNames.test(name))
-      .map(([name, inner]) => [name, withoutSecrets(inner)])
-  );
+  const shown: [string, unknown][] = [];
+  // What a record says of itself comes before its lists, or these could take all the room.
+  const entries = Object.entries(value)
+    .filter(([name]) => !secretNames.test(name))
+    .sort(([, one], [, other]) => Number(isNested(one)) - Number(isNested(other)));
+  for (const [name, inner] of entries) {
+    if (room.values <= 0 || (Array.isArray(value) && shown.length === longestList)) break;
+    shown.push([name, withoutSecrets(inner, room)]);
+  }
+  const left = entries.length - shown.length;
+  if (Array.isArray(value)) return [...shown.map(([, inner]) => inner), ...(left > 0 ? [`+${left}`] : [])];
+  return Object.fromEntries([...shown, ...(left > 0 ? [['…', `+${left}`]] : [])]) as unknown;
 }
 
 const secretTexts: [RegExp, string][] = [

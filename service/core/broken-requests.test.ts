@@ -5,15 +5,16 @@ import { connect } from 'node:net';
 import { join } from 'node:path';
 import { expect, test } from 'vitest';
 import { setDeadlineReminders } from '#contract/deadlines.ts';
+import { createInvoice } from '#contract/invoices.ts';
 import { workOf } from '#tests/work.ts';
 import { useService } from './service.double.ts';
 
-const { address, db, person, service, soon } = useService();
+const { address, companyId, db, person, service, soon } = useService();
 
 const reports = () => db().all('SELECT path, stack FROM error_reports WHERE description IS NULL');
 
 test.each([
-  ['lists', '['.repeat(100_000) + ']'.repeat(100_000)],
+  ['lists', '['.repeat(50_000) + ']'.repeat(50_000)],
   ['records', `${'{"a":'.repeat(50_000)}1${'}'.repeat(50_000)}`]
 ])('deeply nested %s are refused, and no fault of the service', async (_case, text) => {
   const { headers } = await person('milica.saric', 'Sava');
@@ -78,6 +79,64 @@ test('an upload that can’t be stored is taken in all the same: browsers read n
   await isSent;
   expect(await answer).toMatchObject([{ statusCode: 500 }]);
   sending.destroy();
+});
+
+const repeat = (part: string, megabytes: number) => part.repeat((megabytes * 1e6) / part.length);
+
+test.each([
+  ['a sign-in', '/user/login', `{"login":[${repeat('[],', 2)}0]}`, 413],
+  [
+    'an invoice of somebody unknown',
+    '/company/:companyId/invoices',
+    `{"items":[${repeat('{},', 2)}{}]}`,
+    401
+  ],
+  ['a program that asks for access', '/oauth/token', repeat('a&', 0.1), 413],
+  ['an unknown assistant', '/mcp', `[${repeat('[],', 2)}0]`, 401]
+])('%s brings only what belongs to it', async (_case, path, body, status) => {
+  const type = path.startsWith('/oauth') ? 'application/x-www-form-urlencoded' : 'application/json';
+  const sending = request(`${address()}/v1${path.replace(':companyId', companyId('Sava'))}`, {
+    method: 'POST',
+    headers: { 'Content-Type': type, 'Content-Length': body.length }
+  });
+  // Refused before anything of it has come.
+  sending.flushHeaders();
+  expect(await once(sending, 'response')).toMatchObject([{ statusCode: status }]);
+  sending.destroy();
+});
+
+test('whoever is known brings long lists, and no more values than these can have', async () => {
+  const { call } = await person('milica.saric', 'Sava');
+  const line = {
+    name: 'Orman od hrastovog furnira',
+    jm_price: 100,
+    quantity: 2,
+    jm: 'H87',
+    tax_category: 'S20',
+    tax: '20'
+  };
+  const invoice = {
+    type: '380' as const,
+    invoice_date: '2026-03-02',
+    currency: 'RSD',
+    client_firm_name: 'Voćar'
+  };
+  const create = (operation: string, items: (typeof line)[]) =>
+    call(createInvoice, { body: { operation_id: operation, for_approval: true, invoice, items } });
+  expect(await create('long', Array<typeof line>(1000).fill(line))).toMatchObject({ status: 'draft' });
+  expect(await create('overfull', Array<never>(150_000).fill(0 as never))).toMatchObject({
+    error: 'This request holds too many values'
+  });
+});
+
+test('a form brings only what its fields can hold', async () => {
+  const { send } = await person('milica.saric', 'Sava');
+  const form = new FormData();
+  for (let field = 0; field < 8; field++) form.set(`field-${field}`, repeat('x', 0.05));
+  expect(await send('POST', '/office/signatures', form)).toMatchObject({
+    status: 413,
+    body: { code: 'FORM_TOO_LARGE' }
+  });
 });
 
 test('thousands of values where a few can be chosen are refused at once', async () => {

@@ -27,14 +27,14 @@ const fill = endpoint('POST', '/company/:companyId/shelf', {
   body: Type.Object({
     count: Type.Integer({ minimum: 1 }),
     operation_id: Type.Optional(Id),
-    api_key: Type.Optional(Type.String())
+    api_key: Type.Optional(Id)
   }),
   answer: Box
 });
 const look = endpoint('GET', '/boxes/:boxId', { access: company(), answer: Box });
 const keep = endpoint('POST', '/company/:companyId/shelf/picture', {
   access: company(),
-  files: true,
+  files: 1,
   answer: Bytes
 });
 const show = endpoint('GET', '/company/:companyId/shelf/picture/:hash', {
@@ -59,7 +59,7 @@ handle(look, ({ params }) => {
 });
 handle(
   keep,
-  ({ uploads: [picture] }) => new FileAnswer('Polica č.png', 'image/png', { hash: picture!.hash })
+  ({ uploads: [picture] }) => new FileAnswer('Polica č.png', picture!.type, { hash: picture!.hash })
 );
 handle(show, ({ params: { hash } }) => new FileAnswer('Polica č.png', 'image/png', { hash }));
 let isPouring = false;
@@ -113,6 +113,7 @@ describe('who may call', () => {
   test('an operator inspects, and works in a company only while a grant lasts', async () => {
     const operatorCalls = await running.signIn('operator');
     const vrsac = running.companyId('Vršac Metal d.o.o.');
+    running.letIn('operator', 'Vršac', { permissions: '["settings-access"]', families: '["frame:read"]' });
     expect((await operatorCalls('GET', '/admin/shelf')).status).toBe(200);
     expect((await operatorCalls('GET', `/company/${vrsac}/data`)).status).toBe(200);
 
@@ -220,6 +221,17 @@ test('an uploaded file comes back as it was, under its own name', async () => {
   const lost = `/company/${running.companyId('Sava Oprema d.o.o.')}/shelf/picture/${'0'.repeat(64)}`;
   expect(await milica('GET', lost)).toMatchObject({ status: 404, body: { code: 'FILE_GONE' } });
 });
+
+test.each(['text/javascript', 'application/x-ecmascript; charset=utf-8'])(
+  'an upload that says it is %s never goes out as script',
+  async (type) => {
+    const milica = await running.signIn('milica.saric');
+    const form = new FormData();
+    form.append('picture', new File(['steal()'], 'polica.png', { type }));
+    const path = `/company/${running.companyId('Sava Oprema d.o.o.')}/shelf/picture`;
+    expect((await milica('POST', path, form)).headers.get('content-type')).toMatch(/^text\/plain/);
+  }
+);
 
 test('a download comes in parts, and one that is broken off leaves no file open', async () => {
   const { headers, companyId } = await running.person('milica.saric', 'Sava');

@@ -2,6 +2,7 @@ import { Readable } from 'node:stream';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { MultipartFile } from '@fastify/multipart';
 import type { FastifyReply, FastifyRequest } from 'fastify';
+import type { TObject } from 'typebox';
 import { Bytes, familyAccess, type Endpoint } from '#contract/endpoint.ts';
 import {
   findCompanyAccess,
@@ -23,14 +24,16 @@ import {
   type ChangeInParts,
   type CookieOptions,
   type Registered,
-  uploadLimit,
+  largestUpload,
   type Upload
 } from './handle.ts';
-import { admitKey, countKeyCall } from './keys.ts';
+import { admitKey, countEndedKey, countKeyCall } from './keys.ts';
 import { Repetition, runOnce } from './operations.ts';
+import { inLineOf, type Line } from './places.ts';
 import { forbidden, notFound, Refusal } from './refusal.ts';
 import { readRange } from './ranges.ts';
 import type { Service } from './service.ts';
+import { largestBodyOf } from './sizes.ts';
 import { subjectOf } from './subjects.ts';
 import { findAnswerFault, readInput } from './validation.ts';
 import type { Visit } from './visits.ts';
@@ -57,10 +60,14 @@ export async function answerCall(
   // The router takes "/notes/" for a note without an id.
   if (Object.values(params).includes('')) throw notFound('This record');
   if (endpoint.access.kind !== 'anyone') admitClient(service.db, request.headers['x-app-version']);
-  const caller =
-    endpoint.access.kind === 'anyone'
-      ? undefined
-      : { ...identifyRequest(service, request, now), needs: familyAccess(endpoint) };
+  let caller: Caller | undefined;
+  try {
+    if (endpoint.access.kind !== 'anyone')
+      caller = { ...identifyRequest(service, request, now), needs: familyAccess(endpoint) };
+  } catch (error) {
+    countEndedKey({ db: service.db, authorization: request.headers.authorization, endpoint, now }, reply.raw);
+    throw error;
+  }
   visit.caller = caller;
   visit.userId = caller && userIdOf(caller);
   if (caller?.kind === 'person') noteActivity(service.db, caller.sessionId, now);
@@ -72,7 +79,7 @@ export async function answerCall(
   const company = admit(service, endpoint, request, visit);
 
   const form = endpoint.files
-    ? await readForm(storeFile, request, uploadLimit(endpoint, service.db, params) ?? largestOf(endpoint))
+    ? await readForm(storeFile, request, endpoint, largestUpload(endpoint, service.db, params))
     : undefined;
   const body = endpoint.body === Bytes ? request.body : readBody(endpoint, form?.fields, request.body);
   visit.body = body;
@@ -107,9 +114,9 @@ export async function answerCall(
 
   const change = <Value>(work: () => Value) =>
     service.db.transaction(() => {
-      if (endpoint.audit !== false) visit.subject = subjectOf(endpoint, call);
+      if (endpoint.audit !== false) Object.assign(visit, subjectOf(endpoint, call));
       const result = runOnce(endpoint, call, work);
-      if (endpoint.audit !== false) visit.auditId = writeAudit(endpoint, call, visit, visit.subject!);
+      if (endpoint.audit !== false) visit.auditId = writeAudit(endpoint, call, visit);
       return result;
     });
 
@@ -124,8 +131,8 @@ export async function answerCall(
       try {
         const changePart = () => {
           if (number === 0 && endpoint.audit !== false) {
-            visit.subject = subjectOf(endpoint, call);
-            visit.auditId = writeAudit(endpoint, call, visit, visit.subject);
+            Object.assign(visit, subjectOf(endpoint, call));
+            visit.auditId = writeAudit(endpoint, call, visit);
           }
           return runOnce(endpoint, call, () => work(part), ` ${number}`);
         };
@@ -139,7 +146,7 @@ export async function answerCall(
     return answers;
   };
 
-  const run = handler as (call: unknown) => unknown;
+  const run = (call: unknown) => inLineOf(lineOf(visit), () => (handler as (call: unknown) => unknown)(call));
   if (isHeavy) await myTurn();
   let answer: unknown;
   try {
@@ -159,12 +166,18 @@ export async function answerCall(
   return answer ?? {};
 }
 
+/** Colleagues share what their company may take, and each has a line of his own. */
+function lineOf({ caller, companyId, ip }: Visit): Line {
+  const line = !caller ? ip : caller.kind === 'person' ? caller.user.id : caller.keyId;
+  return { line, holder: companyId ?? line };
+}
+
 /** The fields of a form are texts, like those of an address. */
 function readBody({ body }: Endpoint, fields: Record<string, unknown> | undefined, sent: unknown) {
   return body && readInput(body, fields ?? sent ?? {}, fields ? 'query' : 'body');
 }
 
-function identifyRequest(service: Service, request: FastifyRequest, now: string) {
+export function identifyRequest(service: Service, request: FastifyRequest, now: string) {
   const [scheme, token] = (request.headers.authorization ?? '').split(' ');
   // Pictures and downloads can't carry a header; the cookie serves them, and can't change anything.
   const credential =
@@ -218,17 +231,35 @@ function findCompanyId(
   return companyId;
 }
 
+const usualFile = 512 * 1024 ** 2;
 const largeFile = 16 * 1024 ** 3;
+/** Nobody asked for these, and they fall out, as those of a record do. */
+const spareFields = 10;
 
-const largestOf = ({ files }: Endpoint) => (files === 'large' ? largeFile : undefined);
-
-async function readForm(storeFile: StoreFile, request: FastifyRequest, fileSize?: number) {
+async function readForm(
+  storeFile: StoreFile,
+  request: FastifyRequest,
+  endpoint: Endpoint,
+  fileSize = endpoint.files === 'large' ? largeFile : usualFile
+) {
   const uploads: Upload[] = [];
   const fields: Record<string, unknown> = {};
-  const parts = request.parts(fileSize ? { limits: { fileSize } } : {});
+  let room = largestBodyOf(endpoint);
+  const parts = request.parts({
+    limits: {
+      fileSize,
+      files: endpoint.files === 'large' ? 1 : endpoint.files,
+      fieldSize: room,
+      fields: spareFields + Object.keys((endpoint.body as TObject | undefined)?.properties ?? {}).length
+    }
+  });
   try {
     for await (const part of received(parts)) {
       if (part.type === 'field') {
+        room -= String(part.value).length;
+        if (part.valueTruncated || room < 0) {
+          throw new Refusal(413, 'FORM_TOO_LARGE', 'The fields of this form hold too much');
+        }
         fields[part.fieldname] = part.value;
         continue;
       }
@@ -262,6 +293,8 @@ async function* wholeFile({ file, filename }: MultipartFile) {
   if (file.truncated) throw new Refusal(413, 'FILE_TOO_LARGE', `${filename} is too large`);
 }
 
+const scriptType = /(java|ecma|live|j)script/i;
+
 export async function sendFile(
   service: Service,
   reply: FastifyReply,
@@ -273,7 +306,8 @@ export async function sendFile(
     (sign) => `%${sign.charCodeAt(0).toString(16)}`
   );
   const description = {
-    'Content-Type': type,
+    // The page may run scripts of its own origin, and nobody's upload is one.
+    'Content-Type': scriptType.test(type) ? 'text/plain' : type,
     'Content-Disposition': `${inline ? 'inline' : 'attachment'}; filename*=UTF-8''${encodedName}`,
     'Cache-Control': 'private, no-cache'
   };

@@ -3,6 +3,16 @@ import { foldText } from '#domain/search-text.ts';
 type Value = string | number;
 type Chosen = Value | boolean | null | undefined;
 
+/** As `foldText` does with the letters that names here are written in. */
+const plainLetters = { ŠšŚś: 's', ČčĆć: 'c', Žž: 'z', Đđ: 'd', Ää: 'a', Öö: 'o', Üü: 'u' };
+/** By it names are found, and stand in order: "Šumadija" lies beside "Sava", not behind "Zlatar". */
+export const folded = (sql: string) => {
+  const plain = Object.entries(plainLetters)
+    .flatMap(([letters, letter]) => [...letters].map((one) => [one, letter] as const))
+    .reduce((text, [one, letter]) => `replace(${text}, '${one}', '${letter}')`, sql);
+  return `replace(lower(${plain}), 'dj', 'd')`;
+};
+
 /**
  * What a list is narrowed by. What its reader leaves open narrows nothing: neither nothing at all nor "" nor false. The
  * named values are for other parts of the statement too.
@@ -37,10 +47,14 @@ export class Conditions {
     return this;
   }
 
-  /** Finds a typed text in any of these columns, whatever its case. */
-  addText(text: string | undefined, columns: string[]) {
-    const tests = columns.map((column) => `${column} LIKE ? ESCAPE '\\'`);
+  /**
+   * Finds a typed text in any of these columns, whatever its case; in some of them only where a row passes a test, which
+   * is asked last.
+   */
+  addText(text: string | undefined, columns: string[], closed?: { columns: string[]; test: string }) {
+    const anyOf = (some: string[]) => some.map((column) => `${column} LIKE ? ESCAPE '\\'`).join(' OR ');
     const typed = text?.trim().replace(/[\\%_]/g, '\\$&');
-    return this.add(`(${tests.join(' OR ')})`, typed && `%${typed}%`);
+    const more = closed ? ` OR (${anyOf(closed.columns)}) AND ${closed.test}` : '';
+    return this.add(`(${anyOf(columns)}${more})`, typed && `%${typed}%`);
   }
 }

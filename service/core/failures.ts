@@ -4,7 +4,7 @@ import { v7 as newId } from 'uuid';
 import { findCompanyAccess } from './access.ts';
 import { hideSecrets } from './audit.ts';
 import type { Database } from './database.ts';
-import { Refusal } from './refusal.ts';
+import { OutsideFailure, Refusal } from './refusal.ts';
 import type { Service } from './service.ts';
 import type { Visit } from './visits.ts';
 
@@ -17,6 +17,12 @@ export function refuse(
   /** Unknown where the call has found no feature. */
   visit?: Visit
 ) {
+  // What is gone may come back: without this, browsers keep a 410 for good.
+  void reply.header('Cache-Control', 'no-store');
+  if (error instanceof OutsideFailure) {
+    console.error(`[${request.id}] ${error.message}`);
+    return refuse(service, error.refusal, request, reply, visit);
+  }
   if (error instanceof Refusal) {
     return reply
       .status(error.status)

@@ -24,20 +24,23 @@ const diskReserve = 512 * 1024 ** 2;
 /** So much of a large file arrives between two looks at the disk. */
 const betweenLooks = 16 * 1024 ** 2;
 
-const references: { table: string; column: string }[] = [];
+/** Where stored files are named. */
+export const fileReferences: { table: string; column: string }[] = [];
 
 /** Whoever notes stored files in a table says in which column. A file that stands in none of them is deleted. */
 export function defineFileReference(table: string, column: string) {
-  references.push({ table, column });
+  fileReferences.push({ table, column });
 }
 
 const isReferred = (db: Database, hash: string) =>
-  references.some(({ table, column }) => db.one(`SELECT 1 FROM ${table} WHERE ${column} = :hash`, { hash }));
+  fileReferences.some(({ table, column }) =>
+    db.one(`SELECT 1 FROM ${table} WHERE ${column} = :hash`, { hash })
+  );
 
 /** For work that deletes rows of any feature: what it answers tells of the files that they named. */
 export function watchDeletedFiles(db: Database) {
   db.run('CREATE TEMP TABLE IF NOT EXISTS deleted_files (hash TEXT PRIMARY KEY) WITHOUT ROWID');
-  for (const { table, column } of references) {
+  for (const { table, column } of fileReferences) {
     db.run(`CREATE TEMP TRIGGER IF NOT EXISTS deleted_${column}_of_${table} AFTER DELETE ON main.${table}
             WHEN old.${column} IS NOT NULL BEGIN INSERT OR IGNORE INTO deleted_files VALUES (old.${column}); END`);
   }

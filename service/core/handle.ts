@@ -103,18 +103,19 @@ export function handleSlowly<E extends Endpoint>(endpoint: E, handler: SlowHandl
 }
 
 type AdmitUpload = (db: Database, params: never) => number;
-const uploadLimits = new Map<Endpoint, AdmitUpload>();
+const admissions = new Map<Endpoint, AdmitUpload>();
 
 /** Refuses a form before anything of it is stored, or says how many bytes each of its files may have. */
 export function beforeUpload<E extends Endpoint>(
   endpoint: E,
   admit: (db: Database, params: Params<E>) => number
 ) {
-  uploadLimits.set(endpoint, admit as AdmitUpload);
+  admissions.set(endpoint, admit as AdmitUpload);
 }
 
-export const uploadLimit = (endpoint: Endpoint, db: Database, params: Record<string, string>) =>
-  uploadLimits.get(endpoint)?.(db, params as never);
+/** Of each file, in bytes; nothing where the contract's usual limit holds. */
+export const largestUpload = (endpoint: Endpoint, db: Database, params: Record<string, string>) =>
+  admissions.get(endpoint)?.(db, params as never);
 
 /**
  * Null: this id alone doesn't say it, and the next one that is named here does. What companies share belongs to the one

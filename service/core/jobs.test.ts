@@ -199,7 +199,7 @@ test('what the clock had planned while the machine was off is made up for once',
   await rm(folder, { recursive: true });
 });
 
-test('old jobs are forgotten, but not those of people, nor when each kind has run last', () => {
+test('old jobs are forgotten, but not those of people, nor when each kind has run last', async () => {
   const old = [
     ['2020-01-01', null],
     ['2020-01-02', userId('milica.saric')],
@@ -209,6 +209,6 @@ test('old jobs are forgotten, but not those of people, nor when each kind has ru
     const times = { created_at: day, finished_at: day };
     db().insert('jobs', { id: day, type: 'OLD', user_id, status: 'completed', input: 'null', ...times });
   }
-  forgetOldJobs(db(), '2021-01-01');
+  await forgetOldJobs(service(), '2021-01-01');
   expect(old.map(([id]) => Boolean(findJob(service(), id)))).toEqual([false, true, true]);
 });

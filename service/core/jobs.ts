@@ -1,8 +1,10 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
 import type { Job, JobStatus } from '#contract/jobs.ts';
 import { lastTime, nextTime } from './clock.ts';
 import type { Database } from './database.ts';
 import { emit } from './events.ts';
+import { inLineOf } from './places.ts';
 import { Refusal } from './refusal.ts';
 import type { Service } from './service.ts';
 
@@ -57,6 +59,14 @@ export class RunningJob {
   /** Whether jobs of other lines wait for a place. Work that can go on for hours lets them pass by `again()`. */
   get othersWait() {
     return queues.get(this.service.db)!.othersWait(this.#line.type, this.#line.line);
+  }
+
+  /**
+   * From here on nobody can stop it: half of what it writes would be worse than nothing. Cut short by the end of the
+   * service, it begins anew.
+   */
+  mustFinish() {
+    noteJob(this.service.db, this.id, { can_stop: 0 });
   }
 
   progress(percent: number) {
@@ -376,8 +386,9 @@ async function runJob(service: Service, kind: Kind, row: JobRow, input: unknown)
   const { db } = service;
   const { id, type } = row;
   const job = new RunningJob(service, row);
+  const line = { line: `${type} ${row.line}`, holder: row.company_id ?? row.user_id ?? row.line };
   try {
-    const result = await kind.work(job, input as never);
+    const result = await inLineOf(line, () => kind.work(job, input as never));
     // The service is closing: the job stays open and begins again at the next start.
     if (service.closed) return;
     if (result instanceof Again && !job.stopped) standAgain(db, row, result.at);
@@ -468,14 +479,23 @@ function takePeriod(db: Database, clock: string, { id, type, input, start_at: pl
  * What the service did by itself long ago, but for the last of each kind in a company, since lists say when that was.
  * What people have started stays, as their records refer to it.
  */
-export function forgetOldJobs(db: Database, before: string) {
-  db.run(
-    `DELETE FROM jobs WHERE finished_at < :before AND user_id IS NULL AND EXISTS (
-       SELECT 1 FROM jobs AS later
-       WHERE later.company_id IS jobs.company_id AND later.type = jobs.type AND later.created_at > jobs.created_at
-     )`,
-    { before }
-  );
+export async function forgetOldJobs(service: Service, before: string) {
+  const { db } = service;
+  const findEnd = 'SELECT max(id) AS end FROM (SELECT id FROM jobs WHERE id > :start ORDER BY id LIMIT 2000)';
+  for (let start: string | null = ''; !service.closed; await nextTurn()) {
+    const { end }: { end: string | null } = db.one<{ end: string | null }>(findEnd, { start })!;
+    if (end === null) return;
+    db.withoutWaiting(() =>
+      db.run(
+        `DELETE FROM jobs WHERE id > :start AND id <= :end AND finished_at < :before AND user_id IS NULL AND EXISTS (
+           SELECT 1 FROM jobs AS later
+           WHERE later.company_id IS jobs.company_id AND later.type = jobs.type AND later.created_at > jobs.created_at
+         )`,
+        { start, end, before }
+      )
+    );
+    start = end;
+  }
 }
 
 function findByKey(db: Database, type: string, key: string) {

@@ -1,7 +1,7 @@
 import { BlockList, isIP } from 'node:net';
 import type { ServerResponse } from 'node:http';
 import type { Endpoint } from '#contract/endpoint.ts';
-import type { Caller } from './access.ts';
+import { hashSecret, type Caller } from './access.ts';
 import { collect } from './counting.ts';
 import type { Database } from './database.ts';
 import { dayOf } from './days.ts';
@@ -90,4 +90,16 @@ export function countKeyCall({ db, key, endpoint, now }: Use, response: ServerRe
       errors: response.statusCode >= 400 ? 1 : 0
     })
   );
+}
+
+/** A company sees that a program still calls with a key that was revoked or has expired. */
+export function countEndedKey(
+  { authorization = '', ...use }: Omit<Use, 'key'> & { authorization?: string },
+  response: ServerResponse
+) {
+  const key = use.db.one<Use['key']>(
+    'SELECT id AS keyId, company_id AS companyId FROM api_keys WHERE key_hash = :hash',
+    { hash: hashSecret(authorization.replace(/^\S+ /, '')) }
+  );
+  if (key) countKeyCall({ ...use, key }, response);
 }

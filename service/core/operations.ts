@@ -1,7 +1,9 @@
+import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Endpoint } from '#contract/endpoint.ts';
-import type { Database } from './database.ts';
+import { defineStep } from './database.ts';
 import type { Call } from './handle.ts';
 import { Refusal } from './refusal.ts';
+import type { Service } from './service.ts';
 
 /** Ends a change that was already made; its caller gets the answer of the first time. */
 export class Repetition extends Error {
@@ -39,12 +41,32 @@ export function runOnce<Value>(endpoint: Endpoint, call: Call, work: () => Value
   if (first && first.wish !== null && first.wish !== wish) {
     throw new Refusal(409, 'OPERATION_CONFLICT', 'Something else was already done under this operation id');
   }
-  if (first) throw new Repetition(JSON.parse(first.answer));
+  if (first) throw new Repetition(JSON.parse(db.vault.open(first.answer)!));
   const answer = work();
-  db.insert('operations', { ...operation, wish, answer: JSON.stringify(answer ?? null), at: now });
+  db.insert('operations', {
+    ...operation,
+    wish,
+    answer: db.vault.seal(JSON.stringify(answer ?? null)),
+    at: now
+  });
   return answer;
 }
 
+// They may tell links that open something, so a copy of the database alone doesn't show them.
+defineStep('2027-01-01 core: answers of operations are sealed', (db) => {
+  const which = 'WHERE caller = :caller AND operation_id = :operation_id AND action = :action';
+  // One by one: the answers of a month are too much at once.
+  for (const key of db.all<Record<string, string>>('SELECT caller, operation_id, action FROM operations')) {
+    const { answer } = db.one<{ answer: string }>(`SELECT answer FROM operations ${which}`, key)!;
+    db.run(`UPDATE operations SET answer = :answer ${which}`, { ...key, answer: db.vault.seal(answer) });
+  }
+  db.run('CREATE INDEX operations_by_time ON operations (at)');
+});
+
 /** Nobody repeats a call after weeks, and the answers are as large as what was written. */
-export const forgetOldOperations = (db: Database, before: string) =>
-  db.run('DELETE FROM operations WHERE at < :before', { before });
+export async function forgetOldOperations(service: Service, before: string) {
+  const { db } = service;
+  const some = `DELETE FROM operations WHERE (caller, operation_id, action) IN (
+    SELECT caller, operation_id, action FROM operations WHERE at < :before ORDER BY at LIMIT 100)`;
+  while (!service.closed && db.withoutWaiting(() => db.run(some, { before })) > 0) await nextTurn();
+}

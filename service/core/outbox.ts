@@ -1,4 +1,5 @@
 import { v7 as newId } from 'uuid';
+import { oneLine } from '#domain/one-line.ts';
 import { hashSecret } from './access.ts';
 import { defineStep, type Database } from './database.ts';
 import { timeZone } from './days.ts';
@@ -43,7 +44,7 @@ export function sendMail(
     at: new Date().toISOString(),
     recipient: mail.to,
     // What others have written into it, such as a company's name, must not begin a line of its own.
-    subject: mail.subject.replace(/[\p{Cc}\p{Zl}\p{Zp}]+/gu, ' ').trim(),
+    subject: oneLine(mail.subject).trim(),
     text: db.vault.seal(mail.text)
   });
   for (const [place, { name, type, hash }] of (mail.attachments ?? []).entries())

@@ -2,6 +2,19 @@ import { setImmediate as othersFirst } from 'node:timers/promises';
 import type { RunningJob } from './jobs.ts';
 
 const pieceSize = 40;
+const sliceMilliseconds = 8;
+
+/** Goes through a long list. Others get their answers in between, however long it is. */
+export async function eachInTurn<Item>(items: Iterable<Item>, work: (item: Item) => unknown) {
+  let end = performance.now() + sliceMilliseconds;
+  for (const item of items) {
+    const done = work(item);
+    if (done instanceof Promise) await done;
+    if (performance.now() < end) continue;
+    await othersFirst();
+    end = performance.now() + sliceMilliseconds;
+  }
+}
 
 /**
  * Writes a few records at a time, so that everybody else gets his turn in between. `note` counts them in the same

@@ -19,6 +19,20 @@ export class Refusal extends Error {
   }
 }
 
+/** Somebody else's system fails, and may do better later. A job tries again; whoever waits himself gets the refusal. */
+export class OutsideFailure extends Error {
+  readonly #refusal: Refusal;
+
+  constructor(message: string, refusal: Refusal, options?: ErrorOptions) {
+    super(message, options);
+    this.#refusal = refusal;
+  }
+
+  get refusal() {
+    return this.#refusal;
+  }
+}
+
 export const forbidden = () => new Refusal(403, 'FORBIDDEN', 'You may not do this');
 export const notFound = (what: string) => new Refusal(404, 'NOT_FOUND', `${what} doesn't exist`);
 export const versionConflict = () =>

@@ -6,7 +6,7 @@ import multipart from '@fastify/multipart';
 import staticFiles from '@fastify/static';
 import fastify, { type FastifyInstance, type FastifyRequest } from 'fastify';
 import { v4 as randomId } from 'uuid';
-import { answerCall, sendFile } from './calls.ts';
+import { answerCall, identifyRequest, sendFile } from './calls.ts';
 import { refuse } from './failures.ts';
 import { fail, Fault, Faults } from './faults.ts';
 import { FileAnswer, registered, serviceBase as base } from './handle.ts';
@@ -14,6 +14,7 @@ import { findMailAttachment, outboxPage, requireOutboxKey } from './outbox.ts';
 import { protocols, userAgentOf } from './protocols.ts';
 import { notFound, Refusal } from './refusal.ts';
 import type { Service } from './service.ts';
+import { isOverfull, largestBodyOf, usualBody } from './sizes.ts';
 import { readInput } from './validation.ts';
 import { follow, type Visit } from './visits.ts';
 
@@ -27,12 +28,11 @@ export type ServerSettings = {
   test?: boolean;
 };
 
-const uploadLimit = 512 * 1024 * 1024;
-
 export async function createServer({ service, pageFolder, origins = [], test = false }: ServerSettings) {
   const app = fastify({
     genReqId: () => randomId(),
-    bodyLimit: 10 * 1024 * 1024,
+    // Contracts say where more may come, and protocols name their own limit.
+    bodyLimit: usualBody,
     // Browsers keep idle connections open for a minute; stopping doesn't wait for them.
     forceCloseConnections: true,
     routerOptions: { maxParamLength: 500 },
@@ -40,7 +40,12 @@ export async function createServer({ service, pageFolder, origins = [], test = f
   });
   app.setErrorHandler((error, request, reply) => refuse(service, error, request, reply));
   await app.register(cookie);
-  await app.register(multipart, { limits: { fileSize: uploadLimit, files: 100 } });
+  await app.register(multipart);
+  const parseJson = app.getDefaultJsonParser('error', 'error');
+  app.addContentTypeParser<string>('application/json', { parseAs: 'string' }, (request, text, done) => {
+    if (!isOverfull(text)) return parseJson(request, text, done);
+    done(Object.assign(new Error('This request holds too many values'), { statusCode: 413 }), undefined);
+  });
   app.addContentTypeParser('application/timestamp-query', { parseAs: 'buffer' }, (_request, body, done) =>
     done(null, body)
   );
@@ -113,9 +118,16 @@ function addCalls(app: FastifyInstance, service: Service, test: boolean) {
     });
   }
   for (const entry of registered) {
+    const isForAnyone = entry.endpoint.access.kind === 'anyone';
+    const bodyLimit = isForAnyone ? usualBody : largestBodyOf(entry.endpoint);
     app.route({
       method: entry.endpoint.method,
       url: base + entry.endpoint.path,
+      bodyLimit,
+      // Larger bodies aren't even read before it is known who sends them.
+      onRequest: async (request) => {
+        if (bodyLimit > usualBody) identifyRequest(service, request, new Date().toISOString());
+      },
       handler: async (request, reply) => {
         const visit: Visit = {
           endpoint: entry.endpoint,

@@ -84,6 +84,20 @@ export function useService() {
     return { call, send, companyId: id, headers };
   }
 
+  /** Lets support staff into a company for an hour; permissions and families stand there as JSON. */
+  function letIn(login: string, companyName: string, limits: { permissions: string; families: string }) {
+    const { db } = running.service;
+    const { id: userId } = db.one<{ id: string }>('SELECT id FROM users WHERE username = :login', { login })!;
+    db.insert('support_grants', {
+      id: crypto.randomUUID(),
+      company_id: companyId(companyName),
+      user_id: userId,
+      ...limits,
+      starts_at: new Date().toISOString(),
+      ends_at: new Date(Date.now() + 3_600_000).toISOString()
+    });
+  }
+
   /** The text of the last mail, or of the last one to this address. */
   function lastMail(recipient?: string) {
     const { db } = running.service;
@@ -108,6 +122,7 @@ export function useService() {
     signIn,
     companyId,
     person,
+    letIn,
     lastMail,
     soon,
     /** Waits until all jobs that are due by now have ended. */

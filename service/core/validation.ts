@@ -1,8 +1,11 @@
 import type { TSchema } from 'typebox';
 import { Compile, type Validator } from 'typebox/compile';
+import { DecodeUnsafe, HasCodec } from 'typebox/value';
 import { Refusal } from './refusal.ts';
 
 const validators = new WeakMap<TSchema, Validator>();
+/** Whether something of what was sent is kept in another form, such as a name. */
+const decoded = new WeakMap<TSchema, boolean>();
 
 /** Reads what a caller sent: texts of an address become numbers and flags, fields that nobody asked for fall out. */
 export function readInput(schema: TSchema, input: unknown, from: 'body' | 'query') {
@@ -11,7 +14,7 @@ export function readInput(schema: TSchema, input: unknown, from: 'body' | 'query
   }
   const validator = validatorOf(schema);
   const value = validator.Clean(from === 'query' ? validator.Convert(input) : input);
-  if (validator.Check(value)) return value;
+  if (validator.Check(value)) return decoded.get(schema) ? DecodeUnsafe({}, schema, value) : value;
   const [first] = validator.Errors(value);
   const field = fieldOf(first);
   throw new Refusal(400, 'INVALID_REQUEST', `${field || 'The request'}: ${first?.message ?? 'not valid'}`, {
@@ -44,6 +47,7 @@ function validatorOf(schema: TSchema) {
   if (!validator) {
     validator = Compile(schema) as Validator;
     validators.set(schema, validator);
+    decoded.set(schema, HasCodec(schema));
   }
   return validator;
 }

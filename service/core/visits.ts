@@ -16,8 +16,9 @@ export type Visit = {
   body?: unknown;
   ip: string;
   userAgent: string;
-  /** What the records were called that it names. */
+  /** What the records were called that it names, and of which files they tell. */
   subject?: string;
+  nodeIds?: number[];
   /** Its entry in the audit log, where it has changed something. */
   auditId?: string;
   /** Why it was refused, or has failed. */

@@ -2,9 +2,7 @@ import { Refusal } from './refusal.ts';
 import type { Order, Outcome } from './workers.ts';
 
 /** What each thread runs. An error loses its class on the way back, so a refusal travels as a record. */
-export default async function work({ module, name, input, begun }: Order): Promise<Outcome> {
-  Atomics.store(begun, 0, 1);
-  Atomics.notify(begun, 0);
+export default async function work({ module, name, input }: Order): Promise<Outcome> {
   const functions = (await import(module)) as Record<string, (input: unknown) => unknown>;
   try {
     return { value: await functions[name]!(input) };

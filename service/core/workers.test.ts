@@ -1,20 +1,29 @@
 import { expect, test } from 'vitest';
+import { inLineOf } from './places.ts';
 import type * as double from './workers.double.ts';
 import { inThreads } from './workers.ts';
 
-const work = inThreads<typeof double>(new URL('./workers.double.ts', import.meta.url), { seconds: 5 });
+const file = new URL('./workers.double.ts', import.meta.url);
+const work = inThreads<typeof double>(file);
+const short = inThreads<typeof double>(file, { seconds: 1 });
+const as = <Result>(name: string, order: () => Result) => inLineOf({ line: name, holder: name }, order);
 
-test('a thread that is lost takes nobody along, and a refusal comes back as one', async () => {
-  const lost = [work.end(undefined), ...Array.from({ length: 4 }, () => work.loseItself(undefined))].map(
-    (result) => result.catch(() => 'lost')
-  );
-  // Whoever waits until a thread is free has all his time then.
-  expect(await work.double(21)).toBe(42);
-  await expect(work.refuse('It has no pages')).rejects.toMatchObject({
+test('who loses threads takes nobody along, and a refusal comes back as one', async () => {
+  const lost = as('a stranger', () => [
+    work.end(undefined),
+    ...Array.from({ length: 5 }, () => short.loseItself(undefined))
+  ]).map((result) => result.catch(() => 'lost'));
+  const order: string[] = [];
+  const late = as('a stranger', () => work.double(() => Promise.resolve(4)));
+  void late.then(() => order.push('the stranger'));
+  expect(await as('Ana', () => work.double(21))).toBe(42);
+  order.push('Ana');
+  await expect(as('Ana', () => work.refuse('It has no pages'))).rejects.toMatchObject({
     status: 422,
     code: 'UNREADABLE',
     message: 'It has no pages'
   });
   expect(new Set(await Promise.all(lost))).toEqual(new Set(['lost']));
-  expect(await work.double(4)).toBe(8);
+  expect(await late).toBe(8);
+  expect(order).toEqual(['Ana', 'the stranger']);
 });

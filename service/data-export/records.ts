@@ -17,9 +17,14 @@ const ofOwn = (table: string, columns: string, parent: string, key: string) =>
 const tables: Record<string, string> = {
   company: `SELECT id, name, pib, mb, jbkjs, address, city, zip, country, phone, email, owner_name, owner_last_name,
     region, default_currency, created_at FROM companies WHERE id = :companyId`,
-  people: `SELECT members.id, username, email, first_name, last_name, roles.name AS role, members.created_at AS since
-    FROM members JOIN users ON users.id = user_id LEFT JOIN roles ON roles.id = role_id
-    WHERE members.company_id = :companyId`,
+  // Other tables name people by these ids, also those who have left; of these nothing else is told than their names.
+  people: `SELECT users.id, iif(members.id IS NULL, '', username) AS username, iif(members.id IS NULL, '', email) AS email,
+      first_name, last_name, roles.name AS role, members.created_at AS since
+    FROM (SELECT user_id FROM members WHERE company_id = :companyId
+          UNION SELECT user_id FROM active_days WHERE company_id = :companyId) AS known
+    JOIN users ON users.id = known.user_id
+    LEFT JOIN members ON members.user_id = users.id AND members.company_id = :companyId
+    LEFT JOIN roles ON roles.id = role_id`,
   roles: of('roles', 'id, name, permissions'),
   'bank-accounts': of(
     'bank_accounts',

@@ -223,6 +223,22 @@ test('a draft that a colleague has changed isn’t sent as it was before', async
   expect(sent).toMatchObject({ code: 'VERSION_CONFLICT' });
 });
 
+test('the list says when goods leave, also after a change', async () => {
+  const { sender, receiver } = await twoCompanies();
+  const form = { ...formOf(sender.companyId, receiver.companyId), stvarni_polazak_vreme: '07:30' };
+  const { id } = await sender.call(addDespatchDraft, { body: form });
+  const departure = async () => {
+    const { data } = await sender.call(listDespatchAdvices);
+    return data.find((advice) => advice.id === id)?.actual_despatch_time;
+  };
+  expect(await departure()).toBe('2026-05-10T07:30');
+  await sender.call(changeDespatchDraft, {
+    params: { draftId: id },
+    body: { ...form, stvarni_polazak_vreme: '' }
+  });
+  expect(await departure()).toBe('2026-05-10');
+});
+
 test('goods move between two warehouses of one company', async () => {
   const { call, companyId } = await person('milica.saric', 'Sava');
   const inList = async (

@@ -4,7 +4,7 @@ import type { DespatchDocKind } from '#domain/despatch.ts';
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { toListed } from './records.ts';
-import type { AdviceRow } from './store.ts';
+import { listedColumns, type AdviceRow } from './store.ts';
 
 const shown = 2000;
 
@@ -23,9 +23,7 @@ export function listAdvices(
   }: Query<typeof listDespatchAdvices>
 ) {
   const rows = db.all<AdviceRow>(
-    `SELECT id, api_document_id, number, doc_kind, direction, status, issue_date, partner_name, partner_pib,
-       transport_start_date, answer_id, content ->> '$.form.stvarni_polazak_datum' AS departure_date,
-       content ->> '$.form.stvarni_polazak_vreme' AS departure_time,
+    `SELECT ${listedColumns},
        (SELECT count(*) FROM despatch_events WHERE advice_id = despatch_advices.id AND reason <> '')
          AS comment_count
      FROM despatch_advices
@@ -46,16 +44,6 @@ export function listAdvices(
       search: foldText(search),
       shown
     }
-  ) as (AdviceRow & {
-    departure_date: string | null;
-    departure_time: string | null;
-    comment_count: number;
-  })[];
-  return rows.reverse().map((row) => ({
-    ...toListed(row),
-    comment_count: row.comment_count,
-    ...(row.departure_date && {
-      actual_despatch_time: [row.departure_date, row.departure_time].filter(Boolean).join('T')
-    })
-  }));
+  ) as (AdviceRow & { comment_count: number })[];
+  return rows.reverse().map((row) => ({ ...toListed(row), comment_count: row.comment_count }));
 }

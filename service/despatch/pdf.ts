@@ -1,8 +1,8 @@
+import { unitSymbol } from '#domain/exchange-units.ts';
 import type { InvoiceStyle } from '#domain/invoice-style.ts';
 import type { Database } from '../core/database.ts';
 import { pdf } from '../core/pdf.ts';
 import { findSeller } from '../invoices/seller.ts';
-import { unitSymbol } from '../reference/units.ts';
 import { findAdvice, readContent, type AdviceRow } from './store.ts';
 
 /** The document on paper, the same for both companies. */

@@ -19,6 +19,7 @@ export function toListed(row: Omit<AdviceRow, 'content'>): DespatchAdvice {
     status: row.status,
     issue_date: row.issue_date,
     transport_start_date: row.transport_start_date,
+    ...(row.departed_at && { actual_despatch_time: row.departed_at }),
     receipt_id: row.doc_kind === 'DESPATCH' ? row.answer_id : null,
     lifecycle: lifecycleOf(row),
     version: row.version,
@@ -49,9 +50,6 @@ export function toAdvice(db: Database, row: AdviceRow): DespatchAdvice {
     status_history: events,
     lifecycle: { ...listed.lifecycle!, events },
     ...(form && {
-      actual_despatch_time: [form.stvarni_polazak_datum, form.stvarni_polazak_vreme]
-        .filter(Boolean)
-        .join('T'),
       vehicle_plate: form.registarska_oznaka,
       transport_date: form.stvarni_polazak_datum,
       note_short: form.napomena,

@@ -8,9 +8,11 @@ import type { reachExchange } from '../exchange/exchange.ts';
 import {
   addAdvice,
   changeAdvice,
+  departureOf,
   findAdvice,
   refuseTakenNumber,
   searchTextOf,
+  type AdviceContent,
   type AdviceRow,
   type Seen
 } from './store.ts';
@@ -39,7 +41,7 @@ export function sendDespatch(db: Database, { companyId, form, draft: seen, cause
   const id = draft?.id ?? addAdvice(db, { company_id: companyId, ...facts }, { form, items }, cause);
   if (draft) {
     refuseTakenNumber(db, { company_id: companyId, ...facts, id });
-    changeAdvice(db, draft, { ...columnsOf(facts), content: JSON.stringify({ form, items }) }, cause, seen);
+    changeAdvice(db, draft, columnsOf(facts, { form, items }), cause, seen);
   }
   const document = {
     number: facts.number,
@@ -64,8 +66,7 @@ export function storeDraft(
   const content = { form, items: itemsOf(form) };
   if (!seen) return { id: addAdvice(db, { company_id: companyId, ...facts }, content, cause), version: 1 };
   const draft = findDraft(db, companyId, seen.id);
-  const changes = { ...columnsOf(facts), content: JSON.stringify(content) };
-  return changeAdvice(db, draft, changes, cause, seen);
+  return changeAdvice(db, draft, columnsOf(facts, content), cause, seen);
 }
 
 export function findDraft(db: Database, companyId: string, id: string) {
@@ -76,8 +77,14 @@ export function findDraft(db: Database, companyId: string, id: string) {
 
 type Facts = ReturnType<typeof factsOf> & Pick<AdviceRow, 'status'>;
 
-/** The search text belongs to the columns, and only a change has to write it by hand. */
-const columnsOf = (facts: Facts) => ({ ...facts, search_text: searchTextOf(facts) }) as Partial<AdviceRow>;
+/** What a new record gets by itself, a change has to write by hand. */
+const columnsOf = (facts: Facts, content: AdviceContent) =>
+  ({
+    ...facts,
+    search_text: searchTextOf(facts),
+    departed_at: departureOf(content),
+    content: JSON.stringify(content)
+  }) as Partial<AdviceRow>;
 
 const factsOf = (form: DespatchAdviceForm) =>
   ({

@@ -1,6 +1,6 @@
 import { despatchDeeds, waitsForCompany, type DespatchDeed } from '#domain/despatch.ts';
 import type { Database } from '../core/database.ts';
-import type { AdviceRow } from './store.ts';
+import { listedColumns, type AdviceRow } from './store.ts';
 
 /** All advice of a company that stands alike: what the domain says of one of them holds for all. */
 type Standing = Pick<AdviceRow, 'doc_kind' | 'direction' | 'status'> & {
@@ -37,13 +37,13 @@ const factsOf = ({ unstarted, unanswered, ...standing }: Standing) => ({
   receipt_id: unanswered ? null : 'answered'
 });
 
-/** What the company itself has to do next, the newest of each kind, and how much there is of it. */
+/** What the company itself has to do next: the newest of each kind, and how all of it stands. */
 export function findWaitingAdvices(db: Database, companyId: string, shown: number) {
   const waiting = readStandings(db, companyId).filter((standing) => waitsForCompany(factsOf(standing)));
   const items = waiting.flatMap((standing) =>
     db
       .all<AdviceRow>(
-        `SELECT * FROM despatch_advices
+        `SELECT ${listedColumns} FROM despatch_advices
          WHERE company_id = :companyId AND doc_kind = :kind AND direction = :direction AND status = :status
            AND (transport_start_date IS NULL) = :unstarted AND (answer_id IS NULL) = :unanswered
          ORDER BY issue_date DESC, id DESC LIMIT :shown`,
@@ -59,7 +59,7 @@ export function findWaitingAdvices(db: Database, companyId: string, shown: numbe
       )
       .map((row) => ({ row, deed: despatchDeeds(factsOf(standing))[0]! as NextDeed }))
   );
-  return { count: waiting.reduce((sum, { count }) => sum + count, 0), items };
+  return { standings: waiting, items };
 }
 
 /** The steps that move a document on; nobody has to reject or cancel. */

@@ -19,6 +19,8 @@ export type AdviceRow = {
   partner_pib: string;
   transport_start_date: string | null;
   answer_id: string | null;
+  /** Day and time at which the goods have left; empty where no form says it. */
+  departed_at: string;
   content: string;
   created_by: string;
   created_at: string;
@@ -40,12 +42,18 @@ export type AdviceContent = {
 
 export type Cause = { at: string; userName?: string; reason?: string };
 
+/** What lists show of a record: never its content, which can be large. */
+export const listedColumns = `id, api_document_id, number, doc_kind, direction, status, issue_date, partner_name,
+  partner_pib, transport_start_date, answer_id, departed_at, version`;
+
 export const readContent = (row: Pick<AdviceRow, 'content'>) => JSON.parse(row.content) as AdviceContent;
 
 export function findAdvice(db: Database, companyId: string, id: string) {
+  // As one condition it would lead through all that the company has.
   const row = db.one<AdviceRow>(
-    `SELECT * FROM despatch_advices
-     WHERE company_id = :companyId AND (id = :id OR api_document_id = CAST(:id AS INTEGER) AND :id NOT GLOB '*[^0-9]*')`,
+    `SELECT * FROM despatch_advices WHERE company_id = :companyId AND id = :id UNION ALL
+     SELECT * FROM despatch_advices
+     WHERE company_id = :companyId AND api_document_id = CAST(:id AS INTEGER) AND :id NOT GLOB '*[^0-9]*'`,
     { companyId, id }
   );
   if (!row) throw notFound('This dispatch advice');
@@ -75,6 +83,7 @@ export function addAdvice(
   db.insert('despatch_advices', {
     id,
     ...row,
+    departed_at: departureOf(content),
     content: JSON.stringify(content),
     search_text: searchTextOf(row),
     created_by: cause.userName ?? '',
@@ -83,6 +92,11 @@ export function addAdvice(
   recordStep(db, id, '', row.status, cause);
   return id;
 }
+
+export const departureOf = ({ form }: AdviceContent) =>
+  form?.stvarni_polazak_datum
+    ? [form.stvarni_polazak_datum, form.stvarni_polazak_vreme].filter(Boolean).join('T')
+    : '';
 
 export const searchTextOf = (row: Pick<AdviceRow, 'number' | 'partner_name' | 'partner_pib'>) =>
   foldText(`${row.number} ${row.partner_name} ${row.partner_pib}`);

@@ -1,4 +1,4 @@
-import { defineTables } from '../core/database.ts';
+import { defineStep, defineTables } from '../core/database.ts';
 
 defineTables('despatch', [
   // A company's own record of a document. Both companies' records share the exchange's id.
@@ -53,3 +53,16 @@ defineTables('despatch', [
   `CREATE INDEX despatch_advices_by_standing ON despatch_advices
      (company_id, doc_kind, direction, status, (transport_start_date IS NULL), (answer_id IS NULL));`
 ]);
+
+defineStep(
+  '2027-01-02 despatch: the list knows when goods have left',
+  `ALTER TABLE despatch_advices ADD COLUMN departed_at TEXT NOT NULL DEFAULT '';
+   UPDATE despatch_advices SET departed_at = (content ->> '$.form.stvarni_polazak_datum')
+     || coalesce('T' || nullif(content ->> '$.form.stvarni_polazak_vreme', ''), '')
+   WHERE content ->> '$.form.stvarni_polazak_datum' <> '';
+   -- The long text comes last: whoever reads the columns before it doesn't pass it.
+   ALTER TABLE despatch_advices ADD COLUMN last_content TEXT NOT NULL DEFAULT '';
+   UPDATE despatch_advices SET last_content = content;
+   ALTER TABLE despatch_advices DROP COLUMN content;
+   ALTER TABLE despatch_advices RENAME COLUMN last_content TO content;`
+);

@@ -2,10 +2,13 @@ import { v7 as newId } from 'uuid';
 import {
   addDespatchTemplate,
   deleteDespatchTemplate,
+  getDespatchTemplate,
   listDespatchTemplates,
-  type DespatchTemplate
+  type DespatchTemplate,
+  type ListedTemplate
 } from '#contract/despatch-advices.ts';
 import { companyOf, handle } from '../core/handle.ts';
+import { notFound } from '../core/refusal.ts';
 
 companyOf(
   'despatchTemplateId',
@@ -15,11 +18,20 @@ companyOf(
 );
 
 handle(listDespatchTemplates, ({ db, company }) =>
-  db.all<DespatchTemplate>(
-    'SELECT id, name, data FROM despatch_templates WHERE company_id = :companyId ORDER BY name, id',
+  db.all<ListedTemplate>(
+    'SELECT id, name FROM despatch_templates WHERE company_id = :companyId ORDER BY name, id',
     { companyId: company.id }
   )
 );
+
+handle(getDespatchTemplate, ({ db, company, params }) => {
+  const template = db.one<DespatchTemplate>(
+    'SELECT id, name, data FROM despatch_templates WHERE id = :id AND company_id = :companyId',
+    { id: params.despatchTemplateId, companyId: company.id }
+  );
+  if (!template) throw notFound('This template');
+  return template;
+});
 
 handle(addDespatchTemplate, ({ db, company, body, now }) => {
   const template = { id: newId(), name: body.name.trim(), data: body.data };

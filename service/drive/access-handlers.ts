@@ -9,6 +9,7 @@ import {
   type FolderAccessEntry
 } from '#contract/drive-access.ts';
 import { personSql, type User } from '../core/access.ts';
+import { folded } from '../core/conditions.ts';
 import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
@@ -66,7 +67,7 @@ const listMembers = ({ db }: Visit, companyId: string) =>
     `SELECT users.id AS user_id, ${personSql()} AS username, email,
        coalesce(instr(members.permissions, '"*"') > 0, 0) OR coalesce(instr(roles.permissions, '"*"') > 0, 0) AS is_owner
      FROM members JOIN users ON users.id = members.user_id LEFT JOIN roles ON roles.id = members.role_id
-     WHERE members.company_id = :companyId AND disabled_at IS NULL ORDER BY username COLLATE NOCASE`,
+     WHERE members.company_id = :companyId AND disabled_at IS NULL ORDER BY ${folded(personSql())}`,
     { companyId }
   );
 
@@ -130,7 +131,8 @@ handle(listDriveGrants, (call) => {
 });
 
 /** Nobody gives more than he has, and a right to change something without seeing it is none. */
-function checkMask({ mask: held }: Found, mask: number) {
+function checkMask({ mask: own, childrenMask, row }: Found, mask: number, isDeep: boolean) {
+  const held = isDeep && !row.is_file ? own & childrenMask : own;
   if (mask & ~held) throw new Refusal(403, 'MORE_THAN_HELD', 'You can only give rights that you have');
   if (!(mask & read)) throw new Refusal(400, 'READ_REQUIRED', 'Every access includes reading');
 }
@@ -149,7 +151,7 @@ handle(addDriveGrant, (call) => {
   if ([userId, roleId, keyId].filter(Boolean).length !== 1) {
     throw new Refusal(400, 'HOLDER_REQUIRED', 'Rights go to one person, one role or one API key');
   }
-  checkMask(node, mask);
+  checkMask(node, mask, deep);
   const holder = db.one(
     `SELECT 1 FROM members WHERE user_id = :userId AND company_id = :companyId
      UNION ALL SELECT 1 FROM roles WHERE id = :roleId AND company_id = :companyId
@@ -201,13 +203,11 @@ handle(changeDriveGrant, (call) => {
   const node = findGranted(visit, call.params.nodeId);
   const grant = findGrant(visit, node, call.params.grantId);
   const mask = call.body.allow_mask ?? grant.mask;
+  const isDeep = call.body.applies_to_children ?? Boolean(grant.with_children);
   // Whoever holds less than the other can't take rights away from him either.
-  checkMask(node, mask | grant.mask);
-  checkMask(node, mask);
-  call.db.update('drive_grants', grant.id, {
-    mask,
-    with_children: call.body.applies_to_children ?? Boolean(grant.with_children)
-  });
+  checkMask(node, mask | grant.mask, isDeep);
+  checkMask(node, mask, isDeep);
+  call.db.update('drive_grants', grant.id, { mask, with_children: isDeep });
   return logGrant(visit, node, 'access_changed', findGrant(visit, node, grant.id));
 });
 
@@ -215,7 +215,7 @@ handle(removeDriveGrant, (call) => {
   const visit = visitOf(call);
   const node = findGranted(visit, call.params.nodeId);
   const grant = findGrant(visit, node, call.params.grantId);
-  checkMask(node, grant.mask);
+  checkMask(node, grant.mask, false);
   call.db.run('DELETE FROM drive_grants WHERE id = :id', { id: grant.id });
   logGrant(visit, node, 'revoked', grant);
 });

@@ -18,9 +18,19 @@ import type { Database } from '../core/database.ts';
 import { emptyBy, keepOfEnded } from '../core/ending.ts';
 import { companyOf, FileAnswer, handle, handleSlowly, type ChangeInParts } from '../core/handle.ts';
 import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
+import { eachInTurn } from '../core/pieces.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { writeLog } from './log.ts';
-import { findNode, findTarget, refuseTrashed, showNode, showNodes, visitOf, type Visit } from './nodes.ts';
+import {
+  findNode,
+  findTarget,
+  refuseTrashed,
+  showNode,
+  showNodes,
+  visitOf,
+  type Found,
+  type Visit
+} from './nodes.ts';
 import { toNodeId } from './rights.ts';
 import {
   copyJob,
@@ -181,14 +191,13 @@ handleSlowly(restoreDriveNodes, async (call) => {
   };
 });
 
-handle(downloadDriveNodes, (call) => {
+handleSlowly(downloadDriveNodes, async (call) => {
   const visit = visitOf(call);
-  const nodes = [...new Set(call.body.node_ids)].map((id) => findNode(visit, id));
-  return new FileAnswer(
-    `download-${nodes.length}-files.zip`,
-    'application/zip',
-    zipOf(call.service, visit, nodes)
-  );
+  const nodes: Found[] = [];
+  await eachInTurn(new Set(call.body.node_ids), (id) => nodes.push(findNode(visit, id)));
+  const zip = await zipOf(call.service, visit, nodes);
+  // The company's log says who has taken them.
+  return call.change(() => new FileAnswer(`download-${nodes.length}-files.zip`, 'application/zip', zip));
 });
 
 // ---- For ever
@@ -212,9 +221,10 @@ companyOf(
   (db, id) => db.one<PurgeRow>('SELECT company_id FROM drive_purges WHERE id = :id', { id })?.company_id
 );
 
-/** All of it is gone from the trash at once; the files themselves go step by step. */
-function purge(visit: Visit, workspaceId: string, ids: string[]) {
-  const { db, now } = visit;
+/** Should the service end before all is out of the trash, what is out by then goes all the same. */
+const latestPurge = 10 * 60_000;
+
+function beginPurge({ db, now }: Visit, workspaceId: string) {
   const workspace = findWorkspace(db, toNodeId(workspaceId) ?? 0);
   if (!workspace || workspace.deleted_at) throw notFound('This drive');
   if (workspace.is_system) throw new Refusal(403, 'PROTECTED_DRIVE', 'The system keeps this drive');
@@ -233,16 +243,6 @@ function purge(visit: Visit, workspaceId: string, ids: string[]) {
     modified_at: now,
     updated_at: now
   });
-  let total = 0;
-  const { results, errors } = forEach([...new Set(ids)], (id) => {
-    const node = findNode(visit, id, remove);
-    if (!node.row.deleted_at || node.workspace.id !== workspace.id) {
-      throw new Refusal(409, 'NOT_IN_TRASH', 'Only what lies in the trash is deleted for ever');
-    }
-    writeLog(visit, node, { action: 'purged', category: 'trash', isFile: Boolean(node.row.is_file) });
-    total += 1 + node.row.descendant_count;
-    putAside(visit, node, folderId);
-  });
   const id = newId();
   db.insert('drive_purges', {
     id,
@@ -250,12 +250,53 @@ function purge(visit: Visit, workspaceId: string, ids: string[]) {
     workspace_id: workspace.id,
     folder_id: folderId,
     status: 'running',
-    total
+    total: 0
   });
-  if (total <= stepSize) purgeStep(db, id);
-  else startJob(db, purgeJob, { companyId: workspace.company_id, userId: visit.viewer.userId }, { id });
-  return { purged: results.length, errors, ...showPurge(findPurge(db, id)) };
+  const at = new Date(Date.parse(now) + latestPurge).toISOString();
+  startJob(db, purgeJob, { companyId: workspace.company_id }, { id }, { at });
+  return id;
 }
+
+/** All of it is gone from the trash once this is answered; the files themselves go step by step. */
+async function purge(call: BigCall, workspaceId: string, named?: string[]) {
+  const { db } = call;
+  const [begun] = await call.changeInParts([workspaceId], () => {
+    const id = beginPurge(visitOf(call), workspaceId);
+    return { id, ids: named ?? listTrash(db, workspaceId) };
+  });
+  const { id, ids } = begun!;
+  const { results, errors } = await forMany(call, ids, (visit, nodeId) => {
+    // What the caller can't even see is none of his business.
+    if (!named && !visit.viewer.rightsOn(Number(nodeId))?.mask) return false;
+    const { workspace_id, folder_id } = findPurge(db, id);
+    const node = findNode(visit, nodeId, remove);
+    if (!node.row.deleted_at || node.workspace.id !== workspace_id) {
+      throw new Refusal(409, 'NOT_IN_TRASH', 'Only what lies in the trash is deleted for ever');
+    }
+    writeLog(visit, node, { action: 'purged', category: 'trash', isFile: Boolean(node.row.is_file) });
+    db.run('UPDATE drive_purges SET total = total + 1 + :inside WHERE id = :id', {
+      id,
+      inside: node.row.descendant_count
+    });
+    putAside(visit, node, folder_id);
+    return true;
+  });
+  await call.changeInParts([id], () => {
+    const { total, company_id: companyId } = findPurge(db, id);
+    if (total <= stepSize) purgeStep(db, id);
+    else startJob(db, purgeJob, { companyId, userId: visitOf(call).viewer.userId }, { id });
+  });
+  return { purged: results.filter(Boolean).length, errors, ...showPurge(findPurge(db, id)) };
+}
+
+const listTrash = (db: Database, workspaceId: string) =>
+  db
+    .all<{ id: number }>(
+      `SELECT id FROM drive_nodes WHERE deleted_at IS NOT NULL
+         AND parent_id = (SELECT trash_id FROM drive_workspaces WHERE id = :id)`,
+      { id: toNodeId(workspaceId) }
+    )
+    .map(({ id }) => String(id));
 
 const findPurge = (db: Database, id: string) =>
   db.one<PurgeRow>('SELECT * FROM drive_purges WHERE id = :id', { id })!;
@@ -308,22 +349,8 @@ emptyBy((db, companyId) => {
 // The numbers of its files come from there.
 keepOfEnded('drive_companies');
 
-handle(purgeDriveNodes, (call) => purge(visitOf(call), call.body.workspace_id, call.body.node_ids));
+handleSlowly(purgeDriveNodes, (call) => purge(call, call.body.workspace_id, call.body.node_ids));
 
-handle(emptyDriveTrash, (call) => {
-  const workspace = findWorkspace(call.db, toNodeId(call.body.workspace_id) ?? 0);
-  const deleted = call.db.all<{ id: number }>(
-    'SELECT id FROM drive_nodes WHERE parent_id = :trashId AND deleted_at IS NOT NULL',
-    { trashId: workspace?.trash_id }
-  );
-  const visit = visitOf(call);
-  // What the caller can't even see is none of his business.
-  const visible = deleted.filter(({ id }) => visit.viewer.rightsOn(id)?.mask);
-  return purge(
-    visit,
-    call.body.workspace_id,
-    visible.map(({ id }) => String(id))
-  );
-});
+handleSlowly(emptyDriveTrash, (call) => purge(call, call.body.workspace_id));
 
 handle(getPurgeOperation, ({ db, params }) => showPurge(findPurge(db, params.purgeId)));

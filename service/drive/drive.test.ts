@@ -58,6 +58,7 @@ import { fillPath, type Endpoint } from '#contract/endpoint.ts';
 import { listNotifications } from '#contract/notifications.ts';
 import { writeCollected } from '../core/counting.ts';
 import { during } from '../core/events.ts';
+import { startJob } from '../core/jobs.ts';
 import { useService } from '../core/service.double.ts';
 import { filesAt } from './events.ts';
 import { readQuestion } from './question.ts';
@@ -207,6 +208,10 @@ test('a right reaches as far as it was given, and nobody gives more than he has'
   expect(await colleague.call(changeDriveGrant, { ...change, body: { allow_mask: 15 } })).toMatchObject({
     code: 'MORE_THAN_HELD'
   });
+  expect(
+    await colleague.call(changeDriveGrant, { ...change, body: { applies_to_children: true } }),
+    'for himself, or a second account of his'
+  ).toMatchObject({ code: 'MORE_THAN_HELD' });
   const copying = { node_ids: [folder.id], new_parent_id: (await driveOf(colleague)).root_node_id };
   expect(await colleague.call(copyDriveNodes, { body: copying })).toMatchObject({
     errors: [{ code: 'FORBIDDEN' }]
@@ -409,6 +414,26 @@ test('a preview is drawn of each content, and goes with the last file that has i
   await owner.call(deleteDriveNode, { params: { nodeId: node.id } });
   await owner.call(purgeDriveNodes, { body: { workspace_id: drive.id, node_ids: [node.id] } });
   expect(kept()).toBe(before - 1);
+});
+
+test('a scan that came before the program for it is read once somebody has installed that', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Skenirano');
+  const text = { text: 'GARANCIJA', dpi: 300, rgba: true };
+  const scan = await sharp({ text }).flatten({ background: 'white' }).png().toBuffer();
+  const form = new FormData();
+  form.set('file', new Blob([new Uint8Array(scan)]), 'Skener.png');
+  await owner.send('POST', `/drive/nodes/${folder.id}/upload`, form);
+  await running.jobsDone();
+  const find = () => owner.call(searchDrive, { query: { q: 'garancija skener' } });
+  expect(await find()).toMatchObject({ total: 1 });
+  const asWithout = "UPDATE drive_texts SET status = 'unsupported', text = '', missing_program = 'tesseract'";
+  const which = `WHERE node_id = (SELECT id FROM drive_nodes WHERE name = 'Skener.png')`;
+  running.db().run(`${asWithout} ${which}`);
+  startJob(running.db(), 'DRIVE_READING_AGAIN', {}, { since: '', until: '' });
+  await running.jobsDone();
+  const read = `SELECT status, text, missing_program FROM drive_texts ${which}`;
+  expect(running.db().one(read)).toEqual({ status: 'ready', text: 'GARANCIJA', missing_program: '' });
 });
 
 // ---- Moving, trash
@@ -823,7 +848,8 @@ test.each([
     "doc_type IN ['invoice', 'bill']",
     'Račun 2026-118 Dunav Elektro.pdf',
     ['payment']
-  ]
+  ],
+  ['koliko smo platili Dunav Elektru', '', 'Račun 2026-118 Dunav Elektro.pdf', ['payment']]
 ])('understands the question "%s"', async (query, filter, name, loosened) => {
   const answer = await (await milica()).call(askDrive, { body: { query } });
   expect(answer.parsed.filter.replace(/'\d{4}-.*/, '')).toBe(filter);

@@ -33,6 +33,13 @@ test.each([
   expect(readFacts('a.txt', text).buyer).toBe(buyer);
 });
 
+test.each([
+  ['Prodavac\tKupac\nSava Oprema d.o.o.\tLipa d.o.o.', 'Sava Oprema d.o.o.', 'Lipa d.o.o.'],
+  ['PRODAVAC | KUPAC\n____________\t____________', '', '']
+])('where both sign, nobody has the name of the other’s place: %j', (text, vendor, buyer) => {
+  expect(readFacts('a.txt', text)).toMatchObject({ vendor, buyer });
+});
+
 test.each(['Trajanje ugovora: od 1.1.2026. do 31.12.2026.', 'Važi od: 1.1.2026. Važi do: 31.12.2026.'])(
   '"%s" names the first day and the last',
   (text) => {

@@ -60,6 +60,9 @@ export function kindOf(name: string, text: string): DocumentKind {
 /** `key` is its plain spelling, in which the labels are written here. */
 type Line = { text: string; key: string };
 
+/** More than a thick book; the index would grow without anybody finding more. */
+export const longestFileText = 2_000_000;
+
 /** Longer papers name their facts before that. */
 const longestText = 300_000;
 /** A value stands near its label, though a stranger's line can be endless. */
@@ -75,21 +78,33 @@ function behind(lines: Line[], label: RegExp, read: (text: string) => string | u
     const labelled = /^[^:\d]*:/.exec(line.slice(start, start + furthest));
     const from = labelled ? start + labelled[0].length : found.index + found[0].length;
     const rest = line.slice(from, from + furthest);
-    const value = read(rest) || (rest.trim() ? '' : read((lines[index + 1]?.text ?? '').slice(0, furthest)));
+    const isHead = !rest.trim() || otherLabel.test(foldLetters(rest));
+    const value = isHead ? read(below(lines[index + 1], line.slice(0, from))) : read(rest);
     if (value) return value.trim();
   }
   return '';
 }
+
+/** Where labels stand side by side, as above signatures, each has its value below it. */
+const below = (next: Line | undefined, before: string) =>
+  (next?.text ?? '')
+    .split('\t')
+    .slice(before.split('\t').length - 1)
+    .join('\t')
+    .slice(0, furthest);
 
 const reader = (form: RegExp) => (text: string) => form.exec(text)?.[0];
 const anyName = reader(/^\s*[\p{Lu}\d"„»][^\t|;]{2,80}/u);
 
 /** Sentences speak of buyers, too: a label stands before a colon, in a cell of its own, or at the end of its line. */
 const partyLabel = (words: string) => new RegExp(`\\b(${words})(?= *(:|\\t[^\\t]*$|$))`);
-const vendorLabel = partyLabel(
-  'prodavac|zakupodavac|izdavalac|dobavljac|izdajatelj|prodajalec|seller|vendor|supplier|verkaufer'
-);
-const buyerLabel = partyLabel('kupac|zakupac|primalac|narucilac|kupec|buyer|customer|bill to|kunde');
+const vendorWords =
+  'prodavac|zakupodavac|izdavalac|dobavljac|izdajatelj|prodajalec|seller|vendor|supplier|verkaufer';
+const buyerWords = 'kupac|zakupac|primalac|narucilac|kupec|buyer|customer|bill to|kunde';
+const vendorLabel = partyLabel(vendorWords);
+const buyerLabel = partyLabel(buyerWords);
+/** The other party's is no name. */
+const otherLabel = new RegExp(`^[\\s|]*(${vendorWords}|${buyerWords})[\\s:]*$`);
 
 const numberLabel = /\b(broj|br\.|stevilka|invoice (no|number)|contract (no|number)|number|nummer|nr\.)/;
 const anyNumber = reader(/[\p{L}\d][\p{L}\d/.-]{0,60}\d[\p{L}\d/-]{0,60}/u);

@@ -155,13 +155,13 @@ handleSlowly(saveNodeContent, async (call) => {
 /** Only these can't run script in the page's own origin. */
 const shownInline = /^(application\/pdf|image\/(png|jpeg|gif|webp|bmp|avif))$/;
 
-handle(downloadDriveNode, (call) => {
+handleSlowly(downloadDriveNode, async (call) => {
   const { db, params, query } = call;
   const visit = visitOf(call);
   const node = findNode(visit, params.nodeId);
   const { row } = node;
   if (!row.is_file)
-    return new FileAnswer(`${row.name}.zip`, 'application/zip', zipOf(call.service, visit, [node]));
+    return new FileAnswer(`${row.name}.zip`, 'application/zip', await zipOf(call.service, visit, [node]));
   const { expected_revision: revision } = query;
   if (revision && !/^\d{1,9}$/.test(revision)) throw changedMeanwhile(row);
   const content = currentHash(db, row, revision ? Number(revision) : undefined);

@@ -10,7 +10,7 @@ import {
   type FolderActivityRecord
 } from '#contract/drive-access.ts';
 import { personSql } from '../core/access.ts';
-import { Conditions } from '../core/conditions.ts';
+import { Conditions, folded } from '../core/conditions.ts';
 import { dayLength } from '../core/days.ts';
 import { emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
@@ -164,7 +164,7 @@ handle(listDriveAudit, ({ db, company, query, now }) => {
     pages: Math.max(1, Math.ceil(total / limit)),
     users: db.all<{ user_id: string; username: string; email: string }>(
       `SELECT users.id AS user_id, ${personSql()} AS username, email FROM members JOIN users ON users.id = user_id
-       WHERE company_id = :companyId ORDER BY username COLLATE NOCASE`,
+       WHERE company_id = :companyId ORDER BY ${folded(personSql())}`,
       { companyId: company.id }
     )
   };

@@ -48,15 +48,25 @@ export const visitOf = ({ db, caller, now }: { db: Database; caller: Caller; now
 export const readRow = (db: Database, id: number) =>
   db.one<NodeRow>('SELECT * FROM drive_nodes WHERE id = :id', { id })!;
 
-/** The top of a drive is called like the drive. */
-export const listNames = (db: Database, ids: string[]) =>
-  db.all<{ id: string; name: string }>(
-    `SELECT CAST(drive_nodes.id AS TEXT) AS id,
-       CASE WHEN parent_id IS NULL THEN drive_workspaces.name ELSE drive_nodes.name END AS name
-     FROM drive_nodes JOIN drive_workspaces ON drive_workspaces.id = workspace_id
-     WHERE drive_nodes.id IN (SELECT value FROM json_each(:ids))`,
-    { ids: JSON.stringify(ids.map(Number)) }
-  );
+/** Where something lies whose id a feature has kept. Names are for those who may see it: `findNode` knows them. */
+export function whereIs(db: Database, id: number) {
+  const place = findPlace(db, id);
+  if (!place) return;
+  const { workspace, path, isTrashed } = place;
+  return { companyId: workspace.company_id, path: path.map((step) => step.id), isTrashed };
+}
+
+/** What something is called, for whoever may see it, and nothing for others. The top of a drive is called like the drive. */
+export function nameFor({ viewer }: Visit, id: number) {
+  const rights = viewer.rightsOn(id);
+  if (!rights || !(rights.mask & read)) return '';
+  const [step] = rights.path;
+  return step!.parent_id === null ? rights.workspace.name : step!.name;
+}
+
+/** Whether the caller may read what a feature has noted of a file. Of one that is gone, administrators may. */
+export const mayKnow = (visit: Visit, { companyId, nodeId }: { companyId: string; nodeId: number }) =>
+  nameFor(visit, nodeId) !== '' || (!findPlace(visit.db, nodeId) && visit.viewer.isAdministrator(companyId));
 
 /** A node that the caller may see, and on which he has the rights that he needs. */
 export function findNode({ db, viewer }: Visit, id: string | number, needed: number = read): Found {

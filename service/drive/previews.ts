@@ -1,17 +1,18 @@
-import { mkdtemp, readFile, rm } from 'node:fs/promises';
+import { mkdtemp, rm } from 'node:fs/promises';
 import { createWriteStream } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
 import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { getDriveThumbnail } from '#contract/drive-files.ts';
+import type { Language } from '#contract/shapes.ts';
 import { previewKind } from '#domain/preview-kinds.ts';
-import { ConversionFailure } from '#documents/conversion/conversion-failure.ts';
-import { convertWithOffice, findEngines } from '#documents/conversion/libre-office.ts';
+import { findEngines } from '#documents/conversion/libre-office.ts';
 import type { Database } from '../core/database.ts';
 import { during, emit } from '../core/events.ts';
 import { FileAnswer, handleSlowly } from '../core/handle.ts';
 import { defineJob, startJob } from '../core/jobs.ts';
+import { companyLanguageOf } from '../core/language.ts';
 import { notFound } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { inThreads } from '../core/workers.ts';
@@ -20,7 +21,9 @@ import type * as drawing from './preview-drawing.ts';
 import { currentHash } from './tree.ts';
 import { companyOfId } from './workspaces.ts';
 
-const draw = inThreads<typeof drawing>(new URL('./preview-drawing.ts', import.meta.url), { seconds: 30 });
+const artist = new URL('./preview-drawing.ts', import.meta.url);
+const draw = inThreads<typeof drawing>(artist, { seconds: 30 });
+const { drawOfficePage } = inThreads<typeof drawing>(artist, { seconds: 180, startsProgram: true });
 const job = 'DRIVE_PREVIEW';
 /** A tile isn't worth the memory that a larger file takes. */
 const largestDrawn = 100 * 1024 * 1024;
@@ -56,16 +59,13 @@ const underWay = new Map<string, Promise<void>>();
 function drawOnce(service: Service, hash: string, kind: 'picture' | 'pdf') {
   const known = underWay.get(hash);
   if (known) return known;
-  const work = async () => {
-    const bytes = await buffer(service.files.read(hash));
-    await keep(service, hash, await (kind === 'pdf' ? draw.drawFirstPage(bytes) : draw.drawPicture(bytes)));
-  };
+  const bytes = () => buffer(service.files.read(hash));
+  const work = async () =>
+    keep(service, hash, await (kind === 'pdf' ? draw.drawFirstPage(bytes) : draw.drawPicture(bytes)));
   const drawn = work().finally(() => underWay.delete(hash));
   underWay.set(hash, drawn);
   return drawn;
 }
-
-let engines: ReturnType<typeof findEngines> | undefined;
 
 handleSlowly(getDriveThumbnail, async (call) => {
   const { db, service, params, query } = call;
@@ -77,11 +77,13 @@ handleSlowly(getDriveThumbnail, async (call) => {
   const { hash } = content;
   if (!findPreview(db, hash)) {
     if (kind !== 'office') await drawOnce(service, hash, kind);
-    else if ((await (engines ??= findEngines())).office) {
+    else if ((await findEngines()).office) {
       db.transaction(() => {
         if (findPreview(db, hash)) return;
         db.insert('drive_previews', { hash, status: 'drawing' });
-        startJob(db, job, {}, { hash, extension: extname(row.name) }, { line: companyOfId(db, row.id) });
+        const companyId = companyOfId(db, row.id)!;
+        const language = companyLanguageOf(db, companyId);
+        startJob(db, job, {}, { hash, extension: extname(row.name), language }, { line: companyId });
       });
     }
   }
@@ -92,19 +94,19 @@ handleSlowly(getDriveThumbnail, async (call) => {
   return new FileAnswer(name, 'image/webp', { hash: preview.picture }, true);
 });
 
-defineJob<{ hash: string; extension: string }>(
+defineJob<{ hash: string; extension: string; language?: Language }>(
   job,
-  async ({ service }, { hash, extension }) => {
+  async ({ service }, { hash, extension, language }) => {
     if (!findPreview(service.db, hash)) return;
     const folder = await mkdtemp(join(tmpdir(), 'velmora-preview-'));
     try {
-      const [input, output] = [join(folder, `input${extension}`), join(folder, 'output.pdf')];
+      const input = join(folder, `input${extension}`);
       await pipeline(service.files.read(hash), createWriteStream(input));
-      await convertWithOffice(input, output);
-      await keep(service, hash, await draw.drawFirstPage(await readFile(output)));
+      const page = { input, output: join(folder, 'output.pdf'), language };
+      await keep(service, hash, await drawOfficePage(page));
     } catch (error) {
       if (service.closed) return;
-      if (!(error instanceof ConversionFailure)) console.error('[drive] a preview failed:', error);
+      console.error('[drive] a preview failed:', error);
       await keep(service, hash, undefined);
     } finally {
       await rm(folder, { recursive: true, force: true });

@@ -53,13 +53,14 @@ const englishDate =
   /\b(january|february|march|april|may|june|july|august|september|october|november|december) (\d\d?(?:st|nd|rd|th)?)(?![.,]?\d)\b/g;
 
 const idleWords = new Set(
-  wordsOf(`sve svi svih pokazi nadji pronadji daj mi koje koji koja koliko gde je su za od do iz sa na u i ili po prema
+  wordsOf(`sve svi svih pokazi nadji pronadji daj mi koje koji koja koliko kada gde je su smo sam za od do iz sa na u i ili po prema
     dokumenti dokument dokumente fajl fajlovi the all show find me which that are is for from to in on of and or with by
     documents files vse vsi prikazi poisci kateri zeige alle und von mit der die das am im meseca godine year month iznos
     iznosa iznosom vrednost vrednosti amount dobavljaca dobavljac kupca kupac firme vendor supplier customer vom broj br number nummer stevilka`)
 );
 
-const payment = /\b((ne)?plac(en|an)[aeiou]?[hm]?|neizmiren\w*|(un)?paid|(un)?bezahlt\w*|offen\w*)\b/;
+const payment =
+  /\b((ne)?plac(en|an)[aeiou]?[hm]?|plati(li?|la|o)|neizmiren\w*|(un)?paid|(un)?bezahlt\w*|offen\w*)\b/;
 const late = /\b(kasn\w*|overdue|uberfallig\w*)\b/;
 /** The second group hasn't come yet. */
 const due = /\b(?:(dospel\w*|due|zapadl\w*|fallig\w*)|(dospev\w*|zapade\w*))\b/;

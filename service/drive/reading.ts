@@ -2,7 +2,7 @@ import type { DocumentKind } from '#contract/drive-search.ts';
 import { readInvoice } from '#documents/invoices/read-invoice.ts';
 import type { Reading } from '#documents/invoices/sheet.ts';
 import { readDocument, type DocumentText, type ReadPage } from '#documents/reading/read-document.ts';
-import { readFacts, type Facts } from './facts.ts';
+import { longestFileText, readFacts, type Facts } from './facts.ts';
 
 export type TextStatus = 'processing' | 'ready' | 'failed' | 'unsupported';
 export type ReadText = {
@@ -11,26 +11,31 @@ export type ReadText = {
   facts?: Facts;
   /** Pages that were recognised, which takes seconds each, with the places of their words. */
   scans?: ReadPage[];
+  /** Without it some of the text, or all, could not be read: Tesseract for pictures, LibreOffice for old office files. */
+  missing_program?: 'tesseract' | 'office' | '';
 };
-
-/** More than a thick book; the index would grow without anybody finding more. */
-const longestText = 2_000_000;
 
 /** Made for a worker thread: strangers send files that keep a processor busy for ever. */
 export async function readText({ file, name }: { file: Uint8Array; name: string }): Promise<ReadText> {
   const read = await readDocument({ file, name });
   if (!read.isRead) {
-    const hasNoText = read.reason === 'unsupported' || read.reason === 'no-program';
-    return { status: hasNoText ? 'unsupported' : 'failed', text: '' };
+    const lacksProgram = read.reason === 'no-program';
+    const missing = /\.(doc|xls|ppt|rtf)$/i.test(name) ? 'office' : 'tesseract';
+    return {
+      status: lacksProgram || read.reason === 'unsupported' ? 'unsupported' : 'failed',
+      text: '',
+      missing_program: lacksProgram ? missing : ''
+    };
   }
-  const text = read.text.normalize('NFC').slice(0, longestText);
+  const text = read.text.normalize('NFC').slice(0, longestFileText);
   const scans = read.pages.filter(({ isScan }) => isScan);
   const facts = readFacts(name, text);
   return {
     status: 'ready',
     text,
     facts: likeInvoices.includes(facts.doc_type) ? withInvoice(facts, read) : facts,
-    scans
+    scans,
+    missing_program: read.pages.some(({ failure }) => failure === 'no-program') ? 'tesseract' : ''
   };
 }
 

@@ -222,7 +222,7 @@ export class Viewer {
   }
 }
 
-/** His role in the company. Accountants of an outside firm have the rights of the company's own. */
+/** His role in the company. Whoever archives for an outside accountant firm has the rights of the company's own accounting. */
 const rolesSql = `
   SELECT value FROM json_each(:roles)
   UNION
@@ -231,7 +231,10 @@ const rolesSql = `
   SELECT roles.id FROM members
   JOIN accountant_clients ON accountant_id = members.company_id AND client_id = :companyId AND ended_at IS NULL
   JOIN roles ON roles.company_id = client_id AND roles.key = 'accounting'
-  WHERE members.user_id = :userId`;
+  LEFT JOIN roles own ON own.id = members.role_id
+  WHERE members.user_id = :userId
+    AND EXISTS (SELECT 1 FROM json_each(members.permissions) WHERE value IN ('*', 'archive-document')
+                UNION ALL SELECT 1 FROM json_each(own.permissions) WHERE value IN ('*', 'archive-document'))`;
 
 const companiesSql = `
   SELECT :keyCompany

@@ -3,6 +3,7 @@ import PDFDocument from 'pdfkit';
 import sharp from 'sharp';
 import { fileURLToPath } from 'node:url';
 import { escapeHtml } from '../core/html.ts';
+import { allowSvg } from '../core/svg.ts';
 
 /** Real files, made from their text: small, and they open in every viewer and editor. */
 export type SampleFile = { bytes: Uint8Array; text: string };
@@ -102,5 +103,6 @@ export async function pictureFile(sky: string, wall: string): Promise<SampleFile
     <rect x="370" y="320" width="220" height="170" fill="#1f2937"/>
     <g fill="#fde68a"><rect x="180" y="300" width="70" height="50"/><rect x="270" y="300" width="70" height="50"/><rect x="620" y="300" width="70" height="50"/><rect x="710" y="300" width="70" height="50"/></g>
   </svg>`;
+  allowSvg();
   return { bytes: await sharp(Buffer.from(drawing)).png({ compressionLevel: 9 }).toBuffer(), text: '' };
 }

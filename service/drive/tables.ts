@@ -197,6 +197,17 @@ defineStep(
    );`
 );
 
+// Until now nobody knows which had no text because a program was missing. They are read once more.
+defineStep(
+  '2027-01-01 drive: texts say which program was missing',
+  `ALTER TABLE drive_texts ADD COLUMN missing_program TEXT NOT NULL DEFAULT '';
+   CREATE INDEX drive_texts_by_missing_program ON drive_texts (missing_program) WHERE missing_program <> '';
+   UPDATE drive_texts SET missing_program = iif(mime_type LIKE 'image/%' OR mime_type = 'application/pdf', 'tesseract', 'office')
+   FROM drive_nodes WHERE id = node_id AND status = 'unsupported' AND (
+     mime_type LIKE 'image/%' OR mime_type = 'application/pdf'
+     OR name LIKE '%.doc' OR name LIKE '%.xls' OR name LIKE '%.ppt' OR name LIKE '%.rtf')`
+);
+
 defineStep('2027-01-03 drive: programs have rights of their own', (db) => {
   rebuildTable(db, 'drive_grants', (sql) =>
     sql

@@ -30,7 +30,7 @@ const largestRead = 60 * 1024 * 1024;
 export function readLater(db: Database, nodeId: number) {
   db.run(
     `INSERT INTO drive_texts (node_id, status) VALUES (:nodeId, 'processing')
-     ON CONFLICT (node_id) DO UPDATE SET status = 'processing'`,
+     ON CONFLICT (node_id) DO UPDATE SET status = 'processing', missing_program = ''`,
     { nodeId }
   );
   startJob(db, readingJob, { companyId: companyOfId(db, nodeId) }, null, { unlessWaiting: true });
@@ -38,11 +38,12 @@ export function readLater(db: Database, nodeId: number) {
 
 type Waiting = { id: number; name: string; content: number; hash: string; size: number };
 
-const waitingSql = `
+const fileSql = `
   SELECT n.id, n.name, n.content, versions.hash, versions.size
   FROM drive_texts texts JOIN drive_nodes n ON n.id = texts.node_id
-  JOIN drive_versions versions ON versions.node_id = n.id AND versions.number = n.content
-  WHERE texts.status = 'processing' AND ${isOwnedSql('texts.node_id')} LIMIT 1`;
+  JOIN drive_versions versions ON versions.node_id = n.id AND versions.number = n.content`;
+const waitingSql = `${fileSql} WHERE texts.status = 'processing' AND ${isOwnedSql('texts.node_id')} LIMIT 1`;
+const lackingSql = `${fileSql} WHERE missing_program <> '' AND missing_program = :program LIMIT :most`;
 
 defineJob(
   readingJob,
@@ -75,13 +76,29 @@ defineJob(
   { atOnce: 2, canStop: false, retryAfter: [10, 60, 600], title: 'notifications.jobs.fileReading' }
 );
 
+/** Somebody may install what was missing. The first of the files that wait for a program shows whether it is there. */
+defineJob(
+  'DRIVE_READING_AGAIN',
+  async ({ service }) => {
+    const { db } = service;
+    for (const program of ['tesseract', 'office']) {
+      const some = (most: number) => db.all<Waiting>(lackingSql, { program, most });
+      const [first] = some(1);
+      if (!first || (await readFile(service, first)).missing_program) continue;
+      for (let files; !service.closed && (files = some(50)).length > 0; await nextTurn())
+        db.withoutWaiting(() => db.transaction(() => files.forEach(({ id }) => readLater(db, id))));
+    }
+  },
+  { clock: '*/10 * * * *', title: 'notifications.jobs.fileReading' }
+);
+
 /** Copies of a file have its text, and say the same. */
 function findKnown(db: Database, hash: string): ReadText | undefined {
   const known = db.one<ReadText & { node_id: number | null; more: string | null }>(
     `SELECT status, text, facts.* FROM drive_versions versions JOIN drive_texts texts USING (node_id)
      JOIN drive_nodes n ON n.id = versions.node_id AND n.content = versions.number
      LEFT JOIN drive_facts facts ON facts.node_id = n.id
-     WHERE hash = :hash AND status IN ('ready', 'unsupported') LIMIT 1`,
+     WHERE hash = :hash AND status IN ('ready', 'unsupported') AND missing_program = '' LIMIT 1`,
     { hash }
   );
   if (!known) return;
@@ -115,9 +132,12 @@ const isCurrent = (db: Database, { id, content }: Waiting) =>
 export function keepText(
   db: Database,
   { id, name }: { id: number; name: string },
-  { status, text, facts, scans = [] }: ReadText
+  { status, text, facts, scans = [], missing_program = '' }: ReadText
 ) {
-  db.run('UPDATE drive_texts SET status = :status, text = :text WHERE node_id = :id', { id, status, text });
+  db.run(
+    'UPDATE drive_texts SET status = :status, text = :text, missing_program = :missing_program WHERE node_id = :id',
+    { id, status, text, missing_program }
+  );
   indexNode(db, id, name, text);
   db.run('DELETE FROM drive_scans WHERE node_id = :id', { id });
   if (scans.length > 0)

@@ -2,7 +2,9 @@ import { Readable } from 'node:stream';
 import type { ReadableStream } from 'node:stream/web';
 import { downloadZip } from 'client-zip';
 import { drivePermission } from '#contract/drive.ts';
-import { findFreeName, isSameName } from '#domain/drive-names.ts';
+import { findFreeName } from '#domain/drive-names.ts';
+import type { Database } from '../core/database.ts';
+import { eachInTurn } from '../core/pieces.ts';
 import type { Service } from '../core/service.ts';
 import { behindMount, type Found, type NodeRow, type Visit } from './nodes.ts';
 import { currentHash } from './tree.ts';
@@ -13,9 +15,8 @@ const { read } = drivePermission;
 type Packed = { path: string; modified: string; hash?: string };
 
 /** Files and folders as they are now, made while they are sent. */
-export function zipOf(service: Service, visit: Visit, nodes: Found[]) {
-  return zipFiles(service, listPacked(visit, nodes));
-}
+export const zipOf = async (service: Service, visit: Visit, nodes: Found[]) =>
+  zipFiles(service, await listPacked(visit, nodes));
 
 export function zipFiles({ files }: Service, packed: Packed[]) {
   async function* entries() {
@@ -37,28 +38,37 @@ export function zipFiles({ files }: Service, packed: Packed[]) {
   return Readable.fromWeb(downloadZip(entries()).body as ReadableStream);
 }
 
-function listPacked(visit: Visit, nodes: Found[]): Packed[] {
-  const { db } = visit;
+async function listPacked(visit: Visit, nodes: Found[]) {
   const packed: Packed[] = [];
-  const add = (row: NodeRow, path: string) => {
-    if (row.is_file) {
-      const content = currentHash(db, row);
-      if (content) packed.push({ path, modified: row.modified_at, hash: content.hash });
-      return;
-    }
-    packed.push({ path, modified: row.modified_at });
-    const children = db.all<NodeRow>('SELECT * FROM drive_nodes WHERE parent_id = :id AND share_id IS NULL', {
-      id: row.id
-    });
-    for (const child of children) add(child, `${path}/${child.name}`);
-  };
-  const taken: string[] = [];
+  await eachInTurn(packedOf(visit, nodes), (one) => packed.push(one));
+  return packed;
+}
+
+function* packedOf(visit: Visit, nodes: Found[]) {
+  const taken = new Set<string>();
+  const isTaken = (name: string) => taken.has(name.toLowerCase());
   for (const node of nodes) {
     const { row, childrenMask } = behindMount(visit, node);
-    const isTaken = (name: string) => taken.some((other) => isSameName(other, name));
     const name = isTaken(node.row.name) ? findFreeName(node.row.name, isTaken) : node.row.name;
-    taken.push(name);
-    if (row.is_file || childrenMask & read) add(row, name);
+    taken.add(name.toLowerCase());
+    if (row.is_file || childrenMask & read) yield* packedIn(visit.db, row, name);
   }
-  return packed;
+}
+
+function* packedIn(db: Database, row: NodeRow, path: string): Generator<Packed> {
+  if (row.is_file) {
+    const content = currentHash(db, row);
+    if (content) yield { path, modified: row.modified_at, hash: content.hash };
+    return;
+  }
+  yield { path, modified: row.modified_at };
+  const children = db.all<{ id: number }>(
+    'SELECT id FROM drive_nodes WHERE parent_id = :id AND share_id IS NULL',
+    { id: row.id }
+  );
+  for (const { id } of children) {
+    const child = db.one<NodeRow>('SELECT * FROM drive_nodes WHERE id = :id', { id });
+    // Others may have deleted it meanwhile.
+    if (child) yield* packedIn(db, child, `${path}/${child.name}`);
+  }
 }

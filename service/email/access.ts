@@ -1,5 +1,6 @@
 import type { Caller, CompanyAccess } from '../core/access.ts';
 import { userIdOf } from '../core/access.ts';
+import { folded } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { companyOf } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
@@ -23,10 +24,13 @@ companyOf(
 
 type Call = { db: Database; caller: Caller; company: CompanyAccess };
 
+/** Decides who reads a mailbox, and may set rules for everybody's mail, though he reads only his own. */
+export const isAdministrator = ({ company }: Pick<Call, 'company'>) => company.permissions.includes('*');
+
 export const listOwnInboxes = ({ db, caller, company }: Call) =>
   db.all<InboxRow>(
     `SELECT * FROM email_inboxes WHERE company_id = :companyId AND user_id = :userId
-     ORDER BY display_name COLLATE NOCASE, email`,
+     ORDER BY ${folded('display_name')}, email`,
     { companyId: company.id, userId: userIdOf(caller) }
   );
 

@@ -20,9 +20,9 @@ import { findTarget, visitOf } from '../drive/nodes.ts';
 import { readFile } from '../drive/texts.ts';
 import { uploadInto } from '../drive/tree.ts';
 import { findReadableAttachment, type AttachmentRow } from './access.ts';
-import { readInvitation, toCalendarForm } from './invitation.ts';
+import { toCalendarForm } from './invitation.ts';
+import { invitationReader, mailReader } from './mail-reader.ts';
 import type { Mailbox } from './mailbox.ts';
-import { readMailFile } from './parse-mail.ts';
 import { openMailbox, type InboxRow } from './providers.ts';
 import { findInbox } from './sync-job.ts';
 import { pathTo } from './thread-handlers.ts';
@@ -93,7 +93,7 @@ async function fetchOne(
   const stored = await mailbox.in(place.path, async (folder) => {
     if (!part.startsWith('#')) return store(await folder.file(place.uid, part));
     const source = (await folder.sources([place.uid])).get(place.uid);
-    const content = source && (await readMailFile({ source, part }));
+    const content = source && (await mailReader.readMailFile({ source, part }));
     if (!content) throw gone();
     return store(content);
   });
@@ -167,7 +167,12 @@ async function invitationIn(service: Service, attachment: AttachmentRow, store: 
   const isCalendar = /calendar|ics/.test(attachment.mime_type) || /\.ics$/i.test(attachment.filename);
   if (!isCalendar || attachment.size > 1_000_000) return;
   const { hash } = await fetchAttachment(service, attachment, store);
-  return readInvitation(decodeText(await buffer(service.files.read(hash))), now);
+  const text = decodeText(await buffer(service.files.read(hash)));
+  // A rule such as "each 30 February" has no next time, and is looked through without an end.
+  return invitationReader
+    .readInvitation({ text, now })
+    .catch(() => invitationReader.readInvitation({ text }))
+    .catch(() => undefined);
 }
 
 /** The calendar's event that an invitation became, as long as it is there. */

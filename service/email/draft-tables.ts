@@ -1,5 +1,6 @@
 import { defineStep } from '../core/database.ts';
 import { defineFileReference } from '../core/files.ts';
+import { textOf } from './parse-mail.ts';
 import './tables.ts';
 
 defineStep(
@@ -45,6 +46,31 @@ defineStep(
    );
    CREATE INDEX email_draft_files_by_draft ON email_draft_files (draft_id);
    CREATE INDEX email_draft_files_by_hash ON email_draft_files (hash);`
+);
+
+/** As much of a draft as its list shows. */
+export const previewOf = (html: string) =>
+  textOf(html.slice(0, 20_000)).replace(/\s+/g, ' ').trim().slice(0, 220);
+
+defineStep('2027-01-01 email: texts lie beside their drafts', (db) => {
+  // Reading the rows of a list doesn't pass them.
+  db.run(
+    `CREATE TABLE email_draft_bodies (
+       draft_id TEXT PRIMARY KEY REFERENCES email_drafts (id) ON DELETE CASCADE, html TEXT NOT NULL
+     )`
+  );
+  db.run('INSERT INTO email_draft_bodies SELECT id, body_html FROM email_drafts');
+  db.run("ALTER TABLE email_drafts ADD COLUMN preview TEXT NOT NULL DEFAULT ''");
+  for (const { id, html } of db.all<{ id: string; html: string }>(
+    'SELECT id, body_html AS html FROM email_drafts'
+  ))
+    db.run('UPDATE email_drafts SET preview = :preview WHERE id = :id', { id, preview: previewOf(html) });
+  db.run('ALTER TABLE email_drafts DROP COLUMN body_html');
+});
+
+defineStep(
+  '2027-01-02 email: sent letters wait for their place at the provider',
+  'ALTER TABLE email_drafts ADD COLUMN is_unfiled INTEGER NOT NULL DEFAULT 0'
 );
 
 defineFileReference('email_drafts', 'letter');

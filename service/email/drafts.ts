@@ -9,7 +9,8 @@ import {
   mailAttachmentLimits,
   updateEmailDraft,
   uploadDraftAttachment,
-  type EmailDraft
+  type EmailDraft,
+  type ListedEmailDraft
 } from '#contract/email-drafts.ts';
 import type { Body } from '#contract/endpoint.ts';
 import type { MailPerson } from '#contract/email.ts';
@@ -21,7 +22,7 @@ import { notFound, Refusal } from '../core/refusal.ts';
 import { findNode, visitOf } from '../drive/nodes.ts';
 import { findOwnInbox, findReadableMessage, listOwnInboxes, type AttachmentRow } from './access.ts';
 import { fetchAttachments } from './attachment-handlers.ts';
-import './draft-tables.ts';
+import { previewOf } from './draft-tables.ts';
 import { textOf } from './parse-mail.ts';
 
 export type DraftRow = {
@@ -31,7 +32,7 @@ export type DraftRow = {
   copies: string;
   hidden_copies: string;
   subject: string;
-  body_html: string;
+  preview: string;
   template_id: string | null;
   signature_id: string | null;
   drive_node_ids: string;
@@ -43,6 +44,7 @@ export type DraftRow = {
   envelope: string | null;
   operation_id: string | null;
   was_begun: number;
+  is_unfiled: number;
   answer: string | null;
   created_at: string;
   updated_at: string;
@@ -89,7 +91,15 @@ export function listDriveFiles(call: Call, draft: DraftRow) {
   });
 }
 
+export const readDraftBody = (db: Database, { id }: DraftRow) =>
+  db.one<{ html: string }>('SELECT html FROM email_draft_bodies WHERE draft_id = :id', { id })!.html;
+
 export function showDraft(call: Call, row: DraftRow): EmailDraft {
+  const html = readDraftBody(call.db, row);
+  return { ...showRow(call, row), body_html: html, body_text: textOf(html).trim() };
+}
+
+function showRow(call: Call, row: DraftRow): ListedEmailDraft {
   const people = (text: string) => JSON.parse(text) as MailPerson[];
   return {
     id: row.id,
@@ -98,8 +108,7 @@ export function showDraft(call: Call, row: DraftRow): EmailDraft {
     cc: people(row.copies),
     bcc: people(row.hidden_copies),
     subject: row.subject,
-    body_html: row.body_html,
-    body_text: textOf(row.body_html).trim(),
+    body_text: row.preview,
     template_id: row.template_id,
     signature_id: row.signature_id,
     drive_node_ids: JSON.parse(row.drive_node_ids) as string[],
@@ -132,7 +141,7 @@ handle(listEmailDrafts, (call) => {
      ORDER BY updated_at DESC LIMIT 500`,
     { ids: JSON.stringify(inboxes.map(({ id }) => id)) }
   );
-  return rows.map((row) => showDraft(call, row));
+  return rows.map((row) => showRow(call, row));
 });
 
 handle(getEmailDraft, (call) => showDraft(call, findDraft(call, call.params.emailDraftId)));
@@ -162,13 +171,16 @@ function columnsOf(call: Call, form: Form) {
     copies: people(form.cc),
     hidden_copies: people(form.bcc),
     subject: form.subject,
-    body_html: form.body_html,
+    preview: previewOf(form.body_html),
     template_id: own('email_templates', form.template_id),
     signature_id: own('email_signatures', form.signature_id),
     drive_node_ids: JSON.stringify([...new Set(form.drive_node_ids)]),
     updated_at: call.now
   };
 }
+
+const keepBody = (db: Database, id: string, { body_html: html }: Form) =>
+  db.run('INSERT OR REPLACE INTO email_draft_bodies VALUES (:id, :html)', { id, html });
 
 handleSlowly(createEmailDraft, async (call) => {
   const { db, service, body, now, storeFile, change } = call;
@@ -185,8 +197,9 @@ handleSlowly(createEmailDraft, async (call) => {
       forward_message_id: forwardId,
       created_at: now
     });
+    keepBody(db, id, body);
     for (const { hash, size, filename, mime_type: type } of stored)
-      addFile(db, id, { hash, size, name: filename, type });
+      addFile(db, id, { hash, size, name: filename || type.replace('/', '.'), type });
     return showDraft(call, findDraft(call, id));
   });
 });
@@ -194,7 +207,8 @@ handleSlowly(createEmailDraft, async (call) => {
 function listForwarded(call: Call, messageId: string) {
   const { id } = findReadableMessage(call, messageId);
   const files = call.db.all<AttachmentRow>(
-    'SELECT * FROM email_attachments WHERE message_id = :id AND is_inline = 0 ORDER BY place',
+    // Its own text comes along without them.
+    'SELECT * FROM email_attachments WHERE message_id = :id ORDER BY is_inline, place',
     { id }
   );
   const size = files.reduce((sum, file) => sum + file.size, 0);
@@ -236,6 +250,7 @@ handle(updateEmailDraft, (call) => {
   const draft = findDraft(call, params.emailDraftId);
   requireVersion(call, draft, body.version);
   db.updateVersion('email_drafts', draft.id, body.version, columnsOf(call, body));
+  keepBody(db, draft.id, body);
   return showDraft(call, findDraft(call, draft.id));
 });
 

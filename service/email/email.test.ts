@@ -23,10 +23,12 @@ import {
 } from '#contract/email.ts';
 import { listDriveWorkspaces } from '#contract/drive.ts';
 import { quoteStart } from '#domain/email-frames.ts';
+import { emit } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
 import { useService } from '../core/service.double.ts';
+import { putMessage } from './sample-server.ts';
 
-const { person, db, soon } = useService();
+const { person, service, db, soon } = useService();
 type Person = Awaited<ReturnType<typeof person>>;
 let milica: Person;
 let nikola: Person;
@@ -137,7 +139,8 @@ test('whom one has written to is suggested; what was thrown away is only found i
     const query = { q: 'regalu magacinu', folder: 'trash' };
     expect((await milica.call(listEmailThreads, { query })).threads).toHaveLength(1);
   });
-  expect(await find(milica, 'regalu magacinu')).toEqual([]);
+  // Until its new folder was read it lies nowhere, and is found everywhere.
+  await soon(async () => expect(await find(milica, 'regalu magacinu')).toEqual([]));
 });
 
 test('what nobody got can be sent again; what somebody may have got can not', async () => {
@@ -182,4 +185,35 @@ test('what nobody got can be sent again; what somebody may have got can not', as
   expect(await send(unsent)).toMatchObject({ code: 'MAIL_REFUSED' });
   setSample(true);
   expect(await send(unsent, 'once more')).toMatchObject({ refused: [] });
+});
+
+test('a forwarded message brings the pictures that stand in its text', async () => {
+  const address = db().one<{ email: string }>('SELECT email FROM email_inboxes WHERE id = :inboxId', {
+    inboxId
+  })!.email;
+  const source = [
+    'Subject: Plan hale',
+    'Content-Type: multipart/related; boundary=b',
+    '',
+    '--b',
+    'Content-Type: text/html',
+    '',
+    '<p>Plan:</p><img src="cid:plan">',
+    '--b',
+    'Content-Type: image/png; name="plan.png"',
+    'Content-ID: <plan>',
+    '',
+    'PNG',
+    '--b--'
+  ].join('\r\n');
+  await putMessage(service(), address, Buffer.from(source), { folder: 'INBOX' });
+  db().transaction(() => emit(db(), 'email.sample-delivered', { address }));
+  const [thread] = await soon(async () => {
+    const found = await find(milica, 'plan hale');
+    expect(found).toHaveLength(1);
+    return found;
+  });
+  const { messages } = await milica.call(getEmailThreadMessages, { params: { threadId: thread!.id } });
+  const draft = await write(['vera@novi.rs'], { forward_message_id: messages[0]!.id });
+  expect(draft.attachments).toMatchObject([{ filename: 'plan.png' }]);
 });

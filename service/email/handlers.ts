@@ -2,6 +2,7 @@ import './tables.ts';
 import './inbox-handlers.ts';
 import './invoice-mail.ts';
 import './label-handlers.ts';
+import './picture-handlers.ts';
 import './attachment-handlers.ts';
 import './contacts.ts';
 import './sending.ts';

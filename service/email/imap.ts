@@ -1,18 +1,16 @@
-import { ImapFlow, type AuthOptions, type ListResponse, type MessageStructureObject } from 'imapflow';
+import {
+  ImapFlow,
+  type AuthOptions,
+  type FetchOptions,
+  type FetchQueryObject,
+  type ListResponse,
+  type MessageStructureObject
+} from 'imapflow';
 import type { MailServer } from '#contract/email-inboxes.ts';
-import { Refusal } from '../core/refusal.ts';
+import type { Service } from '../core/service.ts';
 import { SignInRefused, type Mailbox, type OpenFolder, type RemoteFolder } from './mailbox.ts';
-import { cleanName, identifyingHeaders, identityOf, type MailFile } from './parse-mail.ts';
-
-/** Passwords and mail travel in the clear only where nobody is in between. */
-export function refuseOpenLine({ host, security }: MailServer) {
-  if (security !== 'none' || ['localhost', '127.0.0.1', '::1'].includes(host)) return;
-  throw new Refusal(
-    422,
-    'MAIL_SECURITY_REQUIRED',
-    'Without encryption only a server on this machine is used'
-  );
-}
+import { attachmentName, identifyingHeaders, identityOf, mostFiles, type MailFile } from './parse-mail.ts';
+import { findWayTo, insideOr } from './server-way.ts';
 
 const kinds: Record<string, RemoteFolder['kind']> = {
   '\\Inbox': 'inbox',
@@ -24,19 +22,78 @@ const kinds: Record<string, RemoteFolder['kind']> = {
   '\\Trash': 'trash'
 };
 
+const megabyte = 1024 ** 2;
+/**
+ * What a server may send at once. Only short messages are fetched whole, and files in pieces; the longest line holds the
+ * numbers of all messages in a folder.
+ */
+const limits = {
+  maxLiteralSize: 4 * megabyte,
+  maxLineLength: 8 * megabyte,
+  maxResponseSize: 16 * megabyte
+};
+/** Of larger folders the newest messages are kept here. */
+const mostMessages = 500_000;
+const mostFolders = 1000;
+/** As it travels, in base64. No server takes larger messages. */
+const largestFile = 200 * megabyte;
+
+const byUid = { uid: true };
+
+/** Some servers search for a while; what they bring comes with so many bytes a second at least. */
+const patience = 120_000;
+const slowest = 10_000;
+
+/** What a command brings is held in memory: a server that goes on and on, or only drips, loses its line. */
+function watch(client: ImapFlow, mostBytes: number, longest = patience) {
+  const before = client.stats().received;
+  const since = Date.now();
+  const timer = setInterval(() => {
+    const received = client.stats().received - before;
+    if (received <= mostBytes && Date.now() - since < longest + (received / slowest) * 1000) return;
+    clearInterval(timer);
+    client.close();
+  }, 50);
+  return () => clearInterval(timer);
+}
+
+async function within<Result>(
+  client: ImapFlow,
+  mostBytes: number,
+  command: () => Promise<Result>,
+  longest?: number
+) {
+  const done = watch(client, mostBytes, longest);
+  return command().finally(done);
+}
+
+async function* readPart(client: ImapFlow, uid: number, part: string) {
+  const done = watch(client, largestFile);
+  try {
+    const { content } = await client.download(String(uid), part, byUid);
+    if (!content) throw new Error(`Message ${uid} has no part ${part} any more`);
+    yield* content as AsyncIterable<Uint8Array>;
+  } finally {
+    done();
+  }
+}
+
 /** `categories` narrows Gmail's inbox to these. */
-export async function connectImap(
+export async function openImap(
+  service: Pick<Service, 'port'>,
   server: MailServer,
   auth: AuthOptions,
   { categories = [] }: { categories?: string[] } = {}
 ): Promise<Mailbox> {
-  refuseOpenLine(server);
+  const lookup = findWayTo(service, server);
   const client = new ImapFlow({
     host: server.host,
     port: server.port,
     secure: server.security === 'tls',
     ...(server.security === 'starttls' && { doSTARTTLS: true }),
     auth,
+    tls: { lookup },
+    ...limits,
     logger: false,
     disableAutoIdle: true,
     connectionTimeout: 15_000,
@@ -46,29 +103,34 @@ export async function connectImap(
   // Without a listener a line that breaks would end the service. Whoever waits for an answer hears of it anyway.
   client.on('error', () => {});
   try {
-    await client.connect();
+    // Somebody may be waiting for it.
+    await within(client, megabyte, () => client.connect(), 45_000);
   } catch (error) {
     client.close();
     if ((error as { authenticationFailed?: boolean }).authenticationFailed)
       throw new SignInRefused(`${server.host} refuses the sign-in`, { cause: error });
-    throw error;
+    throw insideOr(error);
   }
 
   return {
     async folders() {
-      const folders = await client.list();
-      return folders.filter(({ flags }) => !flags.has('\\Noselect')).map(toFolder);
+      const folders = await within(client, 4 * megabyte, () => client.list());
+      return folders
+        .filter(({ flags }) => !flags.has('\\Noselect'))
+        .slice(0, mostFolders)
+        .map(toFolder);
     },
     async in(path, work) {
-      const lock = await client.getMailboxLock(path);
+      const lock = await within(client, megabyte, () => client.getMailboxLock(path));
       try {
         // Only another folder is opened anew, and news of this one come with the next command.
-        await client.noop();
+        await within(client, megabyte, () => client.noop());
         return await work(openFolder(client, path, categories));
       } finally {
         lock.release();
       }
     },
+    isOpen: async () => client.usable,
     close: () => client.close()
   };
 }
@@ -79,26 +141,32 @@ const toFolder = ({ path, name, specialUse }: ListResponse): RemoteFolder => ({
   kind: path.toUpperCase() === 'INBOX' ? 'inbox' : (kinds[specialUse ?? ''] ?? 'other')
 });
 
-const byUid = { uid: true };
-
 function openFolder(client: ImapFlow, path: string, categories: string[]): OpenFolder {
   const { uidValidity, highestModseq, exists } = client.mailbox || {
     uidValidity: '',
     highestModseq: undefined,
     exists: 0
   };
-  const wanted =
-    path.toUpperCase() === 'INBOX' && categories.length > 0
-      ? { gmraw: categories.map((name) => `category:${name}`).join(' OR ') }
-      : { all: true };
+  const wanted = {
+    ...(path.toUpperCase() === 'INBOX' &&
+      categories.length > 0 && { gmraw: categories.map((name) => `category:${name}`).join(' OR ') }),
+    ...(exists > mostMessages && { seq: `${exists - mostMessages + 1}:*` })
+  };
+  const fetchAll = (range: string, query: FetchQueryObject, options?: FetchOptions) =>
+    within(client, 32 * megabyte, () => client.fetchAll(range, query, options));
   return {
     validity: String(uidValidity),
     modseq: String(highestModseq ?? ''),
     count: exists,
-    list: async () => (await client.search(wanted, byUid)) || [],
+    async list() {
+      const found = await within(client, 2 * limits.maxLineLength, () => client.search(wanted, byUid));
+      // As if the folder were empty, which would delete its messages here.
+      if (!found) throw new Error(`The server doesn't say what lies in ${path}`);
+      return found.slice(-mostMessages);
+    },
 
     async heads(uids) {
-      const found = await client.fetchAll(
+      const found = await fetchAll(
         uids.join(),
         {
           uid: true,
@@ -115,7 +183,7 @@ function openFolder(client: ImapFlow, path: string, categories: string[]): OpenF
         isRead: flags?.has('\\Seen') ?? false,
         size,
         arrivedAt: new Date(internalDate ?? Date.now()).toISOString(),
-        files: bodyStructure ? filesIn(bodyStructure) : [],
+        files: bodyStructure ? filesIn(bodyStructure).slice(0, mostFiles) : [],
         hasTextBehindFile: bodyStructure && hasTextBehindFile(bodyStructure),
         identity: identityOf(headers ?? Buffer.alloc(0), size)
       }));
@@ -125,20 +193,22 @@ function openFolder(client: ImapFlow, path: string, categories: string[]): OpenF
       const sources = new Map<number, Uint8Array>();
       if (uids.length === 0) return sources;
       if (!maxLength) {
-        const found = await client.fetchAll(uids.join(), { uid: true, source: true }, byUid);
+        const found = await fetchAll(uids.join(), { uid: true, source: true }, byUid);
         for (const { uid, source } of found) if (source) sources.set(uid, source);
         return sources;
       }
-      // One by one: some servers cut off only the first message of a command.
-      for (const uid of uids) {
-        const found = await client.fetchOne(String(uid), { source: { maxLength } }, byUid);
-        if (found && found.source) sources.set(uid, found.source);
-      }
+      await within(client, 32 * megabyte, async () => {
+        // One by one: some servers cut off only the first message of a command.
+        for (const uid of uids) {
+          const found = await client.fetchOne(String(uid), { source: { maxLength } }, byUid);
+          if (found && found.source) sources.set(uid, found.source);
+        }
+      });
       return sources;
     },
 
     async marks(since) {
-      const found = await client.fetchAll(
+      const found = await fetchAll(
         '1:*',
         { uid: true, flags: true },
         since && highestModseq ? { changedSince: BigInt(since) } : {}
@@ -147,28 +217,32 @@ function openFolder(client: ImapFlow, path: string, categories: string[]): OpenF
     },
 
     async setRead(uid, isRead) {
-      await client[isRead ? 'messageFlagsAdd' : 'messageFlagsRemove'](String(uid), ['\\Seen'], byUid);
+      const deed = isRead ? 'messageFlagsAdd' : 'messageFlagsRemove';
+      await within(client, megabyte, () => client[deed](String(uid), ['\\Seen'], byUid));
     },
     async move(uids, target) {
-      await client.messageMove(uids.join(), target, byUid);
+      await within(client, megabyte, () => client.messageMove(uids.join(), target, byUid));
     },
-    async file(uid, part) {
-      const { content } = await client.download(String(uid), part, byUid);
-      if (!content) throw new Error(`Message ${uid} has no part ${part} any more`);
-      return content;
-    },
+    file: async (uid, part) => readPart(client, uid, part),
     async has(messageId) {
-      const found = await client.search({ header: { 'message-id': messageId } }, byUid);
+      const found = await within(client, megabyte, () =>
+        client.search({ header: { 'message-id': messageId } }, byUid)
+      );
       return Boolean(found && found.length > 0);
     },
     async add(source) {
-      await client.append(path, Buffer.from(source), ['\\Seen']);
+      await within(
+        client,
+        megabyte,
+        () => client.append(path, Buffer.from(source), ['\\Seen']),
+        patience + (source.length / slowest) * 1000
+      );
     }
   };
 }
 
 const fileNameOf = ({ dispositionParameters, parameters }: MessageStructureObject) =>
-  cleanName(dispositionParameters?.filename ?? parameters?.name ?? '');
+  attachmentName(dispositionParameters?.filename ?? parameters?.name ?? '');
 const isText = (node: MessageStructureObject) =>
   /^text\/(plain|html)$/.test(node.type) && node.disposition !== 'attachment' && !fileNameOf(node);
 

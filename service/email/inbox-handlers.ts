@@ -10,7 +10,6 @@ import {
   listEmailFolders,
   listEmailInboxes,
   setEmailInboxScope,
-  syncEmailInbox,
   updateEmailInbox,
   type EmailColleague,
   type EmailInbox,
@@ -18,6 +17,7 @@ import {
   type MailServer
 } from '#contract/email-inboxes.ts';
 import { holdsAny, personSql, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { folded } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { emptyBy } from '../core/ending.ts';
 import { during, emit } from '../core/events.ts';
@@ -25,10 +25,11 @@ import { watchDeletedFiles } from '../core/files.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
 import { consentOf } from '../core/oauth.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
-import { findOwnInbox } from './access.ts';
-import { connectImap } from './imap.ts';
+import type { Service } from '../core/service.ts';
+import { findOwnInbox, isAdministrator } from './access.ts';
+import { connectImap } from './imap-threads.ts';
 import { SignInRefused, type Mailbox } from './mailbox.ts';
-import { mailProviders, openWhole, type InboxRow } from './providers.ts';
+import { oauthProviders, openWhole, type InboxRow } from './providers.ts';
 import { trySmtp } from './smtp.ts';
 import { findInbox, later, minute, syncSoon } from './sync-job.ts';
 
@@ -36,14 +37,15 @@ declare module '../core/events.ts' {
   interface EventMap {
     /** Its mail goes with it, while this event can still read everything. */
     'email.inbox-deleted': { companyId: string; inboxId: string };
+    /** Another user reads and writes in it from now on, as this administrator wants it. */
+    'email.inbox-given': { companyId: string; inboxId: string; by: string };
   }
 }
 
 type Call = { db: Database; caller: Caller; company: CompanyAccess };
 
-/** Administrators assign and delete the inboxes of others, without seeing their mail. */
-const mayAdminister = ({ company }: Pick<Call, 'company'>) =>
-  holdsAny(company.permissions, ['settings-access']);
+/** Who manages the company sees which inboxes there are, names and deletes them, without seeing their mail. */
+const mayManage = ({ company }: Pick<Call, 'company'>) => holdsAny(company.permissions, ['settings-access']);
 
 const shownSql = `
   SELECT email_inboxes.*, coalesce(users.username, '') AS owner_username,
@@ -54,9 +56,13 @@ const shownSql = `
 
 type ShownRow = InboxRow & Pick<EmailInbox, 'owner_username' | 'owner_name' | 'unread_count'>;
 
-function show({ caller }: Pick<Call, 'caller'>, row: ShownRow): EmailInbox {
-  const isOwn = row.user_id === userIdOf(caller);
-  const isManual = row.provider === 'imap' && !row.is_sample;
+const isManual = ({ provider, is_sample: isSample }: InboxRow) => provider === 'imap' && !isSample;
+const isOwner = ({ caller }: Pick<Call, 'caller'>, { user_id: owner }: InboxRow) =>
+  owner !== null && owner === userIdOf(caller);
+
+function show(call: Pick<Call, 'caller'>, row: ShownRow): EmailInbox {
+  const isOwn = isOwner(call, row);
+  const hasServers = isOwn && isManual(row);
   return {
     id: row.id,
     email: row.email,
@@ -70,9 +76,9 @@ function show({ caller }: Pick<Call, 'caller'>, row: ShownRow): EmailInbox {
     unread_count: isOwn ? row.unread_count : 0,
     size_bytes: row.size_bytes,
     is_own: isOwn,
-    username: row.username,
-    imap: isManual ? (JSON.parse(row.imap!) as MailServer) : null,
-    smtp: isManual ? (JSON.parse(row.smtp!) as MailServer) : null,
+    username: isOwn ? row.username : '',
+    imap: hasServers ? (JSON.parse(row.imap!) as MailServer) : null,
+    smtp: hasServers ? (JSON.parse(row.smtp!) as MailServer) : null,
     version: row.version
   };
 }
@@ -80,20 +86,20 @@ function show({ caller }: Pick<Call, 'caller'>, row: ShownRow): EmailInbox {
 const showInbox = (call: Call, id: string) =>
   show(call, call.db.one<ShownRow>(`${shownSql} WHERE email_inboxes.id = :id`, { id })!);
 
-/** The user's own, or for administrators any of the company. */
-function findManagedInbox(call: Call, id: string) {
+/** The user's own, or any of the company for whoever may do more there. */
+function findManagedInbox(call: Call, id: string, mayDoMore: (call: Call) => boolean = mayManage) {
   const inbox = findInbox(call.db, id);
   if (inbox?.company_id !== call.company.id) throw notFound('This inbox');
-  if (inbox.user_id !== userIdOf(call.caller) && !mayAdminister(call)) throw notFound('This inbox');
+  if (!isOwner(call, inbox) && !mayDoMore(call)) throw notFound('This inbox');
   return inbox;
 }
 
 handle(listEmailInboxes, (call) => {
   const { db, company, caller, query } = call;
-  if (query.scope && !mayAdminister(call)) throw forbidden();
+  if (query.scope && !mayManage(call)) throw forbidden();
   const rows = db.all<ShownRow>(
     `${shownSql} WHERE company_id = :companyId AND (:all OR user_id = :userId)
-     ORDER BY display_name COLLATE NOCASE, email_inboxes.email`,
+     ORDER BY ${folded('display_name')}, email_inboxes.email`,
     { companyId: company.id, all: Boolean(query.scope), userId: userIdOf(caller) }
   );
   return { inboxes: rows.map((row) => show(call, row)) };
@@ -102,7 +108,7 @@ handle(listEmailInboxes, (call) => {
 handle(listEmailColleagues, ({ db, company }) =>
   db.all<EmailColleague>(
     `SELECT user_id, ${personSql()} AS name, email
-     FROM members JOIN users ON users.id = user_id WHERE company_id = :id ORDER BY name COLLATE NOCASE`,
+     FROM members JOIN users ON users.id = user_id WHERE company_id = :id ORDER BY ${folded(personSql())}`,
     { id: company.id }
   )
 );
@@ -112,7 +118,7 @@ handle(listEmailFolders, (call) => {
   const folders = call.db.all<{ id: string; name: string; kind: string; count: number }>(
     `SELECT id, name, kind, (SELECT total(unread_count) FROM email_thread_folders
        WHERE folder_id = email_folders.id AND unread_count > 0) AS count
-     FROM email_folders WHERE inbox_id = :id ORDER BY name COLLATE NOCASE`,
+     FROM email_folders WHERE inbox_id = :id ORDER BY ${folded('name')}`,
     { id }
   );
   const { count } = call.db.one<{ count: number }>(
@@ -133,8 +139,12 @@ handle(listEmailFolders, (call) => {
 /** For whom an inbox is connected: nobody but an administrator does that for a colleague. */
 function ownerOf(call: Call, wanted?: string) {
   const own = userIdOf(call.caller)!;
-  if (!wanted || wanted === own) return own;
-  if (!mayAdminister(call)) throw forbidden();
+  return !wanted || wanted === own ? own : receiverOf(call, wanted);
+}
+
+/** Whoever gets a mailbox reads all that was and will be written there, such as links to new passwords. */
+function receiverOf(call: Call, wanted: string) {
+  if (!isAdministrator(call)) throw forbidden();
   const isMember = call.db.one('SELECT 1 FROM members WHERE company_id = :companyId AND user_id = :wanted', {
     companyId: call.company.id,
     wanted
@@ -161,16 +171,16 @@ const passwordRequired = (reason: string) =>
 type Manual = { username: string; password: string; imap: MailServer; smtp: MailServer };
 
 /** Signs in at both servers, so that a mistake shows while the form is open. */
-async function tryServers({ username, password, imap, smtp }: Manual) {
+async function tryServers(service: Service, { username, password, imap, smtp }: Manual) {
   let mailbox: Mailbox | undefined;
   try {
-    mailbox = await connectImap(imap, { user: username, pass: password });
+    mailbox = await connectImap(service, imap, { user: username, pass: password });
   } catch (error) {
     throw refusalOf(error, 'imap');
   } finally {
     mailbox?.close();
   }
-  await trySmtp(smtp, { user: username, password }).catch((error: unknown) => {
+  await trySmtp(service, smtp, { user: username, password }).catch((error: unknown) => {
     throw refusalOf(error, 'smtp');
   });
 }
@@ -183,17 +193,26 @@ function refusalOf(error: unknown, server: 'imap' | 'smtp') {
       details: { field: 'password' }
     });
   }
-  const { code = '', message } = error as { code?: string; message: string };
-  return /CERT|SELF_SIGNED|ALTNAME|ETLS/.test(`${code} ${message}`)
-    ? new Refusal(502, 'MAIL_CERTIFICATE_INVALID', "The server's certificate isn't valid", { details })
-    : new Refusal(502, 'MAIL_SERVER_UNREACHABLE', "The mail server can't be reached", { details });
+  // SMTP's library has codes of its own, and keeps what Node has said beside them.
+  const {
+    code = '',
+    originalCode = code,
+    tlsFailed
+  } = error as Record<'code' | 'originalCode', string> & {
+    tlsFailed?: boolean;
+  };
+  if (/CERT|SIGNATURE|HOSTNAME/.test(originalCode))
+    return new Refusal(502, 'MAIL_CERTIFICATE_INVALID', "The server's certificate isn't valid", { details });
+  if (code === 'ETLS' || tlsFailed || originalCode === 'ERR_SSL_WRONG_VERSION_NUMBER')
+    return new Refusal(502, 'MAIL_ENCRYPTION_MISSING', 'The server offers no such encryption', { details });
+  return new Refusal(502, 'MAIL_SERVER_UNREACHABLE', "The mail server can't be reached", { details });
 }
 
 handleSlowly(createEmailInbox, async (call) => {
   const { db, company, body, now, change } = call;
   const userId = ownerOf(call, body.user_id);
   if (!body.password) throw passwordRequired('The mailbox needs its password');
-  await tryServers(body);
+  await tryServers(call.service, body);
   return change(() => {
     // Only here: who asks again after a lost answer gets the first one.
     refuseKnown(call, body.email);
@@ -218,24 +237,29 @@ handleSlowly(createEmailInbox, async (call) => {
 });
 
 handleSlowly(updateEmailInbox, async (call) => {
-  const { db, params, body, change } = call;
+  const { db, company, params, body, change } = call;
   const inbox = findManagedInbox(call, params.inboxId);
-  const isManual = inbox.provider === 'imap' && !inbox.is_sample;
-  const userId = body.user_id && body.user_id !== inbox.user_id ? ownerOf(call, body.user_id) : inbox.user_id;
-  const shared = { display_name: body.display_name ?? inbox.display_name, user_id: userId };
-  const servers = isManual && changedServers(db, inbox, body);
-  if (servers) await tryServers(servers);
+  const isGiven = Boolean(body.user_id) && body.user_id !== inbox.user_id;
+  const shared = {
+    display_name: body.display_name ?? inbox.display_name,
+    user_id: isGiven ? receiverOf(call, body.user_id!) : inbox.user_id
+  };
+  const email = isManual(inbox) && body.email !== inbox.email ? body.email : undefined;
+  const servers = isManual(inbox) && changedServers(db, inbox, body);
+  // What its owner writes goes through them, and what they bring is filed in his name.
+  if ((email || servers) && !isOwner(call, inbox)) throw forbidden();
+  if (servers) await tryServers(call.service, servers);
   return change(() => {
-    if (isManual && body.email) refuseKnown(call, body.email, inbox.id);
+    if (email) refuseKnown(call, email, inbox.id);
     // Labels are the notes of whoever made them.
-    if (userId !== inbox.user_id)
+    if (isGiven)
       db.run(
         'DELETE FROM email_thread_labels WHERE thread_id IN (SELECT id FROM email_threads WHERE inbox_id = :id)',
         { id: inbox.id }
       );
     db.updateVersion('email_inboxes', inbox.id, body.version ?? inbox.version, {
       ...shared,
-      ...(isManual && body.email && { email: body.email }),
+      ...(email && { email }),
       ...(servers && {
         username: servers.username,
         password: db.vault.seal(servers.password),
@@ -244,6 +268,8 @@ handleSlowly(updateEmailInbox, async (call) => {
         state: 'ready'
       })
     });
+    if (isGiven)
+      emit(db, 'email.inbox-given', { companyId: company.id, inboxId: inbox.id, by: userIdOf(call.caller)! });
     syncSoon(db, inbox);
     return showInbox(call, inbox.id);
   });
@@ -305,8 +331,6 @@ handleSlowly(deleteEmailInbox, async (call) => {
   });
 });
 
-handle(syncEmailInbox, (call) => ({ job_id: syncSoon(call.db, findOwnInbox(call, call.params.inboxId)) }));
-
 /** His mailboxes wait for a new owner, whom an administrator names. */
 during('member.removed', (db, { companyId, userId }) => {
   db.run('UPDATE email_inboxes SET user_id = NULL WHERE company_id = :companyId AND user_id = :userId', {
@@ -319,14 +343,14 @@ during('member.removed', (db, { companyId, userId }) => {
 
 handleSlowly(authorizeEmailInbox, async (call) => {
   ownerOf(call, call.query.user_id);
-  const { connection } = mailProviders[call.query.provider];
+  const { connection } = oauthProviders[call.query.provider];
   return { url: await connection.consentAddress(consentOf(call, call.query.state)) };
 });
 
 handleSlowly(connectEmailInbox, async (call) => {
   const { db, company, body, now, change } = call;
   const userId = ownerOf(call, body.user_id);
-  const { email, refreshToken } = await mailProviders[body.provider].connection.redeem(
+  const { email, refreshToken } = await oauthProviders[body.provider].connection.redeem(
     body.code,
     consentOf(call, body.state)
   );
@@ -340,7 +364,7 @@ handleSlowly(connectEmailInbox, async (call) => {
       { companyId: company.id, email }
     );
     if (known && !wanted) refuseKnown(call, email);
-    const id = known ? findManagedInbox(call, known.id).id : newId();
+    const id = known ? findManagedInbox(call, known.id, isAdministrator).id : newId();
     const connected = { refresh_token: refreshToken, state: 'syncing' };
     if (known) db.update('email_inboxes', id, connected);
     else {
@@ -367,7 +391,7 @@ handleSlowly(connectEmailInbox, async (call) => {
 const categories = ['PRIMARY', 'PROMOTIONS', 'SOCIAL', 'UPDATES', 'FORUMS'];
 
 handleSlowly(getEmailInboxScope, async (call) => {
-  const inbox = findManagedInbox(call, call.params.inboxId);
+  const inbox = findManagedInbox(call, call.params.inboxId, isAdministrator);
   if (inbox.provider !== 'google_oauth') throw notFound('This scope');
   const mailbox = await openWhole(call.service, inbox);
   try {
@@ -386,7 +410,7 @@ handleSlowly(getEmailInboxScope, async (call) => {
 
 handle(setEmailInboxScope, (call) => {
   const { db, params, body } = call;
-  const inbox = findManagedInbox(call, params.inboxId);
+  const inbox = findManagedInbox(call, params.inboxId, isAdministrator);
   const ids = [...new Set(body.label_ids.map((id) => id.trim()).filter(Boolean))];
   if (body.mode === 'selected' && ids.length === 0) {
     throw new Refusal(422, 'LABEL_REQUIRED', 'At least one Gmail category or label is required');

@@ -2,12 +2,12 @@ import { fromDate, parseDateTime, toZoned } from '@internationalized/date';
 import ICAL from 'ical.js';
 import type { CalendarEventForm } from '#contract/calendar.ts';
 import type { EmailInvitation, MailPerson } from '#contract/email.ts';
-import { dayLength, timeZone } from '../core/days.ts';
+import { timeZone } from '../core/days.ts';
 
 export type Invitation = Omit<EmailInvitation, 'event_id'>;
 
-/** The event of an invitation, at its next time; nothing where the file holds none. */
-export function readInvitation(text: string, now: string): Invitation | undefined {
+/** The event of an invitation, at its next time, or without `now` at its first; nothing where the file holds none. */
+export function readInvitation({ text, now }: { text: string; now?: string }): Invitation | undefined {
   let calendar: ICAL.Component;
   try {
     calendar = new ICAL.Component(ICAL.parse(text.slice(0, 200_000)) as unknown[]);
@@ -18,8 +18,10 @@ export function readInvitation(text: string, now: string): Invitation | undefine
   if (!component) return;
   const event = new ICAL.Event(component);
   if (!event.startDate) return;
-  const { startDate, endDate } = event.isRecurring() ? nextTime(event, now) : event;
-  const allDay = startDate.isDate;
+  const { startDate, endDate } = now && event.isRecurring() ? nextTime(event, now) : event;
+  const [startsAt, endsAt] = [momentOf(startDate), momentOf(endDate ?? startDate)];
+  // No calendar goes beyond the year 9999.
+  if (![startsAt, endsAt].every((moment) => /^\d{4}-/.test(moment))) return;
   const people = (name: string) =>
     component
       .getAllProperties(name)
@@ -30,9 +32,9 @@ export function readInvitation(text: string, now: string): Invitation | undefine
     title: event.summary ?? '',
     location: event.location ?? '',
     description: (event.description ?? '').slice(0, 10_000),
-    starts_at: momentOf(startDate),
-    ends_at: momentOf(endDate ?? startDate),
-    all_day: allDay,
+    starts_at: startsAt,
+    ends_at: endsAt < startsAt ? startsAt : endsAt,
+    days: startDate.isDate ? daysOf(startDate, endDate ?? startDate) : null,
     organizer: people('organizer')[0] ?? { email: '', name: '' },
     attendees: people('attendee'),
     repeats: event.isRecurring(),
@@ -55,6 +57,14 @@ function nextTime(event: ICAL.Event, now: string): Times {
     if (momentOf(last.endDate) > now) break;
   }
   return last;
+}
+
+/** A calendar file names the day after the last one. */
+function daysOf(start: ICAL.Time, end: ICAL.Time) {
+  const last = end.clone();
+  last.adjust(-1, 0, 0, 0);
+  const first = start.toString();
+  return { first, last: last.toString() > first ? last.toString() : first };
 }
 
 function personOf(property: ICAL.Property): MailPerson {
@@ -83,20 +93,18 @@ function zoneOf(time: ICAL.Time) {
 }
 
 export function toCalendarForm(invitation: Invitation): CalendarEventForm {
-  const { all_day: allDay, title, location, description, organizer, attendees } = invitation;
+  const { days, title, location, description, organizer, attendees } = invitation;
   const starts = fromDate(new Date(invitation.starts_at), timeZone).toString();
-  // A calendar file names the day after the last one.
-  const end = new Date(Date.parse(invitation.ends_at) - (allDay ? dayLength : 0));
-  const ends = fromDate(end, timeZone).toString();
-  const startDay = starts.slice(0, 10);
+  const ends = fromDate(new Date(invitation.ends_at), timeZone).toString();
+  const [startDay, endDay] = days ? [days.first, days.last] : [starts.slice(0, 10), ends.slice(0, 10)];
   return {
     title: title.trim().slice(0, 300) || organizer.name || organizer.email || '–',
     description: [location, description].filter(Boolean).join('\n\n').slice(0, 10_000),
     start_date: startDay,
-    start_time: allDay ? '00:00' : starts.slice(11, 16),
-    end_date: ends.slice(0, 10) < startDay ? startDay : ends.slice(0, 10),
-    end_time: allDay ? '00:00' : ends.slice(11, 16),
-    all_day: allDay,
+    start_time: days ? '00:00' : starts.slice(11, 16),
+    end_date: endDay < startDay ? startDay : endDay,
+    end_time: days ? '00:00' : ends.slice(11, 16),
+    all_day: days !== null,
     color: 'blue',
     drive_node_ids: [],
     links: [],

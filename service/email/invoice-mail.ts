@@ -13,8 +13,10 @@ connectInvoiceMail({
   async readAttachments(service, { inboxIds, since }, store) {
     const found = service.db.all<AttachmentRow>(
       `SELECT email_attachments.* FROM email_attachments JOIN email_messages ON email_messages.id = message_id
-       WHERE inbox_id IN (SELECT value FROM json_each(:ids)) AND sent_at >= :since AND is_sent = 0 AND is_inline = 0
+       LEFT JOIN smart_inbox_items ON attachment_id = email_attachments.id
+       WHERE email_messages.inbox_id IN (SELECT value FROM json_each(:ids)) AND sent_at >= :since AND is_sent = 0 AND is_inline = 0
          AND (mime_type = 'application/pdf' OR mime_type LIKE 'image/%' OR lower(filename) LIKE '%.pdf')
+         AND coalesce(doc_type, 'invoice') IN ('invoice', 'bill', 'credit_note', 'debit_note')
        ORDER BY number`,
       { ids: JSON.stringify(inboxIds), since }
     );

@@ -12,6 +12,7 @@ import {
   type EmailThreadShare
 } from '#contract/email.ts';
 import { personSql, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { folded } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
@@ -34,7 +35,7 @@ const ownerOf = ({ caller, company }: Omit<Call, 'db'>) => ({
 export const listLabels = (db: Database, owner: ReturnType<typeof ownerOf>) =>
   db.all<EmailLabel>(
     `SELECT id, name, color FROM email_labels WHERE company_id = :companyId AND user_id = :userId
-     ORDER BY name COLLATE NOCASE`,
+     ORDER BY ${folded('name')}`,
     owner
   );
 

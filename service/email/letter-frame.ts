@@ -1,7 +1,7 @@
 import { fillTemplate, splitQuote } from '#domain/email-frames.ts';
 import type { Database } from '../core/database.ts';
 import type { Service } from '../core/service.ts';
-import type { DraftRow } from './drafts.ts';
+import { readDraftBody, type DraftRow } from './drafts.ts';
 import { textOf } from './parse-mail.ts';
 
 /**
@@ -11,7 +11,7 @@ import { textOf } from './parse-mail.ts';
 export async function frameLetter({ db }: Service, companyId: string, draft: DraftRow) {
   const signature = draft.signature_id ? read(db, 'email_signatures', 'content', draft.signature_id) : '';
   const template = draft.template_id ? read(db, 'email_templates', 'template_html', draft.template_id) : '';
-  const { own, quote } = splitQuote(draft.body_html);
+  const { own, quote } = splitQuote(readDraftBody(db, draft));
   const body = [own, signature].filter(Boolean).join('\n<br><br>\n') + quote;
   const text = [own, signature, quote].map(linesOf).filter(Boolean).join('\n\n');
   if (!template) return { html: `<div>${body}</div>`, text };
@@ -37,6 +37,8 @@ const linesOf = (html: string) =>
       .replace(/<br\s*\/?>/gi, '\n')
       .replace(/<\/(p|div|tr|li|h\d)>/gi, '\n')
   )
-    .replace(/[ \t]*\n[ \t]*/g, '\n')
+    .split('\n')
+    .map((line) => line.trim())
+    .join('\n')
     .replace(/\n{3,}/g, '\n\n')
     .trim();

@@ -48,6 +48,8 @@ export async function startMailServers(letters: string[] = []) {
   );
   const [key, cert] = [readFileSync(keyFile, 'utf8'), readFileSync(certificateFile, 'utf8')];
   rmSync(folder, { recursive: true });
+  const { VELMORA_INNER_HOSTS: known = '' } = process.env;
+  process.env.VELMORA_INNER_HOSTS = [known, '127.0.0.1', 'localhost'].join();
   const trusted = getCACertificates('default');
   setDefaultCACertificates([...trusted, cert]);
 
@@ -134,6 +136,7 @@ export async function startMailServers(letters: string[] = []) {
     },
     async stop() {
       setDefaultCACertificates(trusted);
+      process.env.VELMORA_INNER_HOSTS = known;
       await new Promise<void>((done) => smtp.close(done));
       await new Promise<void>((done) => imap.close(done));
     }

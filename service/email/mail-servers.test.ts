@@ -1,14 +1,19 @@
+import { createServer, type AddressInfo, type Socket } from 'node:net';
+import { createInterface } from 'node:readline';
 import { Readable } from 'node:stream';
-import { afterAll, beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
+import { createEmailDraft, sendEmailDraft } from '#contract/email-drafts.ts';
+import { getEmailMessage, listEmailThreads, moveEmailThread } from '#contract/email.ts';
 import { createEmailInbox } from '#contract/email-inboxes.ts';
 import { useService } from '../core/service.double.ts';
-import { connectImap } from './imap.ts';
+import { connectImap } from './imap-threads.ts';
 import { SignInRefused } from './mailbox.ts';
 import { letter, startMailServers } from './mail-servers.double.ts';
-import { sendBySmtp } from './smtp.ts';
+import { sendBySmtp, trySmtp } from './smtp.ts';
 import { pushMarks, syncMailbox } from './sync.ts';
+import { syncSoon } from './sync-job.ts';
 
-const { db, companyId, person } = useService();
+const { service, db, companyId, person, soon } = useService();
 let servers: Awaited<ReturnType<typeof startMailServers>>;
 const inbox = { id: 'inbox', connected_at: new Date().toISOString() };
 const yesterday = new Date(Date.now() - 86_400_000);
@@ -30,12 +35,12 @@ beforeAll(async () => {
 });
 afterAll(() => servers.stop());
 
-const connect = (auth: object) => connectImap(servers.imap, { user: servers.user.name, ...auth });
+const connect = (auth: object) => connectImap(service(), servers.imap, { user: servers.user.name, ...auth });
 const signIn = () => connect({ pass: servers.user.password });
 async function sync() {
   const mailbox = await signIn();
   await pushMarks(db(), inbox.id, mailbox);
-  await syncMailbox(db(), inbox, mailbox, { stopped: () => false });
+  await syncMailbox(db(), inbox, { mailbox, stopped: () => false });
   mailbox.close();
 }
 const threads = () =>
@@ -55,7 +60,7 @@ test('a wrong password and an old token are told apart from a server that is gon
   await expect(connect({ accessToken: 'old' })).rejects.toBeInstanceOf(SignInRefused);
   (await connect({ accessToken: servers.user.token })).close();
   await expect(
-    connectImap({ ...servers.imap, port: 1 }, { user: 'x', pass: 'y' })
+    connectImap(service(), { ...servers.imap, port: 1 }, { user: 'x', pass: 'y' })
   ).rejects.not.toBeInstanceOf(SignInRefused);
 });
 
@@ -108,6 +113,7 @@ test.each([
   const source = letter({ id: `to-${to}` });
   let began = false;
   const result = await sendBySmtp(
+    service(),
     servers.smtp,
     { user: servers.user.name, password: servers.user.password },
     {
@@ -152,21 +158,153 @@ test('of a long message the words are whole, and its files as large as they are'
   for (const { size } of kept) expect(Math.abs(size - 450_000)).toBeLessThan(15_000);
 });
 
+test('a mailbox says that its server is silent, also before its first message', async () => {
+  const { user, imap } = servers;
+  const silent = { id: 'silent', company_id: companyId('Sava') };
+  const imapAt = (port: number) => JSON.stringify({ ...imap, port });
+  db().insert('email_inboxes', {
+    ...silent,
+    email: 'tiho@firma.rs',
+    display_name: 'Tiho',
+    provider: 'imap',
+    username: user.name,
+    password: db().vault.seal(user.password),
+    imap: imapAt(1),
+    state: 'syncing',
+    connected_at: inbox.connected_at
+  });
+  const becomes = async (state: string) => {
+    syncSoon(db(), silent);
+    await soon(() =>
+      expect(db().one("SELECT state FROM email_inboxes WHERE id = 'silent'")).toEqual({ state })
+    );
+  };
+  await becomes('unreachable');
+  db().update('email_inboxes', 'silent', { imap: imapAt(imap.port) });
+  await becomes('ready');
+});
+
+const formOf = () => {
+  const { user, imap, smtp } = servers;
+  const address = { display_name: 'Nabavka', email: 'nabavka@firma.rs' };
+  return { ...address, username: user.name, password: user.password, imap, smtp };
+};
+
+/** A server on this machine that says these words to whoever calls it, and to all that he says. */
+async function talker(greeting: string, answer: (line: string, socket: Socket) => void = () => {}) {
+  const server = createServer((socket) => {
+    socket.on('error', () => {}).write(greeting);
+    createInterface(socket)
+      .on('error', () => {})
+      .on('line', (line) => answer(line, socket));
+  });
+  await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+  onTestFinished(() => void server.close());
+  return (server.address() as AddressInfo).port;
+}
+
+test.each([
+  ['lies inside', 'imap', { host: '127.0.0.2' }, 'MAIL_SERVER_INSIDE'],
+  ['has a certificate for another name', 'imap', { host: 'localhost' }, 'MAIL_CERTIFICATE_INVALID'],
+  ['has a certificate for another name', 'smtp', { host: 'localhost' }, 'MAIL_CERTIFICATE_INVALID'],
+  ['offers no encryption', 'imap', {}, 'MAIL_ENCRYPTION_MISSING'],
+  ['offers no encryption', 'smtp', {}, 'MAIL_ENCRYPTION_MISSING'],
+  ['isn’t there', 'smtp', { port: 1 }, 'MAIL_SERVER_UNREACHABLE']
+] as const)('of a server that %s its owner hears that (%s)', async (_fault, field, more, code) => {
+  const milica = await person('milica.saric', 'Sava');
+  const form = formOf();
+  const port = code === 'MAIL_ENCRYPTION_MISSING' ? await talker('220 mail\r\n') : form[field].port;
+  const body = { ...form, [field]: { ...form[field], port, ...more } };
+  expect(await milica.call(createEmailInbox, { body })).toMatchObject({ code, field });
+});
+
+/** Says the same again and again, as long as somebody listens. */
+function pour(socket: Socket, words: string) {
+  while (!socket.destroyed && socket.write(words));
+  socket.once('drain', () => pour(socket, words));
+}
+
+test.each([
+  ['names folders', 'LIST', '* LIST () "/" "Fascikla"\r\n'],
+  ['announces a folder of 100 MB', 'LIST', '* LIST () "/" {100000000}\r\n'],
+  ['greets', 'NOOP', '* OK Dobar dan\r\n'],
+  ['says nothing', 'NOOP', '\r\n']
+])('a server that %s without an end loses its line', async (_deed, asked, flood) => {
+  const port = await talker('* OK [CAPABILITY IMAP4rev1] mail\r\n', (line, socket) => {
+    const [tag, command = ''] = line.split(' ');
+    if (command === asked) pour(socket, flood.repeat(1000));
+    else if (command === 'SELECT') socket.write(`* 1 EXISTS\r\n${tag} OK\r\n`);
+    else socket.write(`${tag} OK\r\n`);
+  });
+  const server = { host: '127.0.0.1', port, security: 'none' } as const;
+  const look = async () => {
+    const mailbox = await connectImap(service(), server, { user: 'ana', pass: 'lozinka' });
+    await mailbox.folders();
+    await mailbox.in('INBOX', (folder) => folder.list());
+  };
+  await expect(look()).rejects.toThrow();
+});
+
+test('so does one that answers a sign-in with empty lines', async () => {
+  const port = await talker('220 mail\r\n', (line, socket) => {
+    if (line.startsWith('EHLO')) socket.write('250 AUTH PLAIN\r\n');
+    else pour(socket, '\r\n'.repeat(30_000));
+  });
+  const server = { host: '127.0.0.1', port, security: 'none' } as const;
+  await expect(trySmtp(service(), server, { user: 'ana', password: 'lozinka' })).rejects.toThrow(
+    'without an end'
+  );
+});
+
 test('a mailbox whose first answer was lost is connected once, and known', async () => {
   const milica = await person('milica.saric', 'Sava');
-  const { user, imap, smtp } = servers;
-  const body = {
-    display_name: 'Nabavka',
-    email: 'nabavka@firma.rs',
-    username: user.name,
-    password: user.password,
-    imap,
-    smtp
-  };
+  const body = formOf();
   const connected = await milica.call(createEmailInbox, { body: { ...body, operation_id: 'first' } });
   expect(connected).toMatchObject({ email: body.email });
   expect(await milica.call(createEmailInbox, { body: { ...body, operation_id: 'first' } })).toEqual(
     connected
   );
   expect(await milica.call(createEmailInbox, { body })).toMatchObject({ code: 'INBOX_EXISTS' });
+});
+
+test('whoever moves a message while its server is away hears of that, and not of a fault here', async () => {
+  const milica = await person('milica.saric', 'Sava');
+  const { id: inboxId } = await milica.call(createEmailInbox, {
+    body: { ...formOf(), email: 'servis@firma.rs' }
+  });
+  const thread = await soon(async () => {
+    const { threads } = await milica.call(listEmailThreads, {
+      query: { inbox_id: inboxId, folder: 'inbox' }
+    });
+    expect(threads).not.toEqual([]);
+    return threads[0]!;
+  });
+  db().update('email_inboxes', inboxId, { imap: JSON.stringify({ ...servers.imap, port: 1 }) });
+  const move = { params: { threadId: thread.id }, body: { folder: 'trash' as const } };
+  expect(await milica.call(moveEmailThread, move)).toMatchObject({ code: 'MAIL_SERVER_UNREACHABLE' });
+});
+
+test('what is sent while its mailbox is out of reach stays, and is filed later', async () => {
+  const milica = await person('milica.saric', 'Sava');
+  const { id } = await milica.call(createEmailInbox, { body: { ...formOf(), email: 'izvoz@firma.rs' } });
+  const setPort = (port: number) =>
+    db().update('email_inboxes', id, { imap: JSON.stringify({ ...servers.imap, port }) });
+  setPort(1);
+  const letter = { inbox_id: id, to: ['kupac@x.rs'], cc: [], bcc: [], subject: 'Carinska deklaracija' };
+  const draft = await milica.call(createEmailDraft, {
+    body: { ...letter, body_html: 'Šaljem.', template_id: null, signature_id: null, drive_node_ids: [] }
+  });
+  const sent = await milica.call(sendEmailDraft, {
+    params: { emailDraftId: draft.id },
+    body: { version: draft.version, operation_id: 'carina' }
+  });
+  expect(await milica.call(getEmailMessage, { params: { messageId: sent.message_id } })).toMatchObject({
+    subject: letter.subject
+  });
+
+  const isFiled = () => servers.messagesIn('Poslato').some(({ raw }) => raw.includes(letter.subject));
+  expect(isFiled()).toBe(false);
+  setPort(servers.imap.port);
+  syncSoon(db(), { id, company_id: companyId('Sava') });
+  await soon(() => expect(isFiled()).toBe(true));
 });

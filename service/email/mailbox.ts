@@ -1,4 +1,5 @@
 import type { MailFolderKind } from '#contract/email.ts';
+import { OutsideFailure, Refusal } from '../core/refusal.ts';
 import type { MailFile } from './parse-mail.ts';
 
 /** What a server says of a message before it is fetched. */
@@ -43,8 +44,21 @@ export type OpenFolder = {
 export type Mailbox = {
   folders(): Promise<RemoteFolder[]>;
   in<Result>(path: string, work: (folder: OpenFolder) => Promise<Result>): Promise<Result>;
+  /** Not once its line has broken: then nothing more can be asked. */
+  isOpen(): Promise<boolean>;
   close(): void;
 };
 
+/** The server is away, or doesn't do what it is asked for. */
+export class MailServerFailed extends OutsideFailure {
+  constructor(message: string) {
+    super(message, new Refusal(502, 'MAIL_SERVER_UNREACHABLE', "The mail server can't be reached"));
+  }
+}
+
 /** The mailbox refuses what it was connected with: only its owner can mend that. */
-export class SignInRefused extends Error {}
+export class SignInRefused extends OutsideFailure {
+  constructor(message: string, options?: ErrorOptions) {
+    super(message, new Refusal(409, 'MAIL_SIGN_IN_REFUSED', 'The mailbox refuses the sign-in'), options);
+  }
+}

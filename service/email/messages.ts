@@ -130,7 +130,8 @@ function addMessage(db: Database, inboxId: string, { mail, size, isRead, arrived
     text: mail.text,
     // Where a file has begun, the words before it are whole.
     truncated: cut !== undefined && (mail.files.length === 0 || Boolean(cut.hasTextBehindFile)),
-    size: mail.html.length || mail.text.length
+    // Of one that can't be read this is all that is known.
+    size: mail.isUnreadable ? size : mail.html.length || mail.text.length
   });
   db.run('INSERT INTO email_index (rowid, inbox, text) VALUES (:number, :inbox, :text)', {
     number,

@@ -1,9 +1,48 @@
 import { expect, test } from 'vitest';
 import { workOf } from '#tests/work.ts';
-import { textOf } from './parse-mail.ts';
+import { parseMail, textOf } from './parse-mail.ts';
 
 test('a row of tags that never end holds up nobody', async () => {
   const tags = ['<', '<a ', '<style ', '<!--'];
   expect(await workOf(() => tags.forEach((tag) => textOf(tag.repeat(100_000))))).toBeLessThan(1000);
   expect(textOf('<style>a {}</style><p title="x">Dobar&nbsp;dan</p>').trim()).toBe('Dobar dan');
+});
+
+const read = (...lines: string[]) => {
+  const source = Buffer.from(lines.join('\r\n'));
+  return parseMail({ source, size: source.length });
+};
+
+test.each([
+  ['begins like an encoded word, and never ends', `=?${'a'.repeat(31_000)}`],
+  ['begins thousands of them', '=?'.repeat(45_000)]
+])('a subject that %s is read at once', async (_kind, subject) => {
+  let mail: Awaited<ReturnType<typeof parseMail>>;
+  expect(await workOf(async () => (mail = await read(`Subject: ${subject}`, '', 'x')))).toBeLessThan(1000);
+  expect(mail!.subject).toBe(subject);
+});
+
+test('a message of thousands of empty parts brings a few', async () => {
+  const part = ['--b', 'Content-Type: a/b', '', ''];
+  const parts = Array.from({ length: 5000 }, () => part).flat();
+  const mail = await read('Content-Type: multipart/mixed; boundary=b', '', ...parts, '--b--');
+  expect(mail.files).toHaveLength(300);
+});
+
+test('a text of blanks beside the HTML hides none of its words', async () => {
+  const mail = await read(
+    'Content-Type: multipart/alternative; boundary=b',
+    '',
+    '--b',
+    'Content-Type: text/plain',
+    '',
+    ' \t ',
+    '--b',
+    'Content-Type: text/html',
+    '',
+    '<p>Ponuda za regale</p>',
+    '--b--'
+  );
+  expect(mail).toMatchObject({ text: '', preview: 'Ponuda za regale' });
+  expect(mail.searchText).toContain('regale');
 });

@@ -36,24 +36,28 @@ export type ParsedMail = {
   /** A rule has sent it: no rule forwards it again. */
   isForwardedByRule: boolean;
   files: MailFile[];
+  /** Nobody knows what it says, such as one of parts within parts without an end. */
+  isUnreadable: boolean;
 };
+
+export type MailSource = { source: Uint8Array; size: number };
 
 /** Longer texts are cut: nobody reads them here to the end, and each list of search words would grow with them. */
 const longestBody = 1_000_000;
 const searchedLength = 20_000;
 
-/**
- * Reads a message, or its beginning. One that can't be read, such as parts within parts without an end, becomes a
- * message that says so: it must not stop its mailbox.
- */
-export async function parseMail({ source, size }: { source: Uint8Array; size: number }): Promise<ParsedMail> {
-  const mail: Partial<Email> = await PostalMime.parse(source, { forceRfc822Attachments: true }).catch(
-    (error: Error) => ({ text: `[${error.message}]` })
-  );
+/** Several at once, since one alone takes longer to be sent to another thread than to be read there. */
+export const parseMails = (mails: MailSource[]) => Promise.all(mails.map(parseMail));
+
+/** Reads a message, or its beginning. One that can't be read is known by its head, and must not stop its mailbox. */
+export async function parseMail({ source, size }: MailSource): Promise<ParsedMail> {
+  const parsed = await PostalMime.parse(source, { forceRfc822Attachments: true }).catch(() => undefined);
+  const mail: Partial<Email> = parsed ?? {};
   const [from = { email: '', name: '' }] = peopleIn(source, 'from');
   const subject = headerText(source, 'subject');
   const html = (mail.html ?? '').slice(0, longestBody);
-  const text = (mail.text ?? '').slice(0, longestBody);
+  // Some programs write a text of blanks beside their HTML.
+  const text = mail.text?.trim() ? mail.text.slice(0, longestBody) : '';
   const shown = parseEmailContent(html, text);
   const plain = shown.text || textOf(shown.html || html);
   const files = filesIn(mail);
@@ -89,9 +93,16 @@ export async function parseMail({ source, size }: { source: Uint8Array; size: nu
     ),
     isForged: isForged(source),
     isForwardedByRule: rawHeaders(source, ruleHeader).length > 0,
-    files
+    files,
+    isUnreadable: !parsed
   };
 }
+
+/** For a message that keeps its reader busy for ever. */
+export const parseHead = async ({ source, size }: MailSource): Promise<ParsedMail> => ({
+  ...(await parseMail({ source: Buffer.from(headOf(source), 'latin1'), size })),
+  isUnreadable: true
+});
 
 /** Stands in what a rule has forwarded. */
 export const ruleHeader = 'x-forwarded-by-rule';
@@ -127,6 +138,19 @@ export async function readMailFile({ source, part }: { source: Uint8Array; part:
   return file && bytesOf(file);
 }
 
+/** A message can consist of thousands, each of nothing. */
+export const mostFiles = 300;
+
+/** The addresses of all pictures that a message shows, as its reader's page finds them. */
+export function picturesIn({ body_html, body_text }: { body_html: string; body_text: string }) {
+  const tags = parseEmailContent(body_html, body_text).html.match(/<img\b[^<>]*>/gi) ?? [];
+  return tags.flatMap((tag) => {
+    const [, double, single, bare] = /\ssrc\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"'>]+))/i.exec(tag) ?? [];
+    const written = double ?? single ?? bare;
+    return written ? [textOf(written).trim()] : [];
+  });
+}
+
 /** Parts that mail servers write for each other. */
 const technical = ['message/delivery-status', 'message/disposition-notification', 'text/rfc822-headers'];
 const usualNames: Record<string, string> = { 'text/calendar': 'invite.ics', 'message/rfc822': 'message.eml' };
@@ -140,7 +164,9 @@ function filesIn({ attachments = [] }: Partial<Email>) {
   const shown = files.some(isWritten)
     ? files.filter((file) => isWritten(file) || file.mimeType !== 'text/calendar')
     : files;
-  return shown.map((file) => ({ ...file, filename: file.filename || (usualNames[file.mimeType] ?? '') }));
+  return shown
+    .slice(0, mostFiles)
+    .map((file) => ({ ...file, filename: file.filename || (usualNames[file.mimeType] ?? '') }));
 }
 
 const bytesOf = ({ content }: Attachment) =>
@@ -148,7 +174,7 @@ const bytesOf = ({ content }: Attachment) =>
 
 const toFile = (file: Attachment, place: number): MailFile => ({
   part: `#${place}`,
-  filename: cleanName(file.filename ?? ''),
+  filename: attachmentName(file.filename ?? ''),
   mimeType: file.mimeType.toLowerCase(),
   size: bytesOf(file).length,
   contentId: (file.contentId ?? '').replace(/^<|>$/g, ''),
@@ -156,7 +182,7 @@ const toFile = (file: Attachment, place: number): MailFile => ({
 });
 
 /** Senders choose these names: no folders, no signs that turn the reading order or end a line, and a length that fits. */
-export function cleanName(name: string) {
+export function attachmentName(name: string) {
   const cleaned = name
     .replace(/[\p{Cc}\p{Cf}]/gu, '')
     .replace(/^.*[\\/]/, '')
@@ -219,20 +245,20 @@ type Piece = { charset: string; isRaw: boolean; bytes: Buffer };
 /** Raw letters of the region's code page stay what they are, and so does one that is split over two encoded words. */
 function piecesOf(source: Uint8Array, key: string) {
   const line = rawHeaders(source, key)[0] ?? '';
-  const pieces: Piece[] = [];
+  const pieces: (Omit<Piece, 'bytes'> & { parts: Buffer[] })[] = [];
   const words = line
     .slice(0, 100_000)
     .replace(/\?=\s+=\?/g, '?==?')
-    .matchAll(/=\?([^?*]+)[^?]*\?([bq])\?([^?]*)\?=|((?:(?!=\?)[\s\S])+|=\?)/gi);
+    // A charset has a short name, else each "=?" would be looked for to the end of the line.
+    .matchAll(/=\?([^?*]{1,60})(?:\*[^?]{0,60})?\?([bq])\?([^?]*)\?=|((?:(?!=\?)[\s\S])+|=\?)/gi);
   for (const [, charset = 'utf-8', kind, word = '', raw] of words) {
     const isRaw = raw !== undefined;
-    const bytes = isRaw ? Buffer.from(raw, 'latin1') : decodeWord(kind!, word);
+    const part = isRaw ? Buffer.from(raw, 'latin1') : decodeWord(kind!, word);
     const last = pieces.at(-1);
-    if (last && last.charset === charset && last.isRaw === isRaw)
-      last.bytes = Buffer.concat([last.bytes, bytes]);
-    else pieces.push({ charset, isRaw, bytes });
+    if (last && last.charset === charset && last.isRaw === isRaw) last.parts.push(part);
+    else pieces.push({ charset, isRaw, parts: [part] });
   }
-  return pieces;
+  return pieces.map(({ parts, ...piece }): Piece => ({ ...piece, bytes: Buffer.concat(parts) }));
 }
 
 const decodeWord = (kind: string, word: string) =>

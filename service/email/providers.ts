@@ -2,7 +2,7 @@ import type { GmailSyncScope, MailProvider, MailServer } from '#contract/email-i
 import type { Database } from '../core/database.ts';
 import { Connection, googleServer, microsoftServer } from '../core/oauth.ts';
 import type { Service } from '../core/service.ts';
-import { connectImap } from './imap.ts';
+import { connectImap } from './imap-threads.ts';
 import { SignInRefused, type Mailbox } from './mailbox.ts';
 import { openSampleMailbox, sendBySample } from './sample-server.ts';
 import { sendBySmtp, type Letter, type Outcome, type SmtpSignIn } from './smtp.ts';
@@ -36,7 +36,7 @@ const codes = {
 
 type Provider = { connection: Connection; imap: MailServer; smtp: MailServer };
 
-export const mailProviders: Record<MailProvider, Provider> = {
+export const oauthProviders: Record<MailProvider, Provider> = {
   google: {
     connection: new Connection({
       name: 'Gmail',
@@ -73,7 +73,7 @@ export const mailProviders: Record<MailProvider, Provider> = {
 };
 
 const providerOf = ({ provider }: InboxRow) =>
-  provider === 'imap' ? undefined : mailProviders[provider === 'google_oauth' ? 'google' : 'microsoft'];
+  provider === 'imap' ? undefined : oauthProviders[provider === 'google_oauth' ? 'google' : 'microsoft'];
 
 /** None where the data came here without the key that has sealed it. */
 function passwordOf(db: Database, sealed: string | null) {
@@ -99,7 +99,7 @@ function chosenParts({ provider, scope }: InboxRow) {
 export async function openWhole(service: Service, inbox: InboxRow, categories: string[] = []) {
   return inbox.is_sample
     ? openSampleMailbox(service, inbox.email, categories)
-    : signIn(service.db, inbox, categories);
+    : signIn(service, inbox, categories);
 }
 
 /** What of a mailbox is kept here. */
@@ -119,16 +119,18 @@ export async function openMailbox(service: Service, inbox: InboxRow): Promise<Ma
   };
 }
 
-async function signIn(db: Database, inbox: InboxRow, categories: string[]) {
+async function signIn(service: Service, inbox: InboxRow, categories: string[]) {
+  const { db } = service;
   const { id, username, password, imap } = inbox;
   const provider = providerOf(inbox);
   if (!provider) {
-    return connectImap(JSON.parse(imap!) as MailServer, { user: username, pass: passwordOf(db, password) });
+    const auth = { user: username, pass: passwordOf(db, password) };
+    return connectImap(service, JSON.parse(imap!) as MailServer, auth);
   }
   const { connection } = provider;
   const accessToken = await connection.accessToken(db, id);
   const open = (token: string) =>
-    connectImap(provider.imap, { user: inbox.email, accessToken: token }, { categories });
+    connectImap(service, provider.imap, { user: inbox.email, accessToken: token }, { categories });
   try {
     return await open(accessToken);
   } catch (error) {
@@ -152,7 +154,7 @@ export async function sendFrom(
   const signInWith: SmtpSignIn = provider
     ? { user: inbox.email, accessToken: (refused) => provider.connection.accessToken(db, inbox.id, refused) }
     : { user: inbox.username, password: passwordOf(db, inbox.password) };
-  return sendBySmtp(server, signInWith, letter, onBegin);
+  return sendBySmtp(service, server, signInWith, letter, onBegin);
 }
 
 /** Gmail and Outlook file what was sent themselves. */

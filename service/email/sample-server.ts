@@ -7,7 +7,8 @@ import { defineJob, startJob } from '../core/jobs.ts';
 import { findMail } from '../core/outbox.ts';
 import type { Service } from '../core/service.ts';
 import type { Mailbox, RemoteFolder } from './mailbox.ts';
-import { parseMail, readMailFile, type MailFile } from './parse-mail.ts';
+import { mailReader } from './mail-reader.ts';
+import type { MailFile } from './parse-mail.ts';
 import type { Letter, Outcome } from './smtp.ts';
 
 // The mail server of the sample companies. Their mailboxes are fetched from here as others are from the provider, so all
@@ -58,7 +59,7 @@ export async function putMessage(
   source: Uint8Array,
   { folder, isRead = false, category = '', arrivedAt = new Date().toISOString() }: Put
 ) {
-  const mail = await parseMail({ source, size: source.length });
+  const mail = await mailReader.parseMail({ source, size: source.length });
   await files.storeDuring(async (store) => {
     const { hash, size } = await store(source);
     db.insert('email_server', {
@@ -149,7 +150,8 @@ export function openSampleMailbox(service: Service, address: string, categories:
         },
         async file(uid, part) {
           const [row] = rows(folder, [uid]);
-          const content = row && (await readMailFile({ source: await read(service, row.hash), part }));
+          const content =
+            row && (await mailReader.readMailFile({ source: await read(service, row.hash), part }));
           if (!content) throw new Error(`Message ${uid} has no part ${part} any more`);
           return Readable.from([content]);
         },
@@ -166,6 +168,7 @@ export function openSampleMailbox(service: Service, address: string, categories:
           ),
         add: (source) => putMessage(service, address, source, { folder, isRead: true })
       }),
+    isOpen: async () => true,
     close() {}
   };
 }

@@ -336,7 +336,7 @@ async function addAccount(
     connected_at: now
   });
   const inbox = findInbox(db, id)!;
-  await syncMailbox(db, inbox, await openMailbox(service, inbox), { stopped: () => false });
+  await syncMailbox(db, inbox, { mailbox: await openMailbox(service, inbox), stopped: () => false });
   db.transaction(() => {
     db.update('email_inboxes', id, { state: 'ready', last_synced_at: now });
     const ofUser = { companyId: company, userId: user };

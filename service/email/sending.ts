@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import MailComposer from 'nodemailer/lib/mail-composer';
 import { mailAttachmentLimits, sendEmailDraft } from '#contract/email-drafts.ts';
 import type { MailPerson } from '#contract/email.ts';
@@ -24,14 +23,15 @@ import {
   type DraftRow
 } from './drafts.ts';
 import { frameLetter } from './letter-frame.ts';
-import { SignInRefused } from './mailbox.ts';
+import { mailReader } from './mail-reader.ts';
+import { SignInRefused, type Mailbox } from './mailbox.ts';
 import { keepSentMessage } from './messages.ts';
-import { parseMail, withMessageId } from './parse-mail.ts';
+import { withMessageId } from './parse-mail.ts';
 import { filesSentItself, openMailbox, sendFrom, type InboxRow } from './providers.ts';
+import { fileLetter, readSent, type Envelope } from './sent-copies.ts';
 import { findInbox, syncSoon } from './sync-job.ts';
 
 type Sent = Answer<typeof sendEmailDraft>;
-type Envelope = { to: string[]; size: number; messageId: string; hidden: string[] };
 
 declare module '../core/events.ts' {
   interface EventMap {
@@ -212,8 +212,9 @@ defineJob<{ draftId: string }>(
         return fail({ send_state: 'refused', send_error: `${code}\n${result.reason}` });
       }
       // From here on the message is out, whatever happens to our copy of it.
-      const message = await fileSent(service, inbox, draft.letter!, envelope, result.messageId).catch(
-        (error: unknown) => console.error('[email] a sent message could not be filed:', error)
+      settle({ envelope: JSON.stringify({ ...envelope, messageId: result.messageId }) });
+      const message = await fileSent(service, inbox, draftId, result.messageId).catch((error: unknown) =>
+        console.error('[email] a sent message could not be filed:', error)
       );
       const answer: Sent = {
         message_id: message?.id ?? draft.id,
@@ -253,34 +254,25 @@ defineJob<{ draftId: string }>(
   { atOnce: 50, canStop: false }
 );
 
-/** Keeps a copy where the owner's other programs look for it, and here. */
-async function fileSent(
-  service: Service,
-  inbox: InboxRow,
-  hash: string,
-  { hidden }: Envelope,
-  messageId: string
-) {
-  const { db, files } = service;
-  const letter = await buffer(files.read(hash));
-  // Whom a hidden copy went to, only the sender can see.
-  const source =
-    hidden.length > 0 ? Buffer.concat([Buffer.from(`Bcc: ${hidden.join(', ')}\r\n`), letter]) : letter;
+/** Keeps a copy where the owner's other programs look for it, or will soon where the mailbox is out of reach, and here. */
+async function fileSent(service: Service, inbox: InboxRow, draftId: string, messageId: string) {
+  const { db } = service;
+  const draft = db.one<DraftRow>('SELECT * FROM email_drafts WHERE id = :draftId', { draftId })!;
   if (!filesSentItself(inbox)) {
-    const mailbox = await openMailbox(service, inbox);
+    let mailbox: Mailbox | undefined;
     try {
-      const folder = (await mailbox.folders()).find(({ kind }) => kind === 'sent');
-      if (folder)
-        await mailbox.in(folder.path, async (sent) => {
-          // The line may have broken after the last try.
-          if (!(await sent.has(messageId))) await sent.add(source);
-        });
+      mailbox = await openMailbox(service, inbox);
+      await fileLetter(service, mailbox, draft);
+    } catch (error) {
+      if (service.closed) throw error;
+      console.error(`[email] ${inbox.id}:`, error);
+      db.update('email_drafts', draftId, { is_unfiled: true });
     } finally {
-      mailbox.close();
+      mailbox?.close();
     }
   }
-  const kept = withMessageId(source, messageId);
-  const mail = await parseMail({ source: kept, size: kept.length });
+  const kept = withMessageId(await readSent(service, draft), messageId);
+  const mail = await mailReader.parseMail({ source: kept, size: kept.length });
   return db.transaction(() => {
     const message = keepSentMessage(db, inbox, { mail, size: kept.length });
     syncSoon(db, inbox);
@@ -340,7 +332,7 @@ defineJob(
     const before = new Date(Date.now() - 7 * dayLength).toISOString();
     db.transaction(() => {
       const old = db.all<{ id: string; letter: string | null }>(
-        "SELECT id, letter FROM email_drafts WHERE send_state = 'sent' AND updated_at < :before",
+        "SELECT id, letter FROM email_drafts WHERE send_state = 'sent' AND is_unfiled = 0 AND updated_at < :before",
         { before }
       );
       for (const { id, letter } of old) {

@@ -1,9 +1,12 @@
+import { once } from 'node:events';
+import { connect as openLine } from 'node:net';
 import type { Readable } from 'node:stream';
 import SMTPConnection, { type SMTPConnectionAuth } from 'nodemailer/lib/smtp-connection';
 import XOAuth2 from 'nodemailer/lib/xoauth2';
 import type { MailServer } from '#contract/email-inboxes.ts';
-import { refuseOpenLine } from './imap.ts';
+import type { Service } from '../core/service.ts';
 import { SignInRefused } from './mailbox.ts';
+import { findWayTo, insideOr } from './server-way.ts';
 
 /** The whole message, written down before: what is sent, tried again and filed is one and the same. */
 export type Letter = { from: string; to: string[]; size: number; messageId: string; read: () => Readable };
@@ -37,16 +40,44 @@ function authOf(signIn: SmtpSignIn): SMTPConnectionAuth {
   return { user, oauth2 };
 }
 
-async function connect(server: MailServer, signIn: SmtpSignIn) {
-  refuseOpenLine(server);
-  const line = new SMTPConnection({
-    host: server.host,
-    port: server.port,
+const patience = 15_000;
+/** In a whole conversation, with a word on each recipient. */
+const mostWords = 256 * 1024;
+
+type Reading = { _onData(chunk: Buffer): void };
+const Connection = SMTPConnection as unknown as new (
+  options: ConstructorParameters<typeof SMTPConnection>[0]
+) => SMTPConnection & Reading;
+
+/** The library limits a single answer, but not how many come unasked, and chews on each empty line. */
+class Line extends Connection {
+  #heard = 0;
+
+  override _onData(chunk: Buffer) {
+    this.#heard += chunk.length;
+    if (this.#heard <= mostWords) return super._onData(chunk);
+    this.emit('error', new Error('The server talks without an end'));
+    close(this);
+  }
+}
+
+async function connect(service: Service, server: MailServer, signIn: SmtpSignIn) {
+  const { host, port } = server;
+  const connection = openLine({ host, port, lookup: findWayTo(service, server) });
+  try {
+    await once(connection, 'connect', { signal: AbortSignal.timeout(patience) });
+  } catch (error) {
+    connection.destroy();
+    throw insideOr(error);
+  }
+  const line = new Line({
+    host,
+    port,
+    connection,
     secure: server.security === 'tls',
     requireTLS: server.security === 'starttls',
     logger: false,
-    connectionTimeout: 15_000,
-    greetingTimeout: 15_000,
+    greetingTimeout: patience,
     socketTimeout: 60_000
   });
   try {
@@ -63,15 +94,19 @@ async function connect(server: MailServer, signIn: SmtpSignIn) {
 
 type Done<Value> = (error?: Error | null, value?: Value) => void;
 
-/** One exchange with the server; a line that breaks meanwhile ends it, too. */
-async function step<Value>(line: SMTPConnection, work: (done: Done<Value>) => void) {
+/** One exchange with the server; a line that breaks meanwhile ends it, too, and so does one that only drips. */
+async function step<Value>(line: SMTPConnection, work: (done: Done<Value>) => void, longest = 60_000) {
   let fail!: (error: Error) => void;
   const answer = new Promise<Value>((resolve, reject) => {
     fail = reject;
     line.once('error', fail);
     work((error, value) => (error ? reject(error) : resolve(value!)));
   });
-  return answer.finally(() => line.off('error', fail));
+  const timer = setTimeout(() => fail(new Error('The server takes too long')), longest);
+  return answer.finally(() => {
+    clearTimeout(timer);
+    line.off('error', fail);
+  });
 }
 
 /** Never by QUIT: after half a message that would be its next line. */
@@ -81,12 +116,13 @@ function close(line: SMTPConnection) {
 }
 
 /** Signs in and leaves again: for the mailbox that somebody is setting up. */
-export async function trySmtp(server: MailServer, signIn: SmtpSignIn) {
-  close(await connect(server, signIn));
+export async function trySmtp(service: Service, server: MailServer, signIn: SmtpSignIn) {
+  close(await connect(service, server, signIn));
 }
 
 /** `onBegin` comes before the first byte leaves: a service that ends before has surely sent nothing. */
 export async function sendBySmtp(
+  service: Service,
   server: MailServer,
   signIn: SmtpSignIn,
   letter: Letter,
@@ -94,7 +130,7 @@ export async function sendBySmtp(
 ): Promise<Outcome> {
   let line: SMTPConnection;
   try {
-    line = await connect(server, signIn);
+    line = await connect(service, server, signIn);
   } catch (error) {
     return { outcome: error instanceof SignInRefused ? 'refused' : 'later', reason: reasonOf(error) };
   }
@@ -105,8 +141,11 @@ export async function sendBySmtp(
     const { rejectedErrors = [], serverMessageId } = await step<{
       rejectedErrors?: Refusal[];
       serverMessageId?: string;
-    }>(line, (done) =>
-      line.send({ from: letter.from, to: letter.to, size: letter.size }, source, done as never)
+    }>(
+      line,
+      (done) => line.send({ from: letter.from, to: letter.to, size: letter.size }, source, done as never),
+      // At least 10 KB go out in a second.
+      5 * 60_000 + letter.size / 10
     );
     return {
       outcome: 'sent',

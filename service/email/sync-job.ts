@@ -5,6 +5,7 @@ import { Refusal } from '../core/refusal.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { SignInRefused } from './mailbox.ts';
 import { openMailbox, type InboxRow } from './providers.ts';
+import { fileLateLetters } from './sent-copies.ts';
 import { pushMarks, syncMailbox } from './sync.ts';
 
 declare module '../core/events.ts' {
@@ -17,6 +18,8 @@ declare module '../core/events.ts' {
 const job = 'EMAIL_SYNC';
 export const minute = 60_000;
 export const later = (milliseconds: number) => new Date(Date.now() + milliseconds).toISOString();
+/** So often work that rests with its company looks whether it may go on. */
+export const untilEnabled = 10 * minute;
 
 export const findInbox = (db: Database, id: string) =>
   db.one<InboxRow>('SELECT * FROM email_inboxes WHERE id = :id', { id });
@@ -74,15 +77,26 @@ defineJob<{ inboxId: string }>(
     if (!inbox) return;
     // Only its owner can mend that, and many a provider locks a mailbox after a few wrong passwords.
     if (inbox.state === 'sign_in') return;
+    let isConnected = false;
+    // A first look can take hours, and a server that only drips would keep its place for ever.
+    const end = Date.now() + 5 * minute;
+    let hasPassed = false;
+    const stopped = () => running.stopped || (hasPassed ||= Date.now() > end && running.othersWait);
     try {
       const mailbox = await openMailbox(service, inbox);
+      isConnected = true;
+      // It was out of reach at first, and its mail comes now.
+      if (!inbox.last_synced_at)
+        db.withoutWaiting(() => db.update('email_inboxes', inboxId, { state: 'syncing' }));
       try {
+        await fileLateLetters(service, inboxId, mailbox);
         await pushMarks(db, inboxId, mailbox);
-        await syncMailbox(db, inbox, mailbox, { stopped: () => running.stopped });
+        await syncMailbox(db, inbox, { mailbox, stopped });
       } finally {
         mailbox.close();
       }
     } catch (error) {
+      if (service.closed) throw error;
       const isRefused = error instanceof SignInRefused || (error instanceof Refusal && error.status === 409);
       if (isRefused) {
         db.transaction(() => {
@@ -92,9 +106,10 @@ defineJob<{ inboxId: string }>(
         return;
       }
       console.error(`[email] ${inboxId}:`, error);
-      if (inbox.state !== 'syncing') db.update('email_inboxes', inboxId, { state: 'unreachable' });
-      return again(later(5 * minute));
+      db.update('email_inboxes', inboxId, { state: 'unreachable' });
+      return again(later(isConnected ? minute : 5 * minute));
     }
+    if (hasPassed) return again();
     if (!running.stopped) {
       db.withoutWaiting(() =>
         db.update('email_inboxes', inboxId, { state: 'ready', last_synced_at: new Date().toISOString() })

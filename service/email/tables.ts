@@ -182,6 +182,15 @@ defineStep(
 );
 
 defineStep(
+  '2027-01-01 email: what a server does not hand over is asked for seldom',
+  `-- With the number 0 the folder itself.
+   CREATE TABLE email_stuck (
+     folder_id TEXT NOT NULL REFERENCES email_folders (id) ON DELETE CASCADE, uid INTEGER NOT NULL,
+     tries INTEGER NOT NULL, again_at TEXT NOT NULL, PRIMARY KEY (folder_id, uid)
+   ) WITHOUT ROWID;`
+);
+
+defineStep(
   '2027-01-02 email: files of the drive lead to their message',
   `CREATE INDEX email_attachments_by_node ON email_attachments (saved_node_id) WHERE saved_node_id IS NOT NULL;`
 );

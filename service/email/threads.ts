@@ -54,18 +54,39 @@ type Person = { email: string; name: string };
 type Message = {
   from_email: string;
   from_name: string;
-  recipients: string;
-  copies: string;
   subject: string;
   preview: string;
   sent_at: string;
   is_read: number;
 };
+const mostPeople = 50;
+
+/** Whoever has written last is always among them; of a long conversation only the first messages' receivers are looked at. */
+function peopleIn(db: Database, threadId: string, messages: readonly Message[]) {
+  const received = db.all<{ recipients: string; copies: string }>(
+    `SELECT recipients, copies FROM email_messages WHERE thread_id = :threadId ORDER BY sent_at, number LIMIT 20`,
+    { threadId }
+  );
+  const people = new Map<string, Person>();
+  const add = ({ email, name }: Person, most: number) => {
+    const key = email.toLowerCase();
+    if (key && !people.get(key)?.name && people.size < most) people.set(key, { email, name });
+  };
+  for (const [place, { from_email: email, from_name: name }] of messages.entries()) {
+    const isLast = place === messages.length - 1;
+    add({ email, name }, isLast ? mostPeople : mostPeople - 1);
+    const { recipients, copies } = received[place] ?? {};
+    if (!recipients || !copies || people.size >= mostPeople - 1) continue;
+    for (const list of [recipients, copies])
+      for (const person of JSON.parse(list) as Person[]) add(person, mostPeople - 1);
+  }
+  return [...people.values()];
+}
 
 /** Reckons anew what lists show of a thread. One without messages goes. */
 export function refreshThread(db: Database, threadId: string) {
   const messages = db.all<Message>(
-    `SELECT from_email, from_name, recipients, copies, subject, preview, sent_at, is_read
+    `SELECT from_email, from_name, subject, preview, sent_at, is_read
      FROM email_messages WHERE thread_id = :threadId ORDER BY sent_at, number`,
     { threadId }
   );
@@ -73,18 +94,6 @@ export function refreshThread(db: Database, threadId: string) {
   const last = messages.at(-1);
   if (!first || !last) return void db.run('DELETE FROM email_threads WHERE id = :threadId', { threadId });
 
-  const people = new Map<string, Person>();
-  for (const message of messages) {
-    const all = [
-      { email: message.from_email, name: message.from_name },
-      ...(JSON.parse(message.recipients) as Person[]),
-      ...(JSON.parse(message.copies) as Person[])
-    ];
-    for (const { email, name } of all) {
-      const key = email.toLowerCase();
-      if (key && !people.get(key)?.name && people.size < 50) people.set(key, { email, name });
-    }
-  }
   const { files, documents, meetings } = db.one<{ files: number; documents: number; meetings: number }>(
     `SELECT count(*) AS files, total(is_document) AS documents,
        total(mime_type IN ('text/calendar', 'application/ics')) AS meetings
@@ -94,7 +103,7 @@ export function refreshThread(db: Database, threadId: string) {
   )!;
   db.update('email_threads', threadId, {
     subject: first.subject,
-    participants: JSON.stringify([...people.values()]),
+    participants: JSON.stringify(peopleIn(db, threadId, messages)),
     last_message_from: last.from_email,
     last_message_at: last.sent_at,
     last_message_preview: last.preview,

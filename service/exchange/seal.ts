@@ -1,44 +1,21 @@
 import { generateKeyPairSync, randomBytes, X509Certificate } from 'node:crypto';
 import forge from 'node-forge';
-import { SignedXml } from 'xml-crypto';
 import type { InvoiceCertificate } from '#contract/invoices.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength } from '../core/days.ts';
+import { inThreads } from '../core/workers.ts';
+import type * as sealing from './sealing.ts';
+import { seal, type Seal } from './sealing.ts';
 
 const setting = 'exchange-seal';
-const algorithms = {
-  signature: 'http://www.w3.org/2001/04/xmldsig-more#rsa-sha256',
-  canonical: 'http://www.w3.org/2001/10/xml-exc-c14n#',
-  enveloped: 'http://www.w3.org/2000/09/xmldsig#enveloped-signature',
-  digest: 'http://www.w3.org/2001/04/xmlenc#sha256'
-} as const;
-
-/** The only place that the invoice's schema has for a signature: before all else. */
-const extensions =
-  '<ext:UBLExtensions xmlns:ext="urn:oasis:names:specification:ubl:schema:xsd:CommonExtensionComponents-2">' +
-  '<ext:UBLExtension><ext:ExtensionContent></ext:ExtensionContent></ext:UBLExtension></ext:UBLExtensions>';
+/** A thousand lines take a third of a second. */
+const longXml = 100_000;
+const { seal: sealElsewhere } = inThreads<typeof sealing>(new URL('./sealing.ts', import.meta.url));
 
 /** The exchange vouches for each invoice that it holds by an enveloped signature. */
-export function sealXml(db: Database, xml: string) {
-  const { key, certificate } = findSeal(db);
-  const signature = new SignedXml({
-    privateKey: key,
-    publicCert: certificate,
-    signatureAlgorithm: algorithms.signature,
-    canonicalizationAlgorithm: algorithms.canonical
-  });
-  signature.addReference({
-    xpath: '/*',
-    uri: '',
-    isEmptyUri: true,
-    transforms: [algorithms.enveloped, algorithms.canonical],
-    digestAlgorithm: algorithms.digest
-  });
-  signature.computeSignature(xml.replace(/<\w[^>]*>/, `$&${extensions}`), {
-    prefix: 'ds',
-    location: { reference: "//*[local-name()='ExtensionContent']", action: 'append' }
-  });
-  return signature.getSignedXml();
+export async function sealXml(db: Database, xml: string) {
+  const order = { xml, ...findSeal(db) };
+  return xml.length < longXml ? seal(order) : sealElsewhere(order);
 }
 
 /** Whose signatures an invoice carries. */
@@ -60,8 +37,6 @@ export function readCertificates(xml: string): InvoiceCertificate[] {
     }
   });
 }
-
-type Seal = { key: string; certificate: string };
 
 /**
  * Made on first use; this exchange lives in this data folder alone. Its key is itself sealed, and makes way for a new one

@@ -1,5 +1,4 @@
 import { PDFDocument } from '@cantoo/pdf-lib';
-import { renderSVG } from 'uqr';
 import sharp from 'sharp';
 import { expect, test, vi } from 'vitest';
 import {
@@ -14,6 +13,7 @@ import {
 } from '#contract/fiscal-receipts.ts';
 import { moneyText, sumOf } from '#domain/money.ts';
 import { useService } from '../core/service.double.ts';
+import { drawCode } from './photo.double.ts';
 import { readReceiptFile } from './reading.ts';
 import { printReceipt } from './samples.ts';
 import { writeVerificationAddress } from './verification.ts';
@@ -87,9 +87,7 @@ test('the code of a photo is enough, and another receipt of the shop names it', 
     issued_at: '2026-06-30T22:30:00.000Z',
     buyer_raw: '10:101134702'
   });
-  const code = await sharp(Buffer.from(renderSVG(address, { border: 4 })), { density: 300 })
-    .resize(700)
-    .toBuffer();
+  const code = await drawCode(address, 700);
   const photo = await sharp({ create: { width: 1600, height: 1200, channels: 3, background: '#d8d2c6' } })
     .composite([{ input: code, left: 500, top: 200 }])
     .rotate(12, { background: '#888' })
@@ -125,10 +123,7 @@ test('a scanned PDF is read by its code, and one with a password says so', async
     issued_at: '2026-05-04T09:00:00.000Z',
     buyer_raw: ''
   });
-  const code = await sharp(Buffer.from(renderSVG(address, { border: 4 })), { density: 300 })
-    .resize(600)
-    .png()
-    .toBuffer();
+  const code = await drawCode(address, 600);
   const scan = await PDFDocument.create();
   scan.addPage([420, 600]).drawImage(await scan.embedPng(code), { x: 60, y: 120, width: 300, height: 300 });
   const { receipt } = await upload(milica, await scan.save(), 'sken.pdf');

@@ -34,7 +34,7 @@ export type NewReceipt = { facts: ReceiptFacts; pictureHash: string | null; isPe
 /** Reads an uploaded receipt. Of a photo the code is read at once, and its words later. */
 export async function readUpload(service: Service, upload: Upload, store: StoreFile): Promise<NewReceipt> {
   if (upload.size > largestReceiptFile) throw new Refusal(413, 'FILE_TOO_LARGE', 'The file is too large');
-  const file = await files.readReceiptFile(await buffer(service.files.read(upload.hash)));
+  const file = await files.readReceiptFile(() => buffer(service.files.read(upload.hash)));
   const code = file.codes.flatMap((address) => {
     const verified = readVerificationAddress(address);
     return verified ? [{ ...verified, verification_url: address }] : [];

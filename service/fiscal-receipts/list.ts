@@ -1,6 +1,6 @@
 import type { FiscalReceiptListQuery, FiscalSpendingSummary } from '#contract/fiscal-receipts.ts';
 import type { CompanyAccess } from '../core/access.ts';
-import { Conditions } from '../core/conditions.ts';
+import { Conditions, folded } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { rowsWithWords } from '../core/word-index.ts';
 import { listColumns, money, toReceipt, type ListedRow } from './records.ts';
@@ -81,7 +81,7 @@ export function listVendors(db: Database, { id }: Company) {
          name AS vendor_tin, SUM(count) AS count
        FROM fiscal_receipt_sums
        WHERE company_id = :id AND share = 'vendor_tin' AND period >= 'y' AND name <> ''
-       GROUP BY name ORDER BY vendor_name COLLATE NOCASE`,
+       GROUP BY name ORDER BY ${folded('vendor_name')}`,
       { id }
     ),
     categories: sumsBy(db, id, 'category', {})

@@ -109,6 +109,7 @@ async function readPdfReceipt(bytes: Uint8Array): Promise<ReadFile> {
   const read = await readDocument({ file: bytes, name: 'receipt.pdf' });
   if (!read.isRead && read.reason === 'encrypted')
     throw new Refusal(422, 'FILE_ENCRYPTED', 'This PDF has a password');
+  if (!read.isRead && read.reason === 'damaged') throw unreadable();
   // The code alone will do, as where no program recognises the words of a scan.
   const text = read.isRead ? read.text : '';
   const facts = text ? readJournal(text) : undefined;

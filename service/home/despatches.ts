@@ -1,17 +1,23 @@
 import type { ActionGroup, ChangeItem } from '#contract/home.ts';
 import type { Database } from '../core/database.ts';
 import { findWaitingAdvices } from '../despatch/standings.ts';
+import type { AdviceRow } from '../despatch/store.ts';
 
 /** Of each deed, as with the invoices. */
 const shownOfDeed = 5;
 
 export function findWaitingDespatches(db: Database, companyId: string): ActionGroup {
-  const { count, items } = findWaitingAdvices(db, companyId, shownOfDeed);
+  const { standings, items } = findWaitingAdvices(db, companyId, shownOfDeed);
+  const lists = Map.groupBy(standings, listOf);
   items.sort((a, b) => b.row.issue_date.localeCompare(a.row.issue_date));
   return {
     key: 'otpremnice',
     label: 'Otpremnice i prijemnice',
-    count,
+    count: sumOf(standings),
+    others: [...lists].flatMap(([list, waiting]) => {
+      const count = sumOf(waiting) - items.filter(({ row }) => listOf(row) === list).length;
+      return count > 0 ? { list, count } : [];
+    }),
     items: items.map(({ row, deed }) => ({
       id: row.id,
       document_id: row.id,
@@ -32,6 +38,11 @@ export function findWaitingDespatches(db: Database, companyId: string): ActionGr
     }))
   };
 }
+
+const sumOf = (standings: { count: number }[]) => standings.reduce((sum, { count }) => sum + count, 0);
+
+const listOf = ({ doc_kind: kind, direction }: Pick<AdviceRow, 'doc_kind' | 'direction'>) =>
+  `${kind === 'RECEIPT' ? 'receipt' : 'despatch'}_${direction === 'OUT' ? 'out' : 'in'}` as const;
 
 /** The last step of each dispatch and receipt advice that has moved since then, newest first. */
 export const findDespatchChanges = (db: Database, companyId: string, since: string, limit: number) =>

@@ -15,7 +15,7 @@ import './tables.ts';
 
 handle(getControlCenter, ({ db, company, now }) => {
   const standings = readStandings(db, company, dayOf(now));
-  const groups = [findWaiting(db, company.id, standings), findWaitingDespatches(db, company.id)];
+  const groups = [findWaiting(db, company, standings), findWaitingDespatches(db, company.id)];
   const steps = missingSteps(db, company);
   const sync = findLastSync(db, company.id);
   return {

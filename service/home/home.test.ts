@@ -27,6 +27,18 @@ test('the home tells the same as the lists, before and after a synchronisation',
     (await list()).filter(({ lifecycle }) => lifecycle.next_action).length + (await countDespatches());
 
   const before = await call(getControlCenter);
+  for (const { count, items, others } of before.actions.groups) {
+    expect(items.length + others.reduce((sum, other) => sum + other.count, 0)).toBe(count);
+  }
+  const drafts = await call(searchInvoices, {
+    query: { sales_type: 'sales', status: 'draft', type: 'foreign' }
+  });
+  const shown = before.actions.groups[0]!.items.filter(({ id }) =>
+    drafts.data.some((draft) => draft.id === id)
+  );
+  expect(drafts.total_items - shown.length).toBe(
+    before.actions.groups[0]!.others.find(({ list }) => list === 'sales_abroad')?.count ?? 0
+  );
   expect(before.actions.total).toBe(await countWaiting());
   expect(before).toMatchObject({ sync: null, setup: { missing_count: 0, steps: [] } });
 

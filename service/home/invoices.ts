@@ -10,52 +10,79 @@ import { findDespatchChanges } from './despatches.ts';
 type Company = Pick<CompanyAccess, 'id' | 'region'>;
 
 /** All invoices of a company that stand alike: what the domain says of one of them holds for all. */
-type Standing = StatusFacts & { count: number; this_month: number };
+type Standing = StatusFacts & { is_abroad: number; count: number; this_month: number };
 
-/** `this_month` counts what the lists show that open from the home: those of companies abroad have lists of their own. */
+/** Serbian companies have lists of their own for what they do with companies abroad. */
+const isAbroadSql = "(:region <> 'eu' AND iif(sales_type = 'sales', is_foreign, currency <> 'RSD'))";
+
+/** `this_month` counts what the lists show that open from the home. */
 export const readStandings = (db: Database, { id: companyId, region }: Company, today: string) =>
   db.all<Standing>(
-    `SELECT sales_type, type, status, e_invoice_status, SUM(count) AS count,
-       SUM(iif(invoice_date >= :month AND (:region = 'eu' OR
-         iif(sales_type = 'sales', NOT is_foreign, currency = 'RSD')), count, 0)) AS this_month
-     FROM invoice_days WHERE company_id = :companyId GROUP BY sales_type, type, status, e_invoice_status`,
+    `SELECT sales_type, type, status, e_invoice_status, ${isAbroadSql} AS is_abroad, SUM(count) AS count,
+       SUM(iif(invoice_date >= :month AND NOT ${isAbroadSql}, count, 0)) AS this_month
+     FROM invoice_days WHERE company_id = :companyId
+     GROUP BY sales_type, type, status, e_invoice_status, is_abroad`,
     { companyId, region, month: `${today.slice(0, 7)}-01` }
   );
 
-const deeds: ActionItem['next_action'][] = ['storno', 'send', 'decide'];
+const deeds = ['storno', 'send', 'decide'] as const;
 /** Of each deed, so that many new purchase invoices don't hide the one that was rejected. */
 const shownOfDeed = 5;
 
-export function findWaiting(db: Database, companyId: string, standings: Standing[]): ActionGroup {
+export function findWaiting(db: Database, company: Company, standings: Standing[]): ActionGroup {
   const found = deeds.map((deed) => {
     const meant = standings.filter((standing) => nextAction(standing) === deed);
+    const rows = newestOf(db, company, meant);
     return {
       count: sumOf(meant, 'count'),
-      items: newestOf(db, companyId, meant).map((row) => toActionItem(row, deed))
+      items: rows.map((row) => toActionItem(row, deed)),
+      others: othersThan(rows, meant).map((others) => ({ ...others, next_action: deed }))
     };
   });
   return {
     key: 'invoices',
     label: 'Fakture',
     count: sumOf(found, 'count'),
-    items: found.flatMap(({ items }) => items)
+    items: found.flatMap(({ items }) => items),
+    others: found.flatMap(({ others }) => others)
   };
 }
 
+type Listed = Pick<Standing, 'sales_type' | 'is_abroad'>;
+const listOf = ({ sales_type: side, is_abroad: isAbroad }: Listed) =>
+  `${side === 'sales' ? 'sales' : 'purchases'}${isAbroad ? '_abroad' : ''}` as const;
+
+/** What the home doesn't show, by the list that does. */
+function othersThan(shown: Listed[], standings: Standing[]) {
+  const counts = Map.groupBy(standings, listOf);
+  return [...counts].flatMap(([list, meant]) => {
+    const count = sumOf(meant, 'count') - shown.filter((row) => listOf(row) === list).length;
+    return count > 0 ? { list, count } : [];
+  });
+}
+
 /** Of each standing alone, since an index leads to its newest invoices. */
-const newestOf = (db: Database, companyId: string, standings: Standing[]) =>
+const newestOf = (db: Database, { id: companyId, region }: Company, standings: Standing[]) =>
   standings
+    .filter((one, place) => standings.findIndex((other) => standsAlike(one, other)) === place)
     .flatMap(({ sales_type: salesType, type, status, e_invoice_status: exchange }) =>
-      db.all<InvoiceRow>(
-        `SELECT * FROM invoices INDEXED BY invoices_by_standing
+      db.all<InvoiceRow & { is_abroad: number }>(
+        `SELECT *, ${isAbroadSql} AS is_abroad FROM invoices INDEXED BY invoices_by_standing
          WHERE company_id = :companyId AND sales_type = :salesType AND type = :type AND status = :status
            AND e_invoice_status = :exchange
          ORDER BY invoice_date DESC, id DESC LIMIT :limit`,
-        { companyId, salesType, type, status, exchange, limit: shownOfDeed }
+        { companyId, region, salesType, type, status, exchange, limit: shownOfDeed }
       )
     )
     .sort((a, b) => b.invoice_date.localeCompare(a.invoice_date) || b.id.localeCompare(a.id))
     .slice(0, shownOfDeed);
+
+/** But for where the other company is. */
+const standsAlike = (one: StatusFacts, other: StatusFacts) =>
+  one.sales_type === other.sales_type &&
+  one.type === other.type &&
+  one.status === other.status &&
+  one.e_invoice_status === other.e_invoice_status;
 
 const toActionItem = (row: InvoiceRow, deed: ActionItem['next_action']): ActionItem => ({
   id: row.id,

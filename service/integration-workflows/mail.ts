@@ -1,6 +1,6 @@
 import type { DocumentKind } from '#contract/drive-search.ts';
 import type { InboxRoutingConfiguration } from '#contract/integration-workflows.ts';
-import { findCompanyAccess, inNameOf } from '../core/access.ts';
+import { actAs, holdsAny } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import type { StoreFile } from '../core/files.ts';
@@ -11,9 +11,10 @@ import type { Service } from '../core/service.ts';
 import { findTarget, visitOf } from '../drive/nodes.ts';
 import { ensureFolders } from '../drive/tree.ts';
 import { listWorkspaces } from '../drive/workspaces.ts';
-import type { AttachmentRow, MessageRow } from '../email/access.ts';
+import { isAdministrator, type AttachmentRow, type MessageRow } from '../email/access.ts';
 import { fetchAttachment, fileAttachment } from '../email/attachment-handlers.ts';
 import type { InboxRow } from '../email/providers.ts';
+import { later, untilEnabled } from '../email/sync-job.ts';
 import aiSearch from '../../interface/messages/aiSearch.json' with { type: 'json' };
 import { beginRun, endRun, findRun, type RunRow } from './runs.ts';
 import { configurationOf, findActive, findWorkflow, type WorkflowRow } from './store.ts';
@@ -63,6 +64,13 @@ during('email.documents-recognised', (db, { messageId }) => {
   fileSoon(db, run);
 });
 
+/** Its old owner filed his own mail; now whoever gave the mailbox away answers for that. */
+during('email.inbox-given', (db, { companyId, inboxId, by }) => {
+  const workflow = findWorkflow(db, companyId, template);
+  if (workflow && configurationOf(workflow)?.inbox_ids.includes(inboxId))
+    db.update('integration_workflows', workflow.id, { created_by: by });
+});
+
 export const fileSoon = (db: Database, { id, company_id: companyId }: RunRow) =>
   startJob(db, job, { companyId }, { runId: id });
 
@@ -73,6 +81,10 @@ defineJob<{ runId: string }>(
     const run = findRun(db, runId);
     const workflow = run && findWorkflow(db, run.company_id, template);
     if (!run) return;
+    if (workflow && actAs(db, workflow, new Date().toISOString()) === 'rests') {
+      db.update('integration_runs', run.id, { status: 'pending' });
+      return again(later(untilEnabled));
+    }
     try {
       if (!workflow) throw new Refusal(409, 'WORKFLOW_REMOVED', 'This workflow is gone');
       // A mail server that was silent may answer hours later.
@@ -92,7 +104,7 @@ defineJob<{ runId: string }>(
         error_code: code,
         attempts: run.attempts + 1
       });
-      return again(new Date(Date.now() + pause * 1000).toISOString());
+      return again(later(pause * 1000));
     }
   },
   { atOnce: 8, retryAfter: pauses, title: 'notifications.jobs.smartInbox' }
@@ -133,18 +145,21 @@ function driveOf(db: Database, companyId: string) {
 }
 
 /** It has the rights that its maker has now: his own mail, and with the right to everything that of all. */
-function makerOf(db: Database, { created_by: userId }: WorkflowRow, run: RunRow) {
-  const caller = userId ? inNameOf(db, userId) : undefined;
-  const company = caller && findCompanyAccess(db, caller, run.company_id, new Date().toISOString());
+function makerOf(db: Database, workflow: WorkflowRow, run: RunRow) {
+  const maker = actAs(db, workflow, new Date().toISOString());
   const inbox = db.one<{ user_id: string | null }>(
     `SELECT user_id FROM email_inboxes JOIN email_messages ON inbox_id = email_inboxes.id
      WHERE email_messages.id = :source`,
     { source: run.source }
   );
-  if (!company || (!company.permissions.includes('*') && inbox?.user_id !== userId)) {
-    throw new Refusal(403, 'RIGHTS_LOST', 'Who has switched this on may no longer do that');
-  }
-  return caller;
+  const mayFile =
+    maker &&
+    maker !== 'rests' &&
+    (isAdministrator(maker) ||
+      (inbox?.user_id === workflow.created_by &&
+        holdsAny(maker.company.permissions, ['integrations-manage'])));
+  if (!mayFile) throw new Refusal(403, 'RIGHTS_LOST', 'Who has switched this on may no longer do that');
+  return maker.caller;
 }
 
 function pathOf(

@@ -1,6 +1,13 @@
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
-import { announce, settleArrival, waitingArrivals, type Arrival } from '../peppol/arrivals.ts';
+import {
+  announce,
+  holdForReview,
+  listHeld,
+  settleArrival,
+  waitingArrivals,
+  type Arrival
+} from '../peppol/arrivals.ts';
 import { findDocument } from '../peppol/store.ts';
 import { takeIn } from '../purchases/candidates.ts';
 import { beginRun, endRun, type RunRow } from './runs.ts';
@@ -36,7 +43,8 @@ function takeArrival(db: Database, { companyId, documentId, file }: Arrival) {
   const origin = { companyId, source: 'peppol' as const, at: new Date().toISOString() };
   const [candidate] = takeIn(db, [file], origin).candidates;
   if (candidate?.status === 'processing') db.update('integration_runs', run.id, { work: candidate.id });
-  // The same document is there already, from a mail for instance.
+  // The same document is there already, from a mail for instance, or even in the books.
+  else if (candidate) hold(db, run);
   else settle(db, run);
 }
 
@@ -45,8 +53,23 @@ during('incoming-invoice.read', (db, { candidateId, error }) => {
     "SELECT * FROM integration_runs WHERE work = :candidateId AND template = :template AND status = 'running'",
     { candidateId, template }
   );
-  for (const run of runs) settle(db, run, error && 'DOCUMENT_UNREADABLE');
+  for (const run of runs) {
+    if (error) settle(db, run, 'DOCUMENT_UNREADABLE');
+    else hold(db, run);
+  }
 });
+
+during('incoming-invoice.settled', (db, { companyId, fileHash, isImported }) => {
+  for (const { id } of listHeld(db, companyId, fileHash)) {
+    settleArrival(db, id, isImported ? '' : 'REMOVED_FROM_REVIEW');
+  }
+});
+
+/** Its part is done; the invoice waits for a person. */
+function hold(db: Database, run: RunRow) {
+  endRun(db, run, 'completed');
+  holdForReview(db, run.source);
+}
 
 function settle(db: Database, run: RunRow, errorCode = '') {
   endRun(db, run, errorCode ? 'failed' : 'completed', errorCode);

@@ -1,7 +1,11 @@
 import { expect, test } from 'vitest';
 import { listSmartInboxItems } from '#contract/email-rules.ts';
 import { listEmailInboxes } from '#contract/email-inboxes.ts';
-import { listIncomingCandidates } from '#contract/incoming-invoices.ts';
+import {
+  deleteIncomingCandidate,
+  importIncomingCandidate,
+  listIncomingCandidates
+} from '#contract/incoming-invoices.ts';
 import {
   applyIntegrationTemplate,
   deleteIntegrationWorkflow,
@@ -13,7 +17,13 @@ import {
   setIntegrationWorkflowActive
 } from '#contract/integration-workflows.ts';
 import { getPayableCase, remedyPayableException } from '#contract/payables.ts';
-import { activatePeppol, configurePeppol, listPeppolDocuments, sendPeppolInvoice } from '#contract/peppol.ts';
+import {
+  activatePeppol,
+  configurePeppol,
+  listPeppolDocuments,
+  retryPeppolDocument,
+  sendPeppolInvoice
+} from '#contract/peppol.ts';
 import { activateSap, pauseSap, saveSapConnection } from '#contract/sap.ts';
 import { emit } from '../core/events.ts';
 import { useService } from '../core/service.double.ts';
@@ -64,9 +74,25 @@ test('who joins Peppol finds its invoices among the incoming ones, also those th
   await soon(async () =>
     expect(await runOf(sava, invoice.number)).toMatchObject({ status: 'completed', error_code: '' })
   );
-  expect(await arrived()).toMatchObject({ status: 'processed' });
-  const { candidates } = await call(listIncomingCandidates, { query: { source: 'peppol' } });
-  expect(candidates).toMatchObject([{ status: 'needs_review', invoice: { invoice_number: invoice.number } }]);
+  expect(await arrived()).toMatchObject({ status: 'received', awaits_review: true });
+  // Whoever goes on with it doesn't get it once more.
+  await call(setIntegrationWorkflowActive, { params, body: { is_active: false } });
+  await call(setIntegrationWorkflowActive, { params, body: { is_active: true } });
+  const waiting = async () =>
+    (await call(listIncomingCandidates, { query: { source: 'peppol' } })).candidates;
+  expect(await waiting()).toMatchObject([
+    { status: 'needs_review', invoice: { invoice_number: invoice.number } }
+  ]);
+
+  const remove = async () =>
+    call(deleteIncomingCandidate, { params: { candidateId: (await waiting())[0]!.id } });
+  await remove();
+  expect(await arrived()).toMatchObject({ status: 'failed', awaits_review: false });
+  await call(retryPeppolDocument, { params: { peppolDocumentId: (await arrived())!.id } });
+  await soon(async () => expect(await arrived()).toMatchObject({ awaits_review: true }));
+  const [{ id: candidateId, version } = { id: '', version: 0 }] = await waiting();
+  await call(importIncomingCandidate, { params: { candidateId }, body: { version } });
+  expect(await arrived()).toMatchObject({ status: 'processed', awaits_review: false });
   db().run("UPDATE companies SET region = 'rs' WHERE id = :companyId", { companyId });
 });
 

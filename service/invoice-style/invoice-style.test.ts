@@ -1,3 +1,4 @@
+import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { changeInvoiceStyle } from '#contract/invoice-style.ts';
 import { getCompanyData } from '#contract/company.ts';
@@ -24,4 +25,20 @@ test('a style is kept with the company, and only in forms that the templates can
     const body = { style: wrong, version: saved.version };
     expect(await call(changeInvoiceStyle, { body })).toMatchObject({ code: 'INVALID_REQUEST' });
   }
+});
+
+test('a damaged picture, which no document could be drawn with, is refused', async () => {
+  const { call } = await person('milica.saric', 'Sava Oprema');
+  const { version } = await call(getCompanyData);
+  const picture = await sharp({ create: { width: 90, height: 90, channels: 3, background: 'navy' } })
+    .jpeg()
+    .toBuffer();
+  const change = (stored: Buffer) =>
+    call(changeInvoiceStyle, {
+      body: { style: { stamp_image: `data:image/jpeg;base64,${stored.toString('base64')}` }, version }
+    });
+  expect(await change(picture.subarray(0, 300))).toMatchObject({ code: 'LOGO_INVALID' });
+  expect(await change(picture)).toMatchObject({
+    invoice_style: { stamp_image: expect.any(String) as string }
+  });
 });

@@ -1,7 +1,7 @@
 import type { InvoiceForm } from '#contract/invoices.ts';
 import { takeFromAdvance } from '#domain/advances.ts';
 import type { InvoiceTotals } from '#domain/invoice-lines.ts';
-import { isCancelled } from '#domain/invoice-status.ts';
+import { isInvoiceCancelled } from '#domain/invoice-status.ts';
 import { takesAdvances } from '#domain/invoice-types.ts';
 import { fromCents, moneyText, toCents } from '#domain/money.ts';
 import { isSamePartner } from '#domain/partner-check.ts';
@@ -53,7 +53,7 @@ const sumOf = (deductions: readonly Deduction[]) => deductions.reduce((sum, { ce
 
 function refuseUnusable(advance: Advance, invoice: InvoiceForm, cents: number) {
   const details = { id: advance.id, invoice_number: advance.invoice_number };
-  if (isCancelled(advance) || advance.e_invoice_status === 'Rejected') {
+  if (isInvoiceCancelled(advance) || advance.e_invoice_status === 'Rejected') {
     throw new Refusal(409, 'ADVANCE_INACTIVE', 'This advance was cancelled or rejected', { details });
   }
   if (!isAdvanceOf(advance, invoice)) {
@@ -110,6 +110,27 @@ export function applyAdvance(db: Database, invoiceId: string, advanceId: string,
     amount: cents,
     created_at: at
   });
+}
+
+/** What a credit note returns to the buyer of his advances, no invoice can take any more. */
+export function returnAdvances(
+  db: Database,
+  noteId: string,
+  { total_to_pay: total }: InvoiceTotals,
+  corrected: { id: string }[],
+  at: string
+) {
+  let left = toCents(total);
+  for (const { id } of corrected) {
+    const advance = db.one<{ rest: number }>(
+      'SELECT amount - used AS rest FROM advances WHERE invoice_id = :id',
+      { id }
+    );
+    const returned = Math.min(left, advance?.rest ?? 0);
+    if (returned <= 0) continue;
+    applyAdvance(db, noteId, id, returned, at);
+    left -= returned;
+  }
 }
 
 /** Gives back what a cancelled invoice had taken. */

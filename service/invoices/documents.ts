@@ -9,15 +9,19 @@ import { findInvoice, readContents, type InvoiceRow } from './store.ts';
 import { writeInvoiceXml } from './write-xml.ts';
 
 /** The e-invoice: sealed where the exchange holds it, else as it would be sent. */
-export function xmlOf(db: Database, { region }: CompanyAccess, row: InvoiceRow) {
+export async function xmlOf(db: Database, { region }: CompanyAccess, row: InvoiceRow) {
   const data = readContents(db, row.id);
   const seller = sellerOf(db, row, data.invoice);
   const xml = writeInvoiceXml(data, seller, region === 'rs' && !row.is_foreign);
   return row.e_invoice_id === null ? xml : sealXml(db, xml);
 }
 
-export function readDocumentOf(db: Database, company: CompanyAccess, id: string): InvoiceDocument {
-  const xml = xmlOf(db, company, findInvoice(db, company.id, id));
+export async function readDocumentOf(
+  db: Database,
+  company: CompanyAccess,
+  id: string
+): Promise<InvoiceDocument> {
+  const xml = await xmlOf(db, company, findInvoice(db, company.id, id));
   return {
     xml,
     certificates: readCertificates(xml),

@@ -77,6 +77,15 @@ test('an invoice abroad stays there, with its discount, its exemption and the ad
   expect(prepareInvoice({ region: 'rs' }, read.invoice, read.items).totals).toEqual(written.totals);
 });
 
+test('at home a discount in percent over the whole invoice lowers each line alike, also those with their own', () => {
+  const atHome = { country: 'SI', client_country: 'SI', is_foreign: true, average_discount: 12.5 };
+  const written = prepareInvoice({ region: 'eu' }, { ...form, ...atHome }, items);
+  const read = readInvoiceXml(writeInvoiceXml(written, { ...seller, country: 'SI' }, false))!;
+  const again = prepareInvoice({ region: 'eu' }, read.invoice, read.items);
+  expect(again.totals).toEqual({ ...written.totals, groups: expect.anything() as unknown });
+  expect(again.items.map(({ total }) => total)).toEqual([47.22, 1050]);
+});
+
 test('an invoice of another program comes to its own total, whatever it takes off or adds', () => {
   const extra = (isCharge: boolean, amount: number) =>
     `<AllowanceCharge><ChargeIndicator>${isCharge}</ChargeIndicator><Amount>${amount}</Amount>

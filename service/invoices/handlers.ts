@@ -29,7 +29,7 @@ import { listAdvancesOf } from './advances.ts';
 import { stornoAtExchange, voidInBooks } from './cancel.ts';
 import { fileNameOf, readDocumentOf, xmlOf } from './documents.ts';
 import './events.ts';
-import { importFiles, readInvoiceFile, type InvoiceFile } from './import.ts';
+import { importFiles, readUploadedInvoice, type InvoiceFile } from './import.ts';
 import { goesToExchange, issueInvoice, rewriteInvoice, storeDraft } from './issue.ts';
 import { mailInvoiceTo } from './mail.ts';
 import './notices.ts';
@@ -149,7 +149,7 @@ handle(decideInvoice, ({ service, db, company, caller, body, now }) => {
   return {};
 });
 
-handle(getInvoiceDocument, ({ service, db, company, params, now }) => {
+handleSlowly(getInvoiceDocument, async ({ service, db, company, params, now }) => {
   const row = findInvoice(db, company.id, params.invoiceId);
   const held = row.e_invoice_id === null ? undefined : findExchangeInvoice(db, row.e_invoice_id);
   if (row.sales_type === 'purchase' && held?.status === 'Sent') moveAndTell(service, held, 'Seen', now);
@@ -162,9 +162,13 @@ handleSlowly(getInvoicePdf, async ({ service, db, company, params }) => {
   return new FileAnswer(fileNameOf(row, 'pdf'), 'application/pdf', pdf, true);
 });
 
-handle(downloadInvoiceXml, ({ db, company, params }) => {
+handleSlowly(downloadInvoiceXml, async ({ db, company, params }) => {
   const row = findInvoice(db, company.id, params.invoiceId);
-  return new FileAnswer(fileNameOf(row, 'xml'), 'application/xml', Buffer.from(xmlOf(db, company, row)));
+  return new FileAnswer(
+    fileNameOf(row, 'xml'),
+    'application/xml',
+    Buffer.from(await xmlOf(db, company, row))
+  );
 });
 
 handle(downloadInvoiceAttachment, ({ db, company, params }) => {
@@ -181,7 +185,7 @@ handleSlowly(importInvoices, async (call) => {
   const { db, company, uploads, now, change } = call;
   // One after the other: a hundred large ones at once would fill the memory.
   const read: InvoiceFile[] = [];
-  for (const upload of uploads) read.push(await readInvoiceFile(call, upload));
+  for (const upload of uploads) read.push(await readUploadedInvoice(call, upload));
   return change(() => importFiles(db, company, read, now));
 });
 

@@ -1,11 +1,14 @@
+import { text } from 'node:stream/consumers';
 import type { Answer } from '#contract/endpoint.ts';
 import type { importInvoices } from '#contract/invoices.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import type { CallContext, Upload } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
+import { inThreads } from '../core/workers.ts';
 import { prepareInvoice } from './prepare.ts';
-import { readInvoiceXml, type EInvoice } from './read-xml.ts';
+import type * as reading from './read-xml.ts';
+import type { EInvoice } from './read-xml.ts';
 import { attachFile } from './store.ts';
 import { takeOver } from './take-over.ts';
 
@@ -18,14 +21,19 @@ export type InvoiceFile = {
 };
 
 const largestFile = 20_000_000;
+const { readInvoiceXml } = inThreads<typeof reading>(new URL('./read-xml.ts', import.meta.url));
 
-export async function readInvoiceFile(
+export async function readUploadedInvoice(
   { service: { files }, storeFile }: Pick<CallContext, 'service' | 'storeFile'>,
   { name, hash, size }: Upload
 ): Promise<InvoiceFile> {
-  const parts: Buffer[] = [];
-  if (size <= largestFile) for await (const part of files.read(hash)) parts.push(part as Buffer);
-  const invoice = readInvoiceXml(Buffer.concat(parts).toString('utf8'));
+  const invoice =
+    size > largestFile
+      ? undefined
+      : await readInvoiceXml(() => text(files.read(hash))).catch((error: unknown) => {
+          console.error(`[invoices] ${name} can't be read:`, error);
+          return undefined;
+        });
   const attachments: InvoiceFile['attachments'] = [];
   for (const { content, ...facts } of invoice?.attachments ?? []) {
     attachments.push({ ...facts, ...(await storeFile(content)) });

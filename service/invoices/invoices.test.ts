@@ -269,11 +269,19 @@ test('an advance is used up to its balance by its own buyer, and storno gives it
   });
   expect(counts).toEqual({ open: 1 });
   expect(data).toMatchObject([{ released: true, usages: [{ released: true, amount: '700.00' }] }]);
+
+  const { id, invoice_number: number } = advance;
+  const source = { odobrenje_type: 'avans', source_invoices: [{ id, invoice_number: number }] };
+  await create({ type: '381', ...zlatar, ...source }, [{ jm_price: 400, quantity: 1 }]);
+  expect(await use(721), 'after a credit note').toMatchObject({ remaining_amount: '720.00' });
 });
 
 test('a credit note and the invoice that it corrects know of each other', async () => {
   const { id, invoice_number: number } = await create();
   const source = { id, invoice_number: number };
+  expect(await create({ type: '381' })).toMatchObject({ code: 'INVOICE_INVALID', field: 'source_invoices' });
+  const period = { period_from: '2026-04-01', period_to: '2026-04-30' };
+  expect(await create({ type: '381', ...period })).toMatchObject({ status: 'sent' });
   const note = await create({ type: '381', source_invoices: [source, source] });
   expect(note.links).toMatchObject([{ link_type: 'corrects', id, number }]);
   const corrected = await milica.call(getInvoice, { params: { invoiceId: id } });

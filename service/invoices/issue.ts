@@ -14,6 +14,7 @@ import {
   describeDeduction,
   findDeductions,
   openAdvance,
+  returnAdvances,
   wantedAdvances,
   type Deduction
 } from './advances.ts';
@@ -68,6 +69,7 @@ export function issueInvoice(db: Database, entry: Entry) {
   if (prepared.type === '386') openAdvance(db, id, prepared.totals);
   for (const { advance, cents } of deductions) applyAdvance(db, id, advance.id, cents, by.at);
   linkCorrected(db, id, corrected, by.at);
+  if (prepared.type === '381') returnAdvances(db, id, prepared.totals, corrected, by.at);
   linkAdvices(db, id, data.invoice.despatch_advices, by.at);
   if (prepared.isForeign) keepForeignBuyer(db, company.id, data.invoice);
 }

@@ -16,7 +16,7 @@ const most = { parts: 300_000, depth: 100 };
  * fault, knows no entities but XML's own, and its time grows only with the length of the text, whatever somebody has
  * written there.
  */
-export function parseXml(xml: string): XmlElement | undefined {
+export function parseInvoiceXml(xml: string): XmlElement | undefined {
   const document: XmlElement = { name: '', attributes: {}, children: [], text: '' };
   const open = [document];
   const addText = (text: string) => void (open.at(-1)!.text += text);

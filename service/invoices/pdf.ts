@@ -1,5 +1,6 @@
 import type { PrintedInvoice } from '#pdf-templates/printed-invoice.ts';
-import { isCancelled } from '#domain/invoice-status.ts';
+import { unitSymbol } from '#domain/exchange-units.ts';
+import { isInvoiceCancelled } from '#domain/invoice-status.ts';
 import type { InvoiceStyle } from '#domain/invoice-style.ts';
 import { listAccounts } from '../bank-accounts/accounts.ts';
 import { findPrintedLogo } from '../company/logo.ts';
@@ -7,7 +8,6 @@ import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { pdf } from '../core/pdf.ts';
 import { exemptionReasons } from '../reference/exemption-reasons.ts';
-import { unitSymbol } from '../reference/units.ts';
 import { numberOf, sellerOf } from './seller.ts';
 import { readContents, type InvoiceRow } from './store.ts';
 
@@ -34,7 +34,7 @@ export function printedInvoice(
     isDomestic: region === 'rs' && !row.is_foreign,
     exemptionReason: reason?.Text ?? invoice.tax_exemption_reason,
     author: isReceived ? '' : row.created_by,
-    isCancelled: isCancelled(row)
+    isCancelled: isInvoiceCancelled(row)
   };
 }
 

@@ -85,7 +85,9 @@ export function refuseIncomplete({
   region
 }: PreparedInvoice) {
   const isExempt = isDomestic && totals.groups.some(({ rate }) => rate === 0);
-  const missing = requiredFields(invoice, { isExempt }).find((field) => !invoice[field]?.trim());
+  const missing = requiredFields(invoice, { isExempt }).find((field) =>
+    field === 'source_invoices' ? !invoice[field]?.length : !invoice[field]?.trim()
+  );
   if (missing) refuse(`The invoice lacks its ${missing}`, { field: missing });
   if (!(invoiceCurrencies as readonly string[]).includes(invoice.currency)) {
     refuse(`Invoices can't be written in ${invoice.currency}`, { field: 'currency' });

@@ -14,8 +14,9 @@ import {
   toCents,
   toNumber
 } from '#domain/money.ts';
+import { spreadDiscount } from '#domain/spread-discount.ts';
 import { taxCategoryForRate } from '#domain/tax.ts';
-import { parseXml, type XmlElement } from './parse-xml.ts';
+import { parseInvoiceXml, type XmlElement } from './parse-xml.ts';
 
 export type EInvoice = Pick<InvoiceDraftData, 'invoice'> & {
   items: NewInvoiceItem[];
@@ -28,7 +29,7 @@ export type EInvoice = Pick<InvoiceDraftData, 'invoice'> & {
 
 /** Reads an e-invoice's XML; nothing for what is none. */
 export function readInvoiceXml(xml: string): EInvoice | undefined {
-  const root = parseXml(xml);
+  const root = parseInvoiceXml(xml);
   if (!root || !['Invoice', 'CreditNote'].includes(root.name)) return;
 
   const type = textAt(root, `${root.name}TypeCode`) as InvoiceType;
@@ -99,12 +100,12 @@ const readExemption = (root: XmlElement) =>
 const readAdvances = (prepaid: string, [item]: NewInvoiceItem[]) =>
   item && isAbove(exact(prepaid)) ? [{ id: '', ...takeFromAdvance(prepaid, item) }] : [];
 
-/** An item and what it comes to in cents, as the invoice itself says. */
-type Part = { item: NewInvoiceItem; total: number };
+/** An item and what it comes to in cents, as the invoice itself says; `percent` where it is a share of others. */
+type Part = { item: NewInvoiceItem; total: number; percent?: string };
 
 /**
  * Our lines have one discount each, and only invoices abroad one over all. Whatever else an invoice takes off lowers the
- * dearest lines of its rate, and what it adds is a line, so that they come to the total that it asks for.
+ * lines of its rate, and what it adds is a line, so that they come to the total that it asks for.
  */
 function readItems(root: XmlElement, isForeign: boolean) {
   const lines = childrenOf(root, `${root.name}Line`).map(readLine);
@@ -120,14 +121,14 @@ function readItems(root: XmlElement, isForeign: boolean) {
   const isDeduction = ({ item, total }: Part) => total < 0 && !isCorrection(item.tax_category);
   const charged = parts.filter((part) => !isDeduction(part));
   if (charged.length === 0) return { items: lines.map(({ item }) => item), discount: '' };
-  const dearest = charged.toSorted((one, other) => other.total - one.total);
-  for (const { item, total } of parts.filter(isDeduction)) {
-    let remaining = -total;
-    for (const part of dearest.filter(({ item: { tax } }) => tax === item.tax)) {
-      const taken = Math.max(0, Math.min(part.total, remaining));
-      part.total -= taken;
-      remaining -= taken;
-    }
+  for (const { item, total, percent } of parts.filter(isDeduction)) {
+    const lowered = charged.filter(({ item: { tax } }) => tax === item.tax);
+    const remaining = spreadDiscount(
+      lowered.map((part) => part.total),
+      -total,
+      percent
+    );
+    for (const [index, part] of lowered.entries()) part.total = remaining[index]!;
   }
   return { items: charged.map(withTotal), discount: '' };
 }
@@ -158,7 +159,8 @@ function readExtra(extra: XmlElement): Part {
       tax_category: taxCategoryForRate(tax, textAt(extra, 'TaxCategory', 'ID')),
       tax: String(Number(tax) || 0)
     },
-    total: textAt(extra, 'ChargeIndicator') === 'true' ? amount : -amount
+    total: textAt(extra, 'ChargeIndicator') === 'true' ? amount : -amount,
+    percent: textAt(extra, 'MultiplierFactorNumeric')
   };
 }
 

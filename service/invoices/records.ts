@@ -6,7 +6,7 @@ import type {
   InvoiceLink,
   StatusEvent
 } from '#contract/invoices.ts';
-import { isCancelled, nextAction } from '#domain/invoice-status.ts';
+import { isInvoiceCancelled, nextAction } from '#domain/invoice-status.ts';
 import { fromCents, moneyText } from '#domain/money.ts';
 import type { Database } from '../core/database.ts';
 import { sellerOf } from './seller.ts';
@@ -172,7 +172,7 @@ function lifecycleOf(row: InvoiceRow, refusal = ''): DocumentLifecycle {
 }
 
 function groupOf(row: InvoiceRow, action: string): DocumentLifecycle['status_group'] {
-  if (isCancelled(row)) return 'cancelled';
+  if (isInvoiceCancelled(row)) return 'cancelled';
   if (row.status === 'draft') return 'draft';
   if (action) return 'needs_action';
   return isPending(row.e_invoice_status) || ['Sent', 'Seen'].includes(row.e_invoice_status)

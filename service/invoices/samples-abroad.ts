@@ -6,7 +6,7 @@ import { dayLength } from '../core/days.ts';
 import { foreignBuyers } from '../partners/samples.ts';
 import { issueInvoice, storeDraft } from './issue.ts';
 import { prepareInvoice } from './prepare.ts';
-import { readContents } from './store.ts';
+import { keepTemplate } from './templates.ts';
 
 const author = 'Milica Šarić';
 
@@ -136,12 +136,3 @@ const toItem = ([name, jm_price]: [string, number], quantity: number): NewInvoic
   tax_category: 'Z',
   tax: '0'
 });
-
-function keepTemplate(db: Database, companyId: string, name: string, invoiceId: string) {
-  db.insert('invoice_templates', {
-    id: newId(),
-    company_id: companyId,
-    name,
-    request_data: JSON.stringify(readContents(db, invoiceId))
-  });
-}

@@ -11,7 +11,7 @@ import { findSeller } from './seller.ts';
 /** Suppliers who don't work here: what they send waits at the exchange until somebody fetches it. */
 const suppliers: { seller: Seller; lines: [name: string, price: number, tax: '20' | '10'][] }[] = [
   {
-    seller: { ...tehnopromet, country: 'RS', email: '', account_number: '914-0000002740183-22' },
+    seller: { ...tehnopromet, country: 'RS', email: '', account_number: '914-0000002740183-06' },
     lines: [
       ['Ležaj 6204', 312.5, '20'],
       ['Zaptivka, komplet', 1_940, '20'],
@@ -19,7 +19,7 @@ const suppliers: { seller: Seller; lines: [name: string, price: number, tax: '20
     ]
   },
   {
-    seller: { ...mlekara, country: 'RS', email: '', account_number: '901-0000000881204-57' },
+    seller: { ...mlekara, country: 'RS', email: '', account_number: '901-0000000881204-28' },
     lines: [
       ['Jogurt, 1 kg', 138, '10'],
       ['Mleko, 1 l', 121.4, '10']

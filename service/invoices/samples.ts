@@ -4,7 +4,8 @@ import type { Partner } from '#contract/partners.ts';
 import type { Region } from '#contract/shapes.ts';
 import type { Sellable } from '#contract/sellables.ts';
 import type { ExchangeStatus } from '#domain/invoice-status.ts';
-import { takesAdvances, type NumberingType } from '#domain/invoice-types.ts';
+import { isCorrectionNote, takesAdvances, type NumberingType } from '#domain/invoice-types.ts';
+import { categoryOfRate, usualRateFor } from '#domain/tax.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength } from '../core/days.ts';
 import { findExchangeInvoice, move, type Move } from '../exchange/exchange.ts';
@@ -19,7 +20,7 @@ import type { InvoiceRow } from './store.ts';
 
 const months = 14;
 
-type Company = { id: string; region: Region; pib: string; default_currency: string };
+type Company = { id: string; region: Region; country: string; pib: string; default_currency: string };
 type Seller = { company: Company; buyers: Partner[]; articles: Sellable[]; author: string };
 
 /** How many invoices a company writes in a month; those not named write one. */
@@ -57,7 +58,7 @@ export function addSampleInvoices(db: Database, now: string) {
 
 function findSellers(db: Database): Seller[] {
   return db
-    .all<Company>('SELECT id, region, pib, default_currency FROM companies ORDER BY pib')
+    .all<Company>('SELECT id, region, country, pib, default_currency FROM companies ORDER BY pib')
     .map((company) => ({
       company,
       buyers: listPartnersOf(db, company.id),
@@ -81,12 +82,16 @@ function trade(db: Database, seller: Seller, moment: Date, now: string, luck: Di
   // The first company is everybody's customer, so that its people have something to decide.
   const customer = luck.roll() < 0.25 && buyers.find(({ pib }) => pib === '108734526');
   const form = writeForm(company, customer || luck.pick(buyers), type, moment, luck);
-  const items = writeLines(seller, luck);
+  const items = writeLines(seller, form, luck);
   const id = newId({ msecs: moment.getTime() });
 
   if (takesAdvances(type) && luck.roll() < 0.5)
     form.applied_advances = useAdvance(db, company, form, items, luck);
-  if (type === '381' || type === '383') form.source_invoices = findSource(db, company, form);
+  if (isCorrectionNote(type)) {
+    form.source_invoices = findSource(db, company, form);
+    // A new buyer has no invoice yet.
+    if (form.source_invoices.length === 0) form.period_from = form.period_to = form.invoice_date;
+  }
   const prepared = prepareInvoice(company, form, items);
   const entry = { id, company, prepared, by: { userName: author, at } };
   if (age < 7 && luck.roll() < 0.2) {
@@ -141,7 +146,8 @@ function writeForm(
 }
 
 /** One tax category rules the whole invoice, so its lines come from the articles of one. */
-function writeLines({ articles }: Seller, luck: Dice): NewInvoiceItem[] {
+function writeLines({ company, articles }: Seller, form: InvoiceForm, luck: Dice): NewInvoiceItem[] {
+  const isUntaxed = company.region === 'eu' && usualRateFor(company.country, form) === '0';
   const first = luck.pick(articles);
   const others = articles.filter(
     (article) => article.tax_category === first.tax_category && article.id !== first.id && luck.roll() < 0.4
@@ -154,8 +160,9 @@ function writeLines({ articles }: Seller, luck: Dice): NewInvoiceItem[] {
     jm_price: article.jm_price,
     quantity: article.jm_price > 50_000 ? 1 : 1 + luck.upTo(article.jm_price > 2000 ? 12 : 180),
     jm: article.jm,
-    tax_category: article.tax_category,
-    tax: article.tax,
+    ...(isUntaxed
+      ? { tax_category: categoryOfRate(0), tax: '0' }
+      : { tax_category: article.tax_category, tax: article.tax }),
     description: '',
     discount_pct: luck.roll() < 0.15 ? luck.pick([3, 5, 10]) : ''
   }));

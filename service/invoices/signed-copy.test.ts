@@ -79,7 +79,12 @@ test('a received invoice that is sent on asks for money in the name of who issue
 
 test('a credit note goes to its buyer in his language and asks for no money', async () => {
   const { call } = await person('milica.saric', 'Sava Oprema');
-  const note = { ...invoice, type: '381' as const, invoice_lang: 'de' };
+  const note = {
+    ...invoice,
+    type: '381' as const,
+    invoice_lang: 'de',
+    source_invoices: [{ invoice_number: '2026-1' }]
+  };
   const { id, invoice_number: number } = await call(createInvoice, {
     body: { operation_id: 'credit-note', invoice: note, items }
   });

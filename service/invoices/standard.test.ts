@@ -5,7 +5,7 @@ import { countryCodes } from '#domain/countries.ts';
 import { sealXml } from '../exchange/seal.ts';
 import { useService } from '../core/service.double.ts';
 import { xmlOf } from './documents.ts';
-import { parseXml, type XmlElement } from './parse-xml.ts';
+import { parseInvoiceXml, type XmlElement } from './parse-xml.ts';
 import { prepareInvoice } from './prepare.ts';
 import type { InvoiceRow } from './store.ts';
 import { writeInvoiceXml } from './write-xml.ts';
@@ -106,24 +106,24 @@ const rulesAbroad: typeof rules = {
 };
 
 function brokenRules(xml: string, isDomestic: boolean) {
-  const root = parseXml(xml)!;
+  const root = parseInvoiceXml(xml)!;
   const lines = childrenOf(root, `${root.name}Line`);
   return Object.entries({ ...rules, ...(!isDomestic && rulesAbroad) })
     .filter(([, holds]) => !holds(root, lines))
     .map(([name]) => name);
 }
 
-test('what the companies have issued keeps to the standard', () => {
+test('what the companies have issued keeps to the standard', async () => {
   const rows = db().all<InvoiceRow & { region: Region }>(
     `SELECT invoices.*, region FROM invoices JOIN companies ON companies.id = company_id
      WHERE sales_type = 'sales' AND status <> 'draft' AND invoices.type <> 'p380'`
   );
-  const broken = rows.flatMap((row) =>
-    brokenRules(
-      xmlOf(db(), { region: row.region } as Parameters<typeof xmlOf>[1], row),
-      row.region === 'rs' && !row.is_foreign
-    ).map((rule) => `${row.type} ${row.invoice_number}: ${rule}`)
-  );
+  const broken: string[] = [];
+  for (const row of rows) {
+    const xml = await xmlOf(db(), { region: row.region } as Parameters<typeof xmlOf>[1], row);
+    for (const rule of brokenRules(xml, row.region === 'rs' && !row.is_foreign))
+      broken.push(`${row.type} ${row.invoice_number}: ${rule}`);
+  }
   expect(broken).toEqual([]);
   expect(new Set(rows.map(({ type }) => type)).size).toBe(4);
   expect(rows.some(({ is_foreign }) => is_foreign)).toBe(true);
@@ -134,7 +134,7 @@ const buyers = {
   'within the Union': { client_country: 'AT', client_pib: 'ATU61847205' },
   'in the own country': { client_country: 'SI', client_pib: 'SI47120398' }
 };
-test.each(Object.entries(buyers))('so does an invoice to a buyer %s', (_where, buyer) => {
+test.each(Object.entries(buyers))('so does an invoice to a buyer %s', async (_where, buyer) => {
   const form: InvoiceForm = {
     type: 'f380',
     invoice_number: '7/26',
@@ -165,5 +165,5 @@ test.each(Object.entries(buyers))('so does an invoice to a buyer %s', (_where, b
     account_number: 'SI56 0201 0001 2345 678'
   };
   const xml = writeInvoiceXml(prepareInvoice({ region: 'eu' }, form, items), seller, false);
-  expect(brokenRules(sealXml(db(), xml), false)).toEqual([]);
+  expect(brokenRules(await sealXml(db(), xml), false)).toEqual([]);
 });

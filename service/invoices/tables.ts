@@ -1,4 +1,5 @@
-import { defineTables } from '../core/database.ts';
+import type { InvoiceDraftData } from '#contract/invoices.ts';
+import { defineStep, defineTables } from '../core/database.ts';
 import { defineFileReference } from '../core/files.ts';
 
 /** What an invoice is counted under, whatever its day and its other company. */
@@ -206,5 +207,29 @@ defineTables('invoices', [
    ) WITHOUT ROWID;
    CREATE INDEX synced_invoices_by_invoice ON synced_invoices (invoice_id);`
 ]);
+
+/** What the card of a template shows. */
+export const previewOf = ({ invoice, items }: InvoiceDraftData) => ({
+  is_foreign: invoice.is_foreign === true,
+  client_firm_name: invoice.client_firm_name,
+  items: items.slice(0, 3).map(({ name, quantity }) => ({ name, quantity })),
+  item_count: items.length
+});
+
+defineStep('2027-01-02 invoices: templates know their first lines', (db) => {
+  // The long text comes last: whoever reads the columns before it doesn't pass it.
+  db.run("ALTER TABLE invoice_templates ADD COLUMN preview TEXT NOT NULL DEFAULT ''");
+  db.run("ALTER TABLE invoice_templates ADD COLUMN last_data TEXT NOT NULL DEFAULT ''");
+  for (const { id } of db.all<{ id: string }>('SELECT id FROM invoice_templates')) {
+    const { data } = db.one<{ data: string }>(
+      'SELECT request_data AS data FROM invoice_templates WHERE id = :id',
+      { id }
+    )!;
+    const preview = JSON.stringify(previewOf(JSON.parse(data) as InvoiceDraftData));
+    db.update('invoice_templates', id, { preview, last_data: data });
+  }
+  db.run('ALTER TABLE invoice_templates DROP COLUMN request_data');
+  db.run('ALTER TABLE invoice_templates RENAME COLUMN last_data TO request_data');
+});
 
 defineFileReference('invoice_attachments', 'hash');

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest';
 import {
   addInvoiceTemplate,
   deleteInvoiceTemplate,
+  getInvoiceTemplate,
   listInvoiceTemplates,
   renameInvoiceTemplate
 } from '#contract/invoice-templates.ts';
@@ -22,6 +23,17 @@ test('a template keeps buyer and lines of an invoice under a name', async () => 
   });
   expect(await call(addInvoiceTemplate, { body })).toEqual(template);
   await call(renameInvoiceTemplate, { body: { company_id, id: template.id, name: 'Servis' } });
+  const listed = (await call(listInvoiceTemplates)).find(({ id }) => id === template.id);
+  expect(listed).toEqual({
+    id: template.id,
+    name: 'Servis',
+    is_foreign: false,
+    client_firm_name: data[0]!.client_firm_name,
+    items: template.items.slice(0, 3).map(({ name, quantity }) => ({ name, quantity })),
+    item_count: template.items.length
+  });
+  const params = { templateId: template.id };
+  expect(await call(getInvoiceTemplate, { params })).toEqual({ ...template, name: 'Servis' });
   const namesOf = async () => (await call(listInvoiceTemplates)).map(({ name }) => name);
   expect(await namesOf()).toContain('Servis');
   await call(deleteInvoiceTemplate, { body: { company_id, id: template.id } });

@@ -2,6 +2,7 @@ import { v7 as newId } from 'uuid';
 import {
   addInvoiceTemplate,
   deleteInvoiceTemplate,
+  getInvoiceTemplate,
   listInvoiceTemplates,
   renameInvoiceTemplate,
   type InvoiceTemplate
@@ -11,29 +12,38 @@ import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { notFound } from '../core/refusal.ts';
 import { findInvoice, readContents } from './store.ts';
+import { previewOf } from './tables.ts';
 
 type Row = { id: string; name: string; request_data: string };
 
 handle(listInvoiceTemplates, ({ db, company }) =>
   db
-    .all<Row>(
-      'SELECT id, name, request_data FROM invoice_templates WHERE company_id = :companyId ORDER BY name, id',
+    .all<{ id: string; name: string; preview: string }>(
+      'SELECT id, name, preview FROM invoice_templates WHERE company_id = :companyId ORDER BY name, id',
       { companyId: company.id }
     )
-    .map(toTemplate)
+    .map(({ id, name, preview }) => ({ id, name, ...(JSON.parse(preview) as ReturnType<typeof previewOf>) }))
 );
+
+handle(getInvoiceTemplate, ({ db, company, params }) => findTemplate(db, company.id, params.templateId));
 
 handle(addInvoiceTemplate, ({ db, company, body }) => {
   const { id: invoiceId } = findInvoice(db, company.id, body.invoice_id);
+  return findTemplate(db, company.id, keepTemplate(db, company.id, body.name.trim(), invoiceId));
+});
+
+export function keepTemplate(db: Database, companyId: string, name: string, invoiceId: string) {
   const id = newId();
+  const contents = readContents(db, invoiceId);
   db.insert('invoice_templates', {
     id,
-    company_id: company.id,
-    name: body.name.trim(),
-    request_data: JSON.stringify(readContents(db, invoiceId))
+    company_id: companyId,
+    name,
+    preview: JSON.stringify(previewOf(contents)),
+    request_data: JSON.stringify(contents)
   });
-  return findTemplate(db, company.id, id);
-});
+  return id;
+}
 
 handle(renameInvoiceTemplate, ({ db, company, body }) => {
   const { id } = findTemplate(db, company.id, body.id);

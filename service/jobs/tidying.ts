@@ -8,11 +8,11 @@ const keptDays = 30;
 /** At night, or at the first start after one. */
 defineJob(
   'TIDYING',
-  async ({ service: { db, dataFolder } }) => {
+  async ({ service }) => {
     const before = new Date(Date.now() - keptDays * dayLength).toISOString();
-    forgetOldOperations(db, before);
-    forgetOldJobs(db, before);
-    dropOldCopies(dataFolder);
+    await forgetOldOperations(service, before);
+    await forgetOldJobs(service, before);
+    dropOldCopies(service.dataFolder);
   },
   { clock: '0 3 * * *', title: 'notifications.jobs.tidying' }
 );

@@ -8,7 +8,13 @@ import {
   saveMicrosoft365Identity,
   saveScimSettings
 } from '#contract/microsoft365.ts';
-import { listCompanyUsers, listRoles } from '#contract/people.ts';
+import {
+  addCompanyUser,
+  createRole,
+  listCompanyUsers,
+  listRoles,
+  withdrawInvitation
+} from '#contract/people.ts';
 import { useService } from '../core/service.double.ts';
 
 const { person, address, db, stranger, lastMail, callWith } = useService();
@@ -205,6 +211,10 @@ test('a sign-in with Microsoft from the company’s own organisation stands for 
   const foreign = '11111111-2222-4333-8444-555555555555';
   expect((await signInWithMicrosoft(claims, foreign)).status, 'of another organisation').toBe(403);
   expect((await signInWithMicrosoft({ ...claims, preferred_username: 'other@firma.rs' })).status).toBe(403);
+  expect((await signInWithMicrosoft(claims)).status, 'anybody can name an organisation').toBe(403);
+  const milica = { sub: 'milica', oid: 'm', email: 'milica.saric@savaoprema.rs', xms_edov: true };
+  expect((await signInWithMicrosoft(milica)).status).toBe(200);
+  expect((await owner.call(getMicrosoft365Identity)).settings.tenant_confirmed).toBe(true);
   expect(await signInWithMicrosoft(claims)).toMatchObject({ status: 200 });
   expect(await memberOf('vera')).toMatchObject({ role_id: roleId('ap-audit-export') });
   expect((await accept('vera@firma.rs')).status, 'nobody else comes in by it').toBe(410);
@@ -216,4 +226,40 @@ test('a sign-in with Microsoft from the company’s own organisation stands for 
     body: { ...settings, role_mappings: { Warehouse: roleId('email-access') } }
   });
   expect(await memberOf('vera')).toMatchObject({ role_id: roleId('email-access') });
+
+  // It is her account from now on, and no company's.
+  await ask('DELETE', `/Users/${id}`);
+  const taken = { existing_user: false, username: 'vera', email: 'x@primer.rs', password: 'velmora2026' };
+  expect(
+    await owner.call(addCompanyUser, { body: { ...taken, role_id: roleId('email-access') } })
+  ).toMatchObject({ code: 'USERNAME_TAKEN' });
+  expect(await signInWithMicrosoft(claims)).toMatchObject({ status: 200 });
+});
+
+test('an open invitation is changed only by who could have made it, and nobody inherits what it was for', async () => {
+  const { ask, owner, memberOf } = await connect('milica.saric', 'Triglav');
+  await ask('POST', '/Users', newPerson('sef@firma.rs', 'Boss'));
+  const clerkRole = await owner.call(createRole, {
+    body: { name: 'Kadrovska', permissions: ['users-manipulation', 'email-access'] }
+  });
+  const add = (
+    { call }: Pick<typeof owner, 'call'>,
+    { username, role_id }: { username: string; role_id: string }
+  ) =>
+    call(addCompanyUser, {
+      body: { existing_user: false, username, email: 'x@primer.rs', password: 'velmora2026', role_id }
+    });
+  await add(owner, { username: 'kadrovik', role_id: clerkRole.id });
+  const clerk = await person('kadrovik', 'Triglav');
+  const { invitations } = await clerk.call(listCompanyUsers);
+  const { id: invitationId } = invitations.find(({ username }) => username === 'sef')!;
+  const forbidden = { code: 'ROLE_FORBIDDEN' };
+  expect(await add(clerk, { username: 'sef', role_id: clerkRole.id })).toMatchObject(forbidden);
+  expect(await clerk.call(withdrawInvitation, { params: { invitationId } })).toMatchObject(forbidden);
+
+  await owner.call(withdrawInvitation, { params: { invitationId } });
+  expect(await add(clerk, { username: 'sef', role_id: clerkRole.id })).toEqual({ invited: false });
+  expect(await memberOf('sef'), 'not what the directory has meant for another').toMatchObject({
+    role_id: clerkRole.id
+  });
 });

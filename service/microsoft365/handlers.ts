@@ -25,6 +25,7 @@ const toIdentity = (row: SettingsRow | undefined): Microsoft365IdentitySettings 
   tenant_id: row?.tenant_id ?? '',
   display_name: row?.display_name ?? '',
   role_mappings: mappingsOf(row),
+  tenant_confirmed: Boolean(row?.tenant_confirmed),
   can_sign_in: Boolean(process.env.VITE_MICROSOFT_CLIENT_ID),
   version: row?.version ?? 1
 });
@@ -54,6 +55,7 @@ handle(saveMicrosoft365Identity, ({ db, company, body }) => {
       throw notFound('This role');
   const saved = changeSettings(db, company.id, {
     tenant_id: tenantId,
+    tenant_confirmed: former.tenant_id === tenantId ? former.tenant_confirmed : 0,
     display_name: body.display_name.trim(),
     role_mappings: JSON.stringify(next),
     version: former.version + 1

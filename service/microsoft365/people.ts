@@ -1,6 +1,7 @@
 import { v7 as newId } from 'uuid';
 import { isEmail, nameSlug } from '#domain/accounts.ts';
-import { createAccount } from '../account/accounts.ts';
+import { oneLine } from '#domain/one-line.ts';
+import { createAccount, findUnclaimed } from '../account/accounts.ts';
 import { createInvitation, withdrawInvitations } from '../account/invitations.ts';
 import { hasShownAddress, ownersOf } from '../account/password-links.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
@@ -114,7 +115,7 @@ function recogniseMember(db: Database, { id, company_id: companyId }: Person, us
 
 function takeOut({ db, now, device }: Visit, person: Person) {
   const { company_id: companyId, user_id: userId, invited_id: invitedId } = person;
-  if (invitedId) withdrawInvitations(db, companyId, invitedId, now);
+  if (invitedId) withdrawInvitations(db, { companyId, userId: invitedId }, now);
   if (!userId || !findMember(db, companyId, userId)) return;
   removeMember(db, { companyId, userId }, now);
   keepSecurityEvent({ db, now, device }, 'member_removed', {
@@ -131,7 +132,7 @@ export function join(
   userId: string
 ) {
   const { id, company_id: companyId } = person;
-  if (person.invited_id) withdrawInvitations(db, companyId, person.invited_id, now);
+  if (person.invited_id) withdrawInvitations(db, { companyId, userId: person.invited_id }, now);
   db.update('directory_people', id, { user_id: userId });
   addMember(db, { companyId, userId }, now);
   emit(db, 'member.joined', { companyId, userId });
@@ -157,6 +158,12 @@ during('member.removed', (db, membership) => {
     'UPDATE directory_people SET active = 0 WHERE company_id = :companyId AND user_id = :userId',
     membership
   );
+});
+
+/** Should the directory want him again, he needs another account. */
+during('person.ended', (db, { userId }) => {
+  db.run('UPDATE directory_people SET user_id = NULL WHERE user_id = :userId', { userId });
+  db.run('UPDATE directory_people SET invited_id = NULL WHERE invited_id = :userId', { userId });
 });
 
 // ---- Roles
@@ -218,16 +225,9 @@ function addressOf({ userName, emails }: ScimUser) {
   return isEmail(address) ? address : userName;
 }
 
-/** An account that was made for him, and that neither he nor another company has had to do with yet. */
+/** The account that was made for him, while it is nobody's. */
 export const unclaimedOf = (db: Database, { invited_id: id, company_id: companyId }: Person) =>
-  db.one<User>(
-    `SELECT id, username, email, first_name, last_name, type FROM users
-     WHERE id = :id AND password_hash IS NULL AND disabled_at IS NULL AND NOT ${hasShownAddress}
-       AND NOT EXISTS (SELECT 1 FROM provider_identities WHERE user_id = users.id)
-       AND NOT EXISTS (SELECT 1 FROM members WHERE user_id = users.id)
-       AND NOT EXISTS (SELECT 1 FROM invitations WHERE user_id = users.id AND company_id <> :companyId)`,
-    { id, companyId }
-  );
+  findUnclaimed(db, { companyId, id });
 
 /** Whoever was invited to a mistyped address is invited anew. */
 function accountFor(db: Database, person: Person, email: string, now: string): User {
@@ -238,14 +238,14 @@ function accountFor(db: Database, person: Person, email: string, now: string): U
   }
   const { displayName = '', name = {} } = toUser(person);
   const [first = '', last = ''] = [name.givenName, name.familyName].map((part) =>
-    typeof part === 'string' ? part.trim() : ''
+    typeof part === 'string' ? oneLine(part).trim() : ''
   );
   return createAccount(
     db,
     {
       username: freeUsername(db, email),
       email,
-      first_name: first || (last ? '' : displayName),
+      first_name: first || (last ? '' : oneLine(displayName)),
       last_name: last
     },
     now
@@ -276,13 +276,14 @@ function invite(visit: Visit, { company_id: companyId }: Person, account: User, 
     companyId
   })!;
   const invitedBy = actorOf(db, companyId) ?? account;
-  withdrawInvitations(db, companyId, account.id, now);
+  withdrawInvitations(db, { companyId, userId: account.id }, now);
   createInvitation(visit, {
     company: { id: companyId, name },
     user: account,
     invitedBy,
     roleId,
-    permissions: []
+    permissions: [],
+    isByDirectory: true
   });
   keepSecurityEvent(visit, 'member_invited', {
     userId: invitedBy.id,

@@ -37,6 +37,7 @@ export function addSampleMicrosoft365(db: Database, companyId: string, now: stri
   const milica = accounts.get('milica.saric')!;
   changeSettings(db, companyId, {
     tenant_id: '3f2a8c1e-5b7d-4e90-a6c3-1d8f0b4e7a52',
+    tenant_confirmed: 1,
     display_name: 'Sava Oprema',
     role_mappings: JSON.stringify({
       Administrator: roleId('administrator'),

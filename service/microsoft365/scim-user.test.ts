@@ -1,4 +1,5 @@
 import { expect, test } from 'vitest';
+import { workOf } from '#tests/work.ts';
 import { patchUser, readUser, rolesOf, ScimRefusal, userSchema } from './scim-user.ts';
 
 const marko = readUser({
@@ -40,6 +41,7 @@ test.each([
     { name: { givenName: 'Marko', familyName: 'Ilić' }, displayName: 'Marko Ilić' }
   ],
   ['the removal of all roles', { op: 'Remove', path: 'roles' }, { roles: undefined }],
+  ['a name that is none', { op: 'replace', path: 'name', value: null }, { name: undefined }],
   ['a name that every object has', { op: 'add', path: 'constructor.name', value: 'x' }, {}]
 ])('%s', (_form, operation, changes) => {
   expect(patchUser(marko, [operation])).toEqual({ ...marko, ...changes });
@@ -66,4 +68,10 @@ test.each([
   })();
   expect(refusal).toBeInstanceOf(ScimRefusal);
   expect(refusal).toMatchObject({ scimType, status: 400 });
+});
+
+test('a person with a hundred thousand addresses holds nobody up', async () => {
+  const emails = Array.from({ length: 100_000 }, (_, number) => ({ value: `${number}@firma.rs` }));
+  const addAll = () => patchUser({ ...marko, emails }, [{ op: 'add', path: 'emails', value: emails }]);
+  expect(await workOf(() => expect(addAll).toThrow(ScimRefusal))).toBeLessThan(1000);
 });

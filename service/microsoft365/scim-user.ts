@@ -78,6 +78,7 @@ function readPath(path: string): Target | undefined {
 
 export const asList = (value: unknown) =>
   Array.isArray(value) ? (value as (Entry | null)[]).filter((entry) => entry !== null) : [];
+const valuesOf = (value: unknown) => new Set(asList(value).map((entry) => entry.value));
 const isEntry = (value: unknown): value is Entry =>
   typeof value === 'object' && value !== null && !Array.isArray(value);
 
@@ -88,13 +89,13 @@ function write(record: Entry, deed: Deed, { field, filter, part }: Target, value
     const { [part]: _gone, ...others } = isEntry(known) ? known : {};
     record[field] = deed === 'remove' ? others : { ...others, [part]: value };
   } else if (deed === 'remove') {
-    const gone = asList(value).map((entry) => entry.value);
-    if (gone.length > 0) record[field] = asList(known).filter((entry) => !gone.includes(entry.value));
+    const gone = valuesOf(value);
+    if (gone.size > 0) record[field] = asList(known).filter((entry) => !gone.has(entry.value));
     else delete record[field];
   } else if (deed === 'add' && Array.isArray(value)) {
-    const fresh = asList(value);
-    const kept = asList(known).filter((entry) => !fresh.some((other) => other.value === entry.value));
-    record[field] = [...kept, ...fresh];
+    const fresh = valuesOf(value);
+    const kept = asList(known).filter((entry) => !fresh.has(entry.value));
+    record[field] = [...kept, ...asList(value)];
   } else if (field === 'active') record[field] = readFlag(value);
   // What isn't named stays.
   else record[field] = isEntry(value) ? { ...(isEntry(known) ? known : {}), ...value } : value;
@@ -121,6 +122,9 @@ function writeEntry(
 }
 
 const mostLetters = 50_000;
+/** Of addresses or roles: each operation goes through them all. */
+const mostEntries = 500;
+const tooMuch = () => new ScimRefusal(413, 'This is more than belongs to a person', 'invalidValue');
 
 type Operation = { op?: unknown; path?: string; value?: unknown };
 
@@ -138,16 +142,18 @@ export function patchUser(user: ScimUser, operations: unknown): ScimUser {
       // The extension for enterprises, as a whole.
       if (/^urn:.*:User$/i.test(one)) continue;
       const target = readPath(one);
-      if (target) write(next, deed, target, its);
+      if (!target) continue;
+      write(next, deed, target, its);
+      if (asList(next[target.field]).length > mostEntries) throw tooMuch();
     }
   }
-  if (JSON.stringify(next).length > mostLetters)
-    throw new ScimRefusal(413, 'This is more than belongs to a person', 'invalidValue');
+  if (JSON.stringify(next).length > mostLetters) throw tooMuch();
   const textOf = (value: unknown) => (typeof value === 'string' ? value.trim() : '');
   return {
     ...(next as ScimUser),
     userName: textOf(next.userName),
     externalId: textOf(next.externalId) || undefined,
+    name: isEntry(next.name) ? next.name : undefined,
     displayName: textOf(next.displayName) || undefined
   };
 }

@@ -177,7 +177,7 @@ defineProtocol((app, service) => {
         const person = db.withoutWaiting(() =>
           db.transaction(() => {
             const changed = work(visit, companyId, request);
-            writeAudit(logged, { ...visit, params, body }, { companyId }, changed.user_name);
+            writeAudit(logged, { ...visit, params, body }, { companyId, subject: changed.user_name });
             return changed;
           })
         );

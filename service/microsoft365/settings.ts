@@ -4,6 +4,8 @@ import './tables.ts';
 export type SettingsRow = {
   company_id: string;
   tenant_id: string;
+  /** Its id is no secret: it is the company's own once one of its administrators has signed in from it. */
+  tenant_confirmed: number;
   display_name: string;
   role_mappings: string;
   version: number;
@@ -12,6 +14,7 @@ export type SettingsRow = {
   teams_events: string;
   teams_sent_at: string | null;
   teams_fault: string | null;
+  teams_version: number;
   scim_enabled: number;
   scim_key_id: string | null;
   scim_user_id: string | null;
@@ -33,9 +36,10 @@ export function changeSettings(
 ) {
   const next = { ...settingsOf(db, companyId), ...changes };
   db.run(
-    `UPDATE microsoft365_settings SET tenant_id = :tenant_id, display_name = :display_name,
+    `UPDATE microsoft365_settings SET tenant_id = :tenant_id, tenant_confirmed = :tenant_confirmed, display_name = :display_name,
        role_mappings = :role_mappings, version = :version, teams_enabled = :teams_enabled, teams_url = :teams_url,
        teams_events = :teams_events, teams_sent_at = :teams_sent_at, teams_fault = :teams_fault,
+       teams_version = :teams_version,
        scim_enabled = :scim_enabled, scim_key_id = :scim_key_id, scim_user_id = :scim_user_id
      WHERE company_id = :company_id`,
     next

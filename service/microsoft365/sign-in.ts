@@ -1,9 +1,11 @@
 import type { JWTPayload } from 'jose';
 import { microsoftDirectory } from '../account/providers.ts';
+import type { User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
+import { membersOf } from '../notifications/receivers.ts';
 import { firstMapped, join, setRole, unclaimedOf, type Person } from './people.ts';
-import { mappingsOf, type SettingsRow } from './settings.ts';
+import { changeSettings, mappingsOf, type SettingsRow } from './settings.ts';
 
 /** Who somebody is in his organisation's directory, as Microsoft itself has signed it. */
 const readClaims = ({ tid, oid, preferred_username: name, roles }: JWTPayload) => ({
@@ -18,7 +20,7 @@ const companiesOf = (db: Database, { tenantId }: Claims) =>
   tenantId
     ? db.all<SettingsRow>(
         `SELECT settings.* FROM microsoft365_settings settings JOIN companies ON companies.id = company_id
-         WHERE tenant_id = :tenantId AND disabled_at IS NULL AND ended_at IS NULL`,
+         WHERE tenant_id = :tenantId AND tenant_confirmed AND disabled_at IS NULL AND ended_at IS NULL`,
         { tenantId }
       )
     : [];
@@ -44,9 +46,21 @@ microsoftDirectory.findAccount = (db, payload) => {
   }
 };
 
+/** Anybody can write somebody else's organisation into the settings of a company of his own. */
+function confirmTenant(db: Database, user: User, { tenantId }: Claims) {
+  const waiting = db.all<{ company_id: string }>(
+    'SELECT company_id FROM microsoft365_settings WHERE tenant_id = :tenantId AND NOT tenant_confirmed',
+    { tenantId }
+  );
+  for (const { company_id: companyId } of waiting)
+    if (tenantId && membersOf(db, companyId, { mayDo: ['*'] }).includes(user.id))
+      changeSettings(db, companyId, { tenant_confirmed: 1 });
+}
+
 microsoftDirectory.welcome = (call, user, payload) => {
   const { db } = call;
   const claims = readClaims(payload);
+  confirmTenant(db, user, claims);
   for (const settings of companiesOf(db, claims)) {
     const companyId = settings.company_id;
     const findMember = () =>

@@ -47,3 +47,13 @@ defineStep(
    );
    CREATE INDEX microsoft_files_accounts_by_user ON microsoft_files_accounts (user_id);`
 );
+
+defineStep(
+  '2027-01-01 microsoft365: an organisation counts once the company has shown that it is its own',
+  'ALTER TABLE microsoft365_settings ADD COLUMN tenant_confirmed INTEGER NOT NULL DEFAULT 0'
+);
+
+defineStep(
+  '2027-01-05 microsoft365: what a channel is told has versions',
+  'ALTER TABLE microsoft365_settings ADD COLUMN teams_version INTEGER NOT NULL DEFAULT 1'
+);

@@ -42,14 +42,18 @@ afterAll(() => {
 
 test('a channel is told what was chosen for it, and its address is told to nobody', async () => {
   const { call, companyId } = await person('milica.saric', 'Sava');
-  const save = (workflow_url: string, ...event_types: TeamsEvent[]) =>
-    call(saveTeamsNotifications, { body: { enabled: true, workflow_url, event_types } });
+  const save = async (workflow_url: string, ...event_types: TeamsEvent[]) => {
+    const { version } = (await call(getTeamsNotifications)).settings;
+    return call(saveTeamsNotifications, { body: { enabled: true, workflow_url, event_types, version } });
+  };
   expect(await save('')).toMatchObject({ code: 'TEAMS_ADDRESS_REQUIRED' });
   expect(await save('http://192.168.1.1/')).toMatchObject({ code: 'TEAMS_ADDRESS_REFUSED' });
   await save(address, 'member_joined');
   // The page doesn't know the address, and sends the field as it is.
   const answer = await save('', 'payable_submitted');
   expect(answer).toMatchObject({ settings: { has_workflow_url: true, event_types: ['payable_submitted'] } });
+  const old = { enabled: false, workflow_url: '', event_types: [], version: answer.settings.version - 1 };
+  expect(await call(saveTeamsNotifications, { body: old })).toMatchObject({ code: 'VERSION_CONFLICT' });
 
   const { id: caseId, invoice_number: number } = db().one<{ id: string; invoice_number: string }>(
     "SELECT id, invoice_number FROM ap_cases WHERE company_id = :companyId AND invoice_number <> '' LIMIT 1",

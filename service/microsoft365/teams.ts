@@ -14,17 +14,18 @@ import { handle, handleSlowly } from '../core/handle.ts';
 import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import { companyLanguageOf } from '../core/language.ts';
 import { AddressRefused, refuseInner, sendOutside } from '../core/outside.ts';
-import { Refusal } from '../core/refusal.ts';
+import { Refusal, versionConflict } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { notificationTable } from '../notifications/notify.ts';
-import { changeSettings, findSettings, type SettingsRow } from './settings.ts';
+import { changeSettings, findSettings, settingsOf, type SettingsRow } from './settings.ts';
 
 const toSettings = (row: SettingsRow | undefined): TeamsNotificationSettings => ({
   enabled: Boolean(row?.teams_enabled),
   has_workflow_url: Boolean(row?.teams_url),
   event_types: JSON.parse(row?.teams_events ?? '[]') as TeamsEvent[],
   last_sent_at: row?.teams_sent_at ?? null,
-  fault: (row?.teams_fault ?? null) as TeamsFault | null
+  fault: (row?.teams_fault ?? null) as TeamsFault | null,
+  version: row?.teams_version ?? 1
 });
 
 handle(getTeamsNotifications, ({ db, company }) => ({ settings: toSettings(findSettings(db, company.id)) }));
@@ -46,11 +47,13 @@ function readAddress(service: Service, typed: string) {
 
 handle(saveTeamsNotifications, ({ service, db, company, body }) => {
   const typed = body.workflow_url.trim();
-  const known = findSettings(db, company.id)?.teams_url ?? null;
+  const { teams_url: known, teams_version: version } = settingsOf(db, company.id);
+  if (version !== body.version) throw versionConflict();
   if (body.enabled && !typed && !known)
     throw refuseAddress('TEAMS_ADDRESS_REQUIRED', 'Without an address nothing can be posted');
   const saved = changeSettings(db, company.id, {
     teams_enabled: Number(body.enabled),
+    teams_version: version + 1,
     teams_events: JSON.stringify(teamsEvents.filter((event) => body.event_types.includes(event))),
     ...(typed && { teams_url: db.vault.seal(readAddress(service, typed)), teams_fault: null })
   });

@@ -18,12 +18,6 @@ const arrivals: { type: string; title: string; sql: string }[] = [
     title: 'notifications.events.accountantConnected',
     sql: `SELECT client_id AS company_id, name AS about, 120 AS days_ago
           FROM accountant_clients JOIN companies ON companies.id = accountant_id`
-  },
-  {
-    type: 'support_access',
-    title: 'notifications.events.supportAccess',
-    sql: `SELECT company_id, first_name || ' ' || last_name AS about, 0 AS days_ago
-          FROM support_grants JOIN users ON users.id = user_id`
   }
 ];
 

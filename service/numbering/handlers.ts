@@ -1,11 +1,21 @@
 import { changeNumbering, getNumbering, previewNextNumber, previewNumbering } from '#contract/numbering.ts';
 import { numberingTypes } from '#domain/invoice-types.ts';
-import { hasCounter, type NumberingSettings } from '#domain/numbering.ts';
+import { defaultNumbering, hasCounter, type NumberingSettings } from '#domain/numbering.ts';
 import { dayOf } from '../core/days.ts';
+import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { Refusal, versionConflict } from '../core/refusal.ts';
 import { findNumbering, nextNumber } from './numbers.ts';
 import './tables.ts';
+
+/** "KO" and "KZ" say something in Serbian only. */
+const prefixesAbroad = { '381': 'CN-', '383': 'DN-' };
+
+during('company.created', (db, { company_id, region }) => {
+  if (region === 'rs') return;
+  const settings = { ...defaultNumbering, prefixes: prefixesAbroad };
+  db.insert('numbering_settings', { company_id, settings: JSON.stringify(settings) });
+});
 
 handle(getNumbering, ({ db, company, now }) => findNumbering(db, company.id, dayOf(now)));
 

@@ -5,6 +5,15 @@ import { useService } from '../core/service.double.ts';
 
 const { person, db, companyId } = useService();
 
+test.each([
+  ['Sava', 'KO-'],
+  ['Triglav', 'CN-']
+])('credit notes of %s have a prefix that its readers know', async (name, prefix) => {
+  const { call } = await person('milica.saric', name);
+  const { next_invoice_number: number } = await call(previewNextNumber, { body: { type: '381' } });
+  expect(number).toMatch(new RegExp(`^${prefix}`));
+});
+
 test('a new numbering pattern counts on its own and never gives a number twice', async () => {
   const { call } = await person('milica.saric', 'Sava');
   const settings = await call(getNumbering);

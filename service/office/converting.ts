@@ -1,17 +1,17 @@
 import type { OfficeOperation } from '#contract/office.ts';
+import type { Language } from '#contract/shapes.ts';
 import { ConversionFailure } from '#documents/conversion/conversion-failure.ts';
 import { convertOffice } from '#documents/conversion/convert-office.ts';
 import { addsOnlySignatures, readSignatures } from '#documents/signatures/pdf-details.ts';
 import { Refusal } from '../core/refusal.ts';
 
-type Conversion = { operation: OfficeOperation; input: string; output: string };
+type Conversion = { operation: OfficeOperation; input: string; output: string; language: Language };
 
 const statuses: Record<string, number> = { OFFICE_ENGINE_MISSING: 503, OFFICE_TIMEOUT: 504 };
 
-/** Runs in a thread, too: a large workbook keeps a processor busy. */
-export async function convert({ operation, input, output }: Conversion) {
+export async function convert({ operation, input, output, language }: Conversion) {
   try {
-    return await convertOffice(operation, input, output);
+    return await convertOffice(operation, input, output, language);
   } catch (error) {
     if (!(error instanceof ConversionFailure)) throw error;
     throw new Refusal(statuses[error.code] ?? 422, error.code, error.message);

@@ -16,16 +16,19 @@ import {
 } from '#contract/office.ts';
 import { isOfficeOperation, needsOffice } from '#documents/conversion/convert-office.ts';
 import { findEngines } from '#documents/conversion/libre-office.ts';
-import { FileAnswer, handleSlowly } from '../core/handle.ts';
+import { beforeUpload, FileAnswer, handleSlowly } from '../core/handle.ts';
+import { languageOf } from '../core/language.ts';
 import { Refusal } from '../core/refusal.ts';
 import { inThreads } from '../core/workers.ts';
-import * as here from './converting.ts';
-import type * as drawing from './pictures.ts';
-import { inspectSignatures } from './signatures.ts';
-import { inTurn } from './turns.ts';
+import type * as converting from './converting.ts';
+import type * as redrawing from './pictures.ts';
+import { inspectSignatures, largestSigned } from './signatures.ts';
 
-const elsewhere = inThreads<typeof here>(new URL('./converting.ts', import.meta.url));
-const pictures = inThreads<typeof drawing>(new URL('./pictures.ts', import.meta.url));
+const converter = new URL('./converting.ts', import.meta.url);
+const computing = inThreads<typeof converting>(converter);
+/** LibreOffice takes its time, and poppler, which then draws the slides. */
+const drawing = inThreads<typeof converting>(converter, { seconds: 200, startsProgram: true });
+const pictures = inThreads<typeof redrawing>(new URL('./pictures.ts', import.meta.url));
 
 const documentTypes = [
   ['word', /^\.(docx?|odt|rtf)$/],
@@ -35,15 +38,13 @@ const documentTypes = [
 const typeOf = (name: string) =>
   documentTypes.find(([, names]) => names.test(extname(name).toLowerCase()))?.[0];
 
-let engines: ReturnType<typeof findEngines> | undefined;
-
 handleSlowly(getOfficeCapabilities, async ({ query: { name, size = 0 } }) => {
-  const { office, drawing } = await (engines ??= findEngines());
+  const { office, drawing: slides } = await findEngines();
   const documentType = name === undefined ? null : (typeOf(name) ?? null);
   const isUnknown = name !== undefined && !documentType;
   const isTooLarge = size > largestOfficeRequest;
   const isThere = (operation: OfficeOperation) =>
-    (office || !needsOffice(operation)) && (drawing || operation !== 'pptx-to-images');
+    (office || !needsOffice(operation)) && (slides || operation !== 'pptx-to-images');
   const operations = isUnknown || isTooLarge ? [] : officeOperations.filter(isThere);
   return {
     available: operations.length > 0,
@@ -54,30 +55,28 @@ handleSlowly(getOfficeCapabilities, async ({ query: { name, size = 0 } }) => {
       ? ('format' as const)
       : isTooLarge
         ? ('size' as const)
-        : office && drawing
+        : office && slides
           ? null
           : ('engine' as const)
   };
 });
 
-handleSlowly(convertOfficeFile, async ({ service, params: { operation }, uploads: [file] }) => {
+beforeUpload(convertOfficeFile, () => largestOfficeRequest);
+handleSlowly(convertOfficeFile, async ({ service, db, user, params: { operation }, uploads: [file] }) => {
   if (!isOfficeOperation(operation)) {
     throw new Refusal(404, 'OFFICE_OPERATION_UNAVAILABLE', `There is no conversion "${operation}"`);
   }
   if (!file?.size) throw new Refusal(400, 'FILE_REQUIRED', 'The form brings no file');
-  if (file.size > largestOfficeRequest) {
-    throw new Refusal(413, 'OFFICE_TOO_LARGE', 'The document is too large');
-  }
 
   const folder = await mkdtemp(join(tmpdir(), 'velmora-office-'));
   try {
     const [input, output] = [join(folder, 'input'), join(folder, `output.${resultOf(operation)}`)];
-    await pipeline(service.files.read(file.hash), createWriteStream(input));
     if (operation === 'pptx-to-images') await mkdir(output);
-    const conversion = { operation, input, output };
-    const description = needsOffice(operation)
-      ? await inTurn(() => here.convert(conversion))
-      : await elsewhere.convert(conversion);
+    const { convert } = needsOffice(operation) ? drawing : computing;
+    const description = await convert(async () => {
+      await pipeline(service.files.read(file.hash), createWriteStream(input));
+      return { operation, input, output, language: languageOf(db, user.id) };
+    });
     if (description)
       return new FileAnswer('info.json', 'application/json', Buffer.from(JSON.stringify(description)));
     const result = operation === 'pptx-to-images' ? await packSlides(output) : await readFile(output);
@@ -87,13 +86,18 @@ handleSlowly(convertOfficeFile, async ({ service, params: { operation }, uploads
   }
 });
 
+const largestPicture = 50 * 1024 * 1024;
+
+beforeUpload(convertPicture, () => largestPicture);
 handleSlowly(convertPicture, async ({ service, uploads: [file] }) => {
   if (!file?.size) throw new Refusal(400, 'FILE_REQUIRED', 'The form brings no file');
-  const bytes = await buffer(service.files.read(file.hash));
-  const pages = await pictures.redrawPicture({ bytes });
+  const pages = await pictures.redrawPicture(async () => ({
+    bytes: await buffer(service.files.read(file.hash))
+  }));
   return new FileAnswer('pictures.zip', 'application/zip', Buffer.from(pages));
 });
 
+beforeUpload(readPdfSignatures, () => largestSigned);
 handleSlowly(readPdfSignatures, async ({ service, uploads: [file] }) => {
   if (!file?.size) throw new Refusal(400, 'FILE_REQUIRED', 'The form brings no file');
   return inspectSignatures(service, file.hash);

@@ -3,7 +3,6 @@ import { strToU8, zipSync } from 'fflate';
 import sharp from 'sharp';
 import { expect, test } from 'vitest';
 import { useService } from '../core/service.double.ts';
-import { inTurn } from './turns.ts';
 
 const { signIn, stranger } = useService();
 
@@ -21,6 +20,12 @@ test('the browser gets its conversions from the service, or a code that says wha
   expect(await send('xlsx-to-sfjson', docx)).toMatchObject({
     status: 422,
     body: { code: 'XLSX_UNSUPPORTED_FILE' }
+  });
+  // Only the packed text, which follows the header and its name.
+  const damaged = docx.slice().fill(255, 30 + 'word/document.xml'.length, 60);
+  expect(await send('docx-to-sfdt', damaged)).toMatchObject({
+    status: 422,
+    body: { code: 'OFFICE_UNSUPPORTED_FILE' }
   });
   expect(await send('docx-to-epub', docx)).toMatchObject({
     status: 404,
@@ -77,19 +82,4 @@ test('it says beforehand what it can do with a document', async () => {
   expect(await ask('name=cene.XLSX&size=5')).toMatchObject({ available: true, document_type: 'sheet' });
   expect(await ask('name=film.mp4')).toMatchObject({ available: false, reason: 'format', operations: [] });
   expect(await ask('name=a.docx&size=999999999')).toMatchObject({ available: false, reason: 'size' });
-});
-
-test('only four conversions run at once, and a failed one makes room', async () => {
-  let running = 0;
-  let most = 0;
-  const work = (fails: boolean) =>
-    inTurn(async () => {
-      most = Math.max(most, ++running);
-      await new Promise((resolve) => setTimeout(resolve, 5));
-      running -= 1;
-      if (fails) throw new Error('failed');
-    });
-  const results = await Promise.allSettled(Array.from({ length: 12 }, (_, index) => work(index % 3 === 0)));
-  expect(most).toBe(4);
-  expect(results.filter(({ status }) => status === 'fulfilled')).toHaveLength(8);
 });

@@ -8,15 +8,17 @@ import type * as converting from './converting.ts';
 
 const elsewhere = inThreads<typeof converting>(new URL('./converting.ts', import.meta.url));
 
-const largestSigned = 200 * 1024 * 1024;
+export const largestSigned = 200 * 1024 * 1024;
 
 /** The signatures and time-stamps of a stored PDF, with their verdicts. */
 export async function inspectSignatures(service: Service, hash: string): Promise<PdfSignatureDetails> {
   if ((await service.files.size(hash)) > largestSigned) {
     throw new Refusal(413, 'FILE_TOO_LARGE', 'The file is too large');
   }
-  const pdf = await buffer(service.files.read(hash));
-  return elsewhere.inspect({ pdf, certificates: join(service.dataFolder, 'certificates') });
+  return elsewhere.inspect(async () => ({
+    pdf: await buffer(service.files.read(hash)),
+    certificates: join(service.dataFolder, 'certificates')
+  }));
 }
 
 type Content = { hash: string; size: number };

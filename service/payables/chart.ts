@@ -8,8 +8,9 @@ type Chart = {
   expenses: Record<ExpenseCategory, Account>;
   otherServices: Account;
   advances: Account;
-  taxAtUsualRate: Account;
-  taxAtOtherRate: Account;
+  /** At the usual rate, and at the others. */
+  taxOfInvoices: [Account, Account];
+  taxOfAdvances: [Account, Account];
   suppliers: Account;
   foreignSuppliers: Account;
 };
@@ -31,8 +32,14 @@ const serbian: Chart = {
   },
   otherServices: ['539', 'Troškovi ostalih usluga'],
   advances: ['150', 'Plaćeni avansi'],
-  taxAtUsualRate: ['270', 'PDV u primljenim fakturama po opštoj stopi'],
-  taxAtOtherRate: ['271', 'PDV u primljenim fakturama po posebnoj stopi'],
+  taxOfInvoices: [
+    ['270', 'PDV u primljenim fakturama po opštoj stopi'],
+    ['271', 'PDV u primljenim fakturama po posebnoj stopi']
+  ],
+  taxOfAdvances: [
+    ['272', 'PDV u datim avansima po opštoj stopi'],
+    ['273', 'PDV u datim avansima po posebnoj stopi']
+  ],
   suppliers: ['435', 'Dobavljači u zemlji'],
   foreignSuppliers: ['436', 'Dobavljači u inostranstvu']
 };
@@ -55,8 +62,8 @@ const slovenian: Chart = {
   },
   otherServices: ['419', 'Stroški drugih storitev'],
   advances: ['132', 'Kratkoročni predujmi, dani za zaloge in storitve'],
-  taxAtUsualRate: inputTax,
-  taxAtOtherRate: inputTax,
+  taxOfInvoices: [inputTax, inputTax],
+  taxOfAdvances: [inputTax, inputTax],
   suppliers: ['220', 'Kratkoročne obveznosti do dobaviteljev v državi'],
   foreignSuppliers: ['221', 'Kratkoročne obveznosti do dobaviteljev v tujini']
 };

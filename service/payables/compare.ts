@@ -1,10 +1,7 @@
-import type { InvoiceDraftData, InvoiceItem } from '#contract/invoices.ts';
 import type { ApMatch, ExceptionKind, MatchLine } from '#contract/payables.ts';
 import {
   exact,
-  fromCents,
   isAbove,
-  larger,
   minus,
   moneyText,
   percentOf,
@@ -15,10 +12,18 @@ import {
   zero,
   type Exact
 } from '#domain/money.ts';
-import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
-import { readContent, type AdviceRow } from '../despatch/store.ts';
 import { readContents, type InvoiceRow } from '../invoices/store.ts';
+import {
+  ByArticle,
+  shareOut,
+  toArticle,
+  toPiles,
+  unitPrice,
+  type Charged,
+  type Quantity
+} from './articles.ts';
+import { chargeOthers, findDeliveries, withoutCredited } from './deliveries.ts';
 import type { CaseRow } from './store.ts';
 
 /** What stands between an invoice and its posting. */
@@ -41,8 +46,9 @@ const looksBack = 8;
 export function compareInvoice(db: Database, row: CaseRow): ApMatch & { findings: Finding[] } {
   const { invoice, items } = readArticles(db, row.invoice_id);
   const deliveries = findDeliveries(db, row, invoice.despatch_advices ?? []);
-  // Notes and advances name amounts, not prices.
-  const earlier = invoice.type === '380' ? findEarlier(db, row) : [];
+  // Notes and advances name amounts, not prices, and no goods of their own.
+  const isInvoice = invoice.type === '380';
+  const earlier = isInvoice ? findEarlier(db, row) : [];
   const findings: Finding[] = deliveries
     .filter(({ received }) => !received)
     .map(({ number }) => ({
@@ -54,37 +60,60 @@ export function compareInvoice(db: Database, row: CaseRow): ApMatch & { findings
       difference: null
     }));
 
-  const isReceived = deliveries.length > 0 && deliveries.every(({ received }) => received);
-  const sentFor = shareOut(
+  const isReceived = deliveries.every(({ received }) => received);
+  const goods = isReceived ? deliveries.flatMap(({ received = [] }) => received) : [];
+  const sentFor = shareGoods(
     deliveries.flatMap(({ sent }) => sent),
     items
   );
-  const receivedFor = shareOut(isReceived ? deliveries.flatMap(({ received = [] }) => received) : [], items);
+  const receivedFor = shareGoods(goods, items);
+  const uncharged = toPiles(goods);
+  const others = isInvoice ? chargeOthers(db, row, deliveries, uncharged) : [];
+  const charged = isInvoice ? withoutCredited(db, row.invoice_id, items) : items;
+  const unchargedFor = shareOut(uncharged, charged);
+  const inAnyUnit = new ByArticle(
+    toPiles(goods).map((pile) => ({ ...pile, unit: '', countedIn: pile.unit }))
+  );
 
   const lines = items.map((item, place): MatchLine => {
     const price = unitPrice(item);
-    const before = earlier.flatMap(({ number, items: charged }) => {
-      const same = charged.find((known) => known.jm === item.jm && isSameArticle(known, item));
+    const before = earlier.flatMap(({ number, items: known }) => {
+      const same = known.find(item);
       return same ? [{ number, price: unitPrice(same) }] : [];
     })[0];
     const invoiced = exact(item.quantity);
     const sent = sentFor.get(item);
     const received = receivedFor.get(item);
-    const found = (kind: ExceptionKind, expected: Exact, actual: Exact, cost: Exact) =>
+    const found = (kind: ExceptionKind, expected: string, actual: string, cost?: Exact) =>
       findings.push({
         kind,
         line: place,
         item_name: item.name,
-        expected: decimal(expected),
-        actual: decimal(actual),
-        difference: toCents(cost)
+        expected,
+        actual,
+        difference: cost ? toCents(cost) : null
       });
 
     if (before && isAbove(price, plus(before.price, percentOf(before.price, tolerated)))) {
-      found('price_differs', before.price, price, times(minus(price, before.price), invoiced));
+      const cost = times(minus(price, before.price), invoiced);
+      found('price_differs', decimal(before.price), decimal(price), cost);
     }
-    if (received && isAbove(invoiced, received)) {
-      found('quantity_differs', received, invoiced, times(minus(invoiced, received), price));
+    const kept = exact(charged[place]!.quantity);
+    const left = unchargedFor.get(charged[place]!);
+    // A credit note takes no goods.
+    if (left && received && invoice.type !== '381' && isAbove(kept, left)) {
+      const isBilledBefore = others.length > 0 && isAbove(smaller(kept, received), left);
+      const kind = isBilledBefore ? 'billed_before' : 'quantity_differs';
+      found(kind, decimal(left), decimal(kept), times(minus(kept, left), price));
+    }
+    // Whether five metres are two square kilometres only a person can say.
+    const other = received || !isInvoice ? undefined : inAnyUnit.find({ ...item, unit: '' });
+    if (other) {
+      const [given, asked] = [
+        `${decimal(other.left)} ${other.countedIn}`,
+        `${decimal(invoiced)} ${item.unit}`
+      ];
+      found('quantity_differs', given, asked);
     }
     return {
       name: item.name,
@@ -98,15 +127,7 @@ export function compareInvoice(db: Database, row: CaseRow): ApMatch & { findings
       total: moneyText(item.total)
     };
   });
-  return { lines, deliveries: deliveries.map(({ number }) => number), findings };
-}
-
-/** Without tax and less its discount, in cents. */
-function unitPrice({ total, quantity }: Pick<InvoiceItem, 'total' | 'quantity'>): Exact {
-  const { units, scale } = exact(quantity);
-  if (units === 0n) return exact(total);
-  const wanted = BigInt(toCents(total)) * 10n ** BigInt(scale);
-  return fromCents(Number((2n * wanted + units) / (2n * units)));
+  return { lines, deliveries: deliveries.map(({ number }) => number), billed_on: others, findings };
 }
 
 /** An exact number as text, without zeros that say nothing beyond cents. */
@@ -117,86 +138,21 @@ function decimal({ units, scale }: Exact) {
   return `${units < 0n ? '-' : ''}${whole}${kept ? `.${kept}` : ''}`;
 }
 
-/** `folded` is the name as it is compared. */
-type Article = { folded: string; sifra?: string };
-const toArticle = <Item extends { name: string }>(item: Item) => ({ ...item, folded: foldText(item.name) });
-
 function readArticles(db: Database, invoiceId: string) {
   const { invoice, items } = readContents(db, invoiceId);
   return { invoice, items: items.map(toArticle) };
 }
 
-const hasSameCode = (one: Article, other: Article) => Boolean(one.sifra) && one.sifra === other.sifra;
-const isSameArticle = (one: Article, other: Article) =>
-  one.sifra && other.sifra ? hasSameCode(one, other) : one.folded === other.folded;
-
-type Line = Article & Pick<InvoiceItem, 'quantity'>;
-type Delivered = Article & { quantity: string };
-
-/**
- * What was delivered for each line; a line whose article was in no delivery has nothing. Lines of one article share it
- * in their order, and the last of them shows what nobody has charged for.
- */
-function shareOut(delivered: Delivered[], lines: Line[]) {
-  const shares = new Map<Line, Exact>();
-  const piles = delivered.map((article) => ({ ...article, left: exact(article.quantity) }));
-  const give = (line: Line, pile: (typeof piles)[number], quantity: Exact) => {
-    pile.left = minus(pile.left, quantity);
-    shares.set(line, plus(shares.get(line) ?? zero, quantity));
-  };
-  // Several articles may have one name, so whoever names the code comes first.
-  for (const isMeant of [hasSameCode, isSameArticle]) {
-    for (const line of lines) {
-      for (const pile of piles.filter((known) => isMeant(known, line))) {
-        // A line below zero takes back money, and no goods.
-        const wanted = larger(zero, minus(exact(line.quantity), shares.get(line) ?? zero));
-        give(line, pile, smaller(pile.left, wanted));
-      }
-    }
-  }
+/** What was delivered for each line; the last line of an article shows what nobody has charged for, too. */
+function shareGoods(goods: Quantity[], lines: Charged[]) {
+  const piles = toPiles(goods);
+  const shares = shareOut(piles, lines);
+  const known = new ByArticle(lines);
   for (const pile of piles.filter(({ left }) => isAbove(left))) {
-    const last = lines.findLast((line) => isSameArticle(pile, line));
-    if (last) give(last, pile, pile.left);
+    const last = known.findLast(pile);
+    if (last) shares.set(last, plus(shares.get(last) ?? zero, pile.left));
   }
   return shares;
-}
-
-/** The deliveries that an invoice names, as this company knows them. Unanswered ones lack what was received. */
-function findDeliveries(
-  db: Database,
-  { company_id: companyId, supplier_pib: pib }: CaseRow,
-  named: NonNullable<InvoiceDraftData['invoice']['despatch_advices']>
-) {
-  const found = named.map(({ number = '', doc_kind: kind }) => {
-    const find = (condition: string, value: string) =>
-      db.one<AdviceRow>(
-        `SELECT * FROM despatch_advices
-         WHERE company_id = :companyId AND partner_pib = :pib AND ${condition} AND status <> 'Cancelled'`,
-        { companyId, pib, value }
-      );
-    const known = find(
-      kind === 'RECEIPT'
-        ? "doc_kind = 'RECEIPT' AND direction = 'OUT' AND number = :value"
-        : "doc_kind = 'DESPATCH' AND direction = 'IN' AND number = :value",
-      number
-    );
-    const answer = known?.answer_id ? find('id = :value', known.answer_id) : undefined;
-    const [despatch, receipt] = kind === 'RECEIPT' ? [answer, known] : [known, answer];
-    const itemsOf = (advice: AdviceRow, isReceipt: boolean): Delivered[] =>
-      readContent(advice).items.map((item) => ({
-        folded: foldText(item.name),
-        sifra: item.SellersItemID,
-        quantity: isReceipt ? (item.accepted ?? item.quantity) : item.quantity
-      }));
-    return {
-      id: despatch?.id ?? receipt?.id ?? `${kind} ${number}`,
-      number,
-      sent: despatch ? itemsOf(despatch, false) : [],
-      received: receipt && itemsOf(receipt, true)
-    };
-  });
-  // An invoice may name a delivery by its dispatch advice and by its receipt advice.
-  return [...new Map(found.map((delivery) => [delivery.id, delivery])).values()];
 }
 
 /** The supplier's invoices before this one, the latest first. */
@@ -219,5 +175,5 @@ function findEarlier(db: Database, row: CaseRow) {
         id: row.invoice_id
       }
     )
-    .map(({ id, invoice_number: number }) => ({ number, items: readArticles(db, id).items }));
+    .map(({ id, invoice_number: number }) => ({ number, items: new ByArticle(readArticles(db, id).items) }));
 }

@@ -1,9 +1,20 @@
-import type { InvoiceItem } from '#contract/invoices.ts';
+import type { InvoiceForm, InvoiceItem } from '#contract/invoices.ts';
 import type { ApDraft, BlockingReason, DraftRow } from '#contract/payables.ts';
 import type { Region } from '#contract/shapes.ts';
 import { countryCodeOf } from '#domain/countries.ts';
 import type { ExpenseCategory } from '#domain/expense-categories.ts';
-import { fromCents, moneyText, toCents } from '#domain/money.ts';
+import { computeTotals } from '#domain/invoice-lines.ts';
+import { isCorrectionNote } from '#domain/invoice-types.ts';
+import {
+  exact,
+  fromCents,
+  minus,
+  moneyText,
+  percentOf,
+  toCents,
+  toNumber,
+  type Amount
+} from '#domain/money.ts';
 import type { Database } from '../core/database.ts';
 import { expenseCategoryOf } from '../invoices/expense-category.ts';
 import { readContents, type InvoiceRow } from '../invoices/store.ts';
@@ -12,7 +23,7 @@ import { fingerprintOf } from './fingerprint.ts';
 import { openExceptions } from './matching.ts';
 import { isWithdrawn, type CaseRow } from './store.ts';
 
-/** In cents. */
+/** In cents; below zero it stands on the other side. */
 type Entry = { account: Account; cents: number };
 
 /** What is charged by time is a service, whatever it is called. */
@@ -21,7 +32,7 @@ const unitsOfTime = ['MIN', 'HUR', 'DAY', 'WEE', 'MON', 'ANN'];
 /** The posting of an invoice: what it was spent on and its tax, against what is owed to the supplier. */
 export function draftPosting(db: Database, row: CaseRow): ApDraft {
   const invoice = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :id', { id: row.invoice_id })!;
-  const { items } = readContents(db, row.invoice_id);
+  const { invoice: form, items } = readContents(db, row.invoice_id);
   const company = db.one<{ region: Region; country: string }>(
     'SELECT region, country FROM companies WHERE id = :id',
     { id: row.company_id }
@@ -29,34 +40,47 @@ export function draftPosting(db: Database, row: CaseRow): ApDraft {
   const chart = charts[company.region];
   const isAbroad = comesFromAbroad(invoice, company.country);
   const isCredit = invoice.type === '381';
-  const asked = Math.abs(row.amount);
-  const spent = new Map<string, Entry>();
-  const taxes = new Map<string, Entry>();
-  const book = (to: Map<string, Entry>, account: Account, cents: number) => {
-    const booked = to.get(account[0])?.cents ?? 0;
-    to.set(account[0], { account, cents: booked + cents });
+  const isAdvance = invoice.type === '386' || correctsAdvance(db, invoice, form);
+  const taxAccount = (rate: Amount, ofAdvance: boolean) => {
+    const [usual, other] = ofAdvance ? chart.taxOfAdvances : chart.taxOfInvoices;
+    return toNumber(exact(rate)) === 20 ? usual : other;
   };
+  const asked = Math.abs(row.amount);
+  const costs = new Entries();
+  const taxes = new Entries();
+  const averageDiscount = invoice.is_foreign ? form.average_discount : undefined;
+  const charged = minus(exact(100), exact(averageDiscount));
   for (const item of items) {
-    const cost = invoice.type === '386' ? chart.advances : accountOf(item, invoice, chart);
-    book(spent, cost, toCents(item.total));
-    const deducted = String(item.tax) === '20' ? chart.taxAtUsualRate : chart.taxAtOtherRate;
+    const cost = isAdvance ? chart.advances : accountOf(item, invoice, chart);
+    costs.add(cost, toCents(percentOf(exact(item.total), charged)));
     // Nobody gives back here what another country has taken.
-    if (toCents(item.pdv)) book(taxes, isAbroad ? cost : deducted, toCents(item.pdv));
+    if (isAbroad) taxes.add(cost, toCents(percentOf(exact(item.pdv), charged)));
   }
-  // What an advance has paid leaves the invoice with its tax, which was deducted when the advance came.
-  const paidBefore = sumOf(spent) - invoice.total_amount;
-  const isRounding = Math.abs(paidBefore) <= items.length;
-  if (isRounding) addTo(spent, -paidBefore);
-  addTo(taxes, asked - invoice.total_amount - sumOf(taxes));
-
-  for (const { account, cents } of taxes.values()) book(spent, account, cents);
+  if (!isAbroad) {
+    const isDomestic = company.region === 'rs' && !invoice.is_foreign;
+    const { groups } = computeTotals(items, { isDomestic, averageDiscount });
+    for (const { rate, tax } of groups) taxes.add(taxAccount(rate, isAdvance), toCents(tax));
+  }
+  // What was paid before leaves the advances, and its tax, which was deducted when the advance came.
+  const paid = new Entries();
+  const advances = (form.applied_advances ?? []).map(({ total, price = total, tax }) => {
+    const [net, all] = [toCents(price), toCents(total)];
+    paid.add(chart.advances, net);
+    paid.add(isAbroad ? chart.advances : taxAccount(tax, true), all - net);
+    return { net, tax: all - net };
+  });
+  const sumOf = (part: 'net' | 'tax') => advances.reduce((sum, advance) => sum + advance[part], 0);
+  costs.comeTo(invoice.total_amount + sumOf('net'));
+  taxes.comeTo(asked - invoice.total_amount + sumOf('tax'));
 
   const owed = isAbroad ? chart.foreignSuppliers : chart.suppliers;
-  const rows = [
-    ...[...spent.values()].map(({ account, cents }) => rowOf(account, cents, isCredit)),
-    ...(!isRounding && paidBefore > 0 ? [rowOf(chart.advances, paidBefore, !isCredit)] : []),
-    rowOf(owed, asked, !isCredit)
-  ].filter(({ debit, credit }) => debit !== credit);
+  const booked = new Entries();
+  for (const { account, cents } of [...costs.all, ...taxes.all]) booked.add(account, cents);
+  for (const { account, cents } of paid.all) booked.add(account, -cents);
+  booked.add(owed, -asked);
+  const rows = booked.all
+    .filter(({ cents }) => cents !== 0)
+    .map(({ account, cents }) => rowOf(account, isCredit ? -cents : cents));
   const total = (side: 'debit' | 'credit') => rows.reduce((cents, entry) => cents + toCents(entry[side]), 0);
   const document = {
     rows,
@@ -73,6 +97,16 @@ export function draftPosting(db: Database, row: CaseRow): ApDraft {
   };
 }
 
+/** A credit or debit note over an advance changes what was paid in advance, and no cost. */
+const correctsAdvance = (db: Database, { id, type }: InvoiceRow, form: InvoiceForm) =>
+  isCorrectionNote(type) &&
+  (form.odobrenje_type === 'avans' ||
+    db.one(
+      `SELECT 1 FROM invoice_links AS link JOIN invoices ON invoices.id = target_id
+       WHERE invoice_id = :id AND link_type = 'corrects' AND type = '386'`,
+      { id }
+    ) !== undefined);
+
 /** Everything that came past the exchange is marked as foreign, also what a supplier at home has sent by mail. */
 function comesFromAbroad({ client_country: country, is_foreign: isForeign }: InvoiceRow, own: string) {
   const supplier = countryCodeOf(country);
@@ -85,20 +119,30 @@ function accountOf(item: InvoiceItem, invoice: InvoiceRow, { expenses, otherServ
   return unitsOfTime.includes(item.jm) ? otherServices : expenses.materials;
 }
 
-const sumOf = (entries: Map<string, Entry>) =>
-  [...entries.values()].reduce((sum, { cents }) => sum + cents, 0);
+/** What is booked, by account. */
+class Entries {
+  readonly #byNumber = new Map<string, Entry>();
 
-/** Differences go to the largest entry, where they weigh least. */
-function addTo(entries: Map<string, Entry>, cents: number) {
-  const largest = [...entries.values()].sort((a, b) => b.cents - a.cents)[0];
-  if (largest) largest.cents += cents;
+  get all() {
+    return [...this.#byNumber.values()];
+  }
+
+  add(account: Account, cents: number) {
+    const entry = this.#byNumber.get(account[0]) ?? { account, cents: 0 };
+    this.#byNumber.set(account[0], { account, cents: entry.cents + cents });
+  }
+
+  /** What rounding has left goes to the largest entry, where it weighs least. */
+  comeTo(sum: number) {
+    const [largest] = this.all.toSorted((a, b) => b.cents - a.cents);
+    if (largest) this.add(largest.account, sum - this.all.reduce((all, { cents }) => all + cents, 0));
+  }
 }
 
 const money = (cents: number) => moneyText(fromCents(cents));
 
-function rowOf([account, name]: Account, cents: number, isCredit: boolean): DraftRow {
-  const [debit, credit] = isCredit ? [0, cents] : [cents, 0];
-  return { account, name, debit: money(debit), credit: money(credit) };
+function rowOf([account, name]: Account, cents: number): DraftRow {
+  return { account, name, debit: money(Math.max(0, cents)), credit: money(Math.max(0, -cents)) };
 }
 
 function findReasons(db: Database, row: CaseRow, isBalanced: boolean): BlockingReason[] {

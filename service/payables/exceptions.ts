@@ -145,7 +145,7 @@ export function remedy(
   } else if (kind === 'recheck') {
     matchCase(db, row, cause);
   } else {
-    resolve(db, exception, cause);
+    resolve(db, exception, cause, true);
     if (openExceptions(db, row.id).length > 0) return;
     recordEvent(db, row.id, 'matched', cause);
     changeCase(db, row, { state: 'ready' });

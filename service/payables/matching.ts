@@ -15,6 +15,8 @@ export type ExceptionRow = Finding & {
   occurrences: string;
   opened_at: string;
   resolved_at: string | null;
+  /** Settled by a person; what went away by itself can come again. */
+  is_accepted: number;
 };
 export type Occurrence = { at: string; actual: string };
 
@@ -75,9 +77,12 @@ export function matchCase(db: Database, row: CaseRow, cause: Cause) {
   const isSame = (one: Finding, other: Finding) =>
     one.kind === other.kind && one.line === other.line && one.expected === other.expected;
   for (const finding of findings) {
-    const before = known.find((exception) => isSame(exception, finding));
+    const before = known.find(
+      (exception) => isSame(exception, finding) && (!exception.resolved_at || exception.is_accepted)
+    );
     if (!before) raise(db, row, finding, cause);
-    else if (!before.resolved_at) occurAgain(db, before, finding.actual, cause.at);
+    else if (!before.resolved_at && before.actual !== finding.actual)
+      occurAgain(db, before, finding.actual, cause.at);
   }
   for (const exception of known) {
     if (exception.resolved_at || findings.some((finding) => isSame(finding, exception))) continue;
@@ -115,8 +120,8 @@ export function occurAgain(db: Database, exception: ExceptionRow, actual: string
   });
 }
 
-export function resolve(db: Database, exception: ExceptionRow, cause: Cause) {
-  db.update('ap_exceptions', exception.id, { resolved_at: cause.at });
+export function resolve(db: Database, exception: ExceptionRow, cause: Cause, isAccepted = false) {
+  db.update('ap_exceptions', exception.id, { resolved_at: cause.at, is_accepted: isAccepted });
   recordEvent(
     db,
     exception.case_id,

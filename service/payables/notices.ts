@@ -9,6 +9,7 @@ declare module '../core/events.ts' {
   interface EventMap {
     /** An invoice waits for its approval. */
     'payable.submitted': PayableEvent;
+    'payable.approved': PayableEvent & { invoiceId: string };
     /** The accounting system doesn't take an approved invoice. `userId` is who has approved it. */
     'payable.refused': PayableEvent;
   }

@@ -1,6 +1,6 @@
 import { createHash } from 'node:crypto';
 import { expect, test } from 'vitest';
-import { createInvoice, decideInvoice } from '#contract/invoices.ts';
+import { createInvoice, decideInvoice, type InvoiceItem } from '#contract/invoices.ts';
 import {
   confirmPayableDraft,
   getPayableCase,
@@ -11,6 +11,7 @@ import {
   listPayableExceptions,
   orderAccountingBehaviour,
   previewPayableDraft,
+  previewPayableMatch,
   remedyPayableException,
   submitPayableApproval,
   type AccountingBehaviour,
@@ -20,6 +21,7 @@ import {
 import { useService } from '../core/service.double.ts';
 import { addAdvice } from '../despatch/store.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
+import { shareOut, toPiles, unitPrice } from './articles.ts';
 import { openCase } from './store.ts';
 
 const { db, person, soon, signIn } = useService();
@@ -29,7 +31,12 @@ let wishes = 0;
 const wish = () => `test-${(wishes += 1)}`;
 
 /** Sava Oprema sells to Vršac Metal, whose case opens by itself. */
-async function sell(price: number, quantities: number | number[] = 10, more: object = {}) {
+async function sell(
+  price: number,
+  quantities: number | number[] = 10,
+  more: object = {},
+  sold: Partial<typeof article>[] = []
+) {
   const seller = await person('nikola.djukic', 'Sava');
   const today = new Date().toISOString().slice(0, 10);
   const invoice = await seller.call(createInvoice, {
@@ -48,7 +55,9 @@ async function sell(price: number, quantities: number | number[] = 10, more: obj
         client_city: 'Vršac',
         ...more
       },
-      items: [quantities].flat().map((quantity) => ({ ...article, jm_price: price, quantity }))
+      items: [quantities]
+        .flat()
+        .map((quantity, line) => ({ ...article, ...sold[line], jm_price: price, quantity }))
     }
   });
   const row = await soon(() => {
@@ -185,7 +194,7 @@ test('a higher price and goods that nobody has received wait for somebody', asyn
     waits_for_me: true
   });
   await remedy(price!.id, 'accept_difference');
-  expect((await remedy(missing!.id, 'recheck')).occurrences).toHaveLength(2);
+  expect((await remedy(missing!.id, 'recheck')).occurrences).toHaveLength(1);
   expect(await remedy(price!.id, 'accept_difference')).toMatchObject({ code: 'AP_OPERATION_BLOCKED' });
   const { items } = await call(listPayableExceptions, { query: { limit: 100 } });
   expect(items.filter(({ case_id: id }) => id === params.caseId)).toHaveLength(1);
@@ -195,9 +204,11 @@ test('a higher price and goods that nobody has received wait for somebody', asyn
   expect(completeness.missing).toEqual(['submitted', 'approved', 'posted']);
 });
 
-test('what was delivered once isn’t paid in each line that names it', async () => {
+const received = { id: '1', name: article.name, unit: 'H87', quantity: '10', SellersItemID: article.sifra };
+
+/** What Sava Oprema has sent to Vršac Metal, and what was received of it. Answers both papers as invoices name them. */
+async function deliver(name: string, items = [received]) {
   const { companyId } = await buyer();
-  const received = { id: '1', name: article.name, unit: 'H87', quantity: '10', SellersItemID: article.sifra };
   const document = {
     company_id: companyId,
     issue_date: '2026-05-10',
@@ -205,25 +216,96 @@ test('what was delivered once isn’t paid in each line that names it', async ()
     partner_pib: '108734526'
   };
   const [despatch, receipt] = [
-    { id: 'otp-78', number: 'OTP-78', doc_kind: 'DESPATCH', direction: 'IN', status: 'DeliveryConfirmed' },
-    { id: 'pr-78', number: 'PR-78', doc_kind: 'RECEIPT', direction: 'OUT', status: 'Sent' }
+    {
+      id: `otp-${name}`,
+      number: `OTP-${name}`,
+      doc_kind: 'DESPATCH',
+      direction: 'IN',
+      status: 'DeliveryConfirmed'
+    },
+    { id: `pr-${name}`, number: `PR-${name}`, doc_kind: 'RECEIPT', direction: 'OUT', status: 'Sent' }
   ] as const;
   const keep = (advice: typeof despatch | typeof receipt, answer: { id: string }) =>
     addAdvice(
       db(),
       { ...document, ...advice, answer_id: answer.id },
-      { items: [received] },
+      { items },
       { at: '2026-05-10T10:00:00Z' }
     );
   keep(despatch, receipt);
   keep(receipt, despatch);
-  const params = await sell(1000, [8, 3], {
-    despatch_advices: [despatch, receipt].map(({ id, number, doc_kind }) => ({ id, number, doc_kind }))
-  });
+  return [despatch, receipt].map(({ id, number, doc_kind }) => ({ id, number, doc_kind }));
+}
+
+test('what was delivered once isn’t paid in each line that names it', async () => {
+  const params = await sell(1000, [8, 3], { despatch_advices: await deliver('78') });
   const { call } = await buyer();
   expect((await call(getPayableCase, { params })).exceptions).toMatchObject([
     { kind: 'quantity_differs', line: 1, expected: '2', actual: '3', difference: '1000.00' }
   ]);
+});
+
+test('what is counted in other units isn’t the same, whatever the numbers say', async () => {
+  const [profile, screw] = ['Ispitni profil', 'Ispitni vijak'].map((name) => ({ name, sifra: '' }));
+  const delivered = { ...received, quantity: '5', SellersItemID: '' };
+  const despatch_advices = await deliver('80', [
+    { ...delivered, name: profile!.name, unit: 'MTR' },
+    { ...delivered, name: screw!.name, unit: 'C62' }
+  ]);
+  const sold = [{ ...profile, jm: 'KMK' }, { ...screw }];
+  const params = await sell(1000, [2, 5], { despatch_advices }, sold);
+  const { call } = await buyer();
+  expect((await call(getPayableCase, { params })).exceptions).toMatchObject([
+    { kind: 'quantity_differs', line: 0, expected: '5 MTR', actual: '2 KMK', difference: null }
+  ]);
+});
+
+test('a delivery that two invoices charge for is paid once; a credit note gives its goods back', async () => {
+  const [despatch, receipt] = await deliver('79');
+  const { call } = await buyer();
+  const first = await sell(1000, 7, { despatch_advices: [despatch] });
+  const second = await sell(1000, 5, { despatch_advices: [receipt] });
+  expect(await call(getPayableCase, { params: first })).toMatchObject({ state: 'ready', exceptions: [] });
+  const { exceptions, match } = await call(getPayableCase, { params: second });
+  expect(exceptions).toMatchObject([
+    { kind: 'billed_before', expected: '3', actual: '5', difference: '2000.00' }
+  ]);
+  expect(match).toMatchObject({ billed_on: [expect.any(String)], lines: [{ received: '10' }] });
+
+  const { id } = db().one<{ id: string }>(
+    `SELECT id FROM invoices WHERE sales_type = 'sales' AND e_invoice_id = (
+       SELECT e_invoice_id FROM invoices JOIN ap_cases ON invoice_id = invoices.id WHERE ap_cases.id = :caseId)`,
+    first
+  )!;
+  const note = { type: '381', source_invoices: [{ id, invoice_number: match.billed_on[0] }] };
+  // The other one only lowers the price.
+  await Promise.all([sell(1000, 1, note), sell(10, 7, note)]);
+  expect((await call(previewPayableMatch, { params: second })).exceptions).toMatchObject([
+    { kind: 'billed_before', expected: '4', actual: '5' }
+  ]);
+});
+
+test('long deliveries are compared with long invoices in no time', () => {
+  const name = (place: number) => ({
+    folded: `valjak ${place % 7}`,
+    unit: 'H87',
+    sifra: place % 3 ? String(place % 5) : ''
+  });
+  const goods = Array.from({ length: 20_000 }, (_, place) => ({ ...name(place), quantity: 1 }));
+  const lines = Array.from({ length: 10_000 }, (_, place) => ({ ...name(place), quantity: 1 }));
+  const began = performance.now();
+  const shares = shareOut(toPiles(goods), lines);
+  expect(performance.now() - began).toBeLessThan(500);
+  expect([...shares.values()].every(({ units }) => units === 1n)).toBe(true);
+});
+
+test.each([
+  [{ jm_price: 0.1176, quantity: 1000, total: 117.6 }, '1176/4'],
+  [{ jm_price: 0.1176, quantity: 1000, total: 105.84 }, '1058/4'],
+  [{ jm_price: 100 / 3, quantity: 3, total: 100 }, '33333333/6']
+])('the price of %j is told as exactly as it was asked', (line, price) => {
+  const { units, scale } = unitPrice(line as InvoiceItem);
+  expect(`${units}/${scale}`).toBe(price);
 });
 
 test('the accounting system refuses, is out of reach, or loses its answer: nothing is posted twice', async () => {
@@ -318,6 +400,44 @@ test('credit notes lower what is owed, and only what has a due date is due soon'
   db().run('DELETE FROM ap_cases WHERE id = :caseId', { caseId });
   openCase(db(), { ...row, type: '381' }, new Date().toISOString());
   expect(await sums()).toMatchObject({ open: '-8400.00' });
+});
+
+test('an advance and its tax are booked apart, and leave again with the invoice that takes them', async () => {
+  const params = await sell(1000);
+  const { call } = await buyer();
+  const { invoice_id: id } = await call(getPayableCase, { params });
+  const rows = async () =>
+    (await call(previewPayableDraft, { params })).rows.map(
+      ({ account, debit, credit }) => `${account} ${debit} ${credit}`
+    );
+  db().run("UPDATE invoices SET type = '386' WHERE id = :id", { id });
+  expect(await rows()).toEqual(['150 10000.00 0.00', '272 2000.00 0.00', '435 0.00 12000.00']);
+
+  // A credit note over an advance takes back the advance.
+  db().run("UPDATE invoices SET type = '381' WHERE id = :id", { id });
+  db().run(
+    `UPDATE invoice_contents SET request_data = json_set(request_data, '$.invoice.odobrenje_type', 'avans')
+     WHERE invoice_id = :id`,
+    { id }
+  );
+  expect(await rows()).toEqual(['150 0.00 10000.00', '272 0.00 2000.00', '435 12000.00 0.00']);
+
+  db().run("UPDATE invoices SET type = '380', total_amount = 700000, total_to_pay = 840000 WHERE id = :id", {
+    id
+  });
+  db().run('UPDATE ap_cases SET amount = 840000 WHERE id = :caseId', params);
+  db().run(
+    `UPDATE invoice_contents SET request_data = json_set(request_data, '$.invoice.applied_advances',
+       json('[{"id":"a","total":3600,"price":3000,"tax":"20"}]')) WHERE invoice_id = :id`,
+    { id }
+  );
+  expect(await rows()).toEqual([
+    '101 10000.00 0.00',
+    '270 2000.00 0.00',
+    '150 0.00 3000.00',
+    '272 0.00 600.00',
+    '435 0.00 8400.00'
+  ]);
 });
 
 test('lists name whose turn it is, and rights are tested for each', async () => {

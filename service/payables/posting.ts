@@ -47,6 +47,12 @@ export function approve(db: Database, row: CaseRow, draft: ApDraft, operationId:
     { type: 'operation', id: operationId }
   ];
   recordEvent(db, row.id, 'approved', cause, { references });
+  emit(db, 'payable.approved', {
+    companyId: row.company_id,
+    caseId: row.id,
+    invoiceId: row.invoice_id,
+    userId: cause.userId
+  });
   return changeCase(db, row, { state: 'posting' });
 }
 

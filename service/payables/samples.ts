@@ -8,6 +8,7 @@ import { prepareInvoice } from '../invoices/prepare.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
 import { mlekara, tehnopromet } from '../registers/outside-firms.ts';
 import { takeIn } from './accounting.ts';
+import { keepNamedOf } from './deliveries.ts';
 import { draftPosting } from './draft.ts';
 import { matchCase, openExceptions, resolve } from './matching.ts';
 import { approve, refuse, settle } from './posting.ts';
@@ -110,6 +111,7 @@ export function addSamplePayables(db: Database, now: string) {
         userId: person?.id,
         userName: person?.name
       });
+      keepNamedOf(db, invoice.id);
       const id = openCase(db, invoice, invoice.created_at);
       const find = () => findCase(db, companyId, id);
       if (['Rejected', 'Storno'].includes(invoice.e_invoice_status)) {
@@ -120,7 +122,7 @@ export function addSamplePayables(db: Database, now: string) {
       const age = (Date.parse(now) - arrived) / dayLength;
       if (age < days.submitted) continue;
       if (age > days.posted) {
-        for (const exception of openExceptions(db, id)) resolve(db, exception, by(readers[0], 20));
+        for (const exception of openExceptions(db, id)) resolve(db, exception, by(readers[0], 20), true);
         if (find().state === 'exception') {
           recordEvent(db, id, 'matched', by(undefined, 20));
           changeCase(db, find(), { state: 'ready' });

@@ -1,6 +1,6 @@
 import { v7 as newId } from 'uuid';
 import type { ExceptionKind, PayableState, TimelineKind } from '#contract/payables.ts';
-import { isCancelled } from '#domain/invoice-status.ts';
+import { isInvoiceCancelled } from '#domain/invoice-status.ts';
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -140,5 +140,5 @@ export function recordEvent(
 /** Nobody pays what its supplier has cancelled or the company has rejected. */
 export function isWithdrawn(db: Database, { invoice_id: id }: Pick<CaseRow, 'invoice_id'>) {
   const invoice = db.one<InvoiceRow>('SELECT status, e_invoice_status FROM invoices WHERE id = :id', { id })!;
-  return isCancelled(invoice) || invoice.e_invoice_status === 'Rejected';
+  return isInvoiceCancelled(invoice) || invoice.e_invoice_status === 'Rejected';
 }

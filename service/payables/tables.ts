@@ -2,6 +2,7 @@ import { defineStep, defineTables } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
 import '../invoices/tables.ts';
+import { keepNamed } from './deliveries.ts';
 import { startMatching } from './matching.ts';
 import { openCase } from './store.ts';
 
@@ -74,6 +75,24 @@ defineStep(
 defineStep(
   '2027-01-01 payables: who takes an exception takes its case',
   'ALTER TABLE ap_exceptions DROP COLUMN assignee_id'
+);
+
+// A delivery can be charged for in several invoices.
+defineStep(
+  '2027-01-01 payables: invoices are found by the deliveries that they name',
+  `CREATE TABLE ap_named_deliveries (
+     company_id TEXT NOT NULL, supplier_pib TEXT NOT NULL, kind TEXT NOT NULL, number TEXT NOT NULL,
+     invoice_id TEXT NOT NULL REFERENCES invoices (id) ON DELETE CASCADE,
+     PRIMARY KEY (company_id, supplier_pib, kind, number, invoice_id)
+   ) WITHOUT ROWID;
+   CREATE INDEX ap_named_deliveries_by_invoice ON ap_named_deliveries (invoice_id);
+   ${keepNamed('TRUE')};`
+);
+
+defineStep(
+  '2027-01-01 payables: what went away by itself can come again',
+  `ALTER TABLE ap_exceptions ADD COLUMN is_accepted INTEGER NOT NULL DEFAULT 0;
+   UPDATE ap_exceptions SET is_accepted = 1 WHERE resolved_at IS NOT NULL;`
 );
 
 /** The accounting system's own books, which no company's records reach into. */

@@ -8,7 +8,7 @@ import {
   type OpenInvitation
 } from '#contract/people.ts';
 import type { PermissionKey } from '#contract/permissions.ts';
-import { endInvitation, withdrawInvitations } from '../account/invitations.ts';
+import { endInvitation, withdrawInvitations, withdrawInvitationsBy } from '../account/invitations.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
 import { personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
@@ -16,12 +16,14 @@ import { emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { keepingAdministrator, refuseUngrantable } from './rights.ts';
-import { findRole, type Managing } from './roles.ts';
+import { findGrantable, type Managing } from './roles.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
     /** What a person has brought into the company, such as access to his own accounts elsewhere, goes with him. */
     'member.removed': { companyId: string; userId: string };
+    /** Whoever has removed him wants no public link to go on that he has made by hand. */
+    'member.linksEnded': { companyId: string; userId: string };
   }
 }
 
@@ -31,10 +33,14 @@ type Row = Omit<CompanyUser, 'permissions' | 'two_factor_enabled'> & {
   two_factor_enabled: number;
 };
 
+/** In SQL: the account came into being with an invitation of this company, which has written the address itself. */
+const isMadeHere = `EXISTS (SELECT 1 FROM invitations AS first WHERE first.user_id = users.id
+  AND first.company_id = :companyId AND first.created_at = users.created_at)`;
+
 handle(listCompanyUsers, ({ db, company }) => ({
   users: listMembers(db, company.id),
   invitations: db.all<OpenInvitation>(
-    `SELECT invitations.id, username, email, role_id, expires_at
+    `SELECT invitations.id, username, iif(${isMadeHere}, email, '') AS email, role_id, expires_at
      FROM invitations JOIN users ON users.id = user_id
      WHERE company_id = :companyId AND accepted_at IS NULL AND withdrawn_at IS NULL
      ORDER BY invitations.created_at`,
@@ -48,11 +54,11 @@ export function giveRole(
   call: Managing,
   { user_id: userId, role_id: roleId }: { user_id: string; role_id: string }
 ) {
-  const { db, company, user, now } = call;
+  const { db, company, user } = call;
   const member = findMember(db, company.id, ({ user_id }) => user_id === userId);
   if (member.user_id === user.id) throw new Refusal(409, 'OWN_ROLE', 'Nobody changes his own role');
-  const role = findRole(db, company, roleId, now);
-  refuseUngrantable(company, [...member.permissions, ...role.permissions]);
+  refuseUngrantable(company, member.permissions);
+  const role = findGrantable(call, roleId);
   keepingAdministrator(db, company.id, () =>
     db.update('members', member.id, { role_id: role.id, permissions: '[]' })
   );
@@ -64,14 +70,22 @@ export function giveRole(
   });
 }
 
-handle(removeCompanyUser, (call) => dismiss(call, ({ id }) => id === call.body.id));
+handle(removeCompanyUser, (call) =>
+  dismiss(call, ({ id }) => id === call.body.id, { endsLinks: call.body.ends_links })
+);
 
-export function dismiss(call: Managing, isMeant: (member: CompanyUser) => boolean) {
+export function dismiss(
+  call: Managing,
+  isMeant: (member: CompanyUser) => boolean,
+  { endsLinks }: { endsLinks?: boolean } = {}
+) {
   const { db, company, user, now } = call;
   const member = findMember(db, company.id, isMeant);
   if (member.user_id === user.id) throw new Refusal(409, 'OWN_MEMBERSHIP', 'Nobody removes himself');
   refuseUngrantable(company, member.permissions);
-  removeMember(db, { companyId: company.id, userId: member.user_id }, now);
+  const membership = { companyId: company.id, userId: member.user_id };
+  removeMember(db, membership, now);
+  if (endsLinks) emit(db, 'member.linksEnded', membership);
   keepSecurityEvent(call, 'member_removed', {
     userId: user.id,
     companyId: company.id,
@@ -81,19 +95,35 @@ export function dismiss(call: Managing, isMeant: (member: CompanyUser) => boolea
 
 handle(withdrawInvitation, (call) => {
   const { db, company, user, params, now } = call;
-  const open = db.one<{ name: string }>(
-    `SELECT ${personSql()} AS name FROM invitations JOIN users ON users.id = user_id
+  const open = db.one<{ username: string; user_id: string }>(
+    `SELECT username, user_id FROM invitations JOIN users ON users.id = user_id
      WHERE invitations.id = :id AND company_id = :companyId AND accepted_at IS NULL AND withdrawn_at IS NULL`,
     { id: params.invitationId, companyId: company.id }
   );
   if (!open) throw notFound('This invitation');
+  refuseOffered(call, open.user_id);
   endInvitation(db, params.invitationId, now);
   keepSecurityEvent(call, 'invitation_withdrawn', {
     userId: user.id,
     companyId: company.id,
-    subject: open.name
+    subject: open.username
   });
+  call.actedFor(user.id, company.id, open.username);
 });
+
+/** An invitation is taken back, or replaced by another one, only by who could have made it. */
+export function refuseOffered(call: Managing, userId: string) {
+  const { db, company } = call;
+  const open = db.all<{ role_id: string | null; permissions: string }>(
+    `SELECT role_id, permissions FROM invitations
+     WHERE company_id = :companyId AND user_id = :userId AND accepted_at IS NULL AND withdrawn_at IS NULL`,
+    { companyId: company.id, userId }
+  );
+  for (const { role_id: roleId, permissions } of open) {
+    refuseUngrantable(company, JSON.parse(permissions) as PermissionKey[]);
+    if (roleId) findGrantable(call, roleId);
+  }
+}
 
 export function listMembers(db: Database, companyId: string): CompanyUser[] {
   const rows = db.all<Row>(
@@ -124,11 +154,12 @@ type Membership = { companyId: string; userId: string };
 
 /** Whoever has left comes back only by a new invitation. */
 export function removeMember(db: Database, membership: Membership, now: string) {
-  const { companyId, userId } = membership;
+  const { companyId } = membership;
   keepingAdministrator(db, companyId, () =>
     db.run('DELETE FROM members WHERE company_id = :companyId AND user_id = :userId', membership)
   );
-  withdrawInvitations(db, companyId, userId, now);
+  withdrawInvitations(db, membership, now);
+  withdrawInvitationsBy(db, membership, now);
   emit(db, 'member.removed', membership);
 }
 

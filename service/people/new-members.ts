@@ -1,6 +1,7 @@
 import { addCompanyUser } from '#contract/people.ts';
 import { findNewMemberFaults } from '#domain/new-member.ts';
-import { createAccount } from '../account/accounts.ts';
+import { createAccount, findUnclaimed } from '../account/accounts.ts';
+import { endAccount } from '../account/ending.ts';
 import { createInvitation, withdrawInvitations } from '../account/invitations.ts';
 import { hashPassword } from '../account/passwords.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
@@ -8,11 +9,8 @@ import { personName, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handleSlowly, type CallContext } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
-import { addMember } from './members.ts';
-import { refuseUngrantable } from './rights.ts';
-import { findRole } from './roles.ts';
-
-type Account = User & { password_hash: string | null };
+import { addMember, refuseOffered } from './members.ts';
+import { findGrantable, type Managing } from './roles.ts';
 
 handleSlowly(addCompanyUser, async (call) => {
   const { db, company, user, body, now, emit } = call;
@@ -21,16 +19,16 @@ handleSlowly(addCompanyUser, async (call) => {
   const passwordHash = password === undefined || existingUser ? undefined : await hashPassword(password);
 
   return call.change(() => {
-    const role = findRole(db, company, roleId, now);
-    refuseUngrantable(company, role.permissions);
+    const role = findGrantable(call, roleId);
     const account = existingUser
       ? findAccount(db, company.id, username.trim())
-      : addAccount(db, company.id, { username: username.trim(), email: email.trim(), passwordHash }, now);
-    const event = { userId: user.id, companyId: company.id, subject: personName(account) };
-    const details = { role: role.name };
-    // Without a password he couldn't come in; the mailed link brings him one.
-    const isInvited = existingUser ? !(account as Account).password_hash : !passwordHash;
-    withdrawInvitations(db, company.id, account.id, now);
+      : addAccount(call, { username: username.trim(), email: email.trim(), passwordHash });
+    const event = { userId: user.id, companyId: company.id, details: { role: role.name } };
+    // Whoever has an account says himself where he works: companies learn much of their members. Without a password
+    // a new one couldn't come in; the mailed link brings him one.
+    const isInvited = existingUser ? account.email !== '' : !passwordHash;
+    refuseOffered(call, account.id);
+    withdrawInvitations(db, { companyId: company.id, userId: account.id }, now);
     if (isInvited) {
       createInvitation(call, {
         company,
@@ -40,11 +38,11 @@ handleSlowly(addCompanyUser, async (call) => {
         permissions: [],
         pageOrigin: isKnownPage(call, body.page_origin) ? body.page_origin : undefined
       });
-      keepSecurityEvent(call, 'member_invited', { ...event, details });
+      keepSecurityEvent(call, 'member_invited', { ...event, subject: account.username });
     } else {
       addMember(db, { companyId: company.id, userId: account.id, roleId: role.id }, now);
       emit('member.joined', { companyId: company.id, userId: account.id });
-      keepSecurityEvent(call, 'member_added', { ...event, details });
+      keepSecurityEvent(call, 'member_added', { ...event, subject: personName(account) });
     }
     return { invited: isInvited };
   });
@@ -63,29 +61,22 @@ function refuseFaulty(member: Parameters<typeof findNewMemberFaults>[0]) {
 
 type NewAccount = { username: string; email: string; passwordHash?: string };
 
-/** Whoever was invited to a mistyped address is invited anew: nobody has that account yet. */
-function addAccount(
-  db: Database,
-  companyId: string,
-  { username, email, passwordHash }: NewAccount,
-  now: string
-) {
-  const unclaimed = db.one<Account>(
-    `SELECT * FROM users WHERE username = :username AND password_hash IS NULL AND disabled_at IS NULL
-       AND EXISTS (SELECT 1 FROM invitations WHERE user_id = users.id AND company_id = :companyId)
-       AND NOT EXISTS (SELECT 1 FROM invitations WHERE user_id = users.id AND company_id <> :companyId)
-       AND NOT EXISTS (SELECT 1 FROM members WHERE user_id = users.id)`,
-    { username, companyId }
-  );
-  if (!unclaimed) {
-    return createAccount(db, { username, email, first_name: '', last_name: '', passwordHash }, now);
+/**
+ * Whoever was invited to a mistyped address is invited anew. Nobody has that account yet, but it isn't given to another:
+ * what was meant for the one might reach the other.
+ */
+function addAccount(call: Managing, { username, email, passwordHash }: NewAccount) {
+  const { db, company, user, now } = call;
+  const unclaimed = findUnclaimed(db, { companyId: company.id, username });
+  if (unclaimed) {
+    refuseOffered(call, unclaimed.id);
+    endAccount(db, unclaimed.id, { endedBy: user.id, now });
   }
-  db.update('users', unclaimed.id, { email, password_hash: passwordHash });
-  return { ...unclaimed, email };
+  return createAccount(db, { username, email, first_name: '', last_name: '', passwordHash }, now);
 }
 
 function findAccount(db: Database, companyId: string, username: string) {
-  const account = db.one<Account>('SELECT * FROM users WHERE username = :username AND disabled_at IS NULL', {
+  const account = db.one<User>('SELECT * FROM users WHERE username = :username AND disabled_at IS NULL', {
     username
   });
   const field = { details: { field: 'username' } };

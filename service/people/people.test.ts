@@ -7,6 +7,7 @@ import {
   changeCompanyUser,
   changeRole,
   changeRoleDrive,
+  countMemberLinks,
   createRole,
   deleteRole,
   listCompanyUsers,
@@ -16,6 +17,7 @@ import {
   removeCompanyUser,
   withdrawInvitation
 } from '#contract/people.ts';
+import { createShareLink } from '#contract/share.ts';
 import { useService } from '../core/service.double.ts';
 
 const { person, db, service, signIn, stranger, lastMail } = useService();
@@ -29,14 +31,21 @@ const roleOf = async ({ call }: Person, name: string) =>
 const add = ({ call }: Person, body: object) =>
   call(addCompanyUser, { body: { existing_user: false, username: '', role_id: '', ...body } });
 
+/** Follows the link in the last mail to this address. */
+const accept = (recipient: string) => {
+  const [, token] = /\/invite\?token=([\w-]+)/.exec(lastMail(recipient)) ?? [];
+  return stranger('POST', `/user/invitations/${token}/accept`);
+};
+
 test('people come by account, by password or by invitation, and go again', async () => {
   const owner = await milica();
   const { companyId: company_id } = owner;
   const { id: role_id } = await roleOf(owner, 'Kancelarija');
 
   expect(await add(owner, { existing_user: true, username: 'ana.kovac', role_id })).toEqual({
-    invited: false
+    invited: true
   });
+  await accept('ana.kovac@bilansplus.rs');
   expect(await add(owner, { existing_user: true, username: 'ana.kovac', role_id })).toMatchObject({
     code: 'ALREADY_MEMBER',
     field: 'username'
@@ -85,10 +94,6 @@ test('an invitation goes to the right address in the end, and brings nobody back
   const owner = await milica();
   const { companyId: company_id } = owner;
   const { id: role_id } = await roleOf(owner, 'Kancelarija');
-  const accept = async (recipient: string) => {
-    const [, token] = /token=([\w-]+)/.exec(lastMail(recipient)) ?? [];
-    return stranger('POST', `/user/invitations/${token}/accept`);
-  };
   const invite = (person: Person, email: string) => add(person, { username: 'mira', email, role_id });
 
   await invite(owner, 'mria@primer.rs');
@@ -111,7 +116,8 @@ test('an invitation goes to the right address in the end, and brings nobody back
   // She has found her way in without the mail, and is added by hand.
   db().run("UPDATE users SET password_hash = 'x' WHERE username = 'mira'");
   expect(await invite(owner, 'milica@primer.rs')).toMatchObject({ code: 'USERNAME_TAKEN' });
-  expect(await add(owner, { existing_user: true, username: 'mira', role_id })).toEqual({ invited: false });
+  await add(owner, { existing_user: true, username: 'mira', role_id });
+  await accept('mira@primer.rs');
   const { id, user_id } = (await memberOf(owner, 'mira'))!;
   const [drive] = await owner.call(listDriveWorkspaces);
   await owner.call(addDriveGrant, {
@@ -121,10 +127,23 @@ test('an invitation goes to the right address in the end, and brings nobody back
   await owner.call(removeCompanyUser, { body: { id, company_id } });
   expect((await accept('mira@primer.rs')).status).toBe(410);
   await add(owner, { existing_user: true, username: 'mira', role_id });
+  await accept('mira@primer.rs');
   expect(await owner.call(getUserDriveAccess, { params: { userId: user_id } })).toMatchObject({
     memberships: [],
     acls: []
   });
+});
+
+test('whoever has an account joins no company unasked, and it learns nothing of her before', async () => {
+  const owner = await person('milica.saric', 'Triglav');
+  const { id: role_id } = await roleOf(owner, 'Office');
+  await add(owner, { existing_user: true, username: 'petar.ilic', role_id });
+  await signIn('petar.ilic');
+  const { users, invitations } = await owner.call(listCompanyUsers);
+  const { id: invitationId } = invitations.find(({ username }) => username === 'petar.ilic')!;
+  await owner.call(withdrawInvitation, { params: { invitationId } });
+  const logs = [await owner.call(listSecurityEvents), await owner.call(listAuditLog)];
+  expect(JSON.stringify([users, invitations, logs])).not.toMatch(/Petar|vrsacmetal\.rs/);
 });
 
 test('nobody gives, takes or writes into a role more than he may do himself', async () => {
@@ -205,9 +224,10 @@ test('a role reaches the drives that administrators open for it, and nobody else
   const roleId = role.id;
   const drives = await owner.call(listRoleDrives, { params: { roleId } });
   const { workspace_id: workspaceId } = drives.at(-1)!;
-  const give = ({ call }: Person, allow_mask: number) =>
-    call(changeRoleDrive, { params: { roleId, workspaceId }, body: { allow_mask } });
+  const give = ({ call }: Person, allow_mask: number, known_mask?: number) =>
+    call(changeRoleDrive, { params: { roleId, workspaceId }, body: { allow_mask, known_mask } });
   expect((await give(owner, 3)).at(-1)).toMatchObject({ workspace_id: workspaceId, allow_mask: 3 });
+  expect(await give(owner, 15, 0)).toMatchObject({ code: 'VERSION_CONFLICT' });
 
   await add(owner, { username: 'arhivar', email: 'a@primer.rs', password: 'velmora2026', role_id: roleId });
   const clerk = await person('arhivar', 'Sava');
@@ -221,6 +241,64 @@ test('a role reaches the drives that administrators open for it, and nobody else
   });
   expect(await give(clerk, 15)).toMatchObject({ code: 'FORBIDDEN' });
   expect((await give(owner, 0)).at(-1)).toMatchObject({ allow_mask: 0 });
+});
+
+test('nobody opens drives to others by a role that reaches further than he does', async () => {
+  const owner = await milica();
+  const { companyId: company_id } = owner;
+  const permissions = ['users-manipulation' as const];
+  const [closed, clerks] = [
+    await owner.call(createRole, { body: { name: 'Uprava', permissions } }),
+    await owner.call(createRole, { body: { name: 'Kadrovska služba', permissions } })
+  ];
+  const drive = (await owner.call(listDriveWorkspaces)).find(({ is_system: isSystem }) => !isSystem)!;
+  const open = (roleId: string, allow_mask: number) =>
+    owner.call(changeRoleDrive, { params: { roleId, workspaceId: drive.id }, body: { allow_mask } });
+  await open(closed.id, 3);
+  await add(owner, { username: 'vesna', email: 'v@primer.rs', password: 'velmora2026', role_id: clerks.id });
+  const clerk = await person('vesna', 'Sava');
+  const second = { username: 'vesna.2', email: 'v2@primer.rs', password: 'velmora2026' };
+  const forbidden = { code: 'ROLE_FORBIDDEN' };
+  expect(await add(clerk, { ...second, role_id: closed.id })).toMatchObject(forbidden);
+  await add(clerk, { ...second, role_id: clerks.id });
+  const { user_id } = (await memberOf(clerk, 'vesna.2'))!;
+  const give = () => clerk.call(changeCompanyUser, { body: { company_id, user_id, role_id: closed.id } });
+  expect(await give()).toMatchObject(forbidden);
+  expect((await roleOf(clerk, 'Uprava')).grantable).toBe(false);
+
+  await open(clerks.id, 3);
+  expect(await give()).not.toMatchObject(forbidden);
+  expect(await memberOf(clerk, 'vesna.2')).toMatchObject({ role_id: closed.id });
+});
+
+test('whoever is removed leaves no invitation by which he comes back, and no link of his own by which he reads on', async () => {
+  const owner = await milica();
+  const { companyId: company_id } = owner;
+  const { id: role_id } = await roleOf(owner, 'Administrator');
+  await add(owner, { username: 'odlazi', email: 'o@primer.rs', password: 'velmora2026', role_id });
+  await add(await person('odlazi', 'Sava'), { username: 'vraca.se', email: 'vs@primer.rs', role_id });
+  const { id, user_id: userId } = (await memberOf(owner, 'odlazi'))!;
+  const leaving = await person('odlazi', 'Sava');
+  const { id: node_id } = db().one<{ id: string }>(
+    `SELECT CAST(n.id AS TEXT) AS id FROM drive_nodes n JOIN drive_workspaces w ON w.id = workspace_id
+     WHERE company_id = :company_id AND is_file AND NOT is_system AND origin_id IS NULL LIMIT 1`,
+    { company_id }
+  )!;
+  const linkTo = async () =>
+    (
+      await leaving.call(createShareLink, {
+        body: { node_id, allow_download: true, watermark: false, expires_in: 30 }
+      })
+    ).id;
+  await linkTo();
+  const ofRule = await linkTo();
+  db().update('share_links', ofRule, { is_handmade: 0 });
+  expect(await owner.call(countMemberLinks, { params: { userId } })).toEqual({ count: 1 });
+  await owner.call(removeCompanyUser, { body: { id, company_id, ends_links: true } });
+  expect(
+    db().all('SELECT id FROM share_links WHERE created_by = :userId AND withdrawn_at IS NULL', { userId })
+  ).toEqual([{ id: ofRule }]);
+  expect((await accept('vs@primer.rs')).status).toBe(410);
 });
 
 test('the logs tell who did what: filtered, page by page, and as one table', async () => {
@@ -244,10 +322,18 @@ test('the logs tell who did what: filtered, page by page, and as one table', asy
   const { data: signIns } = await owner.call(listSecurityEvents, { query: { action: 'signed_in' } });
   expect(new Set(signIns.map(({ username: name }) => name))).toEqual(new Set(['Milica Šarić']));
 
+  const role_id = (await roleOf(owner, 'Office')).id;
+  await add(owner, { username: 'hyper.pozvana', email: 'hp@primer.rs', role_id });
+  const { invitations } = await owner.call(listCompanyUsers);
+  await owner.call(withdrawInvitation, { params: { invitationId: invitations[0]!.id } });
+  await add(owner, { username: 'hyper.otisla', email: 'ho@primer.rs', password: 'velmora2026', role_id });
+  const { id } = (await memberOf(owner, 'hyper.otisla'))!;
+  await owner.call(removeCompanyUser, { body: { id, company_id: owner.companyId } });
   const deleted = await owner.call(listAuditLog, { query: { action: 'deleted', search: 'hyper' } });
-  expect(deleted.data).toMatchObject([{ subject: 'Hyperion' }]);
+  expect(deleted.data.map(({ subject }) => subject)).toEqual(['hyper.otisla', 'hyper.pozvana', 'Hyperion']);
 
   const table = String(await owner.call(exportAuditLog));
   expect(table).toMatch(/;Milica Šarić;obrisano;Uloga: Hyperion;/);
-  expect(table.split('\r\n').length).toBe(pages.total_items + 2);
+  const { total_items: all } = await owner.call(listAuditLog);
+  expect(table.split('\r\n').length).toBe(all + 2);
 });

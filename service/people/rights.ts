@@ -1,16 +1,39 @@
+import { drivePermission, fullMask } from '#contract/drive.ts';
 import type { PermissionKey } from '#contract/permissions.ts';
-import type { CompanyAccess } from '../core/access.ts';
+import type { CompanyAccess, User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
+import { Viewer } from '../drive/rights.ts';
 
 /** Nobody gives to others, or takes from them, what he may not do himself. */
 export const mayGrant = ({ permissions: held }: CompanyAccess, wanted: readonly PermissionKey[]) =>
   held.includes('*') || wanted.every((key) => held.includes(key));
 
 export function refuseUngrantable(company: CompanyAccess, wanted: readonly PermissionKey[]) {
-  if (mayGrant(company, wanted)) return;
-  throw new Refusal(403, 'ROLE_FORBIDDEN', 'This is more than you may do yourself', {
-    details: { field: 'role' }
+  if (!mayGrant(company, wanted)) throw tooMuch();
+}
+
+export const tooMuch = () =>
+  new Refusal(403, 'ROLE_FORBIDDEN', 'This is more than you may do yourself', { details: { field: 'role' } });
+
+type Giving = { db: Database; now: string; user: User; company: CompanyAccess };
+
+/** A role is more than its permissions: it also opens drives and folders. */
+export function mayGrantRole(
+  { db, now, user, company }: Giving,
+  role: { id: string; permissions: readonly PermissionKey[] }
+) {
+  if (company.permissions.includes('*')) return true;
+  if (!mayGrant(company, role.permissions)) return false;
+  const viewer = new Viewer(db, { kind: 'person', user, sessionId: '' }, now);
+  const opened = db.all<{ node_id: number; mask: number; with_children: number }>(
+    'SELECT node_id, mask, with_children FROM drive_grants WHERE role_id = :id',
+    { id: role.id }
+  );
+  return opened.every(({ node_id: nodeId, mask, with_children: isDeep }) => {
+    const own = viewer.rightsOn(nodeId);
+    const given = mask & (own?.workspace.is_system ? drivePermission.read : fullMask);
+    return (given & ~(own?.mask ?? 0)) === 0 && (!isDeep || (given & ~(own?.childrenMask ?? 0)) === 0);
   });
 }
 

@@ -1,25 +1,33 @@
+import type { Body } from '#contract/endpoint.ts';
 import { changeRoleDrive, listRoleDrives } from '#contract/people.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
-import { notFound } from '../core/refusal.ts';
+import { notFound, versionConflict } from '../core/refusal.ts';
 import { listWorkspaces, openDrive } from '../drive/workspaces.ts';
 import { findRole, type Managing } from './roles.ts';
 
-handle(listRoleDrives, ({ db, company, params, now }) =>
-  drivesOf(db, company.id, findRole(db, company, params.roleId, now).id)
-);
+handle(listRoleDrives, (call) => drivesOf(call.db, call.company.id, findRole(call, call.params.roleId).id));
 
-handle(changeRoleDrive, (call) => openDriveFor(call, { ...call.params, mask: call.body.allow_mask }));
+handle(changeRoleDrive, (call) => openDriveFor(call, { ...call.params, ...call.body }));
 
 export function openDriveFor(
   call: Managing,
-  { roleId, workspaceId, mask }: { roleId: string; workspaceId: string; mask: number }
+  {
+    roleId,
+    workspaceId,
+    allow_mask: mask,
+    known_mask: known
+  }: Body<typeof changeRoleDrive> & { roleId: string; workspaceId: string }
 ) {
   const { db, company, user, now } = call;
-  const role = findRole(db, company, roleId, now);
+  const role = findRole(call, roleId);
   const drive = listWorkspaces(db, company.id).find(({ id }) => String(id) === workspaceId);
   if (!drive) throw notFound('This drive');
+  const { allow_mask: given } = drivesOf(db, company.id, role.id).find(
+    (one) => one.workspace_id === workspaceId
+  )!;
+  if (known !== undefined && known !== given) throw versionConflict();
   openDrive(db, drive, { roleId: role.id, mask }, now);
   keepSecurityEvent(call, 'role_changed', {
     userId: user.id,

@@ -15,7 +15,7 @@ import type { CompanyAccess, User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
-import { keepingAdministrator, mayGrant, refuseUngrantable } from './rights.ts';
+import { keepingAdministrator, mayGrant, mayGrantRole, refuseUngrantable, tooMuch } from './rights.ts';
 
 type Row = {
   id: string;
@@ -29,8 +29,10 @@ type Row = {
 /** What a company's roles are changed by: its own people, or an operator who helps it. */
 export type Managing = Parameters<typeof keepSecurityEvent>[0] & { company: CompanyAccess; user: User };
 
-export const showRoles = ({ db, company, now }: Pick<Managing, 'db' | 'company' | 'now'>) => ({
-  roles: readRoles(db, company, now),
+type Asking = Pick<Managing, 'db' | 'company' | 'user' | 'now'>;
+
+export const showRoles = (call: Asking) => ({
+  roles: readRoles(call),
   custom_roles_enabled: true,
   custom_roles_read_only: false
 });
@@ -49,7 +51,7 @@ export function addRole(
   call: Managing,
   { name: wanted, permissions, key }: { name: string; permissions: PermissionKey[]; key?: string }
 ) {
-  const { db, company, user, now } = call;
+  const { db, company, user } = call;
   refuseUngrantable(company, permissions);
   const name = freeName(db, company.id, wanted);
   const id = newId();
@@ -66,15 +68,15 @@ export function addRole(
     subject: name,
     details: { permissions }
   });
-  return findRole(db, company, id, now);
+  return findRole(call, id);
 }
 
 handle(changeRole, (call) => editRole(call, call.params.roleId, call.body));
 
 export function editRole(call: Managing, roleId: string, body: Body<typeof changeRole>) {
-  const { db, company, user, now } = call;
-  const role = findOwnRole(db, company, roleId, now);
-  refuseUngrantable(company, [...role.permissions, ...body.permissions]);
+  const { db, company, user } = call;
+  const role = findOwnRole(call, roleId);
+  refuseUngrantable(company, body.permissions);
   const name = freeName(db, company.id, body.name, role.id);
   keepingAdministrator(db, company.id, () =>
     db.updateVersion('roles', role.id, body.version, { name, permissions: listed(body.permissions) })
@@ -85,22 +87,22 @@ export function editRole(call: Managing, roleId: string, body: Body<typeof chang
     subject: name,
     details: { before: role.permissions, permissions: body.permissions }
   });
-  return findRole(db, company, role.id, now);
+  return findRole(call, role.id);
 }
 
 handle(deleteRole, (call) => dropRole(call, call.params.roleId));
 
 export function dropRole(call: Managing, roleId: string) {
-  const { db, company, user, now } = call;
-  const role = findOwnRole(db, company, roleId, now);
-  refuseUngrantable(company, role.permissions);
+  const { db, company, user } = call;
+  const role = findOwnRole(call, roleId);
   if (role.user_count > 0) throw new Refusal(409, 'ROLE_IN_USE', 'Give its members another role first');
   forgetInvitedRole(db, role.id);
   db.run('DELETE FROM roles WHERE id = :id', { id: role.id });
   keepSecurityEvent(call, 'role_deleted', { userId: user.id, companyId: company.id, subject: role.name });
 }
 
-function readRoles(db: Database, company: CompanyAccess, now: string): CompanyRole[] {
+function readRoles(call: Asking): CompanyRole[] {
+  const { db, company, now } = call;
   const rows = db.all<Row>(
     `SELECT id, name, is_system, permissions, version,
        (SELECT COUNT(*) FROM members WHERE role_id = roles.id) +
@@ -115,19 +117,26 @@ function readRoles(db: Database, company: CompanyAccess, now: string): CompanyRo
       ...row,
       is_system: Boolean(row.is_system),
       permissions,
-      grantable: mayGrant(company, permissions)
+      grantable: mayGrantRole(call, { id: row.id, permissions })
     };
   });
 }
 
-export function findRole(db: Database, company: CompanyAccess, id: string, now: string) {
-  const role = readRoles(db, company, now).find((known) => known.id === id);
+export function findRole(call: Asking, id: string) {
+  const role = readRoles(call).find((known) => known.id === id);
   if (!role) throw notFound('This role');
   return role;
 }
 
-function findOwnRole(db: Database, company: CompanyAccess, id: string, now: string) {
-  const role = findRole(db, company, id, now);
+/** A role that the caller gives to somebody, or takes an offer of it back. */
+export function findGrantable(call: Asking, id: string) {
+  const role = findRole(call, id);
+  if (!role.grantable) throw tooMuch();
+  return role;
+}
+
+function findOwnRole(call: Asking, id: string) {
+  const role = findGrantable(call, id);
   if (role.is_system) throw new Refusal(409, 'ROLE_FIXED', 'Every company has this role as it is');
   return role;
 }

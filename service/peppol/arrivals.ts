@@ -63,15 +63,28 @@ export const waitingArrivals = (db: Database, companyId: string) =>
   db
     .all<DocumentRow>(
       `SELECT * FROM peppol_documents
-       WHERE company_id = :companyId AND direction = 'inbound' AND status = 'received' ORDER BY created_at, id`,
+       WHERE company_id = :companyId AND direction = 'inbound' AND status = 'received' AND awaits_review = 0
+       ORDER BY created_at, id`,
       { companyId }
     )
     .map(toArrival);
 
-/** Says how taking a document in has gone: an error's code, or nothing where all is well. */
+/** Says how taking a document in has gone: an error's code, or nothing where it is in the books. */
 export function settleArrival(db: Database, documentId: string, errorCode = '') {
   const row = findDocument(db, documentId);
   if (!row || row.direction !== 'inbound') return;
   const status = errorCode ? 'failed' : 'processed';
-  changeDocument(db, row, { status, last_error_code: errorCode }, new Date().toISOString());
+  const outcome = { status, last_error_code: errorCode, awaits_review: false } as const;
+  changeDocument(db, row, outcome, new Date().toISOString());
 }
+
+/** It was read, and a person has to check it before it gets into the books. */
+export const holdForReview = (db: Database, documentId: string) =>
+  db.update('peppol_documents', documentId, { awaits_review: true });
+
+/** Those that wait with this file for a person. */
+export const listHeld = (db: Database, companyId: string, hash: string) =>
+  db.all<{ id: string }>(
+    `SELECT id FROM peppol_documents WHERE company_id = :companyId AND file_hash = :hash AND awaits_review = 1`,
+    { companyId, hash }
+  );

@@ -9,7 +9,7 @@ import { writeInvoiceXml } from '../invoices/write-xml.ts';
 import { addRead } from '../purchases/samples.ts';
 import { sampleForeigner } from '../registers/entries.ts';
 import { deliver, keepMessage } from './access-point.ts';
-import { fileNameOf, settleArrival } from './arrivals.ts';
+import { fileNameOf, holdForReview } from './arrivals.ts';
 import { activate, configure, findSender, listOwn, noteReach } from './connection.ts';
 import { addSent, noteDelivery, writeXml } from './sending.ts';
 import { addDocument } from './store.ts';
@@ -155,7 +155,7 @@ async function addPurchases({ db, files }: Service, companyId: string, receiver:
           source: 'peppol',
           at
         });
-        settleArrival(db, arrived.id);
+        holdForReview(db, arrived.id);
         noteReach(db, companyId, at, true);
       });
     });

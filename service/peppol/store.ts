@@ -5,7 +5,8 @@ import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { notFound } from '../core/refusal.ts';
 
-export type DocumentRow = Omit<PeppolDocument, 'amount'> & {
+export type DocumentRow = Omit<PeppolDocument, 'amount' | 'awaits_review'> & {
+  awaits_review: boolean | 0 | 1;
   company_id: string;
   invoice_id: string | null;
   amount: number;
@@ -32,7 +33,8 @@ export const toDocument = (row: DocumentRow): PeppolDocument => ({
   document_date: row.document_date,
   amount: moneyText(fromCents(row.amount)),
   currency: row.currency,
-  status: row.status
+  status: row.status,
+  awaits_review: Boolean(row.awaits_review)
 });
 
 export const findDocument = (db: Database, id: string) =>

@@ -41,4 +41,12 @@ defineStep(
      document_hash TEXT NOT NULL, taken_at TEXT NOT NULL
    );`
 );
+defineStep(
+  '2027-01-03 peppol: invoices that wait to be checked aren’t in the books yet',
+  `ALTER TABLE peppol_documents ADD COLUMN awaits_review INTEGER NOT NULL DEFAULT 0;
+   UPDATE peppol_documents SET status = 'received', awaits_review = 1
+   WHERE direction = 'inbound' AND status = 'processed' AND EXISTS (
+     SELECT 1 FROM incoming_invoices WHERE incoming_invoices.company_id = peppol_documents.company_id
+       AND incoming_invoices.file_hash = peppol_documents.file_hash AND incoming_invoices.status <> 'imported');`
+);
 defineFileReference('peppol_documents', 'file_hash');

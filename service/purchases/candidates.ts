@@ -46,6 +46,7 @@ export function takeIn(db: Database, files: SourceFile[], origin: Origin) {
   const candidates: IncomingInvoiceCandidate[] = [];
   let [existing, imported] = [0, 0];
   for (const file of files) {
+    if (origin.source === 'email' && wasSetAside(db, origin.companyId, file)) continue;
     const known = db.one<CandidateRow>(
       'SELECT * FROM incoming_invoices WHERE company_id = :companyId AND file_hash = :hash',
       { companyId: origin.companyId, hash: file.hash }
@@ -55,6 +56,8 @@ export function takeIn(db: Database, files: SourceFile[], origin: Origin) {
       continue;
     }
     if (known && known.status !== 'failed') existing += 1;
+    // What a person brings stays, whatever it is.
+    if (known?.source === 'email') db.update('incoming_invoices', known.id, { source: origin.source });
     const id = known?.id ?? addCandidate(db, file, origin);
     // What failed may have been the fault of a missing program.
     if (!known || known.status === 'failed') readLater(db, id, origin);
@@ -64,6 +67,12 @@ export function takeIn(db: Database, files: SourceFile[], origin: Origin) {
   }
   return { candidates, existing_count: existing, already_imported_count: imported };
 }
+
+const wasSetAside = (db: Database, companyId: string, { hash }: SourceFile) =>
+  db.one('SELECT 1 FROM other_attachments WHERE company_id = :companyId AND file_hash = :hash', {
+    companyId,
+    hash
+  }) !== undefined;
 
 export function addCandidate(
   db: Database,

@@ -43,10 +43,32 @@ test.each<[string, Partial<InvoiceReading>, object[], number]>([
     783
   ],
   [
+    'a deduction in percent lowers each line, and no price is rounded for it',
+    {
+      gross: said(37.6),
+      lines: [
+        line('Cable', 10, 4.21, { discount: 5, total: 40 }),
+        line('Clip', 1, 0.32, { total: 0.32 }),
+        line('Discount', 1, -2.72, { discount: 6.75 })
+      ]
+    },
+    [
+      { jm_price: 4.21, total: 37.3 },
+      { jm_price: 0.32, total: 0.3 }
+    ],
+    37.6
+  ],
+  [
     'without lines one is there for the whole sum, and lacks only its name',
     { ...sums(100, 19), lines: [] },
     [{ name: '', quantity: 1, jm_price: 100, tax: '19', tax_category: 'S' }],
     119
+  ],
+  [
+    'the rate that comes to the tax has as many decimals as it needs',
+    { ...sums(1000, 82.5), lines: [line('Freight', 1, 1000)] },
+    [{ tax: '8.25' }],
+    1082.5
   ],
   ['an empty document is an empty form', { lines: [] }, [], 0]
 ])('%s', (_promise, read, items, total) => {

@@ -10,8 +10,9 @@ import type { LineReading } from '#documents/invoices/lines.ts';
 import type { InvoiceReading } from '#documents/invoices/read-invoice.ts';
 import type { Place, Reading } from '#documents/invoices/sheet.ts';
 import { recomputeCandidateLine } from '#domain/incoming-invoices.ts';
-import { exact, moneyText, rounded, times, toCents, toNumber, withoutTax } from '#domain/money.ts';
+import { exact, minus, moneyText, percentOf, times, toCents, toNumber, withoutTax } from '#domain/money.ts';
 import { foldText } from '#domain/search-text.ts';
+import { spreadDiscount } from '#domain/spread-discount.ts';
 import { categoryOfLines } from './category.ts';
 
 const types = { 'credit-note': '381', 'debit-note': '383', advance: '386' } as const;
@@ -112,7 +113,10 @@ function readItems(read: InvoiceReading) {
 /** The one rate of an invoice whose lines name none. */
 function rateOf({ net, tax }: InvoiceReading) {
   if (!net?.value || !tax) return;
-  return Math.round((tax.value / net.value) * 1000) / 10;
+  const rate = (tax.value / net.value) * 100;
+  const comesToTax = (short: number) =>
+    toCents(times(exact(net.value), exact(short / 100))) === toCents(tax.value);
+  return shortest(rate, comesToTax) ?? rate;
 }
 
 const wholeSum = ({ net, gross }: InvoiceReading): LineReading[] => {
@@ -138,9 +142,12 @@ const withoutTaxIn = (line: LineReading, rate: number): LineReading => ({
 /** The price and the discount, in percent, by which a line comes to its total to the cent. */
 function priceOf({ quantity, price, discount, total }: LineReading) {
   const comesToTotal = (jm_price: number, percent: number) =>
-    toCents(times(times(exact(quantity), exact(jm_price)), exact((100 - percent) / 100))) === toCents(total);
-  const isPrinted = price === Number(price.toFixed(4)) && comesToTotal(price, discount);
-  const asRead = isPrinted ? price : shortest(price, (short) => comesToTotal(short, discount));
+    toCents(percentOf(times(exact(quantity), exact(jm_price)), minus(exact(100), exact(percent)))) ===
+    toCents(total);
+  // Only what was computed may be written shorter: a printed price stays as it is, and lacks a discount.
+  const isPrinted = price === Number(price.toFixed(4));
+  const likely = isPrinted ? [price] : shorter(price);
+  const asRead = likely.find((short) => comesToTotal(short, discount));
   if (asRead !== undefined) return { jm_price: asRead, discount };
   const percent = price > 0 ? (1 - total / (price * quantity)) * 100 : 0;
   const taken = percent > 0 ? shortest(percent, (short) => comesToTotal(price, short)) : undefined;
@@ -150,22 +157,22 @@ function priceOf({ quantity, price, discount, total }: LineReading) {
 }
 
 /** The number with the fewest decimals near this one that is right. */
-const shortest = (value: number, isRight: (short: number) => boolean) =>
-  [0, 1, 2, 3, 4, 6, 8, 10].map((decimals) => Number(value.toFixed(decimals))).find(isRight);
+const shortest = (value: number, isRight: (short: number) => boolean) => shorter(value).find(isRight);
+const shorter = (value: number) =>
+  [0, 1, 2, 3, 4, 6, 8, 10].map((decimals) => Number(value.toFixed(decimals)));
 
-/** Invoices can't hold lines below zero: a deduction lowers the dearest lines of its tax rate. */
+/** Invoices can't hold lines below zero: a deduction lowers the lines of its tax rate. */
 function spreadDeductions(lines: LineReading[]) {
   const charged = lines.filter(({ total }) => total >= 0).map((line) => ({ ...line }));
-  const dearest = charged.toSorted((one, other) => other.total - one.total);
-  for (const { total, tax } of lines.filter((line) => line.total < 0)) {
-    let remaining = -total;
-    const hasRate = dearest.some((line) => line.tax === tax);
-    for (const line of dearest) {
-      if (hasRate && line.tax !== tax) continue;
-      const taken = Math.min(line.total, remaining);
-      line.total = rounded(line.total - taken);
-      remaining = rounded(remaining - taken);
-    }
+  for (const { total, tax, discount } of lines.filter((line) => line.total < 0)) {
+    const ofRate = charged.filter((line) => line.tax === tax);
+    const lowered = ofRate.length > 0 ? ofRate : charged;
+    const remaining = spreadDiscount(
+      lowered.map((line) => toCents(line.total)),
+      -toCents(total),
+      discount
+    );
+    for (const [index, line] of lowered.entries()) line.total = remaining[index]! / 100;
   }
   return charged;
 }

@@ -51,6 +51,7 @@ handle(deleteIncomingCandidate, ({ db, company, params, emit }) => {
   db.run('DELETE FROM incoming_invoices WHERE id = :id', { id: row.id });
   emit('file.dropped', { hash: row.file_hash });
   if (row.status === 'processing') emit('incoming-invoice.read', { candidateId: row.id, error: '' });
+  emit('incoming-invoice.settled', { companyId: company.id, fileHash: row.file_hash, isImported: false });
 });
 
 handle(importIncomingCandidate, ({ db, company, caller, params, body, now, emit }) => {
@@ -62,6 +63,7 @@ handle(importIncomingCandidate, ({ db, company, caller, params, body, now, emit 
   const invoiceId = importCandidate(db, company, row, { at: now, userName: nameOf(caller) });
   db.update('incoming_invoices', row.id, { invoice_id: invoiceId, imported_at: now });
   emit('invoice.received', { companyId: company.id, invoiceId, userId: userIdOf(caller) });
+  emit('incoming-invoice.settled', { companyId: company.id, fileHash: row.file_hash, isImported: true });
   return { invoice_id: invoiceId, candidate: toCandidate(findCandidate(db, company.id, row.id)) };
 });
 

@@ -7,7 +7,7 @@ import type { SourceFile } from './candidates.ts';
 export type InvoiceMail = {
   /** Those that this person reads: nobody looks through his colleagues' mail. */
   list(service: Service, reader: { companyId: string; userId?: string }): InvoiceMailbox[];
-  /** The PDFs and pictures that came with the mails of these mailboxes since then. */
+  /** The PDFs and pictures that came with the mails of these mailboxes since then, but for what is known to be no invoice. */
   readAttachments(
     service: Service,
     search: { inboxIds: string[]; since: string },

@@ -235,18 +235,24 @@ test('an invoice in dinars does not pass by the exchange, and strangers see noth
   });
 });
 
-test('attachments of one’s own mailboxes become candidates, once', async () => {
+test('invoices among the attachments of one’s own mailboxes become candidates, once', async () => {
   const mailboxes = await milica.call(listInvoiceMailboxes);
   expect(mailboxes.map(({ address }) => address)).toContain('prodaja@savaoprema.rs');
   const ask = { body: { inbox_ids: mailboxes.map(({ id }) => id), days_back: 90 } };
   const nikola = await person('nikola.djukic', 'Sava');
   expect(await nikola.call(scanIncomingMailboxes, ask)).toMatchObject({ code: 'MAILBOX_MISSING' });
 
-  const first = await milica.call(scanIncomingMailboxes, ask);
-  expect(first.candidates.map(({ file_name: name }) => name)).toContain('Faktura ŠT-131-26.pdf');
+  const listed = async () => {
+    await jobsDone();
+    const { candidates } = await milica.call(listIncomingCandidates, { query: { source: 'email' } });
+    return candidates.map(({ file_name: name }) => name);
+  };
+  await milica.call(scanIncomingMailboxes, ask);
+  const invoices = await listed();
+  expect(invoices).toEqual(['Faktura ŠT-131-26.pdf']);
   expect(await milica.call(scanIncomingMailboxes, ask)).toMatchObject({
     created_count: 0,
-    existing_count: first.created_count
+    existing_count: invoices.length
   });
-  await jobsDone();
+  expect(await listed()).toEqual(invoices);
 });

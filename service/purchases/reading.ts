@@ -1,5 +1,6 @@
 import { buffer } from 'node:stream/consumers';
 import { readInvoiceSource, type IncomingInvoiceDraft } from '#contract/incoming-invoices.ts';
+import type { DocumentKind } from '#contract/drive-search.ts';
 import type { Region } from '#contract/shapes.ts';
 import type * as reading from '#documents/invoices/read-invoice.ts';
 import type { Database } from '../core/database.ts';
@@ -8,12 +9,15 @@ import { handleSlowly } from '../core/handle.ts';
 import { defineJob } from '../core/jobs.ts';
 import { notFound } from '../core/refusal.ts';
 import { inThreads } from '../core/workers.ts';
+import { kindOf } from '../drive/facts.ts';
 import { draftOf } from './draft.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
     /** A document on its way into the books was read, or taken off the list before that. */
     'incoming-invoice.read': { candidateId: string; error: string };
+    /** It has left the list of those that wait to be checked. */
+    'incoming-invoice.settled': { companyId: string; fileHash: string; isImported: boolean };
   }
 }
 
@@ -24,13 +28,18 @@ const invoices = inThreads<typeof reading>(
 
 type Waiting = {
   version: number;
+  company_id: string;
+  source: string;
   file_name: string;
   file_hash: string;
   name: string;
   pib: string;
   region: Region;
 };
-type Outcome = ({ invoice: IncomingInvoiceDraft } | { error: string }) & { scans: number };
+type Outcome = ({ invoice: IncomingInvoiceDraft } | { error: string }) & { beginning: string; scans: number };
+
+/** Mail brings price lists and pictures, too: whoever wants one of them here uploads it. */
+const invoiceKinds: DocumentKind[] = ['invoice', 'credit_note', 'debit_note'];
 
 /** Why a document can't be opened, as the page knows to explain it. */
 const openingFaults: Record<string, string> = {
@@ -45,12 +54,19 @@ defineJob<{ id: string }>(
     const { db, files } = service;
     const candidate = findWaiting(db, id);
     if (!candidate) return;
-    const { scans, ...outcome } = await read(candidate, () => buffer(files.read(candidate.file_hash)));
+    const { scans, beginning, ...outcome } = await read(candidate, () =>
+      buffer(files.read(candidate.file_hash))
+    );
     if (service.closed) return;
     if (companyId) emit(db, 'pages.recognised', { companyId, pages: scans });
     db.transaction(() => {
       // It may have been taken off the list meanwhile.
-      if (!findWaiting(db, id)) return;
+      const current = findWaiting(db, id);
+      if (!current) return;
+      if (current.source === 'email' && !invoiceKinds.includes(kindOf(candidate.file_name, beginning))) {
+        setAside(db, id, current);
+        return;
+      }
       const invoice = 'invoice' in outcome ? JSON.stringify(outcome.invoice) : null;
       db.updateVersion('incoming_invoices', id, candidate.version, {
         status: invoice ? 'needs_review' : 'failed',
@@ -67,9 +83,17 @@ defineJob<{ id: string }>(
   { atOnce: 3, inLine: 2, canStop: false }
 );
 
+/** The next search passes it by. */
+function setAside(db: Database, id: string, { company_id, file_hash }: Waiting) {
+  db.run('DELETE FROM incoming_invoices WHERE id = :id', { id });
+  db.insert('other_attachments', { company_id, file_hash });
+  emit(db, 'file.dropped', { hash: file_hash });
+  emit(db, 'incoming-invoice.read', { candidateId: id, error: '' });
+}
+
 const findWaiting = (db: Database, id: string) =>
   db.one<Waiting>(
-    `SELECT incoming_invoices.version, file_name, file_hash, name, pib, region
+    `SELECT incoming_invoices.version, company_id, source, file_name, file_hash, name, pib, region
      FROM incoming_invoices JOIN companies ON companies.id = company_id
      WHERE incoming_invoices.id = :id AND status = 'processing'`,
     { id }
@@ -83,15 +107,16 @@ async function read(
   const recipient = { name: company.name, taxId: company.pib };
   try {
     const result = await invoices.readInvoiceFile({ file: await load(), name, recipient });
-    if (result.isRead) return { invoice: draftOf(result.invoice, company), scans: result.scans };
+    if (result.isRead) return { ...result, invoice: draftOf(result.invoice, company) };
     const fault = openingFaults[result.reason];
-    if (fault) return { error: fault, scans: 0 };
-    return { invoice: draftOf({ confidence: 0, lines: [] }, company), scans: 0 };
+    if (fault) return { error: fault, ...unread };
+    return { invoice: draftOf({ confidence: 0, lines: [] }, company), ...unread };
   } catch (error) {
     console.error(`[purchases] ${name} can't be read:`, error);
-    return { error: 'Reading the document was not possible', scans: 0 };
+    return { error: 'Reading the document was not possible', ...unread };
   }
 }
+const unread = { beginning: '', scans: 0 };
 
 handleSlowly(readInvoiceSource, async ({ service, db, company, params, emit }) => {
   const source = db.one<{ hash: string; file_name: string; name: string; pib: string }>(

@@ -1,4 +1,4 @@
-import { defineTables } from '../core/database.ts';
+import { defineStep, defineTables } from '../core/database.ts';
 import { defineFileReference } from '../core/files.ts';
 import { countStorage } from '../workspace/storage.ts';
 
@@ -14,6 +14,12 @@ defineTables('purchases', [
    );
    CREATE INDEX incoming_invoices_by_status ON incoming_invoices (company_id, status, created_at);`
 ]);
+defineStep('2027-01-01 purchases: what mail brought that is no invoice', (db) =>
+  db.run(`CREATE TABLE other_attachments (
+    company_id TEXT NOT NULL REFERENCES companies (id) ON DELETE CASCADE, file_hash TEXT NOT NULL,
+    PRIMARY KEY (company_id, file_hash)
+  ) WITHOUT ROWID`)
+);
 defineFileReference('incoming_invoices', 'file_hash');
 
 // Once it is imported, the file counts as the invoice's own.

@@ -9,18 +9,27 @@ import {
 import type { Body } from '#contract/endpoint.ts';
 import { exact, toNumber } from '#domain/money.ts';
 import { allowedTaxRates, defaultTaxCategory, isRateOf, readTaxCategory } from '#domain/tax.ts';
+import { isTold, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import './tables.ts';
 
+/** How much there is of an article is for whoever may see the stock. */
+const showTo = (company: CompanyAccess) => (sellable: Sellable) =>
+  isTold(company, 'stock:read') ? sellable : { ...sellable, stock_quantity: null };
+
 handle(listSellables, ({ db, company }) =>
-  db.all<Sellable>('SELECT * FROM sellables WHERE company_id = :companyId ORDER BY name, id', {
-    companyId: company.id
-  })
+  db
+    .all<Sellable>('SELECT * FROM sellables WHERE company_id = :companyId ORDER BY name, id', {
+      companyId: company.id
+    })
+    .map(showTo(company))
 );
 
-handle(addSellable, ({ db, company, body }) => findSellable(db, company.id, insertSellable(db, body)));
+handle(addSellable, ({ db, company, body }) =>
+  showTo(company)(findSellable(db, company.id, insertSellable(db, body)))
+);
 
 export function insertSellable(db: Database, form: Body<typeof addSellable>) {
   const id = newId();
@@ -36,7 +45,7 @@ handle(changeSellable, ({ db, company, body }) => {
   const stored = findSellable(db, company.id, body.id);
   const changes = recordOf({ ...stored, ...body });
   db.updateVersion('sellables', stored.id, body.version ?? stored.version, changes);
-  return findSellable(db, company.id, stored.id);
+  return showTo(company)(findSellable(db, company.id, stored.id));
 });
 
 handle(deleteSellable, ({ db, company, body }) => {

@@ -6,11 +6,12 @@ import {
   listFolderShares,
   mountSharedFolder,
   shareFolder,
+  suggestFolderRecipients,
   withdrawFolderShare,
   type FolderShare
 } from '#contract/share-folders.ts';
 import { logoUrlOf } from '../company/logo.ts';
-import { listCompanyAccess, nameOf, personName, type User } from '../core/access.ts';
+import { listCompanyAccess, nameOf, personName, personSql, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
@@ -145,6 +146,10 @@ function show({ db, viewer }: Visit, row: ShareRow): FolderShare {
   };
 }
 
+/** An offer is for the person to whom it was made, and for his company's administrators. */
+const isOfferedTo = ({ viewer }: Visit, { company_id: companyId, recipient_id: recipientId }: ShareRow) =>
+  viewer.isMember(companyId) && (viewer.userId === recipientId || viewer.isAdministrator(companyId));
+
 function findShare({ db }: Visit, id: string) {
   const row = db.one<ShareRow>(`${sharesSql} WHERE shares.id = :id`, { id });
   if (!row) throw notFound('This shared folder');
@@ -164,8 +169,10 @@ handle(listFolderShares, (call) => {
     )
     .filter((row) => {
       const rights = visit.viewer.rightsAt(findSource(visit, row));
-      // Whoever may not see a folder at home doesn't learn with whom it is shared; an offer is for the whole company.
-      return !rights.isTrashed && (query.direction === 'offered' || rights.mask & read);
+      if (rights.isTrashed) return false;
+      if (query.direction === 'offered' && isOfferedTo(visit, row)) return true;
+      // Whoever may not see a folder at home, or its place as a guest, doesn't learn with whom it is shared.
+      return (query.direction === 'outgoing' || row.mount_id !== null) && (rights.mask & read) !== 0;
     })
     .map((row) => show(visit, row));
 });
@@ -230,6 +237,20 @@ handle(shareFolder, (call) => {
   return show(visit, offer);
 });
 
+handle(suggestFolderRecipients, ({ db, company }) => {
+  const people = db.all<{ name: string; email: string; company: string; company_id: string }>(
+    `SELECT ${personSql()} AS name, users.email, firms.name AS company, firms.id AS company_id
+     FROM accountant_clients JOIN companies firms ON firms.id = accountant_id
+     JOIN members ON members.company_id = firms.id JOIN users ON users.id = user_id
+     WHERE client_id = :companyId AND accountant_clients.ended_at IS NULL ORDER BY members.created_at, members.id`,
+    { companyId: company.id }
+  );
+  const known = people.find(
+    ({ email, company_id: id }) => findRecipient(db, email, company.id)?.company_id === id
+  );
+  return known ? [{ name: known.name, email: known.email, company: known.company }] : [];
+});
+
 function checkMask(mask: number, held: number) {
   if (!offeredMasks.includes(mask)) throw new Refusal(400, 'MASK_INVALID', 'These rights can not be shared');
   if (mask & ~held) throw new Refusal(403, 'MORE_THAN_HELD', 'You can only give rights that you have');
@@ -280,7 +301,7 @@ handle(mountSharedFolder, (call) => {
   const { db, user, body, now } = call;
   const visit = visitOf(call);
   const offer = findShare(visit, call.params.folderShareId);
-  if (!visit.viewer.isMember(offer.company_id)) throw forbidden();
+  if (!isOfferedTo(visit, offer)) throw notFound('This shared folder');
   if (offer.mount_id !== null) throw new Refusal(409, 'ALREADY_MOUNTED', 'This folder has its place already');
   if (findSource(visit, offer).isTrashed) throw notFound('The shared folder');
   if (body.company_id !== offer.company_id) moveOffer(db, offer, body.company_id, user, now);

@@ -1,4 +1,5 @@
 import './folder-handlers.ts';
+import './leaving.ts';
 import './link-handlers.ts';
 import './public-handlers.ts';
 import './received-handlers.ts';

@@ -1,32 +1,42 @@
 import { drivePermission } from '#contract/drive.ts';
-import {
-  createShareLink,
-  getShareLink,
-  listShareLinks,
-  sendShareLink,
-  withdrawShareLink
-} from '#contract/share.ts';
+import { createShareLink, listShareLinks, sendShareLink, withdrawShareLink } from '#contract/share.ts';
 import { foldText } from '#domain/search-text.ts';
 import { hashPassword } from '../account/passwords.ts';
 import { holdsAny, nameOf, type CompanyAccess } from '../core/access.ts';
 import { dayLength } from '../core/days.ts';
 import { companyOf, handle, handleSlowly, type Call, type CallContext } from '../core/handle.ts';
+import type { MailOutcome } from '../core/outbox.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { writeLog } from '../drive/log.ts';
 import { findNode, refuseTrashed, visitOf, type NodeRow } from '../drive/nodes.ts';
 import { toNodeId } from '../drive/rights.ts';
-import { during } from '../core/events.ts';
+import { during, emit } from '../core/events.ts';
 import { currentHash } from '../drive/tree.ts';
 import { fileNameOf, xmlOf } from '../invoices/documents.ts';
 import { drawInvoicePdf } from '../invoices/pdf.ts';
 import { findInvoice } from '../invoices/store.ts';
-import { addLink, showLink, stateOf, type LinkRow, type SharedFile } from './links.ts';
+import {
+  addLink,
+  documentNameSql,
+  mayManageLink,
+  showLink,
+  stateOf,
+  type LinkRow,
+  type SharedFile
+} from './links.ts';
 import { mailLink } from './mailing.ts';
 import { receiveDocument } from './receiving.ts';
 import { canBeMarked } from './watermark.ts';
 import './tables.ts';
 
 const { share } = drivePermission;
+
+declare module '../core/events.ts' {
+  interface EventMap {
+    /** Somebody has sent a link by mail. */
+    'share.link-mailed': { linkId: string; email: string; outcome: MailOutcome };
+  }
+}
 
 companyOf(
   'shareLinkId',
@@ -58,7 +68,7 @@ async function findTarget(call: Creation): Promise<Target> {
   if (!body.invoice_id) throw notFound('This invoice');
   const row = findInvoice(db, company.id, body.invoice_id);
   const isXml = body.invoice_artifact === 'xml';
-  const content = isXml ? Buffer.from(xmlOf(db, company, row)) : await drawInvoicePdf(db, company, row);
+  const content = isXml ? Buffer.from(await xmlOf(db, company, row)) : await drawInvoicePdf(db, company, row);
   const name = fileNameOf(row, isXml ? 'xml' : 'pdf');
   const type = isXml ? 'application/xml' : 'application/pdf';
   const files = [{ name, mime_type: type, ...(await storeFile(content)) }];
@@ -99,6 +109,7 @@ handleSlowly(createShareLink, async (call) => {
         password_hash: passwordHash,
         expires_at: new Date(Date.parse(now) + body.expires_in * dayLength).toISOString(),
         max_views: body.max_views,
+        is_handmade: 1,
         created_by: user.id,
         created_at: now
       },
@@ -112,15 +123,13 @@ handleSlowly(createShareLink, async (call) => {
 
 type LinkCall = CallContext & { company: CompanyAccess; caller: Creation['caller'] };
 
-/** Administrators manage all links of the company, others their own. */
-function findLink({ db, company, caller }: LinkCall, id: string) {
+function findLink(call: LinkCall, id: string) {
+  const { db, company } = call;
   const link = db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id AND company_id = :companyId', {
     id,
     companyId: company.id
   });
-  const isOwn = caller.kind === 'person' && link?.created_by === caller.user.id;
-  if (!link || link.withdrawn_at || !(isOwn || company.permissions.includes('*')))
-    throw notFound('This link');
+  if (!link || link.withdrawn_at || !mayManageLink(call, link)) throw notFound('This link');
   return link;
 }
 
@@ -139,6 +148,7 @@ function deliver(call: LinkCall, link: LinkRow, recipients: Recipients, message:
   const { url } = showLink(call, link);
   for (const recipient of recipients) {
     const outcome = mailLink(db, { company, link, url, sender: nameOf(caller), message, recipient, now });
+    emit(db, 'share.link-mailed', { linkId: link.id, email: recipient.email, outcome });
     if (outcome !== 'refused') receiveDocument(call, link, recipient.email, message);
   }
 }
@@ -152,24 +162,14 @@ handle(sendShareLink, (call) => {
   return showLink(call, link);
 });
 
-handle(getShareLink, (call) => {
-  const link = findLink(call, call.params.shareLinkId);
-  return {
-    link: showLink(call, link),
-    deliveries: call.db.all<{ name: string; email: string; sent_at: string }>(
-      'SELECT name, email, sent_at FROM share_deliveries WHERE link_id = :id ORDER BY sent_at DESC',
-      { id: link.id }
-    )
-  };
-});
-
 handle(listShareLinks, (call) => {
   const { db, company, user, query } = call;
   const { page = 1, limit = 50 } = query;
   const wanted = foldText(query.q ?? '');
   const links = db
-    .all<LinkRow>(
-      `SELECT * FROM share_links WHERE company_id = :companyId AND withdrawn_at IS NULL
+    .all<LinkRow & { document_name: string }>(
+      `SELECT *, ${documentNameSql} AS document_name FROM share_links
+       WHERE company_id = :companyId AND withdrawn_at IS NULL
          AND (:userId IS NULL OR created_by = :userId) AND (:nodeId IS NULL OR node_id = :nodeId)
        ORDER BY created_at DESC, id DESC`,
       {
@@ -178,7 +178,7 @@ handle(listShareLinks, (call) => {
         nodeId: query.node_id ? (toNodeId(query.node_id) ?? 0) : null
       }
     )
-    .filter((link) => !wanted || foldText(link.name).includes(wanted));
+    .filter((link) => !wanted || foldText(`${link.name} ${link.document_name}`).includes(wanted));
   return {
     links: links.slice((page - 1) * limit, page * limit).map((link) => showLink(call, link)),
     total: links.length

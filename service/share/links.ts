@@ -1,10 +1,10 @@
 import { randomBytes } from 'node:crypto';
 import { v7 as newId } from 'uuid';
 import type { ShareLink } from '#contract/share.ts';
-import { personSql } from '../core/access.ts';
+import { personSql, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { pageAddress, type CallContext } from '../core/handle.ts';
-import { findPlace } from '../drive/rights.ts';
+import { whereIs } from '../drive/nodes.ts';
 
 export type LinkRow = {
   id: string;
@@ -27,6 +27,8 @@ export type LinkRow = {
   created_by: string | null;
   created_at: string;
   withdrawn_at: string | null;
+  /** Made by a person, and not by a rule in his name. */
+  is_handmade: number;
 };
 
 type NewLink = Pick<LinkRow, 'company_id' | 'name' | 'created_by' | 'created_at'> &
@@ -38,16 +40,31 @@ type NewFile = { name: string; mime_type: string; size: number; hash: string; no
 export function addLink(db: Database, link: NewLink, files: NewFile[] = []) {
   const id = newId();
   db.insert('share_links', { ...link, id, public_id: randomBytes(24).toString('base64url') });
-  for (const [place, file] of files.entries())
-    db.insert('share_link_files', { id: newId(), link_id: id, place, ...file });
+  setFiles(db, id, files);
   return db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id })!;
 }
+
+/** From now on the link shows these. */
+export function setFiles(db: Database, linkId: string, files: NewFile[]) {
+  db.run('DELETE FROM share_link_files WHERE link_id = :linkId', { linkId });
+  // In one go: a folder can bring thousands.
+  db.run(
+    `INSERT INTO share_link_files (id, link_id, place, name, mime_type, size, hash, node_id)
+     SELECT value ->> 'id', :linkId, key, value ->> 'name', value ->> 'mime_type', value ->> 'size', value ->> 'hash',
+       value ->> 'node_id' FROM json_each(:files)`,
+    { linkId, files: JSON.stringify(files.map((file) => ({ id: newId(), ...file }))) }
+  );
+}
+
+/** Whether a link to a file of the drive keeps showing one version of it. */
+export const hasOwnFiles = (db: Database, { id }: LinkRow) =>
+  db.one('SELECT 1 FROM share_link_files WHERE link_id = :id', { id }) !== undefined;
 
 /** A file as it stands behind a link: that of the drive as it is now, others as they were shared. */
 export type SharedFile = { id: string; name: string; mime_type: string; size: number; hash: string };
 
 export function listSharedFiles(db: Database, link: LinkRow): SharedFile[] {
-  if (link.node_id === null) {
+  if (link.node_id === null || hasOwnFiles(db, link)) {
     // Files of the drive are shared as they are there now, and no longer once they are deleted.
     return db
       .all<SharedFile & { node_id: number | null }>(
@@ -69,29 +86,48 @@ export function listSharedFiles(db: Database, link: LinkRow): SharedFile[] {
   );
 }
 
-function isShared(db: Database, nodeId: number) {
-  const place = findPlace(db, nodeId);
-  return place !== undefined && !place.isTrashed;
+const isShared = (db: Database, nodeId: number) => whereIs(db, nodeId)?.isTrashed === false;
+
+function isThere(db: Database, { id, node_id: nodeId }: LinkRow) {
+  if (nodeId !== null) return isShared(db, nodeId);
+  const files = db.all<{ nodeId: number | null }>(
+    'SELECT node_id AS nodeId FROM share_link_files WHERE link_id = :id ORDER BY place',
+    { id }
+  );
+  return files.some((file) => file.nodeId === null || isShared(db, file.nodeId));
 }
 
-export type LinkState = 'open' | 'gone' | 'expired' | 'used-up';
+export type LinkState = 'open' | 'withdrawn' | 'empty' | 'expired' | 'used-up';
 
 /** What lies in the trash is shared no more; it is again when it comes back. */
 export function stateOf(db: Database, link: LinkRow, now: string): LinkState {
-  if (link.withdrawn_at) return 'gone';
-  if (link.node_id !== null && !isShared(db, link.node_id)) return 'gone';
+  if (link.withdrawn_at) return 'withdrawn';
+  if (!isThere(db, link)) return 'empty';
   if (link.expires_at && link.expires_at <= now) return 'expired';
   return link.max_views !== null && link.views >= link.max_views ? 'used-up' : 'open';
 }
+
+/** Administrators manage all links of the company, others their own. */
+export const mayManageLink = (
+  { caller, company }: { caller: Caller; company: CompanyAccess },
+  { created_by: maker }: LinkRow
+) => maker === userIdOf(caller) || company.permissions.includes('*');
+
+/** What the document is called to which a link leads; of several, the first. */
+export const documentNameSql = `coalesce(
+  (SELECT name FROM drive_nodes WHERE id = node_id),
+  (SELECT name FROM share_link_files WHERE link_id = share_links.id ORDER BY place LIMIT 1), share_links.name)`;
 
 export function showLink(
   { db, service, now, headers }: Pick<CallContext, 'db' | 'service' | 'now' | 'headers'>,
   link: LinkRow
 ): ShareLink {
-  const more = db.one<{ created_by_name: string; deliveries: number }>(
-    `SELECT (SELECT ${personSql()} FROM users WHERE id = :userId) AS created_by_name,
-       (SELECT count(*) FROM share_deliveries WHERE link_id = :id) AS deliveries`,
-    { userId: link.created_by, id: link.id }
+  const more = db.one<{ created_by_name: string; document_name: string; deliveries: number }>(
+    `SELECT (SELECT ${personSql()} FROM users WHERE id = created_by) AS created_by_name,
+       ${documentNameSql} AS document_name,
+       (SELECT count(*) FROM share_deliveries WHERE link_id = :id) AS deliveries
+     FROM share_links WHERE id = :id`,
+    { id: link.id }
   )!;
   return {
     id: link.id,
@@ -100,6 +136,7 @@ export function showLink(
     invoice_id: link.invoice_id,
     invoice_artifact: link.invoice_artifact,
     name: link.name,
+    document_name: more.document_name,
     message: link.message,
     allow_download: Boolean(link.allow_download),
     watermark: Boolean(link.watermark),

@@ -63,7 +63,14 @@ export function mailLink(
       .filter(Boolean)
       .join('\n\n')
   });
-  if (outcome === 'sent' || outcome === 'unknown')
-    db.insert('share_deliveries', { link_id: link.id, name, email, sent_at: now });
+  if (outcome === 'sent' || outcome === 'unknown') noteMailed(db, link.id, { name, email }, now);
   return outcome;
 }
+
+/** Keeps who has got a link, by whatever mail. */
+export const noteMailed = (
+  db: Database,
+  linkId: string,
+  { name, email }: { name: string; email: string },
+  now: string
+) => db.insert('share_deliveries', { link_id: linkId, name, email, sent_at: now });

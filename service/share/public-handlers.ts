@@ -2,7 +2,7 @@ import { randomBytes } from 'node:crypto';
 import { getPublicContent, getPublicShare, openPublicShare, type PublicShare } from '#contract/share.ts';
 import { isAccountDelivery } from '#domain/delivery-link.ts';
 import { isPassword } from '../account/passwords.ts';
-import { hashSecret } from '../core/access.ts';
+import { hashSecret, isDisabled } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { FileAnswer, handle, handleSlowly } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
@@ -26,7 +26,9 @@ function findLink(db: Database, publicId: string) {
 /** Whoever has opened it already looks on after the last view was used up. */
 function refuseClosed(db: Database, link: LinkRow, now: string, { isOpened = false } = {}) {
   const state = stateOf(db, link, now);
-  if (state === 'gone') throw new Refusal(404, 'SHARE_NOT_FOUND', 'This link leads nowhere');
+  if (state === 'withdrawn') throw new Refusal(404, 'SHARE_NOT_FOUND', 'This link leads nowhere');
+  if (isDisabled(db, link.company_id)) throw new Refusal(410, 'SHARE_RESTS', 'This link does not work now');
+  if (state === 'empty') throw new Refusal(410, 'SHARE_EMPTY', 'Its files were deleted');
   if (state === 'expired') throw new Refusal(410, 'SHARE_EXPIRED', 'This link has expired');
   if (state === 'used-up' && !isOpened)
     throw new Refusal(410, 'SHARE_USED_UP', 'This link was opened too often');

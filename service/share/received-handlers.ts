@@ -23,8 +23,7 @@ import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { companyOf, FileAnswer, handle, handleSlowly, type Call } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
-import { findNode, findTarget, showNode, visitOf } from '../drive/nodes.ts';
-import { findPlace } from '../drive/rights.ts';
+import { findNode, findTarget, nameFor, showNode, visitOf, wayTo, whereIs } from '../drive/nodes.ts';
 import { readFile } from '../drive/texts.ts';
 import { settleNotifications } from '../notifications/notify.ts';
 import { stateOf, type LinkRow } from './links.ts';
@@ -65,7 +64,7 @@ const linkOf = (db: Database, { link_id: id }: ReceivedRow) =>
 /** Until its sender takes it back, or his link has run out. */
 function isOpen(db: Database, row: ReceivedRow, now: string) {
   const link = linkOf(db, row);
-  return !link || !['gone', 'expired'].includes(stateOf(db, link, now));
+  return !link || !['withdrawn', 'empty', 'expired'].includes(stateOf(db, link, now));
 }
 
 const show = (db: Database, row: ShownRow, now: string): ReceivedShare => {
@@ -249,7 +248,8 @@ handle(saveReceivedShare, (call) => {
 
 // ---- Rules
 
-function showRule(db: Database, rule: RuleRow): ReceivedShareRule {
+function showRule(reader: Parameters<typeof visitOf>[0], rule: RuleRow): ReceivedShareRule {
+  const { db } = reader;
   const named = (table: 'companies' | 'users', id: string | null) => {
     const name = table === 'companies' ? 'name' : personSql();
     return id
@@ -258,8 +258,11 @@ function showRule(db: Database, rule: RuleRow): ReceivedShareRule {
         }) ?? null)
       : null;
   };
-  const place = findPlace(db, rule.parent_node_id);
-  const folders = place?.path.slice(0, -1).reverse() ?? [];
+  const visit = visitOf(reader);
+  const place = visit.viewer.rightsOn(rule.parent_node_id);
+  // Of a folder that he may not see, the caller learns neither its name nor where it lies.
+  const name = nameFor(visit, rule.parent_node_id);
+  const way = place ? wayTo(visit, place).filter(({ parent_id: parentId }) => parentId !== null) : [];
   return {
     id: rule.id,
     name: rule.name,
@@ -274,11 +277,11 @@ function showRule(db: Database, rule: RuleRow): ReceivedShareRule {
     source_company: named('companies', rule.source_company_id),
     shared_by: named('users', rule.shared_by_id),
     company: named('companies', rule.company_id)!,
-    workspace: { id: String(place?.workspace.id ?? 0), name: place?.workspace.name ?? '' },
+    workspace: { id: String(place?.workspace.id ?? 0), name: (name && place?.workspace.name) || '' },
     folder: {
       id: String(rule.parent_node_id),
-      name: place?.path[0]!.name ?? '',
-      path: folders.map(({ name }) => name).join(' / ')
+      name,
+      path: way.map((folder) => folder.name).join(' / ')
     }
   };
 }
@@ -290,7 +293,7 @@ handle(listReceivedRules, (call) =>
        ORDER BY company_id, priority, id`,
       { companies: companiesOf(call, call.query.company_id) }
     )
-    .map((rule) => showRule(call.db, rule))
+    .map((rule) => showRule(call, rule))
 );
 
 type RuleCall = Call<typeof createReceivedRule> | Call<typeof updateReceivedRule>;
@@ -336,7 +339,7 @@ handle(createReceivedRule, (call) => {
   )!;
   const priority = body.priority ?? last + 1;
   db.insert('received_rules', { id, ...readRule(call), priority, created_by: user.id, created_at: now });
-  return showRule(db, findRule(db, id));
+  return showRule(call, findRule(db, id));
 });
 
 handle(updateReceivedRule, (call) => {
@@ -346,12 +349,12 @@ handle(updateReceivedRule, (call) => {
   // From now on it files with the rights of whoever has checked it last.
   const changes = { ...readRule(call), priority, created_by: user.id };
   db.updateVersion('received_rules', rule.id, body.version ?? rule.version, changes);
-  return showRule(db, findRule(db, rule.id));
+  return showRule(call, findRule(db, rule.id));
 });
 
 handle(deleteReceivedRule, (call) => {
   const rule = findRule(call.db, call.params.receivedRuleId);
-  const place = findPlace(call.db, rule.parent_node_id);
+  const place = whereIs(call.db, rule.parent_node_id);
   // Whoever could have made it may end it; where its folder is gone, anybody.
   if (place && !place.isTrashed) findNode(visitOf(call), rule.parent_node_id, write);
   call.db.run('DELETE FROM received_rules WHERE id = :id', { id: rule.id });

@@ -1,7 +1,7 @@
 import { v7 as newId } from 'uuid';
 import { foldText } from '#domain/search-text.ts';
 import { ownersOf } from '../account/password-links.ts';
-import { inNameOf, nameOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { actAs, holdsAny, nameOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import type { CallContext } from '../core/handle.ts';
@@ -158,23 +158,37 @@ export type RuleRow = {
   version: number;
 };
 
-/** The first rule that fits files it, if whoever made the rule may still write there. A rule without a condition fits nothing. */
+/**
+ * The first rule that fits files it, if whoever made the rule may still see what the company receives, and write there. A
+ * rule without a condition fits nothing.
+ */
 function fileByRules(db: Database, received: ReceivedRow) {
-  const rule = db.one<RuleRow>(
+  if (!received.can_store_copy) return;
+  const now = received.shared_at;
+  const rules = db.all<RuleRow>(
     `SELECT * FROM received_rules
      WHERE company_id = :companyId AND is_active
-       AND created_by IN (SELECT id FROM users WHERE disabled_at IS NULL)
        AND (source_company_id IS NOT NULL OR shared_by_id IS NOT NULL)
        AND (source_company_id IS NULL OR source_company_id = :source) AND (shared_by_id IS NULL OR shared_by_id = :person)
-     ORDER BY priority, id LIMIT 1`,
+     ORDER BY priority, id`,
     { companyId: received.company_id, source: received.source_company_id, person: received.shared_by }
   );
-  if (!rule || !received.can_store_copy) return;
-  const visit = visitOf({ db, caller: inNameOf(db, rule.created_by)!, now: received.shared_at });
-  try {
-    saveReceived(visit, received, rule.parent_node_id);
-  } catch (error) {
-    // The folder is gone or closed: the document stays among the received ones, where it is seen.
-    if (!(error instanceof Refusal)) throw error;
+  for (const rule of rules) {
+    const maker = actAs(db, rule, now);
+    if (maker === 'rests') return;
+    if (!maker || !holdsAny(maker.company.permissions, ['archive-document'])) {
+      // It must not seem to be on. Whoever switches it on again answers for it.
+      db.run('UPDATE received_rules SET is_active = 0, version = version + 1 WHERE id = :id', {
+        id: rule.id
+      });
+      continue;
+    }
+    try {
+      saveReceived(visitOf({ db, caller: maker.caller, now }), received, rule.parent_node_id);
+    } catch (error) {
+      // The folder is gone or closed: the document stays among the received ones, where it is seen.
+      if (!(error instanceof Refusal)) throw error;
+    }
+    return;
   }
 }

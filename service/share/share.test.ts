@@ -23,6 +23,7 @@ import {
   listFolderShares,
   mountSharedFolder,
   shareFolder,
+  suggestFolderRecipients,
   withdrawFolderShare
 } from '#contract/share-folders.ts';
 import {
@@ -64,6 +65,7 @@ const makeLink = async (person: Person, nodeId: string, more: object = {}) =>
 
 type Public = {
   status: number;
+  headers: Headers;
   body: { code?: string; pass: string; share: { document_name: string } | null };
 };
 const publicPath = ({ url }: ShareLink) => `/share/public/${url.split('/').at(-1)}`;
@@ -114,7 +116,14 @@ test('a link opens as often and as long as its sender wants', async () => {
   expect((await look(link, `/content?pass=${pass}`)).body.code).toBe('PASS_REQUIRED');
   expect((await open(link, undefined, pass)).body.share).toMatchObject({ document_name: 'Ponuda.txt' });
   await owner.call(deleteDriveNode, { params: { nodeId: file.id } });
-  expect((await open(link)).body.code).toBe('SHARE_NOT_FOUND');
+  expect((await open(link)).body.code).toBe('SHARE_EMPTY');
+  // Browsers keep what is gone, unless they are told that it may come back.
+  expect((await look(link)).headers.get('cache-control')).toBe('no-store');
+  const setDisabled = (at: string | null) =>
+    running.db().run('UPDATE companies SET disabled_at = :at WHERE id = :id', { at, id: owner.companyId });
+  setDisabled('2027-01-01');
+  expect((await open(link)).body.code).toBe('SHARE_RESTS');
+  setDisabled(null);
   await owner.call(restoreDriveNode, { params: { nodeId: file.id } });
   expect((await open(link)).status).toBe(200);
   running
@@ -283,6 +292,41 @@ test('what is sent to an address waits for nobody who has only registered with i
   expect(await offer()).toMatchObject({ target_company: { id: companyId } });
 });
 
+test('a folder is proposed to the accountant by an address that can receive it', async () => {
+  const owner = await milica();
+  const [accountant] = await owner.call(suggestFolderRecipients);
+  expect(accountant).toMatchObject({ name: 'Ana Kovač' });
+  const { node } = await owner.call(createDriveFolder, {
+    params: { nodeId: (await rootOf(owner)).root_node_id },
+    body: { name: 'Za knjigovođu' }
+  });
+  expect(
+    await owner.call(shareFolder, { body: { node_id: node.id, email: accountant!.email, allow_mask: 1 } })
+  ).toMatchObject({ target_company: { name: accountant!.company } });
+});
+
+test('an offered folder is neither seen nor placed by a colleague of its recipient', async () => {
+  const [owner, recipient] = [await milica(), await jelena()];
+  const colleague = await running.person('vrsac.nabavka', 'Vršac');
+  const { node: folder } = await owner.call(createDriveFolder, {
+    params: { nodeId: (await rootOf(owner)).root_node_id },
+    body: { name: 'Ponuda za prodaju' }
+  });
+  const { share_id: folderShareId } = await owner.call(shareFolder, {
+    body: { node_id: folder.id, email: jelenasAddress, allow_mask: 3 }
+  });
+  const isSeenBy = async ({ call }: Person) =>
+    (await call(listFolderShares, { query: { direction: 'offered' } })).some(
+      (share) => share.share_id === folderShareId
+    );
+  const place = ({ call, companyId }: Person) =>
+    call(mountSharedFolder, { params: { folderShareId }, body: { company_id: companyId } });
+
+  expect(await Promise.all([recipient, colleague].map(isSeenBy))).toEqual([true, false]);
+  expect(await place(colleague)).toMatchObject({ code: 'NOT_FOUND' });
+  expect(await place(recipient)).toMatchObject({ share: { mounted: true } });
+});
+
 test('companies part again without losing a file', async () => {
   const { owner, guest, folder, mount, params } = await shareWithJelena('Rastanak', 3);
   const { node: file } = (await upload(guest, folder.id, 'Ostaje.txt')).body;
@@ -424,4 +468,32 @@ test('a mailed document arrives at the other company, is announced once and file
   });
   await guest.call(announceReceivedShares, { body: { through: summary.announcement_through } });
   expect(await guest.call(getReceivedSummary)).toMatchObject({ announcement_count: 0, new_count: 4 });
+
+  // Who may no longer see what the company receives gets none of it by his rule.
+  await guest.call(updateReceivedRule, {
+    params: { receivedRuleId: id },
+    body: { ...rule, source_company_id: owner.companyId }
+  });
+  const setRights = (permissions: string) =>
+    running
+      .db()
+      .run(
+        'UPDATE members SET permissions = :permissions WHERE company_id = :companyId AND user_id = :userId',
+        {
+          permissions,
+          companyId: guest.companyId,
+          userId: running.db().one<{ id: string }>("SELECT id FROM users WHERE username = 'vrsac.prodaja'")!
+            .id
+        }
+      );
+  setRights('[]');
+  await makeLink(owner, file.id, { recipients, message: 'Poverljivo' });
+  setRights('["archive-document"]');
+  expect((await guest.call(listReceivedShares)).items[0]).toMatchObject({
+    message: 'Poverljivo',
+    saved_node_id: null
+  });
+  expect((await guest.call(listReceivedRules)).find((one) => one.id === id)).toMatchObject({
+    is_active: false
+  });
 });

@@ -99,3 +99,15 @@ defineStep(
   `ALTER TABLE share_link_files ADD COLUMN node_id INTEGER;
    CREATE INDEX share_link_files_by_node ON share_link_files (node_id) WHERE node_id IS NOT NULL`
 );
+
+defineStep(
+  '2027-01-01 share: links that people make are told from those of rules',
+  `ALTER TABLE share_links ADD COLUMN is_handmade INTEGER NOT NULL DEFAULT 0;
+   UPDATE share_links SET is_handmade = 1
+   WHERE name <> 'Velmora account delivery' AND id NOT IN (SELECT link_id FROM share_workflow_logs WHERE link_id IS NOT NULL)`
+);
+
+defineStep(
+  '2027-01-02 share: links are found by their invoice',
+  'CREATE INDEX share_links_by_invoice ON share_links (invoice_id) WHERE invoice_id IS NOT NULL'
+);

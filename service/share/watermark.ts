@@ -33,7 +33,7 @@ export function markedFile(service: Service, { hash, mime_type: type }: Source, 
   return work;
 
   async function make() {
-    const bytes = await mark({ bytes: await buffer(service.files.read(hash)), type, text });
+    const bytes = await mark(async () => ({ bytes: await buffer(service.files.read(hash)), type, text }));
     return service.files.storeDuring(async (store) => {
       const marked = await store(bytes);
       service.db.transaction(() => {

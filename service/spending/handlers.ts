@@ -7,52 +7,23 @@ import { holds, sellerOf, spentOf } from './tables.ts';
 
 type Period = { companyId: string; from: string; to: string };
 type Sum = { currency: string; name: string; amount: number; count: number };
-type Share = 'category' | 'month' | 'vendor';
 
-const daySums = (name: string) => `
-  SELECT currency, ${name} AS name, SUM(${spentOf('payable')}) AS amount, SUM(count) AS count FROM invoice_days
-  WHERE company_id = :companyId AND ${holds()} AND invoice_date >= :from AND invoice_date < :to GROUP BY 1, 2`;
+const invoiceSums = (db: Database, period: Period, name: string) =>
+  db.all<Sum>(
+    `SELECT currency, ${name} AS name, SUM(${spentOf('payable')}) AS amount, SUM(count) AS count FROM invoice_days
+     WHERE company_id = :companyId AND ${holds()} AND invoice_date >= :from AND invoice_date < :to GROUP BY 1, 2`,
+    period
+  );
 
-function invoiceSums(db: Database, period: Period, share: Share) {
-  if (share !== 'vendor')
-    return db.all<Sum>(
-      daySums(share === 'month' ? 'substr(invoice_date, 1, 7)' : 'expense_category'),
-      period
-    );
+/** What each currency comes to by category or month, the most expensive first. */
+function readSums(db: Database, period: Period, share: 'category' | 'month') {
   const { companyId, from, to } = period;
-  const { sql, values } = readPeriod(
-    { date_from: from, date_to: to },
-    {
-      kept: 'SELECT currency, seller, amount, count FROM seller_sums WHERE company_id = :companyId',
-      single: `SELECT currency, ${sellerOf()} AS seller, ${spentOf('total_to_pay')} AS amount, 1 AS count FROM invoices
-        WHERE company_id = :companyId AND ${holds()}`,
-      day: 'invoice_date'
-    }
-  );
-  return db.all<Sum>(
-    `SELECT currency, seller AS name, SUM(amount) AS amount, SUM(count) AS count FROM (${sql}) GROUP BY 1, 2`,
-    { companyId, ...values }
-  );
-}
-
-function receiptSums(db: Database, { companyId, from, to }: Period, share: Share): Sum[] {
-  const period = { date_from: from, date_to: to };
-  const sums = sumsBy(db, companyId, share === 'vendor' ? 'vendor_tin' : share, period).map(
-    ({ gross, ...sum }) => ({ ...sum, amount: gross })
-  );
-  if (share !== 'vendor' || sums.every(({ name }) => name)) return sums;
-  const unnumbered = db.all<Sum>(
-    `SELECT currency, vendor_name AS name, SUM(total_amount) AS amount, COUNT(*) AS count FROM fiscal_receipts
-     WHERE company_id = :companyId AND vendor_tin = '' AND issued_on >= :from AND issued_on < :to GROUP BY 1, 2`,
-    { companyId, from, to }
-  );
-  return [...sums.filter(({ name }) => name), ...unnumbered];
-}
-
-/** What each currency comes to by one share, the most expensive first. */
-function readSums(db: Database, period: Period, share: Share) {
+  const receipts = sumsBy(db, companyId, share, { date_from: from, date_to: to });
   const sums = new Map<string, Sum>();
-  for (const sum of [...invoiceSums(db, period, share), ...receiptSums(db, period, share)]) {
+  for (const sum of [
+    ...invoiceSums(db, period, share === 'month' ? 'substr(invoice_date, 1, 7)' : 'expense_category'),
+    ...receipts.map(({ gross, ...receipt }) => ({ ...receipt, amount: gross }))
+  ]) {
     const known = sums.get(`${sum.currency} ${sum.name}`);
     if (known) Object.assign(known, { amount: known.amount + sum.amount, count: known.count + sum.count });
     else sums.set(`${sum.currency} ${sum.name}`, { ...sum });
@@ -61,23 +32,59 @@ function readSums(db: Database, period: Period, share: Share) {
   return Map.groupBy(sorted, ({ currency }) => currency);
 }
 
+/** There can be thousands of sellers, so only those that are shown leave the database. */
+function readSellers(db: Database, { companyId, from, to }: Period) {
+  const period = { date_from: from, date_to: to };
+  const invoices = readPeriod(period, {
+    kept: 'SELECT currency, seller AS name, amount FROM seller_sums WHERE company_id = :companyId',
+    single: `SELECT currency, ${sellerOf()} AS name, ${spentOf('total_to_pay')} AS amount FROM invoices
+      WHERE company_id = :companyId AND ${holds()}`,
+    day: 'invoice_date'
+  });
+  // Both name the same days.
+  const receipts = readPeriod(period, {
+    kept: `SELECT currency, name, gross FROM fiscal_receipt_sums
+      WHERE company_id = :companyId AND share = 'vendor_tin' AND name <> ''`,
+    single: `SELECT currency, vendor_tin, total_amount FROM fiscal_receipts
+      WHERE company_id = :companyId AND vendor_tin <> ''`,
+    day: 'issued_on'
+  });
+  const sql = `${invoices.sql} UNION ALL ${receipts.sql} UNION ALL
+    SELECT currency, vendor_name, total_amount FROM fiscal_receipts
+    WHERE company_id = :companyId AND vendor_tin = '' AND issued_on >= :from AND issued_on < :to`;
+  const values = { companyId, from, to, ...invoices.values };
+  const counts = db.all<{ currency: string; count: number }>(
+    `SELECT currency, COUNT(DISTINCT name) AS count FROM (${sql}) GROUP BY currency`,
+    values
+  );
+  return new Map(
+    counts.map(({ currency, count }) => {
+      const first = db.all<{ name: string; amount: number }>(
+        `SELECT name, SUM(amount) AS amount FROM (${sql}) WHERE currency = :currency
+         GROUP BY name ORDER BY amount DESC, name LIMIT ${listedVendors}`,
+        { ...values, currency }
+      );
+      return [currency, { count, first }];
+    })
+  );
+}
+
 const listedVendors = 6;
 
 handle(getSpending, ({ db, company, query }) => {
   const period = { companyId: company.id, from: query.date_from, to: query.date_to };
-  const [categories, months, vendors] = (['category', 'month', 'vendor'] as const).map((share) =>
-    readSums(db, period, share)
-  ) as [Map<string, Sum[]>, Map<string, Sum[]>, Map<string, Sum[]>];
-  return [...categories]
+  const months = readSums(db, period, 'month');
+  const sellers = readSellers(db, period);
+  return [...readSums(db, period, 'category')]
     .map(([currency, own]): CurrencySpending => ({
       currency,
       total: money(own.reduce((sum, { amount }) => sum + amount, 0)),
       count: own.reduce((sum, { count }) => sum + count, 0),
-      vendor_count: vendors.get(currency)!.length,
-      vendor_breakdown: vendors
-        .get(currency)!
-        .slice(0, listedVendors)
-        .map(({ name, amount }) => ({ vendor_name: nameOf(db, company.id, name), amount: money(amount) })),
+      vendor_count: sellers.get(currency)!.count,
+      vendor_breakdown: sellers.get(currency)!.first.map(({ name, amount }) => ({
+        vendor_name: nameOf(db, company.id, name),
+        amount: money(amount)
+      })),
       category_breakdown: own.map(({ name, amount }) => ({ category: name, amount: money(amount) })),
       months: months
         .get(currency)!

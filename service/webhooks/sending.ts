@@ -19,6 +19,8 @@ declare module '../core/events.ts' {
 const job = 'WEBHOOK';
 const patience = 10_000;
 const daysOfFailures = 3;
+/** In seconds after the event. */
+const lastTry = growingPauses.reduce<number>((sum, pause) => sum + pause, 0);
 const later = (now: string, seconds: number) => new Date(Date.parse(now) + seconds * 1000).toISOString();
 
 /** Each address has its own line: one that never answers holds up nobody else. */
@@ -31,7 +33,13 @@ export function deliverSoon(
   startJob(db, job, { companyId }, { webhookId: id }, { line: id, unlessWaiting: true, at });
 }
 
-const findDue = (db: Database, webhookId: string) =>
+/** Of all whose time has come the first event, so that they arrive in their order; else the one that is next. */
+const findNext = (db: Database, webhookId: string, now: string) =>
+  db.one<DeliveryRow>(
+    `SELECT * FROM webhook_deliveries
+     WHERE webhook_id = :webhookId AND next_attempt_at IS NOT NULL AND +next_attempt_at <= :now ORDER BY id LIMIT 1`,
+    { webhookId, now }
+  ) ??
   db.one<DeliveryRow>(
     `SELECT * FROM webhook_deliveries WHERE webhook_id = :webhookId AND next_attempt_at IS NOT NULL
      ORDER BY next_attempt_at, id LIMIT 1`,
@@ -45,9 +53,9 @@ defineJob<{ webhookId: string }>(
     const { db } = service;
     for (;;) {
       const webhook = findWebhook(db, webhookId);
-      const next = webhook?.is_active ? findDue(db, webhookId) : undefined;
-      if (!webhook || !next || running.stopped) return;
       const now = new Date().toISOString();
+      const next = webhook?.is_active ? findNext(db, webhookId, now) : undefined;
+      if (!webhook || !next || running.stopped) return;
       const at = [next.next_attempt_at!, webhook.resting_until ?? ''].sort().at(-1)!;
       if (at > now) return deliverSoon(db, webhook, at);
       await deliver(service, webhook, next, now);
@@ -104,7 +112,13 @@ function keepOutcome(
   if (!webhook) return;
   const { response_status: status } = attempt;
   const isDelivered = status !== null && status >= 200 && status < 300;
-  const pause = growingPauses[delivery.attempt_count];
+  // It is there, though it may not want this one.
+  const isThere = status !== null && status < 500 && status !== 429;
+  // One failure may be this event's own. After two in a row all wait, to go on in their order.
+  const rest =
+    isThere || webhook.failures === 0 ? undefined : growingPauses[Math.min(webhook.failures, 4) - 1];
+  const isLate = later(delivery.created_at, lastTry) < now;
+  const pause = rest ? !isLate && rest : growingPauses[delivery.attempt_count];
   db.insert('webhook_attempts', { delivery_id: delivery.id, at: start, ...attempt });
   db.update('webhook_deliveries', delivery.id, {
     status: isDelivered ? 'delivered' : pause ? 'retrying' : 'failed',
@@ -115,8 +129,7 @@ function keepOutcome(
     ...(isDelivered && { delivered_at: now }),
     next_attempt_at: isDelivered || !pause ? null : later(now, pause)
   });
-  if (isDelivered || (status !== null && status < 500 && status !== 429)) {
-    // It is there, though it may not want this one.
+  if (isThere) {
     db.update('webhooks', id, {
       failures: 0,
       failing_since: null,
@@ -136,11 +149,10 @@ function keepOutcome(
     emit(db, 'webhook.given-up', { companyId, webhookId: id, url });
     return;
   }
-  const rest = growingPauses[Math.min(webhook.failures, 3)]!;
   db.update('webhooks', id, {
     failures: webhook.failures + 1,
     failing_since: since,
-    resting_until: later(now, rest)
+    resting_until: rest ? later(now, rest) : null
   });
 }
 

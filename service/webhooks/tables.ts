@@ -40,3 +40,9 @@ defineStep('2027-01-02 webhooks: passwords in addresses are sealed', (db) => {
       ...sealAddress(db, url)
     });
 });
+
+defineStep(
+  '2027-01-03 webhooks: what waits goes out in its order',
+  `CREATE INDEX webhook_deliveries_in_order ON webhook_deliveries (webhook_id, id, next_attempt_at)
+     WHERE next_attempt_at IS NOT NULL`
+);

@@ -115,6 +115,38 @@ test('each address hears of what it asked for, signed, and a silent one holds up
   );
 });
 
+test('after an outage all goes out in its order, and an event that fails alone holds up no other', async () => {
+  const { call, companyId } = await person('milica.saric', 'Sava');
+  const { id: caseId } = db().one<{ id: string }>('SELECT id FROM ap_cases LIMIT 1')!;
+  await call(createWebhook, { body: formOf('/away') });
+  const happen = () => db().transaction(() => emit(db(), 'payable.submitted', { companyId, caseId }));
+  const mine = "webhook_id = (SELECT id FROM webhooks WHERE url LIKE '%/away')";
+  const at = (path: string) =>
+    received.filter((notice) => notice.path === path).map(({ headers }) => String(headers['webhook-id']));
+  answers['/away'] = 503;
+  happen();
+  await soon(() => expect(at('/away')).toHaveLength(1));
+  happen();
+  // Two that fail after each other mean that nobody is there.
+  await soon(() => expect(at('/away')).toHaveLength(2));
+  happen();
+  const order = db()
+    .all<{ id: string }>(`SELECT id FROM webhook_deliveries WHERE ${mine} ORDER BY created_at, id`)
+    .map(({ id }) => id);
+  expect(order).toHaveLength(3);
+  answers['/away'] = 200;
+  // As after its rest, in a new job.
+  db().run("UPDATE webhooks SET resting_until = NULL WHERE url LIKE '%/away'");
+  db().run(
+    `UPDATE webhook_deliveries SET next_attempt_at = created_at WHERE status = 'retrying' AND ${mine}`
+  );
+  db().run("DELETE FROM jobs WHERE type = 'WEBHOOK' AND status = 'queued'");
+  happen();
+  await soon(() => expect(at('/away')).toHaveLength(6));
+  expect(at('/away').slice(2, 5)).toEqual(order);
+  db().run("DELETE FROM webhooks WHERE url LIKE '%/away'");
+});
+
 test('a password in an address is known to its receiver alone', async () => {
   const { call } = await person('milica.saric', 'Sava');
   const url = `http://prodavnica:tajna@${host}/takes?kljuc=tajni`;

@@ -1,4 +1,4 @@
-import { mostListed } from '#contract/archive-books.ts';
+import { mostEntriesListed } from '#contract/archive-books.ts';
 import { mostRegistryEntries } from '#contract/registry-book.ts';
 import type { Database } from '#service/core/database.ts';
 import { startTemporaryService } from '#service/temporary.ts';
@@ -52,7 +52,7 @@ export async function measure(): Promise<Figure[]> {
     const figures = [
       await timed('archive book with 20,000 entries', 60, items),
       await timed('a search in it', 60, `${items}?search=putni%2019`),
-      await timed('a piece of it for an export', 300, `${items}?per_page=${mostListed}`),
+      await timed('a piece of it for an export', 300, `${items}?per_page=${mostEntriesListed}`),
       await timed('the list of books beside it', 150, `/company/${id}/arhivska-knjiga`)
     ];
 
@@ -135,7 +135,7 @@ function fillRegistry(db: Database, companyId: string) {
   );
 }
 
-function fillArchive(db: Database, companyId: string, types: { id: string }[]) {
+export function fillArchive(db: Database, companyId: string, types: { id: string }[]) {
   const { node_id: nodeId } = db.one<{ node_id: number }>('SELECT node_id FROM archive_documents LIMIT 1')!;
   db.run(
     `${numbers} INSERT INTO archive_documents (id, company_id, node_id, name, search_name, original_name, type_id, date,

@@ -59,7 +59,8 @@ export async function measure(): Promise<Figure[]> {
 
     const other = db.one<{ id: string }>("SELECT id FROM email_inboxes WHERE email LIKE 'racuni@%'")!;
     let isDone = false;
-    const fetching = syncMailbox(db, findInbox(db, other.id)!, fullMailbox(), {
+    const fetching = syncMailbox(db, findInbox(db, other.id)!, {
+      mailbox: fullMailbox(),
       stopped: () => isDone
     });
     const times: number[] = [];
@@ -186,6 +187,7 @@ function fullMailbox(): Mailbox {
         has: () => Promise.resolve(false),
         add: () => Promise.resolve()
       }),
+    isOpen: async () => true,
     close: () => {}
   };
 }

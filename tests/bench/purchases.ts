@@ -32,6 +32,7 @@ export async function measure(): Promise<Figure[]> {
       'readiness of payables': `/company/${id}/ap/readiness`,
       'partners by their ids': `/company/${id}/partners/search?limit=50&ids=${someIds}`,
       'search for a partner': `/company/${id}/partners/search?search=metal%2077`,
+      'a dispatch advice': '/document/despatch-advice/otpremnica/copy-50000',
       'spending of a year': `/company/${id}/spending?date_from=2025-01-01&date_to=2026-01-01`
     };
     const headers = { ...(await signIn(address, 'milica.saric')), company_id: id };
@@ -89,6 +90,14 @@ function fillUp(db: Database, companyId: string) {
        200000000 + n % 3000, 1000 + n, 1200 + n, 'RSD', day, 'u-' || n || ' ' || lower(name) || ' ' || (200000000 + n % 3000)
      FROM (SELECT n, date('now', '-' || (n / 92) || ' days') AS day,
              iif(n % 7 = 0, 'Metal ', 'Dobavljač ') || (n % 3000) AS name FROM numbers)`,
+    values
+  );
+  db.run(
+    `${numbers} INSERT INTO despatch_advices (id, company_id, number, doc_kind, direction, status, issue_date, partner_name,
+       partner_pib, content, search_text, created_at)
+     SELECT 'copy-' || n, :companyId, 'O-' || n, 'DESPATCH', 'IN', 'Fulfilled', day, 'Dobavljač', 200000000 + n % 3000,
+       '{"items":[]}', 'o-' || n, day
+     FROM (SELECT n, date('now', '-' || (n / 92) || ' days') AS day FROM numbers)`,
     values
   );
   db.run(

@@ -1,4 +1,3 @@
-import { expect } from 'vitest';
 import { findBarriers } from '#tests/barriers.ts';
 import { walk } from '#tests/walk.ts';
 
@@ -44,7 +43,7 @@ const entrance = ['/login', '/reset-password', '/set-password?token=old', '/invi
 
 walk.concurrent.for(pages)(
   '%s has no barriers',
-  async ([address, opener, entry, user = 'nikola.djukic'], { open }) => {
+  async ([address, opener, entry, user = 'nikola.djukic'], { open, expect }) => {
     const page = await open(address, { user, theme: 'system' });
     await page.getByRole('heading', { level: 1 }).waitFor();
     await page.waitForLoadState('networkidle');
@@ -58,7 +57,7 @@ walk.concurrent.for(pages)(
   }
 );
 
-walk.concurrent.for(entrance)('%s has no barriers', async (address, { open }) => {
+walk.concurrent.for(entrance)('%s has no barriers', async (address, { open, expect }) => {
   const page = await open(address, { theme: 'system' });
   await page.getByRole('heading', { level: 1 }).waitFor();
   expect(await findBarriers(page)).toEqual([]);

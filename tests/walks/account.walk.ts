@@ -150,6 +150,7 @@ walk('an authenticator app is set up, asked for, and replaced by a recovery code
   await page.waitForURL(companyPage);
   await page.goto('/rs/company/security');
   await page.getByRole('button', { name: 'Dodaj aplikaciju za potvrdu' }).click();
+  await page.getByRole('dialog').getByLabel('Lozinka').fill('velmora2026');
   await page.getByRole('button', { name: 'Počni' }).click();
   await page.getByAltText('QR Code').waitFor();
   const secret = (await page.locator('code').innerText()).replaceAll(' ', '');

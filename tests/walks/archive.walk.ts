@@ -68,7 +68,7 @@ walk('a book is written, corrected, exported and handed over', async ({ open }) 
   await page.getByRole('option', { name: '5 godina' }).click();
   await dialog(page).getByLabel('Količina').fill('3');
   await dialog(page).getByRole('button', { name: 'Dodaj', exact: true }).click();
-  await page.getByRole('cell', { name: 'Dnevnik n' }).waitFor();
+  await page.getByRole('cell', { name: 'Dnevnik n', exact: true }).waitFor();
 
   // What was scanned in a hurry comes first.
   await page.locator('#content').getByRole('link', { name: 'Arhivska knjiga' }).click();
@@ -94,7 +94,7 @@ walk('a book is written, corrected, exported and handed over', async ({ open }) 
   await dialog(page).getByText('Bez klasifikacione oznake').waitFor();
   await dialog(page).getByLabel('Klasifikaciona oznaka').fill('IX-1');
   await dialog(page).getByRole('button', { name: 'Sačuvaj', exact: true }).click();
-  await page.getByRole('cell', { name: 'Dnevnik n' }).waitFor({ state: 'detached' });
+  await page.getByRole('cell', { name: 'Dnevnik n', exact: true }).waitFor({ state: 'detached' });
 
   await page.locator('#content').getByRole('link', { name: 'Arhivska knjiga' }).click();
   const download = page.waitForEvent('download');
@@ -112,7 +112,10 @@ walk('what has expired is disposed of on record', async ({ open }) => {
   await openSettings(page, 'Izlučivanje');
   await page.getByRole('button', { name: 'Izluči isteklo' }).click();
   await dialog(page).getByText('Proverite uslov').waitFor();
-  await dialog(page).getByRole('checkbox', { name: 'Dokumentacija viljuškara' }).uncheck();
+  // Whether it is met, only a person knows.
+  expect(await dialog(page).getByRole('checkbox', { name: 'Dokumentacija viljuškara' }).isChecked()).toBe(
+    false
+  );
   await dialog(page).getByRole('button', { name: 'Dalje' }).click();
   await dialog(page).getByRole('button', { name: 'Izluči 3 stavke' }).click();
   await dialog(page).getByText('Popunite označena polja').waitFor();

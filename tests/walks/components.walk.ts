@@ -36,7 +36,10 @@ walk.for([
 walk('no barriers in the cards of narrow tables, nested rows included', async ({ open }) => {
   const page = await open(gallery, { theme: 'system' });
   await page.setViewportSize({ width: 390, height: 900 });
-  await page.getByRole('button', { name: 'Detalji', exact: true }).click();
+  await page
+    .getByRole('button', { name: /^Detalji / })
+    .first()
+    .click();
   await page.getByText('Hidraulična presa HP 60').waitFor();
   await page
     .locator('main > section')

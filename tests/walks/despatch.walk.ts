@@ -144,6 +144,8 @@ walk('what was written once is used again', async ({ open }) => {
   await page.waitForURL('**/otpremnice/edit/**');
 
   await page.goto('/company/otpremnice/add');
+  // The next one stands there by then, or it would come between choosing the old text and writing the new.
+  await page.getByText('Sledeći po redu').waitFor();
   await page.getByRole('textbox', { name: 'Broj', exact: true }).fill('77');
   await button(page, 'Šabloni').click();
   await button(page, 'Nedeljna isporuka').click();

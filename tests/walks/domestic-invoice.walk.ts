@@ -14,7 +14,7 @@ async function openForm(open: Open, type = '380', company = 'Sava Oprema d.o.o.'
   return page;
 }
 
-const numberOf = (page: Page) => page.getByLabel('Broj fakture').first().inputValue();
+const numberOf = (page: Page) => page.getByLabel(/^Broj/).first().inputValue();
 const next = (number: string) =>
   number.replace(/\d+$/, (count) => String(Number(count) + 1).padStart(count.length, '0'));
 
@@ -48,7 +48,7 @@ walk('an impatient double Ctrl+Enter writes one invoice', async ({ open }) => {
 
   await chooseBuyer(page, 'Vršac Metal');
   await page.getByRole('combobox', { name: 'Naziv' }).and(page.locator(':focus')).waitFor();
-  await page.getByText('Prima e-fakture').waitFor();
+  await page.getByText('Može da primi e-fakturu').waitFor();
   await typeLine(page, 'Ulje', '4');
   await page.getByLabel('Popust 1').fill('10');
   await page.getByText('54.000,00 RSD').waitFor();
@@ -95,7 +95,7 @@ walk.for(['4', '5'])(
     const page = await openForm(open);
     const number = await numberOf(page);
     await chooseBuyer(page, 'Vršac Metal');
-    await page.getByText('Prima e-fakture').waitFor();
+    await page.getByText('Može da primi e-fakturu').waitFor();
     await typeLine(page, 'Ulje', '4');
     await sendInVain(page, (route) => route.abort());
     await sendInVain(page, loseAnswer);
@@ -116,7 +116,7 @@ walk('what the exchange refuses stays in the form, with the reason', async ({ op
   const page = await openForm(open);
   const number = await numberOf(page);
   await chooseBuyer(page, 'Vršac Metal');
-  await page.getByText('Prima e-fakture').waitFor();
+  await page.getByText('Može da primi e-fakturu').waitFor();
   await typeLine(page, 'Ulje', '4');
 
   await page.request.post('/v1/exchange/behaviour', {
@@ -148,7 +148,7 @@ walk('a draft is kept, changed and sent', async ({ open, running }) => {
   const page = await openForm(open);
   const number = await numberOf(page);
   await chooseBuyer(page, advance.client_firm_name);
-  await page.getByText('Prima e-fakture').waitFor();
+  await page.getByText('Može da primi e-fakturu').waitFor();
   await typeLine(page, 'Ulje', '4');
   await page.getByText('Odbij plaćene avanse').click();
   await page.getByRole('checkbox', { name: advance.invoice_number }).check({ force: true });
@@ -208,7 +208,11 @@ walk('a company abroad has its own units and rates, and asks no exchange', async
   await page.keyboard.press('Enter');
   expect(await page.getByRole('textbox', { name: 'Mera 1' }).inputValue()).toBe('paleta');
   await page.getByRole('button', { name: 'Izdaj fakturu' }).click();
+  await page.getByText('Navedite fakturu').waitFor();
+  await page.getByLabel('Broj fakture').fill('2026-118');
+  await page.keyboard.press('Enter');
+  await page.getByRole('button', { name: 'Izdaj fakturu' }).click();
   await page.getByText('Faktura je napravljena').waitFor();
   await page.getByRole('link', { name: 'Sve fakture' }).click();
-  await page.getByRole('row', { name: /KO-.*378,81/ }).waitFor();
+  await page.getByRole('row', { name: /CN-.*378,81/ }).waitFor();
 });

@@ -159,6 +159,8 @@ walk('a colleague’s ping leads to the document, and is seen once that is open'
   await nikola.getByRole('menuitem', { name: 'Skreni pažnju' }).click();
   await nikola.getByRole('dialog').getByText('Milica Šarić').click();
   await nikola.getByLabel('Poruka').fill('Proveri cene za jun.');
+  await nikola.keyboard.press('Escape');
+  await nikola.getByText('Nastavi uređivanje').click();
   await nikola.getByRole('button', { name: 'Obavesti' }).click();
   await nikola.getByText('Obaveštena je 1 osoba').waitFor();
 

@@ -1,6 +1,10 @@
+import { createServer } from 'node:http';
+import type { AddressInfo } from 'node:net';
 import type { Page } from 'playwright-core';
-import { expect } from 'vitest';
+import sharp from 'sharp';
+import { expect, onTestFinished } from 'vitest';
 import { emit } from '#service/core/events.ts';
+import type { Service } from '#service/core/service.ts';
 import { putMessage } from '#service/email/sample-server.ts';
 import { findBarriers } from '#tests/barriers.ts';
 import { walk } from '#tests/walk.ts';
@@ -84,21 +88,65 @@ const hostile = `<html><head><base href="https://zamka.example/"><meta http-equi
 <svg><image href="https://zamka.example/u.png"/><animate onbegin="top.pwned=5" attributeName="x" dur="1s"/></svg>
 <iframe srcdoc="<script>top.pwned=6</script>"></iframe><video poster="https://zamka.example/v.png"></video></body></html>`;
 
-walk('nothing in a message runs, loads or asks for a password', async ({ open, running }) => {
-  const { db } = running.service;
+async function deliver(service: Service, subject: string, html: string) {
+  const { db } = service;
   const address = 'prodaja@savaoprema.rs';
   const letter = [
     'From: "Banka" <racuni@zamka.example>',
     `To: ${address}`,
-    'Subject: Poslednja opomena',
-    'Message-ID: <opomena@zamka.example>',
+    `Subject: ${subject}`,
     'Content-Type: text/html; charset=utf-8',
     '',
-    hostile
+    html
   ].join('\r\n');
-  await putMessage(running.service, address, Buffer.from(letter), { folder: 'INBOX' });
+  await putMessage(service, address, Buffer.from(letter), { folder: 'INBOX' });
   db.transaction(() => emit(db, 'email.sample-delivered', { address }));
+}
 
+walk(
+  'an offer keeps its table, and gets its pictures from outside once they are wanted',
+  async ({ open, running }) => {
+    const asked: (string | undefined)[] = [];
+    const picture = await sharp({ create: { width: 90, height: 60, channels: 3, background: 'teal' } })
+      .png()
+      .toBuffer();
+    const server = createServer(({ url }, answer) => {
+      asked.push(url);
+      answer.end(picture);
+    });
+    await new Promise<void>((done) => server.listen(0, '127.0.0.1', done));
+    const host = `127.0.0.1:${(server.address() as AddressInfo).port}`;
+    const { VELMORA_INNER_HOSTS: known = '' } = process.env;
+    process.env.VELMORA_INNER_HOSTS = host;
+    onTestFinished(() => {
+      process.env.VELMORA_INNER_HOSTS = known;
+      server.close();
+    });
+    await deliver(
+      running.service,
+      'Jesenja ponuda',
+      `<div style="min-height:100vh"><table><tr><th colspan="2">Artikal</th><th>Cena</th></tr>
+     <tr><td><img src="http://${host}/pumpa.png" width="90" style="border-width:0"></td>
+     <td>Pumpa</td><td>48.600</td></tr></table></div><img src="http://${host}/otvoreno.png" width="1" height="1">`
+    );
+
+    const page = await openMail(open);
+    await thread(page, 'Jesenja ponuda').click();
+    const message = page.frameLocator('iframe[title="Tekst poruke"]');
+    const head = await message.getByText('Cena').boundingBox();
+    const price = await message.getByText('48.600').boundingBox();
+    expect(Math.abs(head!.x - price!.x)).toBeLessThan(30);
+    expect(asked).toEqual([]);
+    await page.getByRole('button', { name: 'Prikaži slike' }).click();
+    await expect.poll(async () => (await message.locator('img').boundingBox())?.width).toBe(90);
+    expect(asked).toEqual(['/pumpa.png']);
+    // As high as its window, which is as high as the message.
+    expect((await page.locator('iframe[title="Tekst poruke"]').boundingBox())!.height).toBeLessThan(800);
+  }
+);
+
+walk('nothing in a message runs, loads or asks for a password', async ({ open, running }) => {
+  await deliver(running.service, 'Poslednja opomena', hostile);
   const page = await openMail(open);
   const reached: string[] = [];
   await page.context().route(/zamka\.example/, (route) => {

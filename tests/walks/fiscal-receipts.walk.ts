@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import sharp from 'sharp';
-import { renderSVG } from 'uqr';
 import { expect } from 'vitest';
+import { drawCode } from '#service/fiscal-receipts/photo.double.ts';
 import { writeVerificationAddress } from '#service/fiscal-receipts/verification.ts';
 import { walk } from '#tests/walk.ts';
 
@@ -22,9 +22,7 @@ async function photograph(total: number) {
     issued_at: new Date().toISOString(),
     buyer_raw: '10:108734526'
   });
-  const code = await sharp(Buffer.from(renderSVG(address, { border: 4 })), { density: 300 })
-    .resize(600)
-    .toBuffer();
+  const code = await drawCode(address, 600);
   return sharp({ create: { width: 1200, height: 1000, channels: 3, background: '#cfc8ba' } })
     .composite([{ input: code, left: 300, top: 180 }])
     .rotate(-7, { background: '#777' })

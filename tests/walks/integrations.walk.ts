@@ -13,7 +13,7 @@ const chooseCompany = (page: Page, name = 'Sava Oprema d.o.o.') => page.getByTex
 walk('the settings tell how each connection stands, and lead to what is to be done', async ({ open }) => {
   const page = await open('/rs/company/settings?tab=integrations', owner);
   await chooseCompany(page);
-  await page.getByRole('link', { name: /^SEF .*Povezano/ }).waitFor();
+  await page.getByRole('link', { name: /^SEF .*Još nije sinhronizovano/ }).waitFor();
   await page.getByRole('link', { name: /^BizniSoft .*Nije dovršeno/ }).waitFor();
   await page.getByRole('link', { name: 'Poveži: SAP Business One' }).waitFor();
   expect(await findBarriers(page)).toEqual([]);
@@ -63,6 +63,7 @@ walk('a workflow rests and works as it is told to, and its runs show that', asyn
   await mail.getByText('U upotrebi').waitFor();
 
   await sendStatement(running.service, 'Izvod broj 901');
+  await page.goto('/rs/company/workflows');
   await page.getByRole('link', { name: 'Rad: Dokumenti iz pošte u fascikle' }).click();
   const run = page.getByRole('row', { name: /Izvod broj 901.*Uspelo/ });
   await expect

@@ -51,6 +51,8 @@ walk('an invoice keeps what is typed, wherever its panel goes', async ({ open, r
   await askForStorno(page, panel);
   const reason = panel.getByLabel('Razlog');
   await reason.fill('Pogrešna cena');
+  await reason.press('Escape');
+  await page.getByRole('dialog', { name: 'Izmene nisu sačuvane' }).getByText('Nastavi uređivanje').click();
   for (const deed of ['Preko celog prozora', 'Pored stranice', 'Umanji dokument']) {
     await panel.getByRole('button', { name: deed }).click();
   }

@@ -138,9 +138,14 @@ walk('a footnote moves with its words', async ({ open }) => {
   await page.keyboard.press('Control+End');
   await page.keyboard.press('Control+v');
   await state(page, 'Nesačuvane izmene');
+  await panel.getByText('Bez PDV-a').click();
+  await page.keyboard.type('X');
+  await page.getByText('Fusnote se ovde ne menjaju').waitFor();
   await page.keyboard.press('Control+s');
   await state(page, 'Sačuvano');
-  expect(await download(page, 'word/document.xml')).toMatch(/Rok.*Cena.*<w:footnoteReference w:id="2"\/>/s);
+  const saved = await download(page, 'word/document.xml');
+  expect(saved).toMatch(/Rok.*Cena.*<w:footnoteReference w:id="2"\/>/s);
+  expect(saved).not.toContain('X');
   expect(await download(page, 'word/footnotes.xml')).toContain('Bez PDV-a');
 });
 
@@ -180,7 +185,11 @@ walk('a new sheet calculates, keeps a half-typed cell and names its sheets', asy
   await panel.getByRole('button', { name: 'Plate', exact: true }).click();
   await page.keyboard.press('ArrowRight');
   await page.keyboard.type('=SUM(A1;2,5)');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('=""=D9');
   await Promise.all([page.waitForResponse('**/content'), page.keyboard.press('Control+s')]);
   await state(page, 'Sačuvano');
-  expect(await download(page, 'xl/worksheets/sheet1.xml')).toContain('<f>SUM(A1,2.5)</f><v>3</v>');
+  const cells = await download(page, 'xl/worksheets/sheet1.xml');
+  expect(cells).toContain('<f>SUM(A1,2.5)</f><v>3</v>');
+  expect(cells).toContain('<f>&quot;&quot;=D9</f><v>1</v>');
 });

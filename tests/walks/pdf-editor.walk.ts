@@ -1,6 +1,6 @@
 import { execFileSync } from 'node:child_process';
 import { buffer } from 'node:stream/consumers';
-import { PDFDocument, StandardFonts } from '@cantoo/pdf-lib';
+import { PDFDocument, PDFName, PDFString, StandardFonts } from '@cantoo/pdf-lib';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { startTemporaryService } from '#service/temporary.ts';
@@ -149,6 +149,51 @@ walk('what can’t be read, stored or signed here says so', async ({ open, order
   await page.getByText('Nije sačuvano').waitFor();
   await save(409, 'REVISION_CONFLICT');
   await page.getByText('Neko je u međuvremenu sačuvao drugu verziju').waitFor();
+});
+
+/** Signed by somebody who allows no changes, with a text field and a box to tick. */
+async function writeLockedForm() {
+  const document = await PDFDocument.load(await writePdf('Izjava'));
+  const { catalog, context } = document;
+  const form = document.getForm();
+  const place = { x: 60, width: 200, height: 24 };
+  form.createTextField('Ime').addToPage(document.getPage(0), { ...place, y: 600 });
+  form.createCheckBox('Saglasan').addToPage(document.getPage(0), { ...place, y: 500, width: 24 });
+  const signature = context.register(
+    context.obj({
+      Type: 'Sig',
+      ByteRange: [0, 1, 2, 3],
+      Reference: [{ TransformMethod: 'DocMDP', TransformParams: { P: 1 } }]
+    })
+  );
+  const field = context.obj({ FT: 'Sig', T: PDFString.of('Potpis'), V: signature });
+  form.acroForm.addField(context.register(field));
+  catalog.set(PDFName.of('Perms'), context.obj({ DocMDP: signature }));
+  return Buffer.from(await document.save({ useObjectStreams: false }));
+}
+
+walk('a form that its signer has closed is filled in only once the user agrees', async ({ open }) => {
+  const pdf = await writeLockedForm();
+  const page = await edit(open, 'izjava.pdf', pdf);
+  const question = page.getByRole('dialog', { name: 'Promeniti potpisan dokument?' });
+  const name = page.getByRole('textbox', { name: 'Ime' });
+  const answers = async () => {
+    const form = (await PDFDocument.load(await download(page))).getForm();
+    return [form.getTextField('Ime').getText(), form.getCheckBox('Saglasan').isChecked()];
+  };
+
+  await name.click();
+  await page.keyboard.type('P');
+  await question.getByRole('button', { name: 'Odustani' }).click();
+  await expect.poll(() => name.inputValue()).toBe('');
+  await page.getByText('Sačuvano', { exact: true }).waitFor();
+  expect(await download(page)).toEqual(pdf);
+
+  await drag(page, [72, 330], [72, 330]);
+  await question.getByRole('button', { name: 'Ipak dodaj' }).click();
+  await name.click();
+  await page.keyboard.type('Petar');
+  await expect.poll(answers).toEqual(['Petar', true]);
 });
 
 walk('what is removed for good is no longer in the file', async ({ open }) => {

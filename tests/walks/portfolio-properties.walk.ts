@@ -20,7 +20,7 @@ walk('a building gets a unit, which moves to another one, and both are on the ma
 
   await page.getByRole('button', { name: 'Dodaj jedinicu' }).first().click();
   await dialog.getByLabel('Naziv').fill('Lokal 9');
-  await dialog.getByRole('button', { name: 'Nova jedinica' }).click();
+  await dialog.getByRole('button', { name: 'Dodaj jedinicu' }).click();
   await page.getByRole('row', { name: /Lokal 9.*Slobodno/ }).click();
   await page.getByRole('heading', { name: 'Lokal 9', level: 1 }).waitFor();
 

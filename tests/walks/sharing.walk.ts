@@ -91,7 +91,7 @@ walk('two companies work in one folder and part again without losing a file', as
   await sharing.getByRole('textbox').fill('niko@nigde.rs');
   await owner.keyboard.press('Enter');
   await sharing.getByText('Niko iz druge firme ovde nije potvrdio ovu adresu.').waitFor();
-  await sharing.getByRole('textbox').fill('petar.ilic@vrsacmetal.rs');
+  await sharing.getByRole('textbox').fill('kancelarija@vrsacmetal.rs');
   await sharing.getByRole('combobox', { name: 'Prava', exact: true }).click();
   await owner.getByRole('option', { name: 'Može da menja', exact: true }).click();
   await sharing.getByRole('button', { name: 'Podeli', exact: true }).click();

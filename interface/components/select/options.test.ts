@@ -25,6 +25,11 @@ test.each([
   expect(narrowOptions(places, text).options.map((option) => option.value)).toEqual(found);
 });
 
+test('what is meant by the whole text comes first', () => {
+  const options = ['kvadratni metar', 'metar'].map((label) => ({ value: label, label }));
+  expect(narrowOptions([{ options }], 'metar').options[0]?.label).toBe('metar');
+});
+
 test('a cut list keeps its headings, drops empty groups and still counts all matches', () => {
   const { groups, total } = narrowOptions(places, '', 2);
   expect(groups.map((group) => [group.label, group.options.length])).toEqual([['Česti', 2]]);

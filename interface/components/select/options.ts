@@ -18,9 +18,14 @@ export type OptionGroup = { label?: string; options: Option[] };
 /** What a search leaves of the options, cut to as many as may be drawn at once. */
 export function narrowOptions(groups: OptionGroup[], searchText: string, limit = Infinity) {
   const words = foldLetters(searchText).split(/\s+/).filter(Boolean);
+  /** Enter takes the first: whoever types "m" doesn't want square kilometres. */
+  const distance = ({ label, code = '', hint = '' }: Option) =>
+    [label, code, hint].some((text) => foldLetters(text) === words.join(' ')) ? 0 : 1;
+  const find = (options: Option[]) =>
+    options.filter((option) => matches(option, words)).sort((one, other) => distance(one) - distance(other));
   const matching = groups.map((group) => ({
     ...group,
-    options: words.length ? group.options.filter((option) => matches(option, words)) : group.options
+    options: words.length ? find(group.options) : group.options
   }));
   const total = matching.reduce((sum, group) => sum + group.options.length, 0);
 

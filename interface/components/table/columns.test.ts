@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { columnsOfCard, fitColumns, holdAmounts, needsCards, setWidths, type Column } from './columns.ts';
+import { columnsOfCard, fitColumns, holdValues, needsCards, setWidths, type Column } from './columns.ts';
 
 const columns: Column[] = [
   { key: 'number', label: 'Broj', width: '100px' },
@@ -45,14 +45,18 @@ test('a phone keeps the table of a list that fits into it', () => {
   expect(needsCards([columns[0]!, columns[1]!], 290, 390)).toBe(true);
 });
 
-test('no amount is cut, however narrow somebody has drawn its column', () => {
+test('no amount or date is cut, however narrow somebody has drawn its column', () => {
   const amount = columns.at(-1)!;
-  const held = holdAmounts({ ...amount, width: '116px' }, [
+  const held = holdValues({ ...amount, width: '116px' }, [
     { amount: '1,00' },
     { amount: '6.590.003.580,00' }
   ]);
   expect(held.width).toBe('128px');
   const [drawn] = setWidths([held], { amount: '60px' }, { before: false, after: false });
   expect(drawn?.width).toBe('128px');
-  expect(holdAmounts(amount, [{ amount: '1,00' }]).width).toBe(amount.width);
+  expect(holdValues(amount, [{ amount: '1,00' }]).width).toBe(amount.width);
+  // In Slovenian a day is longer, and what isn't one may be cut.
+  const at = { key: 'at', label: 'Čas', width: '120px' };
+  expect(holdValues(at, [{ at: '30. 12. 2026, 11:40' }]).width).toBe('140px');
+  expect(holdValues(at, [{ at: 'pre više od dvadeset minuta' }]).width).toBe('120px');
 });

@@ -85,11 +85,17 @@ export function columnsOfCard(columns: Column[], minor: string[]) {
 
 const cellPadding = 16;
 
-/** The column of amounts holds the longest one. */
-export function holdAmounts(column: Column, rows: object[]): Column {
-  if (column.type !== 'money') return column;
+const startsWithDate = /^\d{1,2}[./] ?\d{1,2}[./] ?\d{4}/;
+
+/** A column holds its longest amount or date, which languages write differently: without its end it is another one. */
+export function holdValues(column: Column, rows: object[]): Column {
+  const isMoney = column.type === 'money';
+  if (!isMoney && !pixels(column.width)) return column;
   const own = pixels(column.width) ?? leastAutoWidth;
-  const widths = rows.map((row) => amountWidth(cellText(cellOf(row, column.key))) + cellPadding);
+  const texts = rows.map((row) => cellText(cellOf(row, column.key)));
+  const widths = texts
+    .filter((text) => isMoney || startsWithDate.test(text))
+    .map((text) => amountWidth(text) + cellPadding);
   const leastWidth = Math.max(0, ...widths);
   return { ...column, leastWidth, width: leastWidth > own ? `${leastWidth}px` : column.width };
 }

@@ -20,6 +20,8 @@ type Declaration<Row, Filters> = {
   start?: Partial<ListQuery>;
   /** For lists that have filters: how these stand as long as nobody has chosen any. */
   noFilters?: Filters;
+  /** The columns by which the service puts the list in order; the others have no arrow. */
+  sorts?: readonly string[];
   failures?: FailureTexts;
 };
 
@@ -77,6 +79,7 @@ export class ServerList<Row extends object, Filters = undefined> {
       serverPage: this.query.page,
       serverPerPage: this.query.perPage,
       serverSort: this.query.sort,
+      sortable: this.#declaration.sorts ?? [],
       serverSearch: this.query.search,
       onserversearch: (search: string) => this.restart({ search }),
       onserversort: (sort: TableSort) => this.restart({ sort }),

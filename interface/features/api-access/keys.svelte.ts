@@ -9,7 +9,7 @@ import {
 import type { Body } from '#contract/endpoint.ts';
 import { Action } from '#core/action.svelte.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
-import { codeOf, failureReason } from '#core/failures.ts';
+import { failureReason } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { isUnanswered } from '#core/operation.ts';
@@ -139,17 +139,19 @@ export const reviewForm = (apiKeys: ApiKeys) =>
       send: async ({ apiKeyId, roleIds }) => {
         const { name, permissions, rate_limit, ip_allowlist, expires_at, version, service_principal_grants } =
           apiKeys.find(apiKeyId)!;
-        try {
-          await apiKeys.review(apiKeyId, {
-            ...{ name, permissions, rate_limit, ip_allowlist, expires_at, version },
-            principal_status: 'active',
-            service_principal_grants: { ...service_principal_grants, role_ids: roleIds }
-          });
-        } catch (error) {
-          // A colleague was faster: the next try is for the key as it is now.
-          if (codeOf(error) === 'VERSION_CONFLICT') await apiKeys.load().catch(() => {});
-          throw error;
-        }
+        await apiKeys.review(apiKeyId, {
+          ...{ name, permissions, rate_limit, ip_allowlist, expires_at, version },
+          principal_status: 'active',
+          service_principal_grants: { ...service_principal_grants, role_ids: roleIds }
+        });
+      },
+      record: {
+        read: async ({ apiKeyId }) => {
+          await apiKeys.load();
+          const latest = apiKeys.find(apiKeyId);
+          return latest && startReview(latest);
+        },
+        labels: {}
       },
       failures: apiFailures,
       done: ({ isPending }) =>

@@ -108,6 +108,13 @@ export const webhookForm = (webhooks: Webhooks) =>
     done: () => {
       reportSuccess('api.webhookSaved');
       return webhooks.reload();
+    },
+    record: {
+      read: async ({ id }) => {
+        const { webhooks: all } = await apiClient.call(listWebhooks);
+        return all.find((webhook) => webhook.id === id);
+      },
+      labels: { url: 'api.url', description: 'api.description', events: 'api.events' }
     }
   });
 

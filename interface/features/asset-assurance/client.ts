@@ -27,9 +27,11 @@ import {
   listRegisterDocuments,
   listRenewals,
   listSourceFiles,
+  reportPortfolioExport,
   setDiscoveryFolder,
   setDocumentFamily,
-  setDocumentType
+  setDocumentType,
+  type ExportContent
 } from '#contract/assurance-documents.ts';
 import {
   commitImport,
@@ -150,6 +152,8 @@ export const assetAssuranceClient = {
   },
   registerDocument: (portfolioId: string, documentId: string, { signal }: Options = {}) =>
     apiClient.call(getRegisterDocument, { params: { portfolioId, documentId }, signal }),
+  reportExport: (portfolioId: string, content: ExportContent) =>
+    apiClient.call(reportPortfolioExport, { params: { portfolioId }, body: { content } }),
   documentContent: (
     portfolioId: string,
     documentId: string,

@@ -1,5 +1,11 @@
-import { codeOf, failureText, statusOf, type PlainMessageKey } from '#core/failures.ts';
+import { codeOf, failureText, statusOf, type FailureTexts, type PlainMessageKey } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
+
+/** Why a portfolio can't look through a place. */
+export const folderFailures = {
+  FOLDER_REQUIRED: 'assetAssurance.folderRequired',
+  FOREIGN_FOLDER: 'assetAssurance.foreignFolder'
+} satisfies FailureTexts;
 
 /** What a failed call of the portfolio's pages means to the user. */
 export function mapAssetAssuranceError(error: unknown): PlainMessageKey {

@@ -3,6 +3,8 @@ import {
   createShareGroup,
   deleteShareContact,
   deleteShareGroup,
+  listShareContacts,
+  listShareGroups,
   updateShareContact,
   updateShareGroup,
   type ShareContact,
@@ -16,6 +18,8 @@ import { translate } from '#core/language.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { ruleFailures } from './failures.ts';
 import type { Automations } from './store.svelte.ts';
+
+const peopleFailures = { ...ruleFailures, RULE_FORBIDDEN: 'automations.people.forbidden' } as const;
 
 /** Without an id it is new. */
 type Written = { id: string; version?: number };
@@ -45,8 +49,16 @@ export const contactForm = (automations: Automations) =>
         : apiClient.call(createShareContact, { body }));
       return written(contact);
     },
-    failures: ruleFailures,
-    done: () => reload(automations)
+    failures: peopleFailures,
+    done: () => reload(automations),
+    record: {
+      read: async ({ id }) => {
+        const { contacts } = await apiClient.call(listShareContacts, { query: { limit: 1000 } });
+        const latest = contacts.find((contact) => String(contact.id) === id);
+        return latest && { ...written(latest), name: latest.name, email: latest.email };
+      },
+      labels: { name: 'automations.recipients.name', email: 'automations.recipients.email' }
+    }
   });
 
 export const groupForm = (automations: Automations) =>
@@ -60,8 +72,22 @@ export const groupForm = (automations: Automations) =>
         : apiClient.call(createShareGroup, { body }));
       return written(group);
     },
-    failures: ruleFailures,
-    done: () => reload(automations)
+    failures: peopleFailures,
+    done: () => reload(automations),
+    record: {
+      read: async ({ id }) => {
+        const { groups } = await apiClient.call(listShareGroups);
+        const latest = groups.find((group) => String(group.id) === id);
+        return (
+          latest && {
+            ...written(latest),
+            name: latest.name,
+            contact_ids: latest.members.map((one) => one.id)
+          }
+        );
+      },
+      labels: { name: 'automations.recipients.name', contact_ids: 'automations.people.contacts' }
+    }
   });
 
 export const deleteContact = (automations: Automations) =>
@@ -74,6 +100,7 @@ export const deleteContact = (automations: Automations) =>
       danger: true
     }),
     success: 'automations.people.deleted',
+    failures: peopleFailures,
     run: ({ id }) => apiClient.call(deleteShareContact, { params: { shareContactId: id } }),
     // Rules may have lost their last recipient.
     refreshes: automations.load
@@ -89,6 +116,7 @@ export const deleteGroup = (automations: Automations) =>
       danger: true
     }),
     success: 'automations.people.deleted',
+    failures: peopleFailures,
     run: ({ id }) => apiClient.call(deleteShareGroup, { params: { shareGroupId: id } }),
     refreshes: automations.load
   });

@@ -1,8 +1,14 @@
-import { createShareWorkflow, updateShareWorkflow, type ShareWorkflow } from '#contract/share-workflows.ts';
+import {
+  createShareWorkflow,
+  listShareWorkflows,
+  updateShareWorkflow,
+  type ShareWorkflow
+} from '#contract/share-workflows.ts';
 import type { MailPerson } from '#contract/email.ts';
 import { reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { FormChanges } from '#core/leave-guard.ts';
+import { OwnChanges } from '#core/own-changes.ts';
 import { RecordWriter } from '#core/record-writer.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { ruleFailures } from './failures.ts';
@@ -44,7 +50,28 @@ export class RuleEditor {
         update: async (shareWorkflowId, body) =>
           toStored(await apiClient.call(updateShareWorkflow, { params: { shareWorkflowId }, body }))
       },
-      rule && { id: String(rule.id), version: rule.version }
+      rule && { id: String(rule.id), version: rule.version },
+      new OwnChanges<RuleForm, Stored>({
+        read: async (id) => {
+          const { workflows } = await apiClient.call(listShareWorkflows);
+          const workflow = workflows.find((known) => String(known.id) === id);
+          return workflow && toStored({ workflow });
+        },
+        formOf: ({ workflow }) => startForm(workflow),
+        labels: {
+          name: 'common.name',
+          trigger_types: 'automations.builder.when',
+          scope: 'automations.builder.when',
+          contact_ids: 'automations.builder.recipients',
+          group_ids: 'automations.builder.recipients',
+          expires_in: 'automations.links.expiry',
+          password: 'automations.links.password',
+          notify_internally: 'automations.links.notify'
+        },
+        written: () => $state.snapshot(this.form) as RuleForm,
+        fill: (latest) => (this.form = latest),
+        started: () => this.#changes.start()
+      })
     );
   }
 

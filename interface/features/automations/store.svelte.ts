@@ -14,6 +14,7 @@ import { Action } from '#core/action.svelte.ts';
 import { codeOf, reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { reportSuccess } from '#core/toasts.svelte.ts';
 import { ruleFailures } from './failures.ts';
 
 const replace = <Item extends { id: number }>(items: Item[], item: Item) =>
@@ -68,6 +69,7 @@ export class Automations {
         body: { is_active: isActive }
       });
       this.keep(workflow);
+      if (!isActive) reportSuccess('automations.done.paused');
     } catch (error) {
       reportFailedDeed('automations.failures.notSwitched', error, ruleFailures);
       // Only the answer may have been lost: whether documents leave is what the switch must say.

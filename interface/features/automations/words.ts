@@ -50,8 +50,8 @@ export function scopeText(trigger: ShareTriggerType, { scope, folders }: Scoped)
   const list = scopeListOf(trigger);
   const count = scope[list].length;
   if (list === 'folder_ids') {
-    const only = count === 1 && folders.find(({ id }) => id === scope.folder_ids[0]);
-    if (only) return translate('automations.scope.folder', { values: { name: only.name } });
+    const only = count === 1 && folders.find(({ id }) => id === scope.folder_ids[0])?.name;
+    if (only) return translate('automations.scope.folder', { values: { name: only } });
     return count === 0
       ? translate('automations.scope.allFolders')
       : translate('automations.scope.folders', { values: { count } });
@@ -97,7 +97,12 @@ export function listRecipients({ contacts, groups }: Automations, chosen: Recipi
 export function invoiceHint(trigger: ShareTriggerType, { scope }: RuleForm): PlainMessageKey {
   if (trigger === 'invoice_created') return 'automations.hints.created';
   if (trigger !== 'invoice_approved') return 'automations.hints.exchange';
-  // Without an exchange nobody decides later: what is issued counts as approved.
-  if (currentRegion() === 'eu') return 'automations.hints.created';
-  return `automations.hints.approved.${scope.invoice_direction ?? 'both'}`;
+  // Where no exchange decides, what is issued counts as approved, and purchases are released for payment.
+  const direction = scope.invoice_direction ?? 'both';
+  const { invoice_types: types } = scope;
+  const isOutside =
+    currentRegion() === 'eu' ||
+    (direction === 'purchase' && types.length > 0 && types.every((type) => type === 'foreign'));
+  if (!isOutside) return `automations.hints.approved.${direction}`;
+  return direction === 'sales' ? 'automations.hints.created' : `automations.hints.released.${direction}`;
 }

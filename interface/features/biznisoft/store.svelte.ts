@@ -23,6 +23,7 @@ import { codeOf, failureText } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { isSafelyRepeated } from '#core/operation.ts';
+import { conflictText, OwnChanges } from '#core/own-changes.ts';
 import { createRequestScope } from '#core/request-scope.ts';
 import { trackEvent } from '#core/telemetry.ts';
 import { disconnection } from '#features/integrations/index.ts';
@@ -132,6 +133,21 @@ export class BizniSoft {
     });
   });
 
+  readonly #own = new OwnChanges<ReturnType<typeof formOf>, InventorySettings>({
+    read: () => apiClient.call(getInventorySettings),
+    formOf,
+    labels: {
+      host: 'settings.integrations.biznisoft.host',
+      port: 'settings.integrations.biznisoft.port',
+      database: 'settings.integrations.biznisoft.database',
+      user: 'settings.integrations.biznisoft.user',
+      password: 'settings.integrations.biznisoft.password'
+    },
+    written: () => $state.snapshot(this.form),
+    fill: (form) => (this.form = form),
+    started: (settings) => (this.settings = settings)
+  });
+
   load = async () => {
     this.isLoading = true;
     this.hasFailed = false;
@@ -167,6 +183,7 @@ export class BizniSoft {
   #apply(settings: InventorySettings) {
     this.settings = settings;
     this.form = formOf(settings);
+    this.#own.start();
     this.isPasswordMissing = false;
   }
 
@@ -186,11 +203,12 @@ export class BizniSoft {
 
   // ---- The connection
 
-  /** The stored password is for its own server alone. */
+  /** The stored password is for its own server alone, and never goes there in the open unless it did. */
   readonly needsPassword = $derived(
     !this.isConfigured ||
       this.form.host.trim().toLowerCase() !== this.settings.connection_host.toLowerCase() ||
-      Number(this.form.port) !== this.settings.connection_port
+      Number(this.form.port) !== this.settings.connection_port ||
+      (this.settings.connection_tls && !this.form.tls)
   );
   readonly isPortValid = $derived(
     /^\d+$/.test(this.form.port.trim()) && Number(this.form.port) >= 1 && Number(this.form.port) <= 65_535
@@ -239,18 +257,16 @@ export class BizniSoft {
       void companyModulesStore.refresh();
     } catch (error) {
       this.isPasswordMissing = codeOf(error) === 'PASSWORD_REQUIRED';
-      this.connectionNotice = failed('saveFailed', error);
-      if (codeOf(error) === 'VERSION_CONFLICT') await this.#learnSettings();
+      // What was typed stays, and the next try counts: the user has heard of what a colleague has saved.
+      if (codeOf(error) === 'VERSION_CONFLICT') await this.#own.catchUp('', error);
+      const ofConflict = conflictText(error);
+      this.connectionNotice = ofConflict
+        ? { tone: 'error', message: ofConflict }
+        : failed('saveFailed', error);
     } finally {
       this.isSaving = false;
     }
   };
-
-  /** What was typed stays, and the next try counts: the user has heard of what a colleague has saved. */
-  async #learnSettings() {
-    this.settings = await apiClient.call(getInventorySettings).catch(() => this.settings);
-    this.connectionNotice = { tone: 'error', message: translate('errors.recordChangedMeanwhile') };
-  }
 
   check = async () => {
     if (this.isChecking) return;

@@ -16,7 +16,10 @@ const errors = {
 } as const satisfies Record<BizniSoftFault, string>;
 
 /** What BizniSoft refuses while somebody waits for it has the words of a run. */
-export const bizniSoftFailures: FailureTexts = errors;
+export const bizniSoftFailures: FailureTexts = {
+  ...errors,
+  BIZNISOFT_ENDING: 'settings.integrations.biznisoft.stillEnding'
+};
 
 const isKnown = (code: string): code is BizniSoftFault => Object.hasOwn(errors, code);
 

@@ -3,6 +3,7 @@ import {
   createCalendarEvent,
   deleteCalendarEvent,
   listCalendarEvents,
+  getCalendarEvent,
   updateCalendarEvent,
   type CalendarEvent
 } from '#contract/calendar.ts';
@@ -92,13 +93,31 @@ test('a save whose answer was lost is repeated as the same event, with what was 
 test('who has heard of a colleague’s change may save over it', async () => {
   const editor = new EventEditor();
   editor.openCalendarEvent(event());
+  editor.form.title = 'Popis magacina';
   answerTo(updateCalendarEvent, () => Promise.reject(refused(409, { code: 'VERSION_CONFLICT' })));
+  answerTo(getCalendarEvent, () => ({ ...event(), description: 'U 9', version: 4 }));
   await editor.saveCalendarEvent();
-  expect(toastStore.shown[0]?.details).toBe('calendar.changedMeanwhile');
+  expect(toastStore.shown[0]?.details).toBe('errors.recordChangedMeanwhile');
   answerTo(updateCalendarEvent, () => event());
   await editor.saveCalendarEvent();
   const bodies = callsOf(updateCalendarEvent).map(({ body }) => body);
-  expect(bodies).toMatchObject([{ version: 3 }, { version: undefined }]);
+  expect(bodies).toMatchObject([{ version: 3 }, { version: 4, title: 'Popis magacina', description: 'U 9' }]);
+});
+
+test('an event whose long texts its month has left out is read whole, unless the user writes by then', async () => {
+  const editor = new EventEditor();
+  const whole = event({ description: 'Magacin '.repeat(1000) });
+  answerTo(getCalendarEvent, () => whole);
+  editor.openCalendarEvent(event({ description: 'Magacin', is_cut: true }));
+  expect(editor.isOpen).toBe(false);
+  await expect.poll(() => editor.isOpen).toBe(true);
+  expect(editor.form.description).toBe(whole.description);
+
+  editor.close();
+  editor.openCalendarEvent(event({ is_cut: true }));
+  editor.openNew('2025-05-28');
+  await new Promise((resolve) => setTimeout(resolve));
+  expect(editor.editing).toBeUndefined();
 });
 
 test.each([

@@ -2,6 +2,7 @@ import {
   createCalendarEvent,
   deleteCalendarEvent,
   endsBeforeStart,
+  getCalendarEvent,
   updateCalendarEvent,
   type CalendarEvent,
   type CalendarEventForm
@@ -30,10 +31,29 @@ export class EventEditor extends RecordEditor<CalendarEventForm, CalendarEvent> 
   readonly fault = $derived(findFault(this.form));
 
   constructor() {
-    super(newEventForm(currentDay()), {
-      create: (body) => apiClient.call(createCalendarEvent, { body }),
-      update: (eventId, body) => apiClient.call(updateCalendarEvent, { params: { eventId }, body })
-    });
+    super(
+      newEventForm(currentDay()),
+      {
+        create: (body) => apiClient.call(createCalendarEvent, { body }),
+        update: (eventId, body) => apiClient.call(updateCalendarEvent, { params: { eventId }, body })
+      },
+      {
+        formOf,
+        read: (eventId) => apiClient.call(getCalendarEvent, { params: { eventId } }),
+        labels: {
+          title: 'calendar.eventTitle',
+          description: 'calendar.description',
+          start_date: 'calendar.start',
+          start_time: 'calendar.start',
+          end_date: 'calendar.end',
+          end_time: 'calendar.end',
+          links: 'calendar.links',
+          participants: 'calendar.participants',
+          drive_node_ids: 'drive.files',
+          color: 'colors.label'
+        }
+      }
+    );
   }
 
   openNew(day: string, hour?: number, allDay = false) {
@@ -41,7 +61,7 @@ export class EventEditor extends RecordEditor<CalendarEventForm, CalendarEvent> 
   }
 
   openCalendarEvent(event: CalendarEvent) {
-    this.open(formOf(event), event);
+    this.openRecord(event);
   }
 
   protected override open(form: CalendarEventForm, event?: CalendarEvent) {

@@ -1,7 +1,7 @@
 import { reportFailedDeed, type FailureTexts, type PlainMessageKey } from '#core/failures.ts';
 
 const calendarFailures = {
-  VERSION_CONFLICT: 'calendar.changedMeanwhile',
+  VERSION_CONFLICT: 'errors.recordChangedMeanwhile',
   END_BEFORE_START: 'calendar.endBeforeStart'
 } satisfies FailureTexts;
 

@@ -7,7 +7,7 @@ import { companyStore } from '#core/company-store.svelte.ts';
 import { loadDefaultInvoiceCurrency, resolveInvoiceCurrency } from '#core/currencies.ts';
 import { reportFailedDeed } from '#core/failures.ts';
 import { RecordEditor } from '#core/record-editor.svelte.ts';
-import { articleCalls } from './calls.ts';
+import { articleCalls, readArticle } from './calls.ts';
 import {
   findSellableFault,
   formOf,
@@ -26,7 +26,20 @@ export class SellableEditor extends RecordEditor<SellableForm, Sellable, Sellabl
   readonly #catalogue: Catalogue;
 
   constructor(catalogue: Catalogue) {
-    super(newSellableForm('rs', 'RSD'), articleCalls);
+    super(newSellableForm('rs', 'RSD'), articleCalls, {
+      formOf: (article) => formOf(article, currentRegion()),
+      read: readArticle,
+      labels: {
+        name: 'common.name',
+        sifra: 'sellables.code',
+        type: 'sellables.type',
+        jm: 'sellables.unit',
+        price: 'sellables.price',
+        currency: 'sellables.currency',
+        tax: 'sellables.vatRate',
+        tax_category: 'sellables.taxCategory'
+      }
+    });
     this.#catalogue = catalogue;
   }
 
@@ -46,7 +59,7 @@ export class SellableEditor extends RecordEditor<SellableForm, Sellable, Sellabl
   }
 
   openSellable = (article: Sellable) => {
-    this.open(formOf(article, currentRegion()), article);
+    this.openRecord(article);
   };
 
   protected override open(form: SellableForm, article?: Sellable) {

@@ -45,3 +45,7 @@ test.each([
 ])('%s', (_promise, accesses, query, expected) => {
   expect(decideEntry(accesses, new URLSearchParams(query))).toMatchObject(expected);
 });
+
+test('whose only company is disabled isn’t asked to make one', () => {
+  expect(decideEntry([], new URLSearchParams(), true)).toEqual({ kind: 'list' });
+});

@@ -6,8 +6,15 @@ export type EntryTarget =
   | { kind: 'page'; path: string }
   | { kind: 'list' };
 
-/** Where the picker leads without asking: links come first, then the only company there is. */
-export function decideEntry(accesses: CompanyAccess[], query: Pick<URLSearchParams, 'get'>): EntryTarget {
+/**
+ * Where the picker leads without asking: links come first, then the only company there is. Whoever `waits` for a disabled
+ * one stays to read that.
+ */
+export function decideEntry(
+  accesses: CompanyAccess[],
+  query: Pick<URLSearchParams, 'get'>,
+  waits = false
+): EntryTarget {
   const read = (key: string) => query.get(key)?.trim() || undefined;
   const find = (id: string | undefined) => accesses.find((access) => String(access.company_id) === id);
   const isManual = query.get('manual') === 'true';
@@ -29,7 +36,7 @@ export function decideEntry(accesses: CompanyAccess[], query: Pick<URLSearchPara
 
   const [only] = accesses;
   const wished = wishedPage(query);
-  if (isManual) return { kind: 'list' };
+  if (isManual || (!only && waits)) return { kind: 'list' };
   if (!only) return { kind: 'page', path: '/onboarding' };
   return accesses.length === 1 ? { kind: 'company', access: only, path: wished } : { kind: 'list' };
 }

@@ -7,6 +7,8 @@ import { foldLetters } from '#domain/search-text.ts';
 export class CompanyPicker {
   accesses = $state.raw<CompanyAccess[]>([]);
   isAccountant = $state(false);
+  /** Names of companies that nobody enters for now. */
+  disabled = $state.raw<string[]>([]);
   loading = $state(true);
   loaded = $state(false);
   search = $state('');
@@ -24,6 +26,7 @@ export class CompanyPicker {
       const answer = await apiClient.call(listCompanyAccess, { signal });
       this.accesses = answer.accesses;
       this.isAccountant = answer.is_knjigovodja;
+      this.disabled = answer.disabled;
       this.loaded = true;
     } finally {
       this.loading = false;

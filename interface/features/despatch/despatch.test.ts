@@ -3,6 +3,7 @@ import { beforeEach, expect, test, vi } from 'vitest';
 import {
   addDespatchDraft,
   addPaperDespatch,
+  changeDespatchDraft,
   getDespatchAdvice,
   listSavedAddresses,
   previewDespatchNumber,
@@ -14,6 +15,7 @@ import type { Endpoint } from '#contract/endpoint.ts';
 import type { Invoice } from '#contract/invoices.ts';
 import type { Partner } from '#contract/partners.ts';
 import { listSellables } from '#contract/sellables.ts';
+import { emptyParty } from '#domain/despatch.ts';
 import { apiClient } from '#core/http.ts';
 import { documentPanels } from '#features/documents/index.ts';
 import { canFillDespatch } from './form/invoice-source.svelte.ts';
@@ -68,6 +70,16 @@ test('a typed number survives every answer, one that was filled in moves on', as
   expect(number).toMatchObject({ value: '77', freeInstead: 'OT-4' });
 });
 
+test.each([
+  [true, 'OT-4'],
+  [false, 'OT-2']
+])('a draft remembers who filled its number in: by the page %s', (isOffered, sent) => {
+  const number = new DespatchNumber();
+  number.restore('OT-2', isOffered);
+  expect(number.heed(taken('OT-4'))).toBe(isOffered);
+  expect(number.value).toBe(sent);
+});
+
 test('each kind has numbers of its own: an answer that comes late is none for the kind chosen since', async () => {
   const late = Promise.withResolvers<unknown>();
   answers.set(previewDespatchNumber, ({ body }) =>
@@ -92,6 +104,31 @@ test('a draft that isn’t read yet is neither written over nor saved as another
   expect(asked).toContain(getDespatchAdvice);
   expect(asked).not.toContain(addDespatchDraft);
   expect(asked).not.toContain(sendDespatchAdvice);
+});
+
+test('two people who change lines of one draft both find their changes in it', async () => {
+  const form = { ...new DespatchEditor().toRecord(), posiljalac: emptyParty(), napomena: '' };
+  const lines = (...quantities: string[]) =>
+    quantities.map((kolicina, index) => ({ id: `${index}`, naziv_artikla: `Ulje ${index}`, kolicina }));
+  const store = (version: number, stavke: object[]) =>
+    answers.set(getDespatchAdvice, () => ({
+      data: { id: 'd1', version, status: 'Draft', form_data: JSON.stringify({ ...form, stavke }) }
+    }));
+  answers.set(listSellables, () => []);
+  store(1, lines('1', '1'));
+  const editor = new DespatchEditor();
+  await editor.open('d1', new AbortController().signal);
+  editor.lines.change(editor.lines.rows[1]!, { kolicina: '9' });
+
+  store(2, lines('7', '1', '1'));
+  answers.set(changeDespatchDraft, () => {
+    throw new AxiosError('', 'ERR_BAD_REQUEST', undefined, undefined, {
+      data: { code: 'VERSION_CONFLICT' },
+      status: 409
+    } as AxiosResponse);
+  });
+  await editor.saveDraft();
+  expect(editor.lines.rows.map(({ kolicina }) => kolicina)).toEqual(['7', '9', '1']);
 });
 
 test('an address that is written while the kept ones are loading stays', async () => {

@@ -43,6 +43,12 @@ export class DespatchNumber {
     return isFilled;
   }
 
+  /** The number of a draft, which remembers whether the page has filled it in. */
+  restore(number: string, isOffered: boolean) {
+    this.value = number;
+    this.#filled = isOffered ? number.trim() : '';
+  }
+
   /** A number that was typed stays; the next one may also be the one that a draft was given. */
   fill(next: string) {
     if (this.value.trim() && !this.isFilled && this.value !== next) return;

@@ -2,6 +2,7 @@ import type { OfficeConversionResult } from '#contract/bridge.ts';
 import { convertOfficeFile, type OfficeErrorCode } from '#contract/office.ts';
 import type { PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
+import { language } from '#core/language.svelte.ts';
 import { platformProvider, PlatformCapability } from '#platform/provider.ts';
 
 type Drawing = 'docx-to-pdf' | 'xlsx-to-pdf' | 'pptx-to-pdf' | 'pptx-to-images';
@@ -13,7 +14,6 @@ export const conversionFailures = {
   OFFICE_ENGINE_MISSING: 'preview.converterMissing',
   OFFICE_OPERATION_UNAVAILABLE: 'preview.converterMissing',
   OFFICE_TIMEOUT: 'preview.converterSlow',
-  OFFICE_TOO_LARGE: 'errors.tooLarge',
   OFFICE_ENCRYPTED: 'preview.encrypted',
   OFFICE_UNSUPPORTED_FILE: 'preview.damaged',
   XLSX_UNSUPPORTED_FILE: 'preview.damaged',
@@ -28,8 +28,12 @@ export async function toPdf(file: Blob, operation: Exclude<Drawing, 'pptx-to-ima
     'pptx-to-pdf': 'pptxToPdf'
   } as const;
   const pdf = canConvertHere()
-    ? expectSuccess(await platformProvider.office[natively[operation]]({ buffer: await file.arrayBuffer() }))
-        .Buffer!
+    ? expectSuccess(
+        await platformProvider.office[natively[operation]]({
+          buffer: await file.arrayBuffer(),
+          language: language.code
+        })
+      ).Buffer!
     : await convertRemotely(file, operation, signal);
   return new Blob([pdf as BlobPart], { type: 'application/pdf' });
 }

@@ -13,7 +13,7 @@ export { drive } from './folder-picker.ts';
 export { default as CertificateChoice } from './signing/CertificateChoice.svelte';
 export { default as SignaturePicture } from './signing/SignaturePicture.svelte';
 export { signPdf } from './signing/sign-pdf.ts';
-export { isExpired } from './signing/certificates.ts';
+export { isUsable } from './signing/certificates.ts';
 export {
   acquireContentEditSession,
   isRevisionConflict,

@@ -3,6 +3,7 @@ import { layers } from '#components/layers.svelte.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { translate } from '#core/language.svelte.ts';
 import type { DocumentPing } from '#core/document-ping.ts';
+import { fetchPdfEngineFile } from '#core/pdf-engine-file.ts';
 import {
   createDocumentPanel,
   dedupKeyOf,
@@ -77,7 +78,10 @@ class DocumentPanels {
     this.#forgetOldest();
     // The heaviest part of what a PDF waits for is on its way before its viewer is there.
     if (globalThis.Worker && isPdfItem(item))
-      void import('#core/pdf-engine.ts').then(({ pdfEngine }) => pdfEngine()).catch(() => {});
+      void Promise.all([
+        fetchPdfEngineFile(),
+        import('#core/pdf-engine.ts').then(({ pdfEngine }) => pdfEngine())
+      ]).catch(() => {});
   }
 
   /** The panel that is shown gets another record and, with another type, another viewer. */

@@ -1,4 +1,5 @@
 import type { Component } from 'svelte';
+import { fetchPdfEngineFile } from '#core/pdf-engine-file.ts';
 import type { DocumentPanel, DocumentPanelType } from './panel.ts';
 
 /** What a viewer is given: its panel, and whether it is the one that is shown. */
@@ -30,7 +31,7 @@ export const loadPreviewDock = () => import('./PreviewDock.svelte').then((module
 /** On a slow line a PDF would wait longer for all that draws it than for itself: that comes before the first is opened. */
 export async function fetchViewers() {
   await Promise.all([loadPreviewDock(), loadDocumentPreview()]);
-  await (await import('#core/pdf-engine.ts')).fetchPdfEngine();
+  await Promise.all([fetchPdfEngineFile('low'), import('#core/pdf-engine.ts')]);
 }
 
 const viewers: Viewers = {};

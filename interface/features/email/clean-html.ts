@@ -24,7 +24,7 @@ const ownPicture = /^(cid:|data:image\/)/i;
 
 /**
  * The document in which a message is shown. Its own pictures are named by `data-cid` and get their content later; those
- * from outside would tell the sender who reads him, and stay away.
+ * from outside would tell the sender who reads him, and wait, named by `data-outside`, until the reader wants them.
  */
 export function toFrameDocument(html: string, { dark }: { dark: boolean }) {
   const root = DOMPurify.sanitize(html, {
@@ -33,11 +33,17 @@ export function toFrameDocument(html: string, { dark }: { dark: boolean }) {
     RETURN_DOM: true,
     FORBID_TAGS: [...formFields, ...moving],
     FORBID_ATTR: ['srcset', 'ping', 'background', 'autofocus', 'tabindex', 'contenteditable'],
-    ALLOWED_URI_REGEXP: /^(?:https?:|mailto:|cid:|data:image\/(?:png|jpe?g|gif|webp|bmp)[;,])/i
+    ALLOW_DATA_ATTR: false,
+    // The last two let through what is no address, such as the width of a column.
+    ALLOWED_URI_REGEXP:
+      /^(?:https?:|mailto:|cid:|data:image\/(?:png|jpe?g|gif|webp|bmp)[;,]|[^a-z]|[a-z+.-]+(?:[^a-z+.\-:]|$))/i
   });
   if (!root) return '';
   for (const image of root.querySelectorAll('img')) showOnlyOwn(image);
   for (const link of root.querySelectorAll('a[href]')) openOutside(link);
+  for (const element of root.querySelectorAll('[style]'))
+    element.setAttribute('style', withoutWindow(element.getAttribute('style')!));
+  for (const style of root.querySelectorAll('style')) style.textContent = withoutWindow(style.textContent);
   const paper = !dark || hasOwnColors(root) ? paperStyle : darkStyle;
   return `<!doctype html><html><head><meta charset="utf-8">
 <meta http-equiv="Content-Security-Policy" content="${policy}">
@@ -50,8 +56,14 @@ function showOnlyOwn(image: HTMLImageElement) {
   const source = image.getAttribute('src') ?? '';
   if (!ownPicture.test(source)) {
     image.removeAttribute('src');
-    // Without its words it would only leave a hole.
-    if (isTrackingImage(image, source) || !image.alt.trim()) image.remove();
+    if (isTrackingImage(image, source) && !isSeen(image)) return image.remove();
+    if (!/^https?:/i.test(source)) return image.replaceWith(image.alt);
+    image.dataset.outside = source;
+    // Until the picture comes, its words stand there.
+    const words = document.createElement('span');
+    words.dataset.alt = '';
+    words.textContent = image.alt;
+    image.before(words);
   } else if (/^cid:/i.test(source)) {
     image.removeAttribute('src');
     image.dataset.cid = contentId(source.slice(4));
@@ -78,6 +90,11 @@ export function isTrackingImage(image: HTMLImageElement, source: string) {
   );
 }
 
+/** Many an offer gives its pictures a frame or a line of such a height, and they are as large as a picture. */
+const isSeen = (image: HTMLImageElement) =>
+  ['width', 'height'].some((side) => parseInt(image.getAttribute(side) ?? '', 10) >= 20) &&
+  !/display\s*:\s*none|visibility\s*:\s*hidden/i.test(image.getAttribute('style') ?? '');
+
 /** What a link says may be another address than the one that it leads to. */
 function openOutside(link: Element) {
   const address = link.getAttribute('href')!;
@@ -87,6 +104,10 @@ function openOutside(link: Element) {
   link.setAttribute('title', address);
 }
 
+/** The frame is as high as its message: one that wants to be as high as its window would grow with each look. */
+const withoutWindow = (style: string) =>
+  style.replace(/([\d.]+)[sld]?v(?:h|b|min|max)\b/gi, (_length, share: string) => `${Number(share) * 6}px`);
+
 /** Dark letters on a dark page: such a message keeps its white paper. */
 const hasOwnColors = (root: Element) =>
   /(^|[\s;"'{-])(color|background(-color)?|bgcolor)\s*[:=]/i.test(root.innerHTML);
@@ -94,11 +115,13 @@ const hasOwnColors = (root: Element) =>
 /** No layer may hide what the message says. */
 const baseStyle = `
 * { position: static !important; }
-html { height: auto; overflow-x: auto; overflow-y: hidden; }
+html, body { height: auto !important; min-height: 0 !important; }
+html { overflow-x: auto; overflow-y: hidden; }
 body { margin: 0; font: 15px/23px 'Segoe UI', system-ui, sans-serif; overflow-wrap: anywhere; }
 body > :first-child { margin-top: 0; }
 img { max-width: 100%; height: auto; }
-table { max-width: 100%; }
+img[data-outside], [data-alt]:has(+ img:not([data-outside])) { display: none !important; }
+table { max-width: 100%; overflow-wrap: break-word; }
 blockquote { margin: 0; padding-left: 12px; border-left: 2px solid #a9babe; }
 pre { white-space: pre-wrap; }
 `;

@@ -10,7 +10,7 @@ import {
   type EmailMessageBody,
   type EmailThread
 } from '#contract/email.ts';
-import type { EmailDraft } from '#contract/email-drafts.ts';
+import type { ListedEmailDraft } from '#contract/email-drafts.ts';
 import type { EmailFolder, EmailInbox } from '#contract/email-inboxes.ts';
 import { appEventBus } from '#core/app-events.svelte.ts';
 import { coreApi } from '#core/core-api.ts';
@@ -28,7 +28,7 @@ export type MailPlace = {
 };
 
 /** A draft that is written here stands among the threads and opens where it is written. */
-export type MailRow = EmailThread & { draft?: EmailDraft };
+export type MailRow = EmailThread & { draft?: ListedEmailDraft };
 
 export type BodyCacheEntry = EmailMessageBody & {
   status: 'loading' | 'success' | 'error';
@@ -108,7 +108,10 @@ export class MailboxStore {
     const mayHaveOwn = coreApi.hasPermission('email-access');
     const [{ inboxes }, shared] = await Promise.all([
       mayHaveOwn ? emailApi.listInboxes({ signal }) : { inboxes: [] },
-      emailApi.listSharedThreads({ limit: 1 }, { signal }).catch(() => undefined)
+      // Nobody shares mail with support staff.
+      coreApi.getCompany()?.families
+        ? undefined
+        : emailApi.listSharedThreads({ limit: 1 }, { signal }).catch(() => undefined)
     ]);
     if (signal?.aborted || generation !== this.#generation) return;
     if (version !== this.#readVersion && this.inboxes) return this.loadInboxes(signal);
@@ -453,7 +456,7 @@ export class MailboxStore {
   }
 }
 
-export function toDraftThread(draft: EmailDraft): MailRow {
+export function toDraftThread(draft: ListedEmailDraft): MailRow {
   const participants = [...draft.to, ...draft.cc].filter(({ email }) => email);
   return {
     id: `application-draft:${draft.id}`,

@@ -131,7 +131,7 @@ export const suggestRule = new Action<ThreadHead>({
     const draft = await emailApi.suggestThreadWorkflow(id);
     const { conditions, actions } = draft.suggestion;
     if (conditions.length === 0 || actions.length === 0)
-      throw Object.assign(new Error('The suggestion is no rule'), { code: 'NO_RULE' });
+      throw Object.assign(new Error('The suggestion is no rule'), { code: 'NO_SUGGESTION' });
     sessionStorage.setItem('velmora.emailAutomationDraft', JSON.stringify(draft));
     await goto(regionPath('/company/smart-inbox?tab=email-rules'));
   }

@@ -2,6 +2,7 @@ import { isAxiosError } from 'axios';
 import {
   getEvidenceUpload,
   largestEvidence,
+  mostEvidence,
   sendEvidence,
   type EvidenceUpload
 } from '#contract/assurance-issues.ts';
@@ -9,6 +10,15 @@ import { codeOf, failureText, statusOf } from '#core/failures.ts';
 import { publicApiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { requestEvidenceUpload } from './request.ts';
+
+export const fullText = () =>
+  translate('assetAssurance.publicEvidence.full', { values: { count: mostEvidence } });
+
+function explain(error: unknown) {
+  const code = codeOf(error);
+  if (code === 'TOO_MANY_FILES') return fullText();
+  return translate(`assetAssurance.publicEvidence.${code === 'FILE_TOO_LARGE' ? 'tooLarge' : 'notSent'}`);
+}
 
 /** What somebody outside was asked for, and the file by which he answers. */
 export class EvidenceRequest {
@@ -82,10 +92,7 @@ export class EvidenceRequest {
     } catch (error) {
       if (this.#close(error)) return;
       if (await this.#hasArrived(file, error)) return this.#thank(file);
-      this.fault =
-        codeOf(error) === 'FILE_TOO_LARGE'
-          ? translate('assetAssurance.publicEvidence.tooLarge')
-          : translate('assetAssurance.publicEvidence.notSent');
+      this.fault = explain(error);
     } finally {
       this.isSending = false;
     }

@@ -70,7 +70,14 @@ export class ReceiptDetail {
           throw error;
         }
       },
-      done: () => reportSuccess(translate('fiscal.noteSaved'))
+      done: () => reportSuccess(translate('fiscal.noteSaved')),
+      record: {
+        read: async () => {
+          const { id, version, note } = await apiClient.call(getFiscalReceipt, { params: this.#params });
+          return { id, version, note };
+        },
+        labels: { note: 'fiscal.note' }
+      }
     }
   );
 

@@ -31,6 +31,8 @@ const noFilters: Filters = {
   validOnly: false
 };
 
+const keysOf = (filters: Filters) => Object.keys(filters) as (keyof Filters)[];
+
 /** The table's columns by which the service sorts. */
 const sorts: Record<string, (typeof receiptSorts)[number]> = {
   date: 'issued_at',
@@ -48,6 +50,7 @@ export class ReceiptList {
   readonly list = new ServerList<FiscalReceipt, Filters>({
     name: 'fiscal-receipts',
     noFilters,
+    sorts: Object.keys(sorts),
     start: { sort: { column: 'date', direction: 'desc' } },
     load: async ({ page, perPage, search, sort, filters }, signal) => {
       const { from, to } = fiscalPeriodRange(filters.period);
@@ -71,6 +74,17 @@ export class ReceiptList {
       return { rows: data.receipts, total: data.total };
     }
   });
+
+  /** Apart from the period, which every list has. */
+  get isFiltered() {
+    const { filters, query } = this.list;
+    return (
+      query.search !== '' ||
+      keysOf(noFilters).some((key) => key !== 'period' && filters[key] !== noFilters[key])
+    );
+  }
+
+  clearFilters = () => this.list.reset({ filters: { ...noFilters, period: this.list.filters.period } });
 
   loadOptions = async (signal: AbortSignal) => {
     const { vendors, categories } = await apiClient.call(listFiscalVendors, { signal });

@@ -1,7 +1,7 @@
 import type { IconName } from '#components/icons.ts';
-import type { ActionGroup, ActionItem } from '#contract/home.ts';
-import type { Region } from '#contract/shapes.ts';
+import type { ActionGroup } from '#contract/home.ts';
 import type { PlainMessageKey } from '#core/failures.ts';
+import { translate } from '#core/language.svelte.ts';
 
 type GroupKind = 'fakture' | 'otpremnice';
 
@@ -12,14 +12,12 @@ type GroupLook = {
   numberColumn: PlainMessageKey;
   empty: PlainMessageKey;
   linkLabel: PlainMessageKey;
-  /** Written without region. There is no link while the application lacks this page. */
+  /** Written without region. */
   href: string;
-  /** Where the page is of use; absent: everywhere. */
-  regions?: Region[];
 };
 
 /** Documents that wait for the company, as the home shows them: invoices, and everything about deliveries. */
-export type ControlCenterGroup = GroupLook & { count: number; items: ActionItem[] };
+export type ControlCenterGroup = GroupLook & Pick<ActionGroup, 'count' | 'items' | 'others'>;
 
 const looks: GroupLook[] = [
   {
@@ -29,8 +27,7 @@ const looks: GroupLook[] = [
     numberColumn: 'dashboard.controlCenter.table.invoiceNumber',
     empty: 'dashboard.controlCenter.groups.noInvoices',
     linkLabel: 'dashboard.controlCenter.groups.viewAllInvoices',
-    href: '/company/invoices/purchases',
-    regions: ['rs']
+    href: '/company/invoices/purchases'
   },
   {
     kind: 'otpremnice',
@@ -52,15 +49,49 @@ const deliveryKinds = ['prijemnica', 'eotpremnica', 'despatch', 'receipt', 'DESP
 
 /** Both groups are always there, in this order, also with nothing in them. */
 export function buildGroups(groups: (Partial<ActionGroup> | null)[]): ControlCenterGroup[] {
-  const shown = looks.map((look): ControlCenterGroup => ({ ...look, count: 0, items: [] }));
+  const shown = looks.map((look): ControlCenterGroup => ({ ...look, count: 0, items: [], others: [] }));
   for (const group of groups) {
     const target = group && shown.find(({ kind }) => kind === kindOf(group));
     if (!target) continue;
-    const { items = [] } = group;
+    const { items = [], others = [] } = group;
     target.count += group.count || items.length;
     target.items.push(...items);
+    target.others.push(...others);
   }
   return shown;
+}
+
+type Others = ActionGroup['others'][number];
+
+const lists: Record<Others['list'], string> = {
+  sales: '/company/invoices',
+  sales_abroad: '/company/strane/invoices',
+  purchases: '/company/invoices/purchases',
+  purchases_abroad: '/company/strane/purchases',
+  despatch_out: '/company/otpremnice/OUT',
+  despatch_in: '/company/otpremnice/IN',
+  receipt_out: '/company/prijemnice/OUT',
+  receipt_in: '/company/prijemnice/IN'
+};
+/** In which they wait for this step. */
+const statuses = {
+  send: 'draft',
+  decide: 'New,Sent,Seen',
+  storno: 'Rejected'
+} as const;
+
+/** The list that shows what the home has no room for; written without region. */
+export const listOfOthers = (others: Others) =>
+  'next_action' in others
+    ? `${lists[others.list]}?status=${statuses[others.next_action]}`
+    : lists[others.list];
+
+export function nameOfOthers(others: Others) {
+  const kind = 'next_action' in others ? others.next_action : others.list;
+  const name = translate(`dashboard.controlCenter.others.${kind}`);
+  return others.list.endsWith('_abroad')
+    ? `${name} (${translate('dashboard.controlCenter.others.abroad')})`
+    : name;
 }
 
 function kindOf({ key = '', label = '', items = [] }: Partial<ActionGroup>): GroupKind {

@@ -2,7 +2,7 @@ import type { IntegrationRequirement } from '#contract/integration-workflows.ts'
 import { addresses, regionPath } from '#core/addresses.ts';
 
 export const integrationAddresses = {
-  automations: () => regionPath('/company/workflows'),
+  workflows: () => regionPath('/company/workflows?view=templates'),
   operations: () => regionPath('/company/workflows/operations'),
   /** Where what a workflow lacks is connected. */
   connect: (requirement: IntegrationRequirement) =>

@@ -8,7 +8,7 @@ import {
 } from '#contract/inventory.ts';
 import { taxCategoryForRate } from '#domain/tax.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
-import type { PlainMessageKey } from '#core/failures.ts';
+import { codeOf, type PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { readTypedNumber, writeTypedNumber } from '#core/typed-number.ts';
@@ -128,12 +128,18 @@ export const adjustmentForm = (inventory: Inventory, item: () => InventoryItem) 
     {
       findFault: findAdjustmentFault,
       send: async (form, operation_id) => {
-        const adjusted = await apiClient.call(adjustStock, {
-          params: { sellableId: item().sellable_id },
-          query: { warehouse_id: inventory.warehouseId },
-          body: { delta: stockChange(form), note: form.note.trim(), operation_id }
-        });
-        inventory.show(adjusted);
+        try {
+          const adjusted = await apiClient.call(adjustStock, {
+            params: { sellableId: item().sellable_id },
+            query: { warehouse_id: inventory.warehouseId },
+            body: { delta: stockChange(form), note: form.note.trim(), operation_id }
+          });
+          inventory.show(adjusted);
+        } catch (error) {
+          // Somebody else has taken of it: the form reckons with what is left.
+          if (codeOf(error) === 'STOCK_SHORT') void inventory.load().catch(() => undefined);
+          throw error;
+        }
       },
       explain: stockFailure,
       done: () => reload(inventory, 'inventoryPage.success.adjusted')

@@ -6,7 +6,10 @@ import { notifySettingsChanged } from '#core/app-events.svelte.ts';
 import { statusOf } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
+import { OwnChanges } from '#core/own-changes.ts';
 import { findTemplate } from '#pdf-templates/templates.ts';
+
+const styleOf = (company: CompanyData) => ({ ...(company.invoice_style as InvoiceStyle | null) });
 
 /** The company's invoice style while it is being changed. */
 export class StyleEditor {
@@ -16,6 +19,28 @@ export class StyleEditor {
     this.company !== undefined &&
       stableStringify(this.style) !== stableStringify(this.company.invoice_style ?? {})
   );
+
+  readonly #own = new OwnChanges<InvoiceStyle, CompanyData>({
+    read: (companyId) => apiClient.call(getCompanyData, { params: { companyId } }),
+    formOf: styleOf,
+    labels: {
+      template_id: 'invoiceStyle.template',
+      accent_color: 'invoiceStyle.accentColor',
+      secondary_color: 'invoiceStyle.secondaryColor',
+      font_size: 'invoiceStyle.fontSize',
+      logo_size: 'invoiceStyle.logoSize',
+      table_header_style: 'invoiceStyle.tableHeader',
+      header_mode: 'invoiceStyle.headerMode',
+      number_position: 'invoiceStyle.numberPosition',
+      footer_text: 'invoiceStyle.footerText',
+      header_image: 'invoiceStyle.headerImage',
+      signature_image: 'invoiceStyle.signatureImage',
+      stamp_image: 'invoiceStyle.stampImage'
+    },
+    written: () => $state.snapshot(this.style),
+    fill: (style) => (this.style = style),
+    started: (company) => (this.company = company)
+  });
 
   load = async (companyId: string | null, signal: AbortSignal) => {
     this.company = undefined;
@@ -42,9 +67,7 @@ export class StyleEditor {
         .call(changeInvoiceStyle, { params: { companyId }, body: { style: sent, version } })
         .catch(async (error: unknown) => {
           // Once the user has heard that somebody changed the company meanwhile, his next save counts.
-          if (statusOf(error) === 409) {
-            this.company = await apiClient.call(getCompanyData, { params: { companyId } });
-          }
+          if (statusOf(error) === 409) await this.#own.catchUp(companyId, error);
           throw error;
         });
       // What was changed while it was being saved stays on the screen.
@@ -56,6 +79,7 @@ export class StyleEditor {
 
   #take(company: CompanyData) {
     this.company = company;
-    this.style = { ...(company.invoice_style as InvoiceStyle | null) };
+    this.style = styleOf(company);
+    this.#own.start();
   }
 }

@@ -1,5 +1,5 @@
 import { buildErrorDiagnostics } from '#core/diagnostics.ts';
-import { isCancelled } from '#core/failures.ts';
+import { codeOf, isCancelled } from '#core/failures.ts';
 import { isSafelyRepeated } from '#core/operation.ts';
 import { reportClientError } from '#core/telemetry.ts';
 import { reportError } from '#core/toasts.svelte.ts';
@@ -24,6 +24,8 @@ export function reportCreateFailure(
   created: { invoiceCreated: boolean; component: string; refusal?: string }
 ) {
   if (isCancelled(error)) return;
+  // A colleague was faster: the invoice exists.
+  if (codeOf(error) === 'INVOICE_ISSUED') return reportError('invoices.form.failures.issued');
   const diagnostics = invoiceCreationError(error, created);
   console.error('[invoice-creation]', diagnostics, error);
   if (diagnostics.source === 'javascript') {

@@ -5,6 +5,7 @@ import {
   sendInvoice,
   updateInvoice,
   type InvoiceDetail,
+  type InvoiceDraftData,
   type InvoiceForm
 } from '#contract/invoices.ts';
 import { canEdit } from '#domain/invoice-status.ts';
@@ -15,20 +16,56 @@ import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { askToDiscard, FormChanges } from '#core/leave-guard.ts';
 import { Operation } from '#core/operation.ts';
+import { OwnChanges, type FieldLabels } from '#core/own-changes.ts';
 import { reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
 import { reportCreateFailure } from './creation-failure.ts';
 import type { InvoiceLines } from './lines/invoice-lines.svelte.ts';
 import { invoiceRefetchStore } from './refetch.svelte.ts';
 import { creationFailures } from './failures.ts';
+import { parseContents } from './viewer/contents.ts';
 
 /** A form of any kind, as far as it is saved. */
 type FormToSave = {
   toRecord: () => InvoiceForm;
+  fill: (contents: InvoiceDraftData) => void;
   arrival: () => Promise<void>;
   lines: Pick<InvoiceLines, 'toItems' | 'entry' | 'addStartedLine'>;
 };
 type Contents = { invoice: InvoiceForm; items: ReturnType<InvoiceLines['toItems']> };
 type Versioned = { contents: Contents; version: number };
+
+/** A buyer changes as a whole: half of one company and half of another are none. */
+type Written = Partial<InvoiceForm> & { buyer: Partial<InvoiceForm>; items: Contents['items'] };
+const isOfBuyer = ([field]: [string, unknown]) => field.startsWith('client_');
+const toWritten = ({ invoice, items }: Contents): Written => ({
+  ...Object.fromEntries(Object.entries(invoice).filter((entry) => !isOfBuyer(entry))),
+  buyer: Object.fromEntries(Object.entries(invoice).filter(isOfBuyer)),
+  items
+});
+const toContents = ({ buyer, items, ...invoice }: Written) =>
+  ({ invoice: { ...invoice, ...buyer }, items }) as InvoiceDraftData;
+const labels: FieldLabels<Written> = {
+  buyer: 'invoices.buyer',
+  items: 'invoices.form.items',
+  invoice_date: 'invoices.form.issueDate',
+  promet_date: 'invoices.form.tradeDate',
+  invoice_due_date: 'invoices.form.dueDate',
+  avans_payment_date: 'invoices.form.advancePaymentDate',
+  currency: 'invoices.currency',
+  bank_account_id: 'invoices.form.bankAccount',
+  tax_category: 'invoices.form.taxCategory',
+  tax_exemption_reason: 'invoices.form.exemptionReason',
+  average_discount: 'invoices.foreignForm.wholeDiscount',
+  broj_ugovora: 'invoices.form.contractNumber',
+  source_invoices: 'invoices.form.corrects',
+  period_from: 'invoices.form.periodFrom',
+  period_to: 'invoices.form.periodTo',
+  despatch_advices: 'invoices.form.despatchAdvices',
+  note: 'invoices.form.note',
+  invoice_lang: 'invoices.foreignForm.language',
+  odobrenje_type: 'invoices.form.corrects',
+  applied_advances: 'invoices.form.advances'
+};
 
 /** The form sets these itself while it opens. */
 const givenFields = ['bank_account_id', 'currency'] as const;
@@ -61,16 +98,26 @@ export class InvoiceSaving {
   readonly #creation = new Operation<{ contents: Contents; isDraft: boolean }>();
   readonly #change = new Operation<Versioned>();
   readonly #sending = new Operation<Versioned>();
-  /** The user has heard that somebody else changed the invoice: his next try counts. */
-  #knowsOfConflict = false;
   readonly #typing = new FormChanges(() => this.#written());
   readonly #choices = new FormChanges(() => this.#given());
   /** Until then the form itself may still choose. */
   #isSettled = false;
+  readonly #own: OwnChanges<Written, InvoiceDetail>;
 
   constructor(invoice: FormToSave, component: string) {
     this.#invoice = invoice;
     this.#component = component;
+    this.#own = new OwnChanges({
+      read: async () => {
+        const latest = await this.#read();
+        return canEdit(latest) ? latest : undefined;
+      },
+      formOf: (latest) => toWritten(parseContents(latest)),
+      labels,
+      written: () => toWritten({ ...this.#contents(), invoice: this.#chosen() }),
+      fill: (written) => this.#invoice.fill(toContents(written)),
+      started: (latest) => this.keep(latest)
+    });
     this.#typing.start();
   }
 
@@ -96,6 +143,7 @@ export class InvoiceSaving {
   begin() {
     this.#typing.start();
     this.settle();
+    this.#own.start();
   }
 
   /** From now on the form changes this draft or proforma. */
@@ -152,8 +200,9 @@ export class InvoiceSaving {
     try {
       await work();
     } catch (error) {
+      // The user hears of it, and his next try counts, over what somebody else has stored.
+      if (codeOf(error) === 'VERSION_CONFLICT' && this.stored) await this.#own.catchUp(this.stored.id, error);
       this.refusal = refusalText(error);
-      this.#knowsOfConflict = codeOf(error) === 'VERSION_CONFLICT';
       if (kind === 'draft') reportFailedDeed('errors.saving', error, creationFailures);
       else {
         reportCreateFailure(error, {
@@ -180,6 +229,14 @@ export class InvoiceSaving {
     return [record, lines.toItems(), lines.entry.name];
   }
 
+  /** With the account and the currency of the stored invoice, unless the user has chosen others. */
+  #chosen(): InvoiceForm {
+    const record = this.#invoice.toRecord();
+    if (!this.stored || this.#choices.exist()) return record;
+    const { invoice } = parseContents(this.stored);
+    return { ...record, ...Object.fromEntries(givenFields.map((field) => [field, invoice[field]])) };
+  }
+
   #contents(): Contents {
     return { invoice: this.#invoice.toRecord(), items: this.#invoice.lines.toItems() };
   }
@@ -201,10 +258,6 @@ export class InvoiceSaving {
   }
 
   async #update(contents: Contents): Promise<InvoiceDetail> {
-    if (this.#knowsOfConflict) {
-      this.stored = await this.#read();
-      this.#knowsOfConflict = false;
-    }
     const { id: invoiceId, version } = this.stored!;
     return this.#change.send(
       { contents, version },

@@ -53,7 +53,15 @@ function openForm() {
     currency: 'RSD',
     client_firm_name: 'A'
   };
-  const form = { lines, toRecord: () => ({ ...invoice }), arrival: () => Promise.resolve() };
+  const form = {
+    lines,
+    toRecord: () => ({ ...invoice }),
+    arrival: () => Promise.resolve(),
+    fill: (contents: InvoiceDraftData) => {
+      Object.assign(invoice, contents.invoice);
+      lines.load(contents.items);
+    }
+  };
   return { lines, invoice, saving: new InvoiceSaving(form, 'Test') };
 }
 const quantity = () => parseContents(stored!).items[0]?.quantity;
@@ -86,16 +94,38 @@ test('what is issued already doesn’t become a draft', async () => {
   expect(saving.issued).toMatchObject({ id: 'i1', status: 'sent' });
 });
 
-test('who hears that a colleague has changed the draft can still save his own', async () => {
+test('whoever saves again after a colleague keeps the colleague’s changes, and hears what both have changed', async () => {
   isAnswerLost = false;
-  const { saving } = openForm();
+  const { lines, invoice, saving } = openForm();
+  lines.load([
+    { name: 'Vijak', jm_price: 10, quantity: 4 },
+    { name: 'Matica', jm_price: 2, quantity: 4 }
+  ]);
   await saving.save();
-  stored = { ...stored!, version: 5 };
+
+  const theirs = parseContents(stored!);
+  Object.assign(theirs.invoice, { note: 'Hitno', invoice_due_date: '2025-06-10', client_firm_name: 'B' });
+  theirs.items[1]!.quantity = 9;
+  stored = { ...stored!, version: 5, request_data: btoa(JSON.stringify(theirs)) };
+  Object.assign(invoice, { invoice_due_date: '2025-06-20', promet_date: '2025-05-27' });
+  lines.changeLine(lines.rows[0]!, { quantity: 7 });
   const response = { status: 409, data: { code: 'VERSION_CONFLICT' } } as never;
   call.mockRejectedValueOnce(new AxiosError('Conflict', undefined, undefined, undefined, response));
   await saving.save();
+  expect(saving.refusal).toBe('errors.recordChangedMeanwhile errors.changedByBoth');
+  expect(saving.holdsEdits).toBe(true);
+
   await saving.save();
-  expect(call.mock.lastCall?.[1]?.body).toMatchObject({ version: 5 });
+  expect(call.mock.lastCall?.[1]?.body).toMatchObject({
+    version: 5,
+    invoice: {
+      note: 'Hitno',
+      client_firm_name: 'B',
+      invoice_due_date: '2025-06-20',
+      promet_date: '2025-05-27'
+    },
+    items: [{ quantity: 7 }, { quantity: 9 }]
+  });
 });
 
 test('a form that gives way to its draft’s page takes no more typing', async () => {

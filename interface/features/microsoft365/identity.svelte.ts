@@ -7,6 +7,7 @@ import { listRoles, type CompanyRole } from '#contract/people.ts';
 import { codeOf, refusedField, reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { FormChanges } from '#core/leave-guard.ts';
+import { OwnChanges } from '#core/own-changes.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { microsoftFailures } from './failures.ts';
 
@@ -19,6 +20,17 @@ export function mappingsFrom(rows: RoleMappingRow[]) {
     .filter(([entraRole, companyRole]) => entraRole && companyRole);
   return Object.fromEntries(named);
 }
+
+/** What the user can change; a row is known by the role that it names there. */
+const writtenOf = (
+  settings: Pick<Microsoft365IdentitySettings, 'tenant_id' | 'display_name'> | undefined,
+  rows: RoleMappingRow[]
+) => ({
+  tenant_id: settings?.tenant_id ?? '',
+  display_name: settings?.display_name ?? '',
+  roles: rows.map((row) => ({ id: row.entraRole.trim(), ...row }))
+});
+type Written = ReturnType<typeof writtenOf>;
 
 /** To which organisation the company belongs, and what its roles mean here. */
 export class Identity {
@@ -34,7 +46,28 @@ export class Identity {
     this.settings?.display_name,
     this.rows
   ]);
+  /** Its id is no secret, so it says nothing yet. */
+  waitsForSignIn = $state(false);
   readonly isChanged = $derived(this.settings !== undefined && this.#changes.exist());
+
+  readonly #own = new OwnChanges<Written, Microsoft365IdentitySettings>({
+    read: async () => (await apiClient.call(getMicrosoft365Identity)).settings,
+    formOf: (settings) => writtenOf(settings, this.#rowsOf(settings)),
+    labels: {
+      tenant_id: 'microsoft365.tenantId',
+      display_name: 'microsoft365.displayName',
+      roles: 'microsoft365.roles'
+    },
+    written: () => writtenOf(this.settings, $state.snapshot(this.rows)),
+    fill: ({ roles, ...facts }) => {
+      if (this.settings) Object.assign(this.settings, facts);
+      this.rows = roles.map(({ id: _, ...row }) => row);
+    },
+    started: (settings) => {
+      this.#show(settings);
+      this.#changes.start();
+    }
+  });
 
   load = async (signal?: AbortSignal) => {
     const [{ settings }, { roles }] = await Promise.all([
@@ -44,16 +77,21 @@ export class Identity {
     this.roles = roles;
     this.#show(settings);
     this.#changes.start();
+    this.#own.start();
   };
 
   #show(settings: Microsoft365IdentitySettings) {
     this.settings = { ...this.settings, ...settings };
-    this.rows = Object.entries(settings.role_mappings).map(([entraRole, id]) => ({
+    this.waitsForSignIn = settings.tenant_id !== '' && !settings.tenant_confirmed;
+    this.rows = this.#rowsOf(settings);
+  }
+
+  #rowsOf = ({ role_mappings: mappings }: Microsoft365IdentitySettings): RoleMappingRow[] =>
+    Object.entries(mappings).map(([entraRole, id]) => ({
       entraRole,
       // The role may have been deleted since.
       companyRole: this.roles.some((role) => role.id === id) ? id : ''
     }));
-  }
 
   addRow = () => void this.rows.push({ entraRole: '', companyRole: '' });
   removeRow = (row: RoleMappingRow) => (this.rows = this.rows.filter((other) => other !== row));
@@ -74,20 +112,18 @@ export class Identity {
         }
       });
       this.settings.version = settings.version;
-      this.#changes.settle(sent, () => this.#show(settings));
+      this.#changes.settle(sent, () => {
+        this.#show(settings);
+        this.#own.start();
+      });
       reportSuccess('microsoft365.identitySaved');
     } catch (error) {
+      // What a colleague has saved comes into the form, and the next try counts.
+      if (codeOf(error) === 'VERSION_CONFLICT') await this.#own.catchUp('', error);
       this.isTenantWrong = refusedField(error) === 'tenant_id';
       if (!this.isTenantWrong) reportFailedDeed('microsoft365.identitySaveError', error, microsoftFailures);
-      // The user has heard that a colleague was faster: his next try counts.
-      if (codeOf(error) === 'VERSION_CONFLICT') await this.#learnVersion();
     } finally {
       this.isSaving = false;
     }
   };
-
-  async #learnVersion() {
-    const answer = await apiClient.call(getMicrosoft365Identity).catch(() => undefined);
-    if (answer && this.settings) this.settings.version = answer.settings.version;
-  }
 }

@@ -9,6 +9,7 @@ import {
 } from '#contract/microsoft365.ts';
 import { useAnswers } from '#core/answers.double.ts';
 import { confirmState } from '#core/confirm.svelte.ts';
+import { refused } from '#core/refused-request.double.ts';
 import { MicrosoftFiles } from './files.svelte.ts';
 import { mappingsFrom } from './identity.svelte.ts';
 import { TeamsNotifications } from './teams.svelte.ts';
@@ -119,4 +120,22 @@ test('what is chosen while the last choice is still being saved stays, and can b
   expect(teams).toMatchObject({ events: ['invoice_received', 'payable_submitted'], isChanged: true });
   await teams.save();
   expect(teams.isChanged).toBe(false);
+});
+
+test('what two people have chosen for the channel holds together', async () => {
+  let stored = { enabled: true, event_types: ['invoice_received'], version: 1 };
+  service.answerTo(getTeamsNotifications, () => ({ settings: stored }));
+  service.answerTo(saveTeamsNotifications, ({ body }) => {
+    if (body.version !== stored.version) throw refused(409, { code: 'VERSION_CONFLICT' });
+    stored = { enabled: body.enabled, event_types: body.event_types, version: stored.version + 1 };
+    return { settings: stored };
+  });
+  const teams = new TeamsNotifications();
+  await teams.load();
+  stored = { ...stored, event_types: ['invoice_received', 'member_joined'], version: 2 };
+  teams.choose('payable_submitted', true);
+  await teams.save();
+  expect(stored.version).toBe(2);
+  await teams.save();
+  expect(stored.event_types).toEqual(['invoice_received', 'member_joined', 'payable_submitted']);
 });

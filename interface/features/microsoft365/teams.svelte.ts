@@ -5,9 +5,10 @@ import {
   type TeamsEvent,
   type TeamsNotificationSettings
 } from '#contract/microsoft365.ts';
-import { failureText, refusedField, reportFailedDeed } from '#core/failures.ts';
+import { codeOf, failureText, refusedField, reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { FormChanges } from '#core/leave-guard.ts';
+import { OwnChanges } from '#core/own-changes.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { microsoftFailures } from './failures.ts';
 
@@ -25,11 +26,24 @@ export class TeamsNotifications {
   readonly #changes = new FormChanges(() => [this.workflowUrl, [...this.events].sort()]);
   readonly isChanged = $derived(this.settings !== undefined && this.#changes.exist());
 
+  readonly #own = new OwnChanges<{ events: TeamsEvent[]; workflowUrl: string }, TeamsNotificationSettings>({
+    read: async () => (await apiClient.call(getTeamsNotifications)).settings,
+    formOf: ({ event_types: events }) => ({ events, workflowUrl: '' }),
+    labels: { events: 'microsoft365.eventsTitle', workflowUrl: 'microsoft365.workflowUrl' },
+    written: () => ({ events: this.events, workflowUrl: this.workflowUrl }),
+    fill: (form) => Object.assign(this, form),
+    started: (settings) => {
+      this.settings = settings;
+      this.#changes.start();
+    }
+  });
+
   load = async (signal?: AbortSignal) => {
     const { settings } = await apiClient.call(getTeamsNotifications, { signal });
     this.settings = settings;
     this.#fill(settings);
     this.#changes.start();
+    this.#own.start();
   };
 
   #fill({ event_types: events }: TeamsNotificationSettings) {
@@ -41,19 +55,29 @@ export class TeamsNotifications {
     (this.events = isWanted ? [...this.events, event] : this.events.filter((other) => other !== event));
 
   save = async (enabled = this.settings?.enabled ?? false) => {
-    if (this.isSaving) return;
+    if (this.isSaving || !this.settings) return;
     this.isSaving = true;
     this.addressFault = '';
     const sent = this.#changes.written();
     try {
       const { settings } = await apiClient.call(saveTeamsNotifications, {
-        body: { enabled, workflow_url: this.workflowUrl.trim(), event_types: this.events }
+        body: {
+          enabled,
+          workflow_url: this.workflowUrl.trim(),
+          event_types: this.events,
+          version: this.settings.version
+        }
       });
       this.settings = { ...this.settings, ...settings };
-      this.#changes.settle(sent, () => this.#fill(settings));
+      this.#changes.settle(sent, () => {
+        this.#fill(settings);
+        this.#own.start();
+      });
       this.test = 'idle';
       reportSuccess('microsoft365.teamsSaved');
     } catch (error) {
+      // What a colleague has saved comes into the form, and the next try counts.
+      if (codeOf(error) === 'VERSION_CONFLICT') await this.#own.catchUp('', error);
       if (refusedField(error) === 'workflow_url') this.addressFault = failureText(error, microsoftFailures);
       else reportFailedDeed('microsoft365.teamsSaveError', error, microsoftFailures);
     } finally {
@@ -66,7 +90,8 @@ export class TeamsNotifications {
     this.test = 'testing';
     try {
       const { settings } = await apiClient.call(testTeamsNotifications);
-      this.settings = { ...this.settings, ...settings };
+      // What a colleague has chosen meanwhile doesn't stand in this form yet.
+      this.settings = { ...settings, version: this.settings?.version ?? settings.version };
       this.test = settings.fault ? 'error' : 'success';
     } catch (error) {
       this.test = 'idle';

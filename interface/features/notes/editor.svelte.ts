@@ -1,4 +1,4 @@
-import { createNote, deleteNote, updateNote, type Note, type NoteForm } from '#contract/notes.ts';
+import { createNote, deleteNote, listNotes, updateNote, type Note, type NoteForm } from '#contract/notes.ts';
 import { Action } from '#core/action.svelte.ts';
 import { coreApi } from '#core/core-api.ts';
 import { reportFailure, type FailureTexts } from '#core/failures.ts';
@@ -7,18 +7,27 @@ import { translate } from '#core/language.svelte.ts';
 import { RecordEditor } from '#core/record-editor.svelte.ts';
 import { notesStore } from './store.svelte.ts';
 
-const noteFailures = { VERSION_CONFLICT: 'notes.changedMeanwhile' } satisfies FailureTexts;
+const noteFailures = { VERSION_CONFLICT: 'errors.recordChangedMeanwhile' } satisfies FailureTexts;
 const emptyForm: NoteForm = { title: '', text: '', color: 'blue' };
+const formOf = ({ title, text, color }: Note): NoteForm => ({ title, text, color });
 
 /** The form in which a note is written, new or not. */
 export class NoteEditor extends RecordEditor<NoteForm, Note> {
   readonly canSave = $derived(Boolean(this.form.title.trim()));
 
   constructor() {
-    super(emptyForm, {
-      create: (body) => apiClient.call(createNote, { body }),
-      update: (noteId, body) => apiClient.call(updateNote, { params: { noteId }, body })
-    });
+    super(
+      emptyForm,
+      {
+        create: (body) => apiClient.call(createNote, { body }),
+        update: (noteId, body) => apiClient.call(updateNote, { params: { noteId }, body })
+      },
+      {
+        formOf,
+        read: async (id) => (await apiClient.call(listNotes)).find((note) => note.id === id),
+        labels: { title: 'notes.noteTitle', text: 'notes.text', color: 'colors.label' }
+      }
+    );
   }
 
   openNew() {
@@ -26,8 +35,7 @@ export class NoteEditor extends RecordEditor<NoteForm, Note> {
   }
 
   openNote(note: Note) {
-    const { title, text, color } = note;
-    this.open({ title, text, color }, note);
+    this.openRecord(note);
   }
 
   async save() {

@@ -15,7 +15,10 @@ export class PayableCase {
   draft = $state.raw<ApDraft>();
   error = $state('');
   busy = $state<CaseDeed>();
-  readonly isForbidden = $derived(!coreApi.hasPermission('ap-cases-read'));
+  /** Whether the user may carry the case on to its approval; who only approves sees the case, too. */
+  readonly mayPrepare = $derived(coreApi.hasPermission('ap-cases-read'));
+  readonly mayDecide = $derived(coreApi.hasPermission('ap-approvals-decide'));
+  readonly isForbidden = $derived(!this.mayPrepare && !this.mayDecide);
 
   load = async (caseId: string, signal: AbortSignal) => {
     this.error = this.isForbidden ? translate('accountsPayable.errors.forbidden') : '';

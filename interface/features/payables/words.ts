@@ -2,6 +2,7 @@ import { exceptionKinds, type ApCase, type ApException } from '#contract/payable
 import { exact, minus, times } from '#domain/money.ts';
 import { formatPercent } from '#core/format.ts';
 import { translate, translateAny } from '#core/language.svelte.ts';
+import { writeQuantity } from '#core/units.ts';
 import { formatApDecimal, writeApMoney } from './decimal.ts';
 
 /** What holds an invoice up says more than that something does. */
@@ -31,7 +32,13 @@ function riseOf({ expected, actual }: Pick<ApException, 'expected' | 'actual'>) 
   return before.units ? Number((units(inThousands) * 2n + units(before)) / (2n * units(before))) / 10 : 0;
 }
 
-/** One sentence that says what is wrong; `invoice` is the one with the earlier price, where that is known. */
+/** Where the units differ, each quantity bears its own. */
+export function quantityText(text: string) {
+  const [quantity = '', unit] = text.split(' ');
+  return unit ? writeQuantity(quantity, unit) : formatApDecimal(quantity);
+}
+
+/** One sentence that says what is wrong; `invoice` is the other one that it speaks of, where that is known. */
 export function exceptionSentence(exception: ApException, invoice = '') {
   const { kind, expected, actual } = exception;
   if (kind === 'price_differs') {
@@ -40,10 +47,14 @@ export function exceptionSentence(exception: ApException, invoice = '') {
       ? translate('accountsPayable.sentences.price_differs', { values: { percent, invoice } })
       : translate('accountsPayable.sentences.price_rose', { values: { percent } });
   }
+  const quantities = { expected: quantityText(expected), actual: quantityText(actual) };
   if (kind === 'quantity_differs') {
-    return translate('accountsPayable.sentences.quantity_differs', {
-      values: { expected: formatApDecimal(expected), actual: formatApDecimal(actual) }
-    });
+    return translate('accountsPayable.sentences.quantity_differs', { values: quantities });
+  }
+  if (kind === 'billed_before') {
+    return invoice
+      ? translate('accountsPayable.sentences.billed_before', { values: { ...quantities, invoice } })
+      : translate('accountsPayable.sentences.billed_elsewhere', { values: quantities });
   }
   if (kind === 'receipt_missing') {
     return translate('accountsPayable.sentences.receipt_missing', { values: { expected } });

@@ -2,7 +2,6 @@ import {
   changeCompanyUser,
   listCompanyUsers,
   listRoles,
-  removeCompanyUser,
   withdrawInvitation,
   type CompanyRole,
   type CompanyUser,
@@ -16,6 +15,7 @@ import { companyStore } from '#core/company-store.svelte.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { createRequestScope } from '#core/request-scope.ts';
+import { reportError } from '#core/toasts.svelte.ts';
 import { signedInUser } from '#core/tokens.svelte.ts';
 import { memberFailures } from './failures.ts';
 
@@ -30,6 +30,8 @@ export class People {
   /** The firm that keeps the books; without a name there is none. */
   accountant = $state.raw({ firm_name: '', linked: [] as string[] });
   roles = $state.raw<CompanyRole[]>();
+  /** Who is about to be removed. */
+  leaving = $state.raw<CompanyUser>();
   customRolesEnabled = $state(false);
   customRolesReadOnly = $state(false);
 
@@ -84,19 +86,11 @@ export class People {
     refreshes: () => this.changed()
   });
 
-  readonly remove = new Action<CompanyUser>({
-    label: 'access.removeUser',
-    icon: 'lucide:user-x',
-    question: (member) => ({
-      title: translate('access.removeQuestion', { values: { name: nameOf(member) } }),
-      message: translate('access.removeNote'),
-      danger: true
-    }),
-    success: 'success.accessRevoked',
-    failures: memberFailures,
-    run: ({ id }) => apiClient.call(removeCompanyUser, { body: { company_id: companyStore.id ?? '', id } }),
-    refreshes: () => this.changed()
-  });
+  /** Asks before somebody is removed, unless nobody could manage the company then. */
+  askToRemove = (member: CompanyUser) => {
+    if (this.isLastAdministrator(member)) reportError('access.cannotRemoveLastAdmin');
+    else this.leaving = member;
+  };
 
   readonly endAccountant = new Action({
     label: 'knjigovodja.access.end',

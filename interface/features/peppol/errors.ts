@@ -33,7 +33,8 @@ const processingTexts = {
   PEPPOL_NOT_CONFIGURED: 'peppol.errors.notConfigured',
   PEPPOL_RECIPIENT_UNSUPPORTED: 'peppol.processing.recipientUnsupported',
   PEPPOL_DOCUMENT_REFUSED: 'peppol.processing.documentRefused',
-  DOCUMENT_UNREADABLE: 'peppol.processing.documentUnreadable'
+  DOCUMENT_UNREADABLE: 'peppol.processing.documentUnreadable',
+  REMOVED_FROM_REVIEW: 'peppol.processing.removedFromReview'
 } satisfies FailureTexts;
 
 export function explainProcessing(code: string, status: PeppolDocumentStatus) {

@@ -14,6 +14,13 @@ export function nextStep({ connection, provider }: PeppolStatus) {
 export const connectionState = ({ connection, provider }: PeppolStatus) =>
   provider.configured ? connection.status || 'not_configured' : 'provider_required';
 
+/** What has come is in the books only once a person has checked and imported it. */
+export const statusText = ({
+  status,
+  awaits_review: awaits
+}: Pick<PeppolDocument, 'status' | 'awaits_review'>) =>
+  translate(awaits ? 'peppol.awaitsReview' : `peppol.statuses.${status}`);
+
 export const writeDay = (day: string) => formatDate(day) || '-';
 
 export function writeAmount({ amount, currency }: Partial<Pick<PeppolDocument, 'amount' | 'currency'>>) {

@@ -4,7 +4,13 @@ import { publicApiClient } from '#core/http.ts';
 import { saveToComputer } from '#core/save-to-computer.ts';
 
 export const passwordCodes = ['WRONG_PASSWORD', 'PASSWORD_REQUIRED', 'TOO_MANY_TRIES'] as const;
-export const closedCodes = ['SHARE_NOT_FOUND', 'SHARE_EXPIRED', 'SHARE_USED_UP'] as const;
+export const closedCodes = [
+  'SHARE_NOT_FOUND',
+  'SHARE_EMPTY',
+  'SHARE_EXPIRED',
+  'SHARE_USED_UP',
+  'SHARE_RESTS'
+] as const;
 type PasswordCode = (typeof passwordCodes)[number];
 type ClosedCode = (typeof closedCodes)[number];
 export type SharedDocument = PublicShare['documents'][number];

@@ -8,6 +8,10 @@ export class InvoiceDecision {
   invoice = $state.raw<Invoice>();
   decision = $state<Decision>('accept');
   reason = $state('');
+  /** What is missing shows once the user has tried to go on. */
+  wasChecked = $state(false);
+  /** Rejecting is for good, and the supplier reads why. */
+  readonly lacksReason = $derived(this.decision === 'reject' && !this.reason.trim());
 
   readonly #decide = decideAction(() => ({ invoice: this.invoice!, reason: this.reason.trim() }));
 
@@ -20,10 +24,13 @@ export class InvoiceDecision {
     if (invoice.id !== this.invoice?.id || decision !== this.decision) this.reason = '';
     this.invoice = invoice;
     this.decision = decision;
+    this.wasChecked = false;
     this.isAsking = true;
   }
 
   async confirm() {
+    this.wasChecked = true;
+    if (this.lacksReason) return;
     const { id } = this.invoice!;
     await this.#decide.start(this.decision);
     this.isAsking = false;

@@ -81,31 +81,49 @@ export type AccessForm = Pick<SapConnection, 'server' | 'company_db' | 'username
   password: string;
 };
 
+/** Nobody is told the password. */
+export const formOf = ({
+  id = '',
+  server = '',
+  company_db = '',
+  username = '',
+  version
+}: Partial<SapConnection> = {}): AccessForm => ({ id, server, company_db, username, version, password: '' });
+
 /** Saves how SAP is reached and signs in there. What SAP refuses stands at its field, and the rest stays typed. */
 export function accessForm(sap: SapStore) {
   const saving = new Operation<AccessForm>();
-  const editor: DialogForm<AccessForm> = new DialogForm<AccessForm>(
-    { id: '', server: '', company_db: '', username: '', password: '' },
-    {
-      findFault: ({ server, company_db, username, id, password }) => {
-        const required = { server, company_db, username, password: id ? 'kept' : password };
-        const field = Object.entries(required).find(([, value]) => !value.trim())?.[0];
-        if (field) return { field: field as keyof AccessForm, text: 'sapBusinessOne.errors.incomplete' };
+  const editor: DialogForm<AccessForm> = new DialogForm<AccessForm>(formOf(), {
+    findFault: ({ server, company_db, username, id, password }) => {
+      const required = { server, company_db, username, password: id ? 'kept' : password };
+      const field = Object.entries(required).find(([, value]) => !value.trim())?.[0];
+      if (field) return { field: field as keyof AccessForm, text: 'sapBusinessOne.errors.incomplete' };
+    },
+    send: async (form) => {
+      try {
+        const { id, version } = await saving.send(form, ({ id: _id, ...access }, operation_id) =>
+          apiClient.call(saveSapConnection, { body: { ...access, operation_id } })
+        );
+        Object.assign(editor.form, { id, version });
+        await apiClient.call(activateSap);
+      } finally {
+        await sap.refresh();
+      }
+    },
+    failures: sapFailures,
+    done: () => reportSuccess('sapBusinessOne.messages.activated'),
+    record: {
+      read: async () => {
+        const { connection } = await apiClient.call(getSap);
+        return connection ? formOf(connection) : undefined;
       },
-      send: async (form) => {
-        try {
-          const { id, version } = await saving.send(form, ({ id: _id, ...access }, operation_id) =>
-            apiClient.call(saveSapConnection, { body: { ...access, operation_id } })
-          );
-          Object.assign(editor.form, { id, version });
-          await apiClient.call(activateSap);
-        } finally {
-          await sap.refresh();
-        }
-      },
-      failures: sapFailures,
-      done: () => reportSuccess('sapBusinessOne.messages.activated')
+      labels: {
+        server: 'sapBusinessOne.server',
+        company_db: 'sapBusinessOne.database',
+        username: 'sapBusinessOne.username',
+        password: 'sapBusinessOne.password'
+      }
     }
-  );
+  });
   return editor;
 }

@@ -5,7 +5,7 @@ export function formatSpendingAmount(value: number | string | null | undefined, 
   if (value === null || value === undefined) return '-';
   const code = currency || 'RSD';
   const number = Number(value) || 0;
-  const decimals = { minimumFractionDigits: 2 };
+  const decimals = { minimumFractionDigits: 2, useGrouping: 'always' } as const;
   try {
     return new Intl.NumberFormat(getIntlLocale(), {
       style: 'currency',

@@ -8,7 +8,7 @@ type Load = () => Promise<Component>;
 export const documentDock = persistent(loadPreviewDock);
 const guidance = persistent(async () => (await import('#features/guidance/index.ts')).Guidance);
 /** Uploads begin in the drive and go on while the user works elsewhere. */
-export const driveUploads = persistent(async () => (await import('#features/drive/index.ts')).DriveUploads);
+export const uploads = persistent(async () => (await import('#features/drive/index.ts')).DriveUploads);
 /** Shows with a document who has pointed it out, and takes note that it was seen. */
 export const openedPings = persistent(async () => (await import('#features/drive/index.ts')).OpenedPings);
 /** Asks where files go that the operating system hands over. */
@@ -19,14 +19,12 @@ export const filesIntake = persistent(
 const announcement = persistent(
   async () => (await import('#features/drive/index.ts')).ReceivedSharesAnnouncement
 );
-export const calendarPanel = persistent(
-  async () => (await import('#features/calendar/index.ts')).CalendarPanel
-);
+export const calendar = persistent(async () => (await import('#features/calendar/index.ts')).CalendarPanel);
 /** Messages that are being written stay open while the user looks elsewhere. */
 export const emailComposers = persistent(
   async () => (await import('#features/email/composer/index.ts')).ComposerHost
 );
-export const notesPanel = persistent(async () => (await import('#features/notes/index.ts')).NotesPanel);
+export const notes = persistent(async () => (await import('#features/notes/index.ts')).NotesPanel);
 
 class Companions {
   mounted = $state.raw<Load[]>([]);

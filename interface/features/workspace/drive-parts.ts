@@ -2,7 +2,7 @@ import type { DriveParts } from '#components/page/drive-parts.ts';
 import { drivePermission } from '#contract/drive.ts';
 
 /** What features that build on the drive add to it: dialogs in the menus of its files and folders, and views. */
-export const driveParts: DriveParts = {
+export const partsForDrive: DriveParts = {
   itemDialogs: [
     {
       label: 'drive.workflows',

@@ -169,8 +169,13 @@ test('a synchronisation keeps entries, numbers and what people have corrected', 
     rok_cuvanja: 60
   });
   expect(after[1]).toMatchObject({ id: box!.id, sadrzaj: 'Smene', skladiste: 'Kutija 9' });
-  const { documents } = await call(getEntryDocuments, { params: { entryId: files!.id } });
+  const params = { entryId: files!.id };
+  const { documents } = await call(getEntryDocuments, { params });
   expect(documents).toHaveLength(2);
+  expect(await call(getEntryDocuments, { params, query: { after: documents[0]!.id } })).toMatchObject({
+    documents: [{ id: documents[1]!.id }],
+    total: 2
+  });
 
   // A deleted entry's number is never given again.
   await call(deleteBookEntries, { body: { ids: [box!.id] } });
@@ -429,6 +434,30 @@ test("a type's new period holds for its documents and their entry alike, except 
   expect(await monthsOf(documents.closed!)).toBe(24);
   expect(await monthsOf(chosen)).toBe(36);
   expect((await entriesOf(person, bookId)).map(({ rok_cuvanja }) => rok_cuvanja)).toEqual([60]);
+});
+
+test('documents of a type by the hundred follow its new period soon afterwards', async () => {
+  const person = await running.person('vrsac.prodaja', 'Vršac');
+  const { id: typeId, form } = await newType(person, { name: 'Merni listovi' });
+  const { id: bookId } = await newBook(person, 2023, typeId);
+  const first = await archive(person, typeId, '2023-05-01');
+  const { keep_until: _computed, ...document } = db().one<Record<string, string>>(
+    'SELECT * FROM archive_documents WHERE id = :first',
+    { first }
+  )!;
+  db().transaction(() => {
+    for (let copy = 0; copy < 600; copy += 1)
+      db().insert('archive_documents', { ...document, id: `${first}-${copy}` });
+  });
+  await person.call(editDocumentSubgroup, {
+    params: { subgroupId: typeId },
+    body: { ...form, saving_duration: 60 }
+  });
+  await running.jobsDone();
+  const periods =
+    'SELECT duration, count(*) AS count FROM archive_documents WHERE type_id = :typeId GROUP BY 1';
+  expect(db().all(periods, { typeId })).toEqual([{ duration: 60, count: 601 }]);
+  expect(await entriesOf(person, bookId)).toMatchObject([{ rok_cuvanja: 60 }]);
 });
 
 test('the groups of the system and of other companies stay as they are', async () => {

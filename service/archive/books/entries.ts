@@ -19,7 +19,13 @@ import type { Database } from '../../core/database.ts';
 import { dayLength, dayOf } from '../../core/days.ts';
 import { handle } from '../../core/handle.ts';
 import { notFound, Refusal } from '../../core/refusal.ts';
-import { documentsSql, findDocument, show as showDocument, type DocumentRow } from '../documents.ts';
+import {
+  documentsSql,
+  findDocument,
+  show as showDocument,
+  verdictOf,
+  type DocumentRow
+} from '../documents.ts';
 import { requireOpenYear } from './locks.ts';
 import '../tables.ts';
 
@@ -46,12 +52,14 @@ export type EntryRow = Omit<
   needs_mending: number;
   signed: number | null;
   valid_until: string | null;
+  verdict: ArchiveDocument['verdict'];
 };
 
 export const entriesSql = `
   SELECT entries.*, books.name AS arhivska_knjiga_name, books.year AS book_year,
     coalesce(records.broj, '') AS zapisnik_broj, coalesce(records.datum, '') AS zapisnik_datum,
-    documents.signed, documents.valid_until, ${needsMending} AS needs_mending
+    documents.signed, documents.valid_until, ${verdictOf('documents.node_id')} AS verdict,
+    ${needsMending} AS needs_mending
   FROM archive_entries entries JOIN archive_books books ON books.id = book_id
   LEFT JOIN disposal_records records ON records.id = zapisnik_id
   LEFT JOIN archive_documents documents ON documents.id = document_id AND documents.company_id = books.company_id`;
@@ -75,14 +83,18 @@ export function requireExpired(db: Database, ids: string[], now: string) {
 
 const soonDays = 30;
 
-function signatureOf({ signed, valid_until: until }: EntryRow, today: string) {
+function signatureOf({ signed, valid_until: until, verdict }: EntryRow, today: string) {
   if (!signed) return { signature_status: '', signature_days_left: null } as const;
   const end = Date.parse(until?.slice(0, 10) ?? '');
   // Some signatures name no end.
-  if (Number.isNaN(end)) return { signature_status: 'valid', signature_days_left: null } as const;
-  const days = Math.round((end - Date.parse(today)) / dayLength);
-  const status = days < 0 ? 'expired' : days <= soonDays ? 'expiring_soon' : 'valid';
-  return { signature_status: status, signature_days_left: days } as const;
+  const days = Number.isNaN(end) ? null : Math.round((end - Date.parse(today)) / dayLength);
+  return { signature_status: statusOf(verdict, days ?? Infinity), signature_days_left: days };
+}
+
+function statusOf(verdict: EntryRow['verdict'], daysLeft: number): ArchiveBookEntry['signature_status'] {
+  if (daysLeft < 0) return 'expired';
+  if (verdict !== 'TOTAL-PASSED') return verdict === 'TOTAL-FAILED' ? 'invalid' : 'unconfirmed';
+  return daysLeft <= soonDays ? 'expiring_soon' : 'valid';
 }
 
 export function show(row: EntryRow, now: string): ArchiveBookEntry {
@@ -94,6 +106,7 @@ export function show(row: EntryRow, now: string): ArchiveBookEntry {
     corrected: _corrected,
     signed: _signed,
     valid_until: _until,
+    verdict: _verdict,
     needs_mending,
     ...entry
   } = row;
@@ -231,12 +244,14 @@ handle(deleteBookEntries, ({ db, company, body }) => {
   });
 });
 
-handle(getEntryDocuments, ({ db, company, params }) => {
+handle(getEntryDocuments, ({ db, company, params, query }) => {
   const entry = findEntry(db, company.id, params.entryId);
   const rows = entry.source_key
     ? db.all<DocumentRow>(
-        `${documentsSql} WHERE entry_id = :id ORDER BY date DESC, archive_documents.id DESC LIMIT 500`,
-        { id: entry.id }
+        `${documentsSql} WHERE entry_id = :id AND (:after IS NULL OR (date, archive_documents.id) <
+           (SELECT date, id FROM archive_documents WHERE id = :after))
+         ORDER BY date DESC, archive_documents.id DESC LIMIT 500`,
+        { id: entry.id, after: query.after }
       )
     : db.all<DocumentRow>(
         `${documentsSql} WHERE archive_documents.id = :id AND archive_documents.company_id = :companyId`,
@@ -245,8 +260,13 @@ handle(getEntryDocuments, ({ db, company, params }) => {
   const documents = rows.map(showDocument).map((document) => ({ ...document, size: document.size_bytes }));
   const isMissing =
     entry.document_id && !db.one('SELECT 1 FROM archive_documents WHERE id = :id', { id: entry.document_id });
+  const { total } = db.one<{ total: number }>(
+    'SELECT COUNT(*) AS total FROM archive_documents WHERE entry_id = :id',
+    { id: entry.id }
+  )!;
   return {
     documents,
+    total: entry.source_key ? total : documents.length,
     missing_ids: isMissing ? [entry.document_id!] : [],
     snapshot_count: entry.snapshot_count
   };

@@ -4,7 +4,7 @@ import type { DocumentType } from '#contract/company.ts';
 import { retentionRule, type RetentionType } from '#domain/retention.ts';
 import type { Database } from '../../core/database.ts';
 import { dayOf } from '../../core/days.ts';
-import { defineJob, startJob } from '../../core/jobs.ts';
+import { defineJob, growingPauses, startJob, type RunningJob } from '../../core/jobs.ts';
 import { searchTextOf, takeNumber } from './entries.ts';
 import { lockInForce, requireOpenYear } from './locks.ts';
 import '../tables.ts';
@@ -47,20 +47,21 @@ type Known = Record<string, string | number | null> & { id: string; corrected: s
  */
 defineJob<{ bookId: string }>(
   syncJob,
-  async (job, { bookId }) => {
-    const { db } = job.service;
-    const pieces = syncTypes(db, bookId);
-    const isDone = () => {
-      const { done, value } = pieces.next();
-      if (!done) job.progress(value);
-      return done;
-    };
-    // What a power cut takes is done again with the job.
-    while (!job.stopped && !db.withoutWaiting(() => db.transaction(isDone))) await othersFirst();
-    await db.saved();
-  },
+  (job, { bookId }) => doPieces(job, syncTypes(job.service.db, bookId)),
   { atOnce: 1, canStop: false }
 );
+
+async function doPieces(job: RunningJob, pieces: Generator<number, void>) {
+  const { db } = job.service;
+  const isDone = () => {
+    const { done, value } = pieces.next();
+    if (!done) job.progress(value);
+    return done;
+  };
+  // What a power cut takes is done again with the job.
+  while (!job.stopped && !db.withoutWaiting(() => db.transaction(isDone))) await othersFirst();
+  await db.saved();
+}
 
 /** All of it at once, for books of a few documents, or those of one type. */
 export function syncBook(db: Database, bookId: string, typeId?: string) {
@@ -83,10 +84,33 @@ export function syncOpenBooks(db: Database, companyId: string) {
   for (const { id } of openBooks(db, companyId)) startJob(db, syncJob, { companyId }, { bookId: id });
 }
 
-/** A type's new rule holds for its documents too, and for the entries that list them, in all years that are open. */
+const followJob = 'ARCHIVE_TYPE_CHANGE';
+
+/**
+ * A type's new rule holds for its documents too, and for the entries that list them, in all years that are open. Where
+ * there are many, this is known soon afterwards.
+ */
 export function followType(db: Database, companyId: string, typeId: string) {
-  db.run(`${keepAsTypeSays('')} AND company_id = :companyId AND type_id = :typeId`, { companyId, typeId });
-  for (const { id } of openBooks(db, companyId, typeId)) syncBook(db, id, typeId);
+  const ofType =
+    'SELECT 1 FROM archive_documents WHERE company_id = :companyId AND type_id = :typeId LIMIT :most';
+  const { length } = db.all(ofType, { companyId, typeId, most: pieceSize + 1 });
+  if (length > pieceSize) startJob(db, followJob, { companyId }, { typeId });
+  else for (const _piece of followInPieces(db, companyId, typeId));
+}
+
+defineJob<{ typeId: string }>(
+  followJob,
+  (job, { typeId }) => doPieces(job, followInPieces(job.service.db, job.companyId!, typeId)),
+  { atOnce: 1, canStop: false, retryAfter: growingPauses, title: 'notifications.jobs.archiveType' }
+);
+
+function* followInPieces(db: Database, companyId: string, typeId: string): Generator<number, void> {
+  const documents = piecesOf(db, 'company_id = :companyId AND type_id = :typeId', { companyId, typeId });
+  for (const rows of documents) {
+    db.run(`${keepAsTypeSays('NOT INDEXED')} AND ${inPiece}`, { rows });
+    yield 0;
+  }
+  for (const { id } of openBooks(db, companyId, typeId)) yield* syncTypes(db, id, typeId);
 }
 
 /** Except where somebody has chosen another period, and what was handed over or disposed of. */
@@ -216,9 +240,13 @@ const group = (db: Database, condition: string, values: Record<string, string>) 
        group_concat(DISTINCT retention) AS retentions,
        group_concat(DISTINCT lower(replace(original_name, rtrim(original_name, replace(original_name, '.', '')), '')))
          AS extensions,
-       MIN(CASE WHEN signed THEN coalesce(nullif(valid_until, ''), '9999') || '|' || documents.id END) AS weakest
+       MIN(CASE WHEN signed THEN CASE verdict
+         WHEN 'TOTAL-FAILED' THEN '0'
+         WHEN 'TOTAL-PASSED' THEN coalesce(nullif(valid_until, ''), '9999')
+         ELSE '1' END || '|' || documents.id END) AS weakest
      FROM (SELECT *, rowid AS number FROM archive_documents NOT INDEXED WHERE ${condition}) documents
-     LEFT JOIN drive_nodes nodes ON nodes.id = node_id
+     LEFT JOIN drive_nodes nodes ON nodes.id = documents.node_id
+     LEFT JOIN signed_files ON signed_files.node_id = documents.node_id
      LEFT JOIN storage_units units ON units.id = storage_id
      LEFT JOIN storage_locations places ON places.id = location_id
      GROUP BY type_id, entry_id, izvor, storage_id ORDER BY MIN(documents.id)`,
@@ -272,7 +300,7 @@ function describe(db: Database, documents: Documents) {
     adresa: documents.address ?? '',
     lokacija: documents.place ?? '',
     skladiste: documents.unit ?? '',
-    // The signature that ends first speaks for all; paper has none.
+    // The worst signature, or else the one that ends first, speaks for all; paper has none.
     document_id: documents.weakest?.split('|').at(-1) ?? (documents.storage_id ? null : documents.latest),
     snapshot_count: documents.count
   };

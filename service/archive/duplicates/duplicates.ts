@@ -7,7 +7,7 @@ import {
 } from '#contract/archive-duplicates.ts';
 import type { LibraryDocument } from '#contract/archive-documents.ts';
 import { drivePermission, type DriveNode } from '#contract/drive.ts';
-import { userIdOf } from '../../core/access.ts';
+import { isTold, userIdOf } from '../../core/access.ts';
 import type { Database } from '../../core/database.ts';
 import { dayOf } from '../../core/days.ts';
 import { handle } from '../../core/handle.ts';
@@ -113,9 +113,12 @@ handle(listDuplicates, (call) => {
   const documents = new Map(
     showDocuments(db, company.id, [...new Set(ids)]).map((document) => [document.id, ofDocument(document)])
   );
+  // Who was given the archive alone doesn't learn what else lies in the drives.
   const files = findFiles(
     visitOf(call),
-    rows.filter(({ copy_id: copyId }) => !copyId).map(({ node_id: nodeId }) => nodeId)
+    rows
+      .filter(({ copy_id: copyId }) => !copyId && isTold(company, 'drive:read'))
+      .map(({ node_id: nodeId }) => nodeId)
   );
   const findings = rows.flatMap(({ document_id, node_id, copy_id: copyId, size }): DuplicateFinding[] => {
     const document = documents.get(document_id);

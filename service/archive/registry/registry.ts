@@ -2,6 +2,7 @@ import {
   addRegistryEntry,
   deleteRegistryEntry,
   editRegistryEntry,
+  getRegistryEntry,
   getRegistrySettings,
   getRegistrySummary,
   listRegistryEntries,
@@ -148,6 +149,10 @@ handle(addRegistryEntry, (call) => {
   emit('registry.entry-saved', { entryId });
   return show(findEntry(db, company.id, entryId));
 });
+
+handle(getRegistryEntry, ({ db, company, params }) =>
+  show(findEntry(db, company.id, params.registryEntryId))
+);
 
 handle(editRegistryEntry, (call) => {
   const { db, company, emit } = call;

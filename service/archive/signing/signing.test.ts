@@ -2,9 +2,10 @@ import { randomUUID } from 'node:crypto';
 import { join } from 'node:path';
 import { PDFDict, PDFDocument, PDFName } from '@cantoo/pdf-lib';
 import { expect, test } from 'vitest';
+import { listArchiveBooks, listBookEntries, syncArchiveBook } from '#contract/archive-books.ts';
 import { getLibraryDocument } from '#contract/archive-documents.ts';
 import { listExpiringSignatures } from '#contract/archive-signatures.ts';
-import { quickArchiveFile } from '#contract/archive.ts';
+import { archiveFile, quickArchiveFile } from '#contract/archive.ts';
 import { openEditSession, saveNodeContent } from '#contract/drive-files.ts';
 import {
   checkActNumber,
@@ -142,6 +143,37 @@ test('a document is signed when its file is, whatever was said of it', async () 
   expect(
     await call(getLibraryDocument, { params: { documentId: (body as { id: string }).id } })
   ).toMatchObject({ signed: false, certificate: '' });
+});
+
+test('a signed file that was changed afterwards is nowhere called valid', async () => {
+  const { call, send, companyId } = await milica();
+  const signer = await openTestIdentity(join(running.service().dataFolder, 'certificates'), 'djordje-curcic');
+  const signed = await signSample((await pdfFile(['Iznos: 100,00'])).bytes, signer, new Date());
+  const changed = Buffer.from(
+    Buffer.from(signed).toString('latin1').replace('/MediaBox', '/CropBox '),
+    'latin1'
+  );
+  const book = (await call(listArchiveBooks)).find(({ year }) => year === new Date().getFullYear())!;
+  const { items } = await call(listBookEntries, { params: { bookId: book.id } });
+  const types = JSON.parse(book.document_types) as string[];
+  const typeId = types.find((type) => !items.some(({ sadrzaj_id: taken }) => taken === type))!;
+  /** Of a document, and of the entry that lists it with those before it. */
+  const archive = async (pdf: Uint8Array) => {
+    const form = new FormData();
+    const fields = { name: 'Ugovor', type_id: typeId, date: `${book.year}-01-01`, signed: 'true' };
+    for (const [name, value] of Object.entries(fields)) form.set(name, value);
+    form.set('file', new Blob([pdf as BlobPart]), 'ugovor.pdf');
+    const { id: documentId } = (await send('POST', archiveFile.path, form)).body as { id: string };
+    await running.jobsDone();
+    await call(syncArchiveBook, { body: { id: book.id, company_id: companyId } });
+    await running.jobsDone();
+    const { verdict } = await call(getLibraryDocument, { params: { documentId } });
+    const entries = (await call(listBookEntries, { params: { bookId: book.id } })).items;
+    return [verdict, entries.find(({ sadrzaj_id: type }) => type === typeId)?.signature_status];
+  };
+  expect(await archive(signed)).toEqual(['TOTAL-PASSED', 'valid']);
+  expect(await archive(changed)).toEqual(['TOTAL-FAILED', 'invalid']);
+  expect(await archive(signed)).toEqual(['TOTAL-PASSED', 'invalid']);
 });
 
 test('a signed internal act registers the certificate that has signed it', async () => {

@@ -14,13 +14,13 @@ import {
   type EmailRuleCondition,
   type EmailRuleForm
 } from '#contract/email-rules.ts';
-import { personSql } from '../../core/access.ts';
+import { actAs, holdsAny, personSql } from '../../core/access.ts';
 import type { Database } from '../../core/database.ts';
 import { during } from '../../core/events.ts';
 import { companyOf, handle, handleSlowly } from '../../core/handle.ts';
-import { notFound, Refusal } from '../../core/refusal.ts';
+import { forbidden, notFound, Refusal } from '../../core/refusal.ts';
 import { findTarget, visitOf } from '../../drive/nodes.ts';
-import { findOwnThread, listOwnInboxes, type MessageRow } from '../access.ts';
+import { findOwnThread, isAdministrator, listOwnInboxes, type MessageRow } from '../access.ts';
 import type { Call } from '../drafts.ts';
 import { pathTo } from '../thread-handlers.ts';
 import { factsOf, listFiles } from './facts.ts';
@@ -33,8 +33,6 @@ companyOf(
     db.one<{ company_id: string }>('SELECT company_id FROM email_rules WHERE id = :id', { id })?.company_id
 );
 
-const mayManageAll = ({ company }: Pick<Call, 'company'>) => company.permissions.includes('*');
-
 type Shown = RuleRow & { created_by_name: string };
 
 /** The user's own rules; administrators see all of the company. */
@@ -46,7 +44,7 @@ function listRules(call: Call): EmailAutomationRule[] {
      WHERE company_id = :companyId AND (:all OR created_by = :userId) ORDER BY priority, email_rules.id`,
     {
       companyId: company.id,
-      all: mayManageAll(call),
+      all: isAdministrator(call),
       userId: caller.kind === 'person' ? caller.user.id : ''
     }
   );
@@ -78,7 +76,7 @@ function findRule(call: Call, id: string) {
 handle(listEmailRules, (call) => ({
   rules: listRules(call),
   manageable_inbox_ids: listOwnInboxes(call).map(({ id }) => id),
-  may_manage_company: mayManageAll(call)
+  may_manage_company: isAdministrator(call)
 }));
 
 function refuseScope(call: Call, ids: string[]) {
@@ -88,7 +86,7 @@ function refuseScope(call: Call, ids: string[]) {
       .all<{ id: string }>('SELECT id FROM email_inboxes WHERE company_id = :id', { id: call.company.id })
       .map(({ id }) => id)
   );
-  const isAllowed = mayManageAll(call)
+  const isAllowed = isAdministrator(call)
     ? ids.every((id) => known.has(id))
     : ids.length > 0 && ids.every((id) => own.has(id));
   if (!isAllowed) throw new Refusal(403, 'RULE_SCOPE', 'You may set no rules for these mailboxes');
@@ -118,6 +116,8 @@ function refuseActions(call: Call, actions: EmailRuleAction[]) {
         throw error instanceof Refusal ? missing() : error;
       }
     }
+    if (action.type === 'archive_document' && !holdsAny(company.permissions, ['archive-document']))
+      throw forbidden();
     if (
       action.type === 'archive_document' &&
       !db.one(
@@ -130,10 +130,15 @@ function refuseActions(call: Call, actions: EmailRuleAction[]) {
   }
 }
 
+/** Whoever may answer for a rule is its maker from then on: it acts in his name. */
+function refuseMaker(call: Call, { inbox_ids: ids, actions }: Pick<EmailRuleForm, 'inbox_ids' | 'actions'>) {
+  refuseScope(call, ids);
+  refuseActions(call, actions);
+}
+
 function columnsOf(call: Call, form: EmailRuleForm) {
-  refuseScope(call, form.inbox_ids);
+  refuseMaker(call, form);
   refuseConditions(form.conditions);
-  refuseActions(call, form.actions);
   return {
     name: form.name.trim(),
     description: form.description.trim(),
@@ -160,7 +165,6 @@ handle(createEmailRule, (call) => {
   return findRule(call, id);
 });
 
-/** Whoever changes a rule answers for it from then on: it acts in his name. */
 handle(updateEmailRule, (call) => {
   const { db, user, params, body } = call;
   const { id, version } = findRule(call, params.emailRuleId);
@@ -173,13 +177,14 @@ handle(updateEmailRule, (call) => {
 });
 
 handle(toggleEmailRule, (call) => {
-  const { db, params, body } = call;
+  const { db, user, params, body } = call;
   const rule = findRule(call, params.emailRuleId);
-  if (body.is_active) {
-    refuseScope(call, rule.inbox_ids);
-    refuseActions(call, rule.actions);
-  }
-  db.updateVersion('email_rules', rule.id, body.version, { is_active: body.is_active, paused_reason: '' });
+  if (body.is_active) refuseMaker(call, rule);
+  db.updateVersion('email_rules', rule.id, body.version, {
+    is_active: body.is_active,
+    paused_reason: '',
+    ...(body.is_active && { created_by: user.id })
+  });
   return findRule(call, rule.id);
 });
 
@@ -188,16 +193,46 @@ handle(deleteEmailRule, (call) => {
   call.db.run('DELETE FROM email_rules WHERE id = :id', { id });
 });
 
+const listNaming = (db: Database, { companyId, inboxId }: { companyId: string; inboxId: string }) =>
+  db
+    .all<RuleRow>('SELECT * FROM email_rules WHERE company_id = :companyId', { companyId })
+    .filter((rule) => inboxesOf(rule).includes(inboxId));
+
 /** A rule whose last inbox goes would mean all mail from then on. */
-during('email.inbox-deleted', (db: Database, { companyId, inboxId }) => {
-  const rules = db.all<RuleRow>('SELECT * FROM email_rules WHERE company_id = :companyId', { companyId });
-  for (const rule of rules) {
-    const ids = inboxesOf(rule);
-    if (!ids.includes(inboxId)) continue;
-    const left = ids.filter((id) => id !== inboxId);
+during('email.inbox-deleted', (db, { companyId, inboxId }) => {
+  for (const rule of listNaming(db, { companyId, inboxId })) {
+    const left = inboxesOf(rule).filter((id) => id !== inboxId);
     // The name stays in a rule that rests: its list never becomes empty by itself.
     if (left.length === 0) pauseRule(db, rule, 'INBOX_DELETED');
     else db.update('email_rules', rule.id, { inbox_ids: JSON.stringify(left) });
+  }
+});
+
+/** Why he can't answer for a rule; nothing where he can. */
+function faultOf(db: Database, rule: RuleRow, userId: string) {
+  const now = new Date().toISOString();
+  const maker = actAs(db, { company_id: rule.company_id, created_by: userId }, now);
+  if (maker === 'rests') return;
+  if (!maker) return 'RIGHTS_LOST';
+  try {
+    refuseMaker({ db, now, ...maker }, { inbox_ids: inboxesOf(rule), actions: actionsOf(rule) });
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    return error.status === 403 ? 'RIGHTS_LOST' : 'TARGET_DELETED';
+  }
+}
+
+/**
+ * What the old owner has set up goes on, and whoever gave the mailbox away answers for it. Only what is sent on waits for
+ * somebody's look: it would bring the new owner's mail to wherever the old one wanted his own.
+ */
+during('email.inbox-given', (db, { companyId, inboxId, by }) => {
+  for (const rule of listNaming(db, { companyId, inboxId })) {
+    if (!rule.is_active || !faultOf(db, rule, rule.created_by)) continue;
+    const isSentOn = actionsOf(rule).some(({ type }) => type === 'forward_to');
+    const fault = isSentOn ? 'INBOX_GIVEN' : faultOf(db, rule, by);
+    if (fault) pauseRule(db, rule, fault);
+    else db.update('email_rules', rule.id, { created_by: by });
   }
 });
 

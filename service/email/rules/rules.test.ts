@@ -207,3 +207,30 @@ test('documents wait for a folder, and the next of their kind knows it', async (
   });
   expect(await nikola.call(listSmartInboxRules)).toMatchObject([{ target_folder_path: '' }]);
 });
+
+test('while a company is disabled its rules wait, and go on with what came meanwhile', async () => {
+  const label: EmailRuleAction = { type: 'apply_label', config: { label: 'Posle pauze' } };
+  const { id } = await nikola.call(createEmailRule, { body: rule([label]) });
+  const setDisabled = (at: string | null) =>
+    db().run('UPDATE companies SET disabled_at = :at WHERE id = :id', { at, id: nikola.companyId });
+  const waiting = () =>
+    db().all<{ id: string }>(
+      "SELECT id FROM jobs WHERE type = 'EMAIL_RULES' AND status = 'queued' AND start_at > :now",
+      { now: new Date().toISOString() }
+    );
+  setDisabled(new Date().toISOString());
+  await arrives('Izvod 130');
+  await soon(() => expect(waiting()).toHaveLength(1));
+  expect(db().one('SELECT is_active, matches FROM email_rules WHERE id = :id', { id })).toEqual({
+    is_active: 1,
+    matches: 0
+  });
+
+  setDisabled(null);
+  db().update('jobs', waiting()[0]!.id, { start_at: new Date().toISOString() });
+  await arrives('Izvod 131');
+  await soon(async () => {
+    const { rules } = await nikola.call(listEmailRules);
+    expect(rules[0]).toMatchObject({ id, matches: 2 });
+  });
+});

@@ -1,25 +1,25 @@
 import MailComposer from 'nodemailer/lib/mail-composer';
 import type { EmailRuleAction } from '#contract/email-rules.ts';
-import { findCompanyAccess, inNameOf, type Caller, type CompanyAccess } from '../../core/access.ts';
+import { actAs, holdsAny, type Maker } from '../../core/access.ts';
 import { addDocument } from '../../archive/documents.ts';
 import { requireOpenYear } from '../../archive/books/locks.ts';
 import type { Database } from '../../core/database.ts';
 import { dayOf } from '../../core/days.ts';
 import { during } from '../../core/events.ts';
 import type { StoreFile } from '../../core/files.ts';
-import { defineJob, growingPauses } from '../../core/jobs.ts';
+import { again, defineJob, growingPauses } from '../../core/jobs.ts';
 import { Refusal } from '../../core/refusal.ts';
 import type { Service } from '../../core/service.ts';
 import { inThreads } from '../../core/workers.ts';
 import { visitOf } from '../../drive/nodes.ts';
 import { notify } from '../../notifications/notify.ts';
-import type { MessageRow } from '../access.ts';
-import { fetchAttachment, fileAttachment } from '../attachment-handlers.ts';
+import { isAdministrator, type AttachmentRow, type MessageRow } from '../access.ts';
+import { fetchAttachment, fetchAttachments, fileAttachment } from '../attachment-handlers.ts';
 import { addThreadLabel } from '../label-handlers.ts';
 import { ruleHeader } from '../parse-mail.ts';
 import { sendFrom, type InboxRow } from '../providers.ts';
 import { tellUndelivered } from '../sending.ts';
-import { findInbox, startMessageJob } from '../sync-job.ts';
+import { findInbox, later, startMessageJob, untilEnabled } from '../sync-job.ts';
 import { factsOf, listFiles, readAttachment } from './facts.ts';
 import type * as matching from './matching.ts';
 import { actionsOf, conditionsOf, inboxesOf, pauseRule, type RuleRow } from './store.ts';
@@ -52,12 +52,10 @@ function listRules(db: Database, inboxId: string, direction: Direction) {
   return rules.filter((rule) => inboxesOf(rule).length === 0 || inboxesOf(rule).includes(inboxId));
 }
 
-type Work = {
+type Work = Maker & {
   service: Service;
   db: Database;
   now: string;
-  caller: Caller;
-  company: CompanyAccess;
   inbox: InboxRow;
   message: MessageRow;
   store: StoreFile;
@@ -70,26 +68,28 @@ defineJob<{ messageId: string; direction: Direction }>(
     const message = db.one<MessageRow>('SELECT * FROM email_messages WHERE id = :messageId', { messageId });
     const inbox = message && findInbox(db, message.inbox_id);
     if (!inbox) return;
-    await service.files.storeDuring(async (store) => {
+    return service.files.storeDuring(async (store) => {
       for (const rule of listRules(db, inbox.id, direction)) {
         const now = new Date().toISOString();
         const made = makerOf(db, rule, inbox, now);
+        if (made === 'rests') return again(later(untilEnabled));
         if (!made) db.transaction(() => pauseRule(db, rule, 'RIGHTS_LOST'));
         else await runRule(rule, { service, db, now, ...made, inbox, message, store });
       }
     });
   },
-  { atOnce: 20, retryAfter: growingPauses, title: 'notifications.jobs.emailRules' }
+  { atOnce: 50, retryAfter: growingPauses, title: 'notifications.jobs.emailRules' }
 );
 
 /** A rule has the rights that its maker has now: in his own mailboxes, and in all with the right to everything. */
-export function makerOf(db: Database, rule: RuleRow, inbox: InboxRow, now: string) {
-  const caller = inNameOf(db, rule.created_by);
-  const company = caller && findCompanyAccess(db, caller, rule.company_id, now);
-  if (!company) return;
-  const isAdministrator = company.permissions.includes('*');
-  const mayRead = inbox.user_id === rule.created_by && inboxesOf(rule).length > 0;
-  return isAdministrator || mayRead ? { caller, company } : undefined;
+function makerOf(db: Database, rule: RuleRow, inbox: InboxRow, now: string) {
+  const maker = actAs(db, rule, now);
+  if (!maker || maker === 'rests') return maker;
+  const mayRead =
+    inbox.user_id === rule.created_by &&
+    inboxesOf(rule).length > 0 &&
+    holdsAny(maker.company.permissions, ['email-access']);
+  return isAdministrator(maker) || mayRead ? maker : undefined;
 }
 
 const timeOuts = new Map<string, number>();
@@ -206,7 +206,7 @@ async function act({ type, config }: EmailRuleAction, rule: RuleRow, work: Work,
   });
 }
 
-type Archiving = Parameters<typeof addDocument>[0] & { company: CompanyAccess };
+type Archiving = Parameters<typeof addDocument>[0] & Maker;
 
 /** What belongs to a year that was handed over waits in the review, as does a type that is gone. */
 function archive(
@@ -215,7 +215,7 @@ function archive(
   { subgroup_id: typeId }: EmailRuleAction['config']
 ) {
   const { db, company, now } = call;
-  if (!company.permissions.some((key) => key === '*' || key === 'archive-document'))
+  if (!holdsAny(company.permissions, ['archive-document']))
     throw new Refusal(403, 'FORBIDDEN', 'The maker of this rule may not archive documents');
   const date = dayOf(now);
   const isKnown = db.one('SELECT 1 FROM document_subgroups WHERE id = :typeId', { typeId });
@@ -247,13 +247,18 @@ async function forward(to: string, { service, db, inbox, message, store }: Work,
       id: message.id
     }
   )!;
+  const files = db.all<AttachmentRow>(
+    'SELECT * FROM email_attachments WHERE message_id = :id ORDER BY place',
+    { id: message.id }
+  );
   const attachments = [];
-  for (const file of listFiles(db, message.id)) {
-    const { hash } = await fetchAttachment(service, file, store);
+  for (const file of await fetchAttachments(service, files, store)) {
     attachments.push({
       filename: file.filename,
       contentType: file.mime_type,
-      content: service.files.read(hash)
+      content: service.files.read(file.hash),
+      // The text shows it.
+      ...(file.is_inline && { cid: file.content_id })
     });
   }
   const letter = new MailComposer({

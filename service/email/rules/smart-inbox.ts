@@ -14,17 +14,17 @@ import {
   type SmartInboxStatus
 } from '#contract/email-rules.ts';
 import { foldText } from '#domain/search-text.ts';
-import { inNameOf, userIdOf } from '../../core/access.ts';
+import { actAs, userIdOf } from '../../core/access.ts';
 import type { Database } from '../../core/database.ts';
 import { during, emit } from '../../core/events.ts';
 import { companyOf, handle, handleSlowly } from '../../core/handle.ts';
-import { defineJob, growingPauses } from '../../core/jobs.ts';
+import { again, defineJob, growingPauses } from '../../core/jobs.ts';
 import { notFound, Refusal } from '../../core/refusal.ts';
 import { findTarget, visitOf, type Visit } from '../../drive/nodes.ts';
 import { listOwnInboxes, type AttachmentRow, type MessageRow } from '../access.ts';
 import { fetchAttachment, fileAttachment } from '../attachment-handlers.ts';
 import type { Call } from '../drafts.ts';
-import { findInbox, startMessageJob } from '../sync-job.ts';
+import { findInbox, later, startMessageJob, untilEnabled } from '../sync-job.ts';
 import { pathTo } from '../thread-handlers.ts';
 import { listFiles, readAttachment } from './facts.ts';
 import './tables.ts';
@@ -90,6 +90,9 @@ defineJob<{ messageId: string }>(
     const message = db.one<MessageRow>('SELECT * FROM email_messages WHERE id = :messageId', { messageId });
     const inbox = message && findInbox(db, message.inbox_id);
     if (!message || !inbox?.user_id) return;
+    const ownerNow = () =>
+      actAs(db, { company_id: inbox.company_id, created_by: inbox.user_id }, new Date().toISOString());
+    if (ownerNow() === 'rests') return again(later(untilEnabled));
     await service.files.storeDuring(async (store) => {
       for (const file of listFiles(db, messageId).filter(canBeDocument)) {
         if (db.one('SELECT 1 FROM smart_inbox_items WHERE attachment_id = :id', { id: file.id })) continue;
@@ -110,7 +113,6 @@ defineJob<{ messageId: string }>(
           received_at: message.sent_at
         };
         db.transaction(() => {
-          const caller = inNameOf(db, inbox.user_id!);
           const rule = findFilingRule(db, inbox, { ...item, name: file.filename, message });
           db.insert('smart_inbox_items', {
             ...item,
@@ -125,8 +127,10 @@ defineJob<{ messageId: string }>(
           db.run('UPDATE smart_inbox_rules SET match_count = match_count + 1 WHERE id = :id', {
             id: rule.id
           });
-          if (saved || !rule.auto_file || !rule.target_folder_id || !caller || message.is_forged) return;
-          const visit = visitOf({ db, caller, now: new Date().toISOString() });
+          const owner = ownerNow();
+          if (!owner || owner === 'rests') return;
+          if (saved || !rule.auto_file || !rule.target_folder_id || message.is_forged) return;
+          const visit = visitOf({ db, caller: owner.caller, now: new Date().toISOString() });
           try {
             const { node_id: nodeId } = fileAttachment(visit, file, { hash, size }, rule.target_folder_id);
             db.update('smart_inbox_items', item.id, { status: 'auto_filed', node_id: Number(nodeId) });
@@ -139,7 +143,8 @@ defineJob<{ messageId: string }>(
     });
     db.transaction(() => emit(db, 'email.documents-recognised', { messageId }));
   },
-  { atOnce: 8, retryAfter: growingPauses, title: 'notifications.jobs.smartInbox' }
+  // They mostly wait for servers, and read in threads.
+  { atOnce: 50, retryAfter: growingPauses, title: 'notifications.jobs.smartInbox' }
 );
 
 type Recognised = Pick<ItemRow, 'doc_type' | 'vendor' | 'sender'> & { name: string; message: MessageRow };

@@ -7,8 +7,8 @@ import './tables.ts';
 
 declare module '../../core/events.ts' {
   interface EventMap {
-    /** The service has switched a rule off, and its maker should know. */
-    'email.rule-paused': { companyId: string; userId: string; ruleId: string; name: string };
+    /** The service has switched a rule off. Its maker should know, where it is for him to mend. */
+    'email.rule-paused': { companyId: string; userId: string | null; ruleId: string; name: string };
   }
 }
 
@@ -42,7 +42,8 @@ export function pauseRule(db: Database, rule: RuleRow, reason: Exclude<RuleRow['
     { id: rule.id, reason }
   );
   if (!paused) return;
-  const { id, company_id: companyId, created_by: userId, name } = rule;
+  const { id, company_id: companyId, name } = rule;
+  const userId = reason === 'RIGHTS_LOST' || reason === 'INBOX_GIVEN' ? null : rule.created_by;
   emit(db, 'email.rule-paused', { companyId, userId, ruleId: id, name });
 }
 

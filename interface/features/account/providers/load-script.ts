@@ -11,6 +11,9 @@ export function loadScriptOnce(address: string) {
   return script;
 }
 
+/** Such a script can do what the page can until the page is loaded anew. */
+export const hasOutsideScripts = () => loading.size > 0;
+
 function addScript(address: string) {
   return new Promise<void>((resolve, reject) => {
     const element = document.createElement('script');

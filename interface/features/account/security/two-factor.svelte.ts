@@ -18,11 +18,17 @@ export class TwoFactor {
   state = $state.raw<TwoFactorState>();
   /** Which dialog is open. */
   dialog = $state<MethodType | 'recovery-codes'>();
+  /** What waits until the user has shown that the account is his. */
+  deed = $state<MethodType | 'renew-codes'>();
   /** Just made and shown once; the service itself can't read them again. */
   recoveryCodes = $state.raw<string[]>([]);
   readonly #requests = createRequestScope();
 
   readonly methods = $derived(this.state?.methods ?? []);
+  /** Whoever signs in through others only, and has no second factor yet, has nothing to show. */
+  readonly asksOwner = $derived(
+    this.state !== undefined && (this.state.has_password || this.methods.length > 0)
+  );
 
   isActive(type: MethodType) {
     return this.methods.some(({ method_type }) => method_type === type);
@@ -35,9 +41,11 @@ export class TwoFactor {
     if (isCurrent()) this.state = state;
   };
 
-  sendCodeTo = (email: string) => apiClient.call(prepareEmailMethod, { body: { email } });
+  sendCodeTo = (email: string, passwordOrCode: string) =>
+    apiClient.call(prepareEmailMethod, { body: { email, password_or_code: passwordOrCode } });
 
-  startAuthenticator = () => apiClient.call(prepareAuthenticator);
+  startAuthenticator = (passwordOrCode: string) =>
+    apiClient.call(prepareAuthenticator, { body: { password_or_code: passwordOrCode } });
 
   /** The right code makes the method active; the first method brings recovery codes along. */
   async enable(methodType: MethodType, code: string) {
@@ -46,12 +54,15 @@ export class TwoFactor {
     await this.load();
   }
 
-  async disable(methodType: MethodType) {
-    await apiClient.call(disableMethod, { params: { methodType } });
+  async disable(methodType: MethodType, passwordOrCode: string) {
+    await apiClient.call(disableMethod, {
+      params: { methodType },
+      body: { password_or_code: passwordOrCode }
+    });
   }
 
-  async renewRecoveryCodes() {
-    const answer = await apiClient.call(renewRecoveryCodes);
+  async renewRecoveryCodes(passwordOrCode: string) {
+    const answer = await apiClient.call(renewRecoveryCodes, { body: { password_or_code: passwordOrCode } });
     this.#showCodes(answer.recovery_codes);
   }
 

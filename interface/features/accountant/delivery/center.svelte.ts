@@ -30,6 +30,12 @@ export class DeliveryCenter {
   readonly rules = $derived(this.overview?.rules ?? []);
   readonly #rulesById = $derived(new Map(this.rules.map((rule) => [rule.id, rule])));
 
+  /** Of rules that begin with the common setup. */
+  readonly usualRecipients = $derived([
+    ...(this.defaults?.send_to_linked ? this.accountant.linked : []),
+    ...(this.defaults?.extra_emails ?? [])
+  ]);
+
   #loads = 0;
 
   /** Only the newest answer counts: rules can be switched faster than they are loaded. */

@@ -1,10 +1,13 @@
 import {
+  getDeliveryDefaults,
+  getDeliveryOverview,
   saveDeliveryDefaults,
   saveDeliveryRule,
   type AccountantDeliveryDefaults
 } from '#contract/accountant-delivery.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
 import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import type { DeliveryCenter, DeliveryRuleForm } from './center.svelte.ts';
 import { deliveryFailures } from './failures.ts';
@@ -19,23 +22,59 @@ export function findDestinationFault(center: DeliveryCenter, form: Destination) 
     return { field: 'schedule', text: 'accountantCenter.weekdayRequired' } as const;
 }
 
+const destinationLabels = {
+  extra_emails: 'accountantCenter.recipients',
+  schedule: 'accountantCenter.schedule.label'
+} as const;
+
 export type SetupForm = Omit<AccountantDeliveryDefaults, 'configured' | 'version'> & {
   setup_version: number;
   apply_to_rules: boolean;
 };
 
-export const setupForm = (center: DeliveryCenter, done: () => unknown) =>
-  new DialogForm<SetupForm>({} as SetupForm, {
+export function setupForm(center: DeliveryCenter, done: () => unknown) {
+  /** Rules that go on as they were. */
+  let kept: string[] = [];
+  return new DialogForm<SetupForm>({} as SetupForm, {
     findFault: (form) => findDestinationFault(center, form),
-    send: ({ setup_version: version, ...body }) =>
-      apiClient.call(saveDeliveryDefaults, { body: { ...body, version } }),
+    send: async ({ setup_version: version, ...body }) => {
+      const { data } = await apiClient.call(saveDeliveryDefaults, { body: { ...body, version } });
+      kept = data.kept_rules;
+    },
     failures: deliveryFailures,
     done: async () => {
-      reportSuccess('accountantCenter.setupSaved');
+      reportSuccess(
+        kept.length > 0
+          ? { text: translate('accountantCenter.setupKept', { values: { rules: kept.join(', ') } }) }
+          : 'accountantCenter.setupSaved'
+      );
       await center.load();
       done();
+    },
+    record: {
+      read: async ({ apply_to_rules }) => {
+        const { data } = await apiClient.call(getDeliveryDefaults);
+        const { configured: _configured, version, ...destination } = data;
+        return { ...destination, setup_version: version, apply_to_rules };
+      },
+      labels: destinationLabels
     }
   });
+}
+
+/** A rule that somebody else has changed while it was open. */
+export const ruleRecord = {
+  read: async (id: string) => {
+    const { data } = await apiClient.call(getDeliveryOverview);
+    return data.rules.find((rule) => rule.id === id);
+  },
+  labels: {
+    ...destinationLabels,
+    name: 'common.name',
+    folder_id: 'accountantCenter.folder',
+    doc_types: 'accountantCenter.docTypes'
+  }
+} as const;
 
 export const ruleForm = (center: DeliveryCenter, done: () => unknown) =>
   new DialogForm<DeliveryRuleForm>({} as DeliveryRuleForm, {
@@ -57,5 +96,6 @@ export const ruleForm = (center: DeliveryCenter, done: () => unknown) =>
       reportSuccess('accountantCenter.ruleSaved');
       await center.load();
       done();
-    }
+    },
+    record: { ...ruleRecord, read: ({ id }) => ruleRecord.read(id) }
   });

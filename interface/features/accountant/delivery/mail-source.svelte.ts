@@ -10,9 +10,11 @@ import {
 import { listEmailInboxes, type EmailInbox } from '#contract/email-inboxes.ts';
 import { GrowingList } from '#components/table/growing-list.svelte.ts';
 import { apiClient } from '#core/http.ts';
+import { OwnChanges } from '#core/own-changes.ts';
 import { RecordWriter } from '#core/record-writer.ts';
 import { fitsPattern, type AttachmentPattern } from '#domain/attachment-pattern.ts';
 import { switchRule, type DeliveryRuleForm } from './center.svelte.ts';
+import { ruleRecord } from './forms.ts';
 import { patternOf, recurringText } from './recurring-text.ts';
 
 export type MailMessage = SourceMailMessage;
@@ -68,7 +70,13 @@ export class MailSource {
     }
     this.#writer = new RecordWriter<RuleRecord, AccountantDeliveryRule>(
       { create: writeRule, update: (id, body) => writeRule({ ...body, id }) },
-      rule.id ? rule : undefined
+      rule.id ? rule : undefined,
+      new OwnChanges<DeliveryRuleForm, DeliveryRuleForm>({
+        ...ruleRecord,
+        formOf: (latest) => latest,
+        written: () => $state.snapshot(this.form) as DeliveryRuleForm,
+        fill: (latest) => (this.form = latest)
+      })
     );
   }
 

@@ -50,14 +50,14 @@ export class ReviewQueue {
 
   #maySend(id: RowId) {
     const item = this.#seen.get(id);
-    return (
-      item?.status === 'ready' && !item.recipients_changed && this.#center.ruleOf(item)?.is_enabled === true
-    );
+    if (!item?.name || item.status !== 'ready' || item.recipients_changed) return false;
+    return this.#center.ruleOf(item)?.is_enabled === true;
   }
 
   #chosen = () => this.selection.ids.flatMap((id) => this.#seen.get(id) ?? []);
 
   look = (item: AccountantReviewItem) => {
+    if (!item.name) return;
     this.#opened.set(item.id, item.revision);
     void openDelivered(item);
   };

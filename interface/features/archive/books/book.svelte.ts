@@ -45,6 +45,7 @@ export class OpenBook {
     this.entries = new ServerList({
       name: `archive-book-${id}`,
       noFilters: { show: 'all' as Shown },
+      sorts: entryColumns,
       start: { sort: { column: 'redni_broj', direction: 'asc' } },
       load: async ({ page, perPage, search, sort, filters }, signal) => {
         const { items, total, ...sums } = await apiClient.call(listBookEntries, {
@@ -109,7 +110,7 @@ export class OpenBook {
   readonly export = new Action<void>({
     label: 'archive.excel',
     icon: 'lucide:table',
-    run: () => exportBook(this.id)
+    run: () => exportBook(this.book!)
   });
 
   readonly delete = new Action<string[]>({

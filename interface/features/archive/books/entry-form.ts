@@ -1,6 +1,7 @@
 import {
   addBookEntry,
   editBookEntry,
+  getBookEntry,
   type ArchiveBookEntry,
   type EntryForm as Entry,
   type TranscriptIssue
@@ -151,5 +152,27 @@ export const entryForm = (book: Book) =>
     done: ({ id }) => {
       reportSuccess(id ? 'success.updated' : 'success.added');
       return book.reload();
+    },
+    record: {
+      read: async ({ id: entryId }) => formOf(await apiClient.call(getBookEntry, { params: { entryId } })),
+      labels: {
+        sadrzaj: 'archive.content',
+        datum_upisa: 'archive.entryDate',
+        godina_nastanka: 'archive.creationYear',
+        klasifikaciona_oznaka: 'archive.classificationCode',
+        broj_saglasnosti: 'archive.approvalNumber',
+        retention: 'archive.retention',
+        condition: 'archive.retentionConditionLabel',
+        kolicina: 'archive.documentQuantity',
+        kolicina_jedinica: 'archive.unitOfQuantity',
+        elektronski: 'archive.kind',
+        extension: 'archive.extension',
+        adresa: 'archive.address',
+        lokacija: 'archive.location',
+        skladiste: 'archive.storage',
+        napomena: 'archive.note',
+        document_id: 'archive.linkedDocument',
+        zapisnik_id: 'archive.recordNumber'
+      }
     }
   });

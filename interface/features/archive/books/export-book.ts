@@ -1,5 +1,12 @@
-import { listBookEntries, mostListed, type ArchiveBookEntry } from '#contract/archive-books.ts';
+import {
+  listBookEntries,
+  mostEntriesListed,
+  type ArchiveBook,
+  type ArchiveBookEntry
+} from '#contract/archive-books.ts';
+import { companyStore } from '#core/company-store.svelte.ts';
 import { apiClient } from '#core/http.ts';
+import { translate } from '#core/language.svelte.ts';
 import { exportExcel } from '#core/spreadsheet.ts';
 import { exportColumns } from './words.ts';
 
@@ -9,7 +16,7 @@ export async function readEntries(bookId: string) {
   for (let page = 1, total = 1; items.length < total; page += 1) {
     const piece = await apiClient.call(listBookEntries, {
       params: { bookId },
-      query: { page, per_page: mostListed }
+      query: { page, per_page: mostEntriesListed }
     });
     // Somebody may delete entries meanwhile.
     if (piece.items.length === 0) break;
@@ -19,10 +26,21 @@ export async function readEntries(bookId: string) {
   return items;
 }
 
-export async function exportBook(bookId: string) {
-  const entries = await readEntries(bookId);
+/** Whoever gets many of them must know whose book this is, and of which year. */
+export const fileOfBook = (title: string, year: number, company: string) => ({
+  file: `${title} ${year}, ${company}`.replace(/[\\/:*?"<>|]/g, '-').replace(/\.$/, ''),
+  sheet: `${year} ${company}`
+    .replace(/[\\/?*[\]:]/g, ' ')
+    .slice(0, 31)
+    .trim()
+});
+
+export async function exportBook({ id, year }: ArchiveBook) {
+  const entries = await readEntries(id);
+  const company = companyStore.access?.company_name ?? '';
   await exportExcel(
     exportColumns.map(([label]) => label()),
-    entries.map((entry, index) => exportColumns.map(([, value]) => value(entry, index + 1)))
+    entries.map((entry, index) => exportColumns.map(([, value]) => value(entry, index + 1))),
+    { ...fileOfBook(translate('archive.books'), year, company), lines: [] }
   );
 }

@@ -185,6 +185,10 @@ export function bookForm(books: ArchiveBooks) {
           return books.load();
         }
         await navigateTo(archiveAddresses.book(createdId));
+      },
+      record: {
+        read: async ({ id: bookId }) => formOf(await apiClient.call(getArchiveBook, { params: { bookId } })),
+        labels: { name: 'common.name', year: 'archive.yearColumn', types: 'archive.documentTypes' }
       }
     }
   );

@@ -4,7 +4,7 @@ import { exportExcel } from '#core/spreadsheet.ts';
 import { companyOnPaper } from '../company-on-paper.ts';
 import { printedRetention } from '../disposals/printed.ts';
 import { printedDay } from '../printed-day.ts';
-import { readEntries } from './export-book.ts';
+import { fileOfBook, readEntries } from './export-book.ts';
 import { serbianPluralForm } from './quantity.ts';
 
 // The transcript is for the Serbian archive, so its words are Serbian whatever language the page speaks.
@@ -38,15 +38,10 @@ const transcriptColumns: [label: string, value: (entry: ArchiveBookEntry) => str
   ['Napomena', ({ napomena }) => napomena]
 ];
 
-/** Whoever gets many of them must know whose book this is, and of which year. */
 async function transcriptCover({ year }: ArchiveBook) {
   const { name, pib, mb, address, city } = await companyOnPaper();
   return {
-    file: `Prepis arhivske knjige ${year}, ${name}`.replace(/[\\/:*?"<>|]/g, '-').replace(/\.$/, ''),
-    sheet: `${year} ${name}`
-      .replace(/[\\/?*[\]:]/g, ' ')
-      .slice(0, 31)
-      .trim(),
+    ...fileOfBook('Prepis arhivske knjige', year, name),
     lines: [
       `Prepis arhivske knjige za ${year}. godinu`,
       [name, pib && `PIB ${pib}`, mb && `matični broj ${mb}`, address, city].filter(Boolean).join(', ')

@@ -113,6 +113,19 @@ export class Disposals {
       done: ({ id }) => {
         reportSuccess(id ? 'success.updated' : 'success.added');
         return this.changed();
+      },
+      record: {
+        read: async ({ id }) => {
+          const record = (await apiClient.call(listDisposals)).find((known) => known.id === id);
+          return record && { ...record, napomena: record.napomena ?? '' };
+        },
+        labels: {
+          broj: 'zapisnici.number',
+          datum: 'zapisnici.date',
+          osnov: 'zapisnici.basis',
+          potpisnik: 'zapisnici.signer',
+          napomena: 'zapisnici.note'
+        }
       }
     }
   );
@@ -187,7 +200,8 @@ export class DisposalWizard {
       const items = await apiClient.call(listExpiredEntries, { query: { year }, signal });
       if (signal.aborted) return;
       this.items = items;
-      this.chosen = items.map(({ id }) => id);
+      // A condition must be looked into by a person first: what was destroyed is gone.
+      this.chosen = items.filter((item) => item.rok_cuvanja_tip !== 'UNTIL_CONDITION').map(({ id }) => id);
     } catch (error) {
       if (signal.aborted) return;
       this.items = [];

@@ -13,12 +13,16 @@ const entriesOf = (year: number) => [{ id: `${year}-1` }, { id: `${year}-2` }] a
 
 test('a year that was left while it was loading leaves nothing ticked', async () => {
   const late = Promise.withResolvers<ArchiveBookEntry[]>();
-  answerTo(listExpiredEntries, ({ query: { year } }) => (year === 2019 ? late.promise : entriesOf(year)));
+  const conditional = { id: '2020-3', rok_cuvanja_tip: 'UNTIL_CONDITION' } as ArchiveBookEntry;
+  answerTo(listExpiredEntries, ({ query: { year } }) =>
+    year === 2019 ? late.promise : [...entriesOf(year), conditional]
+  );
   const wizard = new DisposalWizard(new Disposals());
   const first = wizard.gather(2019);
   await wizard.gather(2020);
   late.resolve(entriesOf(2019));
   await first;
+  // Nor is one ticked whose condition nobody has checked yet.
   expect(wizard.chosen).toEqual(['2020-1', '2020-2']);
 
   wizard.choose(['2020-1'], false);

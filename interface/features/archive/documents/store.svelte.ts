@@ -36,6 +36,7 @@ export class DocumentLibrary {
   readonly list = new ServerList<LibraryDocument, LibraryFilters>({
     name: 'archive-documents',
     noFilters: { typeId: '', status: '', tag: '' },
+    sorts: libraryColumns,
     start: { sort: { column: 'created', direction: 'desc' } },
     load: async ({ page, perPage, search, sort, filters }, signal) => {
       const { items, total } = await apiClient.call(listLibrary, {

@@ -1,6 +1,7 @@
 import {
   addRegistryEntry,
   editRegistryEntry,
+  getRegistryEntry,
   type DelovodnikEntry,
   type DelovodnikForm
 } from '#contract/registry-book.ts';
@@ -78,5 +79,23 @@ export const entryForm = (year: number, changed: () => unknown) =>
     done: ({ id }) => {
       reportSuccess(id ? 'success.updated' : 'success.added');
       return changed();
+    },
+    record: {
+      read: async ({ id: registryEntryId }) =>
+        formOf(await apiClient.call(getRegistryEntry, { params: { registryEntryId } })),
+      labels: {
+        sadrzaj: 'delovodnik.content',
+        datum_prijema: 'delovodnik.receivedOn',
+        klasifikaciona_oznaka: 'archive.classificationCode',
+        posiljalac_naziv: 'delovodnik.sender',
+        posiljalac_pib: 'delovodnik.senderPib',
+        primalac_naziv: 'delovodnik.recipient',
+        primalac_pib: 'delovodnik.recipientPib',
+        izvrsilac: 'delovodnik.handler',
+        rok_izvrsenja: 'delovodnik.due',
+        datum_razresenja: 'delovodnik.resolvedOn',
+        file: 'delovodnik.file',
+        napomena: 'archive.note'
+      }
     }
   });

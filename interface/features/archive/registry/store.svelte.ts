@@ -31,6 +31,7 @@ export class RegistryYear {
     this.entries = new ServerList({
       name: `registry-${year}`,
       noFilters: { showHidden: false },
+      sorts: registryColumns,
       start: { sort: { column: 'redni_broj', direction: 'desc' } },
       load: async ({ page, perPage, search, sort, filters }, signal) => {
         const [rows, summary] = await Promise.all([

@@ -104,6 +104,11 @@ export const locationForm = (storages: Storages) =>
       done: ({ id }) => {
         reportSuccess(id ? 'success.updated' : 'success.added');
         return storages.load();
+      },
+      record: {
+        read: async ({ id }) =>
+          (await apiClient.call(listStorageLocations)).find((location) => location.id === id),
+        labels: { name: 'common.name', address: 'storages.address' }
       }
     }
   );

@@ -153,5 +153,20 @@ export const typeForm = (classification: Classification) =>
         : apiClient.call(addDocumentSubgroup, { body: { group_id, ...body } });
     },
     failures: archiveFailures,
-    done: ({ id }) => classification.changed(id ? 'success.updated' : 'success.added')
+    done: ({ id }) => classification.changed(id ? 'success.updated' : 'success.added'),
+    record: {
+      read: async ({ id }) => {
+        const groups = await apiClient.call(listDocumentGroups);
+        const type = groups.flatMap(({ subgroups }) => subgroups).find((known) => known.id === id);
+        return type && formOf(type);
+      },
+      labels: {
+        group_id: 'groups.group',
+        name: 'common.name',
+        retention: 'archive.retention',
+        condition: 'archive.retentionConditionLabel',
+        klasifikaciona_oznaka: 'archive.classificationCode',
+        broj_saglasnosti: 'archive.approvalNumber'
+      }
+    }
   });

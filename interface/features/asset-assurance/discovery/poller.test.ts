@@ -5,6 +5,7 @@ import { createDiscoveryPoller } from './poller.ts';
 const idle: DiscoveryStatus = {
   document_scope: 'company',
   folder: null,
+  is_paused: false,
   counts: { files_total: 3, files_processing: 0, files_pending_recognition: 0, files_failed: 0 },
   last_job: null
 };

@@ -2,14 +2,16 @@ import type { DocumentRegisterItem } from '#contract/assurance-documents.ts';
 import { saveCsvFile } from '#core/csv.ts';
 import { localDay } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
+import { failureOf } from '../sources/words.ts';
 
 /** "Polisa 2025" for "Polisa 2025.pdf": a register tells papers apart, and no files. */
 export const withoutEnding = (title: string) => title.replace(/(?<=.)\.[a-z]{2,4}$/i, '');
 
 export const nameOf = ({ title }: DocumentRegisterItem) =>
   withoutEnding(title) || translate('assetAssurance.register.hidden');
-export const typeOf = ({ category_name: name }: DocumentRegisterItem) =>
-  name || translate('realEstate.documents.categories.unknown');
+/** What kind of paper it is, or why nobody knows. */
+export const typeOf = ({ category_name: name, health_error: fault }: DocumentRegisterItem) =>
+  name || (fault ? failureOf(fault) : translate('realEstate.documents.categories.unknown'));
 export const propertiesOf = ({ entities }: DocumentRegisterItem) =>
   entities.map((entity) => entity.display_name).join(', ');
 export const stateOf = ({ state }: DocumentRegisterItem) => translate(`realEstate.documents.states.${state}`);

@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import realEstate from '../../../messages/realEstate.json' with { type: 'json' };
+import assetAssurance from '../../../messages/assetAssurance.json' with { type: 'json' };
 import { guessMapping } from './columns.ts';
 
 test.each([
@@ -23,3 +25,17 @@ test.each([
     country_code: ''
   });
 });
+
+test.each(['sr', 'en', 'de', 'sl'] as const)(
+  'a table with the page’s own labels in "%s" needs no help',
+  (language) => {
+    const { propertyName, internalId } = realEstate.portfolios;
+    const labels = {
+      display_name: propertyName,
+      canonical_key: internalId,
+      ...assetAssurance.imports.fields
+    };
+    const headers = Object.entries(labels).map(([field, texts]) => [field, texts[language]]);
+    expect(guessMapping(headers.map(([, header]) => header!))).toEqual(Object.fromEntries(headers));
+  }
+);

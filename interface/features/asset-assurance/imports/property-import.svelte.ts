@@ -46,6 +46,12 @@ export class PropertyImport {
   /** The user has matched columns by hand. */
   isMatched = $state(false);
 
+  /** Columns of the table that belong to no field. */
+  readonly leftOut = $derived(
+    (this.inspection?.headers ?? []).filter(
+      (header) => header && !Object.values(this.mapping).includes(header)
+    )
+  );
   readonly isCompleted = $derived(this.run?.status === 'completed');
   /** Names the import of this very preview: sent again after a lost answer, it is done once. */
   #commitKey = '';

@@ -18,6 +18,8 @@ export class IssueList {
   readonly #portfolioId: string;
   issues = $state.raw<PortfolioIssue[]>([]);
   counts = $state.raw<{ open: number; deadlines: number; completed: number }>();
+  /** Without requirements nothing can be missing, and an empty list says little. */
+  hasRequirements = $state(true);
   isLoading = $state(true);
   error = $state('');
   /** More are on their way, or didn't come. */
@@ -68,11 +70,12 @@ export class IssueList {
     const found = new Map<string, PortfolioIssue>();
     try {
       for (let cursor = '', isFirst = true; isFirst || cursor; isFirst = false) {
-        const { items, next_cursor: next, counts } = await this.#ask(place, cursor, signal);
+        const { items, next_cursor: next, counts, ...more } = await this.#ask(place, cursor, signal);
         if (signal.aborted) return;
         for (const issue of items) found.set(issue.id, issue);
         cursor = next;
         this.counts = counts;
+        this.hasRequirements = more.has_requirements;
         this.isPartial = Boolean(next);
         // Thousands are drawn twice, and not with each part.
         if (!next || (isFirst && !isAgain)) this.issues = [...found.values()];

@@ -23,7 +23,9 @@ export class IssueRow {
     const { issue } = this;
     const title = issueTitle(issue);
     const isBlocking = issue.is_blocking && !issue.closed_at;
-    return { component: IssueName, text: title, props: { title, place: placeOf(issue), isBlocking } };
+    const place = placeOf(issue);
+    // Many places lack the same.
+    return { component: IssueName, text: `${title} ${place}`, props: { title, place, isBlocking } };
   }
   get priority() {
     return { ...markOf(priorityMark(this.issue)), rank: weights.indexOf(this.issue.severity) };

@@ -89,7 +89,7 @@ const priorityOf = ({ severity }: PortfolioIssue) =>
 /** What draws the eye in the list and in the task. */
 export const priorityMark = (issue: PortfolioIssue) =>
   ({
-    icon: 'mdi:circle-small',
+    icon: 'lucide:flag',
     label: priorityOf(issue),
     tone: issue.severity === 'critical' ? 'red' : issue.severity === 'error' ? 'orange' : 'neutral'
   }) as const;

@@ -1,6 +1,8 @@
 import type { BuildingReadiness } from '#contract/asset-assurance.ts';
+import { portfolioAddresses } from '../addresses.ts';
 import DocumentReview from '../properties/DocumentReview.svelte';
 import { processedText, reviewText } from '../properties/property-rows.ts';
+import BuildingLink from './BuildingLink.svelte';
 
 /** A building in the list below the map. Of ten thousand only those in sight need their words. */
 export class BuildingRow {
@@ -15,7 +17,8 @@ export class BuildingRow {
   }
 
   get property() {
-    return this.#building.display_name;
+    const href = portfolioAddresses.properties(this.#portfolioId, { entity: this.id });
+    return { component: BuildingLink, text: this.#building.display_name, props: { href } };
   }
   get city() {
     return this.#building.city;

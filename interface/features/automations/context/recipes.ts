@@ -66,6 +66,7 @@ export function handOver(recipe: Recipe) {
   const { actions, apply_to, inbox_ids } = recipe.preset;
   handOverMailRule({
     name: recipeTitle(recipe),
+    rationale: recipeText(recipe),
     actions: actions as EmailRuleForm['actions'],
     apply_to: apply_to as EmailRuleForm['apply_to'],
     inbox_ids,

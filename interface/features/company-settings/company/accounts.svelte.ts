@@ -79,5 +79,17 @@ export const accountForm = (accounts: BankAccounts) =>
     done: () => {
       reportSuccess('company.accountSaved');
       return accounts.changed();
+    },
+    record: {
+      read: async ({ id }) => (await apiClient.call(listBankAccounts)).find((account) => account.id === id),
+      labels: {
+        name: 'company.accountName',
+        account_number: 'company.accountNumber',
+        iban: { text: 'IBAN' },
+        swift: { text: 'SWIFT' },
+        bank_name: 'company.bank',
+        currency: 'sellables.currency',
+        is_default: 'company.defaultAccount'
+      }
     }
   });

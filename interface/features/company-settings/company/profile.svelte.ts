@@ -8,6 +8,7 @@ import { failureReason, statusOf, type PlainMessageKey } from '#core/failures.ts
 import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { OwnChanges } from '#core/own-changes.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 
 type Field = keyof CompanyProfile;
@@ -36,6 +37,27 @@ export class ProfileEditor {
   readonly isChanged = $derived(
     this.company !== undefined && stableStringify(this.form) !== stableStringify(profileOf(this.company))
   );
+
+  readonly #own = new OwnChanges<CompanyProfile, CompanyData>({
+    read: (companyId) => apiClient.call(getCompanyData, { params: { companyId } }),
+    formOf: profileOf,
+    labels: {
+      name: 'createCompany.fields.name',
+      mb: 'createCompany.fields.mb',
+      jbkjs: { text: 'JBKJS' },
+      address: 'createCompany.fields.address',
+      zip: 'createCompany.fields.zip',
+      city: 'createCompany.fields.city',
+      email: 'partners.email',
+      phone: 'createCompany.fields.phone',
+      default_currency: 'company.defaultCurrency',
+      owner_name: 'company.ownerFirstName',
+      owner_last_name: 'company.ownerLastName'
+    },
+    written: () => $state.snapshot(this.form),
+    fill: (form) => (this.form = form),
+    started: (company) => (this.company = company)
+  });
 
   load = async (companyId: string | null, signal?: AbortSignal) => {
     this.company = undefined;
@@ -67,12 +89,7 @@ export class ProfileEditor {
       this.#take(await apiClient.call(saveCompanySettings, { params: { companyId }, body }));
     } catch (error) {
       // Once the user has heard that a colleague was quicker, his next save counts, and only for what he has changed.
-      if (statusOf(error) === 409) {
-        const seen = profileOf(this.company!);
-        const own = Object.entries(this.form).filter(([name, value]) => value !== seen[name as Field]);
-        this.company = await apiClient.call(getCompanyData, { params: { companyId } });
-        this.form = { ...profileOf(this.company), ...Object.fromEntries(own) };
-      }
+      if (statusOf(error) === 409) await this.#own.catchUp(companyId, error);
       throw new Error(failureReason(error, { VERSION_CONFLICT: 'errors.recordChangedMeanwhile' }), {
         cause: error
       });
@@ -90,6 +107,7 @@ export class ProfileEditor {
   #take(company: CompanyData) {
     this.company = company;
     this.form = profileOf(company);
+    this.#own.start();
     this.#tried = false;
   }
 

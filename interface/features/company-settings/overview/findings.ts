@@ -126,8 +126,6 @@ function factName(fact: string) {
   switch (fact) {
     case 'email':
       return translate('partners.email');
-    case 'phone':
-      return translate('createCompany.fields.phone');
     case 'city':
       return translate('createCompany.fields.city');
     case 'zip':

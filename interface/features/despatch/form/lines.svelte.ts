@@ -12,7 +12,7 @@ const emptyEntry = (): Entry => ({
 });
 
 /** A line with everything that isn't known of it left empty. */
-const toLine = (known: Partial<DespatchFormItem>, place: number): DespatchFormItem => ({
+const toLine = (known: Partial<DespatchFormItem>, place: number, id: string): DespatchFormItem => ({
   kupcev_id: '',
   standardni_id: '',
   serijski_broj: '',
@@ -23,7 +23,7 @@ const toLine = (known: Partial<DespatchFormItem>, place: number): DespatchFormIt
   sifra_artikla: '',
   _expanded: false,
   ...known,
-  id: crypto.randomUUID(),
+  id,
   redni_broj: place,
   kolicina: isAbove(exact(known.kolicina)) ? known.kolicina! : '1',
   jedinica: known.jedinica || defaultUnit
@@ -37,7 +37,7 @@ export class DespatchLines {
   /** Makes the entry row a line; without a name there is none. */
   addItemLine() {
     if (!this.entry.naziv_artikla.trim()) return false;
-    this.rows = [...this.rows, toLine(this.entry, this.rows.length + 1)];
+    this.rows = [...this.rows, toLine(this.entry, this.rows.length + 1, crypto.randomUUID())];
     this.entry = emptyEntry();
     return true;
   }
@@ -46,9 +46,17 @@ export class DespatchLines {
     this.entry = { ...this.entry, ...changes };
   }
 
-  /** Takes over lines from elsewhere. Their ids may repeat, or be those of another form. */
+  /**
+   * Takes over lines from elsewhere. Two windows know the lines of one draft by the same ids; where these are missing or
+   * repeat, by their places.
+   */
   load(lines: Partial<DespatchFormItem>[]) {
-    this.rows = lines.map((line, index) => toLine(line, index + 1));
+    const ids = new Set<string>();
+    this.rows = lines.map(({ id = '', ...line }, index) => {
+      const own = id && !ids.has(id) ? id : `line ${index + 1}`;
+      ids.add(own);
+      return toLine(line, index + 1, own);
+    });
   }
 
   change({ id }: DespatchFormItem, changes: Partial<DespatchFormItem>) {

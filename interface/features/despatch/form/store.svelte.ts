@@ -17,6 +17,7 @@ import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { FormChanges } from '#core/leave-guard.ts';
 import { isSafelyRepeated, Operation } from '#core/operation.ts';
+import { OwnChanges } from '#core/own-changes.ts';
 import { RecordWriter, type RecordCalls } from '#core/record-writer.ts';
 import { reportClientError } from '#core/telemetry.ts';
 import { reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
@@ -83,7 +84,42 @@ export class DespatchEditor {
 
   /** The service holds the advice: from here on, nobody must send it again. */
   #despatchCreated = false;
-  #draft = new RecordWriter(draftCalls);
+  readonly #own = new OwnChanges<
+    DespatchAdviceForm,
+    { id: string; version?: number; form: DespatchAdviceForm }
+  >({
+    read: (id) => this.#readDraft(id),
+    formOf: ({ form }) => form,
+    labels: {
+      broj_otpremnice: 'despatch.number',
+      datum_izdavanja: 'despatch.issueDate',
+      tip_otpremnice: 'despatch.kind',
+      nacin_otpreme: 'despatch.way',
+      primalac: 'despatch.receiver',
+      prevoznik: 'despatch.carrier',
+      preuzimanje: 'despatch.from',
+      isporuka: 'despatch.to',
+      stavke: 'invoices.form.items',
+      napomena: 'preview.note',
+      reference_porudzbine: 'despatch.orderReference',
+      broj_prodajne_porudzbine: 'despatch.salesOrder',
+      broj_ugovora: 'despatch.contract',
+      registarska_oznaka: 'despatch.vehiclePlate',
+      stvarni_polazak_datum: 'despatch.departure',
+      stvarni_polazak_vreme: 'despatch.departure',
+      kraj_isporuke_datum: 'despatch.deliveryEnd',
+      kraj_isporuke_vreme: 'despatch.deliveryEnd',
+      akciza: 'despatch.excise.add'
+    },
+    // Where a line stands, and whether its details show, nobody has written.
+    written: () => ({
+      ...this.toRecord(),
+      stavke: this.lines.rows.map((line) => ({ ...line, redni_broj: 0, _expanded: false }))
+    }),
+    fill: (form) => this.#fill(form),
+    started: () => this.#typing.start()
+  });
+  #draft = new RecordWriter(draftCalls, undefined, this.#own);
   #senderArrival: Promise<void> | undefined;
   readonly #sending = new Operation<{ form: DespatchAdviceForm; draft?: { id: string; version?: number } }>();
   readonly #typing = new FormChanges(() => this.#written());
@@ -106,21 +142,27 @@ export class DespatchEditor {
     await Promise.all(opening);
   }
 
-  async #openDraft(draftId: string, signal: AbortSignal) {
-    const { data: draft } = await apiClient.call(getDespatchAdvice, {
-      params: { adviceId: draftId },
-      signal
-    });
+  async #readDraft(adviceId: string, signal?: AbortSignal) {
+    const { data: draft } = await apiClient.call(getDespatchAdvice, { params: { adviceId }, signal });
     if (draft?.status !== 'Draft' || !draft.form_data) throw new Error('This is no draft');
-    const form = JSON.parse(draft.form_data) as DespatchAdviceForm;
+    return { ...draft, form: JSON.parse(draft.form_data) as DespatchAdviceForm };
+  }
+
+  async #openDraft(draftId: string, signal: AbortSignal) {
+    const draft = await this.#readDraft(draftId, signal);
     this.draftId = draftId;
-    this.#draft = new RecordWriter(draftCalls, draft);
-    this.number.value = form.broj_otpremnice;
+    this.#draft = new RecordWriter(draftCalls, draft, this.#own);
+    await this.#fill(draft.form, signal);
+    this.#typing.start();
+    this.#own.start();
+    this.isOpen = true;
+  }
+
+  #fill(form: DespatchAdviceForm, signal?: AbortSignal) {
+    this.number.restore(form.broj_otpremnice, form.is_number_offered ?? false);
     void this.number.requestNextNumber(form.tip_otpremnice);
     Object.assign(this.form, form, { akciza: form.akciza ?? emptyExcise() });
-    await this.#restore(form, signal);
-    this.#typing.start();
-    this.isOpen = true;
+    return this.#restore(form, signal);
   }
 
   /** All of it stands at once; afterwards it is only recognised, as a partner or a kept address. */
@@ -187,6 +229,7 @@ export class DespatchEditor {
     return {
       ...$state.snapshot(this.form),
       broj_otpremnice: this.number.value.trim(),
+      is_number_offered: this.number.isFilled,
       posiljalac: $state.snapshot(this.sender.party),
       primalac: $state.snapshot(this.receiver.party),
       // Whoever drives himself has no carrier, also when one was chosen before.
@@ -201,6 +244,7 @@ export class DespatchEditor {
     // The number, the sender and his place are filled in by the page itself.
     const {
       broj_otpremnice: _number,
+      is_number_offered: _isOffered,
       posiljalac: _sender,
       preuzimanje: _pickup,
       ...record
@@ -275,7 +319,7 @@ export class DespatchEditor {
         }
       );
     } catch (error) {
-      this.#draft.heed(error);
+      await this.#draft.heed(error);
       if (!this.number.heed(error) || tries === 0) throw error;
       return this.#sendWithFreeNumber(tries - 1);
     }

@@ -1,9 +1,10 @@
 import {
   addDespatchTemplate,
   deleteDespatchTemplate,
+  getDespatchTemplate,
   listDespatchTemplates,
   type DespatchAdviceForm,
-  type DespatchTemplate
+  type ListedTemplate
 } from '#contract/despatch-advices.ts';
 import { Action } from '#core/action.svelte.ts';
 import { apiClient } from '#core/http.ts';
@@ -30,12 +31,13 @@ export const templateDataOf = (form: DespatchAdviceForm) =>
   Object.fromEntries(keptKeys.map((key) => [key, form[key]])) as TemplateData;
 
 export class DespatchTemplates {
-  all = $state.raw<DespatchTemplate[]>([]);
+  all = $state.raw<ListedTemplate[]>([]);
   state = $state<'loading' | 'failed' | 'ready'>('loading');
   /** The name that a new one is getting. */
   name = $state('');
   isNaming = $state(false);
   readonly #requests = createRequestScope();
+  readonly #choices = createRequestScope();
   /** Until it is saved, a template tried again is the same one. */
   readonly #saving = new Operation<{ name: string; data: string }>();
 
@@ -54,7 +56,7 @@ export class DespatchTemplates {
     }
   });
 
-  readonly remove = new Action<DespatchTemplate>({
+  readonly remove = new Action<ListedTemplate>({
     label: 'common.delete',
     icon: 'lucide:x',
     run: async ({ id }) => {
@@ -62,6 +64,13 @@ export class DespatchTemplates {
       this.all = this.all.filter((template) => template.id !== id);
     }
   });
+
+  /** What the template holds; nothing once another one was chosen. */
+  async read({ id }: ListedTemplate) {
+    const { isCurrent } = this.#choices.begin();
+    const { data } = await apiClient.call(getDespatchTemplate, { params: { despatchTemplateId: id } });
+    return isCurrent() ? (JSON.parse(data) as TemplateData) : undefined;
+  }
 
   load = async () => {
     const { signal, isCurrent } = this.#requests.begin();

@@ -31,6 +31,7 @@ export function buildDespatchRow(advice: Listed, previewReference: (link: Invoic
       text,
       component: DespatchStatusBadge,
       props: {
+        name: number,
         color,
         icon,
         class: advice.status === 'Cancelled' ? 'struck' : undefined,

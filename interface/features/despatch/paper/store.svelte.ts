@@ -12,6 +12,7 @@ import { isCancelled, reportFailedDeed } from '#core/failures.ts';
 import { localDay } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { FormChanges } from '#core/leave-guard.ts';
+import { OwnChanges } from '#core/own-changes.ts';
 import { RecordWriter, type RecordCalls } from '#core/record-writer.ts';
 import { reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
 import { documentPanels } from '#features/documents/index.ts';
@@ -74,7 +75,24 @@ export class PaperNote {
   id = $state<string>();
 
   #isSaved = false;
-  #writer = new RecordWriter(noteCalls);
+  readonly #own = new OwnChanges<
+    PaperDespatchForm,
+    { id: string; version?: number; form: PaperDespatchForm }
+  >({
+    read: (id) => this.#read(id),
+    formOf: ({ form }) => form,
+    labels: {
+      broj: 'despatch.number',
+      datum: 'despatch.issueDate',
+      kupac: 'despatch.receiver',
+      napomena: 'preview.note',
+      items: 'invoices.form.items'
+    },
+    written: () => this.toPayload(),
+    fill: (form) => this.#fill(form),
+    started: () => this.#typing.start()
+  });
+  #writer = new RecordWriter(noteCalls, undefined, this.#own);
   readonly #typing = new FormChanges(() => [this.buyer, this.note, this.lines, this.entry, this.day]);
 
   constructor() {
@@ -88,19 +106,28 @@ export class PaperNote {
   async open(adviceId: string | undefined, signal: AbortSignal) {
     if (!adviceId) return this.number.requestNextNumber('PAPER');
     this.isOpen = false;
+    const note = await this.#read(adviceId, signal);
+    this.id = adviceId;
+    this.#writer = new RecordWriter(noteCalls, note, this.#own);
+    this.#fill(note.form);
+    this.#typing.start();
+    this.#own.start();
+    this.isOpen = true;
+  }
+
+  async #read(adviceId: string, signal?: AbortSignal) {
     const { data } = await apiClient.call(getDespatchAdvice, { params: { adviceId }, signal });
     if (data?.status !== 'Paper' || !data.form_data) throw new Error('This is no note on paper');
-    const form = JSON.parse(data.form_data) as PaperDespatchForm;
-    this.id = adviceId;
-    this.#writer = new RecordWriter(noteCalls, data);
+    return { ...data, form: JSON.parse(data.form_data) as PaperDespatchForm };
+  }
+
+  #fill(form: PaperDespatchForm) {
     this.number.value = form.broj;
     this.day = form.datum;
     this.note = form.napomena;
     this.buyer = form.kupac;
     this.buyerState = 'selected';
     this.lines = form.items.map((line) => ({ ...line, key: (lastKey += 1) }));
-    this.#typing.start();
-    this.isOpen = true;
   }
 
   select = (buyer: KnownBuyer | RegisterBuyer) => {

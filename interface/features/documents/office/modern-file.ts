@@ -2,6 +2,7 @@ import { fromBase64 } from '#documents/base64.ts';
 import { fromWordText } from '#documents/word/word-text.ts';
 import { getOfficeCapabilities } from '#contract/office.ts';
 import { apiClient } from '#core/http.ts';
+import { language } from '#core/language.svelte.ts';
 import { platformProvider } from '#platform/provider.ts';
 import { canConvertHere, convertRemotely, expectSuccess } from '../convert.ts';
 import type { DocumentRecord } from '../record.ts';
@@ -47,8 +48,9 @@ export async function toModernFile(mode: OfficeMode, file: Blob, signal: AbortSi
 
 async function convertHere(mode: OfficeMode, buffer: Uint8Array) {
   const { office } = platformProvider;
+  const file = { buffer, language: language.code };
   const { Sfdt, Json } = expectSuccess(
-    await (mode === 'word' ? office.docxToSfdt({ buffer }) : office.xlsxToSfjson({ buffer }))
+    await (mode === 'word' ? office.docxToSfdt(file) : office.xlsxToSfjson(file))
   );
   return (Sfdt ?? Json)!;
 }

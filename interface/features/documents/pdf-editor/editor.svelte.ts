@@ -13,7 +13,7 @@ import {
 import { appendChanges } from '#documents/pdf/append-changes.ts';
 import { addBookmark, changePages, extractPage, type PageChange } from '#documents/pdf/change-pages.ts';
 import { drawTypedText } from '#documents/pdf/draw-free-text.ts';
-import { isSigned, openPdf } from '#documents/pdf/pdf-objects.ts';
+import { openPdf, permittedAdditions } from '#documents/pdf/pdf-objects.ts';
 import { cleanRedacted, findRedactions } from '#documents/pdf/redaction.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { translate } from '#core/language.svelte.ts';
@@ -31,6 +31,7 @@ import {
   designingForms,
   documentsOf,
   fillingForms,
+  onceLaidOut,
   typingOverShapes,
   viewerOf,
   type Viewer
@@ -146,15 +147,16 @@ export class PdfEditor {
     this.#viewer = viewer;
     this.#listen(viewer);
     const redactions = viewer.redaction.getState().pendingCount;
+    if (page > 1) onceLaidOut(registry, documentId, () => this.goToPage(page));
     Object.assign(this, { documentId, document, selected: [], redactions, signatureLooks: [] });
     this.#hasUndo = this.#hasRedo = false;
     this.#unwritten.clear();
     this.#base = pdf;
+    this.#permitted = undefined;
     this.#written = { count: this.edits.count, pdf };
     this.choose('select');
     if (before.zoom) viewer.zoom.requestZoom(before.zoom);
     this.currentPage = page;
-    if (page > 1) setTimeout(() => this.goToPage(page), 50);
     if (before.documentId) await documents.closeDocument(before.documentId).toPromise();
     void this.#readBookmarks(document);
     if (this.#mayBeSigned()) {
@@ -168,7 +170,8 @@ export class PdfEditor {
     if (document === this.document) this.bookmarks = bookmarks;
   }
 
-  #listen({ annotations, fields, history, redaction, scroll, zoom }: Viewer) {
+  #listen({ annotations, fields, forms, history, redaction, scroll, zoom }: Viewer) {
+    forms.mayFill = this.#mayFill;
     this.#unsubscribe = [
       annotations.onAnnotationEvent((event) => {
         if (event.type === 'loaded') return;
@@ -263,14 +266,9 @@ export class PdfEditor {
     const styles = this.texts.styles;
     const pdf = (await this.#isSigned())
       ? await appendChanges(this.#base, copy, pdfFonts, styles)
-      : await drawTypedText(copy, pdfFonts, styles);
+      : await drawTypedText(copy, pdfFonts, { styles, before: () => openPdf(this.#base) });
     this.#written = { count, pdf: pdf as Uint8Array<ArrayBuffer> };
     return this.#written.pdf;
-  }
-
-  /** Unlike what `read` answers, without what was done since. */
-  get base() {
-    return this.#base;
   }
 
   async #copy() {
@@ -301,7 +299,43 @@ export class PdfEditor {
 
   /** A signature names the bytes that it covers in the clear. */
   #mayBeSigned = () => new TextDecoder('latin1').decode(this.#base).includes('/ByteRange');
-  #isSigned = async () => this.#mayBeSigned() && isSigned(await openPdf(this.#base));
+  #permitted?: Promise<number | undefined>;
+  #permittedAdditions = () =>
+    (this.#permitted ??= this.#mayBeSigned()
+      ? openPdf(this.#base).then(permittedAdditions)
+      : Promise.resolve(undefined));
+  #isSigned = async () => (await this.#permittedAdditions()) !== undefined;
+
+  /** What is added to a signed document stands behind its signatures, and who reads it will be told so. */
+  #mayAdd = async () => {
+    const permitted = await this.#permittedAdditions();
+    if (permitted === undefined || this.#additionsTo === this.#base) return true;
+    const agreed = await askAboutSignatures({
+      message: translate(permitted < 3 ? 'pdfEditor.lockedHint' : 'pdfEditor.addedHint'),
+      confirmText: translate('pdfEditor.addAnyway')
+    });
+    if (agreed) this.#additionsTo = this.#base;
+    return agreed;
+  };
+  #additionsTo?: Uint8Array;
+
+  /** Answers in a form are what most signatures leave open. A file that can't be read is refused at saving. */
+  #mayFill = async () => {
+    const permitted = await this.#permittedAdditions().catch(() => undefined);
+    if (permitted !== 1 || this.#additionsTo === this.#base) return true;
+    // Left now, the field shows afterwards what the document holds.
+    endTyping();
+    return this.#mayAdd();
+  };
+
+  /** The first signature may have closed the document to all others. */
+  maySign = async () =>
+    (await this.#permittedAdditions()) !== 1 ||
+    confirmDialog({
+      title: translate('pdfEditor.signLocked'),
+      message: translate('pdfEditor.lockedHint'),
+      confirmText: translate('pdfEditor.signAnyway')
+    });
 
   followTyping = ({ target }: Event) => {
     this.edits.isTyping ||= (target as Element).closest('[data-pdf-pages], [data-pdf-selection]') !== null;
@@ -338,7 +372,10 @@ export class PdfEditor {
         const written = await this.#copy();
         // The engine leaves a mark that covers nothing whole; what lies below it could still be read.
         if ((await findRedactions(written)).length > 0) throw new NotRedacted();
-        const drawn = await drawTypedText(written, pdfFonts, this.texts.styles);
+        const drawn = await drawTypedText(written, pdfFonts, {
+          styles: this.texts.styles,
+          before: () => openPdf(this.#base)
+        });
         await this.replace((await cleanRedacted(drawn, areas, texts)) as Uint8Array<ArrayBuffer>);
       } catch (error) {
         await this.#show(before, this.currentPage);
@@ -370,7 +407,14 @@ export class PdfEditor {
 
   #rewrite = (change: (pdf: Uint8Array) => Promise<Uint8Array>, shown: number) =>
     this.#alone(async () => {
-      if ((await this.#isSigned()) && !(await askToEndSignatures())) return;
+      const isAllowed =
+        !(await this.#isSigned()) ||
+        (await askAboutSignatures({
+          message: translate('pdfEditor.endSignaturesHint'),
+          confirmText: translate('pdfEditor.changeAnyway'),
+          danger: true
+        }));
+      if (!isAllowed) return;
       const before = { pdf: await this.read(), page: this.currentPage };
       const after = (await change(before.pdf)) as Uint8Array<ArrayBuffer>;
       this.#change();
@@ -458,6 +502,12 @@ export class PdfEditor {
 
   // ---- Tools
 
+  /** As the user does it. Marks for redaction add nothing. */
+  async pick(tool: Tool) {
+    const addsNothing = tool === 'select' || tool === 'redact' || tool === this.tool;
+    if (addsNothing || (await this.#mayAdd())) this.choose(tool);
+  }
+
   /** The same tool again is put away. */
   choose(tool: Tool) {
     const { annotations, redaction } = this.#viewer ?? {};
@@ -511,6 +561,7 @@ export class PdfEditor {
     const [annotation] = this.selected;
     const { annotations } = this.#viewer!;
     if (!annotation || annotations.isAnnotationStructurallyLocked(annotation)) return;
+    if (!(await this.#mayAdd())) return;
     const items = await annotations.exportAnnotations({ pageIndex: annotation.pageIndex }).toPromise();
     const item = items.find((other) => other.annotation.id === annotation.id);
     if (!item) return;
@@ -528,6 +579,7 @@ export class PdfEditor {
 
   async placePicture(file: File) {
     const { data, mimeType, width, height } = await readPicture(file);
+    if (!(await this.#mayAdd())) return;
     const { annotations } = this.#viewer!;
     this.choose('select');
     const pageIndex = this.currentPage - 1;
@@ -607,10 +659,5 @@ function nameOptions(annotation: PdfAnnotationObject) {
   }
 }
 
-const askToEndSignatures = () =>
-  confirmDialog({
-    title: translate('pdfEditor.endSignatures'),
-    message: translate('pdfEditor.endSignaturesHint'),
-    confirmText: translate('pdfEditor.changeAnyway'),
-    danger: true
-  });
+const askAboutSignatures = (question: Omit<Parameters<typeof confirmDialog>[0], 'title'>) =>
+  confirmDialog({ title: translate('pdfEditor.endSignatures'), ...question });

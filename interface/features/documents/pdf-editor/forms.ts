@@ -10,6 +10,8 @@ export class Forms extends FormPlugin {
   readonly #waiting = new Map<string, () => PdfTask<boolean>>();
   readonly #refused = new Map<string, unknown>();
   #work?: Promise<void>;
+  /** Asked before fields are filled in; what was typed until a refusal is dropped. */
+  mayFill = async () => true;
 
   /** Fails for as long as a field shows what the engine couldn't take. */
   async whenTaken() {
@@ -37,6 +39,7 @@ export class Forms extends FormPlugin {
   }
 
   async #handOver() {
+    if (!(await this.mayFill())) this.#waiting.clear();
     // What is filled in meanwhile comes behind the others, and has its turn as well.
     for (const [id, fill] of this.#waiting) {
       this.#waiting.delete(id);

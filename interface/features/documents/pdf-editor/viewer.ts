@@ -78,6 +78,16 @@ export const documentsOf = (registry: PluginRegistry) =>
   provided<DocumentManagerPlugin>(registry, 'document-manager');
 export const annotationsOf = (registry: PluginRegistry) => provided<AnnotationPlugin>(registry, 'annotation');
 
+/** Until then there is nothing that could be scrolled. */
+export function onceLaidOut(registry: PluginRegistry, documentId: string, work: () => void) {
+  const { onLayoutReady } = provided<ScrollPlugin>(registry, 'scroll');
+  const stop = onLayoutReady((event) => {
+    if (event.documentId !== documentId) return;
+    stop();
+    work();
+  });
+}
+
 /** A white box without a border, which the viewer's tools lack. */
 export function addCover(registry: PluginRegistry) {
   const annotations = annotationsOf(registry);

@@ -27,7 +27,8 @@ export const storingFailures = {
   IN_TRASH: 'drive.refusals.inTrash',
   NOT_FOUND: 'drive.refusals.gone',
   PROTECTED_DRIVE: 'drive.readOnlyDrive',
-  STORAGE_FULL: 'drive.refusals.storageFull'
+  STORAGE_FULL: 'drive.refusals.storageFull',
+  DISK_FULL: 'errors.diskFull'
 } as const;
 
 export const isRevisionConflict = (error: unknown) => codeOf(error) === 'REVISION_CONFLICT';
@@ -62,14 +63,16 @@ export async function saveNodeContent(request: ContentSaveRequest): Promise<Save
   return { contentRevision: content_revision, node, warning };
 }
 
-/** A PDF that the user opened from his own computer goes back to its place there. */
+/** A PDF that the user opened from his own computer goes back to its place there. Answers its name from now on. */
 export async function putBack(viewerId: string, file: File) {
   const buffer = new Uint8Array(await file.arrayBuffer());
   const result = await platformProvider.handedOver.saveViewerFile({ id: viewerId, buffer });
-  if (result === 'success') return;
-  const hasChanged = result === 'changed';
-  const text = translate(hasChanged ? storingFailures.REVISION_CONFLICT : 'errors.savingDocument');
-  throw Object.assign(new Error(text), hasChanged && { code: 'REVISION_CONFLICT' });
+  if (result === 'success') return file.name;
+  if (typeof result === 'object') return result.savedAs;
+  if (result === 'cancelled') throw new DOMException('No place was chosen', 'AbortError');
+  const code = ({ changed: 'REVISION_CONFLICT', full: 'DISK_FULL', failed: undefined } as const)[result];
+  const text = code ? storingFailures[code] : 'errors.savingDocument';
+  throw Object.assign(new Error(translate(text)), code && { code });
 }
 
 /** The edit session that a panel holds, and the saves under it. */

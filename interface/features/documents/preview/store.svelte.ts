@@ -319,8 +319,8 @@ export class PreviewStore {
 
   async #store(item: DocumentRecord, file: File, kind: keyof typeof saving) {
     if (item.viewer_id) {
-      await putBack(item.viewer_id, file);
-      return documentPanels.updateTab(this.#panel.id, { newDocumentFile: file });
+      const name = await putBack(item.viewer_id, file);
+      return documentPanels.updateTab(this.#panel.id, { item: { ...item, name }, newDocumentFile: file });
     }
     const { node } = await this.#saves.saveEditedContent(item, file, saving[kind].tag);
     // The content is safe by now; under the old name it only opens with a warning elsewhere.

@@ -3,7 +3,9 @@ import { coreApi } from '#core/core-api.ts';
 
 const timeLimit = 15_000;
 
-export const isExpired = ({ ValidTo }: SigningCertificate) => Date.parse(ValidTo) < Date.now();
+/** One that is locked, has expired or isn't valid yet signs nothing. */
+export const isUsable = ({ ValidFrom, ValidTo }: SigningCertificate) =>
+  Date.parse(ValidFrom) <= Date.now() && Date.now() <= Date.parse(ValidTo);
 
 /** A card reader that hangs must not keep the user waiting for ever. */
 export async function listCertificates(): Promise<SigningCertificate[]> {

@@ -197,9 +197,11 @@ export class DriveCommands {
     if (this.#isPasting) return;
     if (folder ? !this.drive.canTake(folder) : !this.drive.canAdd)
       return reportError('drive.folderMoveUnavailable');
+    const folderId = folder ? (folder.source_node_id ?? folder.id) : (this.drive.targetId ?? undefined);
+    // Where it was cut it lies already: it waits for another folder.
+    if (clipboard.mode === 'cut' && clipboard.items.every((item) => item.parent_id === folderId)) return;
     this.#isPasting = true;
     try {
-      const folderId = folder ? (folder.source_node_id ?? folder.id) : undefined;
       const result = await this.drive.pasteItems(clipboard, { folderId });
       if (clipboard.mode === 'copy' || !('failedIds' in result) || this.drive.clipboard !== clipboard) return;
       const items = clipboard.items.filter(({ id }) => result.failedIds.includes(id));

@@ -29,7 +29,13 @@ beforeEach(() => {
   });
 });
 
-const found = (name: string) => ({ name, path: name, buffer: new Uint8Array(2), size: 2 });
+const found = (name: string) => ({
+  name,
+  path: name,
+  buffer: new Uint8Array(2),
+  size: 2,
+  modified: 1_000_000
+});
 
 test('only the answer for what was handed over last fills the dialog', async () => {
   store.setPaths([item('a.pdf')]);
@@ -42,6 +48,8 @@ test('only the answer for what was handed over last fills the dialog', async () 
   answers[0]!({ results: [found('a.pdf')], skipped: [] });
   await first;
   expect(store.files.map(({ file }) => file.type)).toEqual(['application/pdf', 'application/pdf']);
+  // By this the question about equal names says which one is newer.
+  expect(store.files[0]!.file.lastModified).toBe(1_000_000);
   expect(store.loading).toBe(false);
 });
 

@@ -82,7 +82,8 @@ class ContextFilesIntake {
 }
 
 function toIntakeFile(result: ContextFile): IntakeFile {
-  return { ...result, file: new File([result.buffer], result.name, { type: mediaTypeOf(result.name) }) };
+  const { buffer, name, modified: lastModified } = result;
+  return { ...result, file: new File([buffer], name, { type: mediaTypeOf(name), lastModified }) };
 }
 
 export const contextFilesIntakeStore = new ContextFilesIntake();

@@ -40,7 +40,8 @@ function show(value: unknown, kind: Kind, currency: string, locale: string) {
     if (!text || !Number.isFinite(Number(text))) return '';
     const amount = new Intl.NumberFormat(locale, {
       minimumFractionDigits: 2,
-      maximumFractionDigits: 2
+      maximumFractionDigits: 2,
+      useGrouping: 'always'
     }).format(Number(text));
     return currency ? `${amount} ${currency.toUpperCase()}` : amount;
   }

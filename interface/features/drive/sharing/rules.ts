@@ -1,9 +1,11 @@
 import type { ReceivedShareRule } from '#contract/share-received.ts';
+import { translate } from '#core/language.svelte.ts';
 
 type Places = Pick<ReceivedShareRule, 'company' | 'workspace' | 'folder'>;
 
 /** "Sava Oprema / Drive / Invoices / 2026". */
 export function receivedShareRuleDestinationLabel({ company, workspace, folder }: Places) {
+  if (!folder.name) return `${company.name} / ${translate('common.folderHidden')}`;
   const path = folder.path.trim();
   const namesDrive = path === workspace.name || path.startsWith(`${workspace.name} / `);
   // The top of a drive is called like the drive.

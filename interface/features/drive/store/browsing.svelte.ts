@@ -63,6 +63,8 @@ const rememberedName = 'drive-location';
 export class DriveBrowsing {
   companyId = '';
   workspaces = $state.raw<DriveWorkspace[]>([]);
+  /** The company's own too, but not offered: a folder in them opens where it is found. */
+  #unlisted: DriveWorkspace[] = [];
   activeWorkspace = $state.raw<DriveWorkspace | null>(null);
   /** The company's drives are known. */
   initialized = $state(false);
@@ -135,6 +137,10 @@ export class DriveBrowsing {
   readonly childMask = $derived(
     this.currentNodeId ? (this.folder?.children_mask ?? 0) : (this.activeWorkspace?.allow_mask ?? 0)
   );
+  /** The user may see the shown folder itself, but not what lies in it. */
+  readonly hidesContent = $derived(
+    !(this.childMask & drivePermission.read) && (this.currentNodeId === null || this.folder !== null)
+  );
   /** Whether something can be put into the shown folder. */
   readonly canAdd = $derived(
     this.targetId !== null &&
@@ -195,7 +201,7 @@ export class DriveBrowsing {
     this.#hasShown = false;
     this.companyId = companyId;
     this.initialized = false;
-    this.workspaces = [];
+    this.workspaces = this.#unlisted = [];
     this.activeWorkspace = null;
     this.#scope = rootScope;
     this.#clear();
@@ -212,9 +218,11 @@ export class DriveBrowsing {
     try {
       const listed = await apiClient.call(listDriveWorkspaces, { signal });
       if (signal.aborted) return false;
-      this.workspaces = currentRegion() === 'eu' ? listed.filter(({ is_system }) => !is_system) : listed;
+      const isListed = ({ is_system }: DriveWorkspace) => !is_system || currentRegion() !== 'eu';
+      this.workspaces = listed.filter(isListed);
+      this.#unlisted = listed.filter((workspace) => !isListed(workspace));
       this.activeWorkspace =
-        this.workspaces.find(({ id }) => id === this.activeWorkspace?.id) ??
+        this.ownWorkspace(this.activeWorkspace?.id) ??
         this.workspaces.find(({ is_system }) => is_system) ??
         this.workspaces[0] ??
         null;
@@ -238,7 +246,7 @@ export class DriveBrowsing {
     // Beside what others share stays the drive from which the user came, also when the page is loaded anew.
     const around = this.hasPlace ? this.activeWorkspace?.id : this.remembered.workspaceId;
     const wanted = scope.workspaceId ?? scope.mountReturnWorkspaceId ?? around;
-    const workspace = this.workspaces.find(({ id }) => id === String(wanted));
+    const workspace = this.ownWorkspace(String(wanted));
     if (scope.workspaceId && !workspace) {
       this.notices.refuse('navigate', 'workspace-not-found', 'The requested Drive workspace is unavailable');
       // What is shown stays; a page that was just opened shows the drive that there is.
@@ -251,6 +259,10 @@ export class DriveBrowsing {
       this.left();
     }
     return this.#goTo(scope, { isRemembered });
+  }
+
+  protected ownWorkspace(id: string | undefined) {
+    return [...this.workspaces, ...this.#unlisted].find((workspace) => workspace.id === id);
   }
 
   selectWorkspace = (workspace: DriveWorkspace) => this.navigate({ ...rootScope, workspaceId: workspace.id });
@@ -280,7 +292,7 @@ export class DriveBrowsing {
         mountReturnNodeId: here.nodeId
       };
     }
-    if (!this.workspaces.some(({ id }) => id === item.workspace_id)) {
+    if (!this.ownWorkspace(item.workspace_id)) {
       return {
         ...(this.isShared ? this.#scope : rootScope),
         view: 'shared',

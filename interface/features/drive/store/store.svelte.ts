@@ -136,15 +136,15 @@ export class DriveStore extends DriveBrowsing {
         reportError('drive.refusals.inTrash');
         return { ok: true };
       }
-      const isOurs = !shared && this.workspaces.some(({ id }) => id === node.workspace_id);
+      const ours = shared ? undefined : this.ownWorkspace(node.workspace_id);
       const isShown = this.items.some(({ id }) => id === nodeId) && this.currentNodeId === node.parent_id;
       if (!isShown) {
         await go({
-          view: isOurs ? 'files' : 'shared',
-          workspaceId: isOurs ? node.workspace_id : null,
-          nodeId: this.#isRoot(node.parent_id) ? null : node.parent_id,
-          sharedRootId: isOurs ? null : sharedRootId || node.parent_id,
-          sharedWorkspaceId: isOurs ? null : node.workspace_id,
+          view: ours ? 'files' : 'shared',
+          workspaceId: ours?.id ?? null,
+          nodeId: ours?.root_node_id === node.parent_id ? null : node.parent_id,
+          sharedRootId: ours ? null : sharedRootId || node.parent_id,
+          sharedWorkspaceId: ours ? null : node.workspace_id,
           mountReturnWorkspaceId: null,
           mountReturnNodeId: null
         });
@@ -161,8 +161,6 @@ export class DriveStore extends DriveBrowsing {
       return { ok: false, error };
     }
   }
-
-  #isRoot = (id: string | null) => this.workspaces.some(({ root_node_id }) => root_node_id === id);
 
   /** Saved where the user says, several as one ZIP. */
   async download(items: DriveNode[]) {

@@ -96,10 +96,13 @@ test('what is typed and brought before the drive has come isn’t lost', async (
   expect(driveStore.searchQuery).toBe('');
 });
 
-test('a European company has no drives of the system', async () => {
+test('a European company has no drives of the system, but a folder in one is its own', async () => {
   writePersistedKey('region', 'eu');
   await driveStore.initDrive();
   expect(driveStore.workspaces.map(({ name }) => name)).toEqual(['Dokumenti']);
+  expect(driveStore.activeWorkspace).toMatchObject({ name: 'Dokumenti' });
+  await driveStore.open({ ...folder('2027'), workspace_id: '1' });
+  expect(driveStore.getScope()).toMatchObject({ view: 'files', workspaceId: '1', nodeId: '2027' });
 });
 
 test('a late answer never puts one folder’s files under another’s name', async () => {

@@ -6,5 +6,6 @@ export const composerFailures = {
   DRAFT_CHANGED: 'email.composer.draftConflict',
   DRAFT_LOCKED: 'email.composer.sentElsewhere',
   MAIL_SERVER_UNREACHABLE: 'email.serverSilent',
+  MAIL_SIGN_IN_REFUSED: 'emailInboxes.failures.refused',
   NO_RECIPIENT: 'recipients.missing'
 } satisfies FailureTexts;

@@ -58,7 +58,7 @@ const calls = {
 };
 
 /** Nobody knows whether the service has done it; asked again in the same words, it does nothing twice. */
-const isUnanswered = (error: unknown) => isAxiosError(error) && !codeOf(error.response?.data);
+const mayHaveArrived = (error: unknown) => isAxiosError(error) && !codeOf(error.response?.data);
 /** What is stored now, where the service refuses to go on with an older version. */
 const draftIn = (error: unknown) =>
   isAxiosError<{ draft?: EmailDraft } | undefined>(error) ? error.response?.data?.draft : undefined;
@@ -393,7 +393,7 @@ export class Letter {
       this.isOutcomeUnknown = true;
     else if (codeOf(error) === 'DRAFT_CHANGED' && theirs) this.conflict = theirs;
     else
-      this.saveFault = isUnanswered(error)
+      this.saveFault = mayHaveArrived(error)
         ? translate('email.composer.notSavedOffline')
         : failureText(error, composerFailures);
   }
@@ -543,13 +543,13 @@ export class Letter {
     this.activity = 'sending';
     this.fault = '';
     let isHandedOver = false;
+    const before = this.stored?.id;
     const notRemoved = this.#notRemoved;
     try {
       await this.#opening;
       // The message that he forwards didn't come.
       if (this.whyNotSent) return;
       const answer = await this.#inLine(async () => {
-        const before = this.stored?.id;
         await this.#store({ always: true });
         const { id, version } = this.stored!;
         // The one that he meant has gone out from another window, perhaps, or would take along what he has taken out.
@@ -585,7 +585,7 @@ export class Letter {
   }
 
   #explainRefusal(error: unknown) {
-    this.isUnanswered = isUnanswered(error);
+    this.isUnanswered = mayHaveArrived(error);
     const draft = draftIn(error);
     const code = codeOf(error);
     if (this.isUnanswered) this.fault = translate('email.composer.unanswered');

@@ -152,6 +152,8 @@ test('a draft that is gone keeps what is typed, isn’t sent again, and counts a
   await letter.save();
   draft = undefined;
   letter.body = 'Tekst, dalje';
+  // The click comes while what was typed is still being saved.
+  void letter.save();
   await letter.send();
   expect(sent).toEqual([]);
   expect(draft).toMatchObject({ body_html: 'Tekst, dalje' });

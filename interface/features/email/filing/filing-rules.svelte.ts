@@ -46,11 +46,25 @@ export class FilingRules extends RecordEditor<Form, SmartInboxRule, Sent> {
   fault = $state.raw<{ field: string; text: string }>();
 
   constructor() {
-    super(formOf(), {
-      create: (body) => apiClient.call(createSmartInboxRule, { body }),
-      update: (smartInboxRuleId, body) =>
-        apiClient.call(updateSmartInboxRule, { params: { smartInboxRuleId }, body })
-    });
+    super(
+      formOf(),
+      {
+        create: (body) => apiClient.call(createSmartInboxRule, { body }),
+        update: (smartInboxRuleId, body) =>
+          apiClient.call(updateSmartInboxRule, { params: { smartInboxRuleId }, body })
+      },
+      {
+        formOf,
+        read: async (id) => (await apiClient.call(listSmartInboxRules)).find((rule) => rule.id === id),
+        labels: {
+          name: 'features.smartInbox.rules.name',
+          match_type: 'features.smartInbox.rules.match',
+          match_value: 'features.smartInbox.rules.value',
+          target_folder_id: 'features.smartInbox.folder',
+          priority: 'features.smartInbox.rules.priority'
+        }
+      }
+    );
   }
 
   load = async (signal?: AbortSignal) => {

@@ -1,4 +1,9 @@
-import { createEmailInbox, updateEmailInbox, type EmailInbox } from '#contract/email-inboxes.ts';
+import {
+  createEmailInbox,
+  listEmailInboxes,
+  updateEmailInbox,
+  type EmailInbox
+} from '#contract/email-inboxes.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
 import { apiClient } from '#core/http.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
@@ -80,6 +85,23 @@ export function inboxForm({ inbox, asksOwner, scope, ondone }: Options) {
     done() {
       reportSuccess(inbox ? 'emailInboxes.saved' : 'emailInboxes.added');
       ondone(written);
+    },
+    record: {
+      async read({ id }) {
+        const { inboxes } = await apiClient.call(listEmailInboxes, {
+          query: asksOwner ? { scope: 'company' } : {}
+        });
+        const latest = inboxes.find((known) => known.id === id);
+        return latest && formOf(latest);
+      },
+      labels: {
+        email: 'emailInboxes.address',
+        display_name: 'emailInboxes.name',
+        username: 'emailInboxes.username',
+        password: 'emailInboxes.password',
+        imap: 'emailInboxes.imap',
+        smtp: 'emailInboxes.smtp'
+      }
     }
   });
   form.open(formOf(inbox));

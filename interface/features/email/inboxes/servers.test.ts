@@ -1,12 +1,12 @@
 import { expect, test } from 'vitest';
-import { followAddress, newServer, protect } from './servers.ts';
+import { guessServer, newServer, protect } from './servers.ts';
 
 test('the servers follow the address until the user has typed his own', () => {
-  const guessed = followAddress(newServer('imap'), '', 'ana@firma.rs');
+  const guessed = guessServer(newServer('imap'), '', 'ana@firma.rs');
   expect(guessed.host).toBe('mail.firma.rs');
-  expect(followAddress(guessed, 'ana@firma.rs', 'ana@firma.com').host).toBe('mail.firma.com');
+  expect(guessServer(guessed, 'ana@firma.rs', 'ana@firma.com').host).toBe('mail.firma.com');
   const typed = { ...guessed, host: 'imap.provajder.rs' };
-  expect(followAddress(typed, 'ana@firma.rs', 'ana@firma.com').host).toBe('imap.provajder.rs');
+  expect(guessServer(typed, 'ana@firma.rs', 'ana@firma.com').host).toBe('imap.provajder.rs');
 });
 
 test('another protection brings its port, but never over one that was typed', () => {

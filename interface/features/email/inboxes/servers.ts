@@ -32,7 +32,7 @@ export function protect(kind: ServerKind, server: ServerForm, security: MailServ
 }
 
 /** Where most companies have their mail, as long as nobody has typed another server. */
-export function followAddress(server: ServerForm, before: string, now: string): ServerForm {
+export function guessServer(server: ServerForm, before: string, now: string): ServerForm {
   const guess = (email: string) => {
     const domain = email.trim().split('@')[1] ?? '';
     return domain.includes('.') ? `mail.${domain}` : '';

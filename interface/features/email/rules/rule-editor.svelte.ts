@@ -3,6 +3,7 @@ import {
   createEmailRule,
   isValidAction,
   isValidCondition,
+  listEmailRules,
   testEmailRule,
   updateEmailRule,
   type EmailAutomationRule,
@@ -14,6 +15,7 @@ import { failureReason, type PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { FormChanges } from '#core/leave-guard.ts';
+import { OwnChanges } from '#core/own-changes.ts';
 import { RecordWriter } from '#core/record-writer.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { ruleFailures } from './email-rules.svelte.ts';
@@ -61,7 +63,23 @@ export class RuleEditor {
         create: (body) => apiClient.call(createEmailRule, { body }),
         update: (emailRuleId, body) => apiClient.call(updateEmailRule, { params: { emailRuleId }, body })
       },
-      rule
+      rule,
+      new OwnChanges<RuleForm, EmailAutomationRule>({
+        read: async (id) => (await apiClient.call(listEmailRules)).rules.find((known) => known.id === id),
+        formOf: (latest) => formOf(latest, scope),
+        labels: {
+          name: 'emailAutomation.name',
+          description: 'emailAutomation.description',
+          priority: 'emailAutomation.priority',
+          conditions: 'emailAutomation.when',
+          actions: 'emailAutomation.then',
+          apply_to: 'emailAutomation.applyTo',
+          inbox_ids: 'emailAutomation.mailbox'
+        },
+        written: () => $state.snapshot(this.form) as RuleForm,
+        fill: (latest) => (this.form = latest),
+        started: () => this.#changes.start()
+      })
     );
     this.#changes.start();
   }

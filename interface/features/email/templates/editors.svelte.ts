@@ -1,6 +1,8 @@
 import {
   createEmailSignature,
   createEmailTemplate,
+  getEmailSignature,
+  getEmailTemplate,
   updateEmailSignature,
   updateEmailTemplate,
   type EmailSignature,
@@ -51,7 +53,6 @@ export abstract class FrameEditor<
   protected abstract readonly done: { created: PlainMessageKey; updated: PlainMessageKey };
 
   protected abstract startForm(): Form | Promise<Form>;
-  protected abstract formOf(item: Item): Form;
   protected abstract toRecord(form: Form): Sent;
 
   openNew = async ({ isFirst }: { isFirst: boolean }) => {
@@ -64,7 +65,7 @@ export abstract class FrameEditor<
 
   openItem = (item: Item) => {
     this.isNameMissing = false;
-    this.open(this.formOf(item), item);
+    this.openRecord(item);
   };
 
   save = async () => {
@@ -85,11 +86,29 @@ export class TemplateEditor extends FrameEditor<TemplateForm, EmailTemplate, Tem
   protected readonly done = { created: 'emailTemplates.created', updated: 'emailTemplates.updated' } as const;
 
   constructor() {
-    super(templateFormOf(), {
-      create: (body) => apiClient.call(createEmailTemplate, { body }),
-      update: (emailTemplateId, body) =>
-        apiClient.call(updateEmailTemplate, { params: { emailTemplateId }, body })
-    });
+    super(
+      templateFormOf(),
+      {
+        create: (body) => apiClient.call(createEmailTemplate, { body }),
+        update: (emailTemplateId, body) =>
+          apiClient.call(updateEmailTemplate, { params: { emailTemplateId }, body })
+      },
+      {
+        formOf: templateFormOf,
+        read: (emailTemplateId) => apiClient.call(getEmailTemplate, { params: { emailTemplateId } }),
+        labels: {
+          name: 'emailTemplates.name',
+          layout: 'emailTemplates.layout',
+          accent_color: 'emailTemplates.color',
+          font: 'emailTemplates.font',
+          company_name: 'emailTemplates.companyName',
+          phone: 'emailTemplates.phone',
+          address: 'emailTemplates.address',
+          website: 'emailTemplates.website',
+          footer_text: 'emailTemplates.footer'
+        }
+      }
+    );
   }
 
   protected async startForm() {
@@ -101,10 +120,6 @@ export class TemplateEditor extends FrameEditor<TemplateForm, EmailTemplate, Tem
       address: [address, [zip, city].filter(Boolean).join(' ')].filter(Boolean).join(', '),
       phone
     };
-  }
-
-  protected formOf(template: EmailTemplate) {
-    return templateFormOf(template);
   }
 
   protected toRecord(form: TemplateForm) {
@@ -137,19 +152,30 @@ export class SignatureEditor extends FrameEditor<SignatureForm, EmailSignature, 
   } as const;
 
   constructor() {
-    super(signatureFormOf(), {
-      create: (body) => apiClient.call(createEmailSignature, { body }),
-      update: (emailSignatureId, body) =>
-        apiClient.call(updateEmailSignature, { params: { emailSignatureId }, body })
-    });
+    super(
+      signatureFormOf(),
+      {
+        create: (body) => apiClient.call(createEmailSignature, { body }),
+        update: (emailSignatureId, body) =>
+          apiClient.call(updateEmailSignature, { params: { emailSignatureId }, body })
+      },
+      {
+        formOf: signatureFormOf,
+        read: (emailSignatureId) => apiClient.call(getEmailSignature, { params: { emailSignatureId } }),
+        labels: {
+          name: 'emailSignatures.name',
+          full_name: 'emailSignatures.fullName',
+          title: 'emailSignatures.jobTitle',
+          phone: 'emailTemplates.phone',
+          style: 'emailSignatures.style',
+          accent_color: 'emailTemplates.color'
+        }
+      }
+    );
   }
 
   protected startForm() {
     return signatureFormOf();
-  }
-
-  protected formOf(signature: EmailSignature) {
-    return signatureFormOf(signature);
   }
 
   protected toRecord(form: SignatureForm) {

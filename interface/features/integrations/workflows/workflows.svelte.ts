@@ -130,6 +130,19 @@ export class IntegrationWorkflows {
     done: () => {
       reportSuccess('integrationWorkflows.activated');
       return this.#reload();
+    },
+    record: {
+      read: async () => {
+        await this.load();
+        const latest = this.saved.find(({ template }) => template === 'mail_to_drive')?.configuration;
+        return latest ? startRouting(latest, this.inboxes, '') : undefined;
+      },
+      labels: {
+        inbox_ids: 'integrationWorkflows.configuration.inboxes',
+        base_folder_name: 'integrationWorkflows.configuration.folder',
+        path_segments: 'integrationWorkflows.configuration.levels',
+        minimum_confidence: 'integrationWorkflows.configuration.confidence'
+      }
     }
   });
 

@@ -18,9 +18,21 @@ import { notifySettingsChanged } from '#core/app-events.svelte.ts';
 import { statusOf } from '#core/failures.ts';
 import { localDay, stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
+import { OwnChanges } from '#core/own-changes.ts';
 import { moveSegment, type KeyedSegment } from './segments.ts';
 
 type Rules = Omit<NumberingSettings, 'pattern'>;
+
+/** Each document's prefix is a value of its own, which one person may change while another changes the next. */
+type Written = Omit<NumberingSettings, 'prefixes'> & { prefixes: { id: string; prefix?: string }[] };
+const toWritten = ({ prefixes, ...settings }: NumberingSettings): Written => ({
+  ...settings,
+  prefixes: Object.entries(prefixes).map(([id, prefix]) => ({ id, prefix }))
+});
+const toSettings = ({ prefixes, ...settings }: Written): NumberingSettings => ({
+  ...settings,
+  prefixes: Object.fromEntries(prefixes.map(({ id, prefix }) => [id, prefix]))
+});
 
 const typingPause = 300;
 
@@ -114,17 +126,35 @@ export class NumberingPattern {
         else this.#saved = saved;
       } catch (error) {
         // Once the user has heard that somebody else changed it meanwhile, his next save counts.
-        if (statusOf(error) === 409) {
-          this.#saved = await apiClient.call(getNumbering, { params });
-        }
+        if (statusOf(error) === 409) await this.#own.catchUp(this.#companyId, error);
         throw error;
       }
       notifySettingsChanged('numbering');
     }
   });
 
-  #take({ pattern, version, ...rules }: StoredNumbering) {
-    this.#saved = { pattern, version, ...rules };
+  readonly #own = new OwnChanges<Written, StoredNumbering>({
+    read: (companyId) => apiClient.call(getNumbering, { params: { companyId } }),
+    formOf: ({ version: _version, ...settings }) => toWritten(settings),
+    labels: {
+      pattern: 'numbering.pattern',
+      digits: 'numbering.digits',
+      first_number: 'numbering.firstNumber',
+      prefixes: 'numbering.tags.prefix'
+    },
+    written: () => toWritten($state.snapshot(this.settings)),
+    fill: (written) => this.#fill(toSettings(written)),
+    started: (stored) => (this.#saved = stored)
+  });
+
+  #take(stored: StoredNumbering) {
+    this.#saved = stored;
+    const { version: _version, ...settings } = stored;
+    this.#fill(settings);
+    this.#own.start();
+  }
+
+  #fill({ pattern, ...rules }: NumberingSettings) {
     this.segments = pattern.map((segment) => this.#keyed(segment));
     this.rules = rules;
   }

@@ -9,8 +9,12 @@ type Faults = Partial<Record<keyof DomesticForm, PlainMessageKey>>;
 export function findFormFaults(form: DomesticForm, options: { isExempt: boolean }): Faults {
   const faults: Faults = {};
   for (const field of requiredFields(form, options)) {
-    if (form[field].trim()) continue;
-    faults[field] = field === 'broj_ugovora' ? 'invoices.mustEnterContractNumber' : 'invoices.fieldRequired';
+    if (field === 'source_invoices') {
+      if (form.odobrenje_docs.length === 0) faults.odobrenje_docs = 'invoices.form.sourceRequired';
+    } else if (!form[field].trim()) {
+      faults[field] =
+        field === 'broj_ugovora' ? 'invoices.mustEnterContractNumber' : 'invoices.fieldRequired';
+    }
   }
   return { ...findNumberFaults(form), ...faults };
 }

@@ -12,7 +12,7 @@ import { translate } from '#core/language.svelte.ts';
 import { createRequestScope } from '#core/request-scope.ts';
 import { InvoiceLines, type LineRules } from '../lines/invoice-lines.svelte.ts';
 import { findLinesFault } from '../lines/line-faults.ts';
-import { WrittenInvoice } from '../written-invoice.svelte.ts';
+import { rateAbroad, WrittenInvoice } from '../written-invoice.svelte.ts';
 import { BuyerAdvances } from './advances.svelte.ts';
 import { InvoiceBuyer } from './buyer.svelte.ts';
 import { LinkableDespatchAdvices } from './despatch-advices.svelte.ts';
@@ -32,24 +32,25 @@ const linesAtHome: LineRules = {
   readUnit: unitCode
 };
 /** Other countries have rates of their own, which each line and article names. */
-const linesAbroad: LineRules = {
+const linesAbroad = (form: DomesticForm): LineRules => ({
   isDomestic: false,
   defaultCategory: categoryOfRate(0),
   defaultUnit: '',
   readUnit: (unit) => unit.trim(),
   categoryOfRate,
-  takesArticleRate: true
-};
+  rateFor: (articleRate) => rateAbroad(form, articleRate)
+});
 
 /** An invoice to a buyer at home while it is being written. */
 export class DomesticInvoice extends WrittenInvoice {
   /** Another tax law: free units, tax numbers of any form, no exchange. */
   readonly isEuropean = currentRegion() === 'eu';
   readonly form = $state(newDomesticForm());
-  readonly lines = new InvoiceLines(this.isEuropean ? linesAbroad : linesAtHome);
+  readonly lines = new InvoiceLines(this.isEuropean ? linesAbroad(this.form) : linesAtHome);
   readonly advances = new BuyerAdvances(this.form, () => this.lines.totals);
   readonly despatchAdvices = new LinkableDespatchAdvices();
   readonly buyer = new InvoiceBuyer(this.form, () => {
+    this.followBuyer();
     this.loadAdvances();
     void this.loadSourceInvoices();
   });
@@ -111,10 +112,12 @@ export class DomesticInvoice extends WrittenInvoice {
       invoice_lang: invoice.invoice_lang || this.form.invoice_lang,
       odobrenje_docs: invoice.source_invoices ?? []
     });
+    this.keepRates();
     this.number.value = invoice.invoice_number ?? '';
     this.lines.taxCategory = invoice.tax_category || this.lines.rules.defaultCategory;
     this.lines.load(items);
     this.advances.restore(invoice.applied_advances);
+    this.checkAccount();
     this.buyer.chosenId = invoice.client_firm_name ? 'new' : '';
     if (this.buyer.chosenId) this.buyer.refresh();
   }
@@ -158,12 +161,12 @@ export class DomesticInvoice extends WrittenInvoice {
   }
 
   async loadEditBankAccounts(signal?: AbortSignal) {
-    try {
-      this.useAccounts(await apiClient.call(listBankAccounts, { signal }));
-    } catch (error) {
-      if (!isCancelled(error)) console.error('Failed to fetch bank accounts:', error);
-    }
-    if (!this.form.currency) this.useCurrency(await coreApi.loadDefaultInvoiceCurrency());
+    const request = apiClient.call(listBankAccounts, { signal });
+    // Not that of the main account, which can be one for payments from abroad.
+    const [accounts, currency] = await Promise.allSettled([request, coreApi.loadDefaultInvoiceCurrency()]);
+    if (currency.status === 'fulfilled') this.useCurrency(currency.value);
+    if (accounts.status === 'fulfilled') this.useAccounts(accounts.value, this.form.currency);
+    else if (!isCancelled(accounts.reason)) console.error('Failed to fetch bank accounts:', accounts.reason);
   }
 
   /** The company's newest invoices of the buyer, for credit and debit notes to name. */

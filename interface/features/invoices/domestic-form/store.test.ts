@@ -1,5 +1,6 @@
 import { expect, test, vi } from 'vitest';
 import type { Sellable } from '#contract/sellables.ts';
+import { coreApi } from '#core/core-api.ts';
 import { apiClient } from '#core/http.ts';
 import { DomesticInvoice } from './store.svelte.ts';
 
@@ -23,14 +24,22 @@ test('whoever issues an invoice at once still deducts the advances of its buyer'
   expect(invoice.advances.state).toBe('ready');
 });
 
-const accounts = (currency: string) => [{ id: 'a', is_default: true, currency }];
+const accounts = [
+  { id: 'abroad', is_default: true, currency: 'EUR' },
+  { id: 'home', is_default: false, currency: 'RSD' }
+];
 
-test('the account’s currency takes the place of no currency that was chosen', async () => {
+test.each([
+  ['the company’s', '', { bank_account_id: 'home', currency: 'RSD' }],
+  ['the one that was chosen', 'EUR', { bank_account_id: 'abroad', currency: 'EUR' }],
+  ['one without an account', 'CHF', { bank_account_id: 'abroad', currency: 'CHF' }]
+])('an invoice is in %s currency, and takes an account in it', async (_whose, currency, expected) => {
   const invoice = new DomesticInvoice();
-  vi.spyOn(apiClient, 'call').mockResolvedValueOnce(accounts('RSD'));
-  invoice.form.currency = 'EUR';
+  vi.spyOn(coreApi, 'loadDefaultInvoiceCurrency').mockResolvedValueOnce('RSD');
+  vi.spyOn(apiClient, 'call').mockResolvedValueOnce(accounts);
+  invoice.form.currency = currency;
   await invoice.loadAccounts();
-  expect(invoice.form).toMatchObject({ bank_account_id: 'a', currency: 'EUR' });
+  expect(invoice.form).toMatchObject(expected);
 });
 
 test('an article that was taken before the currency was known gets its price with it', async () => {
@@ -38,7 +47,8 @@ test('an article that was taken before the currency was known gets its price wit
   invoice.catalogue.articles = [{ id: 's', jm_price: 240, currency: 'RSD' } as Sellable];
   invoice.lines.changeEntry({ sellable_id: 's', name: 'Vijak' });
   invoice.lines.addStartedLine();
-  vi.spyOn(apiClient, 'call').mockResolvedValueOnce(accounts('RSD'));
+  vi.spyOn(coreApi, 'loadDefaultInvoiceCurrency').mockResolvedValueOnce('RSD');
+  vi.spyOn(apiClient, 'call').mockResolvedValueOnce(accounts);
   await invoice.loadAccounts();
   expect(invoice.lines.totals.total).toBe(240);
 });

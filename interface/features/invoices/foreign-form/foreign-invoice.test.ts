@@ -1,12 +1,19 @@
 import { beforeEach, expect, test, vi } from 'vitest';
 import { listBankAccounts, type BankAccount } from '#contract/bank-accounts.ts';
 import type { InvoiceDraftData } from '#contract/invoices.ts';
+import type { CompanyData } from '#contract/company.ts';
 import type { Partner } from '#contract/partners.ts';
+import type { Sellable } from '#contract/sellables.ts';
+import * as addresses from '#core/addresses.ts';
+import { companyData } from '#core/company-data.ts';
 import { apiClient } from '#core/http.ts';
 import { language } from '#core/language.svelte.ts';
 import { toastStore } from '#core/toasts.svelte.ts';
 import type { ForeignForm } from './form-record.ts';
 import { ForeignInvoice } from './store.svelte.ts';
+
+vi.mock('#core/addresses.ts', { spy: true });
+const region = vi.mocked(addresses.currentRegion).mockReturnValue('rs');
 
 let accounts: BankAccount[];
 vi.spyOn(apiClient, 'call').mockImplementation((endpoint) => {
@@ -109,11 +116,12 @@ test.each([
   ]
 ])('a stored invoice with %o is opened with %o', async (stored, opened) => {
   const invoice = new ForeignInvoice();
-  invoice.fill({
-    invoice: { type: 'f380', is_foreign: true, ...stored },
-    items: []
-  } as unknown as InvoiceDraftData);
+  const contents = { invoice: { type: 'f380', is_foreign: true, ...stored }, items: [] };
+  invoice.fill(contents as unknown as InvoiceDraftData);
   await invoice.loadForeignBankAccounts(signal);
+  expect(invoice.form).toMatchObject(opened);
+  // So it is when the form is filled again, after somebody else has changed the invoice.
+  invoice.fill(contents as unknown as InvoiceDraftData);
   expect(invoice.form).toMatchObject(opened);
 });
 
@@ -127,4 +135,32 @@ test.each([
   invoice.fill({ invoice: { type: 'fp380', invoice_lang: '' }, items: [] } as unknown as InvoiceDraftData);
   expect(invoice.form).toMatchObject({ type: 'fp380', invoice_lang: written, nastanak_pdv: '35' });
   language.code = 'sr';
+});
+
+test('in a company abroad the buyer’s country decides about the tax, also over an article’s own rate', () => {
+  region.mockReturnValue('eu');
+  vi.spyOn(companyData, 'current', 'get').mockReturnValue({ country: 'SI' } as CompanyData);
+  const invoice = new ForeignInvoice();
+  vi.spyOn(invoice, 'loadAdvances').mockReturnValue();
+  invoice.catalogue.articles = [{ id: 'k', tax: '5' } as Sellable];
+  const add = (line: { name: string; sellable_id?: string; tax?: string }) => {
+    invoice.lines.changeEntry({ jm_price: 100, ...line });
+    invoice.lines.addLine();
+  };
+  add({ name: 'Storitev' });
+  add({ name: 'Knjiga', sellable_id: 'k', tax: invoice.lines.rules.rateFor!('5') });
+  const choose = (country: string, client_type = 'legal') => {
+    invoice.buyer.selectForeignBuyer({ id: country, firm_name: 'Kupec', country, client_type } as Partner);
+    return invoice.lines.rows.map(({ tax }) => tax);
+  };
+  expect(choose('SI')).toEqual(['22', '5']);
+  expect(invoice.lacksTax).toBe(false);
+  expect(choose('AT')).toEqual(['0', '0']);
+  expect(invoice.lacksTax).toBe(false);
+  expect(choose('AT', 'individual')).toEqual(['22', '5']);
+  expect(choose('CH', 'individual')).toEqual(['0', '0']);
+  choose('SI');
+  for (const line of invoice.lines.rows) invoice.lines.changeLine(line, { tax: '0' });
+  expect(invoice.lacksTax).toBe(true);
+  region.mockReturnValue('rs');
 });

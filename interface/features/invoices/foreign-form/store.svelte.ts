@@ -11,7 +11,7 @@ import { reportError } from '#core/toasts.svelte.ts';
 import { BuyerAdvances } from '../domestic-form/advances.svelte.ts';
 import { InvoiceLines } from '../lines/invoice-lines.svelte.ts';
 import { findLinesFault } from '../lines/line-faults.ts';
-import { WrittenInvoice } from '../written-invoice.svelte.ts';
+import { rateAbroad, WrittenInvoice } from '../written-invoice.svelte.ts';
 import { isForeignAccount, isForeignCurrency } from './abroad.ts';
 import { ForeignBuyer } from './buyer.svelte.ts';
 import { findForeignFaults, type ForeignFault } from './faults.ts';
@@ -30,12 +30,15 @@ export class ForeignInvoice extends WrittenInvoice {
     readUnit: (unit) => unit.trim() || usualUnit(),
     categoryOfRate,
     // A company abroad writes to buyers at home here, too; exports from Serbia are untaxed.
-    takesArticleRate: currentRegion() === 'eu'
+    rateFor: (articleRate) => (currentRegion() === 'eu' ? rateAbroad(this.form, articleRate) : '0')
   });
   /** In Serbia only invoices at home follow advances. */
   readonly followsAdvances = currentRegion() === 'eu';
   readonly advances = new BuyerAdvances(this.form, () => this.lines.totals);
-  readonly buyer = new ForeignBuyer(this.form, () => this.loadAdvances());
+  readonly buyer = new ForeignBuyer(this.form, () => {
+    this.followBuyer();
+    this.loadAdvances();
+  });
 
   #hasAccounts = false;
 
@@ -61,10 +64,12 @@ export class ForeignInvoice extends WrittenInvoice {
       // The account's currency takes the place of one that can't be invoiced abroad.
       currency: isForeignCurrency(stored.currency) ? stored.currency : ''
     });
+    this.keepRates();
     this.number.value = invoice.invoice_number ?? '';
     this.lines.averageDiscount = invoice.average_discount ?? '';
     this.lines.load(items);
     this.advances.restore(invoice.applied_advances);
+    this.checkAccount();
     this.buyer.recognise();
     this.loadAdvances();
   }

@@ -8,13 +8,13 @@ import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { RecordWriter } from '#core/record-writer.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
-import { articleCalls, type ArticleToSave } from '#features/catalogue/index.ts';
+import { articleCalls, readArticle, type ArticleToSave } from '#features/catalogue/index.ts';
 import type { EntryLine, InvoiceLine, InvoiceLines } from './invoice-lines.svelte.ts';
 
 const mostSuggested = 8;
 
 /** What the company sells, for the lines of one form. */
-export class Catalogue {
+export class LineCatalogue {
   articles = $state.raw<Sellable[]>([]);
   /** By the keys of the lines: tried again after a lost answer, a line is still one article. */
   readonly #writers = new Map<number, RecordWriter<ArticleToSave, Sellable>>();
@@ -54,6 +54,16 @@ export class Catalogue {
     lines.changeEntry(this.#priceIn(currency, lines.entry));
   }
 
+  /** A buyer of another country changes the tax, also over an article's own rate. */
+  followBuyer(lines: InvoiceLines) {
+    const { rateFor } = lines.rules;
+    const taxOf = ({ sellable_id }: EntryLine) => ({
+      tax: rateFor?.(this.articles.find(({ id }) => id === sellable_id)?.tax)
+    });
+    for (const line of lines.rows) lines.changeLine(line, taxOf(line));
+    lines.changeEntry(taxOf(lines.entry));
+  }
+
   #priceIn(currency: string, { sellable_id, jm_price: price }: EntryLine) {
     const article = this.articles.find(({ id }) => id === sellable_id);
     if (article?.currency === currency && price === '') return { jm_price: article.jm_price };
@@ -69,7 +79,8 @@ export class Catalogue {
       reportError(translate('invoices.itemMustHaveName', { values: { item: `#${index + 1}` } }));
       return;
     }
-    const writer = this.#writers.get(line.key) ?? new RecordWriter(articleCalls);
+    const writer =
+      this.#writers.get(line.key) ?? new RecordWriter(articleCalls, undefined, { catchUp: readArticle });
     this.#writers.set(line.key, writer);
     lines.changeLine(line, { _savingToCatalog: true });
     try {

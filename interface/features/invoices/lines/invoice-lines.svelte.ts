@@ -48,8 +48,8 @@ export type LineRules = {
   readUnit: (unit: string) => string;
   /** For forms in which each line has a rate of its own: the category that goes with a rate. */
   categoryOfRate?: (rate: Typed) => string;
-  /** An article brings its rate along. */
-  takesArticleRate?: boolean;
+  /** Where the buyer decides about the tax: the rate of a line that is new for him, also for an article with its own. */
+  rateFor?: (articleRate?: string) => string;
 };
 
 let lastKey = 0;
@@ -73,17 +73,20 @@ export class InvoiceLines {
   );
   /** The invoice takes back what was charged before: each line counts once, negatively, without discounts. */
   readonly isCorrecting = $derived.by(() => isCorrection(this.taxCategory, this.rules));
-  readonly #blankEntry = $derived.by((): EntryLine => ({
-    sellable_id: '',
-    buyers_item_id: '',
-    name: '',
-    jm_price: '',
-    quantity: this.isCorrecting ? -1 : 1,
-    jm: this.rules.defaultUnit,
-    tax_category: this.taxCategory,
-    tax: allowedTaxRates(this.taxCategory)[0] ?? '0',
-    discount_pct: ''
-  }));
+  readonly #blankEntry = $derived.by((): EntryLine => {
+    const tax = this.rules.rateFor?.() ?? allowedTaxRates(this.taxCategory)[0] ?? '0';
+    return {
+      sellable_id: '',
+      buyers_item_id: '',
+      name: '',
+      jm_price: '',
+      quantity: this.isCorrecting ? -1 : 1,
+      jm: this.rules.defaultUnit,
+      tax_category: this.rules.categoryOfRate?.(tax) ?? this.taxCategory,
+      tax,
+      discount_pct: ''
+    };
+  });
   readonly entry = $derived<EntryLine>({ ...this.#blankEntry, ...this.#typed });
 
   constructor(rules: LineRules) {

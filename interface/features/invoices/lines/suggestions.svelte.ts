@@ -1,6 +1,6 @@
 import type { Sellable } from '#contract/sellables.ts';
 import { foldLetters } from '#domain/search-text.ts';
-import type { Catalogue } from './catalogue.svelte.ts';
+import type { LineCatalogue } from './catalogue.svelte.ts';
 import type { InvoiceLines } from './invoice-lines.svelte.ts';
 
 type Field = 'name' | 'buyers_item_id';
@@ -13,10 +13,10 @@ export class ArticleSuggestions {
   #moved = $state<number>();
   field = $state<Field>('name');
   readonly #lines: InvoiceLines;
-  readonly #catalogue: Catalogue;
+  readonly #catalogue: LineCatalogue;
   readonly #opensEmpty: boolean;
 
-  constructor(lines: InvoiceLines, catalogue: Catalogue, opensEmpty: boolean) {
+  constructor(lines: InvoiceLines, catalogue: LineCatalogue, opensEmpty: boolean) {
     this.#lines = lines;
     this.#catalogue = catalogue;
     this.#opensEmpty = opensEmpty;
@@ -67,13 +67,14 @@ export class ArticleSuggestions {
   /** A price in another currency says nothing about this invoice, so that one is typed. */
   pick(article: Sellable, currency = 'RSD') {
     this.isOpen = false;
+    const { readUnit, rateFor } = this.#lines.rules;
     this.#lines.changeEntry({
       sellable_id: article.id,
       buyers_item_id: article.sifra,
       name: article.name,
       jm_price: article.currency === currency ? article.jm_price : '',
-      jm: this.#lines.rules.readUnit(article.jm),
-      ...(this.#lines.rules.takesArticleRate && { tax: article.tax })
+      jm: readUnit(article.jm),
+      ...(rateFor && { tax: rateFor(article.tax) })
     });
   }
 

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { Sellable } from '#contract/sellables.ts';
-import { Catalogue } from './catalogue.svelte.ts';
+import { LineCatalogue } from './catalogue.svelte.ts';
 import { InvoiceLines } from './invoice-lines.svelte.ts';
 import { ArticleSuggestions } from './suggestions.svelte.ts';
 
@@ -16,7 +16,7 @@ function open() {
     defaultUnit: 'H87',
     readUnit: (unit) => unit
   });
-  const catalogue = new Catalogue();
+  const catalogue = new LineCatalogue();
   catalogue.articles = articles;
   return { lines, catalogue, suggestions: new ArticleSuggestions(lines, catalogue, true) };
 }

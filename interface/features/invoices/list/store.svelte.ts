@@ -1,5 +1,6 @@
 import { ServerList, type ListQuery } from '#components/table/server-list.svelte.ts';
 import {
+  invoiceOrders,
   searchInvoiceCompanies,
   searchInvoices,
   type Invoice,
@@ -39,6 +40,7 @@ export class CompanyInvoices<Filters extends InvoiceFilters = InvoiceFilters> {
     this.list = new ServerList({
       name: side.name,
       noFilters: side.noFilters,
+      sorts: invoiceOrders,
       start: { sort: { column: 'invoice_date', direction: 'desc' } },
       load: async (query, signal) => {
         const answer = await this.#search(query, signal);

@@ -1,9 +1,10 @@
 import {
   addInvoiceTemplate,
   deleteInvoiceTemplate,
+  getInvoiceTemplate,
   listInvoiceTemplates,
   renameInvoiceTemplate,
-  type InvoiceTemplate
+  type ListedInvoiceTemplate
 } from '#contract/invoice-templates.ts';
 import { searchInvoices, type Invoice } from '#contract/invoices.ts';
 import { CompanyList } from '#core/company-list.svelte.ts';
@@ -11,7 +12,7 @@ import { coreApi } from '#core/core-api.ts';
 import { apiClient } from '#core/http.ts';
 
 export type TemplateScope = 'domestic' | 'foreign';
-export type Template = InvoiceTemplate & { company_id: string };
+export type Template = ListedInvoiceTemplate & { company_id: string };
 
 /** The invoices that the active company keeps to issue them again. */
 export class InvoiceTemplates extends CompanyList<Template> {
@@ -52,6 +53,9 @@ export class InvoiceTemplates extends CompanyList<Template> {
     this.drop(template);
   }
 }
+
+export const readTemplate = ({ id: templateId, company_id: companyId }: Template, signal: AbortSignal) =>
+  apiClient.call(getInvoiceTemplate, { params: { companyId, templateId }, signal });
 
 /** The newest issued invoices that fit a text. */
 export async function findIssuedInvoices(scope: TemplateScope, text: string, signal: AbortSignal) {

@@ -1,5 +1,5 @@
 import type { InvoiceDetail, InvoiceDraftData } from '#contract/invoices.ts';
-import { isCancelled } from '#domain/invoice-status.ts';
+import { isInvoiceCancelled } from '#domain/invoice-status.ts';
 import { writePaymentQr, type IpsQrError } from '#domain/payment-qr.ts';
 
 /** Why an invoice has no payment code; the first reason that holds is the one to tell. */
@@ -19,7 +19,7 @@ export function orderPayment(
 ): { text: string } | { problem: PaymentProblem } {
   if (invoice.currency !== 'RSD') return { problem: 'notInDinars' };
   // Advances may have covered all of it.
-  const isOwed = !isCancelled(invoice) && invoice.e_invoice_status !== 'Rejected';
+  const isOwed = !isInvoiceCancelled(invoice) && invoice.e_invoice_status !== 'Rejected';
   if (!isOwed || Number(invoice.total_to_pay) <= 0) return { problem: 'nothingToPay' };
   if (!seller?.account_number) return { problem: 'account' };
   if (!seller.name) return { problem: 'recipient' };

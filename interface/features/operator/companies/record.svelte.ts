@@ -9,13 +9,14 @@ import {
 } from '#contract/admin-companies.ts';
 import { Action } from '#core/action.svelte.ts';
 import { failureText, reportFailedDeed } from '#core/failures.ts';
+import { formatDate } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 
 type Region = AdminCompanyDetail['company']['region'];
 
 /** The company that an operator looks at, and what he can do with it as a whole. */
-export class CompanyRecord {
+export class CustomerRecord {
   detail = $state.raw<AdminCompanyDetail>();
   isLoading = $state(false);
   /** Why the first load failed. Later the company stays as it was shown. */
@@ -84,12 +85,20 @@ export class CompanyRecord {
     if (company.disabled !== wanted) await apiClient.call(toggleCompanyDisabled, { params: this.#params });
   }
 
+  #whatGoes() {
+    const at = this.detail?.last_export_at;
+    const taken = at
+      ? translate('admin.lastExport', { values: { day: formatDate(at) } })
+      : translate('admin.neverExported');
+    return `${translate('admin.deletionNote')} ${taken}`;
+  }
+
   readonly remove = new Action({
     label: 'common.delete',
     icon: 'lucide:trash-2',
     question: () => ({
       title: translate('confirm.deleteTitle'),
-      message: `${this.company?.name} - ${translate('common.warningIrreversible')}`,
+      message: `${this.company?.name} - ${translate('common.warningIrreversible')} ${this.#whatGoes()}`,
       danger: true
     }),
     success: 'success.deleted',

@@ -104,7 +104,7 @@ export class UserRecord {
       danger: true
     }),
     success: 'admin.userDeleted',
-    failures: { ...userFailures, LAST_ADMINISTRATOR: 'access.keepOneAdmin' },
+    failures: { ...userFailures, LAST_ADMINISTRATOR: 'admin.lastAdministrator' },
     run: () => apiClient.call(deleteAdminUser, { params: this.#params }),
     refreshes: () => goto('/admin/users')
   });

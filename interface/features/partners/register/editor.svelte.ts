@@ -1,4 +1,4 @@
-import { addPartner, changePartner, type Partner } from '#contract/partners.ts';
+import { addPartner, changePartner, searchPartners, type Partner } from '#contract/partners.ts';
 import { findPartnerFaults, partnerRules } from '#domain/partner-check.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { notifySettingsChanged } from '#core/app-events.svelte.ts';
@@ -40,10 +40,32 @@ export class PartnerEditor extends RecordEditor<PartnerForm, Partner, PartnerToS
   readonly #register: PartnersRegister;
 
   constructor(register: PartnersRegister) {
-    super(emptyForm, {
-      create: (body) => apiClient.call(addPartner, { body }),
-      update: (id, body) => apiClient.call(changePartner, { body: { ...body, id } })
-    });
+    super(
+      emptyForm,
+      {
+        create: (body) => apiClient.call(addPartner, { body }),
+        update: (id, body) => apiClient.call(changePartner, { body: { ...body, id } })
+      },
+      {
+        formOf,
+        read: async (id) => (await apiClient.call(searchPartners, { query: { ids: id } }))[0],
+        labels: {
+          firm_name: 'partners.firmName',
+          client_type: 'partners.clientType',
+          pib: 'partners.pib',
+          mb: 'partners.mb',
+          jmbg: { text: 'JMBG' },
+          jbkjs: { text: 'JBKJS' },
+          address: 'partners.address',
+          city: 'partners.city',
+          zip: 'partners.zip',
+          country: 'partners.country',
+          phone: 'partners.phone',
+          email: 'partners.email',
+          contact_person: 'partners.contactPerson'
+        }
+      }
+    );
     this.#register = register;
   }
 
@@ -59,7 +81,7 @@ export class PartnerEditor extends RecordEditor<PartnerForm, Partner, PartnerToS
   };
 
   openPartner = (partner: Partner) => {
-    this.open(formOf(partner), partner);
+    this.openRecord(partner);
   };
 
   protected override open(form: PartnerForm, partner?: Partner) {

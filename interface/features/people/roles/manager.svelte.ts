@@ -13,11 +13,12 @@ import {
 import type { Body } from '#contract/endpoint.ts';
 import type { PermissionKey } from '#contract/permissions.ts';
 import { Action } from '#core/action.svelte.ts';
-import { failureReason, isCancelled, type FailureTexts } from '#core/failures.ts';
+import { codeOf, failureReason, isCancelled, type FailureTexts } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { askToDiscard } from '#core/leave-guard.ts';
 import { Operation } from '#core/operation.ts';
+import { OwnChanges } from '#core/own-changes.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 
 const failures = {
@@ -164,15 +165,67 @@ export class RoleManager {
       );
       draft.take(role);
     } else if (draft.hasOtherRights) {
-      draft.take(await this.#change(stored.id, { ...body, version: stored.version }));
+      try {
+        draft.take(await this.#change(stored.id, { ...body, version: stored.version }));
+      } catch (error) {
+        if (codeOf(error) === 'VERSION_CONFLICT') await this.#catchUp(draft, stored, error);
+        throw error;
+      }
     }
     draft.drives = drives;
     for (const [workspaceId, allow_mask] of draft.changedDrives) {
       const params = { ...this.#company, roleId: draft.stored!.id, workspaceId };
-      const kept = await apiClient.call(this.#requests.changeDrive, { params, body: { allow_mask } });
-      draft.storedDrives = masksOf(kept);
+      const body = { allow_mask, known_mask: draft.storedDrives[workspaceId] ?? 0 };
+      try {
+        await apiClient.call(this.#requests.changeDrive, { params, body });
+      } catch (error) {
+        if (codeOf(error) === 'VERSION_CONFLICT') await this.#catchUpDrives(draft, params.roleId, error);
+        throw error;
+      }
+      draft.storedDrives = { ...draft.storedDrives, [workspaceId]: allow_mask };
     }
     draft.isRenaming = false;
+  }
+
+  /** What somebody else has changed of the role stands in the table then, and the next try counts. */
+  #catchUp(draft: RoleDraft, stored: CompanyRole, error: unknown) {
+    const rightsOf = ({ name, permissions }: Pick<CompanyRole, 'name' | 'permissions'>) => ({
+      name,
+      permissions: [...permissions]
+    });
+    const own = new OwnChanges<ReturnType<typeof rightsOf>, CompanyRole>(
+      {
+        read: async (id) => {
+          const { roles } = await apiClient.call(this.#requests.list, { params: this.#company });
+          return roles.find((role) => role.id === id);
+        },
+        formOf: rightsOf,
+        labels: { name: 'roles.name' },
+        written: () => rightsOf(draft),
+        fill: (rights) => Object.assign(draft, rights),
+        started: (role) => (draft.stored = role)
+      },
+      rightsOf(stored)
+    );
+    return own.catchUp(stored.id, error);
+  }
+
+  #catchUpDrives(draft: RoleDraft, roleId: string, error: unknown) {
+    const own = new OwnChanges<Drives, Drives>(
+      {
+        read: async () =>
+          masksOf(await apiClient.call(this.#requests.drives, { params: { ...this.#company, roleId } })),
+        formOf: (drives) => drives,
+        labels: Object.fromEntries(
+          this.workspaces.map(({ workspace_id: id, workspace_name: text }) => [id, { text }])
+        ),
+        written: () => ({ ...draft.drives }),
+        fill: (drives) => (draft.drives = drives),
+        started: (drives) => (draft.storedDrives = drives)
+      },
+      draft.storedDrives
+    );
+    return own.catchUp(roleId, error);
   }
 
   #change(roleId: string, body: Body<typeof changeRole>) {

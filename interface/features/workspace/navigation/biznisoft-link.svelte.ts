@@ -3,12 +3,16 @@ import { companyModulesStore } from '#core/company-modules.svelte.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
 import { coreApi } from '#core/core-api.ts';
 import { apiClient } from '#core/http.ts';
+import { readOwn, writeOwn } from '#core/own-storage.ts';
 
-/** Whether the company's stock comes from BizniSoft, so that there is something behind its entry. */
+const rememberedName = 'biznisoft-link';
+
+/**
+ * Whether the company's stock comes from BizniSoft, so that there is something behind its entry. Until that is known
+ * again, the entry stands where it stood last time: nothing moves under the pointer.
+ */
 class BizniSoftLink {
-  #isThere = $state(false);
-
-  isOffered = () => this.#isThere;
+  isOffered = () => this.#mayAsk && readOwn(rememberedName) === true;
 
   readonly #mayAsk = $derived(
     coreApi.hasPermission('settings-access') || coreApi.hasPermission('integrations-manage')
@@ -21,12 +25,12 @@ class BizniSoftLink {
   });
 
   look = async ({ id }: { id: string | null }, signal: AbortSignal) => {
-    if (!id?.trim()) return void (this.#isThere = false);
+    if (!id?.trim()) return;
     const settings = await apiClient
       .call(getInventorySettings, { params: { companyId: id }, signal, skipErrorReportPrompt: true })
       .catch(() => undefined);
-    if (signal.aborted) return;
-    this.#isThere = settings?.provider === 'biznisoft_sql' && settings.has_credential;
+    if (signal.aborted || !settings) return;
+    writeOwn(rememberedName, settings.provider === 'biznisoft_sql' && settings.has_credential);
   };
 }
 

@@ -6,7 +6,7 @@ import { isDocumentsMode } from '../documents-mode.ts';
 /** What decides on the entries that the user sees in the active company. */
 export const navigationContext = () => ({
   region: companyStore.access?.region ?? currentRegion(),
-  modules: companyModulesStore.of(companyStore.id),
+  modules: companyModulesStore.lastKnown(),
   permissionState: companyStore.permissions,
   companyId: companyStore.id,
   families: companyStore.access?.families,

@@ -15,8 +15,8 @@ class MailNews {
   /** Colleagues share conversations also with those who have no mailbox. */
   isOffered = () => mayUseMail() || this.#hasShared;
 
-  /** The company in which that is the question. */
-  readonly askedCompany = $derived(mayUseMail() ? null : companyStore.id);
+  /** The company in which that is the question. Nobody shares any with support staff. */
+  readonly askedCompany = $derived(mayUseMail() || companyStore.access?.families ? null : companyStore.id);
 
   lookForShared = async (companyId: string | null, signal: AbortSignal) => {
     this.#hasShared = false;

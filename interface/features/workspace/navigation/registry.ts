@@ -35,14 +35,14 @@ export const navigationRegistry: NavItem[] = [
         id: 'accountant-invoices',
         href: '/company/accountant/invoices',
         icon: 'lucide:receipt-text',
-        labelKey: 'knjigovodja.invoices'
+        labelKey: 'nav.short.clientInvoices'
       },
       {
         key: 'accountant-documents',
         id: 'accountant-documents',
         href: '/company/accountant/documents',
         icon: 'lucide:file-search',
-        labelKey: 'knjigovodja.documents'
+        labelKey: 'nav.short.clientDocuments'
       }
     ]
   },
@@ -118,7 +118,7 @@ export const navigationRegistry: NavItem[] = [
         family: 'invoices',
         module: 'invoicing',
         icon: 'lucide:coins',
-        labelKeyByRegion: { rs: 'purchases.foreignTitle', eu: 'purchases.title' }
+        labelKeyByRegion: { rs: 'nav.short.foreignPurchases', eu: 'purchases.title' }
       },
       {
         key: 'advances',

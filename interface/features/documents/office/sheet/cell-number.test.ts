@@ -1,11 +1,13 @@
-import { beforeAll, expect, test } from 'vitest';
+import { afterAll, beforeAll, expect, test, vi } from 'vitest';
 import { language } from '#core/language.svelte.ts';
 import { readCellNumber } from './cell-number.ts';
 import { readTypedFormula, signInFormula } from './typed-formula.ts';
 
 beforeAll(() => {
   language.code = 'sr';
+  vi.useFakeTimers({ now: new Date(2027, 5, 15) });
 });
+afterAll(() => vi.useRealTimers());
 
 test.each([
   ['1.234,50', { value: 1234.5, pattern: '#,##0.00' }],
@@ -14,6 +16,9 @@ test.each([
   ['1234.5', { value: 1234.5 }],
   ['5,0', { value: 5 }],
   ['12,5 %', { value: 0.125, pattern: '0.00%' }],
+  // The day comes first, as in whole dates.
+  ['1/2', { value: 46_419, pattern: 'd/m' }],
+  ['4/13', undefined],
   // Dates, phones and accounts are no such numbers.
   ['15.3.2027.', undefined],
   ['064 123 456', undefined],

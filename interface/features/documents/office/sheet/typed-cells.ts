@@ -31,10 +31,11 @@ import { readTypedFormula, signInFormula } from './typed-formula.ts';
 const numeric = { p: null, f: null, t: CellValueType.NUMBER };
 
 /** In cells, numbers are typed, pasted and shown as everywhere in the application, and formulas as in other programs. */
-export function useTypedCells(injector: Injector) {
+export function useTypedCells(injector: Injector, book: Workbook) {
   const interceptors = injector.get(SheetInterceptorService);
   const clipboard = injector.get(ISheetClipboardService);
   const formulas = injector.get(LexerTreeBuilder);
+  const readNumber = (text: string) => readCellNumber(text, book.getDateSystem());
   const readFormula = (typed: string): ICellData => {
     const f = readTypedFormula(typed);
     // Other programs call a file damaged for a formula that isn't one, such as "=====".
@@ -54,7 +55,7 @@ export function useTypedCells(injector: Injector) {
       const cell = withoutColor(typed, usualColor);
       if (cell?.f) return next({ ...cell, ...readFormula(cell.f) });
       // Only cells that hold texts have a kind before they are read.
-      const number = cell?.t ? undefined : readCellNumber(String(valueOf(cell ?? undefined)));
+      const number = cell?.t ? undefined : readNumber(String(valueOf(cell ?? undefined)));
       if (!number) return next(cell);
       const pattern = formatOf(place) ? undefined : number.pattern;
       return { ...cell, ...numeric, v: number.value, ...(pattern && { s: withFormat(cell, pattern) }) };
@@ -92,7 +93,7 @@ export function useTypedCells(injector: Injector) {
             const { f, v } = readFormula(text);
             return void Object.assign(cell, { v: f ?? ` ${v}` });
           }
-          const number = readCellNumber(text);
+          const number = readNumber(text);
           if (!number) return;
           const { value, pattern } = number;
           // Only with a format it is taken as it is; else the library reads it once more.
@@ -111,9 +112,9 @@ export function useTypedCells(injector: Injector) {
     priority: 1,
     onPastePlainText: ({ unitId, subUnitId, range }, text) => {
       const [row, col] = [range.rows[0]!, range.cols[0]!];
-      const workbook = injector.get(IUniverInstanceService).getUnit<Workbook>(unitId)!;
-      const format = formatOf({ workbook, worksheet: workbook.getSheetBySheetId(subUnitId)!, row, col });
-      const number = format?.pattern === '@' ? undefined : readCellNumber(text);
+      const worksheet = book.getSheetBySheetId(subUnitId)!;
+      const format = formatOf({ workbook: book, worksheet, row, col });
+      const number = format?.pattern === '@' ? undefined : readNumber(text);
       const isFormula = format?.pattern !== '@' && /^=.+$/.test(text);
       if (!number && !isFormula) return { redos: [], undos: [] };
       const n = format ?? (number?.pattern ? { pattern: number.pattern } : null);

@@ -23,6 +23,7 @@ import { runEngine } from '../engines.ts';
 import { menusGone } from '../menus-gone.ts';
 import { CalculatedFormats } from './calculated-formats.ts';
 import { plainCell, readCellLook, type CellLook } from './cell-look.ts';
+import './empty-cells.ts';
 import { hasFormulaHelp, libraryTexts } from './library-texts.ts';
 import { shiftOf } from './shifts.ts';
 import { useTypedCells, writeAsInFiles } from './typed-cells.ts';
@@ -95,7 +96,7 @@ export class OpenWorkbook {
     const locale = getLanguage() === 'en' ? LocaleType.EN_US : LocaleType.DE_DE;
     const book = univerAPI.createWorkbook({ ...data, locale });
     this.#book = book;
-    useTypedCells(injector);
+    useTypedCells(injector, book.getWorkbook());
     // The library guesses it by the words around the pivot table, and so finds other figures than the file has.
     injector.get(IFunctionService).unregisterExecutors('GETPIVOTDATA');
 

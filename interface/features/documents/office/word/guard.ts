@@ -1,7 +1,7 @@
 import { NodeSelection, Plugin, TextSelection } from 'prosemirror-state';
 import { DOMSerializer, type Mark, type Node } from 'prosemirror-model';
 import type { EditorView } from 'prosemirror-view';
-import { keepMark } from '#documents/word/originals.ts';
+import { keepMark } from '#documents/word/shown-word.ts';
 
 /** Text boxes are shown, but the library doesn't save what is typed there: nobody may lose it. */
 export const textBoxGuard = (onrefused: () => void) =>
@@ -16,6 +16,33 @@ export const textBoxGuard = (onrefused: () => void) =>
       });
       if (isRefused) onrefused();
       return !isRefused;
+    }
+  });
+
+/**
+ * Notes below the text are documents of their own: the library takes a place in them for one at the beginning of the
+ * text. Who clicks there must not go on typing anywhere else either.
+ */
+export const noteGuard = (host: HTMLElement, onrefused: () => void) =>
+  new Plugin({
+    view: ({ dom }) => {
+      const events = ['mousedown', 'mousemove', 'dblclick', 'contextmenu'] as const;
+      const keepOut = (event: MouseEvent) => {
+        const { target } = event;
+        if (!(target instanceof Element && target.closest('.layout-footnote-area'))) return;
+        event.stopPropagation();
+        if (event.type === 'mousemove') return;
+        event.preventDefault();
+        if (event.type !== 'mousedown') return;
+        dom.blur();
+        onrefused();
+      };
+      for (const name of events) host.addEventListener(name, keepOut, true);
+      return {
+        destroy() {
+          for (const name of events) host.removeEventListener(name, keepOut, true);
+        }
+      };
     }
   });
 

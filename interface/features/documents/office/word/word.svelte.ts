@@ -27,12 +27,13 @@ import {
   chartGuard,
   firstTextPlace,
   isInTextBox,
+  noteGuard,
   plainMarks,
   tableLineGuard,
   textBoxGuard
 } from './guard.ts';
 import { offeredStyles, plainLook, readLook, type Look } from './look.ts';
-import { keepMovedNotes, plainBehindNotes } from './note-numbers.ts';
+import { countedNotes, countNotesAtStart, keepMovedNotes, plainBehindNotes } from './note-numbers.ts';
 import { marginsAt, marginsPlugin, roomAt, setMargins, type Margins } from './margins.ts';
 
 // Fonts that this machine lacks would be asked for outside.
@@ -85,7 +86,9 @@ export class WordDocument {
           chartGuard(),
           plainMarks(),
           tableLineGuard(),
+          noteGuard(host, () => reportError('officeEditor.noteKept')),
           plainBehindNotes(),
+          countedNotes(),
           keepMovedNotes(
             () => this.#view.state,
             () => this.#editor!.getDocument()!.package
@@ -162,6 +165,7 @@ export class WordDocument {
     // Once the text is there, the library still has to take it over.
     while (!this.#editor?.getAgent()) await new Promise(requestAnimationFrame);
     completeTables(this.#view);
+    countNotesAtStart(this.#view);
     this.#base = await this.#write();
     this.styles = offeredStyles(this.#styles).map(({ styleId, name }) => ({
       id: styleId,

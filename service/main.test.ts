@@ -1,0 +1,19 @@
+import { execFile } from 'node:child_process';
+import { join } from 'node:path';
+import { expect, test } from 'vitest';
+
+test.concurrent.each([
+  [{ PORT: 'abc' }, 'PORT must be a number up to 65535, and not "abc".'],
+  [
+    { VELMORA_DATA: '/dev/null/podaci' },
+    /^The data can't lie in \/dev\/null\/podaci: \S.*\. Choose another folder/
+  ]
+])('a start with %o ends with one sentence', async (settings, reason) => {
+  const env = { ...process.env, PORT: '0', ...settings };
+  const said = await new Promise<string>((resolve) =>
+    execFile(process.execPath, [join(import.meta.dirname, 'main.ts')], { env }, (_error, _output, fault) =>
+      resolve(fault)
+    )
+  );
+  expect(said.trim().split('\n')).toEqual([expect.stringMatching(reason)]);
+});
