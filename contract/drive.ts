@@ -252,7 +252,7 @@ export const renameDriveNode = endpoint('PUT', '/drive/nodes/:nodeId/rename', {
   answer: NodeAnswer
 });
 
-/** Onto a taken name it goes under a free one. */
+/** Onto a taken name it goes under a free one, and back to where it was under its own again. */
 export const moveDriveNode = endpoint('PUT', '/drive/nodes/:nodeId/move', {
   access: company.drive(),
   body: Type.Object({ new_parent_id: Id, operation_id: Type.Optional(OperationId) }),

@@ -116,6 +116,8 @@ export const CompanyRole = Type.Object({
   permissions: Permissions,
   /** Members and open invitations. */
   user_count: Type.Integer(),
+  /** API keys that have it, also those that have run out and can be given more time. */
+  key_count: Type.Integer(),
   /** Whether the caller may give this role to others: nobody grants what he doesn't have. */
   grantable: Type.Boolean(),
   version: Type.Integer()
@@ -156,7 +158,7 @@ export const changeRole = endpoint('PUT', '/company/:companyId/roles/:roleId', {
   answer: CompanyRole
 });
 
-/** Refused with ROLE_IN_USE while somebody has it. */
+/** Refused with ROLE_IN_USE while somebody has it, or an API key. */
 export const deleteRole = endpoint('DELETE', '/company/:companyId/roles/:roleId', {
   access: company('users-manipulation'),
   answer: Nothing

@@ -9,6 +9,7 @@ import {
   numbersIn,
   openPdf,
   textIn,
+  type Annotation,
   type Field
 } from './pdf-objects.ts';
 
@@ -17,13 +18,15 @@ export class NotAppendable extends Error {}
 
 /**
  * The original with the annotations and field values of its edited copy written behind it. The old bytes stay as they
- * are, and with them the signatures; the PDF engine would write the whole file anew.
+ * are, and with them the signatures; the PDF engine would write the whole file anew. Without `mayAnnotate` only answers in
+ * its form and marks for redaction are taken over.
  */
 export async function appendChanges(
   original: Uint8Array,
   edited: Uint8Array,
   fonts: PdfFonts,
-  styles?: Record<string, TextStyle>
+  styles?: Record<string, TextStyle>,
+  mayAnnotate = true
 ): Promise<Uint8Array> {
   const to = await PDFDocument.load(original, { forIncrementalUpdate: true, updateMetadata: false });
   const from = await openPdf(edited);
@@ -32,11 +35,14 @@ export async function appendChanges(
   await from.flush();
 
   const copier = PDFObjectCopier.for(from.context, to.context);
-  const hasChanges = [copyAnnotations(from, to, copier), copyFields(from, to, copier)].some(Boolean);
+  const hasChanges = [copyAnnotations(from, to, copier, mayAnnotate), copyFields(from, to, copier)].some(
+    Boolean
+  );
   return hasChanges ? to.commit() : original;
 }
 
-function copyAnnotations(from: PDFDocument, to: PDFDocument, copier: PDFObjectCopier) {
+function copyAnnotations(from: PDFDocument, to: PDFDocument, copier: PDFObjectCopier, mayAnnotate: boolean) {
+  const mayChange = ({ dictionary }: Annotation) => mayAnnotate || nameIn(dictionary, 'Subtype') === 'Redact';
   const knownFields = new Set(fieldsOf(to).map(({ name }) => name));
   const newFields = new Map(
     fieldsOf(from)
@@ -47,12 +53,15 @@ function copyAnnotations(from: PDFDocument, to: PDFDocument, copier: PDFObjectCo
   let hasChanges = false;
   for (const [index, page] of to.getPages().entries()) {
     const present = annotationsOf(to, index);
-    const wanted = annotationsOf(from, index).filter(
-      ({ reference, dictionary }) => nameIn(dictionary, 'Subtype') !== 'Widget' || newFields.has(reference)
-    );
+    const wanted = annotationsOf(from, index)
+      .filter(mayChange)
+      .filter(
+        ({ reference, dictionary }) => nameIn(dictionary, 'Subtype') !== 'Widget' || newFields.has(reference)
+      );
     const left = new Map(wanted.map((annotation) => [annotation, lookOf(annotation.dictionary)]));
-    const kept = present.filter(({ dictionary }) => {
-      if (['Widget', 'Popup'].includes(nameIn(dictionary, 'Subtype'))) return true;
+    const kept = present.filter((annotation) => {
+      const { dictionary } = annotation;
+      if (!mayChange(annotation) || ['Widget', 'Popup'].includes(nameIn(dictionary, 'Subtype'))) return true;
       const look = lookOf(dictionary);
       const twin = [...left].find(([, other]) => other === look)?.[0];
       return twin !== undefined && left.delete(twin);

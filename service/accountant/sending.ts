@@ -10,7 +10,7 @@ import { dayLength, dayOf } from '../core/days.ts';
 import { emit } from '../core/events.ts';
 import type { StoreFile } from '../core/files.ts';
 import { pageAddress } from '../core/handle.ts';
-import { again, defineJob, startJob } from '../core/jobs.ts';
+import { afterRest, again, defineJob, startJob } from '../core/jobs.ts';
 import { companyLanguageOf } from '../core/language.ts';
 import { sendMail } from '../core/outbox.ts';
 import { drawOne } from '../core/pdf.ts';
@@ -446,7 +446,7 @@ defineJob<{ id: string; tries: number }>(
   'ACCOUNTANT_DELIVERY_RETRY',
   async ({ service: { db }, companyId }, { id, tries }) =>
     isDisabled(db, companyId!)
-      ? again(inAnHour())
+      ? afterRest()
       : db.transaction(() => attempt(db, id, new Date().toISOString(), tries))
 );
 
@@ -477,7 +477,6 @@ function followRecipients(db: Database, rule: RuleRow) {
   }
 }
 
-const inAnHour = () => new Date(Date.now() + 3_600_000).toISOString();
 const mostAtOnce = 500;
 
 defineJob<{ ruleId: string; schedule: string }>(
@@ -488,7 +487,7 @@ defineJob<{ ruleId: string; schedule: string }>(
     if (!rule?.is_enabled || schedule !== scheduleOf(rule)) return;
     const now = new Date().toISOString();
     const maker = findMaker(db, rule, now);
-    if (maker === 'rests') return again(inAnHour());
+    if (maker === 'rests') return afterRest();
     if (!maker || pauseIfChanged(db, rule)) return;
     if (!mayAnswerFor({ db, now, ...maker }, rule))
       return db.transaction(() => pauseRule(db, rule, 'RIGHTS_LOST'));

@@ -11,7 +11,7 @@ import {
 } from '#contract/api-keys.ts';
 import { addDriveGrant } from '#contract/drive-access.ts';
 import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
-import { changeRoleDrive, createRole } from '#contract/people.ts';
+import { changeRoleDrive, createRole, deleteRole } from '#contract/people.ts';
 import type { Sellable } from '#contract/sellables.ts';
 import { writeCollected } from '../core/counting.ts';
 import { useService } from '../core/service.double.ts';
@@ -70,7 +70,10 @@ test('a new key reaches nothing until an administrator has looked it through, an
   });
   expect(endpoints).toHaveLength(2);
 
+  const dropRole = () => call(deleteRole, { params: { roleId: role.id } });
+  expect(await dropRole(), 'the key would lose its rights').toMatchObject({ code: 'ROLE_IN_USE' });
   await call(revokeApiKey, { params });
+  expect(await dropRole()).not.toHaveProperty('code');
   const calls = async () => {
     writeCollected(db());
     return (await call(getApiUsage)).calls_today;

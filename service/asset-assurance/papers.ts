@@ -4,7 +4,7 @@ import { v7 as newId } from 'uuid';
 import type { ProcessingPolicy } from '#contract/assurance-settings.ts';
 import { readAddress } from '#documents/property/addresses.ts';
 import type { Database } from '../core/database.ts';
-import { again, defineJob } from '../core/jobs.ts';
+import { afterRest, again, defineJob } from '../core/jobs.ts';
 import type { Service } from '../core/service.ts';
 import { inThreads } from '../core/workers.ts';
 import { scansOf } from '../drive/texts.ts';
@@ -14,7 +14,7 @@ import { findBlind } from './naming.ts';
 import { settleProofs } from './proofs.ts';
 import type * as reading from './reading.ts';
 import type { Known, PaperFile, ReadFile } from './reading.ts';
-import { afterRest, goesOn } from './scope.ts';
+import { goesOn } from './scope.ts';
 import { configurationOf, listPortfolioRows, policyOf, type PortfolioRow } from './store.ts';
 import { readingJob, startRun } from './watching.ts';
 

@@ -2,7 +2,6 @@ import { drivePermission } from '#contract/drive.ts';
 import { actAs, holdsAny, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
-import { again } from '../core/jobs.ts';
 import { Refusal } from '../core/refusal.ts';
 import { findTarget, visitOf } from '../drive/nodes.ts';
 import { notifyOn } from '../notifications/notify.ts';
@@ -72,9 +71,6 @@ export function goesOn(db: Database, portfolio: PortfolioRow, now = new Date().t
   db.transaction(() => pause(db, portfolio));
   return false;
 }
-
-/** A disabled company's portfolios wait until people work there again. */
-export const afterRest = () => again(new Date(Date.now() + 3_600_000).toISOString());
 
 function pause(db: Database, { id, company_id: companyId, name }: PortfolioRow) {
   if (!db.run('UPDATE portfolios SET is_paused = 1 WHERE id = :id AND is_paused = 0', { id })) return;

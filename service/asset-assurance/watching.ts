@@ -6,14 +6,14 @@ import { plotOf } from '#documents/property/place-index.ts';
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
-import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
+import { afterRest, defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import type { Service } from '../core/service.ts';
 import { filesAt } from '../drive/events.ts';
 import { whereIs } from '../drive/nodes.ts';
 import { matchOf, wordsOf } from '../drive/words.ts';
 import { companyOfId, listWorkspaces } from '../drive/workspaces.ts';
 import { inSlices, refreshPlace } from './checking.ts';
-import { afterRest, goesOn } from './scope.ts';
+import { goesOn } from './scope.ts';
 import { policyOf, type PortfolioRow } from './store.ts';
 
 /** Reads what waits; in `papers.ts`. */

@@ -62,8 +62,10 @@ test('whoever may only read the log finds names only of what he could see by him
 
   const found = async ({ call }: typeof owner, search: string) =>
     (await call(listAuditLog, { query: { search, per_page: 100 } })).total_items;
-  expect([await found(owner, 'zatvoren'), await found(vera, 'zatvoren')]).toEqual([9, 0]);
+  expect([await found(owner, 'zatvoren'), await found(vera, 'zatvoren')]).toEqual([8, 0]);
   expect([await found(owner, 'otvoren'), await found(vera, 'otvoren')]).toEqual([8, 6]);
+  const uploads = await owner.call(listAuditLog, { query: { search: 'Zatvoreni spisak' } });
+  expect(uploads.data.find(({ path }) => path.endsWith('/upload'))?.subject).toBe('Zatvoreni spisak.txt');
   const { data, total_items: all } = await vera.call(listAuditLog, { query: { per_page: 100 } });
   expect(all).toBe((await owner.call(listAuditLog)).total_items);
   for (const shown of [JSON.stringify(data), String(await vera.call(exportAuditLog))]) {

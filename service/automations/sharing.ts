@@ -9,7 +9,7 @@ import { dayLength } from '../core/days.ts';
 import { during, emit } from '../core/events.ts';
 import type { StoreFile } from '../core/files.ts';
 import { pageAddress } from '../core/handle.ts';
-import { again, defineJob, startJob } from '../core/jobs.ts';
+import { afterRest, again, defineJob, startJob } from '../core/jobs.ts';
 import { companyLanguageOf } from '../core/language.ts';
 import { drawOne } from '../core/pdf.ts';
 import { eachInTurn } from '../core/pieces.ts';
@@ -178,7 +178,7 @@ defineJob<{ workflowId: number }>(
       return again(new Date(Date.now() + stillArriving).toISOString());
     const now = new Date().toISOString();
     const maker = actAs(db, row, now);
-    if (maker === 'rests') return again(inAnHour());
+    if (maker === 'rests') return afterRest();
     if (!maker) return db.transaction(() => pauseWorkflow(db, row, 'MAKER_LEFT'));
     if (!mayAnswerFor({ db, now, ...maker }, row))
       return db.transaction(() => pauseWorkflow(db, row, 'RIGHTS_LOST'));
@@ -473,7 +473,6 @@ function note(db: Database, row: WorkflowRow, { item_count = 1, ...entry }: Note
 }
 
 const soon = () => new Date(Date.now() + 60_000).toISOString();
-const inAnHour = () => new Date(Date.now() + 3_600_000).toISOString();
 
 const retryJob = 'WORKFLOW_MAIL_RETRY';
 type WaitingLog = {
@@ -495,7 +494,7 @@ defineJob<{ logId: string }>(
     );
     if (!log) return;
     const row = findWorkflowRow(db, log.workflow_id)!;
-    if (isDisabled(db, row.company_id)) return again(inAnHour());
+    if (isDisabled(db, row.company_id)) return afterRest();
     const link =
       log.link_id && db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id: log.link_id });
     const isMeant =

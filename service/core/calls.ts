@@ -105,10 +105,11 @@ export async function answerCall(
     setCookie: (name: string, value: string | null, options?: CookieOptions) =>
       setCookie(request, reply, name, value, options),
     emit: (name, data) => emit(service.db, name, data),
-    actedFor: (userId: string | undefined, companyId?: string, subject?: string) => {
+    actedFor: (userId: string | undefined, companyId?: string, subject?: string, nodeId?: number) => {
       visit.userId = userId;
       visit.companyId = companyId ?? visit.companyId;
       visit.subject = subject ?? visit.subject;
+      if (nodeId) visit.nodeIds = [nodeId];
     }
   } as Call;
 

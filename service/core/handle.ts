@@ -46,9 +46,9 @@ export type CallContext = {
   emit: <Name extends keyof EventMap & string>(name: Name, data: EventMap[Name]) => void;
   /**
    * Says on whose account the audit log books a call that anybody may make, such as a sign-in, and what it calls the
-   * record where it can't know that by itself.
+   * record where it can't know that by itself. Where this is a file, only those who see the file read its name.
    */
-  actedFor: (userId: string | undefined, companyId?: string, subject?: string) => void;
+  actedFor: (userId: string | undefined, companyId?: string, subject?: string, nodeId?: number) => void;
 };
 
 export type Call<E extends Endpoint = Endpoint> = CallContext & {

@@ -140,6 +140,9 @@ class Again {
  */
 export const again = (at = new Date().toISOString()) => new Again(at);
 
+/** For the work of a disabled company, which waits until people work there again. */
+export const afterRest = () => again(new Date(Date.now() + 3_600_000).toISOString());
+
 type Work = (job: RunningJob, input: never) => Promise<unknown>;
 type Kind = { work: Work } & Required<Limits> & Partial<Unwatched> & Required<Pick<Unwatched, 'retryAfter'>>;
 const kinds = new Map<string, Kind>();

@@ -663,6 +663,22 @@ test('a folder goes neither into itself nor below itself; the others of the batc
   });
 });
 
+test('what got another name on its way gets its own back with its place, unless it was renamed since', async () => {
+  const owner = await milica();
+  const [from, to] = [await makeFolder(owner, 'Odakle'), await makeFolder(owner, 'Dokle')];
+  await upload(owner, to.id, 'Tamo', { name: 'par.txt' });
+  const { id } = (await upload(owner, from.id, 'Ovde', { name: 'par.txt' })).body.node;
+  const move = async (target: string) => {
+    await owner.call(moveDriveNodes, { body: { node_ids: [id], new_parent_id: target } });
+    return namesIn(owner, target);
+  };
+  expect(await move(to.id)).toEqual(['par (2).txt', 'par.txt']);
+  expect(await move(from.id)).toEqual(['par.txt']);
+  expect(await move(to.id)).toEqual(['par (2).txt', 'par.txt']);
+  await owner.call(renameDriveNode, { params: { nodeId: id }, body: { name: 'drugi.txt' } });
+  expect(await move(from.id)).toEqual(['drugi.txt']);
+});
+
 test('what comes back from the trash finds a free name, and a place when its folder is gone', async () => {
   const owner = await milica();
   const folder = await makeFolder(owner, 'Korpa');

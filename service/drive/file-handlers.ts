@@ -15,6 +15,7 @@ import { addsOnlySignatures } from '../office/signatures.ts';
 import { refuseConflict } from './conflicts.ts';
 import { writeLog } from './log.ts';
 import {
+  answerNamed,
   findNode,
   findTarget,
   refuseKept,
@@ -56,13 +57,13 @@ handle(uploadDriveFile, (call) => {
   const name = readName(file.name);
   const namesake = findNamesake(db, folder.row.id, name);
   if (namesake && body.conflict_action === 'overwrite') {
-    return { node: overwrite(visit, folder, namesake, file, body) };
+    return answerNamed(call, overwrite(visit, folder, namesake, file, body));
   }
   if (namesake && body.conflict_action !== 'keep_both') {
     refuseConflict(visit, folder, name, namesake, ['cancel', 'overwrite', 'keep_both']);
   }
   const id = uploadInto(visit, folder, { name, type: file.type }, file);
-  return { node: showNode(visit, id) };
+  return answerNamed(call, showNode(visit, id));
 });
 
 handle(checkDriveUpload, (call) => {

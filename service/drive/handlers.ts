@@ -26,6 +26,7 @@ import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { refuseConflict } from './conflicts.ts';
 import { writeLog } from './log.ts';
 import {
+  answerNamed,
   behindMount,
   findNode,
   findTarget,
@@ -245,7 +246,7 @@ handle(createDriveFolder, (call) => {
   if (namesake) refuseConflict(visit, folder, name, namesake, ['cancel', 'keep_both']);
   const id = insertNode(visit, placeOf(folder), { name });
   writeLog(visit, visit.viewer.rightsOn(id)!, { action: 'created' });
-  return { node: showNode(visit, id) };
+  return answerNamed(call, showNode(visit, id));
 });
 
 handle(renameDriveNode, (call) => {

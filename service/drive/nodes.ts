@@ -1,7 +1,8 @@
 import { drivePermission, type DriveNode, type DriveWorkspace, type Party } from '#contract/drive.ts';
 import { logoUrlOf } from '../company/logo.ts';
-import { personSql, type Caller } from '../core/access.ts';
+import { personSql, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import type { CallContext } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { sharedFolders } from './log.ts';
 import { findPlace, placesIn, toNodeId, Viewer, type Rights } from './rights.ts';
@@ -236,6 +237,14 @@ export function showNode(visit: Visit, id: number): DriveNode {
   const [node] = showNodes(visit, [id]);
   if (!node) throw notFound('This file or folder');
   return node;
+}
+
+type Naming = Pick<CallContext, 'actedFor'> & { caller: Caller; company: CompanyAccess };
+
+/** For what a call brings into a folder: the log would find only the folder's name. */
+export function answerNamed({ caller, company, actedFor }: Naming, node: DriveNode) {
+  actedFor(userIdOf(caller), company.id, node.name, Number(node.id));
+  return { node };
 }
 
 /** Those of the nodes that the caller may see, in the order of the ids. */

@@ -254,33 +254,40 @@ export function moveNode(visit: Visit, id: string, targetId: string, coming = 0)
     return copyNode(visit, node, target, coming);
   }
   const gainsDeleting = !(node.mask & remove) && (target.childrenMask & remove) !== 0;
-  if (gainsDeleting && !isTakenBack(visit, node.row, target.row)) {
+  const takenBack = findMoveBack(visit, node.row, target.row);
+  if (gainsDeleting && !takenBack) {
     throw new Refusal(403, 'GAINS_DELETING', 'Who may not delete this may not move it to where he could');
   }
-  const { parent_id: fromId } = node.row;
-  const moved = place(visit, node.row, target);
+  const { parent_id: fromId, name } = node.row;
+  // What got another name on the way gets its own one back, unless somebody has renamed it since.
+  const wanted = takenBack?.name === name ? takenBack.before : null;
+  const moved = place(visit, node.row, target, wanted ?? name);
   writeLog(visit, moved, {
     action: 'moved',
     isFile: Boolean(node.row.is_file),
-    details: { from: node.path[1]?.name ?? '', from_id: fromId }
+    details: {
+      from: node.path[1]?.name ?? '',
+      from_id: fromId,
+      ...(moved.path[0]!.name !== name && { before: name })
+    }
   });
   return unchanged;
 }
 
-/** Whether the caller himself has moved it out of this folder, and nobody has moved it since. */
-const isTakenBack = ({ db, viewer }: Visit, { id }: NodeRow, target: NodeRow) =>
-  db.one(
-    `SELECT 1 FROM drive_log
+/** The move by which the caller himself has taken it out of this folder, if nobody has moved it since. */
+const findMoveBack = ({ db, viewer }: Visit, { id }: NodeRow, target: NodeRow) =>
+  db.one<{ name: string; before: string | null }>(
+    `SELECT name, details ->> 'before' AS before FROM drive_log
      WHERE id = (SELECT max(id) FROM drive_log WHERE node_id = :id AND action = 'moved')
        AND user_id = :userId AND details ->> 'from_id' = :targetId`,
     { id, userId: viewer.userId, targetId: target.id }
-  ) !== undefined;
+  );
 
 /** Lays it into a folder, out of another or out of the trash, without a question about rights. */
-export function place(visit: Visit, row: NodeRow, target: Pick<Found, 'row'>) {
+export function place(visit: Visit, row: NodeRow, target: Pick<Found, 'row'>, wanted = row.name) {
   const { db, now } = visit;
   if (row.workspace_id !== target.row.workspace_id) changeWorkspace(db, row, target.row.workspace_id);
-  const name = freeNameIn(db, target.row.id, row.name, row.id);
+  const name = freeNameIn(db, target.row.id, wanted, row.id);
   db.run(
     `UPDATE drive_nodes SET parent_id = :parentId, name = :name, sort_name = :sortName, origin_id = NULL,
        deleted_at = NULL, deleted_by = NULL, descendant_count = 0, deleted_bytes = 0, updated_at = :now, revision = revision + 1

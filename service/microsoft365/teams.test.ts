@@ -68,6 +68,20 @@ test('a channel is told what was chosen for it, and its address is told to nobod
   expect(posts[0]).toContain('Faktura čeka odobrenje');
   expect(posts[0]).toContain(number);
 
+  const disable = (at: string | null) =>
+    db().run('UPDATE companies SET disabled_at = :at WHERE id = :companyId', { at, companyId });
+  const happen = () => db().transaction(() => emit(db(), 'payable.submitted', { companyId, caseId }));
+  const resting = "type = 'TEAMS_POST' AND status = 'queued' AND start_at > created_at";
+  disable(new Date().toISOString());
+  happen();
+  await soon(() => expect(db().all(`SELECT id FROM jobs WHERE ${resting}`)).toHaveLength(1));
+  expect(posts).toHaveLength(1);
+  disable(null);
+  // As after its rest.
+  db().run(`UPDATE jobs SET start_at = created_at WHERE ${resting}`);
+  happen();
+  await soon(() => expect(posts).toHaveLength(3));
+
   const log = await call(listAuditLog, { query: { search: 'microsoft365' } });
   expect(log.data.length).toBeGreaterThan(0);
   const kept = db().all(

@@ -8,10 +8,11 @@ import {
   type TeamsNotificationSettings
 } from '#contract/microsoft365.ts';
 import words from '../../interface/messages/microsoft365.json' with { type: 'json' };
+import { isDisabled } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during, type EventMap } from '../core/events.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
-import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
+import { afterRest, defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import { companyLanguageOf } from '../core/language.ts';
 import { AddressRefused, refuseInner, sendOutside } from '../core/outside.ts';
 import { Refusal, versionConflict } from '../core/refusal.ts';
@@ -124,6 +125,7 @@ defineJob<Notice>(
   async ({ service, companyId }, { event, text }) => {
     const { db } = service;
     if (!findSettings(db, companyId!)?.teams_enabled) return;
+    if (isDisabled(db, companyId!)) return afterRest();
     const language = companyLanguageOf(db, companyId!);
     const { fault, mayPass } = await post(service, companyId!, cardOf(words.events[event][language], text));
     if (!fault) return;

@@ -23,6 +23,7 @@ type Row = {
   is_system: number;
   permissions: string;
   user_count: number;
+  key_count: number;
   version: number;
 };
 
@@ -95,7 +96,8 @@ handle(deleteRole, (call) => dropRole(call, call.params.roleId));
 export function dropRole(call: Managing, roleId: string) {
   const { db, company, user } = call;
   const role = findOwnRole(call, roleId);
-  if (role.user_count > 0) throw new Refusal(409, 'ROLE_IN_USE', 'Give its members another role first');
+  if (role.user_count + role.key_count > 0)
+    throw new Refusal(409, 'ROLE_IN_USE', 'Give its members and API keys another role first');
   forgetInvitedRole(db, role.id);
   db.run('DELETE FROM roles WHERE id = :id', { id: role.id });
   keepSecurityEvent(call, 'role_deleted', { userId: user.id, companyId: company.id, subject: role.name });
@@ -107,7 +109,9 @@ function readRoles(call: Asking): CompanyRole[] {
     `SELECT id, name, is_system, permissions, version,
        (SELECT COUNT(*) FROM members WHERE role_id = roles.id) +
        (SELECT COUNT(*) FROM invitations
-        WHERE role_id = roles.id AND accepted_at IS NULL AND withdrawn_at IS NULL AND expires_at > :now) AS user_count
+        WHERE role_id = roles.id AND accepted_at IS NULL AND withdrawn_at IS NULL AND expires_at > :now) AS user_count,
+       (SELECT COUNT(*) FROM api_keys WHERE company_id = roles.company_id AND revoked_at IS NULL
+        AND roles.id IN (SELECT value FROM json_each(role_ids))) AS key_count
      FROM roles WHERE company_id = :companyId ORDER BY is_system DESC, id`,
     { companyId: company.id, now }
   );

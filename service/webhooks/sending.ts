@@ -1,8 +1,9 @@
 import { createHmac } from 'node:crypto';
 import type { WebhookAttempt } from '#contract/webhooks.ts';
+import { isDisabled } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
-import { again, defineJob, growingPauses, startJob } from '../core/jobs.ts';
+import { afterRest, again, defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import { AddressRefused, sendOutside } from '../core/outside.ts';
 import type { Service } from '../core/service.ts';
 import { notifyOn } from '../notifications/notify.ts';
@@ -56,6 +57,11 @@ defineJob<{ webhookId: string }>(
       const now = new Date().toISOString();
       const next = webhook?.is_active ? findNext(db, webhookId, now) : undefined;
       if (!webhook || !next || running.stopped) return;
+      if (isDisabled(db, webhook.company_id)) {
+        // Nobody is given up for days on which nothing was sent.
+        db.update('webhooks', webhookId, { failing_since: null });
+        return afterRest();
+      }
       const at = [next.next_attempt_at!, webhook.resting_until ?? ''].sort().at(-1)!;
       if (at > now) return deliverSoon(db, webhook, at);
       await deliver(service, webhook, next, now);

@@ -147,6 +147,38 @@ test('after an outage all goes out in its order, and an event that fails alone h
   db().run("DELETE FROM webhooks WHERE url LIKE '%/away'");
 });
 
+test('while a company is disabled its notices wait, and go out in their order once it is enabled', async () => {
+  const { call, companyId } = await person('milica.saric', 'Sava');
+  const { id: caseId } = db().one<{ id: string }>('SELECT id FROM ap_cases LIMIT 1')!;
+  answers['/rests'] = 200;
+  const { id } = await call(createWebhook, { body: formOf('/rests') });
+  const happen = () => db().transaction(() => emit(db(), 'payable.submitted', { companyId, caseId }));
+  const sent = () =>
+    received.filter(({ path }) => path === '/rests').map(({ headers }) => headers['webhook-id']);
+  const disable = (at: string | null) =>
+    db().run('UPDATE companies SET disabled_at = :at WHERE id = :companyId', { at, companyId });
+  disable(new Date().toISOString());
+  happen();
+  await soon(() =>
+    expect(
+      db().one("SELECT 1 FROM jobs WHERE line = :id AND status = 'queued' AND start_at > :soon", {
+        id,
+        soon: new Date(Date.now() + 60_000).toISOString()
+      })
+    ).toBeDefined()
+  );
+  expect(sent()).toEqual([]);
+  disable(null);
+  happen();
+  await soon(() => expect(sent()).toHaveLength(2));
+  const order = db().all<{ id: string }>(
+    'SELECT id FROM webhook_deliveries WHERE webhook_id = :id ORDER BY created_at, id',
+    { id }
+  );
+  expect(sent()).toEqual(order.map((delivery) => delivery.id));
+  db().run('DELETE FROM webhooks WHERE id = :id', { id });
+});
+
 test('a password in an address is known to its receiver alone', async () => {
   const { call } = await person('milica.saric', 'Sava');
   const url = `http://prodavnica:tajna@${host}/takes?kljuc=tajni`;

@@ -25,6 +25,12 @@ walk('a file is shared by a link with a password, and the link is withdrawn', as
   const page = await openDrive(open);
   await choose(page, 'Cenovnik 2026.xlsx', 'Podeli');
   const dialog = page.getByRole('dialog', { name: 'Podeli dokument' });
+  // A message that was begun isn't lost unasked, even from behind the other tab.
+  await dialog.getByRole('tab', { name: 'E-pošta' }).click();
+  await dialog.getByRole('textbox', { name: 'Poruka' }).fill('Cene važe do petka');
+  await dialog.getByRole('tab', { name: 'Link' }).click();
+  await page.keyboard.press('Escape');
+  await page.getByRole('button', { name: 'Nastavi uređivanje' }).click();
   await dialog.getByText('Traži lozinku').click();
   await dialog.getByRole('button', { name: 'Napravi link' }).click();
   await dialog.getByText('Lozinka mora imati bar četiri znaka.').waitFor();

@@ -151,7 +151,7 @@ walk('what can’t be read, stored or signed here says so', async ({ open, order
   await page.getByText('Neko je u međuvremenu sačuvao drugu verziju').waitFor();
 });
 
-/** Signed by somebody who allows no changes, with a text field and a box to tick. */
+/** Signed by somebody who allows no changes, with a text field, a box to tick and a yellow mark. */
 async function writeLockedForm() {
   const document = await PDFDocument.load(await writePdf('Izjava'));
   const { catalog, context } = document;
@@ -159,6 +159,14 @@ async function writeLockedForm() {
   const place = { x: 60, width: 200, height: 24 };
   form.createTextField('Ime').addToPage(document.getPage(0), { ...place, y: 600 });
   form.createCheckBox('Saglasan').addToPage(document.getPage(0), { ...place, y: 500, width: 24 });
+  const mark = context.obj({
+    Type: 'Annot',
+    Subtype: 'Square',
+    Rect: [60, 300, 260, 400],
+    IC: [1, 1, 0],
+    F: 4
+  });
+  document.getPage(0).node.addAnnot(context.register(mark));
   const signature = context.register(
     context.obj({
       Type: 'Sig',
@@ -172,7 +180,7 @@ async function writeLockedForm() {
   return Buffer.from(await document.save({ useObjectStreams: false }));
 }
 
-walk('a form that its signer has closed is filled in only once the user agrees', async ({ open }) => {
+walk('what its signer has closed is filled in and changed only once the user agrees', async ({ open }) => {
   const pdf = await writeLockedForm();
   const page = await edit(open, 'izjava.pdf', pdf);
   const question = page.getByRole('dialog', { name: 'Promeniti potpisan dokument?' });
@@ -187,6 +195,11 @@ walk('a form that its signer has closed is filled in only once the user agrees',
   await question.getByRole('button', { name: 'Odustani' }).click();
   await expect.poll(() => name.inputValue()).toBe('');
   await page.getByText('Sačuvano', { exact: true }).waitFor();
+  expect(await download(page)).toEqual(pdf);
+
+  await drag(page, [160, 490], [160, 490]);
+  await page.getByRole('button', { name: 'Obriši', exact: true }).click();
+  await question.getByRole('button', { name: 'Odustani' }).click();
   expect(await download(page)).toEqual(pdf);
 
   await drag(page, [72, 330], [72, 330]);

@@ -193,6 +193,7 @@ export class PdfEditor {
           this.#begunText = id;
         } else {
           if (event.type !== 'delete' || id !== this.#begunText) this.#change();
+          if (event.type !== 'create' && !addsNothing(event.annotation)) this.#confirmChange();
           if (id === this.#begunText) this.#begunText = undefined;
         }
         if (event.type === 'delete') return;
@@ -265,7 +266,7 @@ export class PdfEditor {
     const copy = await this.#copy();
     const styles = this.texts.styles;
     const pdf = (await this.#isSigned())
-      ? await appendChanges(this.#base, copy, pdfFonts, styles)
+      ? await appendChanges(this.#base, copy, pdfFonts, styles, this.#additionsTo === this.#base)
       : await drawTypedText(copy, pdfFonts, { styles, before: () => openPdf(this.#base) });
     this.#written = { count, pdf: pdf as Uint8Array<ArrayBuffer> };
     return this.#written.pdf;
@@ -307,17 +308,26 @@ export class PdfEditor {
   #isSigned = async () => (await this.#permittedAdditions()) !== undefined;
 
   /** What is added to a signed document stands behind its signatures, and who reads it will be told so. */
-  #mayAdd = async () => {
+  #mayAdd = async (confirmText: 'pdfEditor.addAnyway' | 'pdfEditor.changeAnyway' = 'pdfEditor.addAnyway') => {
     const permitted = await this.#permittedAdditions();
     if (permitted === undefined || this.#additionsTo === this.#base) return true;
     const agreed = await askAboutSignatures({
       message: translate(permitted < 3 ? 'pdfEditor.lockedHint' : 'pdfEditor.addedHint'),
-      confirmText: translate('pdfEditor.addAnyway')
+      confirmText: translate(confirmText)
     });
     if (agreed) this.#additionsTo = this.#base;
     return agreed;
   };
   #additionsTo?: Uint8Array;
+
+  /** What others have signed can be dragged and deleted without any tool. Who thinks better of it gets it back. */
+  #confirmChange() {
+    this.#confirming ??= this.#mayAdd('pdfEditor.changeAnyway')
+      .then((agreed) => void (agreed || this.#viewer?.history.undo()))
+      .finally(() => (this.#confirming = undefined));
+  }
+  /** Nothing is saved while the question stands. */
+  #confirming?: Promise<void>;
 
   /** Answers in a form are what most signatures leave open. A file that can't be read is refused at saving. */
   #mayFill = async () => {
@@ -351,6 +361,7 @@ export class PdfEditor {
     await pause(0);
     // What a field couldn't take isn't stored either; reading the document says so.
     await this.#viewer?.forms.whenTaken().catch(() => this.#change());
+    await this.#confirming;
   };
 
   /** Shows a signed or renewed file. There is no way back behind a signature. */
@@ -611,6 +622,10 @@ export class PdfEditor {
 
 const isRedaction = (annotation: PdfAnnotationObject): annotation is PdfRedactAnnoObject =>
   annotation.type === PdfAnnotationSubtype.REDACT;
+
+/** Marks for redaction aren't part of the document yet, and about fields the user is asked before. */
+const addsNothing = ({ type }: PdfAnnotationObject) =>
+  type === PdfAnnotationSubtype.REDACT || type === PdfAnnotationSubtype.WIDGET;
 
 const hasLostWords = ({ type }: PdfAnnotationObject, { contents }: Partial<PdfAnnotationObject>) =>
   type === PdfAnnotationSubtype.FREETEXT && contents?.trim() === '';
