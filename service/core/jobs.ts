@@ -140,8 +140,9 @@ class Again {
  */
 export const again = (at = new Date().toISOString()) => new Again(at);
 
-/** For the work of a disabled company, which waits until people work there again. */
-export const afterRest = () => again(new Date(Date.now() + 3_600_000).toISOString());
+/** So often the work of a disabled company looks whether it may go on. */
+const restMilliseconds = 10 * 60_000;
+export const afterRest = () => again(new Date(Date.now() + restMilliseconds).toISOString());
 
 type Work = (job: RunningJob, input: never) => Promise<unknown>;
 type Kind = { work: Work } & Required<Limits> & Partial<Unwatched> & Required<Pick<Unwatched, 'retryAfter'>>;

@@ -18,8 +18,6 @@ declare module '../core/events.ts' {
 const job = 'EMAIL_SYNC';
 export const minute = 60_000;
 export const later = (milliseconds: number) => new Date(Date.now() + milliseconds).toISOString();
-/** So often work that rests with its company looks whether it may go on. */
-export const untilEnabled = 10 * minute;
 
 export const findInbox = (db: Database, id: string) =>
   db.one<InboxRow>('SELECT * FROM email_inboxes WHERE id = :id', { id });

@@ -4,7 +4,7 @@ import { actAs, holdsAny } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import type { StoreFile } from '../core/files.ts';
-import { again, defineJob, startJob } from '../core/jobs.ts';
+import { afterRest, again, defineJob, startJob } from '../core/jobs.ts';
 import { companyLanguageOf } from '../core/language.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
@@ -14,7 +14,7 @@ import { listWorkspaces } from '../drive/workspaces.ts';
 import { isAdministrator, type AttachmentRow, type MessageRow } from '../email/access.ts';
 import { fetchAttachment, fileAttachment } from '../email/attachment-handlers.ts';
 import type { InboxRow } from '../email/providers.ts';
-import { later, untilEnabled } from '../email/sync-job.ts';
+import { later } from '../email/sync-job.ts';
 import aiSearch from '../../interface/messages/aiSearch.json' with { type: 'json' };
 import { beginRun, endRun, findRun, type RunRow } from './runs.ts';
 import { configurationOf, findActive, findWorkflow, type WorkflowRow } from './store.ts';
@@ -83,7 +83,7 @@ defineJob<{ runId: string }>(
     if (!run) return;
     if (workflow && actAs(db, workflow, new Date().toISOString()) === 'rests') {
       db.update('integration_runs', run.id, { status: 'pending' });
-      return again(later(untilEnabled));
+      return afterRest();
     }
     try {
       if (!workflow) throw new Refusal(409, 'WORKFLOW_REMOVED', 'This workflow is gone');

@@ -456,7 +456,7 @@ export class MailboxStore {
   }
 }
 
-export function toDraftThread(draft: ListedEmailDraft): MailRow {
+function toDraftThread(draft: ListedEmailDraft): MailRow {
   const participants = [...draft.to, ...draft.cc].filter(({ email }) => email);
   return {
     id: `application-draft:${draft.id}`,

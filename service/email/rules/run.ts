@@ -7,7 +7,7 @@ import type { Database } from '../../core/database.ts';
 import { dayOf } from '../../core/days.ts';
 import { during } from '../../core/events.ts';
 import type { StoreFile } from '../../core/files.ts';
-import { again, defineJob, growingPauses } from '../../core/jobs.ts';
+import { afterRest, defineJob, growingPauses } from '../../core/jobs.ts';
 import { Refusal } from '../../core/refusal.ts';
 import type { Service } from '../../core/service.ts';
 import { inThreads } from '../../core/workers.ts';
@@ -19,7 +19,7 @@ import { addThreadLabel } from '../label-handlers.ts';
 import { ruleHeader } from '../parse-mail.ts';
 import { sendFrom, type InboxRow } from '../providers.ts';
 import { tellUndelivered } from '../sending.ts';
-import { findInbox, later, startMessageJob, untilEnabled } from '../sync-job.ts';
+import { findInbox, startMessageJob } from '../sync-job.ts';
 import { factsOf, listFiles, readAttachment } from './facts.ts';
 import type * as matching from './matching.ts';
 import { actionsOf, conditionsOf, inboxesOf, pauseRule, type RuleRow } from './store.ts';
@@ -72,7 +72,7 @@ defineJob<{ messageId: string; direction: Direction }>(
       for (const rule of listRules(db, inbox.id, direction)) {
         const now = new Date().toISOString();
         const made = makerOf(db, rule, inbox, now);
-        if (made === 'rests') return again(later(untilEnabled));
+        if (made === 'rests') return afterRest();
         if (!made) db.transaction(() => pauseRule(db, rule, 'RIGHTS_LOST'));
         else await runRule(rule, { service, db, now, ...made, inbox, message, store });
       }

@@ -18,13 +18,13 @@ import { actAs, userIdOf } from '../../core/access.ts';
 import type { Database } from '../../core/database.ts';
 import { during, emit } from '../../core/events.ts';
 import { companyOf, handle, handleSlowly } from '../../core/handle.ts';
-import { again, defineJob, growingPauses } from '../../core/jobs.ts';
+import { afterRest, defineJob, growingPauses } from '../../core/jobs.ts';
 import { notFound, Refusal } from '../../core/refusal.ts';
 import { findTarget, visitOf, type Visit } from '../../drive/nodes.ts';
 import { listOwnInboxes, type AttachmentRow, type MessageRow } from '../access.ts';
 import { fetchAttachment, fileAttachment } from '../attachment-handlers.ts';
 import type { Call } from '../drafts.ts';
-import { findInbox, later, startMessageJob, untilEnabled } from '../sync-job.ts';
+import { findInbox, startMessageJob } from '../sync-job.ts';
 import { pathTo } from '../thread-handlers.ts';
 import { listFiles, readAttachment } from './facts.ts';
 import './tables.ts';
@@ -92,7 +92,7 @@ defineJob<{ messageId: string }>(
     if (!message || !inbox?.user_id) return;
     const ownerNow = () =>
       actAs(db, { company_id: inbox.company_id, created_by: inbox.user_id }, new Date().toISOString());
-    if (ownerNow() === 'rests') return again(later(untilEnabled));
+    if (ownerNow() === 'rests') return afterRest();
     await service.files.storeDuring(async (store) => {
       for (const file of listFiles(db, messageId).filter(canBeDocument)) {
         if (db.one('SELECT 1 FROM smart_inbox_items WHERE attachment_id = :id', { id: file.id })) continue;
