@@ -27,6 +27,9 @@ walk('two reviewers meet at one value, and both know what holds in the end', asy
 
   await first.keyboard.press('2');
   await first.getByRole('button', { name: 'Potvrdi 1.200,00 EUR' }).waitFor();
+  // Nobody confirms what he can't have read yet, nor overrules a colleague so.
+  const read = () => first.waitForTimeout(500);
+  await read();
   await first.keyboard.press('Enter');
   await first.getByText('Potvrđeno: Zakupnina').waitFor();
   await first.getByRole('heading', { name: 'Zakupac' }).waitFor();
@@ -34,8 +37,7 @@ walk('two reviewers meet at one value, and both know what holds in the end', asy
   await why.press('Enter');
   await second.getByText('U međuvremenu je neko potvrdio 1.200,00 EUR').waitFor();
   expect(await why.inputValue()).toBe('Aneks važi');
-  // Nobody overrules a colleague before he can have read of it.
-  await second.waitForTimeout(500);
+  await read();
   await second.keyboard.press('Enter');
   await second.getByRole('heading', { name: 'Zakupac' }).waitFor();
   const decided = running.service.db.all<{ value: number }>(
