@@ -46,6 +46,8 @@ export const securityActions = [
   'signed_in',
   'sign_in_refused',
   'password_changed',
+  /** By an operator of the service, for whoever can't get in by himself. */
+  'password_reset',
   'second_factor_enabled',
   'second_factor_disabled',
   'recovery_codes_renewed',

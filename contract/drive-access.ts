@@ -83,9 +83,11 @@ export const UserDriveAccess = Type.Object({
       allow_mask: AllowMask
     })
   ),
+  /** Of single folders and files, whether he has got them himself or by his role. */
   acls: Type.Array(
     Type.Object({
       node_id: Id,
+      /** Empty where the caller may not see it. */
       node_name: Type.String(),
       is_dir: Type.Boolean(),
       workspace_id: Id,
@@ -93,6 +95,7 @@ export const UserDriveAccess = Type.Object({
       allow_mask: AllowMask
     })
   ),
+  /** Of whole drives. */
   role_acls: Type.Array(
     Type.Object({
       workspace_id: Id,

@@ -26,6 +26,7 @@ export type CompanyUser = Static<typeof CompanyUser>;
 /** Somebody who has an invitation and hasn't followed it yet; after `expires_at` he needs another one. */
 export const OpenInvitation = Type.Object({
   id: Id,
+  /** For whom the company's directory wants, his name there. */
   username: Type.String(),
   /** Empty for an account of his own, of which the company learns no more until he has joined. */
   email: Type.String(),

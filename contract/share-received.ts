@@ -149,6 +149,8 @@ export const ReceivedShareRule = Type.Object({
   ...rule,
   id: Id,
   version: Type.Integer(),
+  /** Why the service has paused it. What comes meanwhile waits until somebody switches it on again. */
+  paused_reason: Type.Enum(['', 'TARGET_TRASHED', 'RIGHTS_LOST', 'MAKER_LEFT']),
   source_company: nullable(Named),
   shared_by: nullable(Named),
   company: Named,

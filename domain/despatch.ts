@@ -64,6 +64,10 @@ export function isReceivable(sent: Amount, accepted: Amount) {
   return amount !== undefined && amount.units >= 0n && !isAbove(amount, exact(sent));
 }
 
+/** On paper all that was ordered is delivered, unless the line says otherwise. */
+export const deliveredQuantity = (line: { kolicina_trazena?: Amount; kolicina_isporucena?: Amount }) =>
+  readExact(line.kolicina_isporucena) ? line.kolicina_isporucena : line.kolicina_trazena;
+
 export const rejectedQuantity = (sent: Amount, accepted: Amount) => minus(exact(sent), exact(accepted));
 
 export type DespatchParty = {

@@ -1,3 +1,4 @@
+import { deliveredQuantity } from '#domain/despatch.ts';
 import { exact, isAbove, plus, readExact, rounded, times, toNumber, type Amount } from '#domain/money.ts';
 import { factsOf, placeOf, type Column, type DocumentContent } from './content.ts';
 import { documentFormats } from './formats.ts';
@@ -46,7 +47,7 @@ export function readPaperNote(note: PaperNote, seller: PrintedSeller, author = '
     { title: words.item, isText: true, isName: true, of: ({ naziv }) => naziv },
     { title: words.unit, isText: true, of: ({ jm }) => jm || 'kom' },
     { title: words.ordered, of: ({ kolicina_trazena: ordered }) => quantity(ordered) },
-    { title: words.delivered, of: (line) => quantity(deliveredOf(line)) },
+    { title: words.delivered, of: (line) => quantity(deliveredQuantity(line)) },
     ...(hasPrices
       ? [
           { title: words.price, of: ({ cena }: PaperLine) => price(toNumber(exact(cena))) },
@@ -84,8 +85,5 @@ export function readPaperNote(note: PaperNote, seller: PrintedSeller, author = '
   };
 }
 
-const deliveredOf = (line: PaperLine) =>
-  readExact(line.kolicina_isporucena) ? line.kolicina_isporucena : line.kolicina_trazena;
-
 const amountOf = (line: PaperLine) =>
-  readExact(line.iznos) ? line.iznos : times(exact(line.cena), exact(deliveredOf(line)));
+  readExact(line.iznos) ? line.iznos : times(exact(line.cena), exact(deliveredQuantity(line)));

@@ -8,11 +8,14 @@ import { startService } from './start.ts';
 const root = fileURLToPath(new URL('..', import.meta.url));
 const { env } = process;
 
-const port = Number(env.PORT ?? 4810);
-const dataFolder = env.VELMORA_DATA ?? `${root}data`;
+const port = Number(env.PORT || 4810);
+const dataFolder = env.VELMORA_DATA || `${root}data`;
 
 if (!Number.isInteger(port) || port < 0 || port > 65_535)
   endBecause(`PORT must be a number up to 65535, and not "${env.PORT}".`);
+
+/** What the database says of a folder or file with which it can't work at all. */
+const unusable = ['unable to open database file', 'disk I/O error', 'file is not a database'];
 
 function endBecause(reason: string): never {
   console.error(reason);
@@ -32,13 +35,14 @@ const running = await startService({
   test: env.VELMORA_TEST === '1'
 }).catch((error: NodeJS.ErrnoException & { errstr?: string }) => {
   const { code, syscall, path, errno, errstr } = error;
-  const fault = errno === undefined ? errstr : getSystemErrorMessage(errno);
+  // Deleting says the same number without its minus.
+  const fault = errno === undefined ? errstr : getSystemErrorMessage(-Math.abs(errno));
   if (code === 'EADDRINUSE') endBecause(`Port ${port} is taken. Choose another one with PORT.`);
   if (syscall === 'listen') endBecause(`Port ${port} can't be used: ${fault}. Choose another one with PORT.`);
   const other = 'Choose another folder with VELMORA_DATA.';
   if (errstr === 'database is locked')
     endBecause(`Velmora is running already with the data in ${dataFolder}. ${other}`);
-  if (path?.startsWith(dataFolder) || errstr === 'unable to open database file')
+  if (path?.startsWith(dataFolder) || unusable.includes(errstr ?? ''))
     endBecause(`The data can't lie in ${dataFolder}: ${fault}. ${other}`);
   throw error;
 });

@@ -1,4 +1,4 @@
-import { currencyMarks, readAmount, usualDecimalMark } from '../reading/amounts.ts';
+import { currencyCode, currencyMarks, readAmount, usualDecimalMark } from '../reading/amounts.ts';
 import type { Word } from '../reading/lines.ts';
 import { overlap, plain, type Place, type Sheet } from './sheet.ts';
 
@@ -36,7 +36,10 @@ export function findAmounts(sheet: Sheet): Amount[] {
       const { x, y, w, h } = word;
       const place = { page, line, x, y, w, h };
       const named = roleOf(plain(label.join(' ')));
-      const role = named ?? roleAbove(sheet, place) ?? amounts.at(-1)?.role;
+      // Words that end where the line does may stand above the currency alone.
+      const end = next && currencyCode.test(next.text) && isJoined(word, next) ? next : word;
+      const whole = { ...place, w: end.x + end.w - x };
+      const role = named ?? roleAbove(sheet, whole) ?? amounts.at(-1)?.role;
       amounts.push({ ...place, value, isMoney, isNamed: Boolean(named), role });
       if (isMoney) label = [];
     }

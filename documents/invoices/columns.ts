@@ -11,7 +11,7 @@ export const columnWords = {
   discount: /\b(popust|rabatt?|discount|sconto|remise|korting)\b/,
   rate: /\b(pdv|porez|ddv|vat|ust|mwst|steuersatz|steuer|tax|btw|iva|tva|afa)\b/,
   total:
-    /\b(osnovica|iznos|ukupno|vrednost|total|amount|netto|nettowert|net|summe|betrag|gesamt|znesek|skupaj|price|preis|bedrag|nettobetrag|entgelt|montant|importo|importe|brutto|wartosc)\b/
+    /\b(osnovica|osnova|iznos|ukupno|vrednost|total|amount|netto|nettowert|net|summe|betrag|gesamt|znesek|skupaj|price|preis|bedrag|nettobetrag|entgelt|montant|importo|importe|brutto|wartosc)\b/
 };
 type ColumnKind = keyof typeof columnWords;
 

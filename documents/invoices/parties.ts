@@ -52,7 +52,7 @@ function readName({ text, key }: Cell): string | undefined {
   const isName =
     name.length > 2 &&
     name.length < 80 &&
-    /\p{L}{2}/u.test(name) &&
+    (/\p{L}{2}/u.test(name) || legalForm.test(name)) &&
     !noName.test(spelled) &&
     !countryCodeOf(name) &&
     (legalForm.test(name) || !street.test(spelled));

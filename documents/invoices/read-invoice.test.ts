@@ -164,6 +164,29 @@ test.each([
   expect(readLines).toMatchObject(lines);
 });
 
+test('a paper in narrow columns: a legal form in the next line, and a total named above its currency alone', () => {
+  const text = `
+Triglav Oprema | | | Račun
+d.o.o. | | | Številka: F-7
+Opis | Količina | Cena | DDV | Osnova
+Jeklena vrv | 2,5 kos | 1.234,565 | 22% | 3.086,41
+Montaža, incl. prevoz | 1 kos | 415,00 | 0% | 415,00
+Knjiga | 4 kos | 50,00 | 9,5% | 200,00
+| | Osnova | | 3.701,41
+| | DDV 22% | | 679,01
+| | DDV 9,5% | | 19,00
+| | DDV 0% | | 0,00
+| | | | | Za plačilo
+| | 4.399,42 EUR`;
+  const { supplier, gross, lines } = readPrintedInvoice([page(text, [40, 180, 260, 340, 420, 304])]);
+  expect([supplier?.value, gross?.value]).toEqual(['Triglav Oprema d.o.o.', 4399.42]);
+  expect(lines.map(({ quantity, price }) => [quantity, price])).toEqual([
+    [2.5, 1234.565],
+    [1, 415],
+    [4, 50]
+  ]);
+});
+
 test('a total without tax is certain once its lines multiply and add up to it', () => {
   const confidenceOf = (text: string) => readPrintedInvoice([page(text)]).gross?.confidence;
   expect(confidenceOf(commercial)).toBeGreaterThan(0.9);

@@ -109,6 +109,7 @@ async function drawFields(document: PDFDocument, font: () => Promise<PDFFont>, b
     if (isFormatted(dictionary)) continue;
     const value = dictionary.get(named('V'))!;
     const drawing = await font();
+    for (const widget of one.widgets) describeFrame(widget.dictionary);
     const sizes = field instanceof PDFTextField && field.isMultiline() ? fitText(one, drawing) : undefined;
     if (!sizes)
       dictionary.set(named('V'), PDFHexString.fromText(textIn(dictionary, 'V').slice(0, mostShown)));
@@ -116,6 +117,13 @@ async function drawFields(document: PDFDocument, font: () => Promise<PDFFont>, b
     sizes?.forEach((size, widget) => setSize(widget, size));
     dictionary.set(named('V'), value);
   }
+}
+
+/** The library draws a field's frame only where its width is told in the newer of two ways, and not the usual one. */
+function describeFrame(widget: PDFDict) {
+  const hasFrame = widget.lookupMaybe(named('MK'), PDFDict)?.has(named('BC'));
+  if (!hasFrame || widget.has(named('BS'))) return;
+  widget.set(named('BS'), widget.context.obj({ W: numbersIn(widget, 'Border')[2] ?? 1, S: 'S' }));
 }
 
 const sizeIn = (look: string) => Number(/([\d.]+)\s+Tf/.exec(look)?.[1] ?? 0);

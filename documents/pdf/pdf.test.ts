@@ -134,6 +134,23 @@ test('typed text and fields show all letters', async () => {
   expect(drawn).toContain('Žitna');
 });
 
+test('a filled-in field keeps its frame', async () => {
+  const frameOf = (document: PDFDocument) =>
+    document.getForm().getTextField('Ime').acroField.getWidgets()[0]!;
+  const pdf = await edit(await makePdf('Jedan'), (document) => {
+    document
+      .getForm()
+      .getTextField('Ime')
+      .acroField.dict.set(PDFName.of('V'), PDFHexString.fromText('Đorđe'));
+    // Many programs tell neither its width nor its style, which then are the usual ones.
+    frameOf(document).dict.delete(PDFName.of('BS'));
+    frameOf(document).getOrCreateAppearanceCharacteristics().setBorderColor([0.5]);
+  });
+  const drawn = await PDFDocument.load(await drawTypedText(pdf, fonts));
+  const drawing = drawn.context.lookup(frameOf(drawn).getNormalAppearance()) as PDFRawStream;
+  expect(new TextDecoder().decode(decodePDFRawStream(drawing).decode())).toContain('0.5 G\n1 w');
+});
+
 test('what the engine wrote into a field with a two-byte font is seen again', async () => {
   const fill = (pdf: Uint8Array, value: string, change?: (drawing: PDFRawStream) => void) =>
     edit(pdf, (document) => {

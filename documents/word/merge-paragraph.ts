@@ -47,13 +47,18 @@ function mergePiece(
   originals.restoreFormats(copy);
   keepFormats();
 
-  let last = placeOf(original, readAtoms(original, version.keyOf).list, from);
+  const rest = readAtoms(original, version.keyOf).list;
+  // The editor shows a paragraph that begins with such a break at the top of the next page, and so it is written there.
+  const breaks = from === 0 ? rest.findIndex((atom) => !isPageBreak(atom)) : 0;
+  let last = placeOf(original, rest, breaks < 0 ? rest.length : from + breaks);
   for (const child of elementsOf(copy).filter(({ localName }) => localName !== 'pPr')) {
     const added = original.ownerDocument!.importNode(child, true);
     insertAfter(original, added, last);
     last = added;
   }
 }
+
+const isPageBreak = ({ value, node }: Atom) => value === 'br' && node.getAttribute('w:type') === 'page';
 
 /**
  * Letters that only look different now keep what else the original says of them, such as their language. Answers what

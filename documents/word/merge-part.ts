@@ -5,7 +5,7 @@ import { mergeText, restoreObjects } from './merge-paragraph.ts';
 import { Originals } from './originals.ts';
 import { isObject } from './paragraph-atoms.ts';
 import { changeProperties } from './property-order.ts';
-import { closeRowGap } from './row-gaps.ts';
+import { closeRowGap, countRowGap } from './row-gaps.ts';
 import { idsIn, isSameElement, paragraphId, Version } from './versions.ts';
 import {
   childNamed,
@@ -62,13 +62,15 @@ class PartMerge {
     const shown = elementsOf(base).filter(isBlock);
     const edited = elementsOf(next).filter(isBlock);
     const twins = findTwins(shown, edited);
+    const places = findPlaces(container, shown);
+    const originalOf = (block: Element) => this.#originalOf(block, container) ?? places.get(block);
     let last: Element | undefined;
     let furthest = -1;
     const closeGap = (cell: Element) => closeRowGap(container, cell === shown[0] ? 'Before' : 'After');
 
     for (const block of edited) {
       const twin = twins.get(block);
-      const own = twin && this.#originalOf(twin, container);
+      const own = twin && originalOf(twin);
       if (own) {
         if (!isSameElement(twin, block)) this.#change(own, twin, block);
         const place = shown.indexOf(twin);
@@ -91,8 +93,10 @@ class PartMerge {
     }
     const kept = new Set(twins.values());
     for (const block of shown.filter((one) => !kept.has(one))) {
-      if (block.localName === 'tc' && !this.#originalOf(block, container)) closeGap(block);
-      this.#remove(block, container);
+      const own = originalOf(block);
+      if (block.localName === 'tc' && !own) closeGap(block);
+      if (own) remove(own);
+      else for (const object of this.#objectsOf(block)) removeObject(object);
     }
     this.#returnBoxes(edited, last ?? container);
   }
@@ -133,12 +137,6 @@ class PartMerge {
     while (outer && isLastOfControl(outer)) outer = closest(outer, 'sdt');
     insertAfter(outer?.parentNode ?? container, added, outer);
     return added;
-  }
-
-  #remove(block: Element, container: Element) {
-    const own = this.#originalOf(block, container);
-    if (own) remove(own);
-    else for (const object of this.#objectsOf(block)) removeObject(object);
   }
 
   /** A text box that the editor sets apart stays when the paragraph that held it is deleted. */
@@ -203,6 +201,24 @@ function findTwins(shown: Element[], edited: Element[]) {
   }
   return twins;
 }
+
+/**
+ * Where the rows, cells and lines of a table stand in the original. Cells that go on from the row above have no text of
+ * their own by which to know them, and some rows have no others.
+ */
+function findPlaces(container: Element, shown: Element[]) {
+  const own = /^(tbl|tr|tc)$/.test(container.localName!) ? blocksIn(container) : [];
+  const before = countRowGap(container, 'Before');
+  const isWhole = own.length + before + countRowGap(container, 'After') === shown.length;
+  const pairs = own.map((block, at) => [shown[at + before]!, block] as const);
+  const isAlike = isWhole && pairs.every(([block, twin]) => block.localName === twin.localName);
+  return new Map(isAlike ? pairs : []);
+}
+
+const blocksIn = (container: Element): Element[] =>
+  elementsOf(container).flatMap((element) =>
+    /^sdt(Content)?$/.test(element.localName!) ? blocksIn(element) : isBlock(element) ? [element] : []
+  );
 
 function isWithin(block: Element, container: Element) {
   let around = block.parentNode;

@@ -35,3 +35,9 @@ export function closeRowGap(row: Element, side: 'Before' | 'After') {
     if (gap) remove(gap);
   }
 }
+
+/** How many such cells a row has there. */
+export function countRowGap(row: Element, side: 'Before' | 'After') {
+  const columns = childNamed(childNamed(row, 'trPr'), `grid${side}`)?.getAttribute('w:val');
+  return Number(columns) > 0 ? 1 : 0;
+}

@@ -3,6 +3,7 @@ import { toggleBulletList } from '@eigenpal/docx-editor-core/prosemirror/command
 import { fromProseDoc, toProseDoc } from '@eigenpal/docx-editor-core/prosemirror/conversion';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { EditorState, TextSelection, type Transaction } from 'prosemirror-state';
+import { addColumnAfter, deleteRow } from 'prosemirror-tables';
 import { expect, test } from 'vitest';
 import { prepareWord, saveWord } from './word-package.ts';
 
@@ -57,6 +58,19 @@ async function edit(
   const saved = unzipSync(saveWord(original, base, await write(change(state, placeOf) ?? state)));
   const [before, after] = [unzipSync(original), saved].map((parts) => strFromU8(parts['word/document.xml']!));
   return { before: before!, after: after!, saved };
+}
+
+/** Types into a line that the editor has added by itself, which `place` puts where it shows it. */
+function typeBetween(file: Uint8Array, text: string, place: (xml: string, text: string) => string) {
+  const { original, shown } = prepareWord(file);
+  const opened = unzipSync(shown);
+  const write = (typed: string) =>
+    zipSync({
+      ...opened,
+      'word/document.xml': strToU8(place(strFromU8(opened['word/document.xml']!), typed))
+    });
+  const saved = saveWord(original, write(''), write(`<w:r><w:t>${text}</w:t></w:r>`));
+  return strFromU8(unzipSync(saved)['word/document.xml']!);
 }
 
 const without = (xml: string, ...pieces: string[]) =>
@@ -163,6 +177,43 @@ test('a row that begins later keeps its place, until somebody writes into what i
   expect(after).not.toMatch(/gridBefore|wBefore/);
 });
 
+test('cells that go on from the row above stay what they are, whatever comes and goes around them', async () => {
+  const cell = (text: string, merge = '') =>
+    `<w:tc><w:tcPr>${merge && `<w:vMerge w:val="${merge}"/>`}</w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`;
+  const later = '<w:trPr><w:gridBefore w:val="1"/></w:trPr>';
+  const file = fileWith(`<w:tbl><w:tblPr/><w:tblGrid><w:gridCol w:w="900"/><w:gridCol w:w="900"/></w:tblGrid>
+    <w:tr>${cell('So')}${cell('Začini', 'restart')}</w:tr><w:tr>${cell('Biber')}${cell('', 'continue')}</w:tr>
+    <w:tr>${later}${cell('', 'continue')}</w:tr></w:tbl><w:p/><w:sectPr/>`);
+  const rows = (xml: string) =>
+    xml
+      .split('</w:tr>')
+      .slice(0, -1)
+      .map((row) =>
+        [...row.matchAll(/<w:tc>.*?<\/w:tc>/gs)].map(
+          ([one]) => plain(one) + (/continue/.test(one) ? '^' : '')
+        )
+      );
+  const at = (state: EditorState, place: number) =>
+    state.apply(state.tr.setSelection(TextSelection.create(state.doc, place)));
+  const made = (command: typeof deleteRow, state: EditorState) => {
+    let transaction: Transaction | undefined;
+    command(state, (one) => (transaction = one));
+    return transaction;
+  };
+
+  const wider = await edit((state, placeOf) => made(addColumnAfter, at(state, placeOf('Biber'))), file);
+  expect(rows(wider.after).slice(0, 2)).toEqual([
+    ['So', '', 'Začini'],
+    ['Biber', '', '^']
+  ]);
+  const shorter = await edit((state, placeOf) => made(deleteRow, at(state, placeOf('So'))), file);
+  expect(rows(shorter.after)).toEqual([['Biber', 'Začini'], ['^']]);
+  const typed = typeBetween(file, 'Ukupno', (xml, text) =>
+    xml.replace(/<w:p>(?=<w:pPr><w:spacing)(.*?)<\/w:p>/, `<w:p w14:paraId="0A0A0A0A">$1${text}</w:p>`)
+  );
+  expect(rows(typed).at(-1)).toEqual(['Ukupno', '^']);
+});
+
 test('a list that the user makes has its bullets in the file', async () => {
   const { after, saved } = await edit((state, placeOf) => {
     const selected = state.apply(state.tr.setSelection(TextSelection.create(state.doc, placeOf('Kraj'))));
@@ -226,20 +277,10 @@ test('a control in a control keeps what is typed into it', async () => {
 
 test('what is typed behind a table that ends the document is added there', async () => {
   const file = fileWith(`<w:tbl><w:tblGrid><w:gridCol w:w="4000"/></w:tblGrid>${row('', 'So')}</w:tbl>`);
-  const { original, shown } = prepareWord(file);
-  const opened = unzipSync(shown);
-  const written = (text: string) =>
-    zipSync({
-      ...opened,
-      'word/document.xml': strToU8(
-        strFromU8(opened['word/document.xml']!).replace(
-          '</w:body>',
-          `<w:p w14:paraId="0A0A0A0A">${text}</w:p></w:body>`
-        )
-      )
-    });
-  const saved = unzipSync(saveWord(original, written(''), written('<w:r><w:t>Napomena</w:t></w:r>')));
-  expect(strFromU8(saved['word/document.xml']!)).toMatch(/<\/w:tbl><w:p[^>]*><w:r><w:t>Napomena/);
+  const saved = typeBetween(file, 'Napomena', (xml, text) =>
+    xml.replace('</w:body>', `<w:p w14:paraId="0A0A0A0A">${text}</w:p></w:body>`)
+  );
+  expect(saved).toMatch(/<\/w:tbl><w:p[^>]*><w:r><w:t>Napomena/);
 });
 
 test('columns between other text are shown as one, and stay in the file', async () => {
@@ -256,6 +297,19 @@ test('columns between other text are shown as one, and stay in the file', async 
     file
   );
   expect(after).toMatch(/w:num="2"[^]*Treći[^]*Kraj[^]*w:num="1"/);
+});
+
+test('what is typed at the top of a page stays on that page', async () => {
+  const pageBreak = '<w:r><w:br w:type="page"/></w:r>';
+  const file = fileWith(
+    `<w:p><w:r><w:t>Kraj</w:t></w:r></w:p><w:p>${pageBreak}<w:r><w:t>Prilog</w:t></w:r></w:p><w:p>${pageBreak}</w:p>`
+  );
+  const { after } = await edit(
+    ({ tr, doc }, placeOf) =>
+      tr.insertText('Slika', doc.content.size - 1).insertText('Novi ', placeOf('Prilog')),
+    file
+  );
+  expect(after).toMatch(/Kraj.*"page".*Novi.*Prilog.*"page".*Slika/s);
 });
 
 test('automatic colour stays automatic, and what is taken away goes', async () => {

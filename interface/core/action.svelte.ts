@@ -8,7 +8,7 @@ import {
   type PlainMessageKey
 } from './failures.ts';
 import { translate } from './language.svelte.ts';
-import { reportSuccess, toastStore, type Toast } from './toasts.svelte.ts';
+import { LastFailure, reportSuccess } from './toasts.svelte.ts';
 
 type Declaration<Subject, Result> = {
   label: PlainMessageKey;
@@ -36,8 +36,7 @@ export class Action<Subject = void, Result = unknown> {
   readonly #declaration: Declaration<Subject, Result>;
   readonly #started = new Set<Subject>();
   #running = $state.raw<Subject[]>([]);
-  /** What was said when it failed last. */
-  #failure?: Toast;
+  readonly #failure = new LastFailure();
 
   constructor(declaration: Declaration<Subject, Result>) {
     this.#declaration = declaration;
@@ -56,8 +55,7 @@ export class Action<Subject = void, Result = unknown> {
   async start(subject: Subject): Promise<boolean> {
     if (this.#started.has(subject)) return false;
     this.#started.add(subject);
-    // Beside a success it would say the opposite.
-    if (this.#failure) toastStore.remove(this.#failure);
+    this.#failure.takeBack();
     try {
       const { question } = this.#declaration;
       const done = question ? await this.#ask(question(subject), subject) : await this.#run(subject);
@@ -65,7 +63,7 @@ export class Action<Subject = void, Result = unknown> {
       return done;
     } catch (error) {
       const { failed, failures } = this.#declaration;
-      this.#failure = failed ? reportFailedDeed(failed, error, failures) : reportFailure(error, failures);
+      this.#failure.keep(failed ? reportFailedDeed(failed, error, failures) : reportFailure(error, failures));
       return false;
     } finally {
       this.#started.delete(subject);

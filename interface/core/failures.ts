@@ -57,6 +57,7 @@ export function reportFailedDeed(text: PlainMessageKey, error: unknown, texts?: 
   const reason = failureText(error, texts);
   return reportError({
     text: isSafelyRepeated(error) ? 'errors.resultUnknown' : text,
+    deed: text,
     statusCode: statusOf(error),
     details: reason === translate('errors.generic') ? errorDetailText(error) : reason
   });

@@ -3,7 +3,7 @@ import { FormChanges } from './leave-guard.ts';
 import { OwnChanges, type FieldLabels } from './own-changes.ts';
 import { RecordWriter, type RecordCalls } from './record-writer.ts';
 import { createRequestScope, requestScopeKey } from './request-scope.ts';
-import { reportSuccess } from './toasts.svelte.ts';
+import { LastFailure, reportSuccess } from './toasts.svelte.ts';
 
 type StoredRecord = { id: string; version: number; is_cut?: boolean };
 
@@ -32,6 +32,7 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
   readonly #changes = new FormChanges(() => this.written());
   readonly #own: OwnChanges<Form, Item>;
   readonly #openings = createRequestScope(requestScopeKey);
+  protected readonly failure = new LastFailure();
 
   constructor(form: Form, calls: RecordCalls<Sent, Item>, declaration: Declaration<Form, Item>) {
     this.form = $state(form);
@@ -95,6 +96,7 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
   /** Closes the form once the record is safe. */
   protected async store(record: Sent, success: PlainMessageKey) {
     this.isSaving = true;
+    this.failure.takeBack();
     try {
       const stored = await this.#writer.write(record);
       reportSuccess(success);

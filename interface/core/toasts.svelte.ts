@@ -5,6 +5,8 @@ export type Toast = {
   id: number;
   kind: 'success' | 'error' | 'diagnostic';
   message: string;
+  /** What failed, also where the message only says that nobody knows. */
+  deed: string;
   /** Why it happened, or a stack that only support reads. */
   details: string;
   statusCode: number | null;
@@ -18,6 +20,7 @@ export type Toast = {
 /** Texts may be message keys or plain words. */
 type ErrorReport = {
   text: string;
+  deed?: string;
   details?: string | null;
   statusCode?: number | null;
   requestId?: string | null;
@@ -42,11 +45,12 @@ class ToastStore {
     this.#add({ kind: 'success', message: text, actionLabel: translateAny(actionLabel), action });
   }
 
-  report({ text, details, statusCode, requestId, diagnostics: given }: ErrorReport) {
+  report({ text, deed = text, details, statusCode, requestId, diagnostics: given }: ErrorReport) {
     const diagnostics = normalizeErrorDiagnostics(given);
     return this.#add({
       kind: diagnostics ? 'diagnostic' : 'error',
       message: text || 'errors.generic',
+      deed: translateAny(deed),
       details: details ? translateAny(details) : '',
       statusCode: statusCode ?? diagnostics?.statusCode ?? null,
       reference: requestId || diagnostics?.requestId || '',
@@ -60,12 +64,13 @@ class ToastStore {
 
   /** Takes back what no longer holds. */
   withdraw(texts: string[]) {
-    const messages = texts.map((text) => translateAny(text));
-    this.shown = this.shown.filter(({ message }) => !messages.includes(message));
+    const deeds = texts.map((text) => translateAny(text));
+    this.shown = this.shown.filter(({ deed }) => !deeds.includes(deed));
   }
 
   #add(given: Pick<Toast, 'kind' | 'message'> & Partial<Toast>) {
     const toast: Toast = {
+      deed: '',
       details: '',
       statusCode: null,
       reference: '',
@@ -80,6 +85,20 @@ class ToastStore {
 }
 
 export const toastStore = new ToastStore();
+
+/** What was last said against a deed. The next try takes it back: beside a success it would say the opposite. */
+export class LastFailure {
+  #toast?: Toast;
+
+  keep(toast?: Toast) {
+    this.takeBack();
+    this.#toast = toast;
+  }
+
+  takeBack() {
+    if (this.#toast) toastStore.remove(this.#toast);
+  }
+}
 
 export function reportSuccess(message: string | { text: string }) {
   toastStore.success(typeof message === 'string' ? message : message.text);

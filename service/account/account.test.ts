@@ -281,6 +281,27 @@ test('a mailed link sets a new password once, for an account with that address',
   expect(await anybody.signIn(first.username, password)).toMatchObject({ status: 401 });
 });
 
+test('a sign-in with the old password that still waits for its code ends with that password', async () => {
+  const { call, username, email, password } = await register();
+  const { secret } = await call('POST', '/user/two-factor/authenticator', shown);
+  const { recovery_codes: codes } = await call('POST', '/user/two-factor/authenticator/enable', {
+    code: new TOTP({ secret }).generate()
+  });
+  const thief = newBrowser();
+  const { challenge } = await thief.signIn(username, password);
+  const { id: user_id } = await call('GET', '/user/me');
+  await call('POST', '/user/password-links', { login: email });
+  const link = `/user/password-links/${tokenIn(lastMail(email))}`;
+  await newBrowser().call('POST', link, { user_id, password: 'nova lozinka' });
+  expect(
+    await thief.call('POST', '/user/login/two-factor', {
+      challenge,
+      method_type: 'authenticator',
+      code: codes[0]
+    })
+  ).toMatchObject({ status: 401, code: 'CHALLENGE_EXPIRED' });
+});
+
 test('what a browser repeats after a lost answer succeeds again', async () => {
   const { call, answer, ...account } = await register();
   expect(answer.ok).toBe(true);

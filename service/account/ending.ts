@@ -8,6 +8,8 @@ declare module '../core/events.ts' {
   interface EventMap {
     /** A person's account is deleted, by whom. What others have let him do ends within this change. */
     'person.ended': { userId: string; endedBy: string; now: string };
+    /** Companies had let him in as one of the support staff. */
+    'support.ended': { userId: string; endedBy: string; now: string };
   }
 }
 
@@ -25,10 +27,7 @@ export function endAccount(db: Database, userId: string, by: { endedBy: string; 
   emit(db, 'person.ended', { userId, ...by });
   signOutEverywhere(db, userId, now);
   withdrawInvitations(db, { userId }, now);
-  db.run('UPDATE support_grants SET revoked_at = :now WHERE user_id = :userId AND revoked_at IS NULL', {
-    userId,
-    now
-  });
+  endSupport(db, userId, by);
   db.run('DELETE FROM login_history WHERE user_id = :userId', { userId });
   db.run('DELETE FROM password_links WHERE used_for = :userId', { userId });
   const own = db.all<{ table: string; column: string }>(
@@ -50,4 +49,13 @@ export function endAccount(db: Database, userId: string, by: { endedBy: string; 
      WHERE id = :userId`,
     { userId, now }
   );
+}
+
+/** What companies have opened to one of the support staff is for nobody else, and he is none any more. */
+export function endSupport(db: Database, userId: string, by: { endedBy: string; now: string }) {
+  emit(db, 'support.ended', { userId, ...by });
+  db.run('UPDATE support_grants SET revoked_at = :now WHERE user_id = :userId AND revoked_at IS NULL', {
+    userId,
+    now: by.now
+  });
 }

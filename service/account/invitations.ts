@@ -19,6 +19,8 @@ declare module '../core/events.ts' {
   interface EventMap {
     /** Somebody invited works in the company from now on. */
     'member.joined': { companyId: string; userId: string };
+    /** He is about to. Whoever doesn't mean the invitation any more refuses it. */
+    'invitation.followed': Offer & { company_id: string; invited_by: string; now: string };
   }
 }
 
@@ -32,7 +34,8 @@ notifyOn('member.joined', {
   content: ({ userId }, db) => ({ subtitle: personName(db.one<User>(userById, { id: userId })!) })
 });
 
-type Invitation = {
+export type Offer = { role_id: string | null; permissions: string };
+type Invitation = Offer & {
   id: string;
   company_id: string;
   company_name: string;
@@ -40,8 +43,7 @@ type Invitation = {
   username: string;
   email: string;
   has_password: number;
-  role_id: string | null;
-  permissions: string;
+  invited_by: string;
   accepted_at: string | null;
 };
 type NewInvitation = {
@@ -135,6 +137,7 @@ handle(acceptInvitation, (call) => {
   if (invitation.accepted_at && !isMember) throw expired();
   call.actedFor(userId, companyId, invitation.username);
   if (!isMember) {
+    call.emit('invitation.followed', { ...invitation, now });
     db.insert('members', {
       id: newId(),
       company_id: companyId,
@@ -159,7 +162,7 @@ handle(acceptInvitation, (call) => {
 function findInvitation(db: Database, token: string, now: string) {
   const invitation = db.one<Invitation>(
     `SELECT invitations.id, company_id, companies.name AS company_name, user_id, username, users.email,
-       password_hash IS NOT NULL AS has_password, role_id, invitations.permissions, accepted_at
+       password_hash IS NOT NULL AS has_password, role_id, invitations.permissions, invited_by, accepted_at
      FROM invitations JOIN companies ON companies.id = company_id JOIN users ON users.id = user_id
      WHERE token_hash = :hash AND expires_at > :now AND withdrawn_at IS NULL
        AND users.disabled_at IS NULL`,
@@ -169,4 +172,4 @@ function findInvitation(db: Database, token: string, now: string) {
   return invitation;
 }
 
-const expired = () => new Refusal(410, 'INVITATION_EXPIRED', 'This invitation is no longer valid');
+export const expired = () => new Refusal(410, 'INVITATION_EXPIRED', 'This invitation is no longer valid');

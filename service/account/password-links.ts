@@ -122,6 +122,8 @@ export function signOutEverywhere(db: Database, userId: string, now: string) {
     now
   });
   db.run('DELETE FROM trusted_devices WHERE user_id = :userId', { userId });
+  // It waits for a code only: the old password was right.
+  db.run('DELETE FROM sign_in_challenges WHERE user_id = :userId', { userId });
   programs.end?.(db, userId);
 }
 

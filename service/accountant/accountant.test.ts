@@ -22,12 +22,13 @@ import {
   searchClientDocuments,
   searchClientInvoices
 } from '#contract/accountant.ts';
+import { listAuditLog } from '#contract/audit.ts';
 import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
 import { deleteDriveNodes } from '#contract/drive-batches.ts';
 import { openEditSession } from '#contract/drive-files.ts';
 import { deleteEmailInbox } from '#contract/email-inboxes.ts';
 import { fillPath, type Body } from '#contract/endpoint.ts';
-import type { PublicShare } from '#contract/share.ts';
+import { listShareLinks, withdrawShareLink, type PublicShare } from '#contract/share.ts';
 import { listContextAutomations } from '#contract/share-workflows.ts';
 import { emit } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
@@ -108,6 +109,12 @@ test('what was looked through goes out once, to those who were seen', async () =
   expect((await milica.call(listDeliveryDocuments, { params })).data.documents).toMatchObject([
     { name: 'Putni nalog.txt' }
   ]);
+
+  // The company's history names it from the first step to the last.
+  const { links } = await milica.call(listShareLinks, { query: { q: 'Putni nalog' } });
+  await milica.call(withdrawShareLink, { params: { shareLinkId: links[0]!.id } });
+  const { data: log } = await milica.call(listAuditLog, { query: { search: 'Putni nalog' } });
+  expect(log.map(({ action }) => action)).toEqual(['deleted', 'changed', 'changed', 'created']);
 });
 
 test('what waits follows its rule: its addresses, its time, and its rest', async () => {
@@ -536,4 +543,7 @@ test('the accountant sees all her clients with the rights that they gave, and no
   await triglav.call(acceptAccountantInvitation, { params: { accountantToken } });
   expect((await triglav.call(listLinkedEmails)).data.firm_name).toMatch(/^Bilans/);
   expect((await triglav.call(getDeliveryOverview)).data.rules).toEqual([]);
+  await triglav.call(endAccountantAccess);
+  const { data: log } = await triglav.call(listAuditLog, { query: { per_page: 2 } });
+  expect(log.map(({ subject }) => subject)).toEqual(Array(2).fill('Bilans Plus, knjigovodstvo'));
 });

@@ -64,6 +64,14 @@ export function endAccountant(db: Database, clientId: string, now: string, firmI
   return hasEnded;
 }
 
+/** The firm that keeps the company's books, as logs name it. */
+export const accountantOf = (db: Database, clientId: string) =>
+  db.one<{ id: string; name: string }>(
+    `SELECT id, name FROM accountant_clients JOIN companies ON id = accountant_id
+     WHERE client_id = :clientId AND accountant_clients.ended_at IS NULL`,
+    { clientId }
+  );
+
 const endWork = (db: Database, clientId: string, now: string, firmId?: string) =>
   db.run(
     `UPDATE accountant_clients SET ended_at = :now
@@ -238,27 +246,27 @@ function findFirm(db: Database, token: string) {
 
 handle(getAccountantInvitation, ({ db, company, params }) => {
   const firm = findFirm(db, params.accountantToken);
-  const present = db.one<{ name: string }>(
-    `SELECT name FROM accountant_clients JOIN companies ON companies.id = accountant_id
-     WHERE client_id = :id AND accountant_clients.ended_at IS NULL AND accountant_id <> :firmId`,
-    { id: company.id, firmId: firm.id }
-  );
+  const present = accountantOf(db, company.id);
   return {
     firm_name: firm.name,
     firm_pib: firm.pib,
     permissions: usualPermissions,
-    replaces: present?.name ?? ''
+    replaces: present && present.id !== firm.id ? present.name : ''
   };
 });
 
 handle(acceptAccountantInvitation, (call) => {
-  const { db, company, params, now } = call;
+  const { db, company, user, params, now } = call;
   const firm = findFirm(db, params.accountantToken);
   if (firm.id === company.id) throw forbidden();
+  call.actedFor(user.id, company.id, firm.name);
   setAccountant(db, { clientId: company.id, firmId: firm.id }, now, call);
 });
 
-handle(endAccountantAccess, ({ db, company, now }) => void endAccountant(db, company.id, now));
+handle(endAccountantAccess, ({ db, company, user, now, actedFor }) => {
+  actedFor(user.id, company.id, accountantOf(db, company.id)?.name);
+  endAccountant(db, company.id, now);
+});
 
 handle(endAccountantClient, (call) => {
   requireFirm(call);

@@ -358,7 +358,7 @@ handleSlowly(sendDeliveryItems, async (call) => {
 });
 
 handle(addDeliveryDocument, (call) => {
-  const { db, company, body, uploads } = call;
+  const { db, company, caller, body, uploads, actedFor } = call;
   const rule = findOwnRule(db, company.id, body.rule_id);
   if (rule.source_kind !== 'manual' || !rule.is_enabled)
     throw new Refusal(409, 'RULE_CLOSED', 'This rule takes no files now');
@@ -366,6 +366,7 @@ handle(addDeliveryDocument, (call) => {
   if (!upload) throw new Refusal(400, 'FILE_REQUIRED', 'There is no file');
   const nodeId = fileForAccountant(visitOf(call), company.id, upload);
   const id = queueDocument(db, rule, { type: 'drive_file', id: String(nodeId), name: upload.name });
+  actedFor(userIdOf(caller), company.id, upload.name, nodeId);
   return { data: showItem(call, findItem(call, id!)) };
 });
 

@@ -209,7 +209,7 @@ function checkFile({ db, caller, now }: Maker, item: ItemRow) {
 }
 
 const mailTexts: Record<Language, { subject: string; hello: string }> = {
-  sr: { subject: 'dokumenti za knjiženje', hello: 'U prilogu su veze ka dokumentima:' },
+  sr: { subject: 'dokumenti za knjiženje', hello: 'U prilogu su linkovi ka dokumentima:' },
   en: { subject: 'documents for the books', hello: 'Here are the links to the documents:' },
   de: { subject: 'Belege für die Buchhaltung', hello: 'Hier sind die Links zu den Belegen:' },
   sl: { subject: 'dokumenti za knjiženje', hello: 'Tukaj so povezave do dokumentov:' }

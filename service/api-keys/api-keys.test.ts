@@ -88,7 +88,7 @@ test('a new key reaches nothing until an administrator has looked it through, an
   );
 });
 
-test('a key for articles learns no stock, and one for the archive no names of other files', async () => {
+test('a key for articles learns no stock, and one for the archive nothing of other files and invoices', async () => {
   const { call, companyId } = await person('milica.saric', 'Sava');
   const role = await call(createRole, { body: { name: 'Izvoz', permissions: ['archive-document'] } });
   const open = async (permissions: KeyPermission[]) => {
@@ -132,12 +132,50 @@ test('a key for articles learns no stock, and one for the archive no names of ot
     params: { roleId: role.id, workspaceId: drive.id },
     body: { allow_mask: 1 }
   });
-  const found = async (permissions: KeyPermission[]) => {
-    const { body } = await (await open(permissions))('GET', '/archive/duplicates');
-    return (body as { findings: unknown[] }).findings.length;
+  // It is about an invoice of the company, too.
+  const { number } = db().one<{ number: string }>(
+    "SELECT invoice_number AS number FROM invoices WHERE company_id = :companyId AND invoice_number <> '' LIMIT 1",
+    { companyId }
+  )!;
+  db().run(
+    `INSERT INTO drive_facts VALUES (:archived, 'invoice', :number, NULL, '', '', '', '', '', '{}')
+     ON CONFLICT DO UPDATE SET number = :number`,
+    { archived, number }
+  );
+  db().run(
+    `UPDATE drive_nodes SET document_id = NULL WHERE id =
+       (SELECT node_id FROM signed_files JOIN archive_documents USING (node_id)
+        WHERE company_id = :companyId AND node_id <> :archived LIMIT 1)`,
+    { companyId, archived }
+  );
+  const named = async (permissions: KeyPermission[]) => {
+    const program = await open(permissions);
+    const ask = async <Body>(path: string) => (await program('GET', path)).body as Body;
+    const { findings } = await ask<{ findings: unknown[] }>('/archive/duplicates');
+    const { deadlines } = await ask<{ deadlines: { node_name?: string }[] }>(
+      `/company/${companyId}/deadlines`
+    );
+    const signatures = await ask<{ document_id: string | null }[]>('/document/expiring-signatures');
+    const relations = await ask<{ kind: string }[]>(`/archive/library/${documentId}/relations`);
+    return {
+      duplicates: findings.length > 0,
+      deadlines: deadlines.some(({ node_name: name }) => name),
+      signatures: signatures.some(({ document_id: id }) => id === null),
+      relations: [...new Set(relations.map(({ kind }) => kind))].filter((kind) => kind !== 'book_entry')
+    };
   };
-  expect(await found(['archive:read', 'drive:read'])).toBe(1);
-  expect(await found(['archive:read'])).toBe(0);
+  expect(await named(['archive:read', 'drive:read', 'invoices:read'])).toEqual({
+    duplicates: true,
+    deadlines: true,
+    signatures: true,
+    relations: ['drive_file', 'invoice']
+  });
+  expect(await named(['archive:read'])).toEqual({
+    duplicates: false,
+    deadlines: false,
+    signatures: false,
+    relations: []
+  });
 });
 
 test('a key is used from its own addresses only', async () => {

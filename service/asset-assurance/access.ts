@@ -186,8 +186,8 @@ handle(createSupportAccess, (call) => {
   return readGrants(db, portfolio.id, now).find((grant) => grant.id === id)!;
 });
 
-// An operator's account is deleted. Its trail here stays.
-during('person.ended', (db, { userId, endedBy, now }) => {
+// He is no operator any more, or his account is deleted. His trail here stays.
+during('support.ended', (db, { userId, endedBy, now }) => {
   const open = db.all<{ id: string }>(
     `SELECT grant_id AS id FROM portfolio_grants JOIN support_grants g ON g.id = grant_id
      WHERE user_id = :userId AND revoked_at IS NULL AND ends_at > :now`,

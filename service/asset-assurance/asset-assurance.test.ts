@@ -18,6 +18,7 @@ import {
   getDiscovery,
   getDocumentContent,
   getRegisterDocument,
+  linkDocument,
   listDocumentLinks,
   listEntityProposals,
   listRegisterDocuments,
@@ -372,17 +373,19 @@ test('a renewal that is held stays so while its paper is read by other kinds, an
   await jobsDone();
   expect((await at.call(listRenewals, { params })).items[0]!.state).toBe('held');
 
-  // Without the old one nothing is in force, until the new one may be.
+  // Without the old one nothing is in force before the day of the new one, whatever is decided about that.
   const old = db().one<{ id: number }>('SELECT previous_node_id AS id FROM portfolio_renewals')!;
   await at.call(deleteDriveNode, { params: { nodeId: String(old.id) } });
   await jobsDone();
-  expect(await at.issueOf('Polisa osiguranja', renewal!.entity.display_name)).toBeDefined();
   const [waiting] = (await at.call(listRenewals, { params })).items;
-  await at.call(decideRenewal, {
+  const resumed = await at.call(decideRenewal, {
     params: { ...params, renewalId: waiting!.id },
     body: { decision: 'resume', expected_version: waiting!.version }
   });
-  expect(await at.issueOf('Polisa osiguranja', renewal!.entity.display_name)).toBeUndefined();
+  expect(resumed.state).toBe('waiting');
+  expect(await at.issueOf('Polisa osiguranja', renewal!.entity.display_name)).toMatchObject({
+    issue_type: 'missing_document'
+  });
   await at.call(restoreDriveNode, { params: { nodeId: String(old.id) } });
   await jobsDone();
 });
@@ -596,7 +599,7 @@ test.each([
   expect((await at.call(listEntityProposals, { params })).items).toEqual([]);
 });
 
-test('a lease names its house, then its flat, and tells of the flat alone', async () => {
+test('a lease names its house, then its flat, and tells of the flat alone, also what was confirmed before', async () => {
   const at = await landlord();
   const { params } = at;
   await addPapers(at, {
@@ -607,6 +610,22 @@ test('a lease names its house, then its flat, and tells of the flat alone', asyn
       'Zakupnina iznosi 400,00 EUR mesečno.'
     ]
   });
+  const rentAt = (place: string) => ({ ...params, entityId: at.place(place), fieldKey: 'lease.rent' });
+  const confirmRent = async () => {
+    const house = rentAt('Ružina 8');
+    const [claim] = (await at.call(listFieldClaims, { params: house })).items;
+    const { items: known } = await at.call(listEntityFields, { params: house });
+    const { resolution } = known.find(({ definition }) => definition.field_key === 'lease.rent')!;
+    await at.call(adoptFieldClaim, {
+      params: house,
+      body: {
+        controlling_claim_id: claim!.id,
+        resolution_reason: '',
+        expected_version: resolution.version,
+        expected_claim_version: claim!.version
+      }
+    });
+  };
   for (const name of ['Ružina 8', 'Stan broj 7']) {
     const { items } = await at.call(listEntityProposals, { params });
     expect(items.map(({ display_name: proposed }) => proposed)).toEqual([name]);
@@ -616,11 +635,57 @@ test('a lease names its house, then its flat, and tells of the flat alone', asyn
       body: { ...body, expected_version: items[0]!.version }
     });
     await jobsDone();
+    if (name === 'Ružina 8') await confirmRent();
   }
   const { items } = await at.call(listRegisterDocuments, { params, query: { search: 'Zakup.pdf' } });
   expect(items[0]!.entities.map(({ display_name: name }) => name)).toEqual(['Stan broj 7']);
   const fields = await at.call(listEntityFields, { params: { ...params, entityId: at.place('Ružina 8') } });
   expect(fields.items.filter(({ resolution }) => resolution.state !== 'unresolved')).toEqual([]);
+  const rentsInHouse = async () =>
+    (await at.call(getCurrentReport, { params })).buildings.find(({ name }) => name === 'Ružina 8')!.rent;
+  expect(await rentsInHouse()).toEqual([{ currency: 'EUR', amount: '400.00' }]);
+  // Whoever says that it is about the house as well doesn't double the rent.
+  const { document_record_id: documentId } = items[0]!;
+  const body = { entity_id: at.place('Ružina 8') };
+  await at.call(linkDocument, { params: { ...params, documentId }, body });
+  expect(await rentsInHouse()).toEqual([{ currency: 'EUR', amount: '400.00' }]);
+  expect((await at.call(listFieldDecisions, { params: rentAt('Stan broj 7') })).items).toHaveLength(1);
+
+  // It was about another place after all: what was confirmed in it isn't known here any more.
+  const { links } = await at.call(getRegisterDocument, { params: { ...params, documentId } });
+  for (const { id: linkId, version } of links)
+    await at.call(decideDocumentLink, {
+      params: { ...params, linkId },
+      body: { decision: 'reject', review_note: '', expected_version: version }
+    });
+  expect(await rentsInHouse()).toEqual([]);
+});
+
+test('a contract that is given for a lease tells of that alone, though it names the flat', async () => {
+  const at = await landlord();
+  const { params } = at;
+  const { items } = await at.call(listEntities, { params, query: { search: 'Kancelarija 102' } });
+  const { id: parent_id, ...facts } = items[0]!;
+  const lease = { ...facts, entity_type: 'lease', parent_id, display_name: 'Novi zakupac' } as const;
+  const { id: entityId } = await at.call(createEntity, { params, body: lease });
+  const issue = (await at.issueOf('Ugovor o zakupu', 'Novi zakupac'))!;
+  const { bytes } = await pdfFile([
+    'Ugovor o zakupu poslovnog prostora',
+    'Zakupac: Optika Vid d.o.o.',
+    'Predmet zakupa je kancelarija 102 u zgradi Bulevar despota Stefana 12, 11000 Beograd.',
+    'Zakupnina iznosi 640,00 EUR mesečno.'
+  ]);
+  const form = new FormData();
+  form.set('expected_version', String(issue.version));
+  form.set('file', new File([bytes as BlobPart], 'Ugovor, 102.pdf'));
+  await at.call(uploadIssueEvidence, { params: { issueId: issue.id }, body: form as never });
+  await jobsDone();
+  expect(await statusOf(at, issue)).toBe('resolved');
+  const rentAt = async (id: string) =>
+    (await at.call(listEntityFields, { params: { ...params, entityId: id } })).items.find(
+      ({ definition }) => definition.field_key === 'lease.rent'
+    )?.resolution.resolved_value ?? null;
+  expect([await rentAt(entityId), await rentAt(parent_id)]).toEqual([{ amount: 640, currency: 'EUR' }, null]);
 });
 
 test('places lie only where they can, and never in themselves', async () => {

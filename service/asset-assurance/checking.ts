@@ -101,7 +101,7 @@ function compare(
          JOIN portfolio_documents d ON d.portfolio_id = l.portfolio_id AND d.node_id = l.node_id
          WHERE l.entity_id = :id AND ${isInForceSql('d')} AND ${isCountedSql('l')} AND NOT EXISTS (
            SELECT 1 FROM portfolio_renewals r
-           WHERE r.entity_id = l.entity_id AND r.node_id = l.node_id AND r.state IN ('held', 'rejected')
+           WHERE r.entity_id = l.entity_id AND r.node_id = l.node_id AND r.state <> 'active'
          )`,
         { id: entity.id }
       )

@@ -132,6 +132,26 @@ export function settleFields(db: Database, portfolio: PortfolioRow, entity: Enti
   return new Map([...inForce.values()].map(({ endField, next }) => [endField, next]));
 }
 
+const confirmedInSql = "entity_id = :entityId AND decided = 'verified' AND decided_node_id = :nodeId";
+
+/** What was confirmed in a paper falls at a place that it isn't about. */
+export const dropDecisions = (db: Database, nodeId: number, entityId: string) =>
+  db.run(`UPDATE portfolio_fields SET decided = '', version = version + 1 WHERE ${confirmedInSql}`, {
+    nodeId,
+    entityId
+  });
+
+/** Where a paper speaks of a flat, and not of its house, it goes along, unless people know better there. */
+export function moveDecisions(db: Database, nodeId: number, { from, to }: { from: string; to: string }) {
+  const moved = { nodeId, entityId: from, to };
+  db.run(`UPDATE OR IGNORE portfolio_fields SET entity_id = :to WHERE ${confirmedInSql}`, moved);
+  dropDecisions(db, nodeId, from);
+  db.run(
+    'UPDATE portfolio_decisions SET entity_id = :to WHERE entity_id = :entityId AND node_id = :nodeId',
+    moved
+  );
+}
+
 type Settled = Pick<FieldRow, 'state' | 'value' | 'value_id' | 'node_id'>;
 
 const isSame = (one: Settled, other: Settled) =>
@@ -245,7 +265,8 @@ function settleRenewals(
       const hasBegun = begins === null || begins <= today;
       if (!before && !decision && (hasBegun || currents.length === 0)) {
         currents.push({ ...paper, since: null, next: [] });
-        continue;
+        // The first of all is looked at before its day, but proves nothing until then.
+        if (hasBegun) continue;
       }
       // What was refused takes no effect because the paper before it is gone, and can still be resumed.
       seen.add(nodeId);

@@ -148,16 +148,23 @@ type Found = {
 };
 
 function judge(db: Database, issue: ProvenIssue, nodeId: number, now: string): ProofState {
+  // A contract names the flat, which is no other place than its lease.
+  const flatId =
+    db.one<{ id: string }>(
+      "SELECT parent_id AS id FROM portfolio_entities WHERE id = :id AND entity_type = 'lease'",
+      { id: issue.entity_id }
+    )?.id ?? null;
   const paper = db.one<Found>(
     `SELECT d.reading, d.category, l.id AS link_id, l.state, l.confidence,
        EXISTS (SELECT 1 FROM portfolio_links o WHERE o.portfolio_id = d.portfolio_id AND o.node_id = d.node_id
-         AND o.entity_id <> :entityId AND o.state <> 'rejected') OR EXISTS (SELECT 1 FROM portfolio_proposals p
+         AND o.entity_id <> :entityId AND o.entity_id IS NOT :flatId AND o.state <> 'rejected')
+       OR EXISTS (SELECT 1 FROM portfolio_proposals p
          WHERE p.portfolio_id = d.portfolio_id AND p.node_id = d.node_id AND p.parent_id IS NOT :entityId
          AND p.state <> 'rejected') AS speaks_of_others
      FROM portfolio_documents d
      LEFT JOIN portfolio_links l ON l.portfolio_id = d.portfolio_id AND l.node_id = d.node_id AND l.entity_id = :entityId
      WHERE d.portfolio_id = :portfolioId AND d.node_id = :nodeId`,
-    { portfolioId: issue.portfolio_id, nodeId, entityId: issue.entity_id }
+    { portfolioId: issue.portfolio_id, nodeId, entityId: issue.entity_id, flatId }
   );
   if (!paper || paper.reading === 'waiting') return 'reading';
   if (paper.state === 'rejected') return 'rejected';
@@ -170,6 +177,15 @@ function judge(db: Database, issue: ProvenIssue, nodeId: number, now: string): P
       id: paper.link_id
     });
     settleState(db, issue.portfolio_id, nodeId);
+  }
+  if (flatId && paper.category === 'lease') {
+    // What it tells of the lease it doesn't tell of the flat, too.
+    db.run(
+      `UPDATE portfolio_links SET state = 'rejected', version = version + 1
+       WHERE portfolio_id = :portfolioId AND node_id = :nodeId AND entity_id = :flatId AND state = 'proposed'`,
+      { portfolioId: issue.portfolio_id, nodeId, flatId }
+    );
+    refreshPlace(db, flatId, now);
   }
   if (issue.closed_at || !issue.requirement) return 'accepted';
   refreshPlace(db, issue.entity_id!, now);

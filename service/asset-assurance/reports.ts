@@ -51,6 +51,14 @@ const isLeasedSql = `
         SELECT 1 FROM portfolio_fields f WHERE f.entity_id = u.id AND f.field_key LIKE 'lease.%' AND f.value <> 'null'))
       AND coalesce(s.value ->> '$', '') <= :today AND coalesce(t.value ->> '$', '9') >= :today)`;
 
+/** The same paper tells the rent of a place inside, too: it is paid once. */
+const isToldInsideSql = `
+  EXISTS (SELECT 1 FROM portfolio_links k JOIN portfolio_entities i ON i.id = k.entity_id
+    JOIN portfolio_fields r ON r.entity_id = i.id AND r.field_key = 'lease.rent'
+    WHERE k.portfolio_id = l.portfolio_id AND k.node_id = f.node_id AND r.node_id = f.node_id AND r.value <> 'null'
+      AND i.building_id = l.building_id AND i.status = 'active' AND i.id <> l.id
+      AND (l.entity_type = 'building' OR i.parent_id = l.id))`;
+
 /** All that is known, with what nobody has confirmed yet. */
 function figuresOf(db: Database, portfolio: PortfolioRow, now: string): SavedFigures {
   const at = { id: portfolio.id, today: dayOf(now) };
@@ -85,6 +93,7 @@ function figuresOf(db: Database, portfolio: PortfolioRow, now: string): SavedFig
      WHERE l.portfolio_id = :id AND l.status = 'active' AND coalesce(f.state, '') <> 'not_applicable'
        AND (l.entity_type = 'lease' OR coalesce(f.state, 'unresolved') <> 'unresolved')
        AND coalesce(s.value ->> '$', '') <= :today AND coalesce(t.value ->> '$', '9') >= :today
+       AND NOT ${isToldInsideSql}
      GROUP BY l.building_id, currency ORDER BY currency`,
     at
   );

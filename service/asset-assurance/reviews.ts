@@ -19,6 +19,7 @@ import { handle } from '../core/handle.ts';
 import { notFound, versionConflict } from '../core/refusal.ts';
 import { refreshPlace } from './checking.ts';
 import { addressOf, findEntity, insertEntity } from './entities.ts';
+import { dropDecisions, moveDecisions } from './fields.ts';
 import { noteLinkEvent } from './links.ts';
 import { namerOf, standBy, type Namer } from './naming.ts';
 import { countReviews } from './portfolios.ts';
@@ -111,6 +112,7 @@ export function decideLink(
     userId,
     note
   });
+  if (state === 'rejected') dropDecisions(db, link.node_id, link.entity_id);
   settleLink(db, portfolio, link.node_id, link.entity_id, now, userId);
 }
 
@@ -211,11 +213,13 @@ handle(decideEntityProposal, (call) => {
   const isSoughtNow = standBy(db, entityId, namer);
   for (const { id, node_id: nodeId, quote } of same) {
     // What a paper tells of a flat it doesn't tell of the house.
-    if (proposal.parent_id)
+    if (proposal.parent_id && proposal.parent_id !== entityId) {
       db.run(
         'DELETE FROM portfolio_links WHERE portfolio_id = :id AND node_id = :nodeId AND entity_id = :parentId',
         { id: portfolio.id, nodeId, parentId: proposal.parent_id }
       );
+      moveDecisions(db, nodeId, { from: proposal.parent_id, to: entityId });
+    }
     db.run(
       `INSERT INTO portfolio_links (id, company_id, portfolio_id, node_id, entity_id, state, quote)
        VALUES (:id, :companyId, :portfolioId, :nodeId, :entityId, 'confirmed', :quote)

@@ -330,6 +330,27 @@ test('an assistant works in a folder that another company shares, and finds noth
   });
 });
 
+test('an assistant that works in all drives finds there what its user sees, and saves where he may', async () => {
+  const nikola = await person('nikola.djukic', 'Sava');
+  const drives = (await nikola.call(listDriveWorkspaces)).filter((drive) => !drive.is_system).reverse();
+  // Of the first he sees one folder.
+  expect(drives.map(({ name, allow_mask: mask }) => [name, mask & 2])).toEqual([
+    ['Uprava', 0],
+    ['Disk firme', 2]
+  ]);
+  const token = await connect(nikola, {
+    tools: ['find_files', 'save_file'],
+    drive_grants: drives.map(({ id, root_node_id }) => ({
+      ...{ workspace_id: id, node_id: root_node_id, allow_mask: 3, applies_to_children: true }
+    }))
+  });
+  const found = said(await useTool(token, 'find_files', { query: 'zapisnik' }));
+  expect(found).toContain('Zapisnik o prodaji.docx');
+  expect(said(await useTool(token, 'save_file', { name: 'Podsetnik.txt', text: 'Petak' }))).toContain(
+    'Saved'
+  );
+});
+
 test('an assistant sees of portfolios what its user has opened to it', async () => {
   const zoran = await person('zoran.stojic', 'Lipov');
   const portfolio = (await zoran.call(listPortfolios)).items[0]!;

@@ -6,7 +6,8 @@ import { hashSecret } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
-import { findNode, visitOf } from '../drive/nodes.ts';
+import { findNode, isVisible, visitOf } from '../drive/nodes.ts';
+import { listWorkspaces } from '../drive/workspaces.ts';
 import './tables.ts';
 
 const requestMinutes = 10;
@@ -75,7 +76,13 @@ handle(approveAuthorization, (call) => {
   const request = takeRequest(db, body.request, now);
   const visit = visitOf(call);
   const canWrite = body.tools.includes('save_file');
+  const drives = listWorkspaces(db, company.id).filter((drive) => isVisible(visit.viewer, drive));
   for (const grant of body.drive_grants) {
+    // A whole drive can be opened by who sees only some of it: the assistant finds no more there than he does.
+    const isWhole = drives.some(
+      ({ id, root_id: rootId }) => String(id) === grant.workspace_id && String(rootId) === grant.node_id
+    );
+    if (isWhole) continue;
     const node = findNode(visit, grant.node_id, drivePermission.read);
     if (String(node.workspace.id) !== grant.workspace_id || node.workspace.company_id !== company.id)
       throw notFound('This folder');

@@ -123,7 +123,7 @@ const tools: Record<AssistantTool, Tool> = {
       const { service, connection, visit, device, folders } = visitor;
       const folderId =
         sent.folder_id === undefined
-          ? folders.find(({ mask }) => mask & write)?.id
+          ? folders.find(({ id, mask }) => mask & write & (visit.viewer.rightsOn(id)?.childrenMask ?? 0))?.id
           : textOf(sent, 'folder_id');
       if (!folderId) throw new Refusal(403, 'FORBIDDEN', 'The user has opened no folder to you for saving');
       const name = readName(textOf(sent, 'name'));

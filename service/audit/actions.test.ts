@@ -10,6 +10,10 @@ test.each([
   ['POST /document/invoice/accept-reject', 'changed'],
   ['POST /features/api-keys/:apiKeyId/revoke', 'cancelled'],
   ['DELETE /company/:companyId/arhivska-knjiga/year-locks/:year', 'changed'],
+  ['POST /share/links', 'shared'],
+  ['POST /share/contacts', 'created'],
+  ['PATCH /share/workflows/:shareWorkflowId', 'changed'],
+  ['POST /company/:companyId/accountant-delivery/items/:deliveryItemId', 'changed'],
   ['POST /company/:companyId/notes', 'created']
 ])('%s is called "%s"', (call, action) => {
   expect(actionOf(call)).toBe(action);

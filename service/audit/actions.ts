@@ -15,12 +15,13 @@ const words: [RegExp, AuditAction][] = [
   [/\/reject/, 'rejected'],
   [/[/-]restore\b/, 'restored'],
   [/[/-]move\b/, 'moved'],
-  [/\/(share|shares|grants)\b/, 'shared'],
+  // Under "share" also lie contacts and rules, by which nothing has been shared yet.
+  [/\/(share\/(links|folders)|shares|grants)\b/, 'shared'],
   [/\/(sign|signed-copy|signatures)\b/, 'signed'],
   [/\/archive\b/, 'archived'],
   [/\/(send|resend|email|issue|submit-approval)\b/, 'sent'],
   [
-    /^(PUT|PATCH) |\/(settings|logo|adjust|change|resolve|retry|accept-reject|preview-match|remediations|sync|auto-sync)\b/,
+    /^(PUT|PATCH) |\/(settings|logo|adjust|change|resolve|retry|accept-reject|preview-match|remediations|sync|auto-sync|settle|items\/:deliveryItemId)\b/,
     'changed'
   ]
 ];

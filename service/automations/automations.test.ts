@@ -104,8 +104,9 @@ const logs = async (id: number) =>
 test('files of a folder go out as one mail, once, to each person once', async () => {
   const other = await addContact('busy@kancelarija.rs');
   const refused = await addContact('refused@kancelarija.rs');
+  const silent = await addContact('silent@kancelarija.rs');
   const { group } = await milica.call(createShareGroup, {
-    body: { name: 'Pravnici', contact_ids: [contact, other, refused] }
+    body: { name: 'Pravnici', contact_ids: [contact, other, refused, silent] }
   });
   const { id } = await create({ group_ids: [group.id] });
   await upload('Ugovor.txt');
@@ -119,15 +120,18 @@ test('files of a folder go out as one mail, once, to each person once', async ()
   ).toEqual([
     'advokat@kancelarija.rs sent 2',
     'busy@kancelarija.rs waiting 2',
-    'refused@kancelarija.rs failed 2'
+    'refused@kancelarija.rs failed 2',
+    'silent@kancelarija.rs ambiguous 2'
   ]);
+  // An unknown outcome doesn't hide a refusal: they stand apart in the list of notices.
   const told = db().all<{ subtitle: string }>(
-    "SELECT subtitle FROM notifications WHERE notification_type = 'workflow_undelivered'"
+    `SELECT subtitle FROM notifications WHERE notification_type = 'workflow_undelivered'
+     GROUP BY group_key ORDER BY subtitle`
   );
-  expect(told).toEqual([{ subtitle: 'refused@kancelarija.rs' }]);
+  expect(told).toEqual([{ subtitle: 'refused@kancelarija.rs' }, { subtitle: 'silent@kancelarija.rs' }]);
   expect(
     await milica.call(previewShareWorkflow, { body: { ...rule({ group_ids: [group.id] }) } })
-  ).toMatchObject({ recipient_count: 3, overlaps: [{ id }] });
+  ).toMatchObject({ recipient_count: 4, overlaps: [{ id }] });
 
   // What a server has refused goes to the right address once somebody has mended it.
   await milica.call(updateShareContact, {
@@ -369,7 +373,8 @@ test('a rule has the rights that its maker has now, and the administrators hear 
     async () => (await nikola.call(createShareWorkflow, { body })).workflow
   );
   const invoice = db().one<{ id: string }>(
-    "SELECT id FROM invoices WHERE company_id = :companyId AND sales_type = 'sales' AND status = 'sent' LIMIT 1",
+    `SELECT id FROM invoices WHERE company_id = :companyId AND sales_type = 'sales' AND status = 'sent'
+     ORDER BY id DESC LIMIT 1`,
     { companyId: milica.companyId }
   )!;
   const status = { companyId: milica.companyId, invoiceId: invoice.id, from: 'Sent', to: 'Approved' };
@@ -383,6 +388,14 @@ test('a rule has the rights that its maker has now, and the administrators hear 
     { key: `${milica.companyId}:workflow:${id}` }
   );
   expect(told.map(({ username }) => username)).toEqual(['milica.saric']);
+
+  // Whoever switches it on again answers for what it had taken up.
+  await milica.call(toggleShareWorkflow, {
+    params: { shareWorkflowId: String(id) },
+    body: { is_active: true }
+  });
+  await gather(id);
+  expect(await logs(id)).toMatchObject([{ status: 'sent', item_count: 1 }]);
 });
 
 test('a purchase that never was on the exchange is shared once it is released for payment', async () => {

@@ -32,6 +32,8 @@ import {
   pauseWorkflow,
   restWithFolder,
   scopeOf,
+  sharingJob,
+  shareSoon,
   withGeneral,
   type WorkflowRow
 } from './store.ts';
@@ -57,8 +59,6 @@ type Waiting = { kind: Kind; item_id: string; noted_at: string };
 /** In whose name a rule shares. */
 type Sharing = Maker & { db: Database; now: string; store: StoreFile };
 
-/** What comes within a minute goes out together: 2,000 files dropped into a folder are one mail. */
-const gathering = 60_000;
 /** While more arrives the mail waits, but not for ever. */
 const stillArriving = 20_000;
 const longestGathering = 20 * 60_000;
@@ -81,18 +81,7 @@ function take(
         targets: JSON.stringify(all)
       }
     );
-    if (isNew)
-      startJob(
-        db,
-        job,
-        { companyId },
-        { workflowId },
-        {
-          line: `workflow ${workflowId}`,
-          at: new Date(Date.now() + gathering).toISOString(),
-          unlessWaiting: true
-        }
-      );
+    if (isNew) shareSoon(db, companyId, workflowId);
   }
 }
 
@@ -157,14 +146,12 @@ during('drive.deleted', (db, { companyId, nodeId }) => forgetFolder(db, companyI
 
 // ---- What they do
 
-const job = 'WORKFLOW_SHARING';
-
 defineJob<{ workflowId: number }>(
-  job,
+  sharingJob,
   async ({ service }, { workflowId }) => {
     const { db } = service;
     const row = findWorkflowRow(db, workflowId);
-    if (!row) return;
+    if (!row?.is_active) return;
     const waiting = db.all<Waiting>(
       `SELECT kind, item_id, noted_at FROM share_workflow_items
        WHERE workflow_id = :workflowId AND shared_at IS NULL ORDER BY noted_at`,
@@ -567,7 +554,7 @@ for (const [outcome, title] of [
     when: (missed) => missed.outcome === outcome,
     company: ({ companyId }) => companyId,
     receivers: ({ companyId, userId }, db) => mendersOf(db, companyId, userId),
-    groupKey: ({ workflowId }) => `workflow-undelivered:${workflowId}`,
+    groupKey: ({ workflowId }) => `workflow-undelivered:${workflowId}:${outcome}`,
     content: ({ subjects, workflowId }) => ({
       subtitle: subjects.join(', '),
       data: { path: `/company/workflows?view=sent&rule=${workflowId}` }

@@ -2,6 +2,7 @@ import type { ShareTriggerType, ShareWorkflow, ShareWorkflowScope } from '#contr
 import { isInvoiceTrigger } from '#contract/share-workflows.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
+import { startJob } from '../core/jobs.ts';
 import { foldersSql } from '../drive/events.ts';
 import { whereIs } from '../drive/nodes.ts';
 import { notifyOn } from '../notifications/notify.ts';
@@ -57,9 +58,29 @@ function targetsOf(trigger: ShareTriggerType, scope: ShareWorkflowScope) {
 }
 const or = (chosen: string[]) => (chosen.length > 0 ? chosen : ['']);
 
+export const sharingJob = 'WORKFLOW_SHARING';
+/** What comes within a minute goes out together: 2,000 files dropped into a folder are one mail. */
+const gathering = 60_000;
+
+export const shareSoon = (db: Database, companyId: string, workflowId: number) =>
+  startJob(
+    db,
+    sharingJob,
+    { companyId },
+    { workflowId },
+    {
+      line: `workflow ${workflowId}`,
+      at: new Date(Date.now() + gathering).toISOString(),
+      unlessWaiting: true
+    }
+  );
+
+const forgetTargets = (db: Database, id: number) =>
+  db.run('DELETE FROM share_workflow_targets WHERE workflow_id = :id', { id });
+
 /** Rules that rest wait for nothing. What was taken up and fits no longer is never shared, neither now nor later. */
 export function keepTargets(db: Database, row: WorkflowRow) {
-  db.run('DELETE FROM share_workflow_targets WHERE workflow_id = :id', { id: row.id });
+  forgetTargets(db, row.id);
   for (const trigger of row.is_active ? triggersOf(row) : []) {
     for (const target of new Set(targetsOf(trigger, scopeOf(row)))) {
       db.insert('share_workflow_targets', {
@@ -78,6 +99,10 @@ export function keepTargets(db: Database, row: WorkflowRow) {
      )`,
     { id: row.id }
   );
+  const waits = db.one('SELECT 1 FROM share_workflow_items WHERE workflow_id = :id AND shared_at IS NULL', {
+    id: row.id
+  });
+  if (waits) shareSoon(db, row.company_id, row.id);
 }
 
 /** A rule for everything waits for a target without a name. */
@@ -108,7 +133,9 @@ export function pauseWorkflow(
     'UPDATE share_workflows SET is_active = 0, paused_reason = :reason, version = version + 1 WHERE id = :id',
     { id: row.id, reason }
   );
-  keepTargets(db, { ...row, is_active: 0 });
+  // What it had taken up for somebody who can't answer for it waits for whoever can: he switches it on again.
+  if (reason === 'MAKER_LEFT' || reason === 'RIGHTS_LOST') forgetTargets(db, row.id);
+  else keepTargets(db, { ...row, is_active: 0 });
   emit(db, 'workflow.paused', {
     companyId: row.company_id,
     userId: reason === 'RIGHTS_LOST' ? null : row.created_by,

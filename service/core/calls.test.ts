@@ -3,7 +3,7 @@ import { readdir, readlink } from 'node:fs/promises';
 import { Readable } from 'node:stream';
 import Type from 'typebox';
 import { describe, expect, test } from 'vitest';
-import { anyone, Bytes, company, endpoint, operator } from '#contract/endpoint.ts';
+import { anyone, Bytes, company, endpoint, Nothing, operator } from '#contract/endpoint.ts';
 import { Id } from '#contract/shapes.ts';
 import { hashSecret } from './access.ts';
 import { during } from './events.ts';
@@ -42,6 +42,7 @@ const show = endpoint('GET', '/company/:companyId/shelf/picture/:hash', {
   answer: Bytes
 });
 const pour = endpoint('GET', '/company/:companyId/shelf/water', { access: company(), answer: Bytes });
+const weigh = endpoint('GET', '/company/:companyId/shelf/weight', { access: company(), answer: Nothing });
 const sweep = endpoint('POST', '/shelf/sweep/:sweepToken', { access: anyone, secretParams: ['sweepToken'] });
 const inspect = endpoint('GET', '/admin/shelf', { access: operator, answer: Type.Array(Box) });
 
@@ -72,6 +73,11 @@ async function* water() {
   }
 }
 handle(pour, () => new FileAnswer('Voda.bin', 'application/octet-stream', Readable.from(water())));
+let weighed = 0;
+handle(weigh, () => {
+  weighed += 1;
+  for (const end = performance.now() + 10; performance.now() < end;);
+});
 handle(sweep, () => {});
 handle(inspect, () => []);
 defineJob<number>('SHELF_COUNT', async (_job, count) => heard.push(count));
@@ -155,6 +161,22 @@ describe('who may call', () => {
       body: { code: 'ORIGIN_REFUSED' }
     });
   });
+});
+
+test('whoever asks for much at once lets others in between', async () => {
+  const [milica, nikola] = [
+    await running.person('milica.saric', 'Sava'),
+    await running.signIn('nikola.djukic')
+  ];
+  const many = (work: () => Promise<unknown>) => Promise.all(Array.from({ length: 100 }, work));
+  // Over lines that are open already, all come at the same time.
+  await many(() => milica.call(look, { params: { boxId: shelf[0]!.id } }));
+  const all = many(() => milica.call(weigh));
+  await running.soon(() => expect(weighed).toBeGreaterThan(0));
+  await nikola('GET', '/user/access');
+  await nikola('PATCH', '/user/preferences', {});
+  expect(weighed).toBeLessThan(50);
+  await all;
 });
 
 describe('a change', () => {

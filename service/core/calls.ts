@@ -29,7 +29,7 @@ import {
 } from './handle.ts';
 import { admitKey, countEndedKey, countKeyCall } from './keys.ts';
 import { Repetition, runOnce } from './operations.ts';
-import { inLineOf, type Line } from './places.ts';
+import { inLineOf, Places, type Line } from './places.ts';
 import { forbidden, notFound, Refusal } from './refusal.ts';
 import { readRange } from './ranges.ts';
 import type { Service } from './service.ts';
@@ -38,9 +38,20 @@ import { subjectOf } from './subjects.ts';
 import { findAnswerFault, readInput } from './validation.ts';
 import type { Visit } from './visits.ts';
 
-let lastTurn = Promise.resolve();
-/** Changes and heavy work begin one by one: however many come at once, reads get their turn in between. */
-const myTurn = () => (lastTurn = lastTurn.then(() => nextTurn()));
+const turns = new Places(1);
+/** These calls begin one by one, and callers take turns: however many somebody sends at once, all others get in between. */
+const myTurn = (line: string) => inLineOf({ line, holder: line }, () => turns.take(() => nextTurn()));
+
+const sliceMilliseconds = 5;
+let since = 0;
+/** Small reads that come together are answered together, as long as that takes no time. */
+function isShortWhile() {
+  if (since === 0) {
+    since = performance.now();
+    setImmediate(() => (since = 0));
+  }
+  return performance.now() - since < sliceMilliseconds;
+}
 
 /** As many as are changed in some milliseconds. */
 const partSize = 25;
@@ -54,7 +65,8 @@ export async function answerCall(
   { storeFile, visit, checkAnswers }: { storeFile: StoreFile; visit: Visit; checkAnswers: boolean }
 ) {
   const isHeavy = slow || endpoint.method !== 'GET';
-  if (isHeavy) await myTurn();
+  const sender = request.headers.authorization ?? request.cookies.access_token ?? request.ip;
+  if (isHeavy || !isShortWhile()) await myTurn(sender);
   const now = (visit.at = new Date().toISOString());
   const { params } = visit;
   // The router takes "/notes/" for a note without an id.
@@ -148,7 +160,7 @@ export async function answerCall(
   };
 
   const run = (call: unknown) => inLineOf(lineOf(visit), () => (handler as (call: unknown) => unknown)(call));
-  if (isHeavy) await myTurn();
+  if (isHeavy) await myTurn(sender);
   let answer: unknown;
   try {
     if (slow) answer = await run(Object.assign(call, { change, changeInParts }));

@@ -342,7 +342,7 @@ test('both kinds and notes on paper are drawn as PDF', async () => {
         naziv: 'Brašno',
         jm: 'kg',
         kolicina_trazena: '5',
-        kolicina_isporucena: '5',
+        kolicina_isporucena: '',
         cena: '',
         iznos: ''
       }
@@ -352,6 +352,8 @@ test('both kinds and notes on paper are drawn as PDF', async () => {
     error: 'Dodajte bar jednu stavku'
   });
   const paper = await sender.call(addPaperDespatch, { body: note });
+  const { data: stored } = await sender.call(getDespatchAdvice, { params: { adviceId: paper.id! } });
+  expect(stored?.items).toMatchObject([{ name: 'Brašno', quantity: '5' }]);
   for (const id of [sent.api_document_id!, paper.id!]) {
     const pdf = await sender.call(getDespatchPdf, { query: { document_id: id, document_type: 'despatch' } });
     expect(String(pdf).slice(0, 5)).toBe('%PDF-');

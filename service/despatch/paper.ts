@@ -1,4 +1,5 @@
 import type { PaperDespatchForm } from '#contract/despatch-advices.ts';
+import { deliveredQuantity } from '#domain/despatch.ts';
 import { exact, toNumber } from '#domain/money.ts';
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -63,7 +64,7 @@ const contentOf = (paper: PaperDespatchForm) => ({
     id: String(index + 1),
     name: line.naziv,
     unit: line.jm,
-    quantity: String(toNumber(exact(line.kolicina_isporucena))),
+    quantity: String(toNumber(exact(deliveredQuantity(line)))),
     ...(line.sifra && { SellersItemID: line.sifra })
   }))
 });

@@ -14,7 +14,7 @@ import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { writeLog } from './log.ts';
-import { findNode, visitOf, type Found, type Visit } from './nodes.ts';
+import { findNode, nameFor, visitOf, type Found, type Visit } from './nodes.ts';
 import { findPlace, Viewer } from './rights.ts';
 import { listWorkspaces } from './workspaces.ts';
 
@@ -231,7 +231,8 @@ during('member.removed', (db, { companyId, userId }) => {
 
 const roleNames: Record<number, string> = { 1: 'viewer', 3: 'editor', 7: 'editor', 15: 'manager' };
 
-handle(getUserDriveAccess, ({ db, company, params, now }) => {
+handle(getUserDriveAccess, (call) => {
+  const { db, company, params, now } = call;
   const user = db.one<User>(
     'SELECT id, username, email, first_name, last_name, type FROM users WHERE id = :userId',
     {
@@ -251,11 +252,10 @@ handle(getUserDriveAccess, ({ db, company, params, now }) => {
   const grants = rows.flatMap((grant) => {
     const place = findPlace(db, grant.node_id);
     if (!place || place.isTrashed || place.workspace.company_id !== company.id) return [];
-    const { workspace, path } = place;
+    const { workspace } = place;
     return [
       {
         grant,
-        path,
         isRoot: grant.node_id === workspace.root_id,
         workspace: { workspace_id: String(workspace.id), workspace_name: workspace.name }
       }
@@ -263,6 +263,11 @@ handle(getUserDriveAccess, ({ db, company, params, now }) => {
   });
   const isAdministrator = member.isAdministrator(company.id);
   const reached = new Set(grants.map(({ workspace }) => workspace.workspace_id));
+  const single = Map.groupBy(
+    grants.filter(({ isRoot }) => !isRoot),
+    ({ grant }) => grant.node_id
+  );
+  const visit = visitOf(call);
   return {
     company_admin: isAdministrator,
     workspaces: workspaces
@@ -275,17 +280,16 @@ handle(getUserDriveAccess, ({ db, company, params, now }) => {
         role: roleNames[grant.mask] ?? 'member',
         allow_mask: grant.mask
       })),
-    acls: grants
-      .filter(({ grant, isRoot }) => grant.user_id && !isRoot)
-      .map(({ grant, path, workspace }) => ({
-        ...workspace,
-        node_id: String(grant.node_id),
-        node_name: path[0]!.name,
-        is_dir: !db.one('SELECT 1 FROM drive_nodes WHERE id = :id AND is_file = 1', { id: grant.node_id }),
-        allow_mask: grant.mask
-      })),
+    acls: [...single].map(([nodeId, held]) => ({
+      ...held[0]!.workspace,
+      node_id: String(nodeId),
+      // Whoever manages people may have no business in closed drives.
+      node_name: nameFor(visit, nodeId),
+      is_dir: !db.one('SELECT 1 FROM drive_nodes WHERE id = :nodeId AND is_file = 1', { nodeId }),
+      allow_mask: held.reduce((mask, { grant }) => mask | grant.mask, 0)
+    })),
     role_acls: grants
-      .filter(({ grant }) => grant.role_id)
+      .filter(({ grant, isRoot }) => grant.role_id && isRoot)
       .map(({ grant, workspace }) => ({
         ...workspace,
         role_id: grant.role_id!,

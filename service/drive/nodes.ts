@@ -110,9 +110,13 @@ export function refuseKept(): never {
 }
 
 /** From the highest folder that the caller may see, which is the one that was given to him, down to the node itself. */
-export function wayTo({ viewer }: Visit, { path }: Pick<Rights, 'path'>) {
+export function wayTo({ db, viewer }: Visit, { path, sharedRoot }: Pick<Rights, 'path' | 'sharedRoot'>) {
   const hidden = path.findIndex(({ id }) => !((viewer.rightsOn(id)?.mask ?? 0) & read));
-  return path.slice(0, hidden < 0 ? undefined : hidden).reverse();
+  const way = path.slice(0, hidden < 0 ? undefined : hidden).reverse();
+  // What another company shares is called here as it stands in the own drive, where the name may have been taken.
+  return way.map((step) =>
+    step.id === sharedRoot?.nodeId ? { ...step, name: readRow(db, sharedRoot.mountId).name } : step
+  );
 }
 
 /** The root folder, and what another company shares, are not there to be renamed, moved or deleted. */

@@ -40,9 +40,10 @@ function placesOf({ db, viewer }: Visit, companyId: string): Places[] {
     own.nodes.push(id);
     if (grant.inside & read) own.folders.push(id);
   }
+  // Such a folder is found once, in its place among the own ones.
   const shared = [...viewer.sharedRoots()]
     .filter(([id, root]) => root.companyId === companyId && viewer.rightsOn(id)?.mask)
-    .map(([id]) => ({ anyId: id, drives: [], folders: [id], nodes: [id], isShared: true }));
+    .map(([id]) => ({ anyId: id, drives: [], folders: [id], nodes: [], isShared: true }));
   return [own, ...shared].filter(({ anyId }) => anyId > 0);
 }
 

@@ -22,13 +22,26 @@ function nameWords(name: string) {
 /** Nobody's book has more; a stranger's file of as many random words would hold everybody up. */
 const mostWords = 50_000;
 
+/** The text's different words. Each is looked at once, as a book in Cyrillic has a million letters to fold. */
+function vocabularyOf(text: string) {
+  const seen = new Set<string>();
+  const words = new Set<string>();
+  for (const written of text.normalize('NFC').match(/[\p{L}\p{M}\p{N}]+/gu) ?? []) {
+    if (seen.has(written)) continue;
+    seen.add(written);
+    for (const word of wordsOf(written)) words.add(word);
+    if (words.size >= mostWords) break;
+  }
+  return [...words];
+}
+
 /** The index keeps no text, so both columns are always written anew. Searches only ask whether a word is there. */
 export function indexNode(db: Database, id: number, name: string, text = '') {
   db.run('DELETE FROM drive_index WHERE rowid = :id', { id });
   db.run('INSERT INTO drive_index (rowid, name, text) VALUES (:id, :name, :text)', {
     id,
     name: ownWords(id, nameWords(name)).join(' '),
-    text: ownWords(id, [...new Set(wordsOf(text))].slice(0, mostWords)).join(' ')
+    text: ownWords(id, vocabularyOf(text)).join(' ')
   });
 }
 

@@ -51,7 +51,11 @@ test('mail is for its owner, and for whom he shares a thread with', async () => 
 
   const colleague = db().one<{ id: string }>("SELECT id FROM users WHERE username = 'nikola.djukic'")!;
   await milica.call(shareEmailThread, { params, body: { user_id: colleague.id } });
-  expect((await nikola.call(listSharedEmailThreads)).threads).toHaveLength(1);
+  const search = async (q: string) =>
+    (await nikola.call(listSharedEmailThreads, { query: { q } })).threads.length;
+  expect([await search(''), await search('presu hidraulicnu'), await search('faktura prevoz')]).toEqual([
+    1, 1, 0
+  ]);
   const { messages, last_message_body: last } = await nikola.call(getEmailThreadMessages, { params });
   expect(messages).toHaveLength(3);
   expect(last!.body_text).toContain('985.000 dinara');
@@ -187,7 +191,7 @@ test('what nobody got can be sent again; what somebody may have got can not', as
   expect(await send(unsent, 'once more')).toMatchObject({ refused: [] });
 });
 
-test('a forwarded message brings the pictures that stand in its text', async () => {
+test('a forwarded message brings the pictures of its text, and what is only called a part of that', async () => {
   const address = db().one<{ email: string }>('SELECT email FROM email_inboxes WHERE id = :inboxId', {
     inboxId
   })!.email;
@@ -204,6 +208,11 @@ test('a forwarded message brings the pictures that stand in its text', async () 
     'Content-ID: <plan>',
     '',
     'PNG',
+    '--b',
+    'Content-Type: application/pdf; name="Faktura 7.pdf"',
+    'Content-ID: <faktura>',
+    '',
+    'PDF',
     '--b--'
   ].join('\r\n');
   await putMessage(service(), address, Buffer.from(source), { folder: 'INBOX' });
@@ -213,7 +222,8 @@ test('a forwarded message brings the pictures that stand in its text', async () 
     expect(found).toHaveLength(1);
     return found;
   });
+  expect(thread).toMatchObject({ has_attachments: true, has_document: true });
   const { messages } = await milica.call(getEmailThreadMessages, { params: { threadId: thread!.id } });
   const draft = await write(['vera@novi.rs'], { forward_message_id: messages[0]!.id });
-  expect(draft.attachments).toMatchObject([{ filename: 'plan.png' }]);
+  expect(draft.attachments).toMatchObject([{ filename: 'Faktura 7.pdf' }, { filename: 'plan.png' }]);
 });

@@ -27,6 +27,15 @@ test('a repeated event is shown at its next time; one that never comes again kee
   });
 });
 
+test.each([
+  ['is repeated', 'DTEND;TZID=America/New_York:20270107T100000', 'RRULE:FREQ=WEEKLY'],
+  ['says how long it lasts', 'DURATION:PT1H']
+])('an event of another zone that %s keeps its hours', (_kind, ...lines) => {
+  const text = event('DTSTART;TZID=America/New_York:20270107T090000', ...lines);
+  const { starts_at: start, ends_at: end } = readInvitation({ text, now: '2027-01-01' })!;
+  expect([start, end]).toEqual(['2027-01-07T14:00:00.000Z', '2027-01-07T15:00:00.000Z']);
+});
+
 test('a day that no calendar has is no invitation', () => {
   expect(readInvitation({ text: event('DTSTART:99999999T100000Z'), now })).toBeUndefined();
 });

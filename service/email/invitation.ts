@@ -19,7 +19,8 @@ export function readInvitation({ text, now }: { text: string; now?: string }): I
   const event = new ICAL.Event(component);
   if (!event.startDate) return;
   const { startDate, endDate } = now && event.isRecurring() ? nextTime(event, now) : event;
-  const [startsAt, endsAt] = [momentOf(startDate), momentOf(endDate ?? startDate)];
+  const zone = nameOfZone(event.startDate);
+  const [startsAt, endsAt] = [momentOf(startDate, zone), momentOf(endDate ?? startDate, zone)];
   // No calendar goes beyond the year 9999.
   if (![startsAt, endsAt].every((moment) => /^\d{4}-/.test(moment))) return;
   const people = (name: string) =>
@@ -49,12 +50,13 @@ type Times = Pick<ICAL.Event, 'startDate' | 'endDate'>;
 /** The last one where all of them have passed. A rule without an end is followed for some years only. */
 function nextTime(event: ICAL.Event, now: string): Times {
   const times = event.iterator();
+  const zone = nameOfZone(event.startDate);
   let last: Times = event;
   for (let looked = 0; looked < 2000; looked += 1) {
     const start = times.next();
     if (!start) break;
     last = event.getOccurrenceDetails(start);
-    if (momentOf(last.endDate) > now) break;
+    if (momentOf(last.endDate, zone) > now) break;
   }
   return last;
 }
@@ -74,19 +76,22 @@ function personOf(property: ICAL.Property): MailPerson {
 }
 
 /** An hour without a zone that is described beside it is one of this name, else the company's. */
-function momentOf(time: ICAL.Time) {
+function momentOf(time: ICAL.Time, zone: string) {
   const isKnown = !time.isDate && time.zone && time.zone.tzid !== 'floating';
   if (isKnown) return time.toJSDate().toISOString();
   const day = parseDateTime(time.toString().slice(0, 19));
-  return toZoned(day, zoneOf(time)).toDate().toISOString();
+  return toZoned(day, zoneOf(nameOfZone(time) || zone))
+    .toDate()
+    .toISOString();
 }
 
-function zoneOf(time: ICAL.Time) {
-  // The library's types leave the name out.
-  const { timezone } = time as ICAL.Time & { timezone?: string };
+/** As it is written in the file. Times that the library has reckoned, as those of repeats, don't have it any more. */
+const nameOfZone = (time: ICAL.Time & { timezone?: string }) => time.timezone ?? '';
+
+function zoneOf(name: string) {
   try {
-    new Intl.DateTimeFormat('en', { timeZone: timezone || timeZone });
-    return timezone || timeZone;
+    new Intl.DateTimeFormat('en', { timeZone: name || timeZone });
+    return name || timeZone;
   } catch {
     return timeZone;
   }

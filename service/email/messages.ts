@@ -140,7 +140,9 @@ function addMessage(db: Database, inboxId: string, { mail, size, isRead, arrived
   });
   // The beginning of a message holds only a part of its last file.
   const files = cut && cut.files.length >= mail.files.length ? cut.files : mail.files;
-  for (const [place, { part, filename, mimeType, size: bytes, contentId, isInline }] of files.entries()) {
+  for (const [place, { part, filename, mimeType, size: bytes, contentId, ...file }] of files.entries()) {
+    // Many a program sends its invoices as a part of the text, which never shows them.
+    const isInline = file.isInline && contentId !== '' && mail.html.includes(contentId);
     db.insert('email_attachments', {
       id: newId(),
       message_id: id,
@@ -173,6 +175,14 @@ function freeNumber(db: Database, wanted: number) {
 /** An inbox as a word of the index, so that a search never passes the mail of others. */
 const wordOf = (inboxId: string) => inboxId.replaceAll('-', '');
 
+/** How the index is asked for what has all words; nothing where nothing can be found. */
+export function matchOf(inboxIds: readonly string[], text: string) {
+  const words = foldText(text).match(/[\p{L}\p{N}]+/gu) ?? [];
+  if (words.length === 0 || inboxIds.length === 0) return;
+  const inboxes = inboxIds.map((id) => `inbox:${wordOf(id)}`).join(' OR ');
+  return `(${inboxes}) AND ${words.map((word) => `text:"${word}"*`).join(' AND ')}`;
+}
+
 /**
  * The messages of these inboxes in which all words begin so, the newest first. `before` is the number of the last one that
  * is known already.
@@ -183,10 +193,8 @@ export function findMessages(
   text: string,
   { before = Number.MAX_SAFE_INTEGER, limit = 200 } = {}
 ) {
-  const words = foldText(text).match(/[\p{L}\p{N}]+/gu) ?? [];
-  if (words.length === 0 || inboxIds.length === 0) return [];
-  const inboxes = inboxIds.map((id) => `inbox:${wordOf(id)}`).join(' OR ');
-  const match = `(${inboxes}) AND ${words.map((word) => `text:"${word}"*`).join(' AND ')}`;
+  const match = matchOf(inboxIds, text);
+  if (!match) return [];
   return db.all<{ number: number; id: string; thread_id: string }>(
     `SELECT number, id, thread_id FROM email_messages WHERE number IN (
        SELECT rowid FROM email_index WHERE email_index MATCH :match AND rowid < :before

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from 'node:timers/promises';
 import MailComposer from 'nodemailer/lib/mail-composer';
 import { mailAttachmentLimits, sendEmailDraft } from '#contract/email-drafts.ts';
 import type { MailPerson } from '#contract/email.ts';
@@ -24,7 +25,7 @@ import {
 } from './drafts.ts';
 import { frameLetter } from './letter-frame.ts';
 import { mailReader } from './mail-reader.ts';
-import { SignInRefused, type Mailbox } from './mailbox.ts';
+import { SignInRefused } from './mailbox.ts';
 import { keepSentMessage } from './messages.ts';
 import { withMessageId } from './parse-mail.ts';
 import { filesSentItself, openMailbox, sendFrom, type InboxRow } from './providers.ts';
@@ -254,21 +255,26 @@ defineJob<{ draftId: string }>(
   { atOnce: 50, canStop: false }
 );
 
+/** The letter is out: nobody waits longer than this for its copy. */
+const copyPatience = 15_000;
+
 /** Keeps a copy where the owner's other programs look for it, or will soon where the mailbox is out of reach, and here. */
 async function fileSent(service: Service, inbox: InboxRow, draftId: string, messageId: string) {
   const { db } = service;
   const draft = db.one<DraftRow>('SELECT * FROM email_drafts WHERE id = :draftId', { draftId })!;
   if (!filesSentItself(inbox)) {
-    let mailbox: Mailbox | undefined;
+    const opening = openMailbox(service, inbox);
+    const tooLate = pause(copyPatience, undefined, { ref: false }).then(() => {
+      throw new Error('The mailbox takes too long');
+    });
     try {
-      mailbox = await openMailbox(service, inbox);
-      await fileLetter(service, mailbox, draft);
+      await Promise.race([opening.then((mailbox) => fileLetter(service, mailbox, draft)), tooLate]);
     } catch (error) {
       if (service.closed) throw error;
       console.error(`[email] ${inbox.id}:`, error);
       db.update('email_drafts', draftId, { is_unfiled: true });
     } finally {
-      mailbox?.close();
+      void opening.then(({ close }) => close()).catch(() => {});
     }
   }
   const kept = withMessageId(await readSent(service, draft), messageId);

@@ -41,6 +41,8 @@ function authOf(signIn: SmtpSignIn): SMTPConnectionAuth {
 }
 
 const patience = 15_000;
+/** Many a server reads through a whole letter before it says that it has it. */
+const longestThought = 5 * 60_000;
 /** In a whole conversation, with a word on each recipient. */
 const mostWords = 256 * 1024;
 
@@ -78,7 +80,7 @@ async function connect(service: Service, server: MailServer, signIn: SmtpSignIn)
     requireTLS: server.security === 'starttls',
     logger: false,
     greetingTimeout: patience,
-    socketTimeout: 60_000
+    socketTimeout: longestThought
   });
   try {
     await step(line, (done) => line.connect(done));
@@ -145,7 +147,7 @@ export async function sendBySmtp(
       line,
       (done) => line.send({ from: letter.from, to: letter.to, size: letter.size }, source, done as never),
       // At least 10 KB go out in a second.
-      5 * 60_000 + letter.size / 10
+      longestThought + letter.size / 10
     );
     return {
       outcome: 'sent',

@@ -27,7 +27,7 @@ import {
   type MessageRow,
   type ThreadRow
 } from './access.ts';
-import { findMessages } from './messages.ts';
+import { findMessages, matchOf } from './messages.ts';
 import { openMailbox } from './providers.ts';
 import { syncSoon } from './sync-job.ts';
 import { refreshThread } from './threads.ts';
@@ -191,12 +191,21 @@ handle(listSharedEmailThreads, ({ db, caller, company, query }) => {
     JOIN email_inboxes ON email_inboxes.id = inbox_id
     WHERE email_shares.user_id = :userId AND company_id = :companyId`;
   const values = { userId: userIdOf(caller), companyId: company.id };
-  const words = query.q?.trim().toLowerCase() ?? '';
+  const isSearch = Boolean(query.q?.trim());
+  const inboxes = isSearch
+    ? db.all<{ inbox_id: string }>(`SELECT DISTINCT inbox_id ${sharedSql}`, values)
+    : [];
+  const match = matchOf(
+    inboxes.map(({ inbox_id: inboxId }) => inboxId),
+    query.q ?? ''
+  );
+  const hasWords = `email_threads.id IN (SELECT thread_id FROM email_messages WHERE number IN (
+    SELECT rowid FROM email_index WHERE email_index MATCH :match))`;
   const rows = db.all<ThreadRow>(
     `SELECT email_threads.* ${sharedSql} AND (last_message_at, email_threads.id) < (:at, :id)
-       AND (:words = '' OR instr(lower(subject || participants || last_message_preview), :words))
+       AND ${match ? hasWords : !isSearch}
      ORDER BY last_message_at DESC, email_threads.id DESC LIMIT :limit`,
-    { ...values, at, id, words, limit: limit + 1 }
+    { ...values, at, id, limit: limit + 1, ...(match && { match }) }
   );
   const { total } = db.one<{ total: number }>(`SELECT count(*) AS total ${sharedSql}`, values)!;
   const { threads, next_cursor } = pageOf(db, rows, limit);

@@ -156,7 +156,7 @@ test('people come by an invitation, leave with their directory, and come back', 
 });
 
 test('an address alone opens no company: neither to who has registered with it, nor to its owner unasked', async () => {
-  const { ask, members, memberOf } = await connect('milica.saric', 'Triglav');
+  const { owner, ask, members, memberOf } = await connect('milica.saric', 'Triglav');
   await stranger('POST', '/user/register', {
     username: 'uljez',
     email: 'direktor@firma.rs',
@@ -168,6 +168,11 @@ test('an address alone opens no company: neither to who has registered with it, 
   await ask('POST', '/Users', newPerson('direktor@firma.rs', 'Boss'));
   await ask('POST', '/Users', newPerson('ana.kovac@bilansplus.rs'));
   expect(await members()).toEqual(before);
+  const { invitations } = await owner.call(listCompanyUsers);
+  expect(invitations.slice(-2), 'nor does it tell who has an account').toMatchObject([
+    { username: 'direktor@firma.rs', email: '' },
+    { username: 'ana.kovac@bilansplus.rs', email: '' }
+  ]);
   await accept('direktor@firma.rs');
   await accept('ana.kovac@bilansplus.rs');
   expect(await memberOf('uljez')).toBeUndefined();
@@ -252,7 +257,7 @@ test('an open invitation is changed only by who could have made it, and nobody i
   await add(owner, { username: 'kadrovik', role_id: clerkRole.id });
   const clerk = await person('kadrovik', 'Triglav');
   const { invitations } = await clerk.call(listCompanyUsers);
-  const { id: invitationId } = invitations.find(({ username }) => username === 'sef')!;
+  const { id: invitationId } = invitations.find(({ username }) => username === 'sef@firma.rs')!;
   const forbidden = { code: 'ROLE_FORBIDDEN' };
   expect(await add(clerk, { username: 'sef', role_id: clerkRole.id })).toMatchObject(forbidden);
   expect(await clerk.call(withdrawInvitation, { params: { invitationId } })).toMatchObject(forbidden);

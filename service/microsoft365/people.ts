@@ -270,7 +270,8 @@ function actorOf(db: Database, companyId: string) {
   return id === undefined ? undefined : db.one<User>(userById, { id });
 }
 
-function invite(visit: Visit, { company_id: companyId }: Person, account: User, roleId: string | undefined) {
+function invite(visit: Visit, person: Person, account: User, roleId: string | undefined) {
+  const { company_id: companyId, user_name: subject } = person;
   const { db, now } = visit;
   const { name } = db.one<{ name: string }>('SELECT name FROM companies WHERE id = :companyId', {
     companyId
@@ -285,11 +286,7 @@ function invite(visit: Visit, { company_id: companyId }: Person, account: User, 
     permissions: [],
     isByDirectory: true
   });
-  keepSecurityEvent(visit, 'member_invited', {
-    userId: invitedBy.id,
-    companyId,
-    subject: account.username
-  });
+  keepSecurityEvent(visit, 'member_invited', { userId: invitedBy.id, companyId, subject });
 }
 
 /** Whoever works here is in the directory's sight too, by the address that he has shown to be his. */

@@ -55,6 +55,7 @@ test.each([
 
 test.each([
   ['invalidValue', { op: 'replace', path: 'active', value: 'no' }],
+  ['invalidValue', { op: 'remove', path: 'active' }],
   ['invalidPath', { op: 'replace', path: '__proto__.x', value: 1 }],
   ['noTarget', { op: 'remove' }],
   ['invalidSyntax', { op: 'move', path: 'active', value: true }]

@@ -152,6 +152,7 @@ export function patchUser(user: ScimUser, operations: unknown): ScimUser {
   return {
     ...(next as ScimUser),
     userName: textOf(next.userName),
+    active: readFlag(next.active),
     externalId: textOf(next.externalId) || undefined,
     name: isEntry(next.name) ? next.name : undefined,
     displayName: textOf(next.displayName) || undefined

@@ -66,7 +66,11 @@ test('a channel is told what was chosen for it, and its address is told to nobod
   });
   await soon(() => expect(posts).toHaveLength(1));
   expect(posts[0]).toContain('Faktura čeka odobrenje');
-  expect(posts[0]).toContain(number);
+  const { attachments } = JSON.parse(posts[0]!) as { attachments: { content: { body: object[] } }[] };
+  expect(attachments[0]?.content.body[1], 'a name that holds a link is text').toMatchObject({
+    type: 'RichTextBlock',
+    inlines: [{ type: 'TextRun', text: expect.stringContaining(number) }]
+  });
 
   const disable = (at: string | null) =>
     db().run('UPDATE companies SET disabled_at = :at WHERE id = :companyId', { at, companyId });

@@ -76,7 +76,8 @@ const cardOf = (title: string, text: string) =>
           version: '1.4',
           body: [
             { type: 'TextBlock', text: title, weight: 'Bolder', wrap: true },
-            ...(text ? [{ type: 'TextBlock', text, wrap: true }] : [])
+            // Names come from strangers: Markdown, such as a link in one, counts in a "TextBlock", and here it doesn't.
+            ...(text ? [{ type: 'RichTextBlock', inlines: [{ type: 'TextRun', text }] }] : [])
           ]
         }
       }

@@ -8,15 +8,21 @@ import {
   type OpenInvitation
 } from '#contract/people.ts';
 import type { PermissionKey } from '#contract/permissions.ts';
-import { endInvitation, withdrawInvitations, withdrawInvitationsBy } from '../account/invitations.ts';
+import {
+  endInvitation,
+  expired,
+  withdrawInvitations,
+  withdrawInvitationsBy,
+  type Offer
+} from '../account/invitations.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
-import { personSql } from '../core/access.ts';
+import { actAs, personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
-import { emit } from '../core/events.ts';
+import { during, emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
-import { keepingAdministrator, refuseUngrantable } from './rights.ts';
-import { findGrantable, type Managing } from './roles.ts';
+import { keepingAdministrator, mayGrant, refuseUngrantable, tooMuch } from './rights.ts';
+import { findGrantable, findRole, type Asking, type Managing } from './roles.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
@@ -37,10 +43,18 @@ type Row = Omit<CompanyUser, 'permissions' | 'two_factor_enabled'> & {
 const isMadeHere = `EXISTS (SELECT 1 FROM invitations AS first WHERE first.user_id = users.id
   AND first.company_id = :companyId AND first.created_at = users.created_at)`;
 
+/**
+ * In SQL: whom a company's directory wants is known by the name that he has there. Else any company could find out who has an
+ * account with an address, and by which user name.
+ */
+const invitedName = `coalesce(iif(invited_by = '', (SELECT user_name FROM directory_people AS known
+  WHERE known.company_id = invitations.company_id AND known.invited_id = invitations.user_id), NULL), username)`;
+
 handle(listCompanyUsers, ({ db, company }) => ({
   users: listMembers(db, company.id),
   invitations: db.all<OpenInvitation>(
-    `SELECT invitations.id, username, iif(${isMadeHere}, email, '') AS email, role_id, expires_at
+    `SELECT invitations.id, ${invitedName} AS username,
+       iif(invited_by <> '' AND ${isMadeHere}, email, '') AS email, role_id, expires_at
      FROM invitations JOIN users ON users.id = user_id
      WHERE company_id = :companyId AND accepted_at IS NULL AND withdrawn_at IS NULL
      ORDER BY invitations.created_at`,
@@ -96,7 +110,7 @@ export function dismiss(
 handle(withdrawInvitation, (call) => {
   const { db, company, user, params, now } = call;
   const open = db.one<{ username: string; user_id: string }>(
-    `SELECT username, user_id FROM invitations JOIN users ON users.id = user_id
+    `SELECT ${invitedName} AS username, user_id FROM invitations JOIN users ON users.id = user_id
      WHERE invitations.id = :id AND company_id = :companyId AND accepted_at IS NULL AND withdrawn_at IS NULL`,
     { id: params.invitationId, companyId: company.id }
   );
@@ -111,19 +125,30 @@ handle(withdrawInvitation, (call) => {
   call.actedFor(user.id, company.id, open.username);
 });
 
+const mayOffer = (call: Asking, { role_id: roleId, permissions }: Offer) =>
+  mayGrant(call.company, JSON.parse(permissions) as PermissionKey[]) &&
+  (!roleId || findRole(call, roleId).grantable);
+
 /** An invitation is taken back, or replaced by another one, only by who could have made it. */
 export function refuseOffered(call: Managing, userId: string) {
   const { db, company } = call;
-  const open = db.all<{ role_id: string | null; permissions: string }>(
+  const open = db.all<Offer>(
     `SELECT role_id, permissions FROM invitations
      WHERE company_id = :companyId AND user_id = :userId AND accepted_at IS NULL AND withdrawn_at IS NULL`,
     { companyId: company.id, userId }
   );
-  for (const { role_id: roleId, permissions } of open) {
-    refuseUngrantable(company, JSON.parse(permissions) as PermissionKey[]);
-    if (roleId) findGrantable(call, roleId);
-  }
+  if (!open.every((offer) => mayOffer(call, offer))) throw tooMuch();
 }
+
+/** Whoever may do less by now lets nobody in with more, least of all himself by another address. */
+during('invitation.followed', (db, { company_id, invited_by: inviterId, now, ...offer }) => {
+  // The company's directory has asked for him.
+  if (!inviterId) return;
+  const inviter = actAs(db, { company_id, created_by: inviterId }, now);
+  if (!inviter || inviter === 'rests' || inviter.caller.kind !== 'person') throw expired();
+  const { company, caller } = inviter;
+  if (!mayOffer({ db, now, company, user: caller.user }, offer)) throw expired();
+});
 
 export function listMembers(db: Database, companyId: string): CompanyUser[] {
   const rows = db.all<Row>(

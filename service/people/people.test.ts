@@ -236,6 +236,32 @@ test('a role reaches the drives that administrators open for it, and nobody else
     company_admin: false,
     role_acls: [{ role_id: roleId, allow_mask: 3 }]
   });
+  const [folder] = db().all<{ id: string }>(
+    `SELECT CAST(id AS TEXT) AS id FROM drive_nodes
+     WHERE workspace_id = :workspaceId AND parent_id IS NOT NULL AND NOT is_file`,
+    { workspaceId }
+  );
+  for (const to of [{ role_id: roleId }, { user_id: userId }])
+    await owner.call(addDriveGrant, {
+      params: { nodeId: folder!.id },
+      body: { ...to, allow_mask: 1, applies_to_children: false }
+    });
+  expect(await owner.call(getUserDriveAccess, { params: { userId } })).toMatchObject({
+    acls: [{ node_id: folder!.id, node_name: expect.stringMatching(/./) }],
+    role_acls: [{ role_id: roleId }]
+  });
+  await add(owner, {
+    username: 'kadrovska',
+    email: 'k@primer.rs',
+    password: 'velmora2026',
+    role_id: (
+      await owner.call(createRole, { body: { name: 'Kadrovska', permissions: ['users-manipulation'] } })
+    ).id
+  });
+  const stranger = await person('kadrovska', 'Sava');
+  expect(await stranger.call(getUserDriveAccess, { params: { userId } }), 'of a closed drive').toMatchObject({
+    acls: [{ node_id: folder!.id, node_name: '' }]
+  });
   expect(await owner.call(getUserDriveAccess, { params: { userId: 'nobody' } })).toMatchObject({
     code: 'NOT_FOUND'
   });
@@ -299,6 +325,23 @@ test('whoever is removed leaves no invitation by which he comes back, and no lin
     db().all('SELECT id FROM share_links WHERE created_by = :userId AND withdrawn_at IS NULL', { userId })
   ).toEqual([{ id: ofRule }]);
   expect((await accept('vs@primer.rs')).status).toBe(410);
+});
+
+test('an invitation gives nobody more than whoever has made it may do by then', async () => {
+  const owner = await milica();
+  const { companyId: company_id } = owner;
+  const [lead, office] = [await roleOf(owner, 'Administrator'), await roleOf(owner, 'Kancelarija')];
+  await add(owner, { username: 'slabi', email: 's@primer.rs', password: 'velmora2026', role_id: lead.id });
+  const inviter = await person('slabi', 'Sava');
+  for (const [username, role] of [
+    ['slabi.vodi', lead],
+    ['slabi.radi', office]
+  ] as const)
+    await add(inviter, { username, email: `${username}@primer.rs`, role_id: role.id });
+  const { user_id } = (await memberOf(owner, 'slabi'))!;
+  await owner.call(changeCompanyUser, { body: { company_id, user_id, role_id: office.id } });
+  expect((await accept('slabi.vodi@primer.rs')).status).toBe(410);
+  expect((await accept('slabi.radi@primer.rs')).status).toBe(200);
 });
 
 test('the logs tell who did what: filtered, page by page, and as one table', async () => {

@@ -30,7 +30,7 @@ type Row = {
 /** What a company's roles are changed by: its own people, or an operator who helps it. */
 export type Managing = Parameters<typeof keepSecurityEvent>[0] & { company: CompanyAccess; user: User };
 
-type Asking = Pick<Managing, 'db' | 'company' | 'user' | 'now'>;
+export type Asking = Pick<Managing, 'db' | 'company' | 'user' | 'now'>;
 
 export const showRoles = (call: Asking) => ({
   roles: readRoles(call),

@@ -1,8 +1,10 @@
 import { drivePermission } from '#contract/drive.ts';
 import { createShareLink, listShareLinks, sendShareLink, withdrawShareLink } from '#contract/share.ts';
+import { isAccountDelivery } from '#domain/delivery-link.ts';
 import { foldText } from '#domain/search-text.ts';
 import { hashPassword } from '../account/passwords.ts';
 import { holdsAny, nameOf, type CompanyAccess } from '../core/access.ts';
+import { Conditions } from '../core/conditions.ts';
 import { dayLength } from '../core/days.ts';
 import { companyOf, handle, handleSlowly, type Call, type CallContext } from '../core/handle.ts';
 import type { MailOutcome } from '../core/outbox.ts';
@@ -166,27 +168,37 @@ handle(listShareLinks, (call) => {
   const { db, company, user, query } = call;
   const { page = 1, limit = 50 } = query;
   const wanted = foldText(query.q ?? '');
-  const links = db
-    .all<LinkRow & { document_name: string }>(
-      `SELECT *, ${documentNameSql} AS document_name FROM share_links
-       WHERE company_id = :companyId AND withdrawn_at IS NULL
-         AND (:userId IS NULL OR created_by = :userId) AND (:nodeId IS NULL OR node_id = :nodeId)
-       ORDER BY created_at DESC, id DESC`,
-      {
-        companyId: company.id,
-        userId: company.permissions.includes('*') ? null : user.id,
-        nodeId: query.node_id ? (toNodeId(query.node_id) ?? 0) : null
-      }
-    )
-    .filter((link) => !wanted || foldText(`${link.name} ${link.document_name}`).includes(wanted));
+  const conditions = new Conditions({ companyId: company.id })
+    .add('company_id = :companyId AND withdrawn_at IS NULL')
+    .add('created_by = ?', company.permissions.includes('*') ? undefined : user.id)
+    .add('node_id = ?', query.node_id && (toNodeId(query.node_id) ?? 0));
+  if (wanted) {
+    const named = db
+      .all<{ id: string; names: string }>(
+        `SELECT id, name || ' ' || ${documentNameSql} AS names FROM share_links WHERE ${conditions.sql}`,
+        conditions.values
+      )
+      .filter(({ names }) => foldText(names).includes(wanted));
+    conditions.add('id IN (SELECT value FROM json_each(?))', JSON.stringify(named.map(({ id }) => id)));
+  }
+  const found = `FROM share_links WHERE ${conditions.sql}`;
   return {
-    links: links.slice((page - 1) * limit, page * limit).map((link) => showLink(call, link)),
-    total: links.length
+    links: db
+      .all<LinkRow>(`SELECT * ${found} ORDER BY created_at DESC, id DESC LIMIT :limit OFFSET :skipped`, {
+        ...conditions.values,
+        limit,
+        skipped: (page - 1) * limit
+      })
+      .map((link) => showLink(call, link)),
+    total: db.one<{ total: number }>(`SELECT count(*) AS total ${found}`, conditions.values)!.total
   };
 });
 
 handle(withdrawShareLink, (call) => {
   const link = findLink(call, call.params.shareLinkId);
+  // All that go to the accountant have one name.
+  if (isAccountDelivery(link))
+    call.actedFor(call.user.id, call.company.id, showLink(call, link).document_name);
   call.db.update('share_links', link.id, { withdrawn_at: call.now });
   logLink(call, link, 'link_withdrawn');
 });

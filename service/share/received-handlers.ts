@@ -26,8 +26,15 @@ import { notFound, Refusal } from '../core/refusal.ts';
 import { findNode, findTarget, nameFor, showNode, visitOf, wayTo, whereIs } from '../drive/nodes.ts';
 import { readFile } from '../drive/texts.ts';
 import { settleNotifications } from '../notifications/notify.ts';
-import { stateOf, type LinkRow } from './links.ts';
-import { noticeKeyOf, saveReceived, type ReceivedRow, type RuleRow } from './receiving.ts';
+import {
+  fileWaiting,
+  isOpen,
+  linkOf,
+  noticeKeyOf,
+  saveReceived,
+  type ReceivedRow,
+  type RuleRow
+} from './receiving.ts';
 import { markedFile } from './watermark.ts';
 
 const { write } = drivePermission;
@@ -57,15 +64,6 @@ const receivedSql = `
   JOIN companies ON companies.id = received.company_id JOIN companies sources ON sources.id = source_company_id
   LEFT JOIN users ON users.id = shared_by
   LEFT JOIN received_seen seen ON seen.received_id = received.id AND seen.user_id = :userId`;
-
-const linkOf = (db: Database, { link_id: id }: ReceivedRow) =>
-  id === null ? undefined : db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id });
-
-/** Until its sender takes it back, or his link has run out. */
-function isOpen(db: Database, row: ReceivedRow, now: string) {
-  const link = linkOf(db, row);
-  return !link || !['withdrawn', 'empty', 'expired'].includes(stateOf(db, link, now));
-}
 
 const show = (db: Database, row: ShownRow, now: string): ReceivedShare => {
   const canRead = isOpen(db, row, now);
@@ -272,6 +270,7 @@ function showRule(reader: Parameters<typeof visitOf>[0], rule: RuleRow): Receive
     workspace_id: String(place?.workspace.id ?? 0),
     parent_node_id: String(rule.parent_node_id),
     is_active: Boolean(rule.is_active),
+    paused_reason: rule.paused_reason,
     priority: rule.priority,
     version: rule.version,
     source_company: named('companies', rule.source_company_id),
@@ -347,8 +346,14 @@ handle(updateReceivedRule, (call) => {
   const rule = findRule(db, params.receivedRuleId);
   const priority = body.priority ?? rule.priority;
   // From now on it files with the rights of whoever has checked it last.
-  const changes = { ...readRule(call), priority, created_by: user.id };
+  const changes = {
+    ...readRule(call),
+    priority,
+    created_by: user.id,
+    ...(body.is_active && { paused_reason: '' })
+  };
   db.updateVersion('received_rules', rule.id, body.version ?? rule.version, changes);
+  if (body.is_active && rule.paused_reason) fileWaiting(db, rule);
   return showRule(call, findRule(db, rule.id));
 });
 

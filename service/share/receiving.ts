@@ -1,16 +1,19 @@
 import { v7 as newId } from 'uuid';
+import type { ReceivedShareRule } from '#contract/share-received.ts';
 import { foldText } from '#domain/search-text.ts';
 import { ownersOf } from '../account/password-links.ts';
-import { actAs, holdsAny, nameOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { actAs, holdsAny, isDisabled, nameOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import type { CallContext } from '../core/handle.ts';
+import { afterRest, defineJob, growingPauses, startJob } from '../core/jobs.ts';
+import { eachInTurn } from '../core/pieces.ts';
 import { Refusal } from '../core/refusal.ts';
 import { findTarget, visitOf, type Visit } from '../drive/nodes.ts';
 import { uploadInto } from '../drive/tree.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
-import { listSharedFiles, type LinkRow } from './links.ts';
+import { listSharedFiles, stateOf, type LinkRow } from './links.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
@@ -23,6 +26,8 @@ declare module '../core/events.ts' {
       sender_name: string;
       source_company: string;
     };
+    /** The service has paused a rule that files received documents. */
+    'received-rule.paused': { companyId: string; ruleId: string; name: string };
   }
 }
 
@@ -66,12 +71,15 @@ export type ReceivedRow = {
   saved_node_id: number | null;
 };
 
-/** Whose address it is, and the other company that he works for: of several the first, not every colleague that he has. */
+/**
+ * Whose address it is, and the other company that he works for: of several the first in which he can work now, not every
+ * colleague that he has.
+ */
 export const findRecipient = (db: Database, email: string, senderId: string) =>
   db.one<{ user_id: string; company_id: string }>(
-    `SELECT user_id, company_id FROM members
+    `SELECT user_id, company_id FROM members JOIN companies ON companies.id = company_id
      WHERE user_id IN (SELECT value FROM json_each(:owners)) AND company_id <> :senderId
-     ORDER BY created_at, id LIMIT 1`,
+     ORDER BY disabled_at IS NOT NULL, members.created_at, members.id LIMIT 1`,
     { owners: JSON.stringify(ownersOf(db, email).map(({ id }) => id)), senderId }
   );
 
@@ -134,13 +142,22 @@ export function addReceived(db: Database, row: ReceivedRow) {
   fileByRules(db, row);
 }
 
+export const linkOf = (db: Database, { link_id: id }: ReceivedRow) =>
+  id === null ? undefined : db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id });
+
+/** Until its sender takes it back, or his link has run out. */
+export function isOpen(db: Database, row: ReceivedRow, now: string) {
+  const link = linkOf(db, row);
+  return !link || !['withdrawn', 'empty', 'expired'].includes(stateOf(db, link, now));
+}
+
 /** Puts a copy into a folder, with the rights of the caller there. */
 export function saveReceived(visit: Visit, received: ReceivedRow, parentId: string | number) {
   if (!received.can_store_copy) throw new Refusal(403, 'COPY_FORBIDDEN', 'The sender does not allow copies');
   const folder = findTarget(visit, parentId);
   const { name, mime_type: type, hash, size } = received;
   const id = uploadInto(visit, folder, { name, type }, { hash, size }, { received: name });
-  visit.db.update('received_shares', received.id, { saved_node_id: id });
+  visit.db.update('received_shares', received.id, { saved_node_id: id, waits_for: null });
   return id;
 }
 
@@ -152,43 +169,93 @@ export type RuleRow = {
   company_id: string;
   parent_node_id: number;
   is_active: number;
+  paused_reason: ReceivedShareRule['paused_reason'];
   priority: number;
   created_by: string;
   created_at: string;
   version: number;
 };
 
-/**
- * The first rule that fits files it, if whoever made the rule may still see what the company receives, and write there. A
- * rule without a condition fits nothing.
- */
+/** A rule without a condition fits nothing. */
+const fits = `(rules.source_company_id IS NOT NULL OR rules.shared_by_id IS NOT NULL)
+  AND (rules.source_company_id IS NULL OR rules.source_company_id = received.source_company_id)
+  AND (rules.shared_by_id IS NULL OR rules.shared_by_id = received.shared_by)`;
+
+/** The first rule that fits files it. What comes while that one is paused, or the company disabled, waits for it. */
 function fileByRules(db: Database, received: ReceivedRow) {
   if (!received.can_store_copy) return;
-  const now = received.shared_at;
-  const rules = db.all<RuleRow>(
-    `SELECT * FROM received_rules
-     WHERE company_id = :companyId AND is_active
-       AND (source_company_id IS NOT NULL OR shared_by_id IS NOT NULL)
-       AND (source_company_id IS NULL OR source_company_id = :source) AND (shared_by_id IS NULL OR shared_by_id = :person)
-     ORDER BY priority, id`,
-    { companyId: received.company_id, source: received.source_company_id, person: received.shared_by }
+  const rule = db.one<RuleRow>(
+    `SELECT rules.* FROM received_rules rules JOIN received_shares received USING (company_id)
+     WHERE received.id = :id AND (is_active OR paused_reason <> '') AND ${fits} ORDER BY priority, rules.id LIMIT 1`,
+    { id: received.id }
   );
-  for (const rule of rules) {
-    const maker = actAs(db, rule, now);
-    if (maker === 'rests') return;
-    if (!maker || !holdsAny(maker.company.permissions, ['archive-document'])) {
-      // It must not seem to be on. Whoever switches it on again answers for it.
-      db.run('UPDATE received_rules SET is_active = 0, version = version + 1 WHERE id = :id', {
-        id: rule.id
-      });
-      continue;
-    }
-    try {
-      saveReceived(visitOf({ db, caller: maker.caller, now }), received, rule.parent_node_id);
-    } catch (error) {
-      // The folder is gone or closed: the document stays among the received ones, where it is seen.
-      if (!(error instanceof Refusal)) throw error;
-    }
-    return;
+  if (!rule) return;
+  db.update('received_shares', received.id, { waits_for: rule.id });
+  if (isDisabled(db, rule.company_id)) fileWaiting(db, rule);
+  else fileBy(db, rule, received, received.shared_at);
+}
+
+/** If whoever made the rule may still see what the company receives, and write there. */
+function fileBy(db: Database, rule: RuleRow, received: ReceivedRow, now: string) {
+  if (!rule.is_active) return;
+  const maker = actAs(db, rule, now);
+  if (maker === 'rests') return;
+  if (!maker) return pauseRule(db, rule, 'MAKER_LEFT');
+  if (!holdsAny(maker.company.permissions, ['archive-document'])) return pauseRule(db, rule, 'RIGHTS_LOST');
+  try {
+    saveReceived(visitOf({ db, caller: maker.caller, now }), received, rule.parent_node_id);
+  } catch (error) {
+    if (!(error instanceof Refusal)) throw error;
+    if (error.code === 'IN_TRASH') return pauseRule(db, rule, 'TARGET_TRASHED');
+    if (error.status === 403 || error.status === 404) return pauseRule(db, rule, 'RIGHTS_LOST');
+    // There is no room: the document stays among the received ones, where it is seen.
+    db.update('received_shares', received.id, { waits_for: null });
   }
 }
+
+/** It must not seem to be on. Whoever switches it on again answers for it. */
+function pauseRule(db: Database, rule: RuleRow, reason: Exclude<RuleRow['paused_reason'], ''>) {
+  db.run(
+    'UPDATE received_rules SET is_active = 0, paused_reason = :reason, version = version + 1 WHERE id = :id',
+    { id: rule.id, reason }
+  );
+  emit(db, 'received-rule.paused', { companyId: rule.company_id, ruleId: rule.id, name: rule.name });
+}
+
+notifyOn('received-rule.paused', {
+  type: 'workflow_paused',
+  title: 'notifications.events.workflowPaused',
+  company: ({ companyId }) => companyId,
+  receivers: ({ companyId }, db) => membersOf(db, companyId, { mayDo: ['archive-document'] }),
+  groupKey: ({ ruleId }) => `received-rule:${ruleId}`,
+  content: ({ name }) => ({ subtitle: name, data: { path: '/company/shared-with-me?rules=true' } })
+});
+
+const job = 'RECEIVED_FILING';
+
+/** Files what waits for a rule, once its company works. */
+export const fileWaiting = (db: Database, { id: ruleId, company_id: companyId }: RuleRow) =>
+  startJob(db, job, { companyId }, { ruleId }, { line: `received ${ruleId}`, unlessWaiting: true });
+
+defineJob<{ ruleId: string }>(
+  job,
+  async ({ service: { db } }, { ruleId }) => {
+    const findRule = () => db.one<RuleRow>('SELECT * FROM received_rules WHERE id = :ruleId', { ruleId });
+    const companyId = findRule()?.company_id;
+    if (!companyId) return;
+    const waiting = db.all<ReceivedRow>(
+      `SELECT received.* FROM received_shares received JOIN received_rules rules ON rules.id = waits_for
+       WHERE waits_for = :ruleId AND ${fits} ORDER BY received.id`,
+      { ruleId }
+    );
+    await eachInTurn(waiting, (received) =>
+      db.transaction(() => {
+        const now = new Date().toISOString();
+        const rule = findRule();
+        if (rule && isOpen(db, received, now)) fileBy(db, rule, received, now);
+      })
+    );
+    if (isDisabled(db, companyId)) return afterRest();
+  },
+  { retryAfter: growingPauses, title: 'notifications.jobs.receivedFiling' }
+);

@@ -5,6 +5,7 @@ import type { DriveNode } from '#contract/drive.ts';
 import {
   createDriveFolder,
   deleteDriveNode,
+  getDriveBreadcrumb,
   getDriveNode,
   listDriveChildren,
   listDriveWorkspaces,
@@ -16,7 +17,7 @@ import { moveDriveNodes } from '#contract/drive-batches.ts';
 import { uploadDriveFile } from '#contract/drive-files.ts';
 import { searchDrive } from '#contract/drive-search.ts';
 import { fillPath } from '#contract/endpoint.ts';
-import { createShareLink, withdrawShareLink, type ShareLink } from '#contract/share.ts';
+import { createShareLink, listShareLinks, withdrawShareLink, type ShareLink } from '#contract/share.ts';
 import {
   changeFolderShare,
   detachMount,
@@ -146,6 +147,21 @@ test('only who may share a file makes links to it', async () => {
   });
 });
 
+test('links are found by what their document is called, a page at a time, and not by colleagues', async () => {
+  const owner = await milica();
+  const file = await makeFile(owner, 'Čekovi za žirante.txt');
+  const first = await makeLink(owner, file.id, { name: 'Za banku' });
+  await makeLink(owner, file.id);
+  expect(
+    await owner.call(listShareLinks, { query: { q: 'cekovi za zir', limit: 1, page: 2 } })
+  ).toMatchObject({
+    total: 2,
+    links: [{ id: first.id }]
+  });
+  const { total } = await (await nikola()).call(listShareLinks, { query: { q: 'cekovi' } });
+  expect(total).toBe(0);
+});
+
 test('a marked document never leaves without its mark', async () => {
   const owner = await milica();
   const { results } = await owner.call(searchDrive, { query: { q: 'isporuci oplenac' } });
@@ -201,11 +217,18 @@ test('a guest company works in the folder itself, and nowhere else', async () =>
   expect(await guest.call(searchDrive, { query: { q: 'gosta' } })).toMatchObject({
     results: [{ id: file.id, access_scope: 'shared' }]
   });
+  expect(await guest.call(searchDrive, { query: { q: 'zajednička montaža' } })).toMatchObject({
+    results: [{ id: mount.id }],
+    total: 1
+  });
 
   const params = { nodeId: folder.id };
   expect(await guest.call(renameDriveNode, { params, body: { name: 'Moje' } })).toMatchObject({
     code: 'SHARED_FOLDER'
   });
+  const body = { name: 'Montaža sa Savom' };
+  await guest.call(renameDriveNode, { params: { nodeId: mount.id }, body });
+  expect(await guest.call(getDriveBreadcrumb, { params })).toEqual([{ id: folder.id, ...body }]);
   expect(await guest.call(deleteDriveNode, { params })).toMatchObject({ code: 'FORBIDDEN' });
   expect(await makeLink(guest, file.id)).toMatchObject({ code: 'FORBIDDEN' });
   expect(
@@ -290,6 +313,15 @@ test('what is sent to an address waits for nobody who has only registered with i
   await running.stranger('POST', `/user/password-links/${token}`, { user_id, password });
   expect(await send()).toBe(1);
   expect(await offer()).toMatchObject({ target_company: { id: companyId } });
+
+  // In a disabled company he would find nothing.
+  const other = running.companyId('Lipov gaj');
+  db.insert('members', { ...member, id: 'other', company_id: other, created_at: '2027-01-02' });
+  const setDisabled = (at: string | null) =>
+    db.run('UPDATE companies SET disabled_at = :at WHERE id = :companyId', { at, companyId });
+  setDisabled('2027-01-02');
+  expect(await offer()).toMatchObject({ target_company: { id: other } });
+  setDisabled(null);
 });
 
 test('a folder is proposed to the accountant by an address that can receive it', async () => {
@@ -405,7 +437,7 @@ test('a mailed document arrives at the other company, is announced once and file
   });
   // Rules of earlier versions may lack a condition. They are shown, but take no document.
   running.db().run(
-    `INSERT INTO received_rules SELECT 'any', 'Sve', NULL, NULL, company_id, parent_node_id, 1, 0, created_by, created_at, 1
+    `INSERT INTO received_rules SELECT 'any', 'Sve', NULL, NULL, company_id, parent_node_id, 1, 0, created_by, created_at, 1, ''
      FROM received_rules WHERE id = :id`,
     { id }
   );
@@ -494,6 +526,33 @@ test('a mailed document arrives at the other company, is announced once and file
     saved_node_id: null
   });
   expect((await guest.call(listReceivedRules)).find((one) => one.id === id)).toMatchObject({
-    is_active: false
+    is_active: false,
+    paused_reason: 'RIGHTS_LOST'
   });
+  const told = `SELECT username FROM notifications JOIN users ON users.id = user_id
+                WHERE notification_type = 'workflow_paused' AND subtitle = 'Iz Save'`;
+  expect(running.db().all(told)).toEqual([{ username: 'petar.ilic' }]);
+
+  // It waits for whoever switches the rule on again, and what comes to a disabled company until that works.
+  const isFiled = (message: string) =>
+    running.soon(async () =>
+      expect((await guest.call(listReceivedShares)).items[0]).toMatchObject({
+        message,
+        saved_node_id: expect.any(String)
+      })
+    );
+  await guest.call(updateReceivedRule, {
+    params: { receivedRuleId: id },
+    body: { ...rule, source_company_id: owner.companyId }
+  });
+  await isFiled('Poverljivo');
+  const setDisabled = (at: string | null) =>
+    running.db().run('UPDATE companies SET disabled_at = :at WHERE id = :id', { at, id: guest.companyId });
+  setDisabled('2027');
+  await makeLink(owner, file.id, { recipients, message: 'U mirovanju' });
+  await running.jobsDone();
+  setDisabled(null);
+  expect((await guest.call(listReceivedShares)).items[0]).toMatchObject({ saved_node_id: null });
+  running.db().run("UPDATE jobs SET start_at = created_at WHERE type = 'RECEIVED_FILING'");
+  await isFiled('U mirovanju');
 });

@@ -111,3 +111,11 @@ defineStep(
   '2027-01-02 share: links are found by their invoice',
   'CREATE INDEX share_links_by_invoice ON share_links (invoice_id) WHERE invoice_id IS NOT NULL'
 );
+
+defineStep(
+  '2027-01-06 share: rules for received documents say why they are paused',
+  `ALTER TABLE received_rules ADD COLUMN paused_reason TEXT NOT NULL DEFAULT '';
+   -- The rule that files it once it can.
+   ALTER TABLE received_shares ADD COLUMN waits_for TEXT REFERENCES received_rules (id) ON DELETE SET NULL;
+   CREATE INDEX received_shares_waiting ON received_shares (waits_for) WHERE waits_for IS NOT NULL`
+);

@@ -23,7 +23,7 @@ import { AddressRefused, refuseInner } from '../core/outside.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import './publishing.ts';
-import { deliverSoon } from './sending.ts';
+import { deliverSoon, endRest } from './sending.ts';
 import { findWebhook, openAddress, sealAddress, type DeliveryRow, type WebhookRow } from './store.ts';
 
 const [activeLimit, totalLimit] = [5, 10];
@@ -121,16 +121,17 @@ handle(createWebhook, ({ service, db, company, body, now }) => {
   return toEndpoint(findWebhook(db, id)!);
 });
 
-handle(updateWebhook, ({ service, db, company, params, body }) => {
-  const { id, version } = requireWebhook(db, company.id, params.webhookId);
+handle(updateWebhook, ({ service, db, company, params, body, now }) => {
+  const known = requireWebhook(db, company.id, params.webhookId);
+  const { id, version } = known;
   db.updateVersion('webhooks', id, body.version ?? version, {
     ...toColumns(service, body),
     // Whoever looks after it begins anew.
     is_given_up: 0,
     failing_since: null,
-    failures: 0,
-    resting_until: null
+    failures: 0
   });
+  endRest(db, known, now);
   keepLimits(db, company.id);
   const row = findWebhook(db, id)!;
   if (row.is_active) deliverSoon(db, row);
@@ -204,7 +205,7 @@ handle(resendWebhookDelivery, ({ db, company, params, now }) => {
   const webhook = findWebhook(db, webhookId)!;
   if (!webhook.is_active) throw new Refusal(409, 'WEBHOOK_OFF', 'This address is switched off');
   db.update('webhook_deliveries', id, { status: 'pending', next_attempt_at: now, attempt_count: 0 });
-  db.update('webhooks', webhookId, { resting_until: null });
+  endRest(db, webhook, now);
   deliverSoon(db, { ...webhook, resting_until: null });
   const { body: _body, last_response_body: _text, ...row } = findDelivery(db, company.id, id);
   return row;

@@ -34,6 +34,16 @@ export function deliverSoon(
   startJob(db, job, { companyId }, { webhookId: id }, { line: id, unlessWaiting: true, at });
 }
 
+/** Somebody has looked after an address where nobody was: all that waits goes out now, in its order. */
+export function endRest(db: Database, webhook: WebhookRow, now: string) {
+  if (!webhook.resting_until) return;
+  db.update('webhooks', webhook.id, { resting_until: null });
+  db.run(
+    'UPDATE webhook_deliveries SET next_attempt_at = :now WHERE webhook_id = :id AND next_attempt_at > :now',
+    { id: webhook.id, now }
+  );
+}
+
 /** Of all whose time has come the first event, so that they arrive in their order; else the one that is next. */
 const findNext = (db: Database, webhookId: string, now: string) =>
   db.one<DeliveryRow>(

@@ -144,6 +144,21 @@ test('after an outage all goes out in its order, and an event that fails alone h
   happen();
   await soon(() => expect(at('/away')).toHaveLength(6));
   expect(at('/away').slice(2, 5)).toEqual(order);
+
+  // Whoever sends one again, since his program is back, gets the others in their order, too.
+  answers['/away'] = 503;
+  for (const count of [7, 8]) {
+    happen();
+    await soon(() => expect(at('/away')).toHaveLength(count));
+  }
+  happen();
+  answers['/away'] = 200;
+  const waiting = db().all<{ id: string }>(
+    `SELECT id FROM webhook_deliveries WHERE status <> 'delivered' AND ${mine} ORDER BY id`
+  );
+  await call(resendWebhookDelivery, { params: { webhookDeliveryId: waiting[2]!.id } });
+  await soon(() => expect(at('/away')).toHaveLength(11));
+  expect(at('/away').slice(8)).toEqual(waiting.map(({ id }) => id));
   db().run("DELETE FROM webhooks WHERE url LIKE '%/away'");
 });
 

@@ -119,6 +119,15 @@ const cases: Record<string, Case> = {
     };
     return () => send(`/company/${companyId}/invoices/${id}/document`);
   },
+  'a thick book in Cyrillic is read': async ({ service, send }) => {
+    const drives = (await (await send('/drive/workspaces')).json()) as DriveWorkspace[];
+    const { root_node_id: root } = drives.find((workspace) => !workspace.is_system)!;
+    const book = 'Уговор о закупу пословног простора, члан 12. '.repeat(45_000);
+    return async () => {
+      await send(`/drive/nodes/${root}/upload`, formWith('knjiga.txt', book));
+      await allJobs(service);
+    };
+  },
   'a trash of 20,000 files is emptied': async ({ db, send }) => {
     const drives = (await (await send('/drive/workspaces')).json()) as DriveWorkspace[];
     const drive = drives.find((workspace) => !workspace.is_system)!;
@@ -334,12 +343,13 @@ export async function measure(): Promise<Figure[]> {
         if (answer.status !== status) throw new Error(`${path} answered ${await answer.text()}`);
         return answer;
       };
+    const colleague = await signIn(address, 'nikola.djukic');
     const bench = { service, db, companyId, send: sendWith(own), sendAsStranger: sendWith({}) };
 
     const figures: Figure[] = [];
     for (const [name, prepare] of Object.entries(cases)) {
       const work = await prepare(bench);
-      const longest = await longestPing(address, work);
+      const longest = await longestPing(`${address}/v1/user/access`, colleague, work);
       const value = `${longest.toFixed(0)} ms`;
       figures.push({ name: `while ${name}`, value, limit: `at most ${limit} ms`, ok: longest <= limit });
     }
@@ -350,7 +360,7 @@ export async function measure(): Promise<Figure[]> {
 }
 
 /** Counts the pauses, too: the service runs in this process, and what holds it up holds up the next ping. */
-async function longestPing(address: string, work: () => Promise<unknown>) {
+async function longestPing(address: string, headers: Headers, work: () => Promise<unknown>) {
   let isDone = false;
   let longest = 0;
   const end = work().finally(() => {
@@ -358,7 +368,7 @@ async function longestPing(address: string, work: () => Promise<unknown>) {
   });
   while (!isDone) {
     const start = performance.now();
-    await (await fetch(`${address}/v1/health`)).text();
+    await (await fetch(address, { headers })).text();
     await pause(2);
     longest = Math.max(longest, performance.now() - start);
   }

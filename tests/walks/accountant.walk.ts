@@ -73,8 +73,8 @@ walk('rules take the files of a folder, and attachments of one sender', async ({
 walk('a company gives an accountant firm access, and ends it', async ({ open }) => {
   const firm = await enter(open, 'ana.kovac', 'Bilans Plus', '/rs/company/accountant/clients');
   await firm.context().grantPermissions(['clipboard-read', 'clipboard-write']);
-  await firm.getByRole('button', { name: 'Kopiraj vezu za poziv' }).click();
-  await firm.getByText('Veza je kopirana').waitFor();
+  await firm.getByRole('button', { name: 'Kopiraj link za poziv' }).click();
+  await firm.getByText('Link je kopiran').waitFor();
   const link = new URL(await firm.evaluate(() => navigator.clipboard.readText()));
 
   const client = await open(link.pathname, { user: 'milica.saric', theme: 'system' });

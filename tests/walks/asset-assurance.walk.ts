@@ -26,7 +26,7 @@ walk('a policy that has run out is asked for, sent by a stranger and accepted', 
   await page.getByRole('textbox', { name: 'E-pošta' }).fill('jovana@stit.example');
   await page.getByRole('textbox', { name: 'Ime primaoca' }).fill('Jovana Perić');
   await page.getByRole('button', { name: 'Pošalji zahtev' }).click();
-  const link = page.getByRole('textbox', { name: 'Veza koju je primalac dobio' });
+  const link = page.getByRole('textbox', { name: 'Link koji je primalac dobio' });
   const address = new URL(await link.inputValue()).pathname;
   expect(await findBarriers(page)).toEqual([]);
 
@@ -37,11 +37,15 @@ walk('a policy that has run out is asked for, sent by a stranger and accepted', 
     'Osigurani objekat: Luka Dunav 5, 26000 Pančevo',
     `Osiguranje traje od ${written(-1)} do ${written(364)} u 24:00 časa.`
   ]);
-  const file = { name: 'Nova polisa.pdf', mimeType: 'application/pdf', buffer: Buffer.from(bytes) };
+  const name = 'Nova polisa osiguranja magacina, potpisana.pdf';
+  const file = { name, mimeType: 'application/pdf', buffer: Buffer.from(bytes) };
   await stranger.locator('input[type=file]').setInputFiles(file);
+  // However long its name is, the file can be taken out again.
+  const remove = await stranger.getByRole('button', { name: 'Ukloni' }).boundingBox();
+  expect(remove!.x + remove!.width).toBeLessThan(390);
   expect(await findBarriers(stranger)).toEqual([]);
   await stranger.getByRole('button', { name: 'Pošalji dokument' }).click();
-  await stranger.getByText('Fajl „Nova polisa.pdf“ je stigao.').waitFor();
+  await stranger.getByText(`Fajl „${name}“ je stigao.`).waitFor();
 
   // It shows by itself, at the latest when the user comes back to the window.
   await page.evaluate(() => document.dispatchEvent(new Event('visibilitychange')));
@@ -52,7 +56,7 @@ walk('a policy that has run out is asked for, sent by a stranger and accepted', 
   await page.getByRole('row', { name: 'Polisa osiguranja više ne važi' }).waitFor();
 
   await stranger.reload();
-  await stranger.getByRole('heading', { name: 'Ova veza više ne važi' }).waitFor();
+  await stranger.getByRole('heading', { name: 'Ovaj link više ne važi' }).waitFor();
 });
 
 walk('two people on one task hear of each other, and nothing that was typed is lost', async ({ open }) => {

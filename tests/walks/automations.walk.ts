@@ -32,7 +32,7 @@ walk('a template becomes one rule, though its answer was lost', async ({ open, r
   await page.keyboard.press('Enter');
   await page.getByRole('button', { name: 'Ukloni primaoca: banka@primer.rs' }).waitFor();
   await next.click();
-  await page.getByText('Vezu dobijaju 2 osobe.').waitFor();
+  await page.getByText('Link dobijaju 2 osobe.').waitFor();
   await page.getByLabel('Naziv automatizacije').fill('Izveštaji za banku');
   await page.route('**/share/workflows', loseAnswer, { times: 1 });
   const start = page.getByRole('button', { name: 'Uključi' });

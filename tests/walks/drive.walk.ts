@@ -57,6 +57,7 @@ walk('a folder is made, filled, tidied and brought back by keyboard alone', asyn
   await page.keyboard.press('Delete');
   await page.getByRole('dialog').getByRole('button', { name: 'Premesti u otpad' }).press('Enter');
   await expect.poll(() => item(page, 'raspored.txt').count()).toBe(0);
+  await item(page, 'zapisnik.txt').and(page.locator(':focus')).waitFor();
   await page.keyboard.press('Control+z');
   await item(page, 'raspored.txt').waitFor();
 

@@ -127,7 +127,8 @@ walk(
       'Jesenja ponuda',
       `<div style="min-height:100vh"><table><tr><th colspan="2">Artikal</th><th>Cena</th></tr>
      <tr><td><img src="http://${host}/pumpa.png" width="90" style="border-width:0"></td>
-     <td>Pumpa</td><td>48.600</td></tr></table></div><img src="http://${host}/otvoreno.png" width="1" height="1">`
+     <td>Pumpa</td><td>48.600</td></tr></table></div><img src="http://${host}/linija.png" width="400" height="2">
+     <img src="http://${host}/otvoreno.png" width="1" height="1">`
     );
 
     const page = await openMail(open);
@@ -138,8 +139,15 @@ walk(
     expect(Math.abs(head!.x - price!.x)).toBeLessThan(30);
     expect(asked).toEqual([]);
     await page.getByRole('button', { name: 'Prikaži slike' }).click();
-    await expect.poll(async () => (await message.locator('img').boundingBox())?.width).toBe(90);
-    expect(asked).toEqual(['/pumpa.png']);
+    const sizes = () =>
+      message
+        .locator('img')
+        .evaluateAll((images) => images.map(({ clientWidth, clientHeight }) => [clientWidth, clientHeight]));
+    await expect.poll(sizes).toEqual([
+      [90, 60],
+      [400, 2]
+    ]);
+    expect(asked.toSorted()).toEqual(['/linija.png', '/pumpa.png']);
     // As high as its window, which is as high as the message.
     expect((await page.locator('iframe[title="Tekst poruke"]').boundingBox())!.height).toBeLessThan(800);
   }

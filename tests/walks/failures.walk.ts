@@ -63,12 +63,12 @@ walk('a lost connection takes neither the page nor what is typed in it', async (
   await create.waitFor();
 
   await page.context().setOffline(true);
-  // The page asks for itself: after an update it would have to start anew.
-  const question = page.waitForEvent('requestfailed', (request) => request.url() === page.url());
+  // After an update it would have to start anew, but not for a network that is back in a moment.
+  let isAnew = false;
+  page.once('load', () => (isAnew = true));
   await create.click();
   await page.getByRole('menuitem', { name: 'Brza e-faktura' }).click();
   await page.getByRole('alert').filter({ hasText: 'Server ne odgovara' }).first().waitFor();
-  await question;
   await page.context().setOffline(false);
   await create.click();
   await page.getByRole('menuitem', { name: 'Faktura', exact: true }).click();
@@ -77,6 +77,7 @@ walk('a lost connection takes neither the page nor what is typed in it', async (
   await page.context().setOffline(true);
   await page.getByRole('link', { name: 'Partneri' }).click();
   await page.getByRole('dialog', { name: 'Izmene nisu sačuvane' }).waitFor();
+  expect(isAnew).toBe(false);
 });
 
 walk('who signs out without the service still ends at the sign-in', async ({ open }) => {

@@ -39,10 +39,12 @@ walk('an invoice goes to a new buyer abroad, once, and by e-mail', async ({ runn
   await enter(page, 'Sava Oprema d.o.o.', form);
   await page.getByRole('combobox', { name: 'Tekući račun' }).filter({ hasText: '(EUR)' }).waitFor();
 
-  // Buyers at home aren't offered.
+  // Buyers at home aren't offered. On a phone, too, the way on isn't covered by what speaks of it.
+  await page.setViewportSize({ width: 390, height: 900 });
   await page.getByRole('searchbox').fill('vršac');
   await page.getByText('Nema takvog partnera.').waitFor();
   await page.getByRole('button', { name: 'Unesi ručno' }).click();
+  await page.setViewportSize({ width: 1440, height: 900 });
   // What was searched for needn't be typed again.
   expect(await page.getByLabel('Naziv firme').inputValue()).toBe('vršac');
   await page.getByLabel('Naziv firme').fill('');
@@ -75,6 +77,12 @@ walk('an invoice goes to a new buyer abroad, once, and by e-mail', async ({ runn
   await page.keyboard.press('Control+Enter');
   await page.keyboard.press('Control+Enter');
   await page.getByRole('heading', { name: 'Faktura je napravljena' }).waitFor();
+
+  const shown = page.getByRole('document', { name: 'Dokument' });
+  await shown.waitFor();
+  await page.setViewportSize({ width: 390, height: 900 });
+  expect((await shown.boundingBox())!.width).toBeLessThan(390);
+  await page.setViewportSize({ width: 1440, height: 900 });
 
   await page.getByRole('button', { name: 'Pošalji e-poštom' }).click();
   const mail = page.getByRole('dialog', { name: 'Slanje e-poštom' });

@@ -149,6 +149,24 @@ walk('a footnote moves with its words', async ({ open }) => {
   expect(await download(page, 'word/footnotes.xml')).toContain('Bez PDV-a');
 });
 
+walk('a right click is about what lies there, wherever the cursor was', async ({ open }) => {
+  const { page, panel } = await openDrive(open);
+  const row = (text: string) => `<w:tr><w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc></w:tr>`;
+  const table = `<w:tbl><w:tblGrid><w:gridCol w:w="4000"/></w:tblGrid>${row('So')}${row('Biber')}</w:tbl>`;
+  await edit(page, panel, 'začini.docx', {
+    ...noted,
+    'word/document.xml': `<w:document ${word}><w:body>${table}<w:p/></w:body></w:document>`
+  });
+  await panel.locator('.layout-run', { hasText: 'So' }).click();
+  await panel.locator('.layout-run', { hasText: 'Biber' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Obriši red' }).click();
+  await page.keyboard.press('Control+s');
+  await state(page, 'Sačuvano');
+  const saved = await download(page, 'word/document.xml');
+  expect(saved).toContain('So');
+  expect(saved).not.toContain('Biber');
+});
+
 walk('a new sheet calculates, keeps a half-typed cell and names its sheets', async ({ open }) => {
   const { page, panel } = await makeFile(open, 'Nova tabela');
   for (const value of ['1.120,50', '79.5']) {
@@ -187,9 +205,12 @@ walk('a new sheet calculates, keeps a half-typed cell and names its sheets', asy
   await page.keyboard.type('=SUM(A1;2,5)');
   await page.keyboard.press('Enter');
   await page.keyboard.type('=""=D9');
+  await page.keyboard.press('Enter');
+  await page.keyboard.type('1. Uvod');
   await Promise.all([page.waitForResponse('**/content'), page.keyboard.press('Control+s')]);
   await state(page, 'Sačuvano');
   const cells = await download(page, 'xl/worksheets/sheet1.xml');
   expect(cells).toContain('<f>SUM(A1,2.5)</f><v>3</v>');
   expect(cells).toContain('<f>&quot;&quot;=D9</f><v>1</v>');
+  expect(cells).toContain('>1. Uvod<');
 });

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import { findBarriers } from '#tests/barriers.ts';
-import { walk } from '#tests/walk.ts';
+import { atOnce, walk } from '#tests/walk.ts';
 
 type Open = (path: string, options: object) => Promise<Page>;
 
@@ -25,25 +25,27 @@ walk('two reviewers meet at one value, and both know what holds in the end', asy
   const why = second.getByRole('textbox', { name: 'Zašto' });
   await why.fill('Aneks važi');
 
-  await first.keyboard.press('2');
-  await first.getByRole('button', { name: 'Potvrdi 1.200,00 EUR' }).waitFor();
-  // Nobody confirms what he can't have read yet, nor overrules a colleague so.
-  const read = () => first.waitForTimeout(500);
-  await read();
-  await first.keyboard.press('Enter');
-  await first.getByText('Potvrđeno: Zakupnina').waitFor();
+  // Whoever chooses and confirms is never too fast; a second press is, for what he can't have read yet.
+  await atOnce(first, async () => {
+    await first.keyboard.press('2');
+    await first.keyboard.press('Enter');
+    await first.getByText('Potvrđeno: Zakupnina').waitFor();
+    await first.getByRole('button', { name: 'Potvrdi Pekara Žito i so d.o.o.' }).waitFor();
+    await first.keyboard.press('Enter');
+  });
   await first.getByRole('heading', { name: 'Zakupac' }).waitFor();
 
   await why.press('Enter');
   await second.getByText('U međuvremenu je neko potvrdio 1.200,00 EUR').waitFor();
   expect(await why.inputValue()).toBe('Aneks važi');
-  await read();
+  await second.waitForTimeout(500);
   await second.keyboard.press('Enter');
   await second.getByRole('heading', { name: 'Zakupac' }).waitFor();
   const decided = running.service.db.all<{ value: number }>(
     `SELECT value ->> 'amount' AS value FROM portfolio_decisions WHERE field_key = 'lease.rent' ORDER BY id DESC LIMIT 2`
   );
   expect(decided.map(({ value }) => value)).toEqual([1150, 1200]);
+  expect(await first.getByRole('heading', { name: 'Zakupac' }).count()).toBe(1);
 });
 
 walk('the review and the register of documents have no barriers', async ({ open }) => {

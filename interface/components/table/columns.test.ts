@@ -51,12 +51,12 @@ test('no amount or date is cut, however narrow somebody has drawn its column', (
     { amount: '1,00' },
     { amount: '6.590.003.580,00' }
   ]);
-  expect(held.width).toBe('128px');
+  expect(held.width).toBe('134px');
   const [drawn] = setWidths([held], { amount: '60px' }, { before: false, after: false });
-  expect(drawn?.width).toBe('128px');
+  expect(drawn?.width).toBe('134px');
   expect(holdValues(amount, [{ amount: '1,00' }]).width).toBe(amount.width);
   // In Slovenian a day is longer, and what isn't one may be cut.
   const at = { key: 'at', label: 'Čas', width: '120px' };
-  expect(holdValues(at, [{ at: '30. 12. 2026, 11:40' }]).width).toBe('140px');
+  expect(holdValues(at, [{ at: '30. 12. 2026, 11:40' }]).width).toBe('146px');
   expect(holdValues(at, [{ at: 'pre više od dvadeset minuta' }]).width).toBe('120px');
 });

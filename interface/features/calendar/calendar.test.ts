@@ -158,7 +158,7 @@ test('a failed deletion keeps the event and says so once the question is closed'
 
 test('a day shows whole days first, and an event of several days on each of them', () => {
   const events = [
-    event({ id: 'late', start_time: '15:00' }),
+    event({ id: 'late', start_time: '15:00', end_date: '2025-05-29', end_time: '00:00' }),
     event({ id: 'early', start_time: '08:00' }),
     event({ id: 'trip', start_date: '2025-05-27', start_time: '18:00', end_date: '2025-05-29' }),
     event({ id: 'next', start_date: '2025-05-29', end_date: '2025-05-29' })

@@ -85,7 +85,7 @@ export class EventEditor extends RecordEditor<CalendarEventForm, CalendarEvent> 
       await this.store(event, this.editing ? 'calendar.eventUpdated' : 'calendar.eventCreated');
       await reloadCalendars();
     } catch (error) {
-      reportCalendarFailure('calendar.saveError', error);
+      this.failure.keep(reportCalendarFailure('calendar.saveError', error));
     }
   }
 

@@ -5,11 +5,17 @@ export function startingHour(event: CalendarEvent, day: string) {
   return event.all_day || event.start_date < day ? undefined : Number(event.start_time.slice(0, 2));
 }
 
+/** Where an event ends at midnight, the day that begins then has nothing of it. */
+function isOn({ all_day, start_date, end_date, end_time }: CalendarEvent, day: string) {
+  const endsBefore = !all_day && end_date === day && start_date < day && end_time === '00:00';
+  return start_date <= day && day <= end_date && !endsBefore;
+}
+
 /** What is on at a day, whole days first. An event of several days is on at each of them. */
 export function eventsOn(events: CalendarEvent[], day: string) {
   const time = (event: CalendarEvent) => (startingHour(event, day) === undefined ? '' : event.start_time);
   return events
-    .filter(({ start_date, end_date }) => start_date <= day && day <= end_date)
+    .filter((event) => isOn(event, day))
     .sort((a, b) => (time(a) < time(b) ? -1 : Number(time(a) > time(b))));
 }
 

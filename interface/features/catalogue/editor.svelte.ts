@@ -86,9 +86,10 @@ export class SellableEditor extends RecordEditor<SellableForm, Sellable, Sellabl
       await this.#catalogue.keep(stored);
       notifySettingsChanged('sellables');
     } catch (error) {
-      reportFailedDeed(this.editing ? 'errors.updatingSellable' : 'errors.addingSellable', error, {
-        VERSION_CONFLICT: 'errors.recordChangedMeanwhile'
-      });
+      const failed = this.editing ? 'errors.updatingSellable' : 'errors.addingSellable';
+      this.failure.keep(
+        reportFailedDeed(failed, error, { VERSION_CONFLICT: 'errors.recordChangedMeanwhile' })
+      );
     }
   }
 }

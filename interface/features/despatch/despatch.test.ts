@@ -269,6 +269,16 @@ test.each([
   expect(readQuantity(text)).toBe(quantity);
 });
 
+test('what was ordered on paper is delivered and costs, unless the line says otherwise', () => {
+  const note = new PaperNote();
+  note.changeEntry({ naziv: 'Letva', cena: '100' });
+  note.addPaperLine();
+  note.change(note.lines[0]!, { kolicina_trazena: '5' });
+  expect(note.lines[0]!.iznos).toBe('500.00');
+  note.change(note.lines[0]!, { kolicina_isporucena: '3' });
+  expect(note.lines[0]!.iznos).toBe('300.00');
+});
+
 test('a note on paper stays open when the service has something against it', async () => {
   answers.set(addPaperDespatch, () => ({ error: 'Broj je zauzet' }));
   const note = new PaperNote();

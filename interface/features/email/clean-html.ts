@@ -39,7 +39,10 @@ export function toFrameDocument(html: string, { dark }: { dark: boolean }) {
       /^(?:https?:|mailto:|cid:|data:image\/(?:png|jpe?g|gif|webp|bmp)[;,]|[^a-z]|[a-z+.-]+(?:[^a-z+.\-:]|$))/i
   });
   if (!root) return '';
-  for (const image of root.querySelectorAll('img')) showOnlyOwn(image);
+  for (const image of root.querySelectorAll('img')) {
+    keepShape(image);
+    showOnlyOwn(image);
+  }
   for (const link of root.querySelectorAll('a[href]')) openOutside(link);
   for (const element of root.querySelectorAll('[style]'))
     element.setAttribute('style', withoutWindow(element.getAttribute('style')!));
@@ -50,6 +53,12 @@ export function toFrameDocument(html: string, { dark }: { dark: boolean }) {
 <meta http-equiv="x-dns-prefetch-control" content="off">
 <style>${baseStyle}${dark && paper === paperStyle ? sheetStyle : ''}${paper}</style>${root.querySelector('head')?.innerHTML ?? ''}</head>
 ${root.querySelector('body')?.outerHTML ?? ''}</html>`;
+}
+
+/** A line may be a single point that is drawn 600 wide and 2 high. Where there is less room, both sides shrink. */
+function keepShape(image: HTMLImageElement) {
+  const [width, height] = ['width', 'height'].map((side) => Number(image.getAttribute(side)));
+  if (width && height && !image.style.height) image.style.aspectRatio = `${width} / ${height}`;
 }
 
 function showOnlyOwn(image: HTMLImageElement) {
@@ -119,7 +128,8 @@ html, body { height: auto !important; min-height: 0 !important; }
 html { overflow-x: auto; overflow-y: hidden; }
 body { margin: 0; font: 15px/23px 'Segoe UI', system-ui, sans-serif; overflow-wrap: anywhere; }
 body > :first-child { margin-top: 0; }
-img { max-width: 100%; height: auto; }
+img { max-width: 100%; }
+img:not([height]), img[style*='aspect-ratio'] { height: auto; }
 img[data-outside], [data-alt]:has(+ img:not([data-outside])) { display: none !important; }
 table { max-width: 100%; overflow-wrap: break-word; }
 blockquote { margin: 0; padding-left: 12px; border-left: 2px solid #a9babe; }

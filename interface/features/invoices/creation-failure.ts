@@ -34,6 +34,7 @@ export function reportCreateFailure(
   const notCreated = isSafelyRepeated(error) ? 'errors.resultUnknown' : 'errors.createInvoice';
   reportError({
     text: created.invoiceCreated ? 'errors.invoiceCreatedClientError' : notCreated,
+    deed: 'errors.createInvoice',
     statusCode: diagnostics.statusCode,
     requestId: diagnostics.requestId,
     diagnostics

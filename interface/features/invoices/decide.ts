@@ -1,6 +1,7 @@
 import type { Answer } from '#contract/endpoint.ts';
 import { decideInvoice, type Invoice } from '#contract/invoices.ts';
 import { Action } from '#core/action.svelte.ts';
+import { codeOf } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 
@@ -19,11 +20,17 @@ export const decideAction = (
     failed: 'invoices.acceptRejectError',
     failures: { INVOICE_DECIDED: 'preview.alreadyDecided' },
     refreshes: ondecided,
-    run: (decision) => {
+    run: async (decision) => {
       const { invoice, reason } = read();
-      return apiClient.call(decideInvoice, {
-        body: { e_invoice_id: exchangeIdOf(invoice), decision, reason }
-      });
+      try {
+        return await apiClient.call(decideInvoice, {
+          body: { e_invoice_id: exchangeIdOf(invoice), decision, reason }
+        });
+      } catch (error) {
+        // Somebody else was faster, and what he said is to be seen.
+        if (codeOf(error) === 'INVOICE_DECIDED') void ondecided?.();
+        throw error;
+      }
     }
   });
 

@@ -9,6 +9,7 @@ import {
   type InvoiceForm
 } from '#contract/invoices.ts';
 import { apiClient } from '#core/http.ts';
+import { toastStore } from '#core/toasts.svelte.ts';
 import { InvoiceLines } from './lines/invoice-lines.svelte.ts';
 import { InvoiceSaving } from './saving.svelte.ts';
 import { parseContents } from './viewer/contents.ts';
@@ -69,6 +70,7 @@ const quantity = () => parseContents(stored!).items[0]?.quantity;
 beforeEach(() => {
   stored = undefined;
   isAnswerLost = true;
+  toastStore.shown = [];
   call.mockClear();
 });
 
@@ -92,6 +94,8 @@ test('what is issued already doesn’t become a draft', async () => {
   isAnswerLost = false;
   await saving.save();
   expect(saving.issued).toMatchObject({ id: 'i1', status: 'sent' });
+  // Nobody reads any more that it isn't known.
+  expect(toastStore.shown).toEqual([]);
 });
 
 test('whoever saves again after a colleague keeps the colleague’s changes, and hears what both have changed', async () => {

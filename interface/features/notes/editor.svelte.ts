@@ -45,7 +45,7 @@ export class NoteEditor extends RecordEditor<NoteForm, Note> {
       await this.store(note, this.editing ? 'notes.updated' : 'notes.created');
       await notesStore.load();
     } catch (error) {
-      reportFailure(error, noteFailures);
+      this.failure.keep(reportFailure(error, noteFailures));
     }
   }
 }

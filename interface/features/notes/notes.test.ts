@@ -67,4 +67,5 @@ test('a save whose answer was lost is repeated as the same note, with what was t
   expect(new Set(bodies.map(({ operation_id }) => operation_id)).size).toBe(1);
   expect(callsOf(updateNote)).toMatchObject([{ params: { noteId: 'a' }, body: { text: 'Kod Nikole' } }]);
   expect(editor.isOpen).toBe(false);
+  expect(toastStore.shown).toMatchObject([{ message: 'notes.created' }]);
 });

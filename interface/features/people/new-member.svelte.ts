@@ -6,7 +6,7 @@ import { codeOf, reportFailure, type PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { FormChanges } from '#core/leave-guard.ts';
-import { Operation } from '#core/operation.ts';
+import { isSafelyRepeated, Operation } from '#core/operation.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { readAddUserFailure } from './failures.ts';
 import type { People } from './store.svelte.ts';
@@ -96,7 +96,11 @@ export class MemberAdding {
     } catch (error) {
       const { code, field } = readAddUserFailure(error);
       const wasAdded = codeOf(error) === 'OPERATION_CONFLICT';
-      const text = wasAdded ? 'errors.doneBeforeChanges' : (`companyUsers.errors.${code}` as const);
+      const text = isSafelyRepeated(error)
+        ? 'errors.repeatIsSafe'
+        : wasAdded
+          ? 'errors.doneBeforeChanges'
+          : (`companyUsers.errors.${code}` as const);
       this.#refusal = { field, text, of: JSON.stringify(this.form) };
       return;
     } finally {

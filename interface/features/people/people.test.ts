@@ -1,12 +1,14 @@
 import { AxiosError, AxiosHeaders, type AxiosResponse } from 'axios';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { listLinkedEmails } from '#contract/accountant-delivery.ts';
-import { listCompanyUsers, type CompanyUser } from '#contract/people.ts';
+import { addCompanyUser, listCompanyUsers, type CompanyUser } from '#contract/people.ts';
 import { useAnswers } from '#core/answers.double.ts';
+import { translate } from '#core/language.svelte.ts';
 import { readAddUserFailure } from './failures.ts';
+import { MemberAdding } from './new-member.svelte.ts';
 import { People } from './store.svelte.ts';
 
-const { answerTo } = useAnswers();
+const { answerTo, loseNextAnswer } = useAnswers();
 
 test.each([
   [409, { code: 'ALREADY_MEMBER', field: 'username' }, 'ALREADY_MEMBER', 'username'],
@@ -31,4 +33,15 @@ test('whoever was removed is not brought back by an older answer', async () => {
   early.resolve({ users: [{ id: 'nikola' } as CompanyUser], invitations: [] });
   await loading;
   expect(people.members).toEqual([]);
+});
+
+test('nobody is said to be missing when only the answer got lost', async () => {
+  vi.stubGlobal('location', new URL('https://velmora.example/'));
+  answerTo(addCompanyUser, () => ({ invited: true }));
+  const adding = new MemberAdding(new People());
+  adding.open();
+  Object.assign(adding.form, { username: 'ivan.p', email: 'ivan@firma.rs', roleId: 'office' });
+  loseNextAnswer();
+  await adding.save();
+  expect(adding.fault?.text).toBe(translate('errors.repeatIsSafe'));
 });

@@ -8,7 +8,7 @@ import {
   type DeadlineState,
   type DocumentDeadline
 } from '#contract/deadlines.ts';
-import type { User } from '../../core/access.ts';
+import { isTold, type CompanyAccess, type User } from '../../core/access.ts';
 import type { Database } from '../../core/database.ts';
 import { dayOf } from '../../core/days.ts';
 import { during, emit } from '../../core/events.ts';
@@ -65,6 +65,10 @@ const show = (row: Row, seesFile: boolean): DocumentDeadline => ({
   reminders: JSON.parse(row.reminders) as DocumentDeadline['reminders']
 });
 
+/** Who was given the archive alone doesn't learn what else lies in the drives. */
+const isMeant = (company: CompanyAccess, row: Row) =>
+  row.document_id !== null || isTold(company, 'drive:read');
+
 const perPart = 50;
 /** An index has them so. */
 const inOrder = `deadlines.state <> 'open', iif(deadlines.state = 'open', deadlines.date, ''), deadlines.date DESC, deadlines.id`;
@@ -91,7 +95,7 @@ handle(listDeadlines, (call) => {
     );
     for (const row of rows) {
       start += 1;
-      const sees = seen.has(row.node_id);
+      const sees = seen.has(row.node_id) && isMeant(company, row);
       if (row.own_node_id === null || sees) deadlines.push(show(row, sees));
       if (deadlines.length === perPart) return { deadlines, next: String(start) };
     }
@@ -132,7 +136,7 @@ handle(setDeadlineReminders, (call) => {
   return showAgain(call);
 });
 
-type Asking = Parameters<typeof visitOf>[0] & { company: { id: string }; params: { deadlineId: string } };
+type Asking = Parameters<typeof visitOf>[0] & { company: CompanyAccess; params: { deadlineId: string } };
 
 function findDeadline(call: Asking) {
   const row = call.db.one<Row>(
@@ -142,15 +146,16 @@ function findDeadline(call: Asking) {
       companyId: call.company.id
     }
   );
-  if (!row || (row.own_node_id !== null && !seesFile(visitOf(call).viewer, row.own_node_id))) {
-    throw notFound('This deadline');
-  }
+  if (!row || (row.own_node_id !== null && !seesFileOf(call, row))) throw notFound('This deadline');
   return row;
 }
 
+const seesFileOf = (call: Asking, row: Row) =>
+  seesFile(visitOf(call).viewer, row.node_id) && isMeant(call.company, row);
+
 function showAgain(call: Asking) {
   const row = findDeadline(call);
-  return show(row, seesFile(visitOf(call).viewer, row.node_id));
+  return show(row, seesFileOf(call, row));
 }
 
 // ---- Where deadlines come from

@@ -15,7 +15,8 @@ import {
   type DocumentRelation,
   type LibraryDocument
 } from '#contract/archive-documents.ts';
-import { personSql, userIdOf } from '../../core/access.ts';
+import type { FamilyAccess } from '#contract/permissions.ts';
+import { isTold, personSql, userIdOf } from '../../core/access.ts';
 import { Conditions } from '../../core/conditions.ts';
 import type { Database } from '../../core/database.ts';
 import { dayLength } from '../../core/days.ts';
@@ -258,8 +259,17 @@ handle(listDocumentRelations, (call) => {
     book_id
   }));
   if (document.node_id === null) return inBooks;
-  return [...inBooks, ...relationsOfFile(call, document.node_id, company.id)];
+  const related = relationsOfFile(call, document.node_id, company.id);
+  return [...inBooks, ...related.filter(({ kind }) => isTold(company, toldWith[kind]))];
 });
+
+const toldWith: Record<DocumentRelation['kind'], FamilyAccess> = {
+  document: 'archive:read',
+  book_entry: 'archive:read',
+  drive_file: 'drive:read',
+  invoice: 'invoices:read',
+  fiscal_receipt: 'invoices:read'
+};
 
 function relationsOfFile(
   call: Parameters<typeof visitOf>[0],

@@ -1,6 +1,7 @@
 import { buffer } from 'node:stream/consumers';
 import { listExpiringSignatures, type ExpiringSignature } from '#contract/archive-signatures.ts';
 import type { PdfSignatureDetails } from '#contract/signer.ts';
+import { isTold } from '../../core/access.ts';
 import type { Database } from '../../core/database.ts';
 import { dayLength, dayOf } from '../../core/days.ts';
 import { during, emit } from '../../core/events.ts';
@@ -153,16 +154,19 @@ handleSlowly(listExpiringSignatures, async ({ service, db, caller, company, now,
     new Viewer(db, caller, now),
     rows.map(({ id }) => id)
   );
-  return rows
-    .filter(({ id }) => seen.has(id))
-    .map(({ id, ...row }): ExpiringSignature => ({
-      ...row,
-      id: String(id),
-      drive_node_id: String(id),
-      timestamp_is_placeholder: Boolean(row.timestamp_is_placeholder),
-      is_stamped_late: Boolean(row.is_stamped_late),
-      days_left: daysBetween(today, dayOf(row.timestamp_valid_until))
-    }));
+  return (
+    rows
+      // Who was given the archive alone doesn't learn what else lies in the drives.
+      .filter(({ id, document_id: archived }) => seen.has(id) && (archived || isTold(company, 'drive:read')))
+      .map(({ id, ...row }): ExpiringSignature => ({
+        ...row,
+        id: String(id),
+        drive_node_id: String(id),
+        timestamp_is_placeholder: Boolean(row.timestamp_is_placeholder),
+        is_stamped_late: Boolean(row.is_stamped_late),
+        days_left: daysBetween(today, dayOf(row.timestamp_valid_until))
+      }))
+  );
 });
 
 /** Files that can't be proved beyond that day, as far as the viewer sees them. */

@@ -24,7 +24,7 @@ import { findOwnThread, isAdministrator, listOwnInboxes, type MessageRow } from 
 import type { Call } from '../drafts.ts';
 import { pathTo } from '../thread-handlers.ts';
 import { factsOf, listFiles } from './facts.ts';
-import { holdsFor } from './run.ts';
+import { holdsFor, settleWaiting } from './run.ts';
 import { actionsOf, conditionsOf, inboxesOf, pauseRule, type RuleRow } from './store.ts';
 
 companyOf(
@@ -166,18 +166,19 @@ handle(createEmailRule, (call) => {
 });
 
 handle(updateEmailRule, (call) => {
-  const { db, user, params, body } = call;
-  const { id, version } = findRule(call, params.emailRuleId);
+  const { db, company, user, params, body } = call;
+  const { id, version, paused_reason: reason } = findRule(call, params.emailRuleId);
   db.updateVersion('email_rules', id, body.version ?? version, {
     ...columnsOf(call, body),
     created_by: user.id,
     paused_reason: ''
   });
+  if (reason) settleWaiting(db, { ruleId: id, companyId: company.id, isActive: body.is_active });
   return findRule(call, id);
 });
 
 handle(toggleEmailRule, (call) => {
-  const { db, user, params, body } = call;
+  const { db, company, user, params, body } = call;
   const rule = findRule(call, params.emailRuleId);
   if (body.is_active) refuseMaker(call, rule);
   db.updateVersion('email_rules', rule.id, body.version, {
@@ -185,6 +186,8 @@ handle(toggleEmailRule, (call) => {
     paused_reason: '',
     ...(body.is_active && { created_by: user.id })
   });
+  if (rule.paused_reason)
+    settleWaiting(db, { ruleId: rule.id, companyId: company.id, isActive: body.is_active });
   return findRule(call, rule.id);
 });
 

@@ -9,6 +9,7 @@ import {
   listSmartInboxItems,
   listSmartInboxRules,
   testEmailRule,
+  toggleEmailRule,
   type EmailRuleAction,
   type EmailRuleCondition
 } from '#contract/email-rules.ts';
@@ -233,4 +234,31 @@ test('while a company is disabled its rules wait, and go on with what came meanw
     const { rules } = await nikola.call(listEmailRules);
     expect(rules[0]).toMatchObject({ id, matches: 2 });
   });
+});
+
+test('what comes while nobody answers for a rule waits for whoever switches it on again', async () => {
+  const label: EmailRuleAction = { type: 'apply_label', config: { label: 'Opet uključeno' } };
+  const { id } = await nikola.call(createEmailRule, { body: rule([label]) });
+  const find = async () => (await nikola.call(listEmailRules)).rules.find((one) => one.id === id)!;
+  // As if its maker had lost the mailbox.
+  db().run(
+    "UPDATE email_rules SET created_by = (SELECT id FROM users WHERE username = 'operator') WHERE id = :id",
+    {
+      id
+    }
+  );
+  const waiting = () => db().all('SELECT message_id FROM email_rule_waiting WHERE rule_id = :id', { id });
+  for (const count of [1, 2]) {
+    await arrives(`Izvod 14${count}`);
+    await soon(() => expect(waiting()).toHaveLength(count));
+  }
+  db().run('UPDATE email_rules SET created_by = :userId WHERE id = :id', {
+    id,
+    userId: db().one<{ id: string }>("SELECT id FROM users WHERE username = 'nikola.djukic'")!.id
+  });
+  const { version, ...paused } = await find();
+  expect(paused).toMatchObject({ is_active: false, paused_reason: 'RIGHTS_LOST', matches: 0 });
+  await nikola.call(toggleEmailRule, { params: { emailRuleId: id }, body: { is_active: true, version } });
+  await soon(async () => expect(await find()).toMatchObject({ is_active: true, matches: 2 }));
+  await soon(() => expect(waiting()).toEqual([]));
 });

@@ -7,7 +7,7 @@ import type { Database } from '../../core/database.ts';
 import { dayOf } from '../../core/days.ts';
 import { during } from '../../core/events.ts';
 import type { StoreFile } from '../../core/files.ts';
-import { afterRest, defineJob, growingPauses } from '../../core/jobs.ts';
+import { afterRest, defineJob, growingPauses, startJob } from '../../core/jobs.ts';
 import { Refusal } from '../../core/refusal.ts';
 import type { Service } from '../../core/service.ts';
 import { inThreads } from '../../core/workers.ts';
@@ -45,7 +45,7 @@ for (const [event, direction] of [
 function listRules(db: Database, inboxId: string, direction: Direction) {
   const rules = db.all<RuleRow>(
     `SELECT email_rules.* FROM email_rules JOIN email_inboxes USING (company_id)
-     WHERE email_inboxes.id = :inboxId AND is_active = 1 AND apply_to IN ('all', :direction)
+     WHERE email_inboxes.id = :inboxId AND (is_active = 1 OR paused_reason <> '') AND apply_to IN ('all', :direction)
      ORDER BY priority, email_rules.id`,
     { inboxId, direction }
   );
@@ -61,25 +61,57 @@ type Work = Maker & {
   store: StoreFile;
 };
 
-defineJob<{ messageId: string; direction: Direction }>(
+/** For all rules that fit, or for one that was paused when the message came. */
+type Input = { messageId: string; direction: Direction; ruleId?: string };
+
+defineJob<Input>(
   job,
-  async ({ service }, { messageId, direction }) => {
+  async ({ service }, { messageId, direction, ruleId }) => {
     const { db } = service;
     const message = db.one<MessageRow>('SELECT * FROM email_messages WHERE id = :messageId', { messageId });
     const inbox = message && findInbox(db, message.inbox_id);
     if (!inbox) return;
     return service.files.storeDuring(async (store) => {
       for (const rule of listRules(db, inbox.id, direction)) {
+        if (ruleId && rule.id !== ruleId) continue;
         const now = new Date().toISOString();
-        const made = makerOf(db, rule, inbox, now);
+        const made = rule.is_active ? makerOf(db, rule, inbox, now) : undefined;
         if (made === 'rests') return afterRest();
-        if (!made) db.transaction(() => pauseRule(db, rule, 'RIGHTS_LOST'));
-        else await runRule(rule, { service, db, now, ...made, inbox, message, store });
+        if (made) await runRule(rule, { service, db, now, ...made, inbox, message, store });
+        else if (rule.is_active) db.transaction(() => pauseRule(db, rule, 'RIGHTS_LOST'));
+        keepIfPaused(db, rule, message);
       }
     });
   },
   { atOnce: 50, retryAfter: growingPauses, title: 'notifications.jobs.emailRules' }
 );
+
+/** What comes while a rule is paused waits for whoever switches it on again. */
+const keepIfPaused = (db: Database, { id: ruleId }: RuleRow, { id: messageId }: MessageRow) =>
+  db.run(
+    `INSERT OR IGNORE INTO email_rule_waiting
+     SELECT id, :messageId FROM email_rules WHERE id = :ruleId AND is_active = 0 AND paused_reason <> ''`,
+    { ruleId, messageId }
+  );
+
+/** A rule that was paused goes on with what has come meanwhile; whoever switches it off lets that be. */
+export function settleWaiting(
+  db: Database,
+  { ruleId, companyId, isActive }: { ruleId: string; companyId: string; isActive: boolean }
+) {
+  const waiting = db.all<{ messageId: string; line: string; is_sent: number }>(
+    `SELECT message_id AS messageId, inbox_id AS line, is_sent
+     FROM email_rule_waiting JOIN email_messages ON email_messages.id = message_id
+     WHERE rule_id = :ruleId ORDER BY sent_at`,
+    { ruleId }
+  );
+  db.run('DELETE FROM email_rule_waiting WHERE rule_id = :ruleId', { ruleId });
+  if (!isActive) return;
+  for (const { messageId, line, is_sent: isSent } of waiting) {
+    const input: Input = { messageId, direction: isSent ? 'outgoing' : 'incoming', ruleId };
+    startJob(db, job, { companyId }, input, { line });
+  }
+}
 
 /** A rule has the rights that its maker has now: in his own mailboxes, and in all with the right to everything. */
 function makerOf(db: Database, rule: RuleRow, inbox: InboxRow, now: string) {

@@ -43,3 +43,12 @@ defineStep(
    CREATE INDEX smart_inbox_items_by_inbox ON smart_inbox_items (inbox_id, status, received_at, id);
    CREATE INDEX smart_inbox_items_by_sender ON smart_inbox_items (inbox_id, sender)`
 );
+
+defineStep(
+  '2027-01-06 email: what came while a rule was paused',
+  `CREATE TABLE email_rule_waiting (
+     rule_id TEXT NOT NULL REFERENCES email_rules (id) ON DELETE CASCADE,
+     message_id TEXT NOT NULL REFERENCES email_messages (id) ON DELETE CASCADE, PRIMARY KEY (rule_id, message_id)
+   ) WITHOUT ROWID;
+   CREATE INDEX email_rule_waiting_by_message ON email_rule_waiting (message_id)`
+);

@@ -28,15 +28,16 @@ import {
   resetUserPassword,
   updateAdminUser
 } from '#contract/admin-users.ts';
-import { listAuditLog } from '#contract/audit.ts';
+import { listAuditLog, listSecurityEvents } from '#contract/audit.ts';
 import { createSupportAccess, getSupportAccess } from '#contract/assurance-settings.ts';
 import { listPortfolios } from '#contract/asset-assurance.ts';
 import { createNote } from '#contract/notes.ts';
+import { addCompanyUser, listRoles } from '#contract/people.ts';
 import { readDeed } from '#domain/audit-deed.ts';
 import { useService } from '../../core/service.double.ts';
 import { keepEvent } from '../operations/events.ts';
 
-const { person, db, companyId, stranger, jobsDone } = useService();
+const { person, db, companyId, stranger, lastMail, jobsDone } = useService();
 const operator = async () => (await person('operator', 'Sava')).call;
 const userId = (username: string) =>
   db().one<{ id: string }>('SELECT id FROM users WHERE username = :username', { username })!.id;
@@ -153,21 +154,23 @@ test('a person is added, gets a new password that ends his sessions, and is dele
   expect((await call(listAdminUsers, { query: { search: 'mira.novak' } })).total).toBe(0);
 });
 
-test('whoever is deleted stays in the histories with his name, and is gone everywhere else', async () => {
-  const call = await operator();
-  const id = userId('nikola.djukic');
-  const nikola = await person('nikola.djukic', 'Sava');
-  await nikola.call(createNote, { body: { title: 'Popis', text: '', color: 'yellow' } });
+const helper = {
+  email: 'p@example.com',
+  first_name: 'Pera',
+  last_name: 'Perić',
+  password: 'velmora2026',
+  user_type: 'admin' as const
+};
+
+/** A new operator, for whom a company has opened one of its portfolios. */
+async function letSupportIn(username: string) {
+  const { id } = await (await operator())(createAdminUser, { body: { ...helper, username } });
   const owner = await person('zoran.stojic', 'Lipov');
-  const helper = { username: 'podrska', email: 'p@example.com', first_name: 'Pera', last_name: 'Perić' };
-  const support = await call(createAdminUser, {
-    body: { ...helper, password: 'velmora2026', user_type: 'admin' }
-  });
   const portfolioId = (await owner.call(listPortfolios)).items[0]!.id;
   await owner.call(createSupportAccess, {
     params: { portfolioId },
     body: {
-      support_user_id: support.id,
+      support_user_id: id,
       reason: 'Pregled uvoza ugovora',
       ticket_reference: 'P-7',
       content_access: false,
@@ -175,6 +178,15 @@ test('whoever is deleted stays in the histories with his name, and is gone every
       expires_at: new Date(Date.now() + 2 * 3_600_000).toISOString()
     }
   });
+  return { id, owner, portfolioId };
+}
+
+test('whoever is deleted stays in the histories with his name, and is gone everywhere else', async () => {
+  const call = await operator();
+  const id = userId('nikola.djukic');
+  const nikola = await person('nikola.djukic', 'Sava');
+  await nikola.call(createNote, { body: { title: 'Popis', text: '', color: 'yellow' } });
+  const { owner, portfolioId, ...support } = await letSupportIn('podrska');
   const columns = db().all<{ place: string; sql: string }>(
     `SELECT tables.name || '.' || keys."from" AS place,
        'SELECT count(*) AS count FROM ' || tables.name || ' WHERE ' || keys."from" || ' = :id' AS sql
@@ -196,15 +208,38 @@ test('whoever is deleted stays in the histories with his name, and is gone every
   expect(entry).toMatchObject({ username: 'Nikola Đukić' });
   expect(await call(getAdminUser, { params: { userId: id } })).toMatchObject({ code: 'NOT_FOUND' });
   expect((await nikola.send('GET', '/user/me')).status).toBe(401);
-  await call(createAdminUser, {
-    body: { ...helper, username: 'nikola.djukic', password: 'velmora2026', user_type: 'user' }
-  });
+  await call(createAdminUser, { body: { ...helper, username: 'nikola.djukic', user_type: 'user' } });
   expect((await person('nikola.djukic', 'Sava')).companyId).toBeDefined();
 
   await call(deleteAdminUser, { params: { userId: support.id } });
   const trail = await owner.call(getSupportAccess, { params: { portfolioId } });
   expect(trail.grants[0]).toMatchObject({ support_user_name: 'Pera Perić', effective_status: 'revoked' });
   expect(trail.audit.map(({ action }) => action).slice(0, 2)).toEqual(['revoked', 'granted']);
+});
+
+test('what a company has opened to an operator is closed once he is none any more', async () => {
+  const { id, owner, portfolioId } = await letSupportIn('bivsi.operater');
+  const looks = async () => (await person('bivsi.operater', 'Lipov')).call(listPortfolios);
+  expect(await looks()).toMatchObject({ items: [{ id: portfolioId }] });
+  await (
+    await operator()
+  )(updateAdminUser, { params: { userId: id }, body: { user_type: 'user' } });
+  expect(await looks()).toMatchObject({ code: 'FORBIDDEN' });
+  const { audit } = await owner.call(getSupportAccess, { params: { portfolioId } });
+  expect(audit[0]).toMatchObject({ action: 'revoked', actor_name: 'Vesna Operator' });
+});
+
+test('whoever got an invitation by a mistyped address can’t follow it once that is corrected', async () => {
+  const owner = await person('milica.saric', 'Triglav');
+  const { roles } = await owner.call(listRoles);
+  const wrong = { username: 'greska', email: 'greska@stranac.example', existing_user: false };
+  await owner.call(addCompanyUser, { body: { ...wrong, role_id: roles.at(-1)!.id } });
+  const [, token] = /\/invite\?token=([\w-]+)/.exec(lastMail(wrong.email)) ?? [];
+  const params = { userId: userId(wrong.username) };
+  await (
+    await operator()
+  )(updateAdminUser, { params, body: { email: 'greska@primer.rs' } });
+  expect((await stranger('POST', `/user/invitations/${token}/accept`)).status).toBe(410);
 });
 
 test('nobody takes his own console away, and no company is left without an administrator', async () => {
@@ -255,7 +290,7 @@ test('re-filing brings files to their year and back to their documents, and leav
   expect(progress).toMatchObject({ refiled: 1, healed: 1, skipped_fiscal: 1 });
 });
 
-test('what fails in a busy company stays in sight, and the log names whom an operator has let in', async () => {
+test('what fails in a busy company stays in sight, and the logs name what an operator has done for people', async () => {
   const call = await operator();
   const params = { companyId: companyId('Sava') };
   const event = { companyId: params.companyId, path: '/x', status: 503, action: 'POST /x' };
@@ -272,6 +307,11 @@ test('what fails in a busy company stays in sight, and the log names whom an ope
   const last =
     'SELECT subject FROM audit_log WHERE company_id = :companyId ORDER BY at DESC, id DESC LIMIT 1';
   expect(db().one(last, params)).toEqual({ subject: `Iva Ilić; Kancelarija` });
+
+  await call(resetUserPassword, { params: { userId: body.user_id }, body: { password: 'velmora2026' } });
+  const { data } = await (await person('milica.saric', 'Sava')).call(listSecurityEvents);
+  // Her own sign-in is the newest.
+  expect(data[1]).toMatchObject({ action: 'password_reset', username: 'Iva Ilić' });
 });
 
 test('a device that is used from several companies counts once, as it was seen last', async () => {

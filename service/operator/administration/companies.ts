@@ -19,7 +19,7 @@ import {
 } from '#contract/admin-companies.ts';
 import { moduleNames, type Modules } from '#contract/company.ts';
 import type { OperatorDeed } from '#domain/audit-deed.ts';
-import { endAccountant, setAccountant } from '../../accountant/clients.ts';
+import { accountantOf, endAccountant, setAccountant } from '../../accountant/clients.ts';
 import { addCompany, readNewCompany } from '../../company/creation.ts';
 import { Conditions, folded } from '../../core/conditions.ts';
 import type { Database } from '../../core/database.ts';
@@ -229,6 +229,6 @@ handle(assignAccountant, ({ db, user, params, body, now, actedFor }) => {
 
 handle(removeCompanyAccountant, ({ db, user, params, now, actedFor }) => {
   const { id } = findAdminCompany(db, params.companyId);
-  actedFor(user.id, id);
+  actedFor(user.id, id, accountantOf(db, id)?.name);
   endAccountant(db, id, now);
 });

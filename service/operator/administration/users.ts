@@ -15,7 +15,8 @@ import type { SecurityAction } from '#contract/audit.ts';
 import type { PermissionKey } from '#contract/permissions.ts';
 import { isEmail, isUsername } from '#domain/accounts.ts';
 import { createAccount, refuseWeakPassword } from '../../account/accounts.ts';
-import { endAccount } from '../../account/ending.ts';
+import { endAccount, endSupport } from '../../account/ending.ts';
+import { withdrawInvitations } from '../../account/invitations.ts';
 import { signOutEverywhere } from '../../account/password-links.ts';
 import { hashPassword } from '../../account/passwords.ts';
 import { keepSecurityEvent } from '../../account/security-events.ts';
@@ -275,7 +276,12 @@ handle(updateAdminUser, ({ db, user, params, body, now }) => {
     type,
     disabled_at: disabled ? (row.disabled_at ?? now) : null
   });
-  if (disabled || (row.type === 'admin' && type !== 'admin')) signOutEverywhere(db, row.id, now);
+  // Their links lie in a mailbox that may be a stranger's.
+  if (account.email !== row.email) withdrawInvitations(db, { userId: row.id }, now);
+  if (disabled || (row.type === 'admin' && type !== 'admin')) {
+    signOutEverywhere(db, row.id, now);
+    endSupport(db, row.id, { endedBy: user.id, now });
+  }
 });
 
 handleSlowly(resetUserPassword, async (call) => {
@@ -286,7 +292,7 @@ handleSlowly(resetUserPassword, async (call) => {
   return call.change(() => {
     db.update('users', row.id, { password_hash: passwordHash });
     signOutEverywhere(db, row.id, now);
-    keepSecurityEvent(call, 'password_changed', { userId: row.id });
+    keepSecurityEvent(call, 'password_reset', { userId: row.id });
   });
 });
 

@@ -19,7 +19,7 @@ handle(getOverview, ({ db, now }) => {
     )!,
     users: db.one<Overview['users']>(
       `SELECT (SELECT count(*) FROM users WHERE type = 'user' AND ended_at IS NULL) AS total,
-         (SELECT count(*) FROM users WHERE type = 'user' AND last_active_at >= :since) AS active_today`,
+         (SELECT count(*) FROM users WHERE type = 'user' AND last_active_at >= :since AND ended_at IS NULL) AS active_today`,
       values
     )!,
     latest_companies: listCompanies(db, today),

@@ -20,7 +20,8 @@ class FirstRun {
   async check(signal: AbortSignal) {
     const userId = signedInUser();
     const mark = userId ? readMark(userId) : null;
-    const localSelection = currentSelection();
+    // After somebody else was here, the device shows what he had chosen.
+    const localSelection = mark && readLastUser() !== userId ? mark : currentSelection();
     const changes = mark && changedHere(mark, localSelection);
     const result = await syncOnboardingPreferences({
       locallyCompleted: mark !== null,
@@ -32,6 +33,7 @@ class FirstRun {
     if (signal.aborted) return;
     this.isDue = Boolean(userId) && result.shouldShowWizard;
     await applyPreferences();
+    if (result.loadSucceeded) writeLastUser(userId);
     if (result.remoteCompleted && userId) writeMark(userId);
     if (result.error) {
       const step = result.loadSucceeded ? 'backfill' : 'load';
@@ -106,5 +108,22 @@ function readMark(userId: string) {
 function writeMark(userId: string) {
   try {
     localStorage.setItem(markKey(userId), JSON.stringify(currentSelection()));
+  } catch {}
+}
+
+const lastUserKey = 'velmora:first-run-last-user';
+
+/** Whose wishes this device took over last. */
+function readLastUser() {
+  try {
+    return localStorage.getItem(lastUserKey);
+  } catch {
+    return null;
+  }
+}
+
+function writeLastUser(userId: string) {
+  try {
+    localStorage.setItem(lastUserKey, userId);
   } catch {}
 }

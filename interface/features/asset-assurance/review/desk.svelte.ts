@@ -9,7 +9,7 @@ import { explainDeed, mapAssetAssuranceError } from '../errors.ts';
 import { announcePortfolioChange } from '../frame/portfolios.svelte.ts';
 import { formatReviewValue } from '../value-text.ts';
 import { parseReviewedFieldValue, toLiteral, WrongFieldValue } from './field-value.ts';
-import { placeOfClaim, withResolution, type ReviewField } from './fields.ts';
+import { countsIn, placeOfClaim, withResolution, type ReviewField } from './fields.ts';
 
 type Entry = { text: string; currency: string; choice: string };
 type Adoption = Omit<Body<typeof adoptFieldClaim>, 'operation_id'>;
@@ -41,6 +41,8 @@ export class FieldDesk {
   readonly portfolioId: string;
   readonly #declaration: Declaration;
   #loading?: AbortController;
+  /** Of a value that was asked for before it had arrived. */
+  #awaitedNumber = 0;
   /** What was typed of other fields waits until the reviewer comes back to them. */
   readonly #drafts = new Map<string, { entry?: Entry; reason: string; seen?: FieldClaim }>();
   /** The same decision on the same record is one wish, however often it is sent. */
@@ -88,6 +90,8 @@ export class FieldDesk {
       if (field) this.#drafts.delete(field.id);
       this.claims = [];
       this.claim = undefined;
+      this.#awaitedNumber = 0;
+      this.message = '';
       this.entry = draft?.entry;
       this.#seen = draft?.seen;
       [this.reason, this.error, this.lacksReason] = [draft?.reason ?? '', '', false];
@@ -109,9 +113,15 @@ export class FieldDesk {
       if (signal.aborted) return;
       this.claims = items;
       const wanted = this.claim?.id ?? claimId;
+      const isDecided = this.field!.state === 'verified';
+      const awaited = items[this.#awaitedNumber - 1];
+      this.#awaitedNumber = 0;
       if (!this.entry)
         this.claim =
+          awaited ??
           items.find(({ id }) => id === wanted) ??
+          // What a person has confirmed changes only by a choice, not by Enter alone.
+          (isDecided ? items.find((one) => countsIn(this.field!, one)) : undefined) ??
           items.find(({ evidence }) => evidence?.content_version_id) ??
           items[0];
     } catch (error) {
@@ -130,6 +140,13 @@ export class FieldDesk {
     this.claim = claim;
     this.entry = undefined;
   }
+
+  /** From 1 on, as they stand below each other. */
+  chooseByNumber = (number: number) => {
+    const claim = this.claims[number - 1];
+    if (claim) this.choose(claim);
+    else if (this.claims.length === 0) this.#awaitedNumber = number;
+  };
 
   /** A value that no paper tells, or none rightly. */
   enterOther() {

@@ -7,6 +7,7 @@ import type {
   ResolutionState,
   ReviewValue
 } from '#contract/assurance-values.ts';
+import { stableStringify } from '#core/format.ts';
 import type { EvidenceBox } from '#features/documents/index.ts';
 
 /** A paper, and what of it a reviewer should look at. */
@@ -107,8 +108,13 @@ export const withResolution = (
   value: resolution.resolved_value,
   resolved: resolution.resolved_value,
   state: resolution.state,
-  version: resolution.version
+  version: resolution.version,
+  claimId: ''
 });
+
+/** Whether a value is the one that holds at its place. */
+export const countsIn = ({ resolved }: ReviewField, { normalized_value: value }: FieldClaim) =>
+  resolved !== null && stableStringify(value) === stableStringify(resolved);
 
 /** What a value was read from; nothing for what a person has entered. */
 export const placeOfClaim = (claim: FieldClaim): PaperPlace | undefined =>

@@ -2,7 +2,7 @@ import type { EntityProposal, ProposedDocumentLink } from '#contract/assurance-d
 import { isCancelled, statusOf } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
-import { assetAssuranceClient } from '../client.ts';
+import { assetAssuranceClient, operationKey } from '../client.ts';
 import { explainDeed, mapAssetAssuranceError } from '../errors.ts';
 import { announcePortfolioChange } from '../frame/portfolios.svelte.ts';
 import { fieldOfValue, type ReviewField } from './fields.ts';
@@ -19,9 +19,13 @@ export type QueueItem = {
   isDone?: boolean;
 } & (
   | { kind: 'value'; field: ReviewField }
-  | { kind: 'link'; link: ProposedDocumentLink }
+  | { kind: 'link'; link: ProposedDocumentLink; decision?: 'confirm' | 'reject' }
   | { kind: 'place'; proposal: EntityProposal }
 );
+
+/** What has become of an item by a decision. */
+type Outcome =
+  { field: ReviewField } | { link: ProposedDocumentLink; decision: 'confirm' | 'reject' } | undefined;
 
 /**
  * The list after it was loaded anew: what was decided here, and what the reviewer has before him, stays at its place.
@@ -88,41 +92,58 @@ export class ReviewQueue {
   }
 
   /** The reviewer goes on at once; what follows from his decision comes after. */
-  decided = (id: string, field?: ReviewField) => {
-    this.#finish(id, field);
+  decided = (id: string, after?: Outcome) => {
+    this.#finish(id, after);
     void this.load();
   };
 
-  #finish(id: string, field?: ReviewField) {
+  #finish(id: string, after?: Outcome) {
     // Who has gone on by himself stays where he is.
     const next = id === this.#currentId ? this.next : undefined;
     this.items = this.items.map((item) =>
-      item.id === id ? { ...item, ...(field && { field }), isDone: true } : item
+      item.id === id ? ({ ...item, ...after, isDone: true } as QueueItem) : item
     );
     if (next) this.open(next.id);
   }
 
   /** Decides about a link or a place. What somebody else has settled meanwhile is loaded first, then said. */
-  async decide({ id, title }: { id: string; title: string }, work: () => Promise<unknown>) {
+  async decide({ id, title }: { id: string; title: string }, work: () => Promise<Outcome>) {
     if (this.isBusy) return;
     this.isBusy = true;
     [this.decisionError, this.message] = ['', ''];
     try {
-      await work();
+      const after = await work();
       announcePortfolioChange(this.portfolioId);
-      this.decided(id);
+      this.decided(id, after);
     } catch (error) {
       const isConflict = statusOf(error) === 409 || statusOf(error) === 404;
       if (isConflict) await this.load();
       if (isConflict && !this.error && !this.#waiting.has(id)) {
         this.#finish(id);
-        this.message = translate('assetAssurance.review.settledMeanwhile');
+        this.message = translate('assetAssurance.review.settledMeanwhile', { values: { name: title } });
       } else if (id === this.#currentId) this.decisionError = explainDeed(error);
       else reportError({ text: title, details: explainDeed(error) });
     } finally {
       this.isBusy = false;
     }
   }
+
+  /** Whoever comes back to a link that he has decided about may change his mind. */
+  decideLink = (link: ProposedDocumentLink, decision: 'confirm' | 'reject') =>
+    this.decide({ id: link.id, title: link.document_title }, async () => {
+      const note = decision === 'confirm' ? 'confirmedNote' : 'rejectedNote';
+      await assetAssuranceClient.decideDocumentLink(
+        this.portfolioId,
+        link.id,
+        {
+          decision,
+          review_note: translate(`assetAssurance.review.${note}`),
+          expected_version: link.version
+        },
+        operationKey(`review-link-${decision}`)
+      );
+      return { link: { ...link, version: link.version + 1 }, decision };
+    });
 
   load = async () => {
     this.#loading?.abort();

@@ -1,9 +1,11 @@
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest';
+import { decideDocumentLink, listDocumentLinks, listEntityProposals } from '#contract/assurance-documents.ts';
 import {
   adoptFieldClaim,
   createFieldClaim,
   listEntityFields,
   listFieldClaims,
+  listReviewValues,
   resolveField,
   type FieldClaim
 } from '#contract/assurance-values.ts';
@@ -11,7 +13,7 @@ import { useAnswers } from '#core/answers.double.ts';
 import { refused } from '#core/refused-request.double.ts';
 import { FieldDesk } from './desk.svelte.ts';
 import type { ReviewField } from './fields.ts';
-import { mergeQueue, type QueueItem } from './queue.svelte.ts';
+import { mergeQueue, ReviewQueue, type QueueItem } from './queue.svelte.ts';
 
 const { answerTo, callsOf, loseNextAnswer, reset } = useAnswers();
 beforeAll(() => void vi.stubGlobal('window', new EventTarget()));
@@ -144,6 +146,40 @@ test('that a value doesn’t apply needs a reason, and names no value', async ()
   expect(await desk.ruleOut()).toBe(true);
   expect(callsOf(resolveField).map(({ body }) => body)).toMatchObject([
     { controlling_claim_id: '', resolution_reason: 'Nema zakupca', state: 'not_applicable' }
+  ]);
+});
+
+test('what a person has confirmed changes only by a choice, also one by number before the values are there', async () => {
+  const decided = {
+    ...rent,
+    state: 'verified',
+    resolved: { amount: 1200, currency: 'EUR' },
+    claimId: ''
+  } as const;
+  const desk = new FieldDesk('portfolio', { decided: () => '' });
+  await desk.open(decided);
+  expect(desk.claim?.id).toBe('lease');
+  const loading = desk.open({ ...decided, id: 'p2:lease.rent' });
+  desk.chooseByNumber(2);
+  await loading;
+  expect(desk.claim?.id).toBe('annex');
+});
+
+test('a link that was confirmed by mistake can be refused at once', async () => {
+  const links = [{ id: 'a', version: 4, document_title: 'Dopis', entity: {} }];
+  answerTo(listDocumentLinks, () => ({ items: links, next_cursor: '', total: links.length }));
+  answerTo(listEntityProposals, () => ({ items: [], counts: {} }));
+  answerTo(listReviewValues, () => ({ items: [], total: 0 }));
+  answerTo(decideDocumentLink, () => void links.pop());
+  const queue = new ReviewQueue('portfolio');
+  await queue.load();
+  const shown = () => queue.current as Extract<QueueItem, { kind: 'link' }>;
+  await queue.decideLink(shown().link, 'confirm');
+  expect(shown()).toMatchObject({ isDone: true, decision: 'confirm' });
+  await queue.decideLink(shown().link, 'reject');
+  expect(callsOf(decideDocumentLink).map(({ body }) => [body.decision, body.expected_version])).toEqual([
+    ['confirm', 4],
+    ['reject', 5]
   ]);
 });
 

@@ -6,6 +6,7 @@ import {
   type PaperDespatchForm
 } from '#contract/despatch-advices.ts';
 import type { Answer } from '#contract/endpoint.ts';
+import { deliveredQuantity } from '#domain/despatch.ts';
 import { exact, moneyText, readExact, times, type Amount } from '#domain/money.ts';
 import { coreApi } from '#core/core-api.ts';
 import { isCancelled, reportFailedDeed } from '#core/failures.ts';
@@ -14,7 +15,7 @@ import { apiClient } from '#core/http.ts';
 import { FormChanges } from '#core/leave-guard.ts';
 import { OwnChanges } from '#core/own-changes.ts';
 import { RecordWriter, type RecordCalls } from '#core/record-writer.ts';
-import { reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
+import { LastFailure, reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
 import { documentPanels } from '#features/documents/index.ts';
 import {
   PartnerSearch,
@@ -47,7 +48,7 @@ const isTyped = (value: Amount) => String(value ?? '').trim() !== '';
 /** What was delivered costs; without a price there is no amount. */
 export const normalizePaperLine = (line: PaperItem): PaperItem => ({
   ...line,
-  iznos: isTyped(line.cena) ? moneyText(times(exact(line.cena), exact(line.kolicina_isporucena))) : ''
+  iznos: isTyped(line.cena) ? moneyText(times(exact(line.cena), exact(deliveredQuantity(line)))) : ''
 });
 
 let lastKey = 0;
@@ -75,6 +76,7 @@ export class PaperNote {
   id = $state<string>();
 
   #isSaved = false;
+  readonly #toldFault = new LastFailure();
   readonly #own = new OwnChanges<
     PaperDespatchForm,
     { id: string; version?: number; form: PaperDespatchForm }
@@ -189,11 +191,12 @@ export class PaperNote {
 
   /** Answers the note, unless something is missing; that is told. */
   #check() {
+    this.#toldFault.takeBack();
     this.addPaperLine();
     const payload = this.toPayload();
     const fault = findPaperFault(payload);
     if (!fault) return payload;
-    reportError(fault);
+    this.#toldFault.keep(reportError(fault));
   }
 
   /** Answers whether the note is stored now. */
@@ -206,7 +209,7 @@ export class PaperNote {
     try {
       const { error } = await this.#write(payload);
       if (error) {
-        reportError(error);
+        this.#toldFault.keep(reportError(error));
         return false;
       }
       this.#isSaved = true;

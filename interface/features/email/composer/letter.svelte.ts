@@ -63,6 +63,18 @@ const mayHaveArrived = (error: unknown) => isAxiosError(error) && !codeOf(error.
 const draftIn = (error: unknown) =>
   isAxiosError<{ draft?: EmailDraft } | undefined>(error) ? error.response?.data?.draft : undefined;
 
+/** After a while the service answers also where the letter is still on its way. Asked again, it goes on waiting. */
+async function untilSettled<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+  try {
+    return await ask();
+  } catch (error) {
+    const isOnItsWay =
+      draftIn(error)?.send_state === 'sending' && isSendOutcomeUnknown({ code: codeOf(error) });
+    if (!isOnItsWay) throw error;
+    return untilSettled(ask);
+  }
+}
+
 const contentOf = (draft: EmailDraft) =>
   JSON.stringify([
     draft.inbox_id,
@@ -119,8 +131,9 @@ export class Letter {
   readonly #written = $derived(JSON.stringify(this.form));
   #saved = $state('');
   readonly #hasContent = $derived(
-    [this.to, this.cc, this.bcc, this.driveFiles, this.waitingFiles].some((list) => list.length > 0) ||
-      Boolean(this.subject.trim() || this.body.trim())
+    [this.form.to, this.form.cc, this.form.bcc, this.driveFiles, this.waitingFiles].some(
+      (list) => list.length > 0
+    ) || Boolean(this.subject.trim() || this.body.trim())
   );
   readonly #isTextUnsaved = $derived(
     this.#written !== this.#saved && (this.stored !== undefined || this.#hasContent)
@@ -130,6 +143,10 @@ export class Letter {
   readonly isBlank = $derived(this.isReady && !this.stored && !this.#hasContent);
   /** Something would be lost. */
   readonly isUnsaved = $derived(this.#isTextUnsaved || this.waitingFiles.length > 0);
+  /** What stands in a field for recipients and is no address can't be stored. */
+  readonly hasLooseWords = $derived(
+    recipientFields.some((field) => parseRecipients(this.typed[field]).invalid.length > 0)
+  );
   readonly isLocked = $derived(this.activity !== '' || this.isUnanswered || this.isOutcomeUnknown);
   readonly title = $derived(this.subject.trim() || translate(`email.composer.titles.${this.mode}`));
 
@@ -168,15 +185,22 @@ export class Letter {
   #read(): Form {
     return {
       inbox_id: this.inboxId,
-      to: this.to.map(writePerson),
-      cc: this.cc.map(writePerson),
-      bcc: this.bcc.map(writePerson),
+      to: this.#peopleIn('to').map(writePerson),
+      cc: this.#peopleIn('cc').map(writePerson),
+      bcc: this.#peopleIn('bcc').map(writePerson),
       subject: this.subject,
       body_html: toHtml(this.body) + this.quote,
       template_id: this.templateId || null,
       signature_id: this.signatureId || null,
       drive_node_ids: this.driveFiles.map(({ id }) => id)
     };
+  }
+
+  /** Whole addresses count as soon as they are typed. */
+  #peopleIn(field: (typeof recipientFields)[number]) {
+    const known = this[field].map(({ email }) => email);
+    const { valid } = parseRecipients(this.typed[field]);
+    return [...this[field], ...valid.filter(({ email }) => !known.includes(email))];
   }
 
   // ---- Opening
@@ -220,6 +244,7 @@ export class Letter {
     const { own, quote } = splitQuote(draft.body_html);
     this.inboxId = draft.inbox_id;
     [this.to, this.cc, this.bcc] = [draft.to, draft.cc, draft.bcc];
+    this.typed = { to: '', cc: '', bcc: '' };
     this.subject = draft.subject;
     this.body = toPlainText(own);
     this.quote = quote;
@@ -395,7 +420,7 @@ export class Letter {
     else
       this.saveFault = mayHaveArrived(error)
         ? translate('email.composer.notSavedOffline')
-        : failureText(error, composerFailures);
+        : failureText(error, { ...composerFailures, NOT_FOUND: 'email.composer.inboxGone' });
   }
 
   takeTheirs = () => this.conflict && this.#fill(this.conflict);
@@ -556,10 +581,12 @@ export class Letter {
         if ((before && before !== id) || notRemoved !== this.#notRemoved) return;
         isHandedOver = true;
         return this.#sending.send({ id, version }, (sent, operation_id) =>
-          apiClient.call(sendEmailDraft, {
-            params: { emailDraftId: sent.id },
-            body: { version: sent.version, operation_id }
-          })
+          untilSettled(() =>
+            apiClient.call(sendEmailDraft, {
+              params: { emailDraftId: sent.id },
+              body: { version: sent.version, operation_id }
+            })
+          )
         );
       });
       this.isUnanswered = false;
@@ -575,10 +602,8 @@ export class Letter {
   /** Answers whether there is somebody to send it to, and every address is one. */
   #takeTyped() {
     for (const field of recipientFields) {
-      const { valid, invalid } = parseRecipients(this.typed[field]);
-      const known = this[field].map(({ email }) => email);
-      this[field] = [...this[field], ...valid.filter(({ email }) => !known.includes(email))];
-      this.typed[field] = invalid.join(', ');
+      this[field] = this.#peopleIn(field);
+      this.typed[field] = parseRecipients(this.typed[field]).invalid.join(', ');
     }
     this.isRecipientMissing = recipientFields.every((field) => this[field].length === 0);
     return !this.isRecipientMissing && recipientFields.every((field) => !this.typed[field]);
@@ -642,8 +667,11 @@ export class Letter {
     this.activity = 'discarding';
     try {
       await this.#inLine(async () => {
-        // A draft whose answer was lost has no id here yet, and would stay.
-        if (this.saveFault && !this.stored) await this.#store({ always: true });
+        // A draft whose answer was lost has no id here yet, and would stay. What is refused was never stored.
+        if (this.saveFault && !this.stored)
+          await this.#store({ always: true }).catch((error: unknown) => {
+            if (mayHaveArrived(error)) throw error;
+          });
         if (this.stored) await this.#afterOthers(() => this.#delete());
       });
       this.#close({ deleted: true });

@@ -78,6 +78,31 @@ test('typing, uploading and sending at once leave one draft, and what goes out i
   expect(composerStore.entries).toEqual([]);
 });
 
+test('an address is kept as soon as it is typed, and once', async () => {
+  letter.typed.to = 'ana@x.rs';
+  expect(await letter.save()).toBe(true);
+  letter.to = [petar, { name: '', email: 'ana@x.rs' }];
+  letter.typed.to = 'vera';
+  expect(await letter.save()).toBe(true);
+  const [first, ...others] = callsOf(createEmailDraft);
+  expect([first, others]).toMatchObject([{ body: { to: ['"Petar" <petar@x.rs>', 'ana@x.rs'] } }, []]);
+  expect(callsOf(updateEmailDraft)).toEqual([]);
+  expect(letter.hasLooseWords).toBe(true);
+});
+
+test('a slow mail server is waited for', async () => {
+  let asked = 0;
+  answerTo(sendEmailDraft, () => {
+    asked += 1;
+    if (asked < 3)
+      throw refused(409, { code: 'DRAFT_SEND_OUTCOME_UNKNOWN', draft: { ...draft, send_state: 'sending' } });
+    return { message_id: 'm', thread_id: 't', refused: [] };
+  });
+  await letter.send();
+  expect(composerStore.lastChange).toMatchObject({ sent: true });
+  expect(new Set(callsOf(sendEmailDraft).map(({ body }) => body.operation_id)).size).toBe(1);
+});
+
 test('lost answers double nothing, and hide nothing', async () => {
   letter.body = 'Prvi pokušaj';
   loseNextAnswer();
@@ -145,6 +170,26 @@ test('a file for a draft that is gone takes no words along', async () => {
   letter.addFiles([new File(['1'], 'a.pdf')]);
   await expect.poll(() => letter.hasFailedFile).toBe(true);
   await expect.poll(() => draft?.body_html).toBe('Tekst');
+});
+
+test('a letter whose mailbox is gone can be sent from another one, or discarded', async () => {
+  letter.body = 'Tekst';
+  answerTo(createEmailDraft, ({ body }) => {
+    if (body.inbox_id === 'i') throw refused(404, { code: 'NOT_FOUND' });
+    return (draft = { id: 'd', version: 1, attachments: [], ...body } as unknown as EmailDraft);
+  });
+  expect(await letter.save()).toBe(false);
+  expect(letter.saveFault).toBe('email.composer.inboxGone');
+  letter.inboxId = 'other';
+  expect(await letter.save()).toBe(true);
+
+  const second = new Letter(composerStore.entries[0]!);
+  second.body = 'Drugi tekst';
+  await second.save();
+  const discarding = second.discard();
+  await confirmState.confirm();
+  await discarding;
+  expect(composerStore.entries).toEqual([]);
 });
 
 test('a draft that is gone keeps what is typed, isn’t sent again, and counts as discarded', async () => {

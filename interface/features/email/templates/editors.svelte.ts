@@ -76,7 +76,7 @@ export abstract class FrameEditor<
       await this.store(this.toRecord(form), this.editing ? this.done.updated : this.done.created);
       return true;
     } catch (error) {
-      reportFailedDeed('errors.saving', error, failures);
+      this.failure.keep(reportFailedDeed('errors.saving', error, failures));
       return false;
     }
   };

@@ -77,6 +77,9 @@ test('a private buyer needs no tax number, a discount is a percentage, a price w
   invoice.lines.changeLine(invoice.lines.rows[0]!, { jm_price: 8400, tax: '2O' });
   expect(await invoice.validateForeignInvoice()).toBe(false);
   expect(lastToast()).toBe('invoices.itemValueMustBeNumber');
+  invoice.lines.changeLine(invoice.lines.rows[0]!, { tax: 20 });
+  expect(await invoice.validateForeignInvoice()).toBe(true);
+  expect(lastToast(), 'what was mended').not.toBe('invoices.itemValueMustBeNumber');
 });
 
 test('a buyer at home is refused, and the one before him stays', async () => {

@@ -7,7 +7,7 @@ import { coreApi } from '#core/core-api.ts';
 import { isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
-import { reportError } from '#core/toasts.svelte.ts';
+import { LastFailure, reportError } from '#core/toasts.svelte.ts';
 import { BuyerAdvances } from '../domestic-form/advances.svelte.ts';
 import { InvoiceLines } from '../lines/invoice-lines.svelte.ts';
 import { findLinesFault } from '../lines/line-faults.ts';
@@ -52,6 +52,7 @@ export class ForeignInvoice extends WrittenInvoice {
   );
   readonly #linesFault = $derived.by(() => findLinesFault(this.lines));
   readonly linesFault = $derived.by(() => (this.wasChecked ? this.#linesFault : undefined));
+  readonly #toldFault = new LastFailure();
 
   startNew(type: ForeignForm['type']) {
     Object.assign(this.form, newForeignForm(type));
@@ -88,9 +89,10 @@ export class ForeignInvoice extends WrittenInvoice {
     // Whoever is quicker than the service isn't told that he has no account.
     await this.arrival();
     this.wasChecked = true;
+    this.#toldFault.takeBack();
     const text = this.#faults[0]?.text ?? this.#linesFault;
     if (!text) return true;
-    reportError(text);
+    this.#toldFault.keep(reportError(text));
     // The faults of a buyer show in his fields.
     if (this.buyer.state === 'selected' && this.#faults.some(({ field }) => field.startsWith('client_'))) {
       this.buyer.isEditing = true;

@@ -72,7 +72,11 @@ export class InvoiceViewerStore {
 
   async #mergeDetail(record: PanelInvoice) {
     try {
-      return this.#merge(await apiClient.call(getInvoice, { params: { invoiceId: record.id } }));
+      const detail = await apiClient.call(getInvoice, { params: { invoiceId: record.id } });
+      // It has moved on since its list was loaded, which must not say something else beside it.
+      if (record.version !== undefined && record.version !== detail.version)
+        invoiceRefetchStore.triggerRefetch(record.id);
+      return this.#merge(detail);
     } catch (error) {
       console.warn('[InvoiceViewer] Structured invoice detail could not be loaded:', error);
       return record;

@@ -1,7 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest';
 import { getInvoice } from '#contract/invoices.ts';
 import { apiClient } from '#core/http.ts';
+import { refused } from '#core/refused-request.double.ts';
 import { documentPanels } from '#features/documents/index.ts';
+import { decideAction } from '../decide.ts';
+import { invoiceRefetchStore } from '../refetch.svelte.ts';
 import { readPanelInvoice, type PanelInvoice } from './panel-invoice.ts';
 import { InvoiceViewerStore, openLinkedInvoice } from './store.svelte.ts';
 
@@ -33,6 +36,7 @@ function openPanel(record: PanelInvoice) {
 beforeEach(() => void vi.spyOn(console, 'warn').mockImplementation(() => {}));
 afterEach(() => {
   documentPanels.clear();
+  invoiceRefetchStore.reset();
   network.mockReset();
 });
 
@@ -51,6 +55,15 @@ test('the details of a record are fetched once and merged into its panel', async
   expect(network).toHaveBeenCalledTimes(1);
 });
 
+test('a list that shows an older state than the opened invoice loads again', async () => {
+  answerWith({ ...detail, version: 3 });
+  for (const version of [3, 2]) {
+    const record = { id: 'f1', version };
+    await openPanel(record).loadStructuredInvoiceDetail(record);
+    expect(invoiceRefetchStore.current.shouldRefetch).toBe(version < 3);
+  }
+});
+
 test('an answer for a panel that was closed meanwhile changes nothing', async () => {
   const { promise, resolve } = Promise.withResolvers<Answer>();
   answerWith(promise);
@@ -67,6 +80,14 @@ test('a failure leaves the record as the list had it', async () => {
   answerWith(Promise.reject(new Error('Service gone')));
   const record = { id: 'f1', client_firm_name: 'Zlatar Drvo' };
   expect(await openPanel(record).loadStructuredInvoiceDetail(record)).toBe(record);
+});
+
+test('whoever decides after a colleague is shown what was decided', async () => {
+  network.mockRejectedValue(refused(409, { code: 'INVOICE_DECIDED' }));
+  const reload = vi.fn();
+  const decide = decideAction(() => ({ invoice: { e_invoice_id: '7' }, reason: '' }), reload);
+  expect(await decide.start('accept')).toBe(false);
+  expect(reload).toHaveBeenCalledOnce();
 });
 
 test('a draft goes to its own viewer, also when another panel was opened meanwhile', async () => {

@@ -107,7 +107,7 @@ export class PartnerEditor extends RecordEditor<PartnerForm, Partner, PartnerToS
     const form = toStore(this.form);
     if (currentRegion() === 'rs') form.country = 'RS';
     this.#wasChecked = true;
-    if (this.fault) return reportError(this.fault.text);
+    if (this.fault) return this.failure.keep(reportError(this.fault.text));
 
     const partner = { ...form, company_id: companyId, activity_id: '' };
     try {
@@ -116,9 +116,10 @@ export class PartnerEditor extends RecordEditor<PartnerForm, Partner, PartnerToS
       await this.#register.keep(stored);
       notifySettingsChanged('partners');
     } catch (error) {
-      reportFailedDeed(this.editing ? 'errors.updatingPartner' : 'errors.addingPartner', error, {
-        VERSION_CONFLICT: 'errors.recordChangedMeanwhile'
-      });
+      const failed = this.editing ? 'errors.updatingPartner' : 'errors.addingPartner';
+      this.failure.keep(
+        reportFailedDeed(failed, error, { VERSION_CONFLICT: 'errors.recordChangedMeanwhile' })
+      );
     }
   }
 }

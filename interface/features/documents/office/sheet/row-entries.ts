@@ -4,7 +4,7 @@ import type { OpenWorkbook } from './workbook.svelte.ts';
 
 /**
  * Adds as many rows or columns as are selected, or removes those. A new row is selected as a whole, and nobody wants
- * as many columns as it has cells.
+ * as many columns as it has cells; nor can a sheet be without any, when the rows of a whole column would go.
  */
 export function rowEntries(workbook: OpenWorkbook): ActionEntry[] {
   const act =
@@ -54,12 +54,15 @@ export function rowEntries(workbook: OpenWorkbook): ActionEntry[] {
       label: translate('officeEditor.deleteRow'),
       icon: 'lucide:trash-2',
       startsGroup: true,
-      onselect: act(({ row, rows }) => workbook.sheet.deleteRows(row, rows))
+      onselect: act(({ row, rows, newRows }) => rows === newRows && workbook.sheet.deleteRows(row, rows))
     },
     {
       label: translate('officeEditor.deleteColumn'),
       icon: 'lucide:trash-2',
-      onselect: act(({ column, columns }) => workbook.sheet.deleteColumns(column, columns))
+      onselect: act(
+        ({ column, columns, newColumns }) =>
+          columns === newColumns && workbook.sheet.deleteColumns(column, columns)
+      )
     }
   ];
 }

@@ -41,6 +41,8 @@ const cellsDragged = 'sheet.command.move-range-confirm';
 const longestCalculation = 60_000;
 /** Such moves can't be repeated in the file's charts and rules. */
 const refused = /^sheet\.command\.(move-rows|move-cols|move-columns|sort)/;
+/** Behind "1." it would begin a list, as in a letter, and the number would be missing in the cell's text. */
+const listBegun = 'doc.command.after-space';
 /** In pixels; a hand isn't still when it clicks. */
 const shortestDrag = 4;
 
@@ -104,7 +106,8 @@ export class OpenWorkbook {
     univerAPI.addEvent(univerAPI.Event.BeforeCommandExecute, (event) => {
       // Whoever clicks on the border of a chosen cell means no move into the next one.
       const isNoMove = event.id === cellsDragged && !this.#isDragging;
-      if (refused.test(event.id) || this.#leavesSheet(event) || isNoMove) event.cancel = true;
+      const isRefused = refused.test(event.id) || event.id === listBegun;
+      if (isRefused || this.#leavesSheet(event) || isNoMove) event.cancel = true;
       if (event.id === InsertTextCommand.id) writeAsInFiles(injector, event.params);
       if (event.id === cellsWritten && event.options?.applyFormulaCalculationResult)
         formats.keepOthers(event.params);
@@ -144,14 +147,17 @@ export class OpenWorkbook {
     host.addEventListener('pointermove', move, { capture: true });
   }
 
-  /** From the first row the library would go on at the very end, far from what anybody sees. */
+  /** From the last row the library would go on in the first one, and so on: far from what anybody sees. */
   #leavesSheet({ id, params }: { id: string; params?: unknown }) {
     const range = id === 'sheet.command.move-selection' && this.range?.getRange();
     if (!range) return false;
     const { direction } = params as { direction: Direction };
+    const { UP, DOWN, LEFT, RIGHT } = Direction;
     return (
-      (direction === Direction.UP && range.startRow === 0) ||
-      (direction === Direction.LEFT && range.startColumn === 0)
+      (direction === UP && range.startRow === 0) ||
+      (direction === LEFT && range.startColumn === 0) ||
+      (direction === DOWN && range.endRow === this.sheet.getMaxRows() - 1) ||
+      (direction === RIGHT && range.endColumn === this.sheet.getMaxColumns() - 1)
     );
   }
 

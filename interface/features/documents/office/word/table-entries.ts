@@ -1,17 +1,16 @@
+import { deleteTable, mergeCells } from '@eigenpal/docx-editor-core/prosemirror';
+import type { Command } from 'prosemirror-state';
+import type { ActionEntry } from '#components/ActionListItem.svelte';
+import type { PlainMessageKey } from '#core/failures.ts';
+import { translate } from '#core/language.svelte.ts';
 import {
   addColumnLeft,
   addColumnRight,
   addRowAbove,
   addRowBelow,
   deleteColumn,
-  deleteRow,
-  deleteTable,
-  mergeCells
-} from '@eigenpal/docx-editor-core/prosemirror';
-import type { Command } from 'prosemirror-state';
-import type { ActionEntry } from '#components/ActionListItem.svelte';
-import type { PlainMessageKey } from '#core/failures.ts';
-import { translate } from '#core/language.svelte.ts';
+  deleteRow
+} from './table-commands.ts';
 import type { WordDocument } from './word.svelte.ts';
 
 type Entry = [label: PlainMessageKey, icon: ActionEntry['icon'], command: Command, startsGroup?: boolean];

@@ -227,6 +227,16 @@ export class WordDocument {
     if (await menusGone()) view.focus();
   };
 
+  /** A right click is about what lies there, so the cursor goes along, unless that is selected. */
+  goTo({ target, clientX, clientY }: MouseEvent) {
+    if (!(target instanceof Element)) return;
+    const { pmStart, pmEnd } = target.closest<HTMLElement>('[data-pm-start]')?.dataset ?? {};
+    const { from, to, empty } = this.#current.state.selection;
+    if (!empty && Number(pmStart) < to && Number(pmEnd) > from) return;
+    const click = { clientX, clientY, bubbles: true, cancelable: true };
+    for (const kind of ['mousedown', 'mouseup']) target.dispatchEvent(new MouseEvent(kind, click));
+  }
+
   get selectedText() {
     const { doc, selection } = this.#view.state;
     return doc.textBetween(selection.from, selection.to, ' ');
