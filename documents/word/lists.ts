@@ -51,8 +51,12 @@ function definition({ id, format, text }: (typeof editorLists)[number], number: 
 function addNumbering(parts: Parts) {
   const relations = 'word/_rels/document.xml.rels';
   const types = '[Content_Types].xml';
+  // A document without styles and pictures may have none.
+  const none = '<Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"/>';
+  const known = parts[relations]?.length ? strFromU8(parts[relations]) : none;
+  parts[relations] = strToU8(known.replace(/(<Relationships\b[^>]*)\/>/, '$1></Relationships>'));
   const insert = (name: string, end: string, entry: string) => {
-    parts[name] = strToU8(strFromU8(parts[name] ?? new Uint8Array()).replace(end, entry + end));
+    parts[name] = strToU8(strFromU8(parts[name]!).replace(end, entry + end));
   };
   insert(
     relations,

@@ -231,6 +231,21 @@ test('a list that the user makes has its bullets in the file', async () => {
   );
 });
 
+test.each([undefined, `<Relationships xmlns="${office}/package/2006/relationships"/>`])(
+  'a document that names no other part still finds its lists: %s',
+  async (relations) => {
+    const { 'word/_rels/document.xml.rels': _relations, ...parts } = unzipSync(fileWith('<w:p/>'));
+    const file = zipSync({
+      ...parts,
+      ...(relations && { 'word/_rels/document.xml.rels': strToU8(relations) })
+    });
+    const { saved } = await edit(({ tr }) => tr.insertText('Uvod', 1), file);
+    expect(strFromU8(saved['word/_rels/document.xml.rels']!)).toMatch(
+      /^<Relationships [^>]*><Relationship [^>]*Target="numbering.xml"\/><\/Relationships>$/
+    );
+  }
+);
+
 const control = (content: string, properties = '') =>
   `<w:sdt><w:sdtPr>${properties}<w:tag w:val="x"/></w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
 

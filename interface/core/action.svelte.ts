@@ -8,7 +8,7 @@ import {
   type PlainMessageKey
 } from './failures.ts';
 import { translate } from './language.svelte.ts';
-import { LastFailure, reportSuccess } from './toasts.svelte.ts';
+import { LastFailures, reportSuccess } from './toasts.svelte.ts';
 
 type Declaration<Subject, Result> = {
   label: PlainMessageKey;
@@ -36,7 +36,7 @@ export class Action<Subject = void, Result = unknown> {
   readonly #declaration: Declaration<Subject, Result>;
   readonly #started = new Set<Subject>();
   #running = $state.raw<Subject[]>([]);
-  readonly #failure = new LastFailure();
+  readonly #failures = new LastFailures();
 
   constructor(declaration: Declaration<Subject, Result>) {
     this.#declaration = declaration;
@@ -55,7 +55,8 @@ export class Action<Subject = void, Result = unknown> {
   async start(subject: Subject): Promise<boolean> {
     if (this.#started.has(subject)) return false;
     this.#started.add(subject);
-    this.#failure.takeBack();
+    const failure = this.#failures.of(subject);
+    failure.takeBack();
     try {
       const { question } = this.#declaration;
       const done = question ? await this.#ask(question(subject), subject) : await this.#run(subject);
@@ -63,7 +64,7 @@ export class Action<Subject = void, Result = unknown> {
       return done;
     } catch (error) {
       const { failed, failures } = this.#declaration;
-      this.#failure.keep(failed ? reportFailedDeed(failed, error, failures) : reportFailure(error, failures));
+      failure.keep(failed ? reportFailedDeed(failed, error, failures) : reportFailure(error, failures));
       return false;
     } finally {
       this.#started.delete(subject);

@@ -53,6 +53,20 @@ test('a refusal is told by its code, and nothing is loaded again', async () => {
   expect(messages()).toEqual(['common.done']);
 });
 
+test('that it is done to one record takes back nothing that was said of another', async () => {
+  const action = new Action({
+    ...declaration,
+    run: ({ id }: { id: string }) => run(id),
+    refreshes: undefined
+  });
+  run.mockRejectedValueOnce(refused(409, { code: 'IN_USE' }));
+  await action.start({ id: 'a' });
+  await action.start({ id: 'b' });
+  expect(messages()).toEqual(['errors.saving', 'common.done']);
+  await action.start({ id: 'a' });
+  expect(messages()).toEqual(['common.done', 'common.done']);
+});
+
 test('what somebody else has deleted meanwhile leaves the list', async () => {
   run.mockRejectedValue(refused(404));
   expect(await new Action(declaration).start('a')).toBe(false);

@@ -168,9 +168,13 @@ test.each([
   expect(mergeChanges<object>(seen, own, latest)).toEqual({ form, contested });
 });
 
-test('after a lost answer nobody claims that nothing was saved', () => {
-  reportFailedDeed('errors.saving', lost);
+test('after a lost answer nobody claims that nothing was saved, and the next try takes back that nobody knows', async () => {
+  const operation = new Operation<Place>();
+  service.call.mockRejectedValueOnce(lost);
+  await operation.send(place('Podrum'), add).catch((error) => reportFailedDeed('errors.saving', error));
   expect(toastStore.shown).toMatchObject([
     { message: 'errors.resultUnknown', details: 'errors.repeatIsSafe' }
   ]);
+  await operation.send(place('Podrum'), add);
+  expect(toastStore.shown).toEqual([]);
 });

@@ -3,7 +3,7 @@ import { FormChanges } from './leave-guard.ts';
 import { OwnChanges, type FieldLabels } from './own-changes.ts';
 import { RecordWriter, type RecordCalls } from './record-writer.ts';
 import { createRequestScope, requestScopeKey } from './request-scope.ts';
-import { LastFailure, reportSuccess } from './toasts.svelte.ts';
+import { LastFailures, reportSuccess } from './toasts.svelte.ts';
 
 type StoredRecord = { id: string; version: number; is_cut?: boolean };
 
@@ -32,7 +32,7 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
   readonly #changes = new FormChanges(() => this.written());
   readonly #own: OwnChanges<Form, Item>;
   readonly #openings = createRequestScope(requestScopeKey);
-  protected readonly failure = new LastFailure();
+  readonly #failures = new LastFailures();
 
   constructor(form: Form, calls: RecordCalls<Sent, Item>, declaration: Declaration<Form, Item>) {
     this.form = $state(form);
@@ -80,6 +80,11 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
   close() {
     this.isOpen = false;
     this.editing = undefined;
+  }
+
+  /** What was last said against the open record. */
+  protected get failure() {
+    return this.#failures.of(this.editing);
   }
 
   /** All that the user would lose. */

@@ -64,8 +64,10 @@ class ToastStore {
 
   /** Takes back what no longer holds. */
   withdraw(texts: string[]) {
-    const deeds = texts.map((text) => translateAny(text));
-    this.shown = this.shown.filter(({ deed }) => !deeds.includes(deed));
+    const withdrawn = texts.map((text) => translateAny(text));
+    this.shown = this.shown.filter(
+      ({ deed, message }) => !withdrawn.includes(deed) && !withdrawn.includes(message)
+    );
   }
 
   #add(given: Pick<Toast, 'kind' | 'message'> & Partial<Toast>) {
@@ -97,6 +99,18 @@ export class LastFailure {
 
   takeBack() {
     if (this.#toast) toastStore.remove(this.#toast);
+  }
+}
+
+/** The same for many records: that the deed is done to one of them says nothing of another. */
+export class LastFailures {
+  readonly #known = new Map<unknown, LastFailure>();
+
+  of(record: unknown) {
+    const id = record instanceof Object && 'id' in record ? record.id : undefined;
+    const failure = this.#known.get(id) ?? new LastFailure();
+    this.#known.set(id, failure);
+    return failure;
   }
 }
 

@@ -659,6 +659,29 @@ test('a lease names its house, then its flat, and tells of the flat alone, also 
       body: { decision: 'reject', review_note: '', expected_version: version }
     });
   expect(await rentsInHouse()).toEqual([]);
+
+  // Also a flat that is known already takes over what was confirmed at its house.
+  await addPapers(at, {
+    'Novi zakup.pdf': [
+      'Ugovor o zakupu stana',
+      'Predmet zakupa je stan broj 9 u zgradi Ružina 8, 24000 Subotica.',
+      'Zakupnina iznosi 450,00 EUR mesečno.'
+    ]
+  });
+  await confirmRent();
+  const [proposal] = (await at.call(listEntityProposals, { params })).items;
+  await at.call(decideEntityProposal, {
+    params: { ...params, proposalId: proposal!.id },
+    body: {
+      decision: 'merge',
+      target_entity_id: at.place('Stan broj 7'),
+      review_note: '',
+      expected_version: proposal!.version
+    }
+  });
+  const { items: known } = await at.call(listEntityFields, { params: rentAt('Stan broj 7') });
+  const rent = known.find(({ definition }) => definition.field_key === 'lease.rent');
+  expect(rent?.resolution).toMatchObject({ state: 'verified', resolved_value: { amount: 450 } });
 });
 
 test('a contract that is given for a lease tells of that alone, though it names the flat', async () => {

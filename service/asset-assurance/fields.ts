@@ -144,7 +144,16 @@ export const dropDecisions = (db: Database, nodeId: number, entityId: string) =>
 /** Where a paper speaks of a flat, and not of its house, it goes along, unless people know better there. */
 export function moveDecisions(db: Database, nodeId: number, { from, to }: { from: string; to: string }) {
   const moved = { nodeId, entityId: from, to };
-  db.run(`UPDATE OR IGNORE portfolio_fields SET entity_id = :to WHERE ${confirmedInSql}`, moved);
+  db.run(
+    `INSERT INTO portfolio_fields (entity_id, field_key, company_id, portfolio_id, state, value, value_id, node_id,
+       decided, decided_value, decided_node_id, decided_at, version)
+     SELECT :to, field_key, company_id, portfolio_id, state, value, value_id, node_id,
+       decided, decided_value, decided_node_id, decided_at, version FROM portfolio_fields WHERE ${confirmedInSql}
+     ON CONFLICT DO UPDATE SET decided = excluded.decided, decided_value = excluded.decided_value,
+       decided_node_id = excluded.decided_node_id, decided_at = excluded.decided_at, version = version + 1
+     WHERE decided = ''`,
+    moved
+  );
   dropDecisions(db, nodeId, from);
   db.run(
     'UPDATE portfolio_decisions SET entity_id = :to WHERE entity_id = :entityId AND node_id = :nodeId',

@@ -163,7 +163,7 @@ describe('who may call', () => {
   });
 });
 
-test('whoever asks for much at once lets others in between', async () => {
+test('whoever asks for much at once lets others in between, and has his answers in their order', async () => {
   const [milica, nikola] = [
     await running.person('milica.saric', 'Sava'),
     await running.signIn('nikola.djukic')
@@ -173,10 +173,12 @@ test('whoever asks for much at once lets others in between', async () => {
   await many(() => milica.call(look, { params: { boxId: shelf[0]!.id } }));
   const all = many(() => milica.call(weigh));
   await running.soon(() => expect(weighed).toBeGreaterThan(0));
+  const late = milica.call(weigh).then(() => weighed);
   await nikola('GET', '/user/access');
   await nikola('PATCH', '/user/preferences', {});
   expect(weighed).toBeLessThan(50);
   await all;
+  expect(await late, 'those before it aren’t overtaken').toBeGreaterThan(90);
 });
 
 describe('a change', () => {

@@ -44,13 +44,21 @@ const myTurn = (line: string) => inLineOf({ line, holder: line }, () => turns.ta
 
 const sliceMilliseconds = 5;
 let since = 0;
-/** Small reads that come together are answered together, as long as that takes no time. */
 function isShortWhile() {
   if (since === 0) {
     since = performance.now();
     setImmediate(() => (since = 0));
   }
   return performance.now() - since < sliceMilliseconds;
+}
+
+let waitingReads = 0;
+/** Small reads that come together are answered together, as long as that takes no time. None overtakes those that wait. */
+async function myTurnToRead(line: string) {
+  if (waitingReads === 0 && isShortWhile()) return;
+  waitingReads += 1;
+  await myTurn(line);
+  waitingReads -= 1;
 }
 
 /** As many as are changed in some milliseconds. */
@@ -66,7 +74,7 @@ export async function answerCall(
 ) {
   const isHeavy = slow || endpoint.method !== 'GET';
   const sender = request.headers.authorization ?? request.cookies.access_token ?? request.ip;
-  if (isHeavy || !isShortWhile()) await myTurn(sender);
+  await (isHeavy ? myTurn(sender) : myTurnToRead(sender));
   const now = (visit.at = new Date().toISOString());
   const { params } = visit;
   // The router takes "/notes/" for a note without an id.

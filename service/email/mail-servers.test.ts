@@ -7,8 +7,9 @@ import { getEmailMessage, listEmailThreads, moveEmailThread } from '#contract/em
 import { createEmailInbox } from '#contract/email-inboxes.ts';
 import { useService } from '../core/service.double.ts';
 import { connectImap } from './imap-threads.ts';
-import { SignInRefused } from './mailbox.ts';
+import { SignInRefused, type Mailbox } from './mailbox.ts';
 import { letter, startMailServers } from './mail-servers.double.ts';
+import { fileLateLetters } from './sent-copies.ts';
 import { sendBySmtp, trySmtp } from './smtp.ts';
 import { pushMarks, syncMailbox } from './sync.ts';
 import { syncSoon } from './sync-job.ts';
@@ -307,4 +308,22 @@ test('what is sent while its mailbox is out of reach stays, and is filed later',
   setPort(servers.imap.port);
   syncSoon(db(), { id, company_id: companyId('Sava') });
   await soon(() => expect(isFiled()).toBe(true));
+
+  // A slow mailbox that is asked again meanwhile takes it once.
+  db().update('email_drafts', draft.id, { is_unfiled: true });
+  let added = 0;
+  const taken = Promise.withResolvers<void>();
+  const add = () => {
+    added += 1;
+    return taken.promise;
+  };
+  const slow = {
+    folders: async () => [{ path: 'Poslato', kind: 'sent' }],
+    in: (_path: string, work: (folder: object) => unknown) => work({ has: async () => false, add })
+  } as unknown as Mailbox;
+  const filing = [1, 2].map(() => fileLateLetters(service(), id, slow));
+  await soon(() => expect(added).toBeGreaterThan(0));
+  taken.resolve();
+  await Promise.all(filing);
+  expect(added).toBe(1);
 });

@@ -255,7 +255,7 @@ defineJob<{ draftId: string }>(
   { atOnce: 50, canStop: false }
 );
 
-/** The letter is out: nobody waits longer than this for its copy. */
+/** The letter is out: nobody waits longer than this for its copy, which goes on by itself. */
 const copyPatience = 15_000;
 
 /** Keeps a copy where the owner's other programs look for it, or will soon where the mailbox is out of reach, and here. */
@@ -263,18 +263,18 @@ async function fileSent(service: Service, inbox: InboxRow, draftId: string, mess
   const { db } = service;
   const draft = db.one<DraftRow>('SELECT * FROM email_drafts WHERE id = :draftId', { draftId })!;
   if (!filesSentItself(inbox)) {
-    const opening = openMailbox(service, inbox);
+    const filing = openMailbox(service, inbox).then((mailbox) =>
+      fileLetter(service, mailbox, draft).finally(() => mailbox.close())
+    );
     const tooLate = pause(copyPatience, undefined, { ref: false }).then(() => {
       throw new Error('The mailbox takes too long');
     });
     try {
-      await Promise.race([opening.then((mailbox) => fileLetter(service, mailbox, draft)), tooLate]);
+      await Promise.race([filing, tooLate]);
     } catch (error) {
       if (service.closed) throw error;
       console.error(`[email] ${inbox.id}:`, error);
       db.update('email_drafts', draftId, { is_unfiled: true });
-    } finally {
-      void opening.then(({ close }) => close()).catch(() => {});
     }
   }
   const kept = withMessageId(await readSent(service, draft), messageId);

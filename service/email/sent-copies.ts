@@ -13,15 +13,26 @@ export async function readSent({ files }: Service, { letter, envelope }: DraftRo
   return hidden.length > 0 ? Buffer.concat([Buffer.from(`Bcc: ${hidden.join(', ')}\r\n`), source]) : source;
 }
 
+/** Those that a mailbox is taking just now. A slow one that is asked anew meanwhile would have them twice. */
+const onTheirWay = new Set<string>();
+
 /** Lays a sent letter where its owner's other programs look for it. */
 export async function fileLetter(service: Service, mailbox: Mailbox, draft: DraftRow) {
-  const folder = (await mailbox.folders()).find(({ kind }) => kind === 'sent');
-  if (!folder) return;
-  const { messageId } = JSON.parse(draft.envelope!) as Envelope;
-  await mailbox.in(folder.path, async (sent) => {
-    // The line may have broken after the last try.
-    if (!(await sent.has(messageId))) await sent.add(await readSent(service, draft));
-  });
+  if (onTheirWay.has(draft.id)) return;
+  onTheirWay.add(draft.id);
+  try {
+    const folder = (await mailbox.folders()).find(({ kind }) => kind === 'sent');
+    const { messageId } = JSON.parse(draft.envelope!) as Envelope;
+    if (folder) {
+      await mailbox.in(folder.path, async (sent) => {
+        // The line may have broken after the last try.
+        if (!(await sent.has(messageId))) await sent.add(await readSent(service, draft));
+      });
+    }
+    service.db.update('email_drafts', draft.id, { is_unfiled: false });
+  } finally {
+    onTheirWay.delete(draft.id);
+  }
 }
 
 /** Those that found the mailbox out of reach. */
@@ -33,7 +44,6 @@ export async function fileLateLetters(service: Service, inboxId: string, mailbox
   for (const draft of late) {
     try {
       await fileLetter(service, mailbox, draft);
-      service.db.update('email_drafts', draft.id, { is_unfiled: false });
     } catch (error) {
       // A mailbox that is full still brings its news.
       if (!(await mailbox.isOpen())) throw error;

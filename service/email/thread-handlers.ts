@@ -199,7 +199,8 @@ handle(listSharedEmailThreads, ({ db, caller, company, query }) => {
     inboxes.map(({ inbox_id: inboxId }) => inboxId),
     query.q ?? ''
   );
-  const hasWords = `email_threads.id IN (SELECT thread_id FROM email_messages WHERE number IN (
+  // Of a whole mailbox only what is shared is looked at.
+  const hasWords = `EXISTS (SELECT 1 FROM email_messages WHERE thread_id = email_threads.id AND number IN (
     SELECT rowid FROM email_index WHERE email_index MATCH :match))`;
   const rows = db.all<ThreadRow>(
     `SELECT email_threads.* ${sharedSql} AND (last_message_at, email_threads.id) < (:at, :id)

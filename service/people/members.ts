@@ -145,7 +145,8 @@ during('invitation.followed', (db, { company_id, invited_by: inviterId, now, ...
   // The company's directory has asked for him.
   if (!inviterId) return;
   const inviter = actAs(db, { company_id, created_by: inviterId }, now);
-  if (!inviter || inviter === 'rests' || inviter.caller.kind !== 'person') throw expired();
+  if (inviter === 'rests') throw new Refusal(409, 'COMPANY_RESTS', 'Nobody joins a disabled company');
+  if (inviter?.caller.kind !== 'person') throw expired();
   const { company, caller } = inviter;
   if (!mayOffer({ db, now, company, user: caller.user }, offer)) throw expired();
 });

@@ -341,6 +341,10 @@ test('an invitation gives nobody more than whoever has made it may do by then', 
   const { user_id } = (await memberOf(owner, 'slabi'))!;
   await owner.call(changeCompanyUser, { body: { company_id, user_id, role_id: office.id } });
   expect((await accept('slabi.vodi@primer.rs')).status).toBe(410);
+  const disable = (disabled_at: string | null) => db().update('companies', company_id, { disabled_at });
+  disable(new Date().toISOString());
+  expect(await accept('slabi.radi@primer.rs')).toMatchObject({ body: { code: 'COMPANY_RESTS' } });
+  disable(null);
   expect((await accept('slabi.radi@primer.rs')).status).toBe(200);
 });
 

@@ -243,16 +243,21 @@ defineJob<{ ruleId: string }>(
     const findRule = () => db.one<RuleRow>('SELECT * FROM received_rules WHERE id = :ruleId', { ruleId });
     const companyId = findRule()?.company_id;
     if (!companyId) return;
-    const waiting = db.all<ReceivedRow>(
-      `SELECT received.* FROM received_shares received JOIN received_rules rules ON rules.id = waits_for
-       WHERE waits_for = :ruleId AND ${fits} ORDER BY received.id`,
+    const waiting = db.all<{ id: string }>(
+      'SELECT id FROM received_shares WHERE waits_for = :ruleId ORDER BY id',
       { ruleId }
     );
-    await eachInTurn(waiting, (received) =>
+    await eachInTurn(waiting, ({ id }) =>
       db.transaction(() => {
         const now = new Date().toISOString();
         const rule = findRule();
-        if (rule && isOpen(db, received, now)) fileBy(db, rule, received, now);
+        // Somebody may have saved it himself meanwhile, or changed the rule.
+        const received = db.one<ReceivedRow>(
+          `SELECT received.* FROM received_shares received JOIN received_rules rules ON rules.id = waits_for
+           WHERE received.id = :id AND waits_for = :ruleId AND ${fits}`,
+          { id, ruleId }
+        );
+        if (rule && received && isOpen(db, received, now)) fileBy(db, rule, received, now);
       })
     );
     if (isDisabled(db, companyId)) return afterRest();

@@ -343,13 +343,13 @@ export async function measure(): Promise<Figure[]> {
         if (answer.status !== status) throw new Error(`${path} answered ${await answer.text()}`);
         return answer;
       };
-    const colleague = await signIn(address, 'nikola.djukic');
+    const sendAsColleague = sendWith(await signIn(address, 'nikola.djukic'));
     const bench = { service, db, companyId, send: sendWith(own), sendAsStranger: sendWith({}) };
 
     const figures: Figure[] = [];
     for (const [name, prepare] of Object.entries(cases)) {
       const work = await prepare(bench);
-      const longest = await longestPing(`${address}/v1/user/access`, colleague, work);
+      const longest = await longestPing(() => sendAsColleague('/user/access'), work);
       const value = `${longest.toFixed(0)} ms`;
       figures.push({ name: `while ${name}`, value, limit: `at most ${limit} ms`, ok: longest <= limit });
     }
@@ -360,7 +360,7 @@ export async function measure(): Promise<Figure[]> {
 }
 
 /** Counts the pauses, too: the service runs in this process, and what holds it up holds up the next ping. */
-async function longestPing(address: string, headers: Headers, work: () => Promise<unknown>) {
+async function longestPing(ping: () => Promise<Response>, work: () => Promise<unknown>) {
   let isDone = false;
   let longest = 0;
   const end = work().finally(() => {
@@ -368,7 +368,7 @@ async function longestPing(address: string, headers: Headers, work: () => Promis
   });
   while (!isDone) {
     const start = performance.now();
-    await (await fetch(address, { headers })).text();
+    await (await ping()).text();
     await pause(2);
     longest = Math.max(longest, performance.now() - start);
   }

@@ -152,7 +152,7 @@ walk('a footnote moves with its words', async ({ open }) => {
 walk('a right click is about what lies there, wherever the cursor was', async ({ open }) => {
   const { page, panel } = await openDrive(open);
   const row = (text: string) => `<w:tr><w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc></w:tr>`;
-  const table = `<w:tbl><w:tblGrid><w:gridCol w:w="4000"/></w:tblGrid>${row('So')}${row('Biber')}</w:tbl>`;
+  const table = `<w:tbl><w:tblGrid><w:gridCol w:w="4000"/></w:tblGrid>${row('So')}${row('Biber')}${row('Kim')}</w:tbl>`;
   await edit(page, panel, 'začini.docx', {
     ...noted,
     'word/document.xml': `<w:document ${word}><w:body>${table}<w:p/></w:body></w:document>`
@@ -160,10 +160,17 @@ walk('a right click is about what lies there, wherever the cursor was', async ({
   await panel.locator('.layout-run', { hasText: 'So' }).click();
   await panel.locator('.layout-run', { hasText: 'Biber' }).click({ button: 'right' });
   await page.getByRole('menuitem', { name: 'Obriši red' }).click();
+  await panel.locator('.layout-run', { hasText: 'Biber' }).waitFor({ state: 'detached' });
+  // Of several selected cells all are meant.
+  await panel
+    .locator('.layout-run', { hasText: 'So' })
+    .dragTo(panel.locator('.layout-run', { hasText: 'Kim' }));
+  await panel.locator('.layout-run', { hasText: 'So' }).click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Spoji ćelije' }).click();
   await page.keyboard.press('Control+s');
   await state(page, 'Sačuvano');
   const saved = await download(page, 'word/document.xml');
-  expect(saved).toContain('So');
+  expect(saved).toMatch(/w:val="restart".*So.*Kim.*<w:vMerge\/>/s);
   expect(saved).not.toContain('Biber');
 });
 

@@ -32,9 +32,8 @@ export function reportCreateFailure(
     reportClientError(error, { source: 'invoice_creation', component: created.component });
   }
   const notCreated = isSafelyRepeated(error) ? 'errors.resultUnknown' : 'errors.createInvoice';
-  reportError({
+  return reportError({
     text: created.invoiceCreated ? 'errors.invoiceCreatedClientError' : notCreated,
-    deed: 'errors.createInvoice',
     statusCode: diagnostics.statusCode,
     requestId: diagnostics.requestId,
     diagnostics

@@ -17,7 +17,7 @@ import { translate } from '#core/language.svelte.ts';
 import { askToDiscard, FormChanges } from '#core/leave-guard.ts';
 import { Operation } from '#core/operation.ts';
 import { OwnChanges, type FieldLabels } from '#core/own-changes.ts';
-import { reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
+import { LastFailure, reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { reportCreateFailure } from './creation-failure.ts';
 import type { InvoiceLines } from './lines/invoice-lines.svelte.ts';
 import { invoiceRefetchStore } from './refetch.svelte.ts';
@@ -98,6 +98,7 @@ export class InvoiceSaving {
   readonly #creation = new Operation<{ contents: Contents; isDraft: boolean }>();
   readonly #change = new Operation<Versioned>();
   readonly #sending = new Operation<Versioned>();
+  readonly #failure = new LastFailure();
   readonly #typing = new FormChanges(() => this.#written());
   readonly #choices = new FormChanges(() => this.#given());
   /** Until then the form itself may still choose. */
@@ -196,21 +197,20 @@ export class InvoiceSaving {
     this.running = kind;
     this.refusal = '';
     // What an earlier try has said must not stand beside the success of this one.
-    toastStore.withdraw(['errors.createInvoice', 'errors.saving']);
+    this.#failure.takeBack();
     try {
       await work();
     } catch (error) {
       // The user hears of it, and his next try counts, over what somebody else has stored.
       if (codeOf(error) === 'VERSION_CONFLICT' && this.stored) await this.#own.catchUp(this.stored.id, error);
       this.refusal = refusalText(error);
-      if (kind === 'draft') reportFailedDeed('errors.saving', error, creationFailures);
-      else {
-        reportCreateFailure(error, {
-          invoiceCreated: Boolean(this.issued),
-          component: this.#component,
-          refusal: this.refusal
-        });
-      }
+      const { refusal } = this;
+      const created = { invoiceCreated: Boolean(this.issued), component: this.#component, refusal };
+      this.#failure.keep(
+        kind === 'draft'
+          ? reportFailedDeed('errors.saving', error, creationFailures)
+          : reportCreateFailure(error, created)
+      );
     } finally {
       this.running = undefined;
       this.isSending = false;

@@ -98,6 +98,17 @@ test('what is issued already doesn’t become a draft', async () => {
   expect(toastStore.shown).toEqual([]);
 });
 
+test('an invoice that is saved takes back nothing that was said of another', async () => {
+  call.mockRejectedValueOnce(new AxiosError('Refused', '', undefined, undefined, { status: 422 } as never));
+  await openForm().saving.save();
+  isAnswerLost = false;
+  await openForm().saving.save();
+  expect(toastStore.shown.map(({ message }) => message)).toEqual([
+    'errors.saving',
+    'invoices.form.draftSaved'
+  ]);
+});
+
 test('whoever saves again after a colleague keeps the colleague’s changes, and hears what both have changed', async () => {
   isAnswerLost = false;
   const { lines, invoice, saving } = openForm();

@@ -21,7 +21,8 @@ class FirstRun {
     const userId = signedInUser();
     const mark = userId ? readMark(userId) : null;
     // After somebody else was here, the device shows what he had chosen.
-    const localSelection = mark && readLastUser() !== userId ? mark : currentSelection();
+    const isAfterOther = (readLastUser() ?? userId) !== userId;
+    const localSelection = mark && isAfterOther ? mark : currentSelection();
     const changes = mark && changedHere(mark, localSelection);
     const result = await syncOnboardingPreferences({
       locallyCompleted: mark !== null,

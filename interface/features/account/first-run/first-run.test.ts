@@ -39,4 +39,9 @@ test('who shares a browser changes nobody else’s theme, but his own wherever h
   applyTheme('dark');
   await signIn('vera');
   expect(accounts.vera!.theme).toBe('dark');
+
+  localStorage.removeItem('velmora:first-run-last-user');
+  applyTheme('light');
+  await signIn('vera');
+  expect(accounts.vera!.theme, 'where an earlier version has noted nobody').toBe('light');
 });

@@ -46,6 +46,12 @@ test('a rule whose mailbox is gone asks for another one instead of taking all', 
   expect(editor.mayContinue('conditions')).toBe(true);
 });
 
+test('whoever mends a rule that has stopped by itself switches it on, and loses nothing that waits for it', () => {
+  const rule = { id: '1', version: 1, actions: [action], is_active: false, paused_reason: 'TARGET_DELETED' };
+  expect(new RuleEditor({ scope, rule: rule as never }).form.is_active).toBe(true);
+  expect(new RuleEditor({ scope, rule: { ...rule, paused_reason: '' } as never }).form.is_active).toBe(false);
+});
+
 test('another field keeps of a condition what fits it', () => {
   expect(changeField({ ...condition, operator: 'ends_with' }, 'subject').operator).toBe('ends_with');
   const withFile = changeField({ ...condition, operator: 'ends_with' }, 'has_attachment');

@@ -56,7 +56,8 @@ export function formOf(rule: Partial<EmailAutomationRule>, scope: RuleScope): Ru
     apply_to: rule.apply_to === 'outgoing' || rule.apply_to === 'all' ? rule.apply_to : 'incoming',
     inbox_ids: rule.inbox_ids?.length ? rule.inbox_ids : own,
     priority: String(rule.priority || 10),
-    is_active: rule.is_active ?? true
+    // Whoever mends a rule that has stopped by itself wants it to run.
+    is_active: Boolean(rule.paused_reason) || (rule.is_active ?? true)
   };
 }
 

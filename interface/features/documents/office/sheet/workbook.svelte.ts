@@ -6,7 +6,6 @@ import {
 } from '@univerjs/preset-sheets-core';
 import {
   createUniver,
-  Direction,
   LocaleType,
   type FUniver,
   type ICellData,
@@ -87,6 +86,8 @@ export class OpenWorkbook {
           toolbar: false,
           footer: false,
           contextMenu: false,
+          // From the last row it would go on in the first one, and so on: far from what anybody sees.
+          sheets: { allowArrowKeyWrapOnSheetBoundary: false },
           formula: { functionScreenTips: hasFormulaHelp() }
         })
       ]
@@ -107,7 +108,7 @@ export class OpenWorkbook {
       // Whoever clicks on the border of a chosen cell means no move into the next one.
       const isNoMove = event.id === cellsDragged && !this.#isDragging;
       const isRefused = refused.test(event.id) || event.id === listBegun;
-      if (isRefused || this.#leavesSheet(event) || isNoMove) event.cancel = true;
+      if (isRefused || isNoMove) event.cancel = true;
       if (event.id === InsertTextCommand.id) writeAsInFiles(injector, event.params);
       if (event.id === cellsWritten && event.options?.applyFormulaCalculationResult)
         formats.keepOthers(event.params);
@@ -145,20 +146,6 @@ export class OpenWorkbook {
     };
     host.addEventListener('pointerdown', press, { capture: true });
     host.addEventListener('pointermove', move, { capture: true });
-  }
-
-  /** From the last row the library would go on in the first one, and so on: far from what anybody sees. */
-  #leavesSheet({ id, params }: { id: string; params?: unknown }) {
-    const range = id === 'sheet.command.move-selection' && this.range?.getRange();
-    if (!range) return false;
-    const { direction } = params as { direction: Direction };
-    const { UP, DOWN, LEFT, RIGHT } = Direction;
-    return (
-      (direction === UP && range.startRow === 0) ||
-      (direction === LEFT && range.startColumn === 0) ||
-      (direction === DOWN && range.endRow === this.sheet.getMaxRows() - 1) ||
-      (direction === RIGHT && range.endColumn === this.sheet.getMaxColumns() - 1)
-    );
   }
 
   #begin() {

@@ -231,8 +231,10 @@ export class WordDocument {
   goTo({ target, clientX, clientY }: MouseEvent) {
     if (!(target instanceof Element)) return;
     const { pmStart, pmEnd } = target.closest<HTMLElement>('[data-pm-start]')?.dataset ?? {};
-    const { from, to, empty } = this.#current.state.selection;
-    if (!empty && Number(pmStart) < to && Number(pmEnd) > from) return;
+    const { ranges, empty } = this.#current.state.selection;
+    // Of selected cells each is a range.
+    if (!empty && ranges.some(({ $from, $to }) => Number(pmStart) < $to.pos && Number(pmEnd) > $from.pos))
+      return;
     const click = { clientX, clientY, bubbles: true, cancelable: true };
     for (const kind of ['mousedown', 'mouseup']) target.dispatchEvent(new MouseEvent(kind, click));
   }
