@@ -18,6 +18,7 @@ import {
   type ApCaseDetail,
   type RemediationKind
 } from '#contract/payables.ts';
+import { workOf } from '#tests/work.ts';
 import { useService } from '../core/service.double.ts';
 import { addAdvice } from '../despatch/store.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
@@ -285,7 +286,7 @@ test('a delivery that two invoices charge for is paid once; a credit note gives 
   ]);
 });
 
-test('long deliveries are compared with long invoices in no time', () => {
+test('long deliveries are compared with long invoices in no time', async () => {
   const name = (place: number) => ({
     folded: `valjak ${place % 7}`,
     unit: 'H87',
@@ -293,9 +294,8 @@ test('long deliveries are compared with long invoices in no time', () => {
   });
   const goods = Array.from({ length: 20_000 }, (_, place) => ({ ...name(place), quantity: 1 }));
   const lines = Array.from({ length: 10_000 }, (_, place) => ({ ...name(place), quantity: 1 }));
-  const began = performance.now();
-  const shares = shareOut(toPiles(goods), lines);
-  expect(performance.now() - began).toBeLessThan(500);
+  let shares: ReturnType<typeof shareOut> = new Map();
+  expect(await workOf(() => (shares = shareOut(toPiles(goods), lines)))).toBeLessThan(500);
   expect([...shares.values()].every(({ units }) => units === 1n)).toBe(true);
 });
 
