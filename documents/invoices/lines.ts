@@ -53,7 +53,7 @@ export function findLines(
   const summed = [full, checked].find((list) => isSummed(list, amounts));
   const likely = whole ?? (head ? (summed ?? (checked.length * 2 >= full.length ? checked : full)) : []);
   const gross = totals.gross?.value ?? 0;
-  const sum = likely.reduce((total, row) => total + row.total, 0);
+  const sum = sumOf(likely);
   const goods = likely.filter(({ total }) => total >= 0);
   const discounted = whole?.length === goods.length ? undefined : takeDiscountOfAll(sheet, goods, totals);
   const isReduced = sheet.lines.some(
@@ -76,14 +76,16 @@ export function findLines(
   };
 }
 
+const sumOf = (rows: Row[]) => rows.reduce((all, { total }) => all + total, 0);
+
 const isSummed = (rows: Row[], amounts: Amount[]) => {
-  const sum = rows.reduce((all, { total }) => all + total, 0);
+  const sum = sumOf(rows);
   return rows.length > 1 && amounts.some(({ isMoney, value }) => isMoney && isSame(value, sum));
 };
 
 /** Percentages also tell how far a work has come: those are tax rates that come to the tax of the document. */
 function areRates(rows: Row[], { tax, gross }: Totals) {
-  const sum = rows.reduce((all, { total }) => all + total, 0);
+  const sum = sumOf(rows);
   const wanted = tax?.value ?? (gross?.value ?? sum) - sum;
   const taxes = [
     rows.reduce((all, { total, tax: rate = 0 }) => all + (total * rate) / 100, 0),

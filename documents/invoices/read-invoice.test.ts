@@ -390,9 +390,10 @@ test('a due date is never surer than the day from which it was reckoned', () => 
   expect(dueDate!.confidence).toBeLessThanOrEqual(issueDate!.confidence);
 });
 
+const party = (role: string, name: string) =>
+  `<Accounting${role}Party><Party><PartyName><Name>${name}</Name></PartyName></Party></Accounting${role}Party>`;
+
 test('an e-invoice that names its recipient as the supplier has taken the parties for one another', () => {
-  const party = (role: string, name: string) =>
-    `<Accounting${role}Party><Party><PartyName><Name>${name}</Name></PartyName></Party></Accounting${role}Party>`;
   const xml = `<Invoice><ID>42</ID>${party('Supplier', 'SAVA OPREMA DOO')}${party('Customer', 'Kranj Studio')}</Invoice>`;
   const read = readInvoice(
     { format: 'pdf', text: '', pages: [page('Kranj Studio d.o.o.\nInvoice no. 42')], xml: [xml] },
@@ -421,8 +422,6 @@ test.each([
     ['Sava Oprema', 0.93]
   ]
 ])('an e-invoice that names %s is doubted', (_what, addressee, buyer, ...parties) => {
-  const party = (role: string, name: string) =>
-    `<Accounting${role}Party><Party><PartyName><Name>${name}</Name></PartyName></Party></Accounting${role}Party>`;
   const xml = `<Invoice><ID>42</ID>${party('Supplier', 'Kranj Studio')}${party('Customer', buyer)}</Invoice>`;
   const text = `Kranj Studio\n${addressee}\nInvoice no. 42\nDue date: 4 July 2026\nwww.kranjstudio.si`;
   const read = readInvoice({ format: 'pdf', text: '', pages: [page(text)], xml: [xml] });

@@ -60,16 +60,17 @@ export async function readInvoiceFile({
 
 /** An e-invoice, alone or attached to a PDF, is believed before the printed text, unless that knows nothing of its sum. */
 export function readInvoice({ xml, pages }: DocumentText, recipient?: Recipient): InvoiceReading {
+  const sheet = layOut(pages);
+  const printed = readPrintedInvoice(pages, recipient, sheet);
   for (const source of xml) {
     const invoice = readEInvoice(source);
-    if (!invoice || !isPrintedOn(pages, invoice.gross?.value)) continue;
-    const printed = readPrintedInvoice(pages, recipient);
+    if (!invoice || !isPrintedOn(sheet, invoice.gross?.value)) continue;
     const settled = recipient
       ? settleParties(invoice, printed, recipient)
-      : doubtParties(invoice, printed, layOut(pages));
+      : doubtParties(invoice, printed, sheet);
     return withPrinted(settled, printed);
   }
-  return readPrintedInvoice(pages, recipient);
+  return printed;
 }
 
 /** What an e-invoice leaves out may still stand on the paper, and is as sure as it could be read there. */
@@ -117,13 +118,16 @@ function settleParties(
   return { ...invoice, supplier: unsure(supplier), buyer: unsure(buyer) };
 }
 
-function isPrintedOn(pages: ReadPage[], sum: number | undefined) {
-  const printed = findAmounts(layOut(pages));
+function isPrintedOn(sheet: Sheet, sum: number | undefined) {
+  const printed = findAmounts(sheet);
   return !sum || printed.length === 0 || printed.some(({ value }) => Math.abs(value) === sum);
 }
 
-export function readPrintedInvoice(pages: ReadPage[], recipient?: Recipient): InvoiceReading {
-  const sheet = layOut(pages);
+export function readPrintedInvoice(
+  pages: ReadPage[],
+  recipient?: Recipient,
+  sheet = layOut(pages)
+): InvoiceReading {
   const number = findNumber(sheet);
   const amounts = findAmounts(sheet);
   const totals = findTotals(sheet, amounts);

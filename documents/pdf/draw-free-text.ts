@@ -264,7 +264,7 @@ function drawText(
   const [left = 0, bottom = 0, right = 0, top = 0] = upright.length ? upright : numbersIn(annotation, 'Rect');
   const [width, height] = [right - left, top - bottom];
   const look = textIn(annotation, 'DA');
-  const size = Number(/([\d.]+)\s+Tf/.exec(look)?.[1]) || 12;
+  const size = sizeIn(look) || 12;
   const color = /[\d.]+ [\d.]+ [\d.]+ rg|[\d.]+ g(?![\w])/.exec(look)?.[0] ?? '0 g';
   const align = numberIn(annotation, 'Q') ?? 0;
 

@@ -1,5 +1,4 @@
-import type { Database } from '../core/database.ts';
-import { defineStep } from '../core/database.ts';
+import { defineStep, type Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { withdrawInvitations } from './invitations.ts';
 import { signOutEverywhere } from './password-links.ts';

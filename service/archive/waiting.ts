@@ -1,4 +1,5 @@
 import { countArchiveWaiting, type ArchiveWaiting } from '#contract/archive.ts';
+import { identityOf } from '../core/access.ts';
 import { dayLength, dayOf } from '../core/days.ts';
 import { handle, type Call } from '../core/handle.ts';
 import { visitOf } from '../drive/nodes.ts';
@@ -7,8 +8,7 @@ import { countLapsing } from './signing/signatures.ts';
 
 /** Each room asks, and what the caller may see of many files takes a while. */
 handle(countArchiveWaiting, (call) => {
-  const who = call.caller.kind === 'person' ? call.caller.user.id : call.caller.keyId;
-  const key = `archive waiting ${call.company.id} ${who} ${dayOf(call.now)}`;
+  const key = `archive waiting ${call.company.id} ${identityOf(call.caller)} ${dayOf(call.now)}`;
   return call.db.remember(key, () => countWaiting(call));
 });
 

@@ -208,7 +208,7 @@ function listEvents(call: OnIssue): IssueEvent[] {
   );
   const known = rememberedIn(
     call,
-    portfolioOf(call.db, findIssue(call)),
+    { id: findIssue(call).portfolio_id, company_id: call.company.id },
     rows.map((row) => row.node_id)
   );
   return rows.map(({ node_id: nodeId, ...event }) =>

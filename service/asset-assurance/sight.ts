@@ -152,8 +152,7 @@ export function addNames(
 ) {
   const words = new Conditions().addWords(search, 'instr(d.search_text, ?) > 0');
   if (Object.keys(words.values).length === 0) return;
-  const seesAll = visitIn(call, portfolio).viewer.isAdministrator(portfolio.company_id);
-  if (seesAll) {
+  if (visitIn(call, portfolio).viewer.isAdministrator(portfolio.company_id)) {
     wanted.addWords(search, 'instr(d.search_text, ?) > 0');
     return;
   }

@@ -17,8 +17,15 @@ import { companyOf, handle } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { Conditions, folded } from '../core/conditions.ts';
 import './tables.ts';
-import { pauseWithoutRecipients, scopeOf, triggersOf, type WorkflowRow } from './store.ts';
-import { isForAllFolders, mayAnswerFor, mayChooseRecipients, mayManage, type Call } from './workflows.ts';
+import { pauseWithoutRecipients, type WorkflowRow } from './store.ts';
+import {
+  deedOf,
+  isForAllFolders,
+  mayAnswerFor,
+  mayChooseRecipients,
+  mayManage,
+  type Call
+} from './workflows.ts';
 
 companyOf(
   'shareContactId',
@@ -93,7 +100,7 @@ function refuseUsed(
   call: Call,
   kind: keyof typeof rulesWith,
   id: number,
-  may = (row: WorkflowRow) => mayManage(call, { trigger_types: triggersOf(row), scope: scopeOf(row) })
+  may = (row: WorkflowRow) => mayManage(call, deedOf(row))
 ) {
   requireChoice(call);
   const rules = call.db.all<WorkflowRow>(`SELECT * FROM share_workflows WHERE id IN (${rulesWith[kind]})`, {
@@ -111,8 +118,7 @@ function refuseUsed(
 function redirect(call: Call, kind: keyof typeof rulesWith, id: number) {
   const userId = userIdOf(call.caller);
   for (const row of refuseUsed(call, kind, id, (rule) => mayAnswerFor(call, rule))) {
-    if (row.created_by === userId || isForAllFolders({ trigger_types: triggersOf(row), scope: scopeOf(row) }))
-      continue;
+    if (row.created_by === userId || isForAllFolders(deedOf(row))) continue;
     call.db.updateVersion('share_workflows', String(row.id), row.version, { created_by: userId });
   }
 }

@@ -524,10 +524,12 @@ during('share.link-mailed', (db, { linkId, email, outcome }) =>
     `UPDATE share_workflow_logs SET recipient = :email, status = :status, reason = :reason
      WHERE link_id = :linkId AND status IN ('failed', 'ambiguous') AND (recipient = :email COLLATE NOCASE OR contact_id = (
        SELECT id FROM share_contacts WHERE company_id = share_workflow_logs.company_id AND email = :email))`,
-    // Nobody tries again by itself what a person does.
     {
-      ...{ linkId, email, reason: outcome === 'sent' ? '' : outcome },
-      status: outcome === 'later' ? 'failed' : statuses[outcome]
+      linkId,
+      email,
+      // Nobody tries again by itself what a person does.
+      status: outcome === 'later' ? 'failed' : statuses[outcome],
+      reason: outcome === 'sent' ? '' : outcome
     }
   )
 );

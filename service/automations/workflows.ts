@@ -53,15 +53,23 @@ type Deed = Pick<Plan, 'trigger_types' | 'scope'> & {
   created_by?: string | null;
 };
 
+export const deedOf = (row: WorkflowRow): Deed => ({
+  trigger_types: triggersOf(row),
+  scope: scopeOf(row),
+  created_by: row.created_by
+});
+
 /**
  * Who may answer for a rule: what it does has to be within his rights. He is asked when he makes, changes or starts it,
  * and when he changes whom it leads to; from then on it acts in his name, and is asked each time.
  */
 export const mayDo = (call: Call, deed: Deed) =>
-  mayManage(call, deed) &&
-  mayShareArchive(call, deed) &&
-  mayTakeOver(call, deed) &&
+  mayMake(call, deed) &&
   deed.scope.folder_ids.every((id) => !whereIs(call.db, Number(id)) || mayShare(call, id));
+
+/** But for the folders, which the form refuses by their field. */
+const mayMake = (call: Call, deed: Deed) =>
+  mayManage(call, deed) && mayShareArchive(call, deed) && mayTakeOver(call, deed);
 
 /** It names none, so whoever answers for it decides how far it reaches. */
 export const isForAllFolders = ({ trigger_types: triggers, scope }: Pick<Plan, 'trigger_types' | 'scope'>) =>
@@ -71,8 +79,7 @@ export const isForAllFolders = ({ trigger_types: triggers, scope }: Pick<Plan, '
 const mayTakeOver = ({ caller, company }: Call, { created_by: maker = userIdOf(caller), ...deed }: Deed) =>
   maker === userIdOf(caller) || company.permissions.includes('*') || !isForAllFolders(deed);
 
-export const mayAnswerFor = (call: Call, row: WorkflowRow) =>
-  mayDo(call, { trigger_types: triggersOf(row), scope: scopeOf(row), created_by: row.created_by });
+export const mayAnswerFor = (call: Call, row: WorkflowRow) => mayDo(call, deedOf(row));
 
 const mayShareArchive = ({ company }: Call, { trigger_types: triggers }: Pick<Plan, 'trigger_types'>) =>
   !triggers.includes('document_archived') || holdsAny(company.permissions, ['archive-document']);
@@ -150,7 +157,7 @@ handle(listShareWorkflows, (call) => {
 function findManaged(call: Call, id: string) {
   const row = findWorkflowRow(call.db, Number(id));
   if (row?.company_id !== call.company.id) throw notFound('This rule');
-  if (!mayManage(call, { trigger_types: triggersOf(row), scope: scopeOf(row) })) throw forbidden();
+  if (!mayManage(call, deedOf(row))) throw forbidden();
   return row;
 }
 
@@ -162,8 +169,7 @@ const showById = (call: Call, id: number) => ({
 function refusePlan(call: Call, plan: Plan & Deed) {
   const { db, company } = call;
   const { trigger_types: triggers, scope, contact_ids: contacts, group_ids: groups } = plan;
-  if (!mayManage(call, plan) || !mayShareArchive(call, plan) || !mayTakeOver(call, plan))
-    throw new Refusal(403, 'RULE_FORBIDDEN', 'You may not make this rule');
+  if (!mayMake(call, plan)) throw new Refusal(403, 'RULE_FORBIDDEN', 'You may not make this rule');
   const refuse = (code: string, field: string) => {
     throw new Refusal(422, code, `The rule's ${field} can't be used`, { details: { field } });
   };
@@ -258,14 +264,13 @@ handleSlowly(updateShareWorkflow, async (call) => {
 handle(toggleShareWorkflow, (call) => {
   const { db, caller, params, body } = call;
   const row = findManaged(call, params.shareWorkflowId);
-  const plan = {
-    trigger_types: triggersOf(row),
-    scope: scopeOf(row),
-    contact_ids: idsOf(db, 'contact', row.id),
-    group_ids: idsOf(db, 'group', row.id),
-    created_by: row.created_by
-  };
-  if (body.is_active) refusePlan(call, plan);
+  if (body.is_active) {
+    const recipients = {
+      contact_ids: idsOf(db, 'contact', row.id),
+      group_ids: idsOf(db, 'group', row.id)
+    };
+    refusePlan(call, { ...deedOf(row), ...recipients });
+  }
   db.run(
     `UPDATE share_workflows SET is_active = :isActive, created_by = :userId, paused_reason = '',
        version = version + 1 WHERE id = :id`,

@@ -48,6 +48,9 @@ export const personSql = (users = 'users') =>
 /** None where a machine calls. */
 export const userIdOf = (caller: Caller) => (caller.kind === 'person' ? caller.user.id : undefined);
 
+/** The person's, or that of the key with which a program calls. */
+export const callerIdOf = (caller: Caller) => (caller.kind === 'person' ? caller.user.id : caller.keyId);
+
 export type CompanyAccess = {
   id: string;
   name: string;
@@ -261,8 +264,7 @@ export function findCompanyAccess(db: Database, caller: Caller, companyId: strin
 }
 
 /** For what is remembered of a caller's rights: they also depend on what he asks for. */
-export const identityOf = (caller: Caller) =>
-  `${caller.kind === 'person' ? caller.user.id : caller.keyId} ${caller.needs}`;
+export const identityOf = (caller: Caller) => `${callerIdOf(caller)} ${caller.needs}`;
 
 /** Whether what belongs to another family than the request's may be told, too. Only members see all. */
 export const isTold = ({ families }: Pick<CompanyAccess, 'families'>, family: FamilyAccess) =>

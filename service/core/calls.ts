@@ -5,6 +5,7 @@ import type { FastifyReply, FastifyRequest } from 'fastify';
 import type { TObject } from 'typebox';
 import { Bytes, familyAccess, type Endpoint } from '#contract/endpoint.ts';
 import {
+  callerIdOf,
   findCompanyAccess,
   holdsAny,
   identify,
@@ -189,7 +190,7 @@ export async function answerCall(
 
 /** Colleagues share what their company may take, and each has a line of his own. */
 function lineOf({ caller, companyId, ip }: Visit): Line {
-  const line = !caller ? ip : caller.kind === 'person' ? caller.user.id : caller.keyId;
+  const line = caller ? callerIdOf(caller) : ip;
   return { line, holder: companyId ?? line };
 }
 

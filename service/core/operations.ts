@@ -1,5 +1,6 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Endpoint } from '#contract/endpoint.ts';
+import { callerIdOf } from './access.ts';
 import { defineStep } from './database.ts';
 import type { Call } from './handle.ts';
 import { Refusal } from './refusal.ts';
@@ -26,7 +27,7 @@ export function runOnce<Value>(endpoint: Endpoint, call: Call, work: () => Value
   const operationId = named?.operation_id ?? named?.idempotency_key;
   if (!operationId || !caller) return work();
   const operation = {
-    caller: caller.kind === 'person' ? caller.user.id : caller.keyId,
+    caller: callerIdOf(caller),
     operation_id: operationId + part,
     action: `${endpoint.method} ${endpoint.path}`
   };

@@ -22,7 +22,7 @@ export function listAdvices(
     to_date: to = '9999'
   }: Query<typeof listDespatchAdvices>
 ) {
-  const rows = db.all<AdviceRow>(
+  const rows = db.all<AdviceRow & { comment_count: number }>(
     `SELECT ${listedColumns},
        (SELECT count(*) FROM despatch_events WHERE advice_id = despatch_advices.id AND reason <> '')
          AS comment_count
@@ -44,6 +44,6 @@ export function listAdvices(
       search: foldText(search),
       shown
     }
-  ) as (AdviceRow & { comment_count: number })[];
+  );
   return rows.reverse().map((row) => ({ ...toListed(row), comment_count: row.comment_count }));
 }

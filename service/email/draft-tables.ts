@@ -1,6 +1,6 @@
 import { defineStep } from '../core/database.ts';
 import { defineFileReference } from '../core/files.ts';
-import { textOf } from './parse-mail.ts';
+import { beginningOf, textOf } from './parse-mail.ts';
 import './tables.ts';
 
 defineStep(
@@ -48,9 +48,7 @@ defineStep(
    CREATE INDEX email_draft_files_by_hash ON email_draft_files (hash);`
 );
 
-/** As much of a draft as its list shows. */
-export const previewOf = (html: string) =>
-  textOf(html.slice(0, 20_000)).replace(/\s+/g, ' ').trim().slice(0, 220);
+export const previewOf = (html: string) => beginningOf(textOf(html.slice(0, 20_000)));
 
 defineStep('2027-01-01 email: texts lie beside their drafts', (db) => {
   // Reading the rows of a list doesn't pass them.

@@ -82,7 +82,7 @@ export async function parseMail({ source, size }: MailSource): Promise<ParsedMai
     sentAt: Number.isNaN(date) ? '' : new Date(date).toISOString(),
     html,
     text,
-    preview: plain.replace(/\s+/g, ' ').trim().slice(0, 220),
+    preview: beginningOf(plain),
     searchText: foldText(
       [
         subject,
@@ -193,6 +193,9 @@ export function attachmentName(name: string) {
 }
 
 const idsIn = (text = '') => text.slice(0, 20_000).match(/<[^<>\s]{1,500}>/g) ?? [];
+
+/** As much of a text as lists show. */
+export const beginningOf = (text: string) => text.replace(/\s+/g, ' ').trim().slice(0, 220);
 
 /** Words of HTML, for previews and the search. Only an approximation: what is shown is cleaned by the page. */
 export const textOf = (html: string) =>

@@ -2,22 +2,23 @@ import type { ActionGroup, ChangeItem } from '#contract/home.ts';
 import type { Database } from '../core/database.ts';
 import { findWaitingAdvices } from '../despatch/standings.ts';
 import type { AdviceRow } from '../despatch/store.ts';
+import { othersThan, sumOf } from './waiting.ts';
 
 /** Of each deed, as with the invoices. */
 const shownOfDeed = 5;
 
 export function findWaitingDespatches(db: Database, companyId: string): ActionGroup {
   const { standings, items } = findWaitingAdvices(db, companyId, shownOfDeed);
-  const lists = Map.groupBy(standings, listOf);
   items.sort((a, b) => b.row.issue_date.localeCompare(a.row.issue_date));
   return {
     key: 'otpremnice',
     label: 'Otpremnice i prijemnice',
-    count: sumOf(standings),
-    others: [...lists].flatMap(([list, waiting]) => {
-      const count = sumOf(waiting) - items.filter(({ row }) => listOf(row) === list).length;
-      return count > 0 ? { list, count } : [];
-    }),
+    count: sumOf(standings, 'count'),
+    others: othersThan(
+      items.map(({ row }) => listOf(row)),
+      standings,
+      listOf
+    ),
     items: items.map(({ row, deed }) => ({
       id: row.id,
       document_id: row.id,
@@ -38,8 +39,6 @@ export function findWaitingDespatches(db: Database, companyId: string): ActionGr
     }))
   };
 }
-
-const sumOf = (standings: { count: number }[]) => standings.reduce((sum, { count }) => sum + count, 0);
 
 const listOf = ({ doc_kind: kind, direction }: Pick<AdviceRow, 'doc_kind' | 'direction'>) =>
   `${kind === 'RECEIPT' ? 'receipt' : 'despatch'}_${direction === 'OUT' ? 'out' : 'in'}` as const;

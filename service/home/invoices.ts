@@ -6,6 +6,7 @@ import { dayLength } from '../core/days.ts';
 import { money } from '../invoices/records.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
 import { findDespatchChanges } from './despatches.ts';
+import { othersThan, sumOf } from './waiting.ts';
 
 type Company = Pick<CompanyAccess, 'id' | 'region'>;
 
@@ -36,7 +37,7 @@ export function findWaiting(db: Database, company: Company, standings: Standing[
     return {
       count: sumOf(meant, 'count'),
       items: rows.map((row) => toActionItem(row, deed)),
-      others: othersThan(rows, meant).map((others) => ({ ...others, next_action: deed }))
+      others: othersThan(rows.map(listOf), meant, listOf).map((others) => ({ ...others, next_action: deed }))
     };
   });
   return {
@@ -48,18 +49,8 @@ export function findWaiting(db: Database, company: Company, standings: Standing[
   };
 }
 
-type Listed = Pick<Standing, 'sales_type' | 'is_abroad'>;
-const listOf = ({ sales_type: side, is_abroad: isAbroad }: Listed) =>
+const listOf = ({ sales_type: side, is_abroad: isAbroad }: Pick<Standing, 'sales_type' | 'is_abroad'>) =>
   `${side === 'sales' ? 'sales' : 'purchases'}${isAbroad ? '_abroad' : ''}` as const;
-
-/** What the home doesn't show, by the list that does. */
-function othersThan(shown: Listed[], standings: Standing[]) {
-  const counts = Map.groupBy(standings, listOf);
-  return [...counts].flatMap(([list, meant]) => {
-    const count = sumOf(meant, 'count') - shown.filter((row) => listOf(row) === list).length;
-    return count > 0 ? { list, count } : [];
-  });
-}
 
 /** Of each standing alone, since an index leads to its newest invoices. */
 const newestOf = (db: Database, { id: companyId, region }: Company, standings: Standing[]) =>
@@ -105,9 +96,6 @@ export const countInvoices = (standings: Standing[]): ControlCenterData['statist
 
 const inBooks = (standings: Standing[], statuses: Standing['status'][]) =>
   standings.filter(({ status }) => statuses.includes(status));
-
-const sumOf = <Field extends string>(counted: Record<Field, number>[], field: Field) =>
-  counted.reduce((sum, entry) => sum + entry[field], 0);
 
 const recentDays = 30;
 const shownChanges = 8;

@@ -48,12 +48,13 @@ microsoftDirectory.findAccount = (db, payload) => {
 
 /** Anybody can write somebody else's organisation into the settings of a company of his own. */
 function confirmTenant(db: Database, user: User, { tenantId }: Claims) {
+  if (!tenantId) return;
   const waiting = db.all<{ company_id: string }>(
     'SELECT company_id FROM microsoft365_settings WHERE tenant_id = :tenantId AND NOT tenant_confirmed',
     { tenantId }
   );
   for (const { company_id: companyId } of waiting)
-    if (tenantId && membersOf(db, companyId, { mayDo: ['*'] }).includes(user.id))
+    if (membersOf(db, companyId, { mayDo: ['*'] }).includes(user.id))
       changeSettings(db, companyId, { tenant_confirmed: 1 });
 }
 

@@ -24,10 +24,7 @@ export function openDriveFor(
   const role = findRole(call, roleId);
   const drive = listWorkspaces(db, company.id).find(({ id }) => String(id) === workspaceId);
   if (!drive) throw notFound('This drive');
-  const { allow_mask: given } = drivesOf(db, company.id, role.id).find(
-    (one) => one.workspace_id === workspaceId
-  )!;
-  if (known !== undefined && known !== given) throw versionConflict();
+  if (known !== undefined && known !== maskOn(db, role.id, drive.root_id)) throw versionConflict();
   openDrive(db, drive, { roleId: role.id, mask }, now);
   keepSecurityEvent(call, 'role_changed', {
     userId: user.id,
@@ -43,12 +40,11 @@ export const drivesOf = (db: Database, companyId: string, roleId: string) =>
   listWorkspaces(db, companyId).map(({ id, name, root_id: nodeId }) => ({
     workspace_id: String(id),
     workspace_name: name,
-    allow_mask:
-      db.one<{ mask: number }>(
-        'SELECT mask FROM drive_grants WHERE role_id = :roleId AND node_id = :nodeId',
-        {
-          roleId,
-          nodeId
-        }
-      )?.mask ?? 0
+    allow_mask: maskOn(db, roleId, nodeId)
   }));
+
+const maskOn = (db: Database, roleId: string, nodeId: number) =>
+  db.one<{ mask: number }>('SELECT mask FROM drive_grants WHERE role_id = :roleId AND node_id = :nodeId', {
+    roleId,
+    nodeId
+  })?.mask ?? 0;

@@ -103,7 +103,7 @@ export function dropRole(call: Managing, roleId: string) {
   keepSecurityEvent(call, 'role_deleted', { userId: user.id, companyId: company.id, subject: role.name });
 }
 
-function readRoles(call: Asking): CompanyRole[] {
+function readRoles(call: Asking, id?: string): CompanyRole[] {
   const { db, company, now } = call;
   const rows = db.all<Row>(
     `SELECT id, name, is_system, permissions, version,
@@ -112,8 +112,8 @@ function readRoles(call: Asking): CompanyRole[] {
         WHERE role_id = roles.id AND accepted_at IS NULL AND withdrawn_at IS NULL AND expires_at > :now) AS user_count,
        (SELECT COUNT(*) FROM api_keys WHERE company_id = roles.company_id AND revoked_at IS NULL
         AND roles.id IN (SELECT value FROM json_each(role_ids))) AS key_count
-     FROM roles WHERE company_id = :companyId ORDER BY is_system DESC, id`,
-    { companyId: company.id, now }
+     FROM roles WHERE company_id = :companyId AND (:id IS NULL OR id = :id) ORDER BY is_system DESC, id`,
+    { companyId: company.id, now, id }
   );
   return rows.map((row) => {
     const permissions = JSON.parse(row.permissions) as PermissionKey[];
@@ -127,7 +127,7 @@ function readRoles(call: Asking): CompanyRole[] {
 }
 
 export function findRole(call: Asking, id: string) {
-  const role = readRoles(call).find((known) => known.id === id);
+  const [role] = readRoles(call, id);
   if (!role) throw notFound('This role');
   return role;
 }

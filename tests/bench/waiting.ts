@@ -49,6 +49,13 @@ const formWith = (name: string, content: BlobPart) => {
   return { method: 'POST', body: form };
 };
 
+async function findDrive(send: Send) {
+  const drives = (await (await send('/drive/workspaces')).json()) as DriveWorkspace[];
+  return drives.find((workspace) => !workspace.is_system)!;
+}
+const findSalesInbox = (db: Database) =>
+  db.one<{ id: string }>("SELECT id FROM email_inboxes WHERE email = 'prodaja@savaoprema.rs'")!;
+
 /** All that are due by now. */
 async function allJobs({ db }: Service) {
   const due = "SELECT 1 FROM jobs WHERE status = 'running' OR status = 'queued' AND start_at <= :now";
@@ -120,8 +127,7 @@ const cases: Record<string, Case> = {
     return () => send(`/company/${companyId}/invoices/${id}/document`);
   },
   'a thick book in Cyrillic is read': async ({ service, send }) => {
-    const drives = (await (await send('/drive/workspaces')).json()) as DriveWorkspace[];
-    const { root_node_id: root } = drives.find((workspace) => !workspace.is_system)!;
+    const { root_node_id: root } = await findDrive(send);
     const book = 'Уговор о закупу пословног простора, члан 12. '.repeat(45_000);
     return async () => {
       await send(`/drive/nodes/${root}/upload`, formWith('knjiga.txt', book));
@@ -129,8 +135,7 @@ const cases: Record<string, Case> = {
     };
   },
   'a trash of 20,000 files is emptied': async ({ db, send }) => {
-    const drives = (await (await send('/drive/workspaces')).json()) as DriveWorkspace[];
-    const drive = drives.find((workspace) => !workspace.is_system)!;
+    const drive = await findDrive(send);
     const folder = addFolder(db, drive, 'Stare slike');
     fill(db, drive, folder, 0, 20_000);
     db.run(
@@ -141,8 +146,7 @@ const cases: Record<string, Case> = {
     return () => send('/drive/nodes/trash/empty', json({ workspace_id: drive.id }));
   },
   '5,000 files are packed': async ({ db, send }) => {
-    const drives = (await (await send('/drive/workspaces')).json()) as DriveWorkspace[];
-    const drive = drives.find((workspace) => !workspace.is_system)!;
+    const drive = await findDrive(send);
     const folder = addFolder(db, drive, 'Nove slike');
     fill(db, drive, folder, 0, 5000);
     const ids = db.all<{ id: number }>('SELECT id FROM drive_nodes WHERE parent_id = :folder', { folder });
@@ -178,9 +182,7 @@ const cases: Record<string, Case> = {
       template_html: `${'<img {{LOGO_URL}}'.repeat(1200)}{{BODY}}`
     });
     db.run('DELETE FROM company_logos WHERE company_id = :companyId', { companyId });
-    const inbox = db.one<{ id: string }>(
-      "SELECT id FROM email_inboxes WHERE email = 'prodaja@savaoprema.rs'"
-    )!;
+    const inbox = findSalesInbox(db);
     const letter = {
       ...{ inbox_id: inbox.id, to: ['kupac@firma.example'], cc: [], bcc: [], subject: 'Ponuda' },
       ...{
@@ -198,9 +200,7 @@ const cases: Record<string, Case> = {
       send(`/email/drafts/${draft.id}/send`, json({ version: draft.version, operation_id: 'bench-letter' }));
   },
   'lists show large drafts, templates and changes': async ({ db, companyId, send }) => {
-    const inbox = db.one<{ id: string }>(
-      "SELECT id FROM email_inboxes WHERE email = 'prodaja@savaoprema.rs'"
-    )!;
+    const inbox = findSalesInbox(db);
     const ids = Array.from({ length: 5000 }, (_, number) => `no-such-file-${number}`);
     const text = 'x'.repeat(1_900_000);
     const letter = { inbox_id: inbox.id, to: [], cc: [], bcc: [], subject: '', drive_node_ids: [] };
@@ -275,8 +275,7 @@ const cases: Record<string, Case> = {
     return () => send(`/company/${companyId}/ap/cases/${id}/preview-match`, json({}));
   },
   '5,000 files are shared by a rule': async ({ service, db, companyId, send }) => {
-    const drives = (await (await send('/drive/workspaces')).json()) as DriveWorkspace[];
-    const drive = drives.find((workspace) => !workspace.is_system)!;
+    const drive = await findDrive(send);
     const folder = addFolder(db, drive, 'Za advokata');
     fill(db, drive, folder, 0, 5000);
     db.run(

@@ -18,11 +18,13 @@ export type OptionGroup = { label?: string; options: Option[] };
 /** What a search leaves of the options, cut to as many as may be drawn at once. */
 export function narrowOptions(groups: OptionGroup[], searchText: string, limit = Infinity) {
   const words = foldLetters(searchText).split(/\s+/).filter(Boolean);
+  const isMeant = ({ label, code = '', hint = '' }: Option) =>
+    [label, code, hint].some((text) => foldLetters(text) === words.join(' '));
   /** Enter takes the first: whoever types "m" doesn't want square kilometres. */
-  const distance = ({ label, code = '', hint = '' }: Option) =>
-    [label, code, hint].some((text) => foldLetters(text) === words.join(' ')) ? 0 : 1;
-  const find = (options: Option[]) =>
-    options.filter((option) => matches(option, words)).sort((one, other) => distance(one) - distance(other));
+  const find = (options: Option[]) => {
+    const found = options.filter((option) => matches(option, words));
+    return [...new Set([...found.filter(isMeant), ...found])];
+  };
   const matching = groups.map((group) => ({
     ...group,
     options: words.length ? find(group.options) : group.options

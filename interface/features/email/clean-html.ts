@@ -87,6 +87,9 @@ function contentId(written: string) {
   }
 }
 
+const isHidden = (image: HTMLImageElement) =>
+  /display\s*:\s*none|visibility\s*:\s*hidden/i.test(image.getAttribute('style') ?? '');
+
 /** The message's own pictures may be as small as they like. */
 export function isTrackingImage(image: HTMLImageElement, source: string) {
   if (ownPicture.test(source)) return false;
@@ -94,15 +97,14 @@ export function isTrackingImage(image: HTMLImageElement, source: string) {
   return (
     /\b(track|pixel|beacon|open)(er|ing|ed)?\b/i.test(source) ||
     ['width', 'height'].some((side) => /^[01](px)?$/i.test(image.getAttribute(side)?.trim() ?? '')) ||
-    /display\s*:\s*none|visibility\s*:\s*hidden/.test(style) ||
+    isHidden(image) ||
     /(width|height)\s*:\s*[01](px)?\s*(;|!|$)/.test(style)
   );
 }
 
 /** Many an offer gives its pictures a frame or a line of such a height, and they are as large as a picture. */
 const isSeen = (image: HTMLImageElement) =>
-  ['width', 'height'].some((side) => parseInt(image.getAttribute(side) ?? '', 10) >= 20) &&
-  !/display\s*:\s*none|visibility\s*:\s*hidden/i.test(image.getAttribute('style') ?? '');
+  ['width', 'height'].some((side) => parseInt(image.getAttribute(side) ?? '', 10) >= 20) && !isHidden(image);
 
 /** What a link says may be another address than the one that it leads to. */
 function openOutside(link: Element) {

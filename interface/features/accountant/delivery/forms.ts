@@ -76,6 +76,11 @@ export const ruleRecord = {
   }
 } as const;
 
+export async function saveRule({ id, folder_name: _name, ...rule }: DeliveryRuleForm, operation_id: string) {
+  const body = { ...rule, ...(id && { id }), operation_id };
+  return (await apiClient.call(saveDeliveryRule, { body })).data;
+}
+
 export const ruleForm = (center: DeliveryCenter, done: () => unknown) =>
   new DialogForm<DeliveryRuleForm>({} as DeliveryRuleForm, {
     findFault: (form) => {
@@ -87,10 +92,7 @@ export const ruleForm = (center: DeliveryCenter, done: () => unknown) =>
         return { field: 'doc_types', text: 'accountantCenter.docTypeRequired' };
       return findDestinationFault(center, form);
     },
-    send: async ({ id, folder_name: _name, ...rule }, operation_id) => {
-      const body = { ...rule, ...(id && { id }), operation_id };
-      return (await apiClient.call(saveDeliveryRule, { body })).data;
-    },
+    send: saveRule,
     failures: deliveryFailures,
     done: async () => {
       reportSuccess('accountantCenter.ruleSaved');

@@ -264,13 +264,15 @@ export class PdfEditor {
     const { count } = this.edits;
     if (count === this.#written.count) return this.#written.pdf;
     const copy = await this.#copy();
-    const styles = this.texts.styles;
     const pdf = (await this.#isSigned())
-      ? await appendChanges(this.#base, copy, pdfFonts, styles, this.#additionsTo === this.#base)
-      : await drawTypedText(copy, pdfFonts, { styles, before: () => openPdf(this.#base) });
+      ? await appendChanges(this.#base, copy, pdfFonts, this.texts.styles, this.#additionsTo === this.#base)
+      : await this.#drawTyped(copy);
     this.#written = { count, pdf: pdf as Uint8Array<ArrayBuffer> };
     return this.#written.pdf;
   }
+
+  #drawTyped = (copy: Uint8Array) =>
+    drawTypedText(copy, pdfFonts, { styles: this.texts.styles, before: () => openPdf(this.#base) });
 
   async #copy() {
     const { annotations, copy, forms } = this.#viewer!;
@@ -383,10 +385,7 @@ export class PdfEditor {
         const written = await this.#copy();
         // The engine leaves a mark that covers nothing whole; what lies below it could still be read.
         if ((await findRedactions(written)).length > 0) throw new NotRedacted();
-        const drawn = await drawTypedText(written, pdfFonts, {
-          styles: this.texts.styles,
-          before: () => openPdf(this.#base)
-        });
+        const drawn = await this.#drawTyped(written);
         await this.replace((await cleanRedacted(drawn, areas, texts)) as Uint8Array<ArrayBuffer>);
       } catch (error) {
         await this.#show(before, this.currentPage);

@@ -124,9 +124,7 @@ export function keepMovedNotes(readState: () => EditorState, readNotes: () => No
     getAttrs({ dataset: { id, noteType } }) {
       const { doc, selection } = readState();
       const number = schema.mark('footnoteRef', { id, noteType });
-      const stands =
-        doc.rangeHasMark(0, selection.from, number) ||
-        doc.rangeHasMark(selection.to, doc.content.size, number);
+      const stands = standsBeside(doc, number, selection.from, selection.to);
       const notes = readNotes()[noteType === 'endnote' ? 'endnotes' : 'footnotes'];
       return !stands && notes?.some((note) => String(note.id) === id) ? { id, noteType } : false;
     }
