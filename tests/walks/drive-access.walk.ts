@@ -44,6 +44,8 @@ walk('a file is shared by a link with a password, and the link is withdrawn', as
 
   await page.getByRole('button', { name: 'Upravljanje diskom' }).click();
   await page.getByRole('menuitem', { name: 'Deljeni linkovi' }).click();
+  // The drive has a row of that name, too.
+  await page.getByRole('heading', { level: 1, name: 'Deljeni linkovi' }).waitFor();
   const links = page.getByRole('row', { name: /Cenovnik 2026\.xlsx/ });
   await links.first().waitFor();
   const before = await links.count();
