@@ -166,8 +166,11 @@ test('whoever works is counted once a day, wherever he works, and operators are 
   };
   const marko = db().one<{ id: string }>("SELECT id FROM users WHERE username = 'marko.stojic'")!.id;
   const [people = 0, dau = 0] = await count();
-  for (const name of ['Sava', 'Vršac', 'Sava'])
-    keepPresence(db(), { userId: marko, companyId: companyId(name), at: now() });
+  // Never in the same millisecond, or nobody could say where he was last.
+  for (const [place, name] of ['Sava', 'Vršac', 'Sava'].entries()) {
+    const at = new Date(Date.now() + place).toISOString();
+    keepPresence(db(), { userId: marko, companyId: companyId(name), at });
+  }
   expect(await count()).toEqual([people + 1, dau + 1]);
   const overview = await call(getOverview);
   expect(overview.latest_users[0]).toMatchObject({ id: marko, company_name: 'Sava Oprema d.o.o.' });
