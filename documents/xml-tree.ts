@@ -14,6 +14,8 @@ export function parseXml(text: string): Document {
   return new DOMParser({
     // Nobody needs the lines and columns, and large documents have a hundred thousand elements.
     locator: false,
+    // The parser would take a line break within a text, as many programs write it, for one between tags.
+    normalizeLineEndings: (source) => source.replace(/\r\n?/g, '\n'),
     onError: (level, message) => {
       if (level !== 'warning') throw new Error(`The document is damaged: ${message}`);
     }

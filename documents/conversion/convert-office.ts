@@ -41,7 +41,9 @@ export async function convertOffice(
   const wish = { language, from: extension };
   if (target === 'pdf') return convertWithOffice(input, output, wish);
   if (target === 'images') return drawSlides(input, output, wish);
-  const file = extension === newest[family] ? content : await modernised(input, newest[family], wish);
+  // In another language LibreOffice would write the days in a sheet's cells otherwise than their formats say.
+  const own = family === 'sheet' ? { from: extension } : wish;
+  const file = extension === newest[family] ? content : await modernised(input, newest[family], own);
   if (target === 'info') return describeOffice(file, family);
   await writeFile(output, target === 'sfdt' ? openedWord(file) : openedSheet(file));
 }

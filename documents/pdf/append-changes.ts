@@ -1,13 +1,15 @@
-import { PDFArray, PDFDict, PDFDocument, PDFObjectCopier, PDFRef } from '@cantoo/pdf-lib';
-import { drawTexts, type PdfFonts, type TextStyle } from './draw-free-text.ts';
+import { PDFDict, PDFDocument, PDFObjectCopier, PDFRef } from '@cantoo/pdf-lib';
+import { lookOf } from './annotation-look.ts';
+import { drawTexts, type Edited } from './draw-free-text.ts';
+import type { PdfFonts } from './letters.ts';
 import {
   annotationsOf,
   fieldsOf,
-  formOf,
+  listFields,
   named,
   nameIn,
-  numbersIn,
   openPdf,
+  take,
   textIn,
   type Annotation,
   type Field
@@ -25,13 +27,12 @@ export async function appendChanges(
   original: Uint8Array,
   edited: Uint8Array,
   fonts: PdfFonts,
-  styles?: Record<string, TextStyle>,
-  mayAnnotate = true
+  { mayAnnotate = true, ...typed }: Omit<Edited, 'before'> & { mayAnnotate?: boolean } = {}
 ): Promise<Uint8Array> {
   const to = await PDFDocument.load(original, { forIncrementalUpdate: true, updateMetadata: false });
   const from = await openPdf(edited);
   if (from.getPageCount() !== to.getPageCount()) throw new NotAppendable('The pages were changed');
-  await drawTexts(from, fonts, { styles, before: async () => to });
+  await drawTexts(from, fonts, { ...typed, before: async () => to });
   await from.flush();
 
   const copier = PDFObjectCopier.for(from.context, to.context);
@@ -58,12 +59,12 @@ function copyAnnotations(from: PDFDocument, to: PDFDocument, copier: PDFObjectCo
       .filter(
         ({ reference, dictionary }) => nameIn(dictionary, 'Subtype') !== 'Widget' || newFields.has(reference)
       );
-    const left = new Map(wanted.map((annotation) => [annotation, lookOf(annotation.dictionary)]));
+    const left = new Map(wanted.map((annotation) => [annotation, versionOf(annotation)]));
     const kept = present.filter((annotation) => {
       const { dictionary } = annotation;
       if (!mayChange(annotation) || ['Widget', 'Popup'].includes(nameIn(dictionary, 'Subtype'))) return true;
-      const look = lookOf(dictionary);
-      const twin = [...left].find(([, other]) => other === look)?.[0];
+      const version = versionOf(annotation);
+      const twin = [...left].find(([, other]) => other === version)?.[0];
       return twin !== undefined && left.delete(twin);
     });
     const fresh = [...left.keys()].filter(({ dictionary }) => nameIn(dictionary, 'Subtype') !== 'Popup');
@@ -85,27 +86,8 @@ function copyAnnotations(from: PDFDocument, to: PDFDocument, copier: PDFObjectCo
   return hasChanges;
 }
 
-/** What tells whether an annotation was changed; its drawing is made anew at each saving. */
-function lookOf(annotation: PDFDict) {
-  const measures = ['Rect', 'C', 'IC', 'QuadPoints', 'L', 'Vertices', 'CA'].map((key) => {
-    const list = numbersIn(annotation, key);
-    return list.map((number) => number.toFixed(1)).join(' ');
-  });
-  const ink = annotation.lookup(named('InkList'))?.toString() ?? '';
-  const texts = ['Contents', 'NM', 'DA', 'DS'].map((key) => textIn(annotation, key));
-  return [nameIn(annotation, 'Subtype'), nameIn(annotation, 'Name'), ...measures, ...texts, ink].join('|');
-}
-
-function listFields(document: PDFDocument, fields: PDFRef[]) {
-  const { context, catalog } = document;
-  let form = formOf(catalog);
-  if (!form) {
-    form = context.obj({ Fields: [] });
-    catalog.set(named('AcroForm'), context.register(form));
-  }
-  const present = form.lookupMaybe(named('Fields'), PDFArray)?.asArray() ?? [];
-  form.set(named('Fields'), context.obj([...present, ...fields]));
-}
+/** Texts name their fonts in their style. */
+const versionOf = ({ dictionary }: Annotation) => lookOf(dictionary) + textIn(dictionary, 'DS');
 
 const valueOf = ({ dictionary, widgets }: Field) =>
   [
@@ -134,10 +116,4 @@ function copyFields(from: PDFDocument, to: PDFDocument, copier: PDFObjectCopier)
     });
   }
   return hasChanges;
-}
-
-function take(key: string, source: PDFDict, target: PDFDict, copier: PDFObjectCopier) {
-  const value = source.get(named(key));
-  if (value) target.set(named(key), copier.copy(value));
-  else target.delete(named(key));
 }

@@ -4,11 +4,13 @@ import {
   PDFArray,
   PDFDict,
   PDFDocument,
-  PDFHexString,
   type PDFPage,
-  PDFRef
+  type PDFRef
 } from '@cantoo/pdf-lib';
-import { fieldsOf, formOf, named, numberIn, openPdf, savePdf } from './pdf-objects.ts';
+import { copyPages } from './copy-pages.ts';
+import { copyBookmarks, removeBookmarks } from './outline.ts';
+import { PageLabels } from './page-labels.ts';
+import { fieldsOf, formOf, named, openPdf, savePdf } from './pdf-objects.ts';
 
 /** Pages count from 1. */
 export type PageChange =
@@ -37,12 +39,14 @@ export class PageChangeRefused extends Error {
 /** Changes the order or number of pages, and answers the new file. New pages come behind the given one. */
 export async function changePages(pdf: Uint8Array, change: PageChange): Promise<Uint8Array> {
   const document = await openPdf(pdf);
+  const labels = new PageLabels(document);
   const index = indexOf(document, change.page);
   const page = document.getPage(index);
   if (change.type === 'move') movePage(document, index, indexOf(document, change.target));
   if (change.type === 'rotate')
     page.setRotation(degrees((((page.getRotation().angle + change.by) % 360) + 360) % 360));
-  if (change.type === 'duplicate') await copyPages(document, document, [index], index + 1);
+  if (change.type === 'duplicate')
+    labels.addCopies(await copyPages(document, document, [index], index + 1), labels);
   if (change.type === 'insert')
     document.insertPage(index + 1, blankLike(page)).setRotation(page.getRotation());
   if (change.type === 'delete') deletePage(document, index);
@@ -50,8 +54,9 @@ export async function changePages(pdf: Uint8Array, change: PageChange): Promise<
     const source = await openPdf(change.bytes).catch((error: unknown) => {
       throw new PageChangeRefused(error instanceof EncryptedPDFError ? 'ENCRYPTED' : 'UNREADABLE');
     });
-    await copyPages(document, source, source.getPageIndices(), index + 1);
+    await bringPages(document, labels, source, source.getPageIndices(), index + 1);
   }
+  labels.write();
   return savePdf(document);
 }
 
@@ -59,39 +64,23 @@ export async function changePages(pdf: Uint8Array, change: PageChange): Promise<
 export async function extractPage(pdf: Uint8Array, page: number): Promise<Uint8Array> {
   const source = await openPdf(pdf);
   const document = await PDFDocument.create();
-  await copyPages(document, source, [indexOf(source, page)], 0);
+  const labels = new PageLabels(document);
+  await bringPages(document, labels, source, [indexOf(source, page)], 0);
+  labels.write();
   return savePdf(document);
 }
 
-/** Adds an entry to the end of the document's outline. */
-export async function addBookmark(pdf: Uint8Array, title: string, page: number): Promise<Uint8Array> {
-  const text = title.trim();
-  if (!text) throw new Error('A bookmark name is required');
-  const document = await openPdf(pdf);
-  if (!Number.isInteger(page) || page < 1 || page > document.getPageCount()) {
-    throw new Error('Invalid bookmark page');
-  }
-  const { context, catalog } = document;
-  let outline = catalog.lookupMaybe(named('Outlines'), PDFDict);
-  if (!outline) {
-    outline = context.obj({ Type: 'Outlines', Count: 0 });
-    catalog.set(named('Outlines'), context.register(outline));
-  }
-  const item = context.obj({
-    Title: PDFHexString.fromText(text),
-    Parent: catalog.get(named('Outlines'))!,
-    Dest: [document.getPage(page - 1).ref, 'Fit']
-  });
-  const reference = context.register(item);
-  const last = outline.get(named('Last'));
-  if (last instanceof PDFRef) {
-    item.set(named('Prev'), last);
-    context.lookup(last, PDFDict).set(named('Next'), reference);
-  } else outline.set(named('First'), reference);
-  outline.set(named('Last'), reference);
-  // A closed outline counts below 0.
-  outline.set(named('Count'), context.obj(Math.abs(numberIn(outline, 'Count') ?? 0) + 1));
-  return savePdf(document);
+/** Pages of another file, with their labels and bookmarks. */
+async function bringPages(
+  document: PDFDocument,
+  labels: PageLabels,
+  source: PDFDocument,
+  indices: number[],
+  place: number
+) {
+  const copies = await copyPages(document, source, indices, place);
+  labels.addCopies(copies, new PageLabels(source));
+  copyBookmarks(document, source, copies, place);
 }
 
 function indexOf(document: PDFDocument, page: number) {
@@ -115,11 +104,6 @@ function keepInherited({ node }: PDFPage) {
   }
 }
 
-async function copyPages(document: PDFDocument, source: PDFDocument, indices: number[], place: number) {
-  const pages = await document.copyPages(source, indices);
-  pages.forEach((page, at) => document.insertPage(place + at, page));
-}
-
 const blankLike = (page: PDFPage): [number, number] => {
   const { width, height } = page.getSize();
   return [width, height];
@@ -129,6 +113,7 @@ function deletePage(document: PDFDocument, index: number) {
   if (document.getPageCount() === 1) throw new PageChangeRefused('ONLY_PAGE');
   const onPage = new Set(document.getPage(index).node.Annots()?.asArray());
   removeFields(document, (widget) => onPage.has(widget));
+  removeBookmarks(document, document.getPage(index).ref);
   document.removePage(index);
 }
 

@@ -1,20 +1,26 @@
 import {
-  decodePDFRawStream,
-  PDFArray,
   PDFDict,
   type PDFDocument,
+  type PDFFont,
   PDFHexString,
-  PDFRawStream,
-  PDFStream,
-  PDFString,
-  PDFTextField,
-  type PDFFont
+  PDFObjectCopier,
+  PDFString
 } from '@cantoo/pdf-lib';
-import * as fontkit from 'fontkit';
-import { parseXml } from '../xml-tree.ts';
+import { colorIn, inkOf, lookOf, sizeIn } from './annotation-look.ts';
+import { drawFields } from './draw-fields.ts';
 import {
-  fieldsOf,
-  formOf,
+  drawableText,
+  Letters,
+  lineHeight,
+  margin,
+  wrap,
+  type LetterStyle,
+  type PdfFonts
+} from './letters.ts';
+import {
+  annotationsOf,
+  contentOf,
+  drawingOf,
   markCompressedMetadata,
   named,
   nameIn,
@@ -22,30 +28,19 @@ import {
   numbersIn,
   openPdf,
   savePdf,
-  textIn,
-  type Field
+  take,
+  textIn
 } from './pdf-objects.ts';
 
-/** "b" is bold, "i" italic. */
-type Cut = '' | 'b' | 'i' | 'bi';
-/** Read once it is needed: all together weigh more than most documents. */
-type FontFile = () => Promise<Uint8Array>;
-/** By family in lower case. Texts in other families take the first one. */
-export type PdfFonts = Record<string, Partial<Record<Cut, FontFile>>>;
+export type TextStyle = LetterStyle & { isUnderlined?: boolean; isStruckThrough?: boolean };
 
-export type TextStyle = {
-  family?: string;
-  isBold?: boolean;
-  isItalic?: boolean;
-  isUnderlined?: boolean;
-  isStruckThrough?: boolean;
-};
-
-type Edited = {
-  /** Those that the user chose, by the names of the annotations. */
+export type Edited = {
+  /** Of the texts that the user typed or changed, by the names of their annotations. All others keep their drawing. */
   styles?: Record<string, TextStyle>;
-  /** The file before his edits: fields that he left alone keep the drawing that they have. */
-  before?: () => Promise<PDFDocument>;
+  /** The file before his edits, where it can be read. */
+  before?: () => Promise<PDFDocument | undefined>;
+  /** Hears which signs no font has. */
+  onmissing?: (signs: string[]) => void;
 };
 
 /**
@@ -62,158 +57,41 @@ export async function drawTypedText(pdf: Uint8Array, fonts: PdfFonts, edited?: E
 export async function drawTexts(
   document: PDFDocument,
   fonts: PdfFonts,
-  { styles = {}, before }: Edited = {}
+  { styles = {}, before, onmissing }: Edited = {}
 ) {
-  document.registerFontkit(fontkit);
-  const embedded = new Map<FontFile, Promise<PDFFont>>();
-  const embed = (file: FontFile) => {
-    const font = embedded.get(file) ?? file().then((bytes) => document.embedFont(bytes, { subset: true }));
-    embedded.set(file, font);
-    return font;
-  };
-  for (const page of document.getPages()) {
-    for (const reference of page.node.Annots()?.asArray() ?? []) {
-      const annotation = document.context.lookup(reference);
-      if (!(annotation instanceof PDFDict) || nameIn(annotation, 'Subtype') !== 'FreeText') continue;
+  const letters = new Letters(document, fonts);
+  let reading: Promise<PDFDocument | undefined> | undefined;
+  const original = async () => (reading ??= before?.());
+  for (const index of document.getPageIndices()) {
+    const drawn = annotationsOf(document, index)
+      .map(({ dictionary }) => dictionary)
+      .filter((annotation) => !['Widget', 'Link', 'Popup'].includes(nameIn(annotation, 'Subtype')));
+    for (const annotation of drawn) {
       const style = styles[textIn(annotation, 'NM')];
-      if (style) annotation.set(named('DS'), PDFHexString.fromText(writeStyle(style)));
-      // What another program drew with its own font is right already.
-      if (!style && hasEmbeddedFont(annotation)) continue;
-      const known = readStyle(textIn(annotation, 'DS'));
-      // Fixed-width fonts have no italics of their own.
-      const slant = known.isItalic && !cutsOf(fonts, known.family).i ? 0.2 : 0;
-      drawText(document, annotation, await embed(fontFor(fonts, known)), { ...known, slant });
+      if (style) await drawText(document, annotation, letters, style);
     }
+    const untouched = drawn.filter((annotation) => !styles[textIn(annotation, 'NM')]);
+    const known = untouched.length > 0 && (await original());
+    if (known) keepDrawings(untouched, known, index);
   }
-  await drawFields(document, () => embed(fontFor(fonts, {})), before);
+  await drawFields(document, letters, original);
+  onmissing?.([...letters.missing]);
 }
 
-/** No field shows more letters at once, and the library can't read many more. */
-const mostShown = 20_000;
-
-/** Fields whose value has letters that the standard fonts lack, or was drawn so that nobody sees it. */
-async function drawFields(document: PDFDocument, font: () => Promise<PDFFont>, before: Edited['before']) {
-  const foreign = fieldsOf(document).filter(
-    ({ dictionary, widgets }) =>
-      ['Tx', 'Ch'].includes(nameIn(dictionary, 'FT')) &&
-      (/[^\0-\xff]/.test(textIn(dictionary, 'V')) ||
-        widgets.some((widget) => isDrawnBlank(widget.dictionary, textIn(dictionary, 'V'))))
+/**
+ * What was changed and changed back, or deleted and brought back, the engine has drawn anew, and without much that other
+ * programs can draw.
+ */
+function keepDrawings(annotations: PDFDict[], original: PDFDocument, page: number) {
+  const known = new Map(
+    annotationsOf(original, page).map(({ dictionary }) => [lookOf(dictionary), dictionary] as const)
   );
-  if (!foreign.length) return;
-  const known = new Map(before && fieldsOf(await before()).map((field) => [field.name, lookOf(field)]));
-  const form = document.getForm();
-  for (const one of foreign) {
-    const { name, dictionary } = one;
-    const field = form.getFieldMaybe(name);
-    if (known.get(name) === lookOf(one) || !field || !('updateAppearances' in field)) continue;
-    if (isFormatted(dictionary)) continue;
-    const value = dictionary.get(named('V'))!;
-    const drawing = await font();
-    for (const widget of one.widgets) describeFrame(widget.dictionary);
-    const sizes = field instanceof PDFTextField && field.isMultiline() ? fitText(one, drawing) : undefined;
-    if (!sizes)
-      dictionary.set(named('V'), PDFHexString.fromText(textIn(dictionary, 'V').slice(0, mostShown)));
-    (field as unknown as { updateAppearances: (font: PDFFont) => void }).updateAppearances(drawing);
-    sizes?.forEach((size, widget) => setSize(widget, size));
-    dictionary.set(named('V'), value);
+  for (const annotation of annotations) {
+    const twin = known.get(lookOf(annotation));
+    if (!twin || contentOf(drawingOf(twin)) === contentOf(drawingOf(annotation))) continue;
+    const copier = PDFObjectCopier.for(original.context, annotation.context);
+    for (const key of ['AP', 'BS', 'BE', 'Border', 'DA', 'DS', 'RC']) take(key, twin, annotation, copier);
   }
-}
-
-/** The library draws a field's frame only where its width is told in the newer of two ways, and not the usual one. */
-function describeFrame(widget: PDFDict) {
-  const hasFrame = widget.lookupMaybe(named('MK'), PDFDict)?.has(named('BC'));
-  if (!hasFrame || widget.has(named('BS'))) return;
-  widget.set(named('BS'), widget.context.obj({ W: numbersIn(widget, 'Border')[2] ?? 1, S: 'S' }));
-}
-
-const sizeIn = (look: string) => Number(/([\d.]+)\s+Tf/.exec(look)?.[1] ?? 0);
-const setSize = (widget: PDFDict, size: number) =>
-  widget.set(named('DA'), PDFString.of(textIn(widget, 'DA').replace(/[\d.]+(?=\s+Tf)/, String(size))));
-
-/** Letters that may have any size have one of these, as in other programs. */
-const freeSizes = [12, 10, 9, 8, 6, 4];
-
-/**
- * Breaks the lines of a large field, and decides how large its letters are. The library takes minutes for a page of text,
- * and fills the field with a single word. Answers the sizes that were set before.
- */
-function fitText({ dictionary, widgets }: Field, font: PDFFont) {
-  const { context } = dictionary;
-  const text = textIn(dictionary, 'V').slice(0, mostShown);
-  const form = formOf(context.lookup(context.trailerInfo.Root, PDFDict));
-  const sizes = new Map<PDFDict, number>();
-  let lines: string[] = [];
-  for (const { dictionary: widget } of widgets) {
-    const holder = [widget, dictionary, form].find((one) => one?.has(named('DA')));
-    const look = (holder && textIn(holder, 'DA')) || '/Helv 0 Tf 0 g';
-    const [left = 0, bottom = 0, right = 0, top = 0] = numbersIn(widget, 'Rect');
-    const [width, height] = [Math.abs(right - left), Math.abs(top - bottom)];
-    const given = sizeIn(look);
-    for (const size of given ? [given] : freeSizes) {
-      const room = Math.floor((height - 2 * margin) / (font.heightAtSize(size) * lineHeight));
-      lines = wrap(text, width - 2 * margin - 1, (words) => font.widthOfTextAtSize(words, size));
-      widget.set(named('DA'), PDFString.of(look));
-      setSize(widget, size);
-      if (lines.length <= room) break;
-      lines = lines.slice(0, room + 1);
-    }
-    sizes.set(widget, given);
-  }
-  dictionary.set(named('V'), PDFHexString.fromText(lines.join('\n')));
-  return sizes;
-}
-
-/** What a field holds, and how it is drawn: the engine draws each that it fills in anew. */
-const lookOf = ({ dictionary, widgets }: Field) =>
-  [textIn(dictionary, 'V'), ...widgets.map((widget) => contentOf(drawingOf(widget.dictionary)))].join('|');
-
-const contentOf = (drawing: unknown) =>
-  drawing instanceof PDFRawStream
-    ? new TextDecoder('latin1').decode(decodePDFRawStream(drawing).decode())
-    : '';
-
-/** The PDF engine writes one byte for each letter, also with a field's own font that takes two for one. */
-function isDrawnBlank(widget: PDFDict, value: string) {
-  const drawing = drawingOf(widget);
-  const [word] = /[^\s\\()]+/.exec(value) ?? [];
-  if (!word || !(drawing instanceof PDFRawStream)) return false;
-  if (!fontsOf(drawing).some((font) => nameIn(font, 'Subtype') === 'Type0')) return false;
-  const written = contentOf(drawing).match(/\((?:\\.|[^\\)])*\)/gs) ?? [];
-  return written.some((text) => text.includes(word));
-}
-
-const formattedText = 1 << 25;
-
-/**
- * The library can't draw formatted text, and what another program drew is right already. Whoever types into such a field
- * leaves the format of other words behind: then it is an ordinary one.
- */
-function isFormatted(field: PDFDict) {
-  const flags = numberIn(field, 'Ff') ?? 0;
-  if ((flags & formattedText) === 0) return false;
-  const isLong = field.lookup(named('RV')) instanceof PDFStream;
-  if (isLong || wordsOf(textIn(field, 'RV')) === textIn(field, 'V').replace(/\s/g, '')) return true;
-  field.delete(named('RV'));
-  field.set(named('Ff'), field.context.obj(flags & ~formattedText));
-  return false;
-}
-
-function wordsOf(formatted: string) {
-  try {
-    return parseXml(formatted).documentElement?.textContent?.replace(/\s/g, '');
-  } catch {
-    // No format, or none that any program could use.
-  }
-}
-
-const cutsOf = (fonts: PdfFonts, family = '') => fonts[family.toLowerCase()] ?? Object.values(fonts)[0] ?? {};
-
-function fontFor(fonts: PdfFonts, { family, isBold, isItalic }: TextStyle) {
-  const cuts = cutsOf(fonts, family);
-  const weight = isBold ? 'b' : '';
-  const file = cuts[isItalic ? (`${weight}i` as const) : weight] ?? cuts[weight] ?? cuts[''];
-  if (!file) throw new Error('There is no font for the typed text');
-  return file;
 }
 
 const writeStyle = ({ family = 'Roboto', isBold, isItalic, isUnderlined, isStruckThrough }: TextStyle) =>
@@ -224,100 +102,112 @@ const writeStyle = ({ family = 'Roboto', isBold, isItalic, isUnderlined, isStruc
     `text-decoration:${[isUnderlined && 'underline', isStruckThrough && 'line-through'].filter(Boolean).join(' ') || 'none'}`
   ].join(';');
 
-const readStyle = (text: string): TextStyle => ({
-  family: /font-family:\s*'?([^;',]+)/.exec(text)?.[1]?.trim(),
-  isBold: /bold/.test(text),
-  isItalic: /italic/.test(text),
-  isUnderlined: /underline/.test(text),
-  isStruckThrough: /line-through/.test(text)
-});
+/** Numbers as drawings have them: a tiny one that JavaScript writes as "1e-7" would end them. */
+const measures = (...numbers: number[]) => numbers.map((number) => Number(number.toFixed(3))).join(' ');
 
-const drawingOf = (annotation: PDFDict) => annotation.lookupMaybe(named('AP'), PDFDict)?.lookup(named('N'));
-
-function fontsOf({ dict }: PDFStream) {
-  const fonts = dict.lookupMaybe(named('Resources'), PDFDict)?.lookupMaybe(named('Font'), PDFDict);
-  return (fonts?.keys() ?? []).map((key) => fonts!.lookup(key)).filter((font) => font instanceof PDFDict);
-}
-
-function hasEmbeddedFont(annotation: PDFDict) {
-  const drawing = drawingOf(annotation);
-  if (!(drawing instanceof PDFStream)) return false;
-  return fontsOf(drawing).some((font) => {
-    const [inner] = font.lookupMaybe(named('DescendantFonts'), PDFArray)?.asArray() ?? [];
-    const described = inner ? font.context.lookup(inner) : font;
-    return described instanceof PDFDict && described.has(named('FontDescriptor'));
-  });
-}
-
-const margin = 2;
-const lineHeight = 1.2;
-
-function drawText(
-  document: PDFDocument,
-  annotation: PDFDict,
-  font: PDFFont,
-  style: TextStyle & { slant: number }
-) {
+async function drawText(document: PDFDocument, annotation: PDFDict, letters: Letters, style: TextStyle) {
   const { context } = document;
+  const appearance = textIn(annotation, 'DA');
+  annotation.set(named('DS'), PDFHexString.fromText(writeStyle(style)));
+  // The engine reads the names of its own fonts only without this.
+  annotation.set(named('DA'), PDFString.of(appearance.replace('/FXF_', '/')));
+  // The same text once more, in the format that another program gave it.
+  annotation.delete(named('RC'));
+
   const turn = ((numberIn(annotation, 'EPDFRotate') ?? 0) * Math.PI) / 180;
   const upright = turn === 0 ? [] : numbersIn(annotation, 'EPDFUnrotatedRect');
-  const [left = 0, bottom = 0, right = 0, top = 0] = upright.length ? upright : numbersIn(annotation, 'Rect');
+  const place = upright.length ? upright : numbersIn(annotation, 'Rect');
+  const [left = 0, bottom = 0, right = 0, top = 0] = place;
   const [width, height] = [right - left, top - bottom];
-  const look = textIn(annotation, 'DA');
-  const size = sizeIn(look) || 12;
-  const color = /[\d.]+ [\d.]+ [\d.]+ rg|[\d.]+ g(?![\w])/.exec(look)?.[0] ?? '0 g';
+  const size = sizeIn(appearance) || 12;
   const align = numberIn(annotation, 'Q') ?? 0;
+  const { box, drawing: frame } = drawFrame(annotation, [left, bottom, right, top]);
 
-  const lines = wrap(textIn(annotation, 'Contents'), width - 2 * margin, (text) =>
-    font.widthOfTextAtSize(text, size)
-  );
-  const drawn = lines.map((line, at) => {
-    const lineWidth = font.widthOfTextAtSize(line, size);
-    const x = align === 1 ? (width - lineWidth) / 2 : align === 2 ? width - lineWidth - margin : margin;
-    const y = height - size - at * size * lineHeight;
-    const rule = (offset: number) => `${x} ${y + size * offset} ${lineWidth} ${size * 0.05} re f`;
+  const text = drawableText(textIn(annotation, 'Contents'));
+  const fonts = await letters.fontsFor(text, style);
+  const piecesOf = (line: string) => splitByFont(line, fonts, letters);
+  const widthOf = (line: string) =>
+    piecesOf(line).reduce((sum, { font, text: piece }) => sum + font.widthOfTextAtSize(piece, size), 0);
+  const slant = style.isItalic && !letters.hasItalics(style) ? 0.2 : 0;
+  const lines = wrap(text, box.width - 2 * margin, widthOf).flatMap((line, at) => {
+    const lineWidth = widthOf(line);
+    const room = box.width - lineWidth;
+    const x = box.x + (align === 1 ? room / 2 : align === 2 ? room - margin : margin);
+    const y = box.y + box.height - size - at * size * lineHeight;
+    const rule = (offset: number) => `${measures(x, y + size * offset, lineWidth, size * 0.05)} re f`;
     return [
-      `BT /F0 ${size} Tf 1 0 ${style.slant} 1 ${x} ${y} Tm ${font.encodeText(line)} Tj ET`,
-      style.isUnderlined && rule(-0.12),
-      style.isStruckThrough && rule(0.28)
-    ]
-      .filter(Boolean)
-      .join('\n');
+      `BT ${measures(1, 0, slant, 1, x, y)} Tm`,
+      ...piecesOf(line).map(
+        ({ font, text: piece }) => `/F${fonts.indexOf(font)} ${size} Tf ${font.encodeText(piece)} Tj`
+      ),
+      'ET',
+      style.isUnderlined ? rule(-0.12) : '',
+      style.isStruckThrough ? rule(0.28) : ''
+    ];
   });
-  const background = numbersIn(annotation, 'C');
-  const box = background.length === 3 ? [`${background.join(' ')} rg 0 0 ${width} ${height} re f`] : [];
+  const own = numbersIn(annotation, 'TextColor');
+  const color = inkOf(own.length ? own : colorIn(appearance));
   const opacity = numberIn(annotation, 'CA') ?? 1;
-  const appearance = context.flateStream(['q /G0 gs', ...box, color, ...drawn, 'Q'].join('\n'), {
+  const drawn = context.flateStream(['q /G0 gs', ...frame, color, ...lines, 'Q'].join('\n'), {
     Type: 'XObject',
     Subtype: 'Form',
     BBox: [0, 0, width, height],
     // Readers move the turned box to the annotation's place by themselves.
     Matrix: [Math.cos(turn), Math.sin(turn), -Math.sin(turn), Math.cos(turn), 0, 0],
-    Resources: { Font: { F0: font.ref }, ExtGState: { G0: { ca: opacity, CA: opacity } } }
+    Resources: {
+      Font: Object.fromEntries(fonts.map((font, at) => [`F${at}`, font.ref])),
+      ExtGState: { G0: { ca: opacity, CA: opacity } }
+    }
   });
-  annotation.set(named('AP'), context.obj({ N: context.register(appearance) }));
+  annotation.set(named('AP'), context.obj({ N: context.register(drawn) }));
 }
 
-function wrap(text: string, width: number, widthOf: (text: string) => number) {
-  const widths = new Map<string, number>();
-  const measure = (word: string) => {
-    const known = widths.get(word) ?? widthOf(word);
-    widths.set(word, known);
-    return known;
+/** A line as it is drawn: each sign by the first font that has it. */
+function splitByFont(line: string, fonts: PDFFont[], letters: Letters) {
+  const pieces: { font: PDFFont; text: string }[] = [];
+  for (const sign of line) {
+    const font = fonts.find((one) => letters.has(one, sign)) ?? fonts[0]!;
+    const last = pieces.at(-1);
+    if (last?.font === font) last.text += sign;
+    else pieces.push({ font, text: sign });
+  }
+  return pieces;
+}
+
+/** Background and border of a text, and the line that leads from it to its subject. Answers the room within. */
+function drawFrame(annotation: PDFDict, [left, bottom, right, top]: [number, number, number, number]) {
+  const border = annotation.lookupMaybe(named('BS'), PDFDict);
+  const stroke = Number(((border && numberIn(border, 'W')) ?? 0).toFixed(2));
+  const line = numbersIn(annotation, 'CL');
+  const [before = 0, below = 0, behind = 0, above = 0] = line.length ? numbersIn(annotation, 'RD') : [];
+  const [x, y] = [before + stroke, below + stroke];
+  const box = {
+    x,
+    y,
+    width: right - left - behind - stroke - x,
+    height: top - bottom - above - stroke - y
   };
-  return text.split(/\r\n|\r|\n/).flatMap((paragraph) => {
-    const lines: string[] = [];
-    let line = '';
-    let used = 0;
-    for (const word of paragraph.split(/(?<= )/)) {
-      if (line && used + measure(word.trimEnd()) > width) {
-        lines.push(line.trimEnd());
-        line = '';
-        used = 0;
-      }
-      line += word;
-      used += measure(word);
-    }
-    return [...lines, line.trimEnd()];
-  });
+  const edge = measures(x - stroke / 2, y - stroke / 2, box.width + stroke, box.height + stroke);
+  const background = numbersIn(annotation, 'C');
+  const points = line.map((value, at) => value - (at % 2 ? bottom : left));
+  const drawing = [
+    background.length ? `${inkOf(background)} ${edge} re f` : '',
+    stroke ? `${inkOf(colorIn(textIn(annotation, 'DA'))).toUpperCase()} ${stroke} w ${edge} re S` : '',
+    stroke && points.length >= 4 ? drawPointer(points, nameIn(annotation, 'LE')) : ''
+  ];
+  return { box, drawing };
+}
+
+function drawPointer(points: number[], ending: string) {
+  const [x = 0, y = 0, nextX = 0, nextY = 0] = points;
+  const path = points.flatMap((value, at) =>
+    at % 2 ? [`${measures(points[at - 1]!, value)} ${at > 1 ? 'l' : 'm'}`] : []
+  );
+  const [open, closed] = ['Open', 'Closed'].map((kind) => ending.includes(kind));
+  if (!open && !closed) return `${path.join(' ')} S`;
+  const turn = Math.atan2(nextY - y, nextX - x);
+  const [first, last] = [-0.5, 0.5].map((angle) =>
+    measures(x + 9 * Math.cos(turn + angle), y + 9 * Math.sin(turn + angle))
+  );
+  return `${path.join(' ')} S ${first} m ${measures(x, y)} l ${last} l ${closed ? 's' : 'S'}`;
 }

@@ -1,4 +1,5 @@
 import {
+  decodePDFRawStream,
   PDFArray,
   PDFDict,
   PDFDocument,
@@ -11,13 +12,22 @@ import {
   PDFString,
   pdfDocEncodingDecode,
   type PDFContext,
-  type PDFObject
+  type PDFObject,
+  type PDFObjectCopier
 } from '@cantoo/pdf-lib';
 
 export const named = (name: string) => PDFName.of(name);
 
+/** After so many objects the page may answer the user. Each such break is long in a page with much to draw. */
+const objectsPerTick = 5000;
+
 /** Opens a PDF to change it. The user's own metadata stay. */
-export const openPdf = (pdf: Uint8Array) => PDFDocument.load(pdf, { updateMetadata: false });
+export async function openPdf(pdf: Uint8Array) {
+  const document = await PDFDocument.load(pdf, { updateMetadata: false, parseSpeed: objectsPerTick });
+  // Of some damaged files the library finds no page, and would leave their texts out without a word.
+  if (document.getPageCount() === 0) throw new Error('The PDF has no readable page');
+  return document;
+}
 
 /** Writes the file anew, without anything that it no longer shows: a deleted page must not stay inside. */
 export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
@@ -39,7 +49,7 @@ export async function savePdf(document: PDFDocument): Promise<Uint8Array> {
     if (!used.has(reference)) context.delete(reference);
   }
   // Fields are drawn where they change; the library fails on those with formatted text.
-  return document.save({ updateFieldAppearances: false });
+  return document.save({ updateFieldAppearances: false, objectsPerTick });
 }
 
 function reachable(context: PDFContext, start: (PDFObject | undefined)[]) {
@@ -106,6 +116,28 @@ export function numbersIn(dictionary: PDFDict, key: string): number[] {
   });
 }
 
+/** How an annotation or field is drawn. */
+export const drawingOf = (annotation: PDFDict) =>
+  annotation.lookupMaybe(named('AP'), PDFDict)?.lookup(named('N'));
+
+export function contentOf(drawing: unknown) {
+  if (!(drawing instanceof PDFRawStream)) return '';
+  const read = (bytes: Uint8Array) => new TextDecoder('latin1').decode(bytes);
+  try {
+    return read(decodePDFRawStream(drawing).decode());
+  } catch {
+    // A broken drawing is nobody's reason not to save the rest.
+    return read(drawing.contents);
+  }
+}
+
+/** Puts into one file what another holds at this place, also if that is nothing. */
+export function take(key: string, source: PDFDict, target: PDFDict, copier: PDFObjectCopier) {
+  const value = source.get(named(key));
+  if (value) target.set(named(key), copier.copy(value));
+  else target.delete(named(key));
+}
+
 export type Annotation = { reference: PDFRef; dictionary: PDFDict };
 
 /** What lies on a page, fields among it. Pages count from 0 here. */
@@ -147,6 +179,18 @@ export function fieldsOf({ context, catalog }: PDFDocument): Field[] {
 }
 
 export const formOf = (catalog: PDFDict) => catalog.lookupMaybe(named('AcroForm'), PDFDict);
+
+/** Adds fields to the form, without which they are only drawings. Answers the form. */
+export function listFields({ catalog, context }: PDFDocument, fields: PDFRef[]): PDFDict {
+  let form = formOf(catalog);
+  if (!form) {
+    form = context.obj({ Fields: [] });
+    catalog.set(named('AcroForm'), context.register(form));
+  }
+  const present = form.lookupMaybe(named('Fields'), PDFArray)?.asArray() ?? [];
+  form.set(named('Fields'), context.obj([...present, ...fields]));
+  return form;
+}
 
 /** Whether somebody has signed the file or stamped the time on it, so that it may only be added to. */
 const isSigned = (document: PDFDocument) =>

@@ -3,6 +3,7 @@ import { fileURLToPath } from 'node:url';
 import {
   decodePDFRawStream,
   degrees,
+  PDFArray,
   PDFDict,
   PDFDocument,
   PDFHexString,
@@ -12,13 +13,25 @@ import {
   type PDFRawStream,
   type PDFRef
 } from '@cantoo/pdf-lib';
-import { expect, test } from 'vitest';
+import { expect, test, vi } from 'vitest';
 import { readDocument } from '../reading/read-document.ts';
 import { appendChanges, NotAppendable } from './append-changes.ts';
-import { addBookmark, changePages, extractPage, type PageChange } from './change-pages.ts';
+import { changePages, extractPage, type PageChange } from './change-pages.ts';
 import { drawTypedText } from './draw-free-text.ts';
-import { permittedAdditions } from './pdf-objects.ts';
-import { cleanRedacted, findRedactions } from './redaction.ts';
+import { addBookmark } from './outline.ts';
+import {
+  annotationsOf,
+  contentOf,
+  drawingOf,
+  fieldsOf,
+  nameIn,
+  numberIn,
+  permittedAdditions,
+  textIn,
+  type Annotation
+} from './pdf-objects.ts';
+import { prepareRedaction } from './prepare-redaction.ts';
+import { cleanRedacted } from './redaction.ts';
 
 const font = import.meta.resolve('@expo-google-fonts/roboto/400Regular/Roboto_400Regular.ttf');
 const fonts = { roboto: { '': async () => new Uint8Array(readFileSync(fileURLToPath(font))) } };
@@ -55,6 +68,7 @@ const typed = (text: string) => ({
   Contents: PDFHexString.fromText(text),
   DA: PDFString.of('/Helv 12 Tf 0 g')
 });
+const styles = { a: {} };
 
 test.each<[PageChange, string]>([
   [{ type: 'move', page: 1, target: 3 }, 'Dva Tri Jedan'],
@@ -99,6 +113,70 @@ test('a page taken out of a file brings no other one along, though it links to i
   expect(pages).toHaveLength(1);
 });
 
+test('a form that is merged or taken out can still be filled in', async () => {
+  const form = await edit(await makePdf('Jedan', 'Dva'), (document) => {
+    for (const [page, name, value] of [
+      [0, 'Osoba.Grad', 'Niš'],
+      [1, 'Osoba.Plata', 'Tajno']
+    ] as const) {
+      const field = document.getForm().createTextField(name);
+      field.addToPage(document.getPage(page), { x: 20, y: 50 });
+      field.acroField.dict.set(PDFName.of('V'), PDFHexString.fromText(value));
+    }
+  });
+  const valuesIn = async (pdf: Uint8Array) =>
+    fieldsOf(await PDFDocument.load(pdf)).map(({ name, dictionary }) => [name, textIn(dictionary, 'V')]);
+  const own = [
+    ['Ime', ''],
+    ['Osoba.Grad', 'Niš'],
+    ['Osoba.Plata', 'Tajno']
+  ];
+  // Fields of one name would hold one value.
+  expect(await valuesIn(await changePages(form, { type: 'import', page: 1, bytes: form }))).toEqual([
+    ...own,
+    ['Ime 2', ''],
+    ['Osoba 2.Grad', 'Niš'],
+    ['Osoba 2.Plata', 'Tajno']
+  ]);
+  const page = await extractPage(form, 1);
+  expect(await valuesIn(page)).toEqual(own.slice(0, 2));
+  const { context } = await PDFDocument.load(page);
+  const objects = context.enumerateIndirectObjects().map(([, object]) => String(object));
+  expect(objects.join()).not.toContain(PDFHexString.fromText('Tajno').asString());
+});
+
+test.each<[PageChange | 'merge', labels: string, bookmarks: string]>([
+  [{ type: 'move', page: 3, target: 1 }, '0 D1, 1 r1', 'A2 B3 C1'],
+  [{ type: 'delete', page: 2 }, '0 r1, 1 D1', 'A1 C2'],
+  [{ type: 'insert', page: 1 }, '0 r1, 1 , 2 r2, 3 D1', 'A1 B3 C4'],
+  [{ type: 'duplicate', page: 1 }, '0 r1, 1 r1, 3 D1', 'A1 B3 C4'],
+  ['merge', '0 r1, 1 r1, 3 D1, 4 r2, 5 D1', 'A1 A2 B3 C4 B5 C6']
+])('labels and bookmarks follow their pages: %o', async (change, labels, bookmarks) => {
+  let pdf: Uint8Array = await makePdf('Jedan', 'Dva', 'Tri');
+  for (const [index, title] of ['A', 'B', 'C'].entries()) pdf = await addBookmark(pdf, title, index + 1);
+  pdf = await edit(pdf, ({ catalog, context }) =>
+    catalog.set(PDFName.of('PageLabels'), context.obj({ Nums: [0, { S: 'r' }, 2, { S: 'D' }] }))
+  );
+  const merge: PageChange = { type: 'import', page: 1, bytes: pdf };
+  const document = await PDFDocument.load(await changePages(pdf, change === 'merge' ? merge : change));
+  const { catalog, context } = document;
+  const ranges = catalog.lookup(PDFName.of('PageLabels'), PDFDict).lookup(PDFName.of('Nums'), PDFArray);
+  const listed = ranges.asArray().map((entry) => {
+    const range = context.lookup(entry);
+    return range instanceof PDFDict ? `${nameIn(range, 'S')}${numberIn(range, 'St') ?? ''}` : String(range);
+  });
+  expect(listed.join(' ').replace(/ (?=\d+ \D|\d+ $)/g, ', ')).toBe(labels);
+
+  const pages = document.getPages().map(({ ref }) => ref);
+  const found: string[] = [];
+  let item = catalog.lookup(PDFName.of('Outlines'), PDFDict).lookupMaybe(PDFName.of('First'), PDFDict);
+  for (; item; item = item.lookupMaybe(PDFName.of('Next'), PDFDict)) {
+    const page = item.lookup(PDFName.of('Dest'), PDFArray).get(0) as PDFRef;
+    found.push(`${textIn(item, 'Title')}${pages.indexOf(page) + 1}`);
+  }
+  expect(found.join(' ')).toBe(bookmarks);
+});
+
 test('a bookmark comes behind the others and opens a closed outline', async () => {
   const pdf = await addBookmark(await makePdf('Jedan', 'Dva'), ' Član 1 ', 1);
   const closed = await edit(pdf, (document) => {
@@ -132,6 +210,37 @@ test('typed text and fields show all letters', async () => {
   expect(drawn).toContain('Čačak и Ниш');
   expect(drawn).toContain('Đorđe');
   expect(drawn).toContain('Žitna');
+});
+
+test('notes that nobody has touched keep the drawing of another program', async () => {
+  const content = '1 0 0 RG 3 w 2 2 256 36 re S';
+  const note = { ...typed('Okvir'), NM: undefined };
+  const own = await edit(await makePdf('Jedan'), (document) => {
+    const drawing = document.context.register(document.context.flateStream(content));
+    annotate(document, { ...note, AP: { N: drawing } });
+  });
+  // Deleted and brought back: the engine draws it in its own way.
+  const edited = await edit(own, (document) => {
+    document.getPage(0).node.Annots()!.remove(1);
+    const drawing = document.context.register(document.context.flateStream('BT (Okvir) Tj ET'));
+    annotate(document, { ...note, NM: PDFString.of('b'), AP: { N: drawing } });
+    annotate(document, typed('Čačak'));
+  });
+  const drawn = await drawTypedText(edited, fonts, { styles, before: () => PDFDocument.load(own) });
+  expect(await textOf(drawn)).toContain('Čačak');
+  const [, { dictionary }] = annotationsOf(await PDFDocument.load(drawn), 0) as [Annotation, Annotation];
+  expect(contentOf(drawingOf(dictionary))).toBe(content);
+});
+
+test('signs that a font lacks are drawn with another, or named', async () => {
+  const pdf = await edit(await makePdf('Jedan'), (document) => {
+    annotate(document, typed('Čačak ✓ 中'));
+    const field = document.getForm().getTextField('Ime').acroField.dict;
+    field.set(PDFName.of('V'), PDFHexString.fromText('✗'));
+  });
+  const onmissing = vi.fn();
+  expect(await textOf(await drawTypedText(pdf, fonts, { styles, onmissing }))).toMatch(/Čačak ✓[^]*✗/);
+  expect(onmissing).toHaveBeenCalledWith(['中']);
 });
 
 test('a filled-in field keeps its frame', async () => {
@@ -181,7 +290,7 @@ test.each([
     dict.set(PDFName.of('DA'), PDFString.of('/Helv 0 Tf 0 g'));
     annotate(document, typed('Čačak'));
   });
-  expect(await textOf(await drawTypedText(pdf, fonts))).toMatch(/Čačak[^]*Žabac/);
+  expect(await textOf(await drawTypedText(pdf, fonts, { styles }))).toMatch(/Čačak[^]*Žabac/);
 });
 
 test('a field that nobody has touched keeps the drawing that another program gave it', async () => {
@@ -213,7 +322,7 @@ test('text typed on a turned page stands as the page is read', async () => {
       EPDFUnrotatedRect: [49, 91, 169, 109]
     });
   });
-  const read = await readDocument({ file: await drawTypedText(pdf, fonts), name: 'a.pdf' });
+  const read = await readDocument({ file: await drawTypedText(pdf, fonts, { styles }), name: 'a.pdf' });
   const word = read.isRead ? read.pages[0]!.words.find(({ text }) => text === 'Uspravno') : undefined;
   expect(word!.w).toBeGreaterThan(word!.h);
 });
@@ -226,7 +335,7 @@ test('what is added to a signed file stands behind its old bytes', async () => {
     annotate(document, typed('Šta je novo'));
     document.getForm().getTextField('Ime').setText('Ana');
   });
-  const result = await appendChanges(pdf, edited, fonts);
+  const result = await appendChanges(pdf, edited, fonts, { styles });
   expect(result.subarray(0, pdf.length)).toEqual(pdf);
   expect(await textOf(result)).toMatch(/Šta je novo[^]*Ana/);
   const { length } = (await PDFDocument.load(result)).getPage(0).node.Annots()!.asArray();
@@ -271,7 +380,7 @@ test('redaction also takes comments, answers and fields on the marked area', asy
     annotate(document, { Subtype: 'Redact', Rect: [10, 10, 290, 80] });
     document.getForm().getTextField('Ime').setText('secret');
   });
-  const areas = await findRedactions(pdf);
+  const { areas } = await prepareRedaction(pdf);
   expect(areas).toEqual([{ page: 1, box: [10, 10, 290, 80] }]);
   const { context } = await PDFDocument.load(await cleanRedacted(pdf, areas, []));
   const texts = context.enumerateIndirectObjects().map(([, object]) => object.toString());

@@ -1,32 +1,25 @@
-import {
-  decodePDFRawStream,
-  PDFDict,
-  type PDFDocument,
-  PDFHexString,
-  PDFRawStream,
-  PDFRef
-} from '@cantoo/pdf-lib';
+import { PDFDict, PDFRef, type PDFDocument } from '@cantoo/pdf-lib';
 import { removeFields } from './change-pages.ts';
-import { annotationsOf, formOf, named, nameIn, numbersIn, openPdf, savePdf, textIn } from './pdf-objects.ts';
-
-type Box = [left: number, bottom: number, right: number, top: number];
-/** Where the user marked something for removal. Pages count from 1. */
-export type RedactedArea = { page: number; box: Box };
-
-/** The marks of a document. Read them before the engine burns them in, since it takes them away. */
-export async function findRedactions(pdf: Uint8Array): Promise<RedactedArea[]> {
-  const document = await openPdf(pdf);
-  return document.getPages().flatMap((_page, index) =>
-    annotationsOf(document, index)
-      .filter(({ dictionary }) => nameIn(dictionary, 'Subtype') === 'Redact')
-      .flatMap(({ dictionary }) => boxesOf(dictionary).map((box) => ({ page: index + 1, box })))
-  );
-}
+import {
+  annotationsOf,
+  fieldsOf,
+  formOf,
+  markCompressedMetadata,
+  named,
+  nameIn,
+  numberIn,
+  openPdf,
+  savePdf,
+  textIn,
+  type Annotation
+} from './pdf-objects.ts';
+import { boxesOf, spokenTexts, type Box, type RedactedArea } from './prepare-redaction.ts';
+import { RemovedTexts } from './removed-texts.ts';
 
 /**
  * Takes away what the engine leaves when it removes text and pixels: comments, links and fields that lay on the
- * redacted areas, the texts for screen readers on these pages, and what repeats the removed `texts` in bookmarks, title
- * and other facts about the file.
+ * redacted areas, the texts for screen readers on these pages, and whatever repeats the removed `texts` in the rest of
+ * the file. Signatures, which name their signers and are broken by now, go as well.
  */
 export async function cleanRedacted(
   pdf: Uint8Array,
@@ -34,108 +27,89 @@ export async function cleanRedacted(
   texts: string[]
 ): Promise<Uint8Array> {
   const document = await openPdf(pdf);
-  forgetFacts(document, censorOf(texts));
-  const gone = new Set<PDFRef>();
-  for (const [index, page] of document.getPages().entries()) {
-    const boxes = areas.filter((area) => area.page === index + 1).map(({ box }) => box);
-    if (!boxes.length) continue;
-    const annotations = annotationsOf(document, index);
-    const covered = annotations.filter(({ dictionary }) =>
-      boxesOf(dictionary).some((own) => boxes.some((box) => overlap(own, box)))
-    );
-    for (const { reference, dictionary } of covered) {
-      gone.add(reference);
-      const popup = dictionary.get(named('Popup'));
-      if (popup instanceof PDFRef) gone.add(popup);
-    }
-    // Answers to a comment quote it.
-    for (const { reference, dictionary } of annotations) {
-      if (gone.has(dictionary.get(named('IRT')) as PDFRef)) gone.add(reference);
-    }
-    const left = annotations.filter(({ reference }) => !gone.has(reference));
-    page.node.set(named('Annots'), document.context.obj(left.map(({ reference }) => reference)));
-    forgetSpokenTexts(document, page.ref);
-  }
-  removeFields(document, (widget) => gone.has(widget));
+  markCompressedMetadata(document);
+  const removed = new RemovedTexts(texts);
+  const gone = new Set(document.getPages().flatMap((_page, index) => coveredOn(document, index, areas)));
   // A second copy of all that was typed into the form.
   if (gone.size) formOf(document.catalog)?.delete(named('XFA'));
+  for (const widget of hiddenThatTell(document, removed)) gone.add(widget);
+  for (const [index, page] of document.getPages().entries()) {
+    const annotations = annotationsOf(document, index).map(({ reference }) => reference);
+    const left = annotations.filter((reference) => !gone.has(reference));
+    if (left.length < annotations.length) page.node.set(named('Annots'), document.context.obj(left));
+  }
+  removeFields(document, (widget) => gone.has(widget));
+  forgetSpokenTexts(document, areas);
+  forgetSignatures(document);
+  removed.forgetIn(document);
   return savePdf(document);
 }
 
-/** Marks on text have a box for each line, all others one. */
-function boxesOf(annotation: PDFDict): Box[] {
-  const corners = numbersIn(annotation, 'QuadPoints');
-  const boxes = Array.from({ length: Math.floor(corners.length / 8) }, (_, at) =>
-    boxAround(corners.slice(at * 8, at * 8 + 8))
-  );
-  return boxes.length ? boxes : [boxAround(numbersIn(annotation, 'Rect'))];
-}
-
-function boxAround(points: number[]): Box {
-  const [across, down] = [0, 1].map((axis) => points.filter((_, at) => at % 2 === axis)) as [
-    number[],
-    number[]
-  ];
-  return [Math.min(...across), Math.min(...down), Math.max(...across), Math.max(...down)];
+/** The names of the files that are attached to a document. Redaction leaves them alone. */
+export async function attachedFiles(pdf: Uint8Array): Promise<string[]> {
+  const { context } = await openPdf(pdf);
+  const names = context
+    .enumerateIndirectObjects()
+    .flatMap(([, object]) =>
+      object instanceof PDFDict && object.has(named('EF'))
+        ? [textIn(object, 'UF') || textIn(object, 'F')]
+        : []
+    );
+  return [...new Set(names)];
 }
 
 const overlap = (one: Box, other: Box) =>
   one[0] < other[2] && other[0] < one[2] && one[1] < other[3] && other[1] < one[3];
 
-function forgetSpokenTexts({ context }: PDFDocument, page: PDFRef) {
-  for (const [, object] of context.enumerateIndirectObjects()) {
+/** What lies on the areas of a page, with the windows of comments and their answers, which quote them. */
+function coveredOn(document: PDFDocument, index: number, areas: RedactedArea[]) {
+  const boxes = areas.filter(({ page }) => page === index + 1).map(({ box }) => box);
+  const covered = new Set<PDFRef>();
+  const annotations = annotationsOf(document, index);
+  for (const { reference, dictionary } of annotations) {
+    if (boxesOf(dictionary).some((own) => boxes.some((box) => overlap(own, box)))) covered.add(reference);
+  }
+  for (const { reference, dictionary } of annotations) {
+    const about = ['Parent', 'IRT'].map((key) => dictionary.get(named(key)));
+    if (about.some((other) => other instanceof PDFRef && covered.has(other))) covered.add(reference);
+  }
+  return [...covered];
+}
+
+const [hidden, notOnScreen] = [2, 32];
+const isShown = ({ dictionary }: Annotation) =>
+  ((numberIn(dictionary, 'F') ?? 0) & (hidden | notOnScreen)) === 0;
+
+/** Fields and comments that nobody sees, but who looks into the file. */
+function hiddenThatTell(document: PDFDocument, removed: RemovedTexts) {
+  const annotations = document.getPages().flatMap((_page, index) => annotationsOf(document, index));
+  const shown = new Set(annotations.filter(isShown).map(({ reference }) => reference));
+  const fields = fieldsOf(document)
+    .filter(({ widgets }) => !widgets.some(({ reference }) => shown.has(reference)))
+    .filter(({ dictionary, widgets }) =>
+      [dictionary, ...widgets.map((widget) => widget.dictionary)].some(removed.isToldBy)
+    );
+  const comments = annotations.filter(
+    (annotation) => !isShown(annotation) && removed.isToldBy(annotation.dictionary)
+  );
+  return [...fields.flatMap(({ widgets }) => widgets), ...comments].map(({ reference }) => reference);
+}
+
+/** What screen readers say about redacted pages. */
+function forgetSpokenTexts(document: PDFDocument, areas: RedactedArea[]) {
+  if (!areas.length) return;
+  const pages = new Set<unknown>(areas.map(({ page }) => document.getPage(page - 1).ref));
+  for (const [, object] of document.context.enumerateIndirectObjects()) {
     if (!(object instanceof PDFDict) || !object.has(named('S')) || !object.has(named('K'))) continue;
     const own = object.get(named('Pg'));
-    if (own !== undefined && own !== page) continue;
-    for (const key of ['ActualText', 'Alt', 'E', 'T']) object.delete(named(key));
+    if (own !== undefined && !pages.has(own)) continue;
+    for (const key of [...spokenTexts, 'T']) object.delete(named(key));
   }
 }
 
-const word = /[\p{L}\p{N}]+/gu;
-
-/**
- * Blackens what a text repeats of the removed ones: names, numbers, any two words in a row, and a word that was removed
- * alone. Others say nothing by themselves, and without them half of a contract's headings would be gone.
- */
-function censorOf(removed: string[]) {
-  const telling = new Set<string>();
-  const join = (...words: (string | undefined)[]) => words.join(' ').toLowerCase();
-  for (const text of removed) {
-    const words = text.match(word) ?? [];
-    words.forEach((own, at) => {
-      if (words.length === 1 || /^(?=.*[\p{Lu}\p{N}]).{3,}/u.test(own)) telling.add(join(own));
-      if (at > 0) telling.add(join(words[at - 1], own));
-    });
+function forgetSignatures(document: PDFDocument) {
+  for (const { dictionary } of fieldsOf(document)) {
+    if (nameIn(dictionary, 'FT') === 'Sig') dictionary.delete(named('V'));
   }
-  return (text: string) => {
-    const words = text.match(word) ?? [];
-    const isTold = (...places: number[]) => telling.has(join(...places.map((place) => words[place])));
-    let at = -1;
-    const marked = text.replace(word, (own) => {
-      at += 1;
-      return isTold(at) || isTold(at - 1, at) || isTold(at, at + 1) ? '█' : own;
-    });
-    return marked.replace(/█([^\p{L}\p{N}]*█)+/gu, '█');
-  };
-}
-
-function forgetFacts({ context }: PDFDocument, censor: (text: string) => string) {
-  const clean = (dictionary: PDFDict, keys = dictionary.keys()) => {
-    for (const key of keys) {
-      const text = textIn(dictionary, key.decodeText());
-      if (censor(text) !== text) dictionary.set(key, PDFHexString.fromText(censor(text)));
-    }
-  };
-  const facts = context.lookup(context.trailerInfo.Info);
-  if (facts instanceof PDFDict) clean(facts);
-  for (const [, object] of context.enumerateIndirectObjects()) {
-    const dictionary = object instanceof PDFRawStream ? object.dict : object;
-    if (!(dictionary instanceof PDFDict)) continue;
-    clean(dictionary, [named('Title')]);
-    // The same facts once more, as XML. Nobody misses them.
-    const metadata = dictionary.lookup(named('Metadata'));
-    if (!(metadata instanceof PDFRawStream)) continue;
-    const xml = new TextDecoder().decode(decodePDFRawStream(metadata).decode());
-    if (censor(xml) !== xml) dictionary.delete(named('Metadata'));
-  }
+  for (const key of ['Perms', 'DSS']) document.catalog.delete(named(key));
 }

@@ -1,8 +1,9 @@
 import type { ICellData, IWorksheetData } from '@univerjs/presets';
 import { cellAddress, cellPlace } from './references.ts';
-import { cellKinds } from './read-workbook.ts';
+import { withPrefixes } from './function-names.ts';
+import { arrayFormula, cellKinds, fillsMany } from './read-workbook.ts';
 import { piecesOf, writePieces } from './rich-text.ts';
-import { attributeOf, cellPattern, editRows, encodeXml, formulaPattern, withAttribute } from './sheet-xml.ts';
+import { attributeOf, editCells, editRows, encodeXml, formulaPattern, withAttribute } from './sheet-xml.ts';
 import { withOwnFormulas } from './shift-sheet.ts';
 
 type Sheet = Partial<IWorksheetData>;
@@ -14,21 +15,16 @@ export function changeCells(xml: string, was: Sheet, now: Sheet, styleNumber: St
   const changes = findChanges(was, now);
   if (!changes.size) return xml;
   const plain = withoutTouchedArrays(withOwnFormulas(xml), changes).replace(/<dimension\b[^>]*\/>/, '');
-  return editRows(plain, changes.keys(), (row, attributes, before) => {
-    const cells = new Map(
-      Array.from(before.matchAll(cellPattern), ([cell, cellAttributes = '']) => [
-        cellPlace(attributeOf(cellAttributes, 'r') ?? 'A1').column,
-        cell
-      ])
-    );
-    for (const [column, cell] of changes.get(row) ?? []) {
-      const written = writeCell(cellAddress(row, column), cell, cells.get(column), styleNumber);
-      if (written) cells.set(column, written);
-      else cells.delete(column);
-    }
-    const inOrder = [...cells].sort(([one], [other]) => one - other).map(([, cell]) => cell);
-    return [withAttribute(attributes, 'spans', undefined), inOrder.join('')];
-  });
+  return editRows(plain, changes.keys(), (row, attributes, before) => [
+    withAttribute(attributes, 'spans', undefined),
+    editCells(before, (cells) => {
+      for (const [column, cell] of changes.get(row) ?? []) {
+        const written = writeCell(cellAddress(row, column), cell, cells.get(column), styleNumber);
+        if (written) cells.set(column, written);
+        else cells.delete(column);
+      }
+    })
+  ]);
 }
 
 function findChanges(was: Sheet, now: Sheet) {
@@ -57,13 +53,25 @@ const isSameStyle = ({ was, now }: Change) =>
   JSON.stringify(was?.s ?? null) === JSON.stringify(now?.s ?? null);
 const isSameFormula = ({ was, now }: Change) => (was?.f ?? '') === (now?.f ?? '');
 
+/** What a cell holds without a formula. "2027" can be a text, and 1 mean true. */
+function kindOf(cell: ICellData | undefined) {
+  const value = valueOf(cell);
+  if (value === '') return;
+  if (cell?.t === cellKinds.boolean) return cellKinds.boolean;
+  const isNumber =
+    typeof value === 'number' || (cell?.t === cellKinds.number && Number.isFinite(Number(value)));
+  return isNumber ? cellKinds.number : cellKinds.text;
+}
+
 function isSameContent(change: Change) {
   const [before, after] = [valueOf(change.was), valueOf(change.now)];
   if (!isSameFormula(change)) return false;
   if (JSON.stringify(piecesOf(change.was)) !== JSON.stringify(piecesOf(change.now))) return false;
   // A pivot table isn't calculated here, so what a cell takes from it stays.
   const isFromPivot = /^=GETPIVOTDATA\([^()]*\)$/i.test(change.now?.f ?? '');
-  if (String(before) === String(after) || isFromPivot) return true;
+  if (isFromPivot) return true;
+  if (String(before) === String(after))
+    return Boolean(change.now?.f) || kindOf(change.was) === kindOf(change.now);
   // Programs differ in the last figures of a result.
   const [one, other] = [Number(before), Number(after)];
   return Boolean(change.was?.f) && before !== '' && Math.abs(one - other) <= Math.abs(one) * 1e-12;
@@ -78,21 +86,28 @@ function writeCell(address: string, change: Change, old: string | undefined, sty
   if (old && isSameContent(change)) return styled + end + old.slice(tag.length);
 
   const value = valueOf(now);
-  const head = withAttribute(styled, 't', undefined);
+  // A formula that only has a new result keeps what else the file says of it.
+  const isOwn = isSameFormula(change) && isArray(change.was) === isArray(now);
+  const own = now?.f && isOwn ? formulaPattern.exec(old ?? '')?.[0] : undefined;
+  const untyped = withAttribute(styled, 't', undefined);
+  const head = own ? untyped : withAttribute(untyped, 'cm', undefined);
   if (now?.f) {
-    // A formula that only has a new result keeps what else the file says of it.
-    const own = isSameFormula(change) ? formulaPattern.exec(old ?? '')?.[0] : undefined;
-    return writeFormula(head, own ?? `<f>${encodeXml(now.f.replace(/^=/, ''))}</f>`, value);
+    const array = isArray(now) ? ` t="array" ref="${address}"` : '';
+    const text = encodeXml(withPrefixes(now.f.replace(/^=/, '')));
+    return writeFormula(head, own ?? `<f${array}>${text}</f>`, value);
   }
   if (value === '') return style ? `${head}/>` : '';
-  if (now?.t === cellKinds.boolean) return `${head} t="b"><v>${Number(Boolean(value))}</v></c>`;
-  const isNumber =
-    typeof value === 'number' || (now?.t === cellKinds.number && Number.isFinite(Number(value)));
-  if (isNumber) return `${head}><v>${value}</v></c>`;
+  const kind = kindOf(now);
+  if (kind === cellKinds.boolean) return `${head} t="b"><v>${Number(Boolean(value))}</v></c>`;
+  if (kind === cellKinds.number) return `${head}><v>${value}</v></c>`;
   const pieces = piecesOf(now);
   if (pieces) return `${head} t="inlineStr"><is>${writePieces(pieces)}</is></c>`;
   return `${head} t="inlineStr"><is><t xml:space="preserve">${encodeXml(String(value))}</t></is></c>`;
 }
+
+/** Programs calculate with each cell of a range only where the file asks for it; these functions do so anyway. */
+const isArray = (cell: ICellData | undefined) =>
+  cell?.ft === arrayFormula && !/^=(?:SUMPRODUCT|LOOKUP)\(/i.test(cell.f ?? '');
 
 function writeFormula(head: string, text: string, value: string | number | boolean) {
   // The editor doesn't know every function. Without a result the next program calculates it.
@@ -102,9 +117,10 @@ function writeFormula(head: string, text: string, value: string | number | boole
   return `${head}${typeof value === 'string' ? ' t="str"' : ''}>${text}<v>${encodeXml(String(value))}</v></c>`;
 }
 
-/** One formula can fill many cells. Where the user overwrites one of them, the others keep their results. */
+/** Where the user overwrites one of the cells that a formula fills, the others keep their results. */
 function withoutTouchedArrays(xml: string, changes: Map<number, Map<number, Change>>) {
   return xml.replace(/<f\b[^>]*\bt="array"[^>]*(?:\/>|>[\s\S]*?<\/f>)/g, (formula) => {
+    if (!fillsMany(formula)) return formula;
     const [first = 'A1', last = first] = (attributeOf(formula, 'ref') ?? 'A1').split(':');
     const [start, end] = [cellPlace(first), cellPlace(last)];
     const isTouched = [...changes].some(

@@ -6,6 +6,7 @@ import type {
   IWorkbookData,
   IWorksheetData
 } from '@univerjs/presets';
+import { withoutPrefixes } from './function-names.ts';
 import { cellPlace, moveFormula } from './references.ts';
 import { InvalidWorkbook, SheetPackage, type SheetPart } from './sheet-package.ts';
 import { SheetStyles } from './sheet-styles.ts';
@@ -23,6 +24,8 @@ import {
 type Rows = Record<number, Record<number, ICellData>>;
 /** The kinds of cell values as the editor numbers them. */
 export const cellKinds = { text: 1, number: 2, boolean: 3 } as const;
+/** A formula that calculates with each cell of a range, as the editor numbers it. */
+export const arrayFormula = 2;
 
 /** An xlsx file as the sheet editor opens it. */
 export const readWorkbook = (xlsx: Uint8Array): IWorkbookData => describeWorkbook(new SheetPackage(xlsx));
@@ -46,7 +49,8 @@ export function describeWorkbook(file: SheetPackage): IWorkbookData {
     styles,
     sheetOrder: sheets.map(({ id }) => id!),
     sheets: Object.fromEntries(sheets.map((sheet) => [sheet.id!, sheet])),
-    resources: [{ name: 'SHEET_DEFINED_NAME_PLUGIN', data: JSON.stringify(readNames(file, tables)) }]
+    resources: [{ name: 'SHEET_DEFINED_NAME_PLUGIN', data: JSON.stringify(readNames(file, tables)) }],
+    custom: { hasFixedResults: file.sheets.some(({ path }) => hasFixedResults(file.read(path))) }
   };
 }
 
@@ -72,7 +76,8 @@ function describeSheet(
     columnData: readColumns(xml, lastColumn),
     mergeData: readMerges(xml),
     defaultStyle: 'x0',
-    rowCount: Math.max(lastRow + 50, 100),
+    // The editor adds more where somebody writes near the end.
+    rowCount: Math.max(lastRow + 200, 1000),
     columnCount: Math.max(lastColumn + 10, 26),
     defaultColumnWidth: columnPixels(attributeOf(usual, 'defaultColWidth') ?? '9.14'),
     defaultRowHeight: rowPixels(attributeOf(usual, 'defaultRowHeight') ?? '15'),
@@ -119,7 +124,9 @@ function readCells(xml: string, strings: string[], inCells: (formula: string, ro
       column = address ? cellPlace(address).column : column + 1;
       cells[column] = describeCell(cellAttributes, cell, strings);
       const formula = cell && readFormula(cell, { row, column }, masters);
-      if (formula) cells[column]!.f = `=${inCells(formula, row).replace(partialSum, upperCase)}`;
+      if (!formula) continue;
+      cells[column]!.f = `=${withoutPrefixes(inCells(formula, row)).replace(partialSum, upperCase)}`;
+      if (/<f\b[^>]*\bt="array"/.test(cell)) cells[column]!.ft = arrayFormula;
     }
     lastColumn = Math.max(lastColumn, column);
     cellData[row] = cells;
@@ -142,7 +149,7 @@ function describeCell(attributes: string, cell: string, strings: string[]): ICel
   return { ...described, v: Number(value), t: cellKinds.number };
 }
 
-/** Files write a formula that many cells share only once. Array formulas are shown by their results. */
+/** Files write a formula that many cells share only once. Where it fills many cells, they are shown by their results. */
 export function readFormula(
   cell: string,
   place: { row: number; column: number },
@@ -150,7 +157,7 @@ export function readFormula(
 ) {
   const [, attributes = '', text = ''] = formulaPattern.exec(cell) ?? [];
   const kind = attributeOf(attributes, 't');
-  if (kind === 'array' || kind === 'dataTable') return;
+  if (kind === 'dataTable' || fillsMany(attributes)) return;
   const formula = decodeXml(text);
   if (kind !== 'shared') return formula;
   const number = attributeOf(attributes, 'si') ?? '';
@@ -160,6 +167,16 @@ export function readFormula(
   }
   const master = masters.get(number);
   return master && moveFormula(master.formula, place.row - master.row, place.column - master.column);
+}
+
+/** The editor can't calculate what one formula writes into many cells. */
+const hasFixedResults = (xml: string) =>
+  xml.match(/<f\b[^>]*>/g)?.some((tag) => fillsMany(tag) || attributeOf(tag, 't') === 'dataTable') ?? false;
+
+/** One formula can fill many cells, each with a result of its own. */
+export function fillsMany(formulaTag: string): boolean {
+  const [first, last = first] = (attributeOf(formulaTag, 'ref') ?? '').split(':');
+  return attributeOf(formulaTag, 't') === 'array' && first !== last;
 }
 
 function readColumns(xml: string, lastColumn: number) {

@@ -7,6 +7,13 @@ export type Shift = {
   /** Below 0 for removed ones. */ count: number;
 };
 
+/** Cells that were cut or dragged, and where the first of them stands now. */
+export type Move = {
+  sheetId: string;
+  range: { startRow: number; endRow: number; startColumn: number; endColumn: number };
+  target: { sheetId: string; row: number; column: number };
+};
+
 export function columnName(index: number): string {
   const rest = Math.floor(index / 26) - 1;
   return (rest < 0 ? '' : columnName(rest)) + String.fromCharCode(65 + (index % 26));
@@ -41,7 +48,10 @@ const reference = new RegExp(
   'gu'
 );
 
-/** `change` gets each range and the sheet named before it, and answers the new range. */
+/**
+ * `change` gets each range and the sheet named before it, and answers the new range; one that lies in another sheet now
+ * has its name before it.
+ */
 export const changeReferences = (
   formula: string,
   change: (range: string, sheet: string | undefined) => string | undefined
@@ -50,7 +60,8 @@ export const changeReferences = (
     const { sheet, range } = rest.at(-1) as { sheet?: string; range?: string };
     if (!range) return whole;
     const changed = change(range, sheet && sheetName(sheet));
-    return changed === undefined ? '#REF!' : (sheet ?? '') + changed;
+    if (changed === undefined) return '#REF!';
+    return (changed.includes('!') ? '' : (sheet ?? '')) + changed;
   });
 
 const sheetName = (prefix: string) => prefix.slice(0, -1).replace(/^'|'$/g, '').replaceAll("''", "'");
@@ -94,12 +105,30 @@ export function moveFormula(formula: string, rows: number, columns: number): str
   return changeReferences(formula, (range) => range.split(':').map(move).join(':'));
 }
 
-export const renameInFormula = (formula: string, from: string, to: string) =>
+/** `newName` gets each sheet that the formula names, and answers its new name where it has one. */
+export const renameInFormula = (formula: string, newName: (sheet: string) => string | undefined) =>
   formula.replace(
-    /"(?:[^"]|"")*"|('(?:[^']|'')+'|(?<![\p{L}\p{N}_.])[\p{L}\p{N}_.]+)!/gu,
-    (whole, prefix: string | undefined) =>
-      prefix && sheetName(whole).toLowerCase() === from.toLowerCase() ? `${quotedSheet(to)}!` : whole
+    /"(?:[^"]|"")*"|('(?:[^']|'')+'|(?<![\p{L}\p{N}_.\]])[\p{L}\p{N}_.]+)!/gu,
+    (whole, prefix: string | undefined) => {
+      const name = prefix && newName(sheetName(whole));
+      return name ? `${quotedSheet(name)}!` : whole;
+    }
   );
+
+/** The first cell of several ranges: the formulas of their rule are written for it. */
+function firstCell(ranges: string[]) {
+  const places = ranges.map(cellPlace);
+  return {
+    row: Math.min(...places.map(({ row }) => row)),
+    column: Math.min(...places.map(({ column }) => column))
+  };
+}
+
+/** The formula of a rule as it reads where the rule is only for some of its cells. */
+export function formulaForSome(formula: string, all: string[], some: string[]) {
+  const [first, next] = [firstCell(all), firstCell(some)];
+  return moveFormula(formula, next.row - first.row, next.column - first.column);
+}
 
 function indexIn(address: string, axis: Axis) {
   const [part] = (axis === 'row' ? /\d+/ : /[A-Z]+/).exec(address) ?? [];
@@ -107,5 +136,5 @@ function indexIn(address: string, axis: Axis) {
   return axis === 'row' ? Number(part) - 1 : columnIndex(part);
 }
 
-const withIndex = (address: string, axis: Axis, index: number) =>
+export const withIndex = (address: string, axis: Axis, index: number) =>
   axis === 'row' ? address.replace(/\d+/, String(index + 1)) : address.replace(/[A-Z]+/, columnName(index));

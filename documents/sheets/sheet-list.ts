@@ -1,30 +1,50 @@
 import type { ICellData, IWorkbookData } from '@univerjs/presets';
-import { changeReferences } from './references.ts';
 import { relationsPath } from '../package-relations.ts';
-import type { SheetPackage } from './sheet-package.ts';
-import { attributeOf, decodeXml, encodeXml } from './sheet-xml.ts';
+import { changePivotSources } from './pivot-sources.ts';
+import { changeReferences, renameInFormula } from './references.ts';
+import type { SheetPackage, SheetPart } from './sheet-package.ts';
+import { attributeOf, changeFormulas, decodeXml, encodeXml } from './sheet-xml.ts';
 
 const workbookPath = 'xl/workbook.xml';
-const spreadsheet = 'http://schemas.openxmlformats.org/spreadsheetml/2006/main';
-const relationship = 'http://schemas.openxmlformats.org/officeDocument/2006/relationships';
+const office = 'http://schemas.openxmlformats.org';
 
-/** Adds and removes sheets as the user did, and brings them into his order. */
+/**
+ * Adds the user's new sheets. Until all sheets get their names, a new one goes by its number in the editor, since it may
+ * have the name that another one had before. Answers the numbers that they have in the file.
+ */
+export function addSheets(file: SheetPackage, workbook: IWorkbookData): Map<string, string> {
+  const known = new Set(file.sheets.map(({ id }) => id));
+  const added = workbook.sheetOrder.filter((id) => !known.has(id));
+  return new Map(added.map((id) => [id, `s${addSheet(file, id)}`]));
+}
+
+/** Removes sheets as the user did, and brings them into his order. */
 export function arrangeSheets(file: SheetPackage, workbook: IWorkbookData) {
-  const before = file.sheets;
-  const isKept = (id: string) => workbook.sheets[id] !== undefined;
-  const added = workbook.sheetOrder.filter((id) => !before.some((sheet) => sheet.id === id));
-  for (const sheet of before.filter(({ id }) => !isKept(id))) {
+  for (const sheet of file.sheets.filter(({ id }) => !workbook.sheets[id])) {
     removeSheet(file, sheet);
     forgetSheet(workbook, sheet.name);
   }
-  const numbers = new Map(added.map((id) => [id, addSheet(file, workbook.sheets[id]?.name ?? id)]));
-  // From here on a new sheet goes by the number that it has in the file.
-  for (const [id, number] of numbers) {
-    workbook.sheets[`s${number}`] = { ...workbook.sheets[id], id: `s${number}` };
+  const hidden = new Map(workbook.sheetOrder.map((id) => [id, Boolean(workbook.sheets[id]?.hidden)]));
+  writeOrder(file, workbook.sheetOrder, hidden);
+}
+
+/** All at once, since sheets can have changed their names with each other. */
+export function renameSheets(file: SheetPackage, workbook: IWorkbookData) {
+  const newNames = new Map<string, string>();
+  for (const { id, name } of file.sheets) {
+    const now = workbook.sheets[id]?.name;
+    if (now && now !== name) newNames.set(name.toLowerCase(), now);
   }
-  const order = workbook.sheetOrder.map((id) => (numbers.has(id) ? `s${numbers.get(id)}` : id));
-  const hidden = new Map(order.map((id) => [id, Boolean(workbook.sheets[id]?.hidden)]));
-  writeOrder(file, order, hidden);
+  if (!newNames.size) return;
+  const newName = (sheet: string) => newNames.get(sheet.toLowerCase());
+  changeAllFormulas(file, (formula) => renameInFormula(formula, newName));
+  const inTag = (tag: string, attribute: string) =>
+    tag.replace(new RegExp(`(\\s${attribute}=")([^"]*)`), (whole, start: string, name: string) => {
+      const now = newName(decodeXml(name));
+      return now ? start + encodeXml(now) : whole;
+    });
+  changePivotSources(file, (tag) => inTag(tag, 'sheet'));
+  file.change(workbookPath, (xml) => xml.replace(/<sheet\b[^>]*>/g, (tag) => inTag(tag, 'name')));
 }
 
 function writeOrder(file: SheetPackage, order: string[], hidden: Map<string, boolean>) {
@@ -60,31 +80,29 @@ function writeOrder(file: SheetPackage, order: string[], hidden: Map<string, boo
 function addSheet(file: SheetPackage, name: string): number {
   const tags = file.read(workbookPath).match(/<sheet\b[^>]*>/g) ?? [];
   const number = Math.max(0, ...tags.map((tag) => Number(attributeOf(tag, 'sheetId')))) + 1;
-  const target = `worksheets/sheet-${number}.xml`;
-  const id = `rIdSheet${number}`;
-  file.write(`xl/${target}`, `<worksheet xmlns="${spreadsheet}"><sheetData/></worksheet>`);
-  const add = (path: string, end: string, element: string) =>
-    file.change(path, (xml) => xml.replace(end, () => element + end));
-  add(
-    '[Content_Types].xml',
-    '</Types>',
-    `<Override PartName="/xl/${target}" ContentType="application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml"/>`
+  const part = `xl/worksheets/sheet-${number}.xml`;
+  file.write(part, `<worksheet xmlns="${office}/spreadsheetml/2006/main"><sheetData/></worksheet>`);
+  file.change('[Content_Types].xml', (xml) =>
+    xml.replace(
+      '</Types>',
+      `<Override PartName="/${part}" ContentType="application/vnd.openxmlformats-officedocument.spreadsheetml.worksheet+xml"/>$&`
+    )
   );
-  add(
-    relationsPath(workbookPath),
-    '</Relationships>',
-    `<Relationship Id="${id}" Type="${relationship}/worksheet" Target="${target}"/>`
-  );
-  add(
+  const relation = file.relate(
     workbookPath,
-    '</sheets>',
-    `<sheet xmlns:r="${relationship}" name="${encodeXml(name)}" sheetId="${number}" r:id="${id}"/>`
+    `${office}/officeDocument/2006/relationships/worksheet`,
+    `/${part}`
+  );
+  file.change(workbookPath, (xml) =>
+    xml.replace(
+      '</sheets>',
+      () => `<sheet name="${encodeXml(name)}" sheetId="${number}" ${relation}/></sheets>`
+    )
   );
   return number;
 }
 
-function removeSheet(file: SheetPackage, { name, path, relationId }: SheetPackage['sheets'][number]) {
-  const toNowhere = (formula: string) => encodeXml(withoutSheet(decodeXml(formula), name));
+function removeSheet(file: SheetPackage, { name, path, relationId }: SheetPart) {
   const index = (file.read(workbookPath).match(/<sheet\b[^>]*>/g) ?? []).findIndex((tag) =>
     tag.includes(`:id="${relationId}"`)
   );
@@ -92,39 +110,32 @@ function removeSheet(file: SheetPackage, { name, path, relationId }: SheetPackag
     xml
       .replace(new RegExp(`<sheet\\b[^>]*:id="${relationId}"[^>]*>`), '')
       // Names of this sheet only go with it; those of later sheets count them anew.
-      .replace(
-        /<definedName\b([^>]*)>([^<]*)<\/definedName>/g,
-        (tag, attributes: string, formula: string) => {
-          const own = attributeOf(attributes, 'localSheetId');
-          if (own === String(index)) return '';
-          const place = own && Number(own) > index ? Number(own) - 1 : own;
-          const renumbered = attributes.replace(/localSheetId="\d+"/, `localSheetId="${place}"`);
-          return `<definedName${renumbered}>${toNowhere(formula)}</definedName>`;
-        }
-      )
+      .replace(/<definedName\b([^>]*)>[^<]*<\/definedName>/g, (tag, attributes: string) => {
+        const own = attributeOf(attributes, 'localSheetId');
+        if (own === String(index)) return '';
+        const place = own && Number(own) > index ? Number(own) - 1 : own;
+        return tag.replace(/localSheetId="\d+"/, `localSheetId="${place}"`);
+      })
       .replace(/<definedNames>\s*<\/definedNames>/, '')
       .replace(/\bactiveTab="\d+"/, 'activeTab="0"')
   );
-  file.change(relationsPath(workbookPath), (xml) =>
-    xml.replace(new RegExp(`<Relationship\\b[^>]*\\bId="${relationId}"[^>]*>`), '')
-  );
+  file.unrelate(workbookPath, relationId);
   file.remove(path);
   file.remove(relationsPath(path));
-  for (const sheet of file.sheets) {
-    file.change(sheet.path, (xml) =>
-      xml.replace(
-        /(<f\b[^>]*>)([^<]+)</g,
-        (_tag, start: string, formula: string) => `${start}${toNowhere(formula)}<`
-      )
-    );
-  }
+  changeAllFormulas(file, (formula) => withoutSheet(formula, name));
+}
+
+function changeAllFormulas(file: SheetPackage, change: (formula: string) => string) {
+  for (const part of [...file.sheets.map(({ path }) => path), ...file.partsNamingCells])
+    file.change(part, (xml) => changeFormulas(xml, change));
 }
 
 const withoutSheet = (formula: string, name: string) =>
   changeReferences(formula, (range, sheet) => (sheet === name ? undefined : range));
 
-/** The editor leaves the formulas that used the sheet as they were. */
+/** The editor leaves the formulas that used the sheet as they were. Another one may have its name since. */
 function forgetSheet(workbook: IWorkbookData, name: string) {
+  if (Object.values(workbook.sheets).some((sheet) => sheet.name === name)) return;
   for (const { cellData } of Object.values(workbook.sheets)) {
     for (const row of Object.values(cellData ?? {})) {
       for (const cell of Object.values(row as Record<number, ICellData | null>)) {

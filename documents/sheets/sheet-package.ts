@@ -1,6 +1,7 @@
 import { strFromU8, strToU8 } from 'fflate';
 import { packParts, unpackParts } from '../pack-parts.ts';
 import { dropDeleted, relationsPath, resolveTarget, type Parts } from '../package-relations.ts';
+import { withUsualPrefixes } from '../usual-prefixes.ts';
 import { attributeOf, decodeXml, withAddresses } from './sheet-xml.ts';
 
 export type SheetPart = { id: string; name: string; path: string; state: string; relationId: string };
@@ -12,6 +13,8 @@ export class InvalidWorkbook extends Error {}
 const ownPrefix =
   /<(\w+):\w+\b[^>]*\sxmlns:\1=["'][^"']*\/(?:spreadsheetml\/(?:2006\/)?main|package\/2006\/(?:relationships|content-types))["']/;
 
+const office = 'http://schemas.openxmlformats.org';
+
 /** An empty element with an end of its own. The lists of a package have theirs, since entries are added before it. */
 const emptyPair = /<(?!Types\b|Relationships\b)([\w:]+)((?:\s[^<>]*)?)><\/\1>/g;
 
@@ -20,6 +23,7 @@ export class SheetPackage {
   readonly #parts: Parts;
   readonly #original: Parts;
   readonly #texts = new Map<string, string>();
+  readonly #written = new Set<string>();
 
   constructor(xlsx: Uint8Array) {
     try {
@@ -33,6 +37,11 @@ export class SheetPackage {
 
   get names() {
     return Object.keys(this.#parts);
+  }
+
+  /** Where cells are named beside the sheets themselves: in charts, and in the workbook's list of names. */
+  get partsNamingCells() {
+    return this.names.filter((path) => /^xl\/(workbook|charts\/[^/]+)\.xml$/.test(path));
   }
 
   has = (path: string) => path in this.#parts;
@@ -52,6 +61,7 @@ export class SheetPackage {
           .replaceAll(`</${prefix}:`, '</')
           .replace(`xmlns:${prefix}=`, 'xmlns=');
       }
+      if (path.endsWith('.vml')) text = withUsualPrefixes(text);
       text = text.replace(emptyPair, '<$1$2/>');
       if (isWorksheet(text)) text = withAddresses(text);
       this.#texts.set(path, text);
@@ -62,7 +72,9 @@ export class SheetPackage {
   write(path: string, text: string) {
     if (this.read(path) === text && this.has(path)) return;
     this.#texts.set(path, text);
-    this.#parts[path] = strToU8(text);
+    // Many edits can follow: the bytes are written at the end.
+    this.#parts[path] ??= new Uint8Array();
+    this.#written.add(path);
   }
 
   change(path: string, change: (text: string) => string) {
@@ -72,6 +84,7 @@ export class SheetPackage {
   remove(path: string) {
     delete this.#parts[path];
     this.#texts.delete(path);
+    this.#written.delete(path);
   }
 
   /** Where the relations of a part lead to, by their ids. */
@@ -83,6 +96,52 @@ export class SheetPackage {
         resolveTarget(part, attributeOf(tag, 'Target') ?? '')
       ])
     );
+  }
+
+  #relation = (part: string, id: string) =>
+    new RegExp(`<Relationship\\b[^>]*\\bId="${id}"[^>]*>`).exec(this.read(relationsPath(part)))?.[0] ?? '';
+  typeOfRelation = (part: string, id: string) => attributeOf(this.#relation(part, id), 'Type');
+
+  /** Leads from a part to another one, and answers the attributes by which the part can name it. */
+  relate(part: string, type: string, target: string, mode = ''): string {
+    const path = relationsPath(part);
+    if (!this.has(path))
+      this.write(path, `<Relationships xmlns="${office}/package/2006/relationships"></Relationships>`);
+    const known = this.read(path);
+    let number = 1;
+    while (known.includes(`"rId${number}"`)) number++;
+    const tag = `<Relationship Id="rId${number}" Type="${type}" Target="${target}"${mode}/>`;
+    this.write(
+      path,
+      known.replace('</Relationships>', () => `${tag}</Relationships>`)
+    );
+    return `xmlns:r="${office}/officeDocument/2006/relationships" r:id="rId${number}"`;
+  }
+
+  /** The same relation for another part. It can lead to an address outside. */
+  relateAlike(from: string, id: string, to: string): string {
+    const tag = this.#relation(from, id);
+    const isOutside = attributeOf(tag, 'TargetMode') === 'External';
+    const target = isOutside ? attributeOf(tag, 'Target') : `/${this.relations(from).get(id)}`;
+    return this.relate(to, attributeOf(tag, 'Type')!, target!, isOutside ? ' TargetMode="External"' : '');
+  }
+
+  unrelate(part: string, id: string) {
+    this.change(relationsPath(part), (xml) => xml.replace(this.#relation(part, id), ''));
+  }
+
+  /** Adds a part of the same kind as another one, and answers where it lies. */
+  addLike(part: string, text: string): string {
+    let number = 1;
+    const path = () => part.replace(/\d*(\.\w+)$/, `${number}$1`);
+    while (this.has(path())) number++;
+    this.write(path(), text);
+    this.change('[Content_Types].xml', (xml) =>
+      xml.replace(/<Override\b[^>]*>/g, (tag) =>
+        attributeOf(tag, 'PartName') === `/${part}` ? tag + tag.replace(`/${part}`, `/${path()}`) : tag
+      )
+    );
+    return path();
   }
 
   get sheets(): SheetPart[] {
@@ -100,6 +159,7 @@ export class SheetPackage {
   }
 
   pack() {
+    for (const path of this.#written) this.#parts[path] = strToU8(this.#texts.get(path)!);
     dropDeleted(this.#parts, this.#original, 'xl/workbook.xml');
     return packParts(this.#parts);
   }

@@ -1,6 +1,6 @@
 import type { IWorkbookData } from '@univerjs/presets';
 import { fromBase64, toBase64 } from '../base64.ts';
-import type { Shift } from './references.ts';
+import type { Move, Shift } from './references.ts';
 import { readWorkbook } from './read-workbook.ts';
 import { writeWorkbook } from './write-workbook.ts';
 
@@ -8,7 +8,7 @@ import { writeWorkbook } from './write-workbook.ts';
  * The text in which workbooks travel between converter and editor. The workbook stands first, so that a long text can
  * be checked by its beginning. The original file goes along, since the editor doesn't know all that is in it.
  */
-export type SheetText = { Workbook: IWorkbookData; Package: string; Shifts: Shift[] };
+export type SheetText = { Workbook: IWorkbookData; Package: string; Shifts: (Shift | Move)[] };
 
 export class InvalidSheetText extends Error {}
 

@@ -1,4 +1,4 @@
-import { cellAddress, cellPlace } from './references.ts';
+import { cellAddress, cellPlace, shiftRange, type Shift } from './references.ts';
 
 /** Sheets are too large for a tree: 50,000 cells are found by patterns in a third of a second. */
 export const rowPattern = /<row\b([^>]*?)(?:\/>|>([\s\S]*?)<\/row>)/g;
@@ -6,6 +6,42 @@ export const cellPattern = /<c\b([^>]*?)(?:\/>|>([\s\S]*?)<\/c>)/g;
 /** The texts that the cells of all sheets share. */
 export const sharedTextPattern = /<si\b[^>]*?(?:\/>|>([\s\S]*?)<\/si>)/g;
 export const formulaPattern = /<f\b([^>]*?)(?:\/>|>([\s\S]*?)<\/f>)/;
+
+/** The cells of a link or rule. Newer rules name theirs in an element of their own. */
+const ownCells = /(\s(?:sq)?ref="|<xm:sqref>)([^"<]*)/;
+export const cellsOf = (item: string) => ownCells.exec(item)?.[2]?.split(/\s+/).filter(Boolean) ?? [];
+export const withCells = (item: string, cells: string[]) =>
+  item.replace(ownCells, (_cells, start: string) => start + cells.join(' '));
+
+/** Rules colour cells, or say what may be typed into them. */
+const rule = String.raw`<((?:\w+:)?(?:conditionalFormatting|dataValidation))\b[^>]*(?<!/)>[\s\S]*?</\1>`;
+const ruleOrFormula = new RegExp(
+  rule +
+    String.raw`|(<(?:cx?:f|f|formula|formula1|formula2|xm:f|definedName)\b[^>]*>)([^<]+)` +
+    String.raw`|(<hyperlink\b[^>]*\slocation=")([^"]+)`,
+  'g'
+);
+
+/**
+ * Changes all that names cells: in cells, rules, names and charts, and as the place that a link leads to. `change` gets
+ * the tag before the formula, too, and of a rule the cells that it is for: its formula is written for the first of them.
+ */
+export function changeFormulas(
+  xml: string,
+  change: (formula: string, ruled: string[] | undefined, tag: string) => string,
+  ruled?: string[]
+): string {
+  return xml.replace(ruleOrFormula, (whole: string, ...parts: (string | undefined)[]) => {
+    const [isRule, start = parts[3]!, text = parts[4]!] = parts;
+    if (isRule) {
+      const [tag] = /^<[^>]*>/.exec(whole)!;
+      return tag + changeFormulas(whole.slice(tag.length), change, cellsOf(whole));
+    }
+    const formula = decodeXml(text);
+    const changed = change(formula, ruled, start);
+    return changed === formula ? whole : start + encodeXml(changed);
+  });
+}
 
 export const attributeOf = (tag: string, name: string) =>
   new RegExp(`(?<![\\w:])${name}="([^"]*)"`).exec(tag)?.[1];
@@ -56,6 +92,39 @@ export function editRows(
   const end = data.index + data[0].length;
   return `${xml.slice(0, data.index)}<sheetData${data[1]}>${inOrder.join('')}</sheetData>${xml.slice(end)}`;
 }
+
+/** Changes what a sheet says behind its cells, of which there can be many. */
+export function changeRest(xml: string, change: (rest: string) => string): string {
+  const start = Math.max(0, xml.indexOf('</sheetData>'));
+  return xml.slice(0, start) + change(xml.slice(start));
+}
+
+/** Changes the cells of a row. Each goes by its column. */
+export function editCells(row: string, edit: (cells: Map<number, string>) => void): string {
+  const cells = new Map(
+    Array.from(row.matchAll(cellPattern), ([cell, attributes = '']) => [
+      cellPlace(attributeOf(attributes, 'r') ?? 'A1').column,
+      cell
+    ])
+  );
+  edit(cells);
+  return [...cells]
+    .sort(([one], [other]) => one - other)
+    .map(([, cell]) => cell)
+    .join('');
+}
+
+/** Removed ranges leave nothing behind in their place. */
+export const shiftRanges = (xml: string, shift: Shift) =>
+  xml.replace(
+    /((?<![\w:])(?:ref|sqref|activeCell)="|<xm:sqref>)(\$?[A-Z]+\$?\d+[^"<]*)/g,
+    (_tag, start: string, ranges: string) =>
+      start +
+      ranges
+        .split(' ')
+        .flatMap((range) => shiftRange(range, shift) ?? [])
+        .join(' ')
+  );
 
 const entities: Record<string, string> = { amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
 

@@ -20,9 +20,9 @@ test('formulas follow removed columns, other cells and renamed sheets', () => {
     'A1+SUM(A1:B1)+#REF!+SUM(#REF!)'
   );
   expect(moveFormula('A1*$B$1+C$2', 2, 1)).toBe('B3*$B$1+D$2');
-  expect(renameInFormula("Cene!A1&'Cene'!B2&Cenee!A1", 'Cene', 'Cene 2027')).toBe(
-    "'Cene 2027'!A1&'Cene 2027'!B2&Cenee!A1"
-  );
+  expect(
+    renameInFormula("Cene!A1&'Cene'!B2&Cenee!A1", (name) => (name === 'Cene' ? 'Cene 2027' : undefined))
+  ).toBe("'Cene 2027'!A1&'Cene 2027'!B2&Cenee!A1");
 });
 
 const office = 'http://schemas.openxmlformats.org';
@@ -189,6 +189,45 @@ test('what is calculated anew keeps the rest of its cell, and sums of tables are
   expect(parts['xl/worksheets/sheet2.xml']).toContain('<f>SUM(Cene!B2:B3)+SUM(Cenovnik[Cena])</f><v>190</v>');
 });
 
+test('a formula that calculates with each cell of a range is calculated, and stays one', () => {
+  const sheet = 'xl/worksheets/sheet1.xml';
+  const formula = '<c r="D2" cm="1"><f t="array" ref="D2">SUM(B2:B3*2)</f><v>180</v></c>';
+  const file = otherwise({ [sheet]: (text) => text.replace('</row><row r="3"', `${formula}$&`) });
+  const workbook = readWorkbook(file);
+  const cells = workbook.sheets.s1!.cellData!;
+  expect(cells[1]![3]).toMatchObject({ f: '=SUM(B2:B3*2)', v: 180 });
+  expect(workbook.custom!.hasFixedResults).toBe(false);
+  cells[1]![3]!.v = 190;
+  // Copied, and written anew with a function that came after the file format.
+  cells[2]![3] = { ...cells[1]![3], f: '=SUM(B3:B4*2)', v: 100 };
+  cells[2]![4] = { f: '=IFNA(B2,"IFNA(")', v: 40, t: 2 };
+  const saved = writeWorkbook(file, workbook);
+  const xml = textsOf(saved)[sheet];
+  expect(xml).toContain(formula.replace('180', '190'));
+  expect(xml).toContain('<c r="D3"><f t="array" ref="D3">SUM(B3:B4*2)</f><v>100</v></c>');
+  expect(xml).toContain('<f>_xlfn.IFNA(B2,&quot;IFNA(&quot;)</f>');
+  expect(readWorkbook(saved).sheets.s1!.cellData).toEqual(cells);
+});
+
+test('beside a table, its columns are meant without its name', () => {
+  const formula = '<c r="D2"><f>[@Cena]/SUM([Cena])&amp;"[Cena]"</f><v></v></c>';
+  const file = otherwise({
+    'xl/worksheets/sheet1.xml': (text) => text.replace('</row><row r="3"', `${formula}$&`)
+  });
+  expect(readWorkbook(file).sheets.s1!.cellData![1]![3]!.f).toBe('=$B2/SUM($B$2:$B$3)&"[Cena]"');
+});
+
+test('cells that one formula fills together are shown by their results', () => {
+  const formula = '<c r="D2"><f t="array" ref="D2:D3">B2:B3*2</f><v>80</v></c>';
+  const workbook = readWorkbook(
+    otherwise({
+      'xl/worksheets/sheet1.xml': (text) => text.replace('</row><row r="3"', `${formula}$&`)
+    })
+  );
+  expect(workbook.sheets.s1!.cellData![1]![3]).toEqual({ v: 80, t: 2 });
+  expect(workbook.custom!.hasFixedResults).toBe(true);
+});
+
 test('words that are made bold in a cell are bold in the file', () => {
   const workbook = readWorkbook(xlsx);
   const textRuns = [{ st: 5, ed: 11, ts: { bl: 1 } }];
@@ -234,6 +273,67 @@ test('inserted rows and columns take rules, drawings, charts, names and tables a
   expect(parts['xl/workbook.xml']).toContain('Cene!$D$5');
   expect(parts['xl/tables/table1.xml']).toMatch(/ref="A1:C6".*count="3".*"Artikal".*name="3".*"Cena"/);
   expect(parts['xl/worksheets/sheet1.xml']).toMatch(/<c r="B1" t="inlineStr"><is><t xml:space="preserve">3</);
+});
+
+test.each([
+  [
+    'a rule whose first cell is removed is written for the next',
+    -1,
+    /sqref="B2:B2"><cfRule[^>]*><formula>B2</
+  ],
+  ['a rule without cells is gone', -2, /<\/mergeCells><tableParts/]
+])('%s', (_promise, count, expected) => {
+  const saved = writeWorkbook(xlsx, readWorkbook(xlsx), [{ sheetId: 's1', axis: 'row', at: 1, count }]);
+  expect(textsOf(saved)['xl/worksheets/sheet1.xml']).toMatch(expected);
+});
+
+test('a table whose head is removed goes on without one', () => {
+  const saved = writeWorkbook(xlsx, readWorkbook(xlsx), [{ sheetId: 's1', axis: 'row', at: 0, count: -1 }]);
+  expect(textsOf(saved)['xl/tables/table1.xml']).toMatch(/ref="A1:B2" headerRowCount="0".*"Artikal".*"Cena"/);
+});
+
+test('the heads of a table are texts, each another one, as the file demands', () => {
+  const workbook = readWorkbook(xlsx);
+  workbook.sheets.s1!.cellData![0] = { 0: { v: 2027, t: 2 }, 1: { v: '2027', t: 1 } };
+  const parts = textsOf(writeWorkbook(xlsx, workbook));
+  expect(parts['xl/tables/table1.xml']).toMatch(/name="2027".*name="20272"/);
+  expect(parts['xl/worksheets/sheet1.xml']).toMatch(/<c r="A1" t="inlineStr">.*>2027<.*>20272</);
+});
+
+test('notes go to another sheet with their cells, and with their rows for good', () => {
+  const withNotes = (number: number, author: string, cell: string, row: number) => ({
+    [`xl/comments${number}.xml`]: `<comments ${main}><authors><author>${author}</author></authors><commentList><comment ref="${cell}" authorId="0"><text/></comment></commentList></comments>`,
+    [`xl/drawings/notes${number}.vml`]: `<xml xmlns:a="urn:schemas-microsoft-com:vml" xmlns:b="urn:schemas-microsoft-com:office:excel"><a:shape id="_x0000_s1025"><b:ClientData><b:Row>${row}</b:Row><b:Column>0</b:Column></b:ClientData></a:shape></xml>`,
+    [`xl/worksheets/_rels/sheet${number}.xml.rels`]: relations(
+      ['rId1', 'comments', `/xl/comments${number}.xml`],
+      ['rId2', 'vmlDrawing', `/xl/drawings/notes${number}.vml`]
+    )
+  });
+  const notes = { ...withNotes(1, 'Ana', 'A2', 1), ...withNotes(2, 'Petar', 'A1', 0) };
+  const file = zipSync({
+    ...unzipSync(xlsx),
+    ...Object.fromEntries(Object.entries(notes).map(([name, text]) => [name, strToU8(text)]))
+  });
+  const range = { startRow: 1, endRow: 1, startColumn: 0, endColumn: 0 };
+  const move = { sheetId: 's1', range, target: { sheetId: 's2', row: 4, column: 2 } };
+  const removal = { sheetId: 's2', axis: 'row', at: 0, count: -1 } as const;
+  const parts = textsOf(writeWorkbook(file, readWorkbook(file), [move, removal]));
+  expect(parts['xl/comments1.xml']).not.toContain('<comment ');
+  expect(parts['xl/comments2.xml']).toMatch(
+    /<author>Petar<\/author><author>Ana<.*<commentList><comment ref="C4" authorId="1"><text\/><\/comment><\/c/
+  );
+  expect(parts['xl/drawings/notes1.vml']).not.toContain('shape');
+  expect(parts['xl/drawings/notes2.vml']).toMatch(
+    />(<v:shape id="_x0000_s1026">).*<x:Row>3<.*<x:Column>2<(?!.*v:shape id)/
+  );
+});
+
+test('two sheets can change their names with each other', () => {
+  const workbook = readWorkbook(xlsx);
+  workbook.sheets.s1!.name = 'Zbir';
+  workbook.sheets.s2!.name = 'Cene';
+  const parts = textsOf(writeWorkbook(xlsx, workbook));
+  expect(parts['xl/workbook.xml']).toMatch(/name="Zbir" sheetId="1".*name="Cene" sheetId="2".*>Zbir!\$C\$2</);
 });
 
 test('sheets are added, removed and put in order', () => {

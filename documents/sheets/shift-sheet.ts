@@ -1,13 +1,27 @@
-import { cellAddress, cellPlace, shiftedIndex, shiftFormula, shiftRange, type Shift } from './references.ts';
+import { withoutEmptyLists } from './links-and-rules.ts';
+import { shiftNotes } from './notes.ts';
+import { changePivotSources } from './pivot-sources.ts';
+import {
+  cellAddress,
+  cellPlace,
+  formulaForSome,
+  shiftedIndex,
+  shiftFormula,
+  shiftRange,
+  type Shift
+} from './references.ts';
 import { readFormula } from './read-workbook.ts';
 import type { SheetPackage, SheetPart } from './sheet-package.ts';
+import { shiftTables } from './tables.ts';
 import {
   attributeOf,
   cellPattern,
-  decodeXml,
+  changeFormulas,
+  changeRest,
   encodeXml,
   formulaPattern,
   rowPattern,
+  shiftRanges,
   withAttribute
 } from './sheet-xml.ts';
 
@@ -16,37 +30,40 @@ export function shiftSheet(file: SheetPackage, shift: Shift) {
   const { sheets } = file;
   const target = sheets.find(({ id }) => id === shift.sheetId);
   if (!target) return;
-  const inFormula = (text: string, sheet: string) =>
-    encodeXml(shiftFormula(decodeXml(text), sheet, target.name, shift));
+  const formulasOf = (xml: string, sheet: string) =>
+    changeFormulas(xml, (formula, ruled) => {
+      const isOfTarget = ruled && sheet === target.name;
+      return shiftFormula(
+        isOfTarget ? formulaOfRest(formula, ruled, shift) : formula,
+        sheet,
+        target.name,
+        shift
+      );
+    });
 
   for (const sheet of sheets) {
     file.change(sheet.path, (xml) => {
-      const plain = withOwnFormulas(xml).replace(
-        /<(f|formula|formula1|formula2|xm:f)\b([^>]*)>([^<]+)<\//g,
-        (_tag, name: string, attributes: string, formula: string) =>
-          `<${name}${attributes}>${inFormula(formula, sheet.name)}</`
-      );
+      const plain = formulasOf(withOwnFormulas(xml), sheet.name);
       return sheet === target ? shiftCells(plain, shift) : plain;
     });
   }
   shiftNeighbours(file, target, shift);
 
-  const formulasOf = (xml: string, name: string) =>
-    xml.replace(
-      new RegExp(`(<${name}\\b[^>]*>)([^<]+)<`, 'g'),
-      (_tag, start: string, formula: string) => `${start}${inFormula(formula, '')}<`
-    );
-  file.change('xl/workbook.xml', (xml) => formulasOf(xml, 'definedName'));
-  for (const name of file.names.filter((part) => /^xl\/charts\/[^/]+\.xml$/.test(part))) {
-    file.change(name, (xml) => formulasOf(xml, '(?:c|cx):f'));
-  }
-  for (const name of file.names.filter((part) => /pivotCacheDefinition\d*\.xml$/.test(part))) {
-    file.change(name, (xml) =>
-      xml.replace(/<worksheetSource\b[^>]*>/, (tag) =>
-        decodeXml(attributeOf(tag, 'sheet') ?? '') === target.name ? shiftRanges(tag, shift) : tag
-      )
-    );
-  }
+  for (const part of file.partsNamingCells) file.change(part, (xml) => formulasOf(xml, ''));
+  changePivotSources(file, (tag, sheet) => (sheet === target.name ? shiftRanges(tag, shift) : tag));
+}
+
+/** Where the first cells of a rule are removed, its formula is written for the next ones. */
+function formulaOfRest(formula: string, ruled: string[], shift: Shift) {
+  const firstLeft = shift.at - shift.count;
+  const rest = ruled.flatMap((range) => {
+    const places = range.split(':').map(cellPlace);
+    const [start, end] = [places[0]!, places.at(-1)!];
+    if (shiftedIndex(start[shift.axis], shift) !== undefined) return range;
+    const next = { ...start, [shift.axis]: firstLeft };
+    return firstLeft <= end[shift.axis] ? cellAddress(next.row, next.column) : [];
+  });
+  return rest.length ? formulaForSome(formula, ruled, rest) : formula;
 }
 
 /** Gives each cell its own formula: one shared by many can't follow a shift, or the edit of its first cell. */
@@ -64,15 +81,6 @@ export function withOwnFormulas(xml: string): string {
     return cell.replace(tag, () => (formula ? `<f${rest}>${encodeXml(formula)}</f>` : ''));
   });
 }
-
-const shiftRanges = (xml: string, shift: Shift) =>
-  xml.replace(
-    /(?<![\w:])(ref|sqref|activeCell)="(\$?[A-Z]+\$?\d+[^"]*)"/g,
-    (_tag, name: string, ranges: string) => {
-      const moved = ranges.split(' ').flatMap((range) => shiftRange(range, shift) ?? []);
-      return `${name}="${moved.join(' ')}"`;
-    }
-  );
 
 function shiftCells(xml: string, shift: Shift) {
   const moved = xml
@@ -95,15 +103,25 @@ function shiftCells(xml: string, shift: Shift) {
       return `<row${rowAttributes}>${cells}</row>`;
     })
     .replace(/<dimension\b[^>]*\/>/, '');
-  const withRanges = shiftRanges(moved, shift).replace(
-    /<xm:sqref>([^<]+)</g,
-    (_tag, ranges: string) =>
-      `<xm:sqref>${ranges
-        .split(' ')
-        .flatMap((range) => shiftRange(range, shift) ?? [])
-        .join(' ')}<`
-  );
-  return withoutEmptyRanges(shift.axis === 'column' ? shiftColumns(withRanges, shift) : withRanges);
+  const withRanges = shiftBreaks(shiftRanges(moved, shift), shift);
+  const placed = shift.axis === 'column' ? shiftColumns(withRanges, shift) : withRanges;
+  return changeRest(placed, withoutEmptyRanges).replace(/\s(?:sqref|activeCell)=""/g, '');
+}
+
+/** A page ends behind the row or column that a break names. */
+function shiftBreaks(xml: string, shift: Shift) {
+  const list = shift.axis === 'row' ? 'rowBreaks' : 'colBreaks';
+  return xml.replace(new RegExp(`<${list}\\b[^>]*>([\\s\\S]*?)</${list}>`), (_tag, breaks: string) => {
+    const placed = new Map<number, string>();
+    for (const [tag] of breaks.matchAll(/<brk\b[^>]*>/g)) {
+      const last = shiftedIndex(Number(attributeOf(tag, 'id')) - 1, shift) ?? shift.at - 1;
+      if (last >= 0) placed.set(last, tag.replace(/\bid="\d+"/, `id="${last + 1}"`));
+    }
+    const count = placed.size;
+    return count
+      ? `<${list} count="${count}" manualBreakCount="${count}">${[...placed.values()].join('')}</${list}>`
+      : '';
+  });
 }
 
 /** Rules, links and joined cells whose last cell is gone go, too. */
@@ -113,12 +131,20 @@ function withoutEmptyRanges(xml: string) {
       /<(mergeCell|hyperlink|conditionalFormatting|dataValidation|autoFilter|protectedRange|ignoredError)\b[^>]*\s(?:ref|sqref)=""[^>]*?(?:\/>|>[\s\S]*?<\/\1>)/g,
       ''
     )
-    .replace(/<mergeCell\b[^>]*\bref="([A-Z]+\d+)(?::\1)?"[^>]*\/>/g, '')
-    .replace(/\s(?:sqref|activeCell)=""/g, '')
-    .replace(/<(mergeCells|hyperlinks|dataValidations|protectedRanges|ignoredErrors)\b[^>]*>\s*<\/\1>/g, '');
-  return rests.replace(/<mergeCells\b[^>]*>([\s\S]*?)<\/mergeCells>/, (_tag, merges: string) => {
-    return `<mergeCells count="${merges.match(/<mergeCell\b/g)?.length ?? 0}">${merges}</mergeCells>`;
-  });
+    .replace(
+      /<x14:(conditionalFormatting|dataValidation|sparkline)\b[^>]*>(?:(?!<\/x14:\1>)[\s\S])*<xm:sqref><\/xm:sqref>\s*<\/x14:\1>/g,
+      ''
+    )
+    .replace(
+      /<x14:sparklineGroup\b(?:(?!<x14:sparkline>|<\/x14:sparklineGroup>)[\s\S])*<\/x14:sparklineGroup>/g,
+      ''
+    )
+    .replace(/<mergeCell\b[^>]*\bref="([A-Z]+\d+)(?::\1)?"[^>]*\/>/g, '');
+  return withoutEmptyLists(rests).replace(
+    /<mergeCells\b[^>]*>([\s\S]*?)<\/mergeCells>/,
+    (_tag, merges: string) =>
+      `<mergeCells count="${merges.match(/<mergeCell\b/g)?.length ?? 0}">${merges}</mergeCells>`
+  );
 }
 
 function shiftColumns(xml: string, shift: Shift) {
@@ -138,51 +164,18 @@ function shiftColumns(xml: string, shift: Shift) {
     .replace(/<cols>\s*<\/cols>/, '');
 }
 
-/** Drawings, comments and tables of a sheet lie in parts of their own. */
+/** Drawings, notes and tables of a sheet lie in parts of their own. */
 function shiftNeighbours(file: SheetPackage, sheet: SheetPart, shift: Shift) {
-  const placeIn = (digits: string) => shiftedIndex(Number(digits), shift) ?? shift.at;
-  const [anchor, note] = shift.axis === 'row' ? ['row', 'Row'] : ['col', 'Column'];
+  shiftNotes(file, sheet, (cell) => shiftRange(cell, shift));
+  shiftTables(file, sheet, shift);
+  const anchor = new RegExp(`(<(?:\\w+:)?${shift.axis === 'row' ? 'row' : 'col'}>)(\\d+)<`, 'g');
   for (const part of file.relations(sheet.path).values()) {
-    if (/drawings\/drawing/.test(part)) {
-      file.change(part, (xml) =>
-        xml.replace(
-          new RegExp(`(<(?:\\w+:)?${anchor}>)(\\d+)<`, 'g'),
-          (_tag, start: string, index: string) => `${start}${placeIn(index)}<`
-        )
-      );
-    } else if (/vmlDrawing/.test(part)) {
-      file.change(part, (xml) =>
-        xml.replace(
-          new RegExp(`(<x:${note}>)(\\d+)<`, 'g'),
-          (_tag, start: string, index: string) => `${start}${placeIn(index)}<`
-        )
-      );
-    } else if (/tables\/|comments/i.test(part)) {
-      file.change(part, (xml) =>
-        /tables\/table/.test(part) ? shiftTable(xml, shift) : shiftRanges(xml, shift)
-      );
-    }
+    if (!/drawings\/drawing/.test(part)) continue;
+    file.change(part, (xml) =>
+      xml.replace(
+        anchor,
+        (_tag, start: string, index: string) => `${start}${shiftedIndex(Number(index), shift) ?? shift.at}<`
+      )
+    );
   }
-}
-
-/** A table lists its columns, and programs refuse a list that is longer or shorter than the table. */
-function shiftTable(xml: string, shift: Shift) {
-  const moved = shiftRanges(xml, shift);
-  if (shift.axis === 'row') return moved;
-  const first = cellPlace(/\bref="([^"]+)"/.exec(xml)?.[1] ?? 'A1').column;
-  return moved.replace(/<tableColumns\b[^>]*>([\s\S]*?)<\/tableColumns>/, (_tag, list: string) => {
-    const columns = list.match(/<tableColumn\b(?:[^>]*\/>|[\s\S]*?<\/tableColumn>)/g) ?? [];
-    const at = shift.at - first;
-    if (shift.count < 0) {
-      columns.splice(Math.max(at, 0), Math.max(0, -shift.count + Math.min(at, 0)));
-    } else if (at > 0 && at < columns.length) {
-      const highest = Math.max(...columns.map((column) => Number(attributeOf(column, 'id'))));
-      const added = Array.from({ length: shift.count }, (_, index) => {
-        const number = highest + index + 1;
-        return `<tableColumn id="${number}" name="${number}"/>`;
-      });
-      columns.splice(at, 0, ...added);
-    }
-    return `<tableColumns count="${columns.length}">${columns.join('')}</tableColumns>`;
-  });
 }

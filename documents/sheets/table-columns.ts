@@ -7,14 +7,21 @@ import { tablesOf } from './table-references.ts';
 
 type Sheet = Partial<IWorksheetData>;
 
-/** A table's columns must have the names that stand in its head. An empty head gets the column's name. */
+/**
+ * A table's columns must have the names that stand in its head: texts, each another one. An empty head gets the column's
+ * name.
+ */
 export function fillTableHeads(file: SheetPackage, sheet: SheetPart, { cellData = {} }: Sheet) {
   for (const table of tablesOf(file, sheet).filter(({ hasHead }) => hasHead)) {
     const cells = (cellData[table.row] ??= {});
-    table.columns.forEach((name, at) => {
-      const column = table.column + at;
-      if (valueOf(cells[column]) === '')
-        cells[column] = { ...cells[column], v: name, t: cellKinds.text, p: null };
+    const taken = new Set<string>();
+    table.columns.forEach((column, at) => {
+      const cell = cells[table.column + at];
+      const name = String(valueOf(cell)) || column;
+      let head = name;
+      for (let number = 2; taken.has(head.toLowerCase()); number++) head = name + number;
+      taken.add(head.toLowerCase());
+      if (head !== valueOf(cell)) cells[table.column + at] = { ...cell, v: head, t: cellKinds.text, p: null };
     });
   }
 }

@@ -43,7 +43,7 @@ const columnName = (tag: string) =>
   );
 
 const reference =
-  /"(?:[^"]|"")*"|(?<![\p{L}\p{N}_.\]])(?<name>[\p{L}_][\p{L}\p{N}_.]*)\[(?<inside>(?:[^[\]']|'.|\[(?:[^[\]']|'.)*\])*)\]/gu;
+  /"(?:[^"]|"")*"|(?<![\p{L}\p{N}_.\]])(?<name>[\p{L}_][\p{L}\p{N}_.]*)?\[(?<inside>(?:[^[\]']|'.|\[(?:[^[\]']|'.)*\])*)\](?![\p{L}'])/gu;
 
 /**
  * The editor knows no tables: instead of "Sales[Amount]" it gets the cells that are meant. In the file the formula
@@ -52,8 +52,12 @@ const reference =
 export function withTableCells(formula: string, tables: Map<string, Table>, sheet: string, row = -1): string {
   if (!tables.size || !formula.includes('[')) return formula;
   return formula.replace(reference, (whole, ...rest) => {
-    const { name, inside = '' } = rest.at(-1) as { name?: string; inside?: string };
-    const table = tables.get(name?.toLowerCase() ?? '');
+    const { name, inside } = rest.at(-1) as { name?: string; inside?: string };
+    if (inside === undefined) return whole;
+    // Within a table its own columns go without its name.
+    const table = name
+      ? tables.get(name.toLowerCase())
+      : [...tables.values()].find((one) => one.sheet === sheet && one.row <= row && row <= one.lastRow);
     const cells = table && cellsOf(table, inside, row);
     return cells ? (table.sheet === sheet ? '' : `${quotedSheet(table.sheet)}!`) + cells : whole;
   });

@@ -1,31 +1,40 @@
 import type { IWorkbookData } from '@univerjs/presets';
 import { changeCells } from './change-cells.ts';
-import { renameInFormula, type Shift } from './references.ts';
+import { moveCells } from './move-cells.ts';
+import type { Move, Shift } from './references.ts';
 import { describeWorkbook } from './read-workbook.ts';
-import { SheetPackage, type SheetPart } from './sheet-package.ts';
+import { SheetPackage } from './sheet-package.ts';
 import { changeLayout } from './sheet-layout.ts';
-import { arrangeSheets } from './sheet-list.ts';
+import { addSheets, arrangeSheets, renameSheets } from './sheet-list.ts';
 import { SheetStyles } from './sheet-styles.ts';
-import { attributeOf, cellPattern, decodeXml, encodeXml, sharedTextPattern } from './sheet-xml.ts';
+import { attributeOf, cellPattern, sharedTextPattern } from './sheet-xml.ts';
 import { shiftSheet } from './shift-sheet.ts';
 import { fillTableHeads, nameTableColumns } from './table-columns.ts';
 
 /**
  * The original file with what the user changed in the editor. `shifts` are the rows and columns that he inserted or
- * removed, in that order. Charts, rules, pictures and all else that the editor doesn't know stay.
+ * removed, and the cells that he moved, in that order. Charts, rules, pictures and all else that the editor doesn't know
+ * stay.
  */
 export function writeWorkbook(
   original: Uint8Array,
-  workbook: IWorkbookData,
-  shifts: Shift[] = []
+  edited: IWorkbookData,
+  shifts: (Shift | Move)[] = []
 ): Uint8Array {
   const file = new SheetPackage(original);
-  for (const shift of shifts) shiftSheet(file, shift);
+  const numbers = addSheets(file, edited);
+  const idOf = (id: string) => numbers.get(id) ?? id;
+  const workbook = {
+    ...edited,
+    sheetOrder: edited.sheetOrder.map(idOf),
+    sheets: Object.fromEntries(Object.entries(edited.sheets).map(([id, sheet]) => [idOf(id), sheet]))
+  };
+  for (const shift of shifts) repeat(file, shift, idOf);
   // Formulas lead to nowhere where a sheet has gone.
   let hasChanged = shifts.length > 0 || file.sheets.some(({ id }) => !workbook.sheets[id]);
   arrangeSheets(file, workbook);
   // The editor's formulas have the new names already.
-  for (const sheet of file.sheets) renameSheet(file, sheet, workbook.sheets[sheet.id]?.name);
+  renameSheets(file, workbook);
 
   const before = describeWorkbook(file);
   const styles = new SheetStyles(file);
@@ -48,31 +57,11 @@ export function writeWorkbook(
   return file.pack();
 }
 
-function renameSheet(file: SheetPackage, { name, relationId }: SheetPart, newName = name) {
-  if (newName === name) return;
-  const withNewName = (xml: string) =>
-    xml.replace(
-      /(<(?:cx?:f|f|formula|formula1|formula2|xm:f|definedName)\b[^>]*>)([^<]+)</g,
-      (_tag, start: string, formula: string) =>
-        `${start}${encodeXml(renameInFormula(decodeXml(formula), name, newName))}<`
-    );
-  for (const part of file.names.filter((path) =>
-    /^xl\/(worksheets|charts)\/[^/]+\.xml$|^xl\/workbook\.xml$/.test(path)
-  )) {
-    file.change(part, withNewName);
-  }
-  for (const part of file.names.filter((path) => /pivotCacheDefinition\d*\.xml$/.test(path))) {
-    file.change(part, (xml) =>
-      xml.replace(`sheet="${encodeXml(name)}"`, () => `sheet="${encodeXml(newName)}"`)
-    );
-  }
-  file.change('xl/workbook.xml', (xml) =>
-    xml.replace(/<sheet\b[^>]*>/g, (tag) =>
-      tag.includes(`:id="${relationId}"`)
-        ? tag.replace(/(?<![\w:])name="[^"]*"/, () => `name="${encodeXml(newName)}"`)
-        : tag
-    )
-  );
+/** New sheets have other numbers in the file than in the editor. */
+function repeat(file: SheetPackage, shift: Shift | Move, idOf: (id: string) => string) {
+  const sheetId = idOf(shift.sheetId);
+  if ('axis' in shift) return shiftSheet(file, { ...shift, sheetId });
+  moveCells(file, { ...shift, sheetId, target: { ...shift.target, sheetId: idOf(shift.target.sheetId) } });
 }
 
 /** Cells name their texts by number: what stood in a deleted one is emptied, so that the others keep theirs. */

@@ -1,77 +1,117 @@
 import type { Atom } from './paragraph-atoms.ts';
+import type { Versions } from './versions.ts';
 
-type Range = [from: number, to: number];
-/** An edited piece of a paragraph: where it stands in the original, in what the editor showed, and in what it wrote. */
-export type Piece = { own: Range; shown: Range; edited: Range };
+/** An edited piece of a paragraph. */
+export type Piece = {
+  /** What the editor wrote there. */
+  edited: [from: number, to: number];
+  /** Which atoms of the original the user has deleted with it, and at which one new text comes in. */
+  gone: number[];
+  at: number;
+};
+/** A text that two versions have in common. */
+export type Rest = { at: number; otherAt: number; length: number };
+type IsSame = (one: Atom, other: Atom) => boolean;
 
 /** So much has to stay the same between two edits for them to be two; single letters are alike by chance. */
 const shortestRest = 8;
-/** Comparing longer pieces letter by letter would take seconds. */
-const mostComparisons = 20_000_000;
+/** So much is compared letter by letter at once; more would take seconds. */
+const mostCompared = 2000;
 
-export function findPieces(own: Atom[], shown: Atom[], edited: Atom[]): Piece[] {
-  const start = commonStart(own, shown, edited);
-  const end = commonEnd(own, shown, edited, start);
-  return part([own, shown, edited], {
-    own: [start.own, end.own],
-    shown: [start.shared, shown.length - end.shared],
-    edited: [start.shared, edited.length - end.shared]
-  });
+const isSameText: IsSame = (one, other) => one.key === other.key;
+
+/** What the user has left as it was when the document opened. */
+export const findKept = (opened: Atom[], edited: Atom[]) =>
+  findRests(opened, edited, isSameText, shortestRest);
+
+export function findPieces({ original, opened, edited }: Versions<Atom[]>, places: Places, kept: Rest[]) {
+  const isCut = (at: number, editedAt: number) =>
+    !(
+      isWholeAt(original, placeOf(original, places, at)) &&
+      isWholeAt(opened, at) &&
+      isWholeAt(edited, editedAt)
+    );
+  const pieces: Piece[] = [];
+  let [from, editedFrom] = [0, 0];
+  const end: Rest = { at: opened.length, otherAt: edited.length, length: 0 };
+  for (const rest of [...kept, end]) {
+    let { at, otherAt, length } = rest;
+    for (; length > 0 && isCut(at, otherAt); length--) [at, otherAt] = [at + 1, otherAt + 1];
+    while (length > 0 && isCut(at + length, otherAt + length)) length--;
+    if (length === 0 && rest !== end) continue;
+    if (at > from || otherAt > editedFrom) {
+      pieces.push({
+        edited: [editedFrom, otherAt],
+        gone: places.slice(from, at).filter((place) => place !== undefined),
+        at: placeOf(original, places, from)
+      });
+    }
+    [from, editedFrom] = [at + length, otherAt + length];
+  }
+  return pieces;
 }
 
-export const isTwin = (one: Atom, other: Atom) =>
-  one.value === other.value && one.isDeleted === other.isDeleted;
+/** Where the original has what the editor shows; what it doesn't show stands nowhere here. */
+export type Places = (number | undefined)[];
 
-/** Parts a piece around the longest text that is the same in both versions. */
-function part(versions: [own: Atom[], shown: Atom[], edited: Atom[]], piece: Piece): Piece[] {
-  const [own, shown, edited] = versions;
-  let { at, editedAt, length } = longestRest(shown.slice(...piece.shown), edited.slice(...piece.edited));
-  if (length < shortestRest) return [piece];
-  at += piece.shown[0];
-  editedAt += piece.edited[0];
-
-  const places: number[] = [];
-  for (let place = piece.own[0], next = piece.shown[0]; next < at + length; next++) {
-    const found = findNext(own, place, shown[next]!, 1);
-    if (found === undefined || found >= piece.own[1]) return [piece];
-    places[next] = found;
-    place = found + 1;
-  }
-  while (length > 0 && (cuts(own, places[at]!) || cuts(shown, at) || cuts(edited, editedAt))) {
-    at++;
-    editedAt++;
-    length--;
-  }
-  const isCutAt = (rest: number) =>
-    cuts(own, places[at + rest - 1]! + 1) || cuts(shown, at + rest) || cuts(edited, editedAt + rest);
-  while (length > 0 && isCutAt(length)) length--;
-  if (length < shortestRest) return [piece];
-
-  const before: Piece = {
-    own: [piece.own[0], places[at]!],
-    shown: [piece.shown[0], at],
-    edited: [piece.edited[0], editedAt]
+export function findPlaces(original: Atom[], opened: Atom[], isSameObject: IsSame): Places {
+  const isTwin: IsSame = (one, other) =>
+    one.value === other.value &&
+    one.isDeleted === other.isDeleted &&
+    (one.value !== 'object' || isSameObject(one, other));
+  const find = (isSame: IsSame) => {
+    const places = Array<number | undefined>(opened.length).fill(undefined);
+    for (const { at, otherAt, length } of findRests(original, opened, isSame, 1)) {
+      for (let next = 0; next < length; next++) places[otherAt + next] = at + next;
+    }
+    return places;
   };
-  const behind: Piece = {
-    own: [places[at + length - 1]! + 1, piece.own[1]],
-    shown: [at + length, piece.shown[1]],
-    edited: [editedAt + length, piece.edited[1]]
-  };
-  return [...part(versions, before), ...part(versions, behind)];
+  // The editor shows some fields without their value, and others, such as those in links, as text.
+  const places = find((one, other) => one.isInField === other.isInField && isTwin(one, other));
+  return places.includes(undefined) ? find(isTwin) : places;
 }
 
-function longestRest(shown: Atom[], edited: Atom[]) {
-  const longest = { at: 0, editedAt: 0, length: 0 };
-  if (shown.length * edited.length > mostComparisons) return longest;
-  let lengths = new Uint32Array(edited.length + 1);
-  for (const [at, { key }] of shown.entries()) {
-    const next = new Uint32Array(edited.length + 1);
-    for (let place = 0; place < edited.length; place++) {
-      if (edited[place]!.key !== key) continue;
+/** Where the original goes on behind the first atoms that the editor shows, and can be parted. */
+export function placeOf(original: Atom[], places: Places, count: number) {
+  let place = (places.slice(0, count).findLast((one) => one !== undefined) ?? -1) + 1;
+  const next = places.slice(count).find((one) => one !== undefined) ?? original.length;
+  while (place < next && !isWholeAt(original, place)) place++;
+  return place;
+}
+
+/** What two versions have in common: how they begin and end, and between that the longest texts. */
+function findRests(one: Atom[], other: Atom[], isSame: IsSame, shortest: number): Rest[] {
+  const most = Math.min(one.length, other.length);
+  let start = 0;
+  while (start < most && isSame(one[start]!, other[start]!)) start++;
+  let end = 0;
+  while (end < most - start && isSame(one.at(-1 - end)!, other.at(-1 - end)!)) end++;
+  const between = (from: Rest, to: Rest): Rest[] => {
+    const [at, otherAt] = [from.at + from.length, from.otherAt + from.length];
+    const [piece, otherPiece] = [one.slice(at, to.at), other.slice(otherAt, to.otherAt)].map((atoms) =>
+      atoms.slice(0, mostCompared)
+    ) as [Atom[], Atom[]];
+    const found = longestRest(piece, otherPiece, isSame);
+    if (found.length < shortest) return [];
+    const rest = { ...found, at: at + found.at, otherAt: otherAt + found.otherAt };
+    return [...between(from, rest), rest, ...between(rest, to)];
+  };
+  const first = { at: 0, otherAt: 0, length: start };
+  const last = { at: one.length - end, otherAt: other.length - end, length: end };
+  return [first, ...between(first, last), last];
+}
+
+function longestRest(one: Atom[], other: Atom[], isSame: IsSame): Rest {
+  const longest = { at: 0, otherAt: 0, length: 0 };
+  let lengths = new Uint32Array(other.length + 1);
+  for (const [at, atom] of one.entries()) {
+    const next = new Uint32Array(other.length + 1);
+    for (let place = 0; place < other.length; place++) {
+      if (!isSame(atom, other[place]!)) continue;
       const length = lengths[place]! + 1;
       next[place + 1] = length;
       if (length > longest.length)
-        Object.assign(longest, { at: at + 1 - length, editedAt: place + 1 - length, length });
+        Object.assign(longest, { at: at + 1 - length, otherAt: place + 1 - length, length });
     }
     lengths = next;
   }
@@ -79,44 +119,5 @@ function longestRest(shown: Atom[], edited: Atom[]) {
 }
 
 /** Pieces of one field or content control stay together. */
-const cuts = (atoms: Atom[], at: number) =>
-  at > 0 && at < atoms.length && atoms[at - 1]!.group > 0 && atoms[at - 1]!.group === atoms[at]!.group;
-
-/** How many atoms from the start are untouched, and where they end in the original. */
-function commonStart(own: Atom[], shown: Atom[], edited: Atom[]) {
-  const ends = [0];
-  for (let at = 0; at < Math.min(shown.length, edited.length) && shown[at]!.key === edited[at]!.key; at++) {
-    const found = findNext(own, ends[at]!, shown[at]!, 1);
-    if (found === undefined) break;
-    ends.push(found + 1);
-  }
-  let shared = ends.length - 1;
-  while (shared > 0 && (cuts(own, ends[shared]!) || cuts(shown, shared) || cuts(edited, shared))) shared--;
-  return { shared, own: ends[shared]! };
-}
-
-function commonEnd(own: Atom[], shown: Atom[], edited: Atom[], start: { shared: number; own: number }) {
-  const starts = [own.length];
-  const most = Math.min(shown.length, edited.length) - start.shared;
-  for (let count = 0; count < most && shown.at(-1 - count)!.key === edited.at(-1 - count)!.key; count++) {
-    const found = findNext(own, starts[count]! - 1, shown.at(-1 - count)!, -1);
-    if (found === undefined || found < start.own) break;
-    starts.push(found);
-  }
-  let shared = starts.length - 1;
-  const isCutAt = (rest: number) =>
-    cuts(own, starts[rest]!) || cuts(shown, shown.length - rest) || cuts(edited, edited.length - rest);
-  while (shared > 0 && isCutAt(shared)) shared--;
-  return { shared, own: starts[shared]! };
-}
-
-/** The editor doesn't show all breaks, objects and deleted words, but every letter that stands. */
-function findNext(own: Atom[], from: number, sought: Atom, step: 1 | -1) {
-  for (let at = from; own[at]; at += step) {
-    const atom = own[at]!;
-    if (isTwin(atom, sought)) return at;
-    if (isLetter(atom) && !atom.isDeleted) return;
-  }
-}
-
-const isLetter = ({ value }: Atom) => value.length === 1;
+export const isWholeAt = (atoms: Atom[], at: number) =>
+  !(at > 0 && at < atoms.length && atoms[at - 1]!.group > 0 && atoms[at - 1]!.group === atoms[at]!.group);

@@ -1,12 +1,13 @@
+import type { Versions } from './versions.ts';
+
 type Blocks = {
   xml: string;
   /** Where each block of the body begins, and at last where the body ends. */
   starts: number[];
 };
-type Texts = [original: string, base: string, next: string];
 type Stretch = {
   /** All three versions with nothing in their body but the blocks around the edits. */
-  versions: Texts;
+  versions: Versions<string>;
   /** Puts the edited stretch back into the whole original. */
   complete(merged: string): string;
 };
@@ -18,8 +19,9 @@ const around = 12;
  * Reading all paragraphs of a long document takes seconds, and most edits touch a few of them. Answers the stretch of
  * the text in which all edits lie, where it can be told apart in the original too.
  */
-export function findEditedStretch([original, base, next]: Texts): Stretch | undefined {
-  const [own, shown, edited] = [original, base, next].map(readBlocks);
+export function findEditedStretch(versions: Versions<string>): Stretch | undefined {
+  const { original, opened } = versions;
+  const [own, shown, edited] = [original, opened, versions.edited].map(readBlocks);
   if (!own || !shown || !edited) return;
   const [count, editedCount] = [shown.starts.length - 1, edited.starts.length - 1];
   const most = Math.min(count, editedCount);
@@ -48,11 +50,15 @@ export function findEditedStretch([original, base, next]: Texts): Stretch | unde
   const ownTo = rest === 0 ? own.starts.length - 1 : Math.max(...places) + 1;
   // A content control of the original may reach beyond the stretch.
   const isApart = idsIn(textOf(own, ownFrom, ownTo)).every(
-    (id) => ids.has(id) || !base.includes(`w14:paraId="${id}"`)
+    (id) => ids.has(id) || !opened.includes(`w14:paraId="${id}"`)
   );
   if (!isApart) return;
   return {
-    versions: [cut(own, ownFrom, ownTo), cut(shown, from, to), cut(edited, from, editedCount - rest)],
+    versions: {
+      original: cut(own, ownFrom, ownTo),
+      opened: cut(shown, from, to),
+      edited: cut(edited, from, editedCount - rest)
+    },
     complete(merged) {
       const { xml, starts } = readBlocks(merged)!;
       return (

@@ -1,7 +1,8 @@
+import { withoutPieces, type Piece } from './without-pieces.ts';
+
 const signs =
   /<(\/?)w:(tbl|p|ins|del|moveTo|moveFrom|hyperlink|fldSimple|sdt|sdtContent)(?=[\s/>])[^>]*?(\/?)>/g;
 
-type Piece = [start: number, end: number];
 type Control = { start: number; pieces: Piece[]; isHidden: boolean };
 
 /**
@@ -38,11 +39,5 @@ export function withoutHiddenControls(xml: string): string {
       around.push(name);
     }
   }
-  let result = '';
-  let at = 0;
-  for (const [start, end] of removed.sort(([one], [other]) => one - other)) {
-    result += xml.slice(at, Math.max(at, start));
-    at = Math.max(at, end);
-  }
-  return result + xml.slice(at);
+  return withoutPieces(xml, removed);
 }

@@ -1,115 +1,144 @@
 import type { Element } from '@xmldom/xmldom';
-import type { Originals } from './originals.ts';
-import { findPieces, isTwin, type Piece } from './edited-pieces.ts';
-import { dropAtoms, isObject, keepBlanks, readAtoms, removeMarks, type Atom } from './paragraph-atoms.ts';
-import { changeProperties } from './property-order.ts';
-import { childNamed, copyOf, descendants, elementsOf, insertAfter, parseXml, remove } from '../xml-tree.ts';
-import type { Version } from './versions.ts';
+import { findKept, findPieces, findPlaces, type Piece, type Places, type Rest } from './edited-pieces.ts';
+import { formatsOf, type Format, type Originals } from './originals.ts';
+import {
+  dropAtoms,
+  formatOf,
+  isMark,
+  isObject,
+  readAtoms,
+  removeMark,
+  type Atom
+} from './paragraph-atoms.ts';
+import { partBefore, placeBehind, runOf } from './parting.ts';
+import { changedFormat, setFormat } from './property-order.ts';
+import { childNamed, copyOf, descendants, elementsOf, insertAfter, remove } from '../xml-tree.ts';
+import type { Versions } from './versions.ts';
 
-type Paragraphs = { original: Element; base: Element; next: Element };
+type KeyOf = (element: Element) => string;
 
 /**
- * Brings edits into the original paragraph. What stands around the edited pieces stays the original's, with everything
- * that the editor doesn't know: comments, fields, form data.
+ * Brings edits into the original paragraph. What the user has deleted goes, what he has written comes in, and letters
+ * that look different now get their new format. Everything else stays the original's, with all that the editor doesn't
+ * know: comments, fields, form data.
  */
-export function mergeText(paragraphs: Paragraphs, version: Version, originals: Originals) {
-  const { original, base, next } = paragraphs;
-  const [own, shown, edited] = [original, base, next].map(
-    (paragraph) => readAtoms(paragraph, version.keyOf).list
-  ) as [Atom[], Atom[], Atom[]];
+export function mergeText(
+  { original, opened, edited }: Versions<Element>,
+  keyOf: KeyOf,
+  originals: Originals
+) {
+  const read = (paragraph: Element) => readAtoms(paragraph, keyOf).list;
+  const atoms = { original: read(original), opened: read(opened), edited: read(edited) };
+  const places = findPlaces(atoms.original, atoms.opened, originals.isSameObject);
+  const kept = findKept(atoms.opened, atoms.edited);
+  const pieces = findPieces(atoms, places, kept);
+  const near = formatsOf(atoms.original, atoms.opened, places);
+
+  changeFormats(atoms, places, kept, keyOf);
   // From the last one, so that the places of those before stay true.
-  for (const piece of findPieces(own, shown, edited).reverse()) {
-    mergePiece(paragraphs, piece, shown.slice(...piece.shown), version, originals);
+  for (const piece of pieces.reverse()) mergePiece({ original, edited }, piece, near, keyOf, originals);
+}
+
+function changeFormats(
+  { original, opened, edited }: Versions<Atom[]>,
+  places: Places,
+  kept: Rest[],
+  keyOf: KeyOf
+) {
+  type Change = { from: number; to: number; before?: Element; after?: Element };
+  const changes: Change[] = [];
+  for (const { at, otherAt, length } of kept) {
+    for (let next = 0; next < length; next++) {
+      const place = places[at + next];
+      const [before, after] = [formatOf(opened[at + next]!), formatOf(edited[otherAt + next]!)];
+      if (place === undefined || (before && keyOf(before)) === (after && keyOf(after))) continue;
+      const last = changes.at(-1);
+      const isInSameRun =
+        last?.to === place - 1 && original[last.to]!.node.parentNode === original[place]!.node.parentNode;
+      if (isInSameRun && last.before === before && last.after === after) last.to = place;
+      else changes.push({ from: place, to: place, before, after });
+    }
+  }
+  for (const { from, to, before, after } of changes.reverse()) {
+    if (original[from]!.node.parentNode?.localName !== 'r') continue;
+    const own = formatOf(original[from]!);
+    setFormat(runOf(original[from]!, original[to]!), changedFormat(own, before, after, keyOf));
   }
 }
 
 function mergePiece(
-  { original, next }: Paragraphs,
-  { own: [from, to], edited: [editedFrom, editedTo] }: Piece,
-  shown: Atom[],
-  version: Version,
+  { original, edited }: { original: Element; edited: Element },
+  { edited: [from, to], gone, at }: Piece,
+  near: Format[],
+  keyOf: KeyOf,
   originals: Originals
 ) {
-  const own = readAtoms(original, version.keyOf);
-  const copy = copyOf(next);
-  const edited = readAtoms(copy, version.keyOf);
-  const keepFormats = formatsToKeep(
-    [own.list.slice(from, to), shown, edited.list.slice(editedFrom, editedTo)],
-    version
+  const own = readAtoms(original, keyOf);
+  // Of a field or content control nothing stays alone.
+  const groups = new Set(gone.map((place) => own.list[place]!.group).filter(Boolean));
+  const isGone = ({ group }: Atom, place: number) => gone.includes(place) || groups.has(group);
+  const first = own.list.findIndex(isGone);
+
+  const mark = original.ownerDocument!.createElement('new');
+  if (first >= 0) original.insertBefore(mark, partBefore(original, own.list[first]!));
+  else insertAfter(original, mark, placeBehind(original, own, at || startOfPage(own.list)));
+  dropAtoms(readAtoms(original, keyOf), isGone);
+
+  if (to > from) {
+    const copy = copyOf(edited);
+    const atoms = readAtoms(copy, keyOf);
+    moveBesideComments(mark, commentsBefore(copy, atoms.list[from]!.node));
+    dropAtoms(atoms, (_atom, place) => place < from || place >= to);
+    descendants(copy).filter(isMark).forEach(removeMark);
+    originals.restoreFormats(copy, near);
+    restoreObjects(copy, originals);
+    for (const child of elementsOf(copy).filter(({ localName }) => localName !== 'pPr'))
+      original.insertBefore(original.ownerDocument!.importNode(child, true), mark);
+  }
+  remove(mark);
+}
+
+const commentId = (element: Element) => element.getAttribute('w:id')!;
+
+/** The comments that end before a place. */
+function commentsBefore(paragraph: Element, place: Element) {
+  const elements = descendants(paragraph);
+  const before = elements.slice(0, elements.indexOf(place));
+  return new Set(before.filter(({ localName }) => localName === 'commentRangeEnd').map(commentId));
+}
+
+/** A comment stays at its words. New ones belong to it where no others are left, or where it goes on behind them. */
+function moveBesideComments(mark: Element, ended: Set<string>) {
+  const paragraph = mark.parentNode!;
+  const siblings = elementsOf(paragraph);
+  const [before, behind] = [
+    siblings.slice(0, siblings.indexOf(mark)),
+    siblings.slice(siblings.indexOf(mark) + 1)
+  ];
+  const isReference = (one: Element) => Boolean(childNamed(one, 'commentReference'));
+  const end = behind.findIndex((one) => one.localName !== 'commentRangeEnd' && !isReference(one));
+  const ends = behind.slice(0, end < 0 ? behind.length : end);
+  const emptied = ends.filter(({ localName }) => localName === 'commentRangeEnd').map(commentId);
+
+  const start = before.findLastIndex(
+    (one) => one.localName !== 'commentRangeStart' || emptied.includes(commentId(one))
   );
-  const isGone = goneFrom(own.list.slice(from, to), shown, originals);
-  dropAtoms(own, (atom, at) => at >= from && at < to && isGone(atom));
-  if (editedFrom === editedTo) return;
-
-  dropAtoms(edited, (_atom, at) => at < editedFrom || at >= editedTo, { emptyFields: true });
-  removeMarks(copy);
-  restoreObjects(copy, originals);
-  originals.restoreFormats(copy);
-  keepFormats();
-
-  const rest = readAtoms(original, version.keyOf).list;
-  // The editor shows a paragraph that begins with such a break at the top of the next page, and so it is written there.
-  const breaks = from === 0 ? rest.findIndex((atom) => !isPageBreak(atom)) : 0;
-  let last = placeOf(original, rest, breaks < 0 ? rest.length : from + breaks);
-  for (const child of elementsOf(copy).filter(({ localName }) => localName !== 'pPr')) {
-    const added = original.ownerDocument!.importNode(child, true);
-    insertAfter(original, added, last);
-    last = added;
+  if (start < before.length - 1) paragraph.insertBefore(mark, before[start + 1]!);
+  else {
+    const last = ends.findLastIndex(
+      (one) => one.localName === 'commentRangeEnd' && ended.has(commentId(one))
+    );
+    if (last >= 0)
+      insertAfter(paragraph, mark, isReference(ends[last + 1] ?? mark) ? ends[last + 1] : ends[last]);
   }
 }
 
-const isPageBreak = ({ value, node }: Atom) => value === 'br' && node.getAttribute('w:type') === 'page';
-
-/**
- * Letters that only look different now keep what else the original says of them, such as their language. Answers what
- * puts that into the edited runs.
- */
-function formatsToKeep(versions: [own: Atom[], shown: Atom[], edited: Atom[]], { keyOf }: Version) {
-  const letters = versions.map((atoms) =>
-    atoms.filter(({ value, isDeleted }) => value.length === 1 && !isDeleted)
+/** The editor shows a paragraph that begins with a page break at the top of the next page, and so it is written there. */
+function startOfPage(atoms: Atom[]) {
+  const start = atoms.findIndex(
+    ({ value, node }) => value !== 'br' || node.getAttribute('w:type') !== 'page'
   );
-  const [own, shown, edited] = letters as [Atom[], Atom[], Atom[]];
-  const [text, ...others] = letters.map((atoms) => atoms.map(({ value }) => value).join(''));
-  const formats = new Map<Element, Element>();
-  if (others.every((other) => other === text)) {
-    for (const [at, { node }] of edited.entries()) {
-      const run = node.parentNode as Element;
-      if (formats.has(run)) continue;
-      const [ownFormat, before, after] = [own, shown, edited].map((atoms) =>
-        childNamed(atoms[at]!.node.parentNode, 'rPr')
-      );
-      const format = run.ownerDocument!.importNode(ownFormat ?? parseXml(emptyFormat).documentElement!, true);
-      changeProperties(format, before, after, keyOf);
-      formats.set(run, format);
-    }
-  }
-  return () => {
-    for (const [run, format] of formats) {
-      const present = childNamed(run, 'rPr');
-      if (present) remove(present);
-      if (elementsOf(format).length) insertAfter(run, format, undefined);
-    }
-  };
-}
-
-const emptyFormat = '<w:rPr xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"/>';
-
-/** Which atoms went with the edited piece: those that the editor showed there. What it doesn't show stays. */
-function goneFrom(own: Atom[], shown: Atom[], originals: Originals) {
-  const isObjectAtom = ({ value }: Atom) => value === 'object';
-  const shownObjects = shown.filter(isObjectAtom).map(({ node }) => originals.objectFor(node));
-  const areSame = own.filter(isObjectAtom).length === shownObjects.length;
-  const gone = new Set(
-    own.filter((atom) => isObjectAtom(atom) && (areSame || shownObjects.includes(atom.node)))
-  );
-  let at = 0;
-  for (const atom of shown.filter((one) => !isObjectAtom(one))) {
-    const twin = own.findIndex((other, index) => index >= at && isTwin(other, atom));
-    if (twin < 0) continue;
-    gone.add(own[twin]!);
-    at = twin + 1;
-  }
-  return (atom: Atom) => gone.has(atom);
+  return start < 0 ? atoms.length : start;
 }
 
 /** Pictures, charts, text boxes and notes come back as the original had them. */
@@ -119,7 +148,9 @@ export function restoreObjects(element: Element, originals: Originals) {
     if (own && object.parentNode) {
       const returned = object.ownerDocument!.importNode(own, true);
       takeSize(returned, object);
-      object.parentNode.replaceChild(returned, object);
+      const run = object.parentNode as Element;
+      run.replaceChild(returned, object);
+      if (run.localName === 'r') setFormat(run, originals.formatOfObject(own));
     }
   }
 }
@@ -142,64 +173,4 @@ function takeSize(own: Element, shown: Element) {
     const isSize = element.getAttribute('cx') === width && element.getAttribute('cy') === height;
     if (isSize) for (const [name, , now] of sizes) element.setAttribute(name, now!);
   }
-}
-
-/** The child behind which the edited piece goes; what stood around that place is parted where necessary. */
-function placeOf(paragraph: Element, atoms: Atom[], at: number): Element | undefined {
-  const [before, after] = [atoms[at - 1], atoms[at]];
-  if (!before) return elementsOf(paragraph).find(({ localName }) => localName === 'pPr');
-  const child = childAround(paragraph, before.node);
-  if (after && childAround(paragraph, after.node) === child) return part(paragraph, after);
-  return endOfField(paragraph, child);
-}
-
-function childAround(paragraph: Element, node: Element) {
-  let child = node;
-  while (child.parentNode !== paragraph) child = child.parentNode as Element;
-  return child;
-}
-
-/** Text typed behind a field must not become part of it. */
-function endOfField(paragraph: Element, place: Element) {
-  let depth = 0;
-  let isBehind = false;
-  for (const child of elementsOf(paragraph)) {
-    for (const element of descendants(child)) {
-      const kind = element.localName === 'fldChar' && element.getAttribute('w:fldCharType');
-      if (kind === 'begin') depth++;
-      if (kind === 'end') depth--;
-    }
-    isBehind ||= child === place;
-    if (isBehind && depth <= 0) return child;
-  }
-  return place;
-}
-
-/** Parts a run, and the link or the tracked change around it, before an atom; answers the first half. */
-function part(paragraph: Element, atom: Atom): Element {
-  let second = atom.node;
-  if (atom.offset > 0) {
-    const text = atom.node.textContent ?? '';
-    second = copyOf(atom.node);
-    second.textContent = text.slice(atom.offset);
-    atom.node.textContent = text.slice(0, atom.offset);
-    keepBlanks(second);
-    keepBlanks(atom.node);
-    insertAfter(atom.node.parentNode!, second, atom.node);
-  }
-  while (second.parentNode !== paragraph) {
-    const parent = second.parentNode as Element;
-    const half = parent.cloneNode(false) as Element;
-    const properties = elementsOf(parent).find(({ localName }) => localName?.endsWith('Pr'));
-    for (let node = second.nextSibling; node; node = second.nextSibling) {
-      remove(node);
-      half.appendChild(node);
-    }
-    remove(second);
-    half.insertBefore(second, half.firstChild);
-    if (properties) half.insertBefore(copyOf(properties), half.firstChild);
-    insertAfter(parent.parentNode!, half, parent);
-    second = half;
-  }
-  return elementsOf(paragraph)[elementsOf(paragraph).indexOf(second) - 1]!;
 }

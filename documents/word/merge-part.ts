@@ -3,10 +3,12 @@ import { watchControls } from './controls.ts';
 import { findEditedStretch } from './edited-stretch.ts';
 import { mergeText, restoreObjects } from './merge-paragraph.ts';
 import { Originals } from './originals.ts';
-import { isObject } from './paragraph-atoms.ts';
+import { followParagraphs } from './moved-paragraphs.ts';
+import { isMark, isObject, removeMark } from './paragraph-atoms.ts';
 import { changeProperties } from './property-order.ts';
 import { closeRowGap, countRowGap } from './row-gaps.ts';
-import { idsIn, isSameElement, paragraphId, Version } from './versions.ts';
+import { watchText } from './same-text.ts';
+import { idsIn, isSameElement, paragraphId, Version, type Versions } from './versions.ts';
 import {
   childNamed,
   closest,
@@ -20,101 +22,109 @@ import {
 
 /**
  * Brings the user's edits into a part of a Word file: the difference between what the editor wrote before any edit
- * (`base`) and what it writes now (`next`). Everything else stays as it stands in the original.
+ * (`opened`) and what it writes now (`edited`). Everything else stays as it stands in the original.
  */
-export function mergePart(original: string, base: string, next: string): string {
-  const stretch = findEditedStretch([original, base, next]);
+export function mergePart(versions: Versions<string>): string {
+  const stretch = findEditedStretch(versions);
   if (stretch) {
     try {
-      return stretch.complete(merge(...stretch.versions, { isWhole: false }));
+      return stretch.complete(merge(stretch.versions, { isWhole: false }));
     } catch {
       // A format or picture from elsewhere: only the whole part tells what it was.
     }
   }
-  return merge(original, base, next, { isWhole: true });
+  return merge(versions, { isWhole: true });
 }
 
-function merge(original: string, base: string, next: string, { isWhole }: { isWhole: boolean }) {
-  const versions = { original: new Version(original), base: new Version(base), next: new Version(next) };
-  const settleControls = watchControls(versions.original.root);
-  new PartMerge(versions.original, versions.base, isWhole).blocks(
-    versions.original.root,
-    versions.base.root,
-    versions.next.root
-  );
+function merge(texts: Versions<string>, { isWhole }: { isWhole: boolean }) {
+  const [original, opened, edited] = [texts.original, texts.opened, texts.edited].map(
+    (xml) => new Version(xml)
+  ) as [Version, Version, Version];
+  const originals = new Originals(original, opened, isWhole);
+  const requireSameText = watchText({ original, opened, edited });
+  followParagraphs({ original, opened, edited }, originals);
+  const settleControls = watchControls(original.root);
+  const part = new PartMerge(original, opened, originals);
+  part.blocks({ original: original.root, opened: opened.root, edited: edited.root });
+  part.leaveMarks();
+  endCells(original.root);
   settleControls();
-  return writeXml(versions.original.document);
+  requireSameText();
+  return writeXml(original.document);
 }
 
 class PartMerge {
   readonly #original: Version;
-  readonly #base: Version;
+  readonly #opened: Version;
   readonly #originals: Originals;
+  readonly #added: Element[] = [];
 
-  constructor(original: Version, base: Version, isWhole: boolean) {
+  constructor(original: Version, opened: Version, originals: Originals) {
     this.#original = original;
-    this.#base = base;
-    this.#originals = new Originals(original, base, isWhole);
+    this.#opened = opened;
+    this.#originals = originals;
   }
 
   /** Compares the blocks of a container in both versions, and changes the original's accordingly. */
-  blocks(container: Element, base: Element, next: Element) {
-    const shown = elementsOf(base).filter(isBlock);
-    const edited = elementsOf(next).filter(isBlock);
-    const twins = findTwins(shown, edited);
-    const places = findPlaces(container, shown);
+  blocks({ original: container, opened, edited }: Versions<Element>) {
+    const openedBlocks = elementsOf(opened).filter(isBlock);
+    const editedBlocks = elementsOf(edited).filter(isBlock);
+    const twins = findTwins(openedBlocks, editedBlocks);
+    const places = findPlaces(container, openedBlocks);
     const originalOf = (block: Element) => this.#originalOf(block, container) ?? places.get(block);
     let last: Element | undefined;
+    let lastTwin: Element | undefined;
     let furthest = -1;
-    const closeGap = (cell: Element) => closeRowGap(container, cell === shown[0] ? 'Before' : 'After');
+    const closeGap = (cell: Element) => closeRowGap(container, cell === openedBlocks[0] ? 'Before' : 'After');
 
-    for (const block of edited) {
+    for (const block of editedBlocks) {
       const twin = twins.get(block);
       const own = twin && originalOf(twin);
       if (own) {
         if (!isSameElement(twin, block)) this.#change(own, twin, block);
-        const place = shown.indexOf(twin);
+        const place = openedBlocks.indexOf(twin);
         if (place < furthest) insertAfter(last!.parentNode!, own, last);
         furthest = Math.max(furthest, place);
         last = own;
+        lastTwin = twin;
       } else if (!twin) {
-        last = this.#add(block, container, last);
+        last = this.#add(block, container, last, lastTwin);
       } else if (isSameElement(twin, block)) {
         continue;
       } else if (block.localName === 'tc') {
         closeGap(twin);
-        last = this.#add(block, container, last);
+        last = this.#add(block, container, last, lastTwin);
       } else if (/^(p|sectPr)$/.test(block.localName!) && !descendants(block).some(isObject)) {
         // The editor shows what a document should have, such as a line behind a table at its end.
-        last = this.#add(block, container, last);
+        last = this.#add(block, container, last, lastTwin);
       } else {
         throw new Error(`An edited ${block.localName} has no place in the file`);
       }
     }
     const kept = new Set(twins.values());
-    for (const block of shown.filter((one) => !kept.has(one))) {
+    for (const block of openedBlocks.filter((one) => !kept.has(one))) {
       const own = originalOf(block);
       if (block.localName === 'tc' && !own) closeGap(block);
       if (own) remove(own);
       else for (const object of this.#objectsOf(block)) removeObject(object);
     }
-    this.#returnBoxes(edited, last ?? container);
+    this.#returnBoxes(editedBlocks, last ?? container);
   }
 
   #change(own: Element, twin: Element, block: Element) {
-    if (block.localName === 'sectPr') return changeProperties(own, twin, block, this.#base.keyOf);
+    if (block.localName === 'sectPr') return changeProperties(own, twin, block, this.#opened.keyOf);
     const kinds = [...elementsOf(twin), ...elementsOf(block)].filter(isProperties);
     for (const name of new Set(kinds.map(({ localName }) => localName!))) {
       const [before, properties] = [childNamed(twin, name), childNamed(block, name)];
       if (before && properties && isSameElement(before, properties)) continue;
       const present = childNamed(own, name) ?? (properties && this.#emptyProperties(own, properties));
-      if (present) changeProperties(present, before, properties, this.#base.keyOf);
+      if (present) changeProperties(present, before, properties, this.#opened.keyOf);
     }
     if (block.localName === 'p') {
-      mergeText({ original: own, base: twin, next: block }, this.#base, this.#originals);
+      mergeText({ original: own, opened: twin, edited: block }, this.#opened.keyOf, this.#originals);
     } else {
       const inside = (element: Element) => childNamed(element, 'sdtContent') ?? element;
-      this.blocks(inside(own), inside(twin), inside(block));
+      this.blocks({ original: inside(own), opened: inside(twin), edited: inside(block) });
     }
   }
 
@@ -124,19 +134,36 @@ class PartMerge {
     return empty;
   }
 
-  #add(block: Element, container: Element, last: Element | undefined): Element {
+  /** `before` is the last paragraph in front of it that the editor showed from the beginning. */
+  #add(block: Element, container: Element, last: Element | undefined, before: Element | undefined): Element {
     const copy = copyOf(block);
+    this.#originals.restoreFormats(copy, this.#originals.formatsFor(block, before));
     restoreObjects(copy, this.#originals);
-    this.#originals.restoreFormats(copy);
     const added = this.#original.document.importNode(copy, true);
     // A copied paragraph brings the id of its source along.
     for (const element of [added, ...descendants(added)]) element.removeAttribute?.('w14:paraId');
+    this.#added.push(added);
 
     const place = last ?? elementsOf(container).filter(isProperties).at(-1);
     let outer = place;
-    while (outer && isLastOfControl(outer)) outer = closest(outer, 'sdt');
+    while (outer && outer.parentNode !== container && isLastOfControl(outer))
+      outer = closest(outer.parentNode, 'sdt');
     insertAfter(outer?.parentNode ?? container, added, outer);
     return added;
+  }
+
+  /** What is copied leaves its comments and bookmarks behind, unless it was cut out there. */
+  leaveMarks() {
+    const copied = new Set(this.#added.flatMap((block) => descendants(block)).filter(isMark));
+    if (copied.size === 0) return;
+    this.#originals.requireWhole();
+    const nameOf = (mark: Element) => `${mark.localName} ${mark.getAttribute('w:id')}`;
+    const others = descendants(this.#original.root).filter((one) => isMark(one) && !copied.has(one));
+    const present = new Set(others.map(nameOf));
+    for (const mark of copied) {
+      if (present.has(nameOf(mark))) removeMark(mark);
+      else present.add(nameOf(mark));
+    }
   }
 
   /** A text box that the editor sets apart stays when the paragraph that held it is deleted. */
@@ -152,7 +179,7 @@ class PartMerge {
   }
 
   #isShownApart(block: Element) {
-    return elementsOf(this.#base.root).some((one) => !paragraphId(one) && isSameElement(one, block));
+    return elementsOf(this.#opened.root).some((one) => !paragraphId(one) && isSameElement(one, block));
   }
 
   #objectsOf(block: Element) {
@@ -167,7 +194,7 @@ class PartMerge {
     if (name === 'sectPr') return childNamed(container, name);
     let inner: Element | undefined;
     for (const id of idsIn(block)) {
-      let shown = closest(this.#base.paragraphs.get(id) ?? null, name);
+      let shown = closest(this.#opened.paragraphs.get(id) ?? null, name);
       let own = closest(this.#original.paragraphs.get(id) ?? null, name);
       if (own && shown === block) return own;
       // All its paragraphs may lie in a further one of its kind.
@@ -233,6 +260,14 @@ const isBlock = (element: Element) =>
 function isLastOfControl(block: Element) {
   const { parentNode } = block;
   return parentNode?.localName === 'sdtContent' && elementsOf(parentNode).at(-1) === block;
+}
+
+/** Word refuses a file in which a cell ends with a table, as pasted ones do. */
+function endCells(root: Element) {
+  for (const cell of descendants(root)) {
+    if (cell.localName === 'tc' && elementsOf(cell).at(-1)?.localName === 'tbl')
+      cell.appendChild(root.ownerDocument!.createElementNS(root.namespaceURI, 'w:p'));
+  }
 }
 
 function removeObject(object: Element) {

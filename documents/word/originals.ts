@@ -1,62 +1,134 @@
 import type { Element } from '@xmldom/xmldom';
-import { isObject } from './paragraph-atoms.ts';
-import { sortProperties } from './property-order.ts';
+import { findPlaces, type Places } from './edited-pieces.ts';
+import { formatOf, isObject, readAtoms, type Atom } from './paragraph-atoms.ts';
+import { changedFormat, changedProperties, setFormat } from './property-order.ts';
 import { keepMark } from './shown-word.ts';
-import { childNamed, closest, copyOf, descendants, elementsOf } from '../xml-tree.ts';
+import { childNamed, closest, copyOf, descendants, elementsOf, remove } from '../xml-tree.ts';
 import type { Version } from './versions.ts';
+
+/** A format of the original, and what the editor made of it. */
+export type Format = { own: Element | undefined; shown: Element | undefined };
 
 /**
  * What the editor made of the original's formats and objects, learned from the file as it wrote it before any edit.
  * So text that is typed or pasted later can carry the original's own.
  */
 export class Originals {
-  readonly #original: Version;
-  readonly #base: Version;
+  readonly #opened: Version;
   /** Else what isn't known here may be known elsewhere in the document. */
   readonly #isWhole: boolean;
-  readonly #formats = new Map<string, Element | undefined>();
-  /** Properties that the editor adds by itself. */
-  readonly #additions = new Set<string>();
+  /** By the style of the paragraph and what the editor made of them. */
+  readonly #formats = new Map<string, Map<string, Format>>();
+  /** By the paragraph that the editor showed. */
+  readonly #formatsIn = new Map<Element, Format[]>();
   readonly #objects = new Map<string, Element>();
+  readonly #formatsOfObjects = new Map<Element, Element | undefined>();
 
-  constructor(original: Version, base: Version, isWhole: boolean) {
-    this.#original = original;
-    this.#base = base;
+  constructor(original: Version, opened: Version, isWhole: boolean) {
+    this.#opened = opened;
     this.#isWhole = isWhole;
     for (const element of descendants(original.root)) {
-      if (isObject(element)) this.#objects.set(drawingId(element) ?? original.keyOf(element), element);
+      if (!isObject(element)) continue;
+      this.#objects.set(drawingId(element) ?? original.keyOf(element), element);
+      this.#formatsOfObjects.set(element, childNamed(element.parentNode, 'rPr'));
     }
-    for (const [id, shown] of base.paragraphs) {
+    for (const [id, shown] of opened.paragraphs) {
       const own = original.paragraphs.get(id);
       if (own) this.#learn(own, shown);
     }
   }
 
-  /** Gives an element that the editor wrote the original's formats again. */
-  restoreFormats(element: Element, style = styleOf(element)) {
-    for (const properties of descendants(element)) {
-      const name = properties.localName ?? '';
-      if (name !== 'rPr' && name !== 'pPr') continue;
-      const around = properties.parentNode as Element;
-      if (name === 'rPr' && around.localName !== 'r') continue;
-      const ownStyle = name === 'pPr' ? styleOf(around) : styleOf(enclosingParagraph(around)) || style;
-      const key = this.#keyOf(properties, ownStyle);
-      if (this.#formats.has(key)) {
-        const known = this.#formats.get(key);
-        if (known) around.replaceChild(copyOf(known), properties);
-        else around.removeChild(properties);
-      } else {
-        this.#requireWhole();
-        for (const property of elementsOf(properties)) {
-          if (this.#additions.has(this.#keyOf(property, ownStyle))) properties.removeChild(property);
-        }
-        sortProperties(properties);
-      }
+  #learn(own: Element, shown: Element) {
+    const [ownObjects, shownObjects] = [own, shown].map(objectsIn) as [Element[], Element[]];
+    if (ownObjects.length === shownObjects.length) {
+      shownObjects.forEach((object, at) => this.#objects.set(this.#opened.keyOf(object), ownObjects[at]!));
     }
+    const style = styleOf(shown);
+    const isInTable = Boolean(closest(own, 'tbl'));
+    const formats = formatsOf(...this.#compare(own, shown));
+    this.#formatsIn.set(shown, formats);
+    for (const format of [{ own: childNamed(own, 'pPr'), shown: childNamed(shown, 'pPr') }, ...formats]) {
+      // The style of a table, such as its bold head, says nothing about text elsewhere that somebody makes bold.
+      const isOfTable = elementsOf(format.shown).some(({ localName }) => !childNamed(format.own, localName!));
+      if (isInTable && isOfTable) continue;
+      const kind = `${(format.shown ?? format.own)?.localName ?? 'rPr'} ${style}`;
+      const known = this.#formats.get(kind) ?? new Map<string, Format>();
+      const key = format.shown ? this.#opened.keyOf(format.shown) : '';
+      // Copied, since the user may have changed this very paragraph.
+      if (!known.has(key))
+        this.#formats.set(kind, known.set(key, { ...format, own: format.own && copyOf(format.own) }));
+    }
+  }
+
+  #compare(own: Element, shown: Element) {
+    const [atoms, shownAtoms] = [own, shown].map(
+      (paragraph) => readAtoms(paragraph, this.#opened.keyOf).list
+    ) as [Atom[], Atom[]];
+    return [atoms, shownAtoms, findPlaces(atoms, shownAtoms, this.isSameObject)] as const;
+  }
+
+  /** Text that moves into a paragraph of another style keeps its look, which from now on it has to say itself. */
+  keepLook(own: Element, shown: Element, next: Element) {
+    if (styleOf(shown) === styleOf(next)) return;
+    const looks = [...(this.#formats.get(`rPr ${styleOf(next)}`)?.values() ?? [])];
+    const plain = (looks.find((look) => !look.own) ?? looks[0])?.shown;
+    const [atoms, shownAtoms, places] = this.#compare(own, shown);
+    const runs = new Map<Element, Element | undefined>();
+    for (const [at, place] of places.entries())
+      if (place !== undefined) runs.set(atoms[place]!.node.parentNode as Element, formatOf(shownAtoms[at]!));
+    for (const [run, look] of runs) {
+      if (run.localName === 'r')
+        setFormat(run, changedFormat(childNamed(run, 'rPr'), plain, look, this.#opened.keyOf));
+    }
+  }
+
+  /**
+   * Gives an element that the editor wrote the original's formats again: each run the most similar one, with what is
+   * different. How a paragraph looks says best how text should that is typed there.
+   */
+  restoreFormats(element: Element, near: Format[] = []) {
+    const keyOf = this.#opened.keyOf;
+    for (const around of [element, ...descendants(element)]) {
+      if (around.localName !== 'r' && around.localName !== 'p') continue;
+      const edited = childNamed(around, `${around.localName}Pr`);
+      const style = styleOf(closest(around, 'p') ?? element);
+      const known =
+        around.localName === 'r' && near.length > 0 ? near : this.#known(`${around.localName}Pr ${style}`);
+      const differences = known.map(({ shown }) => changedProperties(shown, edited, keyOf).length);
+      const { own, shown } = known[differences.indexOf(Math.min(...differences))] ?? {};
+      const format = own && copyOf(own);
+      for (const one of elementsOf(format)) if (belongsToOnePlace(one)) remove(one);
+      setFormat(around, changedFormat(format, shown, edited, keyOf));
+    }
+  }
+
+  /** The formats of a paragraph that was there before, for a new one of its style behind it. */
+  formatsFor(block: Element, before: Element | undefined): Format[] {
+    const isAlike = before && block.localName === 'p' && styleOf(block) === styleOf(before);
+    return (isAlike && this.#formatsIn.get(before)) || [];
+  }
+
+  #known(kind: string): Format[] {
+    const known = this.#formats.get(kind);
+    if (!known) this.requireWhole();
+    return [...(known?.values() ?? [])];
   }
 
   /** The original of a picture, chart, text box or note that the editor wrote. */
   objectFor(object: Element): Element | undefined {
+    const known = this.#knownObject(object);
+    if (!known) this.requireWhole();
+    return known;
+  }
+
+  /** What the original says of the run around an object, such as that the number of a note stands higher. */
+  formatOfObject = (own: Element) => this.#formatsOfObjects.get(own);
+
+  /** Whether the editor shows an object of the original by another. */
+  readonly isSameObject = (own: Atom, shown: Atom) =>
+    (this.#knownObject(shown.node) ?? own.node) === own.node;
+
+  #knownObject(object: Element) {
     const properties = drawingProperties(object);
     const description = properties?.getAttribute('descr') ?? '';
     const key = description.startsWith(keepMark)
@@ -64,62 +136,29 @@ export class Originals {
       : // Shapes are the only ones whose number the editor keeps.
         /^Shape /.test(properties?.getAttribute('name') ?? '')
         ? drawingId(object)!
-        : this.#base.keyOf(object);
-    const known = this.#objects.get(key);
-    if (!known) this.#requireWhole();
-    return known;
+        : this.#opened.keyOf(object);
+    return this.#objects.get(key);
   }
 
-  #requireWhole() {
+  /** Refuses to go on where only the whole part can tell. */
+  requireWhole() {
     if (!this.#isWhole) throw new Error('This may come from elsewhere in the document');
   }
-
-  #learn(own: Element, shown: Element) {
-    const style = styleOf(shown);
-    const isInTable = Boolean(closest(own, 'tbl'));
-    this.#remember(childNamed(own, 'pPr'), childNamed(shown, 'pPr'), style, isInTable);
-    const [ownObjects, shownObjects] = [own, shown].map(objectsIn) as [Element[], Element[]];
-    if (ownObjects.length === shownObjects.length) {
-      shownObjects.forEach((object, at) => this.#objects.set(this.#base.keyOf(object), ownObjects[at]!));
-    }
-
-    const ownRuns = runsOf(own);
-    for (const { run, start } of runsOf(shown)) {
-      const twin = ownRuns.findLast((one) => one.start <= start);
-      if (twin) this.#remember(childNamed(twin.run, 'rPr'), childNamed(run, 'rPr'), style, isInTable);
-    }
-  }
-
-  #remember(own: Element | undefined, shown: Element | undefined, style: string, isInTable: boolean) {
-    if (!shown) return;
-    const additions = elementsOf(shown).filter(({ localName }) => !childNamed(own, localName!));
-    // The style of a table, such as its bold head, says nothing about text elsewhere that somebody makes bold.
-    if (isInTable && additions.length > 0) return;
-    const key = this.#keyOf(shown, style);
-    const belongsToOnePlace = elementsOf(own).some(({ localName }) =>
-      /Change$|^(sectPr|ins|del)$/.test(localName!)
-    );
-    if (!this.#formats.has(key) && !belongsToOnePlace) this.#formats.set(key, own);
-    // Nor does a character style, such as that of links.
-    if (childNamed(own, 'rStyle')) return;
-    for (const property of additions) this.#additions.add(this.#keyOf(property, style));
-  }
-
-  readonly #keyOf = (properties: Element, style: string) => `${style}|${this.#original.keyOf(properties)}`;
 }
 
-/** The runs with text, and how many letters stand before each. */
-function runsOf(paragraph: Element) {
-  let start = 0;
-  const runs: { run: Element; start: number }[] = [];
-  for (const text of descendants(paragraph)) {
-    if (text.localName !== 't' && text.localName !== 'delText') continue;
-    const run = text.parentNode as Element;
-    if (runs.at(-1)?.run !== run) runs.push({ run, start });
-    start += text.textContent?.length ?? 0;
+/** What the editor made of the formats that the text of a paragraph has. Fields and notes have their own. */
+export function formatsOf(own: Atom[], shown: Atom[], places: Places): Format[] {
+  const formats: Format[] = [];
+  for (const [at, place] of places.entries()) {
+    if (place === undefined || shown[at]!.group > 0 || shown[at]!.value === 'object') continue;
+    const format = { own: formatOf(own[place]!), shown: formatOf(shown[at]!) };
+    const last = formats.at(-1);
+    if (last?.own !== format.own || last?.shown !== format.shown || !last) formats.push(format);
   }
-  return runs;
+  return formats;
 }
+
+const belongsToOnePlace = ({ localName }: Element) => /Change$|^(sectPr|ins|del)$/.test(localName!);
 
 const objectsIn = (element: Element): Element[] =>
   elementsOf(element).flatMap((child) => (isObject(child) ? [child] : objectsIn(child)));
@@ -129,10 +168,5 @@ function drawingProperties(object: Element) {
 }
 const drawingId = (object: Element) => drawingProperties(object)?.getAttribute('id') ?? undefined;
 
-function enclosingParagraph(element: Element) {
-  let at: Element | null = element;
-  while (at && at.localName !== 'p') at = at.parentNode as Element | null;
-  return at ?? element;
-}
 const styleOf = (paragraph: Element) =>
   childNamed(childNamed(paragraph, 'pPr'), 'pStyle')?.getAttribute('w:val') ?? '';

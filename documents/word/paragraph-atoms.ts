@@ -1,5 +1,6 @@
 import type { Element } from '@xmldom/xmldom';
-import { descendants, elementsOf, remove } from '../xml-tree.ts';
+import { isText, keepBlanks } from './parting.ts';
+import { childNamed, descendants, elementsOf, remove } from '../xml-tree.ts';
 
 /** The smallest piece of a paragraph that a user can type or delete: a letter, a tab, a picture. */
 export type Atom = {
@@ -10,13 +11,21 @@ export type Atom = {
   value: string;
   /** A letter that was deleted or moved away under tracking. */
   isDeleted: boolean;
-  /** Value, formatting and surroundings, for comparing versions that the same program wrote. */
+  isInField: boolean;
+  /** Value and surroundings without the format, for comparing versions that the same program wrote. */
   key: string;
   /** Pieces of one field or content control share a number and stay together; others have 0. */
   group: number;
 };
 
-export type Atoms = { list: Atom[]; fieldRuns: { run: Element; group: number }[] };
+/** A field, and which atoms it shows. */
+type Field = {
+  /** What belongs to it, but is no text. */
+  signs: Element[];
+  from: number;
+  to: number;
+};
+export type Atoms = { list: Atom[]; fields: Field[] };
 
 const objects = new Set([
   'drawing',
@@ -36,6 +45,9 @@ const wrappers = new Set([
   'moveFrom',
   'moveTo',
   'smartTag',
+  'customXml',
+  'bdo',
+  'dir',
   'fldSimple',
   'sdt',
   'sdtContent'
@@ -46,23 +58,25 @@ export const isObject = (element: Element) => objects.has(element.localName ?? '
 
 /** `keyOf` writes an element so that it can be compared with its counterpart. */
 export function readAtoms(paragraph: Element, keyOf: (element: Element) => string): Atoms {
-  const reader = new AtomReader(keyOf, fieldsWithin(paragraph));
+  const reader = new AtomReader(keyOf, findShownFields(paragraph));
   reader.readInside(paragraph, '', 0);
   return reader;
 }
 
 class AtomReader implements Atoms {
   readonly list: Atom[] = [];
-  readonly fieldRuns: Atoms['fieldRuns'] = [];
+  readonly fields: Field[] = [];
   readonly #keyOf: (element: Element) => string;
-  readonly #fieldsWithin: Set<Element>;
+  /** Where the fields begin that the editor shows. */
+  readonly #shownFields: Set<Element>;
   #groups = 0;
   #field = 0;
-  #fieldDepth = 0;
+  /** Until a field has a result it says what it shows, which nobody sees. */
+  readonly #openFields: (Field & { hasResult: boolean; isShown: boolean })[] = [];
 
-  constructor(keyOf: (element: Element) => string, fields: Set<Element>) {
+  constructor(keyOf: (element: Element) => string, shownFields: Set<Element>) {
     this.#keyOf = keyOf;
-    this.#fieldsWithin = fields;
+    this.#shownFields = shownFields;
   }
 
   /** `around` names the links and tracked changes that stand around these elements. */
@@ -74,98 +88,141 @@ class AtomReader implements Atoms {
       else if (wrappers.has(name)) {
         const target = child.getAttribute('r:id') ?? child.getAttribute('w:anchor') ?? '';
         const own = heldTogether.has(name) && !group ? ++this.#groups : group;
+        // It is there without a letter, too.
+        if (own !== group) this.#add(child, fieldKind(child.getAttribute('w:instr')), name + around, own);
+        const start = this.list.length;
         this.readInside(child, `${around}/${name} ${target}`, own);
+        if (name === 'fldSimple') this.#leaveBlank(start);
       }
     }
   }
 
   #readRun(run: Element, around: string, group: number) {
-    let context = around;
     for (const child of elementsOf(run)) {
       const name = child.localName ?? '';
-      if (name === 'rPr') context = `|${this.#keyOf(child)}|${around}`;
-      else if (isText(child)) {
-        const text = child.textContent ?? '';
-        for (let at = 0; at < text.length; at++) this.#add(child, text[at]!, text[at]! + context, group, at);
-      } else if (signs.has(name)) this.#add(child, name, this.#keyOf(child) + context, group);
-      else if (objects.has(name)) this.#add(child, 'object', this.#keyOf(child) + context, group);
-      else if (name === 'fldChar' || name === 'instrText') this.#readField(run, child);
+      if (isText(child)) {
+        if (this.#openFields.some(({ hasResult }) => !hasResult)) {
+          this.#openFields.at(-1)!.signs.push(child);
+          continue;
+        }
+        let at = 0;
+        for (const letter of child.textContent ?? '') {
+          this.#add(child, letter, letter + around, group, at);
+          at += letter.length;
+        }
+      } else if (signs.has(name))
+        this.#add(child, name === 'cr' ? 'br' : name, this.#keyOf(child) + around, group);
+      else if (objects.has(name)) this.#add(child, 'object', this.#keyOf(child) + around, group);
+      else if (name === 'fldChar' || name === 'instrText') this.#readField(child, around, group);
     }
   }
 
-  #readField(run: Element, sign: Element) {
-    const isEdge = this.#fieldsWithin.has(sign);
+  #readField(sign: Element, around: string, group: number) {
     const kind = sign.getAttribute('w:fldCharType');
-    if (isEdge && kind === 'begin' && this.#fieldDepth++ === 0) this.#field = ++this.#groups;
-    if (this.#fieldDepth) this.fieldRuns.push({ run, group: this.#field });
-    if (isEdge && kind === 'end' && --this.#fieldDepth === 0) this.#field = 0;
+    if (kind === 'begin') {
+      const isShown = !this.#field && this.#shownFields.has(sign);
+      const from = this.list.length;
+      this.#openFields.push({ signs: [], from, to: from, hasResult: false, isShown });
+      if (isShown) {
+        this.#field = group || ++this.#groups;
+        this.#add(sign, 'group', `field${around}`, group);
+      }
+    }
+    const field = kind === 'end' ? this.#openFields.pop() : this.#openFields.at(-1);
+    field?.signs.push(sign);
+    if (kind === 'separate' && field) field.hasResult = true;
+    if (!kind && field?.isShown && field.signs.length === 2)
+      this.list[field.from]!.value = fieldKind(sign.textContent);
+    if (kind === 'end' && field) this.#endField(field);
+  }
+
+  #endField(field: Field & { isShown: boolean }) {
+    const outer = this.#openFields.at(-1);
+    if (outer?.hasResult === false) {
+      outer.signs.push(...field.signs);
+      return;
+    }
+    if (field.isShown) {
+      field.signs.push(...this.#leaveBlank(field.from + 1));
+      this.#field = 0;
+    }
+    this.fields.push({ ...field, to: this.list.length });
+  }
+
+  /** For a field without a value the editor writes a blank. */
+  #leaveBlank(start: number) {
+    const [value, ...others] = this.list.slice(start);
+    if (value?.value !== ' ' || others.length) return [];
+    this.list.pop();
+    return [value.node];
   }
 
   #add(node: Element, value: string, key: string, group: number, offset = 0) {
     const isDeleted = node.localName === 'delText' || key.includes('/moveFrom ');
-    this.list.push({ node, offset, value, isDeleted, key, group: group || this.#field });
+    const isInField = this.#field > 0 || key.includes('/fldSimple ');
+    this.list.push({ node, offset, value, isDeleted, isInField, key, group: group || this.#field });
   }
 }
 
 /**
- * Where the fields begin and end that lie in this paragraph as a whole. Others, such as a table of contents, go on in
- * the next one; their signs stay whatever is edited.
+ * Where the fields begin that lie in this paragraph as a whole and show nothing but text. Others, such as a table of
+ * contents, are text for the editor; their signs stay whatever is edited.
  */
-function fieldsWithin(paragraph: Element) {
-  const within = new Set<Element>();
-  const open: Element[] = [];
+function findShownFields(paragraph: Element) {
+  const shown = new Set<Element>();
+  const open: { begin: Element; hasResult: boolean; holdsField: boolean }[] = [];
   for (const sign of descendants(paragraph)) {
     if (sign.localName !== 'fldChar') continue;
     const kind = sign.getAttribute('w:fldCharType');
-    if (kind === 'begin') open.push(sign);
-    const begin = kind === 'end' && open.pop();
-    if (begin) within.add(begin).add(sign);
+    if (kind === 'begin') open.push({ begin: sign, hasResult: false, holdsField: false });
+    const field = kind === 'end' ? open.pop() : open.at(-1);
+    if (kind === 'separate' && field) field.hasResult = true;
+    if (kind !== 'end' || !field) continue;
+    if (!field.holdsField) shown.add(field.begin);
+    const outer = open.at(-1);
+    if (outer?.hasResult) outer.holdsField = true;
   }
-  return within;
+  return shown;
 }
 
-const isText = ({ localName }: Element) => localName === 't' || localName === 'delText';
+/** The first word of what a field says tells it apart from others. */
+const fieldKind = (instruction: string | null) => `field ${/\w+/.exec(instruction ?? '')?.[0]}`;
+
+export const formatOf = ({ node }: Atom) => childNamed(node.parentNode, 'rPr');
 
 /** Takes atoms out of their paragraph, with the runs, links and fields that they leave empty. */
-export function dropAtoms(
-  { list, fieldRuns }: Atoms,
-  isDropped: (atom: Atom, index: number) => boolean,
-  { emptyFields = false } = {}
-) {
-  const dropped = list.filter(isDropped);
-  const droppedSet = new Set(dropped);
-  const kept = new Set(list.filter((atom) => !droppedSet.has(atom)).map(({ group }) => group));
+export function dropAtoms({ list, fields }: Atoms, isDropped: (atom: Atom, index: number) => boolean) {
+  const dropped = new Set(list.filter(isDropped));
   const emptied = new Set<Element>();
-
+  const drop = (node: Element) => {
+    if (node.parentNode) emptied.add(node.parentNode as Element);
+    remove(node);
+  };
   for (const [node, atoms] of Map.groupBy(dropped, (atom) => atom.node)) {
-    const parent = node.parentNode as Element;
     const gone = new Set(atoms.map(({ offset }) => offset));
-    const rest = isText(node)
-      ? (node.textContent ?? '')
-          .split('')
-          .filter((_, at) => !gone.has(at))
-          .join('')
-      : '';
-    if (rest) {
+    let at = 0;
+    let rest = '';
+    for (const letter of isText(node) ? node.textContent! : '') {
+      if (!gone.has(at)) rest += letter;
+      at += letter.length;
+    }
+    if (!rest) drop(node);
+    else {
       node.textContent = rest;
       keepBlanks(node);
-    } else {
-      remove(node);
-      emptied.add(parent);
     }
   }
-  for (const { run, group } of fieldRuns) {
-    const isGone = !kept.has(group) && (emptyFields || dropped.some((atom) => atom.group === group));
-    if (!isGone || !run.parentNode) continue;
-    emptied.add(run.parentNode as Element);
-    remove(run);
+  for (const { signs, from, to } of fields) {
+    if (to > from && list.slice(from, to).every((atom) => dropped.has(atom))) signs.forEach(drop);
   }
   emptied.forEach(removeEmpty);
 }
 
 function removeEmpty(element: Element) {
   if (
-    !/^(r|hyperlink|ins|del|moveFrom|moveTo|smartTag|fldSimple|sdt|sdtContent)$/.test(element.localName ?? '')
+    !/^(r|hyperlink|ins|del|moveFrom|moveTo|smartTag|customXml|bdo|dir|fldSimple|sdt|sdtContent)$/.test(
+      element.localName ?? ''
+    )
   )
     return;
   if (elementsOf(element).some(({ localName }) => !localName?.endsWith('Pr'))) return;
@@ -174,21 +231,14 @@ function removeEmpty(element: Element) {
   if (parent) removeEmpty(parent);
 }
 
-/** Word drops blanks at the ends of a text unless told otherwise. */
-export function keepBlanks(text: Element) {
-  text.setAttribute('xml:space', 'preserve');
-}
+/** Marks stand between the letters and show nothing; a document has each of them once. */
+export const isMark = ({ localName }: Element) =>
+  /^(bookmark|commentRange|commentReference|moveFromRange|moveToRange|permStart|permEnd|proofErr)/.test(
+    localName ?? ''
+  );
 
-/** Marks that stand between the letters and show nothing: a paragraph has them from one source only. */
-export function removeMarks(paragraph: Element) {
-  for (const element of descendants(paragraph)) {
-    const name = element.localName ?? '';
-    if (/^(bookmark|commentRange|moveFromRange|moveToRange|permStart|permEnd|proofErr)/.test(name))
-      remove(element);
-    else if (name === 'commentReference') {
-      const run = element.parentNode as Element;
-      remove(element);
-      removeEmpty(run);
-    }
-  }
+export function removeMark(mark: Element) {
+  const around = mark.parentNode as Element;
+  remove(mark);
+  if (around.localName === 'r') removeEmpty(around);
 }

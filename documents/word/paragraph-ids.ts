@@ -1,6 +1,6 @@
 import { strFromU8, strToU8 } from 'fflate';
 import type { Parts } from '../package-relations.ts';
-import { withUsualPrefixes } from './usual-prefixes.ts';
+import { withUsualPrefixes } from '../usual-prefixes.ts';
 
 export const editedParts = /^word\/(document|header\d*|footer\d*|footnotes|endnotes)\.xml$/;
 const namespaces = {

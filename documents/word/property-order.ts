@@ -1,5 +1,5 @@
 import type { Element } from '@xmldom/xmldom';
-import { elementsOf, remove } from '../xml-tree.ts';
+import { childNamed, copyOf, elementsOf, insertAfter, remove } from '../xml-tree.ts';
 
 /** Word refuses documents whose properties stand in another order than the format's. */
 const orders: Record<string, string> = {
@@ -34,6 +34,19 @@ export function sortProperties(properties: Element) {
   }
 }
 
+/** Which properties two formats of the editor don't have in common. */
+export function changedProperties(
+  before: Element | undefined,
+  after: Element | undefined,
+  keyOf: (element: Element) => string
+) {
+  if (before === after) return [];
+  const named = (parent: Element | undefined, name: string) =>
+    elementsOf(parent).flatMap((one) => (one.localName === name ? keyOf(one) : []));
+  const names = new Set([...elementsOf(before), ...elementsOf(after)].map(({ localName }) => localName!));
+  return [...names].filter((name) => named(before, name).join() !== named(after, name).join());
+}
+
 /** Takes over the properties that the user changed; the others stay, also those that the editor doesn't know. */
 export function changeProperties(
   own: Element,
@@ -41,14 +54,50 @@ export function changeProperties(
   after: Element | undefined,
   keyOf: (element: Element) => string
 ) {
-  const names = new Set([...elementsOf(before), ...elementsOf(after)].map(({ localName }) => localName!));
-  for (const name of names) {
-    const [was, now] = [before, after].map((parent) =>
-      elementsOf(parent).filter((one) => one.localName === name)
-    );
-    if (was!.map(keyOf).join() === now!.map(keyOf).join()) continue;
-    for (const old of elementsOf(own).filter((one) => one.localName === name)) remove(old);
-    for (const one of now!) own.appendChild(own.ownerDocument!.importNode(one, true));
+  for (const name of changedProperties(before, after, keyOf)) {
+    const [old, now] = [own, after].map((parent) =>
+      elementsOf(parent).filter(({ localName }) => localName === name)
+    ) as [Element[], Element[]];
+    for (const one of old) remove(one);
+    for (const one of now) own.appendChild(own.ownerDocument!.importNode(one, true));
+    // A paragraph's own number may stand in the place of its style's.
+    if (now.length === 0 && (old.length === 0 || name === 'numPr')) switchOff(own, childNamed(before, name)!);
   }
   sortProperties(own);
+}
+
+/** A format with what the user has changed in it. */
+export function changedFormat(
+  own: Element | undefined,
+  before: Element | undefined,
+  after: Element | undefined,
+  keyOf: (element: Element) => string
+) {
+  const format = own ? copyOf(own) : ((before ?? after)?.cloneNode(false) as Element | undefined);
+  if (format) changeProperties(format, before, after, keyOf);
+  return format;
+}
+
+/** Replaces the format of a run or paragraph. */
+export function setFormat(around: Element, format: Element | undefined) {
+  const present = childNamed(around, `${around.localName}Pr`);
+  if (present) remove(present);
+  if (format?.firstChild) insertAfter(around, around.ownerDocument!.importNode(format, true), undefined);
+}
+
+/** How a letter says that it lacks what its style gives it; the others say 0. */
+const offs: Record<string, string> = { u: 'none', highlight: 'none', color: 'auto', vertAlign: 'baseline' };
+const switches = /^(b|bCs|i|iCs|caps|smallCaps|strike|dstrike|vanish|outline|shadow|emboss|imprint)$/;
+
+/** What the user takes away may come from the style, which goes on saying it: the look of letters, and the number of a heading. */
+function switchOff(own: Element, property: Element) {
+  const name = property.localName!;
+  const isNumber = name === 'numPr';
+  if (!isNumber && (own.localName !== 'rPr' || !(name in offs || switches.test(name)))) return;
+  const { namespaceURI } = property;
+  const off = own.ownerDocument!.createElementNS(namespaceURI, property.nodeName);
+  const value = isNumber ? own.ownerDocument!.createElementNS(namespaceURI, 'w:numId') : off;
+  value.setAttributeNS(namespaceURI, 'w:val', offs[name] ?? '0');
+  if (isNumber) off.appendChild(value);
+  own.appendChild(off);
 }

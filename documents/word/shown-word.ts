@@ -1,6 +1,6 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { inOneColumn } from './columns.ts';
-import { withoutLongFields } from './long-fields.ts';
+import { withoutMixedFields } from './mixed-fields.ts';
 import { addIds, nameAsUsual } from './paragraph-ids.ts';
 import { fillRowGaps } from './row-gaps.ts';
 import { withoutHiddenControls } from './hidden-controls.ts';
@@ -25,7 +25,7 @@ export const keepMark = 'keep:';
  * Text inside some marks it doesn't show at all, so it gets the text without them.
  */
 export function markHidden(xml: string) {
-  const readable = inOneColumn(fillRowGaps(withoutHiddenControls(withoutLongFields(xml))))
+  const readable = inOneColumn(fillRowGaps(withoutHiddenControls(withoutMixedFields(xml))))
     .replace(/<w:(smartTag|customXml)Pr>[\s\S]*?<\/w:\1Pr>/g, '')
     .replace(/<\/?w:(smartTag|customXml|bdo|dir)\b[^>]*>/g, '');
   return readable.replace(/<w:drawing>[\s\S]*?<\/w:drawing>/g, (drawing) => {

@@ -1,6 +1,9 @@
 import type { Document, Element } from '@xmldom/xmldom';
 import { childNamed, descendants, parseXml, writeXml } from '../xml-tree.ts';
 
+/** A thing as the file has it, as the editor wrote it right after opening, and as the editor writes it now. */
+export type Versions<Thing> = { original: Thing; opened: Thing; edited: Thing };
+
 /** One version of a part, with its paragraphs by the ids that all versions share. */
 export class Version {
   readonly document: Document;

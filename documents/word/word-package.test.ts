@@ -1,10 +1,9 @@
-import { parseDocx, repackDocx } from '@eigenpal/docx-editor-core/headless';
 import { toggleBulletList } from '@eigenpal/docx-editor-core/prosemirror/commands';
-import { fromProseDoc, toProseDoc } from '@eigenpal/docx-editor-core/prosemirror/conversion';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { EditorState, TextSelection, type Transaction } from 'prosemirror-state';
 import { addColumnAfter, deleteRow } from 'prosemirror-tables';
 import { expect, test } from 'vitest';
+import { fileWith, office, openInEditor } from './test-editor.ts';
 import { prepareWord, saveWord } from './word-package.ts';
 
 const chart = `<w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="7" name="Chart 1" descr="Prodaja"/>
@@ -19,35 +18,12 @@ const body = `
   <w:tbl><w:tblPr><w:tblStyle w:val="Cenovnik"/><w:tblLook w:firstRow="1"/><w:tblCaption w:val="Cene"/></w:tblPr><w:tblGrid><w:gridCol w:w="4000"/><w:gridCol w:w="4000"/></w:tblGrid>${row('', 'Šećer', '120')}${row('', 'So', '40')}${row('<w:trPr><w:gridBefore w:val="1"/><w:wBefore w:w="4000" w:type="dxa"/></w:trPr>', '160')}</w:tbl>
   <w:p>${field('end')}<w:r><w:t>Kraj ponude</w:t></w:r></w:p><w:sectPr><w:cols w:num="2"/></w:sectPr>`;
 
-const office = 'http://schemas.openxmlformats.org';
-const relation = `${office}/officeDocument/2006/relationships`;
-const fileWith = (body: string) =>
-  zipSync(
-    Object.fromEntries(
-      Object.entries({
-        '[Content_Types].xml': `<Types xmlns="${office}/package/2006/content-types"><Default Extension="xml" ContentType="application/xml"/><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/><Override PartName="/word/document.xml" ContentType="application/vnd.openxmlformats-officedocument.wordprocessingml.document.main+xml"/></Types>`,
-        '_rels/.rels': `<Relationships xmlns="${office}/package/2006/relationships"><Relationship Id="rId1" Type="${relation}/officeDocument" Target="word/document.xml"/></Relationships>`,
-        'word/_rels/document.xml.rels': `<Relationships xmlns="${office}/package/2006/relationships"><Relationship Id="rId5" Type="${relation}/chart" Target="charts/chart1.xml"/><Relationship Id="rId6" Type="${relation}/styles" Target="styles.xml"/></Relationships>`,
-        'word/styles.xml': `<w:styles xmlns:w="${office}/wordprocessingml/2006/main"><w:style w:type="table" w:styleId="Cenovnik"><w:name w:val="Cenovnik"/><w:tblStylePr w:type="firstRow"><w:rPr><w:b/></w:rPr></w:tblStylePr></w:style></w:styles>`,
-        'word/charts/chart1.xml': '<chart/>',
-        'word/comments.xml':
-          '<w:comments><w:comment w:id="4"><w:p><w:r><w:t>Preskupo!</w:t></w:r></w:p></w:comment></w:comments>',
-        'word/document.xml': `<w:document xmlns:w="${office}/wordprocessingml/2006/main" xmlns:r="${relation}" xmlns:wp="${office}/drawingml/2006/wordprocessingDrawing" xmlns:a="${office}/drawingml/2006/main" xmlns:c="${office}/drawingml/2006/chart"><w:body>${body}</w:body></w:document>`
-      }).map(([name, text]) => [name, strToU8(text)])
-    )
-  );
-
 /** Opens the file in the editor, edits it there and answers the saved document's XML. */
 async function edit(
   change: (state: EditorState, placeOf: (text: string) => number) => Transaction | undefined,
   docx = fileWith(body)
 ) {
-  const { original, shown } = prepareWord(docx);
-  const opened = await parseDocx(shown.slice().buffer);
-  const state = EditorState.create({ doc: toProseDoc(opened, { styles: opened.package.styles }) });
-  const write = async ({ doc }: { doc: EditorState['doc'] }) =>
-    new Uint8Array(await repackDocx(fromProseDoc(doc, opened)));
-  const base = await write(state);
+  const { original, state, save } = await openInEditor(docx);
   const placeOf = (text: string) => {
     let place = -1;
     state.doc.descendants((node, at) => {
@@ -55,7 +31,7 @@ async function edit(
     });
     return place;
   };
-  const saved = unzipSync(saveWord(original, base, await write(change(state, placeOf) ?? state)));
+  const saved = unzipSync(await save(change(state, placeOf) ?? state));
   const [before, after] = [unzipSync(original), saved].map((parts) => strFromU8(parts['word/document.xml']!));
   return { before: before!, after: after!, saved };
 }
@@ -108,6 +84,29 @@ test('typed text leaves comments, fields, charts and unknown properties around i
   expect(after.match(/<w:lang w:val="sr-Latn-RS"\/>/g)!.length).toBeGreaterThan(1);
 });
 
+test('what is typed behind a field without a value is all that comes into the text', async () => {
+  const hidden = `${field('begin')}<w:r><w:instrText>XE "zakup"</w:instrText></w:r>${field('end')}`;
+  const file = fileWith(
+    `<w:p><w:r><w:t xml:space="preserve">Zakupac </w:t></w:r>${hidden}<w:r><w:t>plaća do petog u mesecu.</w:t></w:r></w:p>`
+  );
+  const { after } = await edit(({ tr }, placeOf) => tr.insertText('sve ', placeOf('do petog')), file);
+  expect(plain(after)).toBe('Zakupac XE "zakup"plaća sve do petog u mesecu.');
+});
+
+test('comments and fields move along when paragraphs are parted and joined', async () => {
+  const { before, after } = await edit(({ tr, doc }, placeOf) => {
+    const { parent } = doc.resolve(placeOf('Cena'));
+    return tr
+      .join(doc.resolve(placeOf('Strana')).before())
+      .split(placeOf('važi'), 1, [{ type: parent.type, attrs: { ...parent.attrs, paraId: '0A0A0A0A' } }]);
+  });
+  expect(after).toMatch(/Cena (?:(?!<w:p ).)*<w:p (?:(?!<w:p ).)*važi do petka(?:(?!<w:p ).)*Strana/s);
+  expect(plain(after)).toMatch(/^ Cena važi do petka\.Strana PAGEREF cilj \\h ?3 od svih/);
+  expect(after.match(/<w:comment\w+|<w:bookmark\w+|<w:instrText> PAGEREF/g)).toEqual(
+    before.match(/<w:comment\w+|<w:bookmark\w+|<w:instrText> PAGEREF/g)
+  );
+});
+
 test('a comment stays at its words when the text on both sides of them is edited', async () => {
   const { after } = await edit(({ tr }, placeOf) => {
     const price = placeOf('Cena');
@@ -118,6 +117,49 @@ test('a comment stays at its words when the text on both sides of them is edited
   expect(after).toMatch(
     /Nova c.*<w:commentRangeStart w:id="4"\/>.*ena važi do petka.*<w:commentRangeEnd w:id="4"\/>/s
   );
+});
+
+test('text that joins a paragraph of another style keeps its look', async () => {
+  const { 'word/styles.xml': styles, ...parts } = unzipSync(
+    fileWith(
+      '<w:p><w:r><w:t>Uvod</w:t></w:r></w:p><w:p><w:pPr><w:pStyle w:val="Naslov"/></w:pPr><w:r><w:t>Cena</w:t></w:r></w:p><w:p><w:r><w:t>Iznos</w:t></w:r></w:p>'
+    )
+  );
+  const heading =
+    '<w:style w:type="paragraph" w:styleId="Naslov"><w:name w:val="heading 1"/><w:rPr><w:b/><w:color w:val="FF0000"/></w:rPr></w:style>';
+  const file = zipSync({
+    ...parts,
+    'word/styles.xml': strToU8(strFromU8(styles!).replace('</w:styles>', `${heading}$&`))
+  });
+  const joined = async (text: string) =>
+    (await edit(({ tr, doc }, placeOf) => tr.join(doc.resolve(placeOf(text)).before()), file)).after;
+  expect(await joined('Cena')).toMatch(/Uvod.*<w:b\/>.*<w:color w:val="FF0000"\/>.*Cena/);
+  expect(await joined('Iznos')).toMatch(/Cena.*<w:b w:val="0"\/>.*<w:color w:val="auto"\/>.*Iznos/);
+});
+
+test('a new paragraph takes nothing from what the user changes in another one', async () => {
+  const file = fileWith(
+    '<w:p><w:pPr><w:keepNext/></w:pPr><w:r><w:t>Naslov</w:t></w:r></w:p><w:p><w:r><w:t>Kraj</w:t></w:r></w:p>'
+  );
+  const { after } = await edit(
+    ({ tr, doc, schema }, placeOf) =>
+      tr
+        .setNodeAttribute(placeOf('Naslov') - 1, 'alignment', 'center')
+        .insert(doc.content.size, schema.nodes.paragraph!.create(null, schema.text('Dodatak'))),
+    file
+  );
+  expect(after.match(/<w:jc/g)).toHaveLength(1);
+});
+
+test('a copy leaves the comment at its source, and ends a cell as other programs want it', async () => {
+  const { after } = await edit(({ tr, doc }, placeOf) => {
+    const [source, cell] = [doc.resolve(placeOf('Cena')).parent, doc.resolve(placeOf('So'))];
+    const table = doc.resolve(placeOf('Šećer')).node(1);
+    return tr.insert(doc.content.size, source).insert(cell.after(), table);
+  });
+  expect(plain(after)).toMatch(/^ Cena važi.*Cena važi do petka\.$/);
+  expect(after.match(/<w:comment\w+/g)).toHaveLength(3);
+  expect(after).not.toMatch(/<\/w:tbl>\s*<\/w:tc>/);
 });
 
 test('bold text stays bold, though a table has a bold head', async () => {
@@ -231,6 +273,17 @@ test('a list that the user makes has its bullets in the file', async () => {
   );
 });
 
+test('a number that the user takes away does not come back with the style of the paragraph', async () => {
+  const file = fileWith(
+    '<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="5"/></w:numPr></w:pPr><w:r><w:t>Predmet</w:t></w:r></w:p>'
+  );
+  const { after } = await edit(
+    ({ tr }, placeOf) => tr.setNodeAttribute(placeOf('Predmet') - 1, 'numPr', null),
+    file
+  );
+  expect(after).toContain('<w:pPr><w:numPr><w:numId w:val="0"/></w:numPr></w:pPr>');
+});
+
 test.each([undefined, `<Relationships xmlns="${office}/package/2006/relationships"/>`])(
   'a document that names no other part still finds its lists: %s',
   async (relations) => {
@@ -285,8 +338,13 @@ test('cells of a template stand under their heads, and what is typed there stays
 
 test('a control in a control keeps what is typed into it', async () => {
   const file = fileWith(`${control(control('<w:p><w:r><w:t>Kupac</w:t></w:r></w:p>'))}<w:p/>`);
-  const { after } = await edit(({ tr }, placeOf) => tr.insertText(' Zorić', placeOf('Kupac') + 5), file);
-  expect(plain(after)).toBe('Kupac Zorić');
+  const { after } = await edit(({ tr, schema, doc }, placeOf) => {
+    const end = doc.resolve(placeOf('Kupac')).after();
+    const line = schema.nodes.paragraph!.create(null, schema.text('Novi Sad'));
+    return tr.insert(end, line).insertText(' Zorić', placeOf('Kupac') + 5);
+  }, file);
+  expect(plain(after)).toBe('Kupac ZorićNovi Sad');
+  expect(after).toMatch(/Novi Sad(?:(?!<w:p).)*<\/w:sdtContent>/);
   expect(after.match(/<w:sdt>/g)).toHaveLength(2);
 });
 
@@ -385,4 +443,17 @@ test('a chart that takes the place of another of its size is the one that is sav
     return tr.replaceWith(place, place + 1, doc.resolve(placeOf('Drugi')).parent.lastChild!);
   }, file);
   expect(after.match(/r:id="\w+"/g)).toEqual(['r:id="rId6"', 'r:id="rId6"']);
+});
+
+test('a file that would say something other than the screen is refused', async () => {
+  const { original, opened, state, write } = await openInEditor(
+    fileWith(
+      '<w:p><w:r><w:t>Zakupac</w:t></w:r></w:p><w:p><w:r><w:t>Zakupodavac</w:t></w:r></w:p><w:sectPr/>'
+    )
+  );
+  const edited = await write(state.apply(state.tr.insertText('Novi ', 1)));
+  const mixedUp = strFromU8(original, true).replace(/(00001001)(.*?)(00001002)/s, '$3$2$1');
+  expect(() => saveWord(strToU8(mixedUp, true), opened, edited)).toThrow(
+    expect.objectContaining({ code: 'WORD_TEXT_DIFFERS' })
+  );
 });

@@ -27,21 +27,24 @@ export function prepareWord(docx: Uint8Array): PreparedWord {
 }
 
 /**
- * The original with the user's edits. `base` is what the editor wrote right after opening, `next` what it writes now.
+ * The original with the user's edits. `opened` is what the editor wrote right after opening, `edited` what it writes now.
  * Parts without an edit stay as they are, byte for byte.
  */
-export function saveWord(original: Uint8Array, base: Uint8Array, next: Uint8Array): Uint8Array {
-  const [own, before, after] = [original, base, next].map((file) => unzipSync(file)) as [Parts, Parts, Parts];
+export function saveWord(original: Uint8Array, opened: Uint8Array, edited: Uint8Array): Uint8Array {
+  const [own, before, after] = [original, opened, edited].map((file) => unzipSync(file)) as [
+    Parts,
+    Parts,
+    Parts
+  ];
   const saved = { ...own };
   const changed: string[] = [];
   for (const name of Object.keys(own).filter((part) => editedParts.test(part))) {
     if (!before[name] || !after[name]) continue;
     const relations = new Relations(name);
-    const [originalXml, baseXml, nextXml] = [own, before, after].map((parts) =>
-      relations.nameByTarget(strFromU8(parts[name]!), parts)
-    ) as [string, string, string];
-    if (baseXml === nextXml) continue;
-    saved[name] = strToU8(relations.nameById(mergePart(originalXml, baseXml, nextXml), saved));
+    const textOf = (parts: Parts) => relations.nameByTarget(strFromU8(parts[name]!), parts);
+    const versions = { original: textOf(own), opened: textOf(before), edited: textOf(after) };
+    if (versions.opened === versions.edited) continue;
+    saved[name] = strToU8(relations.nameById(mergePart(versions), saved));
     changed.push(name);
   }
   if (changed.length) {

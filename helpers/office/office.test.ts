@@ -4,6 +4,7 @@ import { createServer } from 'node:http';
 import type { AddressInfo } from 'node:net';
 import { join, resolve } from 'node:path';
 import { pathToFileURL } from 'node:url';
+import type { IWorkbookData } from '@univerjs/presets';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { afterAll, expect, test, vi } from 'vitest';
 import { withoutFileLinks } from '#documents/conversion/file-links.ts';
@@ -39,11 +40,11 @@ const docx = packed({
   'word/document.xml': '<w:document/>',
   'docProps/core.xml': '<p:cp xmlns:p="p" xmlns:dc="dc"><dc:title>Ugovor</dc:title></p:cp>'
 });
-const openDocument = (kind: string, body: string) =>
+const openDocument = (kind: string, body: string, styles = '') =>
   packed({
     mimetype: `application/vnd.oasis.opendocument.${kind}`,
     'META-INF/manifest.xml': `<manifest:manifest xmlns:manifest="urn:oasis:names:tc:opendocument:xmlns:manifest:1.0"><manifest:file-entry manifest:full-path="/" manifest:media-type="application/vnd.oasis.opendocument.${kind}"/><manifest:file-entry manifest:full-path="content.xml" manifest:media-type="text/xml"/></manifest:manifest>`,
-    'content.xml': `<office:document-content xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0" xmlns:draw="urn:oasis:names:tc:opendocument:xmlns:drawing:1.0" xmlns:svg="urn:oasis:names:tc:opendocument:xmlns:svg-compatible:1.0" xmlns:xlink="http://www.w3.org/1999/xlink" office:version="1.3"><office:body>${body}</office:body></office:document-content>`
+    'content.xml': `<office:document-content xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0" xmlns:draw="urn:oasis:names:tc:opendocument:xmlns:drawing:1.0" xmlns:svg="urn:oasis:names:tc:opendocument:xmlns:svg-compatible:1.0" xmlns:xlink="http://www.w3.org/1999/xlink" office:version="1.3">${styles}<office:body>${body}</office:body></office:document-content>`
   });
 
 test('a Word file travels to the editor as a text and back, and says what it is', () => {
@@ -91,6 +92,20 @@ test.skipIf(!canConvert)('a sheet is printed in the language of its reader, and 
   const read = (program: string, ...args: string[]) => spawnSync(program, args, { encoding: 'utf8' }).stdout;
   expect(read('pdftotext', place('a.pdf'), '-')).toContain('1300,5');
   expect(read('pdfinfo', place('a.pdf'))).toContain('A4');
+});
+
+test.skipIf(!canConvert)('an old sheet keeps the formats of its days, whoever opens it', () => {
+  const part = (name: string) => `<number:${name} number:style="long"/><number:text>.</number:text>`;
+  const styles = `<office:automatic-styles xmlns:number="urn:oasis:names:tc:opendocument:xmlns:datastyle:1.0" xmlns:style="urn:oasis:names:tc:opendocument:xmlns:style:1.0"><number:date-style style:name="N1">${part('day')}${part('month')}${part('year')}</number:date-style><style:style style:name="c1" style:family="table-cell" style:data-style-name="N1"/></office:automatic-styles>`;
+  const table = `<table:table xmlns:table="urn:oasis:names:tc:opendocument:xmlns:table:1.0"><table:table-row><table:table-cell table:style-name="c1" office:value-type="date" office:date-value="2027-02-01"/></table:table-row></table:table>`;
+  const sheet = `<office:spreadsheet>${table}</office:spreadsheet>`;
+  vi.stubEnv('VELMORA_LANGUAGE', 'sr');
+  const input = place('days.ods', openDocument('spreadsheet', sheet, styles));
+  expect(convert('--xlsx-to-sfjson', input, place('days.json'))).toEqual({ status: 0, answer: {} });
+  vi.unstubAllEnvs();
+  const { Workbook } = JSON.parse(readFileSync(place('days.json'), 'utf8')) as { Workbook: IWorkbookData };
+  const cell = Object.values(Workbook.sheets)[0]!.cellData![0]![0]!;
+  expect(Workbook.styles[cell.s as string]?.n?.pattern).toBe('dd\\.mm\\.yyyy\\.');
 });
 
 test.skipIf(!canConvert)('a document gets neither local files nor web pages that it links to', async () => {

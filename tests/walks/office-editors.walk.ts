@@ -221,3 +221,104 @@ walk('a new sheet calculates, keeps a half-typed cell and names its sheets', asy
   expect(cells).toContain('<f>&quot;&quot;=D9</f><v>1</v>');
   expect(cells).toContain('>1. Uvod<');
 });
+
+walk('a formula that is filled down is one in each of its cells, also in the file', async ({ open }) => {
+  const { page, panel } = await makeFile(open, 'Nova tabela');
+  for (const value of ['2', '3', '4']) {
+    await page.keyboard.type(value);
+    await page.keyboard.press('Enter');
+  }
+  for (const key of ['ArrowRight', 'ArrowUp', 'ArrowUp', 'ArrowUp']) await page.keyboard.press(key);
+  await page.keyboard.type('=A1*2');
+  for (const key of ['Enter', 'ArrowUp', 'Shift+ArrowDown', 'Shift+ArrowDown', 'Control+d'])
+    await page.keyboard.press(key);
+  // What is typed into several cells at once, too.
+  for (const key of ['ArrowRight', 'Shift+ArrowDown', 'Shift+ArrowDown']) await page.keyboard.press(key);
+  await page.keyboard.type('=A1*1,20');
+  await page.keyboard.press('Control+Enter');
+  // Only the frame around the copied cells goes, the sheet stays as large as it was.
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await page.keyboard.press('Control+c');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain('2,4');
+  await page.keyboard.press('Escape');
+  expect(await panel.getByRole('button', { name: 'Pored stranice' }).count()).toBe(1);
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.type('=SUM(1.000,50;2)');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+s');
+  await state(page, 'Sačuvano');
+  const cells = await download(page, 'xl/worksheets/sheet1.xml');
+  expect(cells).toContain('<f>SUM(1000.5,2)</f><v>1002.5</v>');
+  expect(cells).toMatch(/<f>A2\*2<\/f><v>6<.*<f>A2\*1.20<\/f>.*<f>A3\*2<\/f><v>8<.*<f>A3\*1.20<\/f>/);
+});
+
+/** The first rows of the columns A and B; the last number is formatted as a text. */
+const figures: [string, number][] = [
+  ['12,5%', 1234.5],
+  ['so', -5.7],
+  ['', 46_054],
+  ['Šećer', 3]
+];
+/** What other programs find, too, where Serbian is written. */
+const formulas: [formula: string, result: string | undefined][] = [
+  ['A1*2', '0.25'],
+  ['SUM(B1:B4)', '47285.8'],
+  ['TRUNC(B2)', '-5'],
+  ['B:B*2', '6'],
+  ['-Kurs^2', '1523990.25'],
+  ['SUM((B1:B4>0)*B1:B4)', '47291.5'],
+  ['SUMIF(B1:B4,">=1.2.2026")', '46054'],
+  ['COUNTIF(B1:B4,">2,5")', '3'],
+  ['YEAR("1.2.2027")', '2027'],
+  ['LEFT(B1,5)', '1234,'],
+  ['"Ukupno: "&B1', 'Ukupno: 1234,5'],
+  ['TEXT(B1,"#.##0,00")', '1.234,50'],
+  ['TEXT(B3,"d. mmmm yyyy.")', '1. februar 2026.'],
+  ['MATCH("",A1:A9,0)', undefined]
+];
+const sheetNames = `xmlns="${office}/spreadsheetml/2006/main"`;
+const encode = (formula: string) =>
+  formula.replaceAll('&', '&amp;').replaceAll('>', '&gt;').replaceAll('"', '&quot;');
+const lines = formulas.map(([formula], at) => {
+  const [text, number] = figures[at] ?? [];
+  const style = at === figures.length - 1 ? 1 : 0;
+  const named = text ? `<c t="inlineStr"><is><t>${text}</t></is></c>` : '<c/>';
+  const cells = `${named}<c s="${style}"><v>${number}</v></c>`;
+  return `<row r="${at + 1}">${figures[at] ? cells : ''}<c r="D${at + 1}"><f>${encode(formula)}</f></c></row>`;
+});
+const calculated = {
+  'xl/workbook.xml': `<workbook ${sheetNames} xmlns:r="${relations}"><sheets><sheet name="Cene" sheetId="1" r:id="r1"/></sheets><definedNames><definedName name="Kurs">Cene!$B$1</definedName></definedNames></workbook>`,
+  'xl/_rels/workbook.xml.rels': relation('worksheet', 'sheet.xml'),
+  'xl/styles.xml': `<styleSheet ${sheetNames}><fonts><font/></fonts><fills><fill/></fills><borders><border/></borders><cellXfs><xf/><xf numFmtId="49"/></cellXfs></styleSheet>`,
+  'xl/sheet.xml': `<worksheet ${sheetNames}><sheetData>${lines.join('')}</sheetData></worksheet>`
+};
+
+walk('formulas calculate as elsewhere, and what is typed stays what it was', async ({ open }) => {
+  const { page, panel } = await openDrive(open);
+  await edit(page, panel, 'cene.xlsx', calculated);
+  const type = async (...values: string[]) => {
+    for (const value of values) {
+      await page.keyboard.type(value);
+      await page.keyboard.press('Enter');
+    }
+  };
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.press('ArrowRight');
+  await type('1.234,50 RSD', '4.15.2', '=SUM(B1:B2*2)', '=if(b1>2,50;"veći";"manji")');
+  // To the end of the sheet, and on.
+  await page.keyboard.press('Control+ArrowDown');
+  await type('prvi', 'drugi');
+  await state(page, 'Nesačuvane izmene');
+  await page.keyboard.press('Control+s');
+  await state(page, 'Sačuvano');
+
+  const cells = await download(page, 'xl/sheet.xml');
+  const resultOf = (row: number) =>
+    new RegExp(`<c r="D${row}"[^>]*><f[^>]*>[^<]*</f><v>([^<]*)`).exec(cells)?.[1];
+  expect(formulas.map(([formula], at) => [formula, resultOf(at + 1)])).toEqual(formulas);
+  expect(cells).toMatch(/<c r="C1" s="\d+"><v>1234.5</);
+  expect(cells).toMatch(/<c r="C2" t="inlineStr">.*?>4\.15\.2</);
+  expect(cells).toContain('<f t="array" ref="C3">SUM(B1:B2*2)</f><v>2457.6</v>');
+  expect(cells).toContain('<f>IF(B1&gt;2.50,&quot;veći&quot;,&quot;manji&quot;)</f><v>veći</v>');
+  expect(cells).toMatch(/<c r="C1000".*?>prvi<.*<c r="C1001".*?>drugi</);
+});

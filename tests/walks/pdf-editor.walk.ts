@@ -3,6 +3,7 @@ import { buffer } from 'node:stream/consumers';
 import { PDFDocument, PDFName, PDFString, StandardFonts } from '@cantoo/pdf-lib';
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { annotationsOf, contentOf, drawingOf } from '#documents/pdf/pdf-objects.ts';
 import type { startTemporaryService } from '#service/temporary.ts';
 import { walk } from '../walk.ts';
 
@@ -128,6 +129,31 @@ walk(
   }
 );
 
+walk('what other programs drew stays as it is, also deleted and brought back', async ({ open }) => {
+  const document = await PDFDocument.load(await writePdf('Ugovor'));
+  const { context } = document;
+  const drawings = ['1 0 0 RG 3 w 2 2 196 36 re S', '0 0.6 0 rg 0 0 80 40 re f'];
+  const [note, stamp] = drawings.map((content) =>
+    context.register(context.flateStream(content, { Subtype: 'Form', BBox: [0, 0, 200, 40] }))
+  );
+  for (const annotation of [
+    { Subtype: 'FreeText', Rect: [60, 600, 260, 640], Contents: PDFString.of('Okvir'), AP: { N: note! } },
+    { Subtype: 'Stamp', Rect: [60, 500, 260, 540], AP: { N: stamp! } }
+  ])
+    document.getPage(0).node.addAnnot(context.register(context.obj({ Type: 'Annot', ...annotation })));
+  const page = await edit(open, 'beleske.pdf', Buffer.from(await document.save()));
+  await drag(page, [80, 320], [80, 320]);
+  await tool(page, 'Obriši');
+  await page.keyboard.press('Control+z');
+  await tool(page, 'Tekst');
+  await drag(page, [100, 500], [100, 500]);
+  await page.keyboard.type('Čačak 中');
+  const saved = await PDFDocument.load(await download(page));
+  const kept = annotationsOf(saved, 0).map(({ dictionary }) => contentOf(drawingOf(dictionary)));
+  expect(kept).toEqual(expect.arrayContaining(drawings));
+  await page.getByText('Ovi znakovi ne mogu da se upišu u PDF: 中').waitFor();
+});
+
 walk('what can’t be read, stored or signed here says so', async ({ open, order }) => {
   const signed = Buffer.concat([await writePdf('Ugovor'), Buffer.from('\n%/ByteRange')]);
   await order({ path: '/office/signatures', kind: 'error', status: 503, times: 2 });
@@ -210,8 +236,13 @@ walk('what its signer has closed is filled in and changed only once the user agr
 });
 
 walk('what is removed for good is no longer in the file', async ({ open }) => {
-  const page = await edit(open, 'tajna.pdf', await writePdf('Tajna 4711', 'Javno'));
+  const document = await PDFDocument.load(await writePdf('Tajna 4711', 'Javno'));
+  const field = document.getForm().createTextField('sifra');
+  field.setText('4711');
+  field.addToPage(document.getPage(0), { x: 30, y: 720, width: 290, height: 60 });
+  const page = await edit(open, 'tajna.pdf', Buffer.from(await document.save()));
   await tool(page, 'Ukloni podatke');
+  // The mark begins in the field, which isn't to be filled in now.
   await drag(page, [40, 70], [300, 115]);
   await page.getByRole('button', { name: 'Ukloni zauvek' }).waitFor();
   // What is marked can still be read, also for who opens the file another day.
@@ -225,7 +256,9 @@ walk('what is removed for good is no longer in the file', async ({ open }) => {
   const redacted = await download(page);
   expect(textOf(redacted)).not.toContain('4711');
   expect(textOf(redacted)).toContain('Javno');
-  expect((await PDFDocument.load(redacted)).getTitle()).toBe('█');
+  const left = await PDFDocument.load(redacted);
+  expect(left.getTitle()).toBe('█');
+  expect(left.getForm().getFields()).toEqual([]);
 });
 
 walk('pages are put in order, and every step can be taken back', async ({ open }) => {

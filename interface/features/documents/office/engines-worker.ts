@@ -6,13 +6,14 @@ const engines = { prepareWord, saveWord, readWorkbook, writeWorkbook };
 
 export type Engines = typeof engines;
 export type Order = { id: string; name: keyof Engines; input: unknown[] };
-export type Reply = { id: string } & ({ result: unknown } | { failure: string });
+export type Reply = { id: string } & ({ result: unknown } | { failure: string; code?: string });
 
 addEventListener('message', ({ data: { id, name, input } }: MessageEvent<Order>) => {
   try {
     const engine = engines[name] as (...input: unknown[]) => unknown;
     postMessage({ id, result: engine(...input) } satisfies Reply);
   } catch (error) {
-    postMessage({ id, failure: String(error) } satisfies Reply);
+    const { code } = error as { code?: string };
+    postMessage({ id, failure: String(error), code } satisfies Reply);
   }
 });

@@ -1,4 +1,8 @@
+import type { FailureTexts } from '#core/failures.ts';
 import type { Engines, Order, Reply } from './engines-worker.ts';
+
+/** Why an engine refuses to write a file. */
+export const writingFailures = { WORD_TEXT_DIFFERS: 'officeEditor.textDiffers' } satisfies FailureTexts;
 
 let worker: Worker | undefined;
 const waiting = new Map<string, { resolve: (result: never) => void; reject: (error: Error) => void }>();
@@ -24,7 +28,7 @@ function start() {
   started.onmessage = ({ data }: MessageEvent<Reply>) => {
     const { resolve, reject } = waiting.get(data.id)!;
     waiting.delete(data.id);
-    if ('failure' in data) reject(new Error(data.failure));
+    if ('failure' in data) reject(Object.assign(new Error(data.failure), { code: data.code }));
     else resolve(data.result as never);
   };
   started.onerror = ({ message }) => {

@@ -6,22 +6,23 @@ import {
   type PdfAnnotationObject,
   type PdfBookmarkObject,
   type PdfDocumentObject,
-  type PdfRedactAnnoObject,
   type PdfWidgetAnnoObject,
   type SearchResult
 } from '@embedpdf/models';
 import { appendChanges } from '#documents/pdf/append-changes.ts';
-import { addBookmark, changePages, extractPage, type PageChange } from '#documents/pdf/change-pages.ts';
+import { changePages, extractPage, type PageChange } from '#documents/pdf/change-pages.ts';
 import { drawTypedText } from '#documents/pdf/draw-free-text.ts';
+import { addBookmark } from '#documents/pdf/outline.ts';
 import { openPdf, permittedAdditions } from '#documents/pdf/pdf-objects.ts';
-import { cleanRedacted, findRedactions } from '#documents/pdf/redaction.ts';
+import { attachedFiles } from '#documents/pdf/redaction.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { translate } from '#core/language.svelte.ts';
-import { pdfEngine } from '#core/pdf-engine.ts';
+import { pdfEngine, withOwnEngine } from '#core/pdf-engine.ts';
 import { Edits } from '../edits.svelte.ts';
 import { pdfFonts } from './fonts.ts';
-import { readMarkedTexts } from './marked-texts.ts';
 import { readPicture } from './picture.ts';
+import { withReadable, type Read } from './readable.ts';
+import { redact } from './redact.ts';
 import { findSignatureLooks, type SignatureLook } from './signature-looks.ts';
 import { placeOfText, TextStyles } from './text-styles.ts';
 import { fieldTools, kindOf, lookOf, patchFor, toolsLike, type Look, type Tool } from './tools.ts';
@@ -40,11 +41,6 @@ import {
 /** A state of the whole file that the user can go back to. */
 type Step = { pdf: Uint8Array; page: number };
 const mostSteps = 20;
-
-/** A mark was too small to remove anything. */
-class NotRedacted extends Error {
-  readonly code = 'NOT_REDACTED';
-}
 
 /** The open PDF: its bytes, what the user does to it, and what the toolbar shows of that. */
 export class PdfEditor {
@@ -74,6 +70,8 @@ export class PdfEditor {
     textAlign: PdfTextAlignment.Left
   });
   redactions = $state(0);
+  /** Typed ones that no font has, so that the file can't show them. */
+  missingSigns = $state.raw<string[]>([]);
 
   isFinding = $state(false);
   searched = $state('');
@@ -96,7 +94,7 @@ export class PdfEditor {
   readonly canUndo = $derived(this.#hasUndo || this.#undoable.length > 0);
   readonly canRedo = $derived(this.#hasRedo || this.#redoable.length > 0);
 
-  readonly texts = new TextStyles();
+  #texts = new TextStyles();
   #registry?: PluginRegistry;
   #viewer?: Viewer;
   #unsubscribe: (() => void)[] = [];
@@ -151,6 +149,7 @@ export class PdfEditor {
     Object.assign(this, { documentId, document, selected: [], redactions, signatureLooks: [] });
     this.#hasUndo = this.#hasRedo = false;
     this.#unwritten.clear();
+    this.#texts = new TextStyles();
     this.#base = pdf;
     this.#permitted = undefined;
     this.#written = { count: this.edits.count, pdf };
@@ -184,7 +183,7 @@ export class PdfEditor {
           return;
         }
         this.#unwritten.add(id);
-        if (event.type === 'update' && this.texts.isKnown(event.annotation.id, event.patch)) return;
+        if (event.type === 'update' && this.#texts.isKnown(event.annotation.id, event.patch)) return;
         if (event.type === 'update' && hasLostWords(event.annotation, event.patch)) {
           return queueMicrotask(() => this.#dropText(event.annotation));
         }
@@ -196,14 +195,17 @@ export class PdfEditor {
           if (event.type !== 'create' && !addsNothing(event.annotation)) this.#confirmChange();
           if (id === this.#begunText) this.#begunText = undefined;
         }
-        if (event.type === 'delete') return;
-        if (event.type === 'create') nameOptions(event.annotation);
-        this.texts.follow({
-          ...event.annotation,
-          ...(event.type === 'update' && event.patch)
-        } as PdfAnnotationObject);
-        if (event.type === 'update') this.#fitText(event.annotation, event.patch);
-        else if (event.annotation.type === PdfAnnotationSubtype.WIDGET) {
+        if (event.type === 'delete') return this.#texts.follow(event.annotation, event.annotation);
+        if (event.type === 'update') {
+          const changed = { ...event.annotation, ...event.patch } as PdfAnnotationObject;
+          // What was only moved keeps its drawing.
+          if (annotations.getAnnotationById(id)?.dictMode) this.#texts.follow(changed, event.annotation);
+          if (this.#texts.styles[id]) this.#fitText(event.annotation, event.patch);
+          return;
+        }
+        nameOptions(event.annotation);
+        this.#texts.follow(event.annotation);
+        if (event.annotation.type === PdfAnnotationSubtype.WIDGET) {
           // The next thing to do is to name it.
           annotations.setActiveTool(null);
           setTimeout(() => annotations.selectAnnotation(event.pageIndex, event.annotation.id));
@@ -265,14 +267,24 @@ export class PdfEditor {
     if (count === this.#written.count) return this.#written.pdf;
     const copy = await this.#copy();
     const pdf = (await this.#isSigned())
-      ? await appendChanges(this.#base, copy, pdfFonts, this.texts.styles, this.#additionsTo === this.#base)
+      ? await appendChanges(this.#base, copy, pdfFonts, {
+          ...this.#typed,
+          mayAnnotate: this.#additionsTo === this.#base
+        })
       : await this.#drawTyped(copy);
     this.#written = { count, pdf: pdf as Uint8Array<ArrayBuffer> };
     return this.#written.pdf;
   }
 
-  #drawTyped = (copy: Uint8Array) =>
-    drawTypedText(copy, pdfFonts, { styles: this.texts.styles, before: () => openPdf(this.#base) });
+  get #typed() {
+    const onmissing = (signs: string[]) => (this.missingSigns = signs);
+    return { styles: this.#texts.styles, onmissing };
+  }
+  #drawTyped = (copy: Uint8Array) => {
+    // A damaged one may be readable for the engine alone.
+    const before = () => openPdf(this.#base).catch(() => undefined);
+    return drawTypedText(copy, pdfFonts, { ...this.#typed, before });
+  };
 
   async #copy() {
     const { annotations, copy, forms } = this.#viewer!;
@@ -290,12 +302,18 @@ export class PdfEditor {
 
   /** What the viewer wrongly holds for written. Where that can't be done, nothing is saved without it. */
   async #write(id: string) {
-    const { object, commitState } = this.#viewer!.annotations.getAnnotationById(id) ?? {};
+    const { object, commitState, dictMode } = this.#viewer!.annotations.getAnnotationById(id) ?? {};
     const document = this.document!;
     if (object) {
       const page = document.pages[object.pageIndex]!;
-      const deed = commitState === 'deleted' ? 'removePageAnnotation' : 'updatePageAnnotation';
-      await pdfEngine()[deed](document, page, object).toPromise();
+      const written =
+        commitState === 'deleted'
+          ? pdfEngine().removePageAnnotation(document, page, object)
+          : // What was only moved keeps its drawing.
+            pdfEngine().updatePageAnnotation(document, page, object, {
+              regenerateAppearance: dictMode ?? false
+            });
+      await written.toPromise();
     }
     this.#unwritten.delete(id);
   }
@@ -376,22 +394,18 @@ export class PdfEditor {
   /** Removes what is marked for good, and nothing of it stays in the file. */
   applyRedactions = () =>
     this.#alone(async () => {
-      const before = await this.read();
-      try {
-        const areas = await findRedactions(await this.#copy());
-        const marks = this.#viewer!.annotations.getAnnotations().map(({ object }) => object);
-        const texts = await readMarkedTexts(this.document!, marks.filter(isRedaction));
-        await this.#viewer!.redaction.commitAllPending().toPromise();
-        const written = await this.#copy();
-        // The engine leaves a mark that covers nothing whole; what lies below it could still be read.
-        if ((await findRedactions(written)).length > 0) throw new NotRedacted();
-        const drawn = await this.#drawTyped(written);
-        await this.replace((await cleanRedacted(drawn, areas, texts)) as Uint8Array<ArrayBuffer>);
-      } catch (error) {
-        await this.#show(before, this.currentPage);
-        throw error;
-      }
+      const pdf = await this.read();
+      const redacted = await withOwnEngine((engine) =>
+        withReadable(async (read) => redact(await read(pdf), engine))
+      );
+      await this.replace(redacted as Uint8Array<ArrayBuffer>);
     });
+
+  /** The names of the files inside this one, which redaction leaves alone. */
+  async attachedFiles() {
+    const pdf = await this.read();
+    return withReadable(async (read) => attachedFiles(await read(pdf)));
+  }
 
   get endsSignatures() {
     return this.#isSigned();
@@ -409,13 +423,19 @@ export class PdfEditor {
           : change.type === 'delete'
             ? Math.min(page, this.document!.pageCount - 1)
             : page + 1;
-    await this.#rewrite((pdf) => changePages(pdf, change), shown);
+    await this.#rewrite(async (pdf, read) => {
+      const isImport = change.type === 'import';
+      return changePages(pdf, isImport ? { ...change, bytes: await read(change.bytes) } : change);
+    }, shown);
   }
 
   addBookmark = (title: string, page: number) => this.#rewrite((pdf) => addBookmark(pdf, title, page), page);
-  extractPage = async (page: number) => extractPage(await this.read(), page);
+  async extractPage(page: number) {
+    const pdf = await this.read();
+    return withReadable(async (read) => extractPage(await read(pdf), page));
+  }
 
-  #rewrite = (change: (pdf: Uint8Array) => Promise<Uint8Array>, shown: number) =>
+  #rewrite = (change: (pdf: Uint8Array, read: Read) => Promise<Uint8Array>, shown: number) =>
     this.#alone(async () => {
       const isAllowed =
         !(await this.#isSigned()) ||
@@ -426,10 +446,10 @@ export class PdfEditor {
         }));
       if (!isAllowed) return;
       const before = { pdf: await this.read(), page: this.currentPage };
-      const after = (await change(before.pdf)) as Uint8Array<ArrayBuffer>;
+      const after = await withReadable(async (read) => change(await read(before.pdf), read));
       this.#change();
       this.#undoable = [...this.#undoable, before].slice(-mostSteps);
-      await this.#show(after, shown);
+      await this.#show(after as Uint8Array<ArrayBuffer>, shown);
     });
 
   /** One after the other: each starts from the file that the one before has left. */
@@ -618,9 +638,6 @@ export class PdfEditor {
     if (answer.outcome !== 'no-op') this.#change();
   }
 }
-
-const isRedaction = (annotation: PdfAnnotationObject): annotation is PdfRedactAnnoObject =>
-  annotation.type === PdfAnnotationSubtype.REDACT;
 
 /** Marks for redaction aren't part of the document yet, and about fields the user is asked before. */
 const addsNothing = ({ type }: PdfAnnotationObject) =>

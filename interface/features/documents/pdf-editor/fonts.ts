@@ -8,7 +8,7 @@ import sansBold from '@expo-google-fonts/roboto/700Bold/Roboto_700Bold.ttf?url';
 import sansBoldItalic from '@expo-google-fonts/roboto/700Bold_Italic/Roboto_700Bold_Italic.ttf?url';
 import sansItalic from '@expo-google-fonts/roboto/400Regular_Italic/Roboto_400Regular_Italic.ttf?url';
 import sans from '@expo-google-fonts/roboto/400Regular/Roboto_400Regular.ttf?url';
-import type { PdfFonts } from '#documents/pdf/draw-free-text.ts';
+import type { PdfFonts } from '#documents/pdf/letters.ts';
 
 /** Fetched once. What has failed is tried again with the next save. */
 function fetched(address: string) {

@@ -21,6 +21,8 @@ const screenFonts = {
 export class TextStyles {
   readonly styles: Record<string, TextStyle> = {};
   readonly #contents = new Map<string, string>();
+  /** Each as it was before anybody changed it. */
+  readonly #originals = new Map<string, string>();
 
   /** Whoever leaves a text without a change says its words once more. */
   isKnown(id: string, patch: Partial<PdfAnnotationObject>) {
@@ -31,9 +33,15 @@ export class TextStyles {
     return isSame;
   }
 
-  follow(annotation: PdfAnnotationObject) {
+  /** `before` is missing for new ones. What was undone counts as never changed. */
+  follow(annotation: PdfAnnotationObject, before?: PdfAnnotationObject) {
     if (annotation.type !== PdfAnnotationSubtype.FREETEXT) return;
     const { id, fontFamily } = annotation as PdfFreeTextAnnoObject;
+    if (!this.#originals.has(id)) this.#originals.set(id, JSON.stringify(before) ?? '');
+    if (this.#originals.get(id) === JSON.stringify(annotation)) {
+      delete this.styles[id];
+      return;
+    }
     const { family, isBold, isItalic } = readFont(fontFamily);
     this.styles[id] = { family: families[family], isBold, isItalic, ...readRules(annotation) };
   }

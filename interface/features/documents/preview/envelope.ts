@@ -1,23 +1,13 @@
+import { decodeText } from '#documents/reading/plain-text.ts';
+
 /** An XML document, and the PDF that an e-document's envelope may hold. */
 export async function readEnvelope(file: Blob): Promise<{ xmlText: string; pdf?: Blob }> {
-  const xmlText = await readXmlText(file);
+  const xmlText = decodeText(new Uint8Array(await file.arrayBuffer()));
   try {
     return { xmlText, pdf: readEmbeddedPdf(xmlText) };
   } catch (error) {
     console.warn('Optional embedded XML PDF could not be opened:', error);
     return { xmlText };
-  }
-}
-
-/** In the encoding that the document names for itself. */
-async function readXmlText(file: Blob) {
-  const bytes = await file.arrayBuffer();
-  const head = new TextDecoder('latin1').decode(bytes.slice(0, 200));
-  const encoding = /^[^<]*<\?xml[^>]*encoding=["']([\w-]+)["']/.exec(head)?.[1] ?? 'utf-8';
-  try {
-    return new TextDecoder(encoding).decode(bytes);
-  } catch {
-    return new TextDecoder().decode(bytes);
   }
 }
 

@@ -1,34 +1,73 @@
-import { getLanguage } from '#core/language.svelte.ts';
+import { numfmt } from '@univerjs/presets';
+import { invoiceCurrencies } from '#domain/currencies.ts';
 import { readTypedNumber } from '#core/typed-number.ts';
+import { localDays, localWriting } from './local-writing.ts';
 
 type CellNumber = { value: number; pattern?: string };
+type Dates = NonNullable<Parameters<typeof numfmt.parseDate>[1]>['dateSystem'];
+
+/** Phones, accounts, codes and identity numbers, which would lose their first or last figures. */
+const identity = /^(?:0|\+\d{5})\d+$|\d{16}|^\d{3}(?: \d{3}){2,}$/;
 
 /**
- * A number that has a point or a comma, with the format that it is written in. Others are left to the library, which
- * also reads whole dates, and keeps long account numbers as text.
+ * What people write as a number, an amount of money, a day or a time, with the format that shows it so again. All that
+ * could also be something else is a text: "4.15.2", the invoice 1/2027, a phone.
  */
-export function readCellNumber(text: string, dates: DateSystem = 'date1900'): CellNumber | undefined {
-  const day = readDayOfYear(text, dates);
-  if (day) return day;
-  const [, digits = '', percent] = /^([+-]?(?:\d*[.,])+\d*)\s?(%)?$/.exec(text.trim()) ?? [];
-  const value = readTypedNumber(digits);
-  if (value === undefined) return;
-  const isWhole = Number.isInteger(value);
-  if (percent) return { value: Number((value / 100).toPrecision(15)), pattern: isWhole ? '0%' : '0.00%' };
-  const isGrouped = Math.abs(value) >= 1000 && !digits.includes(String(Math.trunc(Math.abs(value))));
-  return { value, ...(isGrouped && { pattern: isWhole ? '#,##0' : '#,##0.00' }) };
+export function readCellNumber(typed: string, dates?: Dates): CellNumber | undefined {
+  const text = typed.replaceAll(/\s/g, ' ').replace('−', '-').trim();
+  if (!/\d/.test(text) || identity.test(text)) return;
+  return readAmount(text) ?? readTime(text) ?? readDay(text, dates);
 }
 
-/** From which days workbooks count. */
-const firstDays = { date1900: Date.UTC(1899, 11, 30), date1904: Date.UTC(1904, 0, 1) };
-type DateSystem = keyof typeof firstDays;
-const dayLength = 24 * 60 * 60 * 1000;
+const currency = String.raw`(?:US\$|[$€£]|KM|[Dd]in(?:\.|ara)?|[Дд]ин(?:\.|ара)?|РСД|rsd|eur|${invoiceCurrencies.join('|')})`;
+/** "12.500,-" has no places, either. */
+const amount = new RegExp(
+  `^(?<sign>[-+]?)(?<before>${currency} ?)?(?<digits>[\\d., ]*\\d)(?<behind>(?:,[-–—])?(?: ?(?:%|${currency}))?)$`
+);
 
-/** The library takes the first figure for the month where the year is missing, but only English whole dates begin so. */
-function readDayOfYear(text: string, dates: DateSystem): CellNumber | undefined {
-  const [, day, sign, month] = /^(\d{1,2})([/-])(\d{1,2})$/.exec(text.trim()) ?? [];
-  if (!day || getLanguage() === 'en') return;
-  const date = new Date(Date.UTC(new Date().getFullYear(), Number(month) - 1, Number(day)));
-  if (date.getUTCDate() !== Number(day) || date.getUTCMonth() !== Number(month) - 1) return;
-  return { value: (date.getTime() - firstDays[dates]) / dayLength, pattern: `d${sign}m` };
+function readAmount(text: string): CellNumber | undefined {
+  // So accountants write what is below 0.
+  const [, inBrackets] = /^\((.+[.,].+)\)$/.exec(text) ?? [];
+  const { sign, before = '', digits = '', behind = '' } = amount.exec(inBrackets ?? text)?.groups ?? {};
+  const size = readDigits(digits);
+  if (size === undefined) return;
+  const value = size && (sign === '-' || inBrackets) ? -size : size;
+  // "5.000" has no places, "5,00" has two.
+  const isWhole = size > 0 && Number(digits.replaceAll(/\D/g, '')) === size;
+  const places = isWhole ? 0 : (/[.,](\d+)$/.exec(digits)?.[1]!.length ?? 0);
+  const fraction = places ? `.${'0'.repeat(Math.max(places, 2))}` : '';
+  if (behind.endsWith('%')) return { value: Number((value / 100).toPrecision(15)), pattern: `0${fraction}%` };
+  const isGrouped = size >= 1000 && !digits.includes(String(Math.trunc(size)));
+  if (!before && !behind && !isGrouped) return { value };
+  const quoted = (name: string) => name.replace(/\S+/g, '"$&"');
+  return { value, pattern: `${quoted(before)}#,##0${fraction}${quoted(behind)}` };
+}
+
+/** Groups of three figures that read the same in every language: "1,234.50", "1.234.567", "1 234". */
+const clearGroups =
+  /^[1-9]\d{0,2}(?:(?:,\d{3})+\.\d+|(?:\.\d{3})+,\d+|(?: \d{3})+(?:[.,]\d+)?|(?:,\d{3}){2,}|(?:\.\d{3}){2,})$/;
+
+function readDigits(digits: string): number | undefined {
+  if (!clearGroups.test(digits)) return digits.includes(' ') ? undefined : readTypedNumber(digits);
+  const signs = new Set(digits.match(/[., ]/g));
+  const [whole = '', fraction = ''] = signs.size > 1 ? digits.split([...signs].at(-1)!) : [digits];
+  return Number(`${whole.replaceAll(/\D/g, '')}.${fraction}`);
+}
+
+/** Also more hours than a day has: they are added up. */
+function readTime(text: string): CellNumber | undefined {
+  const [, hours, minutes, seconds] = /^(\d{1,4}):([0-5]\d)(?::([0-5]\d))?$/.exec(text) ?? [];
+  if (!hours) return;
+  const value = (Number(hours) + Number(minutes) / 60 + Number(seconds ?? 0) / 3600) / 24;
+  const pattern = value < 1 ? 'h'.repeat(hours.length) : '[h]';
+  return { value, pattern: `${pattern}:mm${seconds ? ':ss' : ''}` };
+}
+
+/** Without a year, or parted by blanks, a day looks like much else. */
+const unclearDay = /^(?!.*d.*m.*y|.*m.*d.*y|y.*m.*d)|^d+ mm? |^d+-mm?-yy(?!y)/;
+
+function readDay(text: string, dates?: Dates): CellNumber | undefined {
+  const day = numfmt.parseDate(text, { locale: localWriting().tag, dateSystem: dates });
+  if (!day?.z || unclearDay.test(day.z)) return;
+  return { value: day.v, pattern: localDays(text.endsWith('.') ? `${day.z}.` : day.z) };
 }

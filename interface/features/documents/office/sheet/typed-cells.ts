@@ -7,15 +7,19 @@ import {
   LexerTreeBuilder,
   SetRangeValuesMutation,
   SetRangeValuesUndoMutationFactory,
+  sequenceNodeType,
   SheetInterceptorService,
   type IInsertTextCommandParams,
   type ISheetLocation
 } from '@univerjs/preset-sheets-core';
 import {
   CellValueType,
+  DOCS_NORMAL_EDITOR_UNIT_ID_KEY,
   InterceptorEffectEnum,
   IUniverInstanceService,
+  numfmt,
   ThemeService,
+  Tools,
   type DocumentDataModel,
   type ICellData,
   type Injector,
@@ -26,39 +30,79 @@ import {
 import { valueOf } from '#documents/sheets/change-cells.ts';
 import { formatNumber } from '#core/format.ts';
 import { readCellNumber } from './cell-number.ts';
-import { readTypedFormula, signInFormula } from './typed-formula.ts';
+import './shown-formula.ts';
+import { readTypedFormula, showFormula, signInFormula } from './typed-formula.ts';
 
-const numeric = { p: null, f: null, t: CellValueType.NUMBER };
+type Place = Omit<ISheetLocation, 'unitId' | 'subUnitId'>;
 
 /** In cells, numbers are typed, pasted and shown as everywhere in the application, and formulas as in other programs. */
 export function useTypedCells(injector: Injector, book: Workbook) {
   const interceptors = injector.get(SheetInterceptorService);
   const clipboard = injector.get(ISheetClipboardService);
   const formulas = injector.get(LexerTreeBuilder);
-  const readNumber = (text: string) => readCellNumber(text, book.getDateSystem());
-  const readFormula = (typed: string): ICellData => {
+  const readFormula = (typed: string, shown = typed): ICellData => {
     const f = readTypedFormula(typed);
+    // The library takes "5,10,20" for a name.
+    const isUnclear = formulas
+      .sequenceNodesBuilder(f)
+      ?.some(
+        (part) =>
+          typeof part === 'object' && part.nodeType === sequenceNodeType.FUNCTION && /^\d/.test(part.token)
+      );
     // Other programs call a file damaged for a formula that isn't one, such as "=====".
-    const isFormula = typeof formulas.treeBuilder(f) === 'object';
-    return isFormula ? { f, v: null } : { f: null, v: f, t: CellValueType.STRING };
+    const isFormula = typeof formulas.treeBuilder(f) === 'object' && !isUnclear;
+    return isFormula ? { f, v: null } : { f: null, v: shown, t: CellValueType.STRING };
+  };
+  const editors = injector.get(IUniverInstanceService);
+  /** From the cell's field: the library has shortened "2.50", and then takes the words behind it from the wrong places. */
+  const typedFormula = () => {
+    const editor = editors.getUnit<DocumentDataModel>(DOCS_NORMAL_EDITOR_UNIT_ID_KEY);
+    const typed = editor!.getBody()!.dataStream.replace(/\r\n$/, '');
+    const parts = formulas.sequenceNodesBuilder(typed) ?? [typed.slice('='.length)];
+    const formula = parts.map((part) => (typeof part === 'string' ? part : nameAsInFiles(part))).join('');
+    return `=${formula}${')'.repeat(formulas.checkIfAddBracket(`=${formula}`))}`;
   };
   const decimalSign = formatNumber(0.5).charAt(1);
   const write = (value: unknown) => String(value).replace('.', decimalSign);
-  const formatOf = ({ workbook, worksheet, row, col }: Omit<ISheetLocation, 'unitId' | 'subUnitId'>) =>
-    workbook.getStyles().getStyleByCell(worksheet.getCellRaw(row, col))?.n;
+  const formatOf = ({ workbook, worksheet, row, col }: Place) => {
+    const pattern = workbook.getStyles().getStyleByCell(worksheet.getCellRaw(row, col))?.n?.pattern;
+    return pattern === 'General' ? undefined : pattern;
+  };
+  /** What somebody wrote into a cell. The library must not read it once more: it makes 4152 of "4.15.2". */
+  const readText = (text: string, place: Place): ICellData & { pattern?: string } => {
+    const own = formatOf(place);
+    const number = own === '@' ? undefined : readCellNumber(text, book.getDateSystem());
+    if (!number) return { v: text, t: CellValueType.FORCE_STRING };
+    const { value, pattern } = number;
+    // Who writes 5 into a column of percentages means 5%.
+    const v = own?.includes('%') && !unitOf(pattern) ? value / 100 : value;
+    return {
+      p: null,
+      f: null,
+      v,
+      t: CellValueType.NUMBER,
+      pattern: own && fits(pattern, own) ? own : pattern
+    };
+  };
 
   const usualColor = injector.get(ThemeService).getColorFromTheme('gray.900');
   interceptors.writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
-    // Before the library, which takes each point for a mark between thousands.
+    // Before the library.
     priority: 1,
     handler: (typed: Nullable<ICellData>, place: ISheetLocation, next) => {
       const cell = withoutColor(typed, usualColor);
-      if (cell?.f) return next({ ...cell, ...readFormula(cell.f) });
+      if (cell?.f) {
+        const formula = typedFormula();
+        return next({ ...cell, ...readFormula(formula, showFormula(formula)) });
+      }
+      const text = String(valueOf(cell ?? undefined));
       // Only cells that hold texts have a kind before they are read.
-      const number = cell?.t ? undefined : readNumber(String(valueOf(cell ?? undefined)));
-      if (!number) return next(cell);
-      const pattern = formatOf(place) ? undefined : number.pattern;
-      return { ...cell, ...numeric, v: number.value, ...(pattern && { s: withFormat(cell, pattern) }) };
+      if (!/\d/.test(text) || cell?.t) return next(cell);
+      const { pattern, ...read } = readText(text, place);
+      // Words in it may be bold, or stand on lines of their own.
+      if (cell?.p && read.t !== CellValueType.NUMBER) return cell;
+      const isNew = pattern && pattern !== formatOf(place);
+      return { ...cell, ...read, ...(isNew && { s: withFormat(cell, pattern) }) };
     }
   });
   interceptors.writeCellInterceptor.intercept(BEFORE_CELL_EDIT, {
@@ -84,23 +128,23 @@ export function useTypedCells(injector: Injector, book: Workbook) {
     id: 'pasted-cells',
     // Before the library reads what comes from other programs.
     priority: -1,
-    onPasteCells: (source, _target, cells) => {
+    onPasteCells: (source, { subUnitId, range }, cells) => {
+      const worksheet = book.getSheetBySheetId(subUnitId)!;
       if (!source) {
-        cells.forValue((_row, _column, cell) => {
+        cells.forValue((row, column, cell) => {
           const text = String(cell.f ?? valueOf(cell));
           if (text.startsWith('=')) {
             // The library makes a formula of every value that begins so.
             const { f, v } = readFormula(text);
             return void Object.assign(cell, { v: f ?? ` ${v}` });
           }
-          const number = readNumber(text);
-          if (!number) return;
-          const { value, pattern } = number;
-          // Only with a format it is taken as it is; else the library reads it once more.
-          Object.assign(
-            cell,
-            pattern ? { ...numeric, v: value, s: withFormat(cell, pattern) } : { v: write(value) }
-          );
+          // Where the other program says how it shows a number, the library has read it by that.
+          if (!/\d/.test(text) || (typeof cell.s === 'object' && cell.s?.n?.pattern)) return;
+          const place = { workbook: book, worksheet, row: range.rows[row]!, col: range.cols[column]! };
+          const { pattern = formatOf(place) ?? 'General', ...read } = readText(text, place);
+          if (cell.p && read.t !== CellValueType.NUMBER) return;
+          // With a format it is taken as it is.
+          Object.assign(cell, read, { s: withFormat(cell, pattern) });
         });
       }
       return { redos: [], undos: [] };
@@ -113,12 +157,14 @@ export function useTypedCells(injector: Injector, book: Workbook) {
     onPastePlainText: ({ unitId, subUnitId, range }, text) => {
       const [row, col] = [range.rows[0]!, range.cols[0]!];
       const worksheet = book.getSheetBySheetId(subUnitId)!;
-      const format = formatOf({ workbook: book, worksheet, row, col });
-      const number = format?.pattern === '@' ? undefined : readNumber(text);
-      const isFormula = format?.pattern !== '@' && /^=.+$/.test(text);
-      if (!number && !isFormula) return { redos: [], undos: [] };
-      const n = format ?? (number?.pattern ? { pattern: number.pattern } : null);
-      const cell = number ? { ...numeric, v: number.value, s: { n } } : readFormula(text);
+      const place = { workbook: book, worksheet, row, col };
+      const isFormula = formatOf(place) !== '@' && /^=.+$/.test(text);
+      const isNumber = /^[^\n\r]*\d[^\n\r]*$/.test(text) && !Tools.isLegalUrl(text);
+      if (!isFormula && !isNumber) return { redos: [], undos: [] };
+      const { pattern = formatOf(place), ...read } = isFormula
+        ? { ...readFormula(text), pattern: undefined }
+        : readText(text, place);
+      const cell = { p: null, f: null, ...read, s: { n: pattern ? { pattern } : null } };
       const params = { unitId, subUnitId, cellValue: { [row]: { [col]: cell } } };
       const undo = SetRangeValuesUndoMutationFactory(injector, params);
       return {
@@ -128,6 +174,24 @@ export function useTypedCells(injector: Injector, book: Workbook) {
     }
   });
 }
+
+/** "sum(a1)" is written as "SUM(A1)"; sheets keep their names. */
+const nameAsInFiles = ({ token, nodeType }: { token: string; nodeType: sequenceNodeType }) =>
+  nodeType === sequenceNodeType.FUNCTION ||
+  nodeType === sequenceNodeType.REFERENCE ||
+  /^(?:true|false)$/i.test(token)
+    ? token.replace(/[^!]*$/, (name) => name.toUpperCase())
+    : token;
+
+/** What a format makes of a number: a day, a time, a percentage, an amount in a currency. */
+const unitOf = (pattern = '') => {
+  const { type, isDate } = numfmt.getFormatInfo(pattern);
+  return isDate ? type : /%|"[^"]+"|[$€£]/.exec(pattern)?.[0];
+};
+
+/** A cell keeps its format, unless what was typed would look like something else in it. */
+const fits = (typed: string | undefined, own: string) =>
+  !typed?.startsWith('[h]') && (!unitOf(typed) || unitOf(typed) === unitOf(own));
 
 /** Of a key that was pressed in a formula, before the editor writes its sign. */
 export function writeAsInFiles(injector: Injector, { unitId, range, body }: IInsertTextCommandParams) {

@@ -2,11 +2,11 @@ import {
   IFunctionService,
   ILayoutService,
   InsertTextCommand,
+  SetRangeValuesCommand,
   UniverSheetsCorePreset
 } from '@univerjs/preset-sheets-core';
 import {
   createUniver,
-  LocaleType,
   type FUniver,
   type ICellData,
   type IRange,
@@ -14,17 +14,20 @@ import {
   type Nullable
 } from '@univerjs/presets';
 import { foldLetters } from '#domain/search-text.ts';
-import type { Shift } from '#documents/sheets/references.ts';
+import type { Move, Shift } from '#documents/sheets/references.ts';
 import { reportFailure } from '#core/failures.ts';
-import { getLanguage } from '#core/language.svelte.ts';
 import type { Edits } from '../../edits.svelte.ts';
 import { runEngine } from '../engines.ts';
 import { menusGone } from '../menus-gone.ts';
 import { CalculatedFormats } from './calculated-formats.ts';
 import { plainCell, readCellLook, type CellLook } from './cell-look.ts';
-import './empty-cells.ts';
+import { gatherRanges } from './calculation/index.ts';
+import { fillSelection } from './fill-selection.ts';
 import { hasFormulaHelp, libraryTexts } from './library-texts.ts';
-import { shiftOf } from './shifts.ts';
+import { localStyles, localWriting } from './local-writing.ts';
+import { useSheetKeys } from './sheet-keys.ts';
+import { fitNumber, keepRoom } from './sheet-size.ts';
+import { noteShift, removeWhole } from './shifts.ts';
 import { useTypedCells, writeAsInFiles } from './typed-cells.ts';
 
 type Workbook = NonNullable<ReturnType<FUniver['getActiveWorkbook']>>;
@@ -49,7 +52,7 @@ const shortestDrag = 4;
 export class OpenWorkbook {
   readonly #edits: Edits;
   readonly #original: Uint8Array;
-  readonly #shifts: Shift[] = [];
+  readonly #shifts: (Shift | Move)[] = [];
   #univer?: FUniver;
   #book?: Workbook;
   #layout?: ILayoutService;
@@ -95,13 +98,17 @@ export class OpenWorkbook {
     this.#univer = univerAPI;
     const injector = univer.__getInjector();
     this.#layout = injector.get(ILayoutService);
-    // 1.234,50 and 15.3.2027, as people here write it.
-    const locale = getLanguage() === 'en' ? LocaleType.EN_US : LocaleType.DE_DE;
-    const book = univerAPI.createWorkbook({ ...data, locale });
+    const book = univerAPI.createWorkbook({
+      ...data,
+      locale: localWriting().locale,
+      styles: localStyles(data.styles)
+    });
     this.#book = book;
     useTypedCells(injector, book.getWorkbook());
+    useSheetKeys(host, injector, book);
     // The library guesses it by the words around the pivot table, and so finds other figures than the file has.
     injector.get(IFunctionService).unregisterExecutors('GETPIVOTDATA');
+    gatherRanges(injector.get(IFunctionService));
 
     const formats = new CalculatedFormats();
     univerAPI.addEvent(univerAPI.Event.BeforeCommandExecute, (event) => {
@@ -109,14 +116,19 @@ export class OpenWorkbook {
       const isNoMove = event.id === cellsDragged && !this.#isDragging;
       const isRefused = refused.test(event.id) || event.id === listBegun;
       if (isRefused || isNoMove) event.cancel = true;
+      removeWhole(event.id, event.params);
       if (event.id === InsertTextCommand.id) writeAsInFiles(injector, event.params);
+      if (event.id === SetRangeValuesCommand.id) fillSelection(injector, book.getWorkbook(), event.params);
       if (event.id === cellsWritten && event.options?.applyFormulaCalculationResult)
         formats.keepOthers(event.params);
     });
     univerAPI.addEvent(univerAPI.Event.CommandExecuted, ({ id, params, options }) => {
-      if (id === cellsWritten && !options?.fromFormula) formats.noteWritten(params);
-      const shift = shiftOf(id, params);
-      if (shift) this.#shifts.push(shift);
+      if (id === cellsWritten && !options?.fromFormula) {
+        formats.noteWritten(params);
+        keepRoom(univerAPI, params);
+        fitNumber(univerAPI, params);
+      }
+      noteShift(this.#shifts, id, params);
       const isEdit = id.startsWith('sheet.mutation.') && !ownWork.test(id) && !options?.fromFormula;
       if (isEdit && this.isReady) {
         this.#edits.add();
@@ -227,8 +239,20 @@ export class OpenWorkbook {
     await this.commitCell();
     // What was typed last isn't in the sums yet.
     await this.#univer!.getFormula().onCalculationResultApplied(longestCalculation);
-    return runEngine('writeWorkbook', this.#original, this.#book!.save(), [...this.#shifts]);
+    return runEngine('writeWorkbook', this.#original, this.#describe(), [...this.#shifts]);
   };
+
+  /** Of a formula that was filled into many cells, the library notes only where the others have it from. */
+  #describe(): IWorkbookData {
+    const data = structuredClone(this.#book!.save());
+    for (const sheet of this.#book!.getSheets()) {
+      for (const [row, cells] of Object.entries(data.sheets[sheet.getSheetId()]?.cellData ?? {})) {
+        for (const [column, cell] of Object.entries(cells as Record<number, Nullable<ICellData>>))
+          if (cell?.si && !cell.f) cell.f = sheet.getRange(Number(row), Number(column)).getFormula();
+      }
+    }
+    return data;
+  }
 
   // ---- What the tools do
 

@@ -83,6 +83,16 @@ function withoutLook(mark: Mark) {
   return { dom: element, contentDOM };
 }
 
+/** What is typed among words that were deleted under tracking is new text: it must not go with them. */
+export const plainAmongDeleted = () =>
+  new Plugin({
+    appendTransaction: (_transactions, _before, { selection, storedMarks, tr }) => {
+      const marks = storedMarks ?? selection.$from.marks();
+      const plain = marks.filter(({ type }) => type.name !== 'deletion');
+      return selection.empty && plain.length < marks.length ? tr.setStoredMarks(plain) : null;
+    }
+  });
+
 /** The lines of a table can be moved. Who only clicks on one moves nothing, but the library would round all widths. */
 export function tableLineGuard() {
   let pressed: MouseEvent | undefined;
@@ -97,15 +107,19 @@ export function tableLineGuard() {
     // The library hears of it right afterwards.
     if (isClick) setTimeout(() => (isClick = false));
   };
+  // On a slow machine the user types before that.
+  const type = () => (isClick = false);
   return new Plugin({
     filterTransaction: ({ docChanged }) => !(isClick && docChanged),
     view: () => {
       window.addEventListener('mousedown', press, true);
       window.addEventListener('mouseup', release, true);
+      window.addEventListener('keydown', type, true);
       return {
         destroy() {
           window.removeEventListener('mousedown', press, true);
           window.removeEventListener('mouseup', release, true);
+          window.removeEventListener('keydown', type, true);
         }
       };
     }

@@ -28,6 +28,7 @@ import {
   firstTextPlace,
   isInTextBox,
   noteGuard,
+  plainAmongDeleted,
   plainMarks,
   tableLineGuard,
   textBoxGuard
@@ -47,7 +48,7 @@ export class WordDocument {
   #editor: DocxEditorRef | null = null;
   #prepared?: PreparedWord;
   /** The document as the library wrote it before any edit; what differs from it later is the user's. */
-  #base?: Uint8Array;
+  #opened?: Uint8Array;
   /** Headers and footers are documents of their own, of which the library doesn't tell when they change. */
   readonly #headers = new WeakMap<EditorView, EditorView['state']['doc']>();
 
@@ -85,6 +86,7 @@ export class WordDocument {
           textBoxGuard(this.#tellOfTextBox),
           chartGuard(),
           plainMarks(),
+          plainAmongDeleted(),
           tableLineGuard(),
           noteGuard(host, () => reportError('officeEditor.noteKept')),
           plainBehindNotes(),
@@ -161,12 +163,12 @@ export class WordDocument {
   }
 
   async #begin() {
-    if (this.#base) return;
+    if (this.#opened) return;
     // Once the text is there, the library still has to take it over.
     while (!this.#editor?.getAgent()) await new Promise(requestAnimationFrame);
     completeTables(this.#view);
     countNotesAtStart(this.#view);
-    this.#base = await this.#write();
+    this.#opened = await this.#write();
     this.styles = offeredStyles(this.#styles).map(({ styleId, name }) => ({
       id: styleId,
       name: name ?? styleId
@@ -207,7 +209,7 @@ export class WordDocument {
   }
 
   /** The document with all edits so far, and all that the library can't show. */
-  write = async () => runEngine('saveWord', this.#prepared!.original, this.#base!, await this.#write());
+  write = async () => runEngine('saveWord', this.#prepared!.original, this.#opened!, await this.#write());
 
   // ---- What the toolbar does
 
