@@ -26,7 +26,9 @@ export const SyncResult = Type.Object({
   sales_synced: Type.Integer(),
   purchase_changes: Type.Integer(),
   sales_changes: Type.Integer(),
-  dispatch_advice_changes: Type.Integer()
+  dispatch_advice_changes: Type.Integer(),
+  /** Some of them are other companies'. */
+  has_received_advice: Type.Optional(Type.Boolean())
 });
 export type SyncResult = Static<typeof SyncResult>;
 

@@ -66,6 +66,24 @@ export const readFields = [
 ] as const;
 export type ReadField = (typeof readFields)[number];
 
+const TaxGroup = Type.Object({
+  category: Type.String({ maxLength: 10 }),
+  rate: Type.Number(),
+  base: Type.Number(),
+  tax: Type.Number()
+});
+
+const SourceTotals = Type.Object({
+  groups: Type.Array(TaxGroup, { maxItems: 100 }),
+  total: Type.Number(),
+  pdv: Type.Number(),
+  total_to_pay: Type.Number(),
+  prepaid: Type.Number(),
+  payable: Type.Number(),
+  /** What the lines came to when they were read. */
+  lines: Type.Object({ total: Type.Number(), pdv: Type.Number() })
+});
+
 /** An invoice as it was read and is reviewed. Texts are empty where nothing was found. */
 export const IncomingInvoiceDraft = Type.Object(
   {
@@ -79,8 +97,10 @@ export const IncomingInvoiceDraft = Type.Object(
     currency: Type.String({ maxLength: 10 }),
     /** Where the supplier wants to be paid. */
     account_number: Type.String({ maxLength: 60 }),
-    /** What the source itself asks for; the invoice is worth what its lines come to. */
+    /** What the source itself comes to, with tax. */
     total_read: Type.Union([Money, Type.Literal('')]),
+    /** An e-invoice tells its sums itself: see `totalsOfReviewed`. */
+    stated: Type.Optional(SourceTotals),
     confidence: Share,
     /** `CandidateWarningCode` values, or words. */
     warnings: Type.Array(Text, { maxItems: 1000 }),

@@ -1,8 +1,21 @@
 import Type, { type Static, type TSchema } from 'typebox';
+import type { StatedTotals } from '#domain/invoice-lines.ts';
 import { exchangeStatuses, invoiceStatuses } from '#domain/invoice-status.ts';
 import { invoiceTypes, numberingTypes } from '#domain/invoice-types.ts';
 import { Bytes, company, endpoint } from './endpoint.ts';
-import { Day, Id, Instant, Money, Name, nullable, OperationId, PageNumber } from './shapes.ts';
+import {
+  Day,
+  Id,
+  Instant,
+  LanguageName,
+  MailResults,
+  MailStatus,
+  Money,
+  Name,
+  nullable,
+  OperationId,
+  PageNumber
+} from './shapes.ts';
 
 /** A text of the form; forms of other kinds leave it out. */
 const Text = Type.Optional(Type.String({ maxLength: 2000 }));
@@ -130,7 +143,12 @@ export const InvoiceForm = Type.Object(
 export type InvoiceForm = Static<typeof InvoiceForm>;
 
 /** What `request_data` holds: the form record and the lines, as the edit forms, the preview and the PDF read them. */
-export type InvoiceDraftData = { invoice: InvoiceForm; items: InvoiceItem[] };
+export type InvoiceDraftData = {
+  invoice: InvoiceForm;
+  items: InvoiceItem[];
+  /** Only where another program has written the invoice. */
+  stated?: StatedTotals;
+};
 
 const InvoiceReference = Type.Object({
   id: Id,
@@ -249,6 +267,11 @@ export const invoiceOrders = [
   'type',
   'created_at'
 ] as const;
+/** Lists show words for what is stored there, and are sorted by them in `language`. */
+export const orderedByWords = [
+  'expense_category',
+  'status'
+] as const satisfies (typeof invoiceOrders)[number][];
 
 /** All conditions hold together. */
 export const InvoiceSearch = Type.Object({
@@ -257,6 +280,7 @@ export const InvoiceSearch = Type.Object({
   per_page: Type.Optional(Type.Integer({ minimum: 1, maximum: 500 })),
   sort_by: Type.Optional(Type.Enum([...invoiceOrders])),
   sort_dir: Type.Optional(Type.Enum(['asc', 'desc'])),
+  language: Type.Optional(LanguageName),
   /** Any part of number, name or tax number of the other company, with or without č, ć, š, ž, đ. */
   search: Type.Optional(Type.String({ maxLength: 200 })),
   /** "foreign" for everything with companies abroad, else a type code. */
@@ -459,15 +483,22 @@ export const importInvoices = endpoint('POST', '/company/:companyId/invoices/imp
     refused: Type.Array(
       Type.Object({
         name: Type.String(),
-        code: Type.Enum(['NOT_AN_INVOICE', 'OTHER_COMPANY', 'ALREADY_THERE', 'INVOICE_INVALID'])
+        code: Type.Enum([
+          'NOT_AN_INVOICE',
+          'KIND_UNKNOWN',
+          'OTHER_COMPANY',
+          'ALREADY_THERE',
+          'INVOICE_INVALID',
+          'SUM_CONTRADICTORY'
+        ]),
+        /** By the list that e-invoices of all countries use, such as "384"; empty for what is none. */
+        kind: Type.String()
       })
     )
   })
 });
 
 /** Sends an invoice or proforma to people by e-mail, as a PDF. */
-const MailStatus = Type.Enum(['sent', 'failed']);
-
 export const mailInvoice = endpoint('POST', '/company/:companyId/invoices/:invoiceId/email', {
   access: company.invoices(),
   body: Type.Object({
@@ -479,11 +510,8 @@ export const mailInvoice = endpoint('POST', '/company/:companyId/invoices/:invoi
     /** With the signed copy that is kept (409, SIGNED_COPY_MISSING). */
     signed_copy: Type.Optional(Type.Boolean())
   }),
-  /** For all together, and for each address. */
-  answer: Type.Object({
-    email_status: MailStatus,
-    recipients: Type.Array(Type.Object({ email: Type.String(), email_status: MailStatus }))
-  })
+  /** "sent" for all together only where each has it. */
+  answer: Type.Object({ email_status: MailStatus, recipients: MailResults })
 });
 
 /** An advance that a new invoice of the same buyer can use. */
@@ -496,7 +524,9 @@ export const OpenAdvance = Type.Object({
   tax: Type.String(),
   original_amount: Money,
   used_amount: Money,
-  remaining_amount: Money
+  remaining_amount: Money,
+  /** Of that, what is no tax. */
+  remaining_net: Money
 });
 export type OpenAdvance = Static<typeof OpenAdvance>;
 

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest';
-import { computeAdvanceDeduction, largestDeduction, takeFromAdvance } from './advances.ts';
+import { computeAdvanceDeduction, largestDeduction, splitPrepaid, takeFromAdvance } from './advances.ts';
 
 const groups = [
   { category: 'S20', rate: 20, base: 1000, tax: 200 },
@@ -32,6 +32,24 @@ test('advances lower the group of their category and rate, and always the amount
   expect(remaining).toMatchObject([
     { remainingBase: 874.96, remainingVat: 174.99 },
     { remainingBase: 25, remainingVat: 2 }
+  ]);
+});
+
+test('the last part of an advance is what the others have left of its base and of its tax', () => {
+  const advance = { tax_category: 'S20', tax: '20' };
+  const [first, second] = [takeFromAdvance(33.33, advance), takeFromAdvance(33.33, advance)];
+  const rest = { ...advance, remaining_amount: '33.35', remaining_net: 83.34 - first.price - second.price };
+  expect([first, second, takeFromAdvance(33.35, rest)].map(({ price }) => price)).toEqual([
+    27.78, 27.78, 27.78
+  ]);
+  expect(takeFromAdvance(33.34, rest).price).toBe(27.78);
+});
+
+test('what was paid before had been taxed as what it is taken from', () => {
+  const totals = { groups, total: 1050, pdv: 204, total_to_pay: 1254, payable: 954 };
+  expect(splitPrepaid({ ...totals, prepaid: 300 })).toMatchObject([
+    { total: 287.08, price: 239.23, tax_category: 'S20' },
+    { total: 12.92, price: 11.96, tax_category: 'S' }
   ]);
 });
 

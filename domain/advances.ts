@@ -1,4 +1,4 @@
-import type { TaxGroup } from './invoice-lines.ts';
+import type { StatedTotals, TaxGroup } from './invoice-lines.ts';
 import {
   exact,
   isAbove,
@@ -74,15 +74,31 @@ export function largestDeduction(balance: Amount, invoiceTotal: Amount) {
   return rounded(larger(zero, smaller(exact(balance), exact(invoiceTotal))));
 }
 
-/** The part of an advance that an invoice takes, split into base and tax at the advance's own rate. */
-export function takeFromAdvance<Rate extends Amount>(
-  total: Amount,
-  advance: { tax_category: string; tax: Rate }
-) {
-  return {
-    total: rounded(total),
-    price: rounded(withoutTax(total, advance.tax)),
-    tax_category: advance.tax_category,
-    tax: advance.tax
-  };
+type TakenFrom<Rate> = {
+  tax_category: string;
+  tax: Rate;
+  /** What others have left of it, with tax and without. */
+  remaining_amount?: Amount;
+  remaining_net?: Amount;
+};
+
+/**
+ * The part of an advance that an invoice takes, split into base and tax at the advance's own rate. The last part is what
+ * is left of both: parts that are rounded by themselves seldom come to the whole.
+ */
+export function takeFromAdvance<Rate extends Amount>(total: Amount, advance: TakenFrom<Rate>) {
+  const { tax_category, tax, remaining_amount: left, remaining_net: net } = advance;
+  const isLast = net !== undefined && rounded(total) === rounded(left);
+  return { total: rounded(total), price: rounded(isLast ? net : withoutTax(total, tax)), tax_category, tax };
+}
+
+/** What an invoice says was paid before. It names the sum alone, which was taxed as what it is taken from. */
+export function splitPrepaid({ groups, total_to_pay: whole, prepaid }: StatedTotals) {
+  let left = exact(prepaid);
+  return groups.map(({ category, rate, base, tax }, index) => {
+    const share = whole ? (prepaid * (base + tax)) / whole : 0;
+    const total = index === groups.length - 1 ? rounded(left) : rounded(share);
+    left = minus(left, exact(total));
+    return takeFromAdvance(total, { tax_category: category, tax: rate });
+  });
 }

@@ -3,6 +3,7 @@ import {
   arrivesBeforeDeparture,
   despatchDeeds,
   emptyParty,
+  findPaperFault,
   isPartyComplete,
   waitsForCompany
 } from './despatch.ts';
@@ -63,4 +64,20 @@ test.each([
 ] as const)('%s', (_rule, advice, deeds, waits) => {
   expect(despatchDeeds(advice)).toEqual(deeds);
   expect(waitsForCompany(advice)).toBe(waits);
+});
+
+const line = { kolicina_trazena: '5', kolicina_isporucena: '5', cena: '' };
+test.each([
+  ['as delivered', {}, undefined],
+  ['with nothing delivered of it', { kolicina_isporucena: 0 }, undefined],
+  ['with less than nothing', { kolicina_isporucena: '-5' }, 'Proverite količine i cenu u 1. stavci'],
+  ['with a word for a quantity', { kolicina_isporucena: 'abc' }, 'Proverite količine i cenu u 1. stavci']
+])('a line on paper %s', (_what, changes, fault) => {
+  const note = {
+    broj: '1',
+    datum: '2024-05-10',
+    kupac: { naziv: 'Vršac' },
+    items: [{ ...line, ...changes }]
+  };
+  expect(findPaperFault(note)).toBe(fault);
 });

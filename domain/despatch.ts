@@ -1,5 +1,5 @@
 import { countryCodeOf } from './countries.ts';
-import { exact, isAbove, minus, readExact, type Amount } from './money.ts';
+import { exact, isAbove, minus, readExact, zero, type Amount } from './money.ts';
 
 export const despatchStatuses = [
   'Draft',
@@ -67,6 +67,28 @@ export function isReceivable(sent: Amount, accepted: Amount) {
 /** On paper all that was ordered is delivered, unless the line says otherwise. */
 export const deliveredQuantity = (line: { kolicina_trazena?: Amount; kolicina_isporucena?: Amount }) =>
   readExact(line.kolicina_isporucena) ? line.kolicina_isporucena : line.kolicina_trazena;
+
+type PaperNote = {
+  broj: string;
+  datum: string;
+  kupac: { naziv: string };
+  items: { kolicina_trazena?: Amount; kolicina_isporucena?: Amount; cena?: Amount }[];
+};
+
+/** What keeps a note on paper from being stored, in words. Nothing may be delivered of a line, but not less than that. */
+export function findPaperFault({ broj, datum, kupac, items }: PaperNote) {
+  if (!broj.trim()) return 'Unesite broj otpremnice';
+  if (!datum) return 'Unesite datum otpremnice';
+  if (!kupac.naziv.trim()) return 'Izaberite kupca';
+  if (items.length === 0) return 'Dodajte bar jednu stavku';
+  const faulty = items.findIndex(
+    (line) =>
+      [line.kolicina_trazena, line.kolicina_isporucena, line.cena].some(isNoNumber) ||
+      [line.kolicina_trazena, line.kolicina_isporucena].some((quantity) => isAbove(zero, exact(quantity)))
+  );
+  if (faulty >= 0) return `Proverite količine i cenu u ${faulty + 1}. stavci`;
+}
+const isNoNumber = (value: Amount) => String(value ?? '').trim() !== '' && !readExact(value);
 
 export const rejectedQuantity = (sent: Amount, accepted: Amount) => minus(exact(sent), exact(accepted));
 

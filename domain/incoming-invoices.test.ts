@@ -56,7 +56,7 @@ test.each([
 });
 
 test('lines without a quantity add nothing to the sum', () => {
-  expect(totalsOfReviewed([line, { ...line, quantity: '' }])).toMatchObject({
+  expect(totalsOfReviewed({ items: [line, { ...line, quantity: '' }] })).toMatchObject({
     total: 53.97,
     total_to_pay: 64.76
   });

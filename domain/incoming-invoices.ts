@@ -1,5 +1,22 @@
-import { computeLine, computeTotals, type LineInput } from './invoice-lines.ts';
-import { exact, isAbove, larger, readExact, smaller, toNumber, zero, type Amount } from './money.ts';
+import {
+  computeLine,
+  computeTotals,
+  type InvoiceTotals,
+  type LineInput,
+  type StatedTotals
+} from './invoice-lines.ts';
+import {
+  exact,
+  isAbove,
+  larger,
+  minus,
+  readExact,
+  rounded,
+  smaller,
+  toNumber,
+  zero,
+  type Amount
+} from './money.ts';
 import { taxCategoryForRate } from './tax.ts';
 
 /** A line of a supplier's invoice while it is reviewed; its discount is a percentage. */
@@ -39,10 +56,21 @@ export function recomputeCandidateLine<Line extends ReviewedLine>(line: Line): L
   return { ...line, tax_category: category, total, pdv };
 }
 
-export const totalsOfReviewed = (lines: readonly ReviewedLine[]) =>
-  computeTotals(lines.filter(({ quantity }) => isAbove(exact(quantity))).map(invoiceLineOf), {
-    isDomestic: false
-  });
+/** What a document says of its own sums, and what its lines came to when they were read. */
+export type SourceTotals = StatedTotals & { lines: Pick<InvoiceTotals, 'total' | 'pdv'> };
+
+type ReviewedSums = { items: readonly ReviewedLine[]; stated?: SourceTotals };
+
+/** The document's own sums hold until somebody changes a line; what was paid before is true in any case. */
+export function totalsOfReviewed({ items, stated }: ReviewedSums): StatedTotals {
+  const lines = items.filter(({ quantity }) => isAbove(exact(quantity))).map(invoiceLineOf);
+  const reckoned = computeTotals(lines, { isDomestic: false });
+  if (!stated) return { ...reckoned, prepaid: 0, payable: reckoned.total_to_pay };
+  const { lines: read, ...own } = stated;
+  if (reckoned.total === read.total && reckoned.pdv === read.pdv) return own;
+  const payable = rounded(minus(exact(reckoned.total_to_pay), exact(own.prepaid)));
+  return { ...reckoned, prepaid: own.prepaid, payable };
+}
 
 type Reviewed = {
   client_firm_name: string;
@@ -61,7 +89,7 @@ export type ReviewFault =
   | 'validAmount'
   | 'invalidDate';
 
-const isDay = (text: string) =>
+export const isInvoiceDay = (text: string) =>
   /^(19[89]|20\d)\d-\d\d-\d\d$/.test(text) && new Date(`${text}T00:00Z`).toJSON()?.slice(0, 10) === text;
 
 /** ISO 4217 has three letters; the browser knows which of them are in use. */
@@ -74,7 +102,7 @@ export function findReviewFaults(invoice: Reviewed, region: 'rs' | 'eu' = 'rs'):
     if (!invoice[field].trim()) faults[field] = 'requiredField';
   }
   for (const field of ['invoice_date', 'invoice_due_date'] as const) {
-    if (invoice[field] && !isDay(invoice[field])) faults[field] = 'invalidDate';
+    if (invoice[field] && !isInvoiceDay(invoice[field])) faults[field] = 'invalidDate';
   }
   const currency = invoice.currency.trim().toUpperCase();
   if (!currency) faults.currency = 'requiredField';

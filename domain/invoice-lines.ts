@@ -41,6 +41,14 @@ export type InvoiceTotals = {
   total_to_pay: number;
 };
 
+/** What an invoice comes to by its own word: whoever wrote it has rounded in his way, and nothing is computed anew. */
+export type StatedTotals = InvoiceTotals & {
+  /** Of that, what the buyer has paid before. */
+  prepaid: number;
+  /** What is left of it, rounded to whole coins where that is usual. */
+  payable: number;
+};
+
 type LineRules = {
   /** On domestic invoices category "N" corrects: its lines count once, negatively, without any discount. */
   isDomestic?: boolean;
@@ -152,4 +160,22 @@ export function withTaxCategory<Line extends LineInput>(
   // Below zero it was a correction until now.
   const isUsable = isAbove(readExact(line.quantity) ?? zero);
   return computeLine({ ...changed, quantity: isUsable ? line.quantity : 1 }, rules);
+}
+
+/** What rounds the rest to whole coins. */
+export const roundingOf = ({ total_to_pay: total, prepaid, payable }: StatedTotals) =>
+  sumOf([minus(exact(payable), exact(total)), prepaid]);
+
+/** An amount to pay that the rest of the invoice doesn't lead to: only what is less than a whole coin is rounding. */
+export const isContradictory = (stated: StatedTotals) => Math.abs(roundingOf(stated)) >= 1;
+
+/** One group for each category and rate, also where an invoice tells them in several. */
+export function joinTaxGroups(groups: readonly TaxGroup[]) {
+  const joined = new Map<string, TaxGroup>();
+  for (const group of groups) {
+    const key = `${group.category} ${group.rate}`;
+    const { base = 0, tax = 0 } = joined.get(key) ?? {};
+    joined.set(key, { ...group, base: sumOf([base, group.base]), tax: sumOf([tax, group.tax]) });
+  }
+  return [...joined.values()];
 }

@@ -17,14 +17,8 @@ const talkOfMail =
   'Važi, https://cvor.example/p?id=20&c=3D\n\n-----Original Message-----\nContent-Type: reč\n\n--\nJelena';
 
 const aboutCodes = 'Na kraju reda stoji =\na razmak se piše =20, zar ne?';
-const quotesPart = lines(
-  'Stiglo mi je ovo:',
-  '',
-  '--=_a',
-  part('text/plain', 'Zdravo'),
-  '--=_a--',
-  'Šta je to?'
-);
+const beginsWithPart = lines('--=_a', part('text/plain', 'Zdravo'), '--=_a--', 'Šta je to?');
+const quotesPart = lines('Stiglo mi je ovo:', '', beginsWithPart);
 
 test.each<[string, [html: string, text: string], { html?: string; text?: string }]>([
   [
@@ -41,6 +35,7 @@ test.each<[string, [html: string, text: string], { html?: string; text?: string 
   ['what only talks of mail stays as it is', ['', talkOfMail], { text: talkOfMail }],
   ['so does a text about codes', ['', aboutCodes], { text: aboutCodes }],
   ['and one that quotes a part of a message', ['', quotesPart], { text: quotesPart }],
+  ['also where it begins with that', ['', beginsWithPart], { text: beginsWithPart }],
   [
     'a long line that was cut is whole again',
     ['', `${'Poštovani, šaljemo ponudu za regale i =C4=8Dekamo vaš odgovor do pet'}=\r\nka.`],

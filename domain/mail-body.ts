@@ -44,8 +44,8 @@ function isHeavy(html: string) {
 const boundaryOf = (raw: string) => /^--([\w=.+?/'():,-]+)/m.exec(raw)?.[1];
 
 /**
- * Its first boundary is followed by a part's head that names a real type. Before it stands the message's own head at most:
- * whoever quotes such a part has begun with words of his own.
+ * Its first boundary is followed by a part's head that names a real type. Before it stands the message's own head at most, and
+ * nothing below the last one: whoever quotes such a part has words of his own beside it.
  */
 function looksLikeMime(raw: string) {
   const boundary = boundaryOf(raw);
@@ -54,6 +54,8 @@ function looksLikeMime(raw: string) {
   const before = raw.slice(0, place).trim();
   const isHead = /^[\w-]+:/.test(before) && /^(content-type|mime-version):/im.test(before);
   if (before && !isHead && !/^this is a multi-?part message/i.test(before)) return false;
+  const end = raw.lastIndexOf(`--${boundary}--`);
+  if (end > place && raw.slice(end + boundary.length + 4).trim()) return false;
   const start = place + boundary.length + 2;
   const [head = ''] = raw.slice(start, start + 4000).split(/\r?\n\r?\n/, 1);
   return /^content-type:[ \t]*(text|multipart|image|application|message)\/[\w.+-]+[ \t]*(;|\r?$)/im.test(

@@ -24,6 +24,7 @@ export const defaultUnit = 'H87';
 /** What people write instead of the code, in catalogues and on invoices from elsewhere. */
 const everydayNames: Record<string, string> = {
   KOM: 'H87',
+  JED: 'C62',
   KG: 'KGM',
   G: 'GRM',
   T: 'TNE',

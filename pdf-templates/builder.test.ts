@@ -149,6 +149,15 @@ test('all families have our letters, and only a part of the font travels with th
   }
 });
 
+test('the amounts of a note on paper follow from what was delivered, whatever came along with it', async () => {
+  const items = [
+    { naziv: 'Brašno', kolicina_trazena: '5', kolicina_isporucena: '4', cena: '100', iznos: '999' }
+  ];
+  const { seller } = sample;
+  const pdf = await builder.generatePaperOtpremnica({ data: { items }, fontFamily: 'roboto', seller });
+  expect(readText(pdf).match(/\d+,\d\d(?=\s|$)/g)).toEqual(['100,00', '400,00', '400,00']);
+});
+
 test('a family that fails, or lacks letters, is replaced by Roboto', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => {});
   const pdf = await builder.generatePaperOtpremnica({

@@ -27,7 +27,6 @@ export type PaperNote = {
     kolicina_trazena?: Amount;
     kolicina_isporucena?: Amount;
     cena?: Amount;
-    iznos?: Amount;
   }[];
 };
 type PaperLine = NonNullable<PaperNote['items']>[number];
@@ -85,5 +84,4 @@ export function readPaperNote(note: PaperNote, seller: PrintedSeller, author = '
   };
 }
 
-const amountOf = (line: PaperLine) =>
-  readExact(line.iznos) ? line.iznos : times(exact(line.cena), exact(deliveredQuantity(line)));
+const amountOf = (line: PaperLine) => times(exact(line.cena), exact(deliveredQuantity(line)));

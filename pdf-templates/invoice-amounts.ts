@@ -1,5 +1,12 @@
 import { computeAdvanceDeduction } from '#domain/advances.ts';
-import { computeLine, computeTotals } from '#domain/invoice-lines.ts';
+import {
+  computeLine,
+  computeTotals,
+  isContradictory,
+  roundingOf,
+  type InvoiceTotals,
+  type StatedTotals
+} from '#domain/invoice-lines.ts';
 import { exact, isAbove, minus, rounded, sumOf, toNumber, zero, type Amount } from '#domain/money.ts';
 import { normalizeUnitCode } from '#domain/units.ts';
 import { factsOf, type Column, type Line } from './content.ts';
@@ -9,17 +16,21 @@ import type { DocumentWords } from './words.ts';
 
 type Texts = { words: DocumentWords; formats: DocumentFormats };
 
-/** The lines as the domain computes them, and the way from them to the amount. */
-export function readAmounts({ invoice, items, isDomestic }: PrintedInvoice, { words, formats }: Texts) {
+/** The lines as the domain computes them, or as another program has, and the way from them to the amount. */
+export function readAmounts(
+  { invoice, items, stated, isDomestic }: PrintedInvoice,
+  { words, formats }: Texts
+) {
   const { money } = formats;
-  const lines = items.map((item) => computeLine(item, { isDomestic }));
+  const lines = items.map((item) => {
+    const computed = computeLine(item, { isDomestic });
+    return stated ? { ...computed, ...item, quantity: toNumber(exact(item.quantity)) } : computed;
+  });
   const averageDiscount = invoice.is_foreign ? exact(invoice.average_discount) : zero;
-  const totals = computeTotals(items, { isDomestic, averageDiscount });
-  const { applied, payable, groups } = computeAdvanceDeduction(
-    totals.total_to_pay,
-    totals.groups,
-    (invoice.applied_advances ?? []).map((advance) => ({ price: 0, tax: 0, ...advance }))
-  );
+  const totals = stated ?? computeTotals(items, { isDomestic, averageDiscount });
+  const { payable, rows } = stated
+    ? restOfStated(stated, { words, formats })
+    : restAfterAdvances(invoice, totals, { words, formats });
   const sumOfLines = sumOf(lines.map((line) => line.total));
   const rateOf = (rate: Amount) => percentText(rate, formats);
 
@@ -38,28 +49,60 @@ export function readAmounts({ invoice, items, isDomestic }: PrintedInvoice, { wo
               `${words.discount} ${rateOf(averageDiscount)}`,
               money(rounded(minus(exact(totals.total), exact(sumOfLines))))
             ]
-          ] as [string, string][])
+          ] as Row[])
         : []),
       [words.net, money(totals.total)],
-      ...totals.groups.map(({ rate, base, tax }): [string, string] => [
+      ...totals.groups.map(({ rate, base, tax }): Row => [
         `${words.tax} ${rateOf(rate)}${totals.groups.length > 1 ? ` (${money(base)})` : ''}`,
         money(tax)
       ]),
-      [words.total, applied.length > 0 ? money(totals.total_to_pay) : ''],
-      ...applied.map((advance): [string, string] => [
-        `${words.advance} ${advance.invoice_number ?? ''}`.trim(),
-        money(rounded(minus(zero, exact(advance.total))))
-      ]),
-      // What the advances have not taxed yet.
-      ...(applied.length > 0 ? groups : []).flatMap(({ rate, remainingBase, remainingVat }) => [
-        [`${words.remaining} ${words.net} ${rateOf(rate)}`, money(remainingBase)] as [string, string],
-        [`${words.remaining} ${words.tax} ${rateOf(rate)}`, money(remainingVat)] as [string, string]
-      ])
+      [words.total, rows.length > 0 ? money(totals.total_to_pay) : ''],
+      ...rows
     ]),
     payableAmount: payable,
     /** Some of it carries no tax, and the law wants to know why. */
     isExempt: totals.groups.some(({ rate }) => rate === 0)
   };
+}
+
+type Row = [label: string, amount: string];
+type Rest = { payable: number; rows: Row[] };
+
+/** What leads from the total to what is left to pay. */
+function restAfterAdvances(
+  { applied_advances: advances = [] }: PrintedInvoice['invoice'],
+  totals: InvoiceTotals,
+  { words, formats }: Texts
+): Rest {
+  const { applied, payable, groups } = computeAdvanceDeduction(
+    totals.total_to_pay,
+    totals.groups,
+    advances.map((advance) => ({ price: 0, tax: 0, ...advance }))
+  );
+  if (applied.length === 0) return { payable, rows: [] };
+  const rows = [
+    ...applied.map((advance): Row => [
+      `${words.advance} ${advance.invoice_number ?? ''}`.trim(),
+      formats.money(rounded(minus(zero, exact(advance.total))))
+    ]),
+    // What the advances have not taxed yet.
+    ...groups.flatMap(({ rate, remainingBase, remainingVat }): Row[] => [
+      [`${words.remaining} ${words.net} ${percentText(rate, formats)}`, formats.money(remainingBase)],
+      [`${words.remaining} ${words.tax} ${percentText(rate, formats)}`, formats.money(remainingVat)]
+    ])
+  ];
+  return { payable, rows };
+}
+
+function restOfStated(stated: StatedTotals, { words, formats: { money } }: Texts): Rest {
+  const amounts: [string, number][] = [
+    [words.advance, -stated.prepaid],
+    [words.rounding, isContradictory(stated) ? 0 : roundingOf(stated)]
+  ];
+  const rows = amounts
+    .filter(([, amount]) => amount !== 0)
+    .map(([label, amount]): Row => [label, money(amount)]);
+  return { payable: stated.payable, rows };
 }
 
 type ComputedItem = ReturnType<typeof computeLine<PrintedItem>>;

@@ -1,4 +1,4 @@
-import type { LineAmounts, LineInput } from '#domain/invoice-lines.ts';
+import type { LineAmounts, LineInput, StatedTotals } from '#domain/invoice-lines.ts';
 import type { Amount } from '#domain/money.ts';
 import type { InvoiceStyle } from '#domain/invoice-style.ts';
 
@@ -58,6 +58,8 @@ type PrintedForm = {
 export type PrintedInvoice = {
   invoice: PrintedForm;
   items: readonly PrintedItem[];
+  /** Then the items have their amounts, too. */
+  stated?: StatedTotals;
   seller: PrintedSeller;
   account?: PrintedAccount;
   style?: InvoiceStyle | null;

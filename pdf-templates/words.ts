@@ -46,6 +46,7 @@ const sr = {
   total: 'Ukupno',
   advance: 'Avans',
   remaining: 'Preostalo:',
+  rounding: 'Zaokruženje',
   payable: 'Za uplatu',
   received: 'Primljen avans',
   credited: 'Iznos odobrenja',
@@ -120,6 +121,7 @@ const en: DocumentWords = {
   total: 'Total',
   advance: 'Advance',
   remaining: 'Remaining:',
+  rounding: 'Rounding',
   payable: 'Amount due',
   received: 'Advance received',
   credited: 'Amount credited',
@@ -142,7 +144,7 @@ const en: DocumentWords = {
   name: 'Name',
   date: 'Date',
   page: 'Page',
-  units: { H87: 'pcs', HUR: 'h', DAY: 'days', MON: 'months', ANN: 'years' }
+  units: { H87: 'pcs', C62: 'pcs', HUR: 'h', DAY: 'days', MON: 'months', ANN: 'years' }
 };
 
 const de: DocumentWords = {
@@ -190,6 +192,7 @@ const de: DocumentWords = {
   total: 'Gesamt',
   advance: 'Anzahlung',
   remaining: 'Verbleibend:',
+  rounding: 'Rundung',
   payable: 'Zahlbetrag',
   received: 'Erhaltene Anzahlung',
   credited: 'Gutschriftbetrag',
@@ -212,7 +215,7 @@ const de: DocumentWords = {
   name: 'Name',
   date: 'Datum',
   page: 'Seite',
-  units: { H87: 'Stk.', HUR: 'Std.', DAY: 'Tage', MON: 'Monate', ANN: 'Jahre' }
+  units: { H87: 'Stk.', C62: 'Stk.', HUR: 'Std.', DAY: 'Tage', MON: 'Monate', ANN: 'Jahre' }
 };
 
 const sl: DocumentWords = {
@@ -260,6 +263,7 @@ const sl: DocumentWords = {
   total: 'Skupaj',
   advance: 'Avans',
   remaining: 'Preostalo:',
+  rounding: 'Zaokrožitev',
   payable: 'Za plačilo',
   received: 'Prejeti avans',
   credited: 'Znesek dobropisa',
@@ -282,7 +286,7 @@ const sl: DocumentWords = {
   name: 'Ime in priimek',
   date: 'Datum',
   page: 'Stran',
-  units: { H87: 'kos', HUR: 'h', DAY: 'dni', MON: 'mes.', ANN: 'let' }
+  units: { H87: 'kos', C62: 'kos', HUR: 'h', DAY: 'dni', MON: 'mes.', ANN: 'let' }
 };
 
 export const documentWords: Record<DocumentLanguage, DocumentWords> = { sr, en, de, sl };

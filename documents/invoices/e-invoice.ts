@@ -1,35 +1,120 @@
-import type { Element } from '@xmldom/xmldom';
-import { descendants, elementsOf, parseXml } from '../xml-tree.ts';
+import { joinTaxGroups, type StatedTotals } from '#domain/invoice-lines.ts';
+import { rounded, sumOf } from '#domain/money.ts';
+import { taxCategoryForRate } from '#domain/tax.ts';
 import { daysIn } from '../reading/days.ts';
 import type { LineReading } from './lines.ts';
+import { parseInvoiceXml, type XmlElement } from './parse-xml.ts';
 import type { InvoiceReading } from './read-invoice.ts';
 import { plain } from './sheet.ts';
 import type { DocumentKind } from './title.ts';
 
-/** Where the two standards keep what we need; ways of which the first that leads anywhere counts. */
-type Paths = Record<
+/** An e-invoice as it stands, whichever of the two standards it follows. Texts are empty where it says nothing. */
+export type EInvoice = {
+  /** By the list that both standards use: "380" for an invoice. */
+  type: string;
+  kind: DocumentKind;
+  number: string;
+  issueDate: string;
+  dueDate: string;
+  deliveryDate: string;
+  periodFrom: string;
+  periodTo: string;
+  /** The code of the day on which the tax arises. */
+  taxPoint: string;
+  currency: string;
+  note: string;
+  contract: string;
+  paymentMeans: string;
+  account: string;
+  reference: string;
+  /** Why some of it isn't taxed. */
+  exemption: string;
+  seller: EInvoiceParty;
+  buyer: EInvoiceParty;
+  /** The invoices that it corrects. */
+  corrects: { number: string; date: string }[];
+  /** Also what the whole document takes off, which is below zero, or adds. */
+  lines: EInvoiceLine[];
+  totals?: StatedTotals;
+  attachments: { name: string; type: string; base64: string }[];
+};
+
+export type EInvoiceParty = Record<PartyField, string> & {
+  /** All that it is known by elsewhere, such as a public buyer's number. */
+  ids: string[];
+};
+
+export type EInvoiceLine = {
+  name: string;
+  description: string;
+  sellerCode: string;
+  buyerCode: string;
+  unit: string;
+  quantity: number;
+  /** Of one. */
+  price: number;
+  /** Of the discount, which may be one of several. */
+  percent?: number;
+  category: string;
+  tax?: number;
+  total: number;
+};
+
+type Field =
   | 'type'
   | 'number'
   | 'issueDate'
   | 'dueDate'
   | 'terms'
-  | 'supplier'
-  | 'supplierTaxId'
-  | 'buyer'
-  | 'buyerTaxId'
+  | 'deliveryDate'
+  | 'periodFrom'
+  | 'periodTo'
+  | 'taxPoint'
+  | 'note'
+  | 'contract'
+  | 'currency'
+  | 'paymentMeans'
   | 'account'
   | 'reference'
-  | 'currency'
+  | 'seller'
+  | 'buyer'
+  | 'corrects'
   | 'net'
   | 'tax'
   | 'gross'
+  | 'prepaid'
+  | 'rounding'
+  | 'payable'
+  | 'taxGroups'
   | 'lines'
-  | 'extras',
-  string
-> & {
-  line: Record<'name' | 'quantity' | 'price' | 'priceFor' | 'tax' | 'taxAmount' | 'total' | 'status', string>;
+  | 'extras'
+  | 'attachments';
+type PartyField = 'name' | 'taxId' | 'registration' | 'address' | 'city' | 'zip' | 'country' | 'email';
+
+/** Where the two standards keep what we need; ways of which the first that leads anywhere counts. */
+type Paths = Record<Field, string> & {
+  party: Record<PartyField | 'endpoint' | 'ids', string>;
+  corrected: Record<'number' | 'date', string>;
+  taxGroup: Record<'base' | 'tax' | 'rate' | 'category' | 'reasonCode' | 'reason', string>;
+  attachment: Record<'name' | 'content', string>;
+  line: Record<
+    | 'name'
+    | 'description'
+    | 'sellerCode'
+    | 'buyerCode'
+    | 'quantity'
+    | 'price'
+    | 'priceFor'
+    | 'percent'
+    | 'category'
+    | 'tax'
+    | 'taxAmount'
+    | 'total'
+    | 'status',
+    string
+  >;
   /** What the whole document takes off or adds. */
-  extra: Record<'isCharge' | 'amount' | 'percent' | 'reason' | 'tax', string>;
+  extra: Record<'isCharge' | 'amount' | 'percent' | 'reason' | 'category' | 'tax', string>;
 };
 
 const ubl: Paths = {
@@ -38,24 +123,60 @@ const ubl: Paths = {
   issueDate: 'IssueDate',
   dueDate: 'DueDate|PaymentMeans/PaymentDueDate|PaymentTerms/PaymentDueDate',
   terms: 'PaymentTerms/Note',
-  supplier:
-    'AccountingSupplierParty/Party/PartyLegalEntity/RegistrationName|AccountingSupplierParty/Party/PartyName/Name',
-  supplierTaxId: 'AccountingSupplierParty/Party/PartyTaxScheme/CompanyID',
-  buyer:
-    'AccountingCustomerParty/Party/PartyLegalEntity/RegistrationName|AccountingCustomerParty/Party/PartyName/Name',
-  buyerTaxId: 'AccountingCustomerParty/Party/PartyTaxScheme/CompanyID',
+  deliveryDate: 'Delivery/ActualDeliveryDate',
+  periodFrom: 'InvoicePeriod/StartDate',
+  periodTo: 'InvoicePeriod/EndDate',
+  taxPoint: 'InvoicePeriod/DescriptionCode',
+  note: 'Note',
+  contract: 'ContractDocumentReference/ID',
+  currency: 'DocumentCurrencyCode',
+  paymentMeans: 'PaymentMeans/PaymentMeansCode',
   account: 'PaymentMeans/PayeeFinancialAccount/ID',
   reference: 'PaymentMeans/PaymentID',
-  currency: 'DocumentCurrencyCode',
+  seller: 'AccountingSupplierParty/Party',
+  buyer: 'AccountingCustomerParty/Party',
+  party: {
+    name: 'PartyLegalEntity/RegistrationName|PartyName/Name',
+    taxId: 'PartyTaxScheme/CompanyID',
+    registration: 'PartyLegalEntity/CompanyID',
+    address: 'PostalAddress/StreetName',
+    city: 'PostalAddress/CityName',
+    zip: 'PostalAddress/PostalZone',
+    country: 'PostalAddress/Country/IdentificationCode',
+    email: 'Contact/ElectronicMail',
+    endpoint: 'EndpointID',
+    ids: 'PartyIdentification/ID'
+  },
+  corrects: 'BillingReference/InvoiceDocumentReference',
+  corrected: { number: 'ID', date: 'IssueDate' },
   net: 'LegalMonetaryTotal/TaxExclusiveAmount',
   tax: 'TaxTotal/TaxAmount',
   gross: 'LegalMonetaryTotal/TaxInclusiveAmount',
+  prepaid: 'LegalMonetaryTotal/PrepaidAmount',
+  rounding: 'LegalMonetaryTotal/PayableRoundingAmount',
+  payable: 'LegalMonetaryTotal/PayableAmount',
+  taxGroups: 'TaxTotal/TaxSubtotal',
+  taxGroup: {
+    base: 'TaxableAmount',
+    tax: 'TaxAmount',
+    rate: 'TaxCategory/Percent',
+    category: 'TaxCategory/ID',
+    reasonCode: 'TaxCategory/TaxExemptionReasonCode',
+    reason: 'TaxCategory/TaxExemptionReason'
+  },
+  attachments: 'AdditionalDocumentReference',
+  attachment: { name: 'ID', content: 'Attachment/EmbeddedDocumentBinaryObject' },
   lines: 'InvoiceLine|CreditNoteLine',
   line: {
     name: 'Item/Name',
+    description: 'Item/Description',
+    sellerCode: 'Item/SellersItemIdentification/ID',
+    buyerCode: 'Item/BuyersItemIdentification/ID',
     quantity: 'InvoicedQuantity|CreditedQuantity',
     price: 'Price/PriceAmount',
     priceFor: 'Price/BaseQuantity',
+    percent: 'AllowanceCharge/MultiplierFactorNumeric',
+    category: 'Item/ClassifiedTaxCategory/ID',
     tax: 'Item/ClassifiedTaxCategory/Percent|TaxTotal/TaxSubtotal/TaxCategory/Percent',
     taxAmount: 'TaxTotal/TaxAmount',
     total: 'LineExtensionAmount',
@@ -67,6 +188,7 @@ const ubl: Paths = {
     amount: 'Amount',
     percent: 'MultiplierFactorNumeric',
     reason: 'AllowanceChargeReason',
+    category: 'TaxCategory/ID',
     tax: 'TaxCategory/Percent'
   }
 };
@@ -75,28 +197,67 @@ const transaction = 'SupplyChainTradeTransaction';
 const agreement = `${transaction}/ApplicableHeaderTradeAgreement`;
 const settlement = `${transaction}/ApplicableHeaderTradeSettlement`;
 const sums = `${settlement}/SpecifiedTradeSettlementHeaderMonetarySummation`;
+const means = `${settlement}/SpecifiedTradeSettlementPaymentMeans`;
 const cii: Paths = {
   type: 'ExchangedDocument/TypeCode',
   number: 'ExchangedDocument/ID',
   issueDate: 'ExchangedDocument/IssueDateTime/DateTimeString',
   dueDate: `${settlement}/SpecifiedTradePaymentTerms/DueDateDateTime/DateTimeString`,
   terms: `${settlement}/SpecifiedTradePaymentTerms/Description`,
-  supplier: `${agreement}/SellerTradeParty/Name`,
-  supplierTaxId: `${agreement}/SellerTradeParty/SpecifiedTaxRegistration/ID`,
-  buyer: `${agreement}/BuyerTradeParty/Name`,
-  buyerTaxId: `${agreement}/BuyerTradeParty/SpecifiedTaxRegistration/ID`,
-  account: `${settlement}/SpecifiedTradeSettlementPaymentMeans/PayeePartyCreditorFinancialAccount/IBANID`,
-  reference: `${settlement}/PaymentReference`,
+  deliveryDate: `${transaction}/ApplicableHeaderTradeDelivery/ActualDeliverySupplyChainEvent/OccurrenceDateTime/DateTimeString`,
+  periodFrom: `${settlement}/BillingSpecifiedPeriod/StartDateTime/DateTimeString`,
+  periodTo: `${settlement}/BillingSpecifiedPeriod/EndDateTime/DateTimeString`,
+  taxPoint: '',
+  note: 'ExchangedDocument/IncludedNote/Content',
+  contract: `${agreement}/ContractReferencedDocument/IssuerAssignedID`,
   currency: `${settlement}/InvoiceCurrencyCode`,
+  paymentMeans: `${means}/TypeCode`,
+  account: `${means}/PayeePartyCreditorFinancialAccount/IBANID`,
+  reference: `${settlement}/PaymentReference`,
+  seller: `${agreement}/SellerTradeParty`,
+  buyer: `${agreement}/BuyerTradeParty`,
+  party: {
+    name: 'Name',
+    taxId: 'SpecifiedTaxRegistration/ID',
+    registration: 'SpecifiedLegalOrganization/ID',
+    address: 'PostalTradeAddress/LineOne',
+    city: 'PostalTradeAddress/CityName',
+    zip: 'PostalTradeAddress/PostcodeCode',
+    country: 'PostalTradeAddress/CountryID',
+    email: 'DefinedTradeContact/EmailURIUniversalCommunication/URIID',
+    endpoint: 'URIUniversalCommunication/URIID',
+    ids: 'ID'
+  },
+  corrects: `${settlement}/InvoiceReferencedDocument`,
+  corrected: { number: 'IssuerAssignedID', date: 'FormattedIssueDateTime/DateTimeString' },
   net: `${sums}/TaxBasisTotalAmount`,
   tax: `${sums}/TaxTotalAmount`,
   gross: `${sums}/GrandTotalAmount`,
+  prepaid: `${sums}/TotalPrepaidAmount`,
+  rounding: `${sums}/RoundingAmount`,
+  payable: `${sums}/DuePayableAmount`,
+  taxGroups: `${settlement}/ApplicableTradeTax`,
+  taxGroup: {
+    base: 'BasisAmount',
+    tax: 'CalculatedAmount',
+    rate: 'RateApplicablePercent',
+    category: 'CategoryCode',
+    reasonCode: 'ExemptionReasonCode',
+    reason: 'ExemptionReason'
+  },
+  attachments: `${agreement}/AdditionalReferencedDocument`,
+  attachment: { name: 'IssuerAssignedID', content: 'AttachmentBinaryObject' },
   lines: `${transaction}/IncludedSupplyChainTradeLineItem`,
   line: {
     name: 'SpecifiedTradeProduct/Name',
+    description: 'SpecifiedTradeProduct/Description',
+    sellerCode: 'SpecifiedTradeProduct/SellerAssignedID',
+    buyerCode: 'SpecifiedTradeProduct/BuyerAssignedID',
     quantity: 'SpecifiedLineTradeDelivery/BilledQuantity',
     price: 'SpecifiedLineTradeAgreement/NetPriceProductTradePrice/ChargeAmount',
     priceFor: 'SpecifiedLineTradeAgreement/NetPriceProductTradePrice/BasisQuantity',
+    percent: 'SpecifiedLineTradeSettlement/SpecifiedTradeAllowanceCharge/CalculationPercent',
+    category: 'SpecifiedLineTradeSettlement/ApplicableTradeTax/CategoryCode',
     tax: 'SpecifiedLineTradeSettlement/ApplicableTradeTax/RateApplicablePercent',
     taxAmount: '',
     total: 'SpecifiedLineTradeSettlement/SpecifiedTradeSettlementLineMonetarySummation/LineTotalAmount',
@@ -108,6 +269,7 @@ const cii: Paths = {
     amount: 'ActualAmount|AppliedAmount',
     percent: 'CalculationPercent',
     reason: 'Reason|Description',
+    category: 'CategoryTradeTax/CategoryCode|AppliedTradeTax/CategoryCode',
     tax: 'CategoryTradeTax/RateApplicablePercent|AppliedTradeTax/RateApplicablePercent'
   }
 };
@@ -133,89 +295,151 @@ const pathsByRoot: Record<string, Paths> = {
   CrossIndustryDocument: earlierCii
 };
 
+/** Of the many kinds that both standards know. */
 const kindCodes: Record<string, DocumentKind> = {
   325: 'proforma',
-  381: 'credit-note',
   383: 'debit-note',
-  386: 'advance'
+  386: 'advance',
+  ...Object.fromEntries(
+    [81, 83, 261, 262, 296, 308, 381, 396, 420, 458, 532].map((code) => [code, 'credit-note' as const])
+  )
 };
 
 /** Reads an e-invoice of either standard, also one in an envelope; undefined for other XML. */
-export function readEInvoice(xml: string): InvoiceReading | undefined {
-  const invoice = findInvoice(xml);
+export function parseEInvoice(xml: string): EInvoice | undefined {
+  const document = parseInvoiceXml(xml);
+  const invoice = document && findInvoice(document);
   if (!invoice) return;
-  const paths = pathsByRoot[invoice.localName!]!;
-  const said = <Value>(value: Value | undefined) =>
-    value === undefined || value === '' ? undefined : { value, confidence: 1 };
-  const text = (path: string) => said(textsAt(invoice, path)[0]);
-  const day = (path: string) => said(textsAt(invoice, path)[0]?.replace(/^(\d{4})(\d\d)(\d\d)$/, '$1-$2-$3'));
-  const currency = textsAt(invoice, paths.currency)[0];
-  // The tax is often told in the supplier's own currency, too.
-  const amountAt = (path: string) => {
-    const nodes = nodesAt(invoice, path);
-    const own = nodes.find((node) => [null, '', currency].includes(node.getAttribute('currencyID')));
-    return numberIn(own ?? nodes[0]);
-  };
-  const [net, tax, gross] = [amountAt(paths.net), amountAt(paths.tax), amountAt(paths.gross)];
-  // Some programs write a credit note as an invoice below zero.
-  const sign = (gross ?? 0) < 0 ? -1 : 1;
-  const amount = (value: number | undefined) => said(value && value * sign);
-  const kind = kindCodes[textsAt(invoice, paths.type)[0] ?? ''] ?? 'invoice';
-  const lines = [
-    ...nodesAt(invoice, paths.lines).flatMap((line) => readLine(line, paths.line) ?? []),
-    ...paths.extras
-      .split('|')
-      .flatMap((way) => nodesAt(invoice, way))
-      .map((extra) => readExtra(extra, paths.extra))
-  ];
-  // Of several tax numbers, the one with a country is for VAT.
-  const taxId = (path: string) => {
-    const ids = textsAt(invoice, path);
-    return said(ids.find((id) => /^[A-Z]{2}/.test(id)) ?? ids[0]);
-  };
+  const paths = pathsByRoot[invoice.name]!;
+  const text = (field: Field) => textAt(invoice, paths[field]);
+  const day = (field: Field) => readDay(text(field));
+  const type = text('type');
+  const party = (field: 'seller' | 'buyer') => readParty(nodesAt(invoice, paths[field])[0], paths.party);
+  const groups = nodesAt(invoice, paths.taxGroups);
   return {
-    confidence: 1,
-    kind: { value: sign < 0 && kind === 'invoice' ? 'credit-note' : kind, confidence: 1 },
-    number: text(paths.number),
-    issueDate: day(paths.issueDate),
+    type,
+    kind: kindCodes[type] ?? (invoice.name === 'CreditNote' ? 'credit-note' : 'invoice'),
+    number: text('number'),
+    issueDate: day('issueDate'),
     // Of the days that the terms name in words, the sooner ones are for who takes a discount.
-    dueDate: day(paths.dueDate) ?? said(daysNamed(textsAt(invoice, paths.terms)).at(-1)),
-    supplier: text(paths.supplier),
-    supplierTaxId: taxId(paths.supplierTaxId),
-    buyer: text(paths.buyer),
-    buyerTaxId: taxId(paths.buyerTaxId),
-    account: text(paths.account),
-    reference: text(paths.reference),
-    currency: text(paths.currency),
-    net: amount(net),
-    tax: amount(tax),
-    gross: amount(gross),
-    lines: lines.map((line) => ({ ...line, total: line.total * sign }))
+    dueDate: day('dueDate') || (daysNamed(textsAt(invoice, paths.terms)).at(-1) ?? ''),
+    deliveryDate: day('deliveryDate'),
+    periodFrom: day('periodFrom'),
+    periodTo: day('periodTo'),
+    taxPoint: text('taxPoint'),
+    currency: text('currency'),
+    note: text('note'),
+    contract: text('contract'),
+    paymentMeans: text('paymentMeans'),
+    account: text('account'),
+    reference: text('reference'),
+    exemption: groups.map((group) => readExemption(group, paths.taxGroup)).find(Boolean) ?? '',
+    seller: party('seller'),
+    buyer: party('buyer'),
+    corrects: nodesAt(invoice, paths.corrects).map((corrected) => ({
+      number: textAt(corrected, paths.corrected.number),
+      date: readDay(textAt(corrected, paths.corrected.date))
+    })),
+    lines: [
+      ...nodesAt(invoice, paths.lines).flatMap((line) => readLine(line, paths.line) ?? []),
+      ...paths.extras
+        .split('|')
+        .flatMap((way) => nodesAt(invoice, way))
+        .map((extra) => readExtra(extra, paths.extra))
+    ],
+    totals: readTotals(invoice, paths),
+    attachments: nodesAt(invoice, paths.attachments).flatMap((reference) => {
+      const [file] = nodesAt(reference, paths.attachment.content);
+      if (!file) return [];
+      const { filename, mimeCode = '' } = file.attributes;
+      const name = filename || textAt(reference, paths.attachment.name);
+      return { name, type: mimeCode, base64: file.text };
+    })
   };
 }
 
+function findInvoice(element: XmlElement): XmlElement | undefined {
+  if (Object.hasOwn(pathsByRoot, element.name)) return element;
+  for (const child of element.children) {
+    const invoice = findInvoice(child);
+    if (invoice) return invoice;
+  }
+}
+
+const readDay = (text: string) => text.replace(/^(\d{4})(\d\d)(\d\d)$/, '$1-$2-$3');
 const daysNamed = (terms: string[]) =>
   terms.flatMap((text) => [...daysIn(plain(text.slice(0, 1000)))].map(({ day }) => day)).sort();
 
-function findInvoice(xml: string) {
-  try {
-    const root = parseXml(xml).documentElement;
-    return (
-      root &&
-      [root, ...descendants(root)].find(({ localName }) => Object.hasOwn(pathsByRoot, localName ?? ''))
-    );
-  } catch {
-    // The printed text is still there to be read.
+function readParty(party: XmlElement | undefined, { ids, taxId, endpoint, ...paths }: Paths['party']) {
+  const texts = (path: string) => (party ? textsAt(party, path) : []);
+  const taxIds = texts(taxId);
+  const [address] = party ? nodesAt(party, endpoint) : [];
+  // The electronic address may be a mail address or whatever else; 9948 stands for Serbian tax numbers.
+  const addressId = address?.attributes.schemeID === '9948' ? address.text.trim() : '';
+  const fields = Object.fromEntries(
+    Object.entries(paths).map(([field, path]) => [field, texts(path)[0] ?? ''])
+  ) as Record<keyof typeof paths, string>;
+  return {
+    ...fields,
+    // Of several tax numbers, the one with a country is for VAT.
+    taxId: taxIds.find((id) => /^[A-Z]{2}/.test(id)) ?? taxIds[0] ?? addressId,
+    ids: texts(ids)
+  };
+}
+
+/** The national reason; invoices abroad tell it in words, beside the code that all countries know. */
+function readExemption(group: XmlElement, paths: Paths['taxGroup']) {
+  const [code, words] = [textAt(group, paths.reasonCode), textAt(group, paths.reason)];
+  return code.startsWith('VATEX') ? words || code : code || words;
+}
+
+/** Nothing for what names no sum. */
+function readTotals(invoice: XmlElement, paths: Paths): StatedTotals | undefined {
+  const currency = textAt(invoice, paths.currency);
+  // The tax is often told in the seller's own currency, too.
+  const isOwn = ({ attributes }: XmlElement) => [undefined, '', currency].includes(attributes.currencyID);
+  const amountAt = (path: string) => {
+    const nodes = nodesAt(invoice, path);
+    return numberIn(nodes.find(isOwn) ?? nodes[0]);
+  };
+  const [net, tax, rounding] = [amountAt(paths.net), amountAt(paths.tax), amountAt(paths.rounding) ?? 0];
+  const [prepaid, payable] = [amountAt(paths.prepaid) ?? 0, amountAt(paths.payable)];
+  const gross =
+    amountAt(paths.gross) ??
+    (payable === undefined ? net && sumOf([net, tax]) : sumOf([payable, prepaid, -rounding]));
+  if (gross === undefined) return;
+  const total = rounded(net ?? gross);
+  const pdv = sumOf([gross, -total]);
+  const groups = nodesAt(invoice, paths.taxGroups)
+    .filter((group) => nodesAt(group, paths.taxGroup.tax).every(isOwn))
+    .map((group) => ({
+      rate: numberAt(group, paths.taxGroup.rate) ?? 0,
+      code: textAt(group, paths.taxGroup.category),
+      base: numberAt(group, paths.taxGroup.base) ?? 0,
+      tax: numberAt(group, paths.taxGroup.tax) ?? 0
+    }));
+  if (groups.length === 0) {
+    groups.push({ rate: total && Math.round((pdv / total) * 100), code: '', base: total, tax: pdv });
   }
+  return {
+    groups: joinTaxGroups(
+      groups.map(({ code, ...group }) => ({ ...group, category: taxCategoryForRate(group.rate, code) }))
+    ),
+    total,
+    pdv,
+    total_to_pay: rounded(gross),
+    prepaid: rounded(prepaid),
+    payable: rounded(payable ?? sumOf([gross, -prepaid, rounding]))
+  };
 }
 
 /** Lines that only head a group, or tell something, are counted by others. */
 const uncounted = ['GROUP', 'INFORMATION'];
 
 /** Its own total is right: what the line takes off or adds stands between the price and that. */
-function readLine(line: Element, paths: Paths['line']): LineReading | undefined {
-  if (uncounted.includes(textsAt(line, paths.status)[0] ?? '')) return;
-  const unit = nodesAt(line, paths.quantity)[0];
+function readLine(line: XmlElement, paths: Paths['line']): EInvoiceLine | undefined {
+  if (uncounted.includes(textAt(line, paths.status))) return;
+  const [unit] = nodesAt(line, paths.quantity);
   const total = numberAt(line, paths.total);
   // A heading among the lines.
   if (!numberIn(unit) && !total) return;
@@ -223,49 +447,118 @@ function readLine(line: Element, paths: Paths['line']): LineReading | undefined 
   // Screws have a price for a hundred of them.
   const price = (numberAt(line, paths.price) ?? 0) / (numberAt(line, paths.priceFor) || 1);
   return {
-    name: textsAt(line, paths.name)[0] ?? '',
-    quantity: Math.abs(quantity),
-    unit: unit?.getAttribute('unitCode') ?? '',
-    price: Math.abs(price),
-    discount: 0,
+    name: textAt(line, paths.name),
+    description: textAt(line, paths.description),
+    sellerCode: textAt(line, paths.sellerCode),
+    buyerCode: textAt(line, paths.buyerCode),
+    unit: unit?.attributes.unitCode ?? '',
+    quantity,
+    price,
+    percent: numberAt(line, paths.percent),
+    category: textAt(line, paths.category),
     // Some name the usual rate of the goods where they charge none.
     tax: numberAt(line, paths.taxAmount) === 0 ? 0 : numberAt(line, paths.tax),
-    total: total ?? quantity * price,
-    confidence: 1
+    total: total ?? rounded(quantity * price)
   };
 }
 
-function readExtra(extra: Element, paths: Paths['extra']): LineReading {
+function readExtra(extra: XmlElement, paths: Paths['extra']): EInvoiceLine {
   const amount = numberAt(extra, paths.amount) ?? 0;
-  const isCharge = !/^(false|0)$/.test(textsAt(extra, paths.isCharge)[0] ?? '');
+  const isCharge = !/^(false|0)$/.test(textAt(extra, paths.isCharge));
+  const percent = numberAt(extra, paths.percent);
+  // Of an invoice below zero, so are its charges.
+  const total = isCharge ? amount : -amount;
   return {
-    name: textsAt(extra, paths.reason)[0] ?? '',
-    quantity: 1,
+    // Nobody has to name a discount.
+    name:
+      textAt(extra, paths.reason) ||
+      [total < 0 ? '−' : '+', percent && `${percent}%`].filter(Boolean).join(' '),
+    description: '',
+    sellerCode: '',
+    buyerCode: '',
     unit: '',
+    quantity: total < 0 ? -1 : 1,
     price: Math.abs(amount),
-    discount: isCharge ? 0 : (numberAt(extra, paths.percent) ?? 0),
+    percent: isCharge ? undefined : percent,
+    category: textAt(extra, paths.category),
     tax: numberAt(extra, paths.tax),
-    total: isCharge ? amount : -amount,
-    confidence: 1
+    total
   };
 }
+
+/** The same as what is read on paper, only surer. */
+export function readEInvoice(xml: string): InvoiceReading | undefined {
+  const invoice = parseEInvoice(xml);
+  if (!invoice) return;
+  const { kind, seller, buyer, lines } = invoice;
+  const said = <Value>(value: Value | undefined) =>
+    value === undefined || value === '' ? undefined : { value, confidence: 1 };
+  // Some programs write a credit note as an invoice below zero.
+  const sign = invoice.totals && invoice.totals.total_to_pay < 0 ? -1 : 1;
+  const totals = invoice.totals && withSign(invoice.totals, sign);
+  return {
+    confidence: 1,
+    kind: { value: sign < 0 && kind === 'invoice' ? 'credit-note' : kind, confidence: 1 },
+    number: said(invoice.number),
+    issueDate: said(invoice.issueDate),
+    dueDate: said(invoice.dueDate),
+    supplier: said(seller.name),
+    supplierTaxId: said(seller.taxId),
+    buyer: said(buyer.name),
+    buyerTaxId: said(buyer.taxId),
+    account: said(invoice.account),
+    reference: said(invoice.reference),
+    currency: said(invoice.currency),
+    net: said(totals?.total),
+    tax: said(totals?.pdv),
+    gross: said(totals?.total_to_pay),
+    totals,
+    lines: lines.map((line) => readingOf(line, sign))
+  };
+}
+
+function withSign({ groups, total, pdv, total_to_pay, prepaid, payable }: StatedTotals, sign: number) {
+  const signed = (amount: number) => amount && amount * sign;
+  return {
+    groups: groups.map((group) => ({ ...group, base: signed(group.base), tax: signed(group.tax) })),
+    total: signed(total),
+    pdv: signed(pdv),
+    total_to_pay: signed(total_to_pay),
+    prepaid: signed(prepaid),
+    payable: signed(payable)
+  };
+}
+
+const readingOf = (line: EInvoiceLine, sign: number): LineReading => ({
+  name: line.name,
+  quantity: Math.abs(line.quantity),
+  unit: line.unit,
+  price: Math.abs(line.price),
+  discount: line.percent ?? 0,
+  tax: line.tax,
+  total: line.total * sign,
+  confidence: 1
+});
 
 /** The nodes of the first way that leads anywhere, through all that bear the same name. */
-function nodesAt(node: Element, paths: string): Element[] {
+function nodesAt(node: XmlElement, paths: string): XmlElement[] {
   for (const path of paths.split('|')) {
     const nodes = path
       .split('/')
-      .reduce((from, name) => from.flatMap(elementsOf).filter(({ localName }) => localName === name), [node]);
+      .reduce(
+        (from, name) => from.flatMap(({ children }) => children.filter((child) => child.name === name)),
+        [node]
+      );
     if (nodes.length > 0) return nodes;
   }
   return [];
 }
 
-const textIn = (node: Element | undefined) => (node?.textContent ?? '').trim();
-const textsAt = (node: Element, path: string) => nodesAt(node, path).map(textIn);
+const textsAt = (node: XmlElement, path: string) => nodesAt(node, path).map(({ text }) => text.trim());
+const textAt = (node: XmlElement, path: string) => textsAt(node, path)[0] ?? '';
 
-function numberIn(node: Element | undefined) {
-  const text = textIn(node);
+function numberIn(node: XmlElement | undefined) {
+  const text = node?.text.trim();
   return text && Number.isFinite(Number(text)) ? Number(text) : undefined;
 }
-const numberAt = (node: Element, path: string) => numberIn(nodesAt(node, path)[0]);
+const numberAt = (node: XmlElement, path: string) => numberIn(nodesAt(node, path)[0]);

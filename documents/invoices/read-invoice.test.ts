@@ -156,7 +156,7 @@ test.each([
     [{ name: 'Team plan', quantity: 1, price: 96, total: 96 }]
   ]
 ])('reads %s', (_what, text, fields, lines) => {
-  const { lines: readLines, ...read } = readPrintedInvoice([page(text)]);
+  const { lines: readLines, totals: _totals, ...read } = readPrintedInvoice([page(text)]);
   const values = Object.entries(read).flatMap(([key, reading]) =>
     typeof reading === 'object' ? [[key, reading.value]] : []
   );

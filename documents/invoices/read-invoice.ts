@@ -1,3 +1,4 @@
+import type { StatedTotals } from '#domain/invoice-lines.ts';
 import { readDocument, type DocumentText, type ReadPage } from '../reading/read-document.ts';
 import type { UnreadableReason } from '../reading/unreadable.ts';
 import { findAmounts } from './amounts.ts';
@@ -28,6 +29,8 @@ export type InvoiceReading = {
   net?: Reading<number>;
   tax?: Reading<number>;
   gross?: Reading<number>;
+  /** Only e-invoices tell them all. */
+  totals?: StatedTotals;
   lines: LineReading[];
 };
 

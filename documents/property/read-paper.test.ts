@@ -295,6 +295,13 @@ test('proposes the building and the unit that a paper is about and nobody has en
   ]);
 });
 
+test('of two types with the same names the one that people have added is meant', () => {
+  const [insurance] = ownTypes;
+  const both = paperTypes([insurance!, { ...insurance!, key: 'flats' }]);
+  const policy = 'POLISA OSIGURANJA\nVaži od: 01.03.2026.\nVaži do: 01.03.2027.';
+  expect(readPaper({ text: policy, pages: [] }, both, index).type?.key).toBe('flats');
+});
+
 test('a portfolio can have kinds and fields that nobody else has', () => {
   const [service] = paperTypes([
     {

@@ -1,4 +1,5 @@
 import type { DocumentKeypoint, PortfolioDocumentType } from '#contract/assurance-settings.ts';
+import { typeTemplates } from '#domain/property-types.ts';
 import { catalogue, type CatalogueField, type CatalogueKey, type Kind, type Subject } from './catalogue.ts';
 import { dateLabels, meaningOf } from './labels.ts';
 import { hasWord, linesIn, namesPattern, wording } from './wording.ts';
@@ -32,7 +33,12 @@ export const kindOf = ({ catalogueKey }: PaperType): Kind | undefined =>
 
 /** A portfolio's types, leases, and what else papers about property can be: those must not be taken for the others. */
 export function paperTypes(own: readonly OwnType[]): PaperType[] {
-  const types = own.filter(({ retired }) => !retired).map(ownType);
+  // Of two with the same names, the one that people have added is meant, and not the one that was there from the start.
+  const isFirst = ({ key }: OwnType) => typeTemplates.some((template) => template.key === key);
+  const types = own
+    .filter(({ retired }) => !retired)
+    .toSorted((one, other) => Number(isFirst(one)) - Number(isFirst(other)))
+    .map(ownType);
   const known = new Set(types.map(({ catalogueKey }) => catalogueKey));
   const others = Object.entries(catalogue as Record<string, Kind>).flatMap(
     ([key, { fields }]): PaperType[] =>

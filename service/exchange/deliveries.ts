@@ -201,8 +201,8 @@ function answerFromOutside(db: Database, despatch: Delivery, at: string) {
 
 /** What has changed for a company in a period. */
 export const countDeliveriesOf = (db: Database, pib: string, period: { from: string; until: string }) =>
-  db.one<{ count: number }>(
-    `SELECT COUNT(*) AS count FROM exchange_deliveries
+  db.one<{ all: number; received: number }>(
+    `SELECT COUNT(*) AS "all", COUNT(*) FILTER (WHERE partner_pib = :pib) AS received FROM exchange_deliveries
      WHERE (issuer_pib = :pib OR partner_pib = :pib) AND changed_at >= :from AND changed_at < :until`,
     { pib, ...period }
-  )!.count;
+  )!;

@@ -3,7 +3,7 @@ import { takeFromAdvance } from '#domain/advances.ts';
 import type { InvoiceTotals } from '#domain/invoice-lines.ts';
 import { isInvoiceCancelled } from '#domain/invoice-status.ts';
 import { takesAdvances } from '#domain/invoice-types.ts';
-import { fromCents, moneyText, toCents } from '#domain/money.ts';
+import { fromCents, moneyText, toCents, withoutTax } from '#domain/money.ts';
 import { isSamePartner } from '#domain/partner-check.ts';
 import { foldText } from '#domain/search-text.ts';
 import { defaultTaxCategory } from '#domain/tax.ts';
@@ -82,11 +82,32 @@ function isAdvanceOf(advance: Advance, buyer: Buyer) {
 }
 
 /** What the invoice's record keeps of its advances: with net part, category and rate, for preview and PDF. */
-export const describeDeduction = ({ advance, cents }: Deduction) => ({
+export const describeDeduction = (db: Database, { advance, cents }: Deduction) => ({
   id: advance.id,
   invoice_number: advance.invoice_number,
-  ...takeFromAdvance(fromCents(cents), advance)
+  ...takeFromAdvance(fromCents(cents), { ...advance, ...balanceOf(db, advance) })
 });
+
+/** What invoices have left of an advance. Of its net sum, each has taken what stands in it. */
+export function balanceOf(db: Database, { id, tax, amount, used, total_amount: net }: Advance) {
+  const taken = db.all<{ total: number; price: number | null }>(
+    `SELECT amount AS total, (
+       SELECT value ->> 'price' FROM json_each(request_data, '$.invoice.applied_advances')
+       WHERE value ->> 'id' = target_id
+     ) AS price
+     FROM invoice_links JOIN invoice_contents USING (invoice_id)
+     WHERE target_id = :id AND link_type = 'advance_applied' AND released_at IS NULL`,
+    { id }
+  );
+  const netTaken = taken.reduce(
+    (sum, { total, price }) => sum + toCents(price ?? withoutTax(fromCents(total), tax)),
+    0
+  );
+  return {
+    remaining_amount: moneyText(fromCents(amount - used)),
+    remaining_net: moneyText(fromCents(net - netTaken))
+  };
+}
 
 /** From now on the invoice is an advance that others can take from. */
 export function openAdvance(db: Database, invoiceId: string, { groups, total_to_pay }: InvoiceTotals) {

@@ -88,8 +88,8 @@ export function receive(
       { id, companyId }
     );
   if (find(eInvoiceId)) return;
-  const { seller, items, advances, corrects, ...document } = readDocument(db, eInvoiceId);
-  const data = { invoice: { ...document.invoice, seller }, items };
+  const { seller, items, stated, advances, corrects, ...document } = readDocument(db, eInvoiceId);
+  const data = { invoice: { ...document.invoice, seller }, items, stated };
   const columns = columnsOf(data, document, {
     client_firm_name: seller.name,
     client_pib: seller.pib,
@@ -109,7 +109,7 @@ export function receive(
     e_invoice_status: status === 'Sent' ? 'New' : status
   });
 
-  if (columns.type === '386') openAdvance(db, id, computeTotals(items));
+  if (columns.type === '386') openAdvance(db, id, stated ?? computeTotals(items));
   for (const { eInvoiceId: advanceId, amount } of advances) {
     const advance = find(advanceId);
     if (advance && status !== 'Storno') applyAdvance(db, id, advance.id, amount, at);

@@ -1,10 +1,21 @@
 import { SignedXml } from 'xml-crypto';
 import { expect, test } from 'vitest';
-import { createInvoice, getInvoice, getInvoiceDocument, type Invoice } from '#contract/invoices.ts';
+import type { Answer } from '#contract/endpoint.ts';
+import {
+  createInvoice,
+  downloadInvoiceXml,
+  getInvoice,
+  getInvoiceDocument,
+  type importInvoices
+} from '#contract/invoices.ts';
+import { createShareLink } from '#contract/share.ts';
+import { readInvoice } from '#pdf-templates/read-invoice.ts';
 import { readCertificates } from '../exchange/seal.ts';
+import { printedInvoice } from './pdf.ts';
 import { prepareInvoice } from './prepare.ts';
 import { readInvoiceXml } from './read-xml.ts';
 import { useService } from '../core/service.double.ts';
+import { findInvoice } from './store.ts';
 import { writeInvoiceXml } from './write-xml.ts';
 
 const { person, address, db } = useService();
@@ -47,15 +58,35 @@ const items = [
   { name: 'Priručnik', jm_price: 1200, quantity: 1, jm: 'H87', tax_category: 'S10', tax: '10' }
 ];
 
+const read = (xml: string) => readInvoiceXml(Buffer.from(xml));
+const print = (xml: string) => {
+  const { invoice, items, stated, seller } = read(xml)!;
+  return readInvoice({ invoice, items, stated, seller, isDomestic: true });
+};
+
 test('what is written as an e-invoice is read again, to the cent', () => {
-  const written = prepareInvoice({ region: 'rs' }, form, items);
-  const xml = writeInvoiceXml(written, seller, true);
+  const note = {
+    ...form,
+    type: '381' as const,
+    client_jbkjs: '02193',
+    source_invoices: [{ invoice_number: 'STARI-6/25', invoice_date: '2025-10-30' }],
+    period_from: '2025-10-01',
+    period_to: '2025-10-31',
+    nastanak_pdv: '35'
+  };
+  const { invoice, ...written } = prepareInvoice({ region: 'rs' }, note, items);
+  const xml = writeInvoiceXml({ invoice, ...written }, seller, true);
   expect(xml).toContain('<cbc:PayableAmount currencyID="RSD">1384.76</cbc:PayableAmount>');
   expect(xml).toContain('<cbc:ID>S</cbc:ID><cbc:Percent>10</cbc:Percent>');
-
-  const read = readInvoiceXml(xml)!;
-  expect(read).toMatchObject({ invoice: { ...form, client_type: 'legal' }, seller });
-  expect(prepareInvoice({ region: 'rs' }, read.invoice, read.items).totals).toEqual(written.totals);
+  // The last day to pay stands in no credit note.
+  const fields = { ...note, invoice_due_date: '', client_type: 'legal' };
+  expect(read(xml)).toMatchObject({
+    invoice: fields,
+    items: written.items.map(({ name, jm_price, discount, total }) => ({ name, jm_price, discount, total })),
+    stated: { ...written.totals, payable: 1384.76 },
+    seller
+  });
+  expect(read(xml.replaceAll(/<[^<]*>(RS)?100948572<[^>]*>/g, ''))!.invoice.client_type).toBe('individual');
 });
 
 test('an invoice abroad stays there, with its discount, its exemption and the advance that it took', () => {
@@ -63,54 +94,58 @@ test('an invoice abroad stays there, with its discount, its exemption and the ad
     is_foreign: true,
     tax_exemption_reason: 'PDV-RS-24-1-2',
     client_country: 'AT',
+    client_email: 'office@example.at',
+    client_pib: '',
     average_discount: 5,
     applied_advances: [{ id: 'a', total: 60, price: 50, tax_category: 'S20', tax: '20' }]
   };
   const free = { ...items[0]!, tax_category: 'Z', tax: '0' };
   const written = prepareInvoice({ region: 'rs' }, { ...form, ...abroad }, [...items, free]);
-  const read = readInvoiceXml(writeInvoiceXml(written, seller, false))!;
-  expect(read.invoice).toMatchObject({
-    is_foreign: true,
-    tax_exemption_reason: 'PDV-RS-24-1-2',
-    applied_advances: [{ total: 60, price: 50, tax_category: 'S20' }]
-  });
-  expect(prepareInvoice({ region: 'rs' }, read.invoice, read.items).totals).toEqual(written.totals);
+  const { invoice, stated } = read(writeInvoiceXml(written, seller, false))!;
+  expect(invoice).toMatchObject({ is_foreign: true, tax_exemption_reason: 'PDV-RS-24-1-2', client_pib: '' });
+  const { total, total_to_pay } = written.totals;
+  expect(stated).toMatchObject({ total, total_to_pay, prepaid: 60, payable: total_to_pay - 60 });
 });
 
-test('at home a discount in percent over the whole invoice lowers each line alike, also those with their own', () => {
-  const atHome = { country: 'SI', client_country: 'SI', is_foreign: true, average_discount: 12.5 };
-  const written = prepareInvoice({ region: 'eu' }, { ...form, ...atHome }, items);
-  const read = readInvoiceXml(writeInvoiceXml(written, { ...seller, country: 'SI' }, false))!;
-  const again = prepareInvoice({ region: 'eu' }, read.invoice, read.items);
-  expect(again.totals).toEqual({ ...written.totals, groups: expect.anything() as unknown });
-  expect(again.items.map(({ total }) => total)).toEqual([47.22, 1050]);
-});
-
-test('an invoice of another program comes to its own total, whatever it takes off or adds', () => {
+/** Screws, a drill with two deductions, and goods that come back; with what the whole invoice adds and takes off. */
+const ofOthers = (totals: string, kind = '380') => {
+  const tax = '<ID>S</ID><Percent>20</Percent>';
   const extra = (isCharge: boolean, amount: number) =>
     `<AllowanceCharge><ChargeIndicator>${isCharge}</ChargeIndicator><Amount>${amount}</Amount>
-      <TaxCategory><ID>S</ID><Percent>20</Percent></TaxCategory></AllowanceCharge>`;
+      <TaxCategory>${tax}</TaxCategory></AllowanceCharge>`;
   const line = (quantity: number, price: string, total: number, extras = '') =>
     `<InvoiceLine><InvoicedQuantity unitCode="H87">${quantity}</InvoicedQuantity>
       <LineExtensionAmount>${total}</LineExtensionAmount>${extras}
-      <Item><Name>Zavrtnji</Name><ClassifiedTaxCategory><ID>S</ID><Percent>20</Percent></ClassifiedTaxCategory></Item>
+      <Item><Name>Zavrtnji</Name><ClassifiedTaxCategory>${tax}</ClassifiedTaxCategory></Item>
       <Price>${price}</Price></InvoiceLine>`;
   const party = (taxId: string) =>
     `<Party><PartyTaxScheme><CompanyID>123/456</CompanyID></PartyTaxScheme>
       <PartyTaxScheme><CompanyID>${taxId}</CompanyID></PartyTaxScheme></Party>`;
-  const read = readInvoiceXml(`<Invoice><ID>7</ID><IssueDate>2026-05-07</IssueDate>
-    <InvoiceTypeCode>380</InvoiceTypeCode>
+  return `<Invoice><ID>7</ID><IssueDate>2026-05-07</IssueDate>
+    <InvoiceTypeCode>${kind}</InvoiceTypeCode>
     <AccountingSupplierParty>${party('RS108734526')}</AccountingSupplierParty>
     <AccountingCustomerParty>${party('RS100948572')}</AccountingCustomerParty>
     ${extra(false, 10)}${extra(true, 7.5)}
-    <LegalMonetaryTotal><TaxExclusiveAmount>120.83</TaxExclusiveAmount><PayableAmount>145</PayableAmount></LegalMonetaryTotal>
+    <TaxTotal><TaxSubtotal><TaxableAmount>120.83</TaxableAmount><TaxAmount>24.16</TaxAmount>
+      <TaxCategory>${tax}</TaxCategory></TaxSubtotal></TaxTotal>
+    <LegalMonetaryTotal><TaxExclusiveAmount>120.83</TaxExclusiveAmount>
+      <TaxInclusiveAmount>144.99</TaxInclusiveAmount>${totals}</LegalMonetaryTotal>
     ${line(2500, '<PriceAmount>4.20</PriceAmount><BaseQuantity>100</BaseQuantity>', 105)}
     ${line(10, '<PriceAmount>3.333</PriceAmount>', 28.33, extra(false, 6) + extra(true, 1))}
     ${line(-1, '<PriceAmount>10</PriceAmount>', -10)}
-  </Invoice>`)!;
-  expect(read.seller.pib).toBe('108734526');
-  const { totals } = prepareInvoice({ region: 'rs' }, read.invoice, read.items);
-  expect(totals).toMatchObject({ total: 120.83, total_to_pay: 145 });
+  </Invoice>`;
+};
+
+test('an invoice of another program keeps its lines and sums, whatever it takes off, adds and rounds', () => {
+  const xml = ofOthers('<PrepaidAmount>50</PrepaidAmount><PayableAmount>95</PayableAmount>');
+  expect(read(xml)).toMatchObject({
+    seller: { pib: '108734526' },
+    stated: { groups: [{ category: 'S20', rate: 20, base: 120.83, tax: 24.16 }], pdv: 24.16 }
+  });
+  const { lines, sums, payable } = print(xml);
+  expect(lines.map(({ cells }) => cells.at(-3))).toEqual(['105,00', '28,33', '-10,00', '-10,00', '7,50']);
+  expect(sums.slice(-3).map(({ value }) => value)).toEqual(['144,99', '-50,00', '0,01']);
+  expect(payable).toBe('95,00\u00a0RSD');
 });
 
 test.each([
@@ -119,16 +154,7 @@ test.each([
   ['a cut file', '<Invoice><cbc:ID>1'],
   ['what a parser could choke on', '<Invoice>' + '<?x '.repeat(60_000)],
   ['entities that would grow', '<!DOCTYPE x [<!ENTITY a "aaaa">]><Invoice>&a;</Invoice>']
-])('%s is no e-invoice', (_case, xml) => expect(readInvoiceXml(xml)).toBeUndefined());
-
-test.each([
-  ['a day that there isn’t', '2025-11-03', '2025-02-30'],
-  ['a currency that there isn’t', 'RSD', 'din.'],
-  ['an amount that no sum can hold', '>1384.76<', '>99999999999999.00<']
-])('an e-invoice with %s is none', (_case, sound, odd) => {
-  const xml = writeInvoiceXml(prepareInvoice({ region: 'rs' }, form, items), seller, true);
-  expect(readInvoiceXml(xml.replaceAll(sound, odd))).toBeUndefined();
-});
+])('%s is no e-invoice', (_case, xml) => expect(read(xml)).toBeUndefined());
 
 test('the exchange vouches for what it holds, whatever becomes of the seller', async () => {
   const { call, companyId } = await person('milica.saric', 'Sava');
@@ -150,50 +176,112 @@ test('the exchange vouches for what it holds, whatever becomes of the seller', a
   expect((await call(getInvoiceDocument, { params: { invoiceId: id } })).xml).toBe(xml);
 });
 
-test('invoices written elsewhere are imported, others refused by file', async () => {
-  const { call, companyId, headers } = await person('milica.saric', 'Sava');
+type Imported = Answer<typeof importInvoices>;
+const importBy = async (
+  who: Awaited<ReturnType<typeof person>>,
+  files: Record<string, string | Uint8Array>
+) => {
+  const body = new FormData();
+  for (const [name, content] of Object.entries(files)) {
+    body.append('files', new File([content as Uint8Array<ArrayBuffer>], name));
+  }
+  const path = `${address()}/v1/company/${who.companyId}/invoices/import`;
+  const answer = await fetch(path, { method: 'POST', headers: who.headers, body });
+  return (await answer.json()) as Imported;
+};
+
+test('invoices written elsewhere are imported and stay as they are, others are refused by file', async () => {
+  const milica = await person('milica.saric', 'Sava');
+  const { call, companyId, headers } = milica;
   const attachment =
     '<cac:AdditionalDocumentReference><cbc:ID>1</cbc:ID><cac:Attachment><cbc:EmbeddedDocumentBinaryObject ' +
     'mimeCode="text/plain" filename="otpremnica.txt">cm9iYQ==</cbc:EmbeddedDocumentBinaryObject></cac:Attachment>' +
     '</cac:AdditionalDocumentReference><cac:AccountingSupplierParty>';
   const written = { ...prepareInvoice({ region: 'rs' }, { ...form, invoice_number: 'STARI-8' }, items) };
-  const own = writeInvoiceXml(written, seller, true).replace('<cac:AccountingSupplierParty>', attachment);
-  const send = async () => {
-    const files = new FormData();
-    files.append('files', new File([own], 'own.xml'));
-    files.append('files', new File([own.replaceAll('108734526', '100000008')], 'other.xml'));
-    files.append(
-      'files',
-      new File(
-        [own.replaceAll('STARI-8', 'STARI-9').replace(/<cbc:IssueDate>\d{4}/, '<cbc:IssueDate>0001')],
-        'old.xml'
-      )
-    );
-    files.append('files', new File(['%PDF-'], 'picture.pdf'));
-    const answer = await fetch(`${address()}/v1/company/${companyId}/invoices/import`, {
-      method: 'POST',
-      headers,
-      body: files
-    });
-    return (await answer.json()) as { imported: Invoice[]; refused: object[] };
+  const own = writeInvoiceXml(written, seller, true)
+    .replace('encoding="UTF-8"', 'encoding="windows-1250"')
+    .replace('<cac:AccountingSupplierParty>', attachment)
+    .replace(/<cbc:PayableAmount(.*?)>1384.76/, '<cbc:PayableAmount$1>1385.00');
+  // In that code page each of our letters is one byte.
+  const letters: Record<string, number> = {
+    Č: 0xc8,
+    č: 0xe8,
+    ć: 0xe6,
+    đ: 0xf0,
+    Đ: 0xd0,
+    Ž: 0x8e,
+    š: 0x9a,
+    ž: 0x9e
   };
+  const bytes = Uint8Array.from(own, (letter) => letters[letter] ?? letter.charCodeAt(0));
+  const another = (pattern: string | RegExp, text: string) =>
+    own.replaceAll('STARI-8', 'STARI-9').replaceAll(pattern, text);
 
-  const { imported, refused } = await send();
+  const { imported, refused } = await importBy(milica, {
+    'own.xml': bytes,
+    'other.xml': own.replaceAll('108734526', '100000008'),
+    'old.xml': another(/<cbc:IssueDate>\d{4}/g, '<cbc:IssueDate>0001'),
+    'dinars.xml': another('>RSD<', '>din.<'),
+    'endless.xml': another('>1384.76<', '>99999999999999.00<'),
+    'corrected.xml': another('>380<', '>384<'),
+    'half.xml': another('>1385.00<', '>700.00<'),
+    'picture.pdf': '%PDF-'
+  });
   expect(imported).toMatchObject([{ invoice_number: 'STARI-8' }]);
-  expect(refused).toEqual([
-    { name: 'other.xml', code: 'OTHER_COMPANY' },
-    { name: 'old.xml', code: 'INVOICE_INVALID' },
-    { name: 'picture.pdf', code: 'NOT_AN_INVOICE' }
+  expect(refused.map(({ name, code, kind }) => [name, code, kind])).toEqual([
+    ['other.xml', 'OTHER_COMPANY', '380'],
+    ['old.xml', 'INVOICE_INVALID', '380'],
+    ['dinars.xml', 'INVOICE_INVALID', '380'],
+    ['endless.xml', 'INVOICE_INVALID', '380'],
+    ['corrected.xml', 'KIND_UNKNOWN', '384'],
+    ['half.xml', 'SUM_CONTRADICTORY', '380'],
+    ['picture.pdf', 'NOT_AN_INVOICE', '']
   ]);
-  expect((await send()).refused).toContainEqual({ name: 'own.xml', code: 'ALREADY_THERE' });
+  const again = await importBy(milica, { 'own.xml': own });
+  expect(again.refused).toMatchObject([{ code: 'ALREADY_THERE' }]);
 
   const params = { invoiceId: imported[0]!.id };
-  expect(await call(getInvoice, { params })).toMatchObject({ status: 'not_sef', total_to_pay: '1384.76' });
-  const { attachments } = await call(getInvoiceDocument, { params });
-  expect(attachments).toMatchObject([{ name: 'otpremnica.txt', size: 4 }]);
-  const file = await fetch(
-    `${address()}/v1/company/${companyId}/invoices/${params.invoiceId}/attachments/${attachments[0]!.id}`,
-    { headers }
-  );
-  expect(await file.text()).toBe('roba');
+  expect(await call(getInvoice, { params })).toMatchObject({
+    status: 'not_sef',
+    client_firm_name: form.client_firm_name,
+    total_to_pay: '1385.00'
+  });
+  const printed = printedInvoice(db(), { region: 'rs' }, findInvoice(db(), companyId, params.invoiceId));
+  expect(readInvoice(printed).payable).toContain('1.385,00');
+  const { xml, attachments } = await call(getInvoiceDocument, { params });
+  expect(xml).toBe(own);
+  expect(attachments).toMatchObject([{ name: 'otpremnica.txt', size: 4 }, { name: 'own.xml' }]);
+  const download = async (path: string) => {
+    const answer = await fetch(`${address()}/v1/company/${companyId}/invoices/${params.invoiceId}/${path}`, {
+      headers
+    });
+    return Buffer.from(await answer.arrayBuffer());
+  };
+  expect(String(await download(`attachments/${attachments[0]!.id}`))).toBe('roba');
+  expect((await download('document/xml')).equals(bytes)).toBe(true);
+
+  const source_invoices = [{ invoice_number: 'STARI-8' }];
+  const credit = { ...form, type: '381' as const, invoice_number: 'STARI-10', source_invoices };
+  const note = writeInvoiceXml(prepareInvoice({ region: 'rs' }, credit, items), seller, true);
+  const { imported: notes } = await importBy(milica, { 'note.xml': note });
+  expect((await call(getInvoice, { params: { invoiceId: notes[0]!.id } })).links).toMatchObject([
+    { link_type: 'corrects', id: params.invoiceId }
+  ]);
+});
+
+test('a proforma is no e-invoice, neither as a file nor behind a link', async () => {
+  const { call } = await person('milica.saric', 'Sava');
+  const body = { operation_id: 'proforma-without-xml', invoice: { ...form, type: 'p380' as const }, items };
+  const { id } = await call(createInvoice, { body });
+  const params = { invoiceId: id };
+  expect((await call(getInvoiceDocument, { params })).xml).toBe('');
+  expect(await call(downloadInvoiceXml, { params })).toMatchObject({ code: 'NO_E_INVOICE' });
+  const link = {
+    invoice_id: id,
+    invoice_artifact: 'xml',
+    allow_download: true,
+    watermark: false,
+    expires_in: 7
+  };
+  expect(await call(createShareLink, { body: link })).toMatchObject({ code: 'NO_E_INVOICE' });
 });

@@ -25,7 +25,7 @@ import { companyOf, FileAnswer, handle, handleSlowly, type CallContext } from '.
 import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import { moveAndTell } from '../exchange/clock.ts';
 import { findExchangeInvoice, reachExchange } from '../exchange/exchange.ts';
-import { listAdvancesOf } from './advances.ts';
+import { balanceOf, listAdvancesOf } from './advances.ts';
 import { stornoAtExchange, voidInBooks } from './cancel.ts';
 import { fileNameOf, readDocumentOf, xmlOf } from './documents.ts';
 import './events.ts';
@@ -153,22 +153,18 @@ handleSlowly(getInvoiceDocument, async ({ service, db, company, params, now }) =
   const row = findInvoice(db, company.id, params.invoiceId);
   const held = row.e_invoice_id === null ? undefined : findExchangeInvoice(db, row.e_invoice_id);
   if (row.sales_type === 'purchase' && held?.status === 'Sent') moveAndTell(service, held, 'Seen', now);
-  return readDocumentOf(db, company, row.id);
+  return readDocumentOf(service, company, row);
 });
 
 handleSlowly(getInvoicePdf, async ({ service, db, company, params }) => {
   const row = findInvoice(db, company.id, params.invoiceId);
-  const pdf = (await findSourcePdf(service, row)) ?? (await drawInvoicePdf(db, company, row));
+  const pdf = (await findSourcePdf(service, company, row)) ?? (await drawInvoicePdf(db, company, row));
   return new FileAnswer(fileNameOf(row, 'pdf'), 'application/pdf', pdf, true);
 });
 
-handleSlowly(downloadInvoiceXml, async ({ db, company, params }) => {
+handleSlowly(downloadInvoiceXml, async ({ service, db, company, params }) => {
   const row = findInvoice(db, company.id, params.invoiceId);
-  return new FileAnswer(
-    fileNameOf(row, 'xml'),
-    'application/xml',
-    Buffer.from(await xmlOf(db, company, row))
-  );
+  return new FileAnswer(fileNameOf(row, 'xml'), 'application/xml', await xmlOf(service, company, row));
 });
 
 handle(downloadInvoiceAttachment, ({ db, company, params }) => {
@@ -199,9 +195,11 @@ handleSlowly(mailInvoice, async ({ db, company, params, body, storeFile, change 
         ...(await storeFile(await drawInvoicePdf(db, company, invoice)))
       };
   return change(() => {
-    mailInvoiceTo(db, company, invoice, body.recipients, pdf);
-    const sent = { email_status: 'sent' as const };
-    return { ...sent, recipients: body.recipients.map(({ email }) => ({ email, ...sent })) };
+    const recipients = mailInvoiceTo(db, company, invoice, body.recipients, pdf);
+    const worst = (['failed', 'unknown'] as const).find((status) =>
+      recipients.some(({ email_status: own }) => own === status)
+    );
+    return { email_status: worst ?? 'sent', recipients };
   });
 });
 
@@ -220,7 +218,7 @@ handle(listBuyerAdvances, ({ db, company, query }) =>
     tax: advance.tax,
     original_amount: money(advance.amount),
     used_amount: money(advance.used),
-    remaining_amount: money(advance.amount - advance.used)
+    ...balanceOf(db, advance)
   }))
 );
 

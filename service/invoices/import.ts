@@ -1,81 +1,83 @@
-import { text } from 'node:stream/consumers';
 import type { Answer } from '#contract/endpoint.ts';
 import type { importInvoices } from '#contract/invoices.ts';
+import { isContradictory } from '#domain/invoice-lines.ts';
+import { invoiceTypes } from '#domain/invoice-types.ts';
+import { isPayable } from '#domain/money.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import type { CallContext, Upload } from '../core/handle.ts';
-import { Refusal } from '../core/refusal.ts';
-import { inThreads } from '../core/workers.ts';
-import { prepareInvoice } from './prepare.ts';
-import type * as reading from './read-xml.ts';
-import type { EInvoice } from './read-xml.ts';
-import { attachFile } from './store.ts';
+import { returnAdvances } from './advances.ts';
+import { readXmlFile } from './documents.ts';
+import type { ForeignInvoice } from './read-xml.ts';
+import { amountsOfStated, attachFile, linkCorrected, type InvoiceRow } from './store.ts';
 import { takeOver } from './take-over.ts';
 
 type Result = Answer<typeof importInvoices>;
 type Refused = Result['refused'][number];
 export type InvoiceFile = {
   name: string;
-  invoice?: EInvoice;
+  hash: string;
+  size: number;
+  read?: ForeignInvoice;
   attachments: { name: string; type: string; size: number; hash: string }[];
 };
 
 const largestFile = 20_000_000;
-const { readInvoiceXml } = inThreads<typeof reading>(new URL('./read-xml.ts', import.meta.url));
 
 export async function readUploadedInvoice(
-  { service: { files }, storeFile }: Pick<CallContext, 'service' | 'storeFile'>,
+  { service, storeFile }: Pick<CallContext, 'service' | 'storeFile'>,
   { name, hash, size }: Upload
 ): Promise<InvoiceFile> {
-  const invoice =
-    size > largestFile
-      ? undefined
-      : await readInvoiceXml(() => text(files.read(hash))).catch((error: unknown) => {
-          console.error(`[invoices] ${name} can't be read:`, error);
-          return undefined;
-        });
+  const read = size > largestFile ? undefined : await readXmlFile(service, hash);
   const attachments: InvoiceFile['attachments'] = [];
-  for (const { content, ...facts } of invoice?.attachments ?? []) {
+  for (const { content, ...facts } of read?.attachments ?? []) {
     attachments.push({ ...facts, ...(await storeFile(content)) });
   }
-  return { name, invoice, attachments };
-}
-
-/** Nothing for an invoice with impossible prices or days. */
-function prepare(company: CompanyAccess, { invoice, items }: EInvoice) {
-  try {
-    return prepareInvoice(company, invoice, items);
-  } catch (error) {
-    if (error instanceof Refusal) return;
-    throw error;
-  }
+  return { name, hash, size, read, attachments };
 }
 
 /** Takes over invoices that the company has written elsewhere. Each file is taken or refused by itself. */
-export function importFiles(db: Database, company: CompanyAccess, read: InvoiceFile[], at: string): Result {
-  const isThere = (number: string) =>
-    db.one(
-      `SELECT 1 FROM invoices WHERE company_id = :companyId AND sales_type = 'sales' AND invoice_number = :number`,
-      { companyId: company.id, number }
-    ) !== undefined;
-
+export function importFiles(db: Database, company: CompanyAccess, files: InvoiceFile[], at: string): Result {
   const result: Result = { imported: [], refused: [] };
-  const refuse = (name: string, code: Refused['code']) => result.refused.push({ name, code });
-  for (const { name, invoice, attachments } of read) {
-    const number = invoice?.invoice.invoice_number ?? '';
-    if (!invoice) refuse(name, 'NOT_AN_INVOICE');
-    else if (invoice.seller.pib !== company.pib) refuse(name, 'OTHER_COMPANY');
-    else if (isThere(number)) refuse(name, 'ALREADY_THERE');
-    else {
-      const written = prepare(company, invoice);
-      if (!written) {
-        refuse(name, 'INVOICE_INVALID');
-        continue;
-      }
-      const id = takeOver(db, company.id, { ...invoice, ...written }, at);
-      for (const attachment of attachments) attachFile(db, { id, company_id: company.id }, attachment);
-      result.imported.push({ id, invoice_number: number });
+  for (const { name, hash, size, read, attachments } of files) {
+    const code = findFault(db, company, read);
+    if (code || !read?.stated) {
+      result.refused.push({ name, code: code ?? 'INVOICE_INVALID', kind: read?.kindCode ?? '' });
+      continue;
     }
+    const { invoice, stated } = read;
+    const id = takeOver(db, company.id, { ...read, ...amountsOfStated(stated) }, at);
+    const corrected =
+      invoice.source_invoices?.flatMap((source) => findIssued(db, company, source) ?? []) ?? [];
+    linkCorrected(db, id, corrected, at);
+    if (invoice.type === '381') returnAdvances(db, id, stated, corrected, at);
+    const source = { name, type: 'application/xml', hash, size, is_source: 1 } as const;
+    for (const file of [source, ...attachments]) attachFile(db, { id, company_id: company.id }, file);
+    result.imported.push({ id, invoice_number: invoice.invoice_number! });
   }
   return result;
+}
+
+const findIssued = (db: Database, { id }: CompanyAccess, { invoice_number: number = '' }) =>
+  db.one<Pick<InvoiceRow, 'id' | 'invoice_number'>>(
+    `SELECT id, invoice_number FROM invoices
+     WHERE company_id = :id AND sales_type = 'sales' AND invoice_number = :number AND :number <> ''`,
+    { id, number }
+  );
+
+function findFault(db: Database, company: CompanyAccess, read?: ForeignInvoice): Refused['code'] | undefined {
+  if (!read?.kindCode) return 'NOT_AN_INVOICE';
+  const { kindCode, invoice, items, stated, seller } = read;
+  if (!(invoiceTypes as readonly string[]).includes(kindCode)) return 'KIND_UNKNOWN';
+  if (seller.pib !== company.pib) return 'OTHER_COMPANY';
+  if (findIssued(db, company, invoice)) return 'ALREADY_THERE';
+  const isSound =
+    invoice.invoice_number &&
+    invoice.invoice_date &&
+    /^[A-Z]{3}$/.test(invoice.currency) &&
+    stated &&
+    [stated.total, stated.total_to_pay, stated.prepaid, stated.payable].every(isPayable) &&
+    items.every(({ total_with_pdv: total }) => isPayable(total));
+  if (!isSound) return 'INVOICE_INVALID';
+  if (isContradictory(stated)) return 'SUM_CONTRADICTORY';
 }

@@ -150,7 +150,19 @@ test.each([
   ['a line without name', {}, [{}, { name: ' ' }], 'items.1'],
   ['another rate than the category has', {}, [{ tax: '10' }], 'items.0'],
   ['a currency in which nobody writes', { currency: 'XAU' }, [{}], 'currency'],
-  ['a buyer abroad without country', { ...abroad, client_country: '' }, [{}], 'client_country']
+  ['a buyer abroad without country', { ...abroad, client_country: '' }, [{}], 'client_country'],
+  [
+    'a reference without its number',
+    { type: '381' as const, source_invoices: [{ invoice_number: ' ' }] },
+    [{}],
+    'source_invoices'
+  ],
+  [
+    'a period that ends before it begins',
+    { type: '381' as const, period_from: '2026-04-30', period_to: '2026-04-01' },
+    [{}],
+    'period_to'
+  ]
 ])('%s is refused by the field', async (_fault, form, lines, field) => {
   expect(await create(form, lines)).toMatchObject({ code: expect.any(String), field });
 });
@@ -274,6 +286,26 @@ test('an advance is used up to its balance by its own buyer, and storno gives it
   const source = { odobrenje_type: 'avans', source_invoices: [{ id, invoice_number: number }] };
   await create({ type: '381', ...zlatar, ...source }, [{ jm_price: 400, quantity: 1 }]);
   expect(await use(721), 'after a credit note').toMatchObject({ remaining_amount: '720.00' });
+});
+
+test('the parts of an advance come to its base and its tax, to the cent', async () => {
+  const { id } = await create({ type: '386', ...zlatar }, [{ jm_price: 83.34, quantity: 1 }]);
+  const offered = async () => {
+    const query = { client_pib: zlatar.client_pib, currency: 'RSD' };
+    return (await milica.call(listBuyerAdvances, { query })).find((advance) => advance.id === id);
+  };
+  const nets: unknown[] = [];
+  for (const [total, remaining_net] of [
+    [33.33, '83.34'],
+    [33.33, '55.56'],
+    [33.35, '27.78']
+  ] as const) {
+    expect(await offered()).toMatchObject({ remaining_net });
+    const invoice = await create({ ...zlatar, applied_advances: [{ id, total }] });
+    nets.push(contentsOf(invoice).invoice.applied_advances?.[0]?.price);
+  }
+  expect(nets).toEqual([27.78, 27.78, 27.78]);
+  expect(await offered()).toMatchObject({ remaining_amount: '0.00', remaining_net: '0.00' });
 });
 
 test('a credit note and the invoice that it corrects know of each other', async () => {

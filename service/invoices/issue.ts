@@ -83,7 +83,7 @@ function complete(
 ) {
   const number = takeNextNumber(db, companyId, numberingTypeOf(type, isForeign), invoice.invoice_date);
   const seller = findSeller(db, companyId, invoice.bank_account_id);
-  const applied = deductions.map(describeDeduction);
+  const applied = deductions.map((deduction) => describeDeduction(db, deduction));
   return { invoice: { ...invoice, invoice_number: number, applied_advances: applied, seller }, items };
 }
 

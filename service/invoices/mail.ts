@@ -1,11 +1,11 @@
 import { readInvoice } from '#pdf-templates/read-invoice.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
-import { sendMail, type MailAttachment } from '../core/outbox.ts';
+import { mailStatuses, sendMail, type MailAttachment } from '../core/outbox.ts';
 import { printedInvoice } from './pdf.ts';
 import type { InvoiceRow } from './store.ts';
 
-/** The mail says in a few lines what the PDF says, in the same words and language. */
+/** The mail says in a few lines what the PDF says, in the same words and language. Answers how it went for each. */
 export function mailInvoiceTo(
   db: Database,
   company: CompanyAccess,
@@ -25,13 +25,14 @@ export function mailInvoiceTo(
       ({ label, value }) => `${label}: ${value}`
     )
   ];
-  for (const { name, email } of recipients) {
+  return recipients.map(({ name, email }) => {
     const greeting = name ? [`${name},`, ''] : [];
-    sendMail(db, {
+    const outcome = sendMail(db, {
       to: email,
       subject: `${document} – ${seller.name}`,
       text: [...greeting, ...lines].join('\n'),
       attachments: [pdf]
     });
-  }
+    return { email, email_status: mailStatuses[outcome] };
+  });
 }

@@ -10,8 +10,9 @@ const known = (filters: Filter[], place: Filter['known']) =>
 /** More than this are no longer picked out one by one. */
 export const few = 3000;
 
-const group = ['type', 'status', 'e_invoice_status', 'currency', 'is_foreign', 'expense_category'];
-const dayKeys = ['company_id', 'sales_type', ...group, 'invoice_date'];
+/** The kept sums stand in this order, in which they are soon added up. */
+export const keptBy = ['type', 'status', 'e_invoice_status', 'currency', 'is_foreign', 'expense_category'];
+const dayKeys = ['company_id', 'sales_type', ...keptBy, 'invoice_date'];
 const party = 'client_sort_name, client_firm_name, client_pib';
 const partyKeys = ['company_id', 'sales_type', 'client_firm_name', 'client_pib'];
 
@@ -69,8 +70,8 @@ export class Matches {
 
   /** Counts and sums of all matches, read where they are kept as far as that goes. */
   sums(filters: Filter[]) {
-    const kept = `${group.join(', ')}, count, net, payable`;
-    const single = `${group.join(', ')}, 1 AS count, total_amount AS net, total_to_pay AS payable`;
+    const kept = `${keptBy.join(', ')}, count, net, payable`;
+    const single = `${keptBy.join(', ')}, 1 AS count, total_amount AS net, total_to_pay AS payable`;
     const isKnown = (place: Filter['known']) => known(filters, place).length === filters.length;
     const conditions = filters.map(({ condition }) => condition);
     if (this.#words.length === 0 && isKnown('by day')) {

@@ -86,9 +86,13 @@ export function refuseIncomplete({
 }: PreparedInvoice) {
   const isExempt = isDomestic && totals.groups.some(({ rate }) => rate === 0);
   const missing = requiredFields(invoice, { isExempt }).find((field) =>
-    field === 'source_invoices' ? !invoice[field]?.length : !invoice[field]?.trim()
+    field === 'source_invoices'
+      ? !invoice[field]?.length || invoice[field].some(({ invoice_number: number }) => !number.trim())
+      : !invoice[field]?.trim()
   );
   if (missing) refuse(`The invoice lacks its ${missing}`, { field: missing });
+  const { period_from: begin, period_to: end } = invoice;
+  if (begin && end && end < begin) refuse('The period ends before it begins', { field: 'period_to' });
   if (!(invoiceCurrencies as readonly string[]).includes(invoice.currency)) {
     refuse(`Invoices can't be written in ${invoice.currency}`, { field: 'currency' });
   }

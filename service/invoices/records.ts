@@ -74,8 +74,8 @@ export function readInvoice(db: Database, companyId: string, id: string): Invoic
   const row = findInvoice(db, companyId, id);
   const [invoice] = toInvoices(db, [row]);
   const events = readHistory(db, id);
-  const { invoice: form, items } = readContents(db, id);
-  const contents = { invoice: { ...form, seller: sellerOf(db, row, form) }, items };
+  const { invoice: form, ...rest } = readContents(db, id);
+  const contents = { invoice: { ...form, seller: sellerOf(db, row, form) }, ...rest };
   return {
     ...invoice!,
     company_id: companyId,

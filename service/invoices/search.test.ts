@@ -1,4 +1,6 @@
 import { beforeAll, expect, test } from 'vitest';
+import categories from '../../interface/messages/aiCategories.json' with { type: 'json' };
+import texts from '../../interface/messages/invoices.json' with { type: 'json' };
 import {
   searchInvoiceCompanies,
   searchInvoices,
@@ -57,6 +59,37 @@ test.each<[string, Omit<InvoiceSearch, 'sales_type'>, (invoice: Invoice) => bool
   expect(found.total_items).toBe(expected.length);
   const names = new Set(expected.map((invoice) => invoice.client_firm_name));
   if (!query.company) expect(new Set(found.companies.map(({ name }) => name))).toEqual(names);
+});
+
+test.each([
+  ['sales', 'status', 'sr'],
+  ['sales', 'status', 'de'],
+  ['purchase', 'expense_category', 'sr']
+] as const)('a list of %s is sorted by the words of its %s in %s', async (sales_type, sort_by, language) => {
+  const wordOf = (invoice: Invoice) =>
+    sort_by === 'status'
+      ? texts.statuses[shownStatus(invoice)][language]
+      : (categories[invoice.expense_category as keyof typeof categories]?.[language] ?? '');
+  const pages: Invoice[] = [];
+  const read = (page: number) =>
+    call(searchInvoices, {
+      query: { sales_type, sort_by, language, sort_dir: 'asc', page, per_page: 40 }
+    });
+  for (let page = 1, hasNext = true; hasNext; page += 1) {
+    const found = await read(page);
+    pages.push(...found.data);
+    hasNext = found.has_next;
+  }
+  expect(new Set(pages.map(({ id }) => id)).size).toBe((await read(1)).total_items);
+  const { compare } = new Intl.Collator(language);
+  const inOrder = pages.toSorted(
+    (one, other) =>
+      compare(wordOf(one), wordOf(other)) ||
+      one.invoice_date.localeCompare(other.invoice_date) ||
+      (one.id < other.id ? -1 : 1)
+  );
+  expect(new Set(pages.map(wordOf)).size).toBeGreaterThan(2);
+  expect(pages.map(({ id }) => id)).toEqual(inOrder.map(({ id }) => id));
 });
 
 test('the kept sums stay those of the invoices', () => {

@@ -1,7 +1,10 @@
-import type { InvoiceSearch, InvoiceSearchResult } from '#contract/invoices.ts';
+import categories from '../../interface/messages/aiCategories.json' with { type: 'json' };
+import invoiceTexts from '../../interface/messages/invoices.json' with { type: 'json' };
+import type { InvoiceSearch, InvoiceSearchResult, orderedByWords } from '#contract/invoices.ts';
+import type { Language } from '#contract/shapes.ts';
 import type { Database } from '../core/database.ts';
 import { readFilters, wordsOf, type Filter } from './filters.ts';
-import { all, few, Matches } from './matches.ts';
+import { all, few, keptBy, Matches } from './matches.ts';
 import { money, toInvoices } from './records.ts';
 import type { InvoiceRow } from './store.ts';
 
@@ -21,6 +24,11 @@ const orders: Record<Column, { by: string; index: string }> = {
   type: { by: 'type', index: 'invoices_by_type' },
   created_at: { by: 'created_at', index: 'invoices_by_creation' }
 };
+type Words = Partial<Record<string, Record<Language, string>>>;
+const shownWords: Partial<Record<Column, Words>> = {
+  status: invoiceTexts.statuses,
+  expense_category: categories
+} satisfies Record<(typeof orderedByWords)[number], Words>;
 const { compare } = new Intl.Collator('sr-Latn');
 /** Filters offer the first of the other companies; the rest is searched for. */
 const offeredCompanies = 50;
@@ -45,7 +53,7 @@ export function findInvoices(db: Database, companyId: string, search: InvoiceSea
     })),
     total_items: total,
     parties: () => listParties(db, matches, total),
-    page: () => (total > 0 ? findPage(db, matches, total, search) : [])
+    page: () => (total > 0 ? findPage(db, matches, ofBoth, search) : [])
   };
 }
 
@@ -92,22 +100,84 @@ function listParties(db: Database, matches: Matches, total: number) {
 /** An invoice of a page, with what the page is ordered by. */
 export type PlacedInvoice = { id: string; place: string | number; day: string };
 
-function findPage(db: Database, matches: Matches, total: number, search: InvoiceSearch) {
-  const { page = 1, per_page: perPage = 25, sort_by: column = 'invoice_date' } = search;
+function findPage(db: Database, matches: Matches, groups: Group[], search: InvoiceSearch): PlacedInvoice[] {
+  const { page = 1, per_page: limit = 25, sort_by: column = 'invoice_date' } = search;
+  const read = reader(db, matches, countOf(groups), search);
+  const offset = (page - 1) * limit;
+  const words = shownWords[column];
+  if (!words) return read({ limit, offset });
+  const codeOf = (group: Group) => (column === 'status' ? shownStatusOf(group) : group.expense_category);
+  return pageOfWords(inOrderOf(words, groups, codeOf, search), { limit, offset }, (part, codes) =>
+    read({ ...part, codes })
+  );
+}
+
+type Part = { limit: number; offset: number };
+/** Matches that show the same word: equal words can stand for several codes. */
+type OfWord = { place: number; count: number; codes: string[] };
+
+function inOrderOf(
+  words: Words,
+  groups: Group[],
+  codeOf: (group: Group) => string,
+  { language = 'sr', sort_dir: direction }: InvoiceSearch
+): OfWord[] {
+  const sorted = Object.values(words)
+    .map((word) => word![language])
+    .sort(new Intl.Collator(language === 'sr' ? 'sr-Latn' : language).compare);
+  const ofWords = Map.groupBy(groups, (group) => sorted.indexOf(words[codeOf(group)]?.[language] ?? ''));
+  return [...ofWords]
+    .sort(([one], [other]) => (direction === 'asc' ? one - other : other - one))
+    .map(([place, alike]) => ({ place, count: countOf(alike), codes: [...new Set(alike.map(codeOf))] }));
+}
+
+/** Of words there are few, and how many matches each has is known: only those on the page are read. */
+function pageOfWords(
+  words: OfWord[],
+  { limit, offset }: Part,
+  read: (part: Part, codes: string[]) => PlacedInvoice[]
+) {
+  const rows: PlacedInvoice[] = [];
+  let before = 0;
+  for (const { place, count, codes } of words) {
+    const part = { limit: limit - rows.length, offset: Math.max(0, offset - before) };
+    if (part.limit > 0 && part.offset < count)
+      rows.push(...read(part, codes).map((row) => ({ ...row, place })));
+    before += count;
+  }
+  return rows;
+}
+
+/** Reads matches in the order of a column, or by their day those that have one of the codes there. */
+function reader(
+  db: Database,
+  matches: Matches,
+  total: number,
+  { sort_by: column = 'invoice_date', sort_dir: direction }: InvoiceSearch
+) {
   const { by, index } = orders[column];
-  const direction = search.sort_dir === 'asc' ? 'ASC' : 'DESC';
-  const sorted = (...columns: string[]) =>
-    `ORDER BY ${columns.map((name) => `${name} ${direction}`).join(', ')} LIMIT :limit OFFSET :offset`;
-  const sql =
-    total < few && !matches.areAll
-      ? `SELECT * FROM (${matches.rows(`id, ${by} AS place, invoice_date AS day`)}) ${sorted('place', 'day', 'id')}`
-      : `SELECT id, ${by} AS place, invoice_date AS day FROM invoices INDEXED BY ${index} WHERE ${matches.conditions}
-         ${sorted(...new Set([by, 'invoice_date', 'id']))}`;
-  return db.all<PlacedInvoice>(sql, {
-    ...matches.valuesIn(sql),
-    limit: perPage,
-    offset: (page - 1) * perPage
-  });
+  const columns = `id, ${by} AS place, invoice_date AS day`;
+  const areFew = total < few && !matches.areAll;
+  const select = (condition = 'TRUE') =>
+    areFew
+      ? `SELECT * FROM (${matches.rows(columns)}) WHERE ${condition}`
+      : `SELECT ${columns} FROM invoices INDEXED BY ${index} WHERE ${all([matches.conditions, condition])}`;
+  return ({ limit, offset, codes }: Part & { codes?: string[] }) => {
+    // Each code is read along the index, and the database merges them.
+    const found = codes?.map((_, number) => select(`${areFew ? 'place' : by} = :code${number}`)) ?? [
+      select()
+    ];
+    const order = [...(codes || column === 'invoice_date' ? [] : ['place']), 'day', 'id'].map(
+      (name) => `${name} ${direction === 'asc' ? 'ASC' : 'DESC'}`
+    );
+    const sql = `${found.join(' UNION ALL ')} ORDER BY ${order.join(', ')} LIMIT :limit OFFSET :offset`;
+    return db.all<PlacedInvoice>(sql, {
+      ...matches.valuesIn(sql),
+      ...Object.fromEntries((codes ?? []).map((code, number) => [`code${number}`, code])),
+      limit,
+      offset
+    });
+  };
 }
 
 export function readInvoices(db: Database, ids: string[]) {
@@ -122,7 +192,7 @@ export function readInvoices(db: Database, ids: string[]) {
 }
 
 /** Matches that are counted alike. */
-type Group = Pick<InvoiceRow, 'type' | 'status' | 'e_invoice_status' | 'currency'> & {
+type Group = Pick<InvoiceRow, 'type' | 'status' | 'e_invoice_status' | 'currency' | 'expense_category'> & {
   count: number;
   net: number;
   payable: number;
@@ -136,7 +206,7 @@ function findGroups(db: Database, matches: Matches) {
   const isChosen = (choice: Filter['name']) =>
     all(matches.filters.filter(({ name }) => name === choice).map(({ condition }) => condition));
   const others = matches.filters.filter(({ name }) => name !== 'type' && name !== 'status');
-  const columns = 'type, status, e_invoice_status, currency';
+  const columns = keptBy.join(', ');
   const sql = `SELECT ${columns}, SUM(count) AS count, SUM(net) AS net, SUM(payable) AS payable,
       ${isChosen('type')} AS has_type, ${isChosen('status')} AS has_status
     FROM (${matches.sums(others)}) GROUP BY ${columns}`;

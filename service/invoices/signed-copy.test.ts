@@ -67,6 +67,21 @@ test('an invoice is mailed as a PDF, and signed as long as nobody has changed it
   expect(await listCopies()).toEqual([]);
 });
 
+test('of each address its sender hears whether the invoice went there', async () => {
+  const { call } = await person('milica.saric', 'Sava Oprema');
+  const { id } = await call(createInvoice, { body: { operation_id: 'proforma-2', invoice, items } });
+  const mail = (...names: string[]) =>
+    call(mailInvoice, {
+      params: { invoiceId: id },
+      body: { operation_id: names.join(), recipients: names.map((name) => ({ email: `${name}@vocar.rs` })) }
+    });
+  const { email_status: all, recipients: each } = await mail('nabavka', 'refused', 'busy', 'silent');
+  expect([all, ...each.map(({ email_status: own }) => own)]).toEqual([
+    ...['failed', 'sent', 'failed', 'failed', 'unknown']
+  ]);
+  expect(await mail('nabavka', 'silent')).toMatchObject({ email_status: 'unknown' });
+});
+
 test('a received invoice that is sent on asks for money in the name of who issued it', async () => {
   const { call } = await person('milica.saric', 'Sava Oprema');
   const {

@@ -1,21 +1,25 @@
-import { buffer } from 'node:stream/consumers';
 import { PDFDocument } from '@cantoo/pdf-lib';
 import sharp from 'sharp';
+import type { CompanyAccess } from '../core/access.ts';
 import type { Service } from '../core/service.ts';
-import type { InvoiceRow } from './store.ts';
+import { drawXmlFile } from './pdf.ts';
+import { findSource, type InvoiceRow } from './store.ts';
 
 /** The width of A4 in points. */
 const pageWidth = 595;
 
 /** What came on paper or by mail, past the exchange, is shown as the supplier wrote it; a picture on a page of its own. */
-export async function findSourcePdf({ db, files }: Service, invoice: InvoiceRow) {
-  if (invoice.sales_type === 'sales' || invoice.e_invoice_id !== null) return;
-  const source = db.one<{ type: string; hash: string }>(
-    'SELECT type, hash FROM invoice_attachments WHERE invoice_id = :id LIMIT 1',
-    { id: invoice.id }
-  );
-  if (!source || source.type === 'application/pdf') return source;
-  const { data, info } = await sharp(await buffer(files.read(source.hash)))
+export async function findSourcePdf(
+  service: Service,
+  company: Pick<CompanyAccess, 'region'>,
+  invoice: InvoiceRow
+) {
+  const { db, files } = service;
+  const source = invoice.sales_type === 'purchase' ? findSource(db, invoice.id) : undefined;
+  if (!source) return;
+  if (source.type === 'application/xml') return drawXmlFile(service, company, source.hash);
+  if (source.type === 'application/pdf') return source;
+  const { data, info } = await sharp(await files.bytes(source.hash))
     .rotate()
     .flatten({ background: 'white' })
     .jpeg({ quality: 90 })

@@ -5,12 +5,12 @@ import { countryCodes } from '#domain/countries.ts';
 import { sealXml } from '../exchange/seal.ts';
 import { useService } from '../core/service.double.ts';
 import { xmlOf } from './documents.ts';
-import { parseInvoiceXml, type XmlElement } from './parse-xml.ts';
+import { parseInvoiceXml, type XmlElement } from '#documents/invoices/parse-xml.ts';
 import { prepareInvoice } from './prepare.ts';
 import type { InvoiceRow } from './store.ts';
 import { writeInvoiceXml } from './write-xml.ts';
 
-const { db } = useService();
+const { db, service } = useService();
 
 const childrenOf = (parent: XmlElement, name: string) =>
   parent.children.filter((child) => child.name === name);
@@ -120,8 +120,8 @@ test('what the companies have issued keeps to the standard', async () => {
   );
   const broken: string[] = [];
   for (const row of rows) {
-    const xml = await xmlOf(db(), { region: row.region } as Parameters<typeof xmlOf>[1], row);
-    for (const rule of brokenRules(xml, row.region === 'rs' && !row.is_foreign))
+    const xml = await xmlOf(service(), { region: row.region } as Parameters<typeof xmlOf>[1], row);
+    for (const rule of brokenRules(String(xml), row.region === 'rs' && !row.is_foreign))
       broken.push(`${row.type} ${row.invoice_number}: ${rule}`);
   }
   expect(broken).toEqual([]);

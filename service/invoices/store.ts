@@ -1,7 +1,10 @@
 import { v7 as newId } from 'uuid';
 import type { InvoiceDraftData, InvoiceForm } from '#contract/invoices.ts';
+import { splitPrepaid } from '#domain/advances.ts';
+import type { StatedTotals } from '#domain/invoice-lines.ts';
 import { shownStatus, type ExchangeStatus, type InvoiceStatus } from '#domain/invoice-status.ts';
 import { invoiceTypeOf, type InvoiceType } from '#domain/invoice-types.ts';
+import { toCents } from '#domain/money.ts';
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
@@ -64,6 +67,12 @@ export function readContents(db: Database, id: string) {
   return JSON.parse(row!.request_data) as InvoiceDraftData;
 }
 
+/** What stays of an invoice by its own word once that is taken off which was paid before, in cents. */
+export const amountsOfStated = (stated: StatedTotals) => ({
+  totalAmount: splitPrepaid(stated).reduce((rest, { price }) => rest - toCents(price), toCents(stated.total)),
+  totalToPay: toCents(stated.payable)
+});
+
 /** The columns that follow from what is written in an invoice. */
 export function columnsOf(
   { invoice }: InvoiceDraftData,
@@ -104,7 +113,14 @@ export function writeContents(db: Database, id: string, data: InvoiceDraftData) 
   });
 }
 
-type AttachedFile = { name: string; type: string; size: number; hash: string; signed_version?: number };
+type AttachedFile = {
+  name: string;
+  type: string;
+  size: number;
+  hash: string;
+  signed_version?: number;
+  is_source?: 1;
+};
 
 /** A stored file that belongs to an invoice. Answers its id. */
 export function attachFile(
@@ -116,6 +132,13 @@ export function attachFile(
   db.insert('invoice_attachments', { id, invoice_id: invoiceId, company_id, ...file });
   return id;
 }
+
+/** The document that the invoice came as, past the exchange. */
+export const findSource = (db: Database, id: string) =>
+  db.one<{ type: string; hash: string }>(
+    'SELECT type, hash FROM invoice_attachments WHERE invoice_id = :id AND is_source',
+    { id }
+  );
 
 export function forgetSignedCopy(db: Database, id: string) {
   const signedCopies = 'FROM invoice_attachments WHERE invoice_id = :id AND signed_version IS NOT NULL';

@@ -28,7 +28,7 @@ type Period = {
   is_automatic?: true;
 };
 type Company = { id: string; pib: string };
-type Counter = keyof SyncResult;
+type Counter = Exclude<keyof SyncResult, 'has_received_advice'>;
 
 const counters: Counter[] = [
   'purchase_synced',
@@ -99,9 +99,13 @@ defineJob<Period>(exchangeSyncJob, async (job, period) => {
     });
   }
   const deliveries = countDeliveriesOf(service.db, company.pib, newsPeriod(service.db, job.id, period));
-  if (deliveries > 0) job.count('dispatch_advice_changes', deliveries);
+  if (deliveries.all > 0) job.count('dispatch_advice_changes', deliveries.all);
   const counted = new Map(job.counters.map(({ key, value }) => [key, value]));
-  return Object.fromEntries(counters.map((key) => [key, counted.get(key) ?? 0])) as SyncResult;
+  const counts = Object.fromEntries(counters.map((key) => [key, counted.get(key) ?? 0])) as Record<
+    Counter,
+    number
+  >;
+  return { ...counts, has_received_advice: deliveries.received > 0 };
 });
 
 /**

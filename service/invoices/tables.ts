@@ -232,4 +232,12 @@ defineStep('2027-01-02 invoices: templates know their first lines', (db) => {
   db.run('ALTER TABLE invoice_templates RENAME COLUMN last_data TO request_data');
 });
 
+defineStep('2027-01-07 invoices: the document that an invoice came as', (db) =>
+  db.run(`
+    ALTER TABLE invoice_attachments ADD COLUMN is_source INTEGER NOT NULL DEFAULT 0;
+    UPDATE invoice_attachments SET is_source = 1, type = iif(name LIKE '%.xml', 'application/xml', type)
+    WHERE signed_version IS NULL
+      AND invoice_id IN (SELECT id FROM invoices WHERE sales_type = 'purchase' AND e_invoice_id IS NULL)`)
+);
+
 defineFileReference('invoice_attachments', 'hash');

@@ -5,18 +5,21 @@ import type { ExchangeDocument, ExchangeInvoice } from '../exchange/exchange.ts'
 import { openAdvance } from './advances.ts';
 import { addInvoice, columnsOf } from './store.ts';
 
-type Written = Pick<ExchangeDocument, 'invoice' | 'items' | 'seller' | 'totalAmount' | 'totalToPay'>;
+type Written = Pick<
+  ExchangeDocument,
+  'invoice' | 'items' | 'stated' | 'seller' | 'totalAmount' | 'totalToPay'
+>;
 
 /** Puts an invoice into the company's books that it has issued with another program. Answers its id. */
 export function takeOver(
   db: Database,
   companyId: string,
-  { invoice, items, seller, ...amounts }: Written,
+  { invoice, items, stated, seller, ...amounts }: Written,
   at: string,
   held?: ExchangeInvoice
 ) {
   const id = newId();
-  const data = { invoice: { ...invoice, seller }, items };
+  const data = { invoice: { ...invoice, seller }, items, stated };
   const columns = columnsOf(data, amounts);
   addInvoice(db, { at }, data, {
     id,
@@ -27,6 +30,6 @@ export function takeOver(
     e_invoice_id: held?.id,
     e_invoice_status: held?.status ?? ''
   });
-  if (columns.type === '386') openAdvance(db, id, computeTotals(items));
+  if (columns.type === '386') openAdvance(db, id, stated ?? computeTotals(items));
   return id;
 }

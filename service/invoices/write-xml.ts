@@ -1,5 +1,5 @@
 import type { InvoiceDraftData, InvoiceForm, InvoiceItem, Seller } from '#contract/invoices.ts';
-import { computeTotals, type TaxGroup } from '#domain/invoice-lines.ts';
+import { computeTotals, joinTaxGroups, roundingOf, type TaxGroup } from '#domain/invoice-lines.ts';
 import { invoiceTypeOf } from '#domain/invoice-types.ts';
 import { exact, isAbove, minus, moneyText, sumOf, times, toNumber, type Amount } from '#domain/money.ts';
 import type { Participant } from '#domain/peppol.ts';
@@ -50,22 +50,27 @@ export function writeInvoiceXml(
   const exemption: Exemption = isDomestic
     ? { category: '', code: invoice.tax_exemption_reason }
     : writtenAbroad(exemptionAbroad(seller, buyer), invoice.tax_exemption_reason);
+  const categoryAbroad = (rate: Amount) => (isRateOf('S', rate) ? 'S' : exemption.category);
   const items = isDomestic
     ? draft.items
     : draft.items.map((item) => ({
         ...item,
         jm: unitAbroad(item.jm),
-        tax_category: isRateOf('S', item.tax) ? 'S' : exemption.category
+        tax_category: categoryAbroad(item.tax)
       }));
   const type = invoiceTypeOf(invoice.type);
   const isCreditNote = type === '381';
   const root = isCreditNote ? 'CreditNote' : 'Invoice';
   const amount = (name: string, value: Amount) =>
     element(name, moneyText(value), { currencyID: invoice.currency });
-  const totals = computeTotals(items, {
-    isDomestic,
-    averageDiscount: invoice.is_foreign ? invoice.average_discount : undefined
-  });
+  const { stated } = draft;
+  const abroad = (group: TaxGroup) => ({ ...group, category: categoryAbroad(group.rate) });
+  const totals = stated
+    ? { ...stated, groups: isDomestic ? stated.groups : joinTaxGroups(stated.groups.map(abroad)) }
+    : computeTotals(items, {
+        isDomestic,
+        averageDiscount: invoice.is_foreign ? invoice.average_discount : undefined
+      });
 
   const body = [
     element('cbc:CustomizationID', peppol ? peppolRules : 'urn:cen.eu:en16931:2017'),
@@ -151,14 +156,16 @@ export function writeInvoiceXml(
 
   function monetaryTotal() {
     const lines = sumOf(items.map(({ total }) => total));
-    const prepaid = sumOf((invoice.applied_advances ?? []).map(({ total }) => total));
+    const prepaid = stated?.prepaid ?? sumOf((invoice.applied_advances ?? []).map(({ total }) => total));
+    const rounding = stated ? roundingOf(stated) : 0;
     return element('cac:LegalMonetaryTotal', [
       amount('cbc:LineExtensionAmount', lines),
       amount('cbc:TaxExclusiveAmount', totals.total),
       amount('cbc:TaxInclusiveAmount', totals.total_to_pay),
       amount('cbc:AllowanceTotalAmount', minus(exact(lines), exact(totals.total))),
       amount('cbc:PrepaidAmount', prepaid),
-      amount('cbc:PayableAmount', minus(exact(totals.total_to_pay), exact(prepaid)))
+      rounding !== 0 && amount('cbc:PayableRoundingAmount', rounding),
+      amount('cbc:PayableAmount', sumOf([totals.total_to_pay, -prepaid, rounding]))
     ]);
   }
 

@@ -1,9 +1,10 @@
 import type { InvoiceForm, InvoiceItem } from '#contract/invoices.ts';
 import type { ApDraft, BlockingReason, DraftRow } from '#contract/payables.ts';
 import type { Region } from '#contract/shapes.ts';
+import { splitPrepaid } from '#domain/advances.ts';
 import { countryCodeOf } from '#domain/countries.ts';
 import type { ExpenseCategory } from '#domain/expense-categories.ts';
-import { computeTotals } from '#domain/invoice-lines.ts';
+import { computeTotals, roundingOf } from '#domain/invoice-lines.ts';
 import { isCorrectionNote } from '#domain/invoice-types.ts';
 import {
   exact,
@@ -32,7 +33,7 @@ const unitsOfTime = ['MIN', 'HUR', 'DAY', 'WEE', 'MON', 'ANN'];
 /** The posting of an invoice: what it was spent on and its tax, against what is owed to the supplier. */
 export function draftPosting(db: Database, row: CaseRow): ApDraft {
   const invoice = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :id', { id: row.invoice_id })!;
-  const { invoice: form, items } = readContents(db, row.invoice_id);
+  const { invoice: form, items, stated } = readContents(db, row.invoice_id);
   const company = db.one<{ region: Region; country: string }>(
     'SELECT region, country FROM companies WHERE id = :id',
     { id: row.company_id }
@@ -45,7 +46,8 @@ export function draftPosting(db: Database, row: CaseRow): ApDraft {
     const [usual, other] = ofAdvance ? chart.taxOfAdvances : chart.taxOfInvoices;
     return toNumber(exact(rate)) === 20 ? usual : other;
   };
-  const asked = Math.abs(row.amount);
+  // Below zero where more was paid before than the invoice charges.
+  const asked = isCredit ? Math.abs(row.amount) : row.amount;
   const costs = new Entries();
   const taxes = new Entries();
   const averageDiscount = invoice.is_foreign ? form.average_discount : undefined;
@@ -58,20 +60,23 @@ export function draftPosting(db: Database, row: CaseRow): ApDraft {
   }
   if (!isAbroad) {
     const isDomestic = company.region === 'rs' && !invoice.is_foreign;
-    const { groups } = computeTotals(items, { isDomestic, averageDiscount });
+    const { groups } = stated ?? computeTotals(items, { isDomestic, averageDiscount });
     for (const { rate, tax } of groups) taxes.add(taxAccount(rate, isAdvance), toCents(tax));
   }
   // What was paid before leaves the advances, and its tax, which was deducted when the advance came.
   const paid = new Entries();
-  const advances = (form.applied_advances ?? []).map(({ total, price = total, tax }) => {
+  const takenOff = stated ? splitPrepaid(stated) : (form.applied_advances ?? []);
+  const advances = takenOff.map(({ total, price = total, tax }) => {
     const [net, all] = [toCents(price), toCents(total)];
     paid.add(chart.advances, net);
     paid.add(isAbroad ? chart.advances : taxAccount(tax, true), all - net);
     return { net, tax: all - net };
   });
   const sumOf = (part: 'net' | 'tax') => advances.reduce((sum, advance) => sum + advance[part], 0);
-  costs.comeTo(invoice.total_amount + sumOf('net'));
-  taxes.comeTo(asked - invoice.total_amount + sumOf('tax'));
+  // What rounds the sum to whole coins is no tax.
+  const rounding = stated ? toCents(roundingOf(stated)) : 0;
+  costs.comeTo(invoice.total_amount + sumOf('net') + rounding);
+  taxes.comeTo(asked - invoice.total_amount + sumOf('tax') - rounding);
 
   const owed = isAbroad ? chart.foreignSuppliers : chart.suppliers;
   const booked = new Entries();

@@ -422,21 +422,38 @@ test('an advance and its tax are booked apart, and leave again with the invoice 
   );
   expect(await rows()).toEqual(['150 0.00 10000.00', '272 0.00 2000.00', '435 12000.00 0.00']);
 
-  db().run("UPDATE invoices SET type = '380', total_amount = 700000, total_to_pay = 840000 WHERE id = :id", {
-    id
-  });
-  db().run('UPDATE ap_cases SET amount = 840000 WHERE id = :caseId', params);
-  db().run(
-    `UPDATE invoice_contents SET request_data = json_set(request_data, '$.invoice.applied_advances',
-       json('[{"id":"a","total":3600,"price":3000,"tax":"20"}]')) WHERE invoice_id = :id`,
-    { id }
-  );
+  const pay = (price: number, total: number, rest: { amount: number; payable: number }) => {
+    db().run(
+      "UPDATE invoices SET type = '380', total_amount = :amount * 100, total_to_pay = :payable * 100 WHERE id = :id",
+      { id, ...rest }
+    );
+    db().run('UPDATE ap_cases SET amount = :payable * 100 WHERE id = :caseId', {
+      ...params,
+      payable: rest.payable
+    });
+    const advances = JSON.stringify([{ id: 'a', total, price, tax: '20' }]);
+    db().run(
+      `UPDATE invoice_contents SET request_data = json_set(request_data, '$.invoice.applied_advances', json(:advances))
+       WHERE invoice_id = :id`,
+      { id, advances }
+    );
+  };
+  pay(3000, 3600, { amount: 7000, payable: 8400 });
   expect(await rows()).toEqual([
     '101 10000.00 0.00',
     '270 2000.00 0.00',
     '150 0.00 3000.00',
     '272 0.00 600.00',
     '435 0.00 8400.00'
+  ]);
+  // Whoever has paid more than it charges gets the rest back.
+  pay(12_000, 14_400, { amount: -2000, payable: -2400 });
+  expect(await rows()).toEqual([
+    '101 10000.00 0.00',
+    '270 2000.00 0.00',
+    '150 0.00 12000.00',
+    '272 0.00 2400.00',
+    '435 2400.00 0.00'
   ]);
 });
 

@@ -19,7 +19,7 @@ import {
 } from '#contract/peppol.ts';
 import { during } from '../core/events.ts';
 import { useService } from '../core/service.double.ts';
-import { parseInvoiceXml, type XmlElement } from '../invoices/parse-xml.ts';
+import { parseInvoiceXml, type XmlElement } from '#documents/invoices/parse-xml.ts';
 import { prepareInvoice } from '../invoices/prepare.ts';
 import { writeInvoiceXml } from '../invoices/write-xml.ts';
 import { settleArrival, waitingArrivals, type Arrival } from './arrivals.ts';

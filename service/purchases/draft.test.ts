@@ -75,7 +75,7 @@ test.each<[string, Partial<InvoiceReading>, object[], number]>([
   const draft = draftOf({ confidence: 0.9, lines: [], ...read }, { name: 'Sava Oprema d.o.o.' });
   expect(draft.items).toHaveLength(items.length);
   expect(draft.items).toMatchObject(items);
-  expect(totalsOfReviewed(draft.items).total_to_pay).toBe(total);
+  expect(totalsOfReviewed(draft).total_to_pay).toBe(total);
 });
 
 /** 2,000 screws at 12.50 for a hundred, a line with a discount and a fee, and 10 % off all, with freight on top. */
@@ -114,7 +114,8 @@ const cii = `<CrossIndustryInvoice><ExchangedDocument><ID>C-1</ID><TypeCode>380<
     <SpecifiedTradePaymentTerms><Description>2 % Skonto</Description></SpecifiedTradePaymentTerms>
     <SpecifiedTradePaymentTerms><DueDateDateTime><DateTimeString>20260704</DateTimeString></DueDateDateTime></SpecifiedTradePaymentTerms>
     <SpecifiedTradeSettlementHeaderMonetarySummation><TaxBasisTotalAmount>50.00</TaxBasisTotalAmount>
-      <TaxTotalAmount>9.50</TaxTotalAmount><GrandTotalAmount>59.50</GrandTotalAmount></SpecifiedTradeSettlementHeaderMonetarySummation>
+      <TaxTotalAmount>9.50</TaxTotalAmount><GrandTotalAmount>59.50</GrandTotalAmount>
+      <TotalPrepaidAmount>50.00</TotalPrepaidAmount></SpecifiedTradeSettlementHeaderMonetarySummation>
   </ApplicableHeaderTradeSettlement></SupplyChainTradeTransaction></CrossIndustryInvoice>`;
 
 test.each([
@@ -126,6 +127,7 @@ test.each([
       { name: 'Bohrer', jm_price: 50, total: 100 },
       { name: 'Fracht', jm_price: 15, tax: '7', total: 15 }
     ],
+    390.9,
     390.9
   ],
   [
@@ -135,12 +137,22 @@ test.each([
       { name: 'Kabel', quantity: 500, jm_price: 0.08, total: 40 },
       { name: 'Versand', total: 10 }
     ],
-    59.5
+    59.5,
+    9.5
   ]
-])('the lines of an e-invoice come to what it asks for', (xml, fields, items, total) => {
+])('the lines of an e-invoice come to what it asks for', (xml, fields, items, total, payable) => {
   const draft = draftOf(readEInvoice(xml)!, { name: 'Sava Oprema d.o.o.' });
   expect(draft).toMatchObject({ ...fields, items });
-  expect(totalsOfReviewed(draft.items).total_to_pay).toBe(total);
+  // Also by its lines alone, should somebody change one.
+  expect(totalsOfReviewed({ items: draft.items }).total_to_pay).toBe(total);
+  expect(totalsOfReviewed(draft)).toMatchObject({ total_to_pay: total, payable });
+});
+
+test('an amount to pay that contradicts the rest is doubted, and not asked for', () => {
+  const contradictory = ubl.replace('</LegalMonetaryTotal>', '<PayableAmount>39.09</PayableAmount>$&');
+  const draft = draftOf(readEInvoice(contradictory)!, { name: 'Sava Oprema d.o.o.' });
+  expect(draft.warnings).toContain('amount_to_pay_contradicts_total');
+  expect(totalsOfReviewed(draft).payable).toBe(390.9);
 });
 
 test('warnings name what the reviewer has to look at', () => {

@@ -41,7 +41,9 @@ handle(getIncomingCandidate, ({ db, company, params }) =>
 handle(saveIncomingCandidate, ({ db, company, params, body }) => {
   const row = findCandidate(db, company.id, params.candidateId);
   refuseUnread(row);
-  db.updateVersion('incoming_invoices', row.id, body.version, { invoice: JSON.stringify(body.invoice) });
+  // What the caller leaves out was found since he has read the invoice.
+  const invoice = { ...(JSON.parse(row.invoice!) as object), ...body.invoice };
+  db.updateVersion('incoming_invoices', row.id, body.version, { invoice: JSON.stringify(invoice) });
   return toCandidate(findCandidate(db, company.id, row.id));
 });
 
@@ -68,7 +70,7 @@ handle(importIncomingCandidate, ({ db, company, caller, params, body, now, emit 
 });
 
 handleSlowly(getIncomingSource, ({ service, db, company, params }) =>
-  showSource(service, findCandidate(db, company.id, params.candidateId))
+  showSource(service, company, findCandidate(db, company.id, params.candidateId))
 );
 
 handle(uploadIncomingFiles, ({ db, company, caller, uploads, now }) => {
@@ -77,15 +79,12 @@ handle(uploadIncomingFiles, ({ db, company, caller, uploads, now }) => {
   return takeIn(db, uploads, { companyId: company.id, userId: userIdOf(caller), source: 'upload', at: now });
 });
 
-handle(listInvoiceMailboxes, ({ service, company, caller }) =>
-  listMailboxes(service, { companyId: company.id, userId: userIdOf(caller) })
-);
+handle(listInvoiceMailboxes, listMailboxes);
 
 handleSlowly(
   scanIncomingMailboxes,
   async ({ service, db, company, caller, body, now, storeFile, change }) => {
-    const reader = { companyId: company.id, userId: userIdOf(caller) };
-    const own = listMailboxes(service, reader).map(({ id }) => id);
+    const own = listMailboxes({ db, caller, company }).map(({ id }) => id);
     const inboxIds = body.inbox_ids.filter((id) => own.includes(id));
     if (inboxIds.length === 0) throw new Refusal(422, 'MAILBOX_MISSING', 'No such mailbox is connected');
     const since = new Date(Date.parse(now) - body.days_back * dayLength).toISOString();

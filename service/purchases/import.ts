@@ -3,15 +3,15 @@ import type { IncomingInvoiceDraft } from '#contract/incoming-invoices.ts';
 import type { InvoiceDraftData, InvoiceItem, Seller } from '#contract/invoices.ts';
 import { countryCodes } from '#domain/countries.ts';
 import { isValidTaxIdentifier, normalizeTaxIdentifier } from '#domain/company-identifiers.ts';
-import { findReviewFaults, invoiceLineOf } from '#domain/incoming-invoices.ts';
-import { computeLine, computeTotals } from '#domain/invoice-lines.ts';
-import { isPayable, toCents } from '#domain/money.ts';
+import { findReviewFaults, invoiceLineOf, totalsOfReviewed } from '#domain/incoming-invoices.ts';
+import { computeLine } from '#domain/invoice-lines.ts';
+import { isPayable } from '#domain/money.ts';
 import { foldText } from '#domain/search-text.ts';
 import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
 import { openAdvance } from '../invoices/advances.ts';
-import { addInvoice, attachFile, columnsOf, type Cause } from '../invoices/store.ts';
+import { addInvoice, amountsOfStated, attachFile, columnsOf, type Cause } from '../invoices/store.ts';
 import { keepPartner } from '../partners/partners.ts';
 import type { CandidateRow } from './candidates.ts';
 import { typeOfSource } from './source.ts';
@@ -28,19 +28,18 @@ export function importCandidate(db: Database, company: Company, candidate: Candi
   refuseDouble(db, company.id, draft);
 
   const items = draft.items.map(toInvoiceItem);
-  const totals = computeTotals(items, { isDomestic: false });
-  if (!isPayable(totals.total_to_pay)) {
+  const stated = totalsOfReviewed(draft);
+  if (!isPayable(stated.total_to_pay)) {
     throw new Refusal(422, 'AMOUNT_TOO_HIGH', 'The amount is too high', { details: { field: 'items' } });
   }
   const seller = sellerOf(db, company.id, draft);
-  const data = contentsOf(company, draft, items, seller);
-  const amounts = { totalAmount: toCents(totals.total), totalToPay: toCents(totals.total_to_pay) };
+  const data = { ...contentsOf(company, draft, items, seller), stated };
   const id = newId();
   addInvoice(db, cause, data, {
     id,
     company_id: company.id,
     sales_type: 'purchase',
-    ...columnsOf(data, amounts, {
+    ...columnsOf(data, amountsOfStated(stated), {
       client_firm_name: seller.name,
       client_pib: seller.pib,
       client_mb: '',
@@ -52,7 +51,7 @@ export function importCandidate(db: Database, company: Company, candidate: Candi
   });
   // The accounting system knows the company's partners only.
   keepPartner(db, company.id, { firm_name: seller.name, pib: seller.pib, country: seller.country });
-  if (draft.type === '386') openAdvance(db, id, totals);
+  if (draft.type === '386') openAdvance(db, id, stated);
   attachFile(
     db,
     { id, company_id: company.id },
@@ -60,7 +59,8 @@ export function importCandidate(db: Database, company: Company, candidate: Candi
       name: candidate.file_name,
       type: typeOfSource(candidate.file_name),
       size: candidate.file_size,
-      hash: candidate.file_hash
+      hash: candidate.file_hash,
+      is_source: 1
     }
   );
   return id;

@@ -15,7 +15,11 @@ import {
 } from '#contract/incoming-invoices.ts';
 import { getInvoice, searchInvoices } from '#contract/invoices.ts';
 import { listPayableCases, previewPayableDraft } from '#contract/payables.ts';
+import { totalsOfReviewed } from '#domain/incoming-invoices.ts';
+import { startJob } from '../core/jobs.ts';
 import { useService } from '../core/service.double.ts';
+import { takeIn } from './candidates.ts';
+import { sumsJob } from './reading.ts';
 
 const { person, jobsDone, address, service } = useService();
 type Person = Awaited<ReturnType<typeof person>>;
@@ -221,6 +225,69 @@ test.each([
   expect(partners).toEqual([{ country: /^\D\D/.exec(client_pib)?.[0] ?? 'RS' }]);
 });
 
+/** Deposits come back, the tax is rounded line by line, half was paid before, and the rest is asked for in whole coins. */
+const eInvoice = (() => {
+  const category = (rate: number) => `<TaxCategory><ID>S</ID><Percent>${rate}</Percent></TaxCategory>`;
+  const line = (name: string, quantity: number, price: number, rate: number) =>
+    `<InvoiceLine><InvoicedQuantity>${quantity}</InvoicedQuantity>
+      <LineExtensionAmount>${(quantity * price).toFixed(2)}</LineExtensionAmount><Item><Name>${name}</Name>
+      <ClassifiedTaxCategory><Percent>${rate}</Percent></ClassifiedTaxCategory></Item>
+      <Price><PriceAmount>${price}</PriceAmount></Price></InvoiceLine>`;
+  const group = (rate: number, base: number, tax: number) =>
+    `<TaxSubtotal><TaxableAmount>${base}</TaxableAmount><TaxAmount>${tax}</TaxAmount>${category(rate)}</TaxSubtotal>`;
+  return `<Invoice><ID>E-77</ID><IssueDate>2026-05-07</IssueDate><InvoiceTypeCode>380</InvoiceTypeCode>
+    <DocumentCurrencyCode>EUR</DocumentCurrencyCode>
+    <AccountingSupplierParty><Party><PartyTaxScheme><CompanyID>SI47120398</CompanyID></PartyTaxScheme>
+      <PartyLegalEntity><RegistrationName>Pivovarna Laško</RegistrationName></PartyLegalEntity></Party></AccountingSupplierParty>
+    <TaxTotal>${group(22, 100, 22.01)}${group(9.5, -10, -0.95)}</TaxTotal>
+    <LegalMonetaryTotal><TaxExclusiveAmount>90.00</TaxExclusiveAmount><TaxInclusiveAmount>111.06</TaxInclusiveAmount>
+      <PrepaidAmount>50.00</PrepaidAmount><PayableAmount>61.00</PayableAmount></LegalMonetaryTotal>
+    ${line('Pivo', 4, 25, 22)}${line('Povratna embalaža', -5, 2, 9.5)}</Invoice>`;
+})();
+
+test('what an e-invoice asks for is asked from the review to the books, until somebody changes a line', async () => {
+  const triglav = await person('milica.saric', 'Triglav');
+  const { call, companyId, headers } = triglav;
+  await service().files.storeDuring(async (store) => {
+    const file = { name: 'E-77.xml', ...(await store(Buffer.from(eInvoice))) };
+    const origin = { companyId, source: 'peppol' as const, at: new Date().toISOString() };
+    service().db.transaction(() => takeIn(service().db, [file], origin));
+  });
+  await jobsDone();
+  const { candidates } = await call(listIncomingCandidates, { query: { source: 'peppol' } });
+  const { id, version, invoice } = candidates.find(({ file_name: name }) => name === 'E-77.xml')!;
+  expect(totalsOfReviewed(invoice!)).toMatchObject({ total_to_pay: 111.06, prepaid: 50, payable: 61 });
+  const [beer] = invoice!.items;
+  const changed = { ...invoice!, items: [{ ...beer!, quantity: 2 }] };
+  // Two at 22.50, since the returned deposit has lowered the price, with 22 %.
+  expect(totalsOfReviewed(changed)).toMatchObject({ total_to_pay: 54.9, prepaid: 50, payable: 4.9 });
+
+  const params = { candidateId: id };
+  const isPdf = async (path: string) => {
+    const answer = await fetch(`${address()}/v1/company/${companyId}/${path}`, { headers });
+    return answer.headers.get('content-type') === 'application/pdf';
+  };
+  expect(await isPdf(`incoming-invoices/candidates/${id}/source`)).toBe(true);
+  // It was read before e-invoices told their sums, and a page that was open then saves what has been typed there.
+  const { stated: _stated, ...older } = { ...invoice!, account_number: 'SI56 1910 0000 0123 438' };
+  service().db.update('incoming_invoices', id, { invoice: JSON.stringify({ ...older, account_number: '' }) });
+  startJob(service(), sumsJob, { companyId }, { id });
+  await jobsDone();
+  const saved = await call(saveIncomingCandidate, { params, body: { version, invoice: older } });
+  expect(saved.invoice).toEqual({ ...invoice, account_number: older.account_number });
+  const { invoice_id: invoiceId } = await call(importIncomingCandidate, {
+    params,
+    body: { version: saved.version }
+  });
+  expect(await call(getInvoice, { params: { invoiceId } })).toMatchObject({ total_to_pay: '61.00' });
+  expect(await isPdf(`invoices/${invoiceId}/document/pdf`)).toBe(true);
+  await jobsDone();
+  const { items } = await call(listPayableCases, { query: { q: 'E-77' } });
+  const { debit, credit, rows } = await call(previewPayableDraft, { params: { caseId: items[0]!.id } });
+  expect(debit).toBe(credit);
+  expect(rows.at(-1)).toMatchObject({ account: '220', credit: '61.00' });
+});
+
 test('an invoice in dinars does not pass by the exchange, and strangers see nothing', async () => {
   const read = await uploadRead('domestic.pdf', await invoicePdf('26-300'));
   const saved = await milica.call(saveIncomingCandidate, {
@@ -241,6 +308,12 @@ test('invoices among the attachments of one’s own mailboxes become candidates,
   const ask = { body: { inbox_ids: mailboxes.map(({ id }) => id), days_back: 90 } };
   const nikola = await person('nikola.djukic', 'Sava');
   expect(await nikola.call(scanIncomingMailboxes, ask)).toMatchObject({ code: 'MAILBOX_MISSING' });
+  expect(await nikola.call(listInvoiceMailboxes)).toHaveLength(1);
+  // Without a role he may no longer use e-mail.
+  service().db.run(
+    "UPDATE members SET role_id = NULL WHERE user_id = (SELECT id FROM users WHERE username = 'nikola.djukic')"
+  );
+  expect(await nikola.call(listInvoiceMailboxes)).toEqual([]);
 
   const listed = async () => {
     await jobsDone();

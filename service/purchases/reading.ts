@@ -1,9 +1,12 @@
-import { buffer } from 'node:stream/consumers';
-import { readInvoiceSource, type IncomingInvoiceDraft } from '#contract/incoming-invoices.ts';
+import {
+  readInvoiceSource,
+  type CandidateStatus,
+  type IncomingInvoiceDraft
+} from '#contract/incoming-invoices.ts';
 import type { DocumentKind } from '#contract/drive-search.ts';
 import type { Region } from '#contract/shapes.ts';
 import type * as reading from '#documents/invoices/read-invoice.ts';
-import type { Database } from '../core/database.ts';
+import { defineStep, type Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { handleSlowly } from '../core/handle.ts';
 import { defineJob } from '../core/jobs.ts';
@@ -54,16 +57,16 @@ defineJob<{ id: string }>(
     const { db, files } = service;
     const candidate = findWaiting(db, id);
     if (!candidate) return;
-    const { scans, beginning, ...outcome } = await read(candidate, () =>
-      buffer(files.read(candidate.file_hash))
-    );
+    const { scans, beginning, ...outcome } = await read(candidate, () => files.bytes(candidate.file_hash));
     if (service.closed) return;
     if (companyId) emit(db, 'pages.recognised', { companyId, pages: scans });
     db.transaction(() => {
       // It may have been taken off the list meanwhile.
       const current = findWaiting(db, id);
       if (!current) return;
-      if (current.source === 'email' && !invoiceKinds.includes(kindOf(candidate.file_name, beginning))) {
+      const isEInvoice = 'invoice' in outcome && outcome.invoice.stated !== undefined;
+      const kind = kindOf(candidate.file_name, beginning);
+      if (current.source === 'email' && !isEInvoice && !invoiceKinds.includes(kind)) {
         setAside(db, id, current);
         return;
       }
@@ -83,6 +86,34 @@ defineJob<{ id: string }>(
   { atOnce: 3, inLine: 2, canStop: false }
 );
 
+export const sumsJob = 'INCOMING_INVOICE_SUMS';
+
+// What has been read before knows only what its lines come to.
+defineStep(
+  '2027-01-07 purchases: e-invoices that wait tell their own sums',
+  `INSERT INTO jobs (id, type, company_id, line, status, can_stop, input, created_at, start_at)
+     SELECT '${sumsJob}-' || id, '${sumsJob}', company_id, company_id, 'queued', 0, json_object('id', id), at, at
+     FROM incoming_invoices, (SELECT strftime('%Y-%m-%dT%H:%M:%fZ', 'now') AS at)
+     WHERE status = 'needs_review' AND (file_name LIKE '%.pdf' OR file_name LIKE '%.xml')`
+);
+
+/** All that reviewers have typed meanwhile stays. */
+defineJob<{ id: string }>(
+  sumsJob,
+  async ({ service: { db, files } }, { id }) => {
+    const candidate = findWaiting(db, id, 'needs_review');
+    if (!candidate) return;
+    const outcome = await read(candidate, () => files.bytes(candidate.file_hash));
+    if (!('invoice' in outcome) || !outcome.invoice.stated) return;
+    db.run(
+      `UPDATE incoming_invoices SET invoice = json_set(invoice, '$.stated', json(:stated))
+       WHERE id = :id AND status = 'needs_review'`,
+      { id, stated: JSON.stringify(outcome.invoice.stated) }
+    );
+  },
+  { canStop: false }
+);
+
 /** The next search passes it by. */
 function setAside(db: Database, id: string, { company_id, file_hash }: Waiting) {
   db.run('DELETE FROM incoming_invoices WHERE id = :id', { id });
@@ -91,12 +122,12 @@ function setAside(db: Database, id: string, { company_id, file_hash }: Waiting) 
   emit(db, 'incoming-invoice.read', { candidateId: id, error: '' });
 }
 
-const findWaiting = (db: Database, id: string) =>
+const findWaiting = (db: Database, id: string, status: CandidateStatus = 'processing') =>
   db.one<Waiting>(
     `SELECT incoming_invoices.version, company_id, source, file_name, file_hash, name, pib, region
      FROM incoming_invoices JOIN companies ON companies.id = company_id
-     WHERE incoming_invoices.id = :id AND status = 'processing'`,
-    { id }
+     WHERE incoming_invoices.id = :id AND status = :status`,
+    { id, status }
   );
 
 /** A document that opens but says nothing to the machine is reviewed with an empty form. */
@@ -106,7 +137,7 @@ async function read(
 ): Promise<Outcome> {
   const recipient = { name: company.name, taxId: company.pib };
   try {
-    const result = await invoices.readInvoiceFile({ file: await load(), name, recipient });
+    const result = await invoices.readInvoiceFile(async () => ({ file: await load(), name, recipient }));
     if (result.isRead) return { ...result, invoice: draftOf(result.invoice, company) };
     const fault = openingFaults[result.reason];
     if (fault) return { error: fault, ...unread };
@@ -127,11 +158,11 @@ handleSlowly(readInvoiceSource, async ({ service, db, company, params, emit }) =
     { invoiceId: params.invoiceId, companyId: company.id }
   );
   if (!source) throw notFound('This document');
-  const result = await invoices.readInvoiceFile({
-    file: await buffer(service.files.read(source.hash)),
+  const result = await invoices.readInvoiceFile(async () => ({
+    file: await service.files.bytes(source.hash),
     name: source.file_name,
     recipient: { name: source.name, taxId: source.pib }
-  });
+  }));
   if (!result.isRead) return { status: 'unsupported' as const, extracted: {}, extracted_data: {} };
   emit('pages.recognised', { companyId: company.id, pages: result.scans });
   const { number, issueDate, dueDate, supplier, supplierTaxId, buyer, buyerTaxId, ...read } = result.invoice;

@@ -80,10 +80,15 @@ export class BuyerAdvances {
   restore(applied: InvoiceForm['applied_advances'] = []) {
     this.#choices = applied.map(({ id, total }) => ({ id, total: Number(total) }));
     this.#held = applied.map(
-      ({ id, invoice_number = '', total, tax_category = defaultTaxCategory, tax = 0 }) => ({
+      ({ id, invoice_number = '', total, price, tax_category = defaultTaxCategory, tax = 0 }) => ({
         id,
         invoice_number,
-        ...takeFromAdvance(total, { tax_category, tax: String(tax) })
+        ...takeFromAdvance(total, {
+          tax_category,
+          tax: String(tax),
+          remaining_amount: total,
+          remaining_net: price
+        })
       })
     );
   }

@@ -66,6 +66,13 @@ export class InvoiceMail {
     }
   }
 
+  /** Back to those who have nothing yet: perhaps their address was mistyped. */
+  startAgain = () => {
+    const missed = this.results.filter(({ state }) => state === 'failed').map(({ email }) => email);
+    this.recipients = this.recipients.filter(({ email }) => missed.includes(email));
+    this.result = undefined;
+  };
+
   async send() {
     await this.#copyCheck.catch(() => (this.#copyCheck = this.#findSignedCopy()));
     const { recipients, copy } = this;

@@ -1,8 +1,9 @@
-import type { InvoiceSearch } from '#contract/invoices.ts';
+import { orderedByWords, type InvoiceSearch } from '#contract/invoices.ts';
 import type { CompanyChoice } from '#components/filter/companies.ts';
 import type { ListQuery } from '#components/table/server-list.svelte.ts';
 import type { Period } from '#components/table/period.ts';
 import { currentRegion } from '#core/addresses.ts';
+import { language } from '#core/language.svelte.ts';
 import { statusWords, type Channel } from '#domain/invoice-status.ts';
 import type { InvoiceType } from '#domain/invoice-types.ts';
 
@@ -31,6 +32,7 @@ export const pageQuery = ({ page, perPage, search, sort }: ListQuery) => ({
   per_page: perPage,
   sort_by: sort?.column as InvoiceSearch['sort_by'],
   sort_dir: sort?.direction,
+  language: orderedByWords.some((column) => column === sort?.column) ? language.code : undefined,
   search: search || undefined
 });
 

@@ -8,11 +8,11 @@ import {
   type InvoiceSearchResult
 } from '#contract/invoices.ts';
 import { apiClient } from '#core/http.ts';
+import { readAllPages } from '#core/read-all-pages.ts';
 import { documentPanels } from '#features/documents/index.ts';
 import { panelTypeOf } from '../viewer/panel-invoice.ts';
 import { openLinkedInvoice } from '../viewer/store.svelte.ts';
 import type { InvoiceFilters, InvoiceLinkTarget } from './query.ts';
-import { readAllPages } from './read-all-pages.ts';
 
 type Facets = Pick<InvoiceSearchResult, 'type_counts' | 'status_counts' | 'companies' | 'sums'>;
 

@@ -19,6 +19,8 @@ export function invoiceOfToday({ invoice, items, is_foreign }: InvoiceTemplate, 
       invoice_number: '',
       // An advance or a note may have owed its VAT at another moment.
       nastanak_pdv: undefined,
+      period_from: '',
+      period_to: '',
       invoice_date: today,
       promet_date: today,
       invoice_due_date: daysToPay === undefined ? '' : parseDate(today).add({ days: daysToPay }).toString(),

@@ -2,7 +2,7 @@ import type { InvoiceDetail, InvoiceDraftData } from '#contract/invoices.ts';
 import type { Region } from '#contract/shapes.ts';
 import { fromBinary } from '#core/binary-text.ts';
 import { computeAdvanceDeduction } from '#domain/advances.ts';
-import { computeTotals } from '#domain/invoice-lines.ts';
+import { computeTotals, roundingOf } from '#domain/invoice-lines.ts';
 
 /** The form and lines of a loaded invoice. Fails when they can't be read. */
 export const parseContents = ({ request_data: data }: Pick<InvoiceDetail, 'request_data'>) =>
@@ -19,7 +19,9 @@ export function readContents({ request_data: data }: Partial<InvoiceDetail>) {
   }
 }
 
-export function sumUp({ invoice, items }: InvoiceDraftData, region: Region) {
+/** The way from the lines to the amount. */
+export function sumUp({ invoice, items, stated }: InvoiceDraftData, region: Region) {
+  if (stated) return { groups: stated.groups, deducted: stated.prepaid, rounding: roundingOf(stated) };
   const totals = computeTotals(items, {
     isDomestic: region === 'rs' && !invoice.is_foreign,
     averageDiscount: invoice.is_foreign ? invoice.average_discount : undefined
@@ -29,7 +31,8 @@ export function sumUp({ invoice, items }: InvoiceDraftData, region: Region) {
     price: advance.price ?? 0,
     tax: advance.tax ?? 0
   }));
-  return { ...totals, ...computeAdvanceDeduction(totals.total_to_pay, totals.groups, advances) };
+  const { groups, deducted } = computeAdvanceDeduction(totals.total_to_pay, totals.groups, advances);
+  return { groups, deducted, rounding: 0 };
 }
 
 /** The company at the other end, as the invoice names it. */

@@ -135,13 +135,17 @@ test('a doubtful place counts until somebody has looked at it; another sum than 
 });
 
 test.each([
-  [0.6, false],
-  [0.9, true]
-])('a total read with a confidence of %d proves the sum: %s', (confidence, isProven) => {
-  const readings = { ...draft.readings, total_read: { confidence, other: '', place: null } };
-  const review = new CandidateReview({ ...candidate, invoice: { ...draft, readings } });
-  expect(review.isSumProven).toBe(isProven);
-});
+  [0.6, [], false],
+  [0.9, [], true],
+  [1, ['amount_to_pay_contradicts_total'], false]
+])(
+  'a total read with a confidence of %d and the warnings %j proves the sum: %s',
+  (sure, warnings, isProven) => {
+    const readings = { ...draft.readings, total_read: { confidence: sure, other: '', place: null } };
+    const review = new CandidateReview({ ...candidate, invoice: { ...draft, readings, warnings } });
+    expect(review.isSumProven).toBe(isProven);
+  }
+);
 
 test('an answer that was on its way brings back neither what was imported or changed nor an older list', async () => {
   const queue = new IncomingQueue();

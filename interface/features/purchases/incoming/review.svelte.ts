@@ -46,14 +46,16 @@ export class CandidateReview {
   #saved = $state('');
 
   readonly isUnsaved = $derived(stableStringify(this.draft) !== this.#saved);
-  readonly totals = $derived(totalsOfReviewed(this.draft.items));
+  readonly totals = $derived(totalsOfReviewed(this.draft));
   /** The document itself asks for another sum. */
   readonly isSumOff = $derived(
     this.draft.total_read !== '' && moneyText(this.totals.total_to_pay) !== this.draft.total_read
   );
-  /** Only a total that was surely read proves anything. */
+  /** Only a total that was surely read proves anything, and none whose document asks for another amount to pay. */
   readonly isSumProven = $derived(
-    !this.isSumOff && isSure(this.draft.total_read ? this.draft.readings.total_read : undefined)
+    !this.isSumOff &&
+      !this.draft.warnings.includes('amount_to_pay_contradicts_total') &&
+      isSure(this.draft.total_read ? this.draft.readings.total_read : undefined)
   );
   readonly warnings = $derived(
     this.draft.warnings.filter(

@@ -6,6 +6,7 @@ const warnings: Record<string, PlainMessageKey> = {
   supplier_identity_missing_duplicate_check_limited: 'invoices.incomingImport.warnings.supplierMissing',
   extracted_supplier_matches_buyer_check_parties: 'invoices.incomingImport.warnings.supplierMatchesBuyer',
   no_line_items_extracted: 'invoices.incomingImport.warnings.noItems',
+  amount_to_pay_contradicts_total: 'invoices.incomingImport.warnings.payable',
   low_extraction_confidence: 'invoices.incomingImport.warnings.lowConfidence'
 };
 
