@@ -79,10 +79,17 @@ export const getEmailDraft = endpoint('GET', '/email/drafts/:emailDraftId', {
   answer: EmailDraft
 });
 
-/** A forwarded message brings its files and pictures along, as attachments of the draft. */
+/**
+ * A forwarded message brings its files and pictures along, as attachments of the draft, and with `attach_original` itself as
+ * well: for whoever can't write all of it into his own.
+ */
 export const createEmailDraft = endpoint('POST', '/email/drafts', {
   access: company('email-access'),
-  body: Type.Object({ ...form, operation_id: Type.Optional(OperationId) }),
+  body: Type.Object({
+    ...form,
+    attach_original: Type.Optional(Type.Boolean()),
+    operation_id: Type.Optional(OperationId)
+  }),
   answer: EmailDraft,
   audit: false
 });

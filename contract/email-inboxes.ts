@@ -165,9 +165,12 @@ export const getEmailInboxScope = endpoint('GET', '/email/inboxes/:inboxId/scope
   answer: Type.Object({ scope: GmailSyncScope, labels: Type.Array(GmailLabel) })
 });
 
-/** What lies outside a narrower scope goes from here. 422 LABEL_REQUIRED. */
+/**
+ * What lies outside a narrower scope goes from here. 422 LABEL_REQUIRED, and VERSION_CONFLICT where the scope isn't the
+ * `known` one any more.
+ */
 export const setEmailInboxScope = endpoint('PUT', '/email/inboxes/:inboxId/scope', {
   access: company('email-access', 'settings-access'),
-  body: GmailSyncScope,
+  body: Type.Object({ ...GmailSyncScope.properties, known: Type.Optional(GmailSyncScope) }),
   answer: GmailSyncScope
 });

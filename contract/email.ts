@@ -159,10 +159,12 @@ export const moveEmailThread = endpoint('PUT', '/email/threads/:threadId/folder'
   audit: false
 });
 
+const LabelNames = Type.Array(Type.String({ minLength: 1, maxLength: 100 }), { maxItems: 20 });
+
 export const setEmailThreadLabels = endpoint('PUT', '/email/threads/:threadId/labels', {
   access: company('email-access'),
-  /** Names; one that doesn't exist yet is made. */
-  body: Type.Object({ labels: Type.Array(Type.String({ minLength: 1, maxLength: 100 }), { maxItems: 20 }) }),
+  /** Names; one that doesn't exist yet is made. `known` are those that the caller has seen: what came since stays. */
+  body: Type.Object({ labels: LabelNames, known: Type.Optional(LabelNames) }),
   answer: Nothing,
   audit: false
 });

@@ -30,4 +30,14 @@ export type Region = 'rs' | 'eu';
 export const LanguageName = Type.Enum(['sr', 'en', 'de', 'sl']);
 export type Language = Static<typeof LanguageName>;
 
+/**
+ * What became of a mail to one address. "failed": nobody has it, so it can be sent again. "unknown": the server never said
+ * whether it has it.
+ */
+export const MailStatus = Type.Enum(['sent', 'failed', 'unknown']);
+export type MailStatus = Static<typeof MailStatus>;
+/** How it went for each of several addresses. */
+export const MailResults = Type.Array(Type.Object({ email: Type.String(), email_status: MailStatus }));
+export type MailResults = Static<typeof MailResults>;
+
 export const nullable = <Schema extends TSchema>(schema: Schema) => Type.Union([schema, Type.Null()]);

@@ -2,21 +2,26 @@ import Type, { type Static } from 'typebox';
 import { emailPattern, usernamePattern } from '#domain/accounts.ts';
 import { anyone, endpoint, Nothing, signedIn } from './endpoint.ts';
 import { familyAccesses, permissionKeys } from './permissions.ts';
-import { Id, LanguageName, Name, nullable, RegionName } from './shapes.ts';
+import { Id, LanguageName, MailStatus, Name, nullable, RegionName } from './shapes.ts';
 
 export const TwoFactorMethod = Type.Object({ method_type: Type.Enum(['email', 'authenticator']) });
 export type TwoFactorMethod = Static<typeof TwoFactorMethod>;
 
 const SignedIn = Type.Object({ ok: Type.Literal(true), access_token: Type.String() });
 
+const SignInChallenge = Type.Object({
+  ok: Type.Literal(false),
+  code: Type.Literal('TWO_FACTOR_REQUIRED'),
+  challenge: Type.String(),
+  methods: Type.Array(TwoFactorMethod),
+  /** Of the code that is mailed at once where e-mail is the first method. */
+  email_status: nullable(MailStatus)
+});
+export type SignInChallenge = Static<typeof SignInChallenge>;
+
 export const SignInAnswer = Type.Union([
   SignedIn,
-  Type.Object({
-    ok: Type.Literal(false),
-    code: Type.Literal('TWO_FACTOR_REQUIRED'),
-    challenge: Type.String(),
-    methods: Type.Array(TwoFactorMethod)
-  }),
+  SignInChallenge,
   /** A refusal in words for the user. */
   Type.Object({ ok: Type.Literal(false), error: Type.String() })
 ]);
@@ -50,7 +55,7 @@ export const confirmSignIn = endpoint('POST', '/user/login/two-factor', {
 export const sendSignInCode = endpoint('POST', '/user/login/two-factor/send', {
   access: anyone,
   body: Type.Object({ challenge: Type.String({ maxLength: 200 }) }),
-  answer: Nothing
+  answer: Type.Object({ email_status: MailStatus })
 });
 
 const IdToken = Type.String({ minLength: 1, maxLength: 10_000 });

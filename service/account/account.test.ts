@@ -182,6 +182,29 @@ test('codes by e-mail go to an address that the user has shown to be his', async
   expect(await confirm(sent)).toMatchObject({ ok: true });
 });
 
+test('whom no mail reaches hears that, and comes in another way, but strangers learn nothing', async () => {
+  const { call, signIn, username } = await register();
+  const setUp = (email: string) => call('POST', '/user/two-factor/email', { email, ...shown });
+  expect(await setUp('refused@primer.rs')).toMatchObject({ code: 'EMAIL_REFUSED' });
+  await setUp('zauzeti@primer.rs');
+  const code = codeIn(lastMail('zauzeti@primer.rs'));
+  const { recovery_codes: codes } = await call('POST', '/user/two-factor/email/enable', { code });
+  db().run("UPDATE two_factor_methods SET email = 'busy@primer.rs' WHERE email = 'zauzeti@primer.rs'");
+
+  const { challenge, ...answer } = await signIn(username, 'prva lozinka');
+  expect(answer).toMatchObject({ email_status: 'failed' });
+  const again = () => call('POST', '/user/login/two-factor/send', { challenge });
+  for (let times = 0; times < 2; times += 1) expect(await again()).toMatchObject({ code: 'EMAIL_BUSY' });
+  const recovery = { challenge, method_type: 'email', code: codes[0] };
+  expect(await call('POST', '/user/login/two-factor', recovery)).toMatchObject({ ok: true });
+
+  db().run("UPDATE users SET email = 'busy@primer.rs' WHERE username = :username", { username });
+  const ask = (login: string) => newBrowser().call('POST', '/user/password-links', { login });
+  const known = await ask(username);
+  expect(known).toEqual(await ask('niko.nikad'));
+  expect(db().one("SELECT 1 FROM password_links WHERE email = 'busy@primer.rs'")).toBeUndefined();
+});
+
 test('new challenges buy no new guesses of the second factor', async () => {
   const { call, signIn, username } = await register();
   await call('POST', '/user/two-factor/email', { email: 'ceta@primer.rs', ...shown });

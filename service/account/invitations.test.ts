@@ -13,7 +13,7 @@ function invite(user: User) {
     "SELECT id, name FROM companies WHERE name LIKE 'Sava%'"
   )!;
   const invitedBy = call.db.one<User>("SELECT * FROM users WHERE username = 'milica.saric'")!;
-  const id = createInvitation(call, { company, user, invitedBy, permissions: ['archive-document'] });
+  const { id } = createInvitation(call, { company, user, invitedBy, permissions: ['archive-document'] });
   const [, token = ''] = /\/invite\?token=([\w-]+)/.exec(lastMail(user.email)) ?? [];
   return { id, company, path: `/user/invitations/${token}/accept` };
 }

@@ -6,6 +6,7 @@ import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { handle, pageAddress, type CallContext } from '../core/handle.ts';
 import { languageOf } from '../core/language.ts';
+import { requireMailed } from '../core/outbox.ts';
 import { Refusal } from '../core/refusal.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
@@ -61,7 +62,10 @@ type NewInvitation = {
 
 const validMinutes = 7 * 24 * 60;
 
-/** Mails somebody a link that makes him a member of the company. Runs within a change. */
+/**
+ * Mails somebody a link that makes him a member of the company. Runs within a change, which is refused where nobody gets the
+ * mail.
+ */
 export function createInvitation(
   call: Pick<CallContext, 'db' | 'service' | 'now' | 'headers'>,
   invitation: NewInvitation
@@ -82,12 +86,14 @@ export function createInvitation(
   });
   // Of whoever has never been here nobody knows a language of his own.
   const language = languageOf(call.db, user.id, languageOf(call.db, invitedBy.id));
-  mailIn(language, call.db, user.email, 'invitation', {
-    company: company.name,
-    inviter: personName(invitedBy),
-    link: pageOrigin ? `${pageOrigin}/invite?token=${token}` : pageAddress(call, `/invite?token=${token}`)
-  });
-  return id;
+  const status = requireMailed(
+    mailIn(language, call.db, user.email, 'invitation', {
+      company: company.name,
+      inviter: personName(invitedBy),
+      link: pageOrigin ? `${pageOrigin}/invite?token=${token}` : pageAddress(call, `/invite?token=${token}`)
+    })
+  );
+  return { id, status };
 }
 
 /** A link that lies in somebody's mailbox must not bring him in later than the company means it. */

@@ -130,5 +130,5 @@ export function mailIn(
   const [subject, text] = mails[mail][language];
   const fill = (template: string) =>
     template.replace(/\{(\w+)\}/g, (placeholder, name: string) => values[name] ?? placeholder);
-  sendMail(db, { to, subject: fill(subject), text: fill(text) });
+  return sendMail(db, { to, subject: fill(subject), text: fill(text) });
 }

@@ -7,6 +7,7 @@ import {
 import { hashSecret, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle, handleSlowly, pageAddress, type CallContext } from '../core/handle.ts';
+import { mailStatuses } from '../core/outbox.ts';
 import { Refusal } from '../core/refusal.ts';
 import { refuseWeakPassword } from './accounts.ts';
 import { mailUser } from './mails.ts';
@@ -37,7 +38,10 @@ handle(requestPasswordLink, (call) => {
     userId: account.is_named ? account.id : undefined
   });
   const link = pageAddress(call, `/reset-password?token=${token}`);
-  mailUser(db, account.id, account.email, 'newPassword', { link });
+  const outcome = mailUser(db, account.id, account.email, 'newPassword', { link });
+  // Nobody has this one, so it mustn't count among those that he may ask for.
+  if (mailStatuses[outcome] === 'failed')
+    db.run('DELETE FROM password_links WHERE token_hash = :hash', { hash: hashSecret(token) });
 });
 
 /** Good for one new password: of any account with this address, or of `userId` alone. */

@@ -3,6 +3,7 @@ import type { TwoFactorMethod } from '#contract/user.ts';
 import { hashSecret, type User } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import type { CallContext } from '../core/handle.ts';
+import { mailStatuses, requireMailed } from '../core/outbox.ts';
 import { Refusal } from '../core/refusal.ts';
 import { mailUser } from './mails.ts';
 import { takeRecoveryCode } from './recovery-codes.ts';
@@ -33,6 +34,7 @@ export function activeMethods(db: Database, userId: string) {
 
 /** Remembers that the password was right; the second factor completes the sign-in. */
 export function openChallenge(call: CallContext, user: User, methods: Method[], remember: boolean) {
+  call.notDoneYet();
   const challenge = newToken();
   call.db.insert('sign_in_challenges', {
     token_hash: hashSecret(challenge),
@@ -40,12 +42,14 @@ export function openChallenge(call: CallContext, user: User, methods: Method[], 
     remember,
     expires_at: minutesAfter(call.now, codeMinutes)
   });
-  if (methods[0]?.method_type === 'email') sendCode(call, challenge);
+  const isMailed = methods[0]?.method_type === 'email';
   return {
     ok: false as const,
     code: 'TWO_FACTOR_REQUIRED' as const,
     challenge,
-    methods: methods.map(({ method_type }) => ({ method_type }))
+    methods: methods.map(({ method_type }) => ({ method_type })),
+    // A code that can't be mailed leaves the other ways open.
+    email_status: isMailed ? mailStatuses[mailCode(call, challenge)] : null
   };
 }
 
@@ -61,6 +65,11 @@ export function findChallenge(call: CallContext, token: string) {
 }
 
 export function sendCode(call: CallContext, challengeToken: string) {
+  call.notDoneYet();
+  return { email_status: requireMailed(mailCode(call, challengeToken)) };
+}
+
+function mailCode(call: CallContext, challengeToken: string) {
   const challenge = findChallenge(call, challengeToken);
   const method = activeMethods(call.db, challenge.user_id).find((active) => active.method_type === 'email');
   if (!method?.email) throw new Refusal(409, 'METHOD_INACTIVE', 'This account gets no codes by e-mail');
@@ -70,11 +79,15 @@ export function sendCode(call: CallContext, challengeToken: string) {
     });
   }
   const code = newCode();
-  call.db.run(
-    'UPDATE sign_in_challenges SET code_hash = :codeHash, code_sent_at = :now WHERE token_hash = :hash',
-    { codeHash: hashSecret(challenge.token_hash + code), now: call.now, hash: challenge.token_hash }
-  );
-  mailUser(call.db, challenge.user_id, method.email, 'code', { code, minutes: String(codeMinutes) });
+  const values = { code, minutes: String(codeMinutes) };
+  const outcome = mailUser(call.db, challenge.user_id, method.email, 'code', values);
+  // Where nobody has got one, the next may follow at once.
+  if (mailStatuses[outcome] !== 'failed')
+    call.db.run(
+      'UPDATE sign_in_challenges SET code_hash = :codeHash, code_sent_at = :now WHERE token_hash = :hash',
+      { codeHash: hashSecret(challenge.token_hash + code), now: call.now, hash: challenge.token_hash }
+    );
+  return outcome;
 }
 
 /** A second code right after the first only confuses, and fills a mailbox. */

@@ -10,6 +10,7 @@ import {
 import { hashSecret, type User } from '../core/access.ts';
 import { handle, handleSlowly, type CallContext } from '../core/handle.ts';
 import { defineJob, startJob } from '../core/jobs.ts';
+import { requireMailed } from '../core/outbox.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { mailUser } from './mails.ts';
 import { requireOwner } from './owner-check.ts';
@@ -56,7 +57,7 @@ handleSlowly(prepareEmailMethod, async (call) => {
       email: body.email,
       codes_sent: sent + 1
     });
-    mailUser(db, user.id, body.email, 'code', { code, minutes: String(codeMinutes) });
+    requireMailed(mailUser(db, user.id, body.email, 'code', { code, minutes: String(codeMinutes) }));
   });
 });
 

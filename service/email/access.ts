@@ -1,5 +1,5 @@
 import type { Caller, CompanyAccess } from '../core/access.ts';
-import { userIdOf } from '../core/access.ts';
+import { holdsAny, userIdOf } from '../core/access.ts';
 import { folded } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { companyOf } from '../core/handle.ts';
@@ -27,12 +27,15 @@ type Call = { db: Database; caller: Caller; company: CompanyAccess };
 /** Decides who reads a mailbox, and may set rules for everybody's mail, though he reads only his own. */
 export const isAdministrator = ({ company }: Pick<Call, 'company'>) => company.permissions.includes('*');
 
+/** None while he may not use e-mail, whatever would look into them. */
 export const listOwnInboxes = ({ db, caller, company }: Call) =>
-  db.all<InboxRow>(
-    `SELECT * FROM email_inboxes WHERE company_id = :companyId AND user_id = :userId
-     ORDER BY ${folded('display_name')}, email`,
-    { companyId: company.id, userId: userIdOf(caller) }
-  );
+  holdsAny(company.permissions, ['email-access'])
+    ? db.all<InboxRow>(
+        `SELECT * FROM email_inboxes WHERE company_id = :companyId AND user_id = :userId
+         ORDER BY ${folded('display_name')}, email`,
+        { companyId: company.id, userId: userIdOf(caller) }
+      )
+    : [];
 
 export function findOwnInbox(call: Call, id: string) {
   const inbox = listOwnInboxes(call).find((own) => own.id === id);
@@ -92,6 +95,7 @@ export type MessageRow = {
   is_read: number;
   is_forged: number;
   by_rule: number;
+  size: number;
 };
 
 export function findReadableMessage(call: Call, id: string) {

@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import {
   addEmailInvitation,
   getEmailAttachmentContent,
@@ -14,16 +13,18 @@ import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import type { StoreFile } from '../core/files.ts';
 import { FileAnswer, handle, handleSlowly } from '../core/handle.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound, OutsideFailure, Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { findTarget, visitOf } from '../drive/nodes.ts';
 import { readFile } from '../drive/texts.ts';
 import { uploadInto } from '../drive/tree.ts';
-import { findReadableAttachment, type AttachmentRow } from './access.ts';
+import { findReadableAttachment, listOwnInboxes, type AttachmentRow, type MessageRow } from './access.ts';
 import { toCalendarForm } from './invitation.ts';
 import { invitationReader, mailReader } from './mail-reader.ts';
 import type { Mailbox } from './mailbox.ts';
+import { attachmentName, withoutHidden } from './parse-mail.ts';
 import { openMailbox, type InboxRow } from './providers.ts';
+import { readSentMessage } from './sent-copies.ts';
 import { findInbox } from './sync-job.ts';
 import { pathTo } from './thread-handlers.ts';
 
@@ -57,7 +58,7 @@ export async function fetchAttachments(
       try {
         fetched.push({ ...attachment, ...(await fetchOne(service, attachment, store, open)) });
       } catch (error) {
-        if (!(skipGone && error instanceof Refusal && error.code === 'MESSAGE_GONE')) throw error;
+        if (!(skipGone && error instanceof MessageMissing)) throw error;
       }
     }
     return fetched;
@@ -65,6 +66,20 @@ export async function fetchAttachments(
     for (const mailbox of mailboxes.values()) void mailbox.then(({ close }) => close()).catch(() => {});
   }
 }
+
+/** A whole message as one more file, for whoever gets only a part of its text. */
+export const originalOf = ({ id, subject, size }: MessageRow): AttachmentRow => ({
+  id: '',
+  message_id: id,
+  part: '',
+  filename: attachmentName(`${subject.replace(/[\\/]/g, '-') || 'message'}.eml`),
+  mime_type: 'message/rfc822',
+  size,
+  content_id: '',
+  is_inline: 0,
+  hash: null,
+  saved_node_id: null
+});
 
 export async function fetchAttachment(
   service: Service,
@@ -76,11 +91,12 @@ export async function fetchAttachment(
 }
 
 async function fetchOne(
-  { db, files }: Service,
+  service: Service,
   { id, part, message_id: messageId, hash }: AttachmentRow,
   store: StoreFile,
   open: (inbox: InboxRow) => Promise<Mailbox>
 ): Promise<Stored> {
+  const { db, files } = service;
   if (hash) return { hash, size: await files.size(hash) };
   const place = db.one<{ inbox_id: string; path: string; uid: number }>(
     `SELECT inbox_id, path, uid FROM email_places JOIN email_folders ON email_folders.id = folder_id
@@ -88,20 +104,34 @@ async function fetchOne(
     { messageId }
   );
   const inbox = place && findInbox(db, place.inbox_id);
-  if (!inbox) throw gone();
-  const mailbox = await open(inbox);
-  const stored = await mailbox.in(place.path, async (folder) => {
-    if (!part.startsWith('#')) return store(await folder.file(place.uid, part));
-    const source = (await folder.sources([place.uid])).get(place.uid);
-    const content = source && (await mailReader.readMailFile({ source, part }));
-    if (!content) throw gone();
+  const fileIn = async (source: Uint8Array | undefined) => {
+    const content = source && part ? await mailReader.readMailFile(async () => ({ source, part })) : source;
+    if (!content) throw new MessageMissing();
     return store(content);
-  });
+  };
+  const fetch = async () => {
+    // What was sent from here has no place yet, and never gets one where a mailbox keeps no sent mail.
+    if (!inbox) return fileIn(await readSentMessage(service, messageId));
+    return (await open(inbox)).in(place.path, async (folder) => {
+      if (part.startsWith('#')) return fileIn((await folder.sources([place.uid])).get(place.uid));
+      const content = await folder.file(place.uid, part);
+      return store(part ? content : withoutHidden(content));
+    });
+  };
+  const stored = await fetch();
   db.withoutWaiting(() => db.update('email_attachments', id, stored));
   return stored;
 }
 
-const gone = () => new Refusal(410, 'MESSAGE_GONE', 'This message is no longer in the mailbox');
+/** Deleted in the mailbox, or moved a moment ago. A job looks again: by then it has its new place, or is gone here, too. */
+export class MessageMissing extends OutsideFailure {
+  constructor() {
+    super(
+      'A message has no place in its mailbox',
+      new Refusal(410, 'MESSAGE_GONE', 'This message is no longer in the mailbox')
+    );
+  }
+}
 
 /** None of these can run script. */
 const shownInline = /^(application\/pdf|image\/(png|jpeg|gif|webp|bmp)|text\/plain)$/;
@@ -132,15 +162,20 @@ export function noteSaved(
   emit(db, 'email.attachment-saved', { attachmentId, nodeId, isAutomatic });
 }
 
-handle(getNodeEmailContext, ({ db, caller, params }) => ({
+handle(getNodeEmailContext, (call) => ({
   email_context:
-    db.one<{ date: string; inbox_email: string }>(
+    call.db.one<{ date: string; inbox_email: string }>(
       `SELECT sent_at AS date, email AS inbox_email FROM email_attachments
          JOIN email_messages ON email_messages.id = message_id JOIN email_inboxes ON email_inboxes.id = inbox_id
-       WHERE saved_node_id = :nodeId AND (user_id = :userId OR EXISTS (SELECT 1 FROM email_shares
-         WHERE email_shares.thread_id = email_messages.thread_id AND email_shares.user_id = :userId))
+       WHERE saved_node_id = :nodeId
+         AND (email_inboxes.id IN (SELECT value FROM json_each(:own)) OR EXISTS (SELECT 1 FROM email_shares
+           WHERE email_shares.thread_id = email_messages.thread_id AND email_shares.user_id = :userId))
        ORDER BY sent_at LIMIT 1`,
-      { nodeId: Number(params.nodeId), userId: userIdOf(caller) }
+      {
+        nodeId: Number(call.params.nodeId),
+        own: JSON.stringify(listOwnInboxes(call).map(({ id }) => id)),
+        userId: userIdOf(call.caller)
+      }
     ) ?? null
 }));
 
@@ -167,7 +202,7 @@ async function invitationIn(service: Service, attachment: AttachmentRow, store: 
   const isCalendar = /calendar|ics/.test(attachment.mime_type) || /\.ics$/i.test(attachment.filename);
   if (!isCalendar || attachment.size > 1_000_000) return;
   const { hash } = await fetchAttachment(service, attachment, store);
-  const text = decodeText(await buffer(service.files.read(hash)));
+  const text = decodeText(await service.files.bytes(hash));
   // A rule such as "each 30 February" has no next time, and is looked through without an end.
   return invitationReader
     .readInvitation({ text, now })

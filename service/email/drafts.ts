@@ -21,7 +21,7 @@ import { companyOf, handle, handleSlowly } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { findNode, visitOf } from '../drive/nodes.ts';
 import { findOwnInbox, findReadableMessage, listOwnInboxes, type AttachmentRow } from './access.ts';
-import { fetchAttachments } from './attachment-handlers.ts';
+import { fetchAttachments, originalOf } from './attachment-handlers.ts';
 import { previewOf } from './draft-tables.ts';
 import { textOf } from './parse-mail.ts';
 
@@ -184,9 +184,9 @@ const keepBody = (db: Database, id: string, { body_html: html }: Form) =>
 
 handleSlowly(createEmailDraft, async (call) => {
   const { db, service, body, now, storeFile, change } = call;
-  const { reply_message_id: replyId, forward_message_id: forwardId } = body;
+  const { reply_message_id: replyId, forward_message_id: forwardId, attach_original: withOriginal } = body;
   if (replyId) findReadableMessage(call, replyId);
-  const files = forwardId ? listForwarded(call, forwardId) : [];
+  const files = forwardId ? listForwarded(call, forwardId, { withOriginal }) : [];
   const stored = await fetchAttachments(service, files, storeFile);
   return change(() => {
     const id = newId();
@@ -204,13 +204,14 @@ handleSlowly(createEmailDraft, async (call) => {
   });
 });
 
-function listForwarded(call: Call, messageId: string) {
-  const { id } = findReadableMessage(call, messageId);
+function listForwarded(call: Call, messageId: string, { withOriginal = false }) {
+  const message = findReadableMessage(call, messageId);
   const files = call.db.all<AttachmentRow>(
     // Its own text comes along without them.
     'SELECT * FROM email_attachments WHERE message_id = :id ORDER BY is_inline, place',
-    { id }
+    { id: message.id }
   );
+  if (withOriginal) files.push(originalOf(message));
   const size = files.reduce((sum, file) => sum + file.size, 0);
   if (size > mailAttachmentLimits.bytes) throw tooLarge();
   return files;

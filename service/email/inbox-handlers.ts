@@ -1,4 +1,5 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
+import { isDeepStrictEqual } from 'node:util';
 import { v7 as newId } from 'uuid';
 import {
   authorizeEmailInbox,
@@ -14,6 +15,7 @@ import {
   type EmailColleague,
   type EmailInbox,
   type GmailLabel,
+  type GmailSyncScope,
   type MailServer
 } from '#contract/email-inboxes.ts';
 import { holdsAny, personSql, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
@@ -24,7 +26,7 @@ import { during, emit } from '../core/events.ts';
 import { watchDeletedFiles } from '../core/files.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
 import { consentOf } from '../core/oauth.ts';
-import { forbidden, notFound, Refusal } from '../core/refusal.ts';
+import { forbidden, notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { findOwnInbox, isAdministrator } from './access.ts';
 import { connectImap } from './imap-threads.ts';
@@ -38,7 +40,7 @@ declare module '../core/events.ts' {
     /** Its mail goes with it, while this event can still read everything. */
     'email.inbox-deleted': { companyId: string; inboxId: string };
     /** Another user reads and writes in it from now on, as this administrator wants it. */
-    'email.inbox-given': { companyId: string; inboxId: string; by: string };
+    'email.inbox-given': { companyId: string; inboxId: string; from: string | null; by: string };
   }
 }
 
@@ -251,12 +253,13 @@ handleSlowly(updateEmailInbox, async (call) => {
   if (servers) await tryServers(call.service, servers);
   return change(() => {
     if (email) refuseKnown(call, email, inbox.id);
-    // Labels are the notes of whoever made them.
+    // Labels are the notes of whoever made them, and he has shared his own conversations, not those of the next owner.
     if (isGiven)
-      db.run(
-        'DELETE FROM email_thread_labels WHERE thread_id IN (SELECT id FROM email_threads WHERE inbox_id = :id)',
-        { id: inbox.id }
-      );
+      for (const table of ['email_thread_labels', 'email_shares'])
+        db.run(
+          `DELETE FROM ${table} WHERE thread_id IN (SELECT id FROM email_threads WHERE inbox_id = :id)`,
+          { id: inbox.id }
+        );
     db.updateVersion('email_inboxes', inbox.id, body.version ?? inbox.version, {
       ...shared,
       ...(email && { email }),
@@ -269,7 +272,12 @@ handleSlowly(updateEmailInbox, async (call) => {
       })
     });
     if (isGiven)
-      emit(db, 'email.inbox-given', { companyId: company.id, inboxId: inbox.id, by: userIdOf(call.caller)! });
+      emit(db, 'email.inbox-given', {
+        companyId: company.id,
+        inboxId: inbox.id,
+        from: inbox.user_id,
+        by: userIdOf(call.caller)!
+      });
     syncSoon(db, inbox);
     return showInbox(call, inbox.id);
   });
@@ -416,6 +424,8 @@ handle(setEmailInboxScope, (call) => {
     throw new Refusal(422, 'LABEL_REQUIRED', 'At least one Gmail category or label is required');
   }
   const scope = { mode: body.mode, label_ids: body.mode === 'all' ? [] : ids };
+  const isStored = (one: GmailSyncScope) => isDeepStrictEqual(one, JSON.parse(inbox.scope));
+  if (body.known && !isStored(body.known) && !isStored(scope)) throw versionConflict();
   db.update('email_inboxes', inbox.id, { scope: JSON.stringify(scope) });
   syncSoon(db, inbox);
   return scope;

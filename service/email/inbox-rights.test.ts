@@ -102,20 +102,22 @@ test('of a colleague’s mailbox he sees neither servers nor labels', async () =
   });
 });
 
-test('whoever gives a mailbox away answers for its rules; none sends the new owner’s mail on', async () => {
+test('whoever gives a mailbox away answers for its rules; none tells others of the new owner’s mail', async () => {
   const { inboxes } = await nikola.call(listEmailInboxes);
   const inboxId = inboxes[0]!.id;
   const make = (name: string, action: EmailRuleAction) =>
     nikola.call(createEmailRule, { body: { ...rule, name, actions: [action], inbox_ids: [inboxId] } });
   await make('Oznaka', { type: 'apply_label', config: { label: 'Banka' } });
   await make('Kući', { type: 'forward_to', config: { email: 'nikola@kuca.example' } });
+  await make('Javi', { type: 'notify', config: { user_ids: [ids.nikola!] } });
 
   await milica.call(updateEmailInbox, { params: { inboxId }, body: { user_id: ids.milica } });
   const { rules } = await milica.call(listEmailRules);
   const stateOf = (name: string) => rules.find((one) => one.name === name)!;
   expect(stateOf('Oznaka')).toMatchObject({ is_active: true, created_by_name: 'Milica Šarić' });
   const sentOn = stateOf('Kući');
-  expect(sentOn).toMatchObject({ is_active: false, paused_reason: 'INBOX_GIVEN' });
+  for (const rule of [sentOn, stateOf('Javi')])
+    expect(rule).toMatchObject({ is_active: false, paused_reason: 'INBOX_GIVEN' });
 
   const toggle = (who: Person) =>
     who.call(toggleEmailRule, {
@@ -124,6 +126,15 @@ test('whoever gives a mailbox away answers for its rules; none sends the new own
     });
   expect(await toggle(nikola)).toMatchObject({ code: 'RULE_SCOPE' });
   expect(await toggle(milica)).toMatchObject({ is_active: true, created_by_name: 'Milica Šarić' });
+
+  // An administrator's own mailbox is no other, but her rules for everybody go on.
+  const all = { ...rule, name: 'Svima', actions: sentOn.actions, inbox_ids: [inboxId, 'gmail'] };
+  db().update('email_inboxes', 'gmail', { user_id: ids.nikola });
+  await milica.call(createEmailRule, { body: all });
+  await milica.call(updateEmailInbox, { params: { inboxId }, body: { user_id: ids.nikola } });
+  const { rules: given } = await milica.call(listEmailRules);
+  const reasonOf = (name: string) => given.find((one) => one.name === name)!.paused_reason;
+  expect([reasonOf('Kući'), reasonOf('Svima')]).toEqual(['INBOX_GIVEN', '']);
 });
 
 const rule = {

@@ -1,15 +1,10 @@
 import { connectInvoiceMail } from '../purchases/mailboxes.ts';
-import type { AttachmentRow } from './access.ts';
+import { listOwnInboxes, type AttachmentRow } from './access.ts';
 import { fetchAttachments } from './attachment-handlers.ts';
 
 // The import of incoming invoices looks through mailboxes, too: each user's through his own.
 connectInvoiceMail({
-  list: ({ db }, { companyId, userId }) =>
-    db.all<{ id: string; address: string }>(
-      `SELECT id, email AS address FROM email_inboxes WHERE company_id = :companyId AND user_id = :userId
-       ORDER BY email`,
-      { companyId, userId }
-    ),
+  list: (reader) => listOwnInboxes(reader).map(({ id, email }) => ({ id, address: email })),
   async readAttachments(service, { inboxIds, since }, store) {
     const found = service.db.all<AttachmentRow>(
       `SELECT email_attachments.* FROM email_attachments JOIN email_messages ON email_messages.id = message_id

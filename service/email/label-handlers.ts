@@ -14,8 +14,9 @@ import {
 import { personSql, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import { folded } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
-import { emit } from '../core/events.ts';
+import { during, emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
+import { mergeList } from '../core/merge-list.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { findOwnThread } from './access.ts';
@@ -93,8 +94,17 @@ handle(deleteEmailLabel, (call) => {
 handle(setEmailThreadLabels, (call) => {
   const { db, params, body } = call;
   const { id } = findOwnThread(call, params.threadId);
+  const stored = db.all<{ name: string }>(
+    'SELECT name FROM email_thread_labels JOIN email_labels ON email_labels.id = label_id WHERE thread_id = :id',
+    { id }
+  );
+  const names = mergeList(
+    stored.map(({ name }) => name),
+    body.labels,
+    body.known
+  );
   db.run('DELETE FROM email_thread_labels WHERE thread_id = :id', { id });
-  for (const name of body.labels) if (name.trim()) addThreadLabel(db, ownerOf(call), id, name);
+  for (const name of names) if (name.trim()) addThreadLabel(db, ownerOf(call), id, name);
 });
 
 // ---- Sharing with colleagues
@@ -150,6 +160,16 @@ handle(revokeEmailThreadShare, (call) => {
     threadId
   });
   if (!revoked) throw notFound('This share');
+});
+
+/** Should he come back one day, his colleagues decide anew what they share with him. */
+during('member.removed', (db, { companyId, userId }) => {
+  db.run(
+    `DELETE FROM email_shares WHERE user_id = :userId AND :companyId = (
+       SELECT company_id FROM email_threads JOIN email_inboxes ON email_inboxes.id = inbox_id
+       WHERE email_threads.id = thread_id)`,
+    { companyId, userId }
+  );
 });
 
 notifyOn('email.thread-shared', {

@@ -1,8 +1,8 @@
 import { fillTemplate, splitQuote } from '#domain/email-frames.ts';
+import { linesOf } from '#domain/mail-text.ts';
 import type { Database } from '../core/database.ts';
 import type { Service } from '../core/service.ts';
 import { readDraftBody, type DraftRow } from './drafts.ts';
-import { textOf } from './parse-mail.ts';
 
 /**
  * The letter as it leaves: the writer's words with his signature, in the company's frame. The company's logo travels
@@ -13,7 +13,11 @@ export async function frameLetter({ db }: Service, companyId: string, draft: Dra
   const template = draft.template_id ? read(db, 'email_templates', 'template_html', draft.template_id) : '';
   const { own, quote } = splitQuote(readDraftBody(db, draft));
   const body = [own, signature].filter(Boolean).join('\n<br><br>\n') + quote;
-  const text = [own, signature, quote].map(linesOf).filter(Boolean).join('\n\n');
+  // For programs that show no HTML.
+  const text = [own, signature, quote]
+    .map((part) => linesOf(part).replace(/^\n+/, '').trimEnd())
+    .filter(Boolean)
+    .join('\n\n');
   if (!template) return { html: `<div>${body}</div>`, text };
 
   const logo = db.one<{ hash: string }>('SELECT hash FROM company_logos WHERE company_id = :companyId', {
@@ -28,17 +32,3 @@ export async function frameLetter({ db }: Service, companyId: string, draft: Dra
 
 const read = (db: Database, table: string, column: string, id: string) =>
   db.one<{ html: string }>(`SELECT ${column} AS html FROM ${table} WHERE id = :id`, { id })?.html ?? '';
-
-/** For programs that show no HTML. */
-const linesOf = (html: string) =>
-  textOf(
-    html
-      .replace(/\s+/g, ' ')
-      .replace(/<br\s*\/?>/gi, '\n')
-      .replace(/<\/(p|div|tr|li|h\d)>/gi, '\n')
-  )
-    .split('\n')
-    .map((line) => line.trim())
-    .join('\n')
-    .replace(/\n{3,}/g, '\n\n')
-    .trim();

@@ -1,10 +1,12 @@
 import { createServer, type AddressInfo, type Socket } from 'node:net';
 import { createInterface } from 'node:readline';
 import { Readable } from 'node:stream';
+import PostalMime from 'postal-mime';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
 import { createEmailDraft, sendEmailDraft } from '#contract/email-drafts.ts';
 import { getEmailMessage, listEmailThreads, moveEmailThread } from '#contract/email.ts';
 import { createEmailInbox } from '#contract/email-inboxes.ts';
+import { createEmailRule } from '#contract/email-rules.ts';
 import { useService } from '../core/service.double.ts';
 import { connectImap } from './imap-threads.ts';
 import { SignInRefused, type Mailbox } from './mailbox.ts';
@@ -326,4 +328,62 @@ test('what is sent while its mailbox is out of reach stays, and is filed later',
   taken.resolve();
   await Promise.all(filing);
   expect(added).toBe(1);
+});
+
+test('a long message goes on whole, by hand and by a rule, below a letter that keeps its end', async () => {
+  const milica = await person('milica.saric', 'Sava');
+  const { id } = await milica.call(createEmailInbox, { body: { ...formOf(), email: 'prepiska@firma.rs' } });
+  await milica.call(createEmailRule, {
+    body: {
+      ...{ name: 'Dalje', description: '', condition_logic: 'all', apply_to: 'incoming', is_active: true },
+      conditions: [{ field: 'subject', operator: 'equals', value: 'Dugo pismo' }],
+      actions: [{ type: 'forward_to', config: { email: 'pravilo@x.rs' } }],
+      ...{ inbox_ids: [id], priority: 10 }
+    }
+  });
+  // Its first look would take the message for one that lay there before. Servers count by seconds.
+  await soon(() =>
+    expect(
+      db().one('SELECT 1 FROM email_inboxes WHERE id = :id AND last_synced_at IS NOT NULL', { id })
+    ).toBeDefined()
+  );
+  db().update('email_inboxes', id, { connected_at: yesterday.toISOString() });
+  const text = `Bcc: ostaje\r\n${'Stavka ugovora\r\n'.repeat(25_000)}`;
+  const original = letter({ id: 'dugo', subject: 'Dugo pismo', text });
+  // Whom a hidden copy went to is for nobody else.
+  servers.arrives(original.replace('Subject:', 'Bcc: tajni@x.rs,\r\n skriveni@x.rs\r\nSubject:'));
+  syncSoon(db(), { id, company_id: companyId('Sava') });
+  const message = await soon(() => {
+    const found = db().one<{ id: string }>(
+      "SELECT id FROM email_messages WHERE inbox_id = :id AND header_id = '<dugo>'",
+      { id }
+    );
+    expect(found).toBeDefined();
+    return found!;
+  });
+
+  const draft = await milica.call(createEmailDraft, {
+    body: {
+      ...{ inbox_id: id, to: ['uprava@x.rs'], cc: [], bcc: [], subject: 'Fwd: Dugo pismo' },
+      ...{ template_id: null, signature_id: null, drive_node_ids: [] },
+      body_html: `${'Član ugovora<br>'.repeat(20_000)}Pozdrav`,
+      forward_message_id: message.id,
+      attach_original: true
+    }
+  });
+  await milica.call(sendEmailDraft, {
+    params: { emailDraftId: draft.id },
+    body: { version: draft.version, operation_id: 'dugo' }
+  });
+  for (const address of ['uprava@x.rs', 'pravilo@x.rs']) {
+    const { source } = await soon(() => {
+      const found = servers.received.find(({ to }) => to.includes(address));
+      expect(found).toBeDefined();
+      return found!;
+    });
+    const { attachments, text } = await PostalMime.parse(Buffer.from(source, 'latin1'));
+    expect(attachments).toMatchObject([{ filename: 'Dugo pismo.eml' }]);
+    expect(Buffer.from(attachments[0]!.content as ArrayBuffer).toString()).toBe(original);
+    if (address === 'uprava@x.rs') expect(text!.trimEnd()).toMatch(/ugovora\nPozdrav$/);
+  }
 });

@@ -34,7 +34,7 @@ export type OpenFolder = {
   marks(since: string): Promise<{ uid: number; isRead: boolean }[]>;
   setRead(uid: number, isRead: boolean): Promise<void>;
   move(uids: number[], path: string): Promise<void>;
-  /** The content of one file, for messages that are too long to be fetched whole. */
+  /** The content of one file, for messages that are too long to be fetched at once; without a `part` all of the message. */
   file(uid: number, part: string): Promise<AsyncIterable<Uint8Array>>;
   has(messageId: string): Promise<boolean>;
   add(source: Uint8Array): Promise<void>;

@@ -29,6 +29,17 @@ test('a message of thousands of empty parts brings a few', async () => {
   expect(mail.files).toHaveLength(300);
 });
 
+test('one that nobody can read keeps its sender and its day', async () => {
+  const nested = Array.from({ length: 1000 }, (_, level) => [
+    `Content-Type: multipart/mixed; boundary=b${level}`,
+    '',
+    `--b${level}`
+  ]).flat();
+  expect(
+    await read('From: ana@x.rs', 'Date: Fri, 13 Nov 2026 09:30:00 +0100 (CET)', ...nested)
+  ).toMatchObject({ isUnreadable: true, from: { email: 'ana@x.rs' }, sentAt: '2026-11-13T08:30:00.000Z' });
+});
+
 test('a text of blanks beside the HTML hides none of its words', async () => {
   const mail = await read(
     'Content-Type: multipart/alternative; boundary=b',

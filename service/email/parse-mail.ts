@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto';
 import PostalMime, { addressParser, type Attachment, type Email } from 'postal-mime';
 import { parseEmailContent } from '#domain/mail-body.ts';
+import { decodeSigns } from '#domain/mail-text.ts';
 import { foldText } from '#domain/search-text.ts';
 
 /** A file in a message. */
@@ -61,7 +62,7 @@ export async function parseMail({ source, size }: MailSource): Promise<ParsedMai
   const shown = parseEmailContent(html, text);
   const plain = shown.text || textOf(shown.html || html);
   const files = filesIn(mail);
-  const date = Date.parse(mail.date ?? '');
+  const date = Date.parse(rawHeaders(source, 'date')[0] ?? '');
   const to = peopleIn(source, 'to');
   const cc = peopleIn(source, 'cc');
   return {
@@ -129,6 +130,31 @@ export function withMessageId(source: Buffer, messageId: string) {
     .slice(0, end)
     .replace(/^(message-id:).*(?:\r\n[ \t].*)*/im, () => `Message-ID: ${messageId}`);
   return Buffer.concat([Buffer.from(head, 'latin1'), source.subarray(end)]);
+}
+
+const longestHead = 2 ** 20;
+
+/** A message as it may go to others: whom a hidden copy went to is for its sender alone. All else stays as it was. */
+export async function* withoutHidden(source: AsyncIterable<Uint8Array>) {
+  let head: string | undefined = '';
+  for await (const piece of source) {
+    if (head === undefined) yield piece;
+    else {
+      head += Buffer.from(piece).toString('latin1');
+      if (head.length < longestHead && !/(^|\n)\r?\n/.test(head)) continue;
+      yield withoutBcc(head);
+      head = undefined;
+    }
+  }
+  if (head) yield withoutBcc(head);
+}
+
+function withoutBcc(text: string) {
+  const end = /(^|\n)\r?\n/.exec(text)?.index ?? text.length;
+  const head = text
+    .slice(0, end + 1)
+    .replace(/(?<![^\n])(resent-)?bcc[ \t]*:[^\n]*(\n[ \t][^\n]*)*(\n|$)/gi, '');
+  return Buffer.from(head + text.slice(end + 1), 'latin1');
 }
 
 /** The content of one file of a message that is all there. */
@@ -199,20 +225,13 @@ export const beginningOf = (text: string) => text.replace(/\s+/g, ' ').trim().sl
 
 /** Words of HTML, for previews and the search. Only an approximation: what is shown is cleaned by the page. */
 export const textOf = (html: string) =>
-  html
-    .slice(0, 200_000)
-    // A tag ends at the next one's beginning, or a stranger's row of them would be read again from each.
-    .replace(/<(style|script|title)\b[^<>]*>[\s\S]*?(<\/\1>|$)/gi, ' ')
-    .replace(/<[^<>]*>/g, ' ')
-    .replace(/&nbsp;/gi, ' ')
-    .replace(/&amp;/gi, '&')
-    .replace(/&lt;/gi, '<')
-    .replace(/&gt;/gi, '>')
-    .replace(/&quot;/gi, '"')
-    .replace(/&#(\d{1,7});/g, (sign, code: string) => letterOf(Number(code)) ?? sign)
-    .replace(/&#x([\da-f]{1,6});/gi, (sign, code: string) => letterOf(parseInt(code, 16)) ?? sign);
-
-const letterOf = (code: number) => (code > 0 && code <= 0x10ffff ? String.fromCodePoint(code) : undefined);
+  decodeSigns(
+    html
+      .slice(0, 200_000)
+      // A tag ends at the next one's beginning, or a stranger's row of them would be read again from each.
+      .replace(/<(style|script|title)\b[^<>]*>[\s\S]*?(<\/\1>|$)/gi, ' ')
+      .replace(/<[^<>]*>/g, ' ')
+  );
 
 function peopleIn(source: Uint8Array, key: string) {
   // Names are decoded after the addresses were told apart: one can hold a comma, or what looks like an address.

@@ -150,8 +150,8 @@ export function openSampleMailbox(service: Service, address: string, categories:
         },
         async file(uid, part) {
           const [row] = rows(folder, [uid]);
-          const content =
-            row && (await mailReader.readMailFile({ source: await read(service, row.hash), part }));
+          const source = row && (await read(service, row.hash));
+          const content = part && source ? await mailReader.readMailFile({ source, part }) : source;
           if (!content) throw new Error(`Message ${uid} has no part ${part} any more`);
           return Readable.from([content]);
         },

@@ -36,12 +36,22 @@ type Sent = Answer<typeof sendEmailDraft>;
 
 declare module '../core/events.ts' {
   interface EventMap {
-    /** Others got the message, but these were refused, or their server was busy for a day. */
-    'email.undelivered': { companyId: string; inboxId: string; subject: string; recipients: string[] };
+    /** These didn't get the message, or nobody knows whether they did. Others may have it. */
+    'email.undelivered': {
+      companyId: string;
+      inboxId: string;
+      subject: string;
+      recipients: string[];
+      outcome: 'refused' | 'unknown';
+    };
   }
 }
 
 const addressOf = ({ name, email }: MailPerson) => ({ name, address: email });
+
+/** Programs write anew what they take for parts of the letter itself: a message that goes along as a file arrives as it is. */
+export const attachedType = (type: string) =>
+  !type || /^(multipart|message)\//i.test(type) ? 'application/octet-stream' : type;
 
 /**
  * Writes the whole message down before anything leaves: a file that is gone shows now, its size is known, and what is
@@ -88,7 +98,7 @@ async function writeLetter(
     attachments: [
       ...files.map(({ hash, filename, type }) => ({
         filename,
-        contentType: type || 'application/octet-stream',
+        contentType: attachedType(type),
         content: service.files.read(hash)
       })),
       ...(logo ? [{ filename: 'logo.png', cid: 'logo', content: service.files.read(logo) }] : [])
@@ -199,7 +209,8 @@ defineJob<{ draftId: string }>(
     const fail = (changes: Partial<DraftRow>) =>
       db.transaction(() => {
         settle(changes);
-        if (!waiting.has(draftId)) tellUndelivered(db, inbox, draft.subject, envelope.to);
+        const outcome = changes.send_state === 'unknown' ? 'unknown' : 'refused';
+        if (!waiting.has(draftId)) tellUndelivered(db, inbox, draft.subject, envelope.to, outcome);
       });
     try {
       // The service ended after the first byte had left, so nobody knows.
@@ -227,7 +238,7 @@ defineJob<{ draftId: string }>(
         const unreached = (canRetry: boolean) =>
           result.unreached.flatMap(({ email, can_retry: can }) => (can === canRetry ? email : []));
         // Whoever has closed the page meanwhile must hear of it, too.
-        tellUndelivered(db, inbox, draft.subject, unreached(false));
+        tellUndelivered(db, inbox, draft.subject, unreached(false), 'refused');
         const busy = unreached(true);
         if (busy.length > 0) {
           startJob(
@@ -278,9 +289,10 @@ async function fileSent(service: Service, inbox: InboxRow, draftId: string, mess
     }
   }
   const kept = withMessageId(await readSent(service, draft), messageId);
-  const mail = await mailReader.parseMail({ source: kept, size: kept.length });
+  const size = kept.length;
+  const mail = await mailReader.parseMail(async () => ({ source: kept, size }));
   return db.transaction(() => {
-    const message = keepSentMessage(db, inbox, { mail, size: kept.length });
+    const message = keepSentMessage(db, inbox, { mail, size });
     syncSoon(db, inbox);
     return message;
   });
@@ -298,7 +310,8 @@ defineJob<{ draftId: string; to: string[] }>(
     if (!draft?.letter || !inbox) return;
     const countBegun = () => running.counters.find(({ key }) => key === 'begun')?.value ?? 0;
     // The service ended after the first byte had left: they may have it, and mustn't get it twice.
-    if (countBegun() > 0) return db.transaction(() => tellUndelivered(db, inbox, draft.subject, to));
+    if (countBegun() > 0)
+      return db.transaction(() => tellUndelivered(db, inbox, draft.subject, to, 'unknown'));
     const envelope = { ...(JSON.parse(draft.envelope!) as Envelope), to };
     const result = await sendFrom(service, inbox, letterOf(service, inbox, draft.letter, envelope), () =>
       running.count('begun')
@@ -310,27 +323,41 @@ defineJob<{ draftId: string; to: string[] }>(
     if (isBusy && Date.now() - Date.parse(draft.updated_at) < dayLength)
       throw new Error('The server is busy');
     const unreached = result.outcome === 'sent' ? result.unreached.map(({ email }) => email) : to;
-    db.transaction(() => tellUndelivered(db, inbox, draft.subject, unreached));
+    const outcome = result.outcome === 'unknown' ? 'unknown' : 'refused';
+    db.transaction(() => tellUndelivered(db, inbox, draft.subject, unreached, outcome));
   },
   { atOnce: 50, retryAfter: growingPauses, title: 'notifications.jobs.emailRetry' }
 );
 
-export function tellUndelivered(db: Database, inbox: InboxRow, subject: string, recipients: string[]) {
+export function tellUndelivered(
+  db: Database,
+  inbox: InboxRow,
+  subject: string,
+  recipients: string[],
+  outcome: 'refused' | 'unknown'
+) {
   if (recipients.length === 0) return;
-  emit(db, 'email.undelivered', { companyId: inbox.company_id, inboxId: inbox.id, subject, recipients });
+  const letter = { companyId: inbox.company_id, inboxId: inbox.id, subject };
+  emit(db, 'email.undelivered', { ...letter, recipients, outcome });
 }
 
-notifyOn('email.undelivered', {
-  type: 'email_undelivered',
-  title: 'notifications.events.emailUndelivered',
-  company: ({ companyId }) => companyId,
-  receivers: ({ inboxId }, db) => [findInbox(db, inboxId)?.user_id ?? []].flat(),
-  groupKey: ({ inboxId, subject }) => `undelivered:${inboxId}:${subject.slice(0, 100)}`,
-  content: ({ subject, recipients }) => ({
-    subtitle: `${recipients.join(', ')} · ${subject}`,
-    data: { path: '/company/email' }
-  })
-});
+for (const [outcome, title] of [
+  ['refused', 'notifications.events.emailUndelivered'],
+  ['unknown', 'notifications.events.emailUnsure']
+] as const) {
+  notifyOn('email.undelivered', {
+    type: 'email_undelivered',
+    title,
+    when: (letter) => letter.outcome === outcome,
+    company: ({ companyId }) => companyId,
+    receivers: ({ inboxId }, db) => [findInbox(db, inboxId)?.user_id ?? []].flat(),
+    groupKey: ({ inboxId, subject }) => `undelivered:${outcome}:${inboxId}:${subject.slice(0, 100)}`,
+    content: ({ subject, recipients }) => ({
+      subtitle: `${recipients.join(', ')} · ${subject}`,
+      data: { path: '/company/email' }
+    })
+  });
+}
 
 defineJob(
   'EMAIL_TIDYING',

@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import type { Service } from '../core/service.ts';
 import type { DraftRow } from './drafts.ts';
 import type { Mailbox } from './mailbox.ts';
@@ -8,9 +7,19 @@ export type Envelope = { to: string[]; size: number; messageId: string; hidden: 
 
 /** Whom a hidden copy went to, only the sender can see. */
 export async function readSent({ files }: Service, { letter, envelope }: DraftRow) {
-  const source = await buffer(files.read(letter!));
+  const source = await files.bytes(letter!);
   const { hidden } = JSON.parse(envelope!) as Envelope;
   return hidden.length > 0 ? Buffer.concat([Buffer.from(`Bcc: ${hidden.join(', ')}\r\n`), source]) : source;
+}
+
+/** A message that was sent from here, as its receivers have it, for as long as its letter is kept. */
+export async function readSentMessage({ db, files }: Service, messageId: string) {
+  const sent = db.one<{ letter: string }>(
+    `SELECT letter FROM email_drafts WHERE answer ->> 'message_id' = :messageId AND letter IS NOT NULL
+       AND inbox_id = (SELECT inbox_id FROM email_messages WHERE id = :messageId)`,
+    { messageId }
+  );
+  return sent && files.bytes(sent.letter);
 }
 
 /** Those that a mailbox is taking just now. A slow one that is asked anew meanwhile would have them twice. */

@@ -34,11 +34,11 @@ export function waitLonger(db: Database, { id }: Folder, uid: number) {
 export const release = (db: Database, { id }: Folder, uid?: number) =>
   db.run('DELETE FROM email_stuck WHERE folder_id = :id AND uid = coalesce(:uid, uid)', { id, uid });
 
-/** Whose turn it is again, the newest first. */
+/** Whose turn it is again: what has failed most often waits for all others. */
 export const listDue = (db: Database, { id }: Folder) =>
   db
     .all<{ uid: number }>(
-      'SELECT uid FROM email_stuck WHERE folder_id = :id AND uid > 0 AND again_at <= :now ORDER BY uid DESC',
+      'SELECT uid FROM email_stuck WHERE folder_id = :id AND uid > 0 AND again_at <= :now ORDER BY tries, uid DESC',
       { id, now: now() }
     )
     .map(({ uid }) => uid);

@@ -54,13 +54,31 @@ const count = () =>
   db().one<{ count: number }>("SELECT count(*) AS count FROM email_messages WHERE inbox_id = 'inbox'")!.count;
 const sync = (one: Mailbox) => syncMailbox(db(), inbox, { mailbox: one, stopped: () => false });
 
+const forget = () => {
+  db().run("DELETE FROM email_folders WHERE inbox_id = 'inbox'");
+  db().run("DELETE FROM email_threads WHERE inbox_id = 'inbox'");
+};
+
+test('one that breaks the line each time comes after all others, however soon it is asked for again', async () => {
+  forget();
+  for (let round = 0; round < 3; round += 1) {
+    const broken = mailbox((uids, close) => {
+      if (!uids.includes(20)) return;
+      close();
+      throw new Error('Command failed');
+    });
+    await sync(broken).catch(() => {});
+    db().run("UPDATE email_stuck SET again_at = '2027-01-01'");
+  }
+  expect(count()).toBe(29);
+});
+
 test.each([
   ['refuses', 1, () => {}],
   // Each time it asks anew, and gets some more.
   ['goes silent over', 3, (close: () => void) => close()]
 ])('a message that the server %s keeps none of the others away', async (_what, rounds, harm) => {
-  db().run("DELETE FROM email_folders WHERE inbox_id = 'inbox'");
-  db().run("DELETE FROM email_threads WHERE inbox_id = 'inbox'");
+  forget();
   let isMended = false;
   const asked: number[][] = [];
   const open = () =>

@@ -119,7 +119,6 @@ async function syncFolder(db: Database, inbox: Inbox, folder: FolderRow, open: O
   const hadMessages = countKnown(db, folder) > 0;
   const missing = await comparePlaces(db, folder, await open.list());
   const fetch = (uids: number[]) => fetchPiece(db, inbox, folder, open, uids);
-  if (!countsAnew) await fetchAlone(db, folder, due, fetch, round);
   for (let end = missing.length; end > 0; end -= piece) {
     if (round.stopped()) return;
     const uids = missing.slice(Math.max(0, end - piece), end);
@@ -134,6 +133,8 @@ async function syncFolder(db: Database, inbox: Inbox, folder: FolderRow, open: O
       if (fetched === 0 && uids.length > 1) throw error;
     }
   }
+  // They have failed before, and may do so again: what is new comes first.
+  if (!countsAnew) await fetchAlone(db, folder, due, fetch, round);
   if (hadMessages && !countsAnew && (open.modseq === '' || open.modseq !== modseq))
     await takeMarks(db, folder, await open.marks(modseq));
   // Only now: what was cut short before is looked at again.

@@ -204,3 +204,11 @@ countStorage(
     )!.bytes,
   'mail'
 );
+
+defineStep(
+  '2027-01-09 email: conversations are shared with present colleagues only',
+  `DELETE FROM email_shares WHERE NOT EXISTS (
+     SELECT 1 FROM email_threads JOIN email_inboxes ON email_inboxes.id = inbox_id
+     JOIN members ON members.company_id = email_inboxes.company_id
+     WHERE email_threads.id = thread_id AND members.user_id = email_shares.user_id)`
+);

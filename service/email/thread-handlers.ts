@@ -16,7 +16,7 @@ import { userIdOf, type Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
-import { showNode, visitOf, type Visit } from '../drive/nodes.ts';
+import { nameFor, showNode, visitOf, type Visit } from '../drive/nodes.ts';
 import {
   findOwnInbox,
   findOwnThread,
@@ -288,7 +288,7 @@ export function showMessages(call: Reader, rows: MessageRow[]): EmailMessage[] {
 
 /** The folder in which a file was saved, as far as the reader sees it. */
 function savedPath(visit: Visit, { saved_node_id: id }: AttachmentRow) {
-  if (id === null || !visit.viewer.rightsOn(id)) return '';
+  if (id === null || !nameFor(visit, id)) return '';
   return pathTo(visit, showNode(visit, id).parent_id);
 }
 
@@ -296,7 +296,7 @@ function savedPath(visit: Visit, { saved_node_id: id }: AttachmentRow) {
 export function pathTo(visit: Visit, folderId: string | null) {
   const names: string[] = [];
   for (let id = folderId; id;) {
-    if (!visit.viewer.rightsOn(Number(id))) break;
+    if (!nameFor(visit, Number(id))) break;
     const folder = showNode(visit, Number(id));
     names.unshift(folder.parent_id ? folder.name : (folder.workspace?.name ?? folder.name));
     id = folder.parent_id;

@@ -111,7 +111,7 @@ walk('a mailed link sets a new password for the chosen account', async ({ open, 
   await page.getByRole('button', { name: 'Zaboravljena lozinka' }).click();
   await page.getByLabel(loginName).fill('kancelarija@vrsacmetal.rs');
   await page.keyboard.press('Enter');
-  await page.getByText('link je poslat').waitFor();
+  await page.getByText('link stiže na njegovu adresu').waitFor();
 
   await page.goto(linkIn(await readMail(running, 'kancelarija@vrsacmetal.rs')));
   await page.getByRole('combobox', { name: 'Nalog' }).click();

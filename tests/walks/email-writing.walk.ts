@@ -60,6 +60,25 @@ walk(
   }
 );
 
+walk('what is crossed out or hidden in a message stays so in its answer', async ({ open }) => {
+  const page = await openMail(open);
+  await page.route('**/email/messages/*/body', async (route) => {
+    const response = await route.fetch();
+    const body_html = `<style>.old { text-decoration: line-through } .note { display: none }</style>
+      <p class="note">Samo za nas</p><p>Cena: <span class="old">12</span> 9</p>`;
+    await route.fulfill({ response, json: { ...(await response.json()), body_html, body_text: '' } });
+  });
+  const saved = page.waitForRequest((request) => request.url().endsWith('/email/drafts'));
+  await page.getByRole('button', { name: 'Odgovori', exact: true }).click();
+  const letter = composer(page, 'Odgovor');
+  await letter.getByRole('button', { name: 'Prikaži prethodnu poruku' }).click();
+  await letter.getByText('Cena: 1̶2̶ 9').waitFor();
+  await letter.getByLabel('Tekst poruke').fill('Važi.');
+  const { body_html: html } = (await saved).postDataJSON() as { body_html: string };
+  expect(html).toMatch(/<span style="[^"]*line-through[^"]*">12<\/span>/);
+  expect(html).not.toContain('Samo za nas');
+});
+
 walk('what two windows write is never lost unseen', async ({ open }) => {
   const page = await openMail(open);
   await page.getByRole('button', { name: 'Nova poruka' }).click();

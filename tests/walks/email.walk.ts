@@ -53,7 +53,11 @@ walk('mail is read, found, filed and put away', async ({ open }) => {
   await thread(page, 'Reklamacija, pumpa PZ 16').waitFor({ state: 'detached' });
   await page.getByRole('button', { name: 'Poništi' }).click();
   await page.getByRole('searchbox', { name: 'Pretraži sandučić' }).fill('');
-  await thread(page, 'Reklamacija, pumpa PZ 16').waitFor();
+  // Whoever clears his mail by keyboard goes on from where the last thread lay.
+  await thread(page, 'Reklamacija, pumpa PZ 16').click();
+  await page.getByRole('button', { name: 'Radnje za prepisku' }).click();
+  await page.getByRole('menuitem', { name: 'Arhiviraj' }).click();
+  await page.locator('a.row:focus').waitFor();
 
   // The drive opens as usual, although the dialog has asked for its folders before.
   await page.getByRole('link', { name: 'Disk' }).click();

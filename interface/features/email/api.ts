@@ -55,8 +55,8 @@ export const emailApi = {
   moveThread: (threadId: string, folder: Body<typeof moveEmailThread>['folder']) =>
     apiClient.call(moveEmailThread, { params: { threadId }, body: { folder } }),
 
-  setThreadLabels: (threadId: string, names: string[]) =>
-    apiClient.call(setEmailThreadLabels, { params: { threadId }, body: { labels: names } }),
+  setThreadLabels: (threadId: string, labels: string[], known?: string[]) =>
+    apiClient.call(setEmailThreadLabels, { params: { threadId }, body: { labels, known } }),
 
   saveAttachmentToDrive: (
     attachmentId: string,

@@ -44,8 +44,10 @@ export function toFrameDocument(html: string, { dark }: { dark: boolean }) {
     showOnlyOwn(image);
   }
   for (const link of root.querySelectorAll('a[href]')) openOutside(link);
-  for (const element of root.querySelectorAll('[style]'))
+  for (const element of root.querySelectorAll<HTMLElement>('[style]')) {
     element.setAttribute('style', withoutWindow(element.getAttribute('style')!));
+    yieldToGuards(element.style);
+  }
   for (const style of root.querySelectorAll('style')) style.textContent = withoutWindow(style.textContent);
   const paper = !dark || hasOwnColors(root) ? paperStyle : darkStyle;
   return `<!doctype html><html><head><meta charset="utf-8">
@@ -119,20 +121,28 @@ function openOutside(link: Element) {
 const withoutWindow = (style: string) =>
   style.replace(/([\d.]+)[sld]?v(?:h|b|min|max)\b/gi, (_length, share: string) => `${Number(share) * 6}px`);
 
+/** What an element insists on itself beats every sheet. */
+function yieldToGuards(style: CSSStyleDeclaration) {
+  for (const name of [...style].filter((own) => style.getPropertyPriority(own)))
+    style.setProperty(name, style.getPropertyValue(name));
+}
+
 /** Dark letters on a dark page: such a message keeps its white paper. */
 const hasOwnColors = (root: Element) =>
   /(^|[\s;"'{-])(color|background(-color)?|bgcolor)\s*[:=]/i.test(root.innerHTML);
 
-/** No layer may hide what the message says. */
+/** Nothing may lie over what the message says. Of what is important, the first layer counts most. */
 const baseStyle = `
-* { position: static !important; }
-html, body { height: auto !important; min-height: 0 !important; }
+@layer guards {
+  * { position: static !important; }
+  html, body { height: auto !important; min-height: 0 !important; }
+  img[data-outside], [data-alt]:has(+ img:not([data-outside])) { display: none !important; }
+}
 html { overflow-x: auto; overflow-y: hidden; }
 body { margin: 0; font: 15px/23px 'Segoe UI', system-ui, sans-serif; overflow-wrap: anywhere; }
 body > :first-child { margin-top: 0; }
 img { max-width: 100%; }
 img:not([height]), img[style*='aspect-ratio'] { height: auto; }
-img[data-outside], [data-alt]:has(+ img:not([data-outside])) { display: none !important; }
 table { max-width: 100%; overflow-wrap: break-word; }
 blockquote { margin: 0; padding-left: 12px; border-left: 2px solid #a9babe; }
 pre { white-space: pre-wrap; }

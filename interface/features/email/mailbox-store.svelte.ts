@@ -62,6 +62,9 @@ export class MailboxStore {
   searchQuery = $state('');
   readonly list = new GrowingList<MailRow>({ load: (from, signal) => this.#readPart(from, signal) });
 
+  /** Where in the list the thread lay that was put away last; -1 once the list has gone on from there. */
+  clearedPlace = $state(-1);
+
   openThreadId = $state<string | null>(null);
   /** Of the open thread, the newest last. */
   messages = $state.raw<EmailMessage[]>([]);
@@ -444,13 +447,13 @@ export class MailboxStore {
   async assignLabel(threadId: string, labelId: string | null) {
     const name = this.labels.find(({ id }) => id === labelId)?.name ?? labelId;
     const labels = name ? [name] : [];
-    const before = this.#rowOf(threadId)?.labels ?? [];
+    const known = this.#rowOf(threadId)?.labels;
     this.#changeRow(threadId, { labels });
     try {
-      await emailApi.setThreadLabels(threadId, labels);
+      await emailApi.setThreadLabels(threadId, labels, known);
     } catch (error) {
       // Unless he has chosen another one meanwhile.
-      if (this.#rowOf(threadId)?.labels === labels) this.#changeRow(threadId, { labels: before });
+      if (this.#rowOf(threadId)?.labels === labels) this.#changeRow(threadId, { labels: known ?? [] });
       throw error;
     }
   }

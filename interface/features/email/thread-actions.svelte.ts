@@ -32,8 +32,10 @@ const moving = (
     run: async (thread) => {
       const { view, folder: shown } = mailboxStore.place;
       const before = view !== 'shared' && isTarget(shown) && shown !== folder ? shown : 'inbox';
+      const place = mailboxStore.list.rows.findIndex(({ id }) => id === thread.id);
       await mailboxStore.moveThread(thread.id, folder);
       await leaveThread(thread.id);
+      if (mailboxStore.list.rows.length > 0) mailboxStore.clearedPlace = place;
       if (folder === 'inbox') toastStore.success(translate(done));
       else toastStore.action(translate(done), 'email.undo', () => moveBack(thread, before));
     }

@@ -226,14 +226,22 @@ function faultOf(db: Database, rule: RuleRow, userId: string) {
 }
 
 /**
- * What the old owner has set up goes on, and whoever gave the mailbox away answers for it. Only what is sent on waits for
- * somebody's look: it would bring the new owner's mail to wherever the old one wanted his own.
+ * What the old owner has set up goes on, and whoever gave the mailbox away answers for it. Only what leads out of it waits
+ * for somebody's look: it would bring the new owner's mail to wherever the old one wanted his own.
  */
-during('email.inbox-given', (db, { companyId, inboxId, by }) => {
+during('email.inbox-given', (db, { companyId, inboxId, from, by }) => {
+  const wereHis = db
+    .all<{ id: string }>('SELECT id FROM email_inboxes WHERE user_id = :from OR id = :inboxId', {
+      from,
+      inboxId
+    })
+    .map(({ id }) => id);
   for (const rule of listNaming(db, { companyId, inboxId })) {
-    if (!rule.is_active || !faultOf(db, rule, rule.created_by)) continue;
-    const isSentOn = actionsOf(rule).some(({ type }) => type === 'forward_to');
-    const fault = isSentOn ? 'INBOX_GIVEN' : faultOf(db, rule, by);
+    // An administrator has rules for everybody's mail, too, and those for his own.
+    const isForHis = rule.created_by === from && inboxesOf(rule).every((id) => wereHis.includes(id));
+    if (!rule.is_active || !(isForHis || faultOf(db, rule, rule.created_by))) continue;
+    const staysThere = actionsOf(rule).every(({ type }) => type === 'apply_label');
+    const fault = staysThere ? faultOf(db, rule, by) : 'INBOX_GIVEN';
     if (fault) pauseRule(db, rule, fault);
     else db.update('email_rules', rule.id, { created_by: by });
   }

@@ -13,14 +13,21 @@ import {
   type EmailRuleAction,
   type EmailRuleCondition
 } from '#contract/email-rules.ts';
+import { createEmailDraft, sendEmailDraft } from '#contract/email-drafts.ts';
 import { listEmailThreads } from '#contract/email.ts';
-import { createDriveFolder, deleteDriveNode, listDriveWorkspaces } from '#contract/drive.ts';
+import {
+  createDriveFolder,
+  deleteDriveNode,
+  listDriveChildren,
+  listDriveWorkspaces
+} from '#contract/drive.ts';
+import { startJob } from '../../core/jobs.ts';
 import { useService } from '../../core/service.double.ts';
 import { pdfFile } from '../../drive/sample-files.ts';
 import { putMessage } from '../sample-server.ts';
 import { holds, type Facts } from './matching.ts';
 
-const { person, service, db, soon } = useService();
+const { person, service, db, soon, jobsDone } = useService();
 type Person = Awaited<ReturnType<typeof person>>;
 let milica: Person;
 let nikola: Person;
@@ -157,6 +164,35 @@ test('a rule does its deeds once for each new message, and for no other', async 
   await nikola.call(deleteDriveNode, { params: { nodeId } });
 });
 
+test('a rule files what was sent, also where the mailbox keeps no sent mail', async () => {
+  const save: EmailRuleAction = { type: 'save_to_drive', config: { folder_id: folderId } };
+  const conditions = [condition('subject', 'equals', 'Potpisan ugovor')];
+  const form = { ...rule([save]), conditions, apply_to: 'outgoing' as const };
+  const { id } = await nikola.call(createEmailRule, { body: form });
+  const children = await nikola.call(listDriveChildren, { params: { nodeId: folderId } });
+  const file = children.find(({ node_type: type }) => type === 'file')!;
+  const draft = await nikola.call(createEmailDraft, {
+    body: {
+      ...{ inbox_id: inboxId, to: ['prodaja@savaoprema.rs'], cc: [], bcc: [], subject: 'Potpisan ugovor' },
+      ...{ body_html: 'U prilogu.', template_id: null, signature_id: null, drive_node_ids: [file.id] }
+    }
+  });
+  readMailbox(false);
+  await nikola.call(sendEmailDraft, {
+    params: { emailDraftId: draft.id },
+    body: { version: draft.version, operation_id: 'ugovor' }
+  });
+  await soon(async () => expect(await ruleOf(id)).toMatchObject({ is_active: true, matches: 1 }));
+  readMailbox(true);
+  await nikola.call(deleteEmailRule, { params: { emailRuleId: id } });
+});
+
+const ruleOf = async (id: string) => (await nikola.call(listEmailRules)).rules.find((one) => one.id === id);
+
+/** Whether the service looks for what is new there. */
+const readMailbox = (does: boolean) =>
+  db().update('email_inboxes', inboxId, { state: does ? 'ready' : 'sign_in' });
+
 test('documents wait for a folder, and the next of their kind knows it', async () => {
   await arrives('Izvod 119');
   const {
@@ -261,4 +297,45 @@ test('what comes while nobody answers for a rule waits for whoever switches it o
   await nikola.call(toggleEmailRule, { params: { emailRuleId: id }, body: { is_active: true, version } });
   await soon(async () => expect(await find()).toMatchObject({ is_active: true, matches: 2 }));
   await soon(() => expect(waiting()).toEqual([]));
+});
+
+test('a message that was moved a moment ago holds up no other rule, and is filed once it is found', async () => {
+  await arrives('Izvod 300');
+  const message = await soon(async () => {
+    const row = db().one<{ id: string }>("SELECT id FROM email_messages WHERE subject = 'Izvod 300'");
+    expect(row).toBeDefined();
+    return row!;
+  });
+  await jobsDone();
+  readMailbox(false);
+  const places = db().all<Record<string, string>>(
+    'SELECT * FROM email_places WHERE message_id = :id',
+    message
+  );
+  db().run('DELETE FROM email_places WHERE message_id = :id', message);
+  db().run('UPDATE email_attachments SET hash = NULL WHERE message_id = :id', message);
+
+  const save: EmailRuleAction = { type: 'save_to_drive', config: { folder_id: folderId } };
+  const label: EmailRuleAction = { type: 'apply_label', config: { label: 'Banka' } };
+  const make = async (action: EmailRuleAction, priority: number) =>
+    (await nikola.call(createEmailRule, { body: { ...rule([action]), priority } })).id;
+  const [first, second] = [await make(save, 1), await make(label, 2)];
+  const run = () =>
+    startJob(
+      db(),
+      'EMAIL_RULES',
+      nikola,
+      { messageId: message.id, direction: 'incoming' },
+      { line: inboxId }
+    );
+  run();
+  await soon(async () => expect(await ruleOf(second)).toMatchObject({ matches: 1 }));
+  expect(await ruleOf(first)).toMatchObject({ is_active: true, matches: 0 });
+
+  for (const place of places) db().insert('email_places', place);
+  run();
+  await soon(async () => expect(await ruleOf(first)).toMatchObject({ is_active: true, matches: 1 }));
+  expect(await ruleOf(second)).toMatchObject({ matches: 1 });
+  readMailbox(true);
+  for (const emailRuleId of [first, second]) await nikola.call(deleteEmailRule, { params: { emailRuleId } });
 });

@@ -14,11 +14,11 @@ import { inThreads } from '../../core/workers.ts';
 import { visitOf } from '../../drive/nodes.ts';
 import { notify } from '../../notifications/notify.ts';
 import { isAdministrator, type AttachmentRow, type MessageRow } from '../access.ts';
-import { fetchAttachment, fetchAttachments, fileAttachment } from '../attachment-handlers.ts';
+import { fetchAttachment, fetchAttachments, fileAttachment, originalOf } from '../attachment-handlers.ts';
 import { addThreadLabel } from '../label-handlers.ts';
 import { ruleHeader } from '../parse-mail.ts';
 import { sendFrom, type InboxRow } from '../providers.ts';
-import { tellUndelivered } from '../sending.ts';
+import { attachedType, tellUndelivered } from '../sending.ts';
 import { findInbox, startMessageJob } from '../sync-job.ts';
 import { factsOf, listFiles, readAttachment } from './facts.ts';
 import type * as matching from './matching.ts';
@@ -72,15 +72,21 @@ defineJob<Input>(
     const inbox = message && findInbox(db, message.inbox_id);
     if (!inbox) return;
     return service.files.storeDuring(async (store) => {
+      const failures: unknown[] = [];
       for (const rule of listRules(db, inbox.id, direction)) {
         if (ruleId && rule.id !== ruleId) continue;
         const now = new Date().toISOString();
         const made = rule.is_active ? makerOf(db, rule, inbox, now) : undefined;
         if (made === 'rests') return afterRest();
-        if (made) await runRule(rule, { service, db, now, ...made, inbox, message, store });
-        else if (rule.is_active) db.transaction(() => pauseRule(db, rule, 'RIGHTS_LOST'));
+        if (made) {
+          const work = { service, db, now, ...made, inbox, message, store };
+          // It is tried again with the whole job, and holds up none behind it.
+          await runRule(rule, work).catch((error: unknown) => failures.push(error));
+        } else if (rule.is_active) db.transaction(() => pauseRule(db, rule, 'RIGHTS_LOST'));
         keepIfPaused(db, rule, message);
       }
+      // A refusal would end the job.
+      if (failures.length > 0) throw failures.find((one) => !(one instanceof Refusal)) ?? failures[0];
     });
   },
   { atOnce: 50, retryAfter: growingPauses, title: 'notifications.jobs.emailRules' }
@@ -148,6 +154,7 @@ async function runRule(rule: RuleRow, work: Work) {
   }
   if (!isMatch) return;
 
+  let isNew = false;
   for (const [place, action] of actionsOf(rule).entries()) {
     const deed = { ruleId: rule.id, messageId: message.id, place };
     const isDone = db.one(
@@ -155,6 +162,7 @@ async function runRule(rule: RuleRow, work: Work) {
       deed
     );
     if (isDone) continue;
+    isNew = true;
     const record: Record = {
       note: () =>
         db.run('INSERT INTO email_rule_deeds VALUES (:ruleId, :messageId, :place, :now)', {
@@ -176,6 +184,8 @@ async function runRule(rule: RuleRow, work: Work) {
       return db.transaction(() => pauseRule(db, rule, reason));
     }
   }
+  // Done before, when another rule has failed.
+  if (!isNew) return;
   db.run('UPDATE email_rules SET matches = matches + 1, last_run_at = :now WHERE id = :id', {
     id: rule.id,
     now: work.now
@@ -273,21 +283,21 @@ function isOpen(db: Database, companyId: string, year: number) {
 /** The message goes on from the same mailbox. What may have left is never sent again. */
 async function forward(to: string, { service, db, inbox, message, store }: Work, { note, forget }: Record) {
   if (message.by_rule) return note();
-  const body = db.one<{ html: string; text: string }>(
-    'SELECT html, text FROM email_bodies WHERE message_id = :id',
-    {
-      id: message.id
-    }
+  const body = db.one<{ html: string; text: string; truncated: number; size: number }>(
+    'SELECT html, text, truncated, size FROM email_bodies WHERE message_id = :id',
+    { id: message.id }
   )!;
   const files = db.all<AttachmentRow>(
     'SELECT * FROM email_attachments WHERE message_id = :id ORDER BY place',
     { id: message.id }
   );
+  // Of a long message only the beginning is kept here, and of one that nobody can read nothing but its size.
+  if (body.truncated || (body.size > 0 && !body.html && !body.text)) files.push(originalOf(message));
   const attachments = [];
   for (const file of await fetchAttachments(service, files, store)) {
     attachments.push({
       filename: file.filename,
-      contentType: file.mime_type,
+      contentType: attachedType(file.mime_type),
       content: service.files.read(file.hash),
       // The text shows it.
       ...(file.is_inline && { cid: file.content_id })
@@ -328,6 +338,7 @@ async function forward(to: string, { service, db, inbox, message, store }: Work,
   }
   db.transaction(() => {
     if (!isNoted) note();
-    if (result.outcome !== 'sent') tellUndelivered(db, inbox, message.subject, [to]);
+    const outcome = result.outcome === 'unknown' ? 'unknown' : 'refused';
+    if (result.outcome !== 'sent') tellUndelivered(db, inbox, message.subject, [to], outcome);
   });
 }

@@ -14,7 +14,7 @@ import {
   type SmartInboxStatus
 } from '#contract/email-rules.ts';
 import { foldText } from '#domain/search-text.ts';
-import { actAs, userIdOf } from '../../core/access.ts';
+import { actAs, holdsAny, userIdOf } from '../../core/access.ts';
 import type { Database } from '../../core/database.ts';
 import { during, emit } from '../../core/events.ts';
 import { companyOf, handle, handleSlowly } from '../../core/handle.ts';
@@ -128,7 +128,7 @@ defineJob<{ messageId: string }>(
             id: rule.id
           });
           const owner = ownerNow();
-          if (!owner || owner === 'rests') return;
+          if (!owner || owner === 'rests' || !holdsAny(owner.company.permissions, ['email-access'])) return;
           if (saved || !rule.auto_file || !rule.target_folder_id || message.is_forged) return;
           const visit = visitOf({ db, caller: owner.caller, now: new Date().toISOString() });
           try {

@@ -1,6 +1,7 @@
-import type { FailureTexts } from '#core/failures.ts';
+import { mailFailures, type FailureTexts } from '#core/failures.ts';
 
 export const securityFailures = {
+  ...mailFailures,
   CODE_INVALID: 'twoFactor.errors.codeInvalid',
   CODE_SENT_RECENTLY: 'twoFactor.errors.codeSentRecently',
   ENROLMENT_EXPIRED: 'twoFactor.errors.enrolmentExpired',

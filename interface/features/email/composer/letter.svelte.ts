@@ -48,12 +48,15 @@ export const recipientFields = ['to', 'cc', 'bcc'] as const;
 const pause = 1000;
 const pauseAfterFailure = 15_000;
 
+/** Saved while somebody types, who reads below his letter what went wrong: a dialog would take his next words. */
 const calls = {
-  create: (body: Form & { operation_id: string }) => apiClient.call(createEmailDraft, { body }),
+  create: (body: Form & { operation_id: string }) =>
+    apiClient.call(createEmailDraft, { body, skipErrorReportPrompt: true }),
   update: (id: string, body: Form & { version?: number; operation_id: string }) =>
     apiClient.call(updateEmailDraft, {
       params: { emailDraftId: id },
-      body: { ...body, version: body.version ?? 0 }
+      body: { ...body, version: body.version ?? 0 },
+      skipErrorReportPrompt: true
     })
 };
 
@@ -121,6 +124,8 @@ export class Letter {
   /** Why it wasn't sent, or not opened. */
   fault = $state('');
   isQuoteMissing = $state(false);
+  /** Of the forwarded message only a part goes out. */
+  isOriginalCut = $state(false);
   isRecipientMissing = $state(false);
   /** The connection broke while it was sent: the same wish must be sent again, and nothing else. */
   isUnanswered = $state(false);
@@ -152,6 +157,8 @@ export class Letter {
 
   #replyId: string | undefined;
   #forwardId: string | undefined;
+  /** Otherwise the forwarded message itself goes along as a file. */
+  #isQuoteWhole = true;
   #writer = new RecordWriter<Form, EmailDraft>(calls);
   readonly #sending = new Operation<Version>();
   #line: Promise<unknown> = Promise.resolve();
@@ -292,9 +299,16 @@ export class Letter {
         emailApi.getMessageBody(id)
       ]);
       const { mode } = this;
-      this.#prefill(() => (this.quote = quoteOf(message, body, mode)));
+      const { html, isWhole } = quoteOf(message, body, mode);
+      this.#prefill(() => (this.quote = html));
       this.isQuoteMissing = false;
-      if (this.#forwardId) await this.#inLine(() => this.#store({ always: true }));
+      this.#isQuoteWhole = isWhole;
+      if (!this.#forwardId) return;
+      await this.#inLine(() => {
+        // What was typed before the message had come is stored without it.
+        this.isOriginalCut ||= Boolean(this.stored) && !isWhole;
+        return this.#store({ always: true });
+      });
     } catch {
       // What couldn't be stored says so itself.
       this.isQuoteMissing = !this.quote;
@@ -369,7 +383,11 @@ export class Letter {
   }
 
   async #write(form: Form) {
-    const references = { reply_message_id: this.#replyId, forward_message_id: this.#forwardId };
+    const references = {
+      reply_message_id: this.#replyId,
+      forward_message_id: this.#forwardId,
+      attach_original: Boolean(this.#forwardId) && !this.#isQuoteWhole
+    };
     const isNew = !this.stored;
     try {
       this.#adopt(
@@ -382,6 +400,7 @@ export class Letter {
       if (!isNew && statusOf(error) === 404) this.#startAnew();
       else if (isNew && this.#forwardId && isWithoutFiles(error)) {
         reportError('email.composer.forwardedFilesMissing');
+        this.isOriginalCut = !this.#isQuoteWhole;
         this.#forwardId = undefined;
       } else if (isNew && this.#replyId && statusOf(error) === 404) this.#replyId = undefined;
       else throw error;
@@ -395,6 +414,7 @@ export class Letter {
     this.stored = undefined;
     this.#saved = '';
     this.#writer = new RecordWriter(calls);
+    this.isOriginalCut = Boolean(this.#forwardId) && !this.#isQuoteWhole;
     this.#replyId = this.#forwardId = undefined;
     this.fault = '';
   }
@@ -488,6 +508,8 @@ export class Letter {
         const draft = await this.#afterOthers(() => this.#upload(waiting));
         const isNewest = draft.version > (this.stored?.version ?? 0);
         this.#adopt(isNewest ? draft : await this.#fetch(draft.id));
+        // Forms can't write every name, so the service may have another one for it.
+        this.removeWaitingFile(id);
         this.#notify();
       } catch (error) {
         if (draftIn(error)) this.#heed(error);

@@ -10,7 +10,7 @@ import {
 } from '#contract/email-drafts.ts';
 import { listEmailInboxes } from '#contract/email-inboxes.ts';
 import { listEmailSignatures, listEmailTemplates } from '#contract/email-templates.ts';
-import { getEmailMessage } from '#contract/email.ts';
+import { getEmailMessage, getEmailMessageBody } from '#contract/email.ts';
 import { useAnswers } from '#core/answers.double.ts';
 import { composerStore } from '#core/composers.svelte.ts';
 import { confirmState } from '#core/confirm.svelte.ts';
@@ -78,6 +78,12 @@ test('typing, uploading and sending at once leave one draft, and what goes out i
   expect(composerStore.entries).toEqual([]);
 });
 
+test('a file is there under whatever name the service has stored it', async () => {
+  letter.addFiles([new File(['1'], 'popust 10%22.pdf')]);
+  await expect.poll(() => letter.stored?.attachments).toHaveLength(1);
+  expect(letter.whyNotSent).toBeUndefined();
+});
+
 test('an address is kept as soon as it is typed, and once', async () => {
   letter.typed.to = 'ana@x.rs';
   expect(await letter.save()).toBe(true);
@@ -136,6 +142,26 @@ test('a message is forwarded with its words, and without the file that was taken
   void forward.quoteOriginal();
   await forward.send();
   expect(sent).toEqual([]);
+
+  // Its draft was stored before anybody knew that the message is a long one.
+  forward.body = 'Pogledajte';
+  await forward.save();
+  answerTo(getEmailMessage, () => ({
+    from: 'ana@x.rs',
+    from_name: '',
+    to: [],
+    cc: [],
+    subject: '',
+    date: ''
+  }));
+  answerTo(getEmailMessageBody, () => ({
+    body_html: '',
+    body_text: 'Početak',
+    body_size: 9,
+    truncated: true
+  }));
+  await forward.quoteOriginal();
+  expect([forward.isQuoteMissing, forward.isOriginalCut]).toEqual([false, true]);
 
   letter.addFiles([new File(['1'], 'a.pdf')]);
   await expect.poll(() => letter.waitingFiles.length).toBe(0);

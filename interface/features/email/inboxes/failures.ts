@@ -12,5 +12,6 @@ export const inboxFailures = {
   MAIL_SERVER_INSIDE: 'emailInboxes.failures.inside',
   MAIL_SERVER_UNREACHABLE: 'emailInboxes.failures.unreachable',
   MAIL_SIGN_IN_REFUSED: 'emailInboxes.failures.refused',
+  VERSION_CONFLICT: 'errors.changedMeanwhile',
   WRONG_MAIL_ACCOUNT: 'emailInboxes.failures.wrongAccount'
 } satisfies FailureTexts;

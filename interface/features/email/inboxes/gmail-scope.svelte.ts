@@ -4,6 +4,7 @@ import {
   type GmailLabel,
   type GmailSyncScope
 } from '#contract/email-inboxes.ts';
+import { codeOf } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { normalizeGmailScope } from '../api.ts';
 
@@ -16,18 +17,19 @@ export class GmailScope {
   isLabelMissing = $state(false);
 
   readonly #params: { inboxId: string };
-  #known = '';
+  /** As it was stored when it was read. */
+  #known?: GmailSyncScope;
 
   constructor(inboxId: string) {
     this.#params = { inboxId };
   }
 
-  async load(signal: AbortSignal) {
+  async load(signal?: AbortSignal) {
     const { scope, labels } = await apiClient.call(getEmailInboxScope, { params: this.#params, signal });
-    if (signal.aborted) return;
+    if (signal?.aborted) return;
     this.mode = scope.mode;
     this.labelIds = scope.label_ids;
-    this.#known = JSON.stringify(normalizeGmailScope(scope));
+    this.#known = normalizeGmailScope(scope);
     this.labels = labels;
   }
 
@@ -38,8 +40,14 @@ export class GmailScope {
     this.isLabelMissing = this.mode === 'selected' && this.labelIds.length === 0;
     if (this.isLabelMissing) throw Object.assign(new Error('No label is chosen'), { code: 'LABEL_REQUIRED' });
     const body = normalizeGmailScope({ mode: this.mode, label_ids: this.labelIds });
-    if (!force && JSON.stringify(body) === this.#known) return;
-    await apiClient.call(setEmailInboxScope, { params: this.#params, body });
-    this.#known = JSON.stringify(body);
+    if (!force && JSON.stringify(body) === JSON.stringify(this.#known)) return;
+    try {
+      const request = { params: this.#params, body: { ...body, known: this.#known } };
+      this.#known = await apiClient.call(setEmailInboxScope, request);
+    } catch (error) {
+      // He decides anew, with a colleague's choice before him.
+      if (codeOf(error) === 'VERSION_CONFLICT') await this.load();
+      throw error;
+    }
   }
 }
