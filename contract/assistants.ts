@@ -27,9 +27,13 @@ export type AssurancePortfolioGrant = Static<typeof AssurancePortfolioGrant>;
 
 const Redirect = Type.Object({ redirect_to: Type.String() });
 
+/** Holds all that the assistant has asked for. */
+const AuthorizationId = Type.String({ minLength: 1, maxLength: 16_000 });
+
 /** An assistant that asks for access. 404 REQUEST_GONE once it was answered, or after ten minutes. */
-export const getAuthorization = endpoint('GET', '/oauth/authorization/:authorizationId', {
+export const getAuthorization = endpoint('GET', '/oauth/authorization', {
   access: signedIn,
+  query: Type.Object({ request: AuthorizationId }),
   answer: Type.Object({
     client_name: Type.String(),
     /** Where its user returns to: all that is known of a program, which names itself as it likes. */
@@ -40,7 +44,7 @@ export const getAuthorization = endpoint('GET', '/oauth/authorization/:authoriza
 export const approveAuthorization = endpoint('POST', '/oauth/authorization/approve', {
   access: company(),
   body: Type.Object({
-    request: Id,
+    request: AuthorizationId,
     company_id: Id,
     tools: Type.Array(Type.Enum([...assistantTools]), { minItems: 1, maxItems: assistantTools.length }),
     drive_grants: Type.Array(McpAccessGrant, { maxItems: 200 }),
@@ -52,6 +56,6 @@ export const approveAuthorization = endpoint('POST', '/oauth/authorization/appro
 
 export const denyAuthorization = endpoint('POST', '/oauth/authorization/deny', {
   access: signedIn,
-  body: Type.Object({ request: Id }),
+  body: Type.Object({ request: AuthorizationId }),
   answer: Redirect
 });

@@ -2,7 +2,7 @@ import Type, { type Static } from 'typebox';
 import { AllowMask } from './drive.ts';
 import { company, endpoint, Nothing } from './endpoint.ts';
 import { permissionKeys } from './permissions.ts';
-import { Id, Instant, Name, nullable, OperationId } from './shapes.ts';
+import { Id, Instant, MailStatus, Name, nullable, OperationId } from './shapes.ts';
 
 const Permissions = Type.Array(Type.Enum([...permissionKeys]), { maxItems: permissionKeys.length });
 
@@ -60,7 +60,7 @@ export const addCompanyUser = endpoint('POST', '/company/:companyId/users', {
     page_origin: Type.Optional(Text),
     operation_id: Type.Optional(OperationId)
   }),
-  answer: Type.Object({ invited: Type.Boolean() })
+  answer: Type.Object({ invited: Type.Boolean(), email_status: Type.Optional(MailStatus) })
 });
 
 export const addUserCodes = [
@@ -78,24 +78,31 @@ export const addUserCodes = [
   'SESSION_EXPIRED'
 ] as const;
 
+/** The role that the caller has seen. */
+export const KnownRole = Type.Optional(nullable(Id));
+
 /**
  * Gives a member another role, one that the caller may grant. What a member had beside his role ends with it.
- * Refused with ROLE_FORBIDDEN, OWN_ROLE or LAST_ADMINISTRATOR.
+ * Refused with ROLE_FORBIDDEN, OWN_ROLE or LAST_ADMINISTRATOR, and with VERSION_CONFLICT where he hasn't the known role
+ * any more.
  */
 export const changeCompanyUser = endpoint('PUT', '/company/change/user', {
   access: company('users-manipulation'),
-  body: Type.Object({ company_id: Id, user_id: Id, role_id: Id }),
+  body: Type.Object({ company_id: Id, user_id: Id, role_id: Id, known_role_id: KnownRole }),
   answer: Nothing
 });
 
-/** The public links that a member has made by hand, and that still open something; `userId` is that of his account. */
+/**
+ * The public links that a member has made by hand, and that still open something, with the folders that he has shared
+ * with another company where he works. `userId` is that of his account.
+ */
 export const countMemberLinks = endpoint('GET', '/company/:companyId/users/:userId/links', {
   access: company('users-manipulation'),
   answer: Type.Object({ count: Type.Integer() })
 });
 
 /**
- * `id` is that of the membership. With `ends_links` the public links that he has made by hand end, too. Refused with
+ * `id` is that of the membership. With `ends_links` what `countMemberLinks` counts ends, too. Refused with
  * OWN_MEMBERSHIP, ROLE_FORBIDDEN or LAST_ADMINISTRATOR.
  */
 export const removeCompanyUser = endpoint('POST', '/company/remove/user', {

@@ -1,6 +1,6 @@
 import Type, { type Static } from 'typebox';
 import { anyone, Bytes, company, endpoint, Nothing } from './endpoint.ts';
-import { Id, Instant, Name, nullable, OperationId } from './shapes.ts';
+import { Id, Instant, MailResults, Name, nullable, OperationId } from './shapes.ts';
 
 const targets = { node_id: Type.Optional(Id), document_id: Type.Optional(Id), invoice_id: Type.Optional(Id) };
 
@@ -40,6 +40,9 @@ export const ShareLink = Type.Object({
 });
 export type ShareLink = Static<typeof ShareLink>;
 
+/** The link, and how it went for each of those who should get it by mail. */
+const MailedShareLink = Type.Object({ ...ShareLink.properties, recipients: MailResults });
+
 /** Password, expiry and limit hold from the first moment on: the address is shown only afterwards. */
 export const createShareLink = endpoint('POST', '/share/links', {
   access: company(),
@@ -58,7 +61,7 @@ export const createShareLink = endpoint('POST', '/share/links', {
     recipients: Type.Optional(Recipients),
     operation_id: Type.Optional(OperationId)
   }),
-  answer: ShareLink
+  answer: MailedShareLink
 });
 
 /** Administrators see the company's links, others their own. The newest first. */
@@ -80,7 +83,7 @@ export const sendShareLink = endpoint('POST', '/share/links/:shareLinkId/send', 
     message: Type.Optional(Message),
     operation_id: Type.Optional(OperationId)
   }),
-  answer: ShareLink
+  answer: MailedShareLink
 });
 
 /** Withdraws it: from then on its address leads nowhere. */

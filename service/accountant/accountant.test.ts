@@ -23,12 +23,12 @@ import {
   searchClientInvoices
 } from '#contract/accountant.ts';
 import { listAuditLog } from '#contract/audit.ts';
-import { createDriveFolder, listDriveWorkspaces } from '#contract/drive.ts';
+import { createDriveFolder, listDriveWorkspaces, renameDriveNode } from '#contract/drive.ts';
 import { deleteDriveNodes } from '#contract/drive-batches.ts';
 import { openEditSession } from '#contract/drive-files.ts';
 import { deleteEmailInbox } from '#contract/email-inboxes.ts';
 import { fillPath, type Body } from '#contract/endpoint.ts';
-import { listShareLinks, withdrawShareLink, type PublicShare } from '#contract/share.ts';
+import { listShareLinks, sendShareLink, withdrawShareLink, type PublicShare } from '#contract/share.ts';
 import { listContextAutomations } from '#contract/share-workflows.ts';
 import { emit } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
@@ -287,6 +287,18 @@ async function behindLink(recipient: string, name: string) {
   };
 }
 
+const nodeOf = (itemId: string) =>
+  db().one<{ doc_id: string }>('SELECT doc_id FROM delivery_items WHERE id = :itemId', { itemId })!.doc_id;
+
+async function change(nodeId: string, text: string) {
+  const { content_revision: revision } = await milica.call(openEditSession, { params: { nodeId } });
+  const form = new FormData();
+  form.set('file', new Blob([text]), 'Izmena.txt');
+  form.set('expected_revision', revision);
+  form.set('operation_id', text);
+  await milica.send('PUT', `/drive/nodes/${nodeId}/content`, form);
+}
+
 test('the link shows what somebody has looked through, and a newer file once he has seen that, too', async () => {
   const address = 'cenovnik@bilans.rs';
   const rule = await saveRule({ extra_emails: [address] });
@@ -296,21 +308,8 @@ test('the link shows what somebody has looked through, and a newer file once he 
     await send([id], {}, operation);
   };
   await approveAndSend('first');
-  const { doc_id: nodeId } = db().one<{ doc_id: string }>(
-    'SELECT doc_id FROM delivery_items WHERE id = :id',
-    {
-      id
-    }
-  )!;
-  const change = async (text: string) => {
-    const { content_revision: revision } = await milica.call(openEditSession, { params: { nodeId } });
-    const form = new FormData();
-    form.set('file', new Blob([text]), 'Cenovnik.txt');
-    form.set('expected_revision', revision);
-    form.set('operation_id', text);
-    await milica.send('PUT', `/drive/nodes/${nodeId}/content`, form);
-  };
-  await change('nove cene');
+  const nodeId = nodeOf(id);
+  await change(nodeId, 'nove cene');
   expect((await behindLink(address, 'Cenovnik.txt')).content).toBe('Cenovnik.txt');
   expect(await itemOf(id)).toMatchObject({ status: 'needs_review', reason: 'CHANGED' });
   await approveAndSend('second');
@@ -320,11 +319,77 @@ test('the link shows what somebody has looked through, and a newer file once he 
 
   // Who gets nothing any more keeps what he has.
   await saveRule({ ...rule, extra_emails: ['novi@bilans.rs'] });
-  await change('najnovije cene');
+  await change(nodeId, 'najnovije cene');
   await act(id, 'update_recipients');
   await approveAndSend('third');
   expect((await behindLink('novi@bilans.rs', 'Cenovnik.txt')).content).toBe('najnovije cene');
   expect((await behindLink(address, 'Cenovnik.txt')).content).toBe('nove cene');
+});
+
+test('an accountant who was dismissed keeps a file as it was, and the others see each newer one', async () => {
+  const { linked } = (await milica.call(listLinkedEmails)).data;
+  const [accountant, other] = [linked[0]!, 'vlasnik@primer.rs'];
+  const rule = await saveRule({ send_to_linked: true, extra_emails: [other], require_review: false });
+  const { id } = await add(rule.id, 'Zalihe.txt');
+  await send([id]);
+  const nodeId = nodeOf(id);
+  const seen = async (recipient: string) => {
+    const { share, content } = await behindLink(recipient, 'Zalihe.txt');
+    return `${share.document_name}: ${content}`;
+  };
+  await change(nodeId, 'nove');
+  expect(await seen(accountant)).toBe('Zalihe.txt: nove');
+
+  const ana = await person('ana.kovac', 'Bilans');
+  const { url } = await ana.call(getAccountantInviteLink);
+  await milica.call(endAccountantAccess);
+  await milica.call(renameDriveNode, { params: { nodeId }, body: { name: 'Manjkovi.txt' } });
+  await change(nodeId, 'najnovije');
+  expect([await seen(accountant), await seen(other)]).toEqual([
+    'Zalihe.txt: nove',
+    'Manjkovi.txt: najnovije'
+  ]);
+
+  // Until now all recipients of a rule had the same link. Whoever is new there is sent nothing because it changes.
+  const { link_id: theirs } = db().one<{ link_id: string }>(
+    'SELECT link_id FROM share_deliveries WHERE email = :other',
+    { other }
+  )!;
+  db().insert('share_deliveries', { link_id: theirs, name: '', email: accountant, sent_at: '' });
+  const changed = await saveRule({ ...rule, extra_emails: [other, 'novi@primer.rs'] });
+  const changeAndSend = async (text: string) => {
+    await change(nodeId, text);
+    const schedule = JSON.stringify(rule.schedule);
+    startJob(db(), 'ACCOUNTANT_DELIVERY', milica, { ruleId: changed.id, schedule });
+    await jobsDone();
+  };
+  await changeAndSend('poslednje');
+  expect(await seen(other)).toBe('Manjkovi.txt: poslednje');
+  expect(lastMail('novi@primer.rs')).toBe('');
+
+  // Once he is back, he gets what has become of it.
+  const params = { accountantToken: new URL(url).pathname.split('/').at(-1)! };
+  await milica.call(acceptAccountantInvitation, { params });
+  await changeAndSend('ponovo zajedno');
+  expect(await seen(accountant)).toBe('Manjkovi.txt: ponovo zajedno');
+});
+
+test('a delivery’s link that somebody has also sent on by hand goes on for all, and nobody is mailed again', async () => {
+  const address = 'posao@bilans.rs';
+  const rule = await saveRule({ extra_emails: [address], require_review: false });
+  const { id } = await add(rule.id, 'Porudžbine.txt');
+  await send([id]);
+  const { links } = await milica.call(listShareLinks, { query: { q: 'Porudžbine' } });
+  await milica.call(sendShareLink, {
+    params: { shareLinkId: links[0]!.id },
+    body: { recipients: [{ name: '', email: 'banka@primer.rs' }] }
+  });
+  const before = lastMail(address);
+  await change(nodeOf(id), 'nove porudžbine');
+  startJob(db(), 'ACCOUNTANT_DELIVERY', milica, { ruleId: rule.id, schedule: JSON.stringify(rule.schedule) });
+  await jobsDone();
+  expect(lastMail(address)).toBe(before);
+  expect((await behindLink(address, 'Porudžbine.txt')).content).toBe('nove porudžbine');
 });
 
 test('a photographed receipt arrives as its picture, with number, day and sum', async () => {

@@ -28,6 +28,8 @@ import { followAccountant, type Call } from './makers.ts';
 declare module '../core/events.ts' {
   interface EventMap {
     'accountant.joined': { companyId: string; firm: string };
+    /** The firm no longer keeps the company's books. */
+    'accountant.left': { companyId: string; firmId: string };
   }
 }
 
@@ -46,7 +48,7 @@ export function setAccountant(
   /** Who has decided it in the company's name. */
   by?: Call
 ) {
-  endWork(db, clientId, now);
+  if (accountantOf(db, clientId)?.id !== firmId) endWork(db, clientId, now);
   db.run(
     `INSERT INTO accountant_clients (accountant_id, client_id, permissions, since)
      VALUES (:firmId, :clientId, :permissions, :now)
@@ -72,12 +74,16 @@ export const accountantOf = (db: Database, clientId: string) =>
     { clientId }
   );
 
-const endWork = (db: Database, clientId: string, now: string, firmId?: string) =>
+function endWork(db: Database, clientId: string, now: string, firmId?: string) {
+  const firm = accountantOf(db, clientId);
+  if (!firm || (firmId && firm.id !== firmId)) return false;
   db.run(
-    `UPDATE accountant_clients SET ended_at = :now
-     WHERE client_id = :clientId AND ended_at IS NULL AND (:firmId IS NULL OR accountant_id = :firmId)`,
-    { clientId, firmId, now }
+    'UPDATE accountant_clients SET ended_at = :now WHERE client_id = :clientId AND accountant_id = :firmId',
+    { now, clientId, firmId: firm.id }
   );
+  emit(db, 'accountant.left', { companyId: clientId, firmId: firm.id });
+  return true;
+}
 
 notifyOn('accountant.joined', {
   type: 'accountant_access',

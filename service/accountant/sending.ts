@@ -29,6 +29,7 @@ import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import { addLink, hasOwnFiles, setFiles, stateOf, type LinkRow } from '../share/links.ts';
 import { noteMailed } from '../share/mailing.ts';
+import { listOutdated } from './former-recipients.ts';
 import { mayAnswerFor } from './makers.ts';
 import { findMaker, pauseIfChanged, pauseRule } from './pausing.ts';
 import { deliveryJob } from './queue.ts';
@@ -66,15 +67,27 @@ type Maker = {
 };
 
 /**
- * The link behind a document: the one that was made before, if it still leads there, else a new one. What somebody has
- * looked through stays as he has seen it; other files are shown as they are now.
+ * The links behind a document, by recipient. What somebody has looked through stays as he has seen it. Other files are
+ * shown as they are now, so each recipient has his own link: it changes no more once he gets nothing any more.
  */
-async function linkTo(maker: Maker, item: ItemRow): Promise<LinkRow> {
-  const { db, caller, company, now } = maker;
-  const isReviewed = item.reviewed_hash !== null;
-  const isInvoice = item.doc_type.endsWith('_invoice');
-  const kind = item.doc_type === 'drive_file' ? 'node' : isInvoice ? 'invoice' : 'record';
-  const artifact = isInvoice ? 'pdf' : '';
+async function linksTo(maker: Maker, item: ItemRow): Promise<Map<string, LinkRow>> {
+  const recipients = JSON.parse(item.recipients) as string[];
+  const each = (linkOf: (recipient: string) => LinkRow) =>
+    new Map(recipients.map((recipient) => [recipient, linkOf(recipient)]));
+  if (item.doc_type === 'drive_file' && item.reviewed_hash === null)
+    return each((recipient) => liveLinkOf(maker, recipient, item) ?? makeLink(maker, item, { files: [] }));
+  const link = await linkTo(maker, item, recipients);
+  return each(() => link);
+}
+
+const kindOf = ({ doc_type: type }: ItemRow) =>
+  type === 'drive_file' ? 'node' : type.endsWith('_invoice') ? 'invoice' : 'record';
+const artifactOf = (item: ItemRow) => (kindOf(item) === 'invoice' ? 'pdf' : '');
+
+/** The link that was made before, if it still leads there, else a new one. */
+async function linkTo(maker: Maker, item: ItemRow, recipients: string[]): Promise<LinkRow> {
+  const { db, company, now } = maker;
+  const kind = kindOf(item);
   const known = (
     kind === 'record'
       ? []
@@ -85,9 +98,8 @@ async function linkTo(maker: Maker, item: ItemRow): Promise<LinkRow> {
         )
   ).find(
     (link) =>
-      (kind !== 'node' || hasOwnFiles(db, link) === isReviewed) &&
       // It will show a newer file, which is for nobody who gets nothing any more.
-      (!isReviewed || isOnlyFor(db, link, JSON.parse(item.recipients) as string[])) &&
+      (kind !== 'node' || (hasOwnFiles(db, link) && isOnlyFor(db, link, recipients))) &&
       isReusableAccountDeliveryLink(
         {
           ...link,
@@ -96,19 +108,22 @@ async function linkTo(maker: Maker, item: ItemRow): Promise<LinkRow> {
           allow_download: Boolean(link.allow_download),
           watermark: Boolean(link.watermark)
         },
-        artifact
+        artifactOf(item)
       )
   );
-  if (known && !isReviewed) return known;
-  const { files, details, linkKind } = await contentOf(maker, item);
-  // Until the mail is noted, too, a crash makes the job begin again.
-  const write = <Result>(work: () => Result) => db.withoutWaiting(() => db.transaction(work));
-  if (known) {
-    write(() => setFiles(db, known.id, files));
-    return known;
-  }
-  const { node_id: nodeId, ...parameters } = buildAccountDeliveryShareLink(kind, item.doc_id, {
-    invoiceArtifact: artifact
+  if (known && kind !== 'node') return known;
+  const content = await contentOf(maker, item);
+  if (!known) return makeLink(maker, item, content);
+  writeSoon(db, () => setFiles(db, known.id, content.files));
+  return known;
+}
+
+/** Until the mail is noted, too, a crash makes the job begin again. */
+const writeSoon = <Result>(db: Database, work: () => Result) => db.withoutWaiting(() => db.transaction(work));
+
+function makeLink({ db, caller, company, now }: Maker, item: ItemRow, { files, details, linkKind }: Content) {
+  const { node_id: nodeId, ...parameters } = buildAccountDeliveryShareLink(kindOf(item), item.doc_id, {
+    invoiceArtifact: artifactOf(item)
   }) as ReturnType<typeof buildAccountDeliveryShareLink> & { node_id?: string };
   const link = {
     company_id: company.id,
@@ -119,10 +134,10 @@ async function linkTo(maker: Maker, item: ItemRow): Promise<LinkRow> {
     created_by: userIdOf(caller) ?? null,
     created_at: now
   };
-  return write(() => addLink(db, link, files));
+  return writeSoon(db, () => addLink(db, link, files));
 }
 
-type Ready = { item: ItemRow; link: LinkRow };
+type Ready = { item: ItemRow; links: Map<string, LinkRow> };
 type Content = {
   files: { name: string; mime_type: string; size: number; hash: string }[];
   details?: object;
@@ -143,7 +158,6 @@ async function contentOf(
     });
   const gone = () => new Refusal(404, 'DOCUMENT_GONE', 'This document was deleted');
   if (item.doc_type === 'drive_file') {
-    if (item.reviewed_hash === null) return { files: [] };
     const { row } = findNode(visitOf({ db, caller, now }), item.doc_id);
     return { files: [{ name: row.name, mime_type: row.mime_type, ...currentHash(db, row)! }] };
   }
@@ -234,7 +248,7 @@ export async function deliverItems(
     const ready: Ready[] = [];
     await eachInTurn(items, async (item) => {
       try {
-        if (checkFile(maker, item)) ready.push({ item, link: await linkTo(maker, item) });
+        if (checkFile(maker, item)) ready.push({ item, links: await linksTo(maker, item) });
         else
           db.update('delivery_items', item.id, {
             status: 'needs_review',
@@ -249,15 +263,16 @@ export async function deliverItems(
     });
     db.transaction(() => {
       // Somebody may have sent or excluded one while the links were made.
-      const waiting = ready.filter(({ item }) => statusOf(db, item) === 'ready');
+      const waiting = ready.filter(({ item }) => statusOf(db, item) === item.status);
       for (const { item } of waiting) {
         db.update('delivery_items', item.id, { status: 'sent', reason: '' });
       }
-      const addresses = [...new Set(waiting.flatMap(({ item }) => JSON.parse(item.recipients) as string[]))];
+      const addresses = [...new Set(waiting.flatMap(({ links }) => [...links.keys()]))];
       for (const recipient of addresses) {
-        const forHim = waiting.filter(({ item }) =>
-          (JSON.parse(item.recipients) as string[]).includes(recipient)
-        );
+        const forHim = waiting.flatMap(({ item, links }) => {
+          const link = links.get(recipient);
+          return link ? { item, link } : [];
+        });
         mailDocuments(maker, recipient, forHim);
       }
       if (lost.size > 0)
@@ -280,27 +295,41 @@ const isOnlyFor = (db: Database, { id }: LinkRow, recipients: string[]) =>
     { id, recipients: JSON.stringify(recipients) }
   );
 
-/** Whether he has the document by a link that goes on showing it as it is. */
-function isDelivered(db: Database, recipient: string, { item, link }: Ready, now: string) {
-  const { company_id: companyId, doc_type: type, doc_id: id } = item;
-  const known = db.one<{ linkId: string | null }>(
+/** By which link he has got a document already; of some that were sent long ago nobody knows. */
+const deliveredBy = (
+  db: Database,
+  recipient: string,
+  { company_id: companyId, doc_type: type, doc_id: id }: ItemRow
+) =>
+  db.one<{ linkId: string | null }>(
     `SELECT (SELECT value ->> 'link_id' FROM json_each(documents) WHERE value ->> 'doc_id' = :id) AS linkId
      FROM delivered_documents JOIN deliveries ON deliveries.id = delivery_id
      WHERE delivered_documents.company_id = :companyId AND delivered_documents.recipient = :recipient
        AND doc_type = :type AND doc_id = :id`,
     { companyId, recipient, type, id }
   );
-  if (!known?.linkId || known.linkId === link.id) return known !== undefined;
-  const before = db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id: known.linkId });
-  return (
-    before !== undefined &&
-    stateOf(db, before, now) === 'open' &&
-    (type !== 'drive_file' || !hasOwnFiles(db, before))
-  );
+
+/** The link by which he has the document, if it goes on showing it as it is. */
+function liveLinkOf({ db, now }: Pick<Maker, 'db' | 'now'>, recipient: string, item: ItemRow) {
+  const link = db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', {
+    id: deliveredBy(db, recipient, item)?.linkId
+  });
+  const isLive =
+    link && stateOf(db, link, now) === 'open' && (item.doc_type !== 'drive_file' || !hasOwnFiles(db, link));
+  return isLive ? link : undefined;
 }
 
-function mailDocuments({ service, db, company, now }: Maker, recipient: string, documents: Ready[]) {
-  const fresh = documents.filter((document) => !isDelivered(db, recipient, document, now));
+type Document = { item: ItemRow; link: LinkRow };
+
+function isDelivered(maker: Maker, recipient: string, { item, link }: Document) {
+  const known = deliveredBy(maker.db, recipient, item);
+  if (!known?.linkId || known.linkId === link.id) return known !== undefined;
+  return liveLinkOf(maker, recipient, item) !== undefined;
+}
+
+function mailDocuments(maker: Maker, recipient: string, documents: Document[]) {
+  const { service, db, company, now } = maker;
+  const fresh = documents.filter((document) => !isDelivered(maker, recipient, document));
   if (fresh.length === 0) return;
   const language = companyLanguageOf(db, company.id);
   const lines = deliveryDocTypes.flatMap((type) => {
@@ -390,9 +419,8 @@ export function attempt(db: Database, id: string, now: string, tries = 0) {
     subject: `${company.name}: ${subject}`,
     text: delivery.text
   });
-  if (outcome === 'sent' || outcome === 'unknown')
-    for (const { link_id: linkId } of JSON.parse(delivery.documents) as { link_id?: string }[])
-      if (linkId) noteMailed(db, linkId, { name: '', email: delivery.recipient }, now);
+  for (const { link_id: linkId } of JSON.parse(delivery.documents) as { link_id?: string }[])
+    if (linkId) noteMailed(db, linkId, { name: '', email: delivery.recipient, outcome }, now);
   const isGivenUp = outcome === 'later' && Date.parse(now) - Date.parse(delivery.created_at) > dayLength;
   const next =
     outcome === 'later' && !isGivenUp
@@ -496,7 +524,8 @@ defineJob<{ ruleId: string; schedule: string }>(
       "SELECT * FROM delivery_items WHERE rule_id = :ruleId AND status = 'ready' ORDER BY created_at LIMIT :mostAtOnce",
       { ruleId, mostAtOnce }
     );
-    await deliverItems(service, items, maker);
+    const outdated = destinationOf(rule).require_review ? [] : listOutdated(db, rule);
+    await deliverItems(service, [...items, ...outdated], maker);
     return items.length === mostAtOnce ? again() : undefined;
   },
   { atOnce: 4, retryAfter: [60, 600, 3600], title: 'notifications.jobs.accountantDelivery' }

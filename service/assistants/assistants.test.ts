@@ -3,7 +3,7 @@ import { Client } from '@modelcontextprotocol/sdk/client/index.js';
 import type { OAuthClientProvider } from '@modelcontextprotocol/sdk/client/auth.js';
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js';
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js';
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { approveAuthorization, denyAuthorization, getAuthorization } from '#contract/assistants.ts';
 import { listApiKeys, revokeApiKey } from '#contract/api-keys.ts';
 import { listPortfolios } from '#contract/asset-assurance.ts';
@@ -15,6 +15,7 @@ import { emit } from '../core/events.ts';
 import { useService } from '../core/service.double.ts';
 
 const { person, address, db, companyId: idOf } = useService();
+afterEach(() => void vi.useRealTimers());
 
 const verifier = 'a-secret-that-only-the-program-knows-0123456789';
 const redirect = 'http://127.0.0.1:3117/callback';
@@ -82,7 +83,7 @@ test('an assistant reaches what its user has opened to it, until somebody ends t
   });
 
   const { clientId, request } = await beginConsent();
-  expect(await call(getAuthorization, { params: { authorizationId: request } })).toEqual({
+  expect(await call(getAuthorization, { query: { request } })).toEqual({
     client_name: 'Pomoćnik',
     client_address: '127.0.0.1:4999'
   });
@@ -157,6 +158,19 @@ test('an assistant reaches what its user has opened to it, until somebody ends t
   expect(await askTokens({ ...renewal, refresh_token: next.refresh_token })).toMatchObject({
     error: 'invalid_grant'
   });
+});
+
+test('a request that somebody has changed is none, nor is one that has waited too long', async () => {
+  const { call } = await person('milica.saric', 'Sava');
+  const { request } = await beginConsent();
+  const ask = (asked: string) => call(getAuthorization, { query: { request: asked } });
+  const [text = '', seal] = request.split('.');
+  const changed = Buffer.from(text, 'base64url').toString().replace(':4999', ':4998');
+  const forged = `${Buffer.from(changed).toString('base64url')}.${seal}`;
+  expect(await ask(forged)).toMatchObject({ code: 'REQUEST_GONE' });
+  expect(await ask(request)).toMatchObject({ client_name: 'Pomoćnik' });
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 11 * 60_000 });
+  expect(await ask(request)).toMatchObject({ code: 'REQUEST_GONE' });
 });
 
 test('nobody is sent to an address that the program has not registered, and a code that comes twice ends all', async () => {

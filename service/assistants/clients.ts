@@ -25,17 +25,21 @@ export class OAuthRefusal extends Error {
 
 export type Client = { client_name: string; redirect_uris: string[] };
 
-/** Anybody may register, so nothing is stored for it: the id holds what was registered, and its seal. */
-export function clientIdOf(db: Database, client: Client) {
-  const text = Buffer.from(JSON.stringify(client)).toString('base64url');
-  return `${text}.${db.vault.derive(`assistant client ${text}`)}`;
+type Kind = 'client' | 'request';
+const withSeal = (db: Database, kind: Kind, text: string) =>
+  `${text}.${db.vault.derive(`assistant ${kind} ${text}`)}`;
+
+/** Anybody may register and ask, so nothing is stored for it: the id holds what was said, and its seal. */
+export const sealedId = (db: Database, kind: Kind, said: object) =>
+  withSeal(db, kind, Buffer.from(JSON.stringify(said)).toString('base64url'));
+
+export function readSealedId<Said>(db: Database, kind: Kind, id: string) {
+  const [text = ''] = id.split('.');
+  if (id !== withSeal(db, kind, text)) return;
+  return JSON.parse(Buffer.from(text, 'base64url').toString('utf8')) as Said;
 }
 
-export function findClient(db: Database, id: unknown): Client | undefined {
-  const [text = '', seal = ''] = String(id ?? '').split('.');
-  if (seal !== db.vault.derive(`assistant client ${text}`)) return;
-  return JSON.parse(Buffer.from(text, 'base64url').toString('utf8')) as Client;
-}
+export const findClient = (db: Database, id: unknown) => readSealedId<Client>(db, 'client', String(id ?? ''));
 
 export function readClient(sent: unknown): Client {
   const { client_name: name, redirect_uris: addresses } = (sent ?? {}) as Partial<Client>;

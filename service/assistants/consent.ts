@@ -1,5 +1,5 @@
 import { randomBytes } from 'node:crypto';
-import { v4 as randomId, v7 as newId } from 'uuid';
+import { v7 as newId } from 'uuid';
 import { approveAuthorization, denyAuthorization, getAuthorization } from '#contract/assistants.ts';
 import { drivePermission } from '#contract/drive.ts';
 import { hashSecret } from '../core/access.ts';
@@ -8,6 +8,7 @@ import { handle } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { findNode, isVisible, visitOf } from '../drive/nodes.ts';
 import { listWorkspaces } from '../drive/workspaces.ts';
+import { findClient, readSealedId, sealedId } from './clients.ts';
 import './tables.ts';
 
 const requestMinutes = 10;
@@ -18,36 +19,29 @@ const later = (now: string, seconds: number) => new Date(Date.parse(now) + secon
 
 export type AuthorizationRequest = {
   client_id: string;
-  client_name: string;
   redirect_uri: string;
   state?: string;
   challenge: string;
 };
 
-export function keepRequest(db: Database, details: AuthorizationRequest, now: string) {
-  db.run('DELETE FROM assistant_requests WHERE ends_at < :now', { now });
-  const id = randomId();
-  db.insert('assistant_requests', {
-    id,
-    details: JSON.stringify(details),
-    ends_at: later(now, requestMinutes * 60)
-  });
-  return id;
-}
+export const requestIdOf = (db: Database, asked: AuthorizationRequest, now: string) =>
+  sealedId(db, 'request', { ...asked, ends_at: later(now, requestMinutes * 60) });
 
 function findRequest(db: Database, id: string, now: string) {
-  const row = db.one<{ details: string }>(
-    'SELECT details FROM assistant_requests WHERE id = :id AND ends_at > :now',
-    { id, now }
-  );
-  if (!row) throw new Refusal(404, 'REQUEST_GONE', 'This request was answered, or has waited too long');
-  return JSON.parse(row.details) as AuthorizationRequest;
+  const request = readSealedId<AuthorizationRequest & { ends_at: string }>(db, 'request', id);
+  const isOpen =
+    request &&
+    request.ends_at > now &&
+    !db.one('SELECT 1 FROM assistant_answers WHERE request_hash = :hash', { hash: hashSecret(id) });
+  if (!isOpen) throw new Refusal(404, 'REQUEST_GONE', 'This request was answered, or has waited too long');
+  return { ...request, client_name: findClient(db, request.client_id)!.client_name };
 }
 
 /** Each request is answered once. */
 function takeRequest(db: Database, id: string, now: string) {
   const request = findRequest(db, id, now);
-  db.run('DELETE FROM assistant_requests WHERE id = :id', { id });
+  db.run('DELETE FROM assistant_answers WHERE ends_at < :now', { now });
+  db.insert('assistant_answers', { request_hash: hashSecret(id), ends_at: request.ends_at });
   return request;
 }
 
@@ -61,8 +55,8 @@ export function backTo(
   return url.href;
 }
 
-handle(getAuthorization, ({ db, params, now }) => {
-  const { client_name, redirect_uri } = findRequest(db, params.authorizationId, now);
+handle(getAuthorization, ({ db, query, now }) => {
+  const { client_name, redirect_uri } = findRequest(db, query.request, now);
   const { protocol, host } = new URL(redirect_uri);
   return { client_name, client_address: host || protocol };
 });

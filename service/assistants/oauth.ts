@@ -3,12 +3,16 @@ import { hashSecret } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { pageAddress, serviceBase } from '../core/handle.ts';
 import { defineProtocol } from '../core/protocols.ts';
-import { clientIdOf, findClient, isRegistered, OAuthRefusal, originOf, readClient } from './clients.ts';
+import { findClient, isRegistered, OAuthRefusal, originOf, readClient, sealedId } from './clients.ts';
 import { begin, endConnection, findRow, renew } from './connections.ts';
-import { backTo, keepRequest } from './consent.ts';
+import { backTo, requestIdOf } from './consent.ts';
 
 const base = `${serviceBase}/oauth`;
 type Fields = Record<string, string | undefined>;
+/** Reading many takes long. */
+const fewFields = { bodyLimit: 10 * 1024 };
+/** It goes through the address of the page. */
+const longestState = 2000;
 
 /** How a program finds its way here. It reads whatever it gets as JSON, so the page must never answer. */
 defineProtocol((app) => {
@@ -37,8 +41,7 @@ defineProtocol((app, service) => {
   const { db } = service;
   app.addContentTypeParser(
     'application/x-www-form-urlencoded',
-    // A few fields; reading many of them takes long.
-    { parseAs: 'string', bodyLimit: 10 * 1024 },
+    { parseAs: 'string' },
     (_request, body, done) => done(null, Object.fromEntries(new URLSearchParams(String(body))))
   );
   app.setErrorHandler((error, request, reply) => {
@@ -52,11 +55,11 @@ defineProtocol((app, service) => {
   });
   app.addHook('onSend', async (_, reply) => void reply.header('Cache-Control', 'no-store'));
 
-  app.post(`${base}/register`, ({ body }, reply) => {
+  app.post(`${base}/register`, fewFields, ({ body }, reply) => {
     const client = readClient(body);
     return reply.status(201).send({
       ...client,
-      client_id: clientIdOf(db, client),
+      client_id: sealedId(db, 'client', client),
       token_endpoint_auth_method: 'none',
       grant_types: ['authorization_code', 'refresh_token'],
       response_types: ['code']
@@ -71,13 +74,14 @@ defineProtocol((app, service) => {
       throw new OAuthRefusal('invalid_request', 'This program or its address is not registered');
     const { code_challenge: challenge = '', state } = query;
     const isSound = query.response_type === 'code' && query.code_challenge_method === 'S256';
+    if (Buffer.byteLength(String(state ?? '')) > longestState)
+      throw new OAuthRefusal('invalid_request', 'The state is too long');
     if (!isSound || !/^[\w-]{43}$/.test(challenge))
       return reply.redirect(backTo({ redirect_uri: address, state }, { error: 'invalid_request' }));
-    const request = keepRequest(
+    const request = requestIdOf(
       db,
       {
         client_id: query.client_id!,
-        client_name: client.client_name,
         redirect_uri: address,
         challenge,
         ...(state !== undefined && { state })
@@ -87,7 +91,7 @@ defineProtocol((app, service) => {
     return reply.redirect(pageAddress({ service, headers }, `/mcp/authorize?request=${request}`));
   });
 
-  app.post(`${base}/token`, ({ body }) => {
+  app.post(`${base}/token`, fewFields, ({ body }) => {
     const answer = db.transaction(() => answerToken(db, textsOf(body)));
     if (answer instanceof OAuthRefusal) throw answer;
     return answer;

@@ -29,3 +29,11 @@ defineStep(
   '2027-01-01 assistants: with their own pace',
   'UPDATE api_keys SET rate_limit = 300 WHERE id IN (SELECT key_id FROM assistant_connections)'
 );
+
+defineStep(
+  '2027-01-07 assistants: only answered requests are stored',
+  `DROP TABLE assistant_requests;
+   -- Until they would have ended by themselves.
+   CREATE TABLE assistant_answers (request_hash TEXT PRIMARY KEY, ends_at TEXT NOT NULL) WITHOUT ROWID;
+   CREATE INDEX assistant_answers_by_end ON assistant_answers (ends_at);`
+);

@@ -115,6 +115,17 @@ export const isDisabled = (db: Database, companyId: string) =>
   db.one('SELECT 1 FROM companies WHERE id = :companyId AND disabled_at IS NOT NULL', { companyId }) !==
   undefined;
 
+/**
+ * A company of his, for which heavy work counts that he orders for none. All who have no company count as one: anybody can
+ * register as often as he likes.
+ */
+export const homeOf = (db: Database, userId = '') =>
+  db.remember(
+    `home ${userId}`,
+    () =>
+      db.one<{ id: string }>('SELECT company_id AS id FROM members WHERE user_id = :userId', { userId })?.id
+  ) ?? 'strangers';
+
 export type Maker = { caller: Caller; company: CompanyAccess };
 
 /**

@@ -5,16 +5,15 @@ import type { FastifyReply, FastifyRequest } from 'fastify';
 import type { TObject } from 'typebox';
 import { Bytes, familyAccess, type Endpoint } from '#contract/endpoint.ts';
 import {
-  callerIdOf,
   findCompanyAccess,
   holdsAny,
-  identify,
   noteActivity,
   userIdOf,
   type Caller,
   type CompanyAccess
 } from './access.ts';
 import { writeAudit } from './audit.ts';
+import { identifyRequest, lineOf } from './callers.ts';
 import { admitClient } from './clients.ts';
 import { emit } from './events.ts';
 import type { StoreFile } from './files.ts';
@@ -30,37 +29,15 @@ import {
 } from './handle.ts';
 import { admitKey, countEndedKey, countKeyCall } from './keys.ts';
 import { Repetition, runOnce } from './operations.ts';
-import { inLineOf, Places, type Line } from './places.ts';
+import { inLineOf } from './places.ts';
 import { forbidden, notFound, Refusal } from './refusal.ts';
 import { readRange } from './ranges.ts';
 import type { Service } from './service.ts';
 import { largestBodyOf } from './sizes.ts';
 import { subjectOf } from './subjects.ts';
+import { myTurn } from './turns.ts';
 import { findAnswerFault, readInput } from './validation.ts';
 import type { Visit } from './visits.ts';
-
-const turns = new Places(1);
-/** These calls begin one by one, and callers take turns: however many somebody sends at once, all others get in between. */
-const myTurn = (line: string) => inLineOf({ line, holder: line }, () => turns.take(() => nextTurn()));
-
-const sliceMilliseconds = 5;
-let since = 0;
-function isShortWhile() {
-  if (since === 0) {
-    since = performance.now();
-    setImmediate(() => (since = 0));
-  }
-  return performance.now() - since < sliceMilliseconds;
-}
-
-let waitingReads = 0;
-/** Small reads that come together are answered together, as long as that takes no time. None overtakes those that wait. */
-async function myTurnToRead(line: string) {
-  if (waitingReads === 0 && isShortWhile()) return;
-  waitingReads += 1;
-  await myTurn(line);
-  waitingReads -= 1;
-}
 
 /** As many as are changed in some milliseconds. */
 const partSize = 25;
@@ -74,8 +51,9 @@ export async function answerCall(
   { storeFile, visit, checkAnswers }: { storeFile: StoreFile; visit: Visit; checkAnswers: boolean }
 ) {
   const isHeavy = slow || endpoint.method !== 'GET';
-  const sender = request.headers.authorization ?? request.cookies.access_token ?? request.ip;
-  await (isHeavy ? myTurn(sender) : myTurnToRead(sender));
+  const line = lineOf(service, request);
+  // A body was read in its sender's turn.
+  if (isHeavy && request.body === undefined) await myTurn(line);
   const now = (visit.at = new Date().toISOString());
   const { params } = visit;
   // The router takes "/notes/" for a note without an id.
@@ -131,6 +109,9 @@ export async function answerCall(
       visit.companyId = companyId ?? visit.companyId;
       visit.subject = subject ?? visit.subject;
       if (nodeId) visit.nodeIds = [nodeId];
+    },
+    notDoneYet: () => {
+      visit.isUnfinished = true;
     }
   } as Call;
 
@@ -168,8 +149,11 @@ export async function answerCall(
     return answers;
   };
 
-  const run = (call: unknown) => inLineOf(lineOf(visit), () => (handler as (call: unknown) => unknown)(call));
-  if (isHeavy) await myTurn(sender);
+  const holder = visit.companyId ?? line.holder;
+  const work = { ...line, holder, gone: slow ? whenGone(reply) : undefined };
+  const run = (call: unknown) => inLineOf(work, () => (handler as (call: unknown) => unknown)(call));
+  // Behind others that he has sent, what was read so far would only pile up.
+  if (isHeavy) await (form ? myTurn(line) : nextTurn());
   let answer: unknown;
   try {
     if (slow) answer = await run(Object.assign(call, { change, changeInParts }));
@@ -188,24 +172,20 @@ export async function answerCall(
   return answer ?? {};
 }
 
-/** Colleagues share what their company may take, and each has a line of his own. */
-function lineOf({ caller, companyId, ip }: Visit): Line {
-  const line = caller ? callerIdOf(caller) : ip;
-  return { line, holder: companyId ?? line };
+/** Says when the caller has hung up, which may be long before his turn. */
+function whenGone({ raw }: FastifyReply) {
+  const gone = new AbortController();
+  const look = () => {
+    if (!raw.writableFinished) gone.abort(new Refusal(499, 'CALLER_GONE', 'The caller has hung up'));
+  };
+  if (raw.destroyed) look();
+  else raw.once('close', look);
+  return gone.signal;
 }
 
 /** The fields of a form are texts, like those of an address. */
 function readBody({ body }: Endpoint, fields: Record<string, unknown> | undefined, sent: unknown) {
   return body && readInput(body, fields ?? sent ?? {}, fields ? 'query' : 'body');
-}
-
-export function identifyRequest(service: Service, request: FastifyRequest, now: string) {
-  const [scheme, token] = (request.headers.authorization ?? '').split(' ');
-  // Pictures and downloads can't carry a header; the cookie serves them, and can't change anything.
-  const credential =
-    scheme === 'Bearer' ? token : request.method === 'GET' ? request.cookies.access_token : undefined;
-  if (!credential) throw new Refusal(401, 'SIGN_IN_REQUIRED', 'Sign in first');
-  return identify(service.db, service.tokens, credential, now);
 }
 
 /** Lets the caller through, or refuses. Answers the company for which the call is made, where it has one. */

@@ -1,6 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto';
 import { createReadStream, mkdirSync, rmSync, statfsSync } from 'node:fs';
-import { mkdir, open, rename, rm, stat } from 'node:fs/promises';
+import { mkdir, open, readFile, rename, rm, stat } from 'node:fs/promises';
 import { dirname, join } from 'node:path';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import type { Database } from './database.ts';
@@ -21,6 +21,7 @@ declare module './events.ts' {
 
 /** On a full disk people still sign in and empty their trash, and both write into the database. */
 const diskReserve = 512 * 1024 ** 2;
+const pieceSize = 1024 ** 2;
 /** So much of a large file arrives between two looks at the disk. */
 const betweenLooks = 16 * 1024 ** 2;
 
@@ -152,7 +153,7 @@ export class FileStore {
     try {
       const file = await open(draft, 'wx');
       try {
-        for await (const chunk of content instanceof Uint8Array ? [content] : content) {
+        for await (const chunk of content instanceof Uint8Array ? piecesOf(content) : content) {
           hash.update(chunk);
           size += chunk.length;
           await file.writeFile(chunk);
@@ -184,6 +185,11 @@ export class FileStore {
     return createReadStream(this.#path(hash), part);
   }
 
+  /** The whole file. Collected from `read`, a large one would hold everybody up. */
+  bytes(hash: string) {
+    return readFile(this.#path(hash));
+  }
+
   async size(hash: string) {
     return (await stat(this.#path(hash))).size;
   }
@@ -192,6 +198,11 @@ export class FileStore {
     if (!/^[0-9a-f]{64}$/.test(hash)) throw new Error('That is no file hash');
     return join(this.#folder, hash.slice(0, 2), hash);
   }
+}
+
+/** Hashed in one go, a large file would hold everybody up. */
+function* piecesOf(content: Uint8Array) {
+  for (let at = 0; at < content.length; at += pieceSize) yield content.subarray(at, at + pieceSize);
 }
 
 /** Makes the new name itself safe, which Windows does on its own. */

@@ -49,6 +49,8 @@ export type CallContext = {
    * record where it can't know that by itself. Where this is a file, only those who see the file read its name.
    */
   actedFor: (userId: string | undefined, companyId?: string, subject?: string, nodeId?: number) => void;
+  /** Says that another call must complete what this one begins, as a code does a sign-in. */
+  notDoneYet: () => void;
 };
 
 export type Call<E extends Endpoint = Endpoint> = CallContext & {

@@ -1,4 +1,5 @@
 import { v7 as newId } from 'uuid';
+import type { MailStatus } from '#contract/shapes.ts';
 import { oneLine } from '#domain/one-line.ts';
 import { hashSecret } from './access.ts';
 import { defineStep, type Database } from './database.ts';
@@ -27,6 +28,21 @@ defineStep('2027-01-01 core: the texts of mails are sealed', (db) => {
 
 /** "later": the recipient's server is busy. "unknown": it never said whether it has the mail, so it isn't sent again. */
 export type MailOutcome = 'sent' | 'refused' | 'later' | 'unknown';
+
+/** For whoever sends it himself, and may try again where a server is busy. */
+export const mailStatuses: Record<MailOutcome, MailStatus> = {
+  sent: 'sent',
+  refused: 'failed',
+  later: 'failed',
+  unknown: 'unknown'
+};
+
+/** For what is worth nothing unless somebody reads it: where nobody has the mail, the whole change is refused. */
+export function requireMailed(outcome: MailOutcome): MailStatus {
+  if (outcome === 'refused') throw new Refusal(422, 'EMAIL_REFUSED', 'This address takes no mail');
+  if (outcome === 'later') throw new Refusal(503, 'EMAIL_BUSY', 'The recipient’s mail server is busy');
+  return mailStatuses[outcome];
+}
 
 /** Addresses that show how sending goes wrong, as those of the sample mailboxes do. */
 const failing: Record<string, MailOutcome> = { refused: 'refused', busy: 'later', silent: 'unknown' };

@@ -1,22 +1,22 @@
 import { expect, test } from 'vitest';
-import { inLineOf, Places } from './places.ts';
+import { inLineOf, Places, workFor } from './places.ts';
 
 /** Work that ends when the test says so, by the name of who has ordered it. */
 function crowd(places: Places) {
   const begun: string[] = [];
   const ends = new Map<string, () => void>();
+  const begin = (name: string) =>
+    places.take(() => {
+      begun.push(name);
+      return new Promise<void>((resolve) => ends.set(name, resolve));
+    });
   const order = (name: string, holder: string, line = holder) =>
-    inLineOf({ line, holder }, () =>
-      places.take(() => {
-        begun.push(name);
-        return new Promise<void>((resolve) => ends.set(name, resolve));
-      })
-    );
+    inLineOf({ line, holder }, () => begin(name));
   const end = async (name: string) => {
     ends.get(name)!();
     await new Promise(setImmediate);
   };
-  return { begun, order, end };
+  return { begun, begin, order, end };
 }
 
 test('whoever asks for much leaves a place to others, who take turns with him', async () => {
@@ -39,6 +39,17 @@ test('whoever has several companies leaves a place to others, too', async () => 
   void order('s1', 'a stranger');
   await new Promise(setImmediate);
   expect(begun).toEqual(['a1', 's1']);
+});
+
+test('whoever visits a company’s link waits with its people, and not with all who have no company', async () => {
+  const { begun, begin, order } = crowd(new Places(2));
+  for (const name of ['f1', 'f2', 'f3']) void order(name, 'strangers', name);
+  inLineOf({ line: 'a visitor', holder: 'strangers' }, () => {
+    workFor('Sava');
+    void begin('v1');
+  });
+  await new Promise(setImmediate);
+  expect(begun).toEqual(['f1', 'v1']);
 });
 
 test('what fails makes room', async () => {

@@ -1,12 +1,23 @@
 import { AsyncLocalStorage } from 'node:async_hooks';
 
-/** In whose line heavy work waits. All lines of one company, or of somebody without one, have the same `holder`. */
-export type Line = { line: string; holder: string };
+/** In whose line heavy work waits. All lines of one company, and all of those who have none, have the same `holder`. */
+export type Line = {
+  line: string;
+  holder: string;
+  /** Says when nobody waits for the answer any more. */
+  gone?: AbortSignal;
+};
 
 const current = new AsyncLocalStorage<Line>();
 
 /** Whatever `work` does that needs a place, however deep below, waits in this line. */
 export const inLineOf = <Result>(line: Line, work: () => Result) => current.run(line, work);
+
+/** From here on the work counts for this company, as that of visitors does for whoever has sent them their link. */
+export function workFor(companyId: string) {
+  const line = current.getStore();
+  if (line) line.holder = companyId;
+}
 
 type Waiting = { holders: Set<string>; begin: () => void };
 
@@ -26,8 +37,8 @@ export class Places {
     this.#free = count;
   }
 
-  async take<Result>(work: () => Promise<Result>): Promise<Result> {
-    const { line, holder } = current.getStore() ?? { line: '', holder: '' };
+  async take<Result>(work: (gone?: AbortSignal) => Promise<Result>): Promise<Result> {
+    const { line, holder, gone }: Line = current.getStore() ?? { line: '', holder: '' };
     const holders = new Set([holder, line]);
     await new Promise<void>((begin) => {
       const name = `${holder} ${line}`;
@@ -35,7 +46,7 @@ export class Places {
       this.#giveOut();
     });
     try {
-      return await work();
+      return await work(gone);
     } finally {
       this.#hold(holders, -1);
       this.#giveOut();

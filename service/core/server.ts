@@ -6,7 +6,9 @@ import multipart from '@fastify/multipart';
 import staticFiles from '@fastify/static';
 import fastify, { type FastifyInstance, type FastifyRequest } from 'fastify';
 import { v4 as randomId } from 'uuid';
-import { answerCall, identifyRequest, sendFile } from './calls.ts';
+import { Body } from './bodies.ts';
+import { identifyRequest, lineOf } from './callers.ts';
+import { answerCall, sendFile } from './calls.ts';
 import { refuse } from './failures.ts';
 import { fail, Fault, Faults } from './faults.ts';
 import { FileAnswer, registered, serviceBase as base } from './handle.ts';
@@ -15,6 +17,7 @@ import { protocols, userAgentOf } from './protocols.ts';
 import { notFound, Refusal } from './refusal.ts';
 import type { Service } from './service.ts';
 import { isOverfull, largestBodyOf, usualBody } from './sizes.ts';
+import { myShortTurn } from './turns.ts';
 import { readInput } from './validation.ts';
 import { follow, type Visit } from './visits.ts';
 
@@ -40,7 +43,11 @@ export async function createServer({ service, pageFolder, origins = [], test = f
   });
   app.setErrorHandler((error, request, reply) => refuse(service, error, request, reply));
   await app.register(cookie);
+  app.addHook('onRequest', (request) => myShortTurn(lineOf(service, request)));
   await app.register(multipart);
+  app.addHook('preParsing', (request, _reply, payload, done) =>
+    done(null, request.method === 'GET' ? payload : new Body(service, request))
+  );
   const parseJson = app.getDefaultJsonParser('error', 'error');
   app.addContentTypeParser<string>('application/json', { parseAs: 'string' }, (request, text, done) => {
     if (!isOverfull(text)) return parseJson(request, text, done);
@@ -118,8 +125,7 @@ function addCalls(app: FastifyInstance, service: Service, test: boolean) {
     });
   }
   for (const entry of registered) {
-    const isForAnyone = entry.endpoint.access.kind === 'anyone';
-    const bodyLimit = isForAnyone ? usualBody : largestBodyOf(entry.endpoint);
+    const bodyLimit = largestBodyOf(entry.endpoint);
     app.route({
       method: entry.endpoint.method,
       url: base + entry.endpoint.path,

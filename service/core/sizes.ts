@@ -2,6 +2,8 @@ import { Bytes, type Endpoint } from '#contract/endpoint.ts';
 
 /** Enough for what holds no long texts and no long lists; whatever a contract leaves open fits in here. */
 export const usualBody = 100 * 1024;
+/** Strangers send a few fields, and any number of them may come at once. */
+const strangersBody = 10 * 1024;
 /** No real record comes near what the longest lists of its contract could hold with every text at its longest. */
 const largestBody = 10 * 1024 * 1024;
 /** Letters that aren't English ones take two or three. */
@@ -52,10 +54,11 @@ function sizeOf(part: Part): number {
 }
 
 /** How many bytes a request may bring beside its files, as its contract says. */
-export function largestBodyOf({ method, path, body }: Endpoint) {
-  if (!body || body === Bytes) return usualBody;
+export function largestBodyOf({ method, path, access, body }: Endpoint) {
+  const usual = access.kind === 'anyone' ? strangersBody : usualBody;
+  if (!body || body === Bytes) return usual;
   const size = sizeOf(body as Part);
-  if (size < Infinity) return Math.min(largestBody, Math.max(usualBody, size));
+  if (size < Infinity) return Math.min(largestBody, Math.max(usual, size));
   const fields = Object.entries((body as Part).properties ?? {});
   const endless = fields.filter(([, field]) => sizeOf(field) === Infinity).map(([name]) => name);
   throw new Error(`${method} ${path}: ${endless.join(', ')} can have any length`);

@@ -21,6 +21,8 @@ export type Visit = {
   nodeIds?: number[];
   /** Its entry in the audit log, where it has changed something. */
   auditId?: string;
+  /** Another call must complete it: until then nothing was done that anybody would be told of. */
+  isUnfinished?: boolean;
   /** Why it was refused, or has failed. */
   error?: unknown;
 };

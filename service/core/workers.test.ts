@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest';
 import { inLineOf } from './places.ts';
+import { Refusal } from './refusal.ts';
 import type * as double from './workers.double.ts';
 import { inThreads } from './workers.ts';
 
@@ -26,4 +27,21 @@ test('who loses threads takes nobody along, and a refusal comes back as one', as
   expect(new Set(await Promise.all(lost))).toEqual(new Set(['lost']));
   expect(await late).toBe(8);
   expect(order).toEqual(['Ana', 'the stranger']);
+});
+
+test('a file is moved to its thread and back, so that nobody waits while it is copied', async () => {
+  const file = new Uint8Array(1000).fill(7);
+  const back = await work.giveBack(async () => ({ file }));
+  expect(back).toEqual({ file: new Uint8Array(1000).fill(7), size: 1000 });
+  expect(file).toHaveLength(0);
+});
+
+test('what only its caller waits for ends when he hangs up', async () => {
+  const caller = new AbortController();
+  const forCaller = inThreads<typeof double>(file, { forCaller: true });
+  const line = { line: 'Ana', holder: 'Sava', gone: caller.signal };
+  const lost = inLineOf(line, () => [forCaller.loseItself(undefined), forCaller.loseItself(undefined)]);
+  setTimeout(() => caller.abort(new Refusal(499, 'CALLER_GONE', 'The caller has hung up')), 300);
+  for (const work of lost) await expect(work).rejects.toMatchObject({ code: 'CALLER_GONE' });
+  expect(await as('Ana', () => work.double(21))).toBe(42);
 });

@@ -1,11 +1,12 @@
 import { availableParallelism } from 'node:os';
 import { Piscina } from 'piscina';
+import { bytesIn } from './moving.ts';
 import { Places } from './places.ts';
 import { Refusal } from './refusal.ts';
 
 /**
- * How a function of a module is called in another thread: with one record, which is copied there. Where many may wait
- * with large ones, such as files, a function brings the record once its turn has come.
+ * How a function of a module is called in another thread: with one record, which is copied there. A function brings a
+ * large one, such as a file, once its turn has come: its bytes are moved there, and gone here.
  */
 type Elsewhere<Module> = {
   [Name in keyof Module]: Module[Name] extends (input: infer Input) => infer Output
@@ -21,6 +22,8 @@ type Options = {
   seconds?: number;
   /** It mostly waits for a program that it starts, and leaves the places of those who compute to them. */
   startsProgram?: true;
+  /** Nobody else gets its result, and nothing is kept of it: it ends when the caller has hung up. */
+  forCaller?: true;
 };
 
 /** Longer than reading waits for the programs that it starts: they would outlive a thread that is ended. */
@@ -32,18 +35,34 @@ const usualSeconds = 150;
  * What takes longer than `seconds`, or more memory than there is, fails alone. Each caller waits in his own line until
  * a thread is free (`Places`), and loses none of his time by that.
  */
-export function inThreads<Module>(file: URL, { seconds = usualSeconds, startsProgram }: Options = {}) {
+export function inThreads<Module>(
+  file: URL,
+  { seconds = usualSeconds, startsProgram, forCaller }: Options = {}
+) {
   const crew = startsProgram ? waiters : computers;
   const run = async (name: string, input: unknown) => {
-    const outcome = await crew.places.take(async () => {
-      const record = typeof input === 'function' ? await (input as () => Promise<unknown>)() : input;
+    const outcome = await crew.places.take(async (hangUp) => {
+      const gone = forCaller ? hangUp : undefined;
+      gone?.throwIfAborted();
       const ending = new AbortController();
-      const timer = setTimeout(() => ending.abort(), seconds * 1000).unref();
+      const end = () => ending.abort();
+      // A program that it has started would go on by itself.
+      if (!startsProgram) gone?.addEventListener('abort', end);
+      const isBrought = typeof input === 'function';
+      const record: unknown = isBrought ? await (input as () => Promise<unknown>)() : input;
+      const timer = setTimeout(end, seconds * 1000).unref();
       const order = { module: file.href, name, input: record };
-      return crew
-        .threads()
-        .run(order, { signal: ending.signal })
-        .finally(() => clearTimeout(timer));
+      try {
+        return await crew.threads().run(order, {
+          signal: ending.signal,
+          transferList: isBrought ? bytesIn(record) : []
+        });
+      } catch (error) {
+        gone?.throwIfAborted();
+        throw error;
+      } finally {
+        clearTimeout(timer);
+      }
     });
     if ('value' in outcome) return outcome.value;
     const { status, code, message, details } = outcome.refusal;

@@ -77,6 +77,19 @@ async function forMany<Result>(call: BigCall, nodeIds: string[], work: (visit: V
   return { results: parts.flatMap((part) => part.results), errors: parts.flatMap((part) => part.errors) };
 }
 
+/** Folders before what lies in them, or was deleted from them. */
+const fromTop = (db: Database, nodeIds: string[]) =>
+  db
+    .all<{ id: string }>(
+      `WITH RECURSIVE up (place, id, above) AS (
+         SELECT key, value, value FROM json_each(:ids)
+         UNION ALL
+         SELECT place, up.id, coalesce(n.origin_id, n.parent_id) FROM up JOIN drive_nodes n ON n.id = above
+       ) SELECT id FROM up GROUP BY place ORDER BY count(*), place`,
+      { ids: JSON.stringify(nodeIds) }
+    )
+    .map(({ id }) => id);
+
 /** Copies, or moves that may be copies. The room that a begun one will take isn't given to the next. */
 function beginCopies(
   call: BigCall & { body: { node_ids: string[] } },
@@ -133,7 +146,9 @@ async function finishMoves(call: BigCall, moves: Copy[]) {
   );
   const copies = new Map(whole.map((copy) => [String(copy.original), copy]));
   const gone = await forMany(call, [...copies.keys()], (visit, id) => trashCopied(visit, copies.get(id)!));
-  return { copied: gone.results.length, errors: [...errors, ...gone.errors] };
+  // Whatever keeps an original here, its copy lies there by now.
+  const kept = gone.errors.map((error) => ({ ...error, code: 'ORIGINAL_STAYS' }));
+  return { copied: whole.length, errors: [...errors, ...kept] };
 }
 
 handleSlowly(moveDriveNode, async (call) => {
@@ -148,7 +163,7 @@ handleSlowly(moveDriveNode, async (call) => {
 
 handleSlowly(moveDriveNodes, async (call) => {
   const { new_parent_id: targetId } = call.body;
-  findTarget(visitOf(call), targetId);
+  findTarget(visitOf(call), targetId, 0);
   const begun = await beginCopies(call, (visit, id, coming) => moveNode(visit, id, targetId, coming));
   const { copied, errors } = await finishMoves(call, begun.results);
   return {
@@ -178,12 +193,15 @@ handleSlowly(copyDriveNodes, async (call) => {
 });
 
 handleSlowly(deleteDriveNodes, async (call) => {
-  const { results, errors } = await forMany(call, call.body.node_ids, trashNode);
+  // What lies in a folder that goes along is in the trash by itself, too, and comes back into it.
+  const ids = fromTop(call.db, call.body.node_ids).reverse();
+  const { results, errors } = await forMany(call, ids, trashNode);
   return { deleted: results.length, errors };
 });
 
 handleSlowly(restoreDriveNodes, async (call) => {
-  const { results, errors } = await forMany(call, call.body.node_ids, restoreNode);
+  const ids = fromTop(call.db, call.body.node_ids);
+  const { results, errors } = await forMany(call, ids, restoreNode);
   return {
     restored: results.length,
     moved_to_root: results.filter(({ isOriginGone }) => isOriginGone).length,

@@ -252,6 +252,50 @@ test('nobody moves a file to where he could delete it, but for one that he has b
   ]).toEqual(['GAINS_DELETING', undefined, 'GAINS_DELETING', undefined, undefined]);
 });
 
+test('whoever was given only a folder can take back what he has done with it', async () => {
+  const [owner, colleague] = [await milica(), await nikola()];
+  const { id: drive, root_node_id: root } = await driveOf(owner, 'Uprava');
+  const around = await makeFolder(owner, 'Oko nje', root);
+  const folder = await makeFolder(owner, 'Samo ova', around.id);
+  const { id: userId } = running
+    .db()
+    .one<{ id: string }>("SELECT id FROM users WHERE username = 'nikola.djukic'")!;
+  const give = (nodeId: string, allow_mask: number, applies_to_children: boolean) =>
+    owner.call(addDriveGrant, {
+      params: { nodeId },
+      body: { user_id: userId, allow_mask, applies_to_children }
+    });
+  await give(folder.id, 7, true);
+  const ids = { node_ids: [folder.id] };
+  const isBack = async () => expect(await namesIn(owner, around.id)).toEqual(['Samo ova']);
+
+  await colleague.call(deleteDriveNodes, { body: ids });
+  expect(await colleague.call(restoreDriveNodes, { body: ids })).toMatchObject({ restored: 1, errors: [] });
+  await isBack();
+  await owner.call(deleteDriveNodes, { body: ids });
+  expect(await colleague.call(restoreDriveNodes, { body: ids })).toMatchObject({
+    errors: [{ code: 'FORBIDDEN' }]
+  });
+  await owner.call(restoreDriveNodes, { body: ids });
+
+  // He sees the drive itself now, and still what lies deeper.
+  await give(root, 1, false);
+  const seen = await colleague.call(listDriveRoot, { params: { workspaceId: drive } });
+  expect(seen.map(({ name }) => name)).toContain('Samo ova');
+
+  await give(around.id, 1, true);
+  const own = await makeFolder(colleague, 'Kod njega');
+  for (const new_parent_id of [own.id, around.id])
+    expect(await colleague.call(moveDriveNodes, { body: { ...ids, new_parent_id } })).toMatchObject({
+      moved: 1
+    });
+  await isBack();
+  const others = await makeFolder(owner, 'Tuđa', around.id);
+  expect(await colleague.call(moveDriveNodes, { body: { ...ids, new_parent_id: others.id } })).toMatchObject({
+    errors: [{ code: 'FORBIDDEN' }]
+  });
+});
+
 test('administrators see who was refused', async () => {
   const owner = await milica();
   const folder = await makeFolder(owner, 'Zaključano', (await driveOf(owner, 'Uprava')).root_node_id);
@@ -436,6 +480,48 @@ test('a scan that came before the program for it is read once somebody has insta
   expect(running.db().one(read)).toEqual({ status: 'ready', text: 'GARANCIJA', missing_program: '' });
 });
 
+test('a file that is renamed while its text is read is found by its new name', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Čita se');
+  const { files } = running.service();
+  const { bytes } = files;
+  const { promise: isRead, resolve: begin } = Promise.withResolvers<void>();
+  const { promise: isRenamed, resolve: goOn } = Promise.withResolvers<void>();
+  const reading = vi.spyOn(files, 'bytes').mockImplementation(async (hash) => {
+    begin();
+    await isRenamed;
+    return bytes.call(files, hash);
+  });
+  try {
+    const { id } = (await upload(owner, folder.id, 'Vetrenjača kod Bavaništa', { name: 'Skica.txt' })).body
+      .node;
+    await isRead;
+    await owner.call(renameDriveNode, { params: { nodeId: id }, body: { name: 'Predračun.txt' } });
+    goOn();
+    await running.jobsDone();
+  } finally {
+    reading.mockRestore();
+  }
+  const totalOf = async (q: string) => (await owner.call(searchDrive, { query: { q } })).total;
+  expect([await totalOf('predračun vetrenjača'), await totalOf('skica vetrenjača')]).toEqual([1, 0]);
+});
+
+test('what an earlier version has read is still found after its file got another name', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Ranije pročitano');
+  const form = new FormData();
+  form.set('file', new Blob(['Čuvar svetionika na Đavoljoj steni']), 'Priča.txt');
+  const { node } = (await owner.send('POST', `/drive/nodes/${folder.id}/upload`, form)).body as {
+    node: { id: string };
+  };
+  await running.jobsDone();
+  running.db().run('UPDATE drive_texts SET words = NULL WHERE node_id = :id', { id: Number(node.id) });
+  await owner.call(renameDriveNode, { params: { nodeId: node.id }, body: { name: 'Pripovetka.txt' } });
+  const totalOf = async (q: string) => (await owner.call(searchDrive, { query: { q } })).total;
+  expect(await totalOf('pripovetka svetionik')).toBe(1);
+  expect(await totalOf('priča svetionik')).toBe(0);
+});
+
 // ---- Moving, trash
 
 test('what was deleted from a folder that has gone to another drive is still in the trash', async () => {
@@ -531,10 +617,11 @@ test('what others do to a folder while it is copied neither gets lost nor makes 
   const away = { node_ids: [folder.id], new_parent_id: other.root_node_id };
   expect(await owner.call(moveDriveNodes, { body: away })).toMatchObject({
     moved: 0,
-    copied: 0,
-    errors: [{ node_id: folder.id, code: 'REVISION_CONFLICT' }]
+    copied: 1,
+    errors: [{ node_id: folder.id, code: 'ORIGINAL_STAYS' }]
   });
   expect(await namesIn(owner, folder.id)).toEqual(['1.txt']);
+  expect(await namesIn(owner, other.root_node_id)).toContain('Menja se');
 
   for (let number = 2; number < 50; number++) {
     await upload(owner, folder.id, 'Isto', { name: `${number}.txt` });
@@ -725,6 +812,25 @@ test('what comes back from the trash finds a free name, and a place when its fol
   });
 });
 
+test('a folder and what lay in it go and come back together, in whatever order they are named', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Zajedno');
+  const inside = await makeFolder(owner, 'Dublje', folder.id);
+  const file = (await upload(owner, inside.id, 'Unutra')).body.node;
+  for (const node_ids of [
+    [folder.id, file.id, inside.id],
+    [file.id, inside.id, folder.id]
+  ]) {
+    expect(await owner.call(deleteDriveNodes, { body: { node_ids } })).toEqual({ deleted: 3, errors: [] });
+    expect(await owner.call(restoreDriveNodes, { body: { node_ids } })).toEqual({
+      restored: 3,
+      moved_to_root: 0,
+      errors: []
+    });
+    expect(await namesIn(owner, inside.id)).toEqual(['Beleška.txt']);
+  }
+});
+
 test('a large trash is emptied step by step, and its files leave the disk and the search', async () => {
   const owner = await milica();
   const drive = await driveOf(owner);
@@ -890,6 +996,14 @@ test.each([
     "doc_type IN ['invoice', 'bill'] AND due_date >= '2026-08-01' AND due_date <= '2026-08-31'",
     ''
   ],
+  [
+    'fakture sa rokom plaćanja u martu',
+    "doc_type IN ['invoice', 'bill'] AND due_date >= '2026-03-01' AND due_date <= '2026-03-31'",
+    ''
+  ],
+  ['istekao rok plaćanja', "due_date < '2026-06-15'", ''],
+  ['rok plaćanja 30 dana', '', 'rok placanja 30 dana'],
+  ['ugovori koji važe do 1. marta', "doc_type = 'contract' AND end_date = '2026-03-01'", ''],
   ['due in March', "due_date >= '2026-03-01' AND due_date <= '2026-03-31'", ''],
   ['due next month', "due_date >= '2026-07-01' AND due_date <= '2026-07-31'", ''],
   ['dospeva sledeće nedelje', "due_date >= '2026-06-22' AND due_date <= '2026-06-28'", ''],

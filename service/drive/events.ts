@@ -17,7 +17,7 @@ declare module '../core/events.ts' {
     'file.saved': { nodeId: number };
     /** Somebody has brought a file into the drive, or a newer one over one that was there. */
     'drive.uploaded': DriveEvent & { isNew: boolean };
-    'drive.renamed': { nodeId: number; name: string };
+    'drive.renamed': { nodeId: number; name: string; before: string };
     'drive.moved': DriveEvent & { fromId: number | null };
     'drive.trashed': DriveEvent;
     'drive.restored': DriveEvent;

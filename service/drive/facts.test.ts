@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { workOf } from '#tests/work.ts';
 import { readFacts } from './facts.ts';
+import { readText } from './reading.ts';
 
 test('a contract and an invoice say their facts, in the forms in which people write days and sums', () => {
   expect(
@@ -56,4 +57,14 @@ test.each([
   const text = sign.repeat(1e6 / sign.length);
   const labels = ['broj: ', 'Datum: ', 'Ukupno ', 'PIB ', 'Račun '];
   expect(await workOf(() => labels.forEach((label) => readFacts('a.txt', label + text)))).toBeLessThan(3000);
+});
+
+test.each([
+  ['Invoice', '380', 'invoice'],
+  ['CreditNote', '396', 'credit_note']
+])('an e-invoice is none of the papers that it and its name speak of: %s %s', async (root, type, kind) => {
+  const xml = `<${root}><ID>7</ID><${root}TypeCode>${type}</${root}TypeCode><Note>Ugovor 12, otpremnica 8</Note>
+    <LegalMonetaryTotal><TaxInclusiveAmount>120.00</TaxInclusiveAmount></LegalMonetaryTotal></${root}>`;
+  const { facts } = await readText({ file: Buffer.from(xml), name: 'Aneks ugovora.xml' });
+  expect(facts).toMatchObject({ doc_type: kind, amount: 120 });
 });

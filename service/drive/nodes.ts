@@ -5,7 +5,7 @@ import type { Database } from '../core/database.ts';
 import type { CallContext } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { sharedFolders } from './log.ts';
-import { findPlace, placesIn, toNodeId, Viewer, type Rights } from './rights.ts';
+import { findPlace, isShared, placesIn, toNodeId, Viewer, type Rights } from './rights.ts';
 import { findWorkspace, idsBeside, type Workspace } from './workspaces.ts';
 
 const { read, write, delete: remove } = drivePermission;
@@ -81,11 +81,11 @@ export function findNode({ db, viewer }: Visit, id: string | number, needed: num
 }
 
 /** A folder into which the caller may put something. A mounted folder stands for the one behind it. */
-export function findTarget(visit: Visit, id: string | number): Found {
+export function findTarget(visit: Visit, id: string | number, needed: number = write): Found {
   const folder = behindMount(visit, findNode(visit, id));
   if (folder.row.is_file) throw new Refusal(409, 'NOT_A_FOLDER', 'This is not a folder');
   if (folder.isTrashed) throw new Refusal(409, 'IN_TRASH', 'This folder lies in the trash');
-  checkRights(folder, folder.childrenMask, write);
+  checkRights(folder, folder.childrenMask, needed);
   return folder;
 }
 
@@ -318,7 +318,7 @@ export function listChildren(visit: Visit, folder: Rights, page: Page = {}): Dri
   });
 }
 
-/** Places of other companies' folders that these have thrown away. They are seen again when the folder comes back. */
+/** Places of other companies' folders that are shared no more. They are seen again when the folder comes back. */
 const listDeserted = (db: Database, companyId: string) =>
   db.remember(`drive deserted ${companyId}`, () =>
     db
@@ -327,15 +327,19 @@ const listDeserted = (db: Database, companyId: string) =>
          JOIN drive_nodes mounts ON mounts.share_id = shares.id WHERE shares.company_id = :companyId`,
         { companyId }
       )
-      .filter((mount) => findPlace(db, mount.node_id)?.isTrashed)
+      .filter((mount) => {
+        const source = findPlace(db, mount.node_id);
+        return !source || !isShared(db, source);
+      })
       .map(({ id }) => id)
   );
 
-/** Whoever may not see the root folder finds there the highest folders and files that were given to him. */
+/** Whoever may not see all that lies in the root folder finds there the highest of what was given to him. */
 export function listRoot(visit: Visit, workspace: Workspace, page: Page = {}): DriveNode[] {
   const root = visit.viewer.rightsOn(workspace.root_id)!;
-  if (root.mask & read) return listChildren(visit, root, page);
-  const highest = listHighest(visit.viewer, workspace);
+  if (root.childrenMask & read) return listChildren(visit, root, page);
+  const deserted = listDeserted(visit.db, workspace.company_id);
+  const highest = listHighest(visit.viewer, workspace).filter((id) => !deserted.includes(id));
   const nodes = showNodes(visit, highest, ({ isTrashed }) => !isTrashed)
     .filter((node) => node.isDir || !page.folders_only)
     .toSorted((one, other) => Number(other.isDir) - Number(one.isDir));
@@ -347,7 +351,7 @@ export function listRoot(visit: Visit, workspace: Workspace, page: Page = {}): D
 function listHighest(viewer: Viewer, workspace: Workspace) {
   const { first, last } = idsBeside(workspace.id);
   return [...viewer.grantsIn(workspace.company_id).keys()].filter((id) => {
-    if (id < first || id > last) return false;
+    if (id < first || id > last || id === workspace.root_id) return false;
     const rights = viewer.rightsOn(id);
     if (rights?.workspace.id !== workspace.id || !(rights.mask & read)) return false;
     const parent = rights.path[1] && viewer.rightsOn(rights.path[1].id);

@@ -2,7 +2,6 @@ import { mkdtemp, rm } from 'node:fs/promises';
 import { createWriteStream } from 'node:fs';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
-import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
 import { getDriveThumbnail } from '#contract/drive-files.ts';
 import type { Language } from '#contract/shapes.ts';
@@ -59,7 +58,7 @@ const underWay = new Map<string, Promise<void>>();
 function drawOnce(service: Service, hash: string, kind: 'picture' | 'pdf') {
   const known = underWay.get(hash);
   if (known) return known;
-  const bytes = () => buffer(service.files.read(hash));
+  const bytes = () => service.files.bytes(hash);
   const work = async () =>
     keep(service, hash, await (kind === 'pdf' ? draw.drawFirstPage(bytes) : draw.drawPicture(bytes)));
   const drawn = work().finally(() => underWay.delete(hash));

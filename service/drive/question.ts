@@ -5,7 +5,7 @@ import { dayInFigures, readDay } from '#documents/reading/days.ts';
 import { foldLetters } from '#domain/search-text.ts';
 import { dayOf } from '../core/days.ts';
 import { kindWords } from './facts.ts';
-import { wordsOf } from './words.ts';
+import { wordsOf } from './vocabulary.ts';
 
 export type Condition = {
   field: string;
@@ -62,6 +62,9 @@ const idleWords = new Set(
 const payment =
   /\b((ne)?plac(en|an)[aeiou]?[hm]?|plati(li?|la|o)|neizmiren\w*|(un)?paid|(un)?bezahlt\w*|offen\w*)\b/;
 const late = /\b(kasn\w*|overdue|uberfallig\w*)\b/;
+/** Which day is meant, without a word on whether it has come: that of paying, else the last one of a contract. */
+const namedDay =
+  /\b(?:(rok\w* (?:za )?(?:placanj|uplat|placil)\w*|(?:(?:rok|datum)\w* )?dospec\w*|due dates?|payment deadlines?|zahlungs(?:ziel|frist)\w*)|rok\w* (?:vazenj|trajanj|veljavnost)\w*|vaz[ei] do|valid until|gultig bis|velja(?:jo)? do)\b/;
 /** The second group hasn't come yet. */
 const due = /\b(?:(dospel\w*|due|zapadl\w*|fallig\w*)|(dospev\w*|zapade\w*))\b/;
 /** Of contracts, policies and certificates. "Isti" is "the same". */
@@ -88,10 +91,11 @@ export function readQuestion(asked: string, now: string): Question {
   const today = parseDate(dayOf(now));
   const isAboutPayment = Boolean(take(payment)) || late.test(rest);
   const isLate = Boolean(take(late));
+  const named = take(namedDay);
   const dueWord = take(due);
   const deadline = dueWord ?? take(end);
   /** Beside "due" a day or month is the one by which something is to be paid. */
-  const field = dueWord ? 'due_date' : deadline ? 'end_date' : 'doc_date';
+  const field = named?.[1] || dueWord ? 'due_date' : named || deadline ? 'end_date' : 'doc_date';
   const between = (from: string, to: string): Condition[] => [
     { field, op: '>=', value: from },
     { field, op: '<=', value: to }
@@ -104,7 +108,7 @@ export function readQuestion(asked: string, now: string): Question {
   /** Papers are from the past; what is due or ends may have its time before it, and half a year away is the nearest. */
   const yearOf = (month: number) => {
     const ahead = month - today.month;
-    if (!deadline) return ahead > 0 ? today.year - 1 : today.year;
+    if (field === 'doc_date') return ahead > 0 ? today.year - 1 : today.year;
     return today.year + (ahead > 6 ? -1 : ahead < -5 ? 1 : 0);
   };
 
@@ -112,7 +116,7 @@ export function readQuestion(asked: string, now: string): Question {
   /** Days in words or without a year, as the rule for whole ones in figures reads them. */
   const inFigures = (passage: string, month: number, dates: (string | undefined)[], givenYear?: string) => {
     const isAhead = month === today.month && Number(dates.at(-1)) > today.day;
-    const year = Number(givenYear ?? yearOf(month) - (isAhead && !deadline ? 1 : 0));
+    const year = Number(givenYear ?? yearOf(month) - (isAhead && field === 'doc_date' ? 1 : 0));
     const days = dates.flatMap((date) =>
       date ? [`${year}-${String(month).padStart(2, '0')}-${date.padStart(2, '0')}`] : []
     );
@@ -235,7 +239,9 @@ export function readQuestion(asked: string, now: string): Question {
         : take(/\b(poslednj\w*|najnovij\w*|latest|newest|zadnj\w*)\b/)
           ? '-doc_date'
           : '';
-  const words = wordsOf(rest).filter((word) => word.length > 1 && !idleWords.has(word));
+  // "Rok plaćanja 30 dana" asks for no day, but for these words.
+  const unread = named && !conditions.some((condition) => condition.field === field) ? named[0] : '';
+  const words = wordsOf(`${unread} ${rest}`).filter((word) => word.length > 1 && !idleWords.has(word));
   return {
     conditions,
     words: words.slice(0, 8),

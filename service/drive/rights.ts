@@ -3,6 +3,7 @@ import {
   findCompanyAccess,
   holdsAny,
   identityOf,
+  isDisabled,
   userIdOf,
   type Caller,
   type CompanyAccess
@@ -73,6 +74,13 @@ export function placesIn(db: Database) {
   };
 }
 
+/**
+ * Whether others still see a folder that was shared with them. Not while its owner has thrown it away, though what was
+ * deleted inside it can be brought back, nor while his company is disabled.
+ */
+export const isShared = (db: Database, { workspace, isTrashed }: Place) =>
+  !isTrashed && !isDisabled(db, workspace.company_id);
+
 /** What one caller may do in all drives. It is read anew for every call, and from memory until something changes. */
 export class Viewer {
   readonly #db: Database;
@@ -128,9 +136,7 @@ export class Viewer {
         mask |= index === 0 ? grant.self : grant.inside;
         childrenMask |= grant.inside;
       }
-      // A folder that its owner has thrown away is shared no more. What was deleted inside it can be brought back.
-      const isThrownAway = path.slice(index).some((step) => step.origin_id !== null);
-      const shared = isThrownAway ? undefined : this.sharedRoots().get(id);
+      const shared = this.sharedRoots().get(id);
       if (!shared) continue;
       mask |= index === 0 ? shared.self : shared.inside;
       childrenMask |= shared.inside;
@@ -183,17 +189,21 @@ export class Viewer {
           company_id: string;
           mask: number;
           mount: number;
+          is_own: number | null;
         }>(
-          `SELECT shares.id, shares.node_id, shares.company_id, shares.mask, mounts.id AS mount
+          `SELECT shares.id, shares.node_id, shares.company_id, shares.mask, mounts.id AS mount,
+             shared_by = :userId AS is_own
          FROM drive_folder_shares shares JOIN drive_nodes mounts ON mounts.share_id = shares.id
          WHERE shares.company_id IN (${companiesSql})`,
           { userId, keyCompany: this.#key?.companyId }
         );
-        for (const { id: shareId, node_id: nodeId, company_id: companyId, mask, mount } of mounts) {
+        for (const { id: shareId, node_id: nodeId, company_id: companyId, mask, mount, is_own } of mounts) {
           if (!this.isMember(companyId)) continue;
-          const place = findPlace(this.#db, mount);
-          if (!place || place.isTrashed) continue;
-          const inside = mask & this.#ownRightsAt(place) & ~share;
+          const [place, source] = [findPlace(this.#db, mount), findPlace(this.#db, nodeId)];
+          if (!place || place.isTrashed || !source || !isShared(this.#db, source)) continue;
+          // By what he has shared with another company of his own, nobody gets more than he may do at home.
+          const given = is_own ? mask & this.#ownRightsAt(source) : mask;
+          const inside = given & this.#ownRightsAt(place) & ~share;
           if (!(inside & read)) continue;
           const known = roots.get(nodeId);
           // The folder itself is its owner's: nobody else deletes it, or it would be gone for him.

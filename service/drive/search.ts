@@ -16,7 +16,8 @@ import { notFound } from '../core/refusal.ts';
 import { findNode, visitOf, wayTo, workspaceReference, type Visit } from './nodes.ts';
 import { readQuestion, type Condition } from './question.ts';
 import type { TextStatus } from './reading.ts';
-import { matchOf, stemsOf, wordsOf } from './words.ts';
+import { wordsOf } from './vocabulary.ts';
+import { matchOf, stemsOf } from './words.ts';
 import { companyNumberOf, findWorkspace, idsBeside, listWorkspaces } from './workspaces.ts';
 
 const { read } = drivePermission;

@@ -229,3 +229,6 @@ defineStep(
      rest TEXT NOT NULL
    )`
 );
+
+// Older texts get theirs when they are next indexed: finding all at once would take minutes.
+defineStep('2027-01-07 drive: texts keep their words', 'ALTER TABLE drive_texts ADD COLUMN words TEXT');

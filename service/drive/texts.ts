@@ -1,7 +1,4 @@
-import { buffer } from 'node:stream/consumers';
-import { gunzipSync, gzipSync } from 'node:zlib';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { ReadPage } from '#documents/reading/read-document.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { again, defineJob, startJob } from '../core/jobs.ts';
@@ -53,24 +50,27 @@ defineJob(
     for (let file; !service.closed && (file = db.one<Waiting>(waitingSql, { companyId }));) {
       const read = await readFile(service, file);
       if (service.closed) return;
-      if (companyId) emit(db, 'pages.recognised', { companyId, pages: read.scans?.length ?? 0 });
+      if (companyId) emit(db, 'pages.recognised', { companyId, pages: read.scans?.count ?? 0 });
       // What a power cut takes is read again, since the job is known to be done only after it.
-      const keep = (text: ReadText) =>
-        db.withoutWaiting(() =>
-          db.transaction(() => {
-            // Deleted, or saved anew, while it was being read.
-            if (isCurrent(db, file!)) keepText(db, file!, text);
-          })
-        );
+      const keep = async (text: ReadText) => {
+        for (const step of keepingSteps) {
+          if (service.closed) return;
+          db.withoutWaiting(() =>
+            db.transaction(() => {
+              // Deleted, or saved anew, while it was being read.
+              if (isCurrent(db, file!)) step(db, file!, text);
+            })
+          );
+          await nextTurn();
+        }
+      };
       try {
-        keep(read);
+        await keep(read);
       } catch (error) {
         console.error(`[drive] the text of ${file.name} can't be kept:`, error);
-        keep(unread);
+        await keep(unread);
       }
       if (job.othersWait) return again();
-      // Where all texts are known, as after thousands of copies, nothing else lets others in.
-      await nextTurn();
     }
   },
   { atOnce: 2, canStop: false, retryAfter: [10, 60, 600], title: 'notifications.jobs.fileReading' }
@@ -95,15 +95,15 @@ defineJob(
 /** Copies of a file have its text, and say the same. */
 function findKnown(db: Database, hash: string): ReadText | undefined {
   const known = db.one<ReadText & { node_id: number | null; more: string | null }>(
-    `SELECT status, text, facts.* FROM drive_versions versions JOIN drive_texts texts USING (node_id)
+    `SELECT status, text, words, facts.* FROM drive_versions versions JOIN drive_texts texts USING (node_id)
      JOIN drive_nodes n ON n.id = versions.node_id AND n.content = versions.number
      LEFT JOIN drive_facts facts ON facts.node_id = n.id
      WHERE hash = :hash AND status IN ('ready', 'unsupported') AND missing_program = '' LIMIT 1`,
     { hash }
   );
   if (!known) return;
-  const { status, text, node_id: _id, more, ...facts } = known;
-  return { status, text, ...(more && { facts: { ...facts, ...(JSON.parse(more) as Facts) } }) };
+  const { status, text, words, node_id: _id, more, ...facts } = known;
+  return { status, text, words, ...(more && { facts: { ...facts, ...(JSON.parse(more) as Facts) } }) };
 }
 
 const unread = { status: 'failed', text: '' } as const;
@@ -115,11 +115,12 @@ export async function readFile(
 ): Promise<ReadText> {
   if (size === 0 || size > largestRead) return { status: 'unsupported', text: '' };
   const known = findKnown(db, hash);
-  // The kind goes by the name, too, which may be another one.
-  if (known?.facts) return { ...known, facts: { ...known.facts, doc_type: kindOf(name, known.text) } };
+  // The kind goes by the name, too, which may be another one; only an e-invoice says itself what it is.
+  if (known?.facts && !/\.xml$/i.test(name))
+    return { ...known, facts: { ...known.facts, doc_type: kindOf(name, known.text) } };
   if (known) return known;
   try {
-    return await readText({ file: await buffer(files.read(hash)), name });
+    return await readText(async () => ({ file: await files.bytes(hash), name }));
   } catch (error) {
     console.error(`[drive] ${name} can't be read:`, error);
     return unread;
@@ -129,29 +130,32 @@ export async function readFile(
 const isCurrent = (db: Database, { id, content }: Waiting) =>
   db.one('SELECT 1 FROM drive_nodes WHERE id = :id AND content = :content', { id, content }) !== undefined;
 
-export function keepText(
-  db: Database,
-  { id, name }: { id: number; name: string },
-  { status, text, facts, scans = [], missing_program = '' }: ReadText
-) {
-  db.run(
-    'UPDATE drive_texts SET status = :status, text = :text, missing_program = :missing_program WHERE node_id = :id',
-    { id, status, text, missing_program }
-  );
-  indexNode(db, id, name, text);
-  db.run('DELETE FROM drive_scans WHERE node_id = :id', { id });
-  if (scans.length > 0)
-    db.insert('drive_scans', { node_id: id, pages: gzipSync(JSON.stringify(scans), { level: 4 }) });
-  db.run('DELETE FROM drive_facts WHERE node_id = :id', { id });
-  if (text) keepFacts(db, id, facts ?? readFacts(name, text));
-  emit(db, 'file.read', { nodeId: id, text });
+/** Writing a thick book takes long, and so does indexing its words: others get in between. That it is read comes last. */
+const keepingSteps: ((db: Database, file: { id: number; name: string }, read: ReadText) => void)[] = [
+  (db, { id }, { text, words = null, scans }) => {
+    db.run('UPDATE drive_texts SET text = :text, words = :words WHERE node_id = :id', { id, text, words });
+    db.run('DELETE FROM drive_scans WHERE node_id = :id', { id });
+    if (scans) db.insert('drive_scans', { node_id: id, pages: scans.pages });
+  },
+  (db, { id }) => indexNode(db, id),
+  (db, { id, name }, { status, text, facts, missing_program = '' }) => {
+    db.run(
+      'UPDATE drive_texts SET status = :status, missing_program = :missing_program WHERE node_id = :id',
+      { id, status, missing_program }
+    );
+    db.run('DELETE FROM drive_facts WHERE node_id = :id', { id });
+    if (text) keepFacts(db, id, facts ?? readFacts(name, text));
+    emit(db, 'file.read', { nodeId: id, text });
+  }
+];
+
+export function keepText(db: Database, file: { id: number; name: string }, read: ReadText) {
+  for (const step of keepingSteps) step(db, file, read);
 }
 
-/** The recognised pages of a file's current content, for who reads it again. */
-export function scansOf(db: Database, id: number) {
-  const kept = db.one<{ pages: Uint8Array }>('SELECT pages FROM drive_scans WHERE node_id = :id', { id });
-  return kept ? (JSON.parse(gunzipSync(kept.pages).toString()) as ReadPage[]) : [];
-}
+/** The recognised pages of a file's current content, packed, for who reads it again. */
+export const scansOf = (db: Database, id: number) =>
+  db.one<{ pages: Uint8Array }>('SELECT pages FROM drive_scans WHERE node_id = :id', { id })?.pages;
 
 function keepFacts(db: Database, id: number, facts: Facts) {
   const { doc_type, number, amount, currency, doc_date, due_date, vendor, buyer, ...more } = facts;

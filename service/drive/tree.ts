@@ -113,7 +113,7 @@ export function insertNode(
     updated_at: now,
     ...node
   });
-  indexNode(db, id, node.name);
+  indexNode(db, id);
   if (file) addVersion(visit, readRow(db, id), file);
   return id;
 }
@@ -224,17 +224,14 @@ export function renameNode(visit: Visit, node: Found, wanted: string) {
     'UPDATE drive_nodes SET name = :name, sort_name = :sortName, updated_at = :now, revision = revision + 1 WHERE id = :id',
     { id: row.id, name, sortName: nameSortKey(name), now }
   );
-  const text = db.one<{ text: string }>('SELECT text FROM drive_texts WHERE node_id = :id', {
-    id: row.id
-  })?.text;
-  indexNode(db, row.id, name, text);
+  indexNode(db, row.id);
   const [step, ...above] = node.path;
   writeLog(
     visit,
     { ...node, path: [{ ...step!, name }, ...above] },
     { action: 'renamed', isFile: Boolean(row.is_file), details: { before } }
   );
-  emit(db, 'drive.renamed', { nodeId: row.id, name });
+  emit(db, 'drive.renamed', { nodeId: row.id, name, before });
 }
 
 /** Onto a taken name it goes under a free one. To another company it goes as a copy, for `trashCopied` to end the move. */
@@ -242,7 +239,11 @@ export function moveNode(visit: Visit, id: string, targetId: string, coming = 0)
   const node = findNode(visit, id, write);
   refuseFixed(node);
   refuseTrashed(node);
-  const target = findTarget(visit, targetId);
+  const target = findTarget(visit, targetId, 0);
+  const takenBack = findMoveBack(visit, node.row, target.row);
+  // What was given to him by itself he may put back where it lay, whatever he may do around it.
+  const isHis = (visit.viewer.grantsIn(node.workspace.company_id).get(node.row.id)?.self ?? 0) & write;
+  if (!takenBack || !isHis) findTarget(visit, targetId);
   if (target.path.some((step) => step.id === node.row.id)) {
     throw new Refusal(409, 'INTO_ITSELF', 'A folder can not be moved into itself');
   }
@@ -254,7 +255,6 @@ export function moveNode(visit: Visit, id: string, targetId: string, coming = 0)
     return copyNode(visit, node, target, coming);
   }
   const gainsDeleting = !(node.mask & remove) && (target.childrenMask & remove) !== 0;
-  const takenBack = findMoveBack(visit, node.row, target.row);
   if (gainsDeleting && !takenBack) {
     throw new Refusal(403, 'GAINS_DELETING', 'Who may not delete this may not move it to where he could');
   }
@@ -294,12 +294,7 @@ export function place(visit: Visit, row: NodeRow, target: Pick<Found, 'row'>, wa
      WHERE id = :id`,
     { id: row.id, parentId: target.row.id, name, sortName: nameSortKey(name), now }
   );
-  if (name !== row.name) {
-    const text = db.one<{ text: string }>('SELECT text FROM drive_texts WHERE node_id = :id', {
-      id: row.id
-    })?.text;
-    indexNode(db, row.id, name, text);
-  }
+  if (name !== row.name) indexNode(db, row.id);
   const placed = findPlace(db, row.id)!;
   if (row.deleted_at) emit(db, 'drive.restored', eventOf(visit, placed));
   else emit(db, 'drive.moved', { ...eventOf(visit, placed), fromId: row.parent_id });
@@ -466,17 +461,25 @@ export function trashNode(visit: Visit, id: string | number) {
   emit(db, 'drive.trashed', eventOf(visit, node));
 }
 
-/** Its old folder may be gone, or lie in the trash itself: then it comes back in the root folder. */
+/**
+ * Its old folder may be gone, or lie in the trash itself: then it comes back in the root folder. What the caller himself
+ * has deleted he may put back where it lay, whatever he may do there.
+ */
 export function restoreNode(visit: Visit, id: string) {
-  const { db } = visit;
-  const node = findNode(visit, id, write);
-  if (!node.row.deleted_at) throw new Refusal(409, 'NOT_IN_TRASH', 'This does not lie in the trash');
-  const origin = node.row.origin_id === null ? undefined : findPlace(db, node.row.origin_id);
+  const { db, viewer } = visit;
+  const { row, workspace } = findNode(visit, id);
+  if (!row.deleted_at) throw new Refusal(409, 'NOT_IN_TRASH', 'This does not lie in the trash');
+  const isOwnDeed = row.deleted_by !== null && row.deleted_by === viewer.userId;
+  findNode(visit, id, isOwnDeed ? remove : write);
+  const origin = row.origin_id === null ? undefined : findPlace(db, row.origin_id);
   const isOriginGone = !origin || origin.isTrashed;
-  const folder = findTarget(visit, isOriginGone ? node.workspace.root_id : origin.path[0]!.id);
-  const restored = place(visit, node.row, folder);
-  writeLog(visit, restored, { action: 'restored', isFile: Boolean(node.row.is_file) });
-  return { id: node.row.id, isOriginGone };
+  const folder =
+    isOwnDeed && !isOriginGone
+      ? { row: readRow(db, row.origin_id!) }
+      : findTarget(visit, isOriginGone ? workspace.root_id : row.origin_id!);
+  const restored = place(visit, row, folder);
+  writeLog(visit, restored, { action: 'restored', isFile: Boolean(row.is_file) });
+  return { id: row.id, isOriginGone };
 }
 
 /** Out of everybody's sight at once; the work of deleting comes later. */

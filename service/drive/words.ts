@@ -1,15 +1,10 @@
-import { foldLetters } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
+import { vocabularyOf, wordsOf } from './vocabulary.ts';
 import { companyNumberOf } from './workspaces.ts';
 
-/** "Čačak", "cacak" and "Чачак" are one word. */
-export const wordsOf = (text: string) => foldLetters(text.normalize('NFC')).match(/[\p{L}\p{N}]+/gu) ?? [];
-
 /** In the index each company has words of its own ("0007ugovor"): nobody pays for, or finds, what others have. */
-const ownWords = (id: number, words: string[]) => {
-  const company = companyNumberOf(id).toString(36).padStart(4, '0');
-  return words.map((word) => company + word);
-};
+const ownWords = (id: number, words: string) =>
+  words.replace(/^(?=.)| /g, `$&${companyNumberOf(id).toString(36).padStart(4, '0')}`);
 
 /** "UgovorZakup-0002345" is found by "zakup" and by "2345", too. */
 function nameWords(name: string) {
@@ -19,29 +14,22 @@ function nameWords(name: string) {
   return [...new Set([name, apart])].flatMap(wordsOf);
 }
 
-/** Nobody's book has more; a stranger's file of as many random words would hold everybody up. */
-const mostWords = 50_000;
-
-/** The text's different words. Each is looked at once, as a book in Cyrillic has a million letters to fold. */
-function vocabularyOf(text: string) {
-  const seen = new Set<string>();
-  const words = new Set<string>();
-  for (const written of text.normalize('NFC').match(/[\p{L}\p{M}\p{N}]+/gu) ?? []) {
-    if (seen.has(written)) continue;
-    seen.add(written);
-    for (const word of wordsOf(written)) words.add(word);
-    if (words.size >= mostWords) break;
-  }
-  return [...words];
-}
+type Indexed = { name: string; text: string | null; words: string | null };
 
 /** The index keeps no text, so both columns are always written anew. Searches only ask whether a word is there. */
-export function indexNode(db: Database, id: number, name: string, text = '') {
+export function indexNode(db: Database, id: number) {
+  const { name, text, words } = db.one<Indexed>(
+    `SELECT name, words, iif(words IS NULL, text, NULL) AS text FROM drive_nodes
+     LEFT JOIN drive_texts ON node_id = id WHERE id = :id`,
+    { id }
+  )!;
+  const vocabulary = words ?? vocabularyOf(text ?? '');
+  if (text) db.run('UPDATE drive_texts SET words = :vocabulary WHERE node_id = :id', { id, vocabulary });
   db.run('DELETE FROM drive_index WHERE rowid = :id', { id });
   db.run('INSERT INTO drive_index (rowid, name, text) VALUES (:id, :name, :text)', {
     id,
-    name: ownWords(id, nameWords(name)).join(' '),
-    text: ownWords(id, vocabularyOf(text)).join(' ')
+    name: ownWords(id, nameWords(name).join(' ')),
+    text: ownWords(id, vocabulary)
   });
 }
 
@@ -67,8 +55,8 @@ export function matchOf(companyId: number, words: string[]) {
       const forms = isInflected(word)
         ? stemsOf(word).flatMap((stem) => endings.map((end) => stem + end))
         : [];
-      const [first = '', ...others] = ownWords(companyId, [word, ...new Set(forms)]).map(
-        (form) => `"${form}"`
+      const [first = '', ...others] = [word, ...new Set(forms)].map(
+        (form) => `"${ownWords(companyId, form)}"`
       );
       return `(${[word.length < 3 ? first : `${first}*`, ...others].join(' OR ')})`;
     })

@@ -1,3 +1,6 @@
+import { readdir, readFile } from 'node:fs/promises';
+import { join } from 'node:path';
+import { zipSync } from 'fflate';
 import type { OfficeOperation } from '#contract/office.ts';
 import type { Language } from '#contract/shapes.ts';
 import { ConversionFailure } from '#documents/conversion/conversion-failure.ts';
@@ -18,9 +21,23 @@ export async function convert({ operation, input, output, language }: Conversion
   }
 }
 
+export async function packSlides(folder: string) {
+  const names = (await readdir(folder)).filter((name) => name.endsWith('.png')).sort();
+  const slides = await Promise.all(
+    names.map(async (name) => [name, await readFile(join(folder, name))] as const)
+  );
+  // Pictures are packed already.
+  return zipSync(Object.fromEntries(slides), { level: 0 });
+}
+
+export const namesSignedBytes = (pdf: Uint8Array) => Buffer.from(pdf.buffer).includes('/ByteRange');
+
 /** What can't be read isn't a signed PDF. */
-export const continuesSigned = ({ pdf, length }: { pdf: Uint8Array; length: number }) =>
-  addsOnlySignatures(Buffer.from(pdf), length).catch(() => false);
+export async function continuesSigned({ before, after }: { before: Uint8Array; after: Uint8Array }) {
+  const pdf = Buffer.from(after);
+  if (!pdf.subarray(0, before.length).equals(before)) return false;
+  return addsOnlySignatures(pdf, before.length).catch(() => false);
+}
 
 export async function inspect({ pdf, certificates }: { pdf: Uint8Array; certificates: string }) {
   try {

@@ -1,10 +1,8 @@
 import { createWriteStream } from 'node:fs';
-import { mkdir, mkdtemp, readdir, readFile, rm } from 'node:fs/promises';
+import { mkdir, mkdtemp, readFile, rm } from 'node:fs/promises';
 import { tmpdir } from 'node:os';
 import { extname, join } from 'node:path';
-import { buffer } from 'node:stream/consumers';
 import { pipeline } from 'node:stream/promises';
-import { zipSync } from 'fflate';
 import {
   convertOfficeFile,
   convertPicture,
@@ -25,10 +23,14 @@ import type * as redrawing from './pictures.ts';
 import { inspectSignatures, largestSigned } from './signatures.ts';
 
 const converter = new URL('./converting.ts', import.meta.url);
-const computing = inThreads<typeof converting>(converter);
+const computing = inThreads<typeof converting>(converter, { forCaller: true });
 /** LibreOffice takes its time, and poppler, which then draws the slides. */
-const drawing = inThreads<typeof converting>(converter, { seconds: 200, startsProgram: true });
-const pictures = inThreads<typeof redrawing>(new URL('./pictures.ts', import.meta.url));
+const drawing = inThreads<typeof converting>(converter, {
+  seconds: 200,
+  startsProgram: true,
+  forCaller: true
+});
+const pictures = inThreads<typeof redrawing>(new URL('./pictures.ts', import.meta.url), { forCaller: true });
 
 const documentTypes = [
   ['word', /^\.(docx?|odt|rtf)$/],
@@ -79,7 +81,8 @@ handleSlowly(convertOfficeFile, async ({ service, db, user, params: { operation 
     });
     if (description)
       return new FileAnswer('info.json', 'application/json', Buffer.from(JSON.stringify(description)));
-    const result = operation === 'pptx-to-images' ? await packSlides(output) : await readFile(output);
+    const result =
+      operation === 'pptx-to-images' ? await computing.packSlides(output) : await readFile(output);
     return new FileAnswer(`document.${resultOf(operation)}`, 'application/octet-stream', result);
   } finally {
     await rm(folder, { recursive: true, force: true });
@@ -92,7 +95,7 @@ beforeUpload(convertPicture, () => largestPicture);
 handleSlowly(convertPicture, async ({ service, uploads: [file] }) => {
   if (!file?.size) throw new Refusal(400, 'FILE_REQUIRED', 'The form brings no file');
   const pages = await pictures.redrawPicture(async () => ({
-    bytes: await buffer(service.files.read(file.hash))
+    bytes: await service.files.bytes(file.hash)
   }));
   return new FileAnswer('pictures.zip', 'application/zip', Buffer.from(pages));
 });
@@ -100,20 +103,11 @@ handleSlowly(convertPicture, async ({ service, uploads: [file] }) => {
 beforeUpload(readPdfSignatures, () => largestSigned);
 handleSlowly(readPdfSignatures, async ({ service, uploads: [file] }) => {
   if (!file?.size) throw new Refusal(400, 'FILE_REQUIRED', 'The form brings no file');
-  return inspectSignatures(service, file.hash);
+  return inspectSignatures(service, file.hash, computing);
 });
 
 /** How the result's name ends. */
 function resultOf(operation: OfficeOperation) {
   const result = operation.split('-').at(-1)!;
   return { images: 'zip', sfdt: 'json', sfjson: 'json', info: 'json' }[result] ?? result;
-}
-
-async function packSlides(folder: string) {
-  const names = (await readdir(folder)).filter((name) => name.endsWith('.png')).sort();
-  const slides = await Promise.all(
-    names.map(async (name) => [name, await readFile(join(folder, name))] as const)
-  );
-  // Pictures are packed already.
-  return zipSync(Object.fromEntries(slides), { level: 0 });
 }

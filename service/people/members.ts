@@ -7,6 +7,7 @@ import {
   type CompanyUser,
   type OpenInvitation
 } from '#contract/people.ts';
+import type { Body } from '#contract/endpoint.ts';
 import type { PermissionKey } from '#contract/permissions.ts';
 import {
   endInvitation,
@@ -20,7 +21,7 @@ import { actAs, personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during, emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import { keepingAdministrator, mayGrant, refuseUngrantable, tooMuch } from './rights.ts';
 import { findGrantable, findRole, type Asking, type Managing } from './roles.ts';
 
@@ -28,7 +29,7 @@ declare module '../core/events.ts' {
   interface EventMap {
     /** What a person has brought into the company, such as access to his own accounts elsewhere, goes with him. */
     'member.removed': { companyId: string; userId: string };
-    /** Whoever has removed him wants no public link to go on that he has made by hand. */
+    /** Whoever has removed him wants nothing to go on by which he has shared with others, or himself, by hand. */
     'member.linksEnded': { companyId: string; userId: string };
   }
 }
@@ -66,12 +67,13 @@ handle(changeCompanyUser, (call) => giveRole(call, call.body));
 
 export function giveRole(
   call: Managing,
-  { user_id: userId, role_id: roleId }: { user_id: string; role_id: string }
+  { user_id: userId, role_id: roleId, known_role_id: knownRole }: Body<typeof changeCompanyUser>
 ) {
   const { db, company, user } = call;
   const member = findMember(db, company.id, ({ user_id }) => user_id === userId);
   if (member.user_id === user.id) throw new Refusal(409, 'OWN_ROLE', 'Nobody changes his own role');
   refuseUngrantable(company, member.permissions);
+  if (knownRole !== undefined && ![knownRole, roleId].includes(member.role_id)) throw versionConflict();
   const role = findGrantable(call, roleId);
   keepingAdministrator(db, company.id, () =>
     db.update('members', member.id, { role_id: role.id, permissions: '[]' })

@@ -30,7 +30,7 @@ handleSlowly(addCompanyUser, async (call) => {
     refuseOffered(call, account.id);
     withdrawInvitations(db, { companyId: company.id, userId: account.id }, now);
     if (isInvited) {
-      createInvitation(call, {
+      const { status } = createInvitation(call, {
         company,
         user: account,
         invitedBy: user,
@@ -39,12 +39,12 @@ handleSlowly(addCompanyUser, async (call) => {
         pageOrigin: isKnownPage(call, body.page_origin) ? body.page_origin : undefined
       });
       keepSecurityEvent(call, 'member_invited', { ...event, subject: account.username });
-    } else {
-      addMember(db, { companyId: company.id, userId: account.id, roleId: role.id }, now);
-      emit('member.joined', { companyId: company.id, userId: account.id });
-      keepSecurityEvent(call, 'member_added', { ...event, subject: personName(account) });
+      return { invited: true, email_status: status };
     }
-    return { invited: isInvited };
+    addMember(db, { companyId: company.id, userId: account.id, roleId: role.id }, now);
+    emit('member.joined', { companyId: company.id, userId: account.id });
+    keepSecurityEvent(call, 'member_added', { ...event, subject: personName(account) });
+    return { invited: false };
   });
 });
 

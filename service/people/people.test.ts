@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import { exportAuditLog, listAuditLog, listSecurityEvents } from '#contract/audit.ts';
-import { listDriveWorkspaces } from '#contract/drive.ts';
+import { createDriveFolder, getDriveNode, listDriveWorkspaces } from '#contract/drive.ts';
 import { addDriveGrant, getUserDriveAccess } from '#contract/drive-access.ts';
 import {
   addCompanyUser,
@@ -18,9 +18,10 @@ import {
   withdrawInvitation
 } from '#contract/people.ts';
 import { createShareLink } from '#contract/share.ts';
+import { mountSharedFolder, shareFolder } from '#contract/share-folders.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person, db, service, signIn, stranger, lastMail } = useService();
+const { person, companyId, db, service, signIn, stranger, lastMail } = useService();
 const milica = () => person('milica.saric', 'Sava');
 type Person = Awaited<ReturnType<typeof milica>>;
 
@@ -37,14 +38,14 @@ const accept = (recipient: string) => {
   return stranger('POST', `/user/invitations/${token}/accept`);
 };
 
+const invited = { invited: true, email_status: 'sent' };
+
 test('people come by account, by password or by invitation, and go again', async () => {
   const owner = await milica();
   const { companyId: company_id } = owner;
   const { id: role_id } = await roleOf(owner, 'Kancelarija');
 
-  expect(await add(owner, { existing_user: true, username: 'ana.kovac', role_id })).toEqual({
-    invited: true
-  });
+  expect(await add(owner, { existing_user: true, username: 'ana.kovac', role_id })).toEqual(invited);
   await accept('ana.kovac@bilansplus.rs');
   expect(await add(owner, { existing_user: true, username: 'ana.kovac', role_id })).toMatchObject({
     code: 'ALREADY_MEMBER',
@@ -64,9 +65,10 @@ test('people come by account, by password or by invitation, and go again', async
   expect(await (await signIn('nova.osoba'))('GET', `/company/${company_id}`)).toMatchObject({ status: 200 });
   expect(await add(owner, fresh)).toMatchObject({ code: 'USERNAME_TAKEN' });
 
-  expect(await add(owner, { username: 'pozvana', email: 'pozvana@primer.rs', role_id })).toEqual({
-    invited: true
-  });
+  expect(await add(owner, { username: 'pozvana', email: 'pozvana@primer.rs', role_id })).toEqual(invited);
+  const unreached = { username: 'nedostupna', email: 'refused@primer.rs', role_id };
+  expect(await add(owner, unreached)).toMatchObject({ code: 'EMAIL_REFUSED' });
+  expect(await add(owner, { ...unreached, email: 'dostupna@primer.rs' })).toEqual(invited);
   const [allowed, strange] = ['https://velmora.example', 'https://velmora.stranger.example'];
   service().pageOrigins.push(allowed!);
   for (const [page_origin, username] of [
@@ -79,7 +81,7 @@ test('people come by account, by password or by invitation, and go again', async
   expect(lastMail('tajna@primer.rs'), 'no invitation leads to a stranger').not.toContain(strange);
 
   // Asked again, the link in the first mail is worth nothing any more.
-  expect(await add(owner, { existing_user: true, username: 'pozvana', role_id })).toEqual({ invited: true });
+  expect(await add(owner, { existing_user: true, username: 'pozvana', role_id })).toEqual(invited);
   const { invitations } = await owner.call(listCompanyUsers);
   const [invitation, ...others] = invitations.filter(({ username }) => username === 'pozvana');
   expect(others).toEqual([]);
@@ -103,7 +105,7 @@ test('an invitation goes to the right address in the end, and brings nobody back
   const listed = async () =>
     (await owner.call(listCompanyUsers)).invitations.filter(({ username }) => username === 'mira');
   expect(await listed(), 'also when it has expired').toMatchObject([{ email: 'mria@primer.rs' }]);
-  expect(await invite(owner, 'mira@primer.rs')).toEqual({ invited: true });
+  expect(await invite(owner, 'mira@primer.rs')).toEqual(invited);
   expect(await listed()).toMatchObject([{ email: 'mira@primer.rs' }]);
   expect((await accept('mria@primer.rs')).status).toBe(410);
   const elsewhere = await person('milica.saric', 'Triglav');
@@ -153,8 +155,13 @@ test('nobody gives, takes or writes into a role more than he may do himself', as
     body: { name: 'Kadrovi', permissions: ['users-manipulation', 'email-access'] }
   });
   expect(clerk).toMatchObject({ is_system: false, user_count: 0, grantable: true });
-  const { user_id } = (await memberOf(owner, 'nikola.djukic'))!;
+  const { user_id, role_id: known_role_id } = (await memberOf(owner, 'nikola.djukic'))!;
   await owner.call(changeCompanyUser, { body: { company_id, user_id, role_id: clerk.id } });
+  const { id: late } = await roleOf(owner, 'Administrator');
+  expect(
+    await owner.call(changeCompanyUser, { body: { company_id, user_id, role_id: late, known_role_id } }),
+    'over the head of a colleague'
+  ).toMatchObject({ code: 'VERSION_CONFLICT' });
 
   const nikola = await person('nikola.djukic', 'Sava');
   const admin = await roleOf(nikola, 'Administrator');
@@ -297,7 +304,7 @@ test('nobody opens drives to others by a role that reaches further than he does'
   expect(await memberOf(clerk, 'vesna.2')).toMatchObject({ role_id: closed.id });
 });
 
-test('whoever is removed leaves no invitation by which he comes back, and no link of his own by which he reads on', async () => {
+test('whoever is removed leaves no invitation by which he comes back, and nothing shared by which he reads on', async () => {
   const owner = await milica();
   const { companyId: company_id } = owner;
   const { id: role_id } = await roleOf(owner, 'Administrator');
@@ -319,11 +326,31 @@ test('whoever is removed leaves no invitation by which he comes back, and no lin
   await linkTo();
   const ofRule = await linkTo();
   db().update('share_links', ofRule, { is_handmade: 0 });
-  expect(await owner.call(countMemberLinks, { params: { userId } })).toEqual({ count: 1 });
+
+  const elsewhere = { company_id: companyId('Vršac'), user_id: userId, permissions: '["*"]' };
+  db().insert('members', { id: 'odlazi', ...elsewhere, created_at: new Date().toISOString() });
+  const atHome = await person('odlazi', 'Vršac');
+  const drive = (await leaving.call(listDriveWorkspaces)).find(({ is_system: isSystem }) => !isSystem);
+  const { node: folder } = await leaving.call(createDriveFolder, {
+    params: { nodeId: drive!.root_node_id! },
+    body: { name: 'Poneto' }
+  });
+  const offer = { node_id: folder.id, email: 'kancelarija@vrsacmetal.rs', allow_mask: 1 };
+  const { share_id: folderShareId } = await leaving.call(shareFolder, { body: offer });
+  const place = { params: { folderShareId }, body: { company_id: atHome.companyId } };
+  const { node: mount } = await atHome.call(mountSharedFolder, place);
+  const open = (nodeId: string) => atHome.call(getDriveNode, { params: { nodeId } });
+  expect(await open(folder.id)).toMatchObject({ node: { id: folder.id } });
+  const weak = await owner.call(createRole, { body: { name: 'Bez diska', permissions: [] } });
+  await owner.call(changeCompanyUser, { body: { company_id, user_id: userId, role_id: weak.id } });
+  expect(await open(folder.id)).toMatchObject({ code: 'FORBIDDEN' });
+
+  expect(await owner.call(countMemberLinks, { params: { userId } })).toEqual({ count: 2 });
   await owner.call(removeCompanyUser, { body: { id, company_id, ends_links: true } });
   expect(
     db().all('SELECT id FROM share_links WHERE created_by = :userId AND withdrawn_at IS NULL', { userId })
   ).toEqual([{ id: ofRule }]);
+  expect(await open(mount.id)).toMatchObject({ code: 'NOT_FOUND' });
   expect((await accept('vs@primer.rs')).status).toBe(410);
 });
 

@@ -26,7 +26,7 @@ import {
   visitOf,
   type Visit
 } from '../drive/nodes.ts';
-import { toNodeId } from '../drive/rights.ts';
+import { isShared, toNodeId } from '../drive/rights.ts';
 import { deleteNode, freeNameIn, insertNode, placeOf } from '../drive/tree.ts';
 import { listWorkspaces } from '../drive/workspaces.ts';
 import { notifyOn } from '../notifications/notify.ts';
@@ -65,7 +65,7 @@ notifyOn('share.folder-offered', {
   })
 });
 
-type ShareRow = {
+export type ShareRow = {
   id: string;
   node_id: number;
   company_id: string;
@@ -86,7 +86,7 @@ type ShareRow = {
   mounted_at: string | null;
 };
 
-const sharesSql = `
+export const sharesSql = `
   SELECT shares.*, n.name AS source_name, n.workspace_id, provider, owners.id AS owner_id, owners.name AS owner_name,
     targets.name AS target_name, mounts.id AS mount_id, mounts.workspace_id AS mount_workspace,
     mounts.parent_id AS mount_parent, mounts.created_at AS mounted_at
@@ -146,9 +146,14 @@ function show({ db, viewer }: Visit, row: ShareRow): FolderShare {
   };
 }
 
-/** An offer is for the person to whom it was made, and for his company's administrators. */
-const isOfferedTo = ({ viewer }: Visit, { company_id: companyId, recipient_id: recipientId }: ShareRow) =>
-  viewer.isMember(companyId) && (viewer.userId === recipientId || viewer.isAdministrator(companyId));
+/**
+ * An offer is for the person to whom it was made, and for his company's administrators. Whoever has made it to a company
+ * of his own sees it as long as he sees the folder.
+ */
+const isOfferedTo = ({ viewer }: Visit, row: ShareRow) =>
+  viewer.isMember(row.company_id) &&
+  (viewer.userId === row.recipient_id || viewer.isAdministrator(row.company_id)) &&
+  (viewer.userId !== row.shared_by || ((viewer.rightsOn(row.node_id)?.mask ?? 0) & read) !== 0);
 
 function findShare({ db }: Visit, id: string) {
   const row = db.one<ShareRow>(`${sharesSql} WHERE shares.id = :id`, { id });
@@ -169,7 +174,7 @@ handle(listFolderShares, (call) => {
     )
     .filter((row) => {
       const rights = visit.viewer.rightsAt(findSource(visit, row));
-      if (rights.isTrashed) return false;
+      if (!isShared(db, rights)) return false;
       if (query.direction === 'offered' && isOfferedTo(visit, row)) return true;
       // Whoever may not see a folder at home, or its place as a guest, doesn't learn with whom it is shared.
       return (query.direction === 'outgoing' || row.mount_id !== null) && (rights.mask & read) !== 0;
@@ -284,17 +289,17 @@ handle(withdrawFolderShare, (call) => {
     category: 'sharing',
     details: { company: row.target_name }
   });
-  part(call.db, row);
+  endShare(call.db, row);
 });
 
-function part(db: Database, row: ShareRow) {
+export function endShare(db: Database, row: ShareRow) {
   if (row.mount_id !== null) deleteNode(db, row.mount_id);
   db.run('DELETE FROM drive_folder_shares WHERE id = :id', { id: row.id });
 }
 
 during('company.ended', (db, { companyId }) => {
   const rows = db.all<ShareRow>(`${sharesSql} WHERE :companyId IN (owners.id, targets.id)`, { companyId });
-  for (const row of rows) part(db, row);
+  for (const row of rows) endShare(db, row);
 });
 
 handle(mountSharedFolder, (call) => {
@@ -303,7 +308,7 @@ handle(mountSharedFolder, (call) => {
   const offer = findShare(visit, call.params.folderShareId);
   if (!isOfferedTo(visit, offer)) throw notFound('This shared folder');
   if (offer.mount_id !== null) throw new Refusal(409, 'ALREADY_MOUNTED', 'This folder has its place already');
-  if (findSource(visit, offer).isTrashed) throw notFound('The shared folder');
+  if (!isShared(db, findSource(visit, offer))) throw notFound('The shared folder');
   if (body.company_id !== offer.company_id) moveOffer(db, offer, body.company_id, user, now);
 
   const home = listWorkspaces(db, body.company_id).find((workspace) => !workspace.is_system);

@@ -7,10 +7,10 @@ import { holdsAny, nameOf, type CompanyAccess } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import { dayLength } from '../core/days.ts';
 import { companyOf, handle, handleSlowly, type Call, type CallContext } from '../core/handle.ts';
-import type { MailOutcome } from '../core/outbox.ts';
-import { notFound, Refusal } from '../core/refusal.ts';
+import { mailStatuses, type MailOutcome } from '../core/outbox.ts';
+import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { writeLog } from '../drive/log.ts';
-import { findNode, refuseTrashed, visitOf, type NodeRow } from '../drive/nodes.ts';
+import { findNode, nameFor, refuseTrashed, visitOf, whereIs, type NodeRow } from '../drive/nodes.ts';
 import { toNodeId } from '../drive/rights.ts';
 import { during, emit } from '../core/events.ts';
 import { currentHash } from '../drive/tree.ts';
@@ -20,6 +20,7 @@ import { findInvoice } from '../invoices/store.ts';
 import {
   addLink,
   documentNameSql,
+  knowsDocument,
   mayManageLink,
   showLink,
   stateOf,
@@ -27,7 +28,7 @@ import {
   type SharedFile
 } from './links.ts';
 import { mailLink } from './mailing.ts';
-import { receiveDocument } from './receiving.ts';
+import { receiveDocuments } from './receiving.ts';
 import { canBeMarked } from './watermark.ts';
 import './tables.ts';
 
@@ -55,7 +56,7 @@ type Target = { name: string; type: string } & Pick<
 
 /** What the link is for, once it is sure that the caller may share it. */
 async function findTarget(call: Creation): Promise<Target> {
-  const { db, company, body, storeFile } = call;
+  const { service, db, company, body, storeFile } = call;
   const named = [body.node_id, body.document_id, body.invoice_id].filter(Boolean);
   if (named.length !== 1)
     throw new Refusal(400, 'SHARE_TARGET_REQUIRED', 'A link leads to one file, document or invoice');
@@ -70,7 +71,7 @@ async function findTarget(call: Creation): Promise<Target> {
   if (!body.invoice_id) throw notFound('This invoice');
   const row = findInvoice(db, company.id, body.invoice_id);
   const isXml = body.invoice_artifact === 'xml';
-  const content = isXml ? Buffer.from(await xmlOf(db, company, row)) : await drawInvoicePdf(db, company, row);
+  const content = await (isXml ? xmlOf(service, company, row) : drawInvoicePdf(db, company, row));
   const name = fileNameOf(row, isXml ? 'xml' : 'pdf');
   const type = isXml ? 'application/xml' : 'application/pdf';
   const files = [{ name, mime_type: type, ...(await storeFile(content)) }];
@@ -118,8 +119,8 @@ handleSlowly(createShareLink, async (call) => {
       files
     );
     logLink(call, link, 'link_created');
-    if (body.recipients?.length) deliver(call, link, body.recipients, link.message);
-    return showLink(call, link);
+    const recipients = deliver(call, link, body.recipients ?? [], link.message);
+    return { ...showLink(call, link), recipients };
   });
 });
 
@@ -144,15 +145,33 @@ function logLink(call: LinkCall, link: LinkRow, action: string) {
 
 type Recipients = NonNullable<Creation['body']['recipients']>;
 
-/** By mail; whoever works in another company here also finds it among the received documents. */
+/**
+ * By mail; whoever works in another company here also finds it among the received documents. Answers how the mail went for
+ * each.
+ */
 function deliver(call: LinkCall, link: LinkRow, recipients: Recipients, message: string) {
   const { db, company, caller, now } = call;
   const { url } = showLink(call, link);
-  for (const recipient of recipients) {
+  return recipients.map((recipient) => {
     const outcome = mailLink(db, { company, link, url, sender: nameOf(caller), message, recipient, now });
     emit(db, 'share.link-mailed', { linkId: link.id, email: recipient.email, outcome });
-    if (outcome !== 'refused') receiveDocument(call, link, recipient.email, message);
-  }
+    if (outcome !== 'refused') receiveDocuments(call, link, recipient.email, message);
+    return { email: recipient.email, email_status: mailStatuses[outcome] };
+  });
+}
+
+/** Nobody sends on what he can't open any more. What is gone, the link shows to nobody. */
+function refuseLost(call: LinkCall, { id, node_id: nodeId, document_id: documentId }: LinkRow) {
+  const visit = visitOf(call);
+  const files = call.db.all<{ id: number }>(
+    `SELECT id FROM drive_nodes
+     WHERE id = :nodeId OR id IN (SELECT node_id FROM share_link_files WHERE link_id = :id)`,
+    { id, nodeId }
+  );
+  const isLost = documentId
+    ? !holdsAny(call.company.permissions, ['archive-document'])
+    : files.some((file) => whereIs(call.db, file.id) && !nameFor(visit, file.id));
+  if (isLost) throw forbidden();
 }
 
 handle(sendShareLink, (call) => {
@@ -160,8 +179,9 @@ handle(sendShareLink, (call) => {
   const link = findLink(call, params.shareLinkId);
   if (stateOf(db, link, now) !== 'open')
     throw new Refusal(409, 'SHARE_CLOSED', 'This link leads nowhere any more');
-  deliver(call, link, body.recipients, body.message?.trim() ?? link.message);
-  return showLink(call, link);
+  refuseLost(call, link);
+  const recipients = deliver(call, link, body.recipients, body.message?.trim() ?? link.message);
+  return { ...showLink(call, link), recipients };
 });
 
 handle(listShareLinks, (call) => {
@@ -173,12 +193,18 @@ handle(listShareLinks, (call) => {
     .add('created_by = ?', company.permissions.includes('*') ? undefined : user.id)
     .add('node_id = ?', query.node_id && (toNodeId(query.node_id) ?? 0));
   if (wanted) {
+    const visit = visitOf(call);
     const named = db
-      .all<{ id: string; names: string }>(
-        `SELECT id, name || ' ' || ${documentNameSql} AS names FROM share_links WHERE ${conditions.sql}`,
+      .all<Pick<LinkRow, 'id' | 'company_id' | 'node_id' | 'name'> & { document: string }>(
+        `SELECT id, company_id, node_id, name, ${documentNameSql} AS document FROM share_links
+         WHERE ${conditions.sql}`,
         conditions.values
       )
-      .filter(({ names }) => foldText(names).includes(wanted));
+      .filter(
+        (link) =>
+          foldText(link.name).includes(wanted) ||
+          (foldText(link.document).includes(wanted) && knowsDocument(visit, link))
+      );
     conditions.add('id IN (SELECT value FROM json_each(?))', JSON.stringify(named.map(({ id }) => id)));
   }
   const found = `FROM share_links WHERE ${conditions.sql}`;

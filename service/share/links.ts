@@ -4,7 +4,7 @@ import type { ShareLink } from '#contract/share.ts';
 import { personSql, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { pageAddress, type CallContext } from '../core/handle.ts';
-import { whereIs } from '../drive/nodes.ts';
+import { mayKnow, visitOf, whereIs, type Visit } from '../drive/nodes.ts';
 
 export type LinkRow = {
   id: string;
@@ -118,14 +118,21 @@ export const documentNameSql = `coalesce(
   (SELECT name FROM drive_nodes WHERE id = node_id),
   (SELECT name FROM share_link_files WHERE link_id = share_links.id ORDER BY place LIMIT 1), share_links.name)`;
 
+/** A file that is closed to the reader by now is called for him as the link is. */
+export const knowsDocument = (
+  visit: Visit,
+  { company_id: companyId, node_id: nodeId }: Pick<LinkRow, 'company_id' | 'node_id'>
+) => nodeId === null || mayKnow(visit, { companyId, nodeId });
+
 export function showLink(
-  { db, service, now, headers }: Pick<CallContext, 'db' | 'service' | 'now' | 'headers'>,
+  call: Pick<CallContext, 'db' | 'service' | 'now' | 'headers'> & { caller: Caller },
   link: LinkRow
 ): ShareLink {
+  const { db, now } = call;
   const more = db.one<{ created_by_name: string; document_name: string; deliveries: number }>(
     `SELECT (SELECT ${personSql()} FROM users WHERE id = created_by) AS created_by_name,
        ${documentNameSql} AS document_name,
-       (SELECT count(*) FROM share_deliveries WHERE link_id = :id) AS deliveries
+       (SELECT count(*) FROM share_deliveries WHERE link_id = :id AND is_unsure = 0) AS deliveries
      FROM share_links WHERE id = :id`,
     { id: link.id }
   )!;
@@ -136,7 +143,7 @@ export function showLink(
     invoice_id: link.invoice_id,
     invoice_artifact: link.invoice_artifact,
     name: link.name,
-    document_name: more.document_name,
+    document_name: knowsDocument(visitOf(call), link) ? more.document_name : link.name,
     message: link.message,
     allow_download: Boolean(link.allow_download),
     watermark: Boolean(link.watermark),
@@ -145,7 +152,7 @@ export function showLink(
     expires_at: link.expires_at,
     max_views: link.max_views,
     views: link.views,
-    url: pageAddress({ service, headers }, `/s/${link.public_id}`),
+    url: pageAddress(call, `/s/${link.public_id}`),
     created_at: link.created_at,
     created_by_name: more.created_by_name ?? '',
     deliveries: more.deliveries

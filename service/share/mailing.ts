@@ -2,7 +2,7 @@ import type { Language } from '#contract/shapes.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import { companyLanguageOf } from '../core/language.ts';
-import { sendMail } from '../core/outbox.ts';
+import { mailStatuses, sendMail, type MailOutcome } from '../core/outbox.ts';
 import type { LinkRow } from './links.ts';
 
 type Words = { one: string; several: string; open: string; until: string };
@@ -63,14 +63,23 @@ export function mailLink(
       .filter(Boolean)
       .join('\n\n')
   });
-  if (outcome === 'sent' || outcome === 'unknown') noteMailed(db, link.id, { name, email }, now);
+  noteMailed(db, link.id, { name, email, outcome }, now);
   return outcome;
 }
 
-/** Keeps who has got a link, by whatever mail. */
-export const noteMailed = (
+/** Keeps who has got a link, or may have it, by whatever mail. */
+export function noteMailed(
   db: Database,
   linkId: string,
-  { name, email }: { name: string; email: string },
+  { name, email, outcome }: { name: string; email: string; outcome: MailOutcome },
   now: string
-) => db.insert('share_deliveries', { link_id: linkId, name, email, sent_at: now });
+) {
+  if (mailStatuses[outcome] === 'failed') return;
+  db.insert('share_deliveries', {
+    link_id: linkId,
+    name,
+    email,
+    sent_at: now,
+    is_unsure: outcome === 'unknown'
+  });
+}

@@ -5,6 +5,7 @@ import { isPassword } from '../account/passwords.ts';
 import { hashSecret, isDisabled } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { FileAnswer, handle, handleSlowly } from '../core/handle.ts';
+import { workFor } from '../core/places.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { zipFiles } from '../drive/zip.ts';
@@ -20,6 +21,7 @@ const mostTries = { byAddress: 8, byLink: 40 };
 function findLink(db: Database, publicId: string) {
   const link = db.one<LinkRow>('SELECT * FROM share_links WHERE public_id = :publicId', { publicId });
   if (!link) throw new Refusal(404, 'SHARE_NOT_FOUND', 'This link leads nowhere');
+  workFor(link.company_id);
   return link;
 }
 

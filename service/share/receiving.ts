@@ -2,10 +2,9 @@ import { v7 as newId } from 'uuid';
 import type { ReceivedShareRule } from '#contract/share-received.ts';
 import { foldText } from '#domain/search-text.ts';
 import { ownersOf } from '../account/password-links.ts';
-import { actAs, holdsAny, isDisabled, nameOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { actAs, holdsAny, isDisabled, nameOf, userIdOf, type Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
-import type { CallContext } from '../core/handle.ts';
 import { afterRest, defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import { eachInTurn } from '../core/pieces.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -83,50 +82,60 @@ export const findRecipient = (db: Database, email: string, senderId: string) =>
     { owners: JSON.stringify(ownersOf(db, email).map(({ id }) => id)), senderId }
   );
 
-type Sending = Pick<CallContext, 'db' | 'now'> & { company: CompanyAccess; caller: Caller };
+type Sending = {
+  db: Database;
+  now: string;
+  company: { id: string; name: string };
+  /** Who shares it; nobody where a rule does. */
+  caller?: Caller;
+};
 
 /**
- * What is sent to somebody who works in another company here arrives there. Links with a password stay links: the
- * sender means the one person who knows it, and not her company.
+ * What is sent to somebody who works in another company here arrives there, with one notice. Links with a password stay
+ * links: the sender means the one person who knows it, and not her company.
  */
-export function receiveDocument(
+export function receiveDocuments(
   { db, now, company, caller }: Sending,
   link: LinkRow,
   email: string,
   message: string
 ) {
-  const [file] = listSharedFiles(db, link);
-  if (!file || link.kind !== 'file' || link.password_hash !== null) return;
+  if (!['file', 'digest'].includes(link.kind) || link.password_hash !== null) return;
+  const files = listSharedFiles(db, link);
   const recipient = findRecipient(db, email, company.id);
   // What a company sends its own people is none of another one's business.
-  if (!recipient || isMember(db, recipient.user_id, company.id)) return;
-  const id = newId();
-  addReceived(db, {
-    id,
-    company_id: recipient.company_id,
-    source_company_id: company.id,
-    shared_by: caller.kind === 'person' ? caller.user.id : null,
-    link_id: link.id,
-    message,
-    shared_at: now,
-    name: file.name,
-    type: link.invoice_id ? 'invoice' : 'file',
-    mime_type: file.mime_type,
-    size: file.size,
-    hash: file.hash,
-    can_save: link.allow_download,
-    // A copy would be one without the mark.
-    can_store_copy: link.allow_download && !link.watermark ? 1 : 0,
-    is_generated: link.invoice_id ? 1 : 0,
-    saved_node_id: null
+  if (files.length === 0 || !recipient || isMember(db, recipient.user_id, company.id)) return;
+  const senderId = (caller && userIdOf(caller)) ?? null;
+  const ids = files.map((file) => {
+    const id = newId();
+    addReceived(db, {
+      id,
+      company_id: recipient.company_id,
+      source_company_id: company.id,
+      shared_by: senderId,
+      link_id: link.id,
+      message,
+      shared_at: now,
+      name: file.name,
+      type: link.invoice_id ? 'invoice' : 'file',
+      mime_type: file.mime_type,
+      size: file.size,
+      hash: file.hash,
+      can_save: link.allow_download,
+      // A copy would be one without the mark.
+      can_store_copy: link.allow_download && !link.watermark ? 1 : 0,
+      is_generated: link.invoice_id ? 1 : 0,
+      saved_node_id: null
+    });
+    return id;
   });
   emit(db, 'share.received', {
     company_id: recipient.company_id,
-    received_id: id,
-    name: file.name,
+    received_id: ids[0]!,
+    name: files.length === 1 ? files[0]!.name : link.name,
     message,
-    sender_id: caller.kind === 'person' ? caller.user.id : '',
-    sender_name: nameOf(caller),
+    sender_id: senderId ?? '',
+    sender_name: caller ? nameOf(caller) : '',
     source_company: company.name
   });
 }

@@ -17,7 +17,13 @@ import { moveDriveNodes } from '#contract/drive-batches.ts';
 import { uploadDriveFile } from '#contract/drive-files.ts';
 import { searchDrive } from '#contract/drive-search.ts';
 import { fillPath } from '#contract/endpoint.ts';
-import { createShareLink, listShareLinks, withdrawShareLink, type ShareLink } from '#contract/share.ts';
+import {
+  createShareLink,
+  listShareLinks,
+  sendShareLink,
+  withdrawShareLink,
+  type ShareLink
+} from '#contract/share.ts';
 import {
   changeFolderShare,
   detachMount,
@@ -160,6 +166,41 @@ test('links are found by what their document is called, a page at a time, and no
   });
   const { total } = await (await nikola()).call(listShareLinks, { query: { q: 'cekovi' } });
   expect(total).toBe(0);
+});
+
+test('whoever may no longer open a file learns no new name of it, and sends its link to nobody', async () => {
+  const [owner, maker] = [await milica(), await nikola()];
+  const file = await makeFile(owner, 'Plan.txt');
+  const { id: shareLinkId } = await makeLink(owner, file.id);
+  const { id } = running.db().one<{ id: string }>("SELECT id FROM users WHERE username = 'nikola.djukic'")!;
+  running.db().update('share_links', shareLinkId, { created_by: id });
+  await owner.call(renameDriveNode, { params: { nodeId: file.id }, body: { name: 'Otpuštanja.txt' } });
+  const { role_id: role } = running
+    .db()
+    .one<{ role_id: string }>('SELECT role_id FROM members WHERE user_id = :id', { id })!;
+  const setRole = (role_id: string | null) =>
+    running.db().run('UPDATE members SET role_id = :role_id WHERE user_id = :id', { id, role_id });
+
+  setRole(null);
+  const find = (q: string) => maker.call(listShareLinks, { query: { q } });
+  expect(await find('plan')).toMatchObject({ links: [{ document_name: 'Plan.txt' }] });
+  expect((await find('otpuštanja')).total).toBe(0);
+  const body = { recipients: [{ name: '', email: 'novi@primer.rs' }] };
+  expect(await maker.call(sendShareLink, { params: { shareLinkId }, body })).toMatchObject({
+    code: 'FORBIDDEN'
+  });
+  setRole(role);
+});
+
+test('whoever mails a link hears whom it has reached, and only these count', async () => {
+  const owner = await milica();
+  const { results } = await owner.call(searchDrive, { query: { q: 'isporuci oplenac' } });
+  const recipients = ['kupac', 'refused', 'silent'].map((name) => ({ name, email: `${name}@primer.rs` }));
+  const link = await makeLink(owner, results[0]!.id, { recipients });
+  expect(link.recipients.map(({ email_status: status }) => status)).toEqual(['sent', 'failed', 'unknown']);
+  expect(link.deliveries).toBe(1);
+  const again = { params: { shareLinkId: link.id }, body: { recipients: recipients.slice(0, 1) } };
+  expect(await owner.call(sendShareLink, again)).toMatchObject({ deliveries: 2 });
 });
 
 test('a marked document never leaves without its mark', async () => {

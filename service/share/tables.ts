@@ -119,3 +119,8 @@ defineStep(
    ALTER TABLE received_shares ADD COLUMN waits_for TEXT REFERENCES received_rules (id) ON DELETE SET NULL;
    CREATE INDEX received_shares_waiting ON received_shares (waits_for) WHERE waits_for IS NOT NULL`
 );
+
+defineStep(
+  '2027-01-07 share: mails that may not have arrived',
+  'ALTER TABLE share_deliveries ADD COLUMN is_unsure INTEGER NOT NULL DEFAULT 0'
+);

@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import { during, emit } from '../core/events.ts';
@@ -33,7 +32,7 @@ export function markedFile(service: Service, { hash, mime_type: type }: Source, 
   return work;
 
   async function make() {
-    const bytes = await mark(async () => ({ bytes: await buffer(service.files.read(hash)), type, text }));
+    const bytes = await mark(async () => ({ bytes: await service.files.bytes(hash), type, text }));
     return service.files.storeDuring(async (store) => {
       const marked = await store(bytes);
       service.db.transaction(() => {

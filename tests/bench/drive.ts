@@ -186,5 +186,5 @@ function insert(
     updated_at: at
   });
   if (isFile) db.insert('drive_texts', { node_id: id, status: 'ready', text });
-  indexNode(db, id, name, text);
+  indexNode(db, id);
 }

@@ -10,6 +10,7 @@ import { emit } from '#service/core/events.ts';
 import { startJob } from '#service/core/jobs.ts';
 import type { Service } from '#service/core/service.ts';
 import { sheetFile } from '#service/drive/sample-files.ts';
+import { readLater } from '#service/drive/texts.ts';
 import { putMessage } from '#service/email/sample-server.ts';
 import { startTemporaryService } from '#service/temporary.ts';
 import { signIn } from '../sign-in.ts';
@@ -132,6 +133,28 @@ const cases: Record<string, Case> = {
     return async () => {
       await send(`/drive/nodes/${root}/upload`, formWith('knjiga.txt', book));
       await allJobs(service);
+    };
+  },
+  'a text of 50,000 different words is read': async ({ service, send }) => {
+    const { root_node_id: root } = await findDrive(send);
+    const letters = 'абвгдђежзијклљмнњопрст';
+    const wordOf = (number: number) =>
+      [...String(number)].map((digit, place) => letters[Number(digit) + place]).join('');
+    const text = Array.from({ length: 50_000 }, (_, number) => `реч${wordOf(100_000 + number)}`).join(' ');
+    return async () => {
+      await send(`/drive/nodes/${root}/upload`, formWith('reci.txt', text));
+      await allJobs(service);
+    };
+  },
+  'a PDF of 59 MB is read': async ({ service, db, send }) => {
+    const { root_node_id: root } = await findDrive(send);
+    const file = formWith('plan.pdf', `%PDF-1.7\n%${'x'.repeat(59e6)}`);
+    const answer = await (await send(`/drive/nodes/${root}/upload`, file)).json();
+    const { node } = answer as { node: { id: string } };
+    await allJobs(service);
+    return () => {
+      db.transaction(() => readLater(db, Number(node.id)));
+      return allJobs(service);
     };
   },
   'a trash of 20,000 files is emptied': async ({ db, send }) => {
@@ -348,6 +371,8 @@ export async function measure(): Promise<Figure[]> {
     const figures: Figure[] = [];
     for (const [name, prepare] of Object.entries(cases)) {
       const work = await prepare(bench);
+      // Held up by that for long, the service ends idle connections. The next call must not take one of them.
+      await pause(100);
       const longest = await longestPing(() => sendAsColleague('/user/access'), work);
       const value = `${longest.toFixed(0)} ms`;
       figures.push({ name: `while ${name}`, value, limit: `at most ${limit} ms`, ok: longest <= limit });

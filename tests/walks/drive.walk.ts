@@ -176,7 +176,7 @@ walk('a colleague’s ping leads to the document, and is seen once that is open'
   await expect.poll(() => milica.getByText('Proveri cene za jun.').count()).toBe(0);
 });
 
-walk('a rectangle that begins below the rows selects those that it touches', async ({ open }) => {
+walk('what a rectangle from below the rows touches is selected, and saved as one ZIP', async ({ open }) => {
   const page = await openDrive(open);
   const { x, y, height } = (await page.locator('tr[data-drive-item-id]').last().boundingBox())!;
   await page.mouse.move(x + 500, y + height + 40);
@@ -184,6 +184,9 @@ walk('a rectangle that begins below the rows selects those that it touches', asy
   await page.mouse.move(x + 400, y - height / 2, { steps: 5 });
   await page.mouse.up();
   await page.getByText('Izabrana 2 reda').waitFor();
+  const download = page.waitForEvent('download');
+  await page.getByRole('button', { name: 'Preuzmi', exact: true }).click();
+  expect((await download).suggestedFilename()).toBe('download-2-files.zip');
 });
 
 walk('a drive of the system shows its files and offers no change', async ({ open }) => {

@@ -1,7 +1,11 @@
 import type { MailPerson } from '#contract/email.ts';
-import type { ShareLink } from '#contract/share.ts';
+import type { Body } from '#contract/endpoint.ts';
+import type { MailResults, MailStatus } from '#contract/shapes.ts';
+import { sendShareLink, type ShareLink } from '#contract/share.ts';
+import { Action } from '#core/action.svelte.ts';
 import { copyText } from '#core/copy-text.ts';
 import { failureReason, type FailureTexts, type PlainMessageKey } from '#core/failures.ts';
+import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
 import { shareModalStore } from '#core/share-modal.svelte.ts';
@@ -33,10 +37,11 @@ export class ShareForm {
   message = $state('');
 
   fault = $state.raw<{ field: '' | 'password' | 'maxViews' | 'recipients'; text: string }>();
-  link = $state.raw<ShareLink>();
-  /** To whom the link went by mail. */
-  sentTo = $state.raw<MailPerson[]>([]);
+  link = $state.raw<Awaited<ReturnType<typeof createShareLink>>>();
+  /** How the mail with the link went for each recipient. */
+  #mailed = $state.raw<MailResults>([]);
   #operation = new Operation<Terms>();
+  readonly #sending = new Operation<Omit<Body<typeof sendShareLink>, 'operation_id'>>();
 
   faultOf = (field: 'password' | 'maxViews' | 'recipients') =>
     this.fault?.field === field ? this.fault.text : undefined;
@@ -73,13 +78,46 @@ export class ShareForm {
         createShareLink(item, itemType, { ...sent, conditions: { ...sent.conditions, operation_id } });
       // The same wish sent again is one link; other terms make another.
       this.link = await this.#operation.send(terms, share, () => this.#operation.send(terms, share));
-      this.sentTo = recipients;
+      this.#mailed = this.link.recipients;
     } catch (error) {
       this.fault = { field: '', text: failureReason(error, shareFailures) };
     } finally {
       shareModalStore.setLoading(false);
     }
   };
+
+  /** Whom the mail has reached, and whom not. */
+  namesWith = (status: MailStatus) =>
+    this.#mailed
+      .filter(({ email_status: own }) => own === status)
+      .map(({ email }) => this.recipients.find((person) => person.email === email)?.name || email)
+      .join(', ');
+
+  /** To those who have nothing yet. */
+  readonly sendAgain = new Action({
+    label: 'share.sendAgain',
+    icon: 'lucide:send',
+    run: async () => {
+      const missed = this.#mailed.filter(({ email_status: status }) => status === 'failed');
+      const body = {
+        recipients: missed.map(({ email }) => ({
+          name: '',
+          email,
+          ...this.recipients.find((person) => person.email === email)
+        })),
+        message: this.message
+      };
+      const { recipients } = await this.#sending.send(body, (sent, operation_id) =>
+        apiClient.call(sendShareLink, {
+          params: { shareLinkId: this.link!.id },
+          body: { ...sent, operation_id }
+        })
+      );
+      this.#mailed = this.#mailed.map(
+        (before) => recipients.find(({ email }) => email === before.email) ?? before
+      );
+    }
+  });
 
   /** Back to the terms, which stay as they were. */
   startAnew = () => {

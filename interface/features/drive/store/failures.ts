@@ -26,6 +26,7 @@ export const driveFailures = {
   NAME_TAKEN: 'drive.refusals.nameTaken',
   NOT_FOUND: 'drive.refusals.gone',
   NOT_IN_TRASH: 'drive.refusals.notInTrash',
+  ORIGINAL_STAYS: 'drive.refusals.originalStays',
   PROTECTED_DRIVE: 'drive.readOnlyDrive',
   PROVIDER_MANAGED: 'drive.refusals.providerManaged',
   REVISION_CONFLICT: 'errors.changedMeanwhile',

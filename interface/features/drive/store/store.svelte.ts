@@ -166,12 +166,14 @@ export class DriveStore extends DriveBrowsing {
   async download(items: DriveNode[]) {
     const [first] = items;
     if (!first) return;
-    const isOne = items.length === 1;
-    const blob = isOne
-      ? await apiClient.call(downloadDriveNode, { params: { nodeId: first.id } })
-      : await apiClient.call(downloadDriveNodes, { body: { node_ids: items.map(({ id }) => id) } });
-    const fileName = !isOne ? `${this.breadcrumb.at(-1)?.name ?? 'Velmora'}.zip` : first.name;
-    await saveToComputer(blob, isOne && first.isDir ? `${first.name}.zip` : fileName);
+    if (items.length > 1) {
+      const body = { node_ids: items.map(({ id }) => id) };
+      const zip = await apiClient.call(downloadDriveNodes, { body });
+      if (await saveToComputer(zip, `download-${items.length}-files.zip`)) this.selection.clear();
+      return;
+    }
+    const content = await apiClient.call(downloadDriveNode, { params: { nodeId: first.id } });
+    await saveToComputer(content, first.isDir ? `${first.name}.zip` : first.name);
   }
 
   async read({ id, name, mime_type: type }: DriveNode) {
