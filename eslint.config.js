@@ -2,7 +2,7 @@ import js from '@eslint/js';
 import svelte from 'eslint-plugin-svelte';
 import globals from 'globals';
 import ts from 'typescript-eslint';
-import { borders, tables } from './scripts/lint-borders.ts';
+import { borders, tables, tokens } from './scripts/lint-borders.ts';
 
 export default ts.config(
   { ignores: ['build/', 'data/', '.svelte-kit/', 'test-results/', 'node_modules/', '**/*.d.ts'] },
@@ -10,11 +10,12 @@ export default ts.config(
   ts.configs.recommended,
   svelte.configs.recommended,
   {
-    plugins: { velmora: { rules: { borders, tables } } },
+    plugins: { velmora: { rules: { borders, tables, tokens } } },
     languageOptions: { globals: { ...globals.browser, ...globals.node } },
     rules: {
       'velmora/borders': 'error',
       'velmora/tables': 'error',
+      'velmora/tokens': 'error',
       // The type checker knows better.
       'no-undef': 'off',
       // A plain map is right for what no screen watches.

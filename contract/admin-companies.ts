@@ -8,6 +8,7 @@ import {
   changeRoleDrive,
   CompanyUser,
   createRole,
+  KnownRole,
   listPermissions,
   listRoleDrives,
   listRoles
@@ -234,7 +235,7 @@ export const grantAccess = endpoint('POST', '/admin/access', {
 });
 export const changeAccess = endpoint('PUT', '/admin/access', {
   access,
-  body: Type.Object({ ...membership, role_id: Id, permissions }),
+  body: Type.Object({ ...membership, role_id: Id, known_role_id: KnownRole, permissions }),
   answer: Nothing
 });
 /** 409 INHERITED_ACCESS, LAST_ADMINISTRATOR. */

@@ -44,6 +44,8 @@ export const ImportItem = Type.Object({
   outcome: Type.Enum([...importOutcomes]),
   /** Why it can't be taken; "" where it can. */
   error: Type.Enum([...importFaults, '']),
+  /** What the property has, and the table leaves empty. */
+  emptied: Type.Array(Type.Enum([...importFields])),
   values: Type.Record(Type.String(), Type.String())
 });
 export type ImportItem = Static<typeof ImportItem>;

@@ -140,8 +140,8 @@ export const IssueEvidenceRequest = Type.Object({
   recipient_email: Type.String(),
   recipient_name: Type.String(),
   created_at: Instant,
-  /** "undelivered": the recipient's server has refused the mail. */
-  status: Type.Enum(['waiting', 'received', 'cancelled', 'undelivered']),
+  /** "unconfirmed": the recipient's server never said whether it has the mail. */
+  status: Type.Enum(['waiting', 'received', 'cancelled', 'unconfirmed']),
   received_at: nullable(Instant)
 });
 export type IssueEvidenceRequest = Static<typeof IssueEvidenceRequest>;

@@ -52,6 +52,7 @@ export const setDeadlineState = endpoint('PUT', '/company/:companyId/deadlines/:
 });
 export const setDeadlineReminders = endpoint('PUT', '/company/:companyId/deadlines/:deadlineId/reminders', {
   access: mayArchive,
-  body: Type.Object({ reminders: Reminders }),
+  /** `known` are those that the caller has seen: what a colleague has changed since then stays. */
+  body: Type.Object({ reminders: Reminders, known: Type.Optional(Reminders) }),
   answer: DocumentDeadline
 });

@@ -183,11 +183,16 @@ const Listing = {
     partner: Type.Optional(Type.String({ maxLength: 40 })),
     search: Type.Optional(Type.String({ maxLength: 200 })),
     from_date: Type.Optional(Day),
-    to_date: Type.Optional(Day)
+    to_date: Type.Optional(Day),
+    /** Only what waits for the company. */
+    waiting: Type.Optional(Type.Boolean())
   }),
   answer: Type.Object({
     /** The newest 2,000, the oldest of them first. */
     data: Type.Array(DespatchAdvice),
+    /** How many there are, and how many of these wait for the company, whatever `waiting` says. */
+    total: Type.Integer(),
+    waiting: Type.Integer(),
     error: Type.Optional(Type.String())
   })
 };

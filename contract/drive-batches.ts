@@ -11,15 +11,15 @@ export type BatchError = Static<typeof BatchError>;
 const errors = Type.Array(BatchError);
 
 /**
- * INTO_ITSELF for a folder that would go into itself. To another company it goes as a copy; REVISION_CONFLICT where the
- * original was changed meanwhile, which then stays beside that.
+ * INTO_ITSELF for a folder that would go into itself. To another company it goes as a copy; ORIGINAL_STAYS where that
+ * lies there, but the original couldn't go, mostly because it was changed meanwhile.
  */
 export const moveDriveNodes = endpoint('POST', '/drive/nodes/batch-move', {
   access: company.drive(),
   body: Type.Object({ node_ids: NodeIds, new_parent_id: Id, operation_id: Type.Optional(OperationId) }),
   answer: Type.Object({
     moved: Type.Integer(),
-    /** So many of them went to another company, as new files; the trash here keeps the originals. */
+    /** So many lie in another company now, as new files; the trash here keeps the originals that could go. */
     copied: Type.Integer(),
     errors
   })

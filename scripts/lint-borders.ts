@@ -112,6 +112,37 @@ export const tables: Rule.RuleModule = {
   }
 };
 
+/** Styles read only names that are set somewhere: with a mistyped one the browser leaves the whole line out. */
+export const tokens: Rule.RuleModule = {
+  meta: { type: 'problem', schema: [] },
+  create(context) {
+    return {
+      Program() {
+        const { text } = context.sourceCode;
+        for (const { 1: name = '', index } of text.matchAll(/var\((--[\w-]+)/g)) {
+          if ((setNames ??= readSetNames()).has(name) || isOfLibrary(name)) continue;
+          const loc = context.sourceCode.getLocFromIndex(index);
+          context.report({ loc, message: `No style sets ${name}` });
+        }
+      }
+    };
+  }
+};
+
+/** The menus' and selects' library measures these. */
+const isOfLibrary = (name: string) => name.startsWith('--bits-');
+let setNames: Set<string> | undefined;
+
+function readSetNames() {
+  const found = new Set<string>();
+  for (const name of readdirSync(join(root, 'interface'), { recursive: true, encoding: 'utf8' })) {
+    if (!/\.(css|svelte|ts)$/.test(name)) continue;
+    const text = readFileSync(join(root, 'interface', name), 'utf8');
+    for (const [set] of text.matchAll(/(?<!var\()--[a-z][\w-]*/g)) found.add(set);
+  }
+  return found;
+}
+
 /** Tables that the first step of another feature has made. */
 const movedTables = {
   document_groups: 'service/archive',

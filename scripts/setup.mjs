@@ -27,7 +27,8 @@ export async function install() {
   const wanted = hashOf([join(root, 'package-lock.json')]);
   if (existsSync(pinnedNode) && readStamp(installStamp) === wanted) return;
   console.log('Installing what is missing…');
-  await npm('install', '--no-audit', '--no-fund', '--loglevel=error');
+  // Unlike `install` it never rewrites the lock file, which npm's versions do in different ways.
+  await npm('ci', '--no-audit', '--no-fund', '--loglevel=error');
   writeFileSync(installStamp, wanted);
 }
 

@@ -38,7 +38,8 @@ export class CompanyList<Item extends CompanyItem> {
       if (!isCurrent()) return;
       this.isLoading = false;
       this.hasFailed = true;
-      reportFailedDeed(this.#failure, error);
+      // An empty list says it in its place.
+      if (this.items.length > 0) reportFailedDeed(this.#failure, error);
     }
   };
 

@@ -23,6 +23,12 @@ const textsByStatus: FailureTexts = {
   429: 'errors.tooManyRequests'
 };
 
+/** Where all depends on a mail, and nobody has got it. */
+export const mailFailures = {
+  EMAIL_REFUSED: 'errors.emailRefused',
+  EMAIL_BUSY: 'errors.emailBusy'
+} satisfies FailureTexts;
+
 /** Somebody else has changed the record. All other conflicts have reasons of their own. */
 const isChangedMeanwhile = ({ status, data }: AxiosResponse<{ error?: unknown } | undefined>) => {
   const code = memberCode(data) ?? (data?.error ? 'OTHER' : 'VERSION_CONFLICT');
@@ -69,7 +75,7 @@ export function failureText(error: unknown, texts: FailureTexts = {}): string {
   if (ofConflict) return ofConflict;
   const ofCode = texts[codeOf(error)];
   if (ofCode) return translate(ofCode);
-  if (!isAxiosError(error)) return translate('errors.generic');
+  if (!isAxiosError(error)) return translate(isLostCode(error) ? 'errors.noConnection' : 'errors.generic');
   if (isSafelyRepeated(error)) return translate('errors.repeatIsSafe');
   if (codeOf(error) === 'OPERATION_CONFLICT') return translate('errors.doneBeforeChanges');
   if (!error.response) return translate('errors.noConnection');
@@ -93,6 +99,10 @@ export function refusedField(error: unknown) {
   const answer = isAxiosError<{ field?: unknown } | undefined>(error) ? error.response?.data : undefined;
   return typeof answer?.field === 'string' ? answer.field : undefined;
 }
+
+/** A part of the page that couldn't be fetched, in the words of the browsers. */
+const isLostCode = (error: unknown) =>
+  error instanceof TypeError && /dynamically imported module|importing a module script/i.test(error.message);
 
 /** With which the service has refused; none where no answer came. */
 export const statusOf = (error: unknown) => (isAxiosError(error) ? error.response?.status : undefined);

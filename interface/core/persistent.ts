@@ -1,3 +1,6 @@
+import { translate } from './language.svelte.ts';
+import { toastStore } from './toasts.svelte.ts';
+
 /** A connection that fails for a moment must not cost the user a part of the page until he loads it anew. */
 export const persistent =
   <Loaded>(load: () => Promise<Loaded>) =>
@@ -10,3 +13,26 @@ export const persistent =
       }
     }
   };
+
+/** The same for what the user has just asked for: he hears why it doesn't open, until it does. */
+export const askedFor =
+  <Loaded>(load: () => Promise<Loaded>) =>
+  async (): Promise<Loaded> => {
+    let isTold = false;
+    const loaded = await persistent(async () => {
+      try {
+        return await load();
+      } catch (error) {
+        if (!isTold) tellOnce(translate('errors.opensOnceConnected'));
+        isTold = true;
+        throw error;
+      }
+    })();
+    if (isTold) toastStore.withdraw(['errors.opensOnceConnected']);
+    return loaded;
+  };
+
+/** One click may ask for several parts. */
+function tellOnce(text: string) {
+  if (!toastStore.shown.some(({ message }) => message === text)) toastStore.error(text);
+}

@@ -218,6 +218,7 @@ export function watchSession() {
   if (readSignedOut() === 'pending') void tellService();
   addEventListener('storage', ({ key, newValue }) => {
     if (key !== signedOutKey || !newValue || !tokenStore.access) return;
+    if (holdsChanges()) return signInAgain();
     epoch += 1;
     leaveSession();
   });

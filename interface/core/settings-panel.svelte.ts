@@ -17,7 +17,9 @@ class SettingsPanel {
     return this.isOpen ? page.url.searchParams.get('subtab') : null;
   }
 
-  open = (place: SettingsPlace = {}) => goto(addresses.companySettings(place));
+  /** Within a group the keyboard stays at the tab that was chosen; a new group begins at its heading. */
+  open = (place: SettingsPlace = {}) =>
+    goto(addresses.companySettings(place), { reset: !this.isOpen || place.tab !== this.tab });
   /** Keeps the tab where only the sub-tab is named. */
   navigate = ({ tab, subtab }: SettingsPlace = {}) => this.open({ tab: tab ?? this.tab, subtab });
   close = () => goto(page.url.pathname);

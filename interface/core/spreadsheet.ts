@@ -6,13 +6,13 @@ import { saveToComputer } from './save-to-computer.ts';
 type Cell = string | number | Date | null | undefined;
 
 /** For a table that others get: how its file and sheet are called, and the lines above it. */
-type Cover = { file: string; sheet: string; lines: string[] };
+type Cover = { file: string; sheet?: string; lines?: string[] };
 
 /** Writes a spreadsheet and offers it for saving. */
 export async function exportExcel(header: string[], rows: Cell[][], cover?: Cover) {
   const { default: writeExcelFile } = await import('write-excel-file/universal');
   const bold = (value: string) => ({ value, fontWeight: 'bold' as const });
-  const lines = cover?.lines.map((line) => [bold(line)]) ?? [];
+  const lines = cover?.lines?.map((line) => [bold(line)]) ?? [];
   const columns = header.map((title, index) => ({
     width: widthOf([title, ...rows.map((row) => row[index])])
   }));

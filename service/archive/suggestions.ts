@@ -1,15 +1,17 @@
-import { buffer } from 'node:stream/consumers';
 import { suggestDocumentType, suggestNodeType, type TypeSuggestion } from '#contract/archive.ts';
 import type { Database } from '../core/database.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
 import { inThreads } from '../core/workers.ts';
 import { kindOf, kindWords, readFacts } from '../drive/facts.ts';
 import { findNode, visitOf } from '../drive/nodes.ts';
-import { stemsOf, wordsOf } from '../drive/words.ts';
+import { wordsOf } from '../drive/vocabulary.ts';
+import { stemsOf } from '../drive/words.ts';
 import type * as reading from './beginnings.ts';
 import './tables.ts';
 
-const { readBeginning } = inThreads<typeof reading>(new URL('./beginnings.ts', import.meta.url));
+const { readBeginning } = inThreads<typeof reading>(new URL('./beginnings.ts', import.meta.url), {
+  forCaller: true
+});
 
 /** What a document is says its beginning; the rest only mentions other things. */
 const beginning = 600;
@@ -20,7 +22,7 @@ handleSlowly(suggestDocumentType, async ({ db, service, company, body, uploads: 
   let { text = '' } = body;
   if (!text && file && file.size <= largestRead) {
     const read = await readBeginning(async () => ({
-      file: await buffer(service.files.read(file.hash)),
+      file: await service.files.bytes(file.hash),
       name: file.name,
       length: longestText
     }));

@@ -815,6 +815,30 @@ test('a table is taken in as it was previewed, and its faulty lines are not', as
   expect(await find('0013')).toEqual([]);
   const faulty = await at.call(listImportItems, { params: { runId: run.id }, query: { outcome: 'invalid' } });
   expect(faulty.items.map(({ row_number: row }) => row)).toEqual([5, 6, 7, 8, 9, 10, 11, 13]);
+  // Another table tells of one of them alone: what it leaves empty goes, what it has no column for stays.
+  const dated = async (lines: string[]) => {
+    const form = new FormData();
+    const columns = { display_name: 'Naziv', canonical_key: 'Šifra', valid_from: 'Od', valid_to: 'Do' };
+    form.set('source_system', 'Tabela');
+    form.set('mapping', JSON.stringify(columns));
+    form.set('file', new File([['Naziv;Šifra;Od;Do', ...lines].join('\n')], 'od-do.csv'));
+    const { run: made, items: seen } = await at.call(dryRunImport, {
+      params: at.params,
+      body: form as never
+    });
+    await at.call(commitImport, {
+      params: { ...at.params, runId: made.id },
+      body: { preview_fingerprint: made.preview_fingerprint, expected_version: made.version }
+    });
+    return seen.map(({ emptied }) => emptied);
+  };
+  const [name] = await find('0012');
+  await dated([`${name!.display_name};0012;03/04/2026;12/31/2027`]);
+  expect(await find('0012')).toMatchObject([
+    { valid_from: '2026-03-04', valid_to: '2027-12-31', country_code: 'SI' }
+  ]);
+  expect(await dated([`${name!.display_name};0012;03/04/2026;`])).toEqual([['valid_to']]);
+  expect(await find('0012')).toMatchObject([{ valid_to: null, country_code: 'SI' }]);
   // The same table finds them again, also as spreadsheets save it.
   const again = (await look('Tabela', 'sep=;\r\n')).items.slice(0, 3);
   expect(again.map(({ outcome }) => outcome)).toEqual(['unchanged', 'unchanged', 'unchanged']);
@@ -1081,4 +1105,41 @@ test('nobody gets anything of another company’s portfolio', async () => {
   expect((await milica.call(getPortfolioOverview, { params: { portfolioId } })).code).toBe('NOT_FOUND');
   const stranger = callWith({});
   expect((await stranger('GET', `/company/${milica.companyId}/asset-assurance/portfolios`)).status).toBe(401);
+});
+
+test('a building says what its list of documents shows, also of those that it shares with another one', async () => {
+  const at = await landlord();
+  const { params } = at;
+  const expectTrue = async () => {
+    const { building_readiness: buildings } = await at.call(getPortfolioOverview, { params });
+    const states = await Promise.all(
+      buildings.map(async ({ id }) => {
+        const count = async (state?: 'failed' | 'needs_review') =>
+          (
+            await at.call(listRegisterDocuments, {
+              params,
+              query: { entity_id: id, ...(state && { state }) }
+            })
+          ).total_items;
+        if ((await count()) === 0) return 'none';
+        if ((await count('failed')) > 0) return 'failed';
+        return (await count('needs_review')) > 0 ? 'needsReview' : 'reviewed';
+      })
+    );
+    expect(buildings.map(({ state }) => state)).toEqual(states);
+    return states.filter((state) => state === 'needsReview').length;
+  };
+  const waiting = await expectTrue();
+  const { items } = await at.call(listDocumentLinks, { params, query: { state: 'proposed' } });
+  const ofOnePlace = [...Map.groupBy(items, (link) => link.document_record_id).values()];
+  const [link] = ofOnePlace.find((links) => links.length === 1)!;
+  const { id: linkId, version, document_record_id: documentId } = link!;
+  const body = { entity_id: at.place('Kej 41') };
+  await at.call(linkDocument, { params: { ...params, documentId }, body });
+  expect(await expectTrue()).toBe(waiting + 1);
+  await at.call(decideDocumentLink, {
+    params: { ...params, linkId },
+    body: { decision: 'confirm', review_note: '', expected_version: version }
+  });
+  expect(await expectTrue()).toBeLessThanOrEqual(waiting);
 });

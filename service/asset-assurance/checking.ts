@@ -319,9 +319,11 @@ export function close(
     version: issue.version + 1
   });
   db.run('DELETE FROM issue_reminders WHERE issue_id = :id', { id: issue.id });
-  db.run("UPDATE evidence_requests SET status = 'cancelled' WHERE issue_id = :id AND status = 'waiting'", {
-    id: issue.id
-  });
+  db.run(
+    `UPDATE evidence_requests SET status = 'cancelled'
+     WHERE issue_id = :id AND status IN ('waiting', 'unconfirmed')`,
+    { id: issue.id }
+  );
   noteIssueEvent(db, issue.id, { at: now, action: status, ...by });
 }
 
@@ -330,20 +332,14 @@ export function close(
 /** What the lists of a portfolio say of a building with all that lies in it. */
 export function recount(db: Database, buildingId: string) {
   db.run(
-    `UPDATE portfolio_entities SET (documents, processed, failed) = (
-       SELECT count(*), coalesce(sum(reading = 'read'), 0), coalesce(sum(reading = 'failed'), 0) FROM (
-         SELECT DISTINCT d.node_id, d.reading FROM portfolio_entities e
+    `UPDATE portfolio_entities SET (documents, processed, failed, waiting) = (
+       SELECT count(*), coalesce(sum(reading = 'read'), 0), coalesce(sum(reading = 'failed'), 0),
+         coalesce(sum(state = 'needs_review'), 0) FROM (
+         SELECT DISTINCT d.node_id, d.reading, d.state FROM portfolio_entities e
          JOIN portfolio_links l ON l.entity_id = e.id AND l.state <> 'rejected'
          JOIN portfolio_documents d ON d.portfolio_id = l.portfolio_id AND d.node_id = l.node_id AND d.reading <> 'gone'
          WHERE e.building_id = :buildingId
        )
-     ), waiting = (
-       SELECT count(*) FROM portfolio_entities e JOIN portfolio_links l ON l.entity_id = e.id AND l.state = 'proposed'
-       WHERE e.building_id = :buildingId
-     ) + (
-       SELECT count(*) FROM portfolio_entities e JOIN portfolio_fields f ON f.entity_id = e.id
-         AND f.state IN ('conflict', 'needs_review', 'provisional')
-       WHERE e.building_id = :buildingId AND e.status = 'active'
      ), open_issues = (
        SELECT count(*) FROM portfolio_issues WHERE building_id = :buildingId AND closed_at IS NULL
      ) WHERE id = :buildingId`,

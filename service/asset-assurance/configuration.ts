@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import {
   getPortfolioConfiguration,
   getProcessingPolicy,
@@ -97,7 +96,9 @@ handle(publishPortfolioConfiguration, (call) => {
   return show(findPortfolio(call));
 });
 
-const { readPapers } = inThreads<typeof reading>(new URL('./reading.ts', import.meta.url));
+const { readPapers } = inThreads<typeof reading>(new URL('./reading.ts', import.meta.url), {
+  forCaller: true
+});
 
 handleSlowly(previewPortfolioConfiguration, async (call) => {
   const { db, service, caller, body } = call;
@@ -119,13 +120,13 @@ handleSlowly(previewPortfolioConfiguration, async (call) => {
       continue;
     }
     const content = currentHash(db, node)!;
-    const file = {
+    const load = async () => ({
       name: node.name,
-      file: await buffer(service.files.read(content.hash)),
+      file: await service.files.bytes(content.hash),
       scans: scansOf(db, node.id),
       blind: []
-    };
-    const [read] = await readPapers({ files: [file], types, places: [], reads_scans });
+    });
+    const [read] = await readPapers(async () => ({ files: [await load()], types, places: [], reads_scans }));
     if (!read?.isRead) {
       items.push({ ...nothing, status: 'failed' });
       continue;

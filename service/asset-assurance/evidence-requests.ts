@@ -12,7 +12,7 @@ import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
 import { beforeUpload, handle, pageAddress, type CallContext } from '../core/handle.ts';
 import { companyLanguageOf } from '../core/language.ts';
-import { sendMail } from '../core/outbox.ts';
+import { requireMailed, sendMail } from '../core/outbox.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import { whereIs } from '../drive/nodes.ts';
 import { notifyOn } from '../notifications/notify.ts';
@@ -55,15 +55,15 @@ export function askForEvidence(call: Asking, issue: IssueRow, wanted: Body<typeo
   const language = companyLanguageOf(db, company.id);
   const fill = (text: string) =>
     text.replace('{company}', company.name).replace('{subject}', wanted.subject.trim());
-  const outcome = sendMail(db, {
-    to: wanted.recipient_email,
-    subject: fill(words.subject[language]),
-    text: [wanted.message.trim(), `${words.open[language]}: ${address}`, nameOf(caller), company.name]
-      .filter(Boolean)
-      .join('\n\n')
-  });
-  if (outcome === 'refused') throw new Refusal(422, 'EMAIL_REFUSED', 'This address takes no mail');
-  if (outcome === 'later') throw new Refusal(503, 'EMAIL_BUSY', 'The recipient’s mail server is busy');
+  const mailed = requireMailed(
+    sendMail(db, {
+      to: wanted.recipient_email,
+      subject: fill(words.subject[language]),
+      text: [wanted.message.trim(), `${words.open[language]}: ${address}`, nameOf(caller), company.name]
+        .filter(Boolean)
+        .join('\n\n')
+    })
+  );
   db.insert('evidence_requests', {
     id,
     issue_id: issue.id,
@@ -71,7 +71,7 @@ export function askForEvidence(call: Asking, issue: IssueRow, wanted: Body<typeo
     recipient_name: wanted.recipient_name.trim(),
     subject: wanted.subject.trim(),
     message: wanted.message.trim(),
-    status: 'waiting',
+    status: mailed === 'unknown' ? 'unconfirmed' : 'waiting',
     created_by: userIdOf(caller),
     created_at: now
   });
@@ -106,7 +106,7 @@ function findRequest(db: Database, { region, token }: { region: string; token: s
            FROM evidence_requests r JOIN portfolio_issues i ON i.id = issue_id
            LEFT JOIN portfolio_entities e ON e.id = i.entity_id
            JOIN companies ON companies.id = i.company_id LEFT JOIN users ON users.id = created_by
-           WHERE r.id = :id AND r.status IN ('waiting', 'received') AND i.closed_at IS NULL
+           WHERE r.id = :id AND r.status IN ('waiting', 'unconfirmed', 'received') AND i.closed_at IS NULL
              AND companies.disabled_at IS NULL`,
           { id }
         )

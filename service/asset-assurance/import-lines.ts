@@ -1,8 +1,13 @@
 import { createHash } from 'node:crypto';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { EntityFacts } from '#contract/asset-assurance.ts';
-import type { ImportFault, ImportField, ImportItem } from '#contract/assurance-imports.ts';
-import { readDay } from '#documents/reading/days.ts';
+import {
+  importFields,
+  type ImportFault,
+  type ImportField,
+  type ImportItem
+} from '#contract/assurance-imports.ts';
+import { hasMonthFirst, readDay } from '#documents/reading/days.ts';
 import { countryCodeOf } from '#domain/countries.ts';
 import { canLieIn, entityTypes, type EntityType } from '#domain/property-places.ts';
 import type { Database } from '../core/database.ts';
@@ -13,7 +18,7 @@ import type { PortfolioRow } from './store.ts';
 /** A line of the table as it is written there, by the fields of its columns. */
 export type Written = { number: number; values: Record<string, string> };
 /** Lines of a lower step come first: buildings before what lies in them. */
-type Line = Written & { step: number; outcome: ImportItem['outcome']; error: ImportFault | '' };
+type Line = Written & { step: number } & Pick<ImportItem, 'outcome' | 'error' | 'emptied'>;
 
 const typeWords: Record<EntityType, RegExp> = {
   building: /^(building|property|objekat|zgrada|gebäude|objekt|liegenschaft|stavba|nepremičnina)$/i,
@@ -28,19 +33,34 @@ export function typeOf({
   return entityTypes.find((type) => typeWords[type].test(typed));
 }
 
+const dayFields = ['valid_from', 'valid_to'] as const;
+
+/** Days are kept as they are read: one day above 12 tells for the whole table whether the month comes first. */
+export async function settleDays(records: Written[]) {
+  const written: string[] = [];
+  const eachDay = (work: (values: Written['values'], field: 'valid_from' | 'valid_to') => void) =>
+    eachInTurn(records, ({ values }) => {
+      for (const field of dayFields) if (values[field]) work(values, field);
+    });
+  await eachDay((values, field) => written.push(values[field]!));
+  const isMonthFirst = hasMonthFirst(written);
+  await eachDay((values, field) => (values[field] = readDay(values[field]!, isMonthFirst) || values[field]!));
+}
+
 const decimal = (text: string) => Number(text.replace(',', '.'));
 
-/** The record that a line stands for. Fields without a column keep what the property has. */
+/** The record that a line stands for. An empty cell empties its field; fields without a column keep what the property has. */
 export function factsOf(
   values: Record<string, string>,
   known: EntityRow | undefined,
   portfolio: PortfolioRow
 ): EntityFacts {
   const text = (field: ImportField) => values[field] ?? (known?.[field as 'city'] || '');
-  const number = (field: 'latitude' | 'longitude') =>
-    values[field] ? decimal(values[field]) : (known?.[field] ?? null);
-  const day = (field: 'valid_from' | 'valid_to') =>
-    values[field] ? (readDay(values[field]) ?? null) : (known?.[field] ?? null);
+  const number = (field: 'latitude' | 'longitude') => {
+    const written = values[field];
+    return written === undefined ? (known?.[field] ?? null) : written === '' ? null : decimal(written);
+  };
+  const day = (field: 'valid_from' | 'valid_to') => readDay(values[field] ?? known?.[field] ?? '') || null;
   return {
     display_name: text('display_name'),
     reference: values.canonical_key ?? '',
@@ -63,8 +83,7 @@ function faultIn(values: Record<string, string>): ImportFault | '' {
   if (!values.canonical_key) return 'KEY_MISSING';
   if (!typeOf(values)) return 'TYPE_UNKNOWN';
   if (values.country_code && !countryCodeOf(values.country_code)) return 'COUNTRY_UNKNOWN';
-  for (const field of ['valid_from', 'valid_to'] as const)
-    if (values[field] && !readDay(values[field])) return 'DATE_INVALID';
+  for (const field of dayFields) if (values[field] && !readDay(values[field])) return 'DATE_INVALID';
   const [latitude, longitude] = [values.latitude, values.longitude].map((value) =>
     value ? decimal(value) : 0
   );
@@ -187,10 +206,12 @@ function judge({ number, values }: Written, known: Known): Line {
     (row && row.entity_type !== type && 'TYPE_CHANGED') ||
     ((step === mostLevels || (parentType !== undefined && !canLieIn(type!, parentType))) && 'WRONG_PARENT') ||
     '';
-  const isSame =
-    row && !error && parents.get(key) === newParents.get(key) && isUnchanged(row, columnsOf(facts));
+  const columns = columnsOf(facts);
+  const isSame = row && !error && parents.get(key) === newParents.get(key) && isUnchanged(row, columns);
   const outcome = error ? 'invalid' : !row ? 'created' : isSame ? 'unchanged' : 'updated';
-  return { number, step, outcome, error, values };
+  const emptied =
+    outcome === 'updated' ? importFields.filter((field) => isEmptied(field, row!, columns)) : [];
+  return { number, step, outcome, error, emptied, values };
 }
 
 /** Two systems may both have a number 1, and mean two buildings. What people have entered themselves is taken over. */
@@ -199,6 +220,9 @@ const isFrom = (source: string, { source_system: system }: EntityRow) =>
 
 const isUnchanged = (row: EntityRow, columns: Record<string, unknown>) =>
   Object.entries(columns).every(([name, value]) => row[name as keyof EntityRow] === value);
+
+const isEmptied = (field: string, row: EntityRow, columns: Record<string, unknown>) =>
+  [null, ''].includes(columns[field] as string | null) && ![null, ''].includes(row[field as 'city']);
 
 /** What would become of each line, and a fingerprint of that: it changes where the portfolio does. */
 export async function judgeLines(db: Database, portfolio: PortfolioRow, source: string, records: Written[]) {

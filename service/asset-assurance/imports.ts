@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
 import {
@@ -25,20 +24,22 @@ import type { Service } from '../core/service.ts';
 import { inThreads } from '../core/workers.ts';
 import { checkLater, inSlices } from './checking.ts';
 import { columnsOf, insertEntity, joinBuilding, type EntityRow } from './entities.ts';
-import { factsOf, judgeLines, typeOf, type Written } from './import-lines.ts';
+import { factsOf, judgeLines, settleDays, typeOf, type Written } from './import-lines.ts';
 import { namedAnew, namerOf, type Namer } from './naming.ts';
 import { findPortfolio, type PortfolioRow } from './store.ts';
 import type * as tableReading from './table-reading.ts';
 import { matchAgain, readOthersAgain } from './watching.ts';
 
-const { readTable } = inThreads<typeof tableReading>(new URL('./table-reading.ts', import.meta.url));
+const { readTable } = inThreads<typeof tableReading>(new URL('./table-reading.ts', import.meta.url), {
+  forCaller: true
+});
 
 for (const endpoint of [inspectImport, dryRunImport]) beforeUpload(endpoint, () => largestImport);
 
 async function tableOf(service: Service, [upload]: Upload[]) {
   if (!upload) throw new Refusal(400, 'FILE_REQUIRED', 'There is no file');
   return readTable(async () => ({
-    file: await buffer(service.files.read(upload.hash)),
+    file: await service.files.bytes(upload.hash),
     name: upload.name
   }));
 }
@@ -112,6 +113,7 @@ handleSlowly(dryRunImport, async (call) => {
     const values = [...columns].map(([field, column]) => [field, (cells[column] ?? '').trim()] as const);
     records.push({ number, values: Object.fromEntries(values) });
   });
+  await settleDays(records);
   const source = body.source_system.trim();
   const { lines: judged, fingerprint } = await judgeLines(db, portfolio, source, records);
   const id = newId();
@@ -138,6 +140,7 @@ handleSlowly(dryRunImport, async (call) => {
       step: line.step,
       outcome: line.outcome,
       error: line.error,
+      emptied: JSON.stringify(line.emptied),
       contents: JSON.stringify(line.values)
     })
   );
@@ -164,14 +167,16 @@ function readItems(
     .add('import_id = ?', runId)
     .add('number > ?', after)
     .add('outcome = ?', outcome);
-  const rows = db.all<Omit<ImportItem, 'values'> & { contents: string }>(
-    `SELECT number AS row_number, outcome, error, contents FROM portfolio_import_rows
+  const rows = db.all<Omit<ImportItem, 'values' | 'emptied'> & { emptied: string; contents: string }>(
+    `SELECT number AS row_number, outcome, error, emptied, contents FROM portfolio_import_rows
      WHERE ${wanted.sql} ORDER BY number LIMIT :most`,
     { ...wanted.values, most: limit + 1 }
   );
-  const items = rows
-    .slice(0, limit)
-    .map(({ contents, ...row }) => ({ ...row, values: JSON.parse(contents) as Record<string, string> }));
+  const items = rows.slice(0, limit).map(({ contents, emptied, ...row }) => ({
+    ...row,
+    emptied: JSON.parse(emptied) as ImportField[],
+    values: JSON.parse(contents) as Record<string, string>
+  }));
   return { items, next_row: rows.length > limit ? items.at(-1)!.row_number : 0 };
 }
 

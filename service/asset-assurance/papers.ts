@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
 import type { ProcessingPolicy } from '#contract/assurance-settings.ts';
@@ -201,12 +200,12 @@ async function readAll(service: Service, known: Known, some: Waiting[]): Promise
   const load = async ({ node_id: id, name, hash, blind, ...row }: Waiting): Promise<PaperFile> => ({
     name,
     type: row.is_category_decided ? row.category : undefined,
-    file: await buffer(service.files.read(hash)),
+    file: await service.files.bytes(hash),
     scans: scansOf(service.db, id),
     blind
   });
   try {
-    return await readPapers({ ...known, files: await Promise.all(some.map(load)) });
+    return await readPapers(async () => ({ ...known, files: await Promise.all(some.map(load)) }));
   } catch (error) {
     if (some.length === 1) {
       console.error(`[portfolios] ${some[0]!.name} can't be read:`, error);

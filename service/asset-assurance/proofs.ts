@@ -10,7 +10,7 @@ import { readRow, visitOf, whereIs, type NodeRow, type Visit } from '../drive/no
 import { freeNameIn, insertNode, readName, refuseFull } from '../drive/tree.ts';
 import { listWorkspaces } from '../drive/workspaces.ts';
 import { membersOf } from '../notifications/receivers.ts';
-import { noteIssueEvent, refreshPlace, type IssueRow } from './checking.ts';
+import { noteIssueEvent, recount, refreshPlace, type IssueRow } from './checking.ts';
 import { noteLinkEvent, settleState } from './links.ts';
 import { goesOn } from './scope.ts';
 import type { PortfolioRow } from './store.ts';
@@ -185,6 +185,7 @@ function judge(db: Database, issue: ProvenIssue, nodeId: number, now: string): P
        WHERE portfolio_id = :portfolioId AND node_id = :nodeId AND entity_id = :flatId AND state = 'proposed'`,
       { portfolioId: issue.portfolio_id, nodeId, flatId }
     );
+    settleState(db, issue.portfolio_id, nodeId);
     refreshPlace(db, flatId, now);
   }
   if (issue.closed_at || !issue.requirement) return 'accepted';
@@ -232,6 +233,13 @@ export function settleLink(
   settleState(db, portfolio.id, nodeId);
   refreshPlace(db, entityId, now, undefined, userId);
   settleProofs(db, portfolio.id, nodeId, now);
+  // Other buildings that the file names say as well how far their documents are.
+  const buildings = db.all<{ building_id: string }>(
+    `SELECT DISTINCT building_id FROM portfolio_links JOIN portfolio_entities e ON e.id = entity_id
+     WHERE portfolio_links.portfolio_id = :portfolioId AND node_id = :nodeId`,
+    { portfolioId: portfolio.id, nodeId }
+  );
+  for (const { building_id: id } of buildings) recount(db, id);
 }
 
 export function noteProof(

@@ -1,8 +1,9 @@
 import { textOf } from '#documents/reading/lines.ts';
-import { readDocument, type DocumentText, type ReadPage } from '#documents/reading/read-document.ts';
+import { readDocument, type DocumentText } from '#documents/reading/read-document.ts';
 import { placeIndex, type PaperPlace, type PlaceIndex } from '#documents/property/place-index.ts';
 import { readPaper } from '#documents/property/read-paper.ts';
 import { paperTypes, type OwnType } from '#documents/property/types.ts';
+import { unpackPages } from '../drive/scans.ts';
 
 /**
  * The places come as lists in JSON: a thread gets texts much sooner than thousands of records. What was recognised on
@@ -13,7 +14,8 @@ export type Known = { types: OwnType[]; places: string[]; reads_scans: boolean }
 export type PaperFile = {
   file: Uint8Array;
   name: string;
-  scans: ReadPage[];
+  /** The pages that were recognised before, packed. */
+  scans?: Uint8Array;
   type?: string;
   /** Those who have named places for which this file must not be looked through. */
   blind: string[];
@@ -65,7 +67,7 @@ async function readOne(
   types: ReturnType<typeof paperTypes>,
   index: PlaceIndex
 ) {
-  const whole = await readDocument({ file, name, scans });
+  const whole = await readDocument({ file, name, scans: scans && unpackPages(scans) });
   if (!whole.isRead) return { isRead: false as const, reason: whole.reason };
   const read = readsScans || whole.format !== 'pdf' ? whole : withoutScans(whole);
   return {

@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import { v7 as newId } from 'uuid';
 import {
   getDocumentContent,
@@ -209,7 +208,9 @@ function familyOf(call: Call, portfolio: PortfolioRow, row: Row): RegisterDocume
 
 handle(getRegisterDocument, (call) => showDocument(call, findPortfolio(call), call.params.documentId));
 
-const { asPdf } = inThreads<typeof picturing>(new URL('./picture-pages.ts', import.meta.url));
+const { asPdf } = inThreads<typeof picturing>(new URL('./picture-pages.ts', import.meta.url), {
+  forCaller: true
+});
 
 /** The page that shows it draws PDFs alone, and its boxes stand on a page. */
 handleSlowly(getDocumentContent, async (call) => {
@@ -222,7 +223,7 @@ handleSlowly(getDocumentContent, async (call) => {
   noteSupport(call, portfolio, 'read', node);
   if (!node.mime_type.startsWith('image/'))
     return new FileAnswer(node.name, node.mime_type || 'application/octet-stream', { hash: content.hash });
-  const pdf = await asPdf(async () => ({ picture: await buffer(service.files.read(content.hash)) }));
+  const pdf = await asPdf(async () => ({ picture: await service.files.bytes(content.hash) }));
   return new FileAnswer(`${node.name}.pdf`, 'application/pdf', pdf);
 });
 

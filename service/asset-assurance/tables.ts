@@ -346,6 +346,11 @@ defineStep(
 );
 
 defineStep(
+  '2027-01-08 portfolios: imports say what they empty',
+  "ALTER TABLE portfolio_import_rows ADD COLUMN emptied TEXT NOT NULL DEFAULT '[]'"
+);
+
+defineStep(
   '2027-01-01 portfolios: the trail of support access names what was opened',
   "ALTER TABLE portfolio_grant_events ADD COLUMN subject TEXT NOT NULL DEFAULT ''"
 );

@@ -8,6 +8,7 @@ import {
   restoreDriveNodes
 } from '#contract/drive-batches.ts';
 import { sendShareLink } from '#contract/share.ts';
+import { createReceivedRule, listReceivedShares } from '#contract/share-received.ts';
 import {
   createShareContact,
   createShareGroup,
@@ -160,6 +161,31 @@ test('files of a folder go out as one mail, once, to each person once', async ()
     status: 'failed',
     reason: 'withdrawn'
   });
+});
+
+test('another company here receives each file, hears of it once, and files it by its rules', async () => {
+  const jelena = await person('vrsac.prodaja', 'Vršac');
+  const { id: drive, root_node_id: root } = (await jelena.call(listDriveWorkspaces)).find(
+    ({ is_system: isSystem }) => !isSystem
+  )!;
+  await jelena.call(createReceivedRule, {
+    body: {
+      ...{ name: 'Iz Save', source_company_id: milica.companyId, shared_by_id: null, is_active: true },
+      ...{ company_id: jelena.companyId, workspace_id: drive, parent_node_id: root! }
+    }
+  });
+  const { id } = await create({ contact_ids: [await addContact('kancelarija@vrsacmetal.rs')] });
+  await upload('Cenovnik.txt');
+  await upload('Uslovi.txt');
+  await gather(id);
+  const { items } = await jelena.call(listReceivedShares);
+  expect(items.map(({ document, saved_node_id: saved }) => [document.name, saved !== null])).toEqual([
+    ['Uslovi.txt', true],
+    ['Cenovnik.txt', true]
+  ]);
+  const told = `SELECT subtitle FROM notifications JOIN users ON users.id = user_id
+    WHERE notification_type = 'received_document_shared' AND username = 'vrsac.prodaja'`;
+  expect(db().all(told)).toEqual([{ subtitle: 'Cenovnik.txt i još 1' }]);
 });
 
 test('what two rules take goes to the same person once, and to others by both', async () => {

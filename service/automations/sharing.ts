@@ -24,6 +24,7 @@ import { notifyOn } from '../notifications/notify.ts';
 import { membersOf, mendersOf } from '../notifications/receivers.ts';
 import { addLink, stateOf, type LinkRow } from '../share/links.ts';
 import { mailLink } from '../share/mailing.ts';
+import { receiveDocuments } from '../share/receiving.ts';
 import {
   findWaiting,
   findWorkflowRow,
@@ -401,6 +402,7 @@ function tell(
   const { db } = service;
   const url = pageAddress({ service, headers: {} }, `/s/${link.public_id}`);
   const outcome = mailLink(db, { company, link, url, sender: '', message: link.message, recipient, now });
+  if (outcome !== 'refused') receiveDocuments({ db, now, company }, link, recipient.email, link.message);
   const id = note(
     db,
     row,

@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import sharp, { type Sharp } from 'sharp';
 import { getCompanyLogo, getSharedLogo, logoLimits, uploadCompanyLogo } from '#contract/company-settings.ts';
 import { fillPath } from '#contract/endpoint.ts';
@@ -28,7 +27,7 @@ handleSlowly(getCompanyLogo, async ({ db, service, company, query: { size } }) =
   });
   if (!logo) throw notFound('This logo');
   if (!size) return new FileAnswer('logo.png', 'image/png', logo, true);
-  const picture = await buffer(service.files.read(logo.hash));
+  const picture = await service.files.bytes(logo.hash);
   return new FileAnswer('logo.png', 'image/png', await shrink(sharp(picture), size), true);
 });
 
@@ -37,7 +36,7 @@ const badgeSide = 96;
 
 handleSlowly(getSharedLogo, async ({ db, service, params: { logoHash: hash } }) => {
   if (!db.one('SELECT 1 FROM company_logos WHERE hash = :hash', { hash })) throw notFound('This logo');
-  const picture = await buffer(service.files.read(hash));
+  const picture = await service.files.bytes(hash);
   return new FileAnswer('logo.png', 'image/png', await shrink(sharp(picture), badgeSide), true);
 });
 
@@ -54,7 +53,7 @@ handleSlowly(uploadCompanyLogo, async ({ db, service, company, uploads, storeFil
   if (!upload) throw new Refusal(400, 'LOGO_REQUIRED', 'A logo image is required');
   if (upload.size === 0) throw new Refusal(400, 'LOGO_EMPTY', 'The logo file is empty');
   if (upload.size > logoLimits.bytes) throw new Refusal(413, 'LOGO_SIZE', 'The logo is larger than 5 MB');
-  const picture = await readPicture(await buffer(service.files.read(upload.hash)));
+  const picture = await readPicture(await service.files.bytes(upload.hash));
   // Written anew: what else a file may carry, such as the place where a photo was taken, isn't kept.
   const { hash } = await storeFile(await picture.clone().png().toBuffer());
   const small = await shrink(picture.clone(), printedSide);

@@ -239,6 +239,28 @@ test('the list says when goods leave, also after a change', async () => {
   expect(await departure()).toBe('2026-05-10');
 });
 
+test('a list that is longer than it shows counts all, and finds what waits among the rest', async () => {
+  const { sender, receiver } = await twoCompanies();
+  const form = { ...formOf(sender.companyId, receiver.companyId), datum_izdavanja: '2019-03-01' };
+  const { id } = await sender.call(addDespatchDraft, { body: form });
+  const before = await sender.call(listDespatchAdvices);
+  const row = db().one('SELECT * FROM despatch_advices WHERE id = :id', { id })!;
+  const [columns, values] = [Object.keys(row), { ...row, status: 'Paper', issue_date: '2019-03-02' }];
+  db().transaction(() => {
+    for (let number = 0; number < 2000; number += 1)
+      db().run(
+        `INSERT INTO despatch_advices (${columns.join()}) VALUES (${columns.map((name) => `:${name}`).join()})`,
+        { ...values, id: `paper-${number}`, number: `P-${number}` }
+      );
+  });
+  const { data, total, waiting } = await sender.call(listDespatchAdvices);
+  expect([data.length, total - before.total, waiting]).toEqual([2000, 2000, before.waiting]);
+  expect(data.some((advice) => advice.id === id)).toBe(false);
+  const rest = await sender.call(listDespatchAdvices, { query: { waiting: true } });
+  expect(rest.data.length).toBe(waiting);
+  expect(rest.data[0]!.id).toBe(id);
+});
+
 test('goods move between two warehouses of one company', async () => {
   const { call, companyId } = await person('milica.saric', 'Sava');
   const inList = async (

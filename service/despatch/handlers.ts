@@ -56,12 +56,12 @@ const causeOf = (caller: Caller, companyId: string, at: string, reason = '') => 
   reason
 });
 
-handle(listDespatchAdvices, ({ db, company, query, headers }) => ({
-  data: listAdvices(db, company.id, 'DESPATCH', headers.dir, query)
-}));
-handle(listReceiptAdvices, ({ db, company, query, headers }) => ({
-  data: listAdvices(db, company.id, 'RECEIPT', headers.dir, query)
-}));
+handle(listDespatchAdvices, ({ db, company, query, headers }) =>
+  listAdvices(db, company.id, 'DESPATCH', headers.dir, query)
+);
+handle(listReceiptAdvices, ({ db, company, query, headers }) =>
+  listAdvices(db, company.id, 'RECEIPT', headers.dir, query)
+);
 
 handle(countDespatchAdvices, ({ db, company }) => countLists(db, company.id));
 
@@ -192,5 +192,5 @@ handleSlowly(createReceiptAdvice, async ({ db, company, caller, body, now, chang
 handle(syncDespatchAdvices, ({ db, company, body }) => {
   const { pib } = db.one<{ pib: string }>('SELECT pib FROM companies WHERE id = :id', { id: company.id })!;
   const period = { from: beginningOf(body.from_date), until: beginningOf(body.to_date, 1) };
-  return { changes: countDeliveriesOf(db, pib, period) };
+  return { changes: countDeliveriesOf(db, pib, period).all };
 });

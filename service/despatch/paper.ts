@@ -1,5 +1,5 @@
 import type { PaperDespatchForm } from '#contract/despatch-advices.ts';
-import { deliveredQuantity } from '#domain/despatch.ts';
+import { deliveredQuantity, findPaperFault } from '#domain/despatch.ts';
 import { exact, toNumber } from '#domain/money.ts';
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -15,7 +15,7 @@ import {
 
 /** Stores a note that never goes to the exchange. Answers what is wrong with it in words, as its page shows them. */
 export function storePaperNote(db: Database, companyId: string, note: PaperDespatchForm, cause: Cause) {
-  const error = findFault(note);
+  const error = findPaperFault(note);
   if (error) return { error };
   return {
     id: addAdvice(db, { company_id: companyId, ...factsOf(note) }, contentOf(note), cause),
@@ -30,7 +30,7 @@ export function changePaperNote(
   note: PaperDespatchForm,
   cause: Cause
 ) {
-  const error = findFault(note);
+  const error = findPaperFault(note);
   if (error) return { error };
   const row = findAdvice(db, companyId, seen.id);
   if (row.status !== 'Paper') throw new Refusal(409, 'NOT_ON_PAPER', 'Only a note on paper can be changed');
@@ -38,13 +38,6 @@ export function changePaperNote(
   refuseTakenNumber(db, { company_id: companyId, ...facts, id: row.id });
   const changes = { ...facts, content: JSON.stringify(contentOf(note)), search_text: searchTextOf(facts) };
   return changeAdvice(db, row, changes, cause, seen);
-}
-
-function findFault({ broj, datum, kupac, items }: PaperDespatchForm) {
-  if (!broj.trim()) return 'Unesite broj otpremnice';
-  if (!datum) return 'Unesite datum otpremnice';
-  if (!kupac.naziv.trim()) return 'Izaberite kupca';
-  if (items.length === 0) return 'Dodajte bar jednu stavku';
 }
 
 const factsOf = (note: PaperDespatchForm) =>

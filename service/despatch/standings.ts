@@ -37,6 +37,18 @@ const factsOf = ({ unstarted, unanswered, ...standing }: Standing) => ({
   receipt_id: unanswered ? null : 'answered'
 });
 
+/** Finds all that waits for the company, drafts among it. The words are those of the table, none is a user's. */
+export function waitingSql(db: Database, companyId: string) {
+  const waiting = readStandings(db, companyId)
+    .filter((standing) => standing.status === 'Draft' || waitsForCompany(factsOf(standing)))
+    .map(
+      ({ doc_kind: kind, direction, status, unstarted, unanswered }) =>
+        `(doc_kind = '${kind}' AND direction = '${direction}' AND status = '${status}'
+          AND (transport_start_date IS NULL) = ${unstarted} AND (answer_id IS NULL) = ${unanswered})`
+    );
+  return `(${waiting.join(' OR ') || '0'})`;
+}
+
 /** What the company itself has to do next: the newest of each kind, and how all of it stands. */
 export function findWaitingAdvices(db: Database, companyId: string, shown: number) {
   const waiting = readStandings(db, companyId).filter((standing) => waitsForCompany(factsOf(standing)));

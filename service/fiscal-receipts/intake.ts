@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import { v7 as newId } from 'uuid';
 import { largestReceiptFile } from '#contract/fiscal-receipts.ts';
 import { sumOf, toCents } from '#domain/money.ts';
@@ -34,7 +33,7 @@ export type NewReceipt = { facts: ReceiptFacts; pictureHash: string | null; isPe
 /** Reads an uploaded receipt. Of a photo the code is read at once, and its words later. */
 export async function readUpload(service: Service, upload: Upload, store: StoreFile): Promise<NewReceipt> {
   if (upload.size > largestReceiptFile) throw new Refusal(413, 'FILE_TOO_LARGE', 'The file is too large');
-  const file = await files.readReceiptFile(() => buffer(service.files.read(upload.hash)));
+  const file = await files.readReceiptFile(() => service.files.bytes(upload.hash));
   const code = file.codes.flatMap((address) => {
     const verified = readVerificationAddress(address);
     return verified ? [{ ...verified, verification_url: address }] : [];
@@ -135,12 +134,14 @@ defineJob<{ id: string }>(
     const find = () => db.one<ReceiptRow>('SELECT * FROM fiscal_receipts WHERE id = :id', { id });
     const receipt = find();
     if (!receipt?.is_pending || !receipt.picture_hash) return;
-    const picture = await buffer(service.files.read(receipt.picture_hash));
-    const read = await files.recogniseReceipt(picture).catch((error: unknown) => {
-      // The receipt stays what its code says.
-      console.error('[fiscal-receipts]', error);
-      return unread;
-    });
+    const { picture_hash: hash } = receipt;
+    const read = await files
+      .recogniseReceipt(() => service.files.bytes(hash))
+      .catch((error: unknown) => {
+        // The receipt stays what its code says.
+        console.error('[fiscal-receipts]', error);
+        return unread;
+      });
     if (service.closed) return;
     emit(db, 'pages.recognised', { companyId: receipt.company_id, pages: read === unread ? 0 : 1 });
     db.transaction(() => {

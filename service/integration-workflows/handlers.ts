@@ -18,6 +18,7 @@ import { nameOf, userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { handle, type Call } from '../core/handle.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
+import { isAdministrator, listOwnInboxes } from '../email/access.ts';
 import { fileSoon } from './mail.ts';
 import { retryArrival, takeWaiting } from './peppol.ts';
 import { beginRun, findRun } from './runs.ts';
@@ -76,14 +77,12 @@ function refuseMissing(db: Database, companyId: string, template: IntegrationTem
 type CompanyCall = Pick<Call<typeof applyIntegrationTemplate>, 'db' | 'company' | 'caller'>;
 
 /** Whoever has the right to everything may file the mail of all, and others their own. */
-function refuseInboxes({ db, company, caller }: CompanyCall, ids: string[]) {
-  const open = db
-    .all<{ id: string }>(
-      'SELECT id FROM email_inboxes WHERE company_id = :companyId AND (:all OR user_id = :userId)',
-      { companyId: company.id, all: company.permissions.includes('*'), userId: userIdOf(caller) }
-    )
-    .map(({ id }) => id);
-  if (ids.every((id) => open.includes(id))) return;
+function refuseInboxes(call: CompanyCall, ids: string[]) {
+  const { db, company } = call;
+  const open = isAdministrator(call)
+    ? db.all<{ id: string }>('SELECT id FROM email_inboxes WHERE company_id = :id', { id: company.id })
+    : listOwnInboxes(call);
+  if (ids.every((wanted) => open.some(({ id }) => id === wanted))) return;
   throw new Refusal(403, 'INBOX_NOT_OWN', 'You may not file the mail of these mailboxes', {
     details: { field: 'inbox_ids' }
   });
@@ -145,19 +144,30 @@ handle(deleteIntegrationWorkflow, ({ db, company, params }) => {
 
 const shownRuns = 100;
 
-handle(listIntegrationExecutions, ({ db, company }) =>
-  db.all<IntegrationExecution>(
-    `SELECT id, template, subject, status, error_code, started_at, finished_at FROM integration_runs
+/** Of a mail only its reader learns what it is about; to others the run names the mailbox. */
+const subjectSql = `coalesce(
+  (SELECT concat_ws(', ', nullif(email_messages.subject, ''), coalesce(nullif(from_name, ''), from_email))
+   FROM email_messages WHERE id = source AND inbox_id IN (SELECT value FROM json_each(:own))),
+  integration_runs.subject) AS subject`;
+
+const valuesFor = (call: CompanyCall) => ({
+  companyId: call.company.id,
+  own: JSON.stringify(listOwnInboxes(call).map(({ id }) => id))
+});
+
+handle(listIntegrationExecutions, (call) =>
+  call.db.all<IntegrationExecution>(
+    `SELECT id, template, ${subjectSql}, status, error_code, started_at, finished_at FROM integration_runs
      WHERE company_id = :companyId ORDER BY started_at DESC, id DESC LIMIT ${shownRuns}`,
-    { companyId: company.id }
+    valuesFor(call)
   )
 );
 
-handle(listIntegrationExceptions, ({ db, company }) =>
-  db.all<IntegrationException>(
-    `SELECT id, template, subject, error_code, finished_at AS since FROM integration_runs
+handle(listIntegrationExceptions, (call) =>
+  call.db.all<IntegrationException>(
+    `SELECT id, template, ${subjectSql}, error_code, finished_at AS since FROM integration_runs
      WHERE company_id = :companyId AND waits = 1 ORDER BY started_at DESC, id DESC LIMIT ${shownRuns}`,
-    { companyId: company.id }
+    valuesFor(call)
   )
 );
 

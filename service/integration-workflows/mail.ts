@@ -6,13 +6,13 @@ import { during } from '../core/events.ts';
 import type { StoreFile } from '../core/files.ts';
 import { afterRest, again, defineJob, startJob } from '../core/jobs.ts';
 import { companyLanguageOf } from '../core/language.ts';
-import { Refusal } from '../core/refusal.ts';
+import { OutsideFailure, Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { findTarget, visitOf } from '../drive/nodes.ts';
 import { ensureFolders } from '../drive/tree.ts';
 import { listWorkspaces } from '../drive/workspaces.ts';
-import { isAdministrator, type AttachmentRow, type MessageRow } from '../email/access.ts';
-import { fetchAttachment, fileAttachment } from '../email/attachment-handlers.ts';
+import { isAdministrator, listOwnInboxes, type AttachmentRow, type MessageRow } from '../email/access.ts';
+import { fetchAttachment, fileAttachment, MessageMissing } from '../email/attachment-handlers.ts';
 import type { InboxRow } from '../email/providers.ts';
 import { later } from '../email/sync-job.ts';
 import aiSearch from '../../interface/messages/aiSearch.json' with { type: 'json' };
@@ -44,9 +44,9 @@ const listWaiting = (
   );
 
 during('email.documents-recognised', (db, { messageId }) => {
-  const message = db.one<MessageRow & Pick<InboxRow, 'company_id'>>(
-    `SELECT email_messages.*, company_id FROM email_messages JOIN email_inboxes ON email_inboxes.id = inbox_id
-     WHERE email_messages.id = :messageId`,
+  const message = db.one<MessageRow & Pick<InboxRow, 'company_id' | 'email'>>(
+    `SELECT email_messages.*, company_id, email FROM email_messages
+     JOIN email_inboxes ON email_inboxes.id = inbox_id WHERE email_messages.id = :messageId`,
     { messageId }
   )!;
   const workflow = findActive(db, message.company_id, template);
@@ -54,21 +54,14 @@ during('email.documents-recognised', (db, { messageId }) => {
   // Anybody can write a known address into a message.
   if (!configuration?.inbox_ids.includes(message.inbox_id) || message.is_forged) return;
   if (listWaiting(db, messageId, configuration).length === 0) return;
-  const sender = message.from_name || message.from_email;
+  // What the mail is about is for its reader alone.
   const run = beginRun(db, {
     company_id: message.company_id,
     template,
     source: messageId,
-    subject: [message.subject, sender].filter(Boolean).join(', ')
+    subject: message.email
   });
   fileSoon(db, run);
-});
-
-/** Its old owner filed his own mail; now whoever gave the mailbox away answers for that. */
-during('email.inbox-given', (db, { companyId, inboxId, by }) => {
-  const workflow = findWorkflow(db, companyId, template);
-  if (workflow && configurationOf(workflow)?.inbox_ids.includes(inboxId))
-    db.update('integration_workflows', workflow.id, { created_by: by });
 });
 
 export const fileSoon = (db: Database, { id, company_id: companyId }: RunRow) =>
@@ -94,9 +87,11 @@ defineJob<{ runId: string }>(
       db.transaction(() => endRun(db, run, status, faults[0]));
     } catch (error) {
       if (service.closed) throw error;
-      const refusal = error instanceof Refusal ? error : undefined;
+      const refusal =
+        error instanceof OutsideFailure ? error.refusal : error instanceof Refusal ? error : undefined;
       if (!refusal) console.error('[integrations] Filing mail failed:', error);
-      const pause = !refusal || refusal.status === 502 ? pauses[run.attempts] : undefined;
+      const isFinal = error instanceof Refusal && error.status !== 502;
+      const pause = isFinal ? undefined : pauses[run.attempts];
       const code = refusal?.code ?? 'INTERNAL_ERROR';
       if (pause === undefined) return db.transaction(() => endRun(db, run, 'failed', code));
       db.update('integration_runs', run.id, {
@@ -130,8 +125,8 @@ async function fileAll(service: Service, run: RunRow, workflow: WorkflowRow, sto
       });
     } catch (error) {
       // Alone it is the whole run, as is what keeps any file from being filed.
-      if (!(error instanceof Refusal) || error.code !== 'MESSAGE_GONE' || files.length === 1) throw error;
-      faults.push(error.code);
+      if (!(error instanceof MessageMissing) || files.length === 1) throw error;
+      faults.push(error.refusal.code);
     }
   }
   return faults;
@@ -147,17 +142,15 @@ function driveOf(db: Database, companyId: string) {
 /** It has the rights that its maker has now: his own mail, and with the right to everything that of all. */
 function makerOf(db: Database, workflow: WorkflowRow, run: RunRow) {
   const maker = actAs(db, workflow, new Date().toISOString());
-  const inbox = db.one<{ user_id: string | null }>(
-    `SELECT user_id FROM email_inboxes JOIN email_messages ON inbox_id = email_inboxes.id
-     WHERE email_messages.id = :source`,
-    { source: run.source }
-  );
+  const message = db.one<MessageRow>('SELECT * FROM email_messages WHERE id = :source', {
+    source: run.source
+  });
   const mayFile =
     maker &&
     maker !== 'rests' &&
     (isAdministrator(maker) ||
-      (inbox?.user_id === workflow.created_by &&
-        holdsAny(maker.company.permissions, ['integrations-manage'])));
+      (holdsAny(maker.company.permissions, ['integrations-manage']) &&
+        listOwnInboxes({ db, ...maker }).some(({ id }) => id === message?.inbox_id)));
   if (!mayFile) throw new Refusal(403, 'RIGHTS_LOST', 'Who has switched this on may no longer do that');
   return maker.caller;
 }

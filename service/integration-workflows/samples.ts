@@ -6,18 +6,18 @@ import { addWorkflow } from './store.ts';
 
 const minute = 60_000;
 
-/** How the filing of the accounts office's mail went: subject, how long ago in minutes, seconds, what went wrong. */
-const runs: [string, number, number, string?][] = [
-  ['Račun 2026-311, Dunav Elektro', 94, 6],
-  ['Računi za novembar, Građa Timok', 1210, 14, 'MESSAGE_GONE'],
-  ['Izvod broj 117, Savska banka', 1490, 4],
-  ['Faktura 88/E, Officine Brenta', 2860, 38, 'MAIL_PROVIDER_UNREACHABLE'],
-  ['Izvod broj 116, Savska banka', 2930, 5]
+/** How the filing of the accounts office's mail went: how long ago in minutes, seconds, what went wrong. */
+const runs: [number, number, string?][] = [
+  [94, 6],
+  [1210, 14, 'MESSAGE_GONE'],
+  [1490, 4],
+  [2860, 38, 'MAIL_PROVIDER_UNREACHABLE'],
+  [2930, 5]
 ];
 
 export function addSampleWorkflows(db: Database, companyId: string, userId: string, now: string) {
-  const inbox = db.one<{ id: string }>(
-    "SELECT id FROM email_inboxes WHERE company_id = :companyId AND email LIKE 'racuni@%'",
+  const inbox = db.one<{ id: string; email: string }>(
+    "SELECT id, email FROM email_inboxes WHERE company_id = :companyId AND email LIKE 'racuni@%'",
     { companyId }
   )!;
   const configuration: Omit<InboxRoutingConfiguration, 'version'> = {
@@ -37,9 +37,10 @@ export function addSampleWorkflows(db: Database, companyId: string, userId: stri
     },
     now
   );
-  for (const [subject, minutes, seconds, code = ''] of runs) {
+  for (const [minutes, seconds, code = ''] of runs) {
     const start = new Date(Date.parse(now) - minutes * minute).toISOString();
-    addRun(db, { company_id: companyId, template, source: newId(), subject }, start, seconds, code);
+    const subject = { company_id: companyId, template, source: newId(), subject: inbox.email } as const;
+    addRun(db, subject, start, seconds, code);
   }
 
   const arrivals = db.all<{ id: string; company_id: string; subject: string; created_at: string }>(

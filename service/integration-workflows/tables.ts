@@ -30,3 +30,15 @@ defineStep(
    CREATE INDEX integration_runs_waiting ON integration_runs (company_id, started_at) WHERE waits = 1;
    CREATE INDEX integration_runs_by_work ON integration_runs (work) WHERE work IS NOT NULL;`
 );
+
+defineStep(
+  '2027-01-07 integration workflows: runs name the mailbox, and not what its mail is about',
+  `UPDATE integration_runs SET subject = coalesce(
+     (SELECT email FROM email_inboxes WHERE id =
+       (SELECT inbox_id FROM email_messages WHERE email_messages.id = source)),
+     -- The message is gone: it was in one of those that are filed.
+     (SELECT group_concat(email, ', ') FROM email_inboxes WHERE id IN (
+       SELECT value FROM integration_workflows AS flows, json_each(configuration, '$.inbox_ids')
+       WHERE flows.company_id = integration_runs.company_id AND flows.template = integration_runs.template)), '')
+   WHERE template = 'mail_to_drive'`
+);

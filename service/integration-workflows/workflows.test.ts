@@ -130,8 +130,10 @@ test('documents from mail lie in their folders, and those that could not be file
   await call(applyIntegrationTemplate, { body });
   expect(await call(applyIntegrationTemplate, { body })).toMatchObject({ code: 'VERSION_CONFLICT' });
 
+  // Whose mail it isn't, learns of it only where it has come.
+  const address = inbox!.email;
   await arrives('Izvod broj 901');
-  await soon(async () => expect(await runOf(milica, '901')).toMatchObject({ status: 'completed' }));
+  await soon(async () => expect(await runOf(milica, address)).toMatchObject({ status: 'completed' }));
   const { items } = await nikola.call(listSmartInboxItems, { query: { status: 'auto_filed' } });
   expect(items[0]?.filed_path).toMatch(/Dokumenti iz pošte.*Izvod.*2\d{3}$/);
 
@@ -139,9 +141,9 @@ test('documents from mail lie in their folders, and those that could not be file
   db().run('UPDATE integration_workflows SET created_by = NULL WHERE company_id = :companyId', { companyId });
   await arrives('Izvod broj 902');
   await soon(async () =>
-    expect(await runOf(milica, '902')).toMatchObject({ status: 'failed', error_code: 'RIGHTS_LOST' })
+    expect(await runOf(milica, address)).toMatchObject({ status: 'failed', error_code: 'RIGHTS_LOST' })
   );
-  const { id: executionId } = (await runOf(milica, '902'))!;
+  const { id: executionId } = (await runOf(milica, address))!;
   const waits = async () => (await call(listIntegrationExceptions)).some(({ id }) => id === executionId);
   expect(await waits()).toBe(true);
   const params = { workflowId: known!.id, executionId };
@@ -152,7 +154,7 @@ test('documents from mail lie in their folders, and those that could not be file
 
   await call(setIntegrationWorkflowActive, { params, body: { is_active: true } });
   await call(retryIntegrationExecution, { params });
-  await soon(async () => expect(await runOf(milica, '902')).toMatchObject({ status: 'completed' }));
+  await soon(async () => expect(await runOf(milica, address)).toMatchObject({ status: 'completed' }));
 });
 
 test('approved payables are posted in SAP, and what it refuses is posted once that is mended', async () => {

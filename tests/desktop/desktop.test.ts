@@ -151,6 +151,15 @@ test('a proforma is signed in its panel, and the signed copy goes where the user
   expect(verdict).toContain('Signature is Valid');
 });
 
+test('keys that a browser has for its own windows do what the page says', async () => {
+  await page.keyboard.press('Control+n');
+  await page.getByRole('dialog', { name: 'Arhiviraj dokument' }).waitFor();
+  await page.keyboard.press('Escape');
+  await page.getByRole('dialog').waitFor({ state: 'detached' });
+  await page.keyboard.press('Control+Shift+N');
+  await page.waitForURL('**/invoices/add/*');
+});
+
 test('two people sign a document of the drive, each at his place on the page', async () => {
   await page.goto('https://velmora.localhost/rs/company/drive');
   const file = page.locator('[data-drive-item-id]', { hasText: 'ugovor.pdf' });

@@ -32,7 +32,7 @@ walk('documents are looked through, and sent to the accountant once', async ({ o
   await confirm.click();
   await page.getByText('ništa neće nastati dvaput').waitFor();
   await confirm.click();
-  await page.getByText(/poslat[oa]? knjigovođi/).waitFor();
+  await page.getByText(/kren(uo|ula|ulo) knjigovođi/).waitFor();
   await expect.poll(() => rows(page).filter({ hasText: 'Spremno' }).count()).toBe(0);
   const { count } = running.service.db.one<{ count: number }>('SELECT count(*) AS count FROM deliveries')!;
   expect(count).toBe(1);
@@ -68,6 +68,12 @@ walk('rules take the files of a folder, and attachments of one sender', async ({
   await page.getByRole('button', { name: 'Uključi pravilo' }).click();
   const rule = rows(page).filter({ hasText: 'Faktura ŠT' });
   expect(await rule.getByRole('switch').getAttribute('aria-checked')).toBe('true');
+
+  // It takes mail, so it is paused first, and goes on waiting for its user if he leaves it there.
+  await rule.getByText('Faktura ŠT').first().click();
+  await page.getByRole('button', { name: 'Pauziraj i izmeni' }).click();
+  await page.getByRole('button', { name: 'Pravila' }).click();
+  await rule.getByText('Čeka da ga opet uključite').waitFor();
 });
 
 walk('a company gives an accountant firm access, and ends it', async ({ open }) => {

@@ -85,10 +85,12 @@ walk('who signs out without the service still ends at the sign-in', async ({ ope
   const account = page.getByRole('button', { name: 'Nikola Đukić' });
   await account.waitFor();
   await page.waitForURL('**/company/**');
-  await account.click();
-  const signOut = page.getByRole('button', { name: 'Odjavi se' });
-  await signOut.waitFor();
+  // The menu was never opened, but its code is there once the page has come to rest.
+  await page.waitForLoadState('networkidle');
   await page.context().setOffline(true);
-  await signOut.click();
+  await page.getByRole('button', { name: 'Kalendar' }).click();
+  await page.getByRole('alert').filter({ hasText: 'čim se veza vrati' }).waitFor();
+  await account.click();
+  await page.getByRole('button', { name: 'Odjavi se' }).click();
   await page.getByLabel('Korisničko ime').waitFor();
 });

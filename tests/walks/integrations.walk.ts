@@ -49,7 +49,7 @@ walk('a workflow rests and works as it is told to, and its runs show that', asyn
   await mail.getByText('Pauzirano').waitFor();
 
   await page.goto('/rs/company/workflows/operations');
-  const failed = page.getByRole('row', { name: /Officine Brenta.*Nije uspelo/ });
+  const failed = page.getByRole('row', { name: /racuni@.*Nije uspelo/ });
   await failed.getByRole('button', { name: 'Ponovi' }).click();
   await page.getByText('Tok je pauziran. Prvo ga uključite.').waitFor();
   expect(await findBarriers(page)).toEqual([]);
@@ -76,7 +76,10 @@ walk('a workflow rests and works as it is told to, and its runs show that', asyn
     )
     .toBe(1);
 
-  await page.getByRole('button', { name: 'Rešeno: Faktura 88/E, Officine Brenta' }).click();
+  await page
+    .getByRole('button', { name: /Rešeno: racuni@/ })
+    .first()
+    .click();
   await page.getByText('Označeno kao rešeno').waitFor();
 });
 

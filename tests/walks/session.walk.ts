@@ -56,25 +56,45 @@ walk('a session that the service has ended leads back to the same page', async (
   await page.waitForURL(address);
 });
 
-walk('what was typed when the session ended is saved once another window has signed in', async ({ open }) => {
-  const page = await open('/', { user: 'nikola.djukic' });
-  await page.waitForURL(home);
-  await page.goto('/rs/company/notes');
-  await page.waitForLoadState('networkidle');
-  await page.getByRole('button', { name: 'Nova beleška' }).click();
-  await page.getByRole('textbox', { name: 'Naslov' }).fill('Toner za štampač');
-  await page.request.post('/v1/user/logout');
-  await page.getByRole('button', { name: 'Sačuvaj' }).click();
+walk.for([
+  [
+    'the service has ended the session',
+    async (page: Page) => {
+      await page.request.post('/v1/user/logout');
+      await page.getByRole('button', { name: 'Sačuvaj' }).click();
+    }
+  ],
+  [
+    'he has signed out in another window',
+    async (page: Page) => {
+      const other = await page.context().newPage();
+      await other.goto('/rs/company/drive');
+      await other.getByTitle('Nikola Đukić').click();
+      await other.getByRole('button', { name: 'Odjavi se' }).click();
+      await other.waitForURL('/login');
+    }
+  ]
+] as const)(
+  'what somebody has typed is saved once another window has signed in: %s',
+  async ([, endSession], { open }) => {
+    const page = await open('/', { user: 'nikola.djukic' });
+    await page.waitForURL(home);
+    await page.goto('/rs/company/notes');
+    await page.waitForLoadState('networkidle');
+    await page.getByRole('button', { name: 'Nova beleška' }).click();
+    await page.getByRole('textbox', { name: 'Naslov' }).fill('Toner za štampač');
+    await endSession(page);
 
-  const opened = page.context().waitForEvent('page');
-  await page.getByRole('button', { name: 'Prijavi se' }).click();
-  const beside = await opened;
-  await signIn(beside, 'nikola.djukic');
-  await beside.waitForURL('**/rs/company/drive*');
-  await page.getByRole('button', { name: 'Sačuvaj' }).click();
-  await page.getByRole('button', { name: 'Sačuvaj' }).waitFor({ state: 'detached' });
-  await page.getByText('Toner za štampač').waitFor();
-});
+    const opened = page.context().waitForEvent('page');
+    await page.getByRole('button', { name: 'Prijavi se' }).click();
+    const beside = await opened;
+    await signIn(beside, 'nikola.djukic');
+    await beside.waitForURL('**/rs/company/drive*');
+    await page.getByRole('button', { name: 'Sačuvaj' }).click();
+    await page.getByRole('button', { name: 'Sačuvaj' }).waitFor({ state: 'detached' });
+    await page.getByText('Toner za štampač').first().waitFor();
+  }
+);
 
 walk('the next user gets nothing of the company that the last one worked in', async ({ open }) => {
   const page = await open('/', { user: 'nikola.djukic' });

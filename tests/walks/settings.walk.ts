@@ -12,7 +12,8 @@ async function openSettings(page: Page, group: string | RegExp) {
     .getByRole('navigation', { name: 'Podešavanja firme' })
     .getByRole('link', { name: group })
     .click();
-  await page.getByRole('heading', { level: 1, name: group }).waitFor();
+  // Each group is a page of its own, also for the keyboard.
+  await page.locator('h1:focus').filter({ hasText: group }).waitFor();
 }
 const toast = (page: Page, text: string) => page.getByText(text).first().waitFor();
 

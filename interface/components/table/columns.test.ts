@@ -11,10 +11,10 @@ const columns: Column[] = [
 ];
 
 test.each([
-  ['shows everything where there is room', 700, 'number buyer date due status amount', false],
-  ['drops its last date first', 650, 'number buyer date status amount', false],
-  ['then all dates', 550, 'number buyer status amount', false],
-  ['then shows statuses as icons', 490, 'number buyer status amount', true]
+  ['shows everything where there is room', 780, 'number buyer date due status amount', false],
+  ['drops its last date first', 770, 'number buyer date status amount', false],
+  ['then all dates', 670, 'number buyer status amount', false],
+  ['then shows statuses as icons', 570, 'number buyer status amount', true]
 ])('a list %s', (_promise, room, keys, iconOnly) => {
   const fitting = fitColumns(columns, room);
   expect(fitting.columns.map((column) => column.key).join(' ')).toBe(keys);
@@ -26,6 +26,24 @@ test('columns that matter less make room for readable names, in their order', ()
   expect(keysIn(780)).toContain('due');
   expect(keysIn(770)).not.toContain('due');
   expect(keysIn(770)).toContain('date');
+});
+
+test.each([
+  ['short ones leave the others in place', 'Sava', 700, 'number buyer date due status amount'],
+  ['long ones take the room of a date', 'Planinski hoteli Zlatar', 760, 'number buyer date status amount']
+])('names are cut last: %s', (_promise, buyer, room, keys) => {
+  const held = columns.map((column) => holdValues(column, [{ buyer }]));
+  expect(
+    fitColumns(held, room)
+      .columns.map(({ key }) => key)
+      .join(' ')
+  ).toBe(keys);
+});
+
+test('a phone takes no date from a long name: its card has room for both', () => {
+  const [, buyer, date, , , amount] = columns as [Column, Column, Column, Column, Column, Column];
+  const held = holdValues(buyer, [{ buyer: 'Planinski hoteli Zlatar i Murtenica' }]);
+  expect(fitColumns([held, date, amount], 470).columns).toContain(date);
 });
 
 test('a narrow page shows cards as soon as its columns would be cut', () => {

@@ -12,6 +12,8 @@ export type Column = {
   width?: string;
   /** In pixels; nobody can draw it narrower. */
   leastWidth?: number;
+  /** About how many pixels its longest text asks for, in a column that takes what is left. */
+  textWidth?: number;
 };
 
 /** Below it a list shows cards unless its names are easy to read. */
@@ -20,6 +22,8 @@ const narrowWidth = 720;
 const leastAutoWidth = 120;
 /** Names are easy to read from here on. */
 const easyAutoWidth = 200;
+/** Minor columns give way to a longer one, too. */
+const longAutoWidth = 280;
 const leastStatusWidth = 48;
 export const pageMargin = 16;
 
@@ -37,7 +41,7 @@ export function sortValueOf(
 }
 
 /**
- * What a list shows in the room it has: minor columns give way to names that can be read, in their order;
+ * What a list shows in the room it has: to names that would be cut, minor columns give way, in their order;
  * then the dates go, the last one first, then the statuses' words.
  */
 export function fitColumns(
@@ -47,15 +51,29 @@ export function fitColumns(
 ): { columns: Column[]; iconOnly: boolean } {
   let shown = columns;
   for (const key of minor) {
-    if (leastWidth(shown, easyAutoWidth) <= room) break;
+    if (widthWithNames(shown, easyAutoWidth, longAutoWidth) <= room) break;
     shown = shown.filter((column) => column.key !== key);
   }
-  while (leastWidth(shown) > room) {
+  // On a phone a row becomes a card, where a date costs no name its room.
+  const isCut = () =>
+    (room < cardWidth ? leastWidth(shown) : widthWithNames(shown, leastAutoWidth, easyAutoWidth)) > room;
+  while (isCut()) {
     const lastDate = shown.findLast((column, index) => index > 0 && column.type === 'datetime');
     if (!lastDate) return { columns: withStatusIcons(shown), iconOnly: true };
     shown = shown.filter((column) => column !== lastDate);
   }
   return { columns: shown, iconOnly: false };
+}
+
+const nameOf = (columns: Column[]) => columns.find(({ type, width }) => !type && !pixels(width));
+
+/**
+ * As `leastWidth`, but names get what they ask for, within these bounds. Columns without a width share evenly what is
+ * left, so each gets as much. Before the first rows are there, names are taken to be of usual length.
+ */
+function widthWithNames(columns: Column[], shortest: number, longest: number) {
+  const { textWidth = easyAutoWidth } = nameOf(columns) ?? {};
+  return leastWidth(columns, Math.min(Math.max(textWidth, shortest), longest));
 }
 
 const withStatusIcons = (columns: Column[]) =>
@@ -77,7 +95,7 @@ export function needsCards(columns: Column[], room: number, width: number) {
 /** A card begins with the name and the amount; what matters less, its record says. */
 export function columnsOfCard(columns: Column[], minor: string[]) {
   const shown = columns.filter(({ key }) => !minor.includes(key));
-  const name = shown.find(({ type, width }) => !type && !pixels(width)) ?? shown[0];
+  const name = nameOf(shown) ?? shown[0];
   const amount = shown.findLast(({ type }) => type === 'money');
   const first = [name, amount].filter((column) => column !== undefined);
   return [...new Set([...first, ...shown])];
@@ -90,7 +108,7 @@ const startsWithDate = /^\d{1,2}[./] ?\d{1,2}[./] ?\d{4}/;
 /** A column holds its longest amount or date, which languages write differently: without its end it is another one. */
 export function holdValues(column: Column, rows: object[]): Column {
   const isMoney = column.type === 'money';
-  if (!isMoney && !pixels(column.width)) return column;
+  if (!isMoney && !pixels(column.width)) return { ...column, textWidth: widthOfTexts(column, rows) };
   const own = pixels(column.width) ?? leastAutoWidth;
   const texts = rows.map((row) => cellText(cellOf(row, column.key)));
   const widths = texts
@@ -98,6 +116,14 @@ export function holdValues(column: Column, rows: object[]): Column {
     .map((text) => amountWidth(text) + cellPadding);
   const leastWidth = Math.max(0, ...widths);
   return { ...column, leastWidth, width: leastWidth > own ? `${leastWidth}px` : column.width };
+}
+
+const letterWidth = 8;
+
+function widthOfTexts({ key }: Column, rows: object[]) {
+  if (rows.length === 0) return undefined;
+  const longest = Math.max(...rows.map((row) => cellText(cellOf(row, key)).length));
+  return longest * letterWidth + cellPadding;
 }
 
 /** Gives each column the width that the user drew, else its own; the outer ones hold the page's margin besides. */

@@ -1,6 +1,7 @@
 import {
   createWebhook,
   deleteWebhook,
+  getWebhookDelivery,
   listWebhookDeliveries,
   listWebhookEvents,
   listWebhooks,
@@ -120,8 +121,9 @@ export const webhookForm = (webhooks: Webhooks) =>
 
 type Filters = { status: '' | (typeof deliveryStatuses)[number]; event: '' | WebhookEvent };
 
-/** How often it is looked whether a notice that was sent again has arrived, in seconds. */
+/** When it is looked whether a notice that was sent again has arrived, in seconds; of an open one also later. */
 const looks = [1, 2, 4, 8];
+const laterLooks = 10;
 
 /** What the addresses were told, the newest first. */
 export class Deliveries {
@@ -143,6 +145,19 @@ export class Deliveries {
   readonly isNarrowed = $derived(this.filters.status !== '' || this.filters.event !== '');
   #isLeft = false;
 
+  #opened = $state.raw<WebhookDeliveryRow>();
+  /** The one beside the list, also where a filter has taken it from there. */
+  readonly opened = $derived(this.#opened && (this.#listed(this.#opened.id) ?? this.#opened));
+
+  open = (row: WebhookDeliveryRow) => {
+    this.#opened = row;
+    if (row.status === 'pending' || row.status === 'retrying') void this.#follow(row.id);
+  };
+  close = () => (this.#opened = undefined);
+  #listed(id: string) {
+    return this.list.rows.find((row) => row.id === id);
+  }
+
   narrow = (filters: Partial<Filters>) => {
     this.filters = { ...this.filters, ...filters };
     return this.list.load();
@@ -160,13 +175,20 @@ export class Deliveries {
   });
 
   async #follow(id: string) {
-    for (const seconds of looks) {
+    const isOpen = () => this.#opened?.id === id;
+    for (let look = 0; look < looks.length || isOpen(); look += 1) {
       await this.list.load({ quietly: true });
-      if (this.list.rows.find((row) => row.id === id)?.status !== 'pending') return;
-      await new Promise((resolve) => setTimeout(resolve, seconds * 1000));
+      const row = this.#listed(id) ?? (isOpen() ? await this.#read(id) : undefined);
+      if (isOpen()) this.#opened = row;
+      if (row?.status !== 'pending' && !(row?.status === 'retrying' && isOpen())) return;
+      await new Promise((resolve) => setTimeout(resolve, (looks[look] ?? laterLooks) * 1000));
       if (this.#isLeft) return;
     }
   }
+
+  /** Without an answer it stands as it was. */
+  #read = (id: string): Promise<WebhookDeliveryRow | undefined> =>
+    apiClient.call(getWebhookDelivery, { params: { webhookDeliveryId: id } }).catch(() => this.#opened);
 
   stop = () => {
     this.#isLeft = true;

@@ -11,6 +11,7 @@ import type { Period } from '#components/table/period.ts';
 import { codeOf, failureText, isCancelled, type PlainMessageKey } from '#core/failures.ts';
 import { localDay } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
+import { readAllPages } from '#core/read-all-pages.ts';
 import { translate } from '#core/language.svelte.ts';
 import { bizniSoftFailures } from './words.ts';
 
@@ -73,6 +74,17 @@ export class Finance {
       this.statementsError = reasonOf(error, 'settings.integrations.biznisoft.finance.retryHint');
     }
     if (!signal.aborted) this.isLoadingStatements = false;
+  };
+
+  /** Those of all pages that the filter finds. */
+  readAllStatements = () => {
+    const { account, page: _page, ...period } = this.filter;
+    return readAllPages(async (page) => {
+      const { items, total } = await apiClient.call(listBankStatements, {
+        query: { ...periodOf(period), account: account || undefined, page }
+      });
+      return { data: items, total_items: total };
+    });
   };
 
   openDetail = async ({ id }: Pick<BankStatement, 'id'>) => {

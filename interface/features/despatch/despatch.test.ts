@@ -21,7 +21,7 @@ import { documentPanels } from '#features/documents/index.ts';
 import { canFillDespatch } from './form/invoice-source.svelte.ts';
 import { DespatchLines } from './form/lines.svelte.ts';
 import { DespatchEditor } from './form/store.svelte.ts';
-import { buildDespatchRow, isDespatchNeedsAction } from './list/rows.ts';
+import { buildDespatchRow } from './list/rows.ts';
 import { DespatchNumber } from './next-number.svelte.ts';
 import { PaperNote } from './paper/store.svelte.ts';
 import { readQuantity } from './viewer/decimal-text.ts';
@@ -210,11 +210,13 @@ test('a row says where the goods are and whose turn it is', () => {
     buildDespatchRow({ ...advice, ...changes } as typeof advice, vi.fn()).status.text;
   expect(textOf({ transport_start_date: '2026-05-10T08:00:00Z' })).toBe('despatch.onTheRoad');
   expect(textOf({ status: 'Sideways' as never })).toBe('N/A');
-  expect(isDespatchNeedsAction(advice)).toBe(true);
-  expect(isDespatchNeedsAction({ ...advice, transport_start_date: 'now' } as typeof advice)).toBe(false);
+  const nextOf = (changes = {}) => buildDespatchRow({ ...advice, ...changes } as typeof advice, vi.fn()).next;
+  expect(nextOf()).toMatchObject({ text: 'preview.startTransport' });
+  expect(nextOf({ transport_start_date: 'now' })).toBe('');
   // The buyer has answered, and the company decides on his receipt advice.
-  const answered = { ...advice, status: 'DeliveryConfirmed', receipt_id: 'r' } as never;
-  expect(isDespatchNeedsAction(answered)).toBe(true);
+  expect(nextOf({ status: 'DeliveryConfirmed', receipt_id: 'r' })).toMatchObject({
+    text: 'despatch.next.decideReceipt'
+  });
 });
 
 test('a storno needs a reason, and an empty answer is no storno', async () => {

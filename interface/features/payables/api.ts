@@ -18,7 +18,7 @@ import {
   type RemediationKind
 } from '#contract/payables.ts';
 import { apiClient } from '#core/http.ts';
-import { named } from './errors.ts';
+import { named } from './failures.ts';
 import { Wishes } from './operation-id.ts';
 
 type Options = { signal?: AbortSignal };

@@ -5,7 +5,7 @@ import { translate } from '#core/language.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { accountsPayableApi } from './api.ts';
 import { payableChanges } from './changes.svelte.ts';
-import { apFailures } from './errors.ts';
+import { apFailures } from './failures.ts';
 
 export type CaseDeed = 'match' | 'submit' | 'confirm' | RemediationKind;
 

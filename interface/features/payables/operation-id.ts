@@ -1,5 +1,5 @@
 import { isAxiosError } from 'axios';
-import { ApFailure } from './errors.ts';
+import { ApFailure } from './failures.ts';
 
 /** Names one wish towards the accounts. A weaker source of chance could name two alike, so without one it fails. */
 export function newApOperationId(prefix = 'ap') {

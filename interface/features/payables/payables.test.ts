@@ -1,7 +1,7 @@
 import { AxiosError, AxiosHeaders } from 'axios';
 import { afterEach, expect, test, vi } from 'vitest';
 import { formatApDecimal } from './decimal.ts';
-import { ApFailure, mapAccountsPayableError } from './errors.ts';
+import { ApFailure, mapAccountsPayableError } from './failures.ts';
 import { newApOperationId, Wishes } from './operation-id.ts';
 
 function refusal(status?: number, code?: string) {

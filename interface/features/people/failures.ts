@@ -34,5 +34,6 @@ export const memberFailures = {
   ROLE_FORBIDDEN: 'companyUsers.errors.ROLE_FORBIDDEN',
   OWN_ROLE: 'roles.cannotChangeOwnRole',
   OWN_MEMBERSHIP: 'access.cannotRemoveSelf',
-  LAST_ADMINISTRATOR: 'access.keepOneAdmin'
+  LAST_ADMINISTRATOR: 'access.keepOneAdmin',
+  VERSION_CONFLICT: 'errors.changedMeanwhile'
 } satisfies FailureTexts;

@@ -2,12 +2,12 @@ import type { Body } from '#contract/endpoint.ts';
 import { addCompanyUser } from '#contract/people.ts';
 import { findNewMemberFaults, type NewMember } from '#domain/new-member.ts';
 import { getPublicInviteBase } from '#core/config.ts';
-import { codeOf, reportFailure, type PlainMessageKey } from '#core/failures.ts';
+import { codeOf, mailFailures, reportFailure, type PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { FormChanges } from '#core/leave-guard.ts';
 import { isSafelyRepeated, Operation } from '#core/operation.ts';
-import { reportSuccess } from '#core/toasts.svelte.ts';
+import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { readAddUserFailure } from './failures.ts';
 import type { People } from './store.svelte.ts';
 
@@ -89,10 +89,11 @@ export class MemberAdding {
       page_origin: getPublicInviteBase()
     };
     try {
-      const { invited } = await this.#operation.send(body, (sent, operation_id) =>
+      const { invited, email_status: status } = await this.#operation.send(body, (sent, operation_id) =>
         apiClient.call(addCompanyUser, { body: { ...sent, operation_id } })
       );
-      reportSuccess(invited ? 'access.invited' : 'access.added');
+      if (status === 'unknown') reportError('access.invitedUnsure');
+      else reportSuccess(invited ? 'access.invited' : 'access.added');
     } catch (error) {
       const { code, field } = readAddUserFailure(error);
       const wasAdded = codeOf(error) === 'OPERATION_CONFLICT';
@@ -100,7 +101,8 @@ export class MemberAdding {
         ? 'errors.repeatIsSafe'
         : wasAdded
           ? 'errors.doneBeforeChanges'
-          : (`companyUsers.errors.${code}` as const);
+          : (mailFailures[codeOf(error) as keyof typeof mailFailures] ??
+            (`companyUsers.errors.${code}` as const));
       this.#refusal = { field, text, of: JSON.stringify(this.form) };
       return;
     } finally {

@@ -81,7 +81,12 @@ export class People {
     failures: memberFailures,
     run: ({ member, role }) =>
       apiClient.call(changeCompanyUser, {
-        body: { company_id: companyStore.id ?? '', user_id: member.user_id, role_id: role.id }
+        body: {
+          company_id: companyStore.id ?? '',
+          user_id: member.user_id,
+          role_id: role.id,
+          known_role_id: member.role_id
+        }
       }),
     refreshes: () => this.changed()
   });

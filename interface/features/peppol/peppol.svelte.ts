@@ -22,7 +22,7 @@ import { apiClient } from '#core/http.ts';
 import { saveToComputer } from '#core/save-to-computer.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { disconnection } from '#features/integrations/index.ts';
-import { explainFailure } from './errors.ts';
+import { explainFailure } from './failures.ts';
 import { nextStep, sentFileName } from './words.ts';
 
 export type DocumentAction = 'retry' | 'refresh';

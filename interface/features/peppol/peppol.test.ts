@@ -10,7 +10,7 @@ import { useAnswers } from '#core/answers.double.ts';
 import { coreApi } from '#core/core-api.ts';
 import { refused } from '#core/refused-request.double.ts';
 import { toastStore } from '#core/toasts.svelte.ts';
-import { explainFailure, listErrors } from './errors.ts';
+import { explainFailure, listErrors } from './failures.ts';
 import { PeppolStore } from './peppol.svelte.ts';
 import { SendForm } from './send-form.svelte.ts';
 import { sentFileName, writeAmount, writeDay } from './words.ts';

@@ -10,7 +10,7 @@ import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
-import { explainFailure } from './errors.ts';
+import { explainFailure } from './failures.ts';
 import type { PeppolStore } from './peppol.svelte.ts';
 
 type Request = Omit<PeppolSendRequest, 'idempotency_key'>;

@@ -63,7 +63,13 @@ test('people are reminded once for each day that they have chosen, and not of wh
   const deadline = await find(milica, 'Predaja popisa');
   const params = { deadlineId: deadline.id };
   expect(deadline.reminders).toEqual([7, 1]);
-  await milica.call(setDeadlineReminders, { params, body: { reminders: [0, 30] } });
+  await milica.call(setDeadlineReminders, { params, body: { reminders: [30] } });
+  // A colleague had opened the same list before.
+  const late = await milica.call(setDeadlineReminders, {
+    params,
+    body: { reminders: [7, 1, 0], known: [7, 1] }
+  });
+  expect(late.reminders).toEqual([30, 0]);
 
   const at = (from: number) => `${day(from)}T07:00:00.000Z`;
   const told = () =>

@@ -14,6 +14,7 @@ import { dayOf } from '../../core/days.ts';
 import { during, emit } from '../../core/events.ts';
 import { handle } from '../../core/handle.ts';
 import { defineJob, type Period } from '../../core/jobs.ts';
+import { mergeList } from '../../core/merge-list.ts';
 import { notFound } from '../../core/refusal.ts';
 import { visitOf } from '../../drive/nodes.ts';
 import { Viewer } from '../../drive/rights.ts';
@@ -131,8 +132,11 @@ handle(setDeadlineState, (call) => {
 });
 
 handle(setDeadlineReminders, (call) => {
-  const reminders = reminderDays.filter((days) => call.body.reminders.includes(days));
-  call.db.update('document_deadlines', findDeadline(call).id, { reminders: JSON.stringify(reminders) });
+  const row = findDeadline(call);
+  const stored = JSON.parse(row.reminders) as DocumentDeadline['reminders'];
+  const wanted = mergeList(stored, call.body.reminders, call.body.known);
+  const reminders = reminderDays.filter((days) => wanted.includes(days));
+  call.db.update('document_deadlines', row.id, { reminders: JSON.stringify(reminders) });
   return showAgain(call);
 });
 

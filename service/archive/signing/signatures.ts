@@ -1,4 +1,3 @@
-import { buffer } from 'node:stream/consumers';
 import { listExpiringSignatures, type ExpiringSignature } from '#contract/archive-signatures.ts';
 import type { PdfSignatureDetails } from '#contract/signer.ts';
 import { isTold } from '../../core/access.ts';
@@ -10,7 +9,7 @@ import { again, defineJob, startJob } from '../../core/jobs.ts';
 import type { Service } from '../../core/service.ts';
 import { Viewer } from '../../drive/rights.ts';
 import { companyOfId, isOwnedSql } from '../../drive/workspaces.ts';
-import { inspectSignatures } from '../../office/signatures.ts';
+import { inspectSignatures, mayBeSigned } from '../../office/signatures.ts';
 import { seenFiles } from '../documents.ts';
 import { provableUntil } from './provable.ts';
 import { signatureReading } from './tables.ts';
@@ -107,9 +106,7 @@ async function inspect(
   hash: string
 ): Promise<PdfSignatureDetails | undefined> {
   try {
-    // A signature names the bytes that it covers in the clear, so most files need no closer look.
-    if (!(await buffer(service.files.read(hash))).includes('/ByteRange')) return {};
-    return await inspectSignatures(service, hash);
+    return (await mayBeSigned(service, hash)) ? await inspectSignatures(service, hash) : {};
   } catch (error) {
     // One broken file doesn't keep the others waiting.
     console.error(`[archive] The signatures of ${name} can't be read:`, error);

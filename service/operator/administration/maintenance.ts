@@ -134,19 +134,16 @@ defineJob(
   options
 );
 
-type Text = { node_id: number; name: string; text: string };
-
 defineJob(
   jobOf.reindex,
   async (job) => {
     const { db } = job.service;
-    const texts = db.all<Omit<Text, 'text'>>(
-      `SELECT node_id, name FROM drive_texts JOIN drive_nodes ON drive_nodes.id = node_id WHERE ${isOwnedSql('node_id')}`,
+    const texts = db.all<{ id: number }>(
+      `SELECT node_id AS id FROM drive_texts WHERE ${isOwnedSql('node_id')}`,
       { companyId: job.companyId }
     );
-    await each(job, texts, ({ node_id: id, name }) => {
-      const { text } = db.one<Text>('SELECT text FROM drive_texts WHERE node_id = :id', { id })!;
-      indexNode(db, id, name, text);
+    await each(job, texts, ({ id }) => {
+      indexNode(db, id);
       return ['indexed'];
     });
   },

@@ -67,7 +67,7 @@ function valueOf(field: BenchmarkField, draft: IncomingInvoiceDraft): string {
 /** Nobody corrects the sum itself: the lines are put right until they come to what is printed. */
 const confirmedValue = (field: BenchmarkField, draft: IncomingInvoiceDraft) =>
   field === 'total_read' && draft.items.length > 0
-    ? moneyText(totalsOfReviewed(draft.items).total_to_pay)
+    ? moneyText(totalsOfReviewed(draft).total_to_pay)
     : valueOf(field, draft);
 
 const lineOf = ({ name, quantity, jm_price: price, discount, tax }: IncomingItem) =>

@@ -41,9 +41,9 @@ const noteEvent = collect<NewEvent>({
 });
 
 watchAnswers((db, visit, { status, milliseconds }) => {
-  const { auditId, error } = visit;
+  const { auditId, isUnfinished, error } = visit;
   if (status < 400) {
-    if (auditId)
+    if (auditId && !isUnfinished)
       noteEvent(db, auditId, { ...describe(visit), id: auditId, outcome: 'success', status, milliseconds });
     return;
   }
@@ -117,10 +117,10 @@ during('job.given-up', (db, { type, title, reason, companyId, userId }) =>
 
 /**
  * In SQL: an event names who has met it, and doesn't count what others have. Of strangers nothing is known but the name that
- * they typed.
+ * they typed, or the machine where many names were tried.
  */
-export const isOfSamePerson =
-  'user_id IS :userId AND (:userId IS NOT NULL OR :companyId IS NOT NULL OR subject = :subject)';
+export const isOfSamePerson = `user_id IS :userId AND (:userId IS NOT NULL OR :companyId IS NOT NULL
+  OR (subject = :subject AND (subject <> '' OR ip = :ip)))`;
 
 export function keepEvent(db: Database, event: NewEvent) {
   const { status = 0, code = '' } = event;
@@ -138,6 +138,7 @@ export function keepEvent(db: Database, event: NewEvent) {
         companyId,
         userId: event.userId,
         subject: event.subject ?? '',
+        ip: event.ip ?? '',
         action: event.action,
         status,
         code,

@@ -34,10 +34,11 @@ type Row = {
   subject: string;
   ip_city: string;
   count: number;
+  ip: string;
 };
 
 const columns = `events.number, events.user_id, events.id, events.at, events.company_id, companies.name AS company_name,
-  ${personSql()} AS username, outcome, action, path, status, code, subject, ip_city, count`;
+  ${personSql()} AS username, outcome, action, path, status, code, subject, ip, ip_city, count`;
 const joined = `activity_events AS events LEFT JOIN companies ON companies.id = events.company_id
   LEFT JOIN users ON users.id = events.user_id`;
 
@@ -79,13 +80,24 @@ export function listEvents(db: Database, { companyId, hasFailed, after, limit = 
 }
 
 function countAlike(db: Database, row: Row) {
-  const { outcome, at, action, company_id: companyId, user_id: userId, subject, status, code, count } = row;
+  const {
+    company_id: companyId,
+    user_id: userId,
+    outcome,
+    at,
+    action,
+    subject,
+    ip,
+    status,
+    code,
+    count
+  } = row;
   if (outcome === 'success') return count;
   return db.one<{ count: number }>(
     `SELECT sum(count) AS count FROM activity_events
      WHERE outcome <> 'success' AND action = :action AND company_id IS :companyId AND ${isOfSamePerson}
        AND at > :since AND at <= :at AND status = :status AND code = :code`,
-    { action, companyId, userId, subject, status, code, at, since: before(at) }
+    { action, companyId, userId, subject, ip, status, code, at, since: before(at) }
   )!.count;
 }
 
@@ -170,7 +182,6 @@ function summaryOf({ job, subject, category, action }: ActivityEvent, language: 
 type DetailRow = Row & {
   duration_ms: number | null;
   request_id: string;
-  ip: string;
   user_agent: string;
   metadata: string | null;
   changes: string | null;
@@ -178,7 +189,7 @@ type DetailRow = Row & {
 
 export function findEvent(db: Database, id: string): ActivityEventDetail {
   const row = db.one<DetailRow>(
-    `SELECT ${columns}, duration_ms, request_id, events.ip, events.user_agent, metadata,
+    `SELECT ${columns}, duration_ms, request_id, events.user_agent, metadata,
        coalesce(changes, (SELECT details FROM audit_log WHERE id = events.id)) AS changes
      FROM ${joined} WHERE events.id = :id`,
     { id }

@@ -25,7 +25,7 @@ import { keepEvent } from './events.ts';
 import { monthsOf } from './months.ts';
 import { keepPresence } from './presence.ts';
 
-const { db, service, person, callWith, stranger, companyId, jobsDone } = useService();
+const { db, service, person, callWith, stranger, companyId, jobsDone, lastMail } = useService();
 const operator = () => person('operator', 'Sava');
 const now = () => new Date().toISOString();
 
@@ -146,6 +146,37 @@ test('equal failures of a day are one row, with their number', async () => {
     [sava, 5],
     [vrsac, 1],
     [sava, 7]
+  ]);
+});
+
+test('strangers who tried many names count by their machines', async () => {
+  const refused = {
+    outcome: 'denied',
+    action: 'POST /user/login',
+    path: '/user/login',
+    status: 401,
+    code: 'MANY_NAMES'
+  } as const;
+  for (const [ip, count] of [
+    ['10.0.0.1', 4],
+    ['10.0.0.2', 3],
+    ['10.0.0.1', 2]
+  ] as const)
+    keepEvent(db(), { ...refused, id: randomUUID(), at: now(), ip, count });
+  const { data } = await (await operator()).call(listActivity, { query: { limit: 100 } });
+  const shown = data.filter(({ code }) => code === refused.code);
+  expect(shown.map(({ event_count: count }) => count)).toEqual([6, 3]);
+});
+
+test('a password is no sign-in until its code has come', async () => {
+  const login = { login: 'petar.ilic', password: 'velmora2026' };
+  const signIn = async () => (await stranger('POST', '/user/login', login)).body as { challenge: string };
+  expect(await heard(signIn)).toEqual([]);
+  const { challenge } = await signIn();
+  const [code] = /\b\d{6}\b/.exec(lastMail('petar.ilic@vrsacmetal.rs')) ?? [];
+  const confirm = { challenge, method_type: 'email', code };
+  expect(await heard(() => stranger('POST', '/user/login/two-factor', confirm))).toMatchObject([
+    { outcome: 'success', subject: 'signIn', username: 'Petar Ilić' }
   ]);
 });
 

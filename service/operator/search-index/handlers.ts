@@ -13,8 +13,6 @@ const backfill = 'SEARCH_BACKFILL';
 /** Others get their answers in between. */
 const sliceMilliseconds = 15;
 
-type Text = { id: number; name: string; text: string };
-
 defineJob(
   backfill,
   async (job) => {
@@ -36,13 +34,12 @@ function indexSome(db: Database, after: number) {
   const end = performance.now() + sliceMilliseconds;
   let [last, count] = [after, 0];
   do {
-    const node = db.one<Text>(
-      `SELECT node_id AS id, name, text FROM drive_texts JOIN drive_nodes ON drive_nodes.id = node_id
-       WHERE node_id > :last ORDER BY node_id LIMIT 1`,
+    const node = db.one<{ id: number }>(
+      'SELECT node_id AS id FROM drive_texts WHERE node_id > :last ORDER BY node_id LIMIT 1',
       { last }
     );
     if (!node) break;
-    indexNode(db, node.id, node.name, node.text);
+    indexNode(db, node.id);
     last = node.id;
     count += 1;
   } while (performance.now() < end);

@@ -15,7 +15,9 @@ import { Action } from '#core/action.svelte.ts';
 import { reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { Operation } from '#core/operation.ts';
 import { deliveryFailures } from './failures.ts';
+import { saveRule } from './forms.ts';
 
 export const switchRule = (deliveryRuleId: string, isEnabled: boolean) =>
   apiClient.call(switchDeliveryRule, { params: { deliveryRuleId }, body: { is_enabled: isEnabled } });
@@ -68,6 +70,17 @@ export class DeliveryCenter {
     }
   };
 
+  readonly #pausing = new Operation<DeliveryRuleForm>();
+  /** Before it is edited. Mail that comes meanwhile waits for it, as it doesn't for a rule that was switched off. */
+  readonly pause = new Action<AccountantDeliveryRule>({
+    label: 'accountantCenter.pause',
+    icon: 'lucide:pause',
+    question: ({ name }) => ({ title: name, message: translate('accountantCenter.pauseBeforeEdit') }),
+    failures: deliveryFailures,
+    run: (rule) => this.#pausing.send({ ...formOf(rule), is_enabled: false }, saveRule),
+    refreshes: () => this.load()
+  });
+
   readonly remove = new Action<AccountantDeliveryRule>({
     label: 'common.delete',
     icon: 'lucide:trash-2',
@@ -85,6 +98,14 @@ export class DeliveryCenter {
 export type DeliveryRuleForm = Omit<AccountantDeliveryRule, 'version' | 'recipients' | 'paused_reason'> & {
   version?: number;
 };
+
+export function formOf({
+  recipients: _recipients,
+  paused_reason: _reason,
+  ...rule
+}: AccountantDeliveryRule): DeliveryRuleForm {
+  return structuredClone(rule);
+}
 
 const docTypes = {
   email: ['drive_file'],

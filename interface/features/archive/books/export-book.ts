@@ -1,30 +1,20 @@
-import {
-  listBookEntries,
-  mostEntriesListed,
-  type ArchiveBook,
-  type ArchiveBookEntry
-} from '#contract/archive-books.ts';
+import { listBookEntries, mostEntriesListed, type ArchiveBook } from '#contract/archive-books.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
+import { readAllPages } from '#core/read-all-pages.ts';
 import { exportExcel } from '#core/spreadsheet.ts';
 import { exportColumns } from './words.ts';
 
 /** The whole book, whatever part of it is shown. */
-export async function readEntries(bookId: string) {
-  const items: ArchiveBookEntry[] = [];
-  for (let page = 1, total = 1; items.length < total; page += 1) {
-    const piece = await apiClient.call(listBookEntries, {
+export const readEntries = (bookId: string) =>
+  readAllPages(async (page) => {
+    const { items, total } = await apiClient.call(listBookEntries, {
       params: { bookId },
       query: { page, per_page: mostEntriesListed }
     });
-    // Somebody may delete entries meanwhile.
-    if (piece.items.length === 0) break;
-    items.push(...piece.items);
-    total = piece.total;
-  }
-  return items;
-}
+    return { data: items, total_items: total };
+  });
 
 /** Whoever gets many of them must know whose book this is, and of which year. */
 export const fileOfBook = (title: string, year: number, company: string) => ({

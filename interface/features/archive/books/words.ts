@@ -1,7 +1,7 @@
 import type { ArchiveBookEntry } from '#contract/archive-books.ts';
 import { formatDate, formatNumber, formatSize } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
-import { retentionText } from '../retention-words.ts';
+import { retentionText } from '#core/retention-words.ts';
 import { unitText } from './quantity.ts';
 
 export const quantityText = ({ kolicina, kolicina_jedinica: unit }: ArchiveBookEntry) =>

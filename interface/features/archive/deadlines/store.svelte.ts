@@ -13,6 +13,8 @@ import type { PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 
+const none: DocumentDeadline['reminders'] = [];
+
 export type Filter = 'all' | DeadlineState;
 
 /** The dates that the company's documents set. */
@@ -47,10 +49,10 @@ export class Deadlines {
   readonly reopen = this.#moving('open', 'features.deadlines.reopen', 'lucide:rotate-ccw');
 
   readonly reminding = new DialogForm(
-    { id: '', title: '', reminders: [] as DocumentDeadline['reminders'] },
+    { id: '', title: '', reminders: none, known: none },
     {
-      send: ({ id, reminders }) =>
-        apiClient.call(setDeadlineReminders, { params: { deadlineId: id }, body: { reminders } }),
+      send: ({ id, reminders, known }) =>
+        apiClient.call(setDeadlineReminders, { params: { deadlineId: id }, body: { reminders, known } }),
       done: () => {
         reportSuccess('success.updated');
         return this.list.load();

@@ -2,7 +2,7 @@ import type { LibraryDocument } from '#contract/archive-documents.ts';
 import type { IconName } from '#components/icons.ts';
 import type { PlainMessageKey } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
-import { retentionText } from '../retention-words.ts';
+import { retentionText } from '#core/retention-words.ts';
 import { retentionInfo, type ArchiveDocumentStatus } from './document-state.ts';
 
 export const statusLooks: Record<ArchiveDocumentStatus, { label: PlainMessageKey; icon: IconName }> = {

@@ -4,6 +4,7 @@ import {
   type DocumentRegisterState
 } from '#contract/assurance-documents.ts';
 import { ServerList } from '#components/table/server-list.svelte.ts';
+import { readAllPages } from '#core/read-all-pages.ts';
 import { portfolioAddresses } from '../addresses.ts';
 import { assetAssuranceClient } from '../client.ts';
 
@@ -14,6 +15,8 @@ type Counts = Partial<Record<RegisterFilters['state'], number>>;
 
 /** As many as one answer may hold, for a file of all that match. */
 const perExport = 1000;
+
+const withId = (item: DocumentRegisterItem) => ({ ...item, id: item.document_record_id });
 
 /** What an address of the register asks for. */
 export function readRegisterAddress(asked: Pick<URLSearchParams, 'get'>) {
@@ -59,7 +62,7 @@ export class DocumentRegister {
           this.list.selection.keepOnly(items.map((item) => item.document_record_id));
           this.revision += 1;
         }
-        return { rows: items.map((item) => ({ ...item, id: item.document_record_id })), total };
+        return { rows: items.map(withId), total };
       }
     });
     this.list.filters = filters;
@@ -133,15 +136,13 @@ export class DocumentRegister {
   async collect(): Promise<DocumentRegisterItem[]> {
     const { rows, selection, query } = this.list;
     if (selection.count > 0) return rows.filter(({ id }) => selection.has(id));
-    const found: DocumentRegisterItem[] = [];
-    for (let page = 1; ; page += 1) {
-      const { items, total_items: total } = await assetAssuranceClient.documentRegister(this.portfolioId, {
+    return readAllPages(async (page) => {
+      const { items, total_items } = await assetAssuranceClient.documentRegister(this.portfolioId, {
         ...this.#asked(query),
         page,
         per_page: perExport
       });
-      found.push(...items);
-      if (items.length < perExport || found.length >= total) return found;
-    }
+      return { data: items.map(withId), total_items };
+    });
   }
 }

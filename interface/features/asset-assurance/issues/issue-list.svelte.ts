@@ -3,7 +3,7 @@ import type { issueViews, PortfolioIssue } from '#contract/assurance-issues.ts';
 import { isCancelled } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
 import { assetAssuranceClient } from '../client.ts';
-import { mapIssueQueueError } from './errors.ts';
+import { mapIssueQueueError } from './failures.ts';
 import { isUrgent } from './words.ts';
 
 export type IssueView = (typeof issueViews)[number];

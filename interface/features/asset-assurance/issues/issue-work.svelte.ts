@@ -11,7 +11,7 @@ import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { assetAssuranceClient as client } from '../client.ts';
-import { mapIssueQueueError } from './errors.ts';
+import { mapIssueQueueError } from './failures.ts';
 import { toMoment } from './moments.ts';
 
 type Sent = Record<string, unknown>;

@@ -3,7 +3,7 @@ import { coreApi } from '#core/core-api.ts';
 import { isCancelled } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
-import { mapIssueQueueError } from './errors.ts';
+import { mapIssueQueueError } from './failures.ts';
 
 type Person = { id: string; name: string };
 

@@ -2,7 +2,7 @@ import type { EntityTreePage } from '#contract/asset-assurance.ts';
 import type { EntityDossier } from '#contract/assurance-values.ts';
 import { translate } from '#core/language.svelte.ts';
 import { assetAssuranceClient } from '../client.ts';
-import { mapAssetAssuranceError } from '../errors.ts';
+import { mapAssetAssuranceError } from '../failures.ts';
 import { collectCursorPages } from '../pages.ts';
 
 /** All buildings come at once; what lies in one comes in parts. */

@@ -4,7 +4,7 @@ import { codeOf, failureReason } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
 import { assetAssuranceClient } from '../client.ts';
-import { mapAssetAssuranceError } from '../errors.ts';
+import { mapAssetAssuranceError } from '../failures.ts';
 
 const perPart = 200;
 const nothing: EntityTreePage = { entity: null, items: [], path: [], next_cursor: '' };

@@ -6,7 +6,7 @@ import { stableStringify } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
 import { assetAssuranceClient as client } from '../client.ts';
-import { mapAssetAssuranceError } from '../errors.ts';
+import { mapAssetAssuranceError } from '../failures.ts';
 import {
   bringOver,
   checklistsOf,

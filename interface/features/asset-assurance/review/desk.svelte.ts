@@ -5,7 +5,7 @@ import { stableStringify } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { assetAssuranceClient, operationKey } from '../client.ts';
-import { explainDeed, mapAssetAssuranceError } from '../errors.ts';
+import { explainDeed, mapAssetAssuranceError } from '../failures.ts';
 import { announcePortfolioChange } from '../frame/portfolios.svelte.ts';
 import { formatReviewValue } from '../value-text.ts';
 import { parseReviewedFieldValue, toLiteral, WrongFieldValue } from './field-value.ts';

@@ -3,7 +3,7 @@ import { isCancelled, statusOf } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { assetAssuranceClient, operationKey } from '../client.ts';
-import { explainDeed, mapAssetAssuranceError } from '../errors.ts';
+import { explainDeed, mapAssetAssuranceError } from '../failures.ts';
 import { announcePortfolioChange } from '../frame/portfolios.svelte.ts';
 import { fieldOfValue, type ReviewField } from './fields.ts';
 

@@ -11,7 +11,7 @@ import { stableStringify } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { typeTemplates } from '#domain/property-types.ts';
 import { assetAssuranceClient as client } from '../client.ts';
-import { mapAssetAssuranceError } from '../errors.ts';
+import { mapAssetAssuranceError } from '../failures.ts';
 import { announcePortfolioChange } from '../frame/portfolios.svelte.ts';
 import { ConfigurationWriter, contentOf } from '../settings/configuration-writer.ts';
 import { describeField, keyForType } from './keys.ts';

@@ -10,6 +10,8 @@ export type Finding = {
   place: SettingsPlace;
   /** Somebody should settle it; the text then says what follows if not. */
   needsCare?: boolean;
+  /** Nothing was done yet, and nothing is wrong with that. */
+  isUntouched?: boolean;
 };
 
 const company = { tab: 'company' };
@@ -99,7 +101,10 @@ export function readFindings(overview: SettingsOverview): Finding[] {
 function describeExchange([last]: NonNullable<SettingsOverview['exchange']>['syncs']): Finding {
   const title = translate('settings.overview.exchange');
   const place = {};
-  if (!last) return { id: 'exchange', title, text: translate('settings.overview.neverSynced'), place };
+  if (!last) {
+    const text = translate('settings.overview.neverSynced');
+    return { id: 'exchange', title, text, place, isUntouched: true };
+  }
   const time = formatDateTime(last.finished_at ?? last.started_at);
   const hasFailed = last.status === 'failed';
   return {

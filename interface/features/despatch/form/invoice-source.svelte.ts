@@ -48,7 +48,9 @@ export class InvoiceSource {
   async read({ id }: Invoice) {
     this.applying = id;
     try {
-      return parseContents(await apiClient.call(getInvoice, { params: { invoiceId: id } }));
+      const contents = parseContents(await apiClient.call(getInvoice, { params: { invoiceId: id } }));
+      // What an invoice takes off is no goods.
+      return { ...contents, items: contents.items.filter(({ quantity }) => quantity > 0) };
     } catch (error) {
       reportFailedDeed('despatch.fromInvoice.errorLoading', error);
     } finally {

@@ -178,10 +178,15 @@ export class DespatchEditor {
 
   async chooseKind(kind: string) {
     void this.number.requestNextNumber(kind);
-    if (kind !== 'TRANSFER') return;
+    if (kind !== 'TRANSFER') return this.#forgetTransfer();
     await this.#senderArrival;
     if (this.form.tip_otpremnice !== kind || this.receiver.chosenId !== '') return;
     await this.delivery.open(this.receiver.restore($state.snapshot(this.sender.party)));
+  }
+
+  /** Goods go to the company itself only while it moves its own. */
+  #forgetTransfer() {
+    if (this.receiver.chosenId && this.receiver.party.pib === this.sender.party.pib) this.receiver.clear();
   }
 
   /** Keeps number and date: a template says nothing about this one dispatch. */

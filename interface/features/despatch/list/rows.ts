@@ -65,10 +65,6 @@ function ownStepOf(advice: Listed) {
   return deed === 'accept' ? 'despatch.next.decideReceipt' : deedLooks[deed].label;
 }
 
-/** Whether the document waits for this company. The exchange may know so, whatever the state says. */
-export const isDespatchNeedsAction = (advice: Listed) =>
-  advice.lifecycle?.status_group === 'needs_action' || ownStepOf(advice) !== undefined;
-
 function nextStepOf(advice: Listed): TableCell | string {
   const step = ownStepOf(advice);
   if (step) return { text: translate(step), component: NextStep };

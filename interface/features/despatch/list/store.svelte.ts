@@ -18,7 +18,6 @@ import { createRequestScope, requestScopeKey } from '#core/request-scope.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { advicePanelType, documentPanels } from '#features/documents/index.ts';
 import { followExchange } from '../follow-exchange.ts';
-import { isDespatchNeedsAction } from './rows.ts';
 
 type Filters = { search: string; statuses: string[]; partner?: CompanyChoice; period: Period };
 const noFilters: Filters = { search: '', statuses: [], period: { from: '', to: '' } };
@@ -32,12 +31,14 @@ export class AdviceList {
   filters = $state.raw(noFilters);
   /** Shows only what waits for the company. */
   onlyWaiting = $state(false);
+  /** How many the filters find, of which the list shows the newest, and how many of these wait for the company. */
+  total = $state(0);
+  waiting = $state(0);
   wasLoaded = $state(false);
   hasFailed = $state(false);
   counts = $state.raw<Answer<typeof countDespatchAdvices>>([]);
   partners = $state.raw<CompanyEntry[]>([]);
-  readonly waiting = $derived.by(() => this.advices.filter(isDespatchNeedsAction));
-  readonly shown = $derived.by(() => (this.onlyWaiting ? this.waiting : this.advices));
+  readonly isCut = $derived.by(() => this.advices.length < (this.onlyWaiting ? this.waiting : this.total));
   readonly isNarrowed = $derived.by(() => this.onlyWaiting || this.filters !== noFilters);
   readonly #name: string;
   readonly #requests = createRequestScope(requestScopeKey);
@@ -56,7 +57,7 @@ export class AdviceList {
     rememberList(this.#name, this.filters === noFilters ? null : this.filters);
     void this.#count(signal);
     try {
-      const { data, error } = await apiClient.call(
+      const { data, total, waiting, error } = await apiClient.call(
         this.kind === 'RECEIPT' ? listReceiptAdvices : listDespatchAdvices,
         {
           headers: { dir: this.direction },
@@ -65,7 +66,8 @@ export class AdviceList {
             status: statuses.join(',') || undefined,
             partner: partner?.pib || undefined,
             from_date: period.from || undefined,
-            to_date: period.to || undefined
+            to_date: period.to || undefined,
+            waiting: this.onlyWaiting || undefined
           },
           signal
         }
@@ -77,10 +79,12 @@ export class AdviceList {
         .map((advice) => ({ ...advice, direction: this.direction }))
         // The service finds partners by their tax number, which not everybody on a paper note has.
         .filter((advice) => !partner || partner.pib || partnerOf(advice).name === partner.name);
+      this.total = total;
+      this.waiting = waiting;
       this.hasFailed = false;
       followExchange(this.advices);
-      // A chosen partner must not leave the others out of the choice.
-      if (!partner) this.partners = partnersOf(this.advices);
+      // A chosen partner, or what waits, must not leave the others out of the choice.
+      if (!partner && !this.onlyWaiting) this.partners = partnersOf(this.advices);
     } catch (error) {
       if (!isCurrent()) return;
       this.hasFailed = true;
@@ -98,6 +102,11 @@ export class AdviceList {
 
   narrow(changes: Partial<Filters>) {
     this.filters = { ...this.filters, ...changes };
+    return this.load();
+  }
+
+  showOnlyWaiting(onlyWaiting: boolean) {
+    this.onlyWaiting = onlyWaiting;
     return this.load();
   }
 

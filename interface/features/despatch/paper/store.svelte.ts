@@ -6,8 +6,8 @@ import {
   type PaperDespatchForm
 } from '#contract/despatch-advices.ts';
 import type { Answer } from '#contract/endpoint.ts';
-import { deliveredQuantity } from '#domain/despatch.ts';
-import { exact, moneyText, readExact, times, type Amount } from '#domain/money.ts';
+import { deliveredQuantity, findPaperFault } from '#domain/despatch.ts';
+import { exact, moneyText, times, type Amount } from '#domain/money.ts';
 import { coreApi } from '#core/core-api.ts';
 import { isCancelled, reportFailedDeed } from '#core/failures.ts';
 import { localDay } from '#core/format.ts';
@@ -268,17 +268,4 @@ function closePreviews() {
   for (const { id, item } of documentPanels.tabs) {
     if (String(item.id).startsWith('preview-')) void documentPanels.close(id);
   }
-}
-
-export function findPaperFault({ broj, datum, kupac, items }: PaperDespatchForm) {
-  if (!broj) return 'Unesite broj otpremnice';
-  if (!datum) return 'Unesite datum otpremnice';
-  if (!kupac.naziv.trim()) return 'Izaberite kupca';
-  if (items.length === 0) return 'Dodajte bar jednu stavku';
-  const faulty = items.findIndex((line) =>
-    [line.kolicina_trazena, line.kolicina_isporucena, line.cena].some(
-      (value) => isTyped(value) && !readExact(value)
-    )
-  );
-  if (faulty >= 0) return `Proverite količine i cenu u ${faulty + 1}. stavci`;
 }

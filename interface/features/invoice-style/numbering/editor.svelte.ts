@@ -50,6 +50,7 @@ export class NumberingPattern {
   readonly isLoaded = $derived(this.#saved !== undefined);
   readonly settings = $derived({ ...this.rules, pattern: this.segments.map(({ segment }) => segment) });
   readonly hasCounter = $derived(hasCounter(this.settings));
+  readonly hasFirstNumber = $derived(this.rules.first_number >= 1 && this.rules.first_number <= 999_999_999);
   readonly isChanged = $derived(
     this.#saved !== undefined &&
       stableStringify({ ...this.settings, version: 0 }) !== stableStringify({ ...this.#saved, version: 0 })

@@ -12,7 +12,9 @@ type Membership = { user_id: string; company_id: string };
 /** A person on a company's page, a company on a person's. */
 export type Party = { id: string; name: string; hint?: string };
 /** Whose access is there already gets another role. */
-type Form = { party?: Party; role_id: string; isNew: boolean };
+type Form = { party?: Party; role_id: string; known_role_id: string | null; isNew: boolean };
+
+const newAccess: Form = { role_id: '', known_role_id: null, isNew: true };
 
 type Side = {
   membershipOf: (partyId: string) => Membership;
@@ -24,7 +26,8 @@ type Side = {
 const failures = {
   ALREADY_MEMBER: 'companyUsers.errors.ALREADY_MEMBER',
   LAST_ADMINISTRATOR: 'access.keepOneAdmin',
-  INHERITED_ACCESS: 'admin.inheritedAccess'
+  INHERITED_ACCESS: 'admin.inheritedAccess',
+  VERSION_CONFLICT: 'errors.changedMeanwhile'
 } satisfies FailureTexts;
 
 /** Lets people into companies, from a company's page and from a person's. */
@@ -35,28 +38,25 @@ export class Access {
     this.#side = side;
   }
 
-  readonly editor = new DialogForm<Form>(
-    { role_id: '', isNew: true },
-    {
-      findFault: ({ party, role_id: roleId }) => {
-        if (!party) return { field: 'party', text: this.#side.missing };
-        return roleId ? undefined : { field: 'role_id', text: 'roles.chooseRoleRequired' };
-      },
-      failures,
-      send: ({ party, role_id, isNew }, operation_id) => {
-        const body = { ...this.#side.membershipOf(party!.id), role_id };
-        return isNew
-          ? apiClient.call(grantAccess, { body: { ...body, operation_id } })
-          : apiClient.call(changeAccess, { body });
-      },
-      done: ({ isNew }) => {
-        reportSuccess(isNew ? 'admin.accessGranted' : 'admin.permissionsUpdated');
-        return this.#side.reload();
-      }
+  readonly editor = new DialogForm<Form>(newAccess, {
+    findFault: ({ party, role_id: roleId }) => {
+      if (!party) return { field: 'party', text: this.#side.missing };
+      return roleId ? undefined : { field: 'role_id', text: 'roles.chooseRoleRequired' };
+    },
+    failures,
+    send: ({ party, role_id, known_role_id, isNew }, operation_id) => {
+      const body = { ...this.#side.membershipOf(party!.id), role_id };
+      return isNew
+        ? apiClient.call(grantAccess, { body: { ...body, operation_id } })
+        : apiClient.call(changeAccess, { body: { ...body, known_role_id } });
+    },
+    done: ({ isNew }) => {
+      reportSuccess(isNew ? 'admin.accessGranted' : 'admin.permissionsUpdated');
+      return this.#side.reload();
     }
-  );
+  });
 
-  grant = () => this.editor.open({ role_id: '', isNew: true });
+  grant = () => this.editor.open(newAccess);
 
   readonly remove = new Action<Party>({
     label: 'common.remove',
@@ -76,7 +76,8 @@ export class Access {
     {
       label: translate('admin.changeRole'),
       icon: 'lucide:shield',
-      onselect: () => this.editor.open({ party, role_id: roleId, isNew: false })
+      onselect: () =>
+        this.editor.open({ party, role_id: roleId, known_role_id: roleId || null, isNew: false })
     },
     dangerEntry(this.remove, party)
   ];

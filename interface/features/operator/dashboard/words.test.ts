@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest';
 import type { ActivityEvent, ActivityGroup } from '#contract/admin-activity.ts';
-import { categoryIcon, eventContext, eventTitle, groupSummary } from './words.ts';
+import { categoryIcon, eventContext, eventLine, eventTitle, groupSummary } from './words.ts';
 import { companyPath } from '../frame/addresses.ts';
 
 const event = (more: Partial<ActivityEvent>) =>
@@ -26,6 +26,12 @@ test.each([
   [{ category: 'ADMIN' }, 'admin.areas.ADMIN', 'logActions.sent / admin.areas.ADMIN']
 ] as const)('%o is told in words', (more, title, context) => {
   expect([eventTitle(event(more)), eventContext(event(more))]).toEqual([title, context]);
+});
+
+test('in one line the deed goes before what it was done to, if it is named at all', () => {
+  const invoice = { subject: 'invoice', entity_label: '2026-7', category: 'INVOICE' } as const;
+  expect(eventLine(event(invoice))).toBe('logActions.sent: auditLogs.subjects.invoice 2026-7');
+  expect(eventLine(event({ subject: 'signIn', category: 'AUTH' }))).toBe('auditLogs.subjects.signIn');
 });
 
 test('a group without a summary is named by its action', () => {

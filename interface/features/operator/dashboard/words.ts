@@ -28,15 +28,20 @@ export function eventTitle({ job, subject, category, entity_label: name }: Activ
   return [what, name].filter(Boolean).join(' ');
 }
 
-/** What was done, and in which area. What did not succeed wasn't "sent", it was "sending". */
-export function eventContext({ job, subject, action, category, outcome }: ActivityEvent) {
-  const deed = job
-    ? translate('admin.givenUp')
-    : outcome === 'success'
-      ? translateAny(`logActions.${action}`)
-      : translate(`admin.deeds.${action}`);
-  return [saysDeed(subject) ? '' : deed, translate(`admin.areas.${category}`)].filter(Boolean).join(' / ');
+/** What did not succeed wasn't "sent", it was "sending". Empty where the title says it. */
+function eventDeed({ job, subject, action, outcome }: ActivityEvent) {
+  if (job) return translate('admin.givenUp');
+  if (saysDeed(subject)) return '';
+  return outcome === 'success' ? translateAny(`logActions.${action}`) : translate(`admin.deeds.${action}`);
 }
+
+/** Below the title: what was done, and in which area. */
+export const eventContext = (event: ActivityEvent) =>
+  [eventDeed(event), translate(`admin.areas.${event.category}`)].filter(Boolean).join(' / ');
+
+/** In one line the deed goes first: after its subject it would have to agree with that. */
+export const eventLine = (event: ActivityEvent) =>
+  [eventDeed(event), eventTitle(event)].filter(Boolean).join(': ');
 
 export const groupSummary = ({ sample_summary: summary, sample_action: action }: ActivityGroup) =>
   summary || action.replaceAll('_', ' ').toLowerCase();

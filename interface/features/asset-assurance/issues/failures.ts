@@ -1,9 +1,8 @@
-import { codeOf, statusOf, type PlainMessageKey } from '#core/failures.ts';
+import { codeOf, mailFailures, statusOf, type PlainMessageKey } from '#core/failures.ts';
 
 /** Reasons that the user can do something about. */
 const byCode: Partial<Record<string, PlainMessageKey>> = {
-  EMAIL_REFUSED: 'assetAssurance.issueQueue.errors.emailRefused',
-  EMAIL_BUSY: 'assetAssurance.issueQueue.errors.emailBusy',
+  ...mailFailures,
   TIME_PASSED: 'assetAssurance.issueQueue.errors.timePassed',
   STORAGE_FULL: 'assetAssurance.issueQueue.errors.storageFull',
   FILE_TOO_LARGE: 'assetAssurance.issueQueue.evidenceRequest.tooLarge'
