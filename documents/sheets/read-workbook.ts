@@ -7,7 +7,7 @@ import type {
   IWorksheetData
 } from '@univerjs/presets';
 import { withoutPrefixes } from './function-names.ts';
-import { cellPlace, moveFormula } from './references.ts';
+import { cellPlace, mostColumns, mostRows, moveFormula } from './references.ts';
 import { InvalidWorkbook, SheetPackage, type SheetPart } from './sheet-package.ts';
 import { SheetStyles } from './sheet-styles.ts';
 import { tablesOf, withTableCells, type Table } from './table-references.ts';
@@ -77,8 +77,8 @@ function describeSheet(
     mergeData: readMerges(xml),
     defaultStyle: 'x0',
     // The editor adds more where somebody writes near the end.
-    rowCount: Math.max(lastRow + 200, 1000),
-    columnCount: Math.max(lastColumn + 10, 26),
+    rowCount: Math.min(Math.max(lastRow + 200, 1000), mostRows),
+    columnCount: Math.min(Math.max(lastColumn + 10, 26), mostColumns),
     defaultColumnWidth: columnPixels(attributeOf(usual, 'defaultColWidth') ?? '9.14'),
     defaultRowHeight: rowPixels(attributeOf(usual, 'defaultRowHeight') ?? '15'),
     showGridlines: attributeOf(view, 'showGridLines') === '0' ? 0 : 1,

@@ -14,6 +14,9 @@ export type Move = {
   target: { sheetId: string; row: number; column: number };
 };
 
+/** Other programs call a file with more of them damaged. */
+export const [mostRows, mostColumns] = [1_048_576, 16_384];
+
 export function columnName(index: number): string {
   const rest = Math.floor(index / 26) - 1;
   return (rest < 0 ? '' : columnName(rest)) + String.fromCharCode(65 + (index % 26));

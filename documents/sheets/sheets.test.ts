@@ -169,6 +169,12 @@ test.each([
   expect(saved.sheets.s1!.cellData).toEqual(cells);
 });
 
+test('nobody can write beyond the last row and column that a file can have', () => {
+  const last = '<row r="1048570"><c r="XFC1048570"><v>1</v></c></row></sheetData>';
+  const file = otherwise({ 'xl/worksheets/sheet1.xml': (text) => text.replace('</sheetData>', last) });
+  expect(readWorkbook(file).sheets.s1).toMatchObject({ rowCount: 1_048_576, columnCount: 16_384 });
+});
+
 test('a workbook in which no sheet is found is not opened', () => {
   const file = otherwise({ 'xl/workbook.xml': (text) => text.replace(/<sheet .*?\/>/g, '') });
   expect(() => readWorkbook(file)).toThrow('no sheets');

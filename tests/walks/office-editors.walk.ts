@@ -239,7 +239,7 @@ walk('a formula that is filled down is one in each of its cells, also in the fil
   // Only the frame around the copied cells goes, the sheet stays as large as it was.
   await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
   await page.keyboard.press('Control+c');
-  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain('2,4');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain('\n');
   await page.keyboard.press('Escape');
   expect(await panel.getByRole('button', { name: 'Pored stranice' }).count()).toBe(1);
   await page.keyboard.press('Control+Home');

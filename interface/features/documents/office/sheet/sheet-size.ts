@@ -5,9 +5,7 @@ import {
   type ISetRangeValuesMutationParams
 } from '@univerjs/preset-sheets-core';
 import type { FUniver, Worksheet } from '@univerjs/presets';
-
-/** How many rows and columns a file can have. */
-const [mostRows, mostColumns] = [1_048_576, 16_384];
+import { mostColumns, mostRows } from '#documents/sheets/references.ts';
 
 /**
  * Keeps room behind the cells that were written: from the last row or column the cursor can't go on, and each typed value

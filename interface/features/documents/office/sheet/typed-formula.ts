@@ -10,8 +10,8 @@ import { formatNumber } from '#core/format.ts';
 /** Texts, names of sheets and columns, and lists in braces are the same in every language. */
 const apart = /"(?:[^"]|"")*"|'(?:[^']|'')*'|\[[^\]]*\]|\{[^}]*\}/g;
 const figure = String.raw`(?<![\p{L}\p{N}_.$:])\d`;
-/** What the key "." leaves behind a figure where a comma begins the decimals: there "." is such a comma. */
-const groupSign = '․';
+/** What the key "." leaves behind a figure where a comma begins the decimals, since "." already stands for that comma. */
+const groupSign = '\u2024';
 
 const grouped = new RegExp(`${apart.source}|${figure}[\\d.]*${groupSign}[\\d.${groupSign}]*`, 'gu');
 const signs = new RegExp(
