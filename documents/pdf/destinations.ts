@@ -7,7 +7,7 @@ import {
   type PDFDocument,
   type PDFObject
 } from '@cantoo/pdf-lib';
-import { named, nameIn } from './pdf-objects.ts';
+import { named, nameIn, pairsIn } from './pdf-objects.ts';
 
 /** Places in a document that have a name, by which links and bookmarks may find them. */
 export function namedPlaces({ catalog }: PDFDocument): Map<string, PDFObject | undefined> {
@@ -16,17 +16,8 @@ export function namedPlaces({ catalog }: PDFDocument): Map<string, PDFObject | u
   const old = catalog.lookup(named('Dests'));
   if (old instanceof PDFDict) for (const key of old.keys()) places.set(key.decodeText(), old.lookup(key));
   const names = catalog.lookup(named('Names'));
-  const nodes = new Set([names instanceof PDFDict ? names.lookup(named('Dests')) : undefined]);
-  for (const node of nodes) {
-    if (!(node instanceof PDFDict)) continue;
-    const [pairs, kids] = ['Names', 'Kids'].map((key) => node.lookup(named(key)));
-    if (kids instanceof PDFArray) for (let at = 0; at < kids.size(); at++) nodes.add(kids.lookup(at));
-    if (!(pairs instanceof PDFArray)) continue;
-    for (let at = 0; at + 1 < pairs.size(); at += 2) {
-      const name = pairs.lookup(at);
-      if (isText(name)) places.set(name.decodeText(), pairs.lookup(at + 1));
-    }
-  }
+  const tree = names instanceof PDFDict ? names.lookup(named('Dests')) : undefined;
+  for (const [name, place] of pairsIn(tree, 'Names')) if (isText(name)) places.set(name.decodeText(), place);
   return places;
 }
 

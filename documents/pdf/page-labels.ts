@@ -1,5 +1,5 @@
-import { PDFArray, PDFDict, PDFHexString, PDFPageLeaf, type PDFDocument, type PDFRef } from '@cantoo/pdf-lib';
-import { named, nameIn, numberIn, textIn } from './pdf-objects.ts';
+import { PDFDict, PDFHexString, PDFPageLeaf, type PDFDocument, type PDFRef } from '@cantoo/pdf-lib';
+import { named, nameIn, numberIn, pairsIn, textIn } from './pdf-objects.ts';
 
 type Label = { style: string; prefix: string; number: number };
 
@@ -58,16 +58,7 @@ export class PageLabels {
 
 function readRanges({ catalog }: PDFDocument) {
   const ranges = new Map<number, PDFDict>();
-  const nodes = new Set([catalog.lookup(named('PageLabels'))]);
-  for (const node of nodes) {
-    if (!(node instanceof PDFDict)) continue;
-    const [pairs, kids] = ['Nums', 'Kids'].map((key) => node.lookup(named(key)));
-    if (kids instanceof PDFArray) for (let at = 0; at < kids.size(); at++) nodes.add(kids.lookup(at));
-    if (!(pairs instanceof PDFArray)) continue;
-    for (let at = 0; at + 1 < pairs.size(); at += 2) {
-      const range = pairs.lookup(at + 1);
-      if (range instanceof PDFDict) ranges.set(Number(String(pairs.lookup(at))), range);
-    }
-  }
+  for (const [page, range] of pairsIn(catalog.lookup(named('PageLabels')), 'Nums'))
+    if (range instanceof PDFDict) ranges.set(Number(String(page)), range);
   return ranges;
 }

@@ -84,6 +84,18 @@ export function textIn(dictionary: PDFDict, key: string): string {
   return text instanceof PDFString || text instanceof PDFHexString ? decodeText(text) : '';
 }
 
+/** What a tree of names or numbers holds, each with its key. A damaged one may contain itself. */
+export function* pairsIn(tree: PDFObject | undefined, list: 'Names' | 'Nums') {
+  const nodes = new Set([tree]);
+  for (const node of nodes) {
+    if (!(node instanceof PDFDict)) continue;
+    const [pairs, kids] = [list, 'Kids'].map((key) => node.lookup(named(key)));
+    if (kids instanceof PDFArray) for (let at = 0; at < kids.size(); at++) nodes.add(kids.lookup(at));
+    if (!(pairs instanceof PDFArray)) continue;
+    for (let at = 0; at + 1 < pairs.size(); at += 2) yield [pairs.lookup(at), pairs.lookup(at + 1)] as const;
+  }
+}
+
 /** Long fields hold more letters than the library can read at once. */
 function decodeText(text: PDFString | PDFHexString) {
   const bytes = text.asBytes();

@@ -108,9 +108,9 @@ const startsWithDate = /^\d{1,2}[./] ?\d{1,2}[./] ?\d{4}/;
 /** A column holds its longest amount or date, which languages write differently: without its end it is another one. */
 export function holdValues(column: Column, rows: object[]): Column {
   const isMoney = column.type === 'money';
-  if (!isMoney && !pixels(column.width)) return { ...column, textWidth: widthOfTexts(column, rows) };
-  const own = pixels(column.width) ?? leastAutoWidth;
   const texts = rows.map((row) => cellText(cellOf(row, column.key)));
+  if (!isMoney && !pixels(column.width)) return { ...column, textWidth: widthOfTexts(texts) };
+  const own = pixels(column.width) ?? leastAutoWidth;
   const widths = texts
     .filter((text) => isMoney || startsWithDate.test(text))
     .map((text) => amountWidth(text) + cellPadding);
@@ -120,10 +120,9 @@ export function holdValues(column: Column, rows: object[]): Column {
 
 const letterWidth = 8;
 
-function widthOfTexts({ key }: Column, rows: object[]) {
-  if (rows.length === 0) return undefined;
-  const longest = Math.max(...rows.map((row) => cellText(cellOf(row, key)).length));
-  return longest * letterWidth + cellPadding;
+function widthOfTexts(texts: string[]) {
+  if (texts.length === 0) return undefined;
+  return Math.max(...texts.map(({ length }) => length)) * letterWidth + cellPadding;
 }
 
 /** Gives each column the width that the user drew, else its own; the outer ones hold the page's margin besides. */
