@@ -3,7 +3,15 @@ import { cellAddress, cellPlace } from './references.ts';
 import { withPrefixes } from './function-names.ts';
 import { arrayFormula, cellKinds, fillsMany } from './read-workbook.ts';
 import { piecesOf, writePieces } from './rich-text.ts';
-import { attributeOf, editCells, editRows, encodeXml, formulaPattern, withAttribute } from './sheet-xml.ts';
+import {
+  attributeOf,
+  editCells,
+  editRows,
+  encodeText,
+  encodeXml,
+  formulaPattern,
+  withAttribute
+} from './sheet-xml.ts';
 import { withOwnFormulas } from './shift-sheet.ts';
 
 type Sheet = Partial<IWorksheetData>;
@@ -94,7 +102,8 @@ function writeCell(address: string, change: Change, old: string | undefined, sty
   if (now?.f) {
     const array = isArray(now) ? ` t="array" ref="${address}"` : '';
     const text = encodeXml(withPrefixes(now.f.replace(/^=/, '')));
-    return writeFormula(head, own ?? `<f${array}>${text}</f>`, value);
+    const result = now.t === cellKinds.boolean && value !== '' ? Boolean(value) : value;
+    return writeFormula(head, own ?? `<f${array}>${text}</f>`, result);
   }
   if (value === '') return style ? `${head}/>` : '';
   const kind = kindOf(now);
@@ -102,7 +111,7 @@ function writeCell(address: string, change: Change, old: string | undefined, sty
   if (kind === cellKinds.number) return `${head}><v>${value}</v></c>`;
   const pieces = piecesOf(now);
   if (pieces) return `${head} t="inlineStr"><is>${writePieces(pieces)}</is></c>`;
-  return `${head} t="inlineStr"><is><t xml:space="preserve">${encodeXml(String(value))}</t></is></c>`;
+  return `${head} t="inlineStr"><is><t xml:space="preserve">${encodeText(String(value))}</t></is></c>`;
 }
 
 /** Programs calculate with each cell of a range only where the file asks for it; these functions do so anyway. */

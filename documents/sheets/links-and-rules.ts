@@ -55,9 +55,10 @@ export function moveLinksAndRules(
 const inOtherSheet = (file: SheetPackage, item: string, from: SheetPart, to: SheetPart) =>
   changeFormulas(item, (formula) =>
     changeReferences(formula, (cells, sheet) => (sheet ? cells : `${quotedSheet(from.name)}!${cells}`))
-  ).replace(
-    /(?:\sxmlns:r="[^"]*")?\s\w+:id="([^"]*)"/,
-    (_id, id: string) => ` ${file.relateAlike(from.path, id, to.path)}`
+  ).replace(/^<hyperlink\b[^>]*\s\w+:id="([^"]*)"[^>]*>/, (link, id: string) =>
+    link
+      .replace(/\s(?:xmlns:r|\w+:id)="[^"]*"/g, '')
+      .replace('<hyperlink', () => `<hyperlink ${file.relateAlike(from.path, id, to.path)}`)
   );
 
 const emptyList =

@@ -1,3 +1,4 @@
+import { moveDrawings } from './drawings.ts';
 import { moveLinksAndRules, partRules } from './links-and-rules.ts';
 import { moveNotes } from './notes.ts';
 import { changePivotSources } from './pivot-sources.ts';
@@ -52,6 +53,7 @@ export function moveCells(file: SheetPackage, move: Move) {
   moveLinksAndRules(file, from, to, placeOf);
   moveNotes(file, from, to, placeOf);
   moveTables(file, from, to, placeOf);
+  moveDrawings(file, from, to, placeOf);
 }
 
 function placesAfter({ range, target }: Move): PlaceOf {

@@ -63,6 +63,14 @@ function describeSheet(
   const { cellData, rowData, lastRow, lastColumn } = readCells(xml, strings, (formula, row) =>
     withTableCells(formula, tables, name, row)
   );
+  const filters = [
+    xml,
+    ...[...tables.values()].filter(({ sheet }) => sheet === name).map((table) => table.xml)
+  ];
+  for (const [first = 0, last = first] of filters.flatMap(filteredRows)) {
+    for (const [row, shown] of Object.entries(rowData))
+      if (shown.hd && first <= Number(row) && Number(row) <= last) shown.custom = { isFiltered: true };
+  }
   const frozen = /<pane\b[^>]*\bstate="frozen"[^>]*>/.exec(xml)?.[0];
   const view = /<sheetView\b[^>]*>/.exec(xml)?.[0] ?? '';
   const usual = /<sheetFormatPr\b[^>]*>/.exec(xml)?.[0] ?? '';
@@ -88,6 +96,16 @@ function describeSheet(
     })
   };
 }
+
+/** A column without its button is listed, too, but empty. */
+const activeFilter =
+  /<autoFilter\b[^>]*\bref="([^"]+)"[^>]*>(?:\s*<filterColumn\b[^>]*\/>)*\s*<filterColumn\b[^>]*[^/]>/g;
+
+/** The first and last rows of lists in which a filter hides some. */
+const filteredRows = (xml: string) =>
+  Array.from(xml.matchAll(activeFilter), ([, cells = '']) =>
+    cells.split(':').map((cell) => cellPlace(cell).row)
+  );
 
 export const columnPixels = (width: string) => Math.round(Number(width) * 7 + 5);
 export const rowPixels = (height: string) => Math.round((Number(height) * 4) / 3);

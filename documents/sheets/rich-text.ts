@@ -1,5 +1,5 @@
 import type { ICellData, ITextStyle } from '@univerjs/presets';
-import { encodeXml } from './sheet-xml.ts';
+import { encodeText, encodeXml } from './sheet-xml.ts';
 
 type Piece = { text: string; style: ITextStyle };
 
@@ -30,7 +30,7 @@ export const writePieces = (pieces: Piece[]) =>
       const { ff, fs } = style;
       const font = `${fs ? `<sz val="${fs}"/>` : ''}${ff ? `<rFont val="${encodeXml(ff)}"/>` : ''}`;
       const marks = marksOf(style);
-      const words = encodeXml(text.replaceAll('\r', '\n'));
+      const words = encodeText(text.replaceAll('\r', '\n'));
       return `<r>${marks ? `<rPr>${marks}${font}</rPr>` : ''}<t xml:space="preserve">${words}</t></r>`;
     })
     .join('');

@@ -141,6 +141,9 @@ export const encodeXml = (text: string) =>
     .replace(/[\u0000-\u0008\u000b\u000c\u000e-\u001f]/g, '')
     .replace(/[&<>"]/g, (sign) => ({ '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' })[sign]!);
 
+/** Files write some signs by their numbers, such as "_x000D_". Where somebody has typed just that, its first line is one. */
+export const encodeText = (text: string) => encodeXml(text.replace(/_(?=x[0-9A-F]{4}_)/g, '_x005F_'));
+
 /** All texts in it, one after another, without the readings that stand above Asian signs. */
 export function textIn(xml: string): string {
   const texts = xml.replace(/<rPh\b[\s\S]*?<\/rPh>/g, '').matchAll(/<t\b[^>]*>([\s\S]*?)<\/t>/g);

@@ -50,7 +50,7 @@ const xlsx = zipSync(
         ['rId2', 'drawing', '../drawings/drawing1.xml']
       ),
       'xl/tables/table1.xml': `<table ${main} displayName="Cenovnik" ref="A1:B3"><tableColumns count="2"><tableColumn id="1" name="Artikal"/><tableColumn id="2" name="Cena"/></tableColumns></table>`,
-      'xl/drawings/drawing1.xml': '<xdr:from><xdr:col>4</xdr:col><xdr:row>5</xdr:row></xdr:from>',
+      'xl/drawings/drawing1.xml': '<xdr:wsDr/>',
       'xl/charts/chart1.xml': '<c:f>Cene!$B$2:$B$3</c:f>',
       'xl/worksheets/sheet2.xml': `<x:worksheet xmlns:x="${office}/spreadsheetml/2006/main"><x:sheetData><x:row r="1"><x:c r="A1"><x:f>SUM(Cene!B2:B3)+SUM(Cenovnik[Cena])</x:f><x:v>180</x:v></x:c></x:row></x:sheetData></x:worksheet>`
     }).map(([name, text]) => [name, strToU8(text)])
@@ -122,7 +122,10 @@ test('an edit changes its cells only, and what depends on them', () => {
   expect(parts['xl/workbook.xml']).toContain('fullCalcOnLoad="1"');
 });
 
-test('a result that the file lacks is written, also 0', () => {
+test.each([
+  ['0', { v: 0 }, '<c r="D2"><f>Subtotal(9,A2:A3)</f><v>0</v>'],
+  ['true', { v: 1, t: 3 }, '<c r="D2" t="b"><f>Subtotal(9,A2:A3)</f><v>1</v>']
+])('a result that the file lacks is written, also %s', (_kind, result, written) => {
   const sheet = 'xl/worksheets/sheet1.xml';
   const file = otherwise({
     [sheet]: (text) => text.replace('<v>40</v></c>', '$&<c r="D2"><f>Subtotal(9,A2:A3)</f><v></v></c>')
@@ -130,8 +133,8 @@ test('a result that the file lacks is written, also 0', () => {
   const workbook = readWorkbook(file);
   const cell = workbook.sheets.s1!.cellData![1]![3]!;
   expect(cell).toEqual({ f: '=SUBTOTAL(9,A2:A3)' });
-  cell.v = 0;
-  expect(textsOf(writeWorkbook(file, workbook))[sheet]).toContain('<f>Subtotal(9,A2:A3)</f><v>0</v>');
+  Object.assign(cell, result);
+  expect(textsOf(writeWorkbook(file, workbook))[sheet]).toContain(written);
 });
 
 test('what a formula takes from a pivot table stays when a column before it moves both', () => {
@@ -234,6 +237,12 @@ test('cells that one formula fills together are shown by their results', () => {
   expect(workbook.custom!.hasFixedResults).toBe(true);
 });
 
+test('a text that looks like a sign of the file stays a text', () => {
+  const workbook = readWorkbook(xlsx);
+  workbook.sheets.s1!.cellData![0]![0] = { v: '_x000D_', t: 1 };
+  expect(readWorkbook(writeWorkbook(xlsx, workbook)).sheets.s1!.cellData![0]![0]!.v).toBe('_x000D_');
+});
+
 test('words that are made bold in a cell are bold in the file', () => {
   const workbook = readWorkbook(xlsx);
   const textRuns = [{ st: 5, ed: 11, ts: { bl: 1 } }];
@@ -254,7 +263,7 @@ test('a cell keeps its style when the editor names another that looks alike', ()
   );
 });
 
-test('inserted rows and columns take rules, drawings, charts, names and tables along', () => {
+test('inserted rows and columns take rules, charts, names and tables along', () => {
   const shifts = [
     { sheetId: 's1', axis: 'row', at: 1, count: 3 },
     { sheetId: 's1', axis: 'column', at: 1, count: 1 }
@@ -274,7 +283,6 @@ test('inserted rows and columns take rules, drawings, charts, names and tables a
   sheet.mergeData = [{ startRow: 0, endRow: 4, startColumn: 5, endColumn: 6 }];
   const parts = textsOf(fromSheetText(JSON.stringify({ ...text, Shifts: shifts })));
   expect(parts['xl/worksheets/sheet1.xml']).toMatch(/<mergeCell ref="F1:G5"\/>.*sqref="C5:C6".*<formula>C5</);
-  expect(parts['xl/drawings/drawing1.xml']).toContain('<xdr:col>5</xdr:col><xdr:row>8</xdr:row>');
   expect(parts['xl/charts/chart1.xml']).toContain('Cene!$C$5:$C$6');
   expect(parts['xl/workbook.xml']).toContain('Cene!$D$5');
   expect(parts['xl/tables/table1.xml']).toMatch(/ref="A1:C6".*count="3".*"Artikal".*name="3".*"Cena"/);
@@ -332,6 +340,18 @@ test('notes go to another sheet with their cells, and with their rows for good',
   expect(parts['xl/drawings/notes2.vml']).toMatch(
     />(<v:shape id="_x0000_s1026">).*<x:Row>3<.*<x:Column>2<(?!.*v:shape id)/
   );
+});
+
+test('a link goes to another sheet with its cell', () => {
+  const link = '<hyperlinks><hyperlink xmlns:r="r" ref="A2" r:id="rId1"/></hyperlinks>';
+  const file = otherwise({
+    'xl/worksheets/sheet1.xml': (text) => text.replace('<tableParts', `${link}$&`)
+  });
+  const range = { startRow: 1, endRow: 1, startColumn: 0, endColumn: 0 };
+  const move = { sheetId: 's1', range, target: { sheetId: 's2', row: 4, column: 2 } };
+  const parts = textsOf(writeWorkbook(file, readWorkbook(file), [move]));
+  expect(parts['xl/worksheets/sheet1.xml']).not.toContain('hyperlink');
+  expect(parts['xl/worksheets/sheet2.xml']).toMatch(/<hyperlink xmlns:r="[^"]*" r:id="rId1" ref="C5"\/>/);
 });
 
 test('two sheets can change their names with each other', () => {

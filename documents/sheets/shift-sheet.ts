@@ -1,3 +1,4 @@
+import { shiftDrawings } from './drawings.ts';
 import { withoutEmptyLists } from './links-and-rules.ts';
 import { shiftNotes } from './notes.ts';
 import { changePivotSources } from './pivot-sources.ts';
@@ -11,7 +12,7 @@ import {
   type Shift
 } from './references.ts';
 import { readFormula } from './read-workbook.ts';
-import type { SheetPackage, SheetPart } from './sheet-package.ts';
+import type { SheetPackage } from './sheet-package.ts';
 import { shiftTables } from './tables.ts';
 import {
   attributeOf,
@@ -47,7 +48,10 @@ export function shiftSheet(file: SheetPackage, shift: Shift) {
       return sheet === target ? shiftCells(plain, shift) : plain;
     });
   }
-  shiftNeighbours(file, target, shift);
+  // These lie in parts of their own.
+  shiftNotes(file, target, (cell) => shiftRange(cell, shift));
+  shiftTables(file, target, shift);
+  shiftDrawings(file, target, shift);
 
   for (const part of file.partsNamingCells) file.change(part, (xml) => formulasOf(xml, ''));
   changePivotSources(file, (tag, sheet) => (sheet === target.name ? shiftRanges(tag, shift) : tag));
@@ -162,20 +166,4 @@ function shiftColumns(xml: string, shift: Shift) {
         .replace(/\bmax="\d+"/, `max="${newLast + 1}"`);
     })
     .replace(/<cols>\s*<\/cols>/, '');
-}
-
-/** Drawings, notes and tables of a sheet lie in parts of their own. */
-function shiftNeighbours(file: SheetPackage, sheet: SheetPart, shift: Shift) {
-  shiftNotes(file, sheet, (cell) => shiftRange(cell, shift));
-  shiftTables(file, sheet, shift);
-  const anchor = new RegExp(`(<(?:\\w+:)?${shift.axis === 'row' ? 'row' : 'col'}>)(\\d+)<`, 'g');
-  for (const part of file.relations(sheet.path).values()) {
-    if (!/drawings\/drawing/.test(part)) continue;
-    file.change(part, (xml) =>
-      xml.replace(
-        anchor,
-        (_tag, start: string, index: string) => `${start}${shiftedIndex(Number(index), shift) ?? shift.at}<`
-      )
-    );
-  }
 }

@@ -1,4 +1,5 @@
 import type { Element } from '@xmldom/xmldom';
+import type { Versions } from './versions.ts';
 import { childNamed, closest, descendants, elementsOf, remove } from '../xml-tree.ts';
 
 /**
@@ -16,6 +17,26 @@ export function watchControls(root: Element) {
       else if (!untouched.has(textOf(control))) forgetSource(control);
     }
   };
+}
+
+/** What the content controls of a paragraph hold, where all versions have the same ones. */
+export function contentsOfControls(
+  { original, opened, edited }: Versions<Element>,
+  keyOf: (element: Element) => string
+): Versions<Element>[] {
+  const [own, shown, now] = [original, opened, edited].map((paragraph) =>
+    controlsIn(paragraph).filter(
+      (control) => closest(control.parentNode, 'sdt') === closest(paragraph, 'sdt')
+    )
+  ) as [Element[], Element[], Element[]];
+  const kindOf = (control: Element) => keyOf(childNamed(control, 'sdtPr') ?? control);
+  const isSame = own.length === shown.length && shown.map(kindOf).join() === now.map(kindOf).join();
+  const contentOf = (control: Element) => childNamed(control, 'sdtContent');
+  return (isSame ? own : []).flatMap((control, at) => {
+    const contents = [control, shown[at]!, now[at]!].map(contentOf);
+    const [original, opened, edited] = contents;
+    return original && opened && edited ? { original, opened, edited } : [];
+  });
 }
 
 const controlsIn = (root: Element) => descendants(root).filter(({ localName }) => localName === 'sdt');

@@ -8,12 +8,15 @@ import {
   isObject,
   readAtoms,
   removeMark,
+  startOfPage,
   type Atom
 } from './paragraph-atoms.ts';
-import { partBefore, placeBehind, runOf } from './parting.ts';
+import { joinParts, partBefore, placeBehind, runOf } from './parting.ts';
 import { changedFormat, setFormat } from './property-order.ts';
-import { childNamed, copyOf, descendants, elementsOf, insertAfter, remove } from '../xml-tree.ts';
-import type { Versions } from './versions.ts';
+import { copyOf, descendants, elementsOf, insertAfter, remove } from '../xml-tree.ts';
+import { commentsBeside, settleComments } from './comment-ranges.ts';
+import { contentsOfControls } from './controls.ts';
+import { isSameElement, type Versions } from './versions.ts';
 
 type KeyOf = (element: Element) => string;
 
@@ -27,22 +30,43 @@ export function mergeText(
   keyOf: KeyOf,
   originals: Originals
 ) {
+  for (const content of contentsOfControls({ original, opened, edited }, keyOf)) {
+    if (isSameElement(content.opened, content.edited)) continue;
+    mergeText(content, keyOf, originals);
+    // So they are the same here, and the control itself stays.
+    content.opened.parentNode!.replaceChild(copyOf(content.edited), content.opened);
+  }
+  const isRestyled = originals.hasOtherStyle(opened, edited);
+  originals.keepLook(original, opened, edited);
   const read = (paragraph: Element) => readAtoms(paragraph, keyOf).list;
   const atoms = { original: read(original), opened: read(opened), edited: read(edited) };
   const places = findPlaces(atoms.original, atoms.opened, originals.isSameObject);
   const kept = findKept(atoms.opened, atoms.edited);
   const pieces = findPieces(atoms, places, kept);
-  const near = formatsOf(atoms.original, atoms.opened, places);
+  const left = formatsOf(atoms.original, atoms.opened, places);
+  const near = isRestyled ? [] : left.length > 0 ? left : originals.formatsIn(opened);
+  const present = new Set(elementsOf(original));
 
-  changeFormats(atoms, places, kept, keyOf);
+  changeFormats(
+    atoms,
+    places,
+    kept,
+    (own, before, after) => {
+      const format = changedFormat(own, before, after, keyOf);
+      return isRestyled ? originals.withoutStyle(format, after, edited) : format;
+    },
+    keyOf
+  );
   // From the last one, so that the places of those before stay true.
   for (const piece of pieces.reverse()) mergePiece({ original, edited }, piece, near, keyOf, originals);
+  joinParts(original, present);
 }
 
 function changeFormats(
   { original, opened, edited }: Versions<Atom[]>,
   places: Places,
   kept: Rest[],
+  changed: (own?: Element, before?: Element, after?: Element) => Element | undefined,
   keyOf: KeyOf
 ) {
   type Change = { from: number; to: number; before?: Element; after?: Element };
@@ -62,7 +86,7 @@ function changeFormats(
   for (const { from, to, before, after } of changes.reverse()) {
     if (original[from]!.node.parentNode?.localName !== 'r') continue;
     const own = formatOf(original[from]!);
-    setFormat(runOf(original[from]!, original[to]!), changedFormat(own, before, after, keyOf));
+    setFormat(runOf(original[from]!, original[to]!), changed(own, before, after));
   }
 }
 
@@ -87,58 +111,17 @@ function mergePiece(
   if (to > from) {
     const copy = copyOf(edited);
     const atoms = readAtoms(copy, keyOf);
-    moveBesideComments(mark, commentsBefore(copy, atoms.list[from]!.node));
+    const comments = commentsBeside(copy, atoms.list, from, to);
     dropAtoms(atoms, (_atom, place) => place < from || place >= to);
     descendants(copy).filter(isMark).forEach(removeMark);
     originals.restoreFormats(copy, near);
     restoreObjects(copy, originals);
-    for (const child of elementsOf(copy).filter(({ localName }) => localName !== 'pPr'))
-      original.insertBefore(original.ownerDocument!.importNode(child, true), mark);
+    const content = elementsOf(copy).filter(({ localName }) => localName !== 'pPr');
+    const added = content.map((child) => original.ownerDocument!.importNode(child, true));
+    for (const child of added) original.insertBefore(child, mark);
+    settleComments(added, mark, comments);
   }
   remove(mark);
-}
-
-const commentId = (element: Element) => element.getAttribute('w:id')!;
-
-/** The comments that end before a place. */
-function commentsBefore(paragraph: Element, place: Element) {
-  const elements = descendants(paragraph);
-  const before = elements.slice(0, elements.indexOf(place));
-  return new Set(before.filter(({ localName }) => localName === 'commentRangeEnd').map(commentId));
-}
-
-/** A comment stays at its words. New ones belong to it where no others are left, or where it goes on behind them. */
-function moveBesideComments(mark: Element, ended: Set<string>) {
-  const paragraph = mark.parentNode!;
-  const siblings = elementsOf(paragraph);
-  const [before, behind] = [
-    siblings.slice(0, siblings.indexOf(mark)),
-    siblings.slice(siblings.indexOf(mark) + 1)
-  ];
-  const isReference = (one: Element) => Boolean(childNamed(one, 'commentReference'));
-  const end = behind.findIndex((one) => one.localName !== 'commentRangeEnd' && !isReference(one));
-  const ends = behind.slice(0, end < 0 ? behind.length : end);
-  const emptied = ends.filter(({ localName }) => localName === 'commentRangeEnd').map(commentId);
-
-  const start = before.findLastIndex(
-    (one) => one.localName !== 'commentRangeStart' || emptied.includes(commentId(one))
-  );
-  if (start < before.length - 1) paragraph.insertBefore(mark, before[start + 1]!);
-  else {
-    const last = ends.findLastIndex(
-      (one) => one.localName === 'commentRangeEnd' && ended.has(commentId(one))
-    );
-    if (last >= 0)
-      insertAfter(paragraph, mark, isReference(ends[last + 1] ?? mark) ? ends[last + 1] : ends[last]);
-  }
-}
-
-/** The editor shows a paragraph that begins with a page break at the top of the next page, and so it is written there. */
-function startOfPage(atoms: Atom[]) {
-  const start = atoms.findIndex(
-    ({ value, node }) => value !== 'br' || node.getAttribute('w:type') !== 'page'
-  );
-  return start < 0 ? atoms.length : start;
 }
 
 /** Pictures, charts, text boxes and notes come back as the original had them. */

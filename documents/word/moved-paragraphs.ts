@@ -1,7 +1,7 @@
 import type { Element } from '@xmldom/xmldom';
 import { findKept, findPlaces, isWholeAt, placeOf, type Rest } from './edited-pieces.ts';
 import type { Originals } from './originals.ts';
-import { readAtoms, type Atoms } from './paragraph-atoms.ts';
+import { dropAtoms, readAtoms, startOfPage, type Atoms } from './paragraph-atoms.ts';
 import { placeBehind } from './parting.ts';
 import { paragraphId, type Version, type Versions } from './versions.ts';
 import { childNamed, copyOf, elementsOf, insertAfter, remove } from '../xml-tree.ts';
@@ -31,6 +31,9 @@ export function followParagraphs(versions: Versions<Version>, originals: Origina
       const isKept = length === 0 || keptIn(joined, 'at', from, length);
       if (twin?.parentNode === own.parentNode && isKept) {
         originals.keepLook(twin, one, edited);
+        const atoms = readAtoms(twin, opened.keyOf);
+        const start = startOfPage(atoms.list);
+        dropAtoms(atoms, (_atom, at) => at < start);
         join(own, twin);
         join(shown, one);
         for (const { paragraphs } of [original, opened]) paragraphs.delete(paragraphId(one));

@@ -67,11 +67,27 @@ export class Originals {
     return [atoms, shownAtoms, findPlaces(atoms, shownAtoms, this.isSameObject)] as const;
   }
 
+  hasOtherStyle = (one: Element, other: Element) => styleOf(one) !== styleOf(other);
+
+  /** How the editor shows text that says nothing but the style of its paragraph. */
+  #plainIn(paragraph: Element) {
+    const looks = [...(this.#formats.get(`rPr ${styleOf(paragraph)}`)?.values() ?? [])];
+    return (looks.find((look) => !look.own) ?? looks[0])?.shown;
+  }
+
+  /** A format without what the style of the paragraph says already. `look` is how the editor shows it. */
+  withoutStyle(format: Element | undefined, look: Element | undefined, paragraph: Element) {
+    const plain = this.#plainIn(paragraph);
+    const own = changedProperties(plain, look, this.#opened.keyOf);
+    for (const one of elementsOf(format))
+      if (childNamed(plain, one.localName!) && !own.includes(one.localName!)) remove(one);
+    return format;
+  }
+
   /** Text that moves into a paragraph of another style keeps its look, which from now on it has to say itself. */
   keepLook(own: Element, shown: Element, next: Element) {
-    if (styleOf(shown) === styleOf(next)) return;
-    const looks = [...(this.#formats.get(`rPr ${styleOf(next)}`)?.values() ?? [])];
-    const plain = (looks.find((look) => !look.own) ?? looks[0])?.shown;
+    if (!this.hasOtherStyle(shown, next)) return;
+    const plain = this.#plainIn(next);
     const [atoms, shownAtoms, places] = this.#compare(own, shown);
     const runs = new Map<Element, Element | undefined>();
     for (const [at, place] of places.entries())
@@ -102,10 +118,13 @@ export class Originals {
     }
   }
 
+  /** The formats that the text of a paragraph had when the document opened. */
+  formatsIn = (shown: Element): Format[] => this.#formatsIn.get(shown) ?? [];
+
   /** The formats of a paragraph that was there before, for a new one of its style behind it. */
   formatsFor(block: Element, before: Element | undefined): Format[] {
     const isAlike = before && block.localName === 'p' && styleOf(block) === styleOf(before);
-    return (isAlike && this.#formatsIn.get(before)) || [];
+    return isAlike ? this.formatsIn(before) : [];
   }
 
   #known(kind: string): Format[] {

@@ -110,8 +110,7 @@ class AtomReader implements Atoms {
           this.#add(child, letter, letter + around, group, at);
           at += letter.length;
         }
-      } else if (signs.has(name))
-        this.#add(child, name === 'cr' ? 'br' : name, this.#keyOf(child) + around, group);
+      } else if (signs.has(name)) this.#add(child, signKind(child), this.#keyOf(child) + around, group);
       else if (objects.has(name)) this.#add(child, 'object', this.#keyOf(child) + around, group);
       else if (name === 'fldChar' || name === 'instrText') this.#readField(child, around, group);
     }
@@ -158,6 +157,9 @@ class AtomReader implements Atoms {
   }
 
   #add(node: Element, value: string, key: string, group: number, offset = 0) {
+    // The editor shows a note that is referred to twice in a row as one.
+    const last = this.list.at(-1);
+    if (isNoteNumber(node) && last && isSameNote(last.node, node)) group ||= last.group ||= ++this.#groups;
     const isDeleted = node.localName === 'delText' || key.includes('/moveFrom ');
     const isInField = this.#field > 0 || key.includes('/fldSimple ');
     this.list.push({ node, offset, value, isDeleted, isInField, key, group: group || this.#field });
@@ -185,10 +187,30 @@ function findShownFields(paragraph: Element) {
   return shown;
 }
 
+/** The editor shows new lines, but no new columns and pages. */
+function signKind(sign: Element) {
+  const type = sign.getAttribute('w:type');
+  return type === 'page' || type === 'column'
+    ? `br ${type}`
+    : sign.localName === 'cr'
+      ? 'br'
+      : sign.localName!;
+}
+
+const isNoteNumber = ({ localName }: Element) => /^(foot|end)noteReference$/.test(localName!);
+const isSameNote = (one: Element, other: Element) =>
+  one.localName === other.localName && one.getAttribute('w:id') === other.getAttribute('w:id');
+
 /** The first word of what a field says tells it apart from others. */
 const fieldKind = (instruction: string | null) => `field ${/\w+/.exec(instruction ?? '')?.[0]}`;
 
 export const formatOf = ({ node }: Atom) => childNamed(node.parentNode, 'rPr');
+
+/** The editor shows a paragraph that begins with a page break at the top of the next page, and so it is written there. */
+export function startOfPage(atoms: Atom[]) {
+  const start = atoms.findIndex(({ value }) => value !== 'br page');
+  return start < 0 ? atoms.length : start;
+}
 
 /** Takes atoms out of their paragraph, with the runs, links and fields that they leave empty. */
 export function dropAtoms({ list, fields }: Atoms, isDropped: (atom: Atom, index: number) => boolean) {

@@ -1,6 +1,6 @@
 import type { Element } from '@xmldom/xmldom';
 import type { Atom, Atoms } from './paragraph-atoms.ts';
-import { childNamed, copyOf, elementsOf, insertAfter } from '../xml-tree.ts';
+import { childNamed, copyOf, elementsOf, insertAfter, remove } from '../xml-tree.ts';
 
 type Place = { node: Element; offset: number };
 
@@ -38,6 +38,34 @@ function cutText(text: Element, offset: number) {
   }
   insertAfter(text.parentNode!, second, text);
   return second;
+}
+
+/**
+ * A link or tracked change in which somebody has written is one again, together with what is new in it. Those that were
+ * `present` side by side stay two.
+ */
+export function joinParts(paragraph: Element, present: Set<Element>) {
+  let last: Element | undefined;
+  for (const part of elementsOf(paragraph)) {
+    if (!last || (present.has(last) && present.has(part)) || !isSamePart(last, part)) {
+      last = part;
+      continue;
+    }
+    for (const { name, value } of part.attributes)
+      if (!last.hasAttribute(name)) last.setAttribute(name, value);
+    for (const one of elementsOf(part)) if (!isProperties(one)) last.appendChild(one);
+    remove(part);
+  }
+}
+
+function isSamePart(one: Element, other: Element) {
+  if (
+    one.nodeName !== other.nodeName ||
+    !/^(hyperlink|ins|del|moveFrom|moveTo|smartTag|customXml|bdo|dir)$/.test(one.localName!)
+  )
+    return false;
+  const shared = [...one.attributes].filter(({ name }) => other.hasAttribute(name));
+  return shared.length > 0 && shared.every(({ name, value }) => other.getAttribute(name) === value);
 }
 
 /** Gives what stands from one atom to another, both in the same run, a run of its own. */

@@ -27,7 +27,9 @@ export const keepMark = 'keep:';
 export function markHidden(xml: string) {
   const readable = inOneColumn(fillRowGaps(withoutHiddenControls(withoutMixedFields(xml))))
     .replace(/<w:(smartTag|customXml)Pr>[\s\S]*?<\/w:\1Pr>/g, '')
-    .replace(/<\/?w:(smartTag|customXml|bdo|dir)\b[^>]*>/g, '');
+    .replace(/<\/?w:(smartTag|customXml|bdo|dir)\b[^>]*>/g, '')
+    // It would take automatic for the colour of the style.
+    .replace(/(<w:color\b[^>]*w:val=")auto"/g, '$1000000"');
   return readable.replace(/<w:drawing>[\s\S]*?<\/w:drawing>/g, (drawing) => {
     const kind = /graphicData\b[^>]*\buri="([^"]+)"/.exec(drawing)?.[1] ?? '';
     if (/picture$|wordprocessing(Shape|Group|Canvas)$/.test(kind)) return drawing;

@@ -11,6 +11,8 @@ const chart = `<w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:doc
 const field = (kind: string) => `<w:r><w:fldChar w:fldCharType="${kind}"/></w:r>`;
 const row = (properties: string, ...cells: string[]) =>
   `<w:tr>${properties}${cells.map((text) => `<w:tc><w:tcPr><w:noWrap/></w:tcPr><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc>`).join('')}</w:tr>`;
+const control = (content: string, properties = '') =>
+  `<w:sdt><w:sdtPr>${properties}<w:tag w:val="x"/></w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
 const body = `
   <w:p><w:pPr><w:keepNext/><w:jc w:val="center"/></w:pPr><w:commentRangeStart w:id="4"/><w:r><w:rPr><w:lang w:val="sr-Latn-RS"/></w:rPr><w:t>Cena važi do petka.</w:t></w:r><w:commentRangeEnd w:id="4"/><w:r><w:commentReference w:id="4"/></w:r></w:p>
   <w:p><w:r><w:t xml:space="preserve">Strana </w:t></w:r>${field('begin')}<w:r><w:instrText> PAGEREF cilj \\h </w:instrText></w:r>${field('separate')}<w:r><w:t>3</w:t></w:r>${field('end')}<w:r><w:t xml:space="preserve"> od svih</w:t></w:r></w:p>
@@ -107,16 +109,51 @@ test('comments and fields move along when paragraphs are parted and joined', asy
   );
 });
 
-test('a comment stays at its words when the text on both sides of them is edited', async () => {
-  const { after } = await edit(({ tr }, placeOf) => {
-    const price = placeOf('Cena');
-    return tr
-      .insertText(' zaključno', price + 'Cena važi do petka'.length)
-      .insertText('Nova c', price, price + 1);
-  });
-  expect(after).toMatch(
-    /Nova c.*<w:commentRangeStart w:id="4"\/>.*ena važi do petka.*<w:commentRangeEnd w:id="4"\/>/s
+const around = (name: string, content: string) => `<w:${name} w:id="4" w:author="Ana">${content}</w:${name}>`;
+const between = (name: string, content: string) =>
+  `<w:${name}Start w:id="4"/>${content}<w:${name}End w:id="4"/>`;
+
+test.each([
+  ['comment', (text: string) => between('commentRange', text)],
+  ['bookmark', (text: string) => between('bookmark', text)],
+  ['link', (text: string) => `<w:hyperlink w:anchor="rok" w:history="1">${text}</w:hyperlink>`],
+  ['tracked change', (text: string) => around('ins', text)],
+  ['content control', (text: string) => control(between('bookmark', text))]
+])('a %s goes on with what takes the place of its first word', async (_kind, mark) => {
+  const text = (words: string) => `<w:r><w:t xml:space="preserve">${words}</w:t></w:r>`;
+  const file = fileWith(`<w:p>${text('Pre ')}${mark(text('cena važi'))}${text(' posle')}</w:p>`);
+  const { before, after } = await edit(
+    ({ tr }, placeOf) => tr.insertText('Novi popust', placeOf('cena'), placeOf('cena') + 4),
+    file
   );
+  const shape = (xml: string) =>
+    without(xml.slice(xml.indexOf('<w:p ')), ' xml:space="preserve"')
+      .split(/<\/?w:[rt]\b[^>]*>/)
+      .filter(Boolean);
+  expect(shape(after).join('')).toBe(shape(before).join('').replace('cena', 'Novi popust'));
+});
+
+test('a comment ends where it does in the editor, and goes on with what replaces all of its words', async () => {
+  const file = fileWith(
+    `<w:p>${between('commentRange', '<w:r><w:t>Cena</w:t></w:r>')}<w:r><w:t> važi</w:t></w:r></w:p>`
+  );
+  const longer = await edit(
+    ({ tr, schema }, placeOf) => tr.insert(placeOf('Cena') + 4, schema.text(', rok')),
+    file
+  );
+  expect(longer.after).toMatch(/Cena<.*commentRangeEnd.*, rok</);
+  const other = await edit(
+    ({ tr, schema }, placeOf) => tr.replaceWith(placeOf('Cena'), placeOf('Cena') + 4, schema.text('Popust')),
+    file
+  );
+  expect(other.after).toMatch(/commentRangeStart.*Popust<.*commentRangeEnd.* važi/);
+});
+
+test('a note that is referred to twice in a row goes as one', async () => {
+  const note = '<w:r><w:footnoteReference w:id="2"/></w:r>';
+  const file = fileWith(`<w:p><w:r><w:t>Cena</w:t></w:r>${note}${note}<w:r><w:t> važi</w:t></w:r></w:p>`);
+  const { after } = await edit(({ tr }, placeOf) => tr.delete(placeOf('2'), placeOf(' važi')), file);
+  expect(after).not.toContain('footnoteReference');
 });
 
 test('text that joins a paragraph of another style keeps its look', async () => {
@@ -273,6 +310,19 @@ test('a list that the user makes has its bullets in the file', async () => {
   );
 });
 
+test('a pasted list counts for itself, from where it did', async () => {
+  const { original, opened, state, write } = await openInEditor(
+    fileWith('<w:p><w:r><w:t>Uvod</w:t></w:r></w:p>')
+  );
+  const edited = state.tr.setNodeAttribute(0, 'numPr', { numId: 7, ilvl: 1 });
+  const list = { number: 7, format: 'lowerLetter', end: ')', level: 1, start: 3 };
+  const saved = saveWord(original, opened, await write(edited), [list, { ...list, number: 8 }]);
+  const { attrs } = (await openInEditor(saved)).state.doc.firstChild!;
+  expect(attrs).toMatchObject({ listNumFmt: 'lowerLetter', listMarker: '%2)', listStartOverride: 3 });
+  // Nobody uses the other one any more.
+  expect(strFromU8(unzipSync(saved)['word/numbering.xml']!)).not.toContain('w:numId="8"');
+});
+
 test('a number that the user takes away does not come back with the style of the paragraph', async () => {
   const file = fileWith(
     '<w:p><w:pPr><w:numPr><w:ilvl w:val="0"/><w:numId w:val="5"/></w:numPr></w:pPr><w:r><w:t>Predmet</w:t></w:r></w:p>'
@@ -298,9 +348,6 @@ test.each([undefined, `<Relationships xmlns="${office}/package/2006/relationship
     );
   }
 );
-
-const control = (content: string, properties = '') =>
-  `<w:sdt><w:sdtPr>${properties}<w:tag w:val="x"/></w:sdtPr><w:sdtContent>${content}</w:sdtContent></w:sdt>`;
 
 test('cells of a template stand under their heads, and what is typed there stays', async () => {
   const cell = (content: string) => `<w:tc><w:tcPr/>${content}</w:tc>`;
@@ -370,6 +417,29 @@ test('columns between other text are shown as one, and stay in the file', async 
     file
   );
   expect(after).toMatch(/w:num="2"[^]*Treći[^]*Kraj[^]*w:num="1"/);
+});
+
+test('a page break that the user takes away with its line is gone', async () => {
+  const file = fileWith(
+    '<w:p><w:r><w:t>Kraj</w:t></w:r></w:p><w:p><w:r><w:br w:type="page"/></w:r><w:r><w:t>Prilog</w:t></w:r></w:p>'
+  );
+  const { after } = await edit(
+    ({ tr, doc }, placeOf) => tr.join(doc.resolve(placeOf('Prilog')).before()),
+    file
+  );
+  expect(after).not.toContain('w:type="page"');
+  expect(plain(after)).toBe('KrajPrilog');
+});
+
+test('a new line that the user takes away is not the new column before it', async () => {
+  const file = fileWith(
+    '<w:p><w:r><w:t>Kraj</w:t><w:br w:type="column"/></w:r><w:r><w:cr/></w:r></w:p><w:p><w:r><w:t>Prilog</w:t></w:r></w:p>'
+  );
+  const { after } = await edit(
+    ({ tr }, placeOf) => tr.delete(placeOf('Kraj') + 4, placeOf('Kraj') + 5),
+    file
+  );
+  expect(after.match(/<w:(br|cr)[^>]*>/g)).toEqual(['<w:br w:type="column"/>']);
 });
 
 test('what is typed at the top of a page stays on that page', async () => {

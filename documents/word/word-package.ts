@@ -1,7 +1,7 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { packParts } from '../pack-parts.ts';
 import { dropDeleted, type Parts } from '../package-relations.ts';
-import { reserveEditorLists } from './lists.ts';
+import { addLists, reserveEditorLists, type NewList } from './lists.ts';
 import { emptyLostNotes } from './lost-notes.ts';
 import { mergePart } from './merge-part.ts';
 import { addIds, editedParts, nameAsUsual } from './paragraph-ids.ts';
@@ -28,9 +28,14 @@ export function prepareWord(docx: Uint8Array): PreparedWord {
 
 /**
  * The original with the user's edits. `opened` is what the editor wrote right after opening, `edited` what it writes now.
- * Parts without an edit stay as they are, byte for byte.
+ * Parts without an edit stay as they are, byte for byte. `lists` are those that came with pasted text.
  */
-export function saveWord(original: Uint8Array, opened: Uint8Array, edited: Uint8Array): Uint8Array {
+export function saveWord(
+  original: Uint8Array,
+  opened: Uint8Array,
+  edited: Uint8Array,
+  lists: NewList[] = []
+): Uint8Array {
   const [own, before, after] = [original, opened, edited].map((file) => unzipSync(file)) as [
     Parts,
     Parts,
@@ -49,6 +54,7 @@ export function saveWord(original: Uint8Array, opened: Uint8Array, edited: Uint8
   }
   if (changed.length) {
     addIds(saved, changed);
+    addLists(saved, lists);
     emptyLostNotes(saved, own);
     dropDeleted(saved, own, 'word/document.xml');
   }

@@ -149,6 +149,65 @@ walk('a footnote moves with its words', async ({ open }) => {
   expect(await download(page, 'word/footnotes.xml')).toContain('Bez PDV-a');
 });
 
+/** A line of another office program: it begins with its number, or its bullet. */
+const officeLine = (mark: string, level: number, text: string) =>
+  `<p style="mso-list:l0 level${level} lfo1"><span style="mso-list:Ignore">${mark}<span>&nbsp;&nbsp;</span></span>${text}</p>`;
+
+walk('pasted lists are lists, and look the same when the document is opened again', async ({ open }) => {
+  const { page, panel } = await openDrive(open);
+  await edit(page, panel, 'prilozi.docx', noted);
+  await panel.locator('.layout-run', { hasText: 'Rok' }).click();
+  await page.keyboard.press('End');
+  const paste = (type: string, text: string) =>
+    page.evaluate(
+      ([kind, content]) => {
+        const clipboardData = new DataTransfer();
+        clipboardData.setData(kind, content);
+        const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+        document.activeElement!.dispatchEvent(event);
+      },
+      [type, text] as const
+    );
+  await paste(
+    'text/html',
+    '<ul><li>Karta<ol type="a"><li>original</li></ol></li></ul><ol start="4"><li>Uplata</li></ol>'
+  );
+  await paste(
+    'text/html',
+    officeLine('2.', 1, 'Rok') + officeLine('·', 2, 'mesec') + officeLine('3.', 1, 'Cena')
+  );
+  await paste('text/plain', '\nPrva\n\nDruga');
+
+  const lines = () =>
+    panel.locator('.layout-line').evaluateAll((all) =>
+      all.map((line) => {
+        const { left } = line.querySelector('.layout-run-text')?.getBoundingClientRect() ?? { left: 0 };
+        return `${Math.round(left)} ${line.textContent}`;
+      })
+    );
+  await panel.locator('.layout-run', { hasText: 'Druga' }).waitFor();
+  const shown = await lines();
+  expect(shown.map((line) => line.replace(/^\d+ /, ''))).toEqual(
+    expect.arrayContaining([
+      '•Karta',
+      'a.original',
+      '4.Uplata',
+      '2.Rok',
+      '◦mesec',
+      '3.Cena',
+      '4.Prva',
+      '6.Druga'
+    ])
+  );
+  await page.keyboard.press('Control+s');
+  await state(page, 'Sačuvano');
+  await panel.getByRole('button', { name: 'Zatvori', exact: true }).click();
+  await panel.waitFor({ state: 'detached' });
+  await page.locator('[data-drive-item-id]', { hasText: 'prilozi.docx' }).dblclick();
+  await panel.getByRole('button', { name: 'Uredi' }).click();
+  await expect.poll(lines, { timeout: 30_000 }).toEqual(shown);
+});
+
 walk('a right click is about what lies there, wherever the cursor was', async ({ open }) => {
   const { page, panel } = await openDrive(open);
   const row = (text: string) => `<w:tr><w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc></w:tr>`;
@@ -222,6 +281,32 @@ walk('a new sheet calculates, keeps a half-typed cell and names its sheets', asy
   expect(cells).toContain('>1. Uvod<');
 });
 
+walk('an address leads to its cell, also behind the end and in another sheet', async ({ open }) => {
+  const { page, panel } = await makeFile(open, 'Nova tabela');
+  await panel.getByRole('button', { name: 'Dodaj list' }).click();
+  const box = panel.locator('[data-u-comp=defined-name] input');
+  const writeAt = async (address: string, value: string) => {
+    await box.fill(address);
+    for (const key of ['Enter', ...value, 'Enter']) await page.keyboard.press(key);
+  };
+  // Enter goes on below that cell, not below where somebody wrote with Tab before.
+  for (const key of ['a', 'Tab']) await page.keyboard.press(key);
+  await writeAt('C5000', 'prvi');
+  for (const key of ['b', 'Enter']) await page.keyboard.press(key);
+  await writeAt('Sheet1!zz10', 'drugi');
+  await writeAt('Nigde', '');
+  await page.getByText(/Nema takve ćelije/).waitFor();
+  // The next address takes the place of the wrong one.
+  await page.keyboard.type('B7:B9');
+  for (const key of ['Enter', '3', 'Control+Enter']) await page.keyboard.press(key);
+  await page.keyboard.press('Control+s');
+  await state(page, 'Sačuvano');
+  expect(await download(page, 'xl/worksheets/sheet-2.xml')).toMatch(/r="C5000".*?>prvi<.*r="C5001".*?>b</);
+  expect(await download(page, 'xl/worksheets/sheet1.xml')).toMatch(
+    /r="B7"><v>3<.*r="B8"><v>3<.*r="B9"><v>3<.*r="ZZ10".*?>drugi</
+  );
+});
+
 walk('a formula that is filled down is one in each of its cells, also in the file', async ({ open }) => {
   const { page, panel } = await makeFile(open, 'Nova tabela');
   for (const value of ['2', '3', '4']) {
@@ -274,6 +359,7 @@ const formulas: [formula: string, result: string | undefined][] = [
   ['"Ukupno: "&B1', 'Ukupno: 1234,5'],
   ['TEXT(B1,"#.##0,00")', '1.234,50'],
   ['TEXT(B3,"d. mmmm yyyy.")', '1. februar 2026.'],
+  ['SORT(B1:B4)', '-5.7'],
   ['MATCH("",A1:A9,0)', undefined]
 ];
 const sheetNames = `xmlns="${office}/spreadsheetml/2006/main"`;
@@ -321,4 +407,58 @@ walk('formulas calculate as elsewhere, and what is typed stays what it was', asy
   expect(cells).toContain('<f t="array" ref="C3">SUM(B1:B2*2)</f><v>2457.6</v>');
   expect(cells).toContain('<f>IF(B1&gt;2.50,&quot;veći&quot;,&quot;manji&quot;)</f><v>veći</v>');
   expect(cells).toMatch(/<c r="C1000".*?>prvi<.*<c r="C1001".*?>drugi</);
+});
+
+walk('arrows choose the cells of a formula, and end one that is complete', async ({ open }) => {
+  const { page } = await makeFile(open, 'Nova tabela');
+  const write = async (...steps: string[]) => {
+    for (const step of steps) {
+      if (/^[A-Z][a-z]+[A-Z]|^Enter$/.test(step)) await page.keyboard.press(step);
+      else await page.keyboard.type(step);
+    }
+  };
+  await write('10', 'Enter', '20', 'ArrowRight');
+  await write('=', 'ArrowLeft', '-', 'ArrowLeft', 'ArrowUp', 'Enter');
+  await write('=A1*20%', 'ArrowDown', '=A2', 'ArrowRight', '123456789,5', 'Enter');
+
+  // A second save is asked for while the first one runs. It begins when the next cell is half typed.
+  let release = () => {};
+  const held = new Promise<void>((resolve) => (release = resolve));
+  await page.route('**/content', (route) => held.then(() => route.continue()), { times: 1 });
+  let saves = 0;
+  page.on('response', (response) => void (saves += Number(response.url().endsWith('/content'))));
+  await page.keyboard.press('Control+s');
+  await state(page, 'Čuva se…');
+  await write('pr', 'Enter');
+  await page.keyboard.press('Control+s');
+  await write('dru');
+  release();
+  await expect.poll(() => saves, { timeout: 30_000 }).toBe(2);
+  await write('gi', 'Enter');
+  await page.keyboard.press('Control+s');
+  await state(page, 'Sačuvano');
+  const cells = await download(page, 'xl/worksheets/sheet1.xml');
+  expect(cells).toMatch(/r="B2"><f>A2-A1<.*r="B3"><f>A1\*20%<\/f><v>2<.*r="B4"><f>A2</);
+  expect(cells).toMatch(/r="C4"><v>123456789.5<.*r="C5".*?>pr<.*r="C6".*?>drugi</);
+});
+
+walk('who works in a filtered list means the rows that he sees', async ({ open }) => {
+  const { page, panel } = await openDrive(open);
+  const row = (value: number, isHidden = '') => `<row${isHidden}><c><v>${value}</v></c></row>`;
+  const list = `${row(2027)}${row(10)}${row(20, ' hidden="1"')}${row(30)}`;
+  const chosen = '<filters><filter val="10"/><filter val="30"/></filters>';
+  const filter = `<autoFilter ref="A1:A4"><filterColumn colId="0">${chosen}</filterColumn></autoFilter>`;
+  await edit(page, panel, 'spisak.xlsx', {
+    ...calculated,
+    'xl/sheet.xml': `<worksheet ${sheetNames}><sheetData>${list}</sheetData>${filter}</worksheet>`
+  });
+  for (const key of ['ArrowDown', 'Shift+ArrowDown', 'Delete']) await page.keyboard.press(key);
+  await page.keyboard.press('ArrowRight');
+  await page.keyboard.type('=SUM(A2:A4)-SUBTOTAL(9;A2:A4)');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+s');
+  await state(page, 'Sačuvano');
+  const cells = await download(page, 'xl/sheet.xml');
+  expect(cells).toMatch(/SUBTOTAL\(9,A2:A4\)<\/f><v>20<.*hidden="1".*?<v>20</);
+  expect(cells).not.toContain('<v>30<');
 });

@@ -42,7 +42,10 @@ const tool = (page: Page, name: string) =>
 
 /** In points of the first page, which is shown at its full size. */
 async function drag(page: Page, from: [number, number], to: [number, number]) {
-  const { x, y } = (await page.locator('[data-page="1"]').boundingBox())!;
+  // Found and measured in one go: a change of the pages may put another in its place.
+  const { x, y } = await page.evaluate(() =>
+    document.querySelector('[data-page="1"]')!.getBoundingClientRect().toJSON()
+  );
   await page.mouse.move(x + from[0], y + from[1]);
   await page.mouse.down();
   await page.mouse.move(x + to[0], y + to[1], { steps: 8 });
@@ -274,12 +277,64 @@ walk('pages are put in order, and every step can be taken back', async ({ open }
   await pages.getByText('2 strane').waitFor();
   expect(textOf(await download(page)).match(/\w+/g)).toEqual(['Treca', 'Druga']);
 
+  const machine = await page.context().newCDPSession(page);
+  await machine.send('Emulation.setCPUThrottlingRate', { rate: 6 });
   await page.keyboard.press('Control+z');
   await page.keyboard.press('Control+z');
-  await pages.getByText('3 strane').waitFor();
-  await expect
-    .poll(async () => textOf(await download(page)).match(/\w+/g))
-    .toEqual(['Prva', 'Druga', 'Treca']);
+  // The file waits for both.
+  expect(textOf(await download(page)).match(/\w+/g)).toEqual(['Prva', 'Druga', 'Treca']);
+
+  // What is done while the pages still change belongs to the page on which it was done.
+  await choose(2, 'Pomeri gore');
+  await tool(page, 'Tekst');
+  await drag(page, [100, 300], [100, 300]);
+  await page.keyboard.type('Usput');
+  await machine.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  expect(
+    textOf(await download(page))
+      .match(/\w+/g)
+      ?.sort()
+  ).toEqual(['Druga', 'Prva', 'Treca', 'Usput']);
+});
+
+walk('a field that is filled in while the pages change keeps its answer', async ({ open }) => {
+  const document = await PDFDocument.load(await writePdf('Prva', 'Druga'));
+  for (const [at, name] of ['prvo', 'drugo'].entries())
+    document.getForm().createTextField(name).addToPage(document.getPage(at), { x: 60, y: 600 });
+  const page = await edit(open, 'polja.pdf', Buffer.from(await document.save()));
+  const pages = page.getByRole('navigation', { name: 'Strane' });
+  const { x, y } = (await page.locator('[data-page="1"]').boundingBox())!;
+  const machine = await page.context().newCDPSession(page);
+  // On a fast machine the new order comes before the touch, on a slow one behind the typing.
+  for (const rate of [1, 6]) {
+    await machine.send('Emulation.setCPUThrottlingRate', { rate });
+    await pages.getByRole('button', { name: 'Na stranu 2' }).hover();
+    await pages.getByRole('button', { name: 'Radnje za stranu 2' }).click();
+    await page.getByRole('menuitem', { name: 'Pomeri gore' }).click();
+    await page.mouse.click(x + 240, y + 220);
+    await page.keyboard.type('Da');
+    await page.mouse.click(x + 400, y + 600);
+    await download(page);
+  }
+  const form = (await PDFDocument.load(await download(page))).getForm();
+  expect(['prvo', 'drugo'].map((name) => form.getTextField(name).getText()).join('')).toBe('DaDa');
+});
+
+walk('one step takes typed text back, and one brings it whole', async ({ open }) => {
+  const page = await edit(open, 'rok.pdf', await writePdf('Ugovor'));
+  await tool(page, 'Tekst');
+  await drag(page, [100, 300], [100, 300]);
+  await page.keyboard.type('Rok isporuke je trideset dana');
+  await drag(page, [400, 600], [400, 600]);
+  const text = page.getByText('Rok isporuke je trideset dana');
+  const place = await text.boundingBox();
+  await page.keyboard.press('Control+z');
+  await text.waitFor({ state: 'detached' });
+  expect(textOf(await download(page))).not.toContain('Rok');
+  await page.keyboard.press('Control+y');
+  await text.waitFor();
+  expect(await text.boundingBox()).toEqual(place);
+  expect(textOf(await download(page))).toContain('Rok isporuke je trideset dana');
 });
 
 walk('a form is filled in, and so it is in the file', async ({ open, running }) => {

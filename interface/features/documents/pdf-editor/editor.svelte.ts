@@ -20,11 +20,13 @@ import { translate } from '#core/language.svelte.ts';
 import { pdfEngine, withOwnEngine } from '#core/pdf-engine.ts';
 import { Edits } from '../edits.svelte.ts';
 import { pdfFonts } from './fonts.ts';
+import { LateChanges } from './late-changes.ts';
+import { changeMarks, newMarks, type PageMark } from './page-marks.ts';
 import { readPicture } from './picture.ts';
 import { withReadable, type Read } from './readable.ts';
 import { redact } from './redact.ts';
 import { findSignatureLooks, type SignatureLook } from './signature-looks.ts';
-import { placeOfText, TextStyles } from './text-styles.ts';
+import { TextStyles, withRoom } from './text-styles.ts';
 import { fieldTools, kindOf, lookOf, patchFor, toolsLike, type Look, type Tool } from './tools.ts';
 import {
   addCover,
@@ -39,14 +41,23 @@ import {
 } from './viewer.ts';
 
 /** A state of the whole file that the user can go back to. */
-type Step = { pdf: Uint8Array; page: number };
+type Step = { pdf: Uint8Array; page: number; marks: PageMark[] };
 const mostSteps = 20;
+
+/** What takes the place of the file, beside its bytes. */
+type Next = {
+  page: number;
+  marks?: (count: number) => PageMark[];
+  undoable: Step[];
+  redoable: Step[];
+};
 
 /** The open PDF: its bytes, what the user does to it, and what the toolbar shows of that. */
 export class PdfEditor {
   /** The one that is shown; a change of pages brings another. */
-  documentId = $state<string>();
   document = $state.raw<PdfDocumentObject>();
+  /** It takes the place of that one once its pages are laid out: in between a touch would find none. */
+  coming = $state.raw<PdfDocumentObject>();
   failure = $state<'damaged' | 'encrypted'>();
   currentPage = $state(1);
   zoom = $state(1);
@@ -79,14 +90,23 @@ export class PdfEditor {
   matches = $state.raw<SearchResult[]>([]);
   currentMatch = $state(0);
 
+  /** One for each page of `document`. */
+  marks: PageMark[] = [];
+
   readonly edits = new Edits();
-  /** The deed that changes the whole file just now. */
-  isBusy = $state(false);
+  /** Changes of the whole file that were asked for and aren't done. */
+  #deeds = $state(0);
+  readonly isBusy = $derived(this.#deeds > 0);
 
   /** A text without words so far, which is nothing yet. */
   #begunText?: string;
-  /** What was changed since the engine took it last. */
-  readonly #unwritten = new Set<string>();
+  #isTravelling = false;
+  /** What the engine hasn't taken yet, as it is now; nothing where it was deleted. */
+  readonly #unwritten = new Map<string, PdfAnnotationObject | undefined>();
+  #late = new LateChanges();
+  /** How often the user has touched something that he can write into, now and when the last deed was asked for. */
+  #touches = 0;
+  #touchesBefore = 0;
   #hasUndo = $state(false);
   #hasRedo = $state(false);
   #undoable = $state.raw<Step[]>([]);
@@ -102,7 +122,7 @@ export class PdfEditor {
   #base = new Uint8Array();
   /** What `read` answered last, and at which count of edits. */
   #written = { count: 0, pdf: this.#base };
-  #last: Promise<void> = Promise.resolve();
+  #last: Promise<unknown> = Promise.resolve();
 
   async start(registry: PluginRegistry, pdf: Uint8Array<ArrayBuffer>) {
     this.#registry = registry;
@@ -121,10 +141,9 @@ export class PdfEditor {
     this.#viewer = undefined;
   }
 
-  async #show(pdf: Uint8Array<ArrayBuffer>, page = 1) {
+  async #show(pdf: Uint8Array<ArrayBuffer>, next?: Next) {
     const registry = this.#registry!;
     const documents = documentsOf(registry);
-    const before = { documentId: this.documentId, zoom: this.#viewer?.zoom.getState().zoomLevel };
     const { documentId, task } = await documents
       .openDocumentBuffer({
         buffer: pdf.slice().buffer,
@@ -139,28 +158,69 @@ export class PdfEditor {
     }
     const viewer = viewerOf(registry, documentId);
     await annotationsRead(viewer);
+    const { page = 1, marks = newMarks, undoable = [], redoable = [] } = next ?? {};
+    if (next) {
+      this.#copyZoom(viewer);
+      this.coming = document;
+      await onceLaidOut(registry, documentId);
+      viewer.scroll.scrollToPage({ pageNumber: page, behavior: 'instant' });
+      await this.#untilIdle();
+      this.#copyZoom(viewer);
+    }
     // A closed menu may have led back into a text, which would go on writing while its page is taken away.
     endTyping();
+    const before = {
+      document: this.document,
+      viewer: this.#viewer,
+      marks: this.marks,
+      late: this.#late,
+      tool: this.tool
+    };
     this.stop();
     this.#viewer = viewer;
     this.#listen(viewer);
     const redactions = viewer.redaction.getState().pendingCount;
-    if (page > 1) onceLaidOut(registry, documentId, () => this.goToPage(page));
-    Object.assign(this, { documentId, document, selected: [], redactions, signatureLooks: [] });
+    Object.assign(this, { document, coming: undefined, selected: [], redactions, signatureLooks: [] });
     this.#hasUndo = this.#hasRedo = false;
+    [this.#undoable, this.#redoable] = [undoable, redoable];
+    this.marks = marks(document.pageCount);
+    this.#begunText = undefined;
     this.#unwritten.clear();
+    this.#late = new LateChanges();
     this.#texts = new TextStyles();
     this.#base = pdf;
     this.#permitted = undefined;
+    if (next) this.edits.add();
     this.#written = { count: this.edits.count, pdf };
-    this.choose('select');
-    if (before.zoom) viewer.zoom.requestZoom(before.zoom);
+    this.tool = 'select';
+    this.choose(before.tool);
     this.currentPage = page;
-    if (before.documentId) await documents.closeDocument(before.documentId).toPromise();
+    if (before.viewer) {
+      if (before.late.any) this.#additionsTo = pdf;
+      before.late.repeat(before.viewer, viewer, (index) => this.marks.indexOf(before.marks[index]!));
+      await documents.closeDocument(before.document!.id).toPromise();
+    }
     void this.#readBookmarks(document);
     if (this.#mayBeSigned()) {
       const looks = await findSignatureLooks(pdf);
       if (document === this.document) this.signatureLooks = looks;
+    }
+  }
+
+  #copyZoom({ zoom }: Viewer) {
+    const { zoomLevel } = this.#viewer!.zoom.getState();
+    if (zoomLevel !== zoom.getState().zoomLevel) zoom.requestZoom(zoomLevel);
+  }
+
+  /** Until the user has put his pen down and left what he writes on the pages that go away. */
+  async #untilIdle() {
+    const isAtWork = () =>
+      document.querySelector(`${pages}:active`) !== null ||
+      (isWriting() && (this.edits.isTyping || this.#touches > this.#touchesBefore));
+    for (let touches = -1; touches !== this.#touches || isAtWork();) {
+      while (isAtWork()) await pause(50);
+      touches = this.#touches;
+      await this.#commit();
     }
   }
 
@@ -178,17 +238,27 @@ export class PdfEditor {
         const { id } = event.annotation;
         if (event.committed) {
           // It may have been changed again while the engine was busy with it, which the viewer forgets.
-          const isLatest = annotations.getAnnotationById(id)?.object === event.annotation;
-          if (event.type === 'delete' || isLatest) this.#unwritten.delete(id);
+          const latest = this.#unwritten.get(id);
+          if (latest === (event.type === 'delete' ? undefined : event.annotation)) this.#unwritten.delete(id);
+          else if (latest && event.type === 'delete')
+            queueMicrotask(() => annotations.importAnnotations([{ annotation: latest }]));
           return;
         }
-        this.#unwritten.add(id);
+        this.#unwritten.set(
+          id,
+          event.type === 'delete' ? undefined : annotations.getAnnotationById(id)?.object
+        );
+        const isNew = event.type === 'create';
+        this.#late.note(event.annotation, isNew, isNew ? event.ctx : undefined);
         if (event.type === 'update' && this.#texts.isKnown(event.annotation.id, event.patch)) return;
         if (event.type === 'update' && hasLostWords(event.annotation, event.patch)) {
-          return queueMicrotask(() => this.#dropText(event.annotation));
+          if (!this.#isTravelling) queueMicrotask(() => this.#dropText(event.annotation));
+          else if (this.#texts.isNew(id)) this.#begunText = id;
+          return;
         }
         if (event.type === 'create' && event.editAfterCreate) {
           event.annotation.contents = '';
+          event.editAfterCreate = !this.#isTravelling;
           this.#begunText = id;
         } else {
           if (event.type !== 'delete' || id !== this.#begunText) this.#change();
@@ -200,7 +270,6 @@ export class PdfEditor {
           const changed = { ...event.annotation, ...event.patch } as PdfAnnotationObject;
           // What was only moved keeps its drawing.
           if (annotations.getAnnotationById(id)?.dictMode) this.#texts.follow(changed, event.annotation);
-          if (this.#texts.styles[id]) this.#fitText(event.annotation, event.patch);
           return;
         }
         nameOptions(event.annotation);
@@ -215,8 +284,9 @@ export class PdfEditor {
         this.selected = annotations.getSelectedAnnotations().map(({ object }) => object);
         if (this.selected[0]) Object.assign(this.look, lookOf(this.selected[0]));
       }),
-      fields.onFieldValueChange(({ pageIndex }) => {
+      fields.onFieldValueChange(({ pageIndex, widget }) => {
         this.pageChanges[pageIndex] = (this.pageChanges[pageIndex] ?? 0) + 1;
+        this.#late.note(widget);
         this.#change();
       }),
       history.onHistoryChange(() => {
@@ -245,14 +315,6 @@ export class PdfEditor {
     );
   }
 
-  /** Typed text needs the room that it takes. */
-  #fitText(annotation: PdfAnnotationObject, patch: object) {
-    if (!('contents' in patch || 'fontSize' in patch || 'fontFamily' in patch)) return;
-    const text = { ...annotation, ...patch } as PdfAnnotationObject;
-    const place = placeOfText(text, this.document!.pages[annotation.pageIndex]!.size);
-    if (place) this.change(text, place);
-  }
-
   #change() {
     this.edits.add();
     this.#redoable = [];
@@ -261,9 +323,12 @@ export class PdfEditor {
   // ---- The file
 
   /** The whole document with all that the user did; untouched, the very bytes that were loaded. */
-  async read(): Promise<Uint8Array<ArrayBuffer>> {
-    await this.commitPending();
+  read = () => this.#inTurn(() => this.#read());
+
+  async #read(): Promise<Uint8Array<ArrayBuffer>> {
+    await this.#commit();
     const { count } = this.edits;
+    this.#late.forget(this.#begunText);
     if (count === this.#written.count) return this.#written.pdf;
     const copy = await this.#copy();
     const pdf = (await this.#isSigned())
@@ -294,7 +359,7 @@ export class PdfEditor {
       await annotations.commit().toPromise();
       await pause(10);
     }
-    for (const id of this.#unwritten) await this.#write(id);
+    for (const id of this.#unwritten.keys()) await this.#write(id);
     // Of a damaged file the engine writes title and author only once it has read them.
     await pdfEngine().getMetadata(this.document!).toPromise();
     return new Uint8Array(await copy.saveAsCopy().toPromise());
@@ -368,38 +433,46 @@ export class PdfEditor {
     });
 
   followTyping = ({ target }: Event) => {
-    this.edits.isTyping ||= (target as Element).closest('[data-pdf-pages], [data-pdf-selection]') !== null;
+    this.edits.isTyping ||= (target as Element).closest(places) !== null;
+  };
+  followTouch = ({ target }: Event) => {
+    if ((target as Element).closest(places)) this.#touches += 1;
   };
   /** What was typed counts as a change by now. */
   followLeaving = () => void (this.edits.isTyping = false);
 
   /** Half-typed text, strokes that are still wet and filled fields become part of the document. */
-  commitPending = async () => {
-    keepTyped();
+  commitPending = () => this.#inTurn(() => this.#commit());
+
+  async #commit() {
+    // Of a text that was begun while the file is changed, the words are still to come.
+    if (!this.isBusy || !this.#begunText) keepTyped();
     this.edits.isTyping = false;
     // A stroke that just ended is kept a moment later.
     await pause(0);
     // What a field couldn't take isn't stored either; reading the document says so.
     await this.#viewer?.forms.whenTaken().catch(() => this.#change());
     await this.#confirming;
-  };
-
-  /** Shows a signed or renewed file. There is no way back behind a signature. */
-  async replace(pdf: Uint8Array<ArrayBuffer>) {
-    this.edits.add();
-    this.#undoable = this.#redoable = [];
-    await this.#show(pdf, this.currentPage);
   }
+
+  /** For what can't be undone: there is no way back behind a signature. */
+  replace = (change: (pdf: Uint8Array<ArrayBuffer>) => Promise<Uint8Array>) =>
+    this.#alone(async () => {
+      const pdf = await change(await this.#read());
+      const marks = () => this.marks;
+      await this.#show(pdf as Uint8Array<ArrayBuffer>, {
+        page: this.currentPage,
+        marks,
+        undoable: [],
+        redoable: []
+      });
+    });
 
   /** Removes what is marked for good, and nothing of it stays in the file. */
   applyRedactions = () =>
-    this.#alone(async () => {
-      const pdf = await this.read();
-      const redacted = await withOwnEngine((engine) =>
-        withReadable(async (read) => redact(await read(pdf), engine))
-      );
-      await this.replace(redacted as Uint8Array<ArrayBuffer>);
-    });
+    this.replace((pdf) =>
+      withOwnEngine((engine) => withReadable(async (read) => redact(await read(pdf), engine)))
+    );
 
   /** The names of the files inside this one, which redaction leaves alone. */
   async attachedFiles() {
@@ -413,30 +486,49 @@ export class PdfEditor {
 
   // ---- Pages
 
-  async changePages(change: PageChange) {
-    const { page } = change;
-    const shown =
-      change.type === 'move'
-        ? change.target
-        : change.type === 'rotate'
-          ? page
-          : change.type === 'delete'
-            ? Math.min(page, this.document!.pageCount - 1)
-            : page + 1;
-    await this.#rewrite(async (pdf, read) => {
-      const isImport = change.type === 'import';
-      return changePages(pdf, isImport ? { ...change, bytes: await read(change.bytes) } : change);
-    }, shown);
+  changePages = (change: PageChange) =>
+    this.#rewrite(change.page, (page) => {
+      const { pageCount } = this.document!;
+      const next = { ...change, page };
+      // Whoever moves a page up twice means two places, also where he sees the first one only later.
+      if (next.type === 'move')
+        next.target = Math.max(1, Math.min(pageCount, page + next.target - change.page));
+      const shown = {
+        move: next.type === 'move' ? next.target : page,
+        rotate: page,
+        delete: Math.min(page, pageCount - 1),
+        duplicate: page + 1,
+        insert: page + 1,
+        import: page + 1
+      }[next.type];
+      return {
+        page: shown,
+        marks: (count) => changeMarks(this.marks, next, count),
+        write: async (pdf, read) =>
+          changePages(pdf, next.type === 'import' ? { ...next, bytes: await read(next.bytes) } : next)
+      };
+    });
+
+  addBookmark = (title: string, seen: number) =>
+    this.#rewrite(seen, (page) => ({ page, write: (pdf) => addBookmark(pdf, title, page) }));
+
+  extractPage(seen: number) {
+    const mark = this.marks[seen - 1]!;
+    return this.#inTurn(async () => {
+      const pdf = await this.#read();
+      return withReadable(async (read) => extractPage(await read(pdf), this.marks.indexOf(mark) + 1));
+    });
   }
 
-  addBookmark = (title: string, page: number) => this.#rewrite((pdf) => addBookmark(pdf, title, page), page);
-  async extractPage(page: number) {
-    const pdf = await this.read();
-    return withReadable(async (read) => extractPage(await read(pdf), page));
-  }
-
-  #rewrite = (change: (pdf: Uint8Array, read: Read) => Promise<Uint8Array>, shown: number) =>
-    this.#alone(async () => {
+  /** The page that was seen may stand elsewhere, or nowhere, once this has its turn. */
+  #rewrite(
+    seen: number,
+    plan: (page: number) => Pick<Next, 'page' | 'marks'> & {
+      write: (pdf: Uint8Array, read: Read) => Promise<Uint8Array>;
+    }
+  ) {
+    const mark = this.marks[seen - 1]!;
+    return this.#alone(async () => {
       const isAllowed =
         !(await this.#isSigned()) ||
         (await askAboutSignatures({
@@ -444,44 +536,82 @@ export class PdfEditor {
           confirmText: translate('pdfEditor.changeAnyway'),
           danger: true
         }));
-      if (!isAllowed) return;
-      const before = { pdf: await this.read(), page: this.currentPage };
-      const after = await withReadable(async (read) => change(await read(before.pdf), read));
-      this.#change();
-      this.#undoable = [...this.#undoable, before].slice(-mostSteps);
-      await this.#show(after as Uint8Array<ArrayBuffer>, shown);
+      const place = this.marks.indexOf(mark);
+      if (!isAllowed || place < 0) return;
+      const { write, page, marks = () => this.marks } = plan(place + 1);
+      const before = await this.#state();
+      const after = await withReadable(async (read) => write(await read(before.pdf), read));
+      const undoable = [...this.#undoable, before].slice(-mostSteps);
+      await this.#show(after as Uint8Array<ArrayBuffer>, { page, marks, undoable, redoable: [] });
     });
+  }
 
-  /** One after the other: each starts from the file that the one before has left. */
-  #alone(work: () => Promise<void>) {
-    const run = this.#last.then(async () => {
-      this.isBusy = true;
-      try {
-        await work();
-      } finally {
-        this.isBusy = false;
-      }
-    });
+  #state = async (): Promise<Step> => ({
+    pdf: await this.#read(),
+    page: this.currentPage,
+    marks: this.marks
+  });
+
+  /** One after the other: each finds the file that the one before has left, and none that is just going away. */
+  #inTurn<Result>(work: () => Promise<Result>) {
+    // The change that this waits for waits for the end of the typing.
+    if (this.isBusy) endTyping();
+    const run = this.#last.then(work);
     this.#last = run.catch(() => {});
     return run;
   }
 
+  /** For what changes the whole file. */
+  async #alone(work: () => Promise<void>) {
+    const isFirst = !this.isBusy;
+    this.#deeds += 1;
+    this.#touchesBefore = this.#touches;
+    const run = this.#inTurn(work);
+    // A tool that is chosen from now on stays in the user's hand.
+    if (isFirst) this.choose('select');
+    try {
+      await run;
+    } finally {
+      this.#deeds -= 1;
+    }
+  }
+
   // ---- Undoing: first what was done since the pages changed, then that
 
-  undo = () => (this.#hasUndo ? this.#viewer?.history.undo() : this.#step('back'));
-  redo = () => (this.#hasRedo ? this.#viewer?.history.redo() : this.#step('forth'));
+  undo = () => this.#travel('undo');
+  redo = () => this.#travel('redo');
 
-  #step = (way: 'back' | 'forth') =>
-    this.#alone(async () => {
+  async #travel(way: 'undo' | 'redo') {
+    // A text that was only begun is gone a moment later.
+    endTyping();
+    await Promise.resolve();
+    const isOnPage = () => (way === 'undo' ? this.#hasUndo : this.#hasRedo);
+    if (isOnPage() && !this.isBusy) return this.#travelOnPage(way);
+    if (!this.isBusy && !(way === 'undo' ? this.canUndo : this.canRedo)) return;
+    await this.#alone(async () => {
+      if (isOnPage()) return this.#travelOnPage(way);
       const [undoable, redoable] = [this.#undoable, this.#redoable];
-      const target = (way === 'back' ? undoable : redoable).at(-1);
+      const target = (way === 'undo' ? undoable : redoable).at(-1);
       if (!target) return;
-      const now = { pdf: await this.read(), page: this.currentPage };
-      this.edits.add();
-      await this.#show(target.pdf as Uint8Array<ArrayBuffer>, target.page);
-      this.#undoable = way === 'back' ? undoable.slice(0, -1) : [...undoable, now];
-      this.#redoable = way === 'back' ? [...redoable, now] : redoable.slice(0, -1);
+      const now = await this.#state();
+      await this.#show(target.pdf as Uint8Array<ArrayBuffer>, {
+        page: target.page,
+        marks: () => target.marks,
+        undoable: way === 'undo' ? undoable.slice(0, -1) : [...undoable, now],
+        redoable: way === 'undo' ? [...redoable, now] : redoable.slice(0, -1)
+      });
     });
+  }
+
+  #travelOnPage(way: 'undo' | 'redo') {
+    const { history } = this.#viewer!;
+    this.#isTravelling = true;
+    history[way]();
+    // The empty box that a text begins as is no step of its own.
+    if (this.#begunText) history[way]();
+    this.#isTravelling = false;
+    this.#change();
+  }
 
   // ---- Moving about
 
@@ -571,7 +701,11 @@ export class PdfEditor {
       free.map((annotation) => ({
         pageIndex: annotation.pageIndex,
         id: annotation.id,
-        patch: patchFor(annotation.type, this.look)
+        patch: withRoom(
+          annotation,
+          patchFor(annotation.type, this.look),
+          this.document!.pages[annotation.pageIndex]!.size
+        )
       }))
     );
   }
@@ -663,10 +797,20 @@ const annotationsRead = ({ annotations }: Viewer) =>
 
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-export function endTyping(place = '[data-pdf-pages]') {
+const pages = '[data-pdf-pages]';
+/** Where the user writes into the document. */
+const places = `${pages}, [data-pdf-selection]`;
+
+export function endTyping(place = places) {
   const { activeElement } = document;
   if (activeElement instanceof HTMLElement && activeElement.closest(place)) activeElement.blur();
 }
+
+const isWriting = () =>
+  document.activeElement?.closest(places) &&
+  document.activeElement.matches(
+    'input:not([type=checkbox], [type=radio]), textarea, [contenteditable=true]'
+  );
 
 /** As if the user had left it, but he types on. */
 function keepTyped() {

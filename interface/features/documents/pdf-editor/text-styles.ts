@@ -27,11 +27,13 @@ export class TextStyles {
   /** Whoever leaves a text without a change says its words once more. */
   isKnown(id: string, patch: Partial<PdfAnnotationObject>) {
     const { contents, author: _author, ...others } = patch;
-    if (contents === undefined || Object.keys(others).length > 0) return false;
+    if (contents === undefined) return false;
     const isSame = this.#contents.get(id) === contents;
     this.#contents.set(id, contents);
-    return isSame;
+    return isSame && Object.keys(others).length === 0;
   }
+
+  isNew = (id: string) => this.#originals.get(id) === '';
 
   /** `before` is missing for new ones. What was undone counts as never changed. */
   follow(annotation: PdfAnnotationObject, before?: PdfAnnotationObject) {
@@ -47,8 +49,18 @@ export class TextStyles {
   }
 }
 
+/** A change of a text, and the room that it needs then: one step takes back both. */
+export const withRoom = (
+  annotation: PdfAnnotationObject,
+  patch: Partial<PdfAnnotationObject>,
+  page: Size
+): Partial<PdfAnnotationObject> => ({
+  ...patch,
+  ...placeOfText({ ...annotation, ...patch } as PdfAnnotationObject, page)
+});
+
 /** The place of a text that no longer fits into its box; nothing where it does. It grows the way that it is read. */
-export function placeOfText(
+function placeOfText(
   annotation: PdfAnnotationObject,
   page: Size
 ): Pick<PdfAnnotationObject, 'rect' | 'unrotatedRect'> | undefined {

@@ -78,15 +78,17 @@ export const documentsOf = (registry: PluginRegistry) =>
   provided<DocumentManagerPlugin>(registry, 'document-manager');
 export const annotationsOf = (registry: PluginRegistry) => provided<AnnotationPlugin>(registry, 'annotation');
 
-/** Until then there is nothing that could be scrolled. */
-export function onceLaidOut(registry: PluginRegistry, documentId: string, work: () => void) {
-  const { onLayoutReady } = provided<ScrollPlugin>(registry, 'scroll');
-  const stop = onLayoutReady((event) => {
-    if (event.documentId !== documentId) return;
-    stop();
-    work();
+/** Until then there is nothing that could be scrolled or touched. In a window that nobody sees it may never come. */
+export const onceLaidOut = (registry: PluginRegistry, documentId: string) =>
+  new Promise<void>((resolve) => {
+    const timer = setTimeout(resolve, 2000);
+    const stop = provided<ScrollPlugin>(registry, 'scroll').onLayoutReady((event) => {
+      if (event.documentId !== documentId) return;
+      clearTimeout(timer);
+      stop();
+      resolve();
+    });
   });
-}
 
 /** A white box without a border, which the viewer's tools lack. */
 export function addCover(registry: PluginRegistry) {

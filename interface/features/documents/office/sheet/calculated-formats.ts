@@ -1,9 +1,17 @@
 import type { ICellData, Nullable } from '@univerjs/presets';
+import { formatDate } from '#core/format.ts';
+import { readCellNumber } from './cell-number.ts';
 
 type Written = {
   subUnitId: string;
   cellValue?: Record<number, Record<number, Nullable<ICellData>> | undefined>;
 };
+
+/** So the library shows what DATE and TODAY calculate. */
+const ownDays = 'yyyy/mm/dd';
+const daysAsListed = () => readCellNumber(formatDate('2027-12-31'))?.pattern ?? ownDays;
+/** And so what PMT and its like do, in a currency that nobody has named. */
+const ownMoney = /^"[^"]+"#,##0\.00_\);\[Red\].*/;
 
 /**
  * A formula that names other cells gets their format from the library whenever it is calculated. People expect that of
@@ -22,6 +30,10 @@ export class CalculatedFormats {
   keepOthers = (results: Written) =>
     this.#each(results, (cell, place) => {
       if (!this.#new.delete(place)) delete cell.s;
+      else if (typeof cell.s === 'object' && cell.s?.n) {
+        const pattern = cell.s.n.pattern.replace(ownMoney, '#,##0.00').replace(ownDays, daysAsListed);
+        cell.s = { ...cell.s, n: { pattern } };
+      }
     });
 
   #each({ subUnitId, cellValue }: Written, act: (cell: ICellData, place: string) => void) {

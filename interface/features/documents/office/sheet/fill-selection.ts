@@ -21,6 +21,7 @@ export function fillSelection(injector: Injector, book: Workbook, params: ISetRa
   const typed = params.value as ICellData;
   const cells: IObjectMatrixPrimitiveType<ICellData> = {};
   for (let row = range.startRow; row <= range.endRow; row++) {
+    if (sheet.getRowFiltered(row)) continue;
     for (let column = range.startColumn; column <= range.endColumn; column++) {
       const { isMerged, isMergedMainCell } = sheet.getCellInfoInMergeData(row, column);
       if (isMerged && !isMergedMainCell) continue;

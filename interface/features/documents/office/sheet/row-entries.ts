@@ -1,5 +1,7 @@
 import type { ActionEntry } from '#components/ActionListItem.svelte';
+import { mostColumns, mostRows } from '#documents/sheets/references.ts';
 import { translate } from '#core/language.svelte.ts';
+import { reportError } from '#core/toasts.svelte.ts';
 import type { OpenWorkbook } from './workbook.svelte.ts';
 
 /**
@@ -18,36 +20,54 @@ export function rowEntries(workbook: OpenWorkbook): ActionEntry[] {
       if (!range) return;
       const { startRow, endRow, startColumn, endColumn } = range;
       const [rows, columns] = [endRow - startRow + 1, endColumn - startColumn + 1];
-      deed({
+      const place = {
         row: startRow,
         rows,
         newRows: rows < workbook.sheet.getMaxRows() ? rows : 1,
         column: startColumn,
         columns,
         newColumns: columns < workbook.sheet.getMaxColumns() ? columns : 1
-      });
+      };
+      // What is half typed belongs to the row in which it was begun.
+      void workbook.commitCell().then(() => deed(place));
     };
+  const hasRoom = (newRows: number, newColumns: number) => {
+    const { sheet } = workbook;
+    const fits =
+      sheet.getMaxRows() + newRows <= mostRows && sheet.getMaxColumns() + newColumns <= mostColumns;
+    if (!fits) reportError('officeEditor.sheetFull');
+    return fits;
+  };
   return [
     {
       label: translate('officeEditor.rowAbove'),
       icon: 'lucide:between-horizontal-start',
-      onselect: act(({ row, newRows }) => workbook.sheet.insertRowsBefore(row, newRows))
+      onselect: act(
+        ({ row, newRows }) => hasRoom(newRows, 0) && workbook.sheet.insertRowsBefore(row, newRows)
+      )
     },
     {
       label: translate('officeEditor.rowBelow'),
       icon: 'lucide:between-horizontal-end',
-      onselect: act(({ row, rows, newRows }) => workbook.sheet.insertRowsAfter(row + rows - 1, newRows))
+      onselect: act(
+        ({ row, rows, newRows }) =>
+          hasRoom(newRows, 0) && workbook.sheet.insertRowsAfter(row + rows - 1, newRows)
+      )
     },
     {
       label: translate('officeEditor.columnLeft'),
       icon: 'lucide:between-vertical-start',
-      onselect: act(({ column, newColumns }) => workbook.sheet.insertColumnsBefore(column, newColumns))
+      onselect: act(
+        ({ column, newColumns }) =>
+          hasRoom(0, newColumns) && workbook.sheet.insertColumnsBefore(column, newColumns)
+      )
     },
     {
       label: translate('officeEditor.columnRight'),
       icon: 'lucide:between-vertical-end',
-      onselect: act(({ column, columns, newColumns }) =>
-        workbook.sheet.insertColumnsAfter(column + columns - 1, newColumns)
+      onselect: act(
+        ({ column, columns, newColumns }) =>
+          hasRoom(0, newColumns) && workbook.sheet.insertColumnsAfter(column + columns - 1, newColumns)
       )
     },
     {

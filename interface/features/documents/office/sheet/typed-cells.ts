@@ -28,9 +28,10 @@ import {
   type Workbook
 } from '@univerjs/presets';
 import { valueOf } from '#documents/sheets/change-cells.ts';
-import { formatNumber } from '#core/format.ts';
+import { decimalSign } from '#core/typed-number.ts';
 import { readCellNumber } from './cell-number.ts';
 import './shown-formula.ts';
+import './shown-numbers.ts';
 import { readTypedFormula, showFormula, signInFormula } from './typed-formula.ts';
 
 type Place = Omit<ISheetLocation, 'unitId' | 'subUnitId'>;
@@ -62,8 +63,7 @@ export function useTypedCells(injector: Injector, book: Workbook) {
     const formula = parts.map((part) => (typeof part === 'string' ? part : nameAsInFiles(part))).join('');
     return `=${formula}${')'.repeat(formulas.checkIfAddBracket(`=${formula}`))}`;
   };
-  const decimalSign = formatNumber(0.5).charAt(1);
-  const write = (value: unknown) => String(value).replace('.', decimalSign);
+  const write = (value: unknown) => String(value).replace('.', decimalSign());
   const formatOf = ({ workbook, worksheet, row, col }: Place) => {
     const pattern = workbook.getStyles().getStyleByCell(worksheet.getCellRaw(row, col))?.n?.pattern;
     return pattern === 'General' ? undefined : pattern;
@@ -198,6 +198,16 @@ export function writeAsInFiles(injector: Injector, { unitId, range, body }: IIns
   const editor = injector.get(IUniverInstanceService).getUnit<DocumentDataModel>(unitId);
   const before = editor?.getBody()?.dataStream.slice(0, range.startOffset) ?? '';
   body.dataStream = signInFormula(before, body.dataStream);
+}
+
+/** The library loses a cell with one of these words, unless it begins with an apostrophe. */
+export function keepWords(injector: Injector) {
+  const editor = injector
+    .get(IUniverInstanceService)
+    .getUnit<DocumentDataModel>(DOCS_NORMAL_EDITOR_UNIT_ID_KEY);
+  const body = editor?.getBody();
+  if (body && /^(?:constructor|__proto__)\r\n$/i.test(body.dataStream))
+    body.dataStream = `'${body.dataStream}`;
 }
 
 /** The library gives typed letters the colour of its own texts. */

@@ -1,5 +1,4 @@
-import { readTypedNumber } from '#core/typed-number.ts';
-import { formatNumber } from '#core/format.ts';
+import { decimalSign, readTypedNumber } from '#core/typed-number.ts';
 
 /**
  * While somebody writes a formula, the cell's field holds "=SUM(A1,2.5)", as files do: the library knows no other signs,
@@ -24,7 +23,7 @@ const notDecimal = new RegExp(
   'gu'
 );
 const shownSigns = new RegExp(`${apart.source}|["'[{].*|,|${figure}[\\d.${groupSign}]*`, 'gsu');
-const hasDecimalComma = () => formatNumber(0.5).includes(',');
+const hasDecimalComma = () => decimalSign() === ',';
 
 const local: Record<string, string> = { ',': ';', '.': ',', [groupSign]: '.' };
 /** What stands in the field, sign for sign as people here write it. */

@@ -19,25 +19,33 @@ import { reportFailure } from '#core/failures.ts';
 import type { Edits } from '../../edits.svelte.ts';
 import { runEngine } from '../engines.ts';
 import { menusGone } from '../menus-gone.ts';
+import { useAddressBox } from './address-box.ts';
 import { CalculatedFormats } from './calculated-formats.ts';
 import { plainCell, readCellLook, type CellLook } from './cell-look.ts';
 import { gatherRanges } from './calculation/index.ts';
+import { calculation } from './calculation/large-ranges.ts';
 import { fillSelection } from './fill-selection.ts';
+import { useFilteredRows } from './filtered-rows.ts';
+import { useFormulaArrows } from './formula-arrows.ts';
 import { hasFormulaHelp, libraryTexts } from './library-texts.ts';
 import { localStyles, localWriting } from './local-writing.ts';
 import { useSheetKeys } from './sheet-keys.ts';
-import { fitNumber, keepRoom } from './sheet-size.ts';
+import { fitNumbers, keepRoom } from './sheet-size.ts';
 import { noteShift, removeWhole } from './shifts.ts';
-import { useTypedCells, writeAsInFiles } from './typed-cells.ts';
+import { useTabRuns } from './tab-runs.ts';
+import { keepWords, useTypedCells, writeAsInFiles } from './typed-cells.ts';
 
 type Workbook = NonNullable<ReturnType<FUniver['getActiveWorkbook']>>;
 export type SheetTab = { id: string; name: string };
 type Found = { sheetId: string; row: number; column: number };
 
-/** What the library does by itself, such as calculating, is nobody's edit. */
-const ownWork = /formula|calculat|selection|scroll|zoom|editor|activate|render|permission|dependency/i;
+/** What the library does by itself, such as calculating, is nobody's edit, nor is room for more cells. */
+const ownWork =
+  /formula|calculat|selection|scroll|zoom|editor|activate|render|permission|dependency|(?:row|column)-count/i;
 const typing = /^doc\.command\.(insert|delete|ime|cut|inner-paste)/;
 const cellsWritten = 'sheet.mutation.set-range-values';
+/** The field in which a cell is written comes or goes. */
+const cellShown = 'sheet.operation.set-cell-edit-visible';
 const cellsDragged = 'sheet.command.move-range-confirm';
 /** A large workbook calculates for seconds; beyond this it won't end. */
 const longestCalculation = 60_000;
@@ -63,6 +71,7 @@ export class OpenWorkbook {
   activeId = $state('');
   sums = $state.raw<{ count: number; sum: number; numbers: number }>({ count: 0, sum: 0, numbers: 0 });
   zoom = $state(1);
+  hasOldResults = $state(false);
 
   isFinding = $state(false);
   isSearching = false;
@@ -104,12 +113,17 @@ export class OpenWorkbook {
       styles: localStyles(data.styles)
     });
     this.#book = book;
+    useFilteredRows(injector);
     useTypedCells(injector, book.getWorkbook());
     useSheetKeys(host, injector, book);
+    useFormulaArrows(injector, univerAPI);
+    useTabRuns(injector, univerAPI, book);
+    useAddressBox(host, univerAPI, book, () => this.#layout?.focus(book.getId()));
     // The library guesses it by the words around the pivot table, and so finds other figures than the file has.
     injector.get(IFunctionService).unregisterExecutors('GETPIVOTDATA');
     gatherRanges(injector.get(IFunctionService));
 
+    calculation.hasOldResults = false;
     const formats = new CalculatedFormats();
     univerAPI.addEvent(univerAPI.Event.BeforeCommandExecute, (event) => {
       // Whoever clicks on the border of a chosen cell means no move into the next one.
@@ -118,6 +132,7 @@ export class OpenWorkbook {
       if (isRefused || isNoMove) event.cancel = true;
       removeWhole(event.id, event.params);
       if (event.id === InsertTextCommand.id) writeAsInFiles(injector, event.params);
+      if (event.id === cellShown && !event.params.visible) keepWords(injector);
       if (event.id === SetRangeValuesCommand.id) fillSelection(injector, book.getWorkbook(), event.params);
       if (event.id === cellsWritten && event.options?.applyFormulaCalculationResult)
         formats.keepOthers(event.params);
@@ -126,17 +141,18 @@ export class OpenWorkbook {
       if (id === cellsWritten && !options?.fromFormula) {
         formats.noteWritten(params);
         keepRoom(univerAPI, params);
-        fitNumber(univerAPI, params);
       }
+      // Also results, once somebody has changed what they come from.
+      if (id === cellsWritten && (!options?.fromFormula || this.#edits.count)) fitNumbers(univerAPI, params);
       noteShift(this.#shifts, id, params);
+      this.hasOldResults = calculation.hasOldResults;
       const isEdit = id.startsWith('sheet.mutation.') && !ownWork.test(id) && !options?.fromFormula;
       if (isEdit && this.isReady) {
         this.#edits.add();
         void this.focus();
       }
       if (typing.test(id)) this.#edits.isTyping = book.isCellEditing();
-      else if (id === 'sheet.operation.set-cell-edit-visible' && !book.isCellEditing())
-        this.#edits.isTyping = false;
+      else if (id === cellShown && !book.isCellEditing()) this.#edits.isTyping = false;
       if (isEdit || id.includes('selection') || id.includes('activ')) this.#readSoon();
     });
     univerAPI.addEvent(univerAPI.Event.LifeCycleChanged, ({ stage }) => {
@@ -201,14 +217,15 @@ export class OpenWorkbook {
 
   #sum(range: IRange) {
     let [count, sum, numbers] = [0, 0, 0];
-    const cells = this.#book!.getActiveSheet().getSheet().getCellMatrix();
-    cells.forValue((row, column, cell: Nullable<ICellData>) => {
+    const sheet = this.#book!.getActiveSheet().getSheet();
+    sheet.getCellMatrix().forValue((row, column, cell: Nullable<ICellData>) => {
       const isInside =
         row >= range.startRow &&
         row <= range.endRow &&
         column >= range.startColumn &&
         column <= range.endColumn;
       if (!isInside || cell?.v === undefined || cell.v === null || cell.v === '') return;
+      if (!sheet.getRowVisible(row)) return;
       count += 1;
       if (typeof cell.v !== 'number') return;
       numbers += 1;
@@ -236,7 +253,6 @@ export class OpenWorkbook {
 
   /** The file with all edits so far; it is always written from the one that was opened. */
   write = async () => {
-    await this.commitCell();
     // What was typed last isn't in the sums yet.
     await this.#univer!.getFormula().onCalculationResultApplied(longestCalculation);
     return runEngine('writeWorkbook', this.#original, this.#describe(), [...this.#shifts]);

@@ -48,16 +48,13 @@ export const plainLook: Look = {
   canRedo: false
 };
 
-/** The number that the editor gives to lists of figures; others are bullets, or the document's own. */
-const numberedList = 2;
-
 export function readLook(state: EditorState, styles: Resolver): Look {
   const selection = extractSelectionState(state);
   const style = selection?.styleId ?? styles.getDefaultParagraphStyle()?.styleId ?? '';
   const ofStyle = styles.resolveParagraphStyle(style);
   const text = { ...ofStyle.runFormatting, ...selection?.textFormatting };
   const paragraph = { ...ofStyle.paragraphFormatting, ...selection?.paragraphFormatting };
-  const list = paragraph.numPr?.numId;
+  const isNumbered = state.selection.$from.parent.attrs.listIsBullet === false;
   return {
     style,
     font: text.fontFamily?.ascii ?? text.fontFamily?.hAnsi ?? '',
@@ -69,7 +66,7 @@ export function readLook(state: EditorState, styles: Resolver): Look {
     color: text.color?.rgb ? `#${text.color.rgb}` : '#000000',
     highlight: text.highlight ?? 'none',
     alignment: paragraph.alignment ?? 'left',
-    list: list ? (list === numberedList ? 'numbered' : 'bullet') : undefined,
+    list: paragraph.numPr?.numId ? (isNumbered ? 'numbered' : 'bullet') : undefined,
     isInTable: getTableContext(state).isInTable,
     isSelection: !state.selection.empty,
     canUndo: undoDepth(state) > 0,

@@ -1,5 +1,4 @@
-import { schema } from '@eigenpal/docx-editor-core/prosemirror';
-import { DOMParser, type Mark, type Node, type TagParseRule } from 'prosemirror-model';
+import type { Mark, Node } from 'prosemirror-model';
 import { Plugin, type EditorState, type Transaction } from 'prosemirror-state';
 import type { EditorView } from 'prosemirror-view';
 
@@ -109,26 +108,4 @@ const isNumber = (marks: readonly Mark[]) => marks.some(({ type }) => type.name 
 function typedMarks({ selection, storedMarks }: EditorState) {
   const { $from, $to, empty } = selection;
   return storedMarks ?? (empty ? $from.marks() : $from.marksAcross($to)) ?? [];
-}
-
-type Notes = Partial<Record<'footnotes' | 'endnotes', { id: number }[]>>;
-
-/**
- * The library takes the number of a note that was cut and pasted for raised text, and the note itself would be lost. A
- * copy of a number that still stands, or one of another document, is only text.
- */
-export function keepMovedNotes(readState: () => EditorState, readNotes: () => Notes) {
-  const movedNumber: TagParseRule = {
-    tag: 'sup[data-note-type]',
-    mark: 'footnoteRef',
-    getAttrs({ dataset: { id, noteType } }) {
-      const { doc, selection } = readState();
-      const number = schema.mark('footnoteRef', { id, noteType });
-      const stands = standsBeside(doc, number, selection.from, selection.to);
-      const notes = readNotes()[noteType === 'endnote' ? 'endnotes' : 'footnotes'];
-      return !stands && notes?.some((note) => String(note.id) === id) ? { id, noteType } : false;
-    }
-  };
-  const { rules } = DOMParser.fromSchema(schema);
-  return new Plugin({ props: { clipboardParser: new DOMParser(schema, [movedNumber, ...rules]) } });
 }

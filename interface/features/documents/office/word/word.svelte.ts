@@ -21,8 +21,10 @@ import { readPicture } from '../../pdf-editor/picture.ts';
 import type { Edits } from '../../edits.svelte.ts';
 import { runEngine } from '../engines.ts';
 import { completeTables } from './complete-tables.ts';
+import { DocumentLists } from './document-lists.ts';
 import { menusGone } from '../menus-gone.ts';
 import { findText, type Found } from './find-text.ts';
+import { fontsAsDrawn, keptAround } from './typed-text.ts';
 import {
   chartGuard,
   firstTextPlace,
@@ -34,7 +36,9 @@ import {
   textBoxGuard
 } from './guard.ts';
 import { offeredStyles, plainLook, readLook, type Look } from './look.ts';
-import { countedNotes, countNotesAtStart, keepMovedNotes, plainBehindNotes } from './note-numbers.ts';
+import { countedNotes, countNotesAtStart, plainBehindNotes } from './note-numbers.ts';
+import { pasting } from './pasted.ts';
+import { savedFormats } from './paragraph-formats.ts';
 import { marginsAt, marginsPlugin, roomAt, setMargins, type Margins } from './margins.ts';
 
 // Fonts that this machine lacks would be asked for outside.
@@ -49,6 +53,8 @@ export class WordDocument {
   #prepared?: PreparedWord;
   /** The document as the library wrote it before any edit; what differs from it later is the user's. */
   #opened?: Uint8Array;
+  readonly #lists = new DocumentLists(() => this.#editor!.getDocument()!.package.numbering!);
+  readonly #readStyles = () => this.#editor!.getDocument()!.package.styles;
   /** Headers and footers are documents of their own, of which the library doesn't tell when they change. */
   readonly #headers = new WeakMap<EditorView, EditorView['state']['doc']>();
 
@@ -88,13 +94,13 @@ export class WordDocument {
           plainMarks(),
           plainAmongDeleted(),
           tableLineGuard(),
+          keptAround(),
+          fontsAsDrawn(this.#readStyles),
+          savedFormats(this.#lists, this.#readStyles),
           noteGuard(host, () => reportError('officeEditor.noteKept')),
           plainBehindNotes(),
           countedNotes(),
-          keepMovedNotes(
-            () => this.#view.state,
-            () => this.#editor!.getDocument()!.package
-          ),
+          pasting(this.#lists, this.#readStyles),
           marginsPlugin(() => this.#editor!, this.#edits.add),
           this.#observer()
         ],
@@ -209,7 +215,8 @@ export class WordDocument {
   }
 
   /** The document with all edits so far, and all that the library can't show. */
-  write = async () => runEngine('saveWord', this.#prepared!.original, this.#opened!, await this.#write());
+  write = async () =>
+    runEngine('saveWord', this.#prepared!.original, this.#opened!, await this.#write(), this.#lists.added);
 
   // ---- What the toolbar does
 

@@ -3,8 +3,9 @@ import { functionNamed } from './functions.ts';
 import './lookups.ts';
 import './reading.ts';
 import './writing.ts';
-// Last, since it looks at the values that formulas name.
+// These come last: one looks at the values that formulas name, and the other one decides whether there is a result.
 import './own-results.ts';
+import './large-ranges.ts';
 
 /** Here the library learns to calculate as all programs do that open the same file. */
 

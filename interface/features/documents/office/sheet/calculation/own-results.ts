@@ -11,9 +11,13 @@ import {
 import { FormulaType } from '@univerjs/presets';
 import { allFunctions, change, isArray } from './functions.ts';
 
+/** These answer with a list of their own, not with a result for each cell that they got. */
+const listing =
+  /^(?:FILTER|FREQUENCY|GROWTH|LINEST|LOGEST|MINVERSE|MMULT|SORT|SORTBY|TRANSPOSE|TREND|UNIQUE)$/;
+
 /** Functions forget where the cells lie whose values they got. */
 change(
-  allFunctions(),
+  [...allFunctions()].filter((name) => !listing.test(name)),
   (calculate) =>
     function (...values) {
       const result = calculate.apply(this, values);

@@ -1,13 +1,12 @@
 import { BaseValueObject, NumberValueObject, StringValueObject } from '@univerjs/preset-sheets-core';
 import { numfmt } from '@univerjs/presets';
-import { formatNumber } from '#core/format.ts';
 import { getLanguage } from '#core/language.svelte.ts';
+import { decimalSign } from '#core/typed-number.ts';
 import { localDays, localWriting } from '../local-writing.ts';
 import { change, changeValues, each, namesIn } from './functions.ts';
 
 /** Where a formula makes a text of a number, it is written as people here do. */
 
-const decimalSign = () => formatNumber(0.5).charAt(1);
 const write = (number: number) =>
   concatenate.call(NumberValueObject.create(number), '').replace('.', decimalSign());
 
