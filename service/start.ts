@@ -83,7 +83,8 @@ export async function startService({
   const isFilled = samples && (await addSamples(service, samplePassword));
   refuseSvg();
   const server = await createServer({ service, ...settings });
-  const address = await server.listen({ host: '127.0.0.1', port });
+  // Whoever comes with thousands of others waits; beyond the usual 511 he would have to try again.
+  const address = await server.listen({ host: '127.0.0.1', port, backlog: 4096 });
   service.port = Number(new URL(address).port);
   service.pagePort = pagePort ?? service.port;
   if (isFilled) addSampleInvitation(service);

@@ -13,7 +13,7 @@ const large = Buffer.alloc(9 * 1024 ** 2);
 
 /** What somebody sends, of which a part has arrived. */
 function send(sender: { headers?: object; ip?: string }, part: Uint8Array) {
-  const raw = new PassThrough();
+  const raw = Object.assign(new PassThrough(), { socket: new PassThrough() });
   const request = {
     raw,
     method: 'POST',

@@ -1,9 +1,9 @@
 import { once } from 'node:events';
-import { readdirSync, rmSync } from 'node:fs';
+import { readdirSync, rmSync, statSync } from 'node:fs';
 import { request } from 'node:http';
 import { connect } from 'node:net';
 import { join } from 'node:path';
-import { expect, test } from 'vitest';
+import { afterEach, expect, test, vi } from 'vitest';
 import { setDeadlineReminders } from '#contract/deadlines.ts';
 import { createInvoice } from '#contract/invoices.ts';
 import { workOf } from '#tests/work.ts';
@@ -11,6 +11,13 @@ import { useService } from './service.double.ts';
 
 const { address, companyId, db, person, service, soon } = useService();
 
+afterEach(() => vi.useRealTimers());
+
+/** The sizes of what is being uploaded. */
+const drafts = () => {
+  const folder = join(service().dataFolder, 'files/drafts');
+  return readdirSync(folder).map((name) => statSync(join(folder, name)).size);
+};
 const reports = () => db().all('SELECT path, stack FROM error_reports WHERE description IS NULL');
 
 test.each([
@@ -55,12 +62,35 @@ test('an upload that breaks off is refused, and one whose sender has gone leaves
   socket.write(
     `POST ${path} HTTP/1.1\r\n${lines.map(([name, value]) => `${name}: ${value}\r\n`).join('')}\r\n${start}`
   );
-  const drafts = () => readdirSync(join(service().dataFolder, 'files/drafts'));
   await soon(() => expect(drafts()).toHaveLength(1));
   socket.destroy();
   await soon(() => expect(drafts()).toEqual([]));
   expect(await send('GET', '/user/me')).toMatchObject({ status: 200 });
   expect(reports()).toEqual([]);
+});
+
+test('an upload that stands still ends, and nothing of it stays; a slow one goes on', async () => {
+  const { headers, companyId } = await person('milica.saric', 'Sava');
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  const begin = () => {
+    const sending = request(`${address()}/v1/company/${companyId}/invoices/import`, {
+      method: 'POST',
+      headers: { ...headers, 'Content-Type': 'multipart/form-data; boundary=x' }
+    });
+    sending.write(`--x\r\nContent-Disposition: form-data; name="file"; filename="a.pdf"\r\n\r\n%PDF`);
+    return { sending, answer: once(sending, 'response') };
+  };
+  const [slow, still] = [begin(), begin()];
+  await soon(() => expect(drafts()).toEqual([4, 4]));
+  for (let size = 5; size < 8; size++) {
+    vi.advanceTimersByTime(15_000);
+    slow.sending.write('x');
+    await soon(() => expect(drafts()).toContain(size));
+  }
+  expect(await still.answer).toMatchObject([{ statusCode: 408 }]);
+  expect(drafts()).toEqual([7]);
+  slow.sending.end('\r\n--x--\r\n');
+  expect(await slow.answer).toMatchObject([{ statusCode: 200 }]);
 });
 
 test('an upload that can’t be stored is taken in all the same: browsers read no answer before they have sent all', async () => {

@@ -1,8 +1,6 @@
 import { Readable } from 'node:stream';
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import type { MultipartFile } from '@fastify/multipart';
 import type { FastifyReply, FastifyRequest } from 'fastify';
-import type { TObject } from 'typebox';
 import { Bytes, familyAccess, type Endpoint } from '#contract/endpoint.ts';
 import {
   findCompanyAccess,
@@ -17,6 +15,7 @@ import { identifyRequest, lineOf } from './callers.ts';
 import { admitClient } from './clients.ts';
 import { emit } from './events.ts';
 import type { StoreFile } from './files.ts';
+import { readForm } from './forms.ts';
 import {
   FileAnswer,
   findNamedCompany,
@@ -24,8 +23,7 @@ import {
   type ChangeInParts,
   type CookieOptions,
   type Registered,
-  largestUpload,
-  type Upload
+  largestUpload
 } from './handle.ts';
 import { admitKey, countEndedKey, countKeyCall } from './keys.ts';
 import { Repetition, runOnce } from './operations.ts';
@@ -33,7 +31,6 @@ import { inLineOf } from './places.ts';
 import { forbidden, notFound, Refusal } from './refusal.ts';
 import { readRange } from './ranges.ts';
 import type { Service } from './service.ts';
-import { largestBodyOf } from './sizes.ts';
 import { subjectOf } from './subjects.ts';
 import { myTurn } from './turns.ts';
 import { findAnswerFault, readInput } from './validation.ts';
@@ -78,7 +75,7 @@ export async function answerCall(
   const company = admit(service, endpoint, request, visit);
 
   const form = endpoint.files
-    ? await readForm(storeFile, request, endpoint, largestUpload(endpoint, service.db, params))
+    ? await readForm(service, storeFile, request, endpoint, largestUpload(endpoint, service.db, params))
     : undefined;
   const body = endpoint.body === Bytes ? request.body : readBody(endpoint, form?.fields, request.body);
   visit.body = body;
@@ -152,8 +149,7 @@ export async function answerCall(
   const holder = visit.companyId ?? line.holder;
   const work = { ...line, holder, gone: slow ? whenGone(reply) : undefined };
   const run = (call: unknown) => inLineOf(work, () => (handler as (call: unknown) => unknown)(call));
-  // Behind others that he has sent, what was read so far would only pile up.
-  if (isHeavy) await (form ? myTurn(line) : nextTurn());
+  if (isHeavy) await nextTurn();
   let answer: unknown;
   try {
     if (slow) answer = await run(Object.assign(call, { change, changeInParts }));
@@ -231,68 +227,6 @@ function findCompanyId(
     throw new Refusal(400, 'COMPANY_REQUIRED', `${endpoint.path} needs to know the company`);
   }
   return companyId;
-}
-
-const usualFile = 512 * 1024 ** 2;
-const largeFile = 16 * 1024 ** 3;
-/** Nobody asked for these, and they fall out, as those of a record do. */
-const spareFields = 10;
-
-async function readForm(
-  storeFile: StoreFile,
-  request: FastifyRequest,
-  endpoint: Endpoint,
-  fileSize = endpoint.files === 'large' ? largeFile : usualFile
-) {
-  const uploads: Upload[] = [];
-  const fields: Record<string, unknown> = {};
-  let room = largestBodyOf(endpoint);
-  const parts = request.parts({
-    limits: {
-      fileSize,
-      files: endpoint.files === 'large' ? 1 : endpoint.files,
-      fieldSize: room,
-      fields: spareFields + Object.keys((endpoint.body as TObject | undefined)?.properties ?? {}).length
-    }
-  });
-  try {
-    for await (const part of received(parts)) {
-      if (part.type === 'field') {
-        room -= String(part.value).length;
-        if (part.valueTruncated || room < 0) {
-          throw new Refusal(413, 'FORM_TOO_LARGE', 'The fields of this form hold too much');
-        }
-        fields[part.fieldname] = part.value;
-        continue;
-      }
-      const stored = await storeFile(wholeFile(part));
-      uploads.push({ field: part.fieldname, name: sentName(part.filename), type: part.mimetype, ...stored });
-    }
-  } catch (error) {
-    // Browsers read no answer before they have sent everything.
-    request.raw.unpipe().resume();
-    throw error;
-  }
-  return { fields, uploads };
-}
-
-/** Forms write the signs that would end a name in another way. */
-const sentName = (name: string) => name.replace(/%(22|0D|0A)/g, (sign) => decodeURIComponent(sign));
-
-/** What breaks on its way here is no fault of the service. */
-async function* received<Part>(parts: AsyncIterable<Part>) {
-  try {
-    yield* parts;
-  } catch (error) {
-    if ((error as { statusCode?: number }).statusCode) throw error;
-    throw new Refusal(400, 'UPLOAD_BROKEN_OFF', 'The upload did not arrive whole');
-  }
-}
-
-/** What exceeds the limit is cut off there. Said before the store has its end, nothing of it is kept. */
-async function* wholeFile({ file, filename }: MultipartFile) {
-  yield* received(file as AsyncIterable<Uint8Array>);
-  if (file.truncated) throw new Refusal(413, 'FILE_TOO_LARGE', `${filename} is too large`);
 }
 
 const scriptType = /(java|ecma|live|j)script/i;

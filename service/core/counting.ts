@@ -47,7 +47,7 @@ export function writeCollected(db: Database) {
   collections.delete(db);
   clearTimeout(collection.timer);
   try {
-    db.transaction(() => collection.writes.forEach((write) => write()));
+    db.withoutWaiting(() => db.transaction(() => collection.writes.forEach((write) => write())));
   } catch (error) {
     // As on a full disk. Nobody waits for it, and the next seconds are counted again.
     console.error('[counting]', error);

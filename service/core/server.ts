@@ -9,6 +9,7 @@ import { v4 as randomId } from 'uuid';
 import { Body } from './bodies.ts';
 import { identifyRequest, lineOf } from './callers.ts';
 import { answerCall, sendFile } from './calls.ts';
+import { readInTurns, watchConnections } from './connections.ts';
 import { refuse } from './failures.ts';
 import { fail, Fault, Faults } from './faults.ts';
 import { FileAnswer, registered, serviceBase as base } from './handle.ts';
@@ -43,7 +44,12 @@ export async function createServer({ service, pageFolder, origins = [], test = f
   });
   app.setErrorHandler((error, request, reply) => refuse(service, error, request, reply));
   await app.register(cookie);
-  app.addHook('onRequest', (request) => myShortTurn(lineOf(service, request)));
+  watchConnections(app.server);
+  app.addHook('onRequest', (request) => {
+    const line = lineOf(service, request);
+    readInTurns(request.raw.socket, line);
+    return myShortTurn(line);
+  });
   await app.register(multipart);
   app.addHook('preParsing', (request, _reply, payload, done) =>
     done(null, request.method === 'GET' ? payload : new Body(service, request))

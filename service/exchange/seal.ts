@@ -1,4 +1,5 @@
-import { generateKeyPairSync, randomBytes, X509Certificate } from 'node:crypto';
+import { generateKeyPair, randomBytes, X509Certificate, type KeyObject } from 'node:crypto';
+import { promisify } from 'node:util';
 import forge from 'node-forge';
 import type { InvoiceCertificate } from '#contract/invoices.ts';
 import type { Database } from '../core/database.ts';
@@ -14,7 +15,7 @@ const { seal: sealElsewhere } = inThreads<typeof sealing>(new URL('./sealing.ts'
 
 /** The exchange vouches for each invoice that it holds by an enveloped signature. */
 export async function sealXml(db: Database, xml: string) {
-  const order = { xml, ...findSeal(db) };
+  const order = { xml, ...(findSeal(db) ?? (await addSeal(db))) };
   return xml.length < longXml ? seal(order) : sealElsewhere(order);
 }
 
@@ -38,23 +39,29 @@ export function readCertificates(xml: string): InvoiceCertificate[] {
   });
 }
 
-/**
- * Made on first use; this exchange lives in this data folder alone. Its key is itself sealed, and makes way for a new one
- * where it can't be opened or still lies there as it is.
- */
-function findSeal(db: Database): Seal {
+/** Its key is itself sealed, and makes way for a new one where it can't be opened or still lies there as it is. */
+function findSeal(db: Database): Seal | undefined {
   const kept = db.one<{ value: string }>('SELECT value FROM settings WHERE name = :setting', { setting });
   const known = kept && (JSON.parse(kept.value) as Seal);
   const key = known && db.vault.open(known.key);
-  if (key) return { ...known, key };
-  const seal = makeSeal();
+  return key ? { ...known, key } : undefined;
+}
+
+/** On first use; this exchange lives in this data folder alone. */
+async function addSeal(db: Database) {
+  // Its numbers are found by chance, sometimes after seconds, for which nobody else waits.
+  const { privateKey } = await makeKeys('rsa', { modulusLength: 2048 });
+  const known = findSeal(db);
+  if (known) return known;
+  const seal = certify(privateKey);
   const value = JSON.stringify({ ...seal, key: db.vault.seal(seal.key) });
   db.run('INSERT OR REPLACE INTO settings (name, value) VALUES (:setting, :value)', { setting, value });
   return seal;
 }
 
-function makeSeal(): Seal {
-  const { privateKey } = generateKeyPairSync('rsa', { modulusLength: 2048 });
+const makeKeys = promisify(generateKeyPair);
+
+function certify(privateKey: KeyObject): Seal {
   const pem = privateKey.export({ type: 'pkcs1', format: 'pem' }) as string;
   const key = forge.pki.privateKeyFromPem(pem) as forge.pki.rsa.PrivateKey;
   const certificate = forge.pki.createCertificate();

@@ -1,8 +1,9 @@
 import { readdir } from 'node:fs/promises';
 import type { Figure } from './figure.ts';
 
+const helpers = ['main.ts', 'figure.ts', 'flood.ts'];
 /** Every file beside this one that measures something exports `measure`. */
-const files = (await readdir(import.meta.dirname)).filter((file) => !['main.ts', 'figure.ts'].includes(file));
+const files = (await readdir(import.meta.dirname)).filter((file) => !helpers.includes(file));
 const figures: Figure[] = [];
 for (const file of files.sort()) {
   const { measure } = (await import(`./${file}`)) as { measure: () => Promise<Figure[]> };

@@ -1,3 +1,6 @@
+import { fork } from 'node:child_process';
+import { join } from 'node:path';
+import { text } from 'node:stream/consumers';
 import { setTimeout as pause } from 'node:timers/promises';
 import { strToU8, zipSync } from 'fflate';
 import type { DocumentGroup } from '#contract/archive-types.ts';
@@ -17,6 +20,7 @@ import { signIn } from '../sign-in.ts';
 import { fillArchive } from './archive.ts';
 import { addFolder, fill } from './drive.ts';
 import type { Figure } from './figure.ts';
+import type { Flood } from './flood.ts';
 
 /** Nobody notices a shorter pause. */
 const limit = 200;
@@ -29,6 +33,8 @@ type Bench = {
   service: Service;
   db: Database;
   companyId: string;
+  /** By which the service knows that member. */
+  headers: Headers;
   /** As a member of the company, who may do everything there. */
   send: Send;
   /** As nobody that the service knows. */
@@ -49,6 +55,19 @@ const formWith = (name: string, content: BlobPart) => {
   form.set('file', new File([content], name));
   return { method: 'POST', body: form };
 };
+
+/** Fails unless some of it is answered with this status: the rest may be too much for the service. */
+async function flood(
+  { port }: Service,
+  path: string,
+  sent: Omit<Flood, 'address' | 'count'>,
+  status: number
+) {
+  const sender = fork(join(import.meta.dirname, 'flood.ts'), { silent: true });
+  sender.stdin!.end(JSON.stringify({ address: `http://127.0.0.1:${port}/v1${path}`, count: 4000, ...sent }));
+  const answered = await text(sender.stdout!);
+  if (!(JSON.parse(answered) as number[]).includes(status)) throw new Error(`${path} answered ${answered}`);
+}
 
 async function findDrive(send: Send) {
   const drives = (await (await send('/drive/workspaces')).json()) as DriveWorkspace[];
@@ -348,6 +367,14 @@ const cases: Record<string, Case> = {
       await send(`/company/document-subgroups/${id}`, change);
       await allJobs(service);
     };
+  },
+  '4,000 strangers sign in at once with 100 KB': ({ service }) => {
+    const body = { login: 'x'.repeat(100_000), password: 'x' };
+    return () => flood(service, '/user/login', { headers: {}, body }, 413);
+  },
+  'somebody saves 4,000 times 100 KB at once': ({ service, headers }) => {
+    const body = { name: 'Šablon', data: 'x'.repeat(100_000) };
+    return () => flood(service, '/document/despatch-templates', { headers, body }, 200);
   }
 };
 
@@ -366,7 +393,10 @@ export async function measure(): Promise<Figure[]> {
         return answer;
       };
     const sendAsColleague = sendWith(await signIn(address, 'nikola.djukic'));
-    const bench = { service, db, companyId, send: sendWith(own), sendAsStranger: sendWith({}) };
+    const bench = {
+      ...{ service, db, companyId, headers: own },
+      ...{ send: sendWith(own), sendAsStranger: sendWith({}) }
+    };
 
     const figures: Figure[] = [];
     for (const [name, prepare] of Object.entries(cases)) {
