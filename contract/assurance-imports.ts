@@ -1,7 +1,7 @@
 import Type, { type Static } from 'typebox';
 import { managers, portfolio } from './asset-assurance.ts';
 import { endpoint } from './endpoint.ts';
-import { Id, Instant, nullable, OperationId } from './shapes.ts';
+import { Day, Id, Instant, nullable, OperationId } from './shapes.ts';
 
 /** What a column of the table can be. A unit or lease names its building by `parent_key`. */
 export const importFields = [
@@ -82,7 +82,9 @@ export const dryRunImport = endpoint('POST', imports, {
     run: ImportRun,
     items: Type.Array(ImportItem),
     next_row: Type.Integer(),
-    outcomes: counts
+    outcomes: counts,
+    /** A day such as 3/4/2027, and how it is read where nothing in the table tells which number is the month. */
+    unsure_day: nullable(Type.Object({ written: Type.String(), read: Day }))
   })
 });
 

@@ -94,10 +94,18 @@ export const createEmailDraft = endpoint('POST', '/email/drafts', {
   audit: false
 });
 
-/** 409 DRAFT_CHANGED with `draft`, the one that is stored now; 409 DRAFT_LOCKED while it is sent or its outcome unknown. */
+/**
+ * 409 DRAFT_CHANGED with `draft`, the one that is stored now; 409 DRAFT_LOCKED while it is sent or its outcome unknown.
+ * `attach_original` is for whoever has begun to write before he had the forwarded message.
+ */
 export const updateEmailDraft = endpoint('PUT', '/email/drafts/:emailDraftId', {
   access: company('email-access'),
-  body: Type.Object({ ...form, version: Type.Integer(), operation_id: Type.Optional(OperationId) }),
+  body: Type.Object({
+    ...form,
+    attach_original: Type.Optional(Type.Boolean()),
+    version: Type.Integer(),
+    operation_id: Type.Optional(OperationId)
+  }),
   answer: EmailDraft,
   audit: false
 });

@@ -2,6 +2,7 @@ import { beforeAll, expect, test } from 'vitest';
 import {
   actOnDeliveryItem,
   addDeliveryDocument,
+  deleteDeliveryRule,
   getDeliveryOverview,
   listDeliveries,
   listDeliveryDocuments,
@@ -33,6 +34,7 @@ import { listContextAutomations } from '#contract/share-workflows.ts';
 import { emit } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
 import { useService } from '../core/service.double.ts';
+import { addLink, listSharedFiles } from '../share/links.ts';
 
 const { person, signIn, stranger, jobsDone, companyId, db, lastMail } = useService();
 type Person = Awaited<ReturnType<typeof person>>;
@@ -342,6 +344,11 @@ test('an accountant who was dismissed keeps a file as it was, and the others see
 
   const ana = await person('ana.kovac', 'Bilans');
   const { url } = await ana.call(getAccountantInviteLink);
+  const { id: anaId } = db().one<{ id: string }>("SELECT id FROM users WHERE username = 'ana.kovac'")!;
+  const ownLink = addLink(db(), {
+    ...{ company_id: milica.companyId, node_id: Number(nodeId), name: 'Zalihe', is_handmade: 1 },
+    ...{ allow_download: true, watermark: false, created_by: anaId, created_at: new Date().toISOString() }
+  });
   await milica.call(endAccountantAccess);
   await milica.call(renameDriveNode, { params: { nodeId }, body: { name: 'Manjkovi.txt' } });
   await change(nodeId, 'najnovije');
@@ -349,13 +356,15 @@ test('an accountant who was dismissed keeps a file as it was, and the others see
     'Zalihe.txt: nove',
     'Manjkovi.txt: najnovije'
   ]);
+  expect(listSharedFiles(db(), ownLink)).toMatchObject([{ name: 'Zalihe.txt', size: 'nove'.length }]);
 
-  // Until now all recipients of a rule had the same link. Whoever is new there is sent nothing because it changes.
-  const { link_id: theirs } = db().one<{ link_id: string }>(
-    'SELECT link_id FROM share_deliveries WHERE email = :other',
-    { other }
-  )!;
-  db().insert('share_deliveries', { link_id: theirs, name: '', email: accountant, sent_at: '' });
+  // Before, all recipients of a rule had the same link. Whoever is new there is sent nothing because it changes.
+  db().run(
+    `UPDATE delivered_documents SET link_id = (
+       SELECT link_id FROM delivered_documents WHERE recipient = :other AND doc_id = :nodeId)
+     WHERE recipient = :accountant AND doc_id = :nodeId`,
+    { accountant, other, nodeId }
+  );
   const changed = await saveRule({ ...rule, extra_emails: [other, 'novi@primer.rs'] });
   const changeAndSend = async (text: string) => {
     await change(nodeId, text);
@@ -372,6 +381,63 @@ test('an accountant who was dismissed keeps a file as it was, and the others see
   await milica.call(acceptAccountantInvitation, { params });
   await changeAndSend('ponovo zajedno');
   expect(await seen(accountant)).toBe('Manjkovi.txt: ponovo zajedno');
+});
+
+/** As when its time has come. */
+async function deliver(rule: { id: string; schedule: object }) {
+  startJob(db(), 'ACCOUNTANT_DELIVERY', milica, { ruleId: rule.id, schedule: JSON.stringify(rule.schedule) });
+  await jobsDone();
+}
+
+test('a firm that moves gets newer files at its new address once somebody agrees, and not at the old one', async () => {
+  const { linked } = (await milica.call(listLinkedEmails)).data;
+  const [before, after] = [linked[0]!, 'nova-adresa@bilans.rs'];
+  const rule = await saveRule({ send_to_linked: true, extra_emails: [], require_review: false });
+  const { id } = await add(rule.id, 'Kasa.txt');
+  await send([id]);
+  const move = (email: string) =>
+    db().run('UPDATE companies SET email = :email WHERE id = :id', { email, id: companyId('Bilans') });
+  move(after);
+  await change(nodeOf(id), 'novo stanje');
+  await deliver(rule);
+  expect(lastMail(after)).toBe('');
+  await turnOn(rule.id);
+  await deliver(rule);
+  await change(nodeOf(id), 'poslednje stanje');
+  const seen = [before, after].map(async (address) => (await behindLink(address, 'Kasa.txt')).content);
+  expect(await Promise.all(seen)).toEqual(['Kasa.txt', 'poslednje stanje']);
+  move(before);
+});
+
+test.each([
+  ['newer files go out as before', false, 'Dugovi u maju'],
+  ['a newer file waits for whoever looks it through', true, 'Dugovi.txt']
+])('where a rule was deleted and made again, %s', async (_promise, isReviewed, shown) => {
+  const address = `dugovi-${isReviewed}@bilans.rs`;
+  const form = { extra_emails: [address], require_review: false };
+  const rule = await saveRule(form);
+  const { id } = await add(rule.id, 'Dugovi.txt');
+  await send([id]);
+  const nodeId = nodeOf(id);
+  await milica.call(deleteDeliveryRule, { params: { deliveryRuleId: rule.id } });
+  await change(nodeId, isReviewed ? 'Dugovi u junu' : 'Dugovi u maju');
+  await deliver(await saveRule({ ...form, require_review: isReviewed }));
+  expect((await behindLink(address, 'Dugovi.txt')).content).toBe(shown);
+  const { items } = (await milica.call(listDeliveryItems, { query: { per_page: 100 } })).data;
+  expect(items.filter(({ doc_id: doc }) => doc === nodeId)).toHaveLength(isReviewed ? 1 : 0);
+});
+
+test('from when on somebody looks files through, nobody gets a newer one before', async () => {
+  const address = 'kalkulacije@bilans.rs';
+  const rule = await saveRule({ extra_emails: [address], require_review: false });
+  const { id } = await add(rule.id, 'Kalkulacije.txt');
+  await send([id]);
+  await saveRule({ ...rule, require_review: true });
+  await change(nodeOf(id), 'nove kalkulacije');
+  expect((await behindLink(address, 'Kalkulacije.txt')).content).toBe('Kalkulacije.txt');
+  await act(id, 'approve');
+  await send([id], {}, 'kalkulacije');
+  expect((await behindLink(address, 'Kalkulacije.txt')).content).toBe('nove kalkulacije');
 });
 
 test('a delivery’s link that somebody has also sent on by hand goes on for all, and nobody is mailed again', async () => {
@@ -571,6 +637,11 @@ test('an unknown outcome waits for a person, and a refusal can be sent again', a
   const to = (address: string) => deliveries.find(({ recipients }) => recipients[0] === address)!;
   expect(to('refused@bilans.rs').status).toBe('failed');
   expect(await itemOf(item.id)).toMatchObject({ status: 'failed', reason: 'MAIL_REFUSED' });
+  await act(item.id, 'retry');
+  await send([item.id], {}, 'once more');
+  // What nobody has got leaves no link behind.
+  const { links } = await milica.call(listShareLinks, { query: { node_id: nodeOf(item.id) } });
+  expect(links).toHaveLength(1);
   const silent = to('silent@bilans.rs');
   expect(silent.status).toBe('ambiguous');
   const settle = (arrived: boolean, operation_id: string, { sent_at } = silent) =>

@@ -82,6 +82,12 @@ function endWork(db: Database, clientId: string, now: string, firmId?: string) {
     { now, clientId, firmId: firm.id }
   );
   emit(db, 'accountant.left', { companyId: clientId, firmId: firm.id });
+  const people = db.all<{ userId: string }>(
+    `SELECT user_id AS userId FROM members
+     WHERE company_id = :firmId AND user_id NOT IN (SELECT user_id FROM members WHERE company_id = :clientId)`,
+    { firmId: firm.id, clientId }
+  );
+  for (const { userId } of people) emit(db, 'member.removed', { companyId: clientId, userId });
   return true;
 }
 

@@ -31,7 +31,7 @@ import { money } from '../invoices/records.ts';
 import './clients.ts';
 import { fileForAccountant } from './filing.ts';
 import { mayAnswerFor, refuseSource, type Call } from './makers.ts';
-import { planDelivery, queueDocument, replan } from './queue.ts';
+import { catchUp, planDelivery, queueDocument, replan, takeOver } from './queue.ts';
 import { attempt, deliverItems, type DeliveryRow } from './sending.ts';
 import {
   agreement,
@@ -138,7 +138,10 @@ handle(saveDeliveryDefaults, (call) => {
   };
 });
 
-handle(listLinkedEmails, ({ db, company }) => ({ data: linkedAddresses(db, company.id) }));
+handle(listLinkedEmails, ({ db, company }) => {
+  const { linked, firm_name } = linkedAddresses(db, company.id);
+  return { data: { linked, firm_name } };
+});
 
 function findOwnRule(db: Database, companyId: string, id: string) {
   const rule = findRule(db, id);
@@ -174,7 +177,12 @@ handle(saveDeliveryRule, (call) => {
     db.updateVersion('delivery_rules', id, body.version ?? rule.version, columns);
     if (isAgreed) redirect(db, rule.id);
     replan(db, rule, now);
-  } else db.insert('delivery_rules', { id, company_id: company.id, ...columns });
+  } else {
+    db.insert('delivery_rules', { id, company_id: company.id, ...columns });
+    const made = findRule(db, id)!;
+    takeOver(visitOf(call), made);
+    catchUp(db, made);
+  }
   return { data: showRule(call, findRule(db, id)!) };
 });
 

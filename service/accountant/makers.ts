@@ -6,6 +6,7 @@ import { findTarget, visitOf } from '../drive/nodes.ts';
 import { findFilingPlace } from './filing.ts';
 import { takesMailOf } from './mail-sources.ts';
 import { pauseIfChanged } from './pausing.ts';
+import { catchUp } from './queue.ts';
 import { agreement, changeOf, findRule, listRules, type RuleRow } from './store.ts';
 
 export type Call = { db: Database; caller: Caller; company: CompanyAccess; now: string };
@@ -57,6 +58,7 @@ export function followAccountant(db: Database, companyId: string, by?: Call) {
         created_by: userIdOf(by.caller),
         version: rule.version + 1
       });
-    pauseIfChanged(db, findRule(db, rule.id)!);
+    const now = findRule(db, rule.id)!;
+    if (!pauseIfChanged(db, now)) catchUp(db, now);
   }
 }

@@ -3,14 +3,18 @@ import type { DeliveryDocType } from '#contract/accountant-delivery.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
+import { nameFor, whereIs, type Visit } from '../drive/nodes.ts';
 import { pauseIfChanged } from './pausing.ts';
 import {
   destinationOf,
   docTypesOf,
   dueTime,
   findRule,
+  includesAddress,
+  linkedAddresses,
   recipientsOf,
   scheduleOf,
+  type ItemRow,
   type RuleRow
 } from './store.ts';
 
@@ -124,6 +128,81 @@ during('file.saved', (db, { nodeId }) =>
 );
 
 /**
+ * What a rule has sent, for those of its recipients who have only an old version: they got nothing for a while, had their
+ * link together with somebody who left, or their firm has another address now. Nobody else is sent a file because it was
+ * changed.
+ */
+export function listOutdated(db: Database, rule: RuleRow, nodeId?: string) {
+  const recipients = recipientsOf(db, rule);
+  const { firm_id, linked } = linkedAddresses(db, rule.company_id);
+  const firmId = destinationOf(rule).send_to_linked ? firm_id : null;
+  const rows = db.all<ItemRow & { late: string }>(
+    `SELECT items.*, json_group_array(delivered.recipient) AS late FROM delivery_items items
+       JOIN delivered_documents delivered ON delivered.company_id = items.company_id
+         AND delivered.doc_type = items.doc_type AND delivered.doc_id = items.doc_id
+       JOIN share_links ON share_links.id = delivered.link_id AND withdrawn_at IS NULL
+       JOIN share_link_files shown ON shown.link_id = share_links.id
+       JOIN drive_nodes n ON n.id = CAST(items.doc_id AS INTEGER)
+       JOIN drive_versions versions ON versions.node_id = n.id AND number = content AND versions.hash <> shown.hash
+     WHERE rule_id = :ruleId AND items.status = 'sent' AND items.doc_type = 'drive_file' AND reviewed_hash IS NULL
+       AND items.doc_id = coalesce(:nodeId, items.doc_id)
+       AND (delivered.recipient IN (SELECT value FROM json_each(:recipients))
+         OR delivered.firm_id = :firmId AND NOT EXISTS (
+           SELECT 1 FROM delivered_documents other WHERE other.company_id = items.company_id
+             AND other.recipient IN (SELECT value FROM json_each(:linked))
+             AND other.doc_type = items.doc_type AND other.doc_id = items.doc_id))
+     GROUP BY items.id`,
+    {
+      ruleId: rule.id,
+      nodeId,
+      firmId,
+      linked: JSON.stringify(linked),
+      recipients: JSON.stringify(recipients)
+    }
+  );
+  return rows
+    .filter(({ doc_id: id }) => whereIs(db, Number(id))?.isTrashed === false)
+    .map(({ late, ...item }): ItemRow => {
+      const addresses = (JSON.parse(late) as string[]).flatMap((email) =>
+        includesAddress(recipients, email) ? email : linked
+      );
+      return { ...item, recipients: JSON.stringify([...new Set(addresses)]) };
+    });
+}
+
+/** They get what has become of it, once somebody has looked it through where the rule wants that. */
+export function catchUp(db: Database, rule: RuleRow, nodeId?: string) {
+  const outdated = rule.is_enabled ? listOutdated(db, rule, nodeId) : [];
+  if (outdated.length === 0) return;
+  if (!destinationOf(rule).require_review) return planDelivery(db, rule, new Date().toISOString());
+  for (const { id } of outdated)
+    db.update('delivery_items', id, { status: 'needs_review', reason: 'CHANGED' });
+}
+
+/** A rule that is made again goes on with what its recipients have got by the one that was deleted. */
+export function takeOver(visit: Visit, rule: RuleRow) {
+  const { db, now } = visit;
+  if (!docTypesOf(rule).includes('drive_file')) return;
+  const recipients = JSON.stringify(recipientsOf(db, rule));
+  const firmId = destinationOf(rule).send_to_linked ? linkedAddresses(db, rule.company_id).firm_id : null;
+  const left = db.all<{ id: string; name: string }>(
+    `SELECT DISTINCT doc_id AS id, name FROM delivered_documents delivered
+     JOIN drive_nodes ON drive_nodes.id = CAST(doc_id AS INTEGER)
+     WHERE company_id = :companyId AND doc_type = 'drive_file'
+       AND (recipient IN (SELECT value FROM json_each(:recipients)) OR firm_id = :firmId)
+       AND parent_id = coalesce(CAST(:folderId AS INTEGER), parent_id) AND NOT EXISTS (
+         SELECT 1 FROM delivery_items items WHERE items.doc_id = delivered.doc_id AND items.doc_type = delivered.doc_type)`,
+    { companyId: rule.company_id, folderId: rule.folder_id, firmId, recipients }
+  );
+  // Nobody sends what he can't open himself.
+  for (const { id, name } of left.filter((file) => nameFor(visit, Number(file.id))))
+    db.insert('delivery_items', {
+      ...{ id: newId(), company_id: rule.company_id, rule_id: rule.id, name },
+      ...{ doc_type: 'drive_file', doc_id: id, status: 'sent', recipients, created_at: now }
+    });
+}
+
+/**
  * What waits for a rule that was changed follows its new timetable. A person looks at what the rule wouldn't take any
  * more, and at everything where nobody had to before.
  */
@@ -140,4 +219,5 @@ export function replan(db: Database, before: RuleRow, now: string) {
     id: rule.id
   });
   if (rule.is_enabled && waits) planDelivery(db, rule, now);
+  catchUp(db, rule);
 }

@@ -27,16 +27,18 @@ import { drawInvoicePdf } from '../invoices/pdf.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
-import { addLink, hasOwnFiles, setFiles, stateOf, type LinkRow } from '../share/links.ts';
+import { addLink, hasOwnFiles, removeUnread, setFiles, stateOf, type LinkRow } from '../share/links.ts';
 import { noteMailed } from '../share/mailing.ts';
-import { listOutdated } from './former-recipients.ts';
+import './former-recipients.ts';
 import { mayAnswerFor } from './makers.ts';
 import { findMaker, pauseIfChanged, pauseRule } from './pausing.ts';
-import { deliveryJob } from './queue.ts';
+import { deliveryJob, listOutdated } from './queue.ts';
 import {
   areSame,
   destinationOf,
   findRule,
+  includesAddress,
+  linkedAddresses,
   listRules,
   recipientsOf,
   scheduleOf,
@@ -66,65 +68,42 @@ type Maker = {
   store: StoreFile;
 };
 
-/**
- * The links behind a document, by recipient. What somebody has looked through stays as he has seen it. Other files are
- * shown as they are now, so each recipient has his own link: it changes no more once he gets nothing any more.
- */
-async function linksTo(maker: Maker, item: ItemRow): Promise<Map<string, LinkRow>> {
-  const recipients = JSON.parse(item.recipients) as string[];
-  const each = (linkOf: (recipient: string) => LinkRow) =>
-    new Map(recipients.map((recipient) => [recipient, linkOf(recipient)]));
-  if (item.doc_type === 'drive_file' && item.reviewed_hash === null)
-    return each((recipient) => liveLinkOf(maker, recipient, item) ?? makeLink(maker, item, { files: [] }));
-  const link = await linkTo(maker, item, recipients);
-  return each(() => link);
-}
-
 const kindOf = ({ doc_type: type }: ItemRow) =>
   type === 'drive_file' ? 'node' : type.endsWith('_invoice') ? 'invoice' : 'record';
 const artifactOf = (item: ItemRow) => (kindOf(item) === 'invoice' ? 'pdf' : '');
 
-/** The link that was made before, if it still leads there, else a new one. */
-async function linkTo(maker: Maker, item: ItemRow, recipients: string[]): Promise<LinkRow> {
-  const { db, company, now } = maker;
-  const kind = kindOf(item);
-  const known = (
-    kind === 'record'
-      ? []
-      : db.all<LinkRow>(
-          `SELECT * FROM share_links WHERE company_id = :companyId AND withdrawn_at IS NULL AND ${kind}_id = :id
+/** What somebody has looked through stays as he has seen it. Other files are shown as they are now. */
+const followsDrive = ({ doc_type: type, reviewed_hash: reviewed }: ItemRow) =>
+  type === 'drive_file' && reviewed === null;
+
+/** An invoice stays as it is, so the link that was made before serves again if it still leads there. */
+const findInvoiceLink = ({ db, company, now }: Maker, item: ItemRow) =>
+  kindOf(item) === 'invoice'
+    ? db
+        .all<LinkRow>(
+          `SELECT * FROM share_links WHERE company_id = :companyId AND withdrawn_at IS NULL AND invoice_id = :id
            ORDER BY created_at DESC`,
-          { companyId: company.id, id: kind === 'node' ? Number(item.doc_id) : item.doc_id }
+          { companyId: company.id, id: item.doc_id }
         )
-  ).find(
-    (link) =>
-      // It will show a newer file, which is for nobody who gets nothing any more.
-      (kind !== 'node' || (hasOwnFiles(db, link) && isOnlyFor(db, link, recipients))) &&
-      isReusableAccountDeliveryLink(
-        {
-          ...link,
-          is_active: stateOf(db, link, now) === 'open',
-          has_password: link.password_hash !== null,
-          allow_download: Boolean(link.allow_download),
-          watermark: Boolean(link.watermark)
-        },
-        artifactOf(item)
-      )
-  );
-  if (known && kind !== 'node') return known;
-  const content = await contentOf(maker, item);
-  if (!known) return makeLink(maker, item, content);
-  writeSoon(db, () => setFiles(db, known.id, content.files));
-  return known;
-}
+        .find((link) =>
+          isReusableAccountDeliveryLink(
+            {
+              ...link,
+              is_active: stateOf(db, link, now) === 'open',
+              has_password: link.password_hash !== null,
+              allow_download: Boolean(link.allow_download),
+              watermark: Boolean(link.watermark)
+            },
+            artifactOf(item)
+          )
+        )
+    : undefined;
 
-/** Until the mail is noted, too, a crash makes the job begin again. */
-const writeSoon = <Result>(db: Database, work: () => Result) => db.withoutWaiting(() => db.transaction(work));
-
-function makeLink({ db, caller, company, now }: Maker, item: ItemRow, { files, details, linkKind }: Content) {
+function makeLink({ db, caller, company, now }: Maker, { item, content }: Ready) {
   const { node_id: nodeId, ...parameters } = buildAccountDeliveryShareLink(kindOf(item), item.doc_id, {
     invoiceArtifact: artifactOf(item)
   }) as ReturnType<typeof buildAccountDeliveryShareLink> & { node_id?: string };
+  const { files, details, linkKind } = content;
   const link = {
     company_id: company.id,
     kind: linkKind ?? 'file',
@@ -134,20 +113,20 @@ function makeLink({ db, caller, company, now }: Maker, item: ItemRow, { files, d
     created_by: userIdOf(caller) ?? null,
     created_at: now
   };
-  return writeSoon(db, () => addLink(db, link, files));
+  return addLink(db, link, files);
 }
 
-type Ready = { item: ItemRow; links: Map<string, LinkRow> };
+type Ready = { item: ItemRow; content: Content };
 type Content = {
+  /** None where the link shows the drive's. */
   files: { name: string; mime_type: string; size: number; hash: string }[];
+  known?: LinkRow;
   details?: object;
   linkKind?: LinkRow['kind'];
 };
 
-async function contentOf(
-  { service, db, caller, company, now, store }: Maker,
-  item: ItemRow
-): Promise<Content> {
+async function contentOf(maker: Maker, item: ItemRow): Promise<Content> {
+  const { service, db, caller, company, now, store } = maker;
   const pdfOf = async (name: string, draw: () => Promise<Uint8Array>) => ({
     files: [{ name, mime_type: 'application/pdf', ...(await store(await drawOne(draw))) }]
   });
@@ -157,6 +136,7 @@ async function contentOf(
       companyId: company.id
     });
   const gone = () => new Refusal(404, 'DOCUMENT_GONE', 'This document was deleted');
+  if (followsDrive(item)) return { files: [] };
   if (item.doc_type === 'drive_file') {
     const { row } = findNode(visitOf({ db, caller, now }), item.doc_id);
     return { files: [{ name: row.name, mime_type: row.mime_type, ...currentHash(db, row)! }] };
@@ -197,7 +177,10 @@ async function contentOf(
   if (item.doc_type.endsWith('_invoice')) {
     const row = byId<InvoiceRow>('invoices');
     if (!row) throw gone();
-    return pdfOf(fileNameOf(row, 'pdf'), () => drawInvoicePdf(db, company, row));
+    const known = findInvoiceLink(maker, item);
+    return known
+      ? { files: [], known }
+      : pdfOf(fileNameOf(row, 'pdf'), () => drawInvoicePdf(db, company, row));
   }
   const row = byId<AdviceRow>('despatch_advices');
   if (!row) throw gone();
@@ -248,7 +231,7 @@ export async function deliverItems(
     const ready: Ready[] = [];
     await eachInTurn(items, async (item) => {
       try {
-        if (checkFile(maker, item)) ready.push({ item, links: await linksTo(maker, item) });
+        if (checkFile(maker, item)) ready.push({ item, content: await contentOf(maker, item) });
         else
           db.update('delivery_items', item.id, {
             status: 'needs_review',
@@ -262,19 +245,19 @@ export async function deliverItems(
       }
     });
     db.transaction(() => {
-      // Somebody may have sent or excluded one while the links were made.
+      // Somebody may have sent or excluded one while its content was drawn.
       const waiting = ready.filter(({ item }) => statusOf(db, item) === item.status);
       for (const { item } of waiting) {
         db.update('delivery_items', item.id, { status: 'sent', reason: '' });
       }
-      const addresses = [...new Set(waiting.flatMap(({ links }) => [...links.keys()]))];
-      for (const recipient of addresses) {
-        const forHim = waiting.flatMap(({ item, links }) => {
-          const link = links.get(recipient);
-          return link ? { item, link } : [];
-        });
-        mailDocuments(maker, recipient, forHim);
-      }
+      const addresses = [...new Set(waiting.flatMap(({ item }) => JSON.parse(item.recipients) as string[]))];
+      const deliveries = addresses.flatMap((recipient) => {
+        const forHim = waiting.filter(({ item }) =>
+          (JSON.parse(item.recipients) as string[]).includes(recipient)
+        );
+        return writeDelivery(maker, recipient, forHim) ?? [];
+      });
+      for (const id of deliveries) attempt(db, id, now);
       if (lost.size > 0)
         emit(db, 'delivery.failed', {
           companyId: by.company.id,
@@ -290,46 +273,47 @@ export async function deliverItems(
 
 const isOnlyFor = (db: Database, { id }: LinkRow, recipients: string[]) =>
   !db.one(
-    `SELECT 1 FROM share_deliveries
-     WHERE link_id = :id AND email COLLATE NOCASE NOT IN (SELECT value FROM json_each(:recipients))`,
+    `SELECT 1 FROM (
+       SELECT email FROM share_deliveries WHERE link_id = :id
+       UNION SELECT recipient FROM delivered_documents WHERE link_id = :id
+     ) WHERE email COLLATE NOCASE NOT IN (SELECT value FROM json_each(:recipients))`,
     { id, recipients: JSON.stringify(recipients) }
   );
 
-/** By which link he has got a document already; of some that were sent long ago nobody knows. */
-const deliveredBy = (
-  db: Database,
-  recipient: string,
-  { company_id: companyId, doc_type: type, doc_id: id }: ItemRow
-) =>
-  db.one<{ linkId: string | null }>(
-    `SELECT (SELECT value ->> 'link_id' FROM json_each(documents) WHERE value ->> 'doc_id' = :id) AS linkId
-     FROM delivered_documents JOIN deliveries ON deliveries.id = delivery_id
-     WHERE delivered_documents.company_id = :companyId AND delivered_documents.recipient = :recipient
-       AND doc_type = :type AND doc_id = :id`,
-    { companyId, recipient, type, id }
+/**
+ * The link by which somebody gets a document; none where he has one that goes on showing it as it is. Each has his own to a
+ * file that may change: it changes no more once he gets nothing any more.
+ */
+function linkFor(maker: Maker, recipient: string, ready: Ready): LinkRow | undefined {
+  const { db, now } = maker;
+  const { item, content } = ready;
+  const delivered = db.one<{ link_id: string | null }>(
+    `SELECT link_id FROM delivered_documents
+     WHERE company_id = :companyId AND recipient = :recipient AND doc_type = :type AND doc_id = :id`,
+    { companyId: item.company_id, recipient, type: item.doc_type, id: item.doc_id }
   );
-
-/** The link by which he has the document, if it goes on showing it as it is. */
-function liveLinkOf({ db, now }: Pick<Maker, 'db' | 'now'>, recipient: string, item: ItemRow) {
-  const link = db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', {
-    id: deliveredBy(db, recipient, item)?.linkId
-  });
-  const isLive =
-    link && stateOf(db, link, now) === 'open' && (item.doc_type !== 'drive_file' || !hasOwnFiles(db, link));
-  return isLive ? link : undefined;
+  const link = db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id: delivered?.link_id });
+  // Of some that were sent long ago nobody knows the link.
+  if (delivered && !link) return;
+  if (link && stateOf(db, link, now) === 'open') {
+    if (item.doc_type !== 'drive_file' || !hasOwnFiles(db, link)) return;
+    if (!followsDrive(item) && isOnlyFor(db, link, JSON.parse(item.recipients) as string[])) {
+      setFiles(db, link.id, content.files);
+      return;
+    }
+  }
+  return content.known ?? makeLink(maker, ready);
 }
 
-type Document = { item: ItemRow; link: LinkRow };
-
-function isDelivered(maker: Maker, recipient: string, { item, link }: Document) {
-  const known = deliveredBy(maker.db, recipient, item);
-  if (!known?.linkId || known.linkId === link.id) return known !== undefined;
-  return liveLinkOf(maker, recipient, item) !== undefined;
-}
-
-function mailDocuments(maker: Maker, recipient: string, documents: Document[]) {
+/** One mail with all that somebody hasn't got yet. */
+function writeDelivery(maker: Maker, recipient: string, documents: Ready[]) {
   const { service, db, company, now } = maker;
-  const fresh = documents.filter((document) => !isDelivered(maker, recipient, document));
+  // Several rules may have taken the same.
+  const each = new Map(documents.map((ready) => [`${ready.item.doc_type} ${ready.item.doc_id}`, ready]));
+  const fresh = [...each.values()].flatMap((ready) => {
+    const link = linkFor(maker, recipient, ready);
+    return link ? { item: ready.item, link } : [];
+  });
   if (fresh.length === 0) return;
   const language = companyLanguageOf(db, company.id);
   const lines = deliveryDocTypes.flatMap((type) => {
@@ -358,14 +342,19 @@ function mailDocuments(maker: Maker, recipient: string, documents: Document[]) {
     status: 'waiting',
     created_at: now
   });
-  for (const { item } of fresh) {
+  const { firm_id, linked } = linkedAddresses(db, company.id);
+  const firmId = includesAddress(linked, recipient) ? firm_id : null;
+  for (const { item, link } of fresh) {
     db.run(
-      `INSERT OR REPLACE INTO delivered_documents (company_id, recipient, doc_type, doc_id, delivery_id)
-       VALUES (:companyId, :recipient, :type, :docId, :id)`,
-      { companyId: company.id, recipient, type: item.doc_type, docId: item.doc_id, id }
+      `INSERT OR REPLACE INTO delivered_documents (company_id, recipient, doc_type, doc_id, delivery_id, link_id, firm_id)
+       VALUES (:companyId, :recipient, :type, :docId, :id, :linkId, :firmId)`,
+      {
+        ...{ companyId: company.id, recipient, type: item.doc_type, docId: item.doc_id },
+        ...{ id, linkId: link.id, firmId }
+      }
     );
   }
-  attempt(db, id, now);
+  return id;
 }
 
 export type DeliveryRow = {
@@ -467,7 +456,13 @@ function forgetDelivered(db: Database, deliveryId: string, reason: 'MAIL_REFUSED
          AND delivered.doc_id = delivery_items.doc_id)`,
     { deliveryId, reason }
   );
+  const links = db.all<{ id: string }>(
+    'SELECT DISTINCT link_id AS id FROM delivered_documents WHERE delivery_id = :deliveryId AND link_id IS NOT NULL',
+    { deliveryId }
+  );
   db.run('DELETE FROM delivered_documents WHERE delivery_id = :deliveryId', { deliveryId });
+  for (const { id } of links)
+    if (!db.one('SELECT 1 FROM delivered_documents WHERE link_id = :id', { id })) removeUnread(db, id);
 }
 
 defineJob<{ id: string; tries: number }>(

@@ -74,14 +74,14 @@ export function linkedAddresses(db: Database, companyId: string) {
      WHERE client_id = :companyId AND accountant_clients.ended_at IS NULL ORDER BY since DESC LIMIT 1`,
     { companyId }
   );
-  if (!firm) return { firm_name: '', linked: [] };
+  if (!firm) return { firm_id: null, firm_name: '', linked: [] };
   const administrators = () =>
     db
       .all<{ email: string }>('SELECT email FROM users WHERE id IN (SELECT value FROM json_each(:ids))', {
         ids: JSON.stringify(membersOf(db, firm.id, { mayDo: ['settings-access'] }))
       })
       .map(({ email }) => email);
-  return { firm_name: firm.name, linked: firm.email ? [firm.email] : administrators() };
+  return { firm_id: firm.id, firm_name: firm.name, linked: firm.email ? [firm.email] : administrators() };
 }
 
 /** Where a rule sends now. */
@@ -106,6 +106,9 @@ export function changeOf(db: Database, rule: RuleRow) {
     linkedAddresses(db, rule.company_id).linked.every((email) => known.includes(email));
   return isAgreed ? '' : 'ADDRESS_CHANGED';
 }
+
+export const includesAddress = (emails: string[], email: string) =>
+  emails.some((one) => one.toLowerCase() === email.toLowerCase());
 
 /** The same people, in whatever order. */
 export const areSame = (one: string[], other: string[]) =>

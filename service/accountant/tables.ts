@@ -83,3 +83,42 @@ defineStep(
      ORDER BY since DESC LIMIT 1), '[]');
    CREATE INDEX delivery_items_by_document ON delivery_items (doc_id, doc_type)`
 );
+
+defineStep('2027-01-10 accountant: by which link somebody has a document, and for which firm', (db) => {
+  for (const [column, table] of [
+    ['link_id', 'share_links'],
+    ['firm_id', 'companies']
+  ]) {
+    db.run(
+      `ALTER TABLE delivered_documents ADD COLUMN ${column} TEXT REFERENCES ${table} (id) ON DELETE SET NULL`
+    );
+    db.run(`CREATE INDEX delivered_documents_by_${column} ON delivered_documents (${column})`);
+  }
+  db.run(
+    'CREATE INDEX delivered_documents_by_document ON delivered_documents (doc_id, doc_type, company_id)'
+  );
+  // What was sent before links were noted names them in its text.
+  db.run(
+    `UPDATE delivered_documents SET link_id = (
+       SELECT share_links.id FROM deliveries JOIN share_links ON share_links.company_id = deliveries.company_id
+       WHERE deliveries.id = delivery_id AND share_links.node_id = CAST(doc_id AS INTEGER)
+         AND instr(text, '/s/' || public_id) > 0)
+     WHERE doc_type = 'drive_file'`
+  );
+  db.run(
+    `UPDATE delivered_documents SET link_id = (
+       SELECT share_links.id FROM deliveries JOIN json_each(documents) AS document
+       JOIN share_links ON share_links.id = document.value ->> 'link_id'
+       WHERE deliveries.id = delivery_id AND document.value ->> 'doc_id' = doc_id)
+     WHERE link_id IS NULL`
+  );
+  db.run(
+    `UPDATE delivered_documents SET firm_id = (
+       SELECT firms.id FROM accountant_clients JOIN companies AS firms ON firms.id = accountant_id
+       WHERE client_id = delivered_documents.company_id AND (firms.email = recipient COLLATE NOCASE
+         OR accountant_clients.ended_at IS NULL AND EXISTS (
+           SELECT 1 FROM delivery_rules, json_each(known_addresses)
+           WHERE delivery_rules.company_id = client_id AND value = recipient COLLATE NOCASE))
+       ORDER BY accountant_clients.ended_at IS NOT NULL, since DESC LIMIT 1)`
+  );
+});

@@ -18,6 +18,7 @@ import { dayLength, dayOf } from '../core/days.ts';
 import '../assistants/tables.ts';
 import '../drive/tables.ts';
 import '../microsoft365/tables.ts';
+import { during } from '../core/events.ts';
 import { companyOf, handle } from '../core/handle.ts';
 import { isAddressRange } from '../core/keys.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
@@ -116,13 +117,14 @@ function toColumns({ name, permissions, rate_limit, ip_allowlist: addresses, exp
   };
 }
 
-handle(createApiKey, ({ db, company, body, now }) => {
+handle(createApiKey, ({ db, company, user, body, now }) => {
   const id = newId();
   const rawKey = `vk_${randomBytes(32).toString('base64url')}`;
   db.insert('api_keys', {
     id,
     company_id: company.id,
     key_hash: hashSecret(rawKey),
+    created_by: user.id,
     created_at: now,
     ...toColumns(body)
   });
@@ -155,6 +157,14 @@ handle(revokeApiKey, ({ db, company, params, now }) => {
     { id, now }
   );
 });
+
+during('member.programsEnded', (db, { companyId, userId }) =>
+  db.run(
+    `UPDATE api_keys SET revoked_at = :now, version = version + 1
+     WHERE company_id = :companyId AND created_by = :userId AND revoked_at IS NULL`,
+    { companyId, userId, now: new Date().toISOString() }
+  )
+);
 
 handle(deleteApiKey, ({ db, company, params }) => {
   const { id } = findKey(db, company.id, params.apiKeyId);

@@ -822,7 +822,11 @@ test('a table is taken in as it was previewed, and its faulty lines are not', as
     form.set('source_system', 'Tabela');
     form.set('mapping', JSON.stringify(columns));
     form.set('file', new File([['Naziv;Šifra;Od;Do', ...lines].join('\n')], 'od-do.csv'));
-    const { run: made, items: seen } = await at.call(dryRunImport, {
+    const {
+      run: made,
+      items: seen,
+      unsure_day: unsureDay
+    } = await at.call(dryRunImport, {
       params: at.params,
       body: form as never
     });
@@ -830,14 +834,18 @@ test('a table is taken in as it was previewed, and its faulty lines are not', as
       params: { ...at.params, runId: made.id },
       body: { preview_fingerprint: made.preview_fingerprint, expected_version: made.version }
     });
-    return seen.map(({ emptied }) => emptied);
+    return { emptied: seen.map(({ emptied }) => emptied), unsureDay };
   };
   const [name] = await find('0012');
-  await dated([`${name!.display_name};0012;03/04/2026;12/31/2027`]);
+  const proven = await dated([`${name!.display_name};0012;03/04/2026;12/31/2027`]);
+  expect(proven.unsureDay).toBeNull();
   expect(await find('0012')).toMatchObject([
     { valid_from: '2026-03-04', valid_to: '2027-12-31', country_code: 'SI' }
   ]);
-  expect(await dated([`${name!.display_name};0012;03/04/2026;`])).toEqual([['valid_to']]);
+  expect(await dated([`${name!.display_name};0012;03/04/2026;`])).toEqual({
+    emptied: [['valid_to']],
+    unsureDay: { written: '03/04/2026', read: '2026-04-03' }
+  });
   expect(await find('0012')).toMatchObject([{ valid_to: null, country_code: 'SI' }]);
   // The same table finds them again, also as spreadsheets save it.
   const again = (await look('Tabela', 'sep=;\r\n')).items.slice(0, 3);

@@ -3,10 +3,12 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { EntityFacts } from '#contract/asset-assurance.ts';
 import {
   importFields,
+  type dryRunImport,
   type ImportFault,
   type ImportField,
   type ImportItem
 } from '#contract/assurance-imports.ts';
+import type { Answer } from '#contract/endpoint.ts';
 import { hasMonthFirst, readDay } from '#documents/reading/days.ts';
 import { countryCodeOf } from '#domain/countries.ts';
 import { canLieIn, entityTypes, type EntityType } from '#domain/property-places.ts';
@@ -35,7 +37,10 @@ export function typeOf({
 
 const dayFields = ['valid_from', 'valid_to'] as const;
 
-/** Days are kept as they are read: one day above 12 tells for the whole table whether the month comes first. */
+/**
+ * Days are kept as they are read: one day above 12 tells for the whole table whether the month comes first. Where none does,
+ * it answers a day that could be another one, too.
+ */
 export async function settleDays(records: Written[]) {
   const written: string[] = [];
   const eachDay = (work: (values: Written['values'], field: 'valid_from' | 'valid_to') => void) =>
@@ -44,7 +49,16 @@ export async function settleDays(records: Written[]) {
     });
   await eachDay((values, field) => written.push(values[field]!));
   const isMonthFirst = hasMonthFirst(written);
-  await eachDay((values, field) => (values[field] = readDay(values[field]!, isMonthFirst) || values[field]!));
+  let isProven = false;
+  let unsure: Answer<typeof dryRunImport>['unsure_day'] = null;
+  await eachDay((values, field) => {
+    const text = values[field]!;
+    const [read, other] = [readDay(text, isMonthFirst), readDay(text, !isMonthFirst)];
+    if (!read !== !other) isProven = true;
+    else if (read !== other) unsure ??= { written: text, read };
+    values[field] = read || text;
+  });
+  return isProven ? null : unsure;
 }
 
 const decimal = (text: string) => Number(text.replace(',', '.'));

@@ -113,7 +113,7 @@ handleSlowly(dryRunImport, async (call) => {
     const values = [...columns].map(([field, column]) => [field, (cells[column] ?? '').trim()] as const);
     records.push({ number, values: Object.fromEntries(values) });
   });
-  await settleDays(records);
+  const unsureDay = await settleDays(records);
   const source = body.source_system.trim();
   const { lines: judged, fingerprint } = await judgeLines(db, portfolio, source, records);
   const id = newId();
@@ -150,7 +150,8 @@ handleSlowly(dryRunImport, async (call) => {
     outcomes: importOutcomes.map((key) => ({
       key,
       value: judged.filter(({ outcome }) => outcome === key).length
-    }))
+    })),
+    unsure_day: unsureDay
   };
 });
 

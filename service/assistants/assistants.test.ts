@@ -10,9 +10,10 @@ import { listPortfolios } from '#contract/asset-assurance.ts';
 import { createDriveFolder, listDriveChildren, listDriveWorkspaces } from '#contract/drive.ts';
 import type { Body } from '#contract/endpoint.ts';
 import { listSessions, revokeOtherSessions, revokeSession } from '#contract/user-security.ts';
+import { endAccountant, setAccountant } from '../accountant/clients.ts';
 import { writeCollected } from '../core/counting.ts';
-import { emit } from '../core/events.ts';
 import { useService } from '../core/service.double.ts';
+import { removeMember } from '../people/members.ts';
 
 const { person, address, db, companyId: idOf } = useService();
 afterEach(() => void vi.useRealTimers());
@@ -384,12 +385,22 @@ test('an assistant sees of portfolios what its user has opened to it', async () 
 
 test('an assistant ends when its user no longer keeps the company’s books', async () => {
   const ana = await person('ana.kovac', 'Sava');
-  const { user_id: userId } = db().one<{ user_id: string }>(
-    "SELECT id AS user_id FROM users WHERE username = 'ana.kovac'"
+  const [clientId, firmId, now] = [ana.companyId, idOf('Bilans Plus'), new Date().toISOString()];
+  // Somebody has to stay there.
+  db().run(
+    `INSERT INTO members (id, company_id, user_id, permissions, created_at)
+     SELECT 'other', :firmId, id, '["*"]', :now FROM users WHERE username = 'milica.saric'`,
+    { firmId, now }
+  );
+  const { userId } = db().one<{ userId: string }>(
+    "SELECT id AS userId FROM users WHERE username = 'ana.kovac'"
   )!;
   const ends = [
-    () => emit(db(), 'accountant.joined', { companyId: ana.companyId, firm: 'Bilans Plus' }),
-    () => emit(db(), 'member.removed', { companyId: idOf('Bilans Plus'), userId })
+    () => {
+      endAccountant(db(), clientId, now);
+      setAccountant(db(), { clientId, firmId }, now);
+    },
+    () => removeMember(db(), { companyId: firmId, userId }, now)
   ];
   for (const end of ends) {
     const token = await connect(ana, { tools: ['find_files'] });

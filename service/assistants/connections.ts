@@ -156,22 +156,12 @@ programs.end = (db, userId, id) =>
     { userId, id }
   );
 
-/** Whoever has left comes back to a new consent, also to the companies for which his accountant firm works. */
+/** Whoever has left comes back to a new consent. */
 during('member.removed', (db, values) => {
   db.run(
-    `DELETE FROM api_keys WHERE id IN (SELECT key_id FROM assistant_connections WHERE user_id = :userId)
-       AND (company_id = :companyId
-         OR company_id IN (SELECT client_id FROM accountant_clients WHERE accountant_id = :companyId)
-           AND company_id NOT IN (SELECT company_id FROM members WHERE user_id = :userId))`,
+    `DELETE FROM api_keys WHERE company_id = :companyId
+       AND id IN (SELECT key_id FROM assistant_connections WHERE user_id = :userId)`,
     values
-  );
-});
-during('accountant.joined', (db, { companyId }) => {
-  db.run(
-    `DELETE FROM api_keys WHERE company_id = :companyId AND id IN
-       (SELECT key_id FROM assistant_connections
-        WHERE user_id NOT IN (SELECT user_id FROM members WHERE company_id = :companyId))`,
-    { companyId }
   );
 });
 

@@ -7,6 +7,7 @@ import {
   purgeDriveNodes,
   restoreDriveNodes
 } from '#contract/drive-batches.ts';
+import { openEditSession } from '#contract/drive-files.ts';
 import { sendShareLink } from '#contract/share.ts';
 import { createReceivedRule, listReceivedShares } from '#contract/share-received.ts';
 import {
@@ -14,6 +15,7 @@ import {
   createShareGroup,
   createShareWorkflow,
   deleteShareContact,
+  deleteShareWorkflow,
   listShareContacts,
   listShareWorkflowLogs,
   listShareWorkflows,
@@ -27,6 +29,7 @@ import {
 import { emit } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
 import { useService } from '../core/service.double.ts';
+import { listSharedFiles, type LinkRow } from '../share/links.ts';
 
 const { person, db, jobsDone, signIn } = useService();
 type Person = Awaited<ReturnType<typeof person>>;
@@ -161,6 +164,61 @@ test('files of a folder go out as one mail, once, to each person once', async ()
     status: 'failed',
     reason: 'withdrawn'
   });
+});
+
+async function change(nodeId: string, text: string) {
+  const { content_revision: revision } = await milica.call(openEditSession, { params: { nodeId } });
+  const form = new FormData();
+  form.set('file', new Blob([text]), 'Izmena.txt');
+  form.set('expected_revision', revision);
+  form.set('operation_id', `${nodeId} ${text}`);
+  await milica.send('PUT', `/drive/nodes/${nodeId}/content`, form);
+}
+
+/** What somebody finds behind each link that was mailed to him. */
+const seenBy = (email: string) =>
+  db()
+    .all<LinkRow>(
+      `SELECT DISTINCT share_links.* FROM share_links JOIN share_deliveries ON link_id = share_links.id
+       WHERE email = :email ORDER BY share_links.created_at, share_links.id`,
+      { email }
+    )
+    .map((link) => listSharedFiles(db(), link).map(({ name, size }) => `${name} ${size}`));
+
+test('whoever is taken out of a rule keeps its files as they were, and the others see each newer one', async () => {
+  const [leaving, staying] = [await addContact('odlazi@primer.rs'), await addContact('ostaje@primer.rs')];
+  const { id, version } = await create({ contact_ids: [leaving, staying] });
+  const alone = await upload('Sam.txt');
+  await gather(id);
+  const together = [await upload('Prvi.txt'), await upload('Drugi.txt')];
+  await gather(id);
+  const files = [alone, ...together];
+  const changeAll = async (text: string) => {
+    for (const node of files) await change(node, text);
+  };
+  const all = (size: number) => [[`Sam.txt ${size}`], [`Prvi.txt ${size}`, `Drugi.txt ${size}`]];
+  const params = { shareWorkflowId: String(id) };
+
+  await changeAll('1');
+  expect([seenBy('odlazi@primer.rs'), seenBy('ostaje@primer.rs')]).toEqual([all(1), all(1)]);
+  await milica.call(updateShareWorkflow, { params, body: { ...rule({ contact_ids: [staying] }), version } });
+  await milica.call(moveDriveNodes, { body: { node_ids: together, new_parent_id: rootId } });
+  await changeAll('22');
+  expect([seenBy('odlazi@primer.rs'), seenBy('ostaje@primer.rs')]).toEqual([all(1), all(2)]);
+
+  // Before, they all had the same link.
+  db().run(
+    `UPDATE share_workflow_logs SET link_id = (SELECT link_id FROM share_workflow_logs
+       WHERE recipient = 'ostaje@primer.rs' AND node_id = :node) WHERE recipient = 'odlazi@primer.rs' AND node_id = :node`,
+    { node: Number(alone) }
+  );
+  await change(alone, '333');
+  await gather(id);
+  expect(seenBy('ostaje@primer.rs')).toEqual([['Sam.txt 2'], all(2)[1], ['Sam.txt 3']]);
+
+  await milica.call(deleteShareWorkflow, { params });
+  await changeAll('4444');
+  expect(seenBy('ostaje@primer.rs')).toEqual([['Sam.txt 2'], all(2)[1], ['Sam.txt 3']]);
 });
 
 test('another company here receives each file, hears of it once, and files it by its rules', async () => {

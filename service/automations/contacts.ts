@@ -13,6 +13,7 @@ import {
 import { foldText } from '#domain/search-text.ts';
 import { userIdOf } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import { during } from '../core/events.ts';
 import { companyOf, handle } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { Conditions, folded } from '../core/conditions.ts';
@@ -148,6 +149,16 @@ handle(deleteShareContact, (call) => {
   refuseUsed(call, 'contact', id);
   db.run('DELETE FROM share_contacts WHERE id = :id', { id });
   pauseWithoutRecipients(db, company.id);
+});
+
+/** Rules share nothing any more with somebody who was removed from the company. */
+during('member.linksEnded', (db, { companyId, userId }) => {
+  db.run(
+    `DELETE FROM share_contacts
+     WHERE company_id = :companyId AND email = (SELECT email FROM users WHERE id = :userId) COLLATE NOCASE`,
+    { companyId, userId }
+  );
+  pauseWithoutRecipients(db, companyId);
 });
 
 // ---- Groups

@@ -1,4 +1,5 @@
 import './contacts.ts';
 import './context.ts';
+import './former-recipients.ts';
 import './sharing.ts';
 import './workflows.ts';

@@ -333,7 +333,9 @@ function shareFiles(
       note(db, row, { ...headOf(files), recipient: email, status: 'known', reason: '' }, now);
       return { email, outcome: 'known' };
     }
-    const key = news.map(keyOf).join();
+    // What a file becomes is for him only while the rule shares with him, so the link to it is his own.
+    const owner = news.some((file) => file.node_id) ? email : '';
+    const key = [owner, ...news.map(keyOf)].join();
     const link = links.get(key) ?? linkTo(db, row, company, news, now);
     links.set(key, link);
     return { email, outcome: tell(service, row, company, link, recipient, news, now) };

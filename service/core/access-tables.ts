@@ -99,3 +99,12 @@ defineStep(
   `-- Nobody gets in while this is set, whoever he is there.
    ALTER TABLE companies ADD COLUMN disabled_at TEXT;`
 );
+
+defineStep(
+  '2027-01-10 access: who has made a key',
+  `ALTER TABLE api_keys ADD COLUMN created_by TEXT REFERENCES users (id) ON DELETE SET NULL;
+   CREATE INDEX api_keys_by_maker ON api_keys (created_by);
+   UPDATE api_keys SET created_by = (
+     SELECT users.id FROM audit_log JOIN users ON users.id = user_id
+     WHERE audit_log.company_id = api_keys.company_id AND at = api_keys.created_at AND action = 'POST /features/api-keys/')`
+);

@@ -9,10 +9,14 @@ import {
 } from '#contract/endpoint.ts';
 import { defaultSamplePassword } from '../samples.ts';
 import { startTemporaryService } from '../temporary.ts';
+import { registered } from './handle.ts';
 import { findMail } from './outbox.ts';
 
 /** Kept for calls to the service: a test may stand in for the rest of the world. */
 const { fetch } = globalThis;
+
+/** What the service answers, without what the tests of another file have added. */
+export const ownRequests = registered.map(({ endpoint }): Endpoint => endpoint);
 
 type Reply = { status: number; body: never; headers: Headers };
 type Refused = { error?: string; code?: string };

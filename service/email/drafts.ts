@@ -198,8 +198,7 @@ handleSlowly(createEmailDraft, async (call) => {
       created_at: now
     });
     keepBody(db, id, body);
-    for (const { hash, size, filename, mime_type: type } of stored)
-      addFile(db, id, { hash, size, name: filename || type.replace('/', '.'), type });
+    for (const file of stored) addFetched(db, id, file);
     return showDraft(call, findDraft(call, id));
   });
 });
@@ -212,12 +211,21 @@ function listForwarded(call: Call, messageId: string, { withOriginal = false }) 
     { id: message.id }
   );
   if (withOriginal) files.push(originalOf(message));
-  const size = files.reduce((sum, file) => sum + file.size, 0);
-  if (size > mailAttachmentLimits.bytes) throw tooLarge();
+  refuseTooMuch(files);
   return files;
 }
 
-const tooLarge = () => new Refusal(413, 'ATTACHMENT_LIMIT', 'These files are more than a message may carry');
+function refuseTooMuch(files: { size: number }[], { mostFiles = Infinity } = {}) {
+  const size = files.reduce((sum, file) => sum + file.size, 0);
+  if (size > mailAttachmentLimits.bytes || files.length > mostFiles)
+    throw new Refusal(413, 'ATTACHMENT_LIMIT', 'These files are more than a message may carry');
+}
+
+const addFetched = (
+  db: Database,
+  draftId: string,
+  { hash, size, filename, mime_type: type }: Awaited<ReturnType<typeof fetchAttachments>>[number]
+) => addFile(db, draftId, { hash, size, name: filename || type.replace('/', '.'), type });
 
 function addFile(
   db: Database,
@@ -246,14 +254,30 @@ export function requireVersion(call: Call, draft: DraftRow, version: number) {
     });
 }
 
-handle(updateEmailDraft, (call) => {
-  const { db, params, body } = call;
+handleSlowly(updateEmailDraft, async (call) => {
+  const { db, service, params, body, storeFile, change } = call;
   const draft = findDraft(call, params.emailDraftId);
   requireVersion(call, draft, body.version);
-  db.updateVersion('email_drafts', draft.id, body.version, columnsOf(call, body));
-  keepBody(db, draft.id, body);
-  return showDraft(call, findDraft(call, draft.id));
+  const [original] = await fetchAttachments(
+    service,
+    body.attach_original ? [findOriginal(call, draft)] : [],
+    storeFile
+  );
+  return change(() => {
+    requireVersion(call, findDraft(call, draft.id), body.version);
+    db.updateVersion('email_drafts', draft.id, body.version, columnsOf(call, body));
+    keepBody(db, draft.id, body);
+    if (original) addFetched(db, draft.id, original);
+    return showDraft(call, findDraft(call, draft.id));
+  });
 });
+
+function findOriginal(call: Call, draft: DraftRow) {
+  if (!draft.forward_message_id) throw new Refusal(410, 'MESSAGE_GONE', 'The forwarded message was deleted');
+  const original = originalOf(findReadableMessage(call, draft.forward_message_id));
+  refuseTooMuch([...listDraftFiles(call.db, draft.id), ...listDriveFiles(call, draft), original]);
+  return original;
+}
 
 handle(deleteEmailDraft, (call) => {
   const { db, params, query } = call;
@@ -272,9 +296,9 @@ handle(uploadDraftAttachment, (call) => {
   requireVersion(call, draft, body.version);
   const [upload] = uploads;
   if (!upload) throw new Refusal(400, 'FILE_REQUIRED', 'Attachment is required');
-  const known = [...listDraftFiles(db, draft.id), ...listDriveFiles(call, draft)];
-  const size = known.reduce((sum, file) => sum + file.size, upload.size);
-  if (size > mailAttachmentLimits.bytes || known.length >= mailAttachmentLimits.count) throw tooLarge();
+  refuseTooMuch([...listDraftFiles(db, draft.id), ...listDriveFiles(call, draft), upload], {
+    mostFiles: mailAttachmentLimits.count
+  });
   addFile(db, draft.id, upload);
   db.updateVersion('email_drafts', draft.id, body.version, { updated_at: now });
   return showDraft(call, findDraft(call, draft.id));

@@ -3,7 +3,7 @@ import { createInterface } from 'node:readline';
 import { Readable } from 'node:stream';
 import PostalMime from 'postal-mime';
 import { afterAll, beforeAll, expect, onTestFinished, test } from 'vitest';
-import { createEmailDraft, sendEmailDraft } from '#contract/email-drafts.ts';
+import { createEmailDraft, sendEmailDraft, updateEmailDraft } from '#contract/email-drafts.ts';
 import { getEmailMessage, listEmailThreads, moveEmailThread } from '#contract/email.ts';
 import { createEmailInbox } from '#contract/email-inboxes.ts';
 import { createEmailRule } from '#contract/email-rules.ts';
@@ -108,11 +108,12 @@ test('a stranger who names two threads joins them for nobody who could see only 
 test.each([
   ['a@x.rs', 'sent', []],
   ['a@x.rs refused@x.rs busy@x.rs', 'sent', [false, true]],
-  ['refused@x.rs', 'refused'],
+  ['refused@x.rs busy@x.rs', 'later', 'refused@x.rs: 550 No such mailbox; busy@x.rs: 451 Try later'],
+  ['refused@x.rs', 'refused', '550 No such mailbox'],
   ['busy@x.rs', 'later'],
   ['spam@x.rs', 'refused'],
   ['silent@x.rs', 'unknown']
-])('a letter to %s is "%s"', async (to, outcome, canRetry?) => {
+])('a letter to %s is "%s"', async (to, outcome, each?) => {
   const source = letter({ id: `to-${to}` });
   let began = false;
   const result = await sendBySmtp(
@@ -129,9 +130,11 @@ test.each([
     () => (began = true)
   );
   expect(result.outcome).toBe(outcome);
-  if (canRetry && result.outcome === 'sent')
-    expect(result.unreached.map(({ can_retry: retry }) => retry)).toEqual(canRetry);
-  expect(began).toBe(!['refused@x.rs', 'busy@x.rs'].includes(to));
+  if (each)
+    expect(
+      result.outcome === 'sent' ? result.unreached.map(({ can_retry: retry }) => retry) : result.reason
+    ).toEqual(each);
+  expect(began).toBe(!/^(refused|busy)/.test(to));
 });
 
 test('of a long message the words are whole, and its files as large as they are', async () => {
@@ -362,20 +365,27 @@ test('a long message goes on whole, by hand and by a rule, below a letter that k
     return found!;
   });
 
-  const draft = await milica.call(createEmailDraft, {
-    body: {
-      ...{ inbox_id: id, to: ['uprava@x.rs'], cc: [], bcc: [], subject: 'Fwd: Dugo pismo' },
-      ...{ template_id: null, signature_id: null, drive_node_ids: [] },
-      body_html: `${'Član ugovora<br>'.repeat(20_000)}Pozdrav`,
-      forward_message_id: message.id,
-      attach_original: true
-    }
-  });
-  await milica.call(sendEmailDraft, {
-    params: { emailDraftId: draft.id },
-    body: { version: draft.version, operation_id: 'dugo' }
-  });
-  for (const address of ['uprava@x.rs', 'pravilo@x.rs']) {
+  const form = {
+    ...{ inbox_id: id, cc: [], bcc: [], subject: 'Fwd: Dugo pismo', template_id: null, signature_id: null },
+    ...{ drive_node_ids: [], body_html: `${'Član ugovora<br>'.repeat(20_000)}Pozdrav` }
+  };
+  const forward = (to: string, more = {}) =>
+    milica.call(createEmailDraft, { body: { ...form, to: [to], forward_message_id: message.id, ...more } });
+  const begun = await forward('brza@x.rs');
+  const drafts = [
+    await forward('uprava@x.rs', { attach_original: true }),
+    // She had begun to write before she had the message.
+    await milica.call(updateEmailDraft, {
+      params: { emailDraftId: begun.id },
+      body: { ...form, to: ['brza@x.rs'], version: begun.version, attach_original: true }
+    })
+  ];
+  for (const { id: emailDraftId, version } of drafts)
+    await milica.call(sendEmailDraft, {
+      params: { emailDraftId },
+      body: { version, operation_id: `dugo ${emailDraftId}` }
+    });
+  for (const address of ['uprava@x.rs', 'brza@x.rs', 'pravilo@x.rs']) {
     const { source } = await soon(() => {
       const found = servers.received.find(({ to }) => to.includes(address));
       expect(found).toBeDefined();
@@ -384,6 +394,6 @@ test('a long message goes on whole, by hand and by a rule, below a letter that k
     const { attachments, text } = await PostalMime.parse(Buffer.from(source, 'latin1'));
     expect(attachments).toMatchObject([{ filename: 'Dugo pismo.eml' }]);
     expect(Buffer.from(attachments[0]!.content as ArrayBuffer).toString()).toBe(original);
-    if (address === 'uprava@x.rs') expect(text!.trimEnd()).toMatch(/ugovora\nPozdrav$/);
+    if (address !== 'pravilo@x.rs') expect(text!.trimEnd()).toMatch(/ugovora\nPozdrav$/);
   }
 });

@@ -9,7 +9,7 @@ import type { Service } from '../core/service.ts';
 import type { Mailbox, RemoteFolder } from './mailbox.ts';
 import { mailReader } from './mail-reader.ts';
 import type { MailFile } from './parse-mail.ts';
-import type { Letter, Outcome } from './smtp.ts';
+import { reasonOfEach, type Letter, type Outcome } from './smtp.ts';
 
 // The mail server of the sample companies. Their mailboxes are fetched from here as others are from the provider, so all
 // that people do with them works without an account elsewhere.
@@ -221,7 +221,7 @@ export async function sendBySample(service: Service, letter: Letter, onBegin: ()
     ...busy.map((email) => ({ email, reason: '451 Try again later', can_retry: true }))
   ];
   if (reached.length === 0) {
-    return { outcome: busy.length > 0 ? 'later' : 'refused', reason: unreached[0]?.reason ?? 'No recipient' };
+    return { outcome: busy.length > 0 ? 'later' : 'refused', reason: reasonOfEach(unreached) };
   }
   onBegin();
   const chunks: Uint8Array[] = [];

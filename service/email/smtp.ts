@@ -4,6 +4,7 @@ import type { Readable } from 'node:stream';
 import SMTPConnection, { type SMTPConnectionAuth } from 'nodemailer/lib/smtp-connection';
 import XOAuth2 from 'nodemailer/lib/xoauth2';
 import type { MailServer } from '#contract/email-inboxes.ts';
+import { oneLine } from '#domain/one-line.ts';
 import type { Service } from '../core/service.ts';
 import { SignInRefused } from './mailbox.ts';
 import { findWayTo, insideOr } from './server-way.ts';
@@ -140,10 +141,7 @@ export async function sendBySmtp(
   let wasRead = false;
   source.once('resume', onBegin).once('end', () => (wasRead = true));
   try {
-    const { rejectedErrors = [], serverMessageId } = await step<{
-      rejectedErrors?: Refusal[];
-      serverMessageId?: string;
-    }>(
+    const { serverMessageId, ...answer } = await step<Answer & { serverMessageId?: string }>(
       line,
       (done) => line.send({ from: letter.from, to: letter.to, size: letter.size }, source, done as never),
       // At least 10 KB go out in a second.
@@ -151,34 +149,47 @@ export async function sendBySmtp(
     );
     return {
       outcome: 'sent',
-      unreached: rejectedErrors.map((error) => ({
-        email: error.recipient ?? '',
-        reason: reasonOf(error),
-        can_retry: !error.permanent
-      })),
+      unreached: unreachedOf(answer),
       // Some servers give their own, which answers will name.
       messageId: serverMessageId ?? letter.messageId
     };
   } catch (error) {
     const { code, responseCode, permanent = code === 'EMESSAGE' } = error as Refusal;
     const outcome = wasRead && !responseCode ? 'unknown' : permanent ? 'refused' : 'later';
-    return { outcome, reason: reasonOf(error) };
+    return { outcome, reason: reasonOfEach(unreachedOf(error as Refusal)) || reasonOf(error) };
   } finally {
     close(line);
     source.destroy();
   }
 }
 
-type Refusal = Error & {
-  code?: string;
-  responseCode?: number;
-  response?: string;
-  permanent?: boolean;
-  recipient?: string;
-};
+/** What it said of the recipients that it doesn't take. */
+type Answer = { rejectedErrors?: Refusal[] };
+type Refusal = Error &
+  Answer & {
+    code?: string;
+    responseCode?: number;
+    response?: string;
+    permanent?: boolean;
+    recipient?: string;
+  };
+
+const unreachedOf = ({ rejectedErrors = [] }: Answer): Unreached[] =>
+  rejectedErrors.map((error) => ({
+    email: error.recipient ?? '',
+    reason: reasonOf(error),
+    can_retry: !error.permanent
+  }));
+
+/** Where nobody gets a letter, each of several addresses may have its own reason. */
+export const reasonOfEach = (unreached: Unreached[]) =>
+  unreached
+    .map(({ email, reason }) => (unreached.length > 1 ? `${email}: ${reason}` : reason))
+    .join('; ')
+    .slice(0, 500);
 
 /** In the server's own words, where it has any. */
 const reasonOf = (error: unknown) => {
   const { response, message } = error as Refusal;
-  return (response ?? message).slice(0, 500);
+  return oneLine(response ?? message).slice(0, 500);
 };

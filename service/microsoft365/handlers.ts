@@ -105,6 +105,7 @@ handle(createScimToken, ({ db, company, user, now }) => {
     company_id: company.id,
     name: 'Microsoft Entra ID',
     key_hash: hashSecret(token),
+    created_by: user.id,
     created_at: now,
     is_reviewed: 1
   });

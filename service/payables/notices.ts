@@ -38,8 +38,10 @@ notifyOn('payable.refused', {
   type: 'accounts_payable_refused',
   title: 'accountsPayable.notices.refused',
   company: ({ companyId }) => companyId,
-  receivers: ({ companyId, userId }, db) =>
-    userId ? [userId] : membersOf(db, companyId, { mayDo: ['ap-cases-read'] }),
+  receivers: ({ companyId, userId }, db) => {
+    const readers = membersOf(db, companyId, { mayDo: ['ap-cases-read'] });
+    return userId && readers.includes(userId) ? [userId] : readers;
+  },
   groupKey: ({ caseId }) => `payable:${caseId}`,
   content: contentOf
 });

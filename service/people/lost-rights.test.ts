@@ -5,13 +5,12 @@ import { addDriveGrant } from '#contract/drive-access.ts';
 import { openEditSession, uploadDriveFile } from '#contract/drive-files.ts';
 import { listEmailInboxes } from '#contract/email-inboxes.ts';
 import { shareEmailThread } from '#contract/email.ts';
-import { fillPath, type Endpoint } from '#contract/endpoint.ts';
+import { fillPath } from '#contract/endpoint.ts';
 import { listCompanyUsers, removeCompanyUser } from '#contract/people.ts';
 import { createShareLink } from '#contract/share.ts';
 import { mountSharedFolder, shareFolder } from '#contract/share-folders.ts';
 import { emit } from '../core/events.ts';
-import { registered } from '../core/handle.ts';
-import { useService } from '../core/service.double.ts';
+import { ownRequests, useService } from '../core/service.double.ts';
 import { putMessage } from '../email/sample-server.ts';
 
 const { person, companyId, db, service, soon, jobsDone } = useService();
@@ -35,8 +34,10 @@ const userId = (username: string) =>
 async function tellers(who: Person, word: string, ids: Record<string, string[]>) {
   const known: Record<string, string[]> = { ...ids, companyId: [who.companyId] };
   const found = new Set<string>();
-  for (const { endpoint } of registered as { endpoint: Endpoint }[]) {
+  for (const endpoint of ownRequests) {
     const { method, path, query } = endpoint;
+    // Public registers know nothing of the company, and answer slowly.
+    if (path.startsWith('/public-registers/')) continue;
     const names = [...path.matchAll(/:([A-Za-z]+)/g)].map(([, name]) => name!);
     if ((method !== 'GET' && !endpoint.reads) || names.some((name) => !known[name])) continue;
     const fields = (query as { properties?: object } | undefined)?.properties ?? {};

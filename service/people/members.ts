@@ -17,20 +17,28 @@ import {
   type Offer
 } from '../account/invitations.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
-import { actAs, personSql } from '../core/access.ts';
+import { actAs, holdsAny, personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during, emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
-import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
+import { forbidden, notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import { keepingAdministrator, mayGrant, refuseUngrantable, tooMuch } from './rights.ts';
 import { findGrantable, findRole, type Asking, type Managing } from './roles.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
-    /** What a person has brought into the company, such as access to his own accounts elsewhere, goes with him. */
+    /**
+     * What a person has brought into the company, such as access to his own accounts elsewhere, goes with him. The same is
+     * said of a company for which only his accountant firm has let him work.
+     */
     'member.removed': { companyId: string; userId: string };
-    /** Whoever has removed him wants nothing to go on by which he has shared with others, or himself, by hand. */
+    /**
+     * Whoever has removed him wants nothing to go on by which he has shared with others, or himself, by hand, nor rules that
+     * send to him.
+     */
     'member.linksEnded': { companyId: string; userId: string };
+    /** Nor programs of which he knows the key, or has chosen the address. */
+    'member.programsEnded': { companyId: string; userId: string };
   }
 }
 
@@ -87,21 +95,26 @@ export function giveRole(
 }
 
 handle(removeCompanyUser, (call) =>
-  dismiss(call, ({ id }) => id === call.body.id, { endsLinks: call.body.ends_links })
+  dismiss(call, ({ id }) => id === call.body.id, {
+    endsLinks: call.body.ends_links,
+    endsPrograms: call.body.ends_programs
+  })
 );
 
 export function dismiss(
   call: Managing,
   isMeant: (member: CompanyUser) => boolean,
-  { endsLinks }: { endsLinks?: boolean } = {}
+  { endsLinks, endsPrograms }: { endsLinks?: boolean; endsPrograms?: boolean } = {}
 ) {
   const { db, company, user, now } = call;
+  if (endsPrograms && !holdsAny(company.permissions, ['integrations-manage'])) throw forbidden();
   const member = findMember(db, company.id, isMeant);
   if (member.user_id === user.id) throw new Refusal(409, 'OWN_MEMBERSHIP', 'Nobody removes himself');
   refuseUngrantable(company, member.permissions);
   const membership = { companyId: company.id, userId: member.user_id };
   removeMember(db, membership, now);
   if (endsLinks) emit(db, 'member.linksEnded', membership);
+  if (endsPrograms) emit(db, 'member.programsEnded', membership);
   keepSecurityEvent(call, 'member_removed', {
     userId: user.id,
     companyId: company.id,
@@ -189,6 +202,13 @@ export function removeMember(db: Database, membership: Membership, now: string) 
   withdrawInvitations(db, membership, now);
   withdrawInvitationsBy(db, membership, now);
   emit(db, 'member.removed', membership);
+  const clients = db.all<{ companyId: string }>(
+    `SELECT client_id AS companyId FROM accountant_clients
+     WHERE accountant_id = :companyId AND ended_at IS NULL
+       AND client_id NOT IN (SELECT company_id FROM members WHERE user_id = :userId)`,
+    membership
+  );
+  for (const client of clients) emit(db, 'member.removed', { ...client, userId: membership.userId });
 }
 
 export function addMember(

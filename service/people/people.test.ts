@@ -1,4 +1,6 @@
 import { expect, test } from 'vitest';
+import { getDeliveryOverview, saveDeliveryRule } from '#contract/accountant-delivery.ts';
+import { createApiKey, listApiKeys } from '#contract/api-keys.ts';
 import { exportAuditLog, listAuditLog, listSecurityEvents } from '#contract/audit.ts';
 import { createDriveFolder, getDriveNode, listDriveWorkspaces } from '#contract/drive.ts';
 import { addDriveGrant, getUserDriveAccess } from '#contract/drive-access.ts';
@@ -19,6 +21,7 @@ import {
 } from '#contract/people.ts';
 import { createShareLink } from '#contract/share.ts';
 import { mountSharedFolder, shareFolder } from '#contract/share-folders.ts';
+import { createWebhook, listWebhooks } from '#contract/webhooks.ts';
 import { useService } from '../core/service.double.ts';
 
 const { person, companyId, db, service, signIn, stranger, lastMail } = useService();
@@ -324,6 +327,32 @@ test('whoever is removed leaves no invitation by which he comes back, and nothin
       })
     ).id;
   await linkTo();
+  const limits = { rate_limit: 60, ip_allowlist: [], expires_at: null };
+  const { key } = await leaving.call(createApiKey, {
+    body: { name: 'Moj program', permissions: ['partners:read'], ...limits }
+  });
+  const webhook = await leaving.call(createWebhook, {
+    body: {
+      url: 'https://odlazi.example/novosti',
+      description: '',
+      events: ['invoice.issued'],
+      is_active: true
+    }
+  });
+  const recipients = { send_to_linked: false, extra_emails: ['o@primer.rs', 'knjige@primer.rs'] };
+  const { data: rule } = await owner.call(saveDeliveryRule, {
+    body: {
+      ...{
+        name: 'Za knjige',
+        source_kind: 'manual',
+        doc_types: ['drive_file'],
+        folder_id: null,
+        is_enabled: true
+      },
+      ...{ preferences_version: 0, require_review: true, ...recipients },
+      schedule: { type: 'monthly', weekdays: [], day_of_month: 1, hour: 8 }
+    }
+  });
   const ofRule = await linkTo();
   db().update('share_links', ofRule, { is_handmade: 0 });
 
@@ -345,8 +374,23 @@ test('whoever is removed leaves no invitation by which he comes back, and nothin
   await owner.call(changeCompanyUser, { body: { company_id, user_id: userId, role_id: weak.id } });
   expect(await open(folder.id)).toMatchObject({ code: 'FORBIDDEN' });
 
-  expect(await owner.call(countMemberLinks, { params: { userId } })).toEqual({ count: 2 });
-  await owner.call(removeCompanyUser, { body: { id, company_id, ends_links: true } });
+  // Programs are for those who manage them.
+  const permissions = ['users-manipulation' as const];
+  const clerks = await owner.call(createRole, { body: { name: 'Samo ljudi', permissions } });
+  await add(owner, { username: 'ljudi', email: 'lj@primer.rs', password: 'velmora2026', role_id: clerks.id });
+  const clerk = await person('ljudi', 'Sava');
+  expect(await clerk.call(countMemberLinks, { params: { userId } })).toEqual({ count: 3, programs: 0 });
+  const refused = await clerk.call(removeCompanyUser, { body: { id, company_id, ends_programs: true } });
+  expect(refused).toMatchObject({ code: 'FORBIDDEN' });
+
+  expect(await owner.call(countMemberLinks, { params: { userId } })).toEqual({ count: 3, programs: 2 });
+  await owner.call(removeCompanyUser, { body: { id, company_id, ends_links: true, ends_programs: true } });
+  const { rules } = (await owner.call(getDeliveryOverview)).data;
+  expect(rules.find((known) => known.id === rule.id)?.recipients).toEqual(['knjige@primer.rs']);
+  const { keys } = await owner.call(listApiKeys);
+  expect(keys.find((known) => known.id === key.id)).toMatchObject({ is_active: false });
+  const { webhooks } = await owner.call(listWebhooks);
+  expect(webhooks.find((known) => known.id === webhook.id)).toMatchObject({ is_active: false });
   expect(
     db().all('SELECT id FROM share_links WHERE created_by = :userId AND withdrawn_at IS NULL', { userId })
   ).toEqual([{ id: ofRule }]);

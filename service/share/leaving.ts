@@ -1,8 +1,11 @@
 import { countMemberLinks } from '#contract/people.ts';
+import { holdsAny } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { endShare, sharesSql, type ShareRow } from './folder-handlers.ts';
+import { versionOf } from './following.ts';
+import { followedSql, keepFile, type LinkRow } from './links.ts';
 import './tables.ts';
 
 type Membership = { companyId: string; userId: string };
@@ -23,13 +26,35 @@ const listOwnShares = (db: Database, { companyId, userId }: Membership) =>
     { companyId, userId }
   );
 
+/** Those that send documents to his address. */
+const countRulesFor = (db: Database, membership: Membership) =>
+  db.one<{ count: number }>(
+    `WITH person AS (SELECT email FROM users WHERE id = :userId)
+     SELECT (SELECT count(*) FROM delivery_rules WHERE company_id = :companyId AND EXISTS (
+         SELECT 1 FROM json_each(destination, '$.extra_emails'), person WHERE value = email COLLATE NOCASE))
+       + (SELECT count(*) FROM share_workflows WHERE company_id = :companyId AND EXISTS (
+         SELECT 1 FROM share_contacts JOIN person ON share_contacts.email = person.email COLLATE NOCASE
+         WHERE share_contacts.id IN (
+           SELECT contact_id FROM share_workflow_contacts WHERE workflow_id = share_workflows.id
+           UNION SELECT contact_id FROM share_workflow_groups JOIN share_group_members USING (group_id)
+           WHERE workflow_id = share_workflows.id))) AS count`,
+    membership
+  )!.count;
+
 handle(countMemberLinks, ({ db, company, params: { userId }, now }) => {
   const membership = { companyId: company.id, userId };
-  const { count } = db.one<{ count: number }>(`SELECT count(*) AS count FROM ${ownLinks}`, {
-    ...membership,
-    now
-  })!;
-  return { count: count + listOwnShares(db, membership).length };
+  const own = { ...membership, now };
+  const { count } = db.one<{ count: number }>(`SELECT count(*) AS count FROM ${ownLinks}`, own)!;
+  const { programs } = db.one<{ programs: number }>(
+    `SELECT (SELECT count(*) FROM api_keys WHERE company_id = :companyId AND created_by = :userId
+         AND revoked_at IS NULL AND (expires_at IS NULL OR expires_at > :now))
+       + (SELECT count(*) FROM webhooks WHERE company_id = :companyId AND created_by = :userId AND is_active) AS programs`,
+    own
+  )!;
+  return {
+    count: count + listOwnShares(db, membership).length + countRulesFor(db, membership),
+    programs: holdsAny(company.permissions, ['integrations-manage']) ? programs : 0
+  };
 });
 
 // By these he would go on reading what changes behind them.
@@ -42,8 +67,20 @@ during('member.linksEnded', (db, { companyId, userId }) => {
   for (const row of listOwnShares(db, { companyId, userId })) endShare(db, row);
 });
 
-/** What a firm's people have shared with their own firm, while it kept the company's books. */
+/**
+ * What a firm's people have shared with their own firm, while it kept the company's books. Their links are for others,
+ * too: they go on, with each file as it is now.
+ */
 during('accountant.left', (db, values) => {
+  const links = db.all<LinkRow & { shown: number }>(
+    `SELECT share_links.*, followed.node_id AS shown
+     FROM share_links JOIN (${followedSql}) followed ON link_id = share_links.id
+     WHERE company_id = :companyId AND is_handmade AND withdrawn_at IS NULL AND created_by IN (
+       SELECT user_id FROM members WHERE company_id = :firmId
+       EXCEPT SELECT user_id FROM members WHERE company_id = :companyId)`,
+    values
+  );
+  for (const { shown, ...link } of links) keepFile(db, link, shown, versionOf(db, shown));
   const shares = db.all<ShareRow>(
     `${sharesSql} WHERE owners.id = :companyId AND targets.id = :firmId
        AND shared_by NOT IN (SELECT user_id FROM members WHERE company_id = :companyId)`,

@@ -3,6 +3,7 @@ import { v7 as newId } from 'uuid';
 import type { ShareLink } from '#contract/share.ts';
 import { personSql, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import { emit } from '../core/events.ts';
 import { pageAddress, type CallContext } from '../core/handle.ts';
 import { mayKnow, visitOf, whereIs, type Visit } from '../drive/nodes.ts';
 
@@ -56,6 +57,35 @@ export function setFiles(db: Database, linkId: string, files: NewFile[]) {
   );
 }
 
+/** Which links show which files of the drive as they are there now. */
+export const followedSql = `
+  SELECT id AS link_id, node_id FROM share_links
+  WHERE node_id IS NOT NULL AND NOT EXISTS (SELECT 1 FROM share_link_files WHERE link_id = share_links.id)
+  UNION ALL SELECT link_id, node_id FROM share_link_files WHERE node_id IS NOT NULL AND NOT is_kept`;
+
+/** From now on the link shows a file of the drive so, whatever becomes of it there. */
+export function keepFile(db: Database, link: LinkRow, nodeId: number, file: NewFile) {
+  if (link.node_id !== null) return setFiles(db, link.id, [file]);
+  db.run(
+    `UPDATE share_link_files SET is_kept = 1, size = :size, hash = :hash
+     WHERE link_id = :linkId AND node_id = :nodeId`,
+    { linkId: link.id, nodeId, size: file.size, hash: file.hash }
+  );
+}
+
+/** Takes a link away that has reached nobody. */
+export function removeUnread(db: Database, id: string) {
+  const isRead = db.one(
+    `SELECT 1 FROM share_links
+     WHERE id = :id AND (views > 0 OR EXISTS (SELECT 1 FROM share_deliveries WHERE link_id = :id))`,
+    { id }
+  );
+  if (isRead) return;
+  const files = db.all<{ hash: string }>('SELECT hash FROM share_link_files WHERE link_id = :id', { id });
+  db.run('DELETE FROM share_links WHERE id = :id', { id });
+  for (const { hash } of files) emit(db, 'file.dropped', { hash });
+}
+
 /** Whether a link to a file of the drive keeps showing one version of it. */
 export const hasOwnFiles = (db: Database, { id }: LinkRow) =>
   db.one('SELECT 1 FROM share_link_files WHERE link_id = :id', { id }) !== undefined;
@@ -71,7 +101,7 @@ export function listSharedFiles(db: Database, link: LinkRow): SharedFile[] {
         `SELECT files.id, files.name, files.mime_type, coalesce(versions.size, files.size) AS size,
            coalesce(versions.hash, files.hash) AS hash, files.node_id
          FROM share_link_files files LEFT JOIN drive_nodes n ON n.id = files.node_id
-         LEFT JOIN drive_versions versions ON versions.node_id = n.id AND versions.number = n.content
+         LEFT JOIN drive_versions versions ON versions.node_id = n.id AND versions.number = n.content AND NOT is_kept
          WHERE link_id = :id ORDER BY place`,
         { id: link.id }
       )

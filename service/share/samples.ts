@@ -88,6 +88,7 @@ export async function addSampleShares({ db, files }: Service, now: string) {
           name,
           allow_download: true,
           watermark: false,
+          is_handmade: 1,
           created_by: milica.id,
           created_at: at(2),
           expires_at: at(-28),

@@ -124,3 +124,8 @@ defineStep(
   '2027-01-07 share: mails that may not have arrived',
   'ALTER TABLE share_deliveries ADD COLUMN is_unsure INTEGER NOT NULL DEFAULT 0'
 );
+
+defineStep(
+  '2027-01-10 share: files that a link to several keeps as they were',
+  'ALTER TABLE share_link_files ADD COLUMN is_kept INTEGER NOT NULL DEFAULT 0'
+);

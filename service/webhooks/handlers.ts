@@ -18,6 +18,7 @@ import {
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { beginningOf, dayOf } from '../core/days.ts';
+import { during } from '../core/events.ts';
 import { companyOf, handle } from '../core/handle.ts';
 import { AddressRefused, refuseInner } from '../core/outside.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
@@ -108,12 +109,13 @@ function keepLimits(db: Database, companyId: string) {
   }
 }
 
-handle(createWebhook, ({ service, db, company, body, now }) => {
+handle(createWebhook, ({ service, db, company, user, body, now }) => {
   const id = newId();
   db.insert('webhooks', {
     id,
     company_id: company.id,
     secret: db.vault.seal(`whsec_${randomBytes(32).toString('base64')}`),
+    created_by: user.id,
     created_at: now,
     ...toColumns(service, body)
   });
@@ -121,11 +123,20 @@ handle(createWebhook, ({ service, db, company, body, now }) => {
   return toEndpoint(findWebhook(db, id)!);
 });
 
-handle(updateWebhook, ({ service, db, company, params, body, now }) => {
+during('member.programsEnded', (db, { companyId, userId }) =>
+  db.run(
+    `UPDATE webhooks SET is_active = 0, version = version + 1
+     WHERE company_id = :companyId AND created_by = :userId AND is_active`,
+    { companyId, userId }
+  )
+);
+
+handle(updateWebhook, ({ service, db, company, user, params, body, now }) => {
   const known = requireWebhook(db, company.id, params.webhookId);
   const { id, version } = known;
   db.updateVersion('webhooks', id, body.version ?? version, {
     ...toColumns(service, body),
+    ...(body.url !== known.url && { created_by: user.id }),
     // Whoever looks after it begins anew.
     is_given_up: 0,
     failing_since: null,

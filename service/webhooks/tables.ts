@@ -46,3 +46,12 @@ defineStep(
   `CREATE INDEX webhook_deliveries_in_order ON webhook_deliveries (webhook_id, id, next_attempt_at)
      WHERE next_attempt_at IS NOT NULL`
 );
+
+defineStep(
+  '2027-01-10 webhooks: who has chosen the address',
+  `ALTER TABLE webhooks ADD COLUMN created_by TEXT REFERENCES users (id) ON DELETE SET NULL;
+   CREATE INDEX webhooks_by_maker ON webhooks (created_by);
+   UPDATE webhooks SET created_by = (
+     SELECT users.id FROM audit_log JOIN users ON users.id = user_id
+     WHERE audit_log.company_id = webhooks.company_id AND at = webhooks.created_at AND action = 'POST /features/webhooks/')`
+);

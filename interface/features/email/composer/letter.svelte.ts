@@ -13,7 +13,7 @@ import {
 } from '#contract/email-drafts.ts';
 import { getEmailMessage, type MailPerson } from '#contract/email.ts';
 import type { Answer, Body } from '#contract/endpoint.ts';
-import { readSignatureSettings, splitQuote } from '#domain/email-frames.ts';
+import { quoteStart, readSignatureSettings, splitQuote } from '#domain/email-frames.ts';
 import { composerStore, type ComposerEntry } from '#core/composers.svelte.ts';
 import { confirmDialog } from '#core/confirm.svelte.ts';
 import { codeOf, failureReason, failureText, statusOf } from '#core/failures.ts';
@@ -132,6 +132,9 @@ export class Letter {
   /** Nobody knows whether the mail server has it. */
   isOutcomeUnknown = $state(false);
 
+  /** The forwarded message goes along as a file, too, and the service hasn't added that yet. */
+  #owesOriginal = $state(false);
+
   readonly form = $derived.by(() => this.#read());
   readonly #written = $derived(JSON.stringify(this.form));
   #saved = $state('');
@@ -141,7 +144,7 @@ export class Letter {
     ) || Boolean(this.subject.trim() || this.body.trim())
   );
   readonly #isTextUnsaved = $derived(
-    this.#written !== this.#saved && (this.stored !== undefined || this.#hasContent)
+    this.#owesOriginal || (this.#written !== this.#saved && (this.stored !== undefined || this.#hasContent))
   );
   readonly isUploading = $derived(this.waitingFiles.some((file) => file.isUploading));
   readonly hasFailedFile = $derived(this.waitingFiles.some((file) => file.error !== ''));
@@ -155,9 +158,12 @@ export class Letter {
   readonly isLocked = $derived(this.activity !== '' || this.isUnanswered || this.isOutcomeUnknown);
   readonly title = $derived(this.subject.trim() || translate(`email.composer.titles.${this.mode}`));
 
+  /** The message that stands below this one, once it has come. */
+  #originalId: string | undefined;
   #replyId: string | undefined;
   #forwardId: string | undefined;
-  /** Otherwise the forwarded message itself goes along as a file. */
+  #awaitsOriginal = $state(false);
+  /** Not all that it says can always stand here. */
   #isQuoteWhole = true;
   #writer = new RecordWriter<Form, EmailDraft>(calls);
   readonly #sending = new Operation<Version>();
@@ -168,8 +174,8 @@ export class Letter {
   #isClosed = false;
   /** Until what is written here is kept in a new one. */
   #isDraftGone = false;
-  /** Files that the user wanted to take out, and that are still there. */
-  #notRemoved = 0;
+  /** How often he was told that the letter has other files than he thinks. */
+  #surprises = 0;
 
   constructor(entry: ComposerEntry) {
     this.entry = entry;
@@ -186,17 +192,20 @@ export class Letter {
       this.subject = withPrefix('Fwd', forwarded.subject);
       this.#forwardId = forwarded.id;
     }
+    this.#originalId = this.#replyId ?? this.#forwardId;
+    this.#awaitsOriginal = this.#originalId !== undefined;
     this.#saved = this.#written;
   }
 
-  #read(): Form {
+  /** Until the draft has the forwarded message whole, no part of it stands there: whoever goes on later asks for it again. */
+  #read({ withQuote = !this.#awaitsOriginal && !(this.stored && this.#owesOriginal) } = {}): Form {
     return {
       inbox_id: this.inboxId,
       to: this.#peopleIn('to').map(writePerson),
       cc: this.#peopleIn('cc').map(writePerson),
       bcc: this.#peopleIn('bcc').map(writePerson),
       subject: this.subject,
-      body_html: toHtml(this.body) + this.quote,
+      body_html: toHtml(this.body) + (withQuote ? this.quote : noQuoteYet),
       template_id: this.templateId || null,
       signature_id: this.signatureId || null,
       drive_node_ids: this.driveFiles.map(({ id }) => id)
@@ -219,7 +228,7 @@ export class Letter {
     if (this.entry.draftId) return this.#load(this.entry.draftId);
     await loading;
     this.#takeDefaults(choices);
-    await this.quoteOriginal();
+    await this.#quoteOriginal();
   }
 
   async #load(id: string) {
@@ -254,7 +263,13 @@ export class Letter {
     this.typed = { to: '', cc: '', bcc: '' };
     this.subject = draft.subject;
     this.body = toPlainText(own);
-    this.quote = quote;
+    const isQuoteLeftOut = quote === noQuoteYet;
+    this.#originalId = draft.forward_message_id ?? draft.reply_message_id ?? undefined;
+    this.#awaitsOriginal = isQuoteLeftOut && this.#originalId !== undefined;
+    // It was deleted meanwhile.
+    this.isQuoteMissing = isQuoteLeftOut && !this.#awaitsOriginal;
+    this.#owesOriginal = false;
+    this.quote = isQuoteLeftOut ? '' : quote;
     this.templateId = draft.template_id ?? '';
     this.signatureId = draft.signature_id ?? '';
     this.driveFiles = draft.drive_node_ids.map(
@@ -275,6 +290,10 @@ export class Letter {
     this.isOutcomeUnknown = isSendOutcomeUnknown(draft);
     const [code, reason = ''] = draft.send_error.split('\n');
     this.fault = draft.send_state === 'refused' && code ? refusalText(code, reason) : '';
+    if (!this.#awaitsOriginal) return;
+    // The window was closed before the message below his own words had come.
+    this.#forwardId = draft.forward_message_id ?? undefined;
+    void this.quoteOriginal();
   }
 
   /** Goes on with the version that this answer has left. */
@@ -290,30 +309,39 @@ export class Letter {
   }
 
   /** The answered message, and with a forwarded one its files. */
-  quoteOriginal = async () => {
-    const id = this.#replyId ?? this.#forwardId;
-    if (!id || this.mode === 'compose') return;
+  quoteOriginal = () => (this.#opening = this.#quoteOriginal());
+
+  async #quoteOriginal() {
+    const id = this.#originalId;
+    if (!id) return;
     try {
       const [message, body] = await Promise.all([
         apiClient.call(getEmailMessage, { params: { messageId: id } }),
         emailApi.getMessageBody(id)
       ]);
-      const { mode } = this;
-      const { html, isWhole } = quoteOf(message, body, mode);
-      this.#prefill(() => (this.quote = html));
-      this.isQuoteMissing = false;
-      this.#isQuoteWhole = isWhole;
-      if (!this.#forwardId) return;
-      await this.#inLine(() => {
-        // What was typed before the message had come is stored without it.
-        this.isOriginalCut ||= Boolean(this.stored) && !isWhole;
-        return this.#store({ always: true });
+      const isReply = this.mode === 'reply';
+      const { html, isWhole } = quoteOf(message, body, isReply ? 'reply' : 'forward');
+      this.#prefill(() => {
+        this.quote = html;
+        this.#awaitsOriginal = false;
       });
+      this.isQuoteMissing = false;
+      if (isReply) return;
+      this.#isQuoteWhole = isWhole;
+      if (this.#forwardId) this.#owesOriginal = !isWhole;
+      else if (!isWhole) this.#cutOriginal();
+      await this.#inLine(() => this.#store({ always: true }));
     } catch {
       // What couldn't be stored says so itself.
       this.isQuoteMissing = !this.quote;
     }
-  };
+  }
+
+  #cutOriginal() {
+    this.isOriginalCut = true;
+    this.#owesOriginal = false;
+    this.#surprises += 1;
+  }
 
   /** What stands there from the start is no reason to keep a letter. */
   #prefill(change: () => void) {
@@ -366,12 +394,20 @@ export class Letter {
 
   async #store({ always = false } = {}) {
     const written = this.#written;
-    const isNeeded = this.stored ? written !== this.#saved : always || this.#isTextUnsaved;
+    const isNeeded = this.stored
+      ? written !== this.#saved || this.#owesOriginal
+      : always || this.#isTextUnsaved;
     if (!isNeeded || this.#isClosed) return;
     this.isSaving = true;
     try {
       await this.#write(this.form);
       this.#saved = written;
+      // By now his words are safe, though the mailbox may be out of reach.
+      if (this.#owesOriginal) {
+        const whole = this.#read({ withQuote: true });
+        await this.#write(whole, true);
+        this.#saved = JSON.stringify(whole);
+      }
       this.saveFault = '';
       this.#notify();
     } catch (error) {
@@ -382,26 +418,27 @@ export class Letter {
     }
   }
 
-  async #write(form: Form) {
-    const references = {
-      reply_message_id: this.#replyId,
-      forward_message_id: this.#forwardId,
-      attach_original: Boolean(this.#forwardId) && !this.#isQuoteWhole
-    };
+  async #write(form: Form, withOriginal = !this.stored && this.#owesOriginal) {
     const isNew = !this.stored;
+    const sent = {
+      ...form,
+      ...(isNew && { reply_message_id: this.#replyId, forward_message_id: this.#forwardId }),
+      ...(withOriginal && { attach_original: true })
+    };
     try {
-      this.#adopt(
-        await this.#afterOthers(() => this.#writer.write(isNew ? { ...form, ...references } : form))
-      );
+      this.#adopt(await this.#afterOthers(() => this.#writer.write(sent)));
+      if (withOriginal) this.#owesOriginal = false;
       if (!this.#isDraftGone) return;
       this.#isDraftGone = false;
       reportError({ text: 'email.composer.draftGone', details: translate('email.composer.keptAsNew') });
     } catch (error) {
       if (!isNew && statusOf(error) === 404) this.#startAnew();
+      else if (withOriginal && !isNew && isWithoutFiles(error)) this.#cutOriginal();
       else if (isNew && this.#forwardId && isWithoutFiles(error)) {
         reportError('email.composer.forwardedFilesMissing');
-        this.isOriginalCut = !this.#isQuoteWhole;
+        this.#surprises += 1;
         this.#forwardId = undefined;
+        if (withOriginal) this.#cutOriginal();
       } else if (isNew && this.#replyId && statusOf(error) === 404) this.#replyId = undefined;
       else throw error;
       await this.#write(form);
@@ -414,7 +451,8 @@ export class Letter {
     this.stored = undefined;
     this.#saved = '';
     this.#writer = new RecordWriter(calls);
-    this.isOriginalCut = Boolean(this.#forwardId) && !this.#isQuoteWhole;
+    this.isOriginalCut = !this.#isQuoteWhole;
+    this.#owesOriginal = false;
     this.#replyId = this.#forwardId = undefined;
     this.fault = '';
   }
@@ -566,7 +604,7 @@ export class Letter {
         this.#notify();
       });
     } catch (error) {
-      this.#notRemoved += 1;
+      this.#surprises += 1;
       if (draftIn(error)) this.#heed(error);
       else reportError({ text: 'email.composer.notRemoved', details: failureText(error, composerFailures) });
     }
@@ -591,7 +629,7 @@ export class Letter {
     this.fault = '';
     let isHandedOver = false;
     const before = this.stored?.id;
-    const notRemoved = this.#notRemoved;
+    const surprises = this.#surprises;
     try {
       await this.#opening;
       // The message that he forwards didn't come.
@@ -599,8 +637,8 @@ export class Letter {
       const answer = await this.#inLine(async () => {
         await this.#store({ always: true });
         const { id, version } = this.stored!;
-        // The one that he meant has gone out from another window, perhaps, or would take along what he has taken out.
-        if ((before && before !== id) || notRemoved !== this.#notRemoved) return;
+        // The one that he meant has gone out from another window, perhaps, or has other files than he meant.
+        if ((before && before !== id) || surprises !== this.#surprises) return;
         isHandedOver = true;
         return this.#sending.send({ id, version }, (sent, operation_id) =>
           untilSettled(() =>
@@ -727,6 +765,9 @@ export class Letter {
     clearTimeout(this.#timer);
   };
 }
+
+/** Stored in place of an answered or forwarded message that hasn't come yet. */
+const noQuoteYet = `${quoteStart}</div>`;
 
 const withPrefix = (prefix: 'Re' | 'Fwd', subject: string) =>
   new RegExp(`^${prefix}:`, 'i').test(subject) ? subject : `${prefix}: ${subject}`;

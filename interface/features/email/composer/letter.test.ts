@@ -3,6 +3,7 @@ import {
   createEmailDraft,
   deleteDraftAttachment,
   deleteEmailDraft,
+  getEmailDraft,
   sendEmailDraft,
   updateEmailDraft,
   uploadDraftAttachment,
@@ -11,8 +12,9 @@ import {
 import { listEmailInboxes } from '#contract/email-inboxes.ts';
 import { listEmailSignatures, listEmailTemplates } from '#contract/email-templates.ts';
 import { getEmailMessage, getEmailMessageBody } from '#contract/email.ts';
+import type { Body } from '#contract/endpoint.ts';
 import { useAnswers } from '#core/answers.double.ts';
-import { composerStore } from '#core/composers.svelte.ts';
+import { composerStore, type AnsweredMessage } from '#core/composers.svelte.ts';
 import { confirmState } from '#core/confirm.svelte.ts';
 import { refused } from '#core/refused-request.double.ts';
 import { Letter } from './letter.svelte.ts';
@@ -126,42 +128,37 @@ test('lost answers double nothing, and hide nothing', async () => {
   expect(composerStore.lastChange).toMatchObject({ sent: true });
 });
 
-test('a message is forwarded with its words, and without the file that was taken out, or not at all', async () => {
-  composerStore.openForward({ inboxId: 'i', message: { id: 'm', subject: 'Ponuda' } });
+/** As somebody has begun to write it before the forwarded or answered message has come. */
+async function beginForward({ isReply = false } = {}) {
+  const message = { id: 'm', subject: 'Ponuda' };
+  const replyTo = { messageId: 'm', recipients: [], cc: [], subject: 'Ponuda' } as unknown as AnsweredMessage;
+  if (isReply) composerStore.openReply({ inboxId: 'i', replyTo });
+  else composerStore.openForward({ inboxId: 'i', message });
   const forward = new Letter(composerStore.entries.at(-1)!);
   forward.to = [petar];
   answerTo(listEmailInboxes, () => ({ inboxes: [] }));
   for (const list of [listEmailTemplates, listEmailSignatures]) answerTo(list, () => []);
-  answerTo(getEmailMessage, () => {
-    throw refused(500, {});
-  });
-  const opening = forward.open();
-  await forward.send();
-  await opening;
-  expect([sent, forward.isQuoteMissing]).toEqual([[], true]);
-  void forward.quoteOriginal();
-  await forward.send();
-  expect(sent).toEqual([]);
-
-  // Its draft was stored before anybody knew that the message is a long one.
-  forward.body = 'Pogledajte';
-  await forward.save();
-  answerTo(getEmailMessage, () => ({
-    from: 'ana@x.rs',
-    from_name: '',
-    to: [],
-    cc: [],
-    subject: '',
-    date: ''
-  }));
+  const arrival = Promise.withResolvers<object>();
+  answerTo(getEmailMessage, () => arrival.promise);
   answerTo(getEmailMessageBody, () => ({
     body_html: '',
     body_text: 'Početak',
     body_size: 9,
     truncated: true
   }));
-  await forward.quoteOriginal();
-  expect([forward.isQuoteMissing, forward.isOriginalCut]).toEqual([false, true]);
+  const opening = forward.open();
+  forward.body = 'Pogledajte';
+  await forward.save();
+  const arrive = () => arrival.resolve({ from: 'ana@x.rs', from_name: '', to: [], cc: [], subject: '' });
+  return { forward, opening, arrive, fail: () => arrival.reject(refused(500, {})) };
+}
+
+test('a letter is not sent without the message that it forwards, nor with a file that was taken out', async () => {
+  const { forward, opening, fail } = await beginForward();
+  const sending = forward.send();
+  fail();
+  await Promise.all([opening, sending]);
+  expect([sent, forward.isQuoteMissing]).toEqual([[], true]);
 
   letter.addFiles([new File(['1'], 'a.pdf')]);
   await expect.poll(() => letter.waitingFiles.length).toBe(0);
@@ -172,6 +169,63 @@ test('a message is forwarded with its words, and without the file that was taken
   await letter.send();
   expect(sent).toEqual([]);
 });
+
+test('a long message that comes late goes along whole, and sending waits for it', async () => {
+  const { forward, arrive } = await beginForward();
+  const sending = forward.send();
+  expect(sent).toEqual([]);
+  arrive();
+  await sending;
+  expect(callsOf(updateEmailDraft).filter(({ body }) => body.attach_original)).toHaveLength(1);
+  expect(sent).toMatchObject([{ body_html: expect.stringContaining('Početak') }]);
+});
+
+test('where it is too large, the sender hears of it first', async () => {
+  const { forward, arrive } = await beginForward();
+  answerTo(updateEmailDraft, ({ body }) => {
+    if (body.attach_original) throw refused(413, { code: 'ATTACHMENT_LIMIT' });
+    return change(body.version, { body_html: body.body_html });
+  });
+  const sending = forward.send();
+  arrive();
+  await sending;
+  expect([sent, forward.isOriginalCut]).toEqual([[], true]);
+  await forward.send();
+  expect(sent).toHaveLength(1);
+});
+
+test.each<[when: string, { hasCome?: true; isReply?: true; wholes: number }]>([
+  ['before it has come', { wholes: 1 }],
+  ['while the mailbox is out of reach', { hasCome: true, wholes: 2 }],
+  ['of an answer', { isReply: true, wholes: 0 }]
+])(
+  'whoever closes the window %s finds the message when he goes on',
+  async (_when, { hasCome, isReply, wholes }) => {
+    const { forward, opening, arrive } = await beginForward({ isReply });
+    if (hasCome) {
+      const update = ({ body: { version, body_html } }: { body: Body<typeof updateEmailDraft> }) =>
+        change(version, { body_html });
+      answerTo(updateEmailDraft, (call) => {
+        if (call.body.attach_original) throw refused(502, { code: 'MAIL_SERVER_UNREACHABLE' });
+        return update(call);
+      });
+      arrive();
+      await opening;
+      answerTo(updateEmailDraft, update);
+    }
+    forward.stop();
+    composerStore.clear();
+    composerStore.openDraft(draft!.id, { inboxId: 'i' });
+    const later = new Letter(composerStore.entries[0]!);
+    answerTo(getEmailDraft, () => ({ ...draft, cc: [], bcc: [] }));
+    void later.open();
+    arrive();
+    await expect.poll(() => later.quote).toContain('Početak');
+    await later.send();
+    expect(callsOf(updateEmailDraft).filter(({ body }) => body.attach_original)).toHaveLength(wholes);
+    expect(sent).toMatchObject([{ body_html: expect.stringContaining('Početak') }]);
+  }
+);
 
 test("another window's words are asked about, its files are not", async () => {
   letter.body = 'Moje';
