@@ -4,7 +4,7 @@ import { errorDetailText, headerOf } from './diagnostics.ts';
 import { translate } from './language.svelte.ts';
 import { isSafelyRepeated } from './operation.ts';
 import { conflictText } from './own-changes.ts';
-import { reportError, toastStore } from './toasts.svelte.ts';
+import { reportError } from './toasts.svelte.ts';
 
 /** Keys of texts that need no values. */
 export type PlainMessageKey = {
@@ -42,9 +42,6 @@ export function reportFailure(error: unknown, texts?: FailureTexts) {
   if (!isAxiosError(error)) console.error(error);
 
   const text = failureText(error, texts);
-  // A page that loads five things during an outage says so once.
-  const repeated = toastStore.shown.find((toast) => toast.kind === 'error' && toast.message === text);
-  if (repeated) toastStore.remove(repeated);
   return reportError({
     text,
     // The service's own words help where we have none.

@@ -1,4 +1,3 @@
-import { translate } from './language.svelte.ts';
 import { toastStore } from './toasts.svelte.ts';
 
 /** A connection that fails for a moment must not cost the user a part of the page until he loads it anew. */
@@ -23,7 +22,7 @@ export const askedFor =
       try {
         return await load();
       } catch (error) {
-        if (!isTold) tellOnce(translate('errors.opensOnceConnected'));
+        if (!isTold) toastStore.error('errors.opensOnceConnected');
         isTold = true;
         throw error;
       }
@@ -31,8 +30,3 @@ export const askedFor =
     if (isTold) toastStore.withdraw(['errors.opensOnceConnected']);
     return loaded;
   };
-
-/** One click may ask for several parts. */
-function tellOnce(text: string) {
-  if (!toastStore.shown.some(({ message }) => message === text)) toastStore.error(text);
-}

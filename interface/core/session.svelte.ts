@@ -77,7 +77,9 @@ async function coordinateRefresh(): Promise<Renewal> {
       requestTokens(isCurrent)
     );
   } catch (error) {
-    console.error('Error coordinating token refresh:', error);
+    console.error('Error refreshing tokens:', error);
+    // A page that could not open for that comes by itself, as after any lost connection.
+    if (!statusOf(error)) connection.heard(false);
     return 'unreachable';
   }
 }
@@ -87,8 +89,7 @@ async function requestTokens(isCurrent: () => boolean): Promise<Renewal> {
     return takeAnswer((await postRefresh()).data, isCurrent);
   } catch (error) {
     if (statusOf(error) === 401) return 'over';
-    console.error('Error refreshing tokens:', error);
-    return 'unreachable';
+    throw error;
   }
 }
 

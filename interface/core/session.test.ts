@@ -1,5 +1,6 @@
 import { AxiosError, type AxiosAdapter } from 'axios';
 import { expect, test, vi } from 'vitest';
+import { connection } from './connection.svelte.ts';
 import { apiClient, refreshClient } from './http.ts';
 import { refused } from './refused-request.double.ts';
 import { getNewTokens } from './session.svelte.ts';
@@ -45,6 +46,14 @@ test('the first renewal takes what the page has asked for at its start, the next
   expect(service).not.toHaveBeenCalled();
   expect(await session.getNewTokens()).toBe(false);
   expect(service).toHaveBeenCalledOnce();
+});
+
+test('a renewal that takes too long counts as a lost connection, after which pages come by themselves', async () => {
+  refreshClient.defaults.adapter = async (config) => {
+    throw new AxiosError('timeout of 15000ms exceeded', 'ECONNABORTED', config);
+  };
+  expect(await getNewTokens()).toBe(false);
+  expect(connection.state).toBe('unreachable');
 });
 
 test('a demanded update is heard of also where a file was asked for', async () => {

@@ -81,7 +81,11 @@ class ToastStore {
       id: (lastId += 1),
       message: translateAny(given.message)
     };
-    this.shown = [...this.shown, toast];
+    // A page that loads five things during an outage says so once.
+    const isSaid = (other: Toast) =>
+      toast.kind === 'error' &&
+      (['kind', 'message', 'deed', 'details'] as const).every((part) => other[part] === toast[part]);
+    this.shown = [...this.shown.filter((other) => !isSaid(other)), toast];
     return toast;
   }
 }

@@ -46,6 +46,13 @@ test('a phone takes no date from a long name: its card has room for both', () =>
   expect(fitColumns([held, date, amount], 470).columns).toContain(date);
 });
 
+test('a list beside an open document is no phone: statuses lose their words before names are cut', () => {
+  const [, name, , , status] = columns as [Column, Column, Column, Column, Column];
+  const shown = [holdValues(name, [{ buyer: 'Rešenje o porezu na imovinu' }]), { ...status, width: '290px' }];
+  expect(fitColumns(shown, 436, [], 556).iconOnly).toBe(true);
+  expect(fitColumns(shown, 436, [], 436).iconOnly).toBe(false);
+});
+
 test('a narrow page shows cards as soon as its columns would be cut', () => {
   expect(needsCards(columns, 650, 700)).toBe(true);
   expect(needsCards(columns, 700, 710)).toBe(false);

@@ -42,12 +42,14 @@ export function sortValueOf(
 
 /**
  * What a list shows in the room it has: to names that would be cut, minor columns give way, in their order;
- * then the dates go, the last one first, then the statuses' words.
+ * then the dates go, the last one first, then the statuses' words, and then long names take a second line.
  */
 export function fitColumns(
   columns: Column[],
   room: number,
-  minor: string[] = []
+  minor: string[] = [],
+  /** Of the whole list. */
+  width = room
 ): { columns: Column[]; iconOnly: boolean } {
   let shown = columns;
   for (const key of minor) {
@@ -56,7 +58,7 @@ export function fitColumns(
   }
   // On a phone a row becomes a card, where a date costs no name its room.
   const isCut = () =>
-    (room < cardWidth ? leastWidth(shown) : widthWithNames(shown, leastAutoWidth, easyAutoWidth)) > room;
+    (width < cardWidth ? leastWidth(shown) : widthWithNames(shown, leastAutoWidth, easyAutoWidth)) > room;
   while (isCut()) {
     const lastDate = shown.findLast((column, index) => index > 0 && column.type === 'datetime');
     if (!lastDate) return { columns: withStatusIcons(shown), iconOnly: true };
