@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process';
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs';
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs';
 import { constants, setPriority, tmpdir } from 'node:os';
 import { join } from 'node:path';
 import { installPackages } from './chromium.mjs';
@@ -20,15 +20,9 @@ await run(pinnedNode, ['scripts/messages.ts']);
 await run(pinnedNode, ['node_modules/@sveltejs/kit/svelte-kit.js', 'sync']);
 
 const results = mkdtempSync(join(tmpdir(), 'velmora-test-'));
-const otherFolders = readdirSync(root, { withFileTypes: true })
-  .filter((entry) => entry.isDirectory() && !['node_modules', 'service'].includes(entry.name))
-  .map(({ name }) => `${name}/`);
 const checks = [
-  // The page is built for these while the others run.
-  test('walks', '--project=walks'),
-  // What the service's tests change lies in a data folder of each file, so they load the service once a worker.
-  test('service', '--project=unit', '--no-isolate', '--maxWorkers=50%', 'service/'),
-  test('units', '--project=unit', '--maxWorkers=50%', ...otherFolders),
+  // One run for all tests: it begins no more of them than the machine has processors.
+  test(),
   check('lint', 'node_modules/eslint/bin/eslint.js', '.'),
   check(
     'types',
@@ -59,10 +53,10 @@ rmSync(results, { recursive: true, force: true });
 console.log(`\n${passed} passed, ${failed} failed`);
 process.exitCode = failed === 0 ? 0 : 1;
 
-async function test(name, ...args) {
-  const report = join(results, `${name}.json`);
+async function test() {
+  const report = join(results, 'tests.json');
   const reporters = ['--reporter=dot', '--reporter=json', `--outputFile=${report}`];
-  const checked = await check(name, 'node_modules/vitest/vitest.mjs', 'run', ...reporters, ...args);
+  const checked = await check('tests', 'node_modules/vitest/vitest.mjs', 'run', ...reporters);
   const { numPassedTests: passed, numFailedTests: failed } = readReport(report);
   // A file that can't even be loaded counts no test of its own.
   return { ...checked, passed, failed: Math.max(failed, checked.failed) };
@@ -79,9 +73,9 @@ function readReport(report) {
 function check(name, ...args) {
   const start = Date.now();
   return new Promise((resolve) => {
-    const env = toolEnvironment({ NO_COLOR: '1', FORCE_COLOR: '0', VELMORA_TEST_SAMPLES: results });
+    const env = toolEnvironment({ NO_COLOR: '1', FORCE_COLOR: '0' });
     const child = spawn(pinnedNode, args, { cwd: root, env, stdio: ['ignore', 'pipe', 'pipe'] });
-    // Everybody waits for the walks, and these for the page's build; what only reads the code has time until then.
+    // Everybody waits for the tests, and these for the page's build; what only reads the code has time until then.
     if (!args[0].includes('vitest') && child.pid)
       setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL);
     let output = '';

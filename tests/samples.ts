@@ -11,9 +11,6 @@ declare module 'vitest' {
 
 /** One folder for all tests of a run, where the first that needs sample data has them made. */
 export default async function shareSamples(project: TestProject) {
-  // `npm test` has one for several runs.
-  const { VELMORA_TEST_SAMPLES: shared } = process.env;
-  if (shared) return project.provide('samplesFolder', shared);
   const folder = await mkdtemp(join(tmpdir(), 'velmora-samples-'));
   const clear = async () => {
     for (const name of await readdir(folder)) await rm(join(folder, name), { recursive: true, force: true });

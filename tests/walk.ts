@@ -1,4 +1,11 @@
-import { chromium, type Browser, type BrowserContext, type Page, type Route } from 'playwright-core';
+import {
+  chromium,
+  type Browser,
+  type BrowserContext,
+  type Page,
+  type Request,
+  type Route
+} from 'playwright-core';
 import { inject, test } from 'vitest';
 import type { Fault } from '#service/core/faults.ts';
 import { defaultSamplePassword } from '#service/samples.ts';
@@ -48,7 +55,7 @@ export const walk = test.extend<{
     { scope: 'file' }
   ],
 
-  open: async ({ browser, running }, use) => {
+  open: async ({ browser, running, task }, use) => {
     const contexts: BrowserContext[] = [];
     await use(async (path, { user, theme = 'light', language = 'sr', width = 1440 } = {}) => {
       const context = await browser.newContext({
@@ -60,7 +67,7 @@ export const walk = test.extend<{
       });
       contexts.push(context);
       // A machine that runs all tests at once may be slow, which is no fault.
-      context.setDefaultTimeout(45_000);
+      context.setDefaultTimeout(90_000);
       await context.addInitScript(
         ([chosenTheme, chosenLanguage]) => {
           localStorage.setItem('theme', chosenTheme);
@@ -81,6 +88,11 @@ export const walk = test.extend<{
       await page.goto(path);
       return page;
     });
+    if (task.result?.state === 'fail') {
+      const pages = contexts.flatMap((context) => context.pages());
+      for (const message of await Promise.all(pages.map(describePage)))
+        task.result.errors?.push({ name: 'The page at the end', message });
+    }
     for (const context of contexts) await context.close();
   },
 
@@ -96,6 +108,23 @@ export const walk = test.extend<{
     await fetch(address, { method: 'DELETE' });
   }
 });
+
+/** For a walk that has failed: where it ended, what the page showed there, and what had gone wrong by then. */
+async function describePage(page: Page) {
+  const text = await page.locator('body').innerText({ timeout: 5000 }).catch(String);
+  const outcomeOf = (request: Request) =>
+    request.failure()?.errorText ?? request.existingResponse()?.status() ?? 'no answer yet';
+  const failed = (await page.requests())
+    .map((request) => `${outcomeOf(request)}: ${request.method()} ${request.url()}`)
+    .filter((line) => !/^[123]/.test(line))
+    .slice(-20);
+  return [
+    page.url(),
+    text.replaceAll(/\s+/g, ' ').slice(0, 1500),
+    ...failed,
+    ...(await page.pageErrors())
+  ].join('\n');
+}
 
 /** For `page.route`: the service does what it is asked to, but the page never hears of it. */
 export async function loseAnswer(route: Route) {

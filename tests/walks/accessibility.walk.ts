@@ -45,10 +45,11 @@ walk.concurrent.for(pages)(
   '%s has no barriers',
   async ([address, opener, entry, user = 'nikola.djukic'], { open, expect }) => {
     const page = await open(address, { user, theme: 'system' });
-    await page.getByRole('heading', { level: 1 }).waitFor();
+    // The way to a company's page leads over the choice of a company, which has a heading, too.
+    const frame = address.startsWith('/rs/') ? page.locator('#content') : page;
+    await frame.getByRole('heading', { level: 1 }).waitFor();
     await page.waitForLoadState('networkidle');
-    // What opens over another page, as settings do, is for a moment without its heading.
-    await expect.poll(() => findBarriers(page)).toEqual([]);
+    expect(await findBarriers(page)).toEqual([]);
     if (!opener) return;
     await page.getByRole('button', { name: opener, exact: true }).first().click();
     if (entry) await page.getByRole('menuitem', { name: entry }).click();

@@ -41,6 +41,8 @@ walk.for(['Sava Oprema d.o.o.', 'Triglav Oprema d.o.o.'])(
 
     await openHelp(page, 'Obilasci');
     const start = page.getByRole('dialog', { name: 'Obilasci' }).getByRole('button', { name: /^Započni/ });
+    // Counted before they are there, they would all be left out.
+    await start.first().waitFor();
     const tourCount = await start.count();
     await page.keyboard.press('Escape');
 

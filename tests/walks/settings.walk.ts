@@ -113,7 +113,11 @@ walk('a colleague is invited into a new role, which opens for him just what it s
 
 walk('in two windows at once nobody writes over the other unawares', async ({ open }) => {
   const [first, second] = [await open('/?manual=true', owner), await open('/?manual=true', owner)];
-  for (const page of [first, second]) await openSettings(page, 'Firma');
+  for (const page of [first, second]) {
+    await openSettings(page, 'Firma');
+    // Read later, the record would have the other's change already.
+    await page.getByLabel('Mesto').waitFor();
+  }
   const write = async (page: Page, city: string) => {
     await page.getByLabel('Mesto').fill(city);
     await page.getByRole('button', { name: 'Sačuvaj', exact: true }).click();
