@@ -101,10 +101,11 @@ export function receiveDocuments(
   message: string
 ) {
   if (!['file', 'digest'].includes(link.kind) || link.password_hash !== null) return;
-  const files = listSharedFiles(db, link);
   const recipient = findRecipient(db, email, company.id);
   // What a company sends its own people is none of another one's business.
-  if (files.length === 0 || !recipient || isMember(db, recipient.user_id, company.id)) return;
+  if (!recipient || isMember(db, recipient.user_id, company.id)) return;
+  const files = listSharedFiles(db, link);
+  if (files.length === 0) return;
   const senderId = (caller && userIdOf(caller)) ?? null;
   const ids = files.map((file) => {
     const id = newId();

@@ -1,11 +1,18 @@
 import { request } from 'node:http';
 import { text } from 'node:stream/consumers';
 
-export type Flood = { address: string; headers: Record<string, string>; body: object; count: number };
+export type Flood = {
+  address: string;
+  headers: Record<string, string>;
+  body: string;
+  /** How often the body repeats that. */
+  times?: number;
+  count: number;
+};
 
 // Sends the same on thousands of connections at once, in a process of its own: it must hold up nobody but the service.
-const { address, headers, body, count } = JSON.parse(await text(process.stdin)) as Flood;
-const sent = Buffer.from(JSON.stringify(body));
+const { address, headers, body, times = 1, count } = JSON.parse(await text(process.stdin)) as Flood;
+const sent = Buffer.from(body.repeat(times));
 const options = {
   method: 'POST',
   agent: false,

@@ -57,14 +57,9 @@ const formWith = (name: string, content: BlobPart) => {
 };
 
 /** Fails unless some of it is answered with this status: the rest may be too much for the service. */
-async function flood(
-  { port }: Service,
-  path: string,
-  sent: Omit<Flood, 'address' | 'count'>,
-  status: number
-) {
+async function flood({ port }: Service, path: string, sent: Omit<Flood, 'address'>, status: number) {
   const sender = fork(join(import.meta.dirname, 'flood.ts'), { silent: true });
-  sender.stdin!.end(JSON.stringify({ address: `http://127.0.0.1:${port}/v1${path}`, count: 4000, ...sent }));
+  sender.stdin!.end(JSON.stringify({ address: `http://127.0.0.1:${port}/v1${path}`, ...sent }));
   const answered = await text(sender.stdout!);
   if (!(JSON.parse(answered) as number[]).includes(status)) throw new Error(`${path} answered ${answered}`);
 }
@@ -88,10 +83,10 @@ const cases: Record<string, Case> = {
     const body = 'a&'.repeat(5e6);
     return () => sendAsStranger('/oauth/token', { method: 'POST', headers, body }, 413);
   },
-  'eight strangers sign in with 10 MB of empty lists': ({ sendAsStranger }) => {
-    const body = json(`[${'[],'.repeat(3e6)}0]`);
-    return () => many(8, () => sendAsStranger('/user/login', body, 413));
-  },
+  'eight strangers sign in with 10 MB of empty lists':
+    ({ service }) =>
+    () =>
+      flood(service, '/user/login', { count: 8, headers: {}, body: '[],', times: 3e6 }, 413),
   'a directory names 550,000 addresses of one person': async ({ companyId, send }) => {
     const answer = await send(`/company/${companyId}/microsoft365/scim/token`, json({}));
     const { token } = (await answer.json()) as { token: string };
@@ -369,12 +364,12 @@ const cases: Record<string, Case> = {
     };
   },
   '4,000 strangers sign in at once with 100 KB': ({ service }) => {
-    const body = { login: 'x'.repeat(100_000), password: 'x' };
-    return () => flood(service, '/user/login', { headers: {}, body }, 413);
+    const body = JSON.stringify({ login: 'x'.repeat(100_000), password: 'x' });
+    return () => flood(service, '/user/login', { count: 4000, headers: {}, body }, 413);
   },
   'somebody saves 4,000 times 100 KB at once': ({ service, headers }) => {
-    const body = { name: 'Šablon', data: 'x'.repeat(100_000) };
-    return () => flood(service, '/document/despatch-templates', { headers, body }, 200);
+    const body = JSON.stringify({ name: 'Šablon', data: 'x'.repeat(100_000) });
+    return () => flood(service, '/document/despatch-templates', { count: 4000, headers, body }, 200);
   }
 };
 
