@@ -34,6 +34,7 @@ import { mayAnswerFor, refuseSource, type Call } from './makers.ts';
 import { catchUp, planDelivery, queueDocument, replan, takeOver } from './queue.ts';
 import { attempt, deliverItems, type DeliveryRow } from './sending.ts';
 import {
+  addressesOf,
   agreement,
   areSame,
   changeOf,
@@ -234,7 +235,7 @@ const hashOf = (db: Database, { doc_type: type, doc_id: id }: ItemRow) =>
 function showItem(call: Call, item: ItemRow): AccountantReviewItem {
   const { db, now } = call;
   const rule = findRule(db, item.rule_id)!;
-  const recipients = JSON.parse(item.recipients) as string[];
+  const recipients = addressesOf(item);
   const waits = item.status === 'ready' || item.status === 'needs_review';
   const hash = hashOf(db, item);
   const name = nameOfDocument(call, item.company_id, item);
@@ -312,7 +313,7 @@ handle(actOnDeliveryItem, (call) => {
   if (body.action !== 'exclude') refuseUnseen(call, item);
   if (!decidable[body.action].includes(item.status))
     throw new Refusal(409, 'ITEM_CHANGED', 'Somebody has decided otherwise, or it was sent already');
-  const isUnseen = body.recipients && !areSame(body.recipients, JSON.parse(item.recipients) as string[]);
+  const isUnseen = body.recipients && !areSame(body.recipients, addressesOf(item));
   switch (body.action) {
     case 'approve':
       if (isUnseen) throw changedDestination();
@@ -357,7 +358,7 @@ handleSlowly(sendDeliveryItems, async (call) => {
     refuseUnseen(call, item);
     const recipients = present.get(item.rule_id);
     if (!recipients) throw new Refusal(409, 'ITEM_CHANGED', 'Its rule rests');
-    const known = JSON.parse(item.recipients) as string[];
+    const known = addressesOf(item);
     if (!areSame(body.recipients[item.id] ?? known, known) || !areSame(recipients, known))
       throw changedDestination();
   }

@@ -34,6 +34,7 @@ import { mayAnswerFor } from './makers.ts';
 import { findMaker, pauseIfChanged, pauseRule } from './pausing.ts';
 import { deliveryJob, listOutdated } from './queue.ts';
 import {
+  addressesOf,
   areSame,
   destinationOf,
   findRule,
@@ -250,11 +251,9 @@ export async function deliverItems(
       for (const { item } of waiting) {
         db.update('delivery_items', item.id, { status: 'sent', reason: '' });
       }
-      const addresses = [...new Set(waiting.flatMap(({ item }) => JSON.parse(item.recipients) as string[]))];
+      const addresses = [...new Set(waiting.flatMap(({ item }) => addressesOf(item)))];
       const deliveries = addresses.flatMap((recipient) => {
-        const forHim = waiting.filter(({ item }) =>
-          (JSON.parse(item.recipients) as string[]).includes(recipient)
-        );
+        const forHim = waiting.filter(({ item }) => addressesOf(item).includes(recipient));
         return writeDelivery(maker, recipient, forHim) ?? [];
       });
       for (const id of deliveries) attempt(db, id, now);
@@ -297,7 +296,7 @@ function linkFor(maker: Maker, recipient: string, ready: Ready): LinkRow | undef
   if (delivered && !link) return;
   if (link && stateOf(db, link, now) === 'open') {
     if (item.doc_type !== 'drive_file' || !hasOwnFiles(db, link)) return;
-    if (!followsDrive(item) && isOnlyFor(db, link, JSON.parse(item.recipients) as string[])) {
+    if (!followsDrive(item) && isOnlyFor(db, link, addressesOf(item))) {
       setFiles(db, link.id, content.files);
       return;
     }

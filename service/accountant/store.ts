@@ -91,6 +91,9 @@ export function recipientsOf(db: Database, rule: RuleRow) {
   return [...new Map(all.map((email) => [email.toLowerCase(), email])).values()];
 }
 
+/** To whom the company has agreed that a document goes. */
+export const addressesOf = ({ recipients }: ItemRow) => JSON.parse(recipients) as string[];
+
 /** Whoever makes, changes or starts a rule agrees to where the accountant's documents go now. */
 export const agreement = (db: Database, companyId: string) => ({
   known_addresses: JSON.stringify(linkedAddresses(db, companyId).linked)

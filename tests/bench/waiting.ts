@@ -46,7 +46,7 @@ type Case = (bench: Bench) => Promise<() => Promise<unknown>> | (() => Promise<u
 const json = (body: unknown): Sent => ({
   method: 'POST',
   headers: { 'Content-Type': 'application/json' },
-  body: typeof body === 'string' ? body : JSON.stringify(body)
+  body: JSON.stringify(body)
 });
 const many = (count: number, work: (number: number) => Promise<unknown>) =>
   Promise.all(Array.from({ length: count }, (_, number) => work(number)));

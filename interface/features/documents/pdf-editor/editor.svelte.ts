@@ -31,6 +31,7 @@ import { fieldTools, kindOf, lookOf, patchFor, toolsLike, type Look, type Tool }
 import {
   addCover,
   annotationsOf,
+  annotationsRead,
   designingForms,
   documentsOf,
   fillingForms,
@@ -779,21 +780,6 @@ const addsNothing = ({ type }: PdfAnnotationObject) =>
 
 const hasLostWords = ({ type }: PdfAnnotationObject, { contents }: Partial<PdfAnnotationObject>) =>
   type === PdfAnnotationSubtype.FREETEXT && contents?.trim() === '';
-
-/** A page that can't be read ends the reading without a word. */
-const longestReading = 20_000;
-
-/** What is drawn or typed before the viewer has read all annotations of the file is gone once it has. */
-const annotationsRead = ({ annotations }: Viewer) =>
-  new Promise<void>((resolve) => {
-    const timer = setTimeout(resolve, longestReading);
-    const stop = annotations.onAnnotationEvent(({ type }) => {
-      if (type !== 'loaded') return;
-      clearTimeout(timer);
-      stop();
-      resolve();
-    });
-  });
 
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 

@@ -78,17 +78,38 @@ export const documentsOf = (registry: PluginRegistry) =>
   provided<DocumentManagerPlugin>(registry, 'document-manager');
 export const annotationsOf = (registry: PluginRegistry) => provided<AnnotationPlugin>(registry, 'annotation');
 
-/** Until then there is nothing that could be scrolled or touched. In a window that nobody sees it may never come. */
-export const onceLaidOut = (registry: PluginRegistry, documentId: string) =>
+/** Until the viewer says it, or for so long that it won't any more. */
+const whenSaid = <Event>(
+  listen: (listener: (event: Event) => void) => () => void,
+  isMeant: (event: Event) => boolean,
+  longest: number
+) =>
   new Promise<void>((resolve) => {
-    const timer = setTimeout(resolve, 2000);
-    const stop = provided<ScrollPlugin>(registry, 'scroll').onLayoutReady((event) => {
-      if (event.documentId !== documentId) return;
+    const end = () => {
       clearTimeout(timer);
       stop();
       resolve();
+    };
+    const timer = setTimeout(end, longest);
+    const stop = listen((event) => {
+      if (isMeant(event)) end();
     });
   });
+
+/** Until then there is nothing that could be scrolled or touched. In a window that nobody sees it may never come. */
+export const onceLaidOut = (registry: PluginRegistry, documentId: string) =>
+  whenSaid(
+    provided<ScrollPlugin>(registry, 'scroll').onLayoutReady,
+    (event) => event.documentId === documentId,
+    2000
+  );
+
+/**
+ * What is drawn or typed before the viewer has read all annotations of the file is gone once it has. A page that can't be
+ * read ends the reading without a word.
+ */
+export const annotationsRead = ({ annotations }: Viewer) =>
+  whenSaid(annotations.onAnnotationEvent, ({ type }) => type === 'loaded', 20_000);
 
 /** A white box without a border, which the viewer's tools lack. */
 export function addCover(registry: PluginRegistry) {
