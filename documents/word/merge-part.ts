@@ -2,9 +2,9 @@ import type { Element } from '@xmldom/xmldom';
 import { watchControls } from './controls.ts';
 import { findEditedStretch } from './edited-stretch.ts';
 import { mergeText, restoreObjects } from './merge-paragraph.ts';
-import { Originals } from './originals.ts';
+import { drawingId, objectsIn, Originals, shapeNumber } from './originals.ts';
 import { followParagraphs } from './moved-paragraphs.ts';
-import { isMark, isObject, removeMark } from './paragraph-atoms.ts';
+import { isMark, isObject, isPageBreak, isPageSign, removeMark, removeObject } from './paragraph-atoms.ts';
 import { changeProperties } from './property-order.ts';
 import { closeRowGap, countRowGap } from './row-gaps.ts';
 import { watchText } from './same-text.ts';
@@ -47,6 +47,7 @@ function merge(texts: Versions<string>, { isWhole }: { isWhole: boolean }) {
   const part = new PartMerge(original, opened, originals);
   part.blocks({ original: original.root, opened: opened.root, edited: edited.root });
   part.leaveMarks();
+  part.leaveBoxes(edited.root);
   endCells(original.root);
   settleControls();
   requireSameText();
@@ -58,8 +59,10 @@ class PartMerge {
   readonly #opened: Version;
   readonly #originals: Originals;
   readonly #added: Element[] = [];
+  readonly #present: Set<Element>;
 
   constructor(original: Version, opened: Version, originals: Originals) {
+    this.#present = new Set(objectsIn(original.root));
     this.#original = original;
     this.#opened = opened;
     this.#originals = originals;
@@ -90,7 +93,10 @@ class PartMerge {
       } else if (!twin) {
         last = this.#add(block, container, last, lastTwin);
       } else if (isSameElement(twin, block)) {
-        continue;
+        if (!isPageBreak(block) || idBefore(twin) === idBefore(block)) continue;
+        // It was part of the paragraph before it, and now something else stands there.
+        this.#removePageBreak(twin);
+        last = this.#add(block, container, last, lastTwin);
       } else if (block.localName === 'tc') {
         closeGap(twin);
         last = this.#add(block, container, last, lastTwin);
@@ -106,6 +112,7 @@ class PartMerge {
       const own = originalOf(block);
       if (block.localName === 'tc' && !own) closeGap(block);
       if (own) remove(own);
+      else if (isPageBreak(block)) this.#removePageBreak(block);
       else for (const object of this.#objectsOf(block)) removeObject(object);
     }
     this.#returnBoxes(editedBlocks, last ?? container);
@@ -166,6 +173,27 @@ class PartMerge {
     }
   }
 
+  /** The editor writes a text box into the line behind it, whichever that is now. One that is still in its place stays alone. */
+  leaveBoxes(edited: Element) {
+    const shown = Map.groupBy(objectsIn(edited), shapeNumber);
+    for (const [number, boxes] of Map.groupBy(objectsIn(this.#original.root), drawingId)) {
+      const count = (number && shown.get(number)?.length) || boxes.length;
+      const copies = boxes.filter((box) => !this.#present.has(box));
+      copies.slice(0, boxes.length - count).forEach(removeObject);
+    }
+  }
+
+  /** A page break within text is shown behind its paragraph. */
+  #removePageBreak(block: Element) {
+    let before = block.previousSibling as Element | null;
+    let count = 1;
+    for (; before && isPageBreak(before); before = before.previousSibling as Element | null) count += 1;
+    const own = before && this.#original.paragraphs.get(paragraphId(before));
+    const breaks = own ? descendants(own).filter(isPageSign) : [];
+    const sign = breaks.at(-1);
+    if (sign && breaks.length >= count) removeObject(sign);
+  }
+
   /** A text box that the editor sets apart stays when the paragraph that held it is deleted. */
   #returnBoxes(edited: Element[], place: Element) {
     for (const block of edited.filter((one) => one.localName === 'p' && !paragraphId(one))) {
@@ -220,13 +248,27 @@ function findTwins(shown: Element[], edited: Element[]) {
         : ([...idsIn(block)].map((id) => byId.get(id)).find(Boolean) ??
           // Without ids only the place tells, or that nothing has changed.
           (block.localName === 'tc' && shown.length === edited.length ? shown[at] : undefined) ??
-          shown.find((one) => !idsIn(one).next().value && !taken.has(one) && isSameElement(one, block)));
+          alikeWithoutId(shown, block, taken));
     // A copied block has the ids of its source; the first one is the source.
     if (!twin || taken.has(twin) || twin.localName !== block.localName) continue;
     taken.add(twin);
     twins.set(block, twin);
   }
   return twins;
+}
+
+/** Page breaks are all alike: the one that stood beside the same paragraph is meant. */
+function alikeWithoutId(shown: Element[], block: Element, taken: Set<Element>) {
+  const alike = shown.filter(
+    (one) => !idsIn(one).next().value && !taken.has(one) && isSameElement(one, block)
+  );
+  if (!isPageBreak(block)) return alike[0];
+  return alike.find((one) =>
+    (['previousSibling', 'nextSibling'] as const).some((side) => {
+      const [was, is] = [one[side], block[side]] as (Element | null)[];
+      return was && is && paragraphId(was) && paragraphId(was) === paragraphId(is);
+    })
+  );
 }
 
 /**
@@ -270,8 +312,4 @@ function endCells(root: Element) {
   }
 }
 
-function removeObject(object: Element) {
-  const run = object.parentNode as Element | null;
-  remove(object);
-  if (run && elementsOf(run).every(({ localName }) => localName === 'rPr')) remove(run);
-}
+const idBefore = ({ previousSibling }: Element) => previousSibling && paragraphId(previousSibling as Element);

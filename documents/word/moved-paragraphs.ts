@@ -1,10 +1,18 @@
 import type { Element } from '@xmldom/xmldom';
 import { findKept, findPlaces, isWholeAt, placeOf, type Rest } from './edited-pieces.ts';
 import type { Originals } from './originals.ts';
-import { dropAtoms, readAtoms, startOfPage, type Atoms } from './paragraph-atoms.ts';
+import {
+  dropAtoms,
+  isPageBreak,
+  isPageSign,
+  readAtoms,
+  removeObject,
+  startOfPage,
+  type Atoms
+} from './paragraph-atoms.ts';
 import { placeBehind } from './parting.ts';
 import { paragraphId, type Version, type Versions } from './versions.ts';
-import { childNamed, copyOf, elementsOf, insertAfter, remove } from '../xml-tree.ts';
+import { childNamed, copyOf, descendants, elementsOf, insertAfter, remove } from '../xml-tree.ts';
 
 /**
  * Where the user has parted or joined paragraphs, the original's are parted and joined first. So what the editor doesn't
@@ -34,6 +42,7 @@ export function followParagraphs(versions: Versions<Version>, originals: Origina
         const atoms = readAtoms(twin, opened.keyOf);
         const start = startOfPage(atoms.list);
         dropAtoms(atoms, (_atom, at) => at < start);
+        removeBreaksBehind(own, shown);
         join(own, twin);
         join(shown, one);
         for (const { paragraphs } of [original, opened]) paragraphs.delete(paragraphId(one));
@@ -53,7 +62,8 @@ export function followParagraphs(versions: Versions<Version>, originals: Origina
         Atoms
       ];
       const at = rest.at + Math.max(0, to - rest.otherAt);
-      const place = placeOf(ownAtoms.list, findPlaces(ownAtoms.list, atoms.list, originals.isSameObject), at);
+      const places = findPlaces(ownAtoms.list, atoms.list, originals.isSameObject);
+      const place = placeOf(ownAtoms.list, places, at) || startOfPage(ownAtoms.list);
       if (!isWholeAt(ownAtoms.list, place) || !isWholeAt(atoms.list, at)) continue;
       const [second, shownSecond] = [
         part(own, placeBehind(own, ownAtoms, place), one),
@@ -66,10 +76,11 @@ export function followParagraphs(versions: Versions<Version>, originals: Origina
   }
 }
 
-/** The paragraphs right behind this one that the other version lacks. */
+/** The paragraphs right behind this one that the other version lacks, whatever page breaks lie between. */
 function missingBehind(paragraph: Element, other: Version) {
   const missing: Element[] = [];
   for (let at = paragraph.nextSibling as Element | null; at; at = at.nextSibling as Element | null) {
+    if (isPageBreak(at)) continue;
     if (at.localName !== 'p' || !paragraphId(at) || other.paragraphs.has(paragraphId(at))) break;
     missing.push(at);
   }
@@ -90,6 +101,15 @@ function part(paragraph: Element, last: Element | undefined, edited: Element) {
   if (properties) insertAfter(second, copyOf(properties), undefined);
   insertAfter(paragraph.parentNode!, second, paragraph);
   return second;
+}
+
+/** The page breaks within a paragraph, which are shown behind it, lay between two that are one now. */
+function removeBreaksBehind(own: Element, shown: Element) {
+  for (let next = shown.nextSibling; next && isPageBreak(next as Element); next = shown.nextSibling) {
+    const sign = descendants(own).findLast(isPageSign);
+    if (sign) removeObject(sign);
+    remove(next);
+  }
 }
 
 function join(first: Element, second: Element) {

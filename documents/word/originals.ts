@@ -1,6 +1,6 @@
 import type { Element } from '@xmldom/xmldom';
 import { findPlaces, type Places } from './edited-pieces.ts';
-import { formatOf, isObject, readAtoms, type Atom } from './paragraph-atoms.ts';
+import { formatOf, isNote, isObject, readAtoms, startOfPage, type Atom } from './paragraph-atoms.ts';
 import { changedFormat, changedProperties, setFormat } from './property-order.ts';
 import { keepMark } from './shown-word.ts';
 import { childNamed, closest, copyOf, descendants, elementsOf, remove } from '../xml-tree.ts';
@@ -21,7 +21,8 @@ export class Originals {
   readonly #formats = new Map<string, Map<string, Format>>();
   /** By the paragraph that the editor showed. */
   readonly #formatsIn = new Map<Element, Format[]>();
-  readonly #objects = new Map<string, Element>();
+  /** By what the editor made of them; it may make the same of several, such as of a logo that comes twice. */
+  readonly #objects = new Map<string, Element[]>();
   readonly #formatsOfObjects = new Map<Element, Element | undefined>();
 
   constructor(original: Version, opened: Version, isWhole: boolean) {
@@ -29,7 +30,7 @@ export class Originals {
     this.#isWhole = isWhole;
     for (const element of descendants(original.root)) {
       if (!isObject(element)) continue;
-      this.#objects.set(drawingId(element) ?? original.keyOf(element), element);
+      this.#knowObject(drawingId(element) ?? original.keyOf(element), element);
       this.#formatsOfObjects.set(element, childNamed(element.parentNode, 'rPr'));
     }
     for (const [id, shown] of opened.paragraphs) {
@@ -38,16 +39,26 @@ export class Originals {
     }
   }
 
+  #knowObject(key: string, own: Element) {
+    const known = this.#objects.get(key);
+    if (known) known.push(own);
+    else this.#objects.set(key, [own]);
+  }
+
   #learn(own: Element, shown: Element) {
     const [ownObjects, shownObjects] = [own, shown].map(objectsIn) as [Element[], Element[]];
     if (ownObjects.length === shownObjects.length) {
-      shownObjects.forEach((object, at) => this.#objects.set(this.#opened.keyOf(object), ownObjects[at]!));
+      shownObjects.forEach((object, at) => this.#knowObject(this.#opened.keyOf(object), ownObjects[at]!));
     }
     const style = styleOf(shown);
     const isInTable = Boolean(closest(own, 'tbl'));
-    const formats = formatsOf(...this.#compare(own, shown));
+    const compared = this.#compare(own, shown);
+    const formats = formatsOf(...compared);
     this.#formatsIn.set(shown, formats);
-    for (const format of [{ own: childNamed(own, 'pPr'), shown: childNamed(shown, 'pPr') }, ...formats]) {
+    const ofParagraph = { own: childNamed(own, 'pPr'), shown: childNamed(shown, 'pPr') };
+    // A page break at the start of its text the editor writes into its format, too.
+    if (startOfPage(compared[0]) > 0) ofParagraph.shown = withoutPage(ofParagraph.shown);
+    for (const format of [ofParagraph, ...formats]) {
       // The style of a table, such as its bold head, says nothing about text elsewhere that somebody makes bold.
       const isOfTable = elementsOf(format.shown).some(({ localName }) => !childNamed(format.own, localName!));
       if (isInTable && isOfTable) continue;
@@ -72,7 +83,16 @@ export class Originals {
   /** How the editor shows text that says nothing but the style of its paragraph. */
   #plainIn(paragraph: Element) {
     const looks = [...(this.#formats.get(`rPr ${styleOf(paragraph)}`)?.values() ?? [])];
-    return (looks.find((look) => !look.own) ?? looks[0])?.shown;
+    const look = looks.find(({ own }) => !own) ?? looks[0];
+    if (!look?.own) return look?.shown;
+    // Where all text says something itself, nobody knows what its style says of it.
+    const plain = copyOf(look.shown ?? look.own);
+    for (const said of elementsOf(look.own)) {
+      const unknown = childNamed(plain, said.localName!) ?? copyOf(said);
+      unknown.setAttribute('w:val', '?');
+      plain.appendChild(unknown);
+    }
+    return plain;
   }
 
   /** A format without what the style of the paragraph says already. `look` is how the editor shows it. */
@@ -135,7 +155,7 @@ export class Originals {
 
   /** The original of a picture, chart, text box or note that the editor wrote. */
   objectFor(object: Element): Element | undefined {
-    const known = this.#knownObject(object);
+    const [known] = this.#knownObjects(object);
     if (!known) this.requireWhole();
     return known;
   }
@@ -144,19 +164,18 @@ export class Originals {
   formatOfObject = (own: Element) => this.#formatsOfObjects.get(own);
 
   /** Whether the editor shows an object of the original by another. */
-  readonly isSameObject = (own: Atom, shown: Atom) =>
-    (this.#knownObject(shown.node) ?? own.node) === own.node;
+  readonly isSameObject = ({ node: own }: Atom, { node: shown }: Atom) => {
+    const known = this.#knownObjects(shown);
+    return known.length > 0 ? known.includes(own) : isNote(own) === isNote(shown);
+  };
 
-  #knownObject(object: Element) {
+  #knownObjects(object: Element) {
     const properties = drawingProperties(object);
     const description = properties?.getAttribute('descr') ?? '';
     const key = description.startsWith(keepMark)
       ? description.slice(keepMark.length)
-      : // Shapes are the only ones whose number the editor keeps.
-        /^Shape /.test(properties?.getAttribute('name') ?? '')
-        ? drawingId(object)!
-        : this.#opened.keyOf(object);
-    return this.#objects.get(key);
+      : (shapeNumber(object) ?? this.#opened.keyOf(object));
+    return this.#objects.get(key) ?? [];
   }
 
   /** Refuses to go on where only the whole part can tell. */
@@ -177,15 +196,25 @@ export function formatsOf(own: Atom[], shown: Atom[], places: Places): Format[] 
   return formats;
 }
 
+function withoutPage(shown: Element | undefined) {
+  const format = shown && copyOf(shown);
+  const sign = childNamed(format, 'pageBreakBefore');
+  if (sign) remove(sign);
+  return format;
+}
+
 const belongsToOnePlace = ({ localName }: Element) => /Change$|^(sectPr|ins|del)$/.test(localName!);
 
-const objectsIn = (element: Element): Element[] =>
+export const objectsIn = (element: Element): Element[] =>
   elementsOf(element).flatMap((child) => (isObject(child) ? [child] : objectsIn(child)));
 
 function drawingProperties(object: Element) {
   for (const element of descendants(object)) if (element.localName === 'docPr') return element;
 }
-const drawingId = (object: Element) => drawingProperties(object)?.getAttribute('id') ?? undefined;
+export const drawingId = (object: Element) => drawingProperties(object)?.getAttribute('id') ?? undefined;
+/** Shapes, such as text boxes, are the only ones whose number the editor keeps. */
+export const shapeNumber = (object: Element) =>
+  drawingProperties(object)?.getAttribute('name')?.startsWith('Shape ') ? drawingId(object) : undefined;
 
-const styleOf = (paragraph: Element) =>
+export const styleOf = (paragraph: Element) =>
   childNamed(childNamed(paragraph, 'pPr'), 'pStyle')?.getAttribute('w:val') ?? '';

@@ -1,5 +1,6 @@
 import type { Element } from '@xmldom/xmldom';
 import { isText, keepBlanks } from './parting.ts';
+import { paragraphId } from './versions.ts';
 import { childNamed, descendants, elementsOf, remove } from '../xml-tree.ts';
 
 /** The smallest piece of a paragraph that a user can type or delete: a letter, a tab, a picture. */
@@ -159,7 +160,7 @@ class AtomReader implements Atoms {
   #add(node: Element, value: string, key: string, group: number, offset = 0) {
     // The editor shows a note that is referred to twice in a row as one.
     const last = this.list.at(-1);
-    if (isNoteNumber(node) && last && isSameNote(last.node, node)) group ||= last.group ||= ++this.#groups;
+    if (isNote(node) && last && isSameNote(last.node, node)) group ||= last.group ||= ++this.#groups;
     const isDeleted = node.localName === 'delText' || key.includes('/moveFrom ');
     const isInField = this.#field > 0 || key.includes('/fldSimple ');
     this.list.push({ node, offset, value, isDeleted, isInField, key, group: group || this.#field });
@@ -197,7 +198,8 @@ function signKind(sign: Element) {
       : sign.localName!;
 }
 
-const isNoteNumber = ({ localName }: Element) => /^(foot|end)noteReference$/.test(localName!);
+/** The number of a footnote or endnote in the text. */
+export const isNote = ({ localName }: Element) => /^(foot|end)noteReference$/.test(localName!);
 const isSameNote = (one: Element, other: Element) =>
   one.localName === other.localName && one.getAttribute('w:id') === other.getAttribute('w:id');
 
@@ -253,6 +255,17 @@ function removeEmpty(element: Element) {
   if (parent) removeEmpty(parent);
 }
 
+export const isPageSign = (element: Element) =>
+  element.localName === 'br' && element.getAttribute('w:type') === 'page';
+
+/** What the editor writes for a page break: a paragraph with nothing else, and without an id. */
+export const isPageBreak = (block: Element) =>
+  block.localName === 'p' &&
+  !paragraphId(block) &&
+  !block.textContent &&
+  descendants(block).some(isPageSign) &&
+  !descendants(block).some(isObject);
+
 /** Marks stand between the letters and show nothing; a document has each of them once. */
 export const isMark = ({ localName }: Element) =>
   /^(bookmark|commentRange|commentReference|moveFromRange|moveToRange|permStart|permEnd|proofErr)/.test(
@@ -263,4 +276,10 @@ export function removeMark(mark: Element) {
   const around = mark.parentNode as Element;
   remove(mark);
   if (around.localName === 'r') removeEmpty(around);
+}
+
+export function removeObject(object: Element) {
+  const run = object.parentNode as Element | null;
+  remove(object);
+  if (run && elementsOf(run).every(({ localName }) => localName === 'rPr')) remove(run);
 }

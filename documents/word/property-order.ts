@@ -54,14 +54,16 @@ export function changeProperties(
   after: Element | undefined,
   keyOf: (element: Element) => string
 ) {
-  for (const name of changedProperties(before, after, keyOf)) {
+  const changed = changedProperties(before, after, keyOf);
+  for (const name of changed) {
     const [old, now] = [own, after].map((parent) =>
       elementsOf(parent).filter(({ localName }) => localName === name)
     ) as [Element[], Element[]];
     for (const one of old) remove(one);
     for (const one of now) own.appendChild(own.ownerDocument!.importNode(one, true));
-    // A paragraph's own number may stand in the place of its style's.
-    if (now.length === 0 && (old.length === 0 || name === 'numPr')) switchOff(own, childNamed(before, name)!);
+    // A paragraph's own number may stand in the place of its style's. Another style says itself what it gives.
+    const isOfStyle = (old.length === 0 || name === 'numPr') && !changed.includes('pStyle');
+    if (now.length === 0 && isOfStyle) switchOff(own, childNamed(before, name)!);
   }
   sortProperties(own);
 }
@@ -89,11 +91,15 @@ export function setFormat(around: Element, format: Element | undefined) {
 const offs: Record<string, string> = { u: 'none', highlight: 'none', color: 'auto', vertAlign: 'baseline' };
 const switches = /^(b|bCs|i|iCs|caps|smallCaps|strike|dstrike|vanish|outline|shadow|emboss|imprint)$/;
 
-/** What the user takes away may come from the style, which goes on saying it: the look of letters, and the number of a heading. */
+/**
+ * What the user takes away may come from the style, which goes on saying it: the look of letters, the number of a heading
+ * and the page that it begins.
+ */
 function switchOff(own: Element, property: Element) {
   const name = property.localName!;
   const isNumber = name === 'numPr';
-  if (!isNumber && (own.localName !== 'rPr' || !(name in offs || switches.test(name)))) return;
+  const isOfLetters = own.localName === 'rPr' && (name in offs || switches.test(name));
+  if (!isNumber && name !== 'pageBreakBefore' && !isOfLetters) return;
   const { namespaceURI } = property;
   const off = own.ownerDocument!.createElementNS(namespaceURI, property.nodeName);
   const value = isNumber ? own.ownerDocument!.createElementNS(namespaceURI, 'w:numId') : off;

@@ -43,15 +43,7 @@ export class Relations {
       }
       return `="${id}"`;
     });
-    if (added.length) {
-      const path = relationsPath(this.#part);
-      const list = original[path] ? strFromU8(original[path]) : emptyRelations;
-      original[path] = strToU8(
-        list.replace(/<\/Relationships>|(?<=<Relationships[^>]*)\/>/, (end) =>
-          end === '/>' ? `>${added.join('')}</Relationships>` : added.join('') + end
-        )
-      );
-    }
+    if (added.length) listRelations(original, this.#part, added.join(''));
     return result;
   }
 
@@ -78,6 +70,18 @@ export class Relations {
 
 const emptyRelations =
   '<?xml version="1.0" encoding="UTF-8" standalone="yes"?><Relationships xmlns="http://schemas.openxmlformats.org/package/2006/relationships"></Relationships>';
+
+/** Adds relations to those that a part has. */
+export function listRelations(parts: Parts, part: string, added: string) {
+  const path = relationsPath(part);
+  const list = parts[path] ? strFromU8(parts[path]) : emptyRelations;
+  parts[path] = strToU8(
+    list.replace(/<\/Relationships>|(?<=<Relationships[^>]*)\/>/, (end) =>
+      end === '/>' ? `>${added}</Relationships>` : added + end
+    )
+  );
+}
+
 const pathOf = (target: string) => resolveTarget('word/document.xml', target);
 
 function readRelations(parts: Parts, part: string) {

@@ -1,34 +1,97 @@
 import type { Element } from '@xmldom/xmldom';
-import { isObject, readAtoms } from './paragraph-atoms.ts';
+import { styleOf } from './originals.ts';
+import { isNote, isObject, readAtoms, startOfPage, type Atom } from './paragraph-atoms.ts';
 import { isText } from './parting.ts';
 import type { Version, Versions } from './versions.ts';
-import { elementsOf } from '../xml-tree.ts';
+import { childNamed, descendants, elementsOf } from '../xml-tree.ts';
 
 /** The file would say something other than the screen: nobody may believe that it was saved. */
 export class OtherTextError extends Error {
   readonly code = 'WORD_TEXT_DIFFERS';
 }
 
+/** What hangs on the words, each as a letter that no text has. */
+const signs = {
+  page: '\uE000',
+  picture: '\uE001',
+  note: '\uE002',
+  field: '\uE003',
+  number: '\uE004',
+  noNumber: '\uE005'
+};
+
 /**
  * Answers what reads the text back once the edits are in the original: there has to be all that the editor shows, in its
- * order, and besides that no more than what it didn't show before.
+ * order, and besides that no more than what it didn't show before. The same goes for each kind of sign.
  */
 export function watchText({ original, opened, edited }: Versions<Version>) {
-  const [before, shown, wanted] = [original, opened, edited].map(textOf) as [string, string, string];
+  const pageStyles = findPageStyles(original, opened);
+  const read = (version: Version) => textOf(version, pageStyles);
+  const [before, shown, wanted] = [original, opened, edited].map(read) as [string, string, string];
   return () => {
-    const saved = textOf(original);
-    if (!holdsInOrder(before, shown)) return;
-    if (!holdsInOrder(saved, wanted) || saved.length - wanted.length > before.length - shown.length)
-      throw new OtherTextError('The file would have another text than the editor');
+    const saved = read(original);
+    for (const sign of ['', ...Object.values(signs)]) {
+      const only = (text: string) => text.replace(/[\uE000-\uE005]/g, (one) => (one === sign ? one : ''));
+      if (!isSaved(only(before), only(shown), only(wanted), only(saved), sign))
+        throw new OtherTextError('The file would have another text than the editor');
+    }
   };
 }
 
-/** All letters that are there to be read. The editor has a blank for every field without a value. */
-const textOf = ({ root, keyOf }: Version) =>
+function isSaved(before: string, shown: string, wanted: string, saved: string, sign: string) {
+  const isInOrder = holdsInOrder(before, shown);
+  if (isInOrder && !holdsInOrder(saved, wanted)) return false;
+  // Where the editor shows signs in another order, their number still tells.
+  if (!sign && !isInOrder) return true;
+  const count = (text: string) => (sign ? text.split(sign).length : text.length);
+  const [hidden, more] = [count(before) - count(shown), count(saved) - count(wanted)];
+  return more >= Math.min(0, hidden) && (more <= Math.max(0, hidden) || sign === signs.noNumber);
+}
+
+/** Of a style that begins a page the editor writes so in each of its paragraphs. The file doesn't, also of new ones. */
+function findPageStyles(original: Version, opened: Version) {
+  const styles = new Set<string>();
+  for (const [id, shown] of opened.paragraphs) {
+    const own = beginsPage(shown) && original.paragraphs.get(id);
+    if (own && !beginsPage(own) && startOfPage(readAtoms(own, original.keyOf).list) === 0)
+      styles.add(styleOf(shown));
+  }
+  return styles;
+}
+
+function beginsPage(paragraph: Element) {
+  const sign = childNamed(childNamed(paragraph, 'pPr'), 'pageBreakBefore');
+  return sign !== undefined && !/^(0|false|off)$/.test(sign.getAttribute('w:val') ?? '');
+}
+
+/** All that is there to be read. */
+const textOf = ({ root, keyOf }: Version, pageStyles: Set<string>) =>
   paragraphsIn(root)
-    .flatMap((paragraph) => readAtoms(paragraph, keyOf).list)
-    .flatMap(({ node, value, isDeleted }) => (isText(node) && !isDeleted ? value.trim() : []))
+    .map((paragraph) => {
+      const properties = childNamed(paragraph, 'pPr');
+      const number = childNamed(childNamed(properties, 'numPr'), 'numId')?.getAttribute('w:val');
+      const letters = readAtoms(paragraph, keyOf).list.map(letterOf).join('');
+      const fields = descendants(paragraph).filter(isField).length;
+      return (
+        (number ? (number === '0' ? signs.noNumber : signs.number) : '') +
+        (beginsPage(paragraph) && !pageStyles.has(styleOf(paragraph)) ? signs.page : '') +
+        letters +
+        signs.field.repeat(fields)
+      );
+    })
     .join('');
+
+function letterOf({ node, value, isDeleted }: Atom) {
+  if (isDeleted) return '';
+  // The editor has a blank for every field without a value.
+  if (isText(node)) return value.trim();
+  if (value === 'br page') return signs.page;
+  if (value !== 'object') return '';
+  return isNote(node) ? signs.note : signs.picture;
+}
+
+const isField = (element: Element) =>
+  element.localName === 'fldSimple' || element.getAttribute('w:fldCharType') === 'begin';
 
 const paragraphsIn = (element: Element): Element[] =>
   elementsOf(element).flatMap((child) =>

@@ -455,6 +455,123 @@ test('what is typed at the top of a page stays on that page', async () => {
   expect(after).toMatch(/Kraj.*"page".*Novi.*Prilog.*"page".*Slika/s);
 });
 
+test('a new page and a new line come before the page break that is shown behind their paragraph', async () => {
+  const line = (text: string, end = '') => `<w:p><w:r><w:t>${text}</w:t>${end}</w:r></w:p>`;
+  const file = fileWith(line('Cena') + line('Potpisi', '<w:br w:type="page"/>') + line('Prilog'));
+  const { after } = await edit(({ tr, schema }, placeOf) => {
+    const place = placeOf('Potpisi');
+    const added = schema.node('paragraph', null, schema.text('Kupac'));
+    return tr.insert(place + 'Potpisi'.length + 1, added).insert(place - 1, schema.node('pageBreak'));
+  }, file);
+  expect(after.match(/Cena|Potpisi|Kupac|Prilog|type="page"/g)?.join(' ')).toBe(
+    'Cena type="page" Potpisi Kupac type="page" Prilog'
+  );
+});
+
+test('a text box stays, and stays alone, when the line behind it goes', async () => {
+  const shape = 'http://schemas.microsoft.com/office/word/2010/wordprocessingShape';
+  const box = `<w:r><w:drawing><wp:anchor><wp:extent cx="900000" cy="300000"/><wp:wrapNone/><wp:docPr id="11" name="Okvir"/><a:graphic><a:graphicData uri="${shape}"><wps:wsp xmlns:wps="${shape}"><wps:spPr/><wps:txbx><w:txbxContent><w:p><w:r><w:t>Adresa</w:t></w:r></w:p></w:txbxContent></wps:txbx></wps:wsp></a:graphicData></a:graphic></wp:anchor></w:drawing></w:r>`;
+  const file = fileWith(`<w:p>${box}</w:p><w:p/><w:p><w:r><w:t>Rok</w:t></w:r></w:p>`);
+  const { after } = await edit(({ tr }, placeOf) => tr.delete(placeOf('Rok') - 3, placeOf('Rok') - 1), file);
+  expect(after.match(/Adresa/g)).toHaveLength(1);
+
+  const other = box.replace('id="11"', 'id="12"').replace('Adresa', 'Telefon');
+  const { after: beside } = await edit(
+    ({ tr }, placeOf) => tr.delete(placeOf('Cena') - 1, placeOf('Cena') + 5),
+    fileWith(`<w:p>${box}<w:r><w:t>Cena</w:t></w:r></w:p><w:p>${other}<w:r><w:t>Rok</w:t></w:r></w:p>`)
+  );
+  expect(plain(beside)).toBe('AdresaTelefonRok');
+});
+
+test('text stays on its side of a formula that comes twice', async () => {
+  const formula =
+    '<m:oMath xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><m:r><m:t>x=2</m:t></m:r></m:oMath>';
+  const file = fileWith(`<w:p>${formula}</w:p><w:p>${formula}</w:p>`);
+  const { after } = await edit(({ tr }) => tr.insertText('Prvo', 2), file);
+  expect(plain(after)).toBe('x=2Prvox=2');
+});
+
+test('text that joins a heading stays visible, whatever the style of the heading hides', async () => {
+  const styles = `<w:styles xmlns:w="${office}/wordprocessingml/2006/main"><w:style w:type="paragraph" w:styleId="Tajno"><w:name w:val="Tajno"/><w:rPr><w:vanish/></w:rPr></w:style></w:styles>`;
+  const heading =
+    '<w:p><w:pPr><w:pStyle w:val="Tajno"/></w:pPr><w:r><w:rPr><w:vanish w:val="0"/></w:rPr><w:t>Naslov</w:t></w:r></w:p>';
+  const parts = unzipSync(fileWith(`${heading}<w:p><w:r><w:t>Tekst</w:t></w:r></w:p>`));
+  const file = zipSync({ ...parts, 'word/styles.xml': strToU8(styles) });
+  const { after } = await edit(({ tr }, placeOf) => tr.join(placeOf('Tekst') - 1), file);
+  expect(after).toMatch(/<w:vanish w:val="0"\/><\/w:rPr><w:t>Tekst/);
+});
+
+test.each([
+  ['style', '<w:pPr><w:pStyle w:val="Poglavlje"/></w:pPr>'],
+  ['text', '<w:r><w:br w:type="page"/></w:r>']
+])(
+  'a new paragraph begins a page if it is shown so, whatever the %s of its model says',
+  async (_kind, start) => {
+    const styles = `<w:styles xmlns:w="${office}/wordprocessingml/2006/main"><w:style w:type="paragraph" w:styleId="Poglavlje"><w:name w:val="Poglavlje"/><w:pPr><w:pageBreakBefore/></w:pPr></w:style></w:styles>`;
+    const parts = unzipSync(fileWith(`<w:p/><w:p>${start}<w:r><w:t>Cena</w:t></w:r></w:p>`));
+    const { saved } = await edit(
+      ({ tr, doc: { lastChild, content } }) => {
+        const copy = (pageBreakBefore: boolean) =>
+          lastChild!.type.create({ ...lastChild!.attrs, paraId: null, pageBreakBefore }, lastChild!.content);
+        return tr.insert(content.size, [copy(true), copy(false)]);
+      },
+      zipSync({ ...parts, 'word/styles.xml': strToU8(styles) })
+    );
+    const { state } = await openInEditor(zipSync(saved));
+    expect(state.doc.children.map(({ attrs }) => Boolean(attrs.pageBreakBefore))).toEqual([
+      false,
+      true,
+      true,
+      false
+    ]);
+  }
+);
+
+test('a line of a list that becomes a numbered heading has the number of that', async () => {
+  const numbers = '<w:numPr><w:ilvl w:val="0"/><w:numId w:val="3"/></w:numPr>';
+  const styles = `<w:styles xmlns:w="${office}/wordprocessingml/2006/main"><w:style w:type="paragraph" w:styleId="Clan"><w:name w:val="Clan"/><w:pPr>${numbers}</w:pPr></w:style></w:styles>`;
+  const heading = '<w:p><w:pPr><w:pStyle w:val="Clan"/></w:pPr><w:r><w:t>Cena</w:t></w:r></w:p>';
+  const parts = unzipSync(
+    fileWith(`<w:p><w:pPr>${numbers}</w:pPr><w:r><w:t>Rok</w:t></w:r></w:p>${heading}`)
+  );
+  const { after } = await edit(
+    ({ tr, doc: { firstChild, lastChild } }) => {
+      const { paraId } = firstChild!.attrs;
+      return tr.setNodeMarkup(0, null, { ...lastChild!.attrs, paraId, _originalRunBoundaries: null });
+    },
+    zipSync({ ...parts, 'word/styles.xml': strToU8(styles) })
+  );
+  expect(after.match(/<w:pPr>.*?<\/w:pPr>/g)).toEqual(
+    Array(2).fill('<w:pPr><w:pStyle w:val="Clan"/></w:pPr>')
+  );
+});
+
+test('a picture and a link that are put into a control lead somewhere', async () => {
+  const { original, opened, state, write } = await openInEditor(
+    fileWith(`<w:p>${control('<w:r><w:t>Znak</w:t></w:r>')}</w:p>`)
+  );
+  const { tr, schema } = state;
+  const picture = schema.nodes.image!.create({ src: 'data:image/png;base64,AAAA', rId: 'slika' });
+  const link = schema.text('veza', [schema.mark('hyperlink', { href: 'https://a.rs/?b&c', rId: 'veza' })]);
+  const saved = unzipSync(
+    saveWord(
+      original,
+      opened,
+      await write(state.apply(tr.insert(3, [picture, link]))),
+      [],
+      [
+        { id: 'slika', address: 'data:image/png;base64,AAAA' },
+        { id: 'veza', address: 'https://a.rs/?b&c' }
+      ]
+    )
+  );
+  const relations = strFromU8(saved['word/_rels/document.xml.rels']!);
+  expect(saved[`word/${/media\/[^"]+/.exec(relations)?.[0]}`]).toHaveLength(3);
+  expect(relations).toContain('Target="https://a.rs/?b&amp;c" TargetMode="External"');
+  const text = strFromU8(saved['word/document.xml']!);
+  for (const [, id] of text.matchAll(/r:(?:id|embed)="([^"]+)"/g)) expect(relations).toContain(`Id="${id}"`);
+});
+
 test('automatic colour stays automatic, and what is taken away goes', async () => {
   const file = fileWith(
     '<w:p><w:pPr><w:jc w:val="center"/></w:pPr><w:r><w:rPr><w:color w:val="auto"/></w:rPr><w:t>Naslov</w:t></w:r></w:p>'

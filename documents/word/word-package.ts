@@ -4,8 +4,10 @@ import { dropDeleted, type Parts } from '../package-relations.ts';
 import { addLists, reserveEditorLists, type NewList } from './lists.ts';
 import { emptyLostNotes } from './lost-notes.ts';
 import { mergePart } from './merge-part.ts';
+import { storeRelations, type NewRelation } from './new-relations.ts';
 import { addIds, editedParts, nameAsUsual } from './paragraph-ids.ts';
 import { Relations } from './relations.ts';
+import { leaveOutNumbers } from './unnumbered.ts';
 import { markHidden } from './shown-word.ts';
 
 export type PreparedWord = {
@@ -28,13 +30,16 @@ export function prepareWord(docx: Uint8Array): PreparedWord {
 
 /**
  * The original with the user's edits. `opened` is what the editor wrote right after opening, `edited` what it writes now.
- * Parts without an edit stay as they are, byte for byte. `lists` are those that came with pasted text.
+ * Parts without an edit stay as they are, byte for byte. `lists` are those that came with pasted text, `added` the new
+ * pictures and links, and `unnumbered` the paragraphs that lost the number of their style.
  */
 export function saveWord(
   original: Uint8Array,
   opened: Uint8Array,
   edited: Uint8Array,
-  lists: NewList[] = []
+  lists: NewList[] = [],
+  added: NewRelation[] = [],
+  unnumbered: string[] = []
 ): Uint8Array {
   const [own, before, after] = [original, opened, edited].map((file) => unzipSync(file)) as [
     Parts,
@@ -42,8 +47,11 @@ export function saveWord(
     Parts
   ];
   const saved = { ...own };
+  const names = Object.keys(own).filter((part) => editedParts.test(part));
+  storeRelations(after, names, added);
+  leaveOutNumbers(after, names, unnumbered);
   const changed: string[] = [];
-  for (const name of Object.keys(own).filter((part) => editedParts.test(part))) {
+  for (const name of names) {
     if (!before[name] || !after[name]) continue;
     const relations = new Relations(name);
     const textOf = (parts: Parts) => relations.nameByTarget(strFromU8(parts[name]!), parts);

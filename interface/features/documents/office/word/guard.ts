@@ -143,3 +143,19 @@ export function isInTextBox(doc: Node, position: number) {
   }
   return false;
 }
+
+/** Leads out of the text. The library would select the whole paragraph, and the next letter replace it. */
+export const escapeToTools = (host: HTMLElement) =>
+  new Plugin({
+    props: {
+      handleDOMEvents: {
+        keydown(_view, { key, isComposing }) {
+          if (key !== 'Escape' || isComposing) return false;
+          const tools = host.closest('[data-panel]')?.querySelector<HTMLElement>('[role=toolbar]');
+          // The library brings the focus back at first.
+          setTimeout(() => tools?.focus());
+          return true;
+        }
+      }
+    }
+  });

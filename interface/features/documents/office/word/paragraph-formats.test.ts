@@ -20,7 +20,13 @@ const item = { numPr: { numId: 1, ilvl: 0 }, indentLeft: 400, listMarker: '•' 
 test.each([
   ['the indent that Backspace takes away', { indentLeft: 720 }, { indentLeft: null }, { said: 0 }],
   ['the sign and indent of the next level', item, { numPr: { numId: 1, ilvl: 1 } }, { mark: '◦', left: 800 }],
-  ['the indent of the style where a list ends', item, { numPr: null }, { left: 300 }]
+  ['the indent of the style where a list ends', item, { numPr: null }, { left: 300 }],
+  [
+    'the page break in its text, whatever its style',
+    { indentLeft: 0, pageBreakBefore: true, renderedPageBreakBefore: true },
+    { styleId: 'Naslov', pageBreakBefore: null },
+    { page: true }
+  ]
 ])('a paragraph is saved with %s', (_what, before, change, expected) => {
   const said = { indentLeft: before.indentLeft };
   const attributes = { paraId: '1', styleId: 'Pasus', ...before, _originalFormatting: said };
@@ -31,6 +37,7 @@ test.each([
   const found = {
     mark: attrs.listMarker,
     left: attrs.indentLeft,
+    page: attrs.pageBreakBefore,
     said: attrs._originalFormatting.indentLeft
   };
   expect(found).toMatchObject(expected);

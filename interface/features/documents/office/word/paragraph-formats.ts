@@ -18,10 +18,17 @@ export const savedFormats = (lists: DocumentLists, readStyles: () => Styles) =>
       const isEdit = transactions.some(({ docChanged }) => docChanged);
       if (!isEdit || transactions.some((one) => one.getMeta('history$'))) return null;
       const old = new Map(changedLines(before.doc, doc).map(({ line }) => [line.attrs.paraId, line.attrs]));
+      let last: Attrs | undefined;
       for (const { line, at } of changedLines(doc, before.doc)) {
         const was = old.get(line.attrs.paraId);
-        const changes = was && was !== line.attrs && followed(was, line.attrs, lists, readStyles);
-        if (changes) tr.setNodeMarkup(at, undefined, { ...line.attrs, ...changes });
+        // For a moment both halves of a parted one have its id.
+        old.delete(line.attrs.paraId);
+        const changes = was
+          ? was !== line.attrs && followed(was, line.attrs, lists, readStyles)
+          : parted(last, line.attrs);
+        const page = was && keptPage(was, line.attrs);
+        if (changes || page) tr.setNodeMarkup(at, undefined, { ...line.attrs, ...changes, ...page });
+        last = line.attrs;
       }
       return tr.docChanged ? tr : null;
     }
@@ -37,13 +44,30 @@ function followed(was: Attrs, now: Attrs, lists: DocumentLists, readStyles: () =
   }
   if (!said) return;
   // A style takes the place of what the paragraph said itself.
-  if (was.styleId !== now.styleId) return { _originalFormatting: without(said, formats) };
+  if (was.styleId !== now.styleId) {
+    const { attrs } = plainLine(now.styleId ?? undefined, readStyles());
+    const ofNumber = Object.entries(attrs).filter(([name]) => /^(numPr|list)/.test(name));
+    const number = now.numPrFromStyle && !attrs.numPr ? Object.fromEntries(ofNumber) : {};
+    return { ...number, _originalFormatting: without(said, formats) };
+  }
   const changed = indents.filter((name) => was[name] !== now[name] && said[name] !== now[name]);
   if (changed.length === 0) return;
   return {
     _originalFormatting: { ...said, ...Object.fromEntries(changed.map((name) => [name, now[name] ?? 0])) }
   };
 }
+
+/** A page break that stands in the text is no format, which another style would take away. */
+const keptPage = (was: Attrs, now: Attrs): Attrs | undefined =>
+  was.pageBreakBefore && was.renderedPageBreakBefore && !now.pageBreakBefore
+    ? { pageBreakBefore: true, renderedPageBreakBefore: true }
+    : undefined;
+
+/** Of a paragraph that begins a page the second half doesn't begin one again. What is pasted does. */
+const parted = (first: Attrs | undefined, second: Attrs): Attrs | undefined =>
+  second.paraId && second.paraId === first?.paraId && second.pageBreakBefore
+    ? { pageBreakBefore: null, renderedPageBreakBefore: null }
+    : undefined;
 
 const without = (said: ParagraphFormatting, names: readonly string[]) =>
   Object.fromEntries(Object.entries(said).filter(([name]) => !names.includes(name)));

@@ -58,8 +58,10 @@ export function dressed(slice: Slice, around: string | undefined, lists: Documen
       formats.flatMap((name) => (attributes[name] && !list?.[name] ? [[name, attributes[name]]] : []))
     );
     const said: ParagraphFormatting = { ...own, ...(list && { numPr: list.numPr }), styleId };
+    const { attrs } = lookOf(styleId);
+    const ofStyle = attrs.numPr && lists.lookOf(attrs.numPr);
     return schema.nodes.paragraph!.create(
-      { ...lookOf(styleId).attrs, ...own, ...list, _originalFormatting: said, _originalRunBoundaries: null },
+      { ...attrs, ...ofStyle, ...own, ...list, _originalFormatting: said, _originalRunBoundaries: null },
       dressAll(node.content, styleId)
     );
   }
@@ -113,12 +115,21 @@ export const blankLine: ParseRule = {
 
 const isForElements = (rule: ParseRule): rule is TagParseRule => rule.tag !== undefined;
 
+/** So begins what a new picture or link is called until it is saved. */
+export const newRelation = 'rId_img_';
+
 /** The library's rules for reading a page are made for what it has written itself. */
 export function forPages(rule: ParseRule): ParseRule {
   if (isForElements(rule)) {
-    // Pictures that lie elsewhere would be missing in the file.
-    if (rule.node === 'image') return { ...rule, tag: 'img[src^="data:"]' };
     const { getAttrs } = rule;
+    if (rule.node === 'image') {
+      // Pictures that lie elsewhere would be missing in the file, and with one that is written as text nothing is saved.
+      const isStored = (picture: HTMLElement) =>
+        /^data:image\/[^,]+;base64,/.test(picture.getAttribute('src') ?? '');
+      const read = (picture: HTMLElement) =>
+        isStored(picture) && { ...getAttrs?.(picture), rId: newRelation + crypto.randomUUID() };
+      return { ...rule, tag: 'img', getAttrs: read };
+    }
     if (rule.node !== 'paragraph' || !getAttrs) return rule;
     const readLine = (line: HTMLElement) => {
       const { list } = line.dataset;

@@ -3,6 +3,7 @@ import { DOMParser, DOMSerializer, Fragment, Slice, type Mark, type Node } from 
 import { Plugin, type EditorState } from 'prosemirror-state';
 import type { DocumentLists } from './document-lists.ts';
 import { listsAsLines } from './pasted-lists.ts';
+import { forControl } from './line-controls.ts';
 import { blankLine, dressed, forPages, type Styles } from './pasted-look.ts';
 import { fontsIn } from './typed-text.ts';
 
@@ -37,15 +38,20 @@ export function pasting(lists: DocumentLists, readStyles: () => Styles) {
       },
       clipboardParser: new DOMParser(schema, [
         blankLine,
-        ...DOMParser.fromSchema(schema).rules.map(forPages)
+        // Of a text box from elsewhere the library would save the frame alone, so its text stands in the document.
+        ...DOMParser.fromSchema(schema)
+          .rules.filter((rule) => !('node' in rule && rule.node === 'textBox'))
+          .map(forPages)
       ]),
       transformPasted(slice, { state }) {
         const from = source;
         source = undefined;
-        if (from === 'copy') return withListApart(withoutTaken(copied!.slice, state), state);
-        if (from !== 'page') return slice;
-        const { styleId } = state.selection.$from.parent.attrs;
-        return withListApart(dressed(slice, styleId, lists, readStyles()), state);
+        const { $from } = state.selection;
+        if (from === 'copy')
+          return forControl(withListApart(withoutTaken(copied!.slice, state), state), $from);
+        if (from !== 'page') return forControl(slice, $from);
+        const { styleId } = $from.parent.attrs;
+        return forControl(withListApart(dressed(slice, styleId, lists, readStyles()), state), $from);
       }
     }
   });
@@ -54,7 +60,7 @@ export function pasting(lists: DocumentLists, readStyles: () => Styles) {
 // ---- Text without a format
 
 /** What a paragraph has for itself alone; one that is made of it lacks this. */
-const ownOnly = {
+export const ownOnly = {
   paraId: null,
   textId: null,
   bookmarks: null,

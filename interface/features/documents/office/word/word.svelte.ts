@@ -14,6 +14,7 @@ import { Plugin, TextSelection, type Command } from 'prosemirror-state';
 import type { EditorView } from 'prosemirror-view';
 import { createElement } from 'react';
 import { createRoot } from 'react-dom/client';
+import type { NewRelation } from '#documents/word/new-relations.ts';
 import type { PreparedWord } from '#documents/word/word-package.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
@@ -27,6 +28,7 @@ import { findText, type Found } from './find-text.ts';
 import { fontsAsDrawn, keptAround } from './typed-text.ts';
 import {
   chartGuard,
+  escapeToTools,
   firstTextPlace,
   isInTextBox,
   noteGuard,
@@ -35,9 +37,11 @@ import {
   tableLineGuard,
   textBoxGuard
 } from './guard.ts';
+import { wholeControls } from './line-controls.ts';
 import { offeredStyles, plainLook, readLook, type Look } from './look.ts';
 import { countedNotes, countNotesAtStart, plainBehindNotes } from './note-numbers.ts';
 import { pasting } from './pasted.ts';
+import { newRelation } from './pasted-look.ts';
 import { savedFormats } from './paragraph-formats.ts';
 import { marginsAt, marginsPlugin, roomAt, setMargins, type Margins } from './margins.ts';
 
@@ -46,6 +50,21 @@ setGoogleFontsEnabled(false);
 
 const twipsPerPixel = 15;
 
+/**
+ * The library writes headers in another way once they have changed, such as text boxes in paragraphs of their own. So they
+ * change right away and stay as they are, or that would seem to be the user's edit.
+ */
+function touch({ state, dispatch }: EditorView) {
+  const place = firstTextPlace(state.doc);
+  if (place === undefined) return;
+  dispatch(
+    state.tr
+      .insertText(' ', place)
+      .delete(place, place + 1)
+      .setMeta('addToHistory', false)
+  );
+}
+
 /** The open Word document: what the toolbar shows of it, and what the user does to it. */
 export class WordDocument {
   readonly #edits: Edits;
@@ -53,6 +72,7 @@ export class WordDocument {
   #prepared?: PreparedWord;
   /** The document as the library wrote it before any edit; what differs from it later is the user's. */
   #opened?: Uint8Array;
+  #unnumberedBefore: string[] = [];
   readonly #lists = new DocumentLists(() => this.#editor!.getDocument()!.package.numbering!);
   readonly #readStyles = () => this.#editor!.getDocument()!.package.styles;
   /** Headers and footers are documents of their own, of which the library doesn't tell when they change. */
@@ -94,6 +114,8 @@ export class WordDocument {
           plainMarks(),
           plainAmongDeleted(),
           tableLineGuard(),
+          wholeControls(),
+          escapeToTools(host),
           keptAround(),
           fontsAsDrawn(this.#readStyles),
           savedFormats(this.#lists, this.#readStyles),
@@ -174,6 +196,8 @@ export class WordDocument {
     while (!this.#editor?.getAgent()) await new Promise(requestAnimationFrame);
     completeTables(this.#view);
     countNotesAtStart(this.#view);
+    for (const header of this.#headerViews) touch(header);
+    this.#unnumberedBefore = this.#unnumbered();
     this.#opened = await this.#write();
     this.styles = offeredStyles(this.#styles).map(({ styleId, name }) => ({
       id: styleId,
@@ -215,8 +239,34 @@ export class WordDocument {
   }
 
   /** The document with all edits so far, and all that the library can't show. */
-  write = async () =>
-    runEngine('saveWord', this.#prepared!.original, this.#opened!, await this.#write(), this.#lists.added);
+  write = async () => {
+    const { original } = this.#prepared!;
+    // Of the same moment as the document: the user may go on while it is written.
+    const added = this.#newRelations;
+    const unnumbered = this.#unnumbered().filter((id) => !this.#unnumberedBefore.includes(id));
+    const edited = await this.#write();
+    return runEngine('saveWord', original, this.#opened!, edited, this.#lists.added, added, unnumbered);
+  };
+
+  /** Paragraphs without the number that their style gives them. */
+  #unnumbered() {
+    const ids: string[] = [];
+    this.#view.state.doc.descendants(({ attrs, isTextblock }) => {
+      if (isTextblock && attrs.paraId && attrs.numPrFromStyle && !attrs.numPr) ids.push(attrs.paraId);
+    });
+    return ids;
+  }
+
+  get #newRelations() {
+    const added: NewRelation[] = [];
+    for (const { state } of [this.#view, ...this.#headerViews])
+      state.doc.descendants((node) => {
+        for (const { attrs } of [node, ...node.marks])
+          if (String(attrs.rId).startsWith(newRelation))
+            added.push({ id: attrs.rId, address: attrs.src ?? attrs.href });
+      });
+    return added;
+  }
 
   // ---- What the toolbar does
 
@@ -315,7 +365,7 @@ export class WordDocument {
       alt: file.name,
       width,
       height,
-      rId: `rId_img_${crypto.randomUUID()}`,
+      rId: newRelation + crypto.randomUUID(),
       wrapType: 'inline',
       displayMode: 'inline'
     };
