@@ -67,7 +67,9 @@ function kindOf(cell: ICellData | undefined) {
   if (value === '') return;
   if (cell?.t === cellKinds.boolean) return cellKinds.boolean;
   const isNumber =
-    typeof value === 'number' || (cell?.t === cellKinds.number && Number.isFinite(Number(value)));
+    typeof value === 'number' ||
+    // The library finds a number in a text that is bold in part, such as "007".
+    (!cell?.p && cell?.t === cellKinds.number && Number.isFinite(Number(value)));
   return isNumber ? cellKinds.number : cellKinds.text;
 }
 

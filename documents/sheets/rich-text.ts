@@ -1,4 +1,5 @@
 import type { ICellData, ITextStyle } from '@univerjs/presets';
+import { ownFont } from './fonts.ts';
 import { encodeText, encodeXml } from './sheet-xml.ts';
 
 type Piece = { text: string; style: ITextStyle };
@@ -28,7 +29,7 @@ export const writePieces = (pieces: Piece[]) =>
   pieces
     .map(({ text, style }) => {
       const { ff, fs } = style;
-      const font = `${fs ? `<sz val="${fs}"/>` : ''}${ff ? `<rFont val="${encodeXml(ff)}"/>` : ''}`;
+      const font = `${fs ? `<sz val="${fs}"/>` : ''}${ff ? `<rFont val="${encodeXml(ownFont(ff))}"/>` : ''}`;
       const marks = marksOf(style);
       const words = encodeText(text.replaceAll('\r', '\n'));
       return `<r>${marks ? `<rPr>${marks}${font}</rPr>` : ''}<t xml:space="preserve">${words}</t></r>`;

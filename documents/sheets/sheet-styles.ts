@@ -1,6 +1,7 @@
 import type { IBorderData, IBorderStyleData, IStyleData, Nullable } from '@univerjs/presets';
 import type { Element } from '@xmldom/xmldom';
 import { childNamed, copyOf, elementsOf, parseXml, writeXml } from '../xml-tree.ts';
+import { ownFont, withFallback } from './fonts.ts';
 import type { SheetPackage } from './sheet-package.ts';
 
 const path = 'xl/styles.xml';
@@ -123,7 +124,7 @@ export class SheetStyles {
   #describeFont(font: Element): IStyleData {
     const color = this.#color(childNamed(font, 'color'));
     return {
-      ff: valueOf(font, 'name') ?? 'Calibri',
+      ff: withFallback(valueOf(font, 'name') ?? 'Calibri'),
       fs: Number(valueOf(font, 'sz') ?? 11),
       bl: isOn(font, 'b') ? 1 : 0,
       it: isOn(font, 'i') ? 1 : 0,
@@ -248,7 +249,7 @@ function colorXml(name: string, color: Nullable<string>) {
 }
 
 function fontXml({ ff, fs, bl, it, ul, st, cl }: IStyleData) {
-  const name = (ff ?? 'Calibri').replace(/[<>&"]/g, '');
+  const name = ownFont(ff ?? 'Calibri').replace(/[<>&]/g, '');
   const flags = `${bl ? '<b/>' : ''}${it ? '<i/>' : ''}${st?.s ? '<strike/>' : ''}`;
   const color = cl?.rgb ? colorXml('color', cl.rgb) : '';
   return `<font>${flags}${ul?.s ? '<u/>' : ''}<sz val="${fs ?? 11}"/>${color}<name val="${name}"/></font>`;

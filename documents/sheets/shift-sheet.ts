@@ -1,7 +1,7 @@
 import { shiftDrawings } from './drawings.ts';
 import { withoutEmptyLists } from './links-and-rules.ts';
 import { shiftNotes } from './notes.ts';
-import { changePivotSources } from './pivot-sources.ts';
+import { changePivotSources, shiftPivotTables } from './pivot-sources.ts';
 import {
   cellAddress,
   cellPlace,
@@ -51,6 +51,7 @@ export function shiftSheet(file: SheetPackage, shift: Shift) {
   // These lie in parts of their own.
   shiftNotes(file, target, (cell) => shiftRange(cell, shift));
   shiftTables(file, target, shift);
+  shiftPivotTables(file, target, shift);
   shiftDrawings(file, target, shift);
 
   for (const part of file.partsNamingCells) file.change(part, (xml) => formulasOf(xml, ''));

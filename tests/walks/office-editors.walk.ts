@@ -1,7 +1,9 @@
 import { buffer } from 'node:stream/consumers';
+import type { ICellData } from '@univerjs/presets';
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import type { Locator, Page } from 'playwright-core';
 import { expect } from 'vitest';
+import { readWorkbook } from '#documents/sheets/read-workbook.ts';
 import { findBarriers } from '#tests/barriers.ts';
 import { loseAnswer, walk } from '#tests/walk.ts';
 
@@ -26,15 +28,32 @@ async function makeFile(open: Open, kind: string) {
 const state = (page: Page, text: string) =>
   page.locator('[data-panel]:not([inert])').getByRole('status').getByText(text, { exact: true }).waitFor();
 
-/** One part of the document as the user gets it on his computer. */
-async function download(page: Page, part: string) {
+/** As it comes from another program. */
+const paste = (page: Page, type: string, text: string) =>
+  page.evaluate(
+    async ([kind, content]) => {
+      // The browser would tell the editor a moment later where a key has led; nobody pastes that fast.
+      await new Promise(requestAnimationFrame);
+      document.dispatchEvent(new Event('selectionchange'));
+      const clipboardData = new DataTransfer();
+      clipboardData.setData(kind, content);
+      const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
+      document.activeElement!.dispatchEvent(event);
+    },
+    [type, text] as const
+  );
+
+/** The document as the user gets it on his computer. */
+async function downloadFile(page: Page) {
   await page.locator('[data-panel]:not([inert])').getByRole('button', { name: 'Preuzmi' }).click();
   const [file] = await Promise.all([
     page.waitForEvent('download'),
     page.getByRole('menuitem', { name: 'Preuzmi na računar' }).click()
   ]);
-  return strFromU8(unzipSync(await buffer(await file.createReadStream()))[part]!);
+  return buffer(await file.createReadStream());
 }
+
+const download = async (page: Page, part: string) => strFromU8(unzipSync(await downloadFile(page))[part]!);
 
 walk(
   'a new document is written, styled and saved; a lost answer and a colleague cost no word',
@@ -158,25 +177,17 @@ walk('pasted lists are lists, and look the same when the document is opened agai
   await edit(page, panel, 'prilozi.docx', noted);
   await panel.locator('.layout-run', { hasText: 'Rok' }).click();
   await page.keyboard.press('End');
-  const paste = (type: string, text: string) =>
-    page.evaluate(
-      ([kind, content]) => {
-        const clipboardData = new DataTransfer();
-        clipboardData.setData(kind, content);
-        const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true });
-        document.activeElement!.dispatchEvent(event);
-      },
-      [type, text] as const
-    );
   await paste(
+    page,
     'text/html',
     '<ul><li>Karta<ol type="a"><li>original</li></ol></li></ul><ol start="4"><li>Uplata</li></ol>'
   );
   await paste(
+    page,
     'text/html',
     officeLine('2.', 1, 'Rok') + officeLine('·', 2, 'mesec') + officeLine('3.', 1, 'Cena')
   );
-  await paste('text/plain', '\nPrva\n\nDruga');
+  await paste(page, 'text/plain', '\nPrva\n\nDruga');
 
   const lines = () =>
     panel.locator('.layout-line').evaluateAll((all) =>
@@ -185,20 +196,22 @@ walk('pasted lists are lists, and look the same when the document is opened agai
         return `${Math.round(left)} ${line.textContent}`;
       })
     );
-  await panel.locator('.layout-run', { hasText: 'Druga' }).waitFor();
+  // Their numbers are drawn after them.
+  await expect
+    .poll(async () => (await lines()).map((line) => line.replace(/^\d+ /, '')))
+    .toEqual(
+      expect.arrayContaining([
+        '•Karta',
+        'a.original',
+        '4.Uplata',
+        '2.Rok',
+        '◦mesec',
+        '3.Cena',
+        '4.Prva',
+        '6.Druga'
+      ])
+    );
   const shown = await lines();
-  expect(shown.map((line) => line.replace(/^\d+ /, ''))).toEqual(
-    expect.arrayContaining([
-      '•Karta',
-      'a.original',
-      '4.Uplata',
-      '2.Rok',
-      '◦mesec',
-      '3.Cena',
-      '4.Prva',
-      '6.Druga'
-    ])
-  );
   await page.keyboard.press('Control+s');
   await state(page, 'Sačuvano');
   await panel.getByRole('button', { name: 'Zatvori', exact: true }).click();
@@ -206,6 +219,42 @@ walk('pasted lists are lists, and look the same when the document is opened agai
   await page.locator('[data-drive-item-id]', { hasText: 'prilozi.docx' }).dblclick();
   await panel.getByRole('button', { name: 'Uredi' }).click();
   await expect.poll(lines, { timeout: 30_000 }).toEqual(shown);
+});
+
+const shape = 'http://schemas.microsoft.com/office/word/2010/wordprocessingShape';
+const articles = {
+  '[Content_Types].xml': `<Types xmlns="${office}/package/2006/content-types"><Default Extension="rels" ContentType="application/vnd.openxmlformats-package.relationships+xml"/>${partType('document', 'document.main')}${partType('styles', 'styles')}${partType('numbering', 'numbering')}${partType('header1', 'header')}</Types>`,
+  '_rels/.rels': relation('officeDocument', 'word/document.xml'),
+  'word/_rels/document.xml.rels': relation('header', 'header1.xml').replace(
+    '</',
+    `<Relationship Id="r2" Type="${relations}/styles" Target="styles.xml"/><Relationship Id="r3" Type="${relations}/numbering" Target="numbering.xml"/></`
+  ),
+  'word/styles.xml': `<w:styles ${word}><w:style w:type="paragraph" w:default="1" w:styleId="Normal"><w:name w:val="Normal"/></w:style><w:style w:type="paragraph" w:styleId="Heading1"><w:name w:val="heading 1"/><w:pPr><w:numPr><w:numId w:val="3"/></w:numPr></w:pPr></w:style></w:styles>`,
+  'word/numbering.xml': `<w:numbering ${word}><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:start w:val="1"/><w:numFmt w:val="decimal"/><w:lvlText w:val="%1."/></w:lvl></w:abstractNum><w:num w:numId="3"><w:abstractNumId w:val="0"/></w:num></w:numbering>`,
+  'word/header1.xml': `<w:hdr ${word}><w:p><w:r><w:drawing><wp:anchor xmlns:wp="${office}/drawingml/2006/wordprocessingDrawing"><wp:extent cx="900000" cy="300000"/><wp:wrapNone/><wp:docPr id="1" name="Okvir"/><a:graphic xmlns:a="${office}/drawingml/2006/main"><a:graphicData uri="${shape}"><wps:wsp xmlns:wps="${shape}"><wps:spPr/><wps:txbx><w:txbxContent><w:p><w:r><w:t>Adresa</w:t></w:r></w:p></w:txbxContent></wps:txbx></wps:wsp></a:graphicData></a:graphic></wp:anchor></w:drawing></w:r><w:r><w:t>Sava</w:t></w:r></w:p></w:hdr>`,
+  'word/document.xml': `<w:document ${word} xmlns:r="${relations}"><w:body><w:p><w:pPr><w:pStyle w:val="Heading1"/></w:pPr><w:r><w:t>Predmet</w:t></w:r></w:p><w:p><w:sdt><w:sdtPr><w:tag w:val="grad"/></w:sdtPr><w:sdtContent><w:r><w:t>Novi Sad</w:t></w:r></w:sdtContent></w:sdt></w:p><w:sectPr><w:headerReference w:type="default" r:id="r1"/></w:sectPr></w:body></w:document>`
+};
+
+walk('article numbers, form controls and a letterhead are saved as they are shown', async ({ open }) => {
+  const { page, panel } = await openDrive(open);
+  await edit(page, panel, 'članovi.docx', articles);
+  await panel.locator('.layout-run', { hasText: 'Predmet' }).click();
+  for (const key of ['End', 'Enter', 'Enter']) await page.keyboard.press(key);
+  await page.keyboard.type('Zakup lokala');
+  await panel.locator('.layout-run', { hasText: 'Novi Sad' }).click();
+  await page.keyboard.press('Enter');
+  await panel.locator('.layout-page-header').first().dblclick();
+  await page.keyboard.press('Control+End');
+  await page.keyboard.type(' Oprema');
+  await state(page, 'Nesačuvane izmene');
+  await page.keyboard.press('Control+s');
+  await state(page, 'Sačuvano');
+  const saved = await download(page, 'word/document.xml');
+  expect(saved).toMatch(/Predmet.*<w:numId w:val="0"\/>.*Zakup lokala/s);
+  expect(saved.match(/<w:sdt>/g)).toHaveLength(1);
+  const header = await download(page, 'word/header1.xml');
+  expect(header.replace(/<[^>]*>/g, '')).toContain('Sava Oprema');
+  expect(header.match(/Adresa/g)).toHaveLength(1);
 });
 
 walk('a right click is about what lies there, wherever the cursor was', async ({ open }) => {
@@ -407,6 +456,66 @@ walk('formulas calculate as elsewhere, and what is typed stays what it was', asy
   expect(cells).toContain('<f t="array" ref="C3">SUM(B1:B2*2)</f><v>2457.6</v>');
   expect(cells).toContain('<f>IF(B1&gt;2.50,&quot;veći&quot;,&quot;manji&quot;)</f><v>veći</v>');
   expect(cells).toMatch(/<c r="C1000".*?>prvi<.*<c r="C1001".*?>drugi</);
+});
+
+const tableOf = (cells: string[]) => `<table><tr>${cells.join('')}</tr></table>`;
+/** What stands in the clipboard: of two spreadsheet programs, of a text and of a web page. */
+const tables = [
+  tableOf([
+    '<td sdval="0,125" sdnum="9242;0;0%"><font>13%</font></td>',
+    '<td sdval="46419" sdnum="1031;0;TT.MM.JJJJ"><b>01.02.2027</b></td>',
+    '<td sdval="1234,5678" sdnum="9242;0;#.##0,00 &quot;RSD&quot;">1.234,57 RSD</td>',
+    '<td>2027</td><td><font><br></font></td>'
+  ]),
+  `<style>.text { mso-number-format:"\\@"; }</style>${tableOf(['<td class="text">10.100</td>', '<td>-  125,00</td>'])}`,
+  tableOf(['0641234567', '31.4.2027', '1.234,50'].map((text) => `<td><p><span>${text}</span></p></td>`)),
+  tableOf(['<td>4.15.2</td>', '<td>15.3.2027.<br></td>'])
+];
+const held = [
+  ['0.125 0%', '46419 dd.mm.yyyy', '1234.5678 #,##0.00 "RSD"', '"2027"'],
+  ['"10.100" @', '-125'],
+  ['"0641234567"', '"31.4.2027"', '1234.5 #,##0.00'],
+  ['"4.15.2"', '46461 d.m.yyyy.'],
+  ['"=B1+15" dd.mm.yyyy']
+];
+
+/** What the cells of the first sheet hold, and how they show it. */
+function cellsIn(file: Uint8Array) {
+  const { sheets, styles } = readWorkbook(file);
+  return Object.values(Object.values(sheets)[0]!.cellData!).map((row) =>
+    Object.values(row as Record<string, ICellData>)
+      .filter(({ f, v }) => f ?? v)
+      .map(({ f, v, s }) => `${JSON.stringify(f ?? v)} ${styles[s as string]?.n?.pattern ?? ''}`.trim())
+  );
+}
+
+walk('pasted tables keep what their cells hold, also in the next workbook', async ({ open }) => {
+  const { page, panel } = await makeFile(open, 'Nova tabela');
+  const goTo = async (address: string) => {
+    await panel.getByRole('textbox', { name: 'Adresa ćelije' }).fill(address);
+    await page.keyboard.press('Enter');
+  };
+  for (const [at, table] of tables.entries()) {
+    await goTo(`A${at + 1}`);
+    await paste(page, 'text/html', table);
+  }
+  await goTo(`A${tables.length + 1}`);
+  await page.keyboard.type('=B1+15');
+  await page.keyboard.press('Enter');
+  await page.keyboard.press('Control+s');
+  await state(page, 'Sačuvano');
+  expect(cellsIn(await downloadFile(page))).toEqual(held);
+
+  await page.context().grantPermissions(['clipboard-read', 'clipboard-write']);
+  await goTo('A1:D5');
+  await page.keyboard.press('Control+c');
+  await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain('13%');
+  const other = await makeFile(open, 'Nova tabela');
+  await other.page.keyboard.press('Control+v');
+  await state(other.page, 'Nesačuvane izmene');
+  await other.page.keyboard.press('Control+s');
+  await state(other.page, 'Sačuvano');
+  expect(cellsIn(await downloadFile(other.page))).toEqual(held);
 });
 
 walk('arrows choose the cells of a formula, and end one that is complete', async ({ open }) => {

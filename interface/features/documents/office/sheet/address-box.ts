@@ -1,6 +1,7 @@
 import { ScrollToCellCommand } from '@univerjs/preset-sheets-core';
 import type { FUniver } from '@univerjs/presets';
 import { columnIndex, mostColumns, mostRows } from '#documents/sheets/references.ts';
+import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { makeRoom } from './sheet-size.ts';
 
@@ -30,6 +31,12 @@ export function useAddressBox(host: HTMLElement, univer: FUniver, book: Workbook
   };
   host.addEventListener('keydown', answer, { capture: true });
 }
+
+/** Once the library has drawn it. */
+export const nameAddressBox = (host: HTMLElement) =>
+  host
+    .querySelector('[data-u-comp=defined-name] input')
+    ?.setAttribute('aria-label', translate('officeEditor.address'));
 
 /** Answers whether there is such a place. */
 function goTo(univer: FUniver, book: Workbook, typed: string): boolean {

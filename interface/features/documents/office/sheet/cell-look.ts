@@ -1,4 +1,5 @@
 import type { FUniver } from '@univerjs/presets';
+import { ownFont } from '#documents/sheets/fonts.ts';
 
 type Range = NonNullable<ReturnType<NonNullable<ReturnType<FUniver['getActiveWorkbook']>>['getActiveRange']>>;
 
@@ -34,7 +35,7 @@ export const plainCell: CellLook = {
 export function readCellLook(range: Range): CellLook {
   const style = range.getCellStyleData() ?? {};
   return {
-    font: style.ff ?? plainCell.font,
+    font: style.ff ? ownFont(style.ff) : plainCell.font,
     size: style.fs ?? plainCell.size,
     isBold: style.bl === 1,
     isItalic: style.it === 1,

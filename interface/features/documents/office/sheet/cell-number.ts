@@ -14,7 +14,12 @@ const identity = /^(?:0|\+\d{5})\d+$|\d{16}|^\d{3}(?: \d{3}){2,}$/;
  * could also be something else is a text: "4.15.2", the invoice 1/2027, a phone.
  */
 export function readCellNumber(typed: string, dates?: Dates): CellNumber | undefined {
-  const text = typed.replaceAll(/\s/g, ' ').replace('−', '-').trim();
+  const text = typed
+    .replaceAll(/\s/g, ' ')
+    .replace('−', '-')
+    .trim()
+    // So a column of amounts shows what is below 0, and so it is pasted.
+    .replace(/^- +(?=[\d.,]*[.,]\d)/, '-');
   if (!/\d/.test(text) || identity.test(text)) return;
   return readAmount(text) ?? readTime(text) ?? readDay(text, dates);
 }
@@ -71,3 +76,9 @@ function readDay(text: string, dates?: Dates): CellNumber | undefined {
   if (!day?.z || unclearDay.test(day.z)) return;
   return { value: day.v, pattern: localDays(text.endsWith('.') ? `${day.z}.` : day.z) };
 }
+
+/** What a format makes of a number: a day, a time, a percentage, an amount in a currency. */
+export const unitOf = (pattern = '') => {
+  const { type, isDate } = numfmt.getFormatInfo(pattern);
+  return isDate ? type : /%|"[^"]+"|[$€£]/.exec(pattern)?.[0];
+};

@@ -31,7 +31,7 @@ export function localWriting() {
   return { locale, tag };
 }
 
-const stroke = /(?:\\.|"[^"]*"|\[[^\]]*\])|\//g;
+const stroke = /\\.|"[^"]*"|\[[^\]]*\]|AM\/PM|A\/P|\//gi;
 
 /** In a format a stroke stands for the sign between day and month, whichever people here write. */
 export const localDays = (pattern: string) =>
@@ -39,10 +39,41 @@ export const localDays = (pattern: string) =>
     ? pattern.replace(stroke, (sign) => (sign === '/' ? '.' : sign))
     : pattern;
 
-export const localStyles = (styles: IWorkbookData['styles']): IWorkbookData['styles'] =>
+/** "[$€-2]" names a currency and a country: elsewhere, too, people write the amount in their own way. */
+const country = /(\[\$[^\]-]+)-[0-9A-F]+(?=\])|\[\$-[0-9A-F]+\]/gi;
+
+/** The library writes Serbian months in English or in Cyrillic letters. */
+const serbian = /\[\$-(?:0?81A|241A)\]/gi;
+
+function localPattern(pattern: string) {
+  if (!numfmt.isDateFormat(pattern)) return pattern.replace(country, '$1');
+  return localDays(getLanguage() === 'sr' ? pattern.replace(serbian, '') : pattern);
+}
+
+/** The formats of a workbook as they are shown here, each with the one that the file has. */
+export function localFormats({ styles }: Pick<IWorkbookData, 'styles'>) {
+  const patterns = Object.values(styles).flatMap((style) => style?.n?.pattern ?? []);
+  return new Map([
+    ...patterns.map((pattern) => [localPattern(pattern), pattern] as const),
+    ...patterns
+      .filter((pattern) => localPattern(pattern) === pattern)
+      .map((pattern) => [pattern, pattern] as const)
+  ]);
+}
+
+const withPatterns = (styles: IWorkbookData['styles'], change: (pattern: string) => string) =>
   Object.fromEntries(
     Object.entries(styles).map(([id, style]) => [
       id,
-      style?.n ? { ...style, n: { ...style.n, pattern: localDays(style.n.pattern) } } : style
+      style?.n ? { ...style, n: { ...style.n, pattern: change(style.n.pattern) } } : style
     ])
   );
+
+export const localStyles = (styles: IWorkbookData['styles']): IWorkbookData['styles'] =>
+  withPatterns(styles, localPattern);
+
+/** As the file is written: who makes a day bold doesn't change how others see it. */
+export const stylesInFile = (
+  styles: IWorkbookData['styles'],
+  formats: ReturnType<typeof localFormats>
+): IWorkbookData['styles'] => withPatterns(styles, (pattern) => formats.get(pattern) ?? pattern);

@@ -17,7 +17,6 @@ import {
   DOCS_NORMAL_EDITOR_UNIT_ID_KEY,
   InterceptorEffectEnum,
   IUniverInstanceService,
-  numfmt,
   ThemeService,
   Tools,
   type DocumentDataModel,
@@ -29,7 +28,8 @@ import {
 } from '@univerjs/presets';
 import { valueOf } from '#documents/sheets/change-cells.ts';
 import { decimalSign } from '#core/typed-number.ts';
-import { readCellNumber } from './cell-number.ts';
+import { readCellNumber, unitOf } from './cell-number.ts';
+import { useExactCells } from './exact-cells.ts';
 import './shown-formula.ts';
 import './shown-numbers.ts';
 import { readTypedFormula, showFormula, signInFormula } from './typed-formula.ts';
@@ -109,9 +109,20 @@ export function useTypedCells(injector: Injector, book: Workbook) {
     // Behind the library, which puts a point into what stands in the field.
     priority: -0.5,
     handler: (cell: Nullable<ICellData>, _place: ISheetLocation, next) => {
+      // A text that begins like a formula stays one.
+      if (!cell?.f && !cell?.si && String(cell?.v).startsWith('='))
+        return next({ ...cell, v: `'${cell!.v}` });
       const isFraction = cell?.t === CellValueType.NUMBER && /^-?\d*\.\d+%?$/.test(String(cell.v));
       return next(isFraction ? { ...cell, v: write(cell.v) } : cell);
     }
+  });
+  interceptors.intercept(INTERCEPTOR_POINT.CELL_CONTENT, {
+    displayOnly: true,
+    effect: InterceptorEffectEnum.Value,
+    // Before the library, which would write a phone as the day or the amount that its cell is formatted for.
+    priority: InterceptCellContentPriority.NUMFMT + 1,
+    handler: (cell, _place, next) =>
+      next(cell?.t === CellValueType.STRING ? { ...cell, t: CellValueType.FORCE_STRING } : cell)
   });
   interceptors.intercept(INTERCEPTOR_POINT.CELL_CONTENT, {
     displayOnly: true,
@@ -124,17 +135,31 @@ export function useTypedCells(injector: Injector, book: Workbook) {
     }
   });
 
+  const exactIn = useExactCells(clipboard, book);
   clipboard.addClipboardHook({
     id: 'pasted-cells',
     // Before the library reads what comes from other programs.
     priority: -1,
+    // A search or an address leads also into rows that a filter hides. The library finds no place there.
+    onBeforePaste: ({ range }) => Number.isInteger(range.rows[0]),
     onPasteCells: (source, { subUnitId, range }, cells) => {
       const worksheet = book.getSheetBySheetId(subUnitId)!;
-      if (!source) {
+      // Of another workbook that is open here, the library knows the formulas, but all else only as it was shown.
+      const isFromHere = source && 'copyId' in source && source.copyId;
+      if (!isFromHere) {
         cells.forValue((row, column, cell) => {
+          const exact = exactIn(String(valueOf(cell)));
+          if (exact) {
+            const { pattern, v, t } = exact;
+            // The library makes a formula of every value that begins so.
+            const kept = String(v).startsWith('=') ? ` ${v}` : v;
+            // The sheets that a formula names stay behind in the other workbook.
+            const f = cell.f?.includes('!') ? null : cell.f;
+            return void Object.assign(cell, { v: kept, t, f, p: null, s: withFormat(cell, pattern) });
+          }
+          if (source && cell.f) return;
           const text = String(cell.f ?? valueOf(cell));
           if (text.startsWith('=')) {
-            // The library makes a formula of every value that begins so.
             const { f, v } = readFormula(text);
             return void Object.assign(cell, { v: f ?? ` ${v}` });
           }
@@ -142,8 +167,7 @@ export function useTypedCells(injector: Injector, book: Workbook) {
           if (!/\d/.test(text) || (typeof cell.s === 'object' && cell.s?.n?.pattern)) return;
           const place = { workbook: book, worksheet, row: range.rows[row]!, col: range.cols[column]! };
           const { pattern = formatOf(place) ?? 'General', ...read } = readText(text, place);
-          if (cell.p && read.t !== CellValueType.NUMBER) return;
-          // With a format it is taken as it is.
+          // With a format it is taken as it is, also where tags stood around it, as in Word and on web pages.
           Object.assign(cell, read, { s: withFormat(cell, pattern) });
         });
       }
@@ -182,12 +206,6 @@ const nameAsInFiles = ({ token, nodeType }: { token: string; nodeType: sequenceN
   /^(?:true|false)$/i.test(token)
     ? token.replace(/[^!]*$/, (name) => name.toUpperCase())
     : token;
-
-/** What a format makes of a number: a day, a time, a percentage, an amount in a currency. */
-const unitOf = (pattern = '') => {
-  const { type, isDate } = numfmt.getFormatInfo(pattern);
-  return isDate ? type : /%|"[^"]+"|[$€£]/.exec(pattern)?.[0];
-};
 
 /** A cell keeps its format, unless what was typed would look like something else in it. */
 const fits = (typed: string | undefined, own: string) =>

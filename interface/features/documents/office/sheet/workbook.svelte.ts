@@ -19,16 +19,17 @@ import { reportFailure } from '#core/failures.ts';
 import type { Edits } from '../../edits.svelte.ts';
 import { runEngine } from '../engines.ts';
 import { menusGone } from '../menus-gone.ts';
-import { useAddressBox } from './address-box.ts';
+import { nameAddressBox, useAddressBox } from './address-box.ts';
 import { CalculatedFormats } from './calculated-formats.ts';
 import { plainCell, readCellLook, type CellLook } from './cell-look.ts';
 import { gatherRanges } from './calculation/index.ts';
 import { calculation } from './calculation/large-ranges.ts';
 import { fillSelection } from './fill-selection.ts';
+import './filled-days.ts';
 import { useFilteredRows } from './filtered-rows.ts';
 import { useFormulaArrows } from './formula-arrows.ts';
 import { hasFormulaHelp, libraryTexts } from './library-texts.ts';
-import { localStyles, localWriting } from './local-writing.ts';
+import { localFormats, localStyles, localWriting, stylesInFile } from './local-writing.ts';
 import { useSheetKeys } from './sheet-keys.ts';
 import { fitNumbers, keepRoom } from './sheet-size.ts';
 import { noteShift, removeWhole } from './shifts.ts';
@@ -64,11 +65,14 @@ export class OpenWorkbook {
   #univer?: FUniver;
   #book?: Workbook;
   #layout?: ILayoutService;
+  #formats: ReturnType<typeof localFormats> = new Map();
 
   isReady = $state(false);
   look = $state.raw<CellLook>(plainCell);
   tabs = $state.raw<SheetTab[]>([]);
   activeId = $state('');
+  /** Where the user is and what stands there, for those who hear it. */
+  heard = $state('');
   sums = $state.raw<{ count: number; sum: number; numbers: number }>({ count: 0, sum: 0, numbers: 0 });
   zoom = $state(1);
   hasOldResults = $state(false);
@@ -88,6 +92,7 @@ export class OpenWorkbook {
   /** Draws the workbook into an element, and answers how it is taken away again. */
   draw(host: HTMLElement, data: IWorkbookData) {
     this.container = host;
+    this.#formats = localFormats(data);
     this.#watchDragging(host);
     const { univer, univerAPI } = createUniver({
       ...libraryTexts(),
@@ -179,6 +184,7 @@ export class OpenWorkbook {
   #begin() {
     if (!this.container?.isConnected) return;
     this.isReady = true;
+    nameAddressBox(this.container);
     this.#read();
   }
 
@@ -212,6 +218,7 @@ export class OpenWorkbook {
     const range = book.getActiveRange();
     if (!range) return;
     this.look = readCellLook(range);
+    this.heard = `${range.getA1Notation()} ${range.getDisplayValue()}`;
     this.sums = this.#sum(range.getRange());
   }
 
@@ -261,6 +268,7 @@ export class OpenWorkbook {
   /** Of a formula that was filled into many cells, the library notes only where the others have it from. */
   #describe(): IWorkbookData {
     const data = structuredClone(this.#book!.save());
+    data.styles = stylesInFile(data.styles, this.#formats);
     for (const sheet of this.#book!.getSheets()) {
       for (const [row, cells] of Object.entries(data.sheets[sheet.getSheetId()]?.cellData ?? {})) {
         for (const [column, cell] of Object.entries(cells as Record<number, Nullable<ICellData>>))

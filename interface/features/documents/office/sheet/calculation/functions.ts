@@ -3,6 +3,7 @@ import {
   functionLogical,
   functionLookup,
   functionMath,
+  functionMeta,
   functionStatistical,
   functionText,
   type ArrayValueObject,
@@ -18,6 +19,7 @@ const lists = {
   functionLogical,
   functionLookup,
   functionMath,
+  functionMeta,
   functionStatistical,
   functionText
 };

@@ -1,5 +1,6 @@
 import { LexerTreeBuilder, NumberValueObject, type IFunctionService } from '@univerjs/preset-sheets-core';
 import { functionNamed } from './functions.ts';
+import './formats.ts';
 import './lookups.ts';
 import './reading.ts';
 import './writing.ts';
