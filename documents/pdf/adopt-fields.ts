@@ -8,16 +8,7 @@ import {
   PDFRef,
   PDFString
 } from '@cantoo/pdf-lib';
-import {
-  drawingOf,
-  formOf,
-  listFields,
-  named,
-  nameIn,
-  take,
-  textIn,
-  type Annotation
-} from './pdf-objects.ts';
+import { formOf, isDrawn, listFields, named, nameIn, take, textIn, type Annotation } from './pdf-objects.ts';
 
 /** Copied fields are only drawings until the form lists them. */
 export function adoptFields(
@@ -69,7 +60,10 @@ export function adoptFields(
     copier
   );
   // Some programs leave it to the reader to draw what was filled in.
-  const isUndrawn = widgets.some(({ dictionary }) => !drawingOf(dictionary));
+  const isUndrawn = widgets.some(({ dictionary }) => {
+    const parent = dictionary.lookupMaybe(named('Parent'), PDFDict);
+    return !isDrawn(dictionary, textIn(dictionary, 'V') || (parent ? textIn(parent, 'V') : ''));
+  });
   if (isUndrawn && given.has(named('NeedAppearances'))) take('NeedAppearances', given, form, copier);
   // Without it nothing is calculated.
   const order = given.lookupMaybe(named('CO'), PDFArray)?.asArray() ?? [];
@@ -83,7 +77,10 @@ function rootOf(widget: PDFRef, context: PDFContext) {
   const path = new Set([widget]);
   for (const reference of path) {
     const parent = context.lookup(reference, PDFDict).get(named('Parent'));
-    if (parent instanceof PDFRef && context.lookup(parent) instanceof PDFDict) path.add(parent);
+    const holder = context.lookup(parent);
+    // Some programs write a page there, or the list of all, which would be emptied like a field.
+    const isField = holder instanceof PDFDict && !nameIn(holder, 'Type').startsWith('Page');
+    if (parent instanceof PDFRef && isField) path.add(parent);
   }
   return [...path].at(-1)!;
 }

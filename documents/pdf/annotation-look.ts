@@ -28,10 +28,15 @@ export function lookOf(annotation: PDFDict): string {
       ?.toString()
       .match(/[\d.]+/g) ?? [];
   const border = annotation.lookup(named('BS'));
+  const kind = nameIn(annotation, 'Subtype');
+  // The engine makes others of these boxes where it draws them.
+  const box = numbersIn(annotation, 'Rect').slice(0, { Ink: 0, Text: 2 }[kind]);
   return [
-    ...['Subtype', 'Name'].map((key) => nameIn(annotation, key)),
+    kind,
+    nameIn(annotation, 'Name'),
     textIn(annotation, 'Contents'),
-    ...['Rect', 'QuadPoints', 'L', 'Vertices', 'CL'].map((key) => roundedTo(0.1, numbersIn(annotation, key))),
+    roundedTo(0.1, box),
+    ...['QuadPoints', 'L', 'Vertices', 'CL'].map((key) => roundedTo(0.1, numbersIn(annotation, key))),
     roundedTo(0.1, strokes.map(Number)),
     // The engine knows no finer ones, and no greys.
     ...[...colors, colorIn(appearance), [opacity]].map((color) =>

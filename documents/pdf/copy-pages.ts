@@ -9,7 +9,7 @@ import {
 } from '@cantoo/pdf-lib';
 import { adoptFields } from './adopt-fields.ts';
 import { destinationOf, namedPlaces } from './destinations.ts';
-import { annotationsOf, named, nameIn, type Annotation } from './pdf-objects.ts';
+import { annotationsOf, nameApart, named, nameIn, type Annotation } from './pdf-objects.ts';
 
 /**
  * Puts copies of pages into a document, which may be their own. Their links lead to the copies, and their forms can be
@@ -51,6 +51,7 @@ export async function copyPages(
   }
   const widgets = annotations.filter(({ dictionary }) => nameIn(dictionary, 'Subtype') === 'Widget');
   if (widgets.length) adoptFields(document, source, widgets.map(copyOf), copier);
+  nameApart(document);
   return copies;
 }
 

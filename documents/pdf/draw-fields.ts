@@ -1,8 +1,10 @@
 import {
+  PDFBool,
   PDFDict,
   type PDFDocument,
   type PDFFont,
   PDFHexString,
+  PDFObjectCopier,
   PDFRawStream,
   PDFStream,
   PDFString,
@@ -16,10 +18,12 @@ import {
   drawingOf,
   fieldsOf,
   formOf,
+  isDrawn,
   named,
   nameIn,
   numberIn,
   numbersIn,
+  take,
   textIn,
   type Field
 } from './pdf-objects.ts';
@@ -36,22 +40,36 @@ export async function drawFields(
   letters: Letters,
   before: () => Promise<PDFDocument | undefined>
 ) {
-  const foreign = fieldsOf(document).filter(
+  const fields = fieldsOf(document);
+  const written = fields.filter(({ dictionary }) => ['Tx', 'Ch'].includes(nameIn(dictionary, 'FT')));
+  const lists = written.filter(({ dictionary }) => nameIn(dictionary, 'FT') === 'Ch');
+  if (lists.length) leaveUndrawn(lists, await before());
+  const foreign = written.filter(
     ({ dictionary, widgets }) =>
-      ['Tx', 'Ch'].includes(nameIn(dictionary, 'FT')) &&
-      (/[^\0-\xff]/.test(textIn(dictionary, 'V')) ||
-        widgets.some((widget) => isDrawnBlank(widget.dictionary, textIn(dictionary, 'V'))))
+      /[^\0-\xff]/.test(textIn(dictionary, 'V')) ||
+      widgets.some(
+        (widget) =>
+          isDrawnBlank(widget.dictionary, textIn(dictionary, 'V')) || hasThinFrame(widget.dictionary)
+      )
   );
   if (!foreign.length) return;
+  const isShown = ({ dictionary, widgets }: Field) =>
+    widgets.every((widget) => isDrawn(widget.dictionary, textIn(dictionary, 'V')));
+  // Where readers are asked to draw the fields, they would do so with fonts that lack these letters.
+  const settings = formOf(document.catalog)!;
+  const isLeftToReaders = settings.lookup(named('NeedAppearances')) === PDFBool.True;
+  const undrawn = new Set(isLeftToReaders ? written.filter((field) => !isShown(field)) : []);
+  const drawn = new Set<Field>();
   const original = await before();
   const known = new Map(original && fieldsOf(original).map((field) => [field.name, lookOf(field)]));
   const form = document.getForm();
-  for (const one of foreign) {
+  for (const one of new Set([...foreign, ...undrawn])) {
     const { name, dictionary } = one;
     const field = form.getFieldMaybe(name);
-    if (known.get(name) === lookOf(one) || !field || !('updateAppearances' in field)) continue;
+    if (known.get(name) === lookOf(one) && !undrawn.has(one)) continue;
+    if (!field || !('updateAppearances' in field)) continue;
     if (isFormatted(dictionary)) continue;
-    const value = dictionary.get(named('V'))!;
+    const value = dictionary.get(named('V'));
     const text = drawableText(textIn(dictionary, 'V').slice(0, mostShown));
     const font = await letters.fontFor(text);
     for (const widget of one.widgets) describeFrame(widget.dictionary);
@@ -60,7 +78,25 @@ export async function drawFields(
     if (!sizes) dictionary.set(named('V'), PDFHexString.fromText(text));
     (field as unknown as { updateAppearances: (font: PDFFont) => void }).updateAppearances(font);
     sizes?.forEach((size, widget) => setSize(widget, size));
-    dictionary.set(named('V'), value);
+    if (value) dictionary.set(named('V'), value);
+    else dictionary.delete(named('V'));
+    drawn.add(one);
+  }
+  if (isLeftToReaders && fields.every((field) => drawn.has(field) || isShown(field)))
+    settings.delete(named('NeedAppearances'));
+}
+
+/** Lists that came without a drawing the engine gives one with an arrow, which would be printed, too. */
+function leaveUndrawn(lists: Field[], original?: PDFDocument) {
+  const known = new Map(original && fieldsOf(original).map((field) => [field.name, field]));
+  for (const { name, dictionary, widgets } of lists) {
+    const twin = known.get(name);
+    if (!twin || textIn(twin.dictionary, 'V') !== textIn(dictionary, 'V')) continue;
+    const copier = PDFObjectCopier.for(original!.context, dictionary.context);
+    for (const [at, widget] of widgets.entries()) {
+      const source = twin.widgets[at]?.dictionary;
+      if (source && !contentOf(drawingOf(source))) take('AP', source, widget.dictionary, copier);
+    }
   }
 }
 
@@ -69,6 +105,13 @@ function describeFrame(widget: PDFDict) {
   const hasFrame = widget.lookupMaybe(named('MK'), PDFDict)?.has(named('BC'));
   if (!hasFrame || widget.has(named('BS'))) return;
   widget.set(named('BS'), widget.context.obj({ W: numbersIn(widget, 'Border')[2] ?? 1, S: 'S' }));
+}
+
+/** The engine leaves out a frame that is thinner than a point. */
+function hasThinFrame(widget: PDFDict) {
+  const border = widget.lookupMaybe(named('BS'), PDFDict);
+  const width = (border && numberIn(border, 'W')) ?? numbersIn(widget, 'Border')[2] ?? 1;
+  return width > 0 && width < 1 && widget.lookupMaybe(named('MK'), PDFDict)?.has(named('BC')) === true;
 }
 
 const setSize = (widget: PDFDict, size: number) =>

@@ -80,7 +80,7 @@ export async function drawTexts(
 
 /**
  * What was changed and changed back, or deleted and brought back, the engine has drawn anew, and without much that other
- * programs can draw.
+ * programs can draw. So it has what came without a drawing.
  */
 function keepDrawings(annotations: PDFDict[], original: PDFDocument, page: number) {
   const known = new Map(
@@ -90,7 +90,8 @@ function keepDrawings(annotations: PDFDict[], original: PDFDocument, page: numbe
     const twin = known.get(lookOf(annotation));
     if (!twin || contentOf(drawingOf(twin)) === contentOf(drawingOf(annotation))) continue;
     const copier = PDFObjectCopier.for(original.context, annotation.context);
-    for (const key of ['AP', 'BS', 'BE', 'Border', 'DA', 'DS', 'RC']) take(key, twin, annotation, copier);
+    for (const key of ['AP', 'Rect', 'BS', 'BE', 'Border', 'DA', 'DS', 'RC'])
+      take(key, twin, annotation, copier);
   }
 }
 

@@ -10,6 +10,7 @@ import {
   PDFRef,
   PDFStream,
   PDFString,
+  PDFWriter,
   pdfDocEncodingDecode,
   type PDFContext,
   type PDFObject,
@@ -21,12 +22,36 @@ export const named = (name: string) => PDFName.of(name);
 /** After so many objects the page may answer the user. Each such break is long in a page with much to draw. */
 const objectsPerTick = 5000;
 
+const load = (pdf: Uint8Array) =>
+  PDFDocument.load(pdf, { updateMetadata: false, parseSpeed: objectsPerTick });
+
 /** Opens a PDF to change it. The user's own metadata stay. */
 export async function openPdf(pdf: Uint8Array) {
-  const document = await PDFDocument.load(pdf, { updateMetadata: false, parseSpeed: objectsPerTick });
+  let document = await load(pdf);
+  if (nameParts(document))
+    document = await load(await PDFWriter.forContext(document.context, objectsPerTick).serializeToBuffer());
   // Of some damaged files the library finds no page, and would leave their texts out without a word.
   if (document.getPageCount() === 0) throw new Error('The PDF has no readable page');
   return document;
+}
+
+/** Some files don't say what is a page and what a list of them, and the library finds none. Answers whether it was so. */
+function nameParts({ context }: PDFDocument) {
+  const catalog = context.lookup(context.trailerInfo.Root);
+  let wasUnnamed = false;
+  const name = (part: PDFDict, type: string) => {
+    wasUnnamed ||= nameIn(part, 'Type') !== type;
+    part.set(named('Type'), named(type));
+  };
+  if (catalog instanceof PDFDict) name(catalog, 'Catalog');
+  const parts = new Set([catalog instanceof PDFDict ? catalog.lookup(named('Pages')) : undefined]);
+  for (const part of parts) {
+    if (!(part instanceof PDFDict)) continue;
+    const kids = part.lookup(named('Kids'));
+    name(part, kids instanceof PDFArray ? 'Pages' : 'Page');
+    if (kids instanceof PDFArray) for (let at = 0; at < kids.size(); at++) parts.add(kids.lookup(at));
+  }
+  return wasUnnamed;
 }
 
 /** Writes the file anew, without anything that it no longer shows: a deleted page must not stay inside. */
@@ -143,6 +168,12 @@ export function contentOf(drawing: unknown) {
   }
 }
 
+/** Whether a field shows what it holds. Many programs leave drawing to the reader, also where there is an empty drawing. */
+export function isDrawn(widget: PDFDict, value: string): boolean {
+  const drawing = drawingOf(widget);
+  return drawing instanceof PDFStream && value.trim() ? /\bT[Jj]\b|'/.test(contentOf(drawing)) : !!drawing;
+}
+
 /** Puts into one file what another holds at this place, also if that is nothing. */
 export function take(key: string, source: PDFDict, target: PDFDict, copier: PDFObjectCopier) {
   const value = source.get(named(key));
@@ -158,6 +189,18 @@ export const annotationsOf = (document: PDFDocument, page: number): Annotation[]
     const dictionary = document.context.lookup(reference);
     return reference instanceof PDFRef && dictionary instanceof PDFDict ? [{ reference, dictionary }] : [];
   });
+
+/** Gives each note a name of its own: who copies a page copies them as well, and the page's viewer takes two for one. */
+export function nameApart(document: PDFDocument) {
+  const names = new Set<string>();
+  for (const index of document.getPageIndices()) {
+    for (const { dictionary } of annotationsOf(document, index)) {
+      const name = textIn(dictionary, 'NM');
+      if (names.has(name)) dictionary.set(named('NM'), PDFString.of(crypto.randomUUID()));
+      else if (name) names.add(name);
+    }
+  }
+}
 
 export type Field = {
   name: string;

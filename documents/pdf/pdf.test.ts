@@ -4,6 +4,7 @@ import {
   decodePDFRawStream,
   degrees,
   PDFArray,
+  PDFBool,
   PDFDict,
   PDFDocument,
   PDFHexString,
@@ -111,6 +112,15 @@ test('a page taken out of a file brings no other one along, though it links to i
     .enumerateIndirectObjects()
     .filter(([, object]) => /Type \/Page\b/.test(String(object)));
   expect(pages).toHaveLength(1);
+});
+
+test('a note on a copied page has a name of its own, so that it can be changed alone', async () => {
+  const pdf = await edit(await makePdf('Jedan'), (document) => void annotate(document, typed('Beleska')));
+  const document = await PDFDocument.load(await changePages(pdf, { type: 'duplicate', page: 1 }));
+  const names = [0, 1].flatMap((page) =>
+    annotationsOf(document, page).map(({ dictionary }) => textIn(dictionary, 'NM'))
+  );
+  expect(new Set(names.filter(Boolean)).size).toBe(2);
 });
 
 test('a form that is merged or taken out can still be filled in', async () => {
@@ -232,6 +242,31 @@ test('notes that nobody has touched keep the drawing of another program', async 
   expect(contentOf(drawingOf(dictionary))).toBe(content);
 });
 
+test('what came without a drawing is left to the reader', async () => {
+  const form = await edit(await makePdf('Jedan'), (document) => {
+    const list = document.getForm().createDropdown('Grad');
+    list.addToPage(document.getPage(0), { x: 20, y: 90, width: 200, height: 20 });
+  });
+  const pdf = await edit(form, (document) => {
+    annotationsOf(document, 0)[1]!.dictionary.delete(PDFName.of('AP'));
+    annotate(document, { Subtype: 'Ink', InkList: [[30, 70, 90, 80]] });
+  });
+  const drawn = await edit(pdf, (document) => {
+    // As the engine does it.
+    const look = document.context.register(document.context.flateStream('0 0 9 9 re f'));
+    for (const { dictionary } of annotationsOf(document, 0).slice(1)) {
+      dictionary.set(PDFName.of('AP'), document.context.obj({ N: look }));
+      if (nameIn(dictionary, 'Subtype') === 'Ink')
+        dictionary.set(PDFName.of('Rect'), document.context.obj([19, 59, 281, 101]));
+    }
+  });
+  const saved = await PDFDocument.load(
+    await drawTypedText(drawn, fonts, { before: () => PDFDocument.load(pdf) })
+  );
+  const [, ...others] = annotationsOf(saved, 0);
+  expect(others.map(({ dictionary }) => drawingOf(dictionary))).toEqual([undefined, undefined]);
+});
+
 test('signs that a font lacks are drawn with another, or named', async () => {
   const pdf = await edit(await makePdf('Jedan'), (document) => {
     annotate(document, typed('Čačak ✓ 中'));
@@ -258,6 +293,28 @@ test('a filled-in field keeps its frame', async () => {
   const drawn = await PDFDocument.load(await drawTypedText(pdf, fonts));
   const drawing = drawn.context.lookup(frameOf(drawn).getNormalAppearance()) as PDFRawStream;
   expect(new TextDecoder().decode(decodePDFRawStream(drawing).decode())).toContain('0.5 G\n1 w');
+});
+
+test('no reader draws a filled-in form anew, with fonts that lack its letters', async () => {
+  const pdf = await edit(await makePdf('Jedan'), (document) => {
+    const { context } = document;
+    const form = document.getForm();
+    const other = form.createTextField('Mesto');
+    other.addToPage(document.getPage(0));
+    const values = { Ime: 'Đorđe', Mesto: 'Paris' };
+    for (const [name, value] of Object.entries(values))
+      form.getTextField(name).acroField.dict.set(PDFName.of('V'), PDFHexString.fromText(value));
+    const empty = context.register(
+      context.flateStream('/Tx BMC EMC', { Subtype: 'Form', BBox: [0, 0, 9, 9] })
+    );
+    other.acroField.getWidgets()[0]!.setNormalAppearance(empty);
+    form.acroForm.dict.set(PDFName.of('NeedAppearances'), PDFBool.True);
+  });
+  const drawn = await drawTypedText(pdf, fonts);
+  expect(await textOf(drawn)).toMatch(/Paris[^]*Đorđe/);
+  expect((await PDFDocument.load(drawn)).getForm().acroForm.dict.has(PDFName.of('NeedAppearances'))).toBe(
+    false
+  );
 });
 
 test('what the engine wrote into a field with a two-byte font is seen again', async () => {

@@ -17,7 +17,10 @@ export type Box = [left: number, bottom: number, right: number, top: number];
 /** Where the user marked something for removal. Pages count from 1. */
 export type RedactedArea = { page: number; box: Box };
 
-/** The document as the engine can remove from it, and where the marks lie, which the engine takes away. */
+/**
+ * The document as the engine can remove from it, and where the marks lie, which the engine takes away. On the `unfit` pages,
+ * counted from 0, it would leave text.
+ */
 export async function prepareRedaction(pdf: Uint8Array) {
   const document = await openPdf(pdf);
   const areas = document.getPages().flatMap((_page, index) =>
@@ -26,14 +29,40 @@ export async function prepareRedaction(pdf: Uint8Array) {
       .flatMap(({ dictionary }) => areasOf(dictionary).map((box) => ({ page: index + 1, box })))
   );
   const seen = new Set<PDFObject>();
+  const unfit: number[] = [];
   for (const number of new Set(areas.map(({ page }) => page))) {
     const { node } = document.getPage(number - 1);
+    const resources = node.Resources();
+    if (resources) {
+      if (hasTextAside(resources)) unfit.push(number - 1);
+      node.set(named('Resources'), ownDrawings(document.context, resources));
+    }
     const content = node.Contents();
     const streams = content instanceof PDFArray ? content.asArray() : [node.get(named('Contents'))];
     for (const stream of streams) forgetSpokenIn(document.context, stream);
     prepareDrawings(document.context, node.Resources(), seen);
   }
-  return { pdf: await savePdf(document), areas };
+  return { pdf: await savePdf(document), areas, unfit };
+}
+
+/** Whether there is text in masks and patterns, where the engine doesn't look. */
+function hasTextAside(resources: PDFDict, isAside = false, seen = new Set<PDFDict>()): boolean {
+  if (isAside && resources.has(named('Font'))) return true;
+  seen.add(resources);
+  const partsOf = (kind: string) => {
+    const parts = resources.lookup(named(kind));
+    return parts instanceof PDFDict ? parts.keys().map((key) => parts.lookup(key)) : [];
+  };
+  const inside = (parent: PDFObject | undefined, key: string) =>
+    parent instanceof PDFDict ? parent.lookup(named(key)) : undefined;
+  const masks = partsOf('ExtGState').map((state) => inside(inside(state, 'SMask'), 'G'));
+  const aside = [...masks, ...partsOf('Pattern')];
+  return [...aside, ...partsOf('XObject')].some((drawing) => {
+    const own = drawing instanceof PDFRawStream && drawing.dict.lookup(named('Resources'));
+    return (
+      own instanceof PDFDict && !seen.has(own) && hasTextAside(own, isAside || aside.includes(drawing), seen)
+    );
+  });
 }
 
 /**
@@ -64,6 +93,35 @@ function boxAround(points: number[]): Box {
     number[]
   ];
   return [Math.min(...across), Math.min(...down), Math.max(...across), Math.max(...down)];
+}
+
+/**
+ * Resources with copies of all pictures and drawings: the engine removes from a picture wherever it stands, and a letterhead
+ * would get a hole on every page.
+ */
+function ownDrawings(
+  context: PDFContext,
+  resources: PDFDict,
+  copies = new Map<PDFObject, PDFRef>()
+): PDFDict {
+  const drawings = resources.lookupMaybe(named('XObject'), PDFDict);
+  if (!drawings) return resources;
+  const own = drawings.clone(context);
+  for (const [key, reference] of drawings.entries()) {
+    const drawing = context.lookup(reference);
+    if (!(drawing instanceof PDFRawStream)) continue;
+    let copy = copies.get(reference);
+    if (!copy) {
+      const stream = drawing.clone(context);
+      copies.set(reference, (copy = context.register(stream)));
+      const inner = stream.dict.lookupMaybe(named('Resources'), PDFDict);
+      if (inner) stream.dict.set(named('Resources'), ownDrawings(context, inner, copies));
+    }
+    own.set(key, copy);
+  }
+  const all = resources.clone(context);
+  all.set(named('XObject'), own);
+  return all;
 }
 
 function prepareDrawings(context: PDFContext, resources: PDFDict | undefined, seen: Set<PDFObject>) {
@@ -116,7 +174,8 @@ function wrap(context: PDFContext, reference: PDFRef, { dict }: PDFRawStream) {
   context.assign(reference, outer);
 }
 
-export const spokenTexts = ['ActualText', 'Alt', 'E'];
+/** `Contents` repeats the words of page headers and footers. */
+export const spokenTexts = ['ActualText', 'Alt', 'E', 'Contents'];
 const spokenEntry = new RegExp(
   String.raw`/(?:${spokenTexts.join('|')})\s*(?:\(((?:\\[^]|[^\\()]|\((?:\\[^]|[^\\()])*\))*)\)|<([\da-fA-F\s]*)>)`,
   'g'

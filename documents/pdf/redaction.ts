@@ -1,5 +1,6 @@
-import { PDFDict, PDFRef, type PDFDocument } from '@cantoo/pdf-lib';
+import { PDFDict, PDFRawStream, PDFRef, type PDFDocument, type PDFObject } from '@cantoo/pdf-lib';
 import { removeFields } from './change-pages.ts';
+import { replaceByPicture, type PagePicture } from './page-picture.ts';
 import {
   annotationsOf,
   fieldsOf,
@@ -14,19 +15,22 @@ import {
   type Annotation
 } from './pdf-objects.ts';
 import { boxesOf, spokenTexts, type Box, type RedactedArea } from './prepare-redaction.ts';
-import { RemovedTexts } from './removed-texts.ts';
+import { dictionariesIn, RemovedTexts } from './removed-texts.ts';
 
 /**
  * Takes away what the engine leaves when it removes text and pixels: comments, links and fields that lay on the
  * redacted areas, the texts for screen readers on these pages, and whatever repeats the removed `texts` in the rest of
- * the file. Signatures, which name their signers and are broken by now, go as well.
+ * the file. Signatures, which name their signers and are broken by now, go as well. Pages that the engine couldn't redact are
+ * replaced by their `pictures`.
  */
 export async function cleanRedacted(
   pdf: Uint8Array,
   areas: RedactedArea[],
-  texts: string[]
+  texts: string[],
+  pictures: PagePicture[] = []
 ): Promise<Uint8Array> {
   const document = await openPdf(pdf);
+  for (const picture of pictures) await replaceByPicture(document, picture);
   markCompressedMetadata(document);
   const removed = new RemovedTexts(texts);
   const gone = new Set(document.getPages().flatMap((_page, index) => coveredOn(document, index, areas)));
@@ -42,7 +46,30 @@ export async function cleanRedacted(
   forgetSpokenTexts(document, areas);
   forgetSignatures(document);
   removed.forgetIn(document);
+  joinDrawings(document);
   return savePdf(document);
+}
+
+/** Each marked page got drawings of its own. Those from which nothing was removed are one again: a letterhead may be large. */
+function joinDrawings(document: PDFDocument) {
+  const known = new Map<string, { reference: PDFObject; drawing: PDFRawStream }[]>();
+  for (const dictionary of dictionariesIn(document)) {
+    const drawings = dictionary.lookup(named('XObject'));
+    if (!(drawings instanceof PDFDict)) continue;
+    for (const [key, reference] of drawings.entries()) {
+      const drawing = drawings.lookup(key);
+      if (!(drawing instanceof PDFRawStream)) continue;
+      const look = `${drawing.dict} ${drawing.contents.length}`;
+      const alike = known.get(look) ?? [];
+      const twin = alike.find(
+        (other) =>
+          other.drawing === drawing ||
+          other.drawing.contents.every((byte, at) => byte === drawing.contents[at])
+      );
+      if (twin) drawings.set(key, twin.reference);
+      else known.set(look, [...alike, { reference, drawing }]);
+    }
+  }
 }
 
 /** The names of the files that are attached to a document. Redaction leaves them alone. */

@@ -174,7 +174,7 @@ const withoutCodes = (text: string) =>
       new TextDecoder().decode(Uint8Array.from(codes.slice(1).split('%'), (code) => parseInt(code, 16)))
     );
 
-function* dictionariesIn({ context }: PDFDocument) {
+export function* dictionariesIn({ context }: PDFDocument) {
   const open = context.enumerateIndirectObjects().map(([, object]) => object);
   for (let object = open.pop(); object; object = open.pop()) {
     if (object instanceof PDFArray) for (const item of object.asArray()) open.push(item);

@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process';
 import { buffer } from 'node:stream/consumers';
 import { PDFDocument, PDFName, PDFString, StandardFonts } from '@cantoo/pdf-lib';
 import type { Page } from 'playwright-core';
+import sharp from 'sharp';
 import { expect } from 'vitest';
 import { annotationsOf, contentOf, drawingOf } from '#documents/pdf/pdf-objects.ts';
 import type { startTemporaryService } from '#service/temporary.ts';
@@ -264,6 +265,24 @@ walk('what is removed for good is no longer in the file', async ({ open }) => {
   expect(left.getForm().getFields()).toEqual([]);
 });
 
+walk('a page from which nothing can be removed alone becomes a picture of itself', async ({ open }) => {
+  const document = await PDFDocument.load(await writePdf('Javno i pretrazivo'));
+  const red = { create: { width: 60, height: 40, channels: 3, background: 'red' } } as const;
+  const logo = await document.embedPng(await sharp(red).png().toBuffer());
+  // What is removed from the one would be missing in the other.
+  for (const y of [200, 500]) document.getPage(0).drawImage(logo, { x: 60, y, width: 300, height: 150 });
+  const page = await edit(open, 'znak.pdf', Buffer.from(await document.save()));
+  await tool(page, 'Ukloni podatke');
+  await drag(page, [80, 220], [200, 300]);
+  await page.getByRole('button', { name: 'Ukloni zauvek' }).click();
+  const question = page.getByRole('dialog');
+  await question.getByRole('button', { name: 'Ukloni zauvek' }).click();
+  await question.getByText('postaje slika').waitFor();
+  await question.getByRole('button', { name: 'Ukloni zauvek' }).click();
+  await page.getByText('Označeni podaci su uklonjeni').waitFor();
+  expect(textOf(await download(page)).trim()).toBe('Javno i pretrazivo');
+});
+
 walk('pages are put in order, and every step can be taken back', async ({ open }) => {
   const page = await edit(open, 'strane.pdf', await writePdf('Prva', 'Druga', 'Treca'));
   const pages = page.getByRole('navigation', { name: 'Strane' });
@@ -354,4 +373,17 @@ walk('a form is filled in, and so it is in the file', async ({ open, running }) 
   const filled = await PDFDocument.load(await stored(running, 'obrazac.pdf'));
   expect(filled.getForm().getTextField('ime').getText()).toBe('Čedomir');
   expect(filled.getForm().getCheckBox('saglasnost').isChecked()).toBe(true);
+
+  // An answer that was taken back doesn't come again with the pages as they were.
+  const pages = page.getByRole('navigation', { name: 'Strane' });
+  await pages.getByRole('button', { name: 'Na stranu 1' }).hover();
+  await pages.getByRole('button', { name: 'Radnje za stranu 1' }).click();
+  await page.getByRole('menuitem', { name: 'Okreni' }).click();
+  await page.locator('[data-page="1"]').getByLabel('ime', { exact: true }).fill('Ana');
+  await pages.getByRole('button', { name: 'Na stranu 1' }).click();
+  for (const value of ['Ana', 'Čedomir', 'Čedomir']) {
+    const form = (await PDFDocument.load(await download(page))).getForm();
+    expect(form.getTextField('ime').getText()).toBe(value);
+    await page.keyboard.press('Control+z');
+  }
 });

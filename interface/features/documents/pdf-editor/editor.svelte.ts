@@ -6,16 +6,14 @@ import {
   type PdfAnnotationObject,
   type PdfBookmarkObject,
   type PdfDocumentObject,
-  type PdfWidgetAnnoObject,
-  type SearchResult
+  type PdfWidgetAnnoObject
 } from '@embedpdf/models';
 import { appendChanges } from '#documents/pdf/append-changes.ts';
 import { changePages, extractPage, type PageChange } from '#documents/pdf/change-pages.ts';
 import { drawTypedText } from '#documents/pdf/draw-free-text.ts';
 import { addBookmark } from '#documents/pdf/outline.ts';
-import { openPdf, permittedAdditions } from '#documents/pdf/pdf-objects.ts';
+import { openPdf } from '#documents/pdf/pdf-objects.ts';
 import { attachedFiles } from '#documents/pdf/redaction.ts';
-import { confirmDialog } from '#core/confirm.svelte.ts';
 import { translate } from '#core/language.svelte.ts';
 import { pdfEngine, withOwnEngine } from '#core/pdf-engine.ts';
 import { Edits } from '../edits.svelte.ts';
@@ -25,17 +23,21 @@ import { changeMarks, newMarks, type PageMark } from './page-marks.ts';
 import { readPicture } from './picture.ts';
 import { withReadable, type Read } from './readable.ts';
 import { redact } from './redact.ts';
+import { Search } from './search.svelte.ts';
 import { findSignatureLooks, type SignatureLook } from './signature-looks.ts';
+import { Signers } from './signers.ts';
 import { TextStyles, withRoom } from './text-styles.ts';
 import { fieldTools, kindOf, lookOf, patchFor, toolsLike, type Look, type Tool } from './tools.ts';
+import { Unwritten } from './unwritten.ts';
 import {
   addCover,
   annotationsOf,
-  annotationsRead,
   designingForms,
   documentsOf,
+  fieldRefilled,
   fillingForms,
   onceLaidOut,
+  openIn,
   typingOverShapes,
   viewerOf,
   type Viewer
@@ -85,11 +87,7 @@ export class PdfEditor {
   /** Typed ones that no font has, so that the file can't show them. */
   missingSigns = $state.raw<string[]>([]);
 
-  isFinding = $state(false);
-  searched = $state('');
-  isSearching = $state(false);
-  matches = $state.raw<SearchResult[]>([]);
-  currentMatch = $state(0);
+  readonly search = new Search(() => ({ viewer: this.#viewer, page: this.currentPage }));
 
   /** One for each page of `document`. */
   marks: PageMark[] = [];
@@ -102,8 +100,8 @@ export class PdfEditor {
   /** A text without words so far, which is nothing yet. */
   #begunText?: string;
   #isTravelling = false;
-  /** What the engine hasn't taken yet, as it is now; nothing where it was deleted. */
-  readonly #unwritten = new Map<string, PdfAnnotationObject | undefined>();
+  #refilled = Promise.resolve();
+  #unwritten?: Unwritten;
   #late = new LateChanges();
   /** How often the user has touched something that he can write into, now and when the last deed was asked for. */
   #touches = 0;
@@ -121,6 +119,7 @@ export class PdfEditor {
   #unsubscribe: (() => void)[] = [];
   /** As it was loaded, signed or rewritten. Nothing else keeps signatures valid. */
   #base = new Uint8Array();
+  signers = new Signers(this.#base);
   /** What `read` answered last, and at which count of edits. */
   #written = { count: 0, pdf: this.#base };
   #last: Promise<unknown> = Promise.resolve();
@@ -144,26 +143,17 @@ export class PdfEditor {
 
   async #show(pdf: Uint8Array<ArrayBuffer>, next?: Next) {
     const registry = this.#registry!;
-    const documents = documentsOf(registry);
-    const { documentId, task } = await documents
-      .openDocumentBuffer({
-        buffer: pdf.slice().buffer,
-        name: 'document.pdf',
-        documentId: crypto.randomUUID()
-      })
-      .toPromise();
-    const document = await task.toPromise();
+    const document = await openIn(registry, pdf);
     if (document.isEncrypted) {
       this.failure = 'encrypted';
       return;
     }
-    const viewer = viewerOf(registry, documentId);
-    await annotationsRead(viewer);
+    const viewer = viewerOf(registry, document.id);
     const { page = 1, marks = newMarks, undoable = [], redoable = [] } = next ?? {};
     if (next) {
       this.#copyZoom(viewer);
       this.coming = document;
-      await onceLaidOut(registry, documentId);
+      await onceLaidOut(registry, document.id);
       viewer.scroll.scrollToPage({ pageNumber: page, behavior: 'instant' });
       await this.#untilIdle();
       this.#copyZoom(viewer);
@@ -182,27 +172,29 @@ export class PdfEditor {
     this.#listen(viewer);
     const redactions = viewer.redaction.getState().pendingCount;
     Object.assign(this, { document, coming: undefined, selected: [], redactions, signatureLooks: [] });
+    // What it has found may stand on other pages now, or nowhere.
+    this.search.endSearch();
     this.#hasUndo = this.#hasRedo = false;
     [this.#undoable, this.#redoable] = [undoable, redoable];
     this.marks = marks(document.pageCount);
     this.#begunText = undefined;
-    this.#unwritten.clear();
+    this.#unwritten = new Unwritten(viewer, document);
     this.#late = new LateChanges();
     this.#texts = new TextStyles();
     this.#base = pdf;
-    this.#permitted = undefined;
+    this.signers = new Signers(pdf);
     if (next) this.edits.add();
     this.#written = { count: this.edits.count, pdf };
     this.tool = 'select';
     this.choose(before.tool);
     this.currentPage = page;
     if (before.viewer) {
-      if (before.late.any) this.#additionsTo = pdf;
+      if (before.late.any) this.signers.hasAgreed = true;
       before.late.repeat(before.viewer, viewer, (index) => this.marks.indexOf(before.marks[index]!));
-      await documents.closeDocument(before.document!.id).toPromise();
+      await documentsOf(registry).closeDocument(before.document!.id).toPromise();
     }
     void this.#readBookmarks(document);
-    if (this.#mayBeSigned()) {
+    if (this.signers.mayExist()) {
       const looks = await findSignatureLooks(pdf);
       if (document === this.document) this.signatureLooks = looks;
     }
@@ -237,18 +229,8 @@ export class PdfEditor {
         if (event.type === 'loaded') return;
         this.pageChanges[event.pageIndex] = (this.pageChanges[event.pageIndex] ?? 0) + 1;
         const { id } = event.annotation;
-        if (event.committed) {
-          // It may have been changed again while the engine was busy with it, which the viewer forgets.
-          const latest = this.#unwritten.get(id);
-          if (latest === (event.type === 'delete' ? undefined : event.annotation)) this.#unwritten.delete(id);
-          else if (latest && event.type === 'delete')
-            queueMicrotask(() => annotations.importAnnotations([{ annotation: latest }]));
-          return;
-        }
-        this.#unwritten.set(
-          id,
-          event.type === 'delete' ? undefined : annotations.getAnnotationById(id)?.object
-        );
+        if (event.committed) return this.#unwritten!.noteTaken(event);
+        this.#unwritten!.note(event);
         const isNew = event.type === 'create';
         this.#late.note(event.annotation, isNew, isNew ? event.ctx : undefined);
         if (event.type === 'update' && this.#texts.isKnown(event.annotation.id, event.patch)) return;
@@ -290,9 +272,11 @@ export class PdfEditor {
         this.#late.note(widget);
         this.#change();
       }),
-      history.onHistoryChange(() => {
+      history.onHistoryChange((topic) => {
         this.#hasUndo = history.canUndo();
         this.#hasRedo = history.canRedo();
+        if (this.#isTravelling && topic === 'form-fields')
+          this.#refilled = this.#refilled.then(() => fieldRefilled({ fields }));
       }),
       redaction.onStateChange(({ pendingCount }) => (this.redactions = pendingCount)),
       scroll.onPageChange(({ pageNumber }) => (this.currentPage = pageNumber)),
@@ -332,10 +316,10 @@ export class PdfEditor {
     this.#late.forget(this.#begunText);
     if (count === this.#written.count) return this.#written.pdf;
     const copy = await this.#copy();
-    const pdf = (await this.#isSigned())
+    const pdf = (await this.signers.exist())
       ? await appendChanges(this.#base, copy, pdfFonts, {
           ...this.#typed,
-          mayAnnotate: this.#additionsTo === this.#base
+          mayAnnotate: this.signers.hasAgreed
         })
       : await this.#drawTyped(copy);
     this.#written = { count, pdf: pdf as Uint8Array<ArrayBuffer> };
@@ -353,85 +337,30 @@ export class PdfEditor {
   };
 
   async #copy() {
-    const { annotations, copy, forms } = this.#viewer!;
+    const { copy, forms } = this.#viewer!;
     await forms.whenTaken();
-    // While an earlier change is being written, it answers at once.
-    while (annotations.getState().hasPendingChanges) {
-      await annotations.commit().toPromise();
-      await pause(10);
-    }
-    for (const id of this.#unwritten.keys()) await this.#write(id);
+    await this.#unwritten!.write();
     // Of a damaged file the engine writes title and author only once it has read them.
     await pdfEngine().getMetadata(this.document!).toPromise();
     return new Uint8Array(await copy.saveAsCopy().toPromise());
   }
 
-  /** What the viewer wrongly holds for written. Where that can't be done, nothing is saved without it. */
-  async #write(id: string) {
-    const { object, commitState, dictMode } = this.#viewer!.annotations.getAnnotationById(id) ?? {};
-    const document = this.document!;
-    if (object) {
-      const page = document.pages[object.pageIndex]!;
-      const written =
-        commitState === 'deleted'
-          ? pdfEngine().removePageAnnotation(document, page, object)
-          : // What was only moved keeps its drawing.
-            pdfEngine().updatePageAnnotation(document, page, object, {
-              regenerateAppearance: dictMode ?? false
-            });
-      await written.toPromise();
-    }
-    this.#unwritten.delete(id);
-  }
-
-  /** A signature names the bytes that it covers in the clear. */
-  #mayBeSigned = () => new TextDecoder('latin1').decode(this.#base).includes('/ByteRange');
-  #permitted?: Promise<number | undefined>;
-  #permittedAdditions = () =>
-    (this.#permitted ??= this.#mayBeSigned()
-      ? openPdf(this.#base).then(permittedAdditions)
-      : Promise.resolve(undefined));
-  #isSigned = async () => (await this.#permittedAdditions()) !== undefined;
-
-  /** What is added to a signed document stands behind its signatures, and who reads it will be told so. */
-  #mayAdd = async (confirmText: 'pdfEditor.addAnyway' | 'pdfEditor.changeAnyway' = 'pdfEditor.addAnyway') => {
-    const permitted = await this.#permittedAdditions();
-    if (permitted === undefined || this.#additionsTo === this.#base) return true;
-    const agreed = await askAboutSignatures({
-      message: translate(permitted < 3 ? 'pdfEditor.lockedHint' : 'pdfEditor.addedHint'),
-      confirmText: translate(confirmText)
-    });
-    if (agreed) this.#additionsTo = this.#base;
-    return agreed;
-  };
-  #additionsTo?: Uint8Array;
-
   /** What others have signed can be dragged and deleted without any tool. Who thinks better of it gets it back. */
   #confirmChange() {
-    this.#confirming ??= this.#mayAdd('pdfEditor.changeAnyway')
+    this.#confirming ??= this.signers
+      .allowAddition('pdfEditor.changeAnyway')
       .then((agreed) => void (agreed || this.#viewer?.history.undo()))
       .finally(() => (this.#confirming = undefined));
   }
   /** Nothing is saved while the question stands. */
   #confirming?: Promise<void>;
 
-  /** Answers in a form are what most signatures leave open. A file that can't be read is refused at saving. */
   #mayFill = async () => {
-    const permitted = await this.#permittedAdditions().catch(() => undefined);
-    if (permitted !== 1 || this.#additionsTo === this.#base) return true;
+    if (await this.signers.leaveFieldsOpen()) return true;
     // Left now, the field shows afterwards what the document holds.
     endTyping();
-    return this.#mayAdd();
+    return this.signers.allowAddition();
   };
-
-  /** The first signature may have closed the document to all others. */
-  maySign = async () =>
-    (await this.#permittedAdditions()) !== 1 ||
-    confirmDialog({
-      title: translate('pdfEditor.signLocked'),
-      message: translate('pdfEditor.lockedHint'),
-      confirmText: translate('pdfEditor.signAnyway')
-    });
 
   followTyping = ({ target }: Event) => {
     this.edits.isTyping ||= (target as Element).closest(places) !== null;
@@ -453,6 +382,7 @@ export class PdfEditor {
     await pause(0);
     // What a field couldn't take isn't stored either; reading the document says so.
     await this.#viewer?.forms.whenTaken().catch(() => this.#change());
+    await this.#refilled;
     await this.#confirming;
   }
 
@@ -470,19 +400,15 @@ export class PdfEditor {
     });
 
   /** Removes what is marked for good, and nothing of it stays in the file. */
-  applyRedactions = () =>
+  applyRedactions = (asPictures: number[]) =>
     this.replace((pdf) =>
-      withOwnEngine((engine) => withReadable(async (read) => redact(await read(pdf), engine)))
+      withOwnEngine((engine) => withReadable(async (read) => redact(await read(pdf), engine, asPictures)))
     );
 
   /** The names of the files inside this one, which redaction leaves alone. */
   async attachedFiles() {
     const pdf = await this.read();
     return withReadable(async (read) => attachedFiles(await read(pdf)));
-  }
-
-  get endsSignatures() {
-    return this.#isSigned();
   }
 
   // ---- Pages
@@ -530,19 +456,15 @@ export class PdfEditor {
   ) {
     const mark = this.marks[seen - 1]!;
     return this.#alone(async () => {
-      const isAllowed =
-        !(await this.#isSigned()) ||
-        (await askAboutSignatures({
-          message: translate('pdfEditor.endSignaturesHint'),
-          confirmText: translate('pdfEditor.changeAnyway'),
-          danger: true
-        }));
+      const isAllowed = await this.signers.allowRewriting();
       const place = this.marks.indexOf(mark);
       if (!isAllowed || place < 0) return;
       const { write, page, marks = () => this.marks } = plan(place + 1);
       const before = await this.#state();
       const after = await withReadable(async (read) => write(await read(before.pdf), read));
-      const undoable = [...this.#undoable, before].slice(-mostSteps);
+      // What was done on the pages since they changed last is one step from now on.
+      const untouched = this.#hasUndo ? [{ ...before, pdf: this.#base }] : [];
+      const undoable = [...this.#undoable, ...untouched, before].slice(-mostSteps);
       await this.#show(after as Uint8Array<ArrayBuffer>, { page, marks, undoable, redoable: [] });
     });
   }
@@ -595,13 +517,20 @@ export class PdfEditor {
       const target = (way === 'undo' ? undoable : redoable).at(-1);
       if (!target) return;
       const now = await this.#state();
+      // What was taken back on these pages comes again in one step.
+      const undone = way === 'undo' && this.#hasRedo ? [await this.#allRedone()] : [];
       await this.#show(target.pdf as Uint8Array<ArrayBuffer>, {
         page: target.page,
         marks: () => target.marks,
         undoable: way === 'undo' ? undoable.slice(0, -1) : [...undoable, now],
-        redoable: way === 'undo' ? [...redoable, now] : redoable.slice(0, -1)
+        redoable: way === 'undo' ? [...redoable, ...undone, now] : redoable.slice(0, -1)
       });
     });
+  }
+
+  #allRedone() {
+    while (this.#hasRedo) this.#travelOnPage('redo');
+    return this.#state();
   }
 
   #travelOnPage(way: 'undo' | 'redo') {
@@ -621,52 +550,12 @@ export class PdfEditor {
   zoomOut = () => this.#viewer?.zoom.zoomOut();
   zoomTo = (level: Parameters<Viewer['zoom']['requestZoom']>[0]) => this.#viewer?.zoom.requestZoom(level);
 
-  find(text: string) {
-    this.endSearch();
-    const search = this.#viewer?.search;
-    this.searched = text;
-    if (!search || !text.trim()) return;
-    search.startSearch();
-    this.isSearching = true;
-    const isCurrent = () => this.searched === text;
-    search.searchAllPages(text.trim()).wait(
-      ({ results }) => {
-        if (!isCurrent()) return;
-        this.isSearching = false;
-        this.matches = results;
-        const next = results.findIndex(({ pageIndex }) => pageIndex + 1 >= this.currentPage);
-        this.showMatch(Math.max(0, next));
-      },
-      () => isCurrent() && (this.isSearching = false)
-    );
-  }
-
-  /** Goes round at the ends. */
-  showMatch(place: number) {
-    const count = this.matches.length;
-    if (count === 0) return;
-    this.currentMatch = (place + count) % count;
-    const { pageIndex, rects } = this.matches[this.currentMatch]!;
-    this.#viewer!.search.goToResult(this.currentMatch);
-    this.#viewer!.scroll.scrollToPage({
-      pageNumber: pageIndex + 1,
-      pageCoordinates: rects[0]?.origin,
-      alignY: 40,
-      behavior: 'instant'
-    });
-  }
-
-  endSearch() {
-    this.#viewer?.search.stopSearch();
-    Object.assign(this, { searched: '', isSearching: false, matches: [], currentMatch: 0 });
-  }
-
   // ---- Tools
 
   /** As the user does it. Marks for redaction add nothing. */
   async pick(tool: Tool) {
     const addsNothing = tool === 'select' || tool === 'redact' || tool === this.tool;
-    if (addsNothing || (await this.#mayAdd())) this.choose(tool);
+    if (addsNothing || (await this.signers.allowAddition())) this.choose(tool);
   }
 
   /** The same tool again is put away. */
@@ -726,7 +615,7 @@ export class PdfEditor {
     const [annotation] = this.selected;
     const { annotations } = this.#viewer!;
     if (!annotation || annotations.isAnnotationStructurallyLocked(annotation)) return;
-    if (!(await this.#mayAdd())) return;
+    if (!(await this.signers.allowAddition())) return;
     const items = await annotations.exportAnnotations({ pageIndex: annotation.pageIndex }).toPromise();
     const item = items.find((other) => other.annotation.id === annotation.id);
     if (!item) return;
@@ -744,7 +633,7 @@ export class PdfEditor {
 
   async placePicture(file: File) {
     const { data, mimeType, width, height } = await readPicture(file);
-    if (!(await this.#mayAdd())) return;
+    if (!(await this.signers.allowAddition())) return;
     const { annotations } = this.#viewer!;
     this.choose('select');
     const pageIndex = this.currentPage - 1;
@@ -819,6 +708,3 @@ function nameOptions(annotation: PdfAnnotationObject) {
     );
   }
 }
-
-const askAboutSignatures = (question: Omit<Parameters<typeof confirmDialog>[0], 'title'>) =>
-  confirmDialog({ title: translate('pdfEditor.endSignatures'), ...question });

@@ -49,13 +49,19 @@ export async function readMarked(engine: Engine, document: PdfDocumentObject, pa
   const isTouched = ({ ink }: Letter, slack: number) =>
     ink !== undefined && marks.some((mark) => touches(edgesOf(mark), ink, slack));
   const covered = new Set(letters.filter((letter) => isTouched(letter, -1)));
+  const edges = marks.map(edgesOf);
+  const meant = letters.flatMap(({ ink }) =>
+    ink && edges.some((mark) => touches(mark, middleOf(ink), 0)) ? [ink] : []
+  );
   return {
-    marks,
+    places: [...edges, ...meant],
     texts: stretchesOf(letters, covered),
     kept: letters.filter((letter) => !isTouched(letter, 1)),
     possible: letters.filter((letter) => !covered.has(letter))
   };
 }
+
+export type Marked = Awaited<ReturnType<typeof readMarked>>;
 
 /**
  * The engine removes each letter that a mark touches. A selected line is higher than its letters, and would take those
@@ -102,6 +108,23 @@ function stretchesOf(letters: Letter[], covered: Set<Letter>) {
     [word, isCovered, wasCovered] = ['', false, isCovered];
   }
   return texts;
+}
+
+/** Each with the place that its letters take together. */
+export function wordsOf(letters: Letter[]) {
+  const words: (Edges & { signs: string[] })[] = [];
+  let word: (typeof words)[number] | undefined;
+  for (const { sign, ink } of letters) {
+    if (!ink || /^\s*$/.test(sign)) word = undefined;
+    else if (word) {
+      word.signs.push(sign);
+      word.left = Math.min(word.left, ink.left);
+      word.top = Math.min(word.top, ink.top);
+      word.right = Math.max(word.right, ink.right);
+      word.bottom = Math.max(word.bottom, ink.bottom);
+    } else words.push((word = { ...ink, signs: [sign] }));
+  }
+  return words;
 }
 
 export type Edges = { left: number; top: number; right: number; bottom: number };

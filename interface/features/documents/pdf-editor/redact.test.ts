@@ -2,6 +2,7 @@ import { readFile } from 'node:fs/promises';
 import { createRequire } from 'node:module';
 import {
   decodePDFRawStream,
+  PDFDict,
   PDFDocument,
   PDFHexString,
   PDFName,
@@ -137,7 +138,7 @@ test.each<[string, Draw, string]>([
   expect(await textOf(await redact(await marked(draw), engine))).toBe(left);
 });
 
-test('a file stays as it is where other things would go as well', async () => {
+test('a file stays as it is where other things would go as well, or text in a mask would stay', async () => {
   const pdf = await marked(({ context }) => {
     const entries = { Subtype: 'Image', ColorSpace: 'DeviceGray', BitsPerComponent: 8 };
     // Of a coarse picture in a fine shape the engine keeps only the coarse one.
@@ -147,11 +148,45 @@ test('a file stays as it is where other things would go as well', async () => {
     const drawings = { A: context.register(context.flateStream(new Uint8Array(1), picture)) };
     return { content: `q 300 0 0 200 0 0 cm /A Do Q ${lines}`, drawings };
   });
-  await expect(redact(pdf, engine)).rejects.toMatchObject({ code: 'TOO_MUCH_REDACTED' });
+  await expect(redact(pdf, engine)).rejects.toMatchObject({ pages: [0] });
+
+  const masked = await PDFDocument.load(
+    await marked((_document, form) => ({ content: lines, drawings: { A: form(lines) } }))
+  );
+  const resources = masked.getPage(0).node.Resources()!;
+  const mask = resources.lookup(named('XObject'), PDFDict).get(named('A'))!;
+  resources.set(named('ExtGState'), masked.context.obj({ G: { SMask: { S: 'Luminosity', G: mask } } }));
+  await expect(redact(await masked.save(), engine)).rejects.toMatchObject({ pages: [0] });
+});
+
+test('a picture that also stands on another page stays whole there', async () => {
+  const pixels = Uint8Array.from({ length: 300 * 200 }, (_, at) => at % 251);
+  const entries = {
+    Subtype: 'Image',
+    ColorSpace: 'DeviceGray',
+    BitsPerComponent: 8,
+    Width: 300,
+    Height: 200
+  };
+  const pdf = await marked(({ context }) => ({
+    content: 'q 300 0 0 200 0 0 cm /A Do Q q 30 0 0 20 200 20 cm /B Do Q',
+    drawings: {
+      A: context.register(context.flateStream(pixels, entries)),
+      B: context.register(context.flateStream(pixels.toReversed(), entries))
+    },
+    pages: 2
+  }));
+  const redacted = await PDFDocument.load(await redact(pdf, engine));
+  const [first, second] = redacted
+    .getPages()
+    .map(({ node }) => node.Resources()!.lookup(named('XObject'), PDFDict));
+  expect(decodePDFRawStream(second!.lookup(named('A')) as PDFRawStream).decode()).toEqual(pixels);
+  // The file holds a letterhead once, however many pages are marked.
+  expect(first!.values()).toContain(second!.get(named('B')));
 });
 
 test('a removed word is nowhere else in the file, but for what is attached', async () => {
-  const content = `/Span <</ActualText (The (Secret) one)>> BDC ${lines} EMC`;
+  const content = `/Span <</ActualText (The (Secret) one)>> BDC ${lines} EMC /Artifact <</Contents(Secret)>> BDC EMC`;
   const document = await PDFDocument.load(await marked(() => ({ content })));
   const { context, catalog } = document;
   const text = (words: string) => PDFString.of(words);

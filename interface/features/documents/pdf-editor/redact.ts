@@ -1,52 +1,73 @@
-import type { PdfDocumentObject, Rect } from '@embedpdf/models';
+import type { PdfDocumentObject } from '@embedpdf/models';
+import type { PagePicture } from '#documents/pdf/page-picture.ts';
 import { prepareRedaction } from '#documents/pdf/prepare-redaction.ts';
 import { cleanRedacted } from '#documents/pdf/redaction.ts';
 import {
-  edgesOf,
   readLetters,
   readMarked,
   touches,
+  wordsOf,
   type Edges,
   type Engine,
-  type Letter
+  type Letter,
+  type Marked
 } from './marked-letters.ts';
 
-/** Nothing was removed, since a mark would have left its text (`NOT_REDACTED`) or other text would have gone as well. */
+/**
+ * Nothing was removed: on some `pages`, counted from 0, a mark would have left its text, or other things would have gone as
+ * well.
+ */
 export class RedactionRefused extends Error {
-  readonly code: 'NOT_REDACTED' | 'TOO_MUCH_REDACTED';
+  readonly code = 'REDACTION_REFUSED';
+  readonly pages: number[];
 
-  constructor(code: RedactionRefused['code']) {
-    super(`The engine would redact wrongly: ${code}`);
-    this.code = code;
+  constructor(pages: number[]) {
+    super('The engine would redact wrongly');
+    this.pages = pages;
   }
 }
 
-/** Removes for good what the marks in a PDF cover, wherever its file holds it. */
-export async function redact(pdf: Uint8Array, engine: Engine): Promise<Uint8Array> {
-  const { pdf: prepared, areas } = await prepareRedaction(pdf);
-  const pages = new Set(areas.map(({ page }) => page - 1));
-  const before = new Map<number, Awaited<ReturnType<typeof readMarked>> & { picture: Picture }>();
+/**
+ * Removes for good what the marks in a PDF cover, wherever its file holds it. Of the pages `asPictures` it leaves nothing but
+ * a picture, and the other words to be found in it.
+ */
+export async function redact(
+  pdf: Uint8Array,
+  engine: Engine,
+  asPictures: number[] = []
+): Promise<Uint8Array> {
+  const { pdf: prepared, areas, unfit } = await prepareRedaction(pdf);
+  const refused = new Set(unfit.filter((index) => !asPictures.includes(index)));
+  const marked = new Map<number, Marked>();
   const written = await withDocument(engine, prepared, async (document) => {
-    for (const index of pages) {
-      const marked = await readMarked(engine, document, index);
-      before.set(index, { ...marked, picture: await drawPage(engine, document, index) });
-    }
-    for (const index of pages) {
+    for (const index of new Set(areas.map(({ page }) => page - 1)))
+      marked.set(index, await readMarked(engine, document, index));
+    for (const index of marked.keys()) {
+      if (asPictures.includes(index) || refused.has(index)) continue;
       const isDone = await engine.applyAllRedactions(document, document.pages[index]!).toPromise();
-      if (!isDone) throw new RedactionRefused('NOT_REDACTED');
+      if (!isDone) refused.add(index);
     }
     return new Uint8Array(await engine.saveAsCopy(document).toPromise());
   });
-  const texts = [...before.values()].flatMap((page) => page.texts);
-  const redacted = await cleanRedacted(written, areas, texts);
-  await withDocument(engine, redacted, async (document) => {
-    for (const [index, { kept, possible, picture, marks }] of before) {
-      const letters = await readLetters(engine, document, index);
-      if (hasMore(letters, possible)) throw new RedactionRefused('NOT_REDACTED');
-      const looksOther = differ(picture, await drawPage(engine, document, index), marks);
-      if (looksOther || hasMore(kept, letters)) throw new RedactionRefused('TOO_MUCH_REDACTED');
+  const looks = new Map<number, Picture>();
+  const pictures: PagePicture[] = [];
+  await withDocument(engine, pdf, async (document) => {
+    for (const [index, page] of marked) {
+      if (asPictures.includes(index)) pictures.push(await photograph(engine, document, index, page));
+      else looks.set(index, await drawPage(engine, document, index));
     }
   });
+  const texts = [...marked.values()].flatMap((page) => page.texts);
+  const redacted = await cleanRedacted(written, areas, texts, pictures);
+  await withDocument(engine, redacted, async (document) => {
+    for (const [index, look] of looks) {
+      const { kept, possible, places } = marked.get(index)!;
+      const letters = await readLetters(engine, document, index);
+      const looksOther = differ(look, await drawPage(engine, document, index), places);
+      if (looksOther || hasMore(letters, possible) || hasMore(kept, letters)) refused.add(index);
+    }
+  });
+  if (refused.size) throw new RedactionRefused([...refused]);
   return redacted;
 }
 
@@ -67,19 +88,42 @@ async function withDocument<Result>(
 
 type Picture = { width: number; height: number; data: ArrayLike<number> };
 
-const drawPage = (engine: Engine, document: PdfDocumentObject, pageIndex: number): Promise<Picture> =>
-  engine.renderPageRaw(document, document.pages[pageIndex]!, { scaleFactor: 1 }).toPromise();
+const drawPage = (engine: Engine, document: PdfDocumentObject, pageIndex: number, scaleFactor = 1) =>
+  engine.renderPageRaw(document, document.pages[pageIndex]!, { scaleFactor }).toPromise();
+
+/** As in a good scan; of more dots in all, some browsers make an empty picture. */
+const dotsPerPoint = 300 / 72;
+const mostDots = 16_000_000;
+
+/** A page as it looks, black where it is marked, with the words that stay. */
+async function photograph(
+  engine: Engine,
+  document: PdfDocumentObject,
+  page: number,
+  { places, kept }: Marked
+): Promise<PagePicture> {
+  const { width, height } = document.pages[page]!.size;
+  const scale = Math.min(dotsPerPoint, Math.sqrt(mostDots / (width * height)));
+  const picture = await drawPage(engine, document, page, scale);
+  const canvas = new OffscreenCanvas(picture.width, picture.height);
+  const pen = canvas.getContext('2d')!;
+  pen.putImageData(new ImageData(new Uint8ClampedArray(picture.data), picture.width), 0, 0);
+  pen.scale(scale, scale);
+  for (const { left, top, right, bottom } of places) pen.fillRect(left, top, right - left, bottom - top);
+  const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 });
+  return { page, jpeg: new Uint8Array(await jpeg.arrayBuffer()), words: wordsOf(kept) };
+}
 
 const square = 8;
 
-/** Whether a page looks different beside its marks. Letters may have moved by a fraction of a point. */
-function differ(before: Picture, after: Picture, marks: Rect[]) {
+/** Whether a page looks different beside some places. Letters may have moved by a fraction of a point. */
+function differ(before: Picture, after: Picture, places: Edges[]) {
   let different = 0;
   for (let top = 0; top + square <= before.height; top += square) {
     for (let left = 0; left + square <= before.width; left += square) {
-      const place = { left, top, right: left + square, bottom: top + square };
-      if (marks.some((mark) => touches(edgesOf(mark), place, 2))) continue;
-      if (Math.abs(lightIn(before, place) - lightIn(after, place)) > 32) different += 1;
+      const here = { left, top, right: left + square, bottom: top + square };
+      if (places.some((place) => touches(place, here, 2))) continue;
+      if (Math.abs(lightIn(before, here) - lightIn(after, here)) > 32) different += 1;
     }
   }
   return different > 3;

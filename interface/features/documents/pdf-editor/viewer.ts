@@ -4,6 +4,7 @@ import {
   type PluginBatchRegistrations,
   type PluginRegistry
 } from '@embedpdf/core';
+import type { PdfDocumentObject } from '@embedpdf/models';
 import {
   AnnotationPluginPackage,
   LockModeType,
@@ -24,6 +25,7 @@ import { SearchPluginPackage, type SearchPlugin } from '@embedpdf/plugin-search/
 import { SelectionPluginPackage } from '@embedpdf/plugin-selection/svelte';
 import { ViewportPluginPackage } from '@embedpdf/plugin-viewport/svelte';
 import { ZoomMode, ZoomPluginPackage, type ZoomPlugin } from '@embedpdf/plugin-zoom/svelte';
+import { nameApart, openPdf, savePdf } from '#documents/pdf/pdf-objects.ts';
 import { Forms, FormsPackage } from './forms.ts';
 
 /** Each stroke counts at once: what waits for a further one would be lost with the next tool. */
@@ -96,6 +98,10 @@ const whenSaid = <Event>(
     });
   });
 
+/** Until a field holds what was undone or done again: the engine hears of it by and by. */
+export const fieldRefilled = ({ fields }: Pick<Viewer, 'fields'>) =>
+  whenSaid(fields.onFieldValueChange, () => true, 2000);
+
 /** Until then there is nothing that could be scrolled or touched. In a window that nobody sees it may never come. */
 export const onceLaidOut = (registry: PluginRegistry, documentId: string) =>
   whenSaid(
@@ -108,8 +114,34 @@ export const onceLaidOut = (registry: PluginRegistry, documentId: string) =>
  * What is drawn or typed before the viewer has read all annotations of the file is gone once it has. A page that can't be
  * read ends the reading without a word.
  */
-export const annotationsRead = ({ annotations }: Viewer) =>
+const annotationsRead = ({ annotations }: Viewer) =>
   whenSaid(annotations.onAnnotationEvent, ({ type }) => type === 'loaded', 20_000);
+
+/** Opens a PDF, where needed with other names for its notes: those of one name the viewer would change and delete together. */
+export async function openIn(registry: PluginRegistry, pdf: Uint8Array): Promise<PdfDocumentObject> {
+  const documents = documentsOf(registry);
+  const open = async (bytes: Uint8Array) => {
+    const documentId = crypto.randomUUID();
+    const file = { buffer: bytes.slice().buffer, name: 'document.pdf', documentId };
+    const { task } = await documents.openDocumentBuffer(file).toPromise();
+    const document = await task.toPromise();
+    if (!document.isEncrypted) await annotationsRead(viewerOf(registry, documentId));
+    return document;
+  };
+  const document = await open(pdf);
+  const names = Object.values(viewerOf(registry, document.id).annotations.getState().pages).flat();
+  if (new Set(names).size === names.length) return document;
+  try {
+    const copy = await openPdf(pdf);
+    nameApart(copy);
+    const apart = await open(await savePdf(copy));
+    await documents.closeDocument(document.id).toPromise();
+    return apart;
+  } catch (error) {
+    console.warn('Notes of one name could not be told apart', error);
+    return document;
+  }
+}
 
 /** A white box without a border, which the viewer's tools lack. */
 export function addCover(registry: PluginRegistry) {
