@@ -474,10 +474,12 @@ export const keepSignedCopy = endpoint('PUT', '/company/:companyId/invoices/:inv
   answer: Type.Object({ id: Id })
 });
 
+export const mostImportedAtOnce = 100;
+
 /** Brings in e-invoices that were written elsewhere, as their XML files. */
 export const importInvoices = endpoint('POST', '/company/:companyId/invoices/import', {
   access: company.invoices(),
-  files: 100,
+  files: mostImportedAtOnce,
   answer: Type.Object({
     imported: Type.Array(Type.Object({ id: Id, invoice_number: Type.String() })),
     refused: Type.Array(

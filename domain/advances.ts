@@ -92,6 +92,10 @@ export function takeFromAdvance<Rate extends Amount>(total: Amount, advance: Tak
   return { total: rounded(total), price: rounded(isLast ? net : withoutTax(total, tax)), tax_category, tax };
 }
 
+/** What was paid before an invoice, by its own word or by the advances that it takes. */
+export const prepaidOf = (stated?: StatedTotals, advances: readonly { total: Amount }[] = []) =>
+  stated?.prepaid ?? sumOf(advances.map(({ total }) => total));
+
 /** What an invoice says was paid before. It names the sum alone, which was taxed as what it is taken from. */
 export function splitPrepaid({ groups, total_to_pay: whole, prepaid }: StatedTotals) {
   let left = exact(prepaid);

@@ -166,8 +166,12 @@ export function withTaxCategory<Line extends LineInput>(
 export const roundingOf = ({ total_to_pay: total, prepaid, payable }: StatedTotals) =>
   sumOf([minus(exact(payable), exact(total)), prepaid]);
 
-/** An amount to pay that the rest of the invoice doesn't lead to: only what is less than a whole coin is rounding. */
-export const isContradictory = (stated: StatedTotals) => Math.abs(roundingOf(stated)) >= 1;
+/** An amount to pay that the rest of the invoice doesn't lead to: only what is less than the smallest coin is rounding. */
+export const isContradictory = (stated: StatedTotals, currency = '') =>
+  Math.abs(roundingOf(stated)) >= (smallestCoins[currency] ?? 1);
+
+/** Where it isn't one. */
+const smallestCoins: Record<string, number> = { HUF: 5 };
 
 /** One group for each category and rate, also where an invoice tells them in several. */
 export function joinTaxGroups(groups: readonly TaxGroup[]) {

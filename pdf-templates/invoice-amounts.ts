@@ -29,7 +29,7 @@ export function readAmounts(
   const averageDiscount = invoice.is_foreign ? exact(invoice.average_discount) : zero;
   const totals = stated ?? computeTotals(items, { isDomestic, averageDiscount });
   const { payable, rows } = stated
-    ? restOfStated(stated, { words, formats })
+    ? restOfStated(stated, invoice.currency, { words, formats })
     : restAfterAdvances(invoice, totals, { words, formats });
   const sumOfLines = sumOf(lines.map((line) => line.total));
   const rateOf = (rate: Amount) => percentText(rate, formats);
@@ -94,10 +94,10 @@ function restAfterAdvances(
   return { payable, rows };
 }
 
-function restOfStated(stated: StatedTotals, { words, formats: { money } }: Texts): Rest {
+function restOfStated(stated: StatedTotals, currency: string, { words, formats: { money } }: Texts): Rest {
   const amounts: [string, number][] = [
     [words.advance, -stated.prepaid],
-    [words.rounding, isContradictory(stated) ? 0 : roundingOf(stated)]
+    [words.rounding, isContradictory(stated, currency) ? 0 : roundingOf(stated)]
   ];
   const rows = amounts
     .filter(([, amount]) => amount !== 0)

@@ -121,9 +121,10 @@ function settleParties(
   return { ...invoice, supplier: unsure(supplier), buyer: unsure(buyer) };
 }
 
+/** Programs may round the tax in another way on paper. */
 function isPrintedOn(sheet: Sheet, sum: number | undefined) {
   const printed = findAmounts(sheet);
-  return !sum || printed.length === 0 || printed.some(({ value }) => Math.abs(value) === sum);
+  return !sum || printed.length === 0 || printed.some(({ value }) => Math.abs(Math.abs(value) - sum) < 0.05);
 }
 
 export function readPrintedInvoice(

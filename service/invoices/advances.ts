@@ -10,7 +10,7 @@ import { defaultTaxCategory } from '#domain/tax.ts';
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { PreparedInvoice } from './prepare.ts';
-import type { InvoiceRow } from './store.ts';
+import { readContents, type InvoiceRow } from './store.ts';
 
 type Advance = InvoiceRow & { tax_category: string; tax: string; amount: number; used: number };
 
@@ -37,6 +37,12 @@ export function findDeductions(db: Database, companyId: string, prepared: Prepar
     );
     if (!advance) throw new Refusal(422, 'ADVANCE_UNKNOWN', 'This advance does not exist');
     refuseUnusable(advance, invoice, cents);
+    if (!hasOneRate(db, advance))
+      throw new Refusal(
+        422,
+        'ADVANCE_OF_SEVERAL_RATES',
+        'An advance of several tax rates can not be deducted'
+      );
     return { advance, cents };
   });
   if (new Set(deductions.map(({ advance }) => advance.id)).size < deductions.length) {
@@ -71,6 +77,9 @@ function refuseUnusable(advance: Advance, invoice: InvoiceForm, cents: number) {
     });
   }
 }
+
+/** Other programs write advances of several rates. Invoices deduct one at one rate, so they can't take these. */
+const hasOneRate = (db: Database, { id }: Advance) => (readContents(db, id).stated?.groups.length ?? 1) <= 1;
 
 type Buyer = Pick<InvoiceForm, 'client_pib' | 'client_jmbg' | 'client_firm_name'>;
 
@@ -133,6 +142,18 @@ export function applyAdvance(db: Database, invoiceId: string, advanceId: string,
   });
 }
 
+/** What of a sum the advances among these invoices still hold. */
+export function findHeld(db: Database, sum: number, invoices: { id: string }[]): Deduction[] {
+  let left = toCents(sum);
+  return invoices.flatMap(({ id }) => {
+    const advance = db.one<Advance>(`${advanceSql} WHERE invoices.id = :id`, { id });
+    const cents = Math.min(left, advance ? advance.amount - advance.used : 0);
+    if (!advance || cents <= 0) return [];
+    left -= cents;
+    return { advance, cents };
+  });
+}
+
 /** What a credit note returns to the buyer of his advances, no invoice can take any more. */
 export function returnAdvances(
   db: Database,
@@ -141,16 +162,8 @@ export function returnAdvances(
   corrected: { id: string }[],
   at: string
 ) {
-  let left = toCents(total);
-  for (const { id } of corrected) {
-    const advance = db.one<{ rest: number }>(
-      'SELECT amount - used AS rest FROM advances WHERE invoice_id = :id',
-      { id }
-    );
-    const returned = Math.min(left, advance?.rest ?? 0);
-    if (returned <= 0) continue;
-    applyAdvance(db, noteId, id, returned, at);
-    left -= returned;
+  for (const { advance, cents } of findHeld(db, total, corrected)) {
+    applyAdvance(db, noteId, advance.id, cents, at);
   }
 }
 
@@ -173,7 +186,7 @@ export function refuseUsedAdvance(db: Database, invoiceId: string) {
   if (used) throw new Refusal(409, 'ADVANCE_IN_USE', 'Invoices use this advance; cancel those first');
 }
 
-/** The advances that a buyer has paid, those with a balance first. */
+/** The advances of a buyer that his invoices can take, those with a balance first. */
 export function listAdvancesOf(db: Database, companyId: string, buyer: Buyer, currency?: string) {
   return db
     .all<Advance>(
@@ -184,5 +197,5 @@ export function listAdvancesOf(db: Database, companyId: string, buyer: Buyer, cu
        ORDER BY used >= amount, invoice_date DESC, invoices.id DESC`,
       { companyId, currency: currency || null, pib: buyer.client_pib ?? '' }
     )
-    .filter((advance) => isAdvanceOf(advance, buyer));
+    .filter((advance) => isAdvanceOf(advance, buyer) && hasOneRate(db, advance));
 }

@@ -6,7 +6,9 @@ import {
   downloadInvoiceXml,
   getInvoice,
   getInvoiceDocument,
-  type importInvoices
+  listBuyerAdvances,
+  type importInvoices,
+  type InvoiceForm
 } from '#contract/invoices.ts';
 import { createShareLink } from '#contract/share.ts';
 import { readInvoice } from '#pdf-templates/read-invoice.ts';
@@ -148,6 +150,11 @@ test('an invoice of another program keeps its lines and sums, whatever it takes 
   expect(payable).toBe('95,00\u00a0RSD');
 });
 
+test('what an advance calls prepaid is what later invoices take off', () => {
+  const xml = ofOthers('<PrepaidAmount>144.99</PrepaidAmount><PayableAmount>0</PayableAmount>', '386');
+  expect(read(xml)).toMatchObject({ stated: { total: 120.83, prepaid: 0, payable: 144.99 } });
+});
+
 test.each([
   ['no XML', 'faktura'],
   ['another document', '<Order xmlns="x"/>'],
@@ -267,6 +274,62 @@ test('invoices written elsewhere are imported and stay as they are, others are r
   expect((await call(getInvoice, { params: { invoiceId: notes[0]!.id } })).links).toMatchObject([
     { link_type: 'corrects', id: params.invoiceId }
   ]);
+});
+
+test('an imported invoice has taken the advance that it names, whichever file comes first', async () => {
+  const milica = await person('milica.saric', 'Sava');
+  const write = (more: Partial<InvoiceForm>, lines = items) =>
+    writeInvoiceXml(prepareInvoice({ region: 'rs' }, { ...form, ...more }, lines), seller, true);
+  const taken = { id: 'elsewhere', invoice_number: 'AVANS-1', total: 550, price: 500, tax: '10' };
+  const final = (invoice_number: string) => write({ invoice_number, applied_advances: [taken] });
+  const files = [
+    final('STARI-11'),
+    write({ type: '386', invoice_number: 'AVANS-1' }, [items[1]!]),
+    final('STARI-12')
+  ];
+  const invoices = [];
+  for (const xml of files) {
+    const { imported } = await importBy(milica, { 'faktura.xml': xml });
+    invoices.push({ invoiceId: imported[0]!.id });
+  }
+  const [first, advance, last] = await Promise.all(
+    invoices.map((params) => milica.call(getInvoice, { params }))
+  );
+  expect(advance!.avans_summary).toMatchObject({ remaining_amount: '220.00', used_on_count: 2 });
+  for (const invoice of [first, last])
+    expect(invoice).toMatchObject({
+      total_amount: '753.97',
+      total_to_pay: '834.76',
+      links: [{ link_type: 'advance_applied' }]
+    });
+});
+
+test('an imported advance of several tax rates stands in the books, and no invoice deducts it', async () => {
+  const milica = await person('milica.saric', 'Sava');
+  const write = (invoice_number: string, lines: typeof items) =>
+    writeInvoiceXml(
+      prepareInvoice({ region: 'rs' }, { ...form, invoice_number }, lines),
+      seller,
+      true
+    ).replace('>380<', '>386<');
+  const { imported } = await importBy(milica, {
+    'one.xml': write('AVANS-2', [items[1]!]),
+    'several.xml': write('AVANS-3', items)
+  });
+  expect(imported).toHaveLength(2);
+  const { client_pib = '', client_firm_name } = form;
+  const query = { client_pib, client_firm_name, client_jmbg: '', currency: form.currency };
+  const offered = (await milica.call(listBuyerAdvances, { query })).map(
+    ({ invoice_number: number }) => number
+  );
+  expect(offered).toContain('AVANS-2');
+  expect(offered).not.toContain('AVANS-3');
+  const body = {
+    operation_id: 'advance-of-several-rates',
+    invoice: { ...form, applied_advances: [{ id: imported[1]!.id, total: 10, price: 9, tax: '10' }] },
+    items
+  };
+  expect(await milica.call(createInvoice, { body })).toMatchObject({ code: 'ADVANCE_OF_SEVERAL_RATES' });
 });
 
 test('a proforma is no e-invoice, neither as a file nor behind a link', async () => {

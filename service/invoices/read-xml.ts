@@ -63,7 +63,7 @@ export function readInvoiceXml(file: Uint8Array): ForeignInvoice | undefined {
       total_to_pay: read.totals?.total_to_pay
     },
     items: read.lines.map(itemOf),
-    stated: read.totals,
+    stated: totalsOf(read),
     seller: { ...seller, account_number: read.account },
     attachments: read.attachments.map(({ name, type, base64 }) => ({
       name: name || 'prilog',
@@ -72,6 +72,12 @@ export function readInvoiceXml(file: Uint8Array): ForeignInvoice | undefined {
     }))
   };
 }
+
+/** What an advance invoice calls prepaid is the advance itself: the buyer has paid it, and later invoices take it off. */
+const totalsOf = ({ kind, totals }: EInvoice) =>
+  kind === 'advance' && totals
+    ? { ...totals, prepaid: 0, payable: sumOf([totals.payable, totals.prepaid]) }
+    : totals;
 
 function typeOf({ kind }: EInvoice): InvoiceType {
   const types = { 'credit-note': '381', 'debit-note': '383', advance: '386', proforma: 'p380' } as const;

@@ -100,6 +100,7 @@ function columnsToShow(row: InvoiceRow) {
     search_text: _text,
     last_step: _step,
     changed_at: _changedAt,
+    prepaid: _prepaid,
     ...shown
   } = row;
   return {

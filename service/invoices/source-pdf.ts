@@ -19,15 +19,23 @@ export async function findSourcePdf(
   if (!source) return;
   if (source.type === 'application/xml') return drawXmlFile(service, company, source.hash);
   if (source.type === 'application/pdf') return source;
-  const { data, info } = await sharp(await files.bytes(source.hash))
-    .rotate()
-    .flatten({ background: 'white' })
-    .jpeg({ quality: 90 })
-    .toBuffer({ resolveWithObject: true });
+  return putOnPages(await files.bytes(source.hash));
+}
+
+/** Scanners write several pages into one picture. */
+export async function putOnPages(picture: Uint8Array) {
+  const { pages = 1 } = await sharp(picture).metadata();
   const document = await PDFDocument.create();
-  const size = { width: pageWidth, height: (pageWidth * info.height) / info.width };
-  document
-    .addPage([size.width, size.height])
-    .drawImage(await document.embedJpg(data), { x: 0, y: 0, ...size });
+  for (let page = 0; page < pages; page += 1) {
+    const { data, info } = await sharp(picture, { page })
+      .rotate()
+      .flatten({ background: 'white' })
+      .jpeg({ quality: 90 })
+      .toBuffer({ resolveWithObject: true });
+    const size = { width: pageWidth, height: (pageWidth * info.height) / info.width };
+    document
+      .addPage([size.width, size.height])
+      .drawImage(await document.embedJpg(data), { x: 0, y: 0, ...size });
+  }
   return document.save();
 }

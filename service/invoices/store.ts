@@ -1,10 +1,10 @@
 import { v7 as newId } from 'uuid';
 import type { InvoiceDraftData, InvoiceForm } from '#contract/invoices.ts';
-import { splitPrepaid } from '#domain/advances.ts';
+import { prepaidOf, splitPrepaid } from '#domain/advances.ts';
 import type { StatedTotals } from '#domain/invoice-lines.ts';
 import { shownStatus, type ExchangeStatus, type InvoiceStatus } from '#domain/invoice-status.ts';
 import { invoiceTypeOf, type InvoiceType } from '#domain/invoice-types.ts';
-import { toCents } from '#domain/money.ts';
+import { sumOf, toCents } from '#domain/money.ts';
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
@@ -32,6 +32,7 @@ export type InvoiceRow = {
   client_country: string;
   total_amount: number;
   total_to_pay: number;
+  prepaid: number;
   currency: string;
   storno_number: string;
   expense_category: string;
@@ -67,15 +68,27 @@ export function readContents(db: Database, id: string) {
   return JSON.parse(row!.request_data) as InvoiceDraftData;
 }
 
-/** What stays of an invoice by its own word once that is taken off which was paid before, in cents. */
-export const amountsOfStated = (stated: StatedTotals) => ({
-  totalAmount: splitPrepaid(stated).reduce((rest, { price }) => rest - toCents(price), toCents(stated.total)),
-  totalToPay: toCents(stated.payable)
-});
+type Taken = NonNullable<InvoiceForm['applied_advances']>;
+
+/** What an invoice calls prepaid, but for what it has taken from known advances. */
+export const restOfPrepaid = ({ prepaid }: StatedTotals, known: Taken) =>
+  sumOf([prepaid, -sumOf(known.map(({ total }) => total))]);
+
+/**
+ * What stays of an invoice by its own word once that is taken off which was paid before, in cents. Of known advances the
+ * net sum is known, too.
+ */
+export function amountsOfStated(stated: StatedTotals, known: Taken = []) {
+  const paid = [...known, ...splitPrepaid({ ...stated, prepaid: restOfPrepaid(stated, known) })];
+  return {
+    totalAmount: paid.reduce((rest, { price = 0 }) => rest - toCents(price), toCents(stated.total)),
+    totalToPay: toCents(stated.payable)
+  };
+}
 
 /** The columns that follow from what is written in an invoice. */
 export function columnsOf(
-  { invoice }: InvoiceDraftData,
+  { invoice, stated }: InvoiceDraftData,
   amounts: { totalAmount: number; totalToPay: number },
   party = buyerOf(invoice)
 ) {
@@ -91,6 +104,7 @@ export function columnsOf(
     client_sort_name: foldText(party.client_firm_name),
     total_amount: amounts.totalAmount,
     total_to_pay: amounts.totalToPay,
+    prepaid: toCents(prepaidOf(stated, invoice.applied_advances)),
     currency: invoice.currency,
     search_text: foldText(`${number} ${party.client_firm_name} ${party.client_pib}`)
   };

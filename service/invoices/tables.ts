@@ -240,4 +240,16 @@ defineStep('2027-01-07 invoices: the document that an invoice came as', (db) =>
       AND invoice_id IN (SELECT id FROM invoices WHERE sales_type = 'purchase' AND e_invoice_id IS NULL)`)
 );
 
+defineStep(
+  '2027-01-12 invoices: what was paid before',
+  `ALTER TABLE invoices ADD COLUMN prepaid INTEGER NOT NULL DEFAULT 0;
+   UPDATE invoices SET prepaid = round(sum * 100) FROM (
+     SELECT invoice_id, coalesce(
+       request_data ->> '$.stated.prepaid',
+       (SELECT sum(value ->> 'total') FROM json_each(request_data, '$.invoice.applied_advances'))
+     ) AS sum FROM invoice_contents
+   ) WHERE invoice_id = id AND sum <> 0;
+   CREATE INDEX invoices_by_prepaid ON invoices (company_id) WHERE prepaid <> 0`
+);
+
 defineFileReference('invoice_attachments', 'hash');

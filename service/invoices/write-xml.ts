@@ -1,4 +1,5 @@
 import type { InvoiceDraftData, InvoiceForm, InvoiceItem, Seller } from '#contract/invoices.ts';
+import { prepaidOf } from '#domain/advances.ts';
 import { computeTotals, joinTaxGroups, roundingOf, type TaxGroup } from '#domain/invoice-lines.ts';
 import { invoiceTypeOf } from '#domain/invoice-types.ts';
 import { exact, isAbove, minus, moneyText, sumOf, times, toNumber, type Amount } from '#domain/money.ts';
@@ -88,7 +89,7 @@ export function writeInvoiceXml(
       element('cbc:EndDate', invoice.period_to),
       element('cbc:DescriptionCode', invoice.nastanak_pdv)
     ]),
-    ...(invoice.source_invoices ?? []).map((source) =>
+    ...earlierInvoices(invoice).map((source) =>
       element('cac:BillingReference', [
         element('cac:InvoiceDocumentReference', [
           element('cbc:ID', source.invoice_number),
@@ -156,7 +157,7 @@ export function writeInvoiceXml(
 
   function monetaryTotal() {
     const lines = sumOf(items.map(({ total }) => total));
-    const prepaid = stated?.prepaid ?? sumOf((invoice.applied_advances ?? []).map(({ total }) => total));
+    const prepaid = prepaidOf(stated, invoice.applied_advances);
     const rounding = stated ? roundingOf(stated) : 0;
     return element('cac:LegalMonetaryTotal', [
       amount('cbc:LineExtensionAmount', lines),
@@ -196,6 +197,13 @@ export function writeInvoiceXml(
       element('cac:Price', [element('cbc:PriceAmount', item.jm_price, { currencyID: invoice.currency })])
     ]);
   }
+}
+
+/** Those that it corrects, and the advances that it takes. */
+function earlierInvoices({ source_invoices: sources = [], applied_advances: advances = [] }: InvoiceForm) {
+  const isNamed = (number?: string) => sources.some((source) => source.invoice_number === number);
+  const others = advances.filter(({ invoice_number: number }) => !isNamed(number));
+  return [...sources, ...others.map(({ invoice_number }) => ({ invoice_number, invoice_date: '' }))];
 }
 
 /** "Discount" in the list that the standard names. */

@@ -39,7 +39,7 @@ export function draftOf(read: InvoiceReading, company: Recipient): IncomingInvoi
   const isInvoice = kind === 'invoice' || kind in types;
   const { items, unsureLines } = readItems(read);
   const category = categoryOfLines(items);
-  const stated = read.totals && sourceTotals(read.totals, items);
+  const stated = read.totals && sourceTotals(read.totals, items, read.currency?.value);
   const readings: Record<ReadField, Reading<string | number> | undefined> = {
     // A proforma or an order asks for no booking: the reviewer decides.
     type: read.kind && !isInvoice ? { ...read.kind, confidence: 0 } : undefined,
@@ -90,9 +90,11 @@ export function draftOf(read: InvoiceReading, company: Recipient): IncomingInvoi
 }
 
 /** An amount to pay that contradicts the invoice doesn't count. */
-function sourceTotals(totals: StatedTotals, items: IncomingItem[]): SourceTotals {
+function sourceTotals(totals: StatedTotals, items: IncomingItem[], currency?: string): SourceTotals {
   const { total, pdv } = totalsOfReviewed({ items });
-  const payable = isContradictory(totals) ? sumOf([totals.total_to_pay, -totals.prepaid]) : totals.payable;
+  const payable = isContradictory(totals, currency)
+    ? sumOf([totals.total_to_pay, -totals.prepaid])
+    : totals.payable;
   return { ...totals, payable, lines: { total, pdv } };
 }
 

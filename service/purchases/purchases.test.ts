@@ -14,6 +14,7 @@ import {
   type IncomingInvoiceCandidate
 } from '#contract/incoming-invoices.ts';
 import { getInvoice, searchInvoices } from '#contract/invoices.ts';
+import { getSpending } from '#contract/spending.ts';
 import { listPayableCases, previewPayableDraft } from '#contract/payables.ts';
 import { totalsOfReviewed } from '#domain/incoming-invoices.ts';
 import { startJob } from '../core/jobs.ts';
@@ -170,11 +171,16 @@ test('what can not be opened fails and is read anew when it comes again; what sa
   const empty = await uploadRead('Scan.TIFF', white);
   expect(empty).toMatchObject({ status: 'needs_review', invoice: { invoice_number: '', items: [] } });
   expect(await importIt(milica, empty)).toMatchObject({ code: 'INVOICE_INVALID' });
-  const source = await milica.send(
-    'GET',
-    `/company/${milica.companyId}/incoming-invoices/candidates/${empty.id}/source`
-  );
-  expect(source.headers.get('content-type')).toBe('image/png');
+  const shownAs = async ({ id }: { id: string }) => {
+    const path = `/company/${milica.companyId}/incoming-invoices/candidates/${id}/source`;
+    return (await milica.send('GET', path)).headers.get('content-type');
+  };
+  expect(await shownAs(empty)).toBe('image/png');
+
+  const pages = await sharp([white, white], { join: { animated: true } })
+    .tiff()
+    .toBuffer();
+  expect(await shownAs(await uploadRead('Dve strane.tif', pages))).toBe('application/pdf');
 
   await milica.call(deleteIncomingCandidate, { params: { candidateId: empty.id } });
   const { candidates } = await milica.call(listIncomingCandidates, {
@@ -280,6 +286,8 @@ test('what an e-invoice asks for is asked from the review to the books, until so
     body: { version: saved.version }
   });
   expect(await call(getInvoice, { params: { invoiceId } })).toMatchObject({ total_to_pay: '61.00' });
+  const [spent] = await call(getSpending, { query: { date_from: '2026-05-07', date_to: '2026-05-08' } });
+  expect(spent!.vendor_breakdown).toContainEqual({ vendor_name: 'Pivovarna Laško', amount: '111.00' });
   expect(await isPdf(`invoices/${invoiceId}/document/pdf`)).toBe(true);
   await jobsDone();
   const { items } = await call(listPayableCases, { query: { q: 'E-77' } });

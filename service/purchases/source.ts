@@ -5,6 +5,7 @@ import { FileAnswer, type Upload } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
 import { drawXmlFile } from '../invoices/pdf.ts';
+import { putOnPages } from '../invoices/source-pdf.ts';
 import type { CandidateRow } from './candidates.ts';
 
 /** What an invoice's document can be, by the ending of its name; what the sender says of it doesn't count. */
@@ -46,8 +47,10 @@ export async function showSource(
     return new FileAnswer(`${name}.pdf`, 'application/pdf', drawn, true);
   }
   if (type !== 'image/tiff') return new FileAnswer(name, type, { hash }, true);
-  const picture = await sharp(await files.bytes(hash))
-    .png()
-    .toBuffer();
-  return new FileAnswer(`${name}.png`, 'image/png', picture, true);
+  const scan = await files.bytes(hash);
+  const { pages = 1 } = await sharp(scan).metadata();
+  if (pages > 1) {
+    return new FileAnswer(`${name}.pdf`, 'application/pdf', Buffer.from(await putOnPages(scan)), true);
+  }
+  return new FileAnswer(`${name}.png`, 'image/png', await sharp(scan).png().toBuffer(), true);
 }

@@ -15,13 +15,38 @@ const invoiceSums = (db: Database, period: Period, name: string) =>
     period
   );
 
+/**
+ * What was paid before an invoice came is spent, too, such as by card in a hotel. As far as its seller has asked for it by
+ * advance invoices, those tell it already.
+ */
+const prepaidSql = `
+  SELECT currency, seller, expense_category, invoice_date, ${spentOf('amount')} AS amount FROM (
+    SELECT *, min(prepaid, max(0, SUM(prepaid) OVER earlier - coalesce(asked, 0))) AS amount FROM (
+      SELECT *, ${sellerOf()} AS seller FROM invoices INDEXED BY invoices_by_prepaid
+      WHERE company_id = :companyId AND prepaid <> 0 AND ${holds()}
+    ) LEFT JOIN (
+      SELECT currency, ${sellerOf()} AS seller, '380' AS type, SUM(total_to_pay + prepaid) AS asked
+      FROM invoices INDEXED BY advances_of_company
+      WHERE company_id = :companyId AND type = '386' AND ${holds()} GROUP BY 1, 2
+    ) USING (currency, seller, type)
+    WINDOW earlier AS (PARTITION BY currency, seller, type ORDER BY invoice_date, id)
+  ) WHERE invoice_date >= :from AND invoice_date < :to`;
+
+const prepaidSums = (db: Database, period: Period, name: string) =>
+  db.all<Sum>(
+    `SELECT currency, ${name} AS name, SUM(amount) AS amount, 0 AS count FROM (${prepaidSql}) GROUP BY 1, 2`,
+    period
+  );
+
 /** What each currency comes to by category or month, the most expensive first. */
 function readSums(db: Database, period: Period, share: 'category' | 'month') {
   const { companyId, from, to } = period;
   const receipts = sumsBy(db, companyId, share, { date_from: from, date_to: to });
   const sums = new Map<string, Sum>();
+  const name = share === 'month' ? 'substr(invoice_date, 1, 7)' : 'expense_category';
   for (const sum of [
-    ...invoiceSums(db, period, share === 'month' ? 'substr(invoice_date, 1, 7)' : 'expense_category'),
+    ...invoiceSums(db, period, name),
+    ...prepaidSums(db, period, name),
     ...receipts.map(({ gross, ...receipt }) => ({ ...receipt, amount: gross }))
   ]) {
     const known = sums.get(`${sum.currency} ${sum.name}`);
@@ -49,7 +74,8 @@ function readSellers(db: Database, { companyId, from, to }: Period) {
       WHERE company_id = :companyId AND vendor_tin <> ''`,
     day: 'issued_on'
   });
-  const sql = `${invoices.sql} UNION ALL ${receipts.sql} UNION ALL
+  const sql = `${invoices.sql} UNION ALL SELECT currency, seller, amount FROM (${prepaidSql}) UNION ALL
+    ${receipts.sql} UNION ALL
     SELECT currency, vendor_name, total_amount FROM fiscal_receipts
     WHERE company_id = :companyId AND vendor_tin = '' AND issued_on >= :from AND issued_on < :to`;
   const values = { companyId, from, to, ...invoices.values };

@@ -20,12 +20,26 @@ test('spending adds up within each currency, in every breakdown alike, without w
 
   const euros = (list: typeof spending) => list.find(({ currency }) => currency === 'EUR')!;
   const invoice = db().one<{ id: string; total_to_pay: number }>(
-    "SELECT id, total_to_pay FROM invoices WHERE company_id = :id AND sales_type = 'purchase' AND currency = 'EUR'",
+    "SELECT * FROM invoices WHERE company_id = :id AND sales_type = 'purchase' AND currency = 'EUR'",
     { id: milica.companyId }
   )!;
   db().update('invoices', invoice.id, { e_invoice_status: 'Rejected' });
   const less = Number(euros(spending).total) - Number(euros(await read()).total);
   expect(less).toBeCloseTo(invoice.total_to_pay / 100);
+
+  // A bill that was paid by card counts whole, and an advance once.
+  const { total: before } = euros(await read());
+  const add = (more: object) => db().insert('invoices', { ...invoice, e_invoice_id: null, ...more });
+  add({ id: 'hotel', total_to_pay: 0, prepaid: 12_200 });
+  const checkSpent = async (spent: number) => {
+    const { total, ...by } = euros(await read());
+    expect(Number(total) - Number(before)).toBeCloseTo(spent);
+    for (const amounts of [by.category_breakdown, by.months, by.vendor_breakdown])
+      expect(cents(amounts)).toBe(Math.round(Number(total) * 100));
+  };
+  await checkSpent(122);
+  add({ id: 'advance', type: '386', total_to_pay: 10_000, prepaid: 0 });
+  await checkSpent(122);
 
   const none = { date_from: '2019-01-01', date_to: '2019-01-01' };
   expect(await milica.call(getSpending, { query: none })).toEqual([]);

@@ -16,7 +16,7 @@ async function enter(open: (path: string, options: object) => Promise<Page>, pat
   return page;
 }
 
-const rows = (page: Page) => page.locator('tbody tr.row');
+const rows = (page: Page) => page.locator('tr[data-row]');
 const row = (page: Page, words: string) => rows(page).filter({ hasText: words });
 const search = (page: Page) => page.getByRole('searchbox', { name: 'Broj ili kupac' });
 const openMenu = (page: Page, words: string) =>
@@ -96,7 +96,7 @@ walk('a link opens its invoice once, and keeps what it narrows the list to', asy
   const panel = page.locator('[data-panel]').filter({ hasText: old.invoice_number });
   await panel.first().waitFor();
   await page.waitForURL('**/rs/company/domace/invoices?status=Storno');
-  expect(await rows(page).count()).toBe(await row(page, 'Stornirana').count());
+  await expect.poll(() => rows(page).filter({ hasNotText: 'Stornirana' }).count()).toBe(0);
   await page.getByRole('link', { name: 'Izlazne fakture' }).click();
   await row(page, 'Odobrena').first().waitFor();
 

@@ -4,7 +4,7 @@ import { expect } from 'vitest';
 import { findBarriers } from '#tests/barriers.ts';
 import { loseAnswer, walk } from '#tests/walk.ts';
 
-const rows = (page: Page) => page.locator('tbody tr.row');
+const rows = (page: Page) => page.locator('tr[data-row]');
 
 async function enter(open: (path: string, options: object) => Promise<Page>, user: string, path: string) {
   const page = await open('/', { user, theme: 'system' });

@@ -6,7 +6,7 @@ import type { startService } from '#service/start.ts';
 import { signIn } from '#tests/sign-in.ts';
 import { walk } from '#tests/walk.ts';
 
-const rows = (page: Page) => page.locator('tbody tr.row');
+const rows = (page: Page) => page.locator('tr[data-row]');
 const row = (page: Page, words: string) => rows(page).filter({ hasText: words });
 
 /** Signed in at the one company of this user, on one of its pages. */

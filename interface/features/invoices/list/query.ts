@@ -63,7 +63,7 @@ export const salesQuery = (
 });
 
 /** A company abroad has one list for all its invoices. */
-function scopeQuery(scope: InvoiceScope): Partial<InvoiceSearch> {
+export function scopeQuery(scope: InvoiceScope): Partial<InvoiceSearch> {
   if (currentRegion() === 'eu') return {};
   return scope === 'foreign' ? { type: 'foreign' } : { exclude_foreign: true };
 }

@@ -7,9 +7,11 @@ import {
   type ListedInvoiceTemplate
 } from '#contract/invoice-templates.ts';
 import { searchInvoices, type Invoice } from '#contract/invoices.ts';
+import { currentRegion } from '#core/addresses.ts';
 import { CompanyList } from '#core/company-list.svelte.ts';
 import { coreApi } from '#core/core-api.ts';
 import { apiClient } from '#core/http.ts';
+import { scopeQuery } from '../list/query.ts';
 
 export type TemplateScope = 'domestic' | 'foreign';
 export type Template = ListedInvoiceTemplate & { company_id: string };
@@ -23,8 +25,11 @@ export class InvoiceTemplates extends CompanyList<Template> {
     }, 'invoiceTemplates.loadingFailed');
   }
 
+  /** A company abroad has one page for all its templates. */
   ofScope = (scope: TemplateScope) =>
-    this.items.filter(({ is_foreign: isForeign }) => isForeign === (scope === 'foreign'));
+    currentRegion() === 'eu'
+      ? this.items
+      : this.items.filter(({ is_foreign: isForeign }) => isForeign === (scope === 'foreign'));
 
   /** What is sent again after a lost answer is the same wish, and makes no second template. */
   #wish = { text: '', id: '' };
@@ -67,7 +72,7 @@ export async function findIssuedInvoices(scope: TemplateScope, text: string, sig
       sort_by: 'invoice_date',
       sort_dir: 'desc',
       ...(text.trim() ? { search: text.trim() } : {}),
-      ...(scope === 'foreign' ? { type: 'foreign' } : { exclude_foreign: true })
+      ...scopeQuery(scope)
     },
     signal
   });
