@@ -64,6 +64,7 @@ export const EmailMessage = Type.Object({
   inbox_id: Id,
   from: Type.String(),
   from_name: Type.String(),
+  /** The addresses that want the answer, divided by commas; none for the sender's own. */
   reply_to: Type.String(),
   to: Type.Array(MailPerson),
   cc: Type.Array(MailPerson),

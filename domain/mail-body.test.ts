@@ -20,6 +20,8 @@ const aboutCodes = 'Na kraju reda stoji =\na razmak se piše =20, zar ne?';
 const beginsWithPart = lines('--=_a', part('text/plain', 'Zdravo'), '--=_a--', 'Šta je to?');
 const quotesPart = lines('Stiglo mi je ovo:', '', beginsWithPart);
 
+const namesPeople = 'Dana 3.11. A. Kovač <a.kovac@firma.rs> piše:\n> Matica  10\n> Vijak    5';
+
 test.each<[string, [html: string, text: string], { html?: string; text?: string }]>([
   [
     'a whole message in the text is read',
@@ -34,6 +36,7 @@ test.each<[string, [html: string, text: string], { html?: string; text?: string 
   ],
   ['what only talks of mail stays as it is', ['', talkOfMail], { text: talkOfMail }],
   ['so does a text about codes', ['', aboutCodes], { text: aboutCodes }],
+  ['a text that names people keeps its lines', ['', namesPeople], { text: namesPeople }],
   ['and one that quotes a part of a message', ['', quotesPart], { text: quotesPart }],
   ['also where it begins with that', ['', beginsWithPart], { text: beginsWithPart }],
   [

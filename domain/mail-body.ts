@@ -63,9 +63,10 @@ function looksLikeMime(raw: string) {
   );
 }
 
-// A tag ends at the next one's beginning, or a row of open ones would be read again from each.
+// A tag ends at the next one's beginning, or a row of open ones would be read again from each. A text names people as
+// <a.kovac@firma.rs>, which is no tag.
 const looksLikeHtml = (text: string) =>
-  /<(!doctype html|html|head|body|table|div|p|br|span|a|b|strong|font|h[1-6]|ul|ol|img)\b[^<>]{0,2000}>/i.test(
+  /<(!doctype html|html|head|body|table|div|p|br|span|a|b|strong|font|h[1-6]|ul|ol|img)(?=[\s/>])[^<>]{0,2000}>/i.test(
     text
   );
 

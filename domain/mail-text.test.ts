@@ -14,6 +14,11 @@ test.each([
     'Zdravo,\n\na\tb'
   ],
   ['the numbers of a list', '<ol start="3"><li>Prvo</li><li><p>Drugo</p></li></ol>', '3. Prvo\n4. Drugo'],
+  [
+    'letters and signs that have names',
+    'Gr&uuml;&szlig;e &ndash; 5&nbsp;&euro;, po&scaron;iljka',
+    'Grüße – 5 €, pošiljka'
+  ],
   ['what is crossed out', 'Cena <s>12</s> <b style="text-decoration: line-through">9</b> 8', 'Cena 1̶2̶ 9̶ 8'],
   [
     'empty lines, and blanks that count',

@@ -1,11 +1,28 @@
-const signs: Record<string, string> = { nbsp: ' ', amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" };
+/** Those of U+00A0 and after, in their order. */
+const western =
+  `nbsp iexcl cent pound curren yen brvbar sect uml copy ordf laquo not shy reg macr deg plusmn sup2 sup3 acute
+  micro para middot cedil sup1 ordm raquo frac14 frac12 frac34 iquest Agrave Aacute Acirc Atilde Auml Aring AElig Ccedil Egrave
+  Eacute Ecirc Euml Igrave Iacute Icirc Iuml ETH Ntilde Ograve Oacute Ocirc Otilde Ouml times Oslash Ugrave Uacute Ucirc Uuml
+  Yacute THORN szlig agrave aacute acirc atilde auml aring aelig ccedil egrave eacute ecirc euml igrave iacute icirc iuml eth
+  ntilde ograve oacute ocirc otilde ouml divide oslash ugrave uacute ucirc uuml yacute thorn yuml`.split(
+    /\s+/
+  );
+const others = `Ccaron Č ccaron č Cacute Ć cacute ć Dstrok Đ dstrok đ Scaron Š scaron š Zcaron Ž zcaron ž OElig Œ oelig œ
+  ndash – mdash — lsquo ‘ rsquo ’ sbquo ‚ ldquo “ rdquo ” bdquo „ lsaquo ‹ rsaquo › bull • hellip … permil ‰ euro € trade ™
+  minus − larr ← rarr →`;
+
+const signs = new Map([
+  ...western.map((name, place) => [name, String.fromCharCode(0xa0 + place)] as const),
+  ...[...others.matchAll(/(\w+) (\S)/g)].map(([, name, sign]) => [name!, sign!] as const),
+  ...Object.entries({ nbsp: ' ', shy: '', amp: '&', lt: '<', gt: '>', quot: '"', apos: "'" })
+]);
 
 /** What HTML writes by name or number. */
 export const decodeSigns = (text: string) =>
   text.replace(
-    /&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]{2,4}));/gi,
-    (sign, code: string, hex: string, name) => {
-      if (name) return signs[String(name).toLowerCase()] ?? sign;
+    /&(?:#(\d{1,7})|#x([\da-f]{1,6})|([a-z]{2,6}\d{0,2}));/gi,
+    (sign, code: string, hex: string, name: string) => {
+      if (name) return signs.get(name) ?? signs.get(name.toLowerCase()) ?? sign;
       const number = code ? Number(code) : parseInt(hex, 16);
       return number > 0 && number <= 0x10ffff ? String.fromCodePoint(number) : sign;
     }
@@ -13,7 +30,7 @@ export const decodeSigns = (text: string) =>
 
 const tokens =
   // A tag ends at the next one's beginning, or a stranger's row of them would be read again from each.
-  /<!--[\s\S]*?(?:-->|$)|<![^<>]*>|<(\/?)([a-z][\w:-]*)((?:"[^"<]*"|'[^'<]*'|[^'"<>])*)>|[^<]+|</gi;
+  /<!--[\s\S]*?(?:-->|$)|<![^<>]*>|<(\/?)([a-z][\w:-]*)(?![\w:-])((?:"[^"<]*"|'[^'<]*'|[^'"<>])*)>|[^<]+|</gi;
 
 const blocks = new Set(
   `address article blockquote body center dd div dl dt fieldset figure footer form h1 h2 h3 h4 h5 h6 header hr html li main

@@ -111,14 +111,23 @@ const send = ({ id, version }: { id: string; version: number }, operation_id = `
 test('a letter arrives once, joins its thread, and can be asked for again', async () => {
   const [thread] = await find(milica, 'sastanak nabavke');
   const { messages } = await milica.call(getEmailThreadMessages, { params: { threadId: thread!.id } });
-  const draft = await write(['Nikola Đukić <nikola.djukic@savaoprema.rs>', 'busy@x.rs'], {
+  const draft = await write(['Nikola Đukić <nikola.djukic@savaoprema.rs>', 'busy@x.rs', 'busy@y.rs'], {
     reply_message_id: messages[0]!.id,
     body_html: `Potvrđujemo.${quoteStart}Može u utorak?</div>`,
     template_id: (await milica.call(listEmailTemplates))[0]!.id,
     signature_id: (await milica.call(listEmailSignatures))[0]!.id
   });
   const sent = await send(draft);
-  expect(sent).toMatchObject({ thread_id: thread!.id, refused: [{ email: 'busy@x.rs', can_retry: true }] });
+  const busy = ['busy@x.rs', 'busy@y.rs'];
+  expect(sent).toMatchObject({
+    thread_id: thread!.id,
+    refused: busy.map((email) => ({ email, can_retry: true }))
+  });
+  // Together, whoever gets it first would get it again with each try for the other.
+  const tries = db().all<{ to: string }>(
+    "SELECT input ->> '$.to' AS \"to\" FROM jobs WHERE type = 'EMAIL_RETRY'"
+  );
+  expect(tries.map(({ to }) => JSON.parse(to) as string[])).toEqual(busy.map((email) => [email]));
   expect(await send(draft)).toEqual(sent);
   expect(await milica.call(getEmailDraft, { params: { emailDraftId: draft.id } })).toMatchObject({
     code: 'NOT_FOUND'

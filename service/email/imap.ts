@@ -1,3 +1,4 @@
+import { randomUUID } from 'node:crypto';
 import {
   ImapFlow,
   type AuthOptions,
@@ -184,7 +185,7 @@ function openFolder(client: ImapFlow, path: string, categories: string[]): OpenF
         size,
         arrivedAt: new Date(internalDate ?? Date.now()).toISOString(),
         files: bodyStructure ? filesIn(bodyStructure).slice(0, mostFiles) : [],
-        hasTextBehindFile: bodyStructure && hasTextBehindFile(bodyStructure),
+        hasTextBehindFile: bodyStructure && hasTextBehindFile(bodyStructure) && !hasShortText(bodyStructure),
         identity: identityOf(headers ?? Buffer.alloc(0), size)
       }));
     },
@@ -200,8 +201,15 @@ function openFolder(client: ImapFlow, path: string, categories: string[]): OpenF
       await within(client, 32 * megabyte, async () => {
         // One by one: some servers cut off only the first message of a command.
         for (const uid of uids) {
-          const found = await client.fetchOne(String(uid), { source: { maxLength } }, byUid);
-          if (found && found.source) sources.set(uid, found.source);
+          const found = await client.fetchOne(
+            String(uid),
+            { source: { maxLength }, bodyStructure: true },
+            byUid
+          );
+          if (!found || !found.source) continue;
+          const { source, bodyStructure: structure } = found;
+          const canSkip = structure && hasTextBehindFile(structure) && hasShortText(structure);
+          sources.set(uid, canSkip ? await skipFiles(client, uid, structure, source) : source);
         }
       });
       return sources;
@@ -251,6 +259,41 @@ const partsIn = (node: MessageStructureObject): MessageStructureObject[] =>
 function hasTextBehindFile(node: MessageStructureObject) {
   const parts = partsIn(node);
   return parts.findLastIndex(isText) > parts.findIndex((part) => !isText(part)) && !parts.every(isText);
+}
+
+/** Phones put words below their photos. So much text is fetched without what stands before it. */
+const hasShortText = (node: MessageStructureObject) =>
+  partsIn(node)
+    .filter(isText)
+    .reduce((sum, { size = 0 }) => sum + size, 0) <=
+  megabyte / 4;
+
+/** The message with all its words, and each of its files empty. */
+async function skipFiles(client: ImapFlow, uid: number, structure: MessageStructureObject, source: Buffer) {
+  const texts = partsIn(structure).filter(isText);
+  const found = await client.fetchOne(
+    String(uid),
+    { bodyParts: texts.flatMap(({ part }) => [`${part}.mime`, part!]) },
+    byUid
+  );
+  if (!found || !found.bodyParts) return source;
+  const { bodyParts } = found;
+  const read = (part: string) => bodyParts.get(part)?.toString('latin1') ?? '';
+  const write = (node: MessageStructureObject): string => {
+    if (node.childNodes && !node.type.startsWith('message/')) {
+      const boundary = randomUUID();
+      const parts = node.childNodes.map((child) => `--${boundary}\r\n${write(child)}\r\n`);
+      return `Content-Type: ${node.type}; boundary="${boundary}"\r\n\r\n${parts.join('')}--${boundary}--\r\n`;
+    }
+    if (!isText(node)) return 'Content-Type: application/octet-stream; name="file"\r\n\r\n';
+    return `${read(`${node.part}.mime`).trimEnd()}\r\n\r\n${read(node.part!)}`;
+  };
+  const head = source
+    .toString('latin1')
+    .split(/\r?\n\r?\n/, 1)[0]!
+    .replace(/^content-(type|transfer-encoding):.*(?:\r?\n[ \t].*)*\r?\n?/gim, '')
+    .trimEnd();
+  return Buffer.from(`${head}\r\n${write(structure)}`, 'latin1');
 }
 
 /** The files of a message as the server describes it; texts and the parts around them are none. */

@@ -154,13 +154,16 @@ test('of a long message the words are whole, and its files as large as they are'
   servers.arrives(long('l1', words, picture));
   servers.arrives(long('l2', words, picture, part('text/plain', 'Pozdrav')));
   await sync();
-  const kept = db().all<{ truncated: number; size: number }>(
-    `SELECT truncated, email_attachments.size FROM email_messages
+  const kept = db().all<{ truncated: number; text: string; size: number }>(
+    `SELECT truncated, text, email_attachments.size FROM email_messages
      JOIN email_bodies ON email_bodies.message_id = email_messages.id
      JOIN email_attachments ON email_attachments.message_id = email_messages.id
      WHERE header_id IN ('<l1>', '<l2>') ORDER BY header_id`
   );
-  expect(kept.map(({ truncated }) => truncated)).toEqual([0, 1]);
+  expect(kept.map(({ truncated, text }) => [truncated, text.trim()])).toEqual([
+    [0, 'Slika je u prilogu.'],
+    [0, expect.stringMatching(/^Slika je u prilogu\.\s+Pozdrav$/)]
+  ]);
   for (const { size } of kept) expect(Math.abs(size - 450_000)).toBeLessThan(15_000);
 });
 

@@ -57,3 +57,9 @@ test('a text of blanks beside the HTML hides none of its words', async () => {
   expect(mail).toMatchObject({ text: '', preview: 'Ponuda za regale' });
   expect(mail.searchText).toContain('regale');
 });
+
+test('raw letters are read as people here write them, in texts and in addresses', async () => {
+  const old = Buffer.from('Subject: x\r\n\r\n\xd0or\xf0e \xc8uki\xe6, 5 \x80', 'latin1');
+  expect((await parseMail({ source: old, size: old.length })).text.trim()).toBe('Đorđe Čukić, 5 €');
+  expect((await read('From: Пошта <пошта@фирма.срб>', '', 'x')).from.email).toBe('пошта@фирма.срб');
+});

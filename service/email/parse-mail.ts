@@ -22,6 +22,7 @@ export type ParsedMail = {
   /** Message-IDs that say to which thread it belongs, its own first and its parent next. */
   threadIds: string[];
   from: { email: string; name: string };
+  /** The addresses that want the answer, divided by commas. */
   replyTo: string;
   to: { email: string; name: string }[];
   cc: { email: string; name: string }[];
@@ -56,9 +57,10 @@ export async function parseMail({ source, size }: MailSource): Promise<ParsedMai
   const mail: Partial<Email> = parsed ?? {};
   const [from = { email: '', name: '' }] = peopleIn(source, 'from');
   const subject = headerText(source, 'subject');
-  const html = (mail.html ?? '').slice(0, longestBody);
+  const read = isOfRegion(source) ? asOfRegion : (words: string) => words;
+  const html = read((mail.html ?? '').slice(0, longestBody));
   // Some programs write a text of blanks beside their HTML.
-  const text = mail.text?.trim() ? mail.text.slice(0, longestBody) : '';
+  const text = mail.text?.trim() ? read(mail.text.slice(0, longestBody)) : '';
   const shown = parseEmailContent(html, text);
   const plain = shown.text || textOf(shown.html || html);
   const files = filesIn(mail);
@@ -76,7 +78,9 @@ export async function parseMail({ source, size }: MailSource): Promise<ParsedMai
       ])
     ],
     from,
-    replyTo: peopleIn(source, 'reply-to')[0]?.email ?? '',
+    replyTo: peopleIn(source, 'reply-to')
+      .map(({ email }) => email)
+      .join(', '),
     to,
     cc,
     subject,
@@ -98,6 +102,22 @@ export async function parseMail({ source, size }: MailSource): Promise<ParsedMai
     isUnreadable: !parsed
   };
 }
+
+/** Old programs here write raw letters of the region's code page, and no word on that. The parser takes them for Western ones. */
+function isOfRegion(source: Uint8Array) {
+  try {
+    new TextDecoder('utf-8', { fatal: true }).decode(source, { stream: true });
+    return false;
+  } catch {
+    return !/charset\s*=\s*"?(?!us-ascii)[\w-]/i.test(Buffer.from(source).toString('latin1'));
+  }
+}
+const lettersIn = (charset: string) => [
+  ...new TextDecoder(charset).decode(Uint8Array.from({ length: 128 }, (_, place) => 128 + place))
+];
+const regionLetters = lettersIn('windows-1250');
+const ofRegion = new Map(lettersIn('windows-1252').map((letter, place) => [letter, regionLetters[place]!]));
+const asOfRegion = (text: string) => text.replace(/[^\0-\x7f]/g, (letter) => ofRegion.get(letter) ?? letter);
 
 /** For a message that keeps its reader busy for ever. */
 export const parseHead = async ({ source, size }: MailSource): Promise<ParsedMail> => ({
@@ -212,7 +232,8 @@ export function attachmentName(name: string) {
   const cleaned = name
     .replace(/[\p{Cc}\p{Cf}]/gu, '')
     .replace(/^.*[\\/]/, '')
-    .trim();
+    .trim()
+    .replace(/^\.+$/, '');
   if (cleaned.length <= 200) return cleaned;
   const ending = /\.[^.]{1,10}$/.exec(cleaned)?.[0] ?? '';
   return cleaned.slice(0, 200 - ending.length) + ending;
@@ -238,7 +259,11 @@ function peopleIn(source: Uint8Array, key: string) {
   const people = addressParser(piecesOf(source, key).map(toWord).join(''), { flatten: true });
   return people.slice(0, 500).flatMap((person) => {
     if (!('address' in person) || !person.address) return [];
-    return [{ email: person.address.slice(0, 320), name: person.name.slice(0, 300).trim() }];
+    const email = person.address.replace(ownWord, (word, code: string) => {
+      const letters = Buffer.from(code, 'base64').toString();
+      return /^[^\0-\x7f]+$/.test(letters) ? letters : word;
+    });
+    return [{ email: email.slice(0, 320), name: person.name.slice(0, 300).trim() }];
   });
 }
 
@@ -303,6 +328,8 @@ const headerText = (source: Uint8Array, key: string) =>
 /** For the parser of addresses, which knows encoded words but no raw letters. */
 const toWord = (piece: Piece) =>
   piece.isRaw ? decode(piece).replace(/[^\0-\x7f]+/g, encodeWord) : encodeWord(decode(piece));
+/** Addresses have letters of their own, too, such as пошта@фирма.срб. */
+const ownWord = /=\?utf-8\?B\?([\w+/=]+)\?=/g;
 const encodeWord = (text: string) => `=?utf-8?B?${Buffer.from(text).toString('base64')}?=`;
 
 function decode({ charset, bytes }: Piece) {

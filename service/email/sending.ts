@@ -239,16 +239,16 @@ defineJob<{ draftId: string }>(
           result.unreached.flatMap(({ email, can_retry: can }) => (can === canRetry ? email : []));
         // Whoever has closed the page meanwhile must hear of it, too.
         tellUndelivered(db, inbox, draft.subject, unreached(false), 'refused');
-        const busy = unreached(true);
-        if (busy.length > 0) {
+        const at = new Date(Date.now() + 60_000).toISOString();
+        // Each by himself: whose server takes it mustn't get it again for another one's sake.
+        for (const email of unreached(true))
           startJob(
             db,
             retryJob,
             { companyId: inbox.company_id },
-            { draftId, to: busy },
-            { line: inbox.id, at: new Date(Date.now() + 60_000).toISOString() }
+            { draftId, to: [email] },
+            { line: inbox.id, at }
           );
-        }
       });
     } catch (error) {
       if (service.closed) throw error;
@@ -351,7 +351,8 @@ for (const [outcome, title] of [
     when: (letter) => letter.outcome === outcome,
     company: ({ companyId }) => companyId,
     receivers: ({ inboxId }, db) => [findInbox(db, inboxId)?.user_id ?? []].flat(),
-    groupKey: ({ inboxId, subject }) => `undelivered:${outcome}:${inboxId}:${subject.slice(0, 100)}`,
+    groupKey: ({ inboxId, subject, recipients }) =>
+      `undelivered:${outcome}:${inboxId}:${recipients.join().slice(0, 200)}:${subject.slice(0, 100)}`,
     content: ({ subject, recipients }) => ({
       subtitle: `${recipients.join(', ')} · ${subject}`,
       data: { path: '/company/email' }

@@ -18,6 +18,17 @@ test.each([
     'the same people as one’s own message before',
     { is_sent: true, from: own!.email, from_name: 'Milica', to: [sender], cc: [guest] },
     { recipients: [sender], cc: [guest] }
+  ],
+  [
+    'each address that wants the answer',
+    { from: 'x@primer.rs', from_name: 'X', to: [own], cc: [], reply_to: 'a@primer.rs, b@primer.rs' },
+    {
+      recipients: [
+        { email: 'a@primer.rs', name: '' },
+        { email: 'b@primer.rs', name: '' }
+      ],
+      cc: []
+    }
   ]
 ])('an answer to all goes to %s', (_promise, message, expected) => {
   mailboxStore.inboxes = [{ id: 'sales', email: 'milica@primer.rs' } as EmailInbox];

@@ -5,8 +5,9 @@ import { mailboxStore } from './mailbox-store.svelte.ts';
 /** The sender, or those to whom one has written oneself. */
 function recipientsOf({ is_sent, to, reply_to, from, from_name }: EmailMessage): MailPerson[] {
   // Under the sender's name another address would look like his own.
-  const name = lowerCase(reply_to || from) === lowerCase(from) ? from_name : '';
-  const people = is_sent ? to : [{ email: reply_to || from, name }];
+  const nameOf = (email: string) => (lowerCase(email) === lowerCase(from) ? from_name : '');
+  const wanted = (reply_to || from).split(', ').map((email) => ({ email, name: nameOf(email) }));
+  const people = is_sent ? to : wanted;
   return people.filter(({ email }) => email);
 }
 
