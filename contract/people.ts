@@ -96,16 +96,21 @@ export const changeCompanyUser = endpoint('PUT', '/company/change/user', {
  * By what a member, whose account `userId` names, would go on reading once he is removed: the public links that he has made
  * by hand, and that still open something, the folders that he has shared with another company where he works, and the rules
  * that send documents to his address. `programs` are the API keys that he has made, and so knows, and the webhooks whose
- * address he has chosen, for whoever may end them.
+ * address he has chosen, for whoever may end them. `partners` are the other companies with which he has shared folders: one
+ * of them may be his own by another account.
  */
 export const countMemberLinks = endpoint('GET', '/company/:companyId/users/:userId/links', {
   access: company('users-manipulation'),
-  answer: Type.Object({ count: Type.Integer(), programs: Type.Integer() })
+  answer: Type.Object({
+    count: Type.Integer(),
+    programs: Type.Integer(),
+    partners: Type.Array(Type.String())
+  })
 });
 
 /**
- * `id` is that of the membership. With `ends_links` and `ends_programs` what `countMemberLinks` counts ends, too; the latter
- * takes the right to manage integrations. Refused with OWN_MEMBERSHIP, ROLE_FORBIDDEN or LAST_ADMINISTRATOR.
+ * `id` is that of the membership. With `ends_links`, `ends_programs` and `ends_shares` what `countMemberLinks` tells ends, too;
+ * programs take the right to manage integrations. Refused with OWN_MEMBERSHIP, ROLE_FORBIDDEN or LAST_ADMINISTRATOR.
  */
 export const removeCompanyUser = endpoint('POST', '/company/remove/user', {
   access: company('users-manipulation'),
@@ -113,7 +118,8 @@ export const removeCompanyUser = endpoint('POST', '/company/remove/user', {
     company_id: Id,
     id: Id,
     ends_links: Type.Optional(Type.Boolean()),
-    ends_programs: Type.Optional(Type.Boolean())
+    ends_programs: Type.Optional(Type.Boolean()),
+    ends_shares: Type.Optional(Type.Boolean())
   }),
   answer: Nothing
 });

@@ -33,6 +33,14 @@ test.each([
     undefined
   ]
 ])('%s', (_case, name, text, cleaned) => {
-  const parts = unzipSync(withoutFileLinks(zipSync({ [name]: strToU8(text) })));
+  const parts = unzipSync(withoutFileLinks(zipSync({ [name]: strToU8(text) }))!);
   expect(strFromU8(parts[name]!)).toBe(cleaned ?? text);
 });
+
+const endless = Buffer.from(zipSync({ big: strToU8('0') }));
+endless.writeUInt32LE(501e6, endless.indexOf('PK\x01\x02') + 24);
+
+test.each([
+  ['a page that is called a document', strToU8(`<body background="${secret}">`)],
+  ['a package that unpacks to too much', endless]
+])('%s is given to no program', (_case, file) => expect(withoutFileLinks(file)).toBeUndefined());

@@ -4,14 +4,14 @@ import { decodeText } from '../reading/plain-text.ts';
 
 /**
  * A document whose links to files of this machine lead nowhere, for programs that would put such files into what they
- * write. What can't be read stays as it is: then no program reads it either.
+ * write. Nothing where that can't be made sure: they read more kinds than we do, and larger packages.
  */
-export function withoutFileLinks(file: Uint8Array): Uint8Array {
+export function withoutFileLinks(file: Uint8Array): Uint8Array | undefined {
   const text = Buffer.from(file.buffer, file.byteOffset, file.byteLength).toString('latin1');
   if (text.startsWith('PK')) return cleanPackage(file);
   if (text.startsWith('{\\rtf')) return Buffer.from(cleanRichText(text), 'latin1');
   if (text.startsWith('\xd0\xcf\x11\xe0')) return Buffer.from(cleanContainer(text), 'latin1');
-  return file;
+  return undefined;
 }
 
 /**
@@ -31,7 +31,7 @@ function cleanPackage(file: Uint8Array) {
   try {
     parts = unpackParts(file);
   } catch {
-    return file;
+    return undefined;
   }
   const cleaned = Object.entries(parts).map(([name, bytes]): [string, Zippable[string]] => {
     // OpenDocument files begin with their kind in plain letters.

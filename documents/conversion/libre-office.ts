@@ -45,7 +45,7 @@ export async function convertWithOffice(
     // Documents come from strangers, and name files whose content they would like to see.
     const isIsolated = await canIsolate();
     if (isIsolated) await copyFile(input, copy);
-    else await writeFile(copy, withoutFileLinks(await readFile(input)));
+    else await writeFile(copy, cleaned(await readFile(input)));
     const args = [
       // LibreOffice runs once for each profile; one of its own lets conversions run side by side.
       `-env:UserInstallation=${pathToFileURL(profile)}`,
@@ -72,6 +72,12 @@ export async function convertWithOffice(
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
+}
+
+function cleaned(file: Uint8Array) {
+  const copy = withoutFileLinks(file);
+  if (!copy) throw new ConversionFailure('OFFICE_UNSUPPORTED_FILE', 'The document could not be read');
+  return copy;
 }
 
 /** Draws each slide into a PNG file of the folder. */

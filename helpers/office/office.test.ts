@@ -139,7 +139,7 @@ test.skipIf(!canConvert)('a document gets neither local files nor web pages that
     await convertWithOffice(input, place(`${kind}.pdf`));
     expect(readFileSync(place(`${kind}.pdf`), 'latin1')).not.toContain('/Subtype/Image');
     // Where the system can't hide its files, the links are gone before any program sees them.
-    const cleaned = withoutFileLinks(readFileSync(input));
+    const cleaned = withoutFileLinks(readFileSync(input))!;
     const text = strFromU8(kind === 'rtf' ? cleaned : unzipSync(cleaned)['content.xml']!);
     expect(text).not.toMatch(/fldinst|image xlink:href="file/);
   }

@@ -32,7 +32,10 @@ notifyOn('member.joined', {
   receivers: ({ companyId, userId }, db) =>
     membersOf(db, companyId, { mayDo: ['users-manipulation'], except: userId }),
   groupKey: ({ userId }) => `user_joined:${userId}`,
-  content: ({ userId }, db) => ({ subtitle: personName(db.one<User>(userById, { id: userId })!) })
+  content: ({ userId }, db) => ({
+    subtitle: personName(db.one<User>(userById, { id: userId })!),
+    data: { path: '/company/settings?tab=access&subtab=users' }
+  })
 });
 
 export type Offer = { role_id: string | null; permissions: string };

@@ -427,7 +427,7 @@ test.each([
   expect(items.filter(({ doc_id: doc }) => doc === nodeId)).toHaveLength(isReviewed ? 1 : 0);
 });
 
-test('from when on somebody looks files through, nobody gets a newer one before', async () => {
+test('newer files wait only for as long as somebody looks them through', async () => {
   const address = 'kalkulacije@bilans.rs';
   const rule = await saveRule({ extra_emails: [address], require_review: false });
   const { id } = await add(rule.id, 'Kalkulacije.txt');
@@ -438,6 +438,12 @@ test('from when on somebody looks files through, nobody gets a newer one before'
   await act(id, 'approve');
   await send([id], {}, 'kalkulacije');
   expect((await behindLink(address, 'Kalkulacije.txt')).content).toBe('nove kalkulacije');
+
+  // Once nobody does any more, newer ones need no review either.
+  const open = await saveRule({ ...rule, version: rule.version + 1 });
+  await change(nodeOf(id), 'poslednje kalkulacije');
+  await deliver(open);
+  expect((await behindLink(address, 'Kalkulacije.txt')).content).toBe('poslednje kalkulacije');
 });
 
 test('a delivery’s link that somebody has also sent on by hand goes on for all, and nobody is mailed again', async () => {
@@ -593,7 +599,7 @@ async function tryAgain(recipient: string) {
   const { id } = db().one<{ id: string }>('SELECT id FROM deliveries WHERE recipient = :recipient', {
     recipient
   })!;
-  startJob(db(), 'ACCOUNTANT_DELIVERY_RETRY', milica, { id, tries: 1 });
+  startJob(db(), 'RULE_LETTER', milica, { kind: 'delivery', id, since: new Date().toISOString() });
   await jobsDone();
   return id;
 }
@@ -649,6 +655,10 @@ test('an unknown outcome waits for a person, and a refusal can be sent again', a
       params: { deliveryId: silent.id },
       body: { arrived, sent_at, operation_id }
     });
+  // Of mails from long ago nobody knows the links.
+  db().run("UPDATE deliveries SET documents = json_remove(documents, '$[0].link_id') WHERE id = :id", {
+    id: silent.id
+  });
   const { data: again } = await settle(false, 'first reviewer');
   expect(again.status).toBe('ambiguous');
   expect(await settle(false, 'second reviewer')).toMatchObject({ code: 'ITEM_CHANGED' });

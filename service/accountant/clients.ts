@@ -97,7 +97,7 @@ notifyOn('accountant.joined', {
   company: ({ companyId }) => companyId,
   receivers: ({ companyId }, db) => membersOf(db, companyId, { mayDo: ['users-manipulation'] }),
   groupKey: ({ companyId }) => `accountant:${companyId}`,
-  content: ({ firm }) => ({ subtitle: firm })
+  content: ({ firm }) => ({ subtitle: firm, data: { path: '/company/settings?tab=access&subtab=users' } })
 });
 
 // ---- The firm's side

@@ -17,7 +17,6 @@ import {
   switchDeliveryRule,
   type AccountantReviewItem,
   type AccountantReviewStatus,
-  type DeliveryDocType,
   type DeliveryHistoryRecord
 } from '#contract/accountant-delivery.ts';
 import type { Body } from '#contract/endpoint.ts';
@@ -29,10 +28,11 @@ import { notFound, Refusal, versionConflict } from '../core/refusal.ts';
 import { visitOf } from '../drive/nodes.ts';
 import { money } from '../invoices/records.ts';
 import './clients.ts';
+import { documentsOf, sendDeliveries, type DeliveryRow } from './deliveries.ts';
 import { fileForAccountant } from './filing.ts';
 import { mayAnswerFor, refuseSource, type Call } from './makers.ts';
 import { catchUp, planDelivery, queueDocument, replan, takeOver } from './queue.ts';
-import { attempt, deliverItems, type DeliveryRow } from './sending.ts';
+import { deliverItems } from './sending.ts';
 import {
   addressesOf,
   agreement,
@@ -322,7 +322,7 @@ handle(actOnDeliveryItem, (call) => {
       db.update('delivery_items', item.id, {
         status: 'ready',
         reason: '',
-        reviewed_hash: hashOf(db, item) ?? null
+        reviewed_hash: (destinationOf(rule).require_review && hashOf(db, item)) || null
       });
       break;
     case 'update_recipients':
@@ -392,8 +392,6 @@ const showDelivery = (row: DeliveryRow): DeliveryHistoryRecord => ({
   sent_at: row.sent_at,
   next_attempt_at: row.next_attempt_at
 });
-const documentsOf = ({ documents }: DeliveryRow) =>
-  JSON.parse(documents) as { name: string; doc_type: DeliveryDocType; doc_id: string; link_id?: string }[];
 
 handle(listDeliveries, ({ db, company, query }) => {
   const { page = 1 } = query;
@@ -450,12 +448,12 @@ handle(listDeliveryDocuments, (call) => {
 });
 
 handle(settleDelivery, (call) => {
-  const { db, params, body, now } = call;
+  const { service, db, params, body } = call;
   const row = findDelivery(call, params.deliveryId);
   const { sent_at: seen = row.sent_at } = body;
   if (row.status !== 'ambiguous' || seen !== row.sent_at)
     throw new Refusal(409, 'ITEM_CHANGED', 'Somebody has decided this already');
-  if (body.arrived) db.update('deliveries', row.id, { status: 'sent', reason: '' });
-  else attempt(db, row.id, now);
+  db.update('deliveries', row.id, { status: body.arrived ? 'sent' : 'waiting', reason: '' });
+  if (!body.arrived) sendDeliveries(service, [row.id]);
   return { data: showDelivery(findDelivery(call, row.id)) };
 });

@@ -219,5 +219,11 @@ export function replan(db: Database, before: RuleRow, now: string) {
     id: rule.id
   });
   if (rule.is_enabled && waits) planDelivery(db, rule, now);
+  // Nobody looks its files through any more, so the accountant gets them as they are.
+  if (!destinationOf(rule).require_review)
+    db.run(
+      "UPDATE delivery_items SET reviewed_hash = NULL WHERE rule_id = :id AND status IN ('ready', 'sent')",
+      { id: rule.id }
+    );
   catchUp(db, rule);
 }

@@ -2,17 +2,15 @@ import { v7 as newId } from 'uuid';
 import words from '../../interface/messages/accountantCenter.json' with { type: 'json' };
 import { deliveryDocTypes } from '#contract/accountant-delivery.ts';
 import type { FiscalReceiptDetail } from '#contract/fiscal-receipts.ts';
-import type { Language } from '#contract/shapes.ts';
 import { buildAccountDeliveryShareLink, isReusableAccountDeliveryLink } from '#domain/delivery-link.ts';
-import { isDisabled, userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
+import { userIdOf, type Caller, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
-import { dayLength, dayOf } from '../core/days.ts';
+import { dayOf } from '../core/days.ts';
 import { emit } from '../core/events.ts';
 import type { StoreFile } from '../core/files.ts';
 import { pageAddress } from '../core/handle.ts';
-import { afterRest, again, defineJob, startJob } from '../core/jobs.ts';
+import { afterRest, again, defineJob } from '../core/jobs.ts';
 import { companyLanguageOf } from '../core/language.ts';
-import { sendMail } from '../core/outbox.ts';
 import { drawOne } from '../core/pdf.ts';
 import { eachInTurn } from '../core/pieces.ts';
 import { Refusal } from '../core/refusal.ts';
@@ -25,11 +23,9 @@ import { readReceiptDetail, type ReceiptRow } from '../fiscal-receipts/records.t
 import { fileNameOf } from '../invoices/documents.ts';
 import { drawInvoicePdf } from '../invoices/pdf.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
-import { notifyOn } from '../notifications/notify.ts';
-import { membersOf } from '../notifications/receivers.ts';
-import { addLink, hasOwnFiles, removeUnread, setFiles, stateOf, type LinkRow } from '../share/links.ts';
-import { noteMailed } from '../share/mailing.ts';
-import './former-recipients.ts';
+import { addLink, hasOwnFiles, setFiles, stateOf, type LinkRow } from '../share/links.ts';
+import { mailTexts, sendDeliveries } from './deliveries.ts';
+import './following.ts';
 import { mayAnswerFor } from './makers.ts';
 import { findMaker, pauseIfChanged, pauseRule } from './pausing.ts';
 import { deliveryJob, listOutdated } from './queue.ts';
@@ -40,24 +36,11 @@ import {
   findRule,
   includesAddress,
   linkedAddresses,
-  listRules,
   recipientsOf,
   scheduleOf,
   type ItemRow,
   type RuleRow
 } from './store.ts';
-
-declare module '../core/events.ts' {
-  interface EventMap {
-    /** The accountant didn't get something, or may have got it: a person decides. */
-    'delivery.failed': {
-      companyId: string;
-      /** Who didn't get it, or the documents that went to nobody. */
-      subject: string;
-      status: 'failed' | 'ambiguous';
-    };
-  }
-}
 
 type Maker = {
   service: Service;
@@ -206,13 +189,6 @@ function checkFile({ db, caller, now }: Maker, item: ItemRow) {
   return item.reviewed_hash === null || currentHash(db, node.row)?.hash === item.reviewed_hash;
 }
 
-const mailTexts: Record<Language, { subject: string; hello: string }> = {
-  sr: { subject: 'dokumenti za knjiženje', hello: 'U prilogu su linkovi ka dokumentima:' },
-  en: { subject: 'documents for the books', hello: 'Here are the links to the documents:' },
-  de: { subject: 'Belege für die Buchhaltung', hello: 'Hier sind die Links zu den Belegen:' },
-  sl: { subject: 'dokumenti za knjiženje', hello: 'Tukaj so povezave do dokumentov:' }
-};
-
 const statusOf = (db: Database, { id }: ItemRow) =>
   db.one<ItemRow>('SELECT status FROM delivery_items WHERE id = :id', { id })?.status;
 
@@ -256,7 +232,7 @@ export async function deliverItems(
         const forHim = waiting.filter(({ item }) => addressesOf(item).includes(recipient));
         return writeDelivery(maker, recipient, forHim) ?? [];
       });
-      for (const id of deliveries) attempt(db, id, now);
+      sendDeliveries(service, deliveries);
       if (lost.size > 0)
         emit(db, 'delivery.failed', {
           companyId: by.company.id,
@@ -356,122 +332,6 @@ function writeDelivery(maker: Maker, recipient: string, documents: Ready[]) {
   return id;
 }
 
-export type DeliveryRow = {
-  id: string;
-  company_id: string;
-  rule_name: string;
-  recipient: string;
-  text: string;
-  documents: string;
-  status: 'waiting' | 'sent' | 'failed' | 'ambiguous';
-  reason: string;
-  created_at: string;
-  sent_at: string | null;
-  next_attempt_at: string | null;
-};
-
-const pauses = [5, 30, 120, 360].map((minutes) => minutes * 60_000);
-
-/**
- * Whether its documents still go there. While a server was busy, its accountant may have left, or somebody has decided
- * that a document stays here.
- */
-function isStillMeant(db: Database, { id, company_id: companyId, recipient }: DeliveryRow) {
-  const isHim = (email: string) => email.toLowerCase() === recipient.toLowerCase();
-  const rules = listRules(db, companyId).filter((rule) => recipientsOf(db, rule).some(isHim));
-  const taken = db.one(
-    `SELECT 1 FROM delivered_documents delivered WHERE delivery_id = :id AND NOT EXISTS (
-       SELECT 1 FROM delivery_items items WHERE rule_id IN (SELECT value FROM json_each(:rules))
-         AND items.status <> 'excluded'
-         AND items.doc_type = delivered.doc_type AND items.doc_id = delivered.doc_id)`,
-    { id, rules: JSON.stringify(rules.map((rule) => rule.id)) }
-  );
-  return !taken;
-}
-
-/** Tries to hand a delivery over; a busy server is asked again for a day. */
-export function attempt(db: Database, id: string, now: string, tries = 0) {
-  const delivery = db.one<DeliveryRow>('SELECT * FROM deliveries WHERE id = :id', { id });
-  if (!delivery || delivery.status === 'sent') return;
-  const company = db.one<{ name: string }>('SELECT name FROM companies WHERE id = :id', {
-    id: delivery.company_id
-  })!;
-  if (!isStillMeant(db, delivery)) {
-    db.update('deliveries', id, { status: 'failed', reason: 'withdrawn', next_attempt_at: null });
-    forgetDelivered(db, id, 'RECIPIENTS_CHANGED');
-    return tellFailure(db, delivery, 'failed');
-  }
-  const { subject } = mailTexts[companyLanguageOf(db, delivery.company_id)];
-  const outcome = sendMail(db, {
-    to: delivery.recipient,
-    subject: `${company.name}: ${subject}`,
-    text: delivery.text
-  });
-  for (const { link_id: linkId } of JSON.parse(delivery.documents) as { link_id?: string }[])
-    if (linkId) noteMailed(db, linkId, { name: '', email: delivery.recipient, outcome }, now);
-  const isGivenUp = outcome === 'later' && Date.parse(now) - Date.parse(delivery.created_at) > dayLength;
-  const next =
-    outcome === 'later' && !isGivenUp
-      ? new Date(Date.parse(now) + pauses[Math.min(tries, pauses.length - 1)]!).toISOString()
-      : null;
-  const statuses = {
-    sent: 'sent',
-    refused: 'failed',
-    unknown: 'ambiguous',
-    later: next ? 'waiting' : 'failed'
-  } as const;
-  const status = statuses[outcome];
-  db.update('deliveries', id, {
-    status,
-    reason: outcome === 'sent' ? '' : outcome,
-    sent_at: outcome === 'sent' || outcome === 'unknown' ? now : null,
-    next_attempt_at: next
-  });
-  if (next)
-    startJob(
-      db,
-      'ACCOUNTANT_DELIVERY_RETRY',
-      { companyId: delivery.company_id },
-      { id, tries: tries + 1 },
-      { at: next }
-    );
-  if (status === 'failed') forgetDelivered(db, id, 'MAIL_REFUSED');
-  if (status === 'failed' || status === 'ambiguous') tellFailure(db, delivery, status);
-}
-
-const tellFailure = (
-  db: Database,
-  { company_id: companyId, recipient: subject }: DeliveryRow,
-  status: 'failed' | 'ambiguous'
-) => emit(db, 'delivery.failed', { companyId, subject, status });
-
-/** Nobody has them, so they can be sent to this address again. */
-function forgetDelivered(db: Database, deliveryId: string, reason: 'MAIL_REFUSED' | 'RECIPIENTS_CHANGED') {
-  db.run(
-    `UPDATE delivery_items SET status = 'failed', reason = :reason WHERE status = 'sent' AND EXISTS (
-       SELECT 1 FROM delivered_documents delivered WHERE delivery_id = :deliveryId
-         AND delivered.recipient IN (SELECT value FROM json_each(delivery_items.recipients))
-         AND delivered.company_id = delivery_items.company_id AND delivered.doc_type = delivery_items.doc_type
-         AND delivered.doc_id = delivery_items.doc_id)`,
-    { deliveryId, reason }
-  );
-  const links = db.all<{ id: string }>(
-    'SELECT DISTINCT link_id AS id FROM delivered_documents WHERE delivery_id = :deliveryId AND link_id IS NOT NULL',
-    { deliveryId }
-  );
-  db.run('DELETE FROM delivered_documents WHERE delivery_id = :deliveryId', { deliveryId });
-  for (const { id } of links)
-    if (!db.one('SELECT 1 FROM delivered_documents WHERE link_id = :id', { id })) removeUnread(db, id);
-}
-
-defineJob<{ id: string; tries: number }>(
-  'ACCOUNTANT_DELIVERY_RETRY',
-  async ({ service: { db }, companyId }, { id, tries }) =>
-    isDisabled(db, companyId!)
-      ? afterRest()
-      : db.transaction(() => attempt(db, id, new Date().toISOString(), tries))
-);
-
 /**
  * What waits goes where the rule sends now, and never to an accountant who has left. Somebody who has looked it through
  * did so for other addresses, and is asked again.
@@ -524,24 +384,3 @@ defineJob<{ ruleId: string; schedule: string }>(
   },
   { atOnce: 4, retryAfter: [60, 600, 3600], title: 'notifications.jobs.accountantDelivery' }
 );
-
-for (const [status, title] of [
-  ['failed', 'notifications.events.deliveryFailed'],
-  ['ambiguous', 'notifications.events.deliveryUnknown']
-] as const) {
-  notifyOn('delivery.failed', {
-    type: 'delivery_failed',
-    title,
-    when: (delivery) => delivery.status === status,
-    company: ({ companyId }) => companyId,
-    receivers: ({ companyId }, db) => membersOf(db, companyId, { mayDo: ['settings-access'] }),
-    groupKey: ({ subject }) => `delivery:${subject.slice(0, 100)}`,
-    content: ({ subject }) => ({
-      subtitle: subject,
-      // What was refused waits to be sent again; the other is asked about where it was sent.
-      data: {
-        path: `/company/workflows?focus=accountant-delivery${status === 'ambiguous' ? '&view=history' : ''}`
-      }
-    })
-  });
-}

@@ -152,18 +152,20 @@ test('files of a folder go out as one mail, once, to each person once', async ()
     status: 'sent'
   });
 
-  // Somebody switches it off before the busy server has taken its mail.
+  // The busy server is asked again though the service has paused the rule, but not once somebody switches it off.
   const { id: logId } = (await logs(id)).find(({ status }) => status === 'waiting')!;
+  const tryAgain = async () => {
+    startJob(db(), 'RULE_LETTER', milica, { kind: 'workflow', id: logId, since: new Date().toISOString() });
+    await jobsDone();
+    return (await logs(id)).find((log) => log.id === logId);
+  };
+  db().run("UPDATE share_workflows SET is_active = 0, paused_reason = 'RIGHTS_LOST' WHERE id = :id", { id });
+  expect(await tryAgain()).toMatchObject({ status: 'waiting' });
   await milica.call(toggleShareWorkflow, {
     params: { shareWorkflowId: String(id) },
     body: { is_active: false }
   });
-  startJob(db(), 'WORKFLOW_MAIL_RETRY', milica, { logId });
-  await jobsDone();
-  expect((await logs(id)).find((log) => log.id === logId)).toMatchObject({
-    status: 'failed',
-    reason: 'withdrawn'
-  });
+  expect(await tryAgain()).toMatchObject({ status: 'failed', reason: 'withdrawn' });
 });
 
 async function change(nodeId: string, text: string) {
@@ -219,6 +221,74 @@ test('whoever is taken out of a rule keeps its files as they were, and the other
   await milica.call(deleteShareWorkflow, { params });
   await changeAll('4444');
   expect(seenBy('ostaje@primer.rs')).toEqual([['Sam.txt 2'], all(2)[1], ['Sam.txt 3']]);
+  // A rule that is made again for their folder goes on with them.
+  const { id: next } = await create({ contact_ids: [staying] });
+  await change(alone, '55555');
+  await gather(next);
+  expect(seenBy('ostaje@primer.rs').at(-1)).toEqual(['Sam.txt 5']);
+});
+
+test('whoever is put back into a rule gets what its files have become, and nobody else is mailed again', async () => {
+  const [back, staying] = [await addContact('vraca-se@primer.rs'), await addContact('tu-je@primer.rs')];
+  const { id, version } = await create({ contact_ids: [back, staying] });
+  const node = await upload('Plan.txt');
+  await gather(id);
+  const setContacts = (contacts: number[], seen: number) =>
+    milica.call(updateShareWorkflow, {
+      params: { shareWorkflowId: String(id) },
+      body: { ...rule({ contact_ids: contacts }), version: seen }
+    });
+  await setContacts([staying], version);
+  await change(node, '1');
+  await setContacts([back, staying], version + 1);
+  // Wherever it lies by now.
+  await milica.call(moveDriveNodes, { body: { node_ids: [node], new_parent_id: rootId } });
+  await change(node, '22');
+  await gather(id);
+  await change(node, '333');
+  await gather(id);
+  expect([seenBy('vraca-se@primer.rs'), seenBy('tu-je@primer.rs')]).toEqual([
+    [['Plan.txt 8'], ['Plan.txt 3']],
+    [['Plan.txt 3']]
+  ]);
+
+  // Who has another address now gets there what the file becomes, by one mail, even if that is refused.
+  const moveTo = async (email: string) => {
+    const body = { name: 'Tu', email };
+    await milica.call(updateShareContact, { params: { shareContactId: String(staying) }, body });
+    for (const text of ['4444', '55555']) {
+      await change(node, text + email);
+      await gather(id);
+    }
+  };
+  await moveTo('sada-tamo@primer.rs');
+  expect([seenBy('tu-je@primer.rs'), seenBy('sada-tamo@primer.rs')]).toEqual([
+    [['Plan.txt 3']],
+    [['Plan.txt 24']]
+  ]);
+  await moveTo('refused@primer.rs');
+  expect((await logs(id)).filter(({ recipient }) => recipient === 'refused@primer.rs')).toHaveLength(1);
+});
+
+test('while a server is busy an address can be mended, and a link that ends there has not arrived', async () => {
+  const [moving, waiting] = [await addContact('busy@seli-se.rs'), await addContact('busy@kasni.rs')];
+  const { id } = await create({ contact_ids: [moving, waiting], expires_in: 1 });
+  await upload('Poziv.txt');
+  await gather(id);
+  await milica.call(updateShareContact, {
+    params: { shareContactId: String(moving) },
+    body: { name: 'Sud', email: 'novi@seli-se.rs' }
+  });
+  db().run(
+    `UPDATE share_links SET expires_at = created_at WHERE id IN (
+       SELECT link_id FROM share_workflow_logs WHERE recipient = 'busy@kasni.rs')`
+  );
+  for (const log of await logs(id))
+    startJob(db(), 'RULE_LETTER', milica, { kind: 'workflow', id: log.id, since: new Date().toISOString() });
+  await jobsDone();
+  const noted = (await logs(id)).map(({ recipient, status, reason }) => `${recipient} ${status} ${reason}`);
+  expect(noted.sort()).toEqual(['busy@kasni.rs failed later', 'novi@seli-se.rs sent ']);
+  expect(db().one("SELECT 1 FROM notifications WHERE subtitle = 'busy@kasni.rs'")).toBeDefined();
 });
 
 test('another company here receives each file, hears of it once, and files it by its rules', async () => {

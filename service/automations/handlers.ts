@@ -1,5 +1,6 @@
 import './contacts.ts';
 import './context.ts';
-import './former-recipients.ts';
+import './following.ts';
 import './sharing.ts';
+import './triggers.ts';
 import './workflows.ts';

@@ -1,15 +1,13 @@
-import { v7 as newId } from 'uuid';
-import type { ShareTriggerType, ShareWorkflowLog, ShareWorkflowScope } from '#contract/share-workflows.ts';
+import type { ShareWorkflowScope } from '#contract/share-workflows.ts';
 import type { Language } from '#contract/shapes.ts';
-import { actAs, isDisabled, type Maker } from '../core/access.ts';
+import { actAs, type Maker } from '../core/access.ts';
 import { drivePermission } from '#contract/drive.ts';
 import { findFreeName } from '#domain/drive-names.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength } from '../core/days.ts';
-import { during, emit } from '../core/events.ts';
+import { emit } from '../core/events.ts';
 import type { StoreFile } from '../core/files.ts';
-import { pageAddress } from '../core/handle.ts';
-import { afterRest, again, defineJob, startJob } from '../core/jobs.ts';
+import { afterRest, again, defineJob } from '../core/jobs.ts';
 import { companyLanguageOf } from '../core/language.ts';
 import { drawOne } from '../core/pdf.ts';
 import { eachInTurn } from '../core/pieces.ts';
@@ -21,21 +19,18 @@ import { fileNameOf } from '../invoices/documents.ts';
 import { drawInvoicePdf } from '../invoices/pdf.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
 import { notifyOn } from '../notifications/notify.ts';
-import { membersOf, mendersOf } from '../notifications/receivers.ts';
-import { addLink, stateOf, type LinkRow } from '../share/links.ts';
-import { mailLink } from '../share/mailing.ts';
+import { membersOf } from '../notifications/receivers.ts';
+import { addLink, type LinkRow } from '../share/links.ts';
 import { receiveDocuments } from '../share/receiving.ts';
+import { listLate } from './following.ts';
+import { note, sendNoted } from './logs.ts';
 import {
-  findWaiting,
   findWorkflowRow,
-  forgetFolder,
   listRecipients,
   pauseWorkflow,
-  restWithFolder,
   scopeOf,
   sharingJob,
-  shareSoon,
-  withGeneral,
+  type ItemKind,
   type WorkflowRow
 } from './store.ts';
 import { mayAnswerFor } from './workflows.ts';
@@ -43,109 +38,22 @@ import { mayAnswerFor } from './workflows.ts';
 declare module '../core/events.ts' {
   interface EventMap {
     'workflow.shared': { companyId: string; workflowId: number; name: string };
-    /** Somebody didn't get what a rule has shared; "unknown" where his server never said so. */
-    'workflow.undelivered': {
-      outcome: 'refused' | 'unknown';
-      companyId: string;
-      userId: string | null;
-      workflowId: number;
-      /** Who, or what couldn't be shared at all. */
-      subjects: string[];
-    };
   }
 }
 
-type Kind = 'node' | 'document' | 'invoice';
-type Waiting = { kind: Kind; item_id: string; noted_at: string };
+type Waiting = {
+  kind: ItemKind;
+  item_id: string;
+  noted_at: string;
+  /** The rule has shared it before: now it is for those who have only an old version. */
+  was_sent: number;
+};
 /** In whose name a rule shares. */
 type Sharing = Maker & { db: Database; now: string; store: StoreFile };
 
 /** While more arrives the mail waits, but not for ever. */
 const stillArriving = 20_000;
 const longestGathering = 20 * 60_000;
-
-function take(
-  db: Database,
-  companyId: string,
-  trigger: ShareTriggerType,
-  targets: string[],
-  item: { kind: Kind; id: string | number },
-  now = new Date().toISOString()
-) {
-  const all = withGeneral(trigger, targets);
-  for (const workflowId of findWaiting(db, companyId, trigger, all)) {
-    const isNew = db.run(
-      `INSERT OR IGNORE INTO share_workflow_items (workflow_id, kind, item_id, noted_at, trigger_type, targets)
-       VALUES (:workflowId, :kind, :id, :now, :trigger, :targets)`,
-      {
-        ...{ workflowId, kind: item.kind, id: String(item.id), now, trigger },
-        targets: JSON.stringify(all)
-      }
-    );
-    if (isNew) shareSoon(db, companyId, workflowId);
-  }
-}
-
-// ---- What rules hear
-
-during('drive.uploaded', (db, { companyId, nodeId, folderId, isNew }) => {
-  if (isNew) take(db, companyId, 'file_uploaded', [String(folderId)], { kind: 'node', id: nodeId });
-});
-
-during('document.archived', (db, { documentId }) => {
-  const document = db.one<{ company_id: string; type_id: string | null }>(
-    'SELECT company_id, type_id FROM archive_documents WHERE id = :documentId',
-    { documentId }
-  );
-  if (!document) return;
-  take(db, document.company_id, 'document_archived', [document.type_id ?? '-'], {
-    kind: 'document',
-    id: documentId
-  });
-});
-
-function takeInvoice(db: Database, invoiceId: string, triggers: ShareTriggerType[]) {
-  const invoice = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :invoiceId', { invoiceId })!;
-  const types = [invoice.type, ...(invoice.is_foreign ? ['foreign'] : [])];
-  const targets = types.map((type) => `${invoice.sales_type} ${type}`);
-  const now = new Date().toISOString();
-  for (const trigger of triggers)
-    take(db, invoice.company_id, trigger, targets, { kind: 'invoice', id: invoiceId }, now);
-}
-
-during('invoice.issued', (db, { companyId, invoiceId }) => {
-  // Where there is no exchange nobody decides later: issuing a draft is its approval.
-  const region = db.one<{ region: string }>('SELECT region FROM companies WHERE id = :companyId', {
-    companyId
-  })?.region;
-  takeInvoice(db, invoiceId, region === 'eu' ? ['invoice_created', 'invoice_approved'] : ['invoice_created']);
-});
-during('invoice.received', (db, { invoiceId }) => takeInvoice(db, invoiceId, ['sef_sent']));
-
-const byStatus: Record<string, ShareTriggerType[]> = {
-  Sent: ['sef_sent'],
-  Seen: ['sef_seen'],
-  Approved: ['sef_approved', 'invoice_approved'],
-  Rejected: ['sef_rejected'],
-  Storno: ['sef_cancelled']
-};
-during('invoice.status-changed', (db, { invoiceId, to }) => {
-  const triggers = byStatus[to];
-  if (triggers) takeInvoice(db, invoiceId, triggers);
-});
-
-// A purchase that never was on the exchange is approved by whoever releases it for payment.
-during('payable.approved', (db, { invoiceId }) => {
-  const isOutside = db.one("SELECT 1 FROM invoices WHERE id = :invoiceId AND e_invoice_status = ''", {
-    invoiceId
-  });
-  if (isOutside) takeInvoice(db, invoiceId, ['invoice_approved']);
-});
-
-during('drive.trashed', (db, { companyId, nodeId }) => restWithFolder(db, companyId, nodeId));
-during('drive.deleted', (db, { companyId, nodeId }) => forgetFolder(db, companyId, nodeId));
-
-// ---- What they do
 
 defineJob<{ workflowId: number }>(
   sharingJob,
@@ -154,7 +62,7 @@ defineJob<{ workflowId: number }>(
     const row = findWorkflowRow(db, workflowId);
     if (!row?.is_active) return;
     const waiting = db.all<Waiting>(
-      `SELECT kind, item_id, noted_at FROM share_workflow_items
+      `SELECT kind, item_id, noted_at, was_sent FROM share_workflow_items
        WHERE workflow_id = :workflowId AND shared_at IS NULL ORDER BY noted_at`,
       { workflowId }
     );
@@ -188,7 +96,14 @@ defineJob<{ workflowId: number }>(
           for (const { email } of listRecipients(db, row.id))
             note(db, row, { item_name: name, recipient: email, status: 'failed', reason: 'not_drawn' }, now);
         }
-        tellUndelivered(db, row, 'refused', notDrawn);
+        if (notDrawn.length > 0)
+          emit(db, 'workflow.undelivered', {
+            status: 'failed',
+            companyId: row.company_id,
+            userId: row.created_by,
+            workflowId: row.id,
+            subjects: notDrawn
+          });
         if (files.length > 0) shareFiles(service, row, company, { files, waiting }, now);
       });
     });
@@ -210,7 +125,7 @@ async function collect(maker: Sharing, scope: ShareWorkflowScope, waiting: Waiti
   const { db, company, store } = maker;
   const files: Shared[] = [];
   const notDrawn: string[] = [];
-  await eachInTurn(waiting, async ({ kind, item_id: id }) => {
+  await eachInTurn(waiting, async ({ kind, item_id: id, was_sent: wasSent }) => {
     try {
       if (kind === 'invoice') {
         const invoice = db.one<InvoiceRow>('SELECT * FROM invoices WHERE id = :id', { id });
@@ -222,7 +137,9 @@ async function collect(maker: Sharing, scope: ShareWorkflowScope, waiting: Waiti
         });
         files.push({ kind, id, name, mime_type: 'application/pdf', ...(await store(bytes)) });
       } else {
-        const file = kind === 'node' ? findUpload(maker, scope, id) : findArchived(maker, scope, id);
+        // Wherever it lies by now, those who have it see what becomes of it.
+        const place = wasSent ? { ...scope, folder_ids: [] } : scope;
+        const file = kind === 'node' ? findUpload(maker, place, id) : findArchived(maker, scope, id);
         if (file) files.push(file);
       }
     } catch (error) {
@@ -266,7 +183,7 @@ const contentOf = ({ db }: Sharing, { row }: Found) => ({
 });
 
 type Shared = {
-  kind: Kind;
+  kind: ItemKind;
   id: string;
   name: string;
   mime_type: string;
@@ -325,25 +242,37 @@ function shareFiles(
   const { db } = service;
   const people = listRecipients(db, row.id);
   const known = listKnown(db, row, waiting, people);
+  const late = new Map(
+    waiting
+      .filter(({ was_sent: wasSent }) => wasSent)
+      .map(({ kind, item_id: id }) => [keyOf({ kind, id }), listLate(db, Number(id))])
+  );
   const links = new Map<string, LinkRow>();
-  const outcomes = people.map((recipient) => {
+  const letters = people.flatMap((recipient) => {
     const { email } = recipient;
-    const news = files.filter((file) => !known.has(`${email} ${keyOf(file)}`));
+    const meant = files.filter((file) => late.get(keyOf(file))?.has(email.toLowerCase()) ?? true);
+    if (meant.length === 0) return [];
+    const news = meant.filter((file) => !known.has(`${email} ${keyOf(file)}`));
     if (news.length === 0) {
-      note(db, row, { ...headOf(files), recipient: email, status: 'known', reason: '' }, now);
-      return { email, outcome: 'known' };
+      note(db, row, { ...headOf(meant), recipient: email, status: 'known', reason: '' }, now);
+      return [];
     }
     // What a file becomes is for him only while the rule shares with him, so the link to it is his own.
     const owner = news.some((file) => file.node_id) ? email : '';
     const key = [owner, ...news.map(keyOf)].join();
     const link = links.get(key) ?? linkTo(db, row, company, news, now);
     links.set(key, link);
-    return { email, outcome: tell(service, row, company, link, recipient, news, now) };
+    const letter = { link_id: link.id, recipient: email, contact_id: recipient.id };
+    const id = note(db, row, { ...headOf(news), ...letter, status: 'waiting', reason: '' }, now);
+    return { id, link, email };
   });
-  for (const missed of ['refused', 'unknown'] as const) {
-    const subjects = outcomes.filter(({ outcome }) => outcome === missed).map(({ email }) => email);
-    tellUndelivered(db, row, missed, subjects);
-  }
+  const sent = sendNoted(
+    service,
+    letters.map(({ id }) => id)
+  );
+  const refused = new Set(sent.filter(({ status }) => status === 'failed').map(({ id }) => id));
+  for (const { id, link, email } of letters)
+    if (!refused.has(id)) receiveDocuments({ db, now, company }, link, email, link.message);
   db.run('UPDATE share_workflows SET last_run_at = :now WHERE id = :id', { id: row.id, now });
   // By the rule's name, since not everybody may know what files are called.
   if (row.notify_internally && links.size > 0)
@@ -390,153 +319,11 @@ function withOwnNames(files: Shared[]) {
   });
 }
 
-const statuses = { sent: 'sent', refused: 'failed', later: 'waiting', unknown: 'ambiguous' } as const;
-
-function tell(
-  service: Service,
-  row: WorkflowRow,
-  company: { id: string; name: string },
-  link: LinkRow,
-  recipient: { id: number; name: string; email: string },
-  files: Shared[],
-  now: string
-) {
-  const { db } = service;
-  const url = pageAddress({ service, headers: {} }, `/s/${link.public_id}`);
-  const outcome = mailLink(db, { company, link, url, sender: '', message: link.message, recipient, now });
-  if (outcome !== 'refused') receiveDocuments({ db, now, company }, link, recipient.email, link.message);
-  const id = note(
-    db,
-    row,
-    {
-      link_id: link.id,
-      ...headOf(files),
-      recipient: recipient.email,
-      contact_id: recipient.id,
-      status: statuses[outcome],
-      reason: outcome === 'sent' ? '' : outcome
-    },
-    now
-  );
-  if (outcome === 'later') startJob(db, retryJob, { companyId: company.id }, { logId: id }, { at: soon() });
-  return outcome;
-}
-
-function tellUndelivered(
-  db: Database,
-  { id, company_id: companyId, created_by: userId }: WorkflowRow,
-  outcome: 'refused' | 'unknown',
-  subjects: string[]
-) {
-  if (subjects.length > 0)
-    emit(db, 'workflow.undelivered', { outcome, companyId, userId, workflowId: id, subjects });
-}
-
 const headOf = ([first, ...others]: Shared[]) => ({
   item_name: first!.name,
   node_id: first!.source_id,
   item_count: others.length + 1
 });
-
-type Note = {
-  item_name: string;
-  node_id?: number;
-  recipient: string;
-  contact_id?: number;
-  status: ShareWorkflowLog['status'];
-  reason: ShareWorkflowLog['reason'];
-  item_count?: number;
-  link_id?: string;
-};
-
-/** Keeps for the rule's list what has become of something. */
-function note(db: Database, row: WorkflowRow, { item_count = 1, ...entry }: Note, now: string) {
-  const id = newId();
-  db.insert('share_workflow_logs', {
-    id,
-    company_id: row.company_id,
-    workflow_id: row.id,
-    created_at: now,
-    item_count,
-    ...entry
-  });
-  return id;
-}
-
-const soon = () => new Date(Date.now() + 60_000).toISOString();
-
-const retryJob = 'WORKFLOW_MAIL_RETRY';
-type WaitingLog = {
-  workflow_id: number;
-  link_id: string | null;
-  recipient: string;
-  created_at: string;
-  company_id: string;
-};
-
-/** A busy server is asked again, until the last try has failed. */
-defineJob<{ logId: string }>(
-  retryJob,
-  async ({ service }, { logId }) => {
-    const { db } = service;
-    const log = db.one<WaitingLog>(
-      "SELECT * FROM share_workflow_logs WHERE id = :logId AND status = 'waiting'",
-      { logId }
-    );
-    if (!log) return;
-    const row = findWorkflowRow(db, log.workflow_id)!;
-    if (isDisabled(db, row.company_id)) return afterRest();
-    const link =
-      log.link_id && db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id: log.link_id });
-    const isMeant =
-      row.is_active && listRecipients(db, log.workflow_id).some(({ email }) => email === log.recipient);
-    // Taken back before it could arrive.
-    if (!link || stateOf(db, link, new Date().toISOString()) !== 'open' || !isMeant)
-      return db.transaction(() =>
-        db.update('share_workflow_logs', logId, { status: 'failed', reason: 'withdrawn' })
-      );
-    const company = db.one<{ id: string; name: string }>('SELECT id, name FROM companies WHERE id = :id', {
-      id: log.company_id
-    })!;
-    const outcome = db.transaction(() => {
-      const result = mailLink(db, {
-        company,
-        link,
-        url: pageAddress({ service, headers: {} }, `/s/${link.public_id}`),
-        sender: '',
-        message: link.message,
-        recipient: { name: '', email: log.recipient },
-        now: new Date().toISOString()
-      });
-      const isGivenUp = result === 'later' && Date.now() - Date.parse(log.created_at) > dayLength;
-      db.update('share_workflow_logs', logId, {
-        status: isGivenUp ? 'failed' : statuses[result],
-        reason: result === 'sent' ? '' : result
-      });
-      const missed = isGivenUp ? 'refused' : result;
-      if (missed === 'refused' || missed === 'unknown') tellUndelivered(db, row, missed, [log.recipient]);
-      return isGivenUp ? 'refused' : result;
-    });
-    if (outcome === 'later') throw new Error('The recipient’s server is busy');
-  },
-  { atOnce: 8, retryAfter: [300, 1800, 7200, 21_600, 57_600], title: 'notifications.jobs.sharing' }
-);
-
-// Somebody has sent the link again by hand, perhaps to the right address by now.
-during('share.link-mailed', (db, { linkId, email, outcome }) =>
-  db.run(
-    `UPDATE share_workflow_logs SET recipient = :email, status = :status, reason = :reason
-     WHERE link_id = :linkId AND status IN ('failed', 'ambiguous') AND (recipient = :email COLLATE NOCASE OR contact_id = (
-       SELECT id FROM share_contacts WHERE company_id = share_workflow_logs.company_id AND email = :email))`,
-    {
-      linkId,
-      email,
-      // Nobody tries again by itself what a person does.
-      status: outcome === 'later' ? 'failed' : statuses[outcome],
-      reason: outcome === 'sent' ? '' : outcome
-    }
-  )
-);
 
 notifyOn('workflow.shared', {
   type: 'workflow_shared',
@@ -549,21 +336,3 @@ notifyOn('workflow.shared', {
     data: { path: `/company/workflows?workflowId=${workflowId}` }
   })
 });
-
-for (const [outcome, title] of [
-  ['refused', 'notifications.events.workflowUndelivered'],
-  ['unknown', 'notifications.events.workflowUnknown']
-] as const) {
-  notifyOn('workflow.undelivered', {
-    type: 'workflow_undelivered',
-    title,
-    when: (missed) => missed.outcome === outcome,
-    company: ({ companyId }) => companyId,
-    receivers: ({ companyId, userId }, db) => mendersOf(db, companyId, userId),
-    groupKey: ({ workflowId }) => `workflow-undelivered:${workflowId}:${outcome}`,
-    content: ({ subjects, workflowId }) => ({
-      subtitle: subjects.join(', '),
-      data: { path: `/company/workflows?view=sent&rule=${workflowId}` }
-    })
-  });
-}

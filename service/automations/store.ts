@@ -41,6 +41,9 @@ export type WorkflowRow = {
   version: number;
 };
 
+/** What a rule shares: a file of the drive, a document of the archive, or an invoice. */
+export type ItemKind = 'node' | 'document' | 'invoice';
+
 export const triggersOf = (row: Pick<WorkflowRow, 'trigger_types'>) =>
   JSON.parse(row.trigger_types) as ShareTriggerType[];
 export const scopeOf = (row: Pick<WorkflowRow, 'scope'>) => JSON.parse(row.scope) as ShareWorkflowScope;
@@ -92,7 +95,7 @@ export function keepTargets(db: Database, row: WorkflowRow) {
     }
   }
   db.run(
-    `DELETE FROM share_workflow_items WHERE workflow_id = :id AND shared_at IS NULL AND NOT EXISTS (
+    `DELETE FROM share_workflow_items WHERE workflow_id = :id AND shared_at IS NULL AND was_sent = 0 AND NOT EXISTS (
        SELECT 1 FROM share_workflow_targets AS wanted
        WHERE wanted.workflow_id = :id AND wanted.trigger_type = share_workflow_items.trigger_type
          AND target IN (SELECT value FROM json_each(targets))
@@ -155,6 +158,16 @@ export const recipientsSql = `
 
 export const listRecipients = (db: Database, id: number) =>
   db.all<{ id: number; name: string; email: string }>(recipientsSql, { id });
+
+/** One of them, as he is among the contacts now. */
+export const findRecipient = (db: Database, id: number, contactId: number | null) =>
+  db.one<{ name: string; email: string }>(
+    `SELECT name, email FROM share_contacts WHERE id = :contactId AND (
+       EXISTS (SELECT 1 FROM share_workflow_contacts WHERE workflow_id = :id AND contact_id = :contactId)
+       OR EXISTS (SELECT 1 FROM share_workflow_groups JOIN share_group_members USING (group_id)
+         WHERE workflow_id = :id AND contact_id = :contactId))`,
+    { id, contactId }
+  );
 
 /** Without anybody left a rule would seem to work. */
 export function pauseWithoutRecipients(db: Database, companyId: string) {

@@ -122,7 +122,7 @@ handle(listDriveGrants, (call) => {
   return {
     grants: listed,
     candidates: members
-      .filter((member) => !own.has(member.user_id))
+      .filter((member) => !own.has(member.user_id) && member.user_id !== visit.viewer.userId)
       .map(({ user_id, username, email }) => ({ user_id, username, email })),
     roles: roles.filter((role) => !own.has(role.role_id)),
     keys: keys.filter((key) => !own.has(key.key_id)),
@@ -135,6 +135,11 @@ function checkMask({ mask: own, childrenMask, row }: Found, mask: number, isDeep
   const held = isDeep && !row.is_file ? own & childrenMask : own;
   if (mask & ~held) throw new Refusal(403, 'MORE_THAN_HELD', 'You can only give rights that you have');
   if (!(mask & read)) throw new Refusal(400, 'READ_REQUIRED', 'Every access includes reading');
+}
+
+/** Whoever has a right by his role would keep it without that role. */
+function refuseHimself({ viewer }: Visit, userId: string | null | undefined) {
+  if (userId && userId === viewer.userId) throw forbidden();
 }
 
 handle(addDriveGrant, (call) => {
@@ -152,6 +157,7 @@ handle(addDriveGrant, (call) => {
     throw new Refusal(400, 'HOLDER_REQUIRED', 'Rights go to one person, one role or one API key');
   }
   checkMask(node, mask, deep);
+  refuseHimself(visit, userId);
   const holder = db.one(
     `SELECT 1 FROM members WHERE user_id = :userId AND company_id = :companyId
      UNION ALL SELECT 1 FROM roles WHERE id = :roleId AND company_id = :companyId
@@ -207,6 +213,7 @@ handle(changeDriveGrant, (call) => {
   // Whoever holds less than the other can't take rights away from him either.
   checkMask(node, mask | grant.mask, isDeep);
   checkMask(node, mask, isDeep);
+  if (mask & ~grant.mask || (isDeep && !grant.with_children)) refuseHimself(visit, grant.user_id);
   call.db.update('drive_grants', grant.id, { mask, with_children: isDeep });
   return logGrant(visit, node, 'access_changed', findGrant(visit, node, grant.id));
 });

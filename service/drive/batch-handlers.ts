@@ -90,13 +90,28 @@ const fromTop = (db: Database, nodeIds: string[]) =>
     )
     .map(({ id }) => id);
 
+/** Without what lies in another one of them: it goes along with that. */
+const outermost = (db: Database, nodeIds: string[]) =>
+  db
+    .all<{ id: string }>(
+      `WITH RECURSIVE named (id) AS (SELECT value FROM json_each(:ids)),
+         up (id, above) AS (
+           SELECT named.id, parent_id FROM named JOIN drive_nodes n ON n.id = CAST(named.id AS INTEGER)
+           UNION ALL SELECT up.id, parent_id FROM up JOIN drive_nodes n ON n.id = above
+         )
+       SELECT id FROM named
+       WHERE id NOT IN (SELECT id FROM up WHERE CAST(above AS TEXT) IN (SELECT id FROM named))`,
+      { ids: JSON.stringify(nodeIds) }
+    )
+    .map(({ id }) => id);
+
 /** Copies, or moves that may be copies. The room that a begun one will take isn't given to the next. */
 function beginCopies(
   call: BigCall & { body: { node_ids: string[] } },
   begin: (visit: Visit, id: string, coming: number) => Copy
 ) {
   let coming = 0;
-  return forMany(call, call.body.node_ids, (visit, id) => {
+  return forMany(call, outermost(call.db, call.body.node_ids), (visit, id) => {
     const copy = begin(visit, id, coming);
     coming += copy.size;
     return copy;
@@ -280,7 +295,8 @@ async function purge(call: BigCall, workspaceId: string, named?: string[]) {
   const { db } = call;
   const [begun] = await call.changeInParts([workspaceId], () => {
     const id = beginPurge(visitOf(call), workspaceId);
-    return { id, ids: named ?? listTrash(db, workspaceId) };
+    // What was deleted from a folder goes before it: the caller's rights may come from there.
+    return { id, ids: fromTop(db, named ?? listTrash(db, workspaceId)).reverse() };
   });
   const { id, ids } = begun!;
   const { results, errors } = await forMany(call, ids, (visit, nodeId) => {
@@ -301,8 +317,8 @@ async function purge(call: BigCall, workspaceId: string, named?: string[]) {
   });
   await call.changeInParts([id], () => {
     const { total, company_id: companyId } = findPurge(db, id);
-    if (total <= stepSize) purgeStep(db, id);
-    else startJob(db, purgeJob, { companyId, userId: visitOf(call).viewer.userId }, { id });
+    if (total > stepSize || !purgeStep(db, id))
+      startJob(db, purgeJob, { companyId, userId: visitOf(call).viewer.userId }, { id });
   });
   return { purged: results.filter(Boolean).length, errors, ...showPurge(findPurge(db, id)) };
 }
@@ -333,7 +349,7 @@ function purgeStep(db: Database, id: string) {
   return db.transaction(() => {
     const row = findPurge(db, id);
     const gone = deleteSome(db, row.folder_id, stepSize);
-    const isDone = gone < stepSize;
+    const isDone = !db.one('SELECT 1 FROM drive_nodes WHERE parent_id = :id', { id: row.folder_id });
     if (isDone && row.status === 'running') deleteNode(db, row.folder_id);
     db.update('drive_purges', id, { purged: row.purged + gone, status: isDone ? 'completed' : 'running' });
     return isDone;

@@ -294,6 +294,11 @@ test('whoever was given only a folder can take back what he has done with it', a
   expect(await colleague.call(moveDriveNodes, { body: { ...ids, new_parent_id: others.id } })).toMatchObject({
     errors: [{ code: 'FORBIDDEN' }]
   });
+
+  const inside = await makeFolder(colleague, 'U njoj', folder.id);
+  for (const { id } of [inside, folder]) await colleague.call(deleteDriveNodes, { body: { node_ids: [id] } });
+  const body = { workspace_id: drive, node_ids: [folder.id, inside.id] };
+  expect(await colleague.call(purgeDriveNodes, { body })).toMatchObject({ purged: 2, errors: [] });
 });
 
 test('administrators see who was refused', async () => {
@@ -302,7 +307,7 @@ test('administrators see who was refused', async () => {
   const colleague = await nikola();
   for (const _time of [1, 2]) await colleague.call(listDriveChildren, { params: { nodeId: folder.id } });
   writeCollected(running.db());
-  const { entries } = await owner.call(listDriveAudit, { query: { outcome: 'denied', q: 'Zaključano' } });
+  const { entries } = await owner.call(listDriveAudit, { query: { outcome: 'denied', q: 'zakljucano' } });
   expect(entries).toMatchObject([
     { action: 'denied', node_id: folder.id, username: 'Nikola Đukić', metadata: { times: 2 } }
   ]);
@@ -999,6 +1004,12 @@ test.each([
   [
     'fakture sa rokom plaćanja u martu',
     "doc_type IN ['invoice', 'bill'] AND due_date >= '2026-03-01' AND due_date <= '2026-03-31'",
+    ''
+  ],
+  [
+    'fakture iz januara sa rokom plaćanja u februaru',
+    "doc_type IN ['invoice', 'bill'] AND doc_date >= '2026-01-01' AND doc_date <= '2026-01-31' " +
+      "AND due_date >= '2026-02-01' AND due_date <= '2026-02-28'",
     ''
   ],
   ['istekao rok plaćanja', "due_date < '2026-06-15'", ''],

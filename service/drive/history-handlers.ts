@@ -130,7 +130,7 @@ handle(listDriveAudit, ({ db, company, query, now }) => {
     .add('category = ?', query.category)
     .add('outcome = ?', query.outcome)
     .add('user_id = ?', query.user_id)
-    .add('(instr(lower(name), lower(?)) > 0 OR instr(lower(workspace_name), lower(?)) > 0)', query.q);
+    .add(`instr(${folded("name || ' ' || workspace_name")}, ${folded('?')}) > 0`, query.q);
   const { total } = db.one<{ total: number }>(
     `SELECT count(*) AS total FROM drive_log WHERE ${where}`,
     values

@@ -80,6 +80,14 @@ export function findNode({ db, viewer }: Visit, id: string | number, needed: num
   return { ...rights, row: readRow(db, rights.path[0]!.id) };
 }
 
+/** The top, and a hundred below it. Whoever asks for something waits for each folder above it. */
+const mostLevels = 101;
+
+export function refuseTooDeep(levels: number) {
+  if (levels > mostLevels)
+    throw new Refusal(409, 'TOO_DEEP', 'No more than 100 folders can lie in one another');
+}
+
 /** A folder into which the caller may put something. A mounted folder stands for the one behind it. */
 export function findTarget(visit: Visit, id: string | number, needed: number = write): Found {
   const folder = behindMount(visit, findNode(visit, id));

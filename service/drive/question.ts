@@ -80,8 +80,28 @@ const sum = (before: string) =>
 /** Takes a passage out of the question when it finds one. */
 type Reader = (text: string, take: (passage: RegExp) => RegExpExecArray | undefined) => Condition[];
 
-/** Rules that turn a question into conditions: what kind, from when, how much. What remains is looked for as words. */
+const write = (conditions: Condition[]) => conditions.map(writeCondition).join(' AND ');
+
+/**
+ * Rules that turn a question into conditions: what kind, from when, how much. What remains is looked for as words. "Invoices
+ * from January due in February" names two times, and the one behind the deadline belongs to it.
+ */
 export function readQuestion(asked: string, now: string): Question {
+  const text = foldLetters(asked);
+  const [place] = [namedDay, due, end].map((words) => text.search(words)).filter((found) => found > 0);
+  const [first, second] = [readPart(text.slice(0, place), now), readPart(text.slice(place), now)];
+  if (!place || !first.isDated || !second.isDated) return readPart(text, now);
+  const conditions = [...first.conditions, ...second.conditions];
+  return {
+    conditions,
+    words: [...first.words, ...second.words].slice(0, 8),
+    sort: first.sort || second.sort,
+    filter: write(conditions),
+    isAboutPayment: first.isAboutPayment || second.isAboutPayment
+  };
+}
+
+function readPart(asked: string, now: string): Question & { isDated: boolean } {
   let rest = ` ${foldLetters(asked)} `;
   const take = (passage: RegExp) => {
     const found = passage.exec(rest) ?? undefined;
@@ -223,7 +243,8 @@ export function readQuestion(asked: string, now: string): Question {
   ];
   const [kinds, ...others] = readers.map((reader) => reader(rest, take));
   const wishes = others.flat();
-  const isUndated = isLate || (deadline && !wishes.some((wish) => wish.field === field));
+  const isDated = wishes.some((wish) => wish.field === field);
+  const isUndated = isLate || (deadline && !isDated);
   const op = deadline?.[2] && !isLate ? '>=' : '<';
   const conditions: Condition[] = [
     ...kinds!,
@@ -246,8 +267,9 @@ export function readQuestion(asked: string, now: string): Question {
     conditions,
     words: words.slice(0, 8),
     sort,
-    filter: conditions.map(writeCondition).join(' AND '),
-    isAboutPayment
+    filter: write(conditions),
+    isAboutPayment,
+    isDated
   };
 }
 

@@ -44,8 +44,16 @@ function placesOf({ db, viewer }: Visit, companyId: string): Places[] {
   // Such a folder is found once, in its place among the own ones.
   const shared = [...viewer.sharedRoots()]
     .filter(([id, root]) => root.companyId === companyId && viewer.rightsOn(id)?.mask)
-    .map(([id]) => ({ anyId: id, drives: [], folders: [id], nodes: [], isShared: true }));
-  return [own, ...shared].filter(({ anyId }) => anyId > 0);
+    .map(([id]) => id);
+  // Each company has words of its own, which are looked for once, however many folders it shares.
+  const others = [...Map.groupBy(shared, companyNumberOf).values()].map((folders): Places => ({
+    anyId: folders[0]!,
+    drives: [],
+    folders,
+    nodes: [],
+    isShared: true
+  }));
+  return [own, ...others].filter(({ anyId }) => anyId > 0);
 }
 
 type Hit = {

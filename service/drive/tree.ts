@@ -14,6 +14,7 @@ import {
   findTarget,
   readRow,
   refuseFixed,
+  refuseTooDeep,
   refuseTrashed,
   type Found,
   type NodeRow,
@@ -54,6 +55,19 @@ const sizeInside = (db: Database, id: number) =>
     `${foldersSql} SELECT coalesce(sum(n.size), 0) AS size FROM folders JOIN drive_nodes n ON n.parent_id = folders.id`,
     { id }
   )!.size;
+
+/** A folder and all those in which it lies. */
+const levelsAbove = (db: Database, id: number) => findPlace(db, id)?.path.length ?? 0;
+
+/** How many folders lie in one another, with the one at the top. */
+const levelsBelow = (db: Database, id: number) =>
+  db.one<{ levels: number }>(
+    `WITH RECURSIVE folders (id, level) AS (
+       SELECT :id, 1 UNION ALL
+       SELECT n.id, level + 1 FROM folders JOIN drive_nodes n ON n.parent_id = folders.id AND n.is_file = 0
+     ) SELECT max(level) AS levels FROM folders`,
+    { id }
+  )!.levels;
 
 // ---- Names
 
@@ -100,6 +114,7 @@ export function insertNode(
   file?: Content
 ) {
   const { db, now, viewer } = visit;
+  if (!file) refuseTooDeep(levelsAbove(db, folder.row.id) + 1);
   const id = nextId(db, folder.companyId);
   db.insert('drive_nodes', {
     id,
@@ -244,13 +259,15 @@ export function moveNode(visit: Visit, id: string, targetId: string, coming = 0)
   // What was given to him by itself he may put back where it lay, whatever he may do around it.
   const isHis = (visit.viewer.grantsIn(node.workspace.company_id).get(node.row.id)?.self ?? 0) & write;
   if (!takenBack || !isHis) findTarget(visit, targetId);
-  if (target.path.some((step) => step.id === node.row.id)) {
+  if (liesIn(visit.db, target, node.row.id)) {
     throw new Refusal(409, 'INTO_ITSELF', 'A folder can not be moved into itself');
   }
   const unchanged = { id: node.row.id, original: node.row.id, size: 0, isWhole: true };
   if (target.row.id === node.row.parent_id) return unchanged;
   if (node.workspace.company_id !== target.workspace.company_id) {
     if (node.row.share_id) throw new Refusal(403, 'SHARED_FOLDER', 'A shared folder can not be shared on');
+    if (holdsShared(visit.db, node.row))
+      throw new Refusal(409, 'SHARED_MOUNT', 'Take the shared folder in it out of the drive first');
     findNode(visit, id, remove);
     return copyNode(visit, node, target, coming);
   }
@@ -258,6 +275,7 @@ export function moveNode(visit: Visit, id: string, targetId: string, coming = 0)
   if (gainsDeleting && !takenBack) {
     throw new Refusal(403, 'GAINS_DELETING', 'Who may not delete this may not move it to where he could');
   }
+  if (!node.row.is_file) refuseTooDeep(target.path.length + levelsBelow(visit.db, node.row.id));
   const { parent_id: fromId, name } = node.row;
   // What got another name on the way gets its own one back, unless somebody has renamed it since.
   const wanted = takenBack?.name === name ? takenBack.before : null;
@@ -273,6 +291,21 @@ export function moveNode(visit: Visit, id: string, targetId: string, coming = 0)
   });
   return unchanged;
 }
+
+/** Also by way of another company's folder that has its place in there: the caller would lose both from sight. */
+const liesIn = (db: Database, { path, sharedRoot }: Found, id: number) =>
+  [path, sharedRoot && findPlace(db, sharedRoot.mountId)?.path].some((way) =>
+    way?.some((step) => step.id === id)
+  );
+
+/** Another company's folder that has its place in there can't go along to a third one. */
+const holdsShared = (db: Database, { id, workspace_id: workspaceId }: NodeRow) =>
+  db
+    .all<{ id: number }>(
+      'SELECT id FROM drive_nodes WHERE share_id IS NOT NULL AND workspace_id = :workspaceId',
+      { workspaceId }
+    )
+    .some((place) => findPlace(db, place.id)?.path.some((step) => step.id === id));
 
 /** The move by which the caller himself has taken it out of this folder, if nobody has moved it since. */
 const findMoveBack = ({ db, viewer }: Visit, { id }: NodeRow, target: NodeRow) =>
@@ -343,6 +376,7 @@ export function copyNode(visit: Visit, node: Found, target: Found, coming = 0): 
   const { row, childrenMask } = behindMount(visit, node);
   refuseInside(target, row.id);
   if (!row.is_file && !(childrenMask & read)) throw forbidden();
+  if (!row.is_file) refuseTooDeep(target.path.length + levelsBelow(db, row.id));
   if (!row.is_file && countInside(db, row.id) > mostCopied) {
     throw new Refusal(409, 'TOO_MANY_ITEMS', `More than ${mostCopied} items can't be copied at once`);
   }
@@ -500,8 +534,12 @@ export function putAside(visit: Visit, node: Found, purgeFolderId: number) {
   });
 }
 
+/** Thick books take much longer than other files. */
+const deletingMilliseconds = 10;
+
 /** Deletes some of what lies in a folder, the deepest first. Answers how much; 0 when it is empty. */
 export function deleteSome(db: Database, folderId: number, most = 100) {
+  const end = performance.now() + deletingMilliseconds;
   let gone = 0;
   while (gone < most) {
     let at = folderId;
@@ -514,8 +552,11 @@ export function deleteSome(db: Database, folderId: number, most = 100) {
       })
       .map((node) => node.id);
     if (ids.length === 0 && at === folderId) return gone;
-    for (const id of ids.length ? ids : [at]) deleteNode(db, id);
-    gone += ids.length || 1;
+    for (const id of ids.length ? ids : [at]) {
+      deleteNode(db, id);
+      gone += 1;
+      if (performance.now() > end) return gone;
+    }
   }
   return gone;
 }

@@ -41,7 +41,8 @@ function statusOf(error: unknown) {
     message: text
   } = error as { status?: number; statusCode?: number; message: string };
   const known = status ?? statusCode ?? 500;
-  return new ScimRefusal(known, known >= 500 ? 'The service has failed' : text);
+  const isHidden = known >= 500 && !(error instanceof Refusal);
+  return new ScimRefusal(known, isHidden ? 'The service has failed' : text);
 }
 
 const mostListed = 200;

@@ -37,6 +37,8 @@ declare module '../core/events.ts' {
      * send to him.
      */
     'member.linksEnded': { companyId: string; userId: string };
+    /** Nor the folders that he has shared with partners. */
+    'member.sharesEnded': { companyId: string; userId: string };
     /** Nor programs of which he knows the key, or has chosen the address. */
     'member.programsEnded': { companyId: string; userId: string };
   }
@@ -97,14 +99,19 @@ export function giveRole(
 handle(removeCompanyUser, (call) =>
   dismiss(call, ({ id }) => id === call.body.id, {
     endsLinks: call.body.ends_links,
-    endsPrograms: call.body.ends_programs
+    endsPrograms: call.body.ends_programs,
+    endsShares: call.body.ends_shares
   })
 );
 
 export function dismiss(
   call: Managing,
   isMeant: (member: CompanyUser) => boolean,
-  { endsLinks, endsPrograms }: { endsLinks?: boolean; endsPrograms?: boolean } = {}
+  {
+    endsLinks,
+    endsPrograms,
+    endsShares
+  }: { endsLinks?: boolean; endsPrograms?: boolean; endsShares?: boolean } = {}
 ) {
   const { db, company, user, now } = call;
   if (endsPrograms && !holdsAny(company.permissions, ['integrations-manage'])) throw forbidden();
@@ -114,6 +121,7 @@ export function dismiss(
   const membership = { companyId: company.id, userId: member.user_id };
   removeMember(db, membership, now);
   if (endsLinks) emit(db, 'member.linksEnded', membership);
+  if (endsShares) emit(db, 'member.sharesEnded', membership);
   if (endsPrograms) emit(db, 'member.programsEnded', membership);
   keepSecurityEvent(call, 'member_removed', {
     userId: user.id,

@@ -379,11 +379,19 @@ test('whoever is removed leaves no invitation by which he comes back, and nothin
   const clerks = await owner.call(createRole, { body: { name: 'Samo ljudi', permissions } });
   await add(owner, { username: 'ljudi', email: 'lj@primer.rs', password: 'velmora2026', role_id: clerks.id });
   const clerk = await person('ljudi', 'Sava');
-  expect(await clerk.call(countMemberLinks, { params: { userId } })).toEqual({ count: 3, programs: 0 });
+  expect(await clerk.call(countMemberLinks, { params: { userId } })).toEqual({
+    count: 3,
+    programs: 0,
+    partners: []
+  });
   const refused = await clerk.call(removeCompanyUser, { body: { id, company_id, ends_programs: true } });
   expect(refused).toMatchObject({ code: 'FORBIDDEN' });
 
-  expect(await owner.call(countMemberLinks, { params: { userId } })).toEqual({ count: 3, programs: 2 });
+  expect(await owner.call(countMemberLinks, { params: { userId } })).toEqual({
+    count: 3,
+    programs: 2,
+    partners: []
+  });
   await owner.call(removeCompanyUser, { body: { id, company_id, ends_links: true, ends_programs: true } });
   const { rules } = (await owner.call(getDeliveryOverview)).data;
   expect(rules.find((known) => known.id === rule.id)?.recipients).toEqual(['knjige@primer.rs']);

@@ -1,6 +1,6 @@
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
-import { followedSql, keepFile, type LinkRow, type SharedFile } from './links.ts';
+import { keepFile, shownSql, type LinkRow, type SharedFile } from './links.ts';
 
 type Version = Omit<SharedFile, 'id'>;
 
@@ -12,23 +12,45 @@ export const versionOf = (db: Database, nodeId: number, changes = 0) =>
     { nodeId, changes }
   )!;
 
-type Listener = (db: Database, nodeId: number, links: LinkRow[], keep: (link: LinkRow) => void) => void;
+/** The links by which rules have shared a file, also those that were withdrawn. */
+export const listRuleLinks = (db: Database, nodeId: number) =>
+  db.all<LinkRow & { follows: number }>(
+    `SELECT share_links.*, follows FROM (${shownSql}) files JOIN share_links ON share_links.id = link_id
+     WHERE files.node_id = :nodeId AND NOT is_handmade`,
+    { nodeId }
+  );
+
+type Rules = {
+  /** Whether a link is one of theirs. */
+  haveMade: (link: LinkRow) => boolean;
+  /** Who has got it by them. To others somebody has sent it by hand: they follow the file for as long as it lives. */
+  receiversOf: (db: Database, link: LinkRow) => string[];
+  /** To whom they show what a file of the company becomes. */
+  listPresent: (db: Database, companyId: string, nodeId: number) => string[];
+  /** Sends it to those of them who have only an old version. */
+  catchUp: (db: Database, companyId: string, nodeId: number) => void;
+};
 
 /**
  * Whoever gets nothing any more by a rule keeps each file as he has it: what it becomes later is for those who still get
- * it. When a file changes, its rules hear which of their links follow it, and say which keep showing it as it was.
+ * it. Whoever is back gets a new link once the file changes.
  */
-export function duringChange(listener: Listener) {
-  const tell = (db: Database, nodeId: number, before: () => Version) => {
-    const links = db.all<LinkRow>(
-      `SELECT share_links.* FROM (${followedSql}) followed JOIN share_links ON share_links.id = link_id
-       WHERE followed.node_id = :nodeId AND withdrawn_at IS NULL AND NOT is_handmade`,
-      { nodeId }
-    );
-    listener(db, nodeId, links, (link) => keepFile(db, link, nodeId, before()));
+export function followRules(rules: Rules) {
+  const follow = (db: Database, nodeId: number, before: () => Version) => {
+    const links = listRuleLinks(db, nodeId).filter(rules.haveMade);
+    // Rules share nothing but their own company's files.
+    const companyId = links[0]?.company_id;
+    if (!companyId) return;
+    const present = new Set(rules.listPresent(db, companyId, nodeId).map((email) => email.toLowerCase()));
+    for (const link of links) {
+      if (!link.follows || link.withdrawn_at) continue;
+      const isForAll = rules.receiversOf(db, link).every((email) => present.has(email.toLowerCase()));
+      if (!isForAll) keepFile(db, link, nodeId, before());
+    }
+    rules.catchUp(db, companyId, nodeId);
   };
-  during('file.saved', (db, { nodeId }) => tell(db, nodeId, () => versionOf(db, nodeId, 1)));
+  during('file.saved', (db, { nodeId }) => follow(db, nodeId, () => versionOf(db, nodeId, 1)));
   during('drive.renamed', (db, { nodeId, before: name }) =>
-    tell(db, nodeId, () => ({ ...versionOf(db, nodeId), name }))
+    follow(db, nodeId, () => ({ ...versionOf(db, nodeId), name }))
   );
 }

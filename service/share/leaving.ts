@@ -5,7 +5,7 @@ import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
 import { endShare, sharesSql, type ShareRow } from './folder-handlers.ts';
 import { versionOf } from './following.ts';
-import { followedSql, keepFile, type LinkRow } from './links.ts';
+import { keepFile, shownSql, type LinkRow } from './links.ts';
 import './tables.ts';
 
 type Membership = { companyId: string; userId: string };
@@ -18,11 +18,15 @@ const companiesSql = `SELECT :companyId UNION
 const ownLinks = `share_links WHERE created_by = :userId AND is_handmade AND company_id IN (${companiesSql})
   AND withdrawn_at IS NULL AND (expires_at IS NULL OR expires_at > :now)`;
 
-/** Folders that he has shared with another company of his own. Those that partners have got go on. */
-const listOwnShares = (db: Database, { companyId, userId }: Membership) =>
+/** Folders that he has shared with another company of his own. */
+const listOwnShares = (db: Database, membership: Membership) => listShares(db, membership, 'IN');
+/** Those that partners have got go on, unless somebody decides otherwise. */
+const listPartnerShares = (db: Database, membership: Membership) => listShares(db, membership, 'NOT IN');
+
+const listShares = (db: Database, { companyId, userId }: Membership, among: 'IN' | 'NOT IN') =>
   db.all<ShareRow>(
     `${sharesSql} WHERE shared_by = :userId AND owners.id IN (${companiesSql})
-       AND targets.id IN (SELECT company_id FROM members WHERE user_id = :userId AND company_id <> :companyId)`,
+       AND targets.id ${among} (SELECT company_id FROM members WHERE user_id = :userId AND company_id <> :companyId)`,
     { companyId, userId }
   );
 
@@ -53,7 +57,8 @@ handle(countMemberLinks, ({ db, company, params: { userId }, now }) => {
   )!;
   return {
     count: count + listOwnShares(db, membership).length + countRulesFor(db, membership),
-    programs: holdsAny(company.permissions, ['integrations-manage']) ? programs : 0
+    programs: holdsAny(company.permissions, ['integrations-manage']) ? programs : 0,
+    partners: [...new Set(listPartnerShares(db, membership).map(({ target_name: name }) => name))]
   };
 });
 
@@ -67,15 +72,18 @@ during('member.linksEnded', (db, { companyId, userId }) => {
   for (const row of listOwnShares(db, { companyId, userId })) endShare(db, row);
 });
 
+during('member.sharesEnded', (db, membership) => {
+  for (const row of listPartnerShares(db, membership)) endShare(db, row);
+});
+
 /**
  * What a firm's people have shared with their own firm, while it kept the company's books. Their links are for others,
  * too: they go on, with each file as it is now.
  */
 during('accountant.left', (db, values) => {
   const links = db.all<LinkRow & { shown: number }>(
-    `SELECT share_links.*, followed.node_id AS shown
-     FROM share_links JOIN (${followedSql}) followed ON link_id = share_links.id
-     WHERE company_id = :companyId AND is_handmade AND withdrawn_at IS NULL AND created_by IN (
+    `SELECT share_links.*, files.node_id AS shown FROM share_links JOIN (${shownSql}) files ON link_id = share_links.id
+     WHERE company_id = :companyId AND follows AND is_handmade AND withdrawn_at IS NULL AND created_by IN (
        SELECT user_id FROM members WHERE company_id = :firmId
        EXCEPT SELECT user_id FROM members WHERE company_id = :companyId)`,
     values

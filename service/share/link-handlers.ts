@@ -7,7 +7,7 @@ import { holdsAny, nameOf, type CompanyAccess } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import { dayLength } from '../core/days.ts';
 import { companyOf, handle, handleSlowly, type Call, type CallContext } from '../core/handle.ts';
-import { mailStatuses, type MailOutcome } from '../core/outbox.ts';
+import { mailStatuses, sendMail, type MailOutcome } from '../core/outbox.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { writeLog } from '../drive/log.ts';
 import { findNode, nameFor, refuseTrashed, visitOf, whereIs, type NodeRow } from '../drive/nodes.ts';
@@ -27,7 +27,7 @@ import {
   type LinkRow,
   type SharedFile
 } from './links.ts';
-import { mailLink } from './mailing.ts';
+import { noteMailed, writeMail } from './mailing.ts';
 import { receiveDocuments } from './receiving.ts';
 import { canBeMarked } from './watermark.ts';
 import './tables.ts';
@@ -146,17 +146,19 @@ function logLink(call: LinkCall, link: LinkRow, action: string) {
 type Recipients = NonNullable<Creation['body']['recipients']>;
 
 /**
- * By mail; whoever works in another company here also finds it among the received documents. Answers how the mail went for
- * each.
+ * By mail; whoever works in another company here also finds it among the received documents. Answers for each whether it
+ * has reached him.
  */
 function deliver(call: LinkCall, link: LinkRow, recipients: Recipients, message: string) {
-  const { db, company, caller, now } = call;
+  const { db, caller, now } = call;
   const { url } = showLink(call, link);
   return recipients.map((recipient) => {
-    const outcome = mailLink(db, { company, link, url, sender: nameOf(caller), message, recipient, now });
+    const mail = writeMail(db, link, { url, message, sender: nameOf(caller) });
+    const outcome = sendMail(db, { to: recipient.email, ...mail });
+    noteMailed(db, link.id, { ...recipient, outcome }, now);
     emit(db, 'share.link-mailed', { linkId: link.id, email: recipient.email, outcome });
-    if (outcome !== 'refused') receiveDocuments(call, link, recipient.email, message);
-    return { email: recipient.email, email_status: mailStatuses[outcome] };
+    const hasArrived = outcome !== 'refused' && receiveDocuments(call, link, recipient.email, message);
+    return { email: recipient.email, email_status: hasArrived ? 'sent' : mailStatuses[outcome] };
   });
 }
 

@@ -57,11 +57,11 @@ export function setFiles(db: Database, linkId: string, files: NewFile[]) {
   );
 }
 
-/** Which links show which files of the drive as they are there now. */
-export const followedSql = `
-  SELECT id AS link_id, node_id FROM share_links
-  WHERE node_id IS NOT NULL AND NOT EXISTS (SELECT 1 FROM share_link_files WHERE link_id = share_links.id)
-  UNION ALL SELECT link_id, node_id FROM share_link_files WHERE node_id IS NOT NULL AND NOT is_kept`;
+/** Which links show which files of the drive. Those that follow a file show it as it is there now, others as it was. */
+export const shownSql = `
+  SELECT id AS link_id, node_id, NOT EXISTS (SELECT 1 FROM share_link_files WHERE link_id = share_links.id) AS follows
+  FROM share_links WHERE node_id IS NOT NULL
+  UNION ALL SELECT link_id, node_id, NOT is_kept FROM share_link_files WHERE node_id IS NOT NULL`;
 
 /** From now on the link shows a file of the drive so, whatever becomes of it there. */
 export function keepFile(db: Database, link: LinkRow, nodeId: number, file: NewFile) {

@@ -2,7 +2,7 @@ import type { Language } from '#contract/shapes.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import { companyLanguageOf } from '../core/language.ts';
-import { mailStatuses, sendMail, type MailOutcome } from '../core/outbox.ts';
+import { mailStatuses, type MailOutcome } from '../core/outbox.ts';
 import type { LinkRow } from './links.ts';
 
 type Words = { one: string; several: string; open: string; until: string };
@@ -34,25 +34,16 @@ const mailTexts: Record<Language, Words> = {
   }
 };
 
-type LinkMail = {
-  company: { id: string; name: string };
-  link: LinkRow;
-  url: string;
-  /** Who shares it; nobody where a rule does. */
-  sender: string;
-  message: string;
-  recipient: { name: string; email: string };
-  now: string;
-};
+/** What a link is sent with; nobody has sent it where a rule has. */
+type Around = { url: string; message?: string; sender?: string };
 
-/** Tells somebody where a link leads, in the company's language, and keeps that he was told. */
-export function mailLink(
-  db: Database,
-  { company, link, url, sender, message, recipient: { name, email }, now }: LinkMail
-) {
-  const words = mailTexts[companyLanguageOf(db, company.id)];
-  const outcome = sendMail(db, {
-    to: email,
+/** Tells where a link leads, in the company's language. */
+export function writeMail(db: Database, link: LinkRow, { url, message, sender }: Around) {
+  const words = mailTexts[companyLanguageOf(db, link.company_id)];
+  const company = db.one<{ name: string }>('SELECT name FROM companies WHERE id = :id', {
+    id: link.company_id
+  })!;
+  return {
     subject: `${company.name} ${link.kind === 'digest' ? words.several : words.one}: ${link.name}`,
     text: [
       message,
@@ -62,9 +53,7 @@ export function mailLink(
     ]
       .filter(Boolean)
       .join('\n\n')
-  });
-  noteMailed(db, link.id, { name, email, outcome }, now);
-  return outcome;
+  };
 }
 
 /** Keeps who has got a link, or may have it, by whatever mail. */

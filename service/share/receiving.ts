@@ -91,8 +91,9 @@ type Sending = {
 };
 
 /**
- * What is sent to somebody who works in another company here arrives there, with one notice. Links with a password stay
- * links: the sender means the one person who knows it, and not her company.
+ * What is sent to somebody who works in another company here arrives there, with one notice. Links with a password, or for
+ * so many views, stay links: the sender means the one person who gets it, and not her company. Answers whether that person
+ * finds it there.
  */
 export function receiveDocuments(
   { db, now, company, caller }: Sending,
@@ -100,17 +101,15 @@ export function receiveDocuments(
   email: string,
   message: string
 ) {
-  if (!['file', 'digest'].includes(link.kind) || link.password_hash !== null) return;
+  const isForOne = link.password_hash !== null || link.max_views !== null;
+  if (!['file', 'digest'].includes(link.kind) || isForOne) return false;
   const recipient = findRecipient(db, email, company.id);
   // What a company sends its own people is none of another one's business.
-  if (!recipient || isMember(db, recipient.user_id, company.id)) return;
-  const files = listSharedFiles(db, link);
-  if (files.length === 0) return;
+  if (!recipient || isMember(db, recipient.user_id, company.id)) return false;
   const senderId = (caller && userIdOf(caller)) ?? null;
-  const ids = files.map((file) => {
-    const id = newId();
-    addReceived(db, {
-      id,
+  const arrived = listSharedFiles(db, link)
+    .map((file) => ({
+      id: newId(),
       company_id: recipient.company_id,
       source_company_id: company.id,
       shared_by: senderId,
@@ -127,19 +126,50 @@ export function receiveDocuments(
       can_store_copy: link.allow_download && !link.watermark ? 1 : 0,
       is_generated: link.invoice_id ? 1 : 0,
       saved_node_id: null
+    }))
+    .filter((row) => !joinKnown(db, row));
+  for (const row of arrived) addReceived(db, row);
+  const [first, ...others] = arrived;
+  if (first) {
+    emit(db, 'share.received', {
+      company_id: recipient.company_id,
+      received_id: first.id,
+      name: others.length === 0 ? first.name : link.name,
+      message,
+      sender_id: senderId ?? '',
+      sender_name: caller ? nameOf(caller) : '',
+      source_company: company.name
     });
-    return id;
-  });
-  emit(db, 'share.received', {
-    company_id: recipient.company_id,
-    received_id: ids[0]!,
-    name: files.length === 1 ? files[0]!.name : link.name,
-    message,
-    sender_id: senderId ?? '',
-    sender_name: caller ? nameOf(caller) : '',
-    source_company: company.name
-  });
+  }
+  return membersOf(db, recipient.company_id, { mayDo: ['archive-document'] }).includes(recipient.user_id);
 }
+
+/**
+ * Colleagues may get the same link, or each one of his own, and all of them again: their company has a document once, for
+ * as long as any of its links is open. What comes with other words or rights is sent anew.
+ */
+function joinKnown(db: Database, row: ReceivedRow) {
+  const { company_id: companyId, source_company_id: senderId, hash, link_id: linkId } = row;
+  const known = db
+    .all<ReceivedRow & { isLinked: number }>(
+      `SELECT *, link_id = :linkId OR EXISTS
+         (SELECT 1 FROM received_links WHERE received_id = received_shares.id AND link_id = :linkId) AS isLinked
+       FROM received_shares WHERE company_id = :companyId AND source_company_id = :senderId AND hash = :hash`,
+      { companyId, senderId, hash, linkId }
+    )
+    .find(
+      (one) =>
+        one.isLinked || (terms.every((name) => one[name] === row[name]) && isOpen(db, one, row.shared_at))
+    );
+  if (!known) return false;
+  db.run('INSERT OR IGNORE INTO received_links (received_id, link_id) VALUES (:id, :linkId)', {
+    id: known.id,
+    linkId
+  });
+  return true;
+}
+
+const terms = ['name', 'message', 'can_save', 'can_store_copy'] as const;
 
 export const isMember = (db: Database, userId: string, companyId: string) =>
   db.one('SELECT 1 FROM members WHERE user_id = :userId AND company_id = :companyId', {
@@ -155,10 +185,15 @@ export function addReceived(db: Database, row: ReceivedRow) {
 export const linkOf = (db: Database, { link_id: id }: ReceivedRow) =>
   id === null ? undefined : db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id });
 
-/** Until its sender takes it back, or his link has run out. */
-export function isOpen(db: Database, row: ReceivedRow, now: string) {
-  const link = linkOf(db, row);
-  return !link || !['withdrawn', 'empty', 'expired'].includes(stateOf(db, link, now));
+/** Until its sender takes it back, or his links have run out. */
+export function isOpen(db: Database, { id, link_id: linkId }: ReceivedRow, now: string) {
+  const links = db.all<LinkRow>(
+    `SELECT * FROM share_links
+     WHERE id = :linkId OR id IN (SELECT link_id FROM received_links WHERE received_id = :id)`,
+    { id, linkId }
+  );
+  const isClosed = (link: LinkRow) => ['withdrawn', 'empty', 'expired'].includes(stateOf(db, link, now));
+  return links.length === 0 || !links.every(isClosed);
 }
 
 /** Puts a copy into a folder, with the rights of the caller there. */

@@ -304,18 +304,42 @@ test('each company sees what the other has changed in the shared folder, until i
 
 test('what is cut into the other company is a copy there, and lies in its own trash', async () => {
   const { owner, guest, folder } = await shareWithJelena('Predaja', 7);
-  const file = await makeFile(guest, 'Iz Vršca.txt');
+  const { root_node_id: root } = await rootOf(guest);
+  const around = await guest.call(createDriveFolder, {
+    params: { nodeId: root },
+    body: { name: 'Iz Vršca' }
+  });
+  const file = (await upload(guest, around.node.id, 'U njoj.txt')).body.node;
+  // What lies in a chosen folder goes with it, even if it was chosen, too.
   expect(
-    await guest.call(moveDriveNodes, { body: { node_ids: [file.id], new_parent_id: folder.id } })
+    await guest.call(moveDriveNodes, {
+      body: { node_ids: [file.id, around.node.id], new_parent_id: folder.id }
+    })
   ).toEqual({
     moved: 1,
     copied: 1,
     errors: []
   });
   expect(await owner.call(listDriveChildren, { params: { nodeId: folder.id } })).toMatchObject([
-    { name: 'Iz Vršca.txt' }
+    { name: 'Iz Vršca' }
   ]);
-  expect((await guest.call(getDriveNode, { params: { nodeId: file.id } })).node.deleted_at).not.toBeNull();
+  const params = { nodeId: around.node.id };
+  expect((await guest.call(getDriveNode, { params })).node.deleted_at).not.toBeNull();
+});
+
+test('a folder does not go into a shared one that has its place in it', async () => {
+  const { guest, folder, mount } = await shareWithJelena('U saradnji', 7);
+  const { node: around } = await guest.call(createDriveFolder, {
+    params: { nodeId: mount.parent_id! },
+    body: { name: 'Saradnja' }
+  });
+  await guest.call(moveDriveNodes, { body: { node_ids: [mount.id], new_parent_id: around.id } });
+  const body = { node_ids: [around.id], new_parent_id: folder.id };
+  expect(await guest.call(moveDriveNodes, { body })).toMatchObject({ errors: [{ code: 'INTO_ITSELF' }] });
+  const { folder: another } = await shareWithJelena('U drugoj saradnji', 7);
+  expect(await guest.call(moveDriveNodes, { body: { ...body, new_parent_id: another.id } })).toMatchObject({
+    errors: [{ code: 'SHARED_MOUNT' }]
+  });
 });
 
 test('what is sent to an address waits for nobody who has only registered with it', async () => {
@@ -488,7 +512,9 @@ test('a mailed document arrives at the other company, is announced once and file
   const recipients = [{ name: 'Jelena', email: jelenasAddress }];
   // What she sends herself is no business of the other company that she works for.
   const herself = { name: 'Milica', email: 'milica.saric@savaoprema.rs' };
-  await makeLink(owner, file.id, { recipients: [...recipients, herself] });
+  const link = await makeLink(owner, file.id, { recipients: [...recipients, herself] });
+  // By the same link her company has it once, however often that is sent.
+  await owner.call(sendShareLink, { params: { shareLinkId: link.id }, body: { recipients } });
   const { items: own } = await owner.call(listReceivedShares);
   expect(own.map(({ document }) => document.name)).not.toContain('Specifikacija.txt');
   const locked = await makeLink(owner, (await makeFile(owner, 'Samo pogled.txt')).id, {
@@ -501,6 +527,22 @@ test('a mailed document arrives at the other company, is announced once and file
     { document: { name: 'Samo pogled.txt', can_save: false }, saved_node_id: null, is_new: true },
     { document: { name: 'Specifikacija.txt', can_save: true }, saved_node_id: expect.any(String) }
   ]);
+  // Each of her colleagues may get a link of his own. The document is there once, as long as one of them is open.
+  await makeLink(owner, file.id, { recipients });
+  await owner.call(withdrawShareLink, { params: { shareLinkId: link.id } });
+  expect((await guest.call(listReceivedShares)).total).toBe(items.length);
+  expect((await guest.send('GET', `/share/received/${items[1]!.id}/content`)).status).toBe(200);
+  // So it has reached her, though her mail server is busy.
+  const busy = 'busy@vrsacmetal.rs';
+  const rename = (from: string, to: string) =>
+    ['users', 'password_links'].forEach((table) =>
+      running.db().run(`UPDATE ${table} SET email = :to WHERE email = :from`, { from, to })
+    );
+  rename(jelenasAddress, busy);
+  expect(await makeLink(owner, file.id, { recipients: [{ name: '', email: busy }] })).toMatchObject({
+    recipients: [{ email_status: 'sent' }]
+  });
+  rename(busy, jelenasAddress);
   const params = { receivedId: items[0]!.id };
   expect(await guest.call(saveReceivedShare, { params, body: { parent_node_id: folder } })).toMatchObject({
     code: 'COPY_FORBIDDEN'

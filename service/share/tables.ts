@@ -129,3 +129,20 @@ defineStep(
   '2027-01-10 share: files that a link to several keeps as they were',
   'ALTER TABLE share_link_files ADD COLUMN is_kept INTEGER NOT NULL DEFAULT 0'
 );
+
+defineStep(
+  '2027-01-11 share: letters of rules are one kind of job',
+  `UPDATE jobs SET type = 'RULE_LETTER', input = json_object(
+     'kind', iif(type = 'WORKFLOW_MAIL_RETRY', 'workflow', 'delivery'),
+     'id', coalesce(input ->> 'logId', input ->> 'id'), 'since', created_at)
+   WHERE type IN ('WORKFLOW_MAIL_RETRY', 'ACCOUNTANT_DELIVERY_RETRY')`
+);
+
+defineStep(
+  '2027-01-11 share: a received document may have come by several links',
+  `CREATE TABLE received_links (
+     received_id TEXT NOT NULL REFERENCES received_shares (id) ON DELETE CASCADE,
+     link_id TEXT NOT NULL REFERENCES share_links (id) ON DELETE CASCADE, PRIMARY KEY (received_id, link_id)
+   ) WITHOUT ROWID;
+   CREATE INDEX received_links_by_link ON received_links (link_id)`
+);

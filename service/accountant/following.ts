@@ -1,7 +1,7 @@
 import { isAccountDelivery } from '#domain/delivery-link.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
-import { duringChange } from '../share/following.ts';
+import { followRules } from '../share/following.ts';
 import { pauseIfChanged } from './pausing.ts';
 import { catchUp } from './queue.ts';
 import {
@@ -14,30 +14,36 @@ import {
   type RuleRow
 } from './store.ts';
 
-duringChange((db, nodeId, links, keep) => {
-  const rules = db.all<RuleRow>(
+followRules({
+  haveMade: isAccountDelivery,
+  receiversOf: (db, { id }) =>
+    db
+      .all<{ recipient: string }>('SELECT recipient FROM delivered_documents WHERE link_id = :id', { id })
+      .map(({ recipient }) => recipient),
+  listPresent(db, companyId, nodeId) {
+    const rules = listSenders(db, nodeId);
+    const everybody = [
+      ...linkedAddresses(db, companyId).linked,
+      ...listRules(db, companyId).flatMap((rule) => destinationOf(rule).extra_emails)
+    ];
+    return everybody.filter((email) => {
+      const his = rules.filter((rule) => includesAddress(recipientsOf(db, rule), email));
+      // Where somebody looks a newer file through first, it waits for him.
+      return his.length === 0 || his.some((rule) => !destinationOf(rule).require_review);
+    });
+  },
+  catchUp(db, _companyId, nodeId) {
+    for (const rule of listSenders(db, nodeId)) catchUp(db, rule, String(nodeId));
+  }
+});
+
+/** The rules that have sent a file. */
+const listSenders = (db: Database, nodeId: number) =>
+  db.all<RuleRow>(
     `SELECT delivery_rules.* FROM delivery_items JOIN delivery_rules ON delivery_rules.id = rule_id
      WHERE doc_id = :nodeId AND doc_type = 'drive_file' AND status = 'sent'`,
     { nodeId: String(nodeId) }
   );
-  for (const link of links.filter(isAccountDelivery)) {
-    const present = presentAddresses(db, link.company_id);
-    // To others somebody has sent the link by hand: they follow it for as long as it lives.
-    const receivers = db.all<{ recipient: string }>(
-      'SELECT recipient FROM delivered_documents WHERE link_id = :id',
-      { id: link.id }
-    );
-    const follows = (email: string) => includesAddress(present, email) && !isReviewedFor(email);
-    if (!receivers.every(({ recipient }) => follows(recipient))) keep(link);
-  }
-  for (const rule of rules) catchUp(db, rule, String(nodeId));
-
-  /** Somebody looks a newer file through first. */
-  function isReviewedFor(email: string) {
-    const his = rules.filter((rule) => includesAddress(recipientsOf(db, rule), email));
-    return his.length > 0 && his.every((rule) => destinationOf(rule).require_review);
-  }
-});
 
 /** To somebody who was removed from the company its rules send nothing any more. */
 during('member.linksEnded', (db, { companyId, userId }) => {
@@ -53,9 +59,3 @@ during('member.linksEnded', (db, { companyId, userId }) => {
     pauseIfChanged(db, findRule(db, rule.id)!);
   }
 });
-
-/** Who gets documents of the company now. */
-const presentAddresses = (db: Database, companyId: string) => [
-  ...linkedAddresses(db, companyId).linked,
-  ...listRules(db, companyId).flatMap((rule) => destinationOf(rule).extra_emails)
-];
