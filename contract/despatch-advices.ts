@@ -181,6 +181,8 @@ const Listing = {
     status: Type.Optional(Type.String({ maxLength: 200 })),
     /** The other company's tax number. */
     partner: Type.Optional(Type.String({ maxLength: 40 })),
+    /** For who has none, which happens on paper. */
+    partner_name: Type.Optional(Type.String({ maxLength: 2000 })),
     search: Type.Optional(Type.String({ maxLength: 200 })),
     from_date: Type.Optional(Day),
     to_date: Type.Optional(Day),

@@ -56,6 +56,18 @@ export function paperTypes(own: readonly OwnType[]): PaperType[] {
   return [...types, ...others];
 }
 
+/** Of two types that share a name only one gets the papers that bear it: whoever asks for the other is served by them, too. */
+export function namesakesIn(own: readonly OwnType[]) {
+  const types = own.map((type) => ({ ...type, names: linesIn(`${type.name}\n${type.aliasesText}`) }));
+  return (wanted: string) => {
+    const names = types.find(({ key }) => key === wanted)?.names ?? [];
+    return types
+      .filter(({ key, retired }) => key !== wanted && !retired)
+      .filter((type) => type.names.some((name) => names.includes(name)))
+      .map(({ key }) => key);
+  };
+}
+
 /** The kind of the catalogue that a portfolio's own type is. */
 export const catalogueKeyOf = ({ name, aliasesText }: Pick<OwnType, 'name' | 'aliasesText'>) =>
   kindNamed(linesIn(`${name}\n${aliasesText}`));

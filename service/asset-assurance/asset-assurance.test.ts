@@ -205,6 +205,24 @@ test('a day that a person enters judges the proof anew that didn’t tell it', a
   expect(await shown()).toEqual(['open', 'accepted']);
 });
 
+test('a paper that ends soon is a proof, too, and its task remains as a deadline', async () => {
+  const at = await landlord();
+  const issue = (await at.issueOf('Energetski pasoš', 'Kej 41'))!;
+  const end = dayOf(new Date(Date.now() + 5 * dayLength).toISOString());
+  const { bytes } = await pdfFile([
+    'Energetski pasoš zgrade',
+    'Objekat: Kej oslobođenja 41, 11080 Zemun',
+    `Rok važenja: ${end.split('-').reverse().join('.')}.`
+  ]);
+  const form = new FormData();
+  form.set('expected_version', String(issue.version));
+  form.set('file', new File([bytes as BlobPart], 'Ističe.pdf'));
+  await at.call(uploadIssueEvidence, { params: { issueId: issue.id }, body: form as never });
+  await jobsDone();
+  const { issue: now, proofs } = await at.call(getIssue, { params: { issueId: issue.id } });
+  expect([now.issue_type, now.status, proofs[0]!.state]).toEqual(['expiring', 'open', 'accepted']);
+});
+
 test('in the trash a paper proves nothing, and back from there it does again', async () => {
   const at = await landlord();
   const { items } = await at.call(listRegisterDocuments, {
@@ -1150,4 +1168,32 @@ test('a building says what its list of documents shows, also of those that it sh
     body: { decision: 'confirm', review_note: '', expected_version: version }
   });
   expect(await expectTrue()).toBeLessThanOrEqual(waiting);
+
+  // A paper in the trash waits for nobody.
+  const readProposed = () => at.call(listDocumentLinks, { params, query: { state: 'proposed' } });
+  const [left] = (await readProposed()).items;
+  await at.call(deleteDriveNode, { params: { nodeId: left!.document_record_id } });
+  const after = await readProposed();
+  expect(after.total).toBe(after.items.length);
+});
+
+test('whoever adds a kind of papers that is there already misses none of them', async () => {
+  const at = await landlord();
+  const { params } = at;
+  const readOpen = async () => (await at.issues('open')).map(({ id, issue_type: type }) => `${id} ${type}`);
+  const before = await readOpen();
+  const { document_types, legal_entities, revision } = await at.call(getPortfolioConfiguration, { params });
+  const configuration = {
+    legal_entities,
+    document_types: [...document_types, { ...document_types[0]!, key: 'insurance_2' }]
+  };
+  const saved = await at.call(savePortfolioConfiguration, {
+    params,
+    body: { configuration, expected_revision: revision }
+  });
+  await at.call(publishPortfolioConfiguration, { params, body: { expected_revision: saved.revision } });
+  await jobsDone();
+  const { items } = await at.call(listRegisterDocuments, { params, query: { category: 'insurance_2' } });
+  expect(items.length).toBeGreaterThan(0);
+  expect(await readOpen()).toEqual(before);
 });

@@ -3,6 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
 import type { IssueType, PortfolioIssue } from '#contract/assurance-issues.ts';
 import type { PortfolioRequirement } from '#contract/assurance-rulebooks.ts';
+import { namesakesIn } from '#documents/property/types.ts';
 import { readDay } from '#documents/reading/days.ts';
 import { findCatalogueEntry } from '#domain/property-requirements.ts';
 import type { Database } from '../core/database.ts';
@@ -12,7 +13,7 @@ import { defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import type { EntityRow } from './entities.ts';
 import { isCountedSql, isInForceSql, lastDay, settleFields, type FieldRow, type Upcoming } from './fields.ts';
 import { goesOn } from './scope.ts';
-import type { PortfolioRow } from './store.ts';
+import { configurationOf, type PortfolioRow } from './store.ts';
 
 /** What a place lacks, or what ends there soon. */
 type Finding = Pick<PortfolioIssue, 'severity' | 'issue_type' | 'is_blocking' | 'subject' | 'subject_key'> & {
@@ -30,17 +31,23 @@ const keyOf = ({
   field_key: field
 }: PortfolioRequirement) => `${type}:${category}:${field}`;
 
+/** With the types whose papers prove it, its own first. */
+type Asked = PortfolioRequirement & { types: string[] };
+
+/** Each of them tells the same in a field of its own. */
+export const fieldsOf = ({ field_key: key, document_category: category, types }: Asked) =>
+  types.map((type) => type + key.slice(category.length));
+
 /** All that the applied checklists of a country ask for; of two that ask for the same, the one that warns first. */
-export function requirementsFor(
-  db: Database,
-  { company_id: companyId, country_code: country }: PortfolioRow
-) {
+export function requirementsFor(db: Database, portfolio: PortfolioRow): Map<string, Asked> {
+  const { company_id: companyId, country_code: country } = portfolio;
   const books = db.all<{ requirements: string }>(
     `SELECT requirements FROM rulebooks
      WHERE company_id = :companyId AND country_code = :country AND status = 'active' ORDER BY created_at, id`,
     { companyId, country }
   );
-  const requirements = new Map<string, PortfolioRequirement>();
+  const namesakesOf = namesakesIn(configurationOf(portfolio).document_types);
+  const requirements = new Map<string, Asked>();
   for (const asked of books.flatMap((book) => JSON.parse(book.requirements) as PortfolioRequirement[])) {
     const known = requirements.get(keyOf(asked));
     requirements.set(
@@ -52,7 +59,7 @@ export function requirementsFor(
             deadline_obligation_type: known.deadline_obligation_type || asked.deadline_obligation_type,
             expiry_warning_days: Math.max(known.expiry_warning_days ?? 0, asked.expiry_warning_days ?? 0)
           }
-        : asked
+        : { ...asked, types: [asked.document_category, ...namesakesOf(asked.document_category)] }
     );
   }
   return requirements;
@@ -66,7 +73,7 @@ export function refreshPlace(
   db: Database,
   entityId: string,
   now: string,
-  known?: { portfolio: PortfolioRow; requirements: Map<string, PortfolioRequirement> },
+  known?: { portfolio: PortfolioRow; requirements: Map<string, Asked> },
   /** Whose decision may end issues here. */
   userId?: string
 ) {
@@ -84,7 +91,7 @@ export function refreshPlace(
 function compare(
   db: Database,
   entity: EntityRow,
-  requirements: Map<string, PortfolioRequirement>,
+  requirements: Map<string, Asked>,
   upcoming: Map<string, Upcoming[]>,
   now: string,
   userId?: string
@@ -135,10 +142,19 @@ type State = {
   today: string;
 };
 
-function judge(
-  requirement: PortfolioRequirement,
-  { fields, papers, upcoming, today }: State
-): Omit<Finding, 'requirement'> | undefined {
+/** Of several types the later day holds. */
+function findField(requirement: Asked, { fields }: State) {
+  const own = fields.get(requirement.field_key);
+  if (own?.state === 'not_applicable') return own;
+  const [latest] = fieldsOf(requirement)
+    .flatMap((key) => fields.get(key) ?? [])
+    .filter(({ value }) => value !== 'null')
+    .toSorted((one, other) => Number(one.value < other.value) - Number(one.value > other.value));
+  return latest ?? own;
+}
+
+function judge(requirement: Asked, state: State): Omit<Finding, 'requirement'> | undefined {
+  const { papers, upcoming, today } = state;
   const entry = findCatalogueEntry(requirement);
   const is_blocking = entry?.isBlocking ?? false;
   const of = (
@@ -156,10 +172,10 @@ function judge(
     subject_key: entry?.key ?? '',
     ...more
   });
-  const field = requirement.field_key ? fields.get(requirement.field_key) : undefined;
+  const field = requirement.field_key ? findField(requirement, state) : undefined;
   if (field?.state === 'not_applicable') return;
   const isPaper = requirement.requirement_type === 'document';
-  if (isPaper && !papers.has(requirement.document_category))
+  if (isPaper && !requirement.types.some((type) => papers.has(type)))
     return of('missing_document', is_blocking ? 'error' : 'warning', '');
   if (!requirement.field_key) return;
   const value = field && (JSON.parse(field.value) as unknown);
@@ -172,7 +188,7 @@ function judge(
   const isDay = typeof value === 'string' && value !== '' && readDay(value) === value;
   if (!isDay || !requirement.deadline_obligation_type) return;
   // The next paper is there already, and begins before this one ends.
-  const end = lastDay(value, upcoming.get(requirement.field_key) ?? []);
+  const end = lastDay(value, upcoming.get(field!.field_key) ?? []);
   const warnsFrom = parseDate(end)
     .subtract({ days: requirement.expiry_warning_days ?? 0 })
     .toString();

@@ -220,9 +220,11 @@ function judge({ number, values }: Written, known: Known): Line {
     (row && row.entity_type !== type && 'TYPE_CHANGED') ||
     ((step === mostLevels || (parentType !== undefined && !canLieIn(type!, parentType))) && 'WRONG_PARENT') ||
     '';
+  // What can't be taken in has no record to compare.
+  if (error) return { number, step, outcome: 'invalid', error, emptied: [], values };
   const columns = columnsOf(facts);
-  const isSame = row && !error && parents.get(key) === newParents.get(key) && isUnchanged(row, columns);
-  const outcome = error ? 'invalid' : !row ? 'created' : isSame ? 'unchanged' : 'updated';
+  const isSame = row && parents.get(key) === newParents.get(key) && isUnchanged(row, columns);
+  const outcome = !row ? 'created' : isSame ? 'unchanged' : 'updated';
   const emptied =
     outcome === 'updated' ? importFields.filter((field) => isEmptied(field, row!, columns)) : [];
   return { number, step, outcome, error, emptied, values };

@@ -115,16 +115,17 @@ function countPlaces(db: Database, portfolioId: string) {
 const count = (db: Database, sql: string, portfolioId: string) =>
   db.one<{ count: number }>(`SELECT count(*) AS count FROM ${sql}`, { portfolioId })!.count;
 
+/** Of papers that lie in the trash nothing waits. */
+const proposedSql = (table: 'portfolio_links' | 'portfolio_proposals') =>
+  `${table} p JOIN portfolio_documents d ON d.portfolio_id = p.portfolio_id AND d.node_id = p.node_id
+     AND d.reading <> 'gone' WHERE p.portfolio_id = :portfolioId AND p.state = 'proposed'`;
+
 /** What waits for a person: links, places and values. */
 export const countReviews = (db: Database, portfolioId: string) => ({
-  document_links: count(
-    db,
-    "portfolio_links WHERE portfolio_id = :portfolioId AND state = 'proposed'",
-    portfolioId
-  ),
+  document_links: count(db, proposedSql('portfolio_links'), portfolioId),
   entity_proposals: count(
     db,
-    "(SELECT DISTINCT named FROM portfolio_proposals WHERE portfolio_id = :portfolioId AND state = 'proposed')",
+    `(SELECT DISTINCT named FROM ${proposedSql('portfolio_proposals')})`,
     portfolioId
   ),
   field_claims: count(

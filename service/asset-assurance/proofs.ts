@@ -10,7 +10,14 @@ import { readRow, visitOf, whereIs, type NodeRow, type Visit } from '../drive/no
 import { freeNameIn, insertNode, readName, refuseFull } from '../drive/tree.ts';
 import { listWorkspaces } from '../drive/workspaces.ts';
 import { membersOf } from '../notifications/receivers.ts';
-import { noteIssueEvent, recount, refreshPlace, type IssueRow } from './checking.ts';
+import {
+  fieldsOf,
+  noteIssueEvent,
+  recount,
+  refreshPlace,
+  requirementsFor,
+  type IssueRow
+} from './checking.ts';
 import { noteLinkEvent, settleState } from './links.ts';
 import { goesOn } from './scope.ts';
 import type { PortfolioRow } from './store.ts';
@@ -190,13 +197,17 @@ function judge(db: Database, issue: ProvenIssue, nodeId: number, now: string): P
   }
   if (issue.closed_at || !issue.requirement) return 'accepted';
   refreshPlace(db, issue.entity_id!, now);
-  const { closed_at: closedAt } = db.one<{ closed_at: string | null }>(
-    'SELECT closed_at FROM portfolio_issues WHERE id = :id',
+  const left = db.one<Pick<IssueRow, 'closed_at' | 'issue_type' | 'node_id'>>(
+    'SELECT closed_at, issue_type, node_id FROM portfolio_issues WHERE id = :id',
     { id: issue.id }
   )!;
-  if (closedAt) return 'accepted';
-  const [type, category, field] = issue.requirement.split(':');
-  if (type === 'document' && paper.category !== category) return 'other_type';
+  // It holds, though its own end comes near already.
+  if (left.closed_at || (left.issue_type === 'expiring' && left.node_id === nodeId)) return 'accepted';
+  const portfolio = db.one<PortfolioRow>('SELECT * FROM portfolios WHERE id = :id', {
+    id: issue.portfolio_id
+  })!;
+  const asked = requirementsFor(db, portfolio).get(issue.requirement)!;
+  if (asked.requirement_type === 'document' && !asked.types.includes(paper.category)) return 'other_type';
   // It takes effect on a later day, and a gap remains until then.
   const isNext = db.one(
     "SELECT 1 FROM portfolio_renewals WHERE entity_id = :entityId AND node_id = :nodeId AND state = 'waiting'",
@@ -204,9 +215,9 @@ function judge(db: Database, issue: ProvenIssue, nodeId: number, now: string): P
   );
   // What the paper doesn't tell, or not clearly, a person has entered meanwhile.
   const isDecided = db.one(
-    `SELECT 1 FROM portfolio_fields WHERE entity_id = :entityId AND field_key = :field AND decided = 'verified'
-       AND decided_at > :at`,
-    { entityId: issue.entity_id, field: field ?? '', at: issue.proof_at }
+    `SELECT 1 FROM portfolio_fields WHERE entity_id = :entityId AND decided = 'verified' AND decided_at > :at
+       AND field_key IN (SELECT value FROM json_each(:fields))`,
+    { entityId: issue.entity_id, fields: JSON.stringify(fieldsOf(asked)), at: issue.proof_at }
   );
   return isNext || isDecided ? 'accepted' : 'expired';
 }

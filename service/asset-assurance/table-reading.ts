@@ -56,7 +56,7 @@ const lettersOf = (column: number): string =>
 function shown(cell: CellObject | undefined) {
   if (!cell || cell.v === undefined) return '';
   if (cell.v instanceof Date) {
-    const [year, month, day] = [cell.v.getFullYear(), cell.v.getMonth() + 1, cell.v.getDate()];
+    const [year, month, day] = [cell.v.getUTCFullYear(), cell.v.getUTCMonth() + 1, cell.v.getUTCDate()];
     return `${year}-${String(month).padStart(2, '0')}-${String(day).padStart(2, '0')}`;
   }
   if (cell.t === 'n' && /^0\d+$/.test(cell.w ?? '')) return cell.w!;

@@ -36,7 +36,8 @@ import { myTurn } from './turns.ts';
 import { findAnswerFault, readInput } from './validation.ts';
 import type { Visit } from './visits.ts';
 
-/** As many as are changed in some milliseconds. */
+/** Others wait for a part, so it ends after some milliseconds, or with as many as these usually take. */
+const partMilliseconds = 10;
 const partSize = 25;
 
 /** Who calls, whether he may, what he sends: all is known and checked before a feature's handler runs. */
@@ -123,24 +124,41 @@ export async function answerCall(
   /** Of the whole call, in however many stages it is done. */
   let parts = 0;
   const changeInParts: ChangeInParts = async (items, work) => {
-    const answers: ReturnType<typeof work>[] = [];
-    for (let start = 0; start < items.length; start += partSize) {
+    type Done = { answers: ReturnType<typeof work>[]; count: number };
+    const answers: Done['answers'] = [];
+    const changeSome = (left: typeof items): Done => {
+      const some: Done['answers'] = [];
+      const begin = performance.now();
+      let count = 0;
+      // One item may take as long as hundreds of others.
+      for (let next = 1; next > 0 && performance.now() - begin < partMilliseconds;) {
+        some.push(work(left.slice(count, count + next)));
+        count += next;
+        next = Math.min(2 * next, partSize - count, left.length - count);
+      }
+      return { answers: some, count };
+    };
+    for (let start = 0; start < items.length;) {
       const number = parts++;
       if (number > 0) await nextTurn();
-      const part = items.slice(start, start + partSize);
+      const left = items.slice(start, start + partSize);
+      const changePart = () => {
+        if (number === 0 && endpoint.audit !== false) {
+          Object.assign(visit, subjectOf(endpoint, call));
+          visit.auditId = writeAudit(endpoint, call, visit);
+        }
+        return runOnce(endpoint, call, () => changeSome(left), ` ${number}`);
+      };
+      let done: Done;
       try {
-        const changePart = () => {
-          if (number === 0 && endpoint.audit !== false) {
-            Object.assign(visit, subjectOf(endpoint, call));
-            visit.auditId = writeAudit(endpoint, call, visit);
-          }
-          return runOnce(endpoint, call, () => work(part), ` ${number}`);
-        };
-        answers.push(service.db.withoutWaiting(() => service.db.transaction(changePart)));
+        done = service.db.withoutWaiting(() => service.db.transaction(changePart));
       } catch (error) {
         if (!(error instanceof Repetition)) throw error;
-        answers.push(error.firstAnswer as ReturnType<typeof work>);
+        // As many as were done then.
+        done = error.firstAnswer as Done;
       }
+      answers.push(...done.answers);
+      start += done.count;
     }
     await service.db.saved();
     return answers;

@@ -184,6 +184,10 @@ test('what the clock had planned while the machine was off is made up for once',
 
   const next = nextTime(clock, now());
   await run(({ db }) => expect(planned(db)).toMatchObject([{ start_at: next }]));
+  // As if the clock had been ahead then, and was put right.
+  const later = new Date(Date.now() + 3_600_000).toISOString();
+  await run(({ db }) => db.run("UPDATE jobs SET created_at = :later WHERE type = 'DAILY'", { later }));
+  await run(({ db }) => expect(planned(db)).toMatchObject([{ start_at: next }]));
   // As if it had been planned ten days ago, and the machine was off since.
   const missed = new Date(Date.parse(next) - 10 * dayLength).toISOString();
   await run(({ db }) => {

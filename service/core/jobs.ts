@@ -22,6 +22,7 @@ declare module './events.ts' {
 }
 
 type JobRow = Omit<Job, 'counters' | 'logs' | 'can_stop' | 'result'> & {
+  created_at: string;
   company_id: string | null;
   user_id: string | null;
   counters: string;
@@ -67,6 +68,11 @@ export class RunningJob {
    */
   mustFinish() {
     noteJob(this.service.db, this.id, { can_stop: 0 });
+  }
+
+  /** What it does from here on, should it be cut short: for work that must not be done twice. */
+  goOnWith(input: unknown) {
+    noteJob(this.service.db, this.id, { input: JSON.stringify(input) });
   }
 
   progress(percent: number) {
@@ -122,7 +128,12 @@ type Unwatched = {
 type Options = Limits & (Unwatched | { [Key in keyof Unwatched]?: never });
 
 /** What a job by the clock is for: everything since the last time, which it was for already, up to this one. */
-export type Period = { since: string; until: string };
+export type Period = {
+  since: string;
+  until: string;
+  /** What it has done before it was cut short: all up to this id. */
+  after?: string;
+};
 
 /** For what depends on others, such as a server that is being repaired: the last try is a day later. */
 export const growingPauses = [10, 60, 300, 1800, 7200, 21_600, 57_600] as const;
@@ -240,6 +251,7 @@ export class JobQueue {
   readonly #soon = new Set<string>();
   #timer?: NodeJS.Timeout;
   #looksAt = Infinity;
+  #lookedAt = '';
 
   constructor(service: Service) {
     this.#service = service;
@@ -256,10 +268,25 @@ export class JobQueue {
         else if (row.tries >= mostTries && kinds.has(row.type)) giveUp(db, row);
         else db.update('jobs', row.id, { status: 'queued' });
       }
-      const now = new Date().toISOString();
+    });
+    this.#planAnew();
+    this.#look();
+  }
+
+  /** A clock that was ahead has put work off to a time that is far away now. */
+  #planAnew() {
+    const { db } = this.#service;
+    const now = new Date().toISOString();
+    db.transaction(() => {
+      db.run(
+        `UPDATE jobs SET created_at = :now,
+           start_at = strftime('%Y-%m-%dT%H:%M:%fZ', start_at, (julianday(:now) - julianday(created_at)) || ' days')
+         WHERE status = 'queued' AND created_at > :now AND start_at IS NOT once_key`,
+        { now }
+      );
+      // What strikes by the clock itself is planned anew.
       for (const [type, { clock }] of kinds) if (clock) keepTimetable(db, type, clock, now);
     });
-    this.#look();
   }
 
   /** A job of this line begins at that time. */
@@ -348,6 +375,8 @@ export class JobQueue {
   #look() {
     const { db } = this.#service;
     const now = new Date().toISOString();
+    if (now < this.#lookedAt) this.#planAnew();
+    this.#lookedAt = now;
     this.#looksAt = Infinity;
     this.#lookIn(lookMilliseconds);
     const due = db.all<{ type: string; line: string }>(
@@ -406,8 +435,7 @@ async function runJob(service: Service, kind: Kind, row: JobRow, input: unknown)
       db.transaction(() => {
         job.log(refusal?.message ?? serviceFailed, pause === undefined ? 'error' : 'warning');
         if (pause === undefined) return giveUp(db, row, refusal);
-        const startAt = new Date(Date.now() + pause * 1000).toISOString();
-        db.update('jobs', id, { status: 'queued', start_at: startAt });
+        putOff(db, id, new Date(Date.now() + pause * 1000).toISOString());
       })
     );
   }
@@ -422,8 +450,12 @@ const noteJob = (db: Database, id: string, state: Partial<JobRow>) =>
 /** One of its line that has the same to do, and begins by then, does it for both. */
 function standAgain(db: Database, { id, type, line, input }: JobRow, at: string) {
   if (findWaiting(db, type, line, at, input)) return finish(db, id, 'completed', null);
-  noteJob(db, id, { status: 'queued', start_at: at, tries: 0 });
+  putOff(db, id, at, { tries: 0 });
 }
+
+/** Back into its line until then. Whether the clock was ahead shows by when that was written. */
+const putOff = (db: Database, id: string, at: string, state: Partial<JobRow> = {}) =>
+  noteJob(db, id, { ...state, status: 'queued', start_at: at, created_at: new Date().toISOString() });
 
 const serviceFailed = 'The service has failed';
 
@@ -461,7 +493,13 @@ function keepTimetable(db: Database, type: string, clock: string, now: string) {
   // One that was missed begins now, and plans the next.
   if (waiting && (waiting.once_key <= now || waiting.once_key === at)) return;
   if (waiting) db.run('DELETE FROM jobs WHERE id = :id', { id: waiting.id });
-  startJob(db, type, {}, waiting ? JSON.parse(waiting.input) : { since: now }, { at, key: at });
+  // The clock was ahead: what it has done for days to come is done again then.
+  db.run('DELETE FROM jobs WHERE type = :type AND once_key > :now AND finished_at IS NOT NULL', {
+    type,
+    now
+  });
+  const { since = now } = waiting ? (JSON.parse(waiting.input) as { since?: string }) : {};
+  startJob(db, type, {}, { since: since < now ? since : now }, { at, key: at });
 }
 
 /** It ends with the last time that has passed, however many were missed, and the next job's begins there. */

@@ -1,5 +1,5 @@
 import { setImmediate as othersFirst } from 'node:timers/promises';
-import type { RunningJob } from './jobs.ts';
+import type { Period, RunningJob } from './jobs.ts';
 
 const pieceSize = 40;
 const sliceMilliseconds = 8;
@@ -39,4 +39,23 @@ export async function writeInPieces<Item>(
     );
   }
   await db.saved();
+}
+
+/** Does something for each record once, also when the service ends in between. Others get their answers meanwhile. */
+export async function onceForEach<Item extends { id: string }>(
+  job: RunningJob,
+  period: Period,
+  items: Item[],
+  work: (item: Item) => unknown
+) {
+  const { db } = job.service;
+  let { after = '' } = period;
+  const left = items.filter(({ id }) => id > after).sort((one, other) => (one.id < other.id ? 1 : -1));
+  const doSome = () => {
+    const end = performance.now() + sliceMilliseconds;
+    for (let item; performance.now() < end && (item = left.pop()); after = item.id) work(item);
+    job.goOnWith({ ...period, after });
+  };
+  for (; left.length > 0 && !job.service.closed; await othersFirst())
+    db.withoutWaiting(() => db.transaction(doSome));
 }

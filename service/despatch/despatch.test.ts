@@ -137,6 +137,8 @@ test('both companies see one truth from the sending to the accepted receipt', as
   expect(receipt).toMatchObject({ status: 'Sent', items: [{ accepted: '40', rejected: '0.5' }] });
   expect(await answer('P-2', '40')).toMatchObject({ code: 'DESPATCH_MOVED_ON' });
   expect(await statuses()).toEqual(['DeliveryConfirmed', 'DeliveryConfirmed']);
+  const undecided = await sender.call(listDespatchAdvices, { query: { waiting: true } });
+  expect(undecided.data.map(({ id }) => id)).toContain(sent.id);
   expect((await see()).map(({ receipt_id }) => typeof receipt_id)).toEqual(['string', 'string']);
 
   const own = { params: { adviceId: receipt.api_document_id! } };
@@ -380,7 +382,8 @@ test('both kinds and notes on paper are drawn as PDF', async () => {
     const pdf = await sender.call(getDespatchPdf, { query: { document_id: id, document_type: 'despatch' } });
     expect(String(pdf).slice(0, 5)).toBe('%PDF-');
   }
-  const { data } = await sender.call(listDespatchAdvices);
-  expect(data.map(({ status }) => status)).toContain('Paper');
+  // On paper a buyer may have a name alone.
+  const { data, total } = await sender.call(listDespatchAdvices, { query: { partner_name: 'Pekara Zora' } });
+  expect([total, ...data.map(({ status }) => status)]).toEqual([1, 'Paper']);
   expect((await sender.call(listReceiptAdvices)).data).toEqual(expect.any(Array));
 });

@@ -18,6 +18,7 @@ export function listAdvices(
   {
     status = '',
     partner = '',
+    partner_name: partnerName = '',
     search = '',
     from_date: from = '',
     to_date: to = '9999',
@@ -27,7 +28,7 @@ export function listAdvices(
   const found = `company_id = :companyId AND doc_kind = :kind AND direction = :direction
     AND issue_date BETWEEN :from AND :to
     AND (:status = '' OR ',' || :status || ',' LIKE '%,' || status || ',%')
-    AND (:partner = '' OR partner_pib = :partner)
+    AND (:partner = '' OR partner_pib = :partner) AND (:partnerName = '' OR partner_name = :partnerName)
     AND (:search = '' OR instr(search_text, :search) > 0)`;
   const waits = waitingSql(db, companyId);
   const wanted = {
@@ -38,6 +39,7 @@ export function listAdvices(
     to,
     status,
     partner,
+    partnerName,
     search: foldText(search)
   };
   const counts = db.one<{ total: number; waiting: number }>(

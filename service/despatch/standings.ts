@@ -1,4 +1,4 @@
-import { despatchDeeds, waitsForCompany, type DespatchDeed } from '#domain/despatch.ts';
+import { despatchDeeds, waitsForCompany, waitsForDecision, type DespatchDeed } from '#domain/despatch.ts';
 import type { Database } from '../core/database.ts';
 import { listedColumns, type AdviceRow } from './store.ts';
 
@@ -37,10 +37,12 @@ const factsOf = ({ unstarted, unanswered, ...standing }: Standing) => ({
   receipt_id: unanswered ? null : 'answered'
 });
 
-/** Finds all that waits for the company, drafts among it. The words are those of the table, none is a user's. */
+/** Finds all for which the list names a step of the company's own. The words are those of the table, none is a user's. */
 export function waitingSql(db: Database, companyId: string) {
+  const waits = (facts: ReturnType<typeof factsOf>) =>
+    facts.status === 'Draft' || waitsForCompany(facts) || waitsForDecision(facts);
   const waiting = readStandings(db, companyId)
-    .filter((standing) => standing.status === 'Draft' || waitsForCompany(factsOf(standing)))
+    .filter((standing) => waits(factsOf(standing)))
     .map(
       ({ doc_kind: kind, direction, status, unstarted, unanswered }) =>
         `(doc_kind = '${kind}' AND direction = '${direction}' AND status = '${status}'

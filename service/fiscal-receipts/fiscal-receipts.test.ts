@@ -12,13 +12,14 @@ import {
   type FiscalReceiptDetail
 } from '#contract/fiscal-receipts.ts';
 import { moneyText, sumOf } from '#domain/money.ts';
+import { startJob } from '../core/jobs.ts';
 import { useService } from '../core/service.double.ts';
 import { drawCode } from './photo.double.ts';
 import { readReceiptFile } from './reading.ts';
 import { printReceipt } from './samples.ts';
 import { writeVerificationAddress } from './verification.ts';
 import { sumsBy } from './sums.ts';
-import { remindOfWarranties, warrantyEnd } from './warranties.ts';
+import { warrantyEnd } from './warranties.ts';
 
 const { db, person, jobsDone } = useService();
 
@@ -209,10 +210,14 @@ test('a warranty lasts to its day, reminds once, and needs its years', async () 
       { id: `%${receipt.id}%` }
     );
   const at = (day: string) => `${day}T07:00:00.000Z`;
-  remindOfWarranties(db(), { since: at('2028-06-07'), until: at('2028-06-08') });
+  const remindAt = (since: string, until: string) => {
+    startJob(db(), 'WARRANTY_REMINDERS', {}, { since: at(since), until: at(until) });
+    return jobsDone();
+  };
+  await remindAt('2028-06-07', '2028-06-08');
   expect(told()).toEqual([]);
-  remindOfWarranties(db(), { since: at('2028-06-08'), until: at('2028-06-10') });
-  remindOfWarranties(db(), { since: at('2028-06-10'), until: at('2028-06-11') });
+  await remindAt('2028-06-08', '2028-06-10');
+  await remindAt('2028-06-10', '2028-06-11');
   expect(told()).toEqual([{ text_values: '{"days":6}' }]);
   expect(await mark(false, 2)).toMatchObject({ is_warranty: false, warranty_until: null, warranty_years: 2 });
 });

@@ -5,6 +5,7 @@ import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
 import { emit } from '../core/events.ts';
 import { defineJob, type Period } from '../core/jobs.ts';
+import { onceForEach } from '../core/pieces.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import { listColumns, toReceipt, type ListedRow, type ReceiptRow } from './records.ts';
@@ -74,25 +75,30 @@ export function listGroup(
   return { count, receipts: rows.map((row) => toReceipt(row, company)) };
 }
 
-/** Says which warranties have come near their end since the last time; what ended while nobody looked stays unsaid. */
-export function remindOfWarranties(db: Database, { since, until }: Period) {
+/** Which warranties have come near their end since the last time; what ended while nobody looked stays unsaid. */
+function listEnding(db: Database, { since, until }: Period) {
   const [from, today] = [dayOf(since), dayOf(until)];
+  const ending = new Map<string, { id: string; companyId: string; days: number }>();
   for (const days of reminders) {
-    const ending = db.all<{ id: string; company_id: string; warranty_until: string }>(
+    const found = db.all<{ id: string; company_id: string; warranty_until: string }>(
       `SELECT id, company_id, warranty_until FROM fiscal_receipts
        WHERE warranty_until > :from AND warranty_until <= :to AND warranty_until >= :today`,
       { from: later(from, days), to: later(today, days), today }
     );
-    for (const { id, company_id: companyId, warranty_until: end } of ending) {
-      const left = parseDate(end).compare(parseDate(today));
-      emit(db, 'warranty.ending', { companyId, receiptId: id, days: left });
-    }
+    for (const { id, company_id: companyId, warranty_until: end } of found)
+      ending.set(id, { id, companyId, days: parseDate(end).compare(parseDate(today)) });
   }
+  return [...ending.values()];
 }
 
 defineJob<Period>(
   'WARRANTY_REMINDERS',
-  async ({ service: { db } }, period) => db.transaction(() => remindOfWarranties(db, period)),
+  (job, period) => {
+    const { db } = job.service;
+    return onceForEach(job, period, listEnding(db, period), ({ id: receiptId, ...ending }) =>
+      emit(db, 'warranty.ending', { receiptId, ...ending })
+    );
+  },
   { clock: '0 8 * * *', atOnce: 1, canStop: false, title: 'notifications.jobs.warrantyReminders' }
 );
 

@@ -31,7 +31,7 @@ export function addSampleNotifications(db: Database, now: string) {
         company: () => company_id,
         receivers: () => membersOf(db, company_id, { mayDo: ['users-manipulation'], except: user_id }),
         groupKey: () => `${type}:${about}`,
-        content: () => ({ subtitle: about })
+        content: () => ({ subtitle: about, data: { path: '/company/settings?tab=access&subtab=users' } })
       };
       notify(db, row, undefined, daysAgo(days_ago));
     }

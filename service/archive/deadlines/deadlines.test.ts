@@ -3,11 +3,11 @@ import { expect, test } from 'vitest';
 import { listDeadlines, setDeadlineReminders, setDeadlineState } from '#contract/deadlines.ts';
 import { addRegistryEntry, listRegistryEntries, type DelovodnikEntry } from '#contract/registry-book.ts';
 import { dayOf } from '../../core/days.ts';
+import { startJob } from '../../core/jobs.ts';
 import { useService } from '../../core/service.double.ts';
 import { keepText } from '../../drive/texts.ts';
-import { remindOfDeadlines } from './deadlines.ts';
 
-const { db, person } = useService();
+const { db, person, jobsDone } = useService();
 type Person = Awaited<ReturnType<typeof person>>;
 
 const today = dayOf(new Date().toISOString());
@@ -82,10 +82,14 @@ test('people are reminded once for each day that they have chosen, and not of wh
         }
       )
       .map(({ text_values: values }) => (JSON.parse(values) as { days: number }).days);
-  for (const from of [9, 10, 11, 12]) remindOfDeadlines(db(), { since: at(from - 1), until: at(from) });
+  const remindAt = (from: number) => {
+    startJob(db(), 'DEADLINE_REMINDERS', {}, { since: at(from - 1), until: at(from) });
+    return jobsDone();
+  };
+  for (const from of [9, 10, 11, 12]) await remindAt(from);
   expect(told()).toEqual([30]);
   await milica.call(setDeadlineState, { params, body: { state: 'dismissed' } });
-  remindOfDeadlines(db(), { since: at(39), until: at(40) });
+  await remindAt(40);
   expect(told()).toEqual([30]);
 });
 

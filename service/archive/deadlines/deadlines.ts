@@ -15,6 +15,7 @@ import { during, emit } from '../../core/events.ts';
 import { handle } from '../../core/handle.ts';
 import { defineJob, type Period } from '../../core/jobs.ts';
 import { mergeList } from '../../core/merge-list.ts';
+import { onceForEach } from '../../core/pieces.ts';
 import { notFound } from '../../core/refusal.ts';
 import { visitOf } from '../../drive/nodes.ts';
 import { Viewer } from '../../drive/rights.ts';
@@ -229,10 +230,10 @@ function followFile(db: Database, nodeId: number, kind: 'payment' | 'expiry', da
 
 const later = (day: string, days: number) => parseDate(day).add({ days }).toString();
 
-/** Says which deadlines have come near since the last time; what passed while nobody looked stays unsaid. */
-export function remindOfDeadlines(db: Database, { since, until }: Period) {
+/** Which deadlines have come near since the last time; what passed while nobody looked stays unsaid. */
+function listNear(db: Database, { since, until }: Period) {
   const [from, today] = [dayOf(since), dayOf(until)];
-  const near = new Map<string, { companyId: string; date: string }>();
+  const near = new Map<string, { id: string; companyId: string; days: number }>();
   for (const days of reminderDays) {
     const found = db.all<{ id: string; company_id: string; date: string }>(
       `SELECT id, company_id, date FROM document_deadlines
@@ -240,16 +241,20 @@ export function remindOfDeadlines(db: Database, { since, until }: Period) {
          AND :days IN (SELECT value FROM json_each(reminders))`,
       { from: later(from, days), to: later(today, days), today, days }
     );
-    for (const { id, company_id: companyId, date } of found) near.set(id, { companyId, date });
+    for (const { id, company_id: companyId, date } of found)
+      near.set(id, { id, companyId, days: parseDate(date).compare(parseDate(today)) });
   }
-  for (const [deadlineId, { companyId, date }] of near) {
-    emit(db, 'deadline.near', { companyId, deadlineId, days: parseDate(date).compare(parseDate(today)) });
-  }
+  return [...near.values()];
 }
 
 defineJob<Period>(
   'DEADLINE_REMINDERS',
-  async ({ service: { db } }, period) => db.transaction(() => remindOfDeadlines(db, period)),
+  (job, period) => {
+    const { db } = job.service;
+    return onceForEach(job, period, listNear(db, period), ({ id: deadlineId, ...near }) =>
+      emit(db, 'deadline.near', { deadlineId, ...near })
+    );
+  },
   { clock: '0 8 * * *', atOnce: 1, canStop: false, title: 'notifications.jobs.deadlineReminders' }
 );
 
