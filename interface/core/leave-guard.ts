@@ -1,5 +1,6 @@
 import { onDestroy } from 'svelte';
 import { beforeNavigate, goto } from '$app/navigation';
+import { navigating, page } from '$app/state';
 import { confirmDialog } from './confirm.svelte.ts';
 import { translate } from './language.svelte.ts';
 import { writtenText } from './own-changes.ts';
@@ -40,6 +41,22 @@ async function leaveFor(url: URL, steps: number) {
   // A step back stays one: from a new entry, the next step back would lead into the form again.
   if (steps) history.go(steps);
   else await goto(url);
+}
+
+/**
+ * Whether the next page is on its way, which takes long on a slow line. Nobody asks any more before this one is gone, so
+ * nothing may be written in it.
+ */
+export const isLeavingPage = () =>
+  Boolean(navigating.to) && navigating.to?.url.pathname !== page.url.pathname;
+
+/** For a form that leads on once it is saved: who has gone elsewhere meanwhile stays there. */
+export function gotoFromHere(): typeof goto {
+  let isHere = true;
+  onDestroy(() => (isHere = false));
+  return async (...place) => {
+    if (isHere && !isLeavingPage()) await goto(...place);
+  };
 }
 
 /** What lies beside the pages, such as open documents, and may hold edits of the company. */

@@ -99,6 +99,9 @@ type Declaration<Form, Item> = {
   started?: (record: Item) => void;
 };
 
+/** In milliseconds. So long a form works at least, so that the second press of a double one saves over nobody's head. */
+const doublePress = 500;
+
 /** Knows what the user has changed of a record, and keeps it when somebody else stores the record first. */
 export class OwnChanges<Form extends object, Item> {
   readonly #declaration: Declaration<Form, Item>;
@@ -120,7 +123,10 @@ export class OwnChanges<Form extends object, Item> {
    */
   catchUp = async (id: string, error: unknown): Promise<Item | undefined> => {
     const { read, formOf, labels, written, fill, started } = this.#declaration;
-    const latest = await read(id).catch(() => undefined);
+    const [latest] = await Promise.all([
+      read(id).catch(() => undefined),
+      new Promise((resolve) => setTimeout(resolve, doublePress))
+    ]);
     if (!latest) return;
     const [seen, own] = [this.#seen, written()];
     await fill(formOf(latest));

@@ -218,7 +218,10 @@ export function watchSession() {
   setTimeout(() => void preloadCode('/login'), 20_000);
   if (readSignedOut() === 'pending') void tellService();
   addEventListener('storage', ({ key, newValue }) => {
-    if (key !== signedOutKey || !newValue || !tokenStore.access) return;
+    if (key !== signedOutKey) return;
+    // Another window has signed in again.
+    if (!newValue) return signOutCall.abort();
+    if (!tokenStore.access) return;
     if (holdsChanges()) return signInAgain();
     epoch += 1;
     leaveSession();

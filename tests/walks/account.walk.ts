@@ -154,7 +154,8 @@ walk('an authenticator app is set up, asked for, and replaced by a recovery code
   await page.getByRole('button', { name: 'Počni' }).click();
   await page.getByAltText('QR Code').waitFor();
   const secret = (await page.locator('code').innerText()).replaceAll(' ', '');
-  await page.getByLabel('Kod za potvrdu').fill(new TOTP({ secret }).generate());
+  // The field for it has the focus.
+  await page.keyboard.type(new TOTP({ secret }).generate());
   await page.keyboard.press('Enter');
   const recoveryCode = await page
     .getByRole('listitem')

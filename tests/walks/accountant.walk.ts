@@ -4,7 +4,7 @@ import { findBarriers } from '#tests/barriers.ts';
 import { loseAnswer, walk } from '#tests/walk.ts';
 
 type Open = (path: string, options: object) => Promise<Page>;
-const rows = (page: Page) => page.locator('tbody tr.row');
+const rows = (page: Page) => page.locator('tr[data-row]');
 const delivery = '/rs/company/workflows?focus=accountant-delivery';
 
 async function enter(open: Open, user: string, company: string, path: string) {

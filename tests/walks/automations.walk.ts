@@ -62,7 +62,8 @@ walk('a rule is changed over nobody’s head, and rests when it is told to', asy
   await page.getByRole('checkbox').first().check({ force: true });
 
   db.run(`UPDATE share_workflows SET version = version + 1 WHERE name = 'Ugovori za advokata'`);
-  await save.click();
+  // The second half of a double click comes before anybody can have read what the first has brought.
+  await save.dblclick({ delay: 300 });
   await page.getByText(/Neko je u međuvremenu izmenio/).waitFor();
   await save.click();
   await page.getByText('Fajl je otpremljen i još 1').waitFor();

@@ -3,7 +3,7 @@ import { expect } from 'vitest';
 import { signIn } from '#tests/sign-in.ts';
 import { loseAnswer, walk } from '#tests/walk.ts';
 
-const rows = (page: Page) => page.locator('tbody tr.row');
+const rows = (page: Page) => page.locator('tr[data-row]');
 const button = (page: Page, name: string) => page.getByRole('button', { name, exact: true });
 
 /** Signed in at the one company of this user, on one of its pages. */

@@ -212,4 +212,54 @@ walk('a name is changed from the menu, and the folders lead out of the trash', a
   await page.getByRole('heading', { name: 'Otpad' }).waitFor();
   await page.getByRole('treeitem', { name: 'Ugovori' }).click();
   await page.getByRole('heading', { name: 'Ugovori' }).waitFor();
+  await page.goBack();
+  await page.getByRole('heading', { name: 'Otpad' }).waitFor();
+  await page.goBack();
+  await item(page, 'konačno.txt').waitFor();
 });
+
+walk(
+  'every place has its address: the way back and forth, a reload and a copy lead there',
+  async ({ open }) => {
+    for (const start of ['/rs/company/drive', '/rs/company/archive']) {
+      const page = await openDrive(open);
+      const rail = page.getByRole('navigation', { name: 'Disk', exact: true });
+      const places: { name: string; address: string }[] = [];
+      const find = async (name: string) => {
+        await page.getByRole('heading', { name, level: 1 }).waitFor();
+        const marked = rail.locator('[aria-current=page], [aria-selected=true]').filter({ hasText: name });
+        if (places.length > 0) await marked.waitFor();
+      };
+      const arrive = async (name: string) => {
+        await find(name);
+        places.push({ name, address: page.url() });
+      };
+      await page.goto(start);
+      await page.waitForURL('**?**');
+      await arrive('Disk firme');
+      for (const entry of await rail.locator('a.entry').all()) {
+        await entry.click();
+        await arrive((await entry.innerText()).split('\n')[0]!);
+      }
+      // Another company's folder has its place among the own ones.
+      for (const folder of ['Ugovori', 'Crteži ventila']) {
+        await rail.getByRole('treeitem', { name: folder }).click();
+        await arrive(folder);
+      }
+
+      const [first, ...others] = places;
+      for (const { name, address } of [...others.slice(0, -1).reverse(), first!]) {
+        await page.goBack();
+        await page.waitForURL(address);
+        if (name !== first!.name) await find(name);
+      }
+      for (const { name, address } of others) {
+        await page.goForward();
+        await page.waitForURL(address);
+        await page.reload();
+        await find(name);
+        expect(page.url()).toBe(address);
+      }
+    }
+  }
+);

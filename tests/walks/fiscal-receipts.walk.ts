@@ -5,7 +5,7 @@ import { drawCode } from '#service/fiscal-receipts/photo.double.ts';
 import { writeVerificationAddress } from '#service/fiscal-receipts/verification.ts';
 import { walk } from '#tests/walk.ts';
 
-const rows = (page: Page) => page.locator('tbody tr.row');
+const rows = (page: Page) => page.locator('tr[data-row]');
 
 async function enter(open: (path: string, options: object) => Promise<Page>, path: string) {
   const page = await open('/', { user: 'nikola.djukic' });

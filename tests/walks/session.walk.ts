@@ -1,5 +1,6 @@
 import type { Page, Route } from 'playwright-core';
 import { expect } from 'vitest';
+import type { Fault } from '#service/core/faults.ts';
 import { walk } from '#tests/walk.ts';
 
 const home = /\/rs\/company\/[^/]+$/;
@@ -66,7 +67,9 @@ walk.for([
   ],
   [
     'he has signed out in another window',
-    async (page: Page) => {
+    async (page: Page, order: (fault: Fault) => Promise<void>) => {
+      // Its answer comes once he is back, and must not sign him out again.
+      await order({ path: '/user/logout', kind: 'delay', milliseconds: 5000, times: 3 });
       const other = await page.context().newPage();
       await other.goto('/rs/company/drive');
       await other.getByTitle('Nikola Đukić').click();
@@ -76,14 +79,14 @@ walk.for([
   ]
 ] as const)(
   'what somebody has typed is saved once another window has signed in: %s',
-  async ([, endSession], { open }) => {
+  async ([, endSession], { open, order }) => {
     const page = await open('/', { user: 'nikola.djukic' });
     await page.waitForURL(home);
     await page.goto('/rs/company/notes');
     await page.waitForLoadState('networkidle');
     await page.getByRole('button', { name: 'Nova beleška' }).click();
     await page.getByRole('textbox', { name: 'Naslov' }).fill('Toner za štampač');
-    await endSession(page);
+    await endSession(page, order);
 
     const opened = page.context().waitForEvent('page');
     await page.getByRole('button', { name: 'Prijavi se' }).click();

@@ -129,7 +129,9 @@ walk('two companies work in one folder and part again without losing a file', as
 
 walk('what another company sends is announced once, read and saved', async ({ open }) => {
   const page = await enter(open, 'milica.saric', '');
-  await page.getByRole('link', { name: '1 primljen dokument' }).waitFor();
+  await page.getByRole('status', { name: 'Primljeni dokumenti' }).waitFor();
+  // The home doesn't say it once more.
+  expect(await page.getByRole('link', { name: '1 primljen dokument' }).count()).toBe(0);
   // The guide's offer lies over the news.
   await page.getByRole('region', { name: 'Pomoć' }).getByRole('button', { name: 'Zatvori' }).click();
   await page.getByRole('status', { name: 'Primljeni dokumenti' }).getByRole('link').click();

@@ -1,5 +1,14 @@
 import { expect, test } from 'vitest';
-import { columnsOfCard, fitColumns, holdValues, needsCards, setWidths, type Column } from './columns.ts';
+import {
+  columnsOfCard,
+  fitColumns,
+  holdValues,
+  LongestTexts,
+  needsCards,
+  setWidths,
+  shareRoom,
+  type Column
+} from './columns.ts';
 
 const columns: Column[] = [
   { key: 'number', label: 'Broj', width: '100px' },
@@ -38,6 +47,17 @@ test.each([
       .columns.map(({ key }) => key)
       .join(' ')
   ).toBe(keys);
+});
+
+test('room goes where text is cut, as far as the names can spare it', () => {
+  const file: Column = { key: 'file', label: 'Dokument', width: '100px', textWidth: 220 };
+  const widthIn = (room: number, drawn = {}) => {
+    return shareRoom([{ ...columns[1]!, textWidth: 150 }, file], room, drawn)[1]!.width;
+  };
+  expect(widthIn(500)).toBe('220px');
+  expect(widthIn(360)).toBe('160px');
+  expect(widthIn(290)).toBe('100px');
+  expect(widthIn(500, { file: '90px' })).toBe('100px');
 });
 
 test('a phone takes no date from a long name: its card has room for both', () => {
@@ -84,4 +104,13 @@ test('no amount or date is cut, however narrow somebody has drawn its column', (
   const at = { key: 'at', label: 'Čas', width: '120px' };
   expect(holdValues(at, [{ at: '30. 12. 2026, 11:40' }]).width).toBe('146px');
   expect(holdValues(at, [{ at: 'pre više od dvadeset minuta' }]).width).toBe('120px');
+});
+
+test('what gave way to a long name stays away when a search finds short ones', () => {
+  const longest = new LongestTexts();
+  const [, buyer] = columns as [Column, Column];
+  const widthFor = (name: string) => longest.keep(holdValues(buyer, name ? [{ buyer: name }] : [])).textWidth;
+  const wide = widthFor('Planinski hoteli Zlatar');
+  expect(widthFor('Sava')).toBe(wide);
+  expect(widthFor('')).toBe(wide);
 });

@@ -1,5 +1,5 @@
 import { amountWidth } from '../amount-width.ts';
-import { cellOf, cellText, plainValue } from './cells.ts';
+import { cellOf, cellText, isTableCell, plainValue } from './cells.ts';
 import type { SortValue } from './row-handler.ts';
 import { dateSortKey, numberSortKey } from './sort-keys.ts';
 
@@ -12,7 +12,7 @@ export type Column = {
   width?: string;
   /** In pixels; nobody can draw it narrower. */
   leastWidth?: number;
-  /** About how many pixels its longest text asks for, in a column that takes what is left. */
+  /** About how many pixels its longest text asks for, where it isn't an amount or a date. */
   textWidth?: number;
 };
 
@@ -74,14 +74,43 @@ const nameOf = (columns: Column[]) => columns.find(({ type, width }) => !type &&
  * left, so each gets as much. Before the first rows are there, names are taken to be of usual length.
  */
 function widthWithNames(columns: Column[], shortest: number, longest: number) {
-  const { textWidth = easyAutoWidth } = nameOf(columns) ?? {};
+  const textWidth = nameOf(columns)?.textWidth || easyAutoWidth;
   return leastWidth(columns, Math.min(Math.max(textWidth, shortest), longest));
 }
 
 const withStatusIcons = (columns: Column[]) =>
   columns.map((column) =>
-    column.type === 'status' ? { ...column, width: `${leastStatusWidth}px` } : column
+    column.type === 'status' ? { ...column, width: `${leastStatusWidth}px`, textWidth: undefined } : column
   );
+
+/**
+ * Room goes where text is cut: what the columns without a width leave empty, those take whose text is longer than their
+ * own. Where nothing is cut, all stay as they are, and so does what somebody has drawn himself.
+ */
+export function shareRoom(columns: Column[], room: number, drawn: Record<string, string> = {}): Column[] {
+  const set = columns.map(({ key, width }) => pixels(drawn[key]) ?? pixels(width));
+  const rest = room - set.reduce<number>((sum, width) => sum + (width ?? 0), 0);
+  const share = rest / set.filter((width) => width === undefined).length;
+  /** Below 0 where text is cut. Names stay easy to read: some say more than their text. */
+  const spare = columns.map(({ key, textWidth }, index) => {
+    if (!textWidth || pixels(drawn[key])) return 0;
+    const left = (set[index] ?? share) - textWidth;
+    if (left < 0) return left;
+    return set[index] === undefined ? Math.max(share - Math.max(textWidth, easyAutoWidth), 0) : 0;
+  });
+  const given = spare.reduce((sum, width) => sum + Math.max(width, 0), 0);
+  const asked = spare.reduce((sum, width) => sum - Math.min(width, 0), 0);
+  const moved = Math.min(given, asked);
+  if (moved < 1) return columns;
+
+  const name = nameOf(columns);
+  return columns.map((column, index) => {
+    const left = spare[index]!;
+    if (column === name || (left === 0 && set[index] !== undefined)) return column;
+    const change = (left * moved) / (left > 0 ? given : asked);
+    return { ...column, width: `${Math.floor((set[index] ?? share) - change)}px` };
+  });
+}
 
 /** In pixels; a column without a width of its own in pixels takes what is left, but not less than it needs. */
 export function leastWidth(columns: Column[], autoWidth = leastAutoWidth) {
@@ -110,20 +139,52 @@ const startsWithDate = /^\d{1,2}[./] ?\d{1,2}[./] ?\d{4}/;
 /** A column holds its longest amount or date, which languages write differently: without its end it is another one. */
 export function holdValues(column: Column, rows: object[]): Column {
   const isMoney = column.type === 'money';
-  const texts = rows.map((row) => cellText(cellOf(row, column.key)));
-  if (!isMoney && !pixels(column.width)) return { ...column, textWidth: widthOfTexts(texts) };
+  const cells = rows.map((row) => cellOf(row, column.key));
+  const texts = cells.map(cellText);
+  const icon = pixels(column.width) && cells.some(isTableCell) ? iconWidth : 0;
+  const textWidth = hasWords(column) ? widthOfTexts(texts) + icon : 0;
+  if (!isMoney && !pixels(column.width)) return { ...column, textWidth };
   const own = pixels(column.width) ?? leastAutoWidth;
   const widths = texts
     .filter((text) => isMoney || startsWithDate.test(text))
     .map((text) => amountWidth(text) + cellPadding);
   const leastWidth = Math.max(0, ...widths);
-  return { ...column, leastWidth, width: leastWidth > own ? `${leastWidth}px` : column.width };
+  return { ...column, textWidth, leastWidth, width: leastWidth > own ? `${leastWidth}px` : column.width };
+}
+
+/** A number ends where the next column begins: words behind it stand so much farther that nobody reads them as one. */
+const afterNumber = 16;
+
+export function spaceNumbers(columns: Column[]): Column[] {
+  return columns.map((column, index) => {
+    const width = pixels(column.width);
+    const isSpaced = isNumber(columns[index - 1]) && !isNumber(column) && width !== undefined;
+    return isSpaced ? { ...column, width: `${width + afterNumber}px` } : column;
+  });
+}
+
+const isNumber = (column?: Column) => column?.type === 'number' || column?.type === 'money';
+
+const hasWords = ({ type }: Column) => !type || type === 'status';
+
+/** With each page or search other names come: columns that came and went with them would move under the pointer. */
+export class LongestTexts {
+  readonly #widths = new Map<string, number>();
+
+  keep(column: Column): Column {
+    const known = this.#widths.get(column.key);
+    const textWidth = Math.max(known ?? 0, column.textWidth ?? 0) || undefined;
+    if (textWidth) this.#widths.set(column.key, textWidth);
+    return { ...column, textWidth };
+  }
 }
 
 const letterWidth = 8;
+/** With the distance to its word. */
+const iconWidth = 24;
 
 function widthOfTexts(texts: string[]) {
-  if (texts.length === 0) return undefined;
+  if (texts.length === 0) return 0;
   return Math.max(...texts.map(({ length }) => length)) * letterWidth + cellPadding;
 }
 

@@ -36,7 +36,14 @@ function fit(row: HTMLElement) {
     if (!overflows(row)) return;
   }
   const staysInSight = '.fold, .selection, .active, :has(.active, [role=searchbox])';
-  for (const tool of tools.reverse()) {
+  fold(row, tools.reverse(), `.sort, ${staysInSight}`);
+  // What says how much waits is worth more than the order.
+  if (tools.some((tool) => tool.matches('[aria-pressed][data-folded]'))) fold(row, tools, staysInSight);
+}
+
+function fold(row: HTMLElement, tools: HTMLElement[], staysInSight: string) {
+  for (const tool of tools) delete tool.dataset.folded;
+  for (const tool of tools) {
     if (tool.matches(staysInSight)) continue;
     tool.dataset.folded = '';
     if (!overflows(row)) return;

@@ -4,6 +4,8 @@ type Branch<Node> = {
   isOpen: boolean;
   isLoading: boolean;
   hasFailed: boolean;
+  /** Somebody has asked again since: the answer that is on its way may be too old. */
+  isOutdated?: boolean;
   /** None before they were loaded. */
   children?: Node[];
 };
@@ -64,7 +66,8 @@ export class LazyTree<Node extends { id: string | number }> {
 
   async open(node: Node) {
     this.#change(node, { isOpen: true });
-    if (!this.branchOf(node).children) await this.load(node);
+    const { children, isLoading } = this.branchOf(node);
+    if (!children && !isLoading) await this.load(node);
   }
 
   close(node: Node) {
@@ -76,11 +79,11 @@ export class LazyTree<Node extends { id: string | number }> {
     else void this.open(node);
   }
 
-  /** Opens the way to a node, given the ids from the top down to it. */
-  async reveal(path: Node['id'][]) {
+  /** Opens the way to a node, given the ids from the top down to it; some are known there by another id than here. */
+  async reveal(path: Node['id'][], idOf = ({ id }: Node) => id) {
     let parent: Node | undefined;
     for (const id of path) {
-      parent = this.branchOf(parent).children?.find((node) => String(node.id) === String(id));
+      parent = this.branchOf(parent).children?.find((node) => String(idOf(node)) === String(id));
       if (!parent) return;
       await this.open(parent);
     }
@@ -97,16 +100,17 @@ export class LazyTree<Node extends { id: string | number }> {
   }
 
   /** Loads a level, again where it stands already. What is shown stays until the answer comes. */
-  async load(parent?: Node) {
-    if (this.branchOf(parent).isLoading) return;
+  async load(parent?: Node): Promise<void> {
+    if (this.branchOf(parent).isLoading) return this.#change(parent, { isOutdated: true });
     const { signal } = this.#life;
-    this.#change(parent, { isLoading: true, hasFailed: false });
+    this.#change(parent, { isLoading: true, hasFailed: false, isOutdated: false });
     try {
       const children = await this.#declaration.load(parent, signal);
       if (!signal.aborted) this.#change(parent, { children, isLoading: false });
     } catch {
       if (!signal.aborted) this.#change(parent, { isLoading: false, hasFailed: true });
     }
+    if (!signal.aborted && this.branchOf(parent).isOutdated) await this.load(parent);
   }
 
   #change(node: Node | undefined, change: Partial<Branch<Node>>) {

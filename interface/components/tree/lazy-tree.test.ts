@@ -59,6 +59,13 @@ test('the answer to an earlier tree is dropped', async () => {
   folders.top = ['invoices', 'staff'];
 });
 
+test('a folder that comes while its level loads is there in the end', async () => {
+  const answers = [['staff'], ['staff', 'contracts']];
+  const tree = new LazyTree<Folder>({ load: async () => answers.shift()!.map((id) => ({ id })) });
+  await Promise.all([tree.load(), tree.load()]);
+  expect(tree.shown).toEqual([{ id: 'staff' }, { id: 'contracts' }]);
+});
+
 test('the way to a folder is opened as far as it exists', async () => {
   const { tree, shown } = folderTree();
   await tree.restart();

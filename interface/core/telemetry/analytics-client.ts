@@ -5,6 +5,8 @@ const host: string = import.meta.env.VITE_ANALYTICS_HOST ?? '';
 
 /** Without a project key and a host nothing is ever sent, whatever the user allows. */
 export const isAnalyticsConfigured = Boolean(projectKey && host);
+/** The deployment wants analytics, and nobody has given it the key yet. */
+export const lacksAnalyticsKey = Boolean(host && !projectKey);
 
 /** Speaks to the deployment's analytics service in the form that such services commonly take. */
 export class AnalyticsClient {

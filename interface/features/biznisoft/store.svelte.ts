@@ -358,6 +358,9 @@ export class BizniSoft {
     this.isStartingSync = true;
     this.operationsNotice = undefined;
     try {
+      // The last choices may still wait to be saved, and without them nothing comes.
+      await this.#lastMapping;
+      if (this.syncHint) return;
       if (await this.#start(syncInventory)) this.operationsNotice = said('syncAlreadyRunning', 'info');
     } catch (error) {
       this.operationsNotice = failed('syncQueueFailed', error);

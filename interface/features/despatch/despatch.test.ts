@@ -91,6 +91,10 @@ test('each kind has numbers of its own: an answer that comes late is none for th
   late.resolve({ next_despatch_number: 'OT-1' });
   await first;
   expect(number.value).toBe('PO-1');
+
+  void number.requestNextNumber('SALE');
+  await number.arrived();
+  expect(number.value).toBe('OT-1');
 });
 
 test('a draft that isn’t read yet is neither written over nor saved as another one', async () => {

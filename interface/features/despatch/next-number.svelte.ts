@@ -11,6 +11,7 @@ export class DespatchNumber {
   /** The number that was refused, and the next free one. */
   #taken = $state.raw({ number: '', next: '' });
   readonly #requests = createRequestScope();
+  #arrival: Promise<unknown> | undefined;
   readonly isFilled = $derived.by(() => this.value !== '' && this.value.trim() === this.#filled);
 
   readonly freeInstead = $derived.by(() =>
@@ -21,10 +22,15 @@ export class DespatchNumber {
   async requestNextNumber(type: string) {
     if (!type) return;
     const { signal, isCurrent } = this.#requests.begin();
-    const answer = await apiClient
-      .call(previewDespatchNumber, { body: { type }, signal })
-      .catch(() => undefined);
+    const call = apiClient.call(previewDespatchNumber, { body: { type }, signal }).catch(() => undefined);
+    this.#arrival = call;
+    const answer = await call;
     if (isCurrent() && answer?.next_despatch_number) this.fill(answer.next_despatch_number);
+  }
+
+  /** Whoever is quicker than the service neither lacks a number nor sends that of another kind. */
+  async arrived() {
+    if (!this.value.trim() || this.isFilled) await this.#arrival;
   }
 
   /**

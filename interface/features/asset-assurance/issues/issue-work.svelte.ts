@@ -82,8 +82,7 @@ export class IssueWork {
   /** Somebody outside can send a file at any time. */
   readonly isAwaiting = $derived(
     !this.issue?.closed_at &&
-      (this.detail?.evidence_requests.some(({ status }) => status === 'waiting' || status === 'received') ??
-        false)
+      (this.detail?.evidence_requests.some(({ status }) => status !== 'cancelled') ?? false)
   );
 
   async load(signal?: AbortSignal) {

@@ -279,7 +279,7 @@ export class DespatchEditor {
   async check() {
     this.lines.addItemLine();
     // Whoever is quicker than the service isn't told that his own company is unknown.
-    await this.#senderArrival;
+    await Promise.all([this.#senderArrival, this.number.arrived()]);
     this.wasChecked = true;
     if (this.fault === 'primalac') this.receiver.isEditing = this.receiver.chosenId !== '';
     if (this.fault === 'prevoznik') this.carrier.isEditing = this.carrier.chosenId !== '';

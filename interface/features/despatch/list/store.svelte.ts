@@ -8,7 +8,7 @@ import {
   syncDespatchAdvices,
   type DespatchAdvice
 } from '#contract/despatch-advices.ts';
-import type { Answer } from '#contract/endpoint.ts';
+import type { Answer, Query } from '#contract/endpoint.ts';
 import type { DespatchDirection, DespatchDocKind } from '#domain/despatch.ts';
 import { Action } from '#core/action.svelte.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
@@ -57,34 +57,25 @@ export class AdviceList {
     rememberList(this.#name, this.filters === noFilters ? null : this.filters);
     void this.#count(signal);
     try {
-      const { data, total, waiting, error } = await apiClient.call(
-        this.kind === 'RECEIPT' ? listReceiptAdvices : listDespatchAdvices,
-        {
-          headers: { dir: this.direction },
-          query: {
-            search: search.trim() || undefined,
-            status: statuses.join(',') || undefined,
-            partner: partner?.pib || undefined,
-            from_date: period.from || undefined,
-            to_date: period.to || undefined,
-            waiting: this.onlyWaiting || undefined
-          },
-          signal
-        }
-      );
+      const { data, total, waiting, error } = await this.#read(signal, {
+        search: search.trim() || undefined,
+        status: statuses.join(',') || undefined,
+        partner: partner?.pib || undefined,
+        partner_name: partner?.pib ? undefined : partner?.name,
+        from_date: period.from || undefined,
+        to_date: period.to || undefined,
+        waiting: this.onlyWaiting || undefined
+      });
       if (!isCurrent()) return;
       if (error) return reportError(error);
-      this.advices = data
-        .toReversed()
-        .map((advice) => ({ ...advice, direction: this.direction }))
-        // The service finds partners by their tax number, which not everybody on a paper note has.
-        .filter((advice) => !partner || partner.pib || partnerOf(advice).name === partner.name);
+      this.advices = data.toReversed().map((advice) => ({ ...advice, direction: this.direction }));
       this.total = total;
       this.waiting = waiting;
       this.hasFailed = false;
       followExchange(this.advices);
       // A chosen partner, or what waits, must not leave the others out of the choice.
       if (!partner && !this.onlyWaiting) this.partners = partnersOf(this.advices);
+      else if (this.partners.length === 0) void this.#findPartners(signal);
     } catch (error) {
       if (!isCurrent()) return;
       this.hasFailed = true;
@@ -92,6 +83,19 @@ export class AdviceList {
     } finally {
       if (isCurrent()) this.wasLoaded = true;
     }
+  }
+
+  #read = (signal: AbortSignal, query: Query<typeof listDespatchAdvices> = {}) =>
+    apiClient.call(this.kind === 'RECEIPT' ? listReceiptAdvices : listDespatchAdvices, {
+      headers: { dir: this.direction },
+      query,
+      signal
+    });
+
+  /** Who comes back to a list that he had narrowed to one partner may want another. */
+  async #findPartners(signal: AbortSignal) {
+    const all = await this.#read(signal).catch(() => undefined);
+    if (all && !signal.aborted) this.partners = partnersOf(all.data);
   }
 
   /** The list stands without them. */

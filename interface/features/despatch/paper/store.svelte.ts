@@ -201,6 +201,7 @@ export class PaperNote {
 
   /** Answers whether the note is stored now. */
   async savePaperNote() {
+    await this.number.arrived();
     if (this.isSaving || this.#isSaved || !this.isOpen) return false;
     const payload = this.#check();
     if (!payload) return false;
@@ -242,6 +243,7 @@ export class PaperNote {
   }
 
   async previewPaperNote() {
+    await this.number.arrived();
     const payload = this.#check();
     if (!payload) return;
     const company = await coreApi.getCompanyData();

@@ -1,6 +1,6 @@
-import { regionPath } from '#core/addresses.ts';
 import { DriveCommands } from '../browser/commands.svelte.ts';
-import type { DriveScope } from '../store/location.ts';
+import type { ShownDrive } from '../browser/drive-context.ts';
+import { readDriveUrlScope, type DriveAddresses } from '../store/location.ts';
 import type { DriveView } from '../store/records.ts';
 import { DriveStore } from '../store/store.svelte.ts';
 
@@ -9,31 +9,27 @@ export const archiveDrive = new DriveStore();
 archiveDrive.usualOrder = { key: 'modified', direction: 'desc' };
 export const archiveCommands = new DriveCommands(archiveDrive);
 
-const views: DriveView[] = ['recent', 'starred', 'trash'];
+export const archivePage: DriveAddresses = {
+  path: '/company/archive',
+  keys: {
+    workspaceId: 'ws',
+    view: 'view',
+    nodeId: 'node',
+    sharedRootId: 'sharedRoot',
+    sharedWorkspaceId: 'sharedWs',
+    mountReturnWorkspaceId: 'mountWs',
+    mountReturnNodeId: 'mountNode'
+  },
+  requests: ['file']
+};
+export const shownArchive: ShownDrive = { commands: archiveCommands, addresses: archivePage };
 
-export type ArchivePlace = { workspaceId: string; nodeId: string; view: DriveView; fileId: string };
+const views: DriveView[] = ['files', 'recent', 'starred', 'trash', 'shared'];
 
-export function readArchiveAddress({
-  searchParams
-}: {
-  searchParams: Pick<URLSearchParams, 'get'>;
-}): ArchivePlace {
-  const given = (key: string) => searchParams.get(key)?.trim() ?? '';
+export function readArchiveAddress(address: Parameters<typeof readDriveUrlScope>[0]) {
+  const scope = readDriveUrlScope(address, archivePage);
   return {
-    workspaceId: given('ws'),
-    nodeId: given('node'),
-    view: views.find((view) => view === given('view')) ?? 'files',
-    fileId: given('file')
+    fileId: address.searchParams.get('file')?.trim() ?? '',
+    place: views.includes(scope.view) ? scope : { ...scope, view: views[0]! }
   };
 }
-
-export function archiveAddress({ workspaceId, nodeId, view = 'files' }: Partial<DriveScope>) {
-  const query = new URLSearchParams({
-    ...(workspaceId && { ws: workspaceId }),
-    ...(nodeId && { node: nodeId }),
-    ...(view !== 'files' && { view })
-  });
-  return regionPath('/company/archive') + (query.size > 0 ? `?${query}` : '');
-}
-
-export const shownArchive = { commands: archiveCommands, addressOf: archiveAddress };

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest';
-import { archiveAddress, readArchiveAddress } from './archive-drive.ts';
+import { rootScope } from '../store/browsing.svelte.ts';
+import { writeDriveUrlScope, type DriveScope } from '../store/location.ts';
+import { archivePage, readArchiveAddress } from './archive-drive.ts';
 import { recencyGroup } from './recency.ts';
 
 const now = new Date(2026, 2, 31, 15);
@@ -21,10 +23,14 @@ test.each([
 });
 
 test('an address leads back to the place that it was written for', () => {
-  const written = new URL(
-    archiveAddress({ workspaceId: '7', nodeId: '12', view: 'files' }),
-    'https://velmora'
-  );
-  expect(readArchiveAddress(written)).toEqual({ workspaceId: '7', nodeId: '12', view: 'files', fileId: '' });
-  expect(readArchiveAddress(new URL('https://velmora?view=storage')).view).toBe('files');
+  const place: DriveScope = {
+    ...rootScope,
+    view: 'shared',
+    nodeId: '12',
+    sharedRootId: '9',
+    mountReturnWorkspaceId: '7'
+  };
+  const written = writeDriveUrlScope(place, new URL('https://velmora?file=3'), archivePage);
+  expect(readArchiveAddress(written)).toEqual({ place, fileId: '' });
+  expect(readArchiveAddress(new URL('https://velmora?view=storage')).place.view).toBe('files');
 });

@@ -265,6 +265,7 @@ const countAll = (items: DriveNode[]) =>
 function itemCommands(commands: DriveCommands): ItemCommand[] {
   const { drive } = commands;
   const isInTrash = () => drive.view === 'trash';
+  const isAmongShared = () => drive.isShared && drive.currentNodeId === null;
   const one = (test: (item: DriveNode) => boolean) => (items: DriveNode[]) =>
     items.length === 1 && !isInTrash() && test(items[0]!);
   const dialog = ({ label, icon, isOffered, load }: ItemDialogEntry): ItemCommand => ({
@@ -318,7 +319,8 @@ function itemCommands(commands: DriveCommands): ItemCommand[] {
     dialog({
       label: 'drive.activity',
       icon: 'lucide:activity',
-      isOffered: (item) => item.isDir && (item.is_shared_mount || item.is_shared_out || drive.isShared),
+      // They are kept for the folder that is shared, and not for those inside.
+      isOffered: (item) => item.isDir && (item.is_shared_mount || item.is_shared_out || isAmongShared()),
       load: itemDialogs.activity
     }),
     ...driveParts.itemDialogs.map(dialog),

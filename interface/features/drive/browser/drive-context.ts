@@ -2,24 +2,21 @@ import { getContext, setContext, untrack } from 'svelte';
 import type { DriveNode } from '#contract/drive.ts';
 import { appEventBus } from '#core/app-events.svelte.ts';
 import { load } from '#core/load.svelte.ts';
-import { driveAddress, type DriveScope } from '../store/location.ts';
+import { driveAddress, drivePage, type DriveAddresses, type DriveScope } from '../store/location.ts';
 import { driveCommands, type DriveCommands } from './commands.svelte.ts';
 
-type ShownDrive = {
-  commands: DriveCommands;
-  /** Where a place in it has its address. */
-  addressOf: (scope: Partial<DriveScope>) => string;
-};
+export type ShownDrive = { commands: DriveCommands; addresses: DriveAddresses };
 
 const key = Symbol('drive');
-const usual: ShownDrive = { commands: driveCommands, addressOf: driveAddress };
+export const shownDrive: ShownDrive = { commands: driveCommands, addresses: drivePage };
 
 /** What lies inside the component shows this drive: the archive's page has a place of its own in the company's drives. */
 export const showDrive = (shown: ShownDrive) => setContext(key, shown);
 
 /** The drive that the page around the component shows. */
 export function useDrive() {
-  const { commands, addressOf } = getContext<ShownDrive | undefined>(key) ?? usual;
+  const { commands, addresses } = getContext<ShownDrive | undefined>(key) ?? shownDrive;
+  const addressOf = (scope: Partial<DriveScope>) => driveAddress(scope, addresses);
   return { driveCommands: commands, driveStore: commands.drive, addressOf };
 }
 

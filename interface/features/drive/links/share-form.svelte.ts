@@ -116,6 +116,8 @@ export class ShareForm {
       this.#mailed = this.#mailed.map(
         (before) => recipients.find(({ email }) => email === before.email) ?? before
       );
+      const missing = this.namesWith('failed');
+      if (missing) reportError(`${translate('share.notSentTo')}: ${missing}`);
     }
   });
 

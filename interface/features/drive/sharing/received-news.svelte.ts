@@ -10,6 +10,8 @@ class ReceivedNews {
   changes = $state(0);
   /** Goes up with each copy. */
   saved = $state(0);
+  /** How many are announced now: the home tells of the others only. */
+  announced = $state(0);
   readonly #summary = new CompanyRecord(
     (company_id) =>
       apiClient.call(getReceivedSummary, { query: { company_id }, skipErrorReportPrompt: true }),

@@ -28,7 +28,13 @@ import { DriveNotices } from './notices.svelte.ts';
 import { driveViews, isProtected, sortDriveItems, type DriveSortKey, type DriveView } from './records.ts';
 import { pause } from './upload-retry.ts';
 
-export type Crumb = { id: string | null; name: string; unresolved?: true };
+export type Crumb = {
+  id: string | null;
+  name: string;
+  unresolved?: true;
+  /** One of this company's folders, in which that of another one has its place. */
+  isAround?: true;
+};
 type Sort = { key: DriveSortKey; direction: 'asc' | 'desc' };
 
 const usualSort: Partial<Record<DriveView, Sort>> = {
@@ -160,6 +166,9 @@ export class DriveBrowsing {
 
   getScope = () => this.#scope;
 
+  /** An address has led here: the user hasn't gone on by himself. */
+  isLed = false;
+
   /** Other pages may have asked for the drives before the user has gone to any place in them. */
   get hasPlace() {
     return this.#scope !== rootScope;
@@ -176,8 +185,11 @@ export class DriveBrowsing {
   /** Goes to the place that an address names, for the company that is active now. */
   async initDrive(scope: DriveScope = rootScope, { companyId = companyStore.id ?? '' } = {}) {
     if (!(await this.start(companyId))) return false;
-    const place = applyRememberedDriveLocation(scope, this.remembered);
-    return this.navigate(place, { isRemembered: !scope.nodeId });
+    // Somebody of another company may have copied the address: what is shared with that one is this company's own.
+    const own = scope.view === 'shared' && this.ownWorkspace(scope.sharedWorkspaceId ?? undefined);
+    const named = own ? { ...rootScope, workspaceId: own.id, nodeId: scope.nodeId } : scope;
+    const place = applyRememberedDriveLocation(named, this.remembered);
+    return this.navigate(place, { isRemembered: !scope.nodeId, isLed: true });
   }
 
   /** Knows the company's drives from here on. Whoever asks meanwhile gets the same answer. */
@@ -238,10 +250,10 @@ export class DriveBrowsing {
     }
   }
 
-  async navigate(scope: DriveScope, { isRemembered = false } = {}): Promise<boolean> {
+  async navigate(scope: DriveScope, { isRemembered = false, isLed = false } = {}): Promise<boolean> {
     if (!driveViews.includes(scope.view)) {
       this.notices.refuse('navigate', 'invalid-view', 'This Drive view is unavailable');
-      return this.navigate({ ...scope, view: 'files' });
+      return this.navigate({ ...scope, view: 'files' }, { isLed });
     }
     // Beside what others share stays the drive from which the user came, also when the page is loaded anew.
     const around = this.hasPlace ? this.activeWorkspace?.id : this.remembered.workspaceId;
@@ -251,13 +263,14 @@ export class DriveBrowsing {
       this.notices.refuse('navigate', 'workspace-not-found', 'The requested Drive workspace is unavailable');
       // What is shown stays; a page that was just opened shows the drive that there is.
       return this.loading
-        ? this.navigate({ ...rootScope, ...this.remembered }, { isRemembered: true })
+        ? this.navigate({ ...rootScope, ...this.remembered }, { isRemembered: true, isLed })
         : false;
     }
     if (workspace && workspace.id !== this.activeWorkspace?.id) {
       this.activeWorkspace = workspace;
       this.left();
     }
+    this.isLed = isLed;
     return this.#goTo(scope, { isRemembered });
   }
 
@@ -281,15 +294,15 @@ export class DriveBrowsing {
   /** Where a folder leads that stands in any list. */
   scopeOf(item: DriveNode): DriveScope {
     if (item.is_shared_mount) {
-      const here = this.view === 'files' ? this.#scope : rootScope;
+      const home = this.ownWorkspace(item.workspace_id) ?? this.activeWorkspace;
       return {
         ...rootScope,
         view: 'shared',
         nodeId: item.source_node_id,
         sharedRootId: item.source_node_id,
         sharedWorkspaceId: item.source_workspace?.id ?? null,
-        mountReturnWorkspaceId: this.activeWorkspace?.id ?? null,
-        mountReturnNodeId: here.nodeId
+        mountReturnWorkspaceId: home?.id ?? null,
+        mountReturnNodeId: item.parent_id === home?.root_node_id ? null : item.parent_id
       };
     }
     if (!this.ownWorkspace(item.workspace_id)) {
@@ -305,16 +318,11 @@ export class DriveBrowsing {
   }
 
   /** Where a step of the path leads. */
-  scopeOfCrumb({ id }: Crumb): DriveScope {
-    const { mountReturnWorkspaceId: workspaceId, mountReturnNodeId: nodeId } = this.#scope;
-    if (this.isShared && id) return { ...this.#scope, nodeId: id };
-    if (this.isShared && workspaceId) return { ...rootScope, workspaceId, nodeId };
-    return {
-      ...rootScope,
-      view: this.isShared ? 'shared' : 'files',
-      workspaceId: this.isShared ? null : (this.activeWorkspace?.id ?? null),
-      nodeId: id
-    };
+  scopeOfCrumb({ id, isAround }: Crumb): DriveScope {
+    const { mountReturnWorkspaceId: around } = this.#scope;
+    if (this.isShared && id && !isAround) return { ...this.#scope, nodeId: id };
+    if (this.isShared && !around) return { ...rootScope, view: 'shared' };
+    return { ...rootScope, workspaceId: around ?? this.activeWorkspace?.id ?? null, nodeId: id };
   }
 
   #clear() {
@@ -352,7 +360,7 @@ export class DriveBrowsing {
     void this.#loadPath();
     const isLoaded = await filling;
     const isGone = isRemembered && scope.nodeId && this.error && this.#scope.nodeId === scope.nodeId;
-    return isGone ? this.#goTo({ ...scope, nodeId: null }) : isLoaded;
+    return isGone ? this.navigate({ ...scope, nodeId: null }, { isLed: true }) : isLoaded;
   }
 
   /** Loads what is shown again; until it has come, the old rows stay. */
@@ -431,7 +439,7 @@ export class DriveBrowsing {
 
   async #loadPath() {
     const signal = AbortSignal.any([this.life.signal, this.#place.signal]);
-    const { nodeId, sharedRootId, mountReturnWorkspaceId } = this.#scope;
+    const { nodeId, sharedRootId, mountReturnWorkspaceId, mountReturnNodeId } = this.#scope;
     const home = this.isShared
       ? this.workspaces.find(({ id }) => id === mountReturnWorkspaceId)
       : this.activeWorkspace;
@@ -443,18 +451,23 @@ export class DriveBrowsing {
     if (!nodeId) return;
     const known = this.folder;
     if (known) this.breadcrumb = [root, { id: nodeId, name: known.name }];
+    const stepsTo = async (id: string) => {
+      const path = await apiClient.call(getDriveBreadcrumb, { params: { nodeId: id }, signal });
+      return path.filter((step) => step.id !== home?.root_node_id);
+    };
     try {
-      const params = { nodeId };
-      const [path, { node }] = await Promise.all([
-        apiClient.call(getDriveBreadcrumb, { params, signal }),
-        apiClient.call(getDriveNode, { params, signal })
+      const [path, { node }, around] = await Promise.all([
+        stepsTo(nodeId),
+        apiClient.call(getDriveNode, { params: { nodeId }, signal }),
+        mountReturnNodeId ? stepsTo(mountReturnNodeId).catch(() => []) : []
       ]);
       if (signal.aborted) return;
       this.folder = node;
       const top = this.isShared ? path.findIndex(({ id }) => id === sharedRootId) : 0;
-      const steps = path.slice(Math.max(top, 0)).filter(({ id }) => id !== home?.root_node_id);
+      const steps = path.slice(Math.max(top, 0));
       this.breadcrumb = [
         root,
+        ...around.map((step): Crumb => ({ ...step, isAround: true })),
         ...steps,
         ...(steps.at(-1)?.id === nodeId ? [] : [{ id: nodeId, name: node.name }])
       ];

@@ -33,6 +33,7 @@ export const driveFailures = {
   SHARED_FOLDER: 'errors.noPermission',
   SHARED_MOUNT: 'drive.folderSharing.separateMountAction',
   STORAGE_FULL: 'drive.refusals.storageFull',
+  TOO_DEEP: 'drive.refusals.tooDeep',
   TOO_MANY_ITEMS: 'drive.refusals.tooManyItems',
   UNREADABLE_FILE: 'drive.refusals.unreadableFile',
   WRONG_DRIVE: 'drive.refusals.gone'

@@ -14,24 +14,34 @@ export type DriveScope = {
 };
 export type RememberedLocation = { workspaceId: string | null; nodeId: string | null };
 
-const keys: Record<keyof DriveScope, string> = {
-  workspaceId: 'driveWs',
-  view: 'driveView',
-  nodeId: 'driveNode',
-  sharedRootId: 'driveSharedRoot',
-  sharedWorkspaceId: 'driveSharedWs',
-  mountReturnWorkspaceId: 'driveMountWs',
-  mountReturnNodeId: 'driveMountNode'
+/** A page that shows the drives, and how its address names a place in them. */
+export type DriveAddresses = {
+  path: string;
+  keys: Record<keyof DriveScope, string>;
+  /** What an address asks for once: it must not be opened again with the next folder. */
+  requests: string[];
 };
+
+export const drivePage: DriveAddresses = {
+  path: '/company/drive',
+  keys: {
+    workspaceId: 'driveWs',
+    view: 'driveView',
+    nodeId: 'driveNode',
+    sharedRootId: 'driveSharedRoot',
+    sharedWorkspaceId: 'driveSharedWs',
+    mountReturnWorkspaceId: 'driveMountWs',
+    mountReturnNodeId: 'driveMountNode'
+  },
+  requests: ['driveQ', 'driveOpen', 'drivePing', ...evidenceKeys]
+};
+const { keys } = drivePage;
 const scopeKeys = Object.keys(keys) as (keyof DriveScope)[];
 
 /** A page's address can only be read. */
 type Address = { readonly href: string; readonly searchParams: Pick<URLSearchParams, 'get'> };
 
-/** What an address asks for once: it must not be opened again with the next folder. */
-const requestKeys = ['driveQ', 'driveOpen', 'drivePing', ...evidenceKeys];
-
-export function readDriveUrlScope({ searchParams }: Address): DriveScope {
+export function readDriveUrlScope({ searchParams }: Address, { keys } = drivePage): DriveScope {
   const given = (key: keyof DriveScope) => searchParams.get(keys[key])?.trim() || null;
   return {
     ...(Object.fromEntries(scopeKeys.map((key) => [key, given(key)])) as DriveScope),
@@ -51,23 +61,24 @@ export function applyRememberedDriveLocation(scope: DriveScope, remembered: Reme
   };
 }
 
-export function writeDriveUrlScope(scope: Partial<DriveScope>, address: Pick<Address, 'href'>) {
+export function writeDriveUrlScope(
+  scope: Partial<DriveScope>,
+  address: Pick<Address, 'href'>,
+  { keys, requests } = drivePage
+) {
   const written = new URL(address.href);
   for (const key of scopeKeys) {
     const value = key === 'view' && scope.view === 'files' ? '' : String(scope[key] ?? '');
     if (value) written.searchParams.set(keys[key], value);
     else written.searchParams.delete(keys[key]);
   }
-  for (const key of requestKeys) written.searchParams.delete(key);
+  for (const key of requests) written.searchParams.delete(key);
   return written;
 }
 
-/** The address of a place on the drive's own page. */
-export function driveAddress(scope: Partial<DriveScope>) {
-  const { pathname, search } = writeDriveUrlScope(
-    scope,
-    new URL(regionPath('/company/drive'), location.origin)
-  );
+/** The address of a place, on the drive's own page if no other is meant. */
+export function driveAddress(scope: Partial<DriveScope>, at = drivePage) {
+  const { pathname, search } = writeDriveUrlScope(scope, new URL(regionPath(at.path), location.origin), at);
   return pathname + search;
 }
 

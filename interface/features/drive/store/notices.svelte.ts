@@ -78,7 +78,12 @@ export class DriveNotices {
     if (this.current?.id === id) this.current = { ...this.current, ...progress };
   }
 
+  #said = '';
+
   succeed(action: DriveAction, text = '', undo?: () => unknown) {
+    // What was undone isn't done any more, and can't be undone once more.
+    if (action === 'undo' && this.#said) toastStore.withdraw([this.#said]);
+    this.#said = text;
     this.current = { id: crypto.randomUUID(), action, status: 'success', message: text };
     if (text && undo) toastStore.action(text, 'drive.undo', undo);
     else if (text) toastStore.success(text);

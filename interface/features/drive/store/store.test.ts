@@ -20,6 +20,7 @@ import {
 import { useAnswers } from '#core/answers.double.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
 import { writePersistedKey } from '#platform/persisted-keys.ts';
+import { rootScope } from './browsing.svelte.ts';
 import { hasItemPermission, sortDriveItems } from './records.ts';
 import { driveStore } from './store.svelte.ts';
 
@@ -103,6 +104,13 @@ test('a European company has no drives of the system, but a folder in one is its
   expect(driveStore.activeWorkspace).toMatchObject({ name: 'Dokumenti' });
   await driveStore.open({ ...folder('2027'), workspace_id: '1' });
   expect(driveStore.getScope()).toMatchObject({ view: 'files', workspaceId: '1', nodeId: '2027' });
+});
+
+test('an address that a partner has copied leads to the own folder', async () => {
+  service.answerTo(listDriveChildren, () => [node('3')]);
+  const place = { sharedRootId: 'a', sharedWorkspaceId: '2', mountReturnWorkspaceId: '9' };
+  await driveStore.initDrive({ ...rootScope, ...place, view: 'shared', nodeId: 'a' });
+  expect(driveStore.getScope()).toEqual({ ...rootScope, workspaceId: '2', nodeId: 'a' });
 });
 
 test('a late answer never puts one folder’s files under another’s name', async () => {
