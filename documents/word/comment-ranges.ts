@@ -3,10 +3,17 @@ import { isMark, type Atom } from './paragraph-atoms.ts';
 import { childNamed, descendants, elementsOf, insertAfter } from '../xml-tree.ts';
 
 type Comments = Set<string>;
-/** Which comments the editor shows at the first and the last letter of a new text, and at those around it. */
-type Beside = { before: Comments; first: Comments; last: Comments; behind: Comments };
+/** Which comments the editor shows at the first and the last letter of a new text, at those around it, and which have come with it. */
+type Beside = { before: Comments; first: Comments; last: Comments; behind: Comments; moved: Comments };
 
-export function commentsBeside(paragraph: Element, atoms: Atom[], from: number, to: number): Beside {
+export function commentsBeside(
+  paragraph: Element,
+  atoms: Atom[],
+  from: number,
+  to: number,
+  opened: Element
+): Beside {
+  const known = new Set(descendants(opened).map(idOf));
   const open: Comments = new Set();
   const comments = new Map<Element, Comments>();
   for (const element of descendants(paragraph)) {
@@ -15,7 +22,10 @@ export function commentsBeside(paragraph: Element, atoms: Atom[], from: number, 
     else if (open.size > 0) comments.set(element, new Set(open));
   }
   const at = (place: number) => (atoms[place] && comments.get(atoms[place].node)) ?? new Set<string>();
-  return { before: at(from - 1), first: at(from), last: at(to - 1), behind: at(to) };
+  const moved: Comments = new Set(atoms.slice(from, to).flatMap((_atom, place) => [...at(from + place)]));
+  for (const [place] of atoms.entries())
+    if (place < from || place >= to) for (const id of at(place)) if (known.has(id)) moved.delete(id);
+  return { before: at(from - 1), first: at(from), last: at(to - 1), behind: at(to), moved };
 }
 
 /**

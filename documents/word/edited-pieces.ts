@@ -59,11 +59,25 @@ export function findPlaces(original: Atom[], opened: Atom[], isSameObject: IsSam
     one.value === other.value &&
     one.isDeleted === other.isDeleted &&
     (one.value !== 'object' || isSameObject(one, other));
+  const [texts, breaks] = [false, true].map((isBreak) =>
+    [original, opened].map((atoms) =>
+      atoms.flatMap(({ value }, at) => ((value === 'br page') === isBreak ? at : []))
+    )
+  ) as [[number[], number[]], [number[], number[]]];
   const find = (isSame: IsSame) => {
     const places = Array<number | undefined>(opened.length).fill(undefined);
-    for (const { at, otherAt, length } of findRests(original, opened, isSame, 1)) {
-      for (let next = 0; next < length; next++) places[otherAt + next] = at + next;
+    const [own, shown] = texts;
+    const rests = findRests(
+      own.map((at) => original[at]!),
+      shown.map((at) => opened[at]!),
+      isSame,
+      1
+    );
+    for (const { at, otherAt, length } of rests) {
+      for (let next = 0; next < length; next++) places[shown[otherAt + next]!] = own[at + next];
     }
+    // A page break within text is shown behind all of it.
+    for (const [at, place] of breaks[1].entries()) places[place] = breaks[0].at(at - breaks[1].length);
     return places;
   };
   // The editor shows some fields without their value, and others, such as those in links, as text.
@@ -71,9 +85,16 @@ export function findPlaces(original: Atom[], opened: Atom[], isSameObject: IsSam
   return places.includes(undefined) ? find(isTwin) : places;
 }
 
+/** Page breaks before all text are shown as a format of the paragraph. */
+export function shownFrom(original: Atom[], places: Places) {
+  const start = original.findIndex(({ value }, at) => value !== 'br page' || places.includes(at));
+  return start < 0 ? original.length : start;
+}
+
 /** Where the original goes on behind the first atoms that the editor shows, and can be parted. */
 export function placeOf(original: Atom[], places: Places, count: number) {
-  let place = (places.slice(0, count).findLast((one) => one !== undefined) ?? -1) + 1;
+  const last = places.slice(0, count).findLast((one) => one !== undefined);
+  let place = last === undefined ? shownFrom(original, places) : last + 1;
   const next = places.slice(count).find((one) => one !== undefined) ?? original.length;
   while (place < next && !isWholeAt(original, place)) place++;
   return place;

@@ -19,6 +19,7 @@ const pieces = [
   text('do petog ', '<w:lang w:val="sr-Latn-RS"/>'),
   text('👍🏽 '),
   run('<w:tab/>'),
+  run('<w:br w:type="page"/>'),
   run('<w:t>u mesecu</w:t><w:br/><w:t>posle roka</w:t>'),
   field(instruction('REF rok'), text('tačka 3')),
   field(instruction('MERGEFIELD Titula'), ''),

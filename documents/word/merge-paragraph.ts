@@ -8,7 +8,7 @@ import {
   isObject,
   readAtoms,
   removeMark,
-  startOfPage,
+  removeObject,
   type Atom
 } from './paragraph-atoms.ts';
 import { joinParts, partBefore, placeBehind, runOf } from './parting.ts';
@@ -57,8 +57,14 @@ export function mergeText(
     },
     keyOf
   );
+  // A page break within the text before is shown behind it: it goes on its own.
+  const apart = pieces.flatMap(({ gone, at }) => gone.filter((place) => place < at));
+  const pageBreaks = apart.map((place) => atoms.original[place]!.node);
+  for (const piece of pieces) piece.gone = piece.gone.filter((place) => place >= piece.at);
   // From the last one, so that the places of those before stay true.
-  for (const piece of pieces.reverse()) mergePiece({ original, edited }, piece, near, keyOf, originals);
+  for (const piece of pieces.reverse())
+    mergePiece({ original, opened, edited }, piece, near, keyOf, originals);
+  pageBreaks.forEach(removeObject);
   joinParts(original, present);
 }
 
@@ -91,7 +97,7 @@ function changeFormats(
 }
 
 function mergePiece(
-  { original, edited }: { original: Element; edited: Element },
+  { original, opened, edited }: Versions<Element>,
   { edited: [from, to], gone, at }: Piece,
   near: Format[],
   keyOf: KeyOf,
@@ -105,15 +111,18 @@ function mergePiece(
 
   const mark = original.ownerDocument!.createElement('new');
   if (first >= 0) original.insertBefore(mark, partBefore(original, own.list[first]!));
-  else insertAfter(original, mark, placeBehind(original, own, at || startOfPage(own.list)));
+  else insertAfter(original, mark, placeBehind(original, own, at));
   dropAtoms(readAtoms(original, keyOf), isGone);
 
   if (to > from) {
     const copy = copyOf(edited);
     const atoms = readAtoms(copy, keyOf);
-    const comments = commentsBeside(copy, atoms.list, from, to);
+    const comments = commentsBeside(copy, atoms.list, from, to, opened);
     dropAtoms(atoms, (_atom, place) => place < from || place >= to);
-    descendants(copy).filter(isMark).forEach(removeMark);
+    for (const mark of descendants(copy).filter(isMark)) {
+      const isComment = mark.localName!.startsWith('comment');
+      if (!isComment || !comments.moved.has(mark.getAttribute('w:id')!)) removeMark(mark);
+    }
     originals.restoreFormats(copy, near);
     restoreObjects(copy, originals);
     const content = elementsOf(copy).filter(({ localName }) => localName !== 'pPr');

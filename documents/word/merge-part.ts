@@ -2,12 +2,14 @@ import type { Element } from '@xmldom/xmldom';
 import { watchControls } from './controls.ts';
 import { findEditedStretch } from './edited-stretch.ts';
 import { mergeText, restoreObjects } from './merge-paragraph.ts';
-import { drawingId, objectsIn, Originals, shapeNumber } from './originals.ts';
+import { Originals } from './originals.ts';
 import { followParagraphs } from './moved-paragraphs.ts';
-import { isMark, isObject, isPageBreak, isPageSign, removeMark, removeObject } from './paragraph-atoms.ts';
+import { settlePageBreaks } from './page-breaks.ts';
 import { changeProperties } from './property-order.ts';
 import { closeRowGap, countRowGap } from './row-gaps.ts';
-import { watchText } from './same-text.ts';
+import { OtherTextError, watchText } from './same-text.ts';
+import { watchMarks } from './marks.ts';
+import { setBoxesApart } from './text-boxes.ts';
 import { idsIn, isSameElement, paragraphId, Version, type Versions } from './versions.ts';
 import {
   childNamed,
@@ -36,21 +38,51 @@ export function mergePart(versions: Versions<string>): string {
   return merge(versions, { isWhole: true });
 }
 
+/**
+ * What the editor shows, where that can't be brought into the original: with its pictures, charts and text boxes, but
+ * without what only the original knows of the text.
+ */
+export function asShown(texts: Versions<string>): string {
+  const versions = readVersions(texts);
+  const { original, opened, edited } = versions;
+  const returnBoxes = setBoxesApart(versions);
+  const originals = new Originals(original, opened, true);
+  settlePageBreaks(versions);
+  restoreObjects(edited.root, originals);
+
+  const { root } = original;
+  const section = childNamed(root, 'sectPr');
+  for (const one of elementsOf(root)) if (one !== section) remove(one);
+  const shown = elementsOf(edited.root).filter(({ localName }) => !section || localName !== 'sectPr');
+  for (const one of shown) root.insertBefore(root.ownerDocument!.importNode(one, true), section ?? null);
+  const paragraphs = descendants(root).filter(({ localName }) => localName === 'p');
+  returnBoxes((id) => paragraphs.find((one) => paragraphId(one) === id) ?? paragraphs[0]);
+  return writeXml(original.document);
+}
+
+const readVersions = ({ original, opened, edited }: Versions<string>): Versions<Version> => ({
+  original: new Version(original),
+  opened: new Version(opened),
+  edited: new Version(edited)
+});
+
 function merge(texts: Versions<string>, { isWhole }: { isWhole: boolean }) {
-  const [original, opened, edited] = [texts.original, texts.opened, texts.edited].map(
-    (xml) => new Version(xml)
-  ) as [Version, Version, Version];
+  const versions = readVersions(texts);
+  const { original, opened, edited } = versions;
+  const returnBoxes = setBoxesApart(versions);
+  const requireSameText = watchText(versions);
   const originals = new Originals(original, opened, isWhole);
-  const requireSameText = watchText({ original, opened, edited });
-  followParagraphs({ original, opened, edited }, originals);
+  settlePageBreaks(versions);
+  followParagraphs(versions, originals);
   const settleControls = watchControls(original.root);
+  const settleMarks = watchMarks(original.root, originals);
   const part = new PartMerge(original, opened, originals);
   part.blocks({ original: original.root, opened: opened.root, edited: edited.root });
-  part.leaveMarks();
-  part.leaveBoxes(edited.root);
+  settleMarks();
   endCells(original.root);
   settleControls();
   requireSameText();
+  returnBoxes(part.paragraphOf);
   return writeXml(original.document);
 }
 
@@ -58,11 +90,10 @@ class PartMerge {
   readonly #original: Version;
   readonly #opened: Version;
   readonly #originals: Originals;
-  readonly #added: Element[] = [];
-  readonly #present: Set<Element>;
+  /** Where new and moved paragraphs stand now. */
+  readonly #placed = new Map<string, Element>();
 
   constructor(original: Version, opened: Version, originals: Originals) {
-    this.#present = new Set(objectsIn(original.root));
     this.#original = original;
     this.#opened = opened;
     this.#originals = originals;
@@ -90,21 +121,11 @@ class PartMerge {
         furthest = Math.max(furthest, place);
         last = own;
         lastTwin = twin;
-      } else if (!twin) {
-        last = this.#add(block, container, last, lastTwin);
-      } else if (isSameElement(twin, block)) {
-        if (!isPageBreak(block) || idBefore(twin) === idBefore(block)) continue;
-        // It was part of the paragraph before it, and now something else stands there.
-        this.#removePageBreak(twin);
-        last = this.#add(block, container, last, lastTwin);
-      } else if (block.localName === 'tc') {
-        closeGap(twin);
-        last = this.#add(block, container, last, lastTwin);
-      } else if (/^(p|sectPr)$/.test(block.localName!) && !descendants(block).some(isObject)) {
+      } else if (!twin || !isSameElement(twin, block)) {
         // The editor shows what a document should have, such as a line behind a table at its end.
+        if (twin && !/^(p|tc|sectPr)$/.test(block.localName!)) throw new OtherTextError([...idsIn(block)][0]);
+        if (twin && block.localName === 'tc') closeGap(twin);
         last = this.#add(block, container, last, lastTwin);
-      } else {
-        throw new Error(`An edited ${block.localName} has no place in the file`);
       }
     }
     const kept = new Set(twins.values());
@@ -112,10 +133,7 @@ class PartMerge {
       const own = originalOf(block);
       if (block.localName === 'tc' && !own) closeGap(block);
       if (own) remove(own);
-      else if (isPageBreak(block)) this.#removePageBreak(block);
-      else for (const object of this.#objectsOf(block)) removeObject(object);
     }
-    this.#returnBoxes(editedBlocks, last ?? container);
   }
 
   #change(own: Element, twin: Element, block: Element) {
@@ -148,8 +166,10 @@ class PartMerge {
     restoreObjects(copy, this.#originals);
     const added = this.#original.document.importNode(copy, true);
     // A copied paragraph brings the id of its source along.
-    for (const element of [added, ...descendants(added)]) element.removeAttribute?.('w14:paraId');
-    this.#added.push(added);
+    for (const element of [added, ...descendants(added)]) {
+      if (element.localName === 'p') this.#placed.set(paragraphId(element), element);
+      element.removeAttribute?.('w14:paraId');
+    }
 
     const place = last ?? elementsOf(container).filter(isProperties).at(-1);
     let outer = place;
@@ -159,62 +179,8 @@ class PartMerge {
     return added;
   }
 
-  /** What is copied leaves its comments and bookmarks behind, unless it was cut out there. */
-  leaveMarks() {
-    const copied = new Set(this.#added.flatMap((block) => descendants(block)).filter(isMark));
-    if (copied.size === 0) return;
-    this.#originals.requireWhole();
-    const nameOf = (mark: Element) => `${mark.localName} ${mark.getAttribute('w:id')}`;
-    const others = descendants(this.#original.root).filter((one) => isMark(one) && !copied.has(one));
-    const present = new Set(others.map(nameOf));
-    for (const mark of copied) {
-      if (present.has(nameOf(mark))) removeMark(mark);
-      else present.add(nameOf(mark));
-    }
-  }
-
-  /** The editor writes a text box into the line behind it, whichever that is now. One that is still in its place stays alone. */
-  leaveBoxes(edited: Element) {
-    const shown = Map.groupBy(objectsIn(edited), shapeNumber);
-    for (const [number, boxes] of Map.groupBy(objectsIn(this.#original.root), drawingId)) {
-      const count = (number && shown.get(number)?.length) || boxes.length;
-      const copies = boxes.filter((box) => !this.#present.has(box));
-      copies.slice(0, boxes.length - count).forEach(removeObject);
-    }
-  }
-
-  /** A page break within text is shown behind its paragraph. */
-  #removePageBreak(block: Element) {
-    let before = block.previousSibling as Element | null;
-    let count = 1;
-    for (; before && isPageBreak(before); before = before.previousSibling as Element | null) count += 1;
-    const own = before && this.#original.paragraphs.get(paragraphId(before));
-    const breaks = own ? descendants(own).filter(isPageSign) : [];
-    const sign = breaks.at(-1);
-    if (sign && breaks.length >= count) removeObject(sign);
-  }
-
-  /** A text box that the editor sets apart stays when the paragraph that held it is deleted. */
-  #returnBoxes(edited: Element[], place: Element) {
-    for (const block of edited.filter((one) => one.localName === 'p' && !paragraphId(one))) {
-      for (const object of this.#objectsOf(block)) {
-        if (closest(object, 'document') || !this.#isShownApart(block)) continue;
-        const run = this.#original.document.createElementNS(place.namespaceURI, 'w:r');
-        run.appendChild(object);
-        if (place.localName === 'p') place.appendChild(run);
-      }
-    }
-  }
-
-  #isShownApart(block: Element) {
-    return elementsOf(this.#opened.root).some((one) => !paragraphId(one) && isSameElement(one, block));
-  }
-
-  #objectsOf(block: Element) {
-    return descendants(block)
-      .filter(isObject)
-      .flatMap((object) => this.#originals.objectFor(object) ?? []);
-  }
+  /** The paragraph of the file that has become one of the editor's. */
+  readonly paragraphOf = (id: string) => this.#placed.get(id) ?? this.#original.paragraphs.get(id);
 
   /** Where a block that the editor shows stands in the original: around the same paragraphs. */
   #originalOf(block: Element, container: Element): Element | undefined {
@@ -248,27 +214,13 @@ function findTwins(shown: Element[], edited: Element[]) {
         : ([...idsIn(block)].map((id) => byId.get(id)).find(Boolean) ??
           // Without ids only the place tells, or that nothing has changed.
           (block.localName === 'tc' && shown.length === edited.length ? shown[at] : undefined) ??
-          alikeWithoutId(shown, block, taken));
+          shown.find((one) => !idsIn(one).next().value && !taken.has(one) && isSameElement(one, block)));
     // A copied block has the ids of its source; the first one is the source.
     if (!twin || taken.has(twin) || twin.localName !== block.localName) continue;
     taken.add(twin);
     twins.set(block, twin);
   }
   return twins;
-}
-
-/** Page breaks are all alike: the one that stood beside the same paragraph is meant. */
-function alikeWithoutId(shown: Element[], block: Element, taken: Set<Element>) {
-  const alike = shown.filter(
-    (one) => !idsIn(one).next().value && !taken.has(one) && isSameElement(one, block)
-  );
-  if (!isPageBreak(block)) return alike[0];
-  return alike.find((one) =>
-    (['previousSibling', 'nextSibling'] as const).some((side) => {
-      const [was, is] = [one[side], block[side]] as (Element | null)[];
-      return was && is && paragraphId(was) && paragraphId(was) === paragraphId(is);
-    })
-  );
 }
 
 /**
@@ -311,5 +263,3 @@ function endCells(root: Element) {
       cell.appendChild(root.ownerDocument!.createElementNS(root.namespaceURI, 'w:p'));
   }
 }
-
-const idBefore = ({ previousSibling }: Element) => previousSibling && paragraphId(previousSibling as Element);

@@ -1,18 +1,10 @@
 import type { Element } from '@xmldom/xmldom';
-import { findKept, findPlaces, isWholeAt, placeOf, type Rest } from './edited-pieces.ts';
+import { findKept, findPlaces, isWholeAt, placeOf, shownFrom, type Rest } from './edited-pieces.ts';
 import type { Originals } from './originals.ts';
-import {
-  dropAtoms,
-  isPageBreak,
-  isPageSign,
-  readAtoms,
-  removeObject,
-  startOfPage,
-  type Atoms
-} from './paragraph-atoms.ts';
+import { dropAtoms, readAtoms, removeObject, type Atom, type Atoms } from './paragraph-atoms.ts';
 import { placeBehind } from './parting.ts';
 import { paragraphId, type Version, type Versions } from './versions.ts';
-import { childNamed, copyOf, descendants, elementsOf, insertAfter, remove } from '../xml-tree.ts';
+import { childNamed, copyOf, elementsOf, insertAfter, remove } from '../xml-tree.ts';
 
 /**
  * Where the user has parted or joined paragraphs, the original's are parted and joined first. So what the editor doesn't
@@ -40,9 +32,8 @@ export function followParagraphs(versions: Versions<Version>, originals: Origina
       if (twin?.parentNode === own.parentNode && isKept) {
         originals.keepLook(twin, one, edited);
         const atoms = readAtoms(twin, opened.keyOf);
-        const start = startOfPage(atoms.list);
+        const start = shownFrom(atoms.list, findPlaces(atoms.list, atomsOf(one), originals.isSameObject));
         dropAtoms(atoms, (_atom, at) => at < start);
-        removeBreaksBehind(own, shown);
         join(own, twin);
         join(shown, one);
         for (const { paragraphs } of [original, opened]) paragraphs.delete(paragraphId(one));
@@ -50,6 +41,7 @@ export function followParagraphs(versions: Versions<Version>, originals: Origina
       from += length;
     }
 
+    if (added.length > 0) putBreaksBehind(own, atomsOf(own), atomsOf(shown), originals);
     const parted = findKept(atomsOf(shown), text);
     let to = text.length;
     for (const one of added.reverse()) {
@@ -63,7 +55,7 @@ export function followParagraphs(versions: Versions<Version>, originals: Origina
       ];
       const at = rest.at + Math.max(0, to - rest.otherAt);
       const places = findPlaces(ownAtoms.list, atoms.list, originals.isSameObject);
-      const place = placeOf(ownAtoms.list, places, at) || startOfPage(ownAtoms.list);
+      const place = placeOf(ownAtoms.list, places, at);
       if (!isWholeAt(ownAtoms.list, place) || !isWholeAt(atoms.list, at)) continue;
       const [second, shownSecond] = [
         part(own, placeBehind(own, ownAtoms, place), one),
@@ -76,15 +68,27 @@ export function followParagraphs(versions: Versions<Version>, originals: Origina
   }
 }
 
-/** The paragraphs right behind this one that the other version lacks, whatever page breaks lie between. */
+/** The paragraphs right behind this one that the other version lacks. */
 function missingBehind(paragraph: Element, other: Version) {
   const missing: Element[] = [];
   for (let at = paragraph.nextSibling as Element | null; at; at = at.nextSibling as Element | null) {
-    if (isPageBreak(at)) continue;
     if (at.localName !== 'p' || !paragraphId(at) || other.paragraphs.has(paragraphId(at))) break;
     missing.push(at);
   }
   return missing;
+}
+
+/** The editor shows a page break within text behind all of it. Whoever parts that text sees it there. */
+function putBreaksBehind(own: Element, atoms: Atom[], shown: Atom[], originals: Originals) {
+  const places = findPlaces(atoms, shown, originals.isSameObject);
+  for (const [at, place] of places.entries()) {
+    if (shown[at]!.value !== 'br page' || !places.slice(0, at).some((one) => one! > place!)) continue;
+    const { node } = atoms[place!]!;
+    const run = own.ownerDocument!.createElementNS(own.namespaceURI, 'w:r');
+    run.appendChild(copyOf(node));
+    removeObject(node);
+    own.appendChild(run);
+  }
 }
 
 /** The first text of a paragraph that both versions have. */
@@ -101,15 +105,6 @@ function part(paragraph: Element, last: Element | undefined, edited: Element) {
   if (properties) insertAfter(second, copyOf(properties), undefined);
   insertAfter(paragraph.parentNode!, second, paragraph);
   return second;
-}
-
-/** The page breaks within a paragraph, which are shown behind it, lay between two that are one now. */
-function removeBreaksBehind(own: Element, shown: Element) {
-  for (let next = shown.nextSibling; next && isPageBreak(next as Element); next = shown.nextSibling) {
-    const sign = descendants(own).findLast(isPageSign);
-    if (sign) removeObject(sign);
-    remove(next);
-  }
 }
 
 function join(first: Element, second: Element) {

@@ -57,7 +57,8 @@ export class Originals {
     this.#formatsIn.set(shown, formats);
     const ofParagraph = { own: childNamed(own, 'pPr'), shown: childNamed(shown, 'pPr') };
     // A page break at the start of its text the editor writes into its format, too.
-    if (startOfPage(compared[0]) > 0) ofParagraph.shown = withoutPage(ofParagraph.shown);
+    if (startOfPage(compared[0]) > 0 && !childNamed(ofParagraph.own, 'pageBreakBefore'))
+      ofParagraph.shown = withoutPage(ofParagraph.shown);
     for (const format of [ofParagraph, ...formats]) {
       // The style of a table, such as its bold head, says nothing about text elsewhere that somebody makes bold.
       const isOfTable = elementsOf(format.shown).some(({ localName }) => !childNamed(format.own, localName!));

@@ -1,6 +1,5 @@
 import type { Element } from '@xmldom/xmldom';
 import { isText, keepBlanks } from './parting.ts';
-import { paragraphId } from './versions.ts';
 import { childNamed, descendants, elementsOf, remove } from '../xml-tree.ts';
 
 /** The smallest piece of a paragraph that a user can type or delete: a letter, a tab, a picture. */
@@ -254,17 +253,6 @@ function removeEmpty(element: Element) {
   remove(element);
   if (parent) removeEmpty(parent);
 }
-
-export const isPageSign = (element: Element) =>
-  element.localName === 'br' && element.getAttribute('w:type') === 'page';
-
-/** What the editor writes for a page break: a paragraph with nothing else, and without an id. */
-export const isPageBreak = (block: Element) =>
-  block.localName === 'p' &&
-  !paragraphId(block) &&
-  !block.textContent &&
-  descendants(block).some(isPageSign) &&
-  !descendants(block).some(isObject);
 
 /** Marks stand between the letters and show nothing; a document has each of them once. */
 export const isMark = ({ localName }: Element) =>

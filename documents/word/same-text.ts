@@ -2,12 +2,19 @@ import type { Element } from '@xmldom/xmldom';
 import { styleOf } from './originals.ts';
 import { isNote, isObject, readAtoms, startOfPage, type Atom } from './paragraph-atoms.ts';
 import { isText } from './parting.ts';
-import type { Version, Versions } from './versions.ts';
+import { paragraphId, type Version, type Versions } from './versions.ts';
 import { childNamed, descendants, elementsOf } from '../xml-tree.ts';
 
 /** The file would say something other than the screen: nobody may believe that it was saved. */
 export class OtherTextError extends Error {
   readonly code = 'WORD_TEXT_DIFFERS';
+  /** The id of the paragraph that is meant. */
+  readonly paragraph: string | undefined;
+
+  constructor(paragraph: string | undefined) {
+    super('The file would have another text than the editor');
+    this.paragraph = paragraph;
+  }
 }
 
 /** What hangs on the words, each as a letter that no text has. */
@@ -26,26 +33,50 @@ const signs = {
  */
 export function watchText({ original, opened, edited }: Versions<Version>) {
   const pageStyles = findPageStyles(original, opened);
-  const read = (version: Version) => textOf(version, pageStyles);
-  const [before, shown, wanted] = [original, opened, edited].map(read) as [string, string, string];
+  const read = (version: Version) => linesOf(version, pageStyles);
+  const [before, shown, wanted] = [original, opened, edited].map(read) as [Line[], Line[], Line[]];
   return () => {
     const saved = read(original);
     for (const sign of ['', ...Object.values(signs)]) {
       const only = (text: string) => text.replace(/[\uE000-\uE005]/g, (one) => (one === sign ? one : ''));
-      if (!isSaved(only(before), only(shown), only(wanted), only(saved), sign))
-        throw new OtherTextError('The file would have another text than the editor');
+      const [was, showed, wants, is] = [before, shown, wanted, saved].map((lines) =>
+        only(lines.map(({ text }) => text).join(''))
+      ) as [string, string, string, string];
+      // The editor shows a page break within text behind all of it.
+      const isOrdered = sign !== signs.page || !before.some(({ text }) => pageWithin.test(text));
+      if (!isSaved(was, showed, wants, is, sign, isOrdered))
+        throw new OtherTextError(findOther(shown, wanted, saved, only));
     }
   };
 }
 
-function isSaved(before: string, shown: string, wanted: string, saved: string, sign: string) {
-  const isInOrder = holdsInOrder(before, shown);
+const pageWithin = /([^\uE000\uE004\uE005]\uE000|\uE000{2})\uE000*[^\uE000\uE003]/;
+
+function isSaved(
+  before: string,
+  shown: string,
+  wanted: string,
+  saved: string,
+  sign: string,
+  isOrdered: boolean
+) {
+  const isInOrder = isOrdered && holdsInOrder(before, shown);
   if (isInOrder && !holdsInOrder(saved, wanted)) return false;
   // Where the editor shows signs in another order, their number still tells.
   if (!sign && !isInOrder) return true;
   const count = (text: string) => (sign ? text.split(sign).length : text.length);
   const [hidden, more] = [count(before) - count(shown), count(saved) - count(wanted)];
   return more >= Math.min(0, hidden) && (more <= Math.max(0, hidden) || sign === signs.noNumber);
+}
+
+/** The first paragraph that the user has changed and that the file lacks, else where he began to. */
+function findOther(shown: Line[], wanted: Line[], saved: Line[], only: (text: string) => string) {
+  const present = new Set(saved.map(({ text }) => only(text)));
+  const before = new Map(shown.map(({ id, text }) => [id, text]));
+  const changed = wanted.filter(({ id, text }) => before.get(id) !== text);
+  const first = wanted.findIndex(({ id }, at) => id !== shown[at]?.id);
+  const other = changed.find(({ text }) => !present.has(only(text))) ?? changed[0] ?? wanted.at(first);
+  return other?.id;
 }
 
 /** Of a style that begins a page the editor writes so in each of its paragraphs. The file doesn't, also of new ones. */
@@ -64,22 +95,22 @@ function beginsPage(paragraph: Element) {
   return sign !== undefined && !/^(0|false|off)$/.test(sign.getAttribute('w:val') ?? '');
 }
 
+type Line = { id: string; text: string };
+
 /** All that is there to be read. */
-const textOf = ({ root, keyOf }: Version, pageStyles: Set<string>) =>
-  paragraphsIn(root)
-    .map((paragraph) => {
-      const properties = childNamed(paragraph, 'pPr');
-      const number = childNamed(childNamed(properties, 'numPr'), 'numId')?.getAttribute('w:val');
-      const letters = readAtoms(paragraph, keyOf).list.map(letterOf).join('');
-      const fields = descendants(paragraph).filter(isField).length;
-      return (
-        (number ? (number === '0' ? signs.noNumber : signs.number) : '') +
-        (beginsPage(paragraph) && !pageStyles.has(styleOf(paragraph)) ? signs.page : '') +
-        letters +
-        signs.field.repeat(fields)
-      );
-    })
-    .join('');
+const linesOf = ({ root, keyOf }: Version, pageStyles: Set<string>): Line[] =>
+  paragraphsIn(root).map((paragraph) => {
+    const properties = childNamed(paragraph, 'pPr');
+    const number = childNamed(childNamed(properties, 'numPr'), 'numId')?.getAttribute('w:val');
+    const letters = readAtoms(paragraph, keyOf).list.map(letterOf).join('');
+    const fields = descendants(paragraph).filter(isField).length;
+    const text =
+      (number ? (number === '0' ? signs.noNumber : signs.number) : '') +
+      (beginsPage(paragraph) && !pageStyles.has(styleOf(paragraph)) ? signs.page : '') +
+      letters +
+      signs.field.repeat(fields);
+    return { id: paragraphId(paragraph), text };
+  });
 
 function letterOf({ node, value, isDeleted }: Atom) {
   if (isDeleted) return '';

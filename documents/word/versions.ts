@@ -37,9 +37,8 @@ export class Version {
 const changing = / (xmlns(:\w+)?|w14:\w+|w:rsid\w*)="[^"]*"/g;
 
 const drawings = /<\/?(wp:docPr|pic:cNvPr)[^>]*>/g;
-/** What the editor can't draw, such as a chart, is told apart by it alone, and a text box by its number. */
-const descriptionIn = (properties: string) => / name="Shape \d+"| descr="[^"]*"/.exec(properties)?.[0] ?? '';
-const shapeIn = (properties: Element) => /^Shape \d+$/.exec(properties.getAttribute('name') ?? '')?.[0];
+/** What the editor can't draw, such as a chart, is told apart by it alone. */
+const descriptionIn = (properties: string) => / descr="[^"]*"/.exec(properties)?.[0] ?? '';
 
 const isChanging = (name: string) => /^(xmlns|w14:|w:rsid)/.test(name);
 
@@ -47,8 +46,7 @@ const isChanging = (name: string) => /^(xmlns|w14:|w:rsid)/.test(name);
 export function isSameElement(one: Element, other: Element): boolean {
   if (one.nodeName !== other.nodeName) return false;
   if (/^(wp:docPr|pic:cNvPr)$/.test(one.nodeName)) {
-    if (one.getAttribute('descr') !== other.getAttribute('descr') || shapeIn(one) !== shapeIn(other))
-      return false;
+    if (one.getAttribute('descr') !== other.getAttribute('descr')) return false;
   } else {
     let count = 0;
     for (const { name, value } of one.attributes) {

@@ -4,7 +4,7 @@ import { EditorState, TextSelection, type Transaction } from 'prosemirror-state'
 import { addColumnAfter, deleteRow } from 'prosemirror-tables';
 import { expect, test } from 'vitest';
 import { fileWith, office, openInEditor } from './test-editor.ts';
-import { prepareWord, saveWord } from './word-package.ts';
+import { copyWord, prepareWord, saveWord } from './word-package.ts';
 
 const chart = `<w:drawing><wp:inline><wp:extent cx="900000" cy="900000"/><wp:docPr id="7" name="Chart 1" descr="Prodaja"/>
   <a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/chart"><c:chart r:id="rId5"/></a:graphicData></a:graphic></wp:inline></w:drawing>`;
@@ -481,6 +481,77 @@ test('a text box stays, and stays alone, when the line behind it goes', async ()
     fileWith(`<w:p>${box}<w:r><w:t>Cena</w:t></w:r></w:p><w:p>${other}<w:r><w:t>Rok</w:t></w:r></w:p>`)
   );
   expect(plain(beside)).toBe('AdresaTelefonRok');
+
+  const { after: alone } = await edit(
+    ({ tr }, placeOf) => tr.delete(placeOf('Cena') - 1, placeOf('Cena')),
+    fileWith(`<w:p><w:r>${chart}</w:r>${box}<w:r><w:t>Cena</w:t></w:r></w:p>`)
+  );
+  expect(alone).not.toContain('c:chart');
+  expect(plain(alone)).toBe('AdresaCena');
+});
+
+const line = (...content: string[]) => `<w:p>${content.join('')}</w:p>`;
+const words = (text: string) => `<w:r><w:t xml:space="preserve">${text}</w:t></w:r>`;
+const newPage = '<w:r><w:br w:type="page"/></w:r>';
+
+/** Each paragraph with its words, and "|" where a page begins. */
+function pagesOf({ doc }: Pick<EditorState, 'doc'>) {
+  let text = '';
+  doc.descendants((node) => {
+    if (node.type.name === 'pageBreak' || node.attrs.pageBreakBefore) text += '|';
+    if (node.isTextblock) text += `[${node.textContent}]`;
+    return !node.isTextblock;
+  });
+  return text;
+}
+
+const part = (tr: Transaction, at: number) =>
+  tr.split(at, 1, [{ type: tr.doc.firstChild!.type, attrs: { paraId: '0A0A0A0A' } }]);
+const behind = (text: string) => 1 + text.length;
+
+test.each<[string, string, (tr: Transaction) => unknown, string]>([
+  [
+    'that comes into a sentence adds no line',
+    line(words('Cena važi')),
+    (tr) => part(tr, behind('Cena ')).insert(behind('Cena ') + 1, tr.doc.type.schema.node('pageBreak')),
+    '[Cena ]|[važi][Kraj]'
+  ],
+  [
+    'behind an empty line adds none either',
+    line() + line(words('Cena')),
+    (tr) => tr.insert(2, tr.doc.type.schema.node('pageBreak')),
+    '[]|[Cena][Kraj]'
+  ],
+  [
+    'within a sentence goes, also where somebody writes on',
+    line(words('Cena '), newPage, words('važi')),
+    (tr) => tr.delete(behind('Cena važi') + 1, behind('Cena važi') + 2).insertText('!', behind('Cena važi')),
+    '[Cena važi!][Kraj]'
+  ],
+  [
+    'within a sentence stays behind it when that is parted',
+    line(words('Cena '), newPage, words('važi do petka')),
+    (tr) => part(tr, behind('Cena važi do ')),
+    '[Cena važi do ][petka]|[Kraj]'
+  ]
+])('a page break %s', async (_promise, content, change, shown) => {
+  const { state, save } = await openInEditor(fileWith(content + line(words('Kraj'))));
+  const { tr } = state;
+  change(tr);
+  expect(pagesOf(tr)).toBe(shown);
+  expect(pagesOf((await openInEditor(await save(tr))).state)).toBe(shown);
+});
+
+test('a comment goes along with its words, and with the last of them', async () => {
+  const file = fileWith(line(words('Rok')) + line(between('commentRange', words('Cena važi'))));
+  const moved = await edit(({ tr, doc }, placeOf) => {
+    const [from, to] = [placeOf('Cena'), placeOf('Cena') + 'Cena važi'.length];
+    return tr.delete(from, to).insert(placeOf('Rok') + 3, doc.slice(from, to).content);
+  }, file);
+  expect(moved.after).toMatch(/Rok.*commentRangeStart.*Cena važi.*commentRangeEnd/);
+  expect(moved.after.match(/<w:commentRange/g)).toHaveLength(2);
+  const gone = await edit(({ tr }, placeOf) => tr.delete(placeOf('Cena'), placeOf('Cena') + 9), file);
+  expect(gone.after).not.toContain('w:comment');
 });
 
 test('text stays on its side of a formula that comes twice', async () => {
@@ -640,7 +711,11 @@ test('a file that would say something other than the screen is refused', async (
   );
   const edited = await write(state.apply(state.tr.insertText('Novi ', 1)));
   const mixedUp = strFromU8(original, true).replace(/(00001001)(.*?)(00001002)/s, '$3$2$1');
-  expect(() => saveWord(strToU8(mixedUp, true), opened, edited)).toThrow(
-    expect.objectContaining({ code: 'WORD_TEXT_DIFFERS' })
+  const document = [strToU8(mixedUp, true), opened, edited] as const;
+  expect(() => saveWord(...document)).toThrow(
+    expect.objectContaining({ code: 'WORD_TEXT_DIFFERS', paragraph: '00001001' })
   );
+  // A copy has what the screen shows.
+  const copy = strFromU8(unzipSync(copyWord(...document))['word/document.xml']!);
+  expect(plain(copy)).toBe('Novi ZakupacZakupodavac');
 });

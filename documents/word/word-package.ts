@@ -3,7 +3,7 @@ import { packParts } from '../pack-parts.ts';
 import { dropDeleted, type Parts } from '../package-relations.ts';
 import { addLists, reserveEditorLists, type NewList } from './lists.ts';
 import { emptyLostNotes } from './lost-notes.ts';
-import { mergePart } from './merge-part.ts';
+import { asShown, mergePart } from './merge-part.ts';
 import { storeRelations, type NewRelation } from './new-relations.ts';
 import { addIds, editedParts, nameAsUsual } from './paragraph-ids.ts';
 import { Relations } from './relations.ts';
@@ -28,18 +28,38 @@ export function prepareWord(docx: Uint8Array): PreparedWord {
   return { original, shown: zipSync(parts, { level: 0 }) };
 }
 
-/**
- * The original with the user's edits. `opened` is what the editor wrote right after opening, `edited` what it writes now.
- * Parts without an edit stay as they are, byte for byte. `lists` are those that came with pasted text, `added` the new
- * pictures and links, and `unnumbered` the paragraphs that lost the number of their style.
- */
-export function saveWord(
+/** What the editor wrote right after opening, and what it writes now; `original` is what `prepareWord` answered. */
+type Edited = [
   original: Uint8Array,
   opened: Uint8Array,
   edited: Uint8Array,
-  lists: NewList[] = [],
-  added: NewRelation[] = [],
-  unnumbered: string[] = []
+  /** Those that came with pasted text. */
+  lists?: NewList[],
+  /** New pictures and links. */
+  added?: NewRelation[],
+  /** Paragraphs that lost the number of their style. */
+  unnumbered?: string[]
+];
+
+/**
+ * The original with the user's edits. Parts without an edit stay as they are, byte for byte. Refuses to write anything other
+ * than the editor shows.
+ */
+export const saveWord = (...document: Edited) => writeWord(mergePart, document);
+
+/** What the editor shows, for a copy: it is never refused, but may lack what only the original knows. */
+export const copyWord = (...document: Edited) =>
+  writeWord((versions) => {
+    try {
+      return mergePart(versions);
+    } catch {
+      return asShown(versions);
+    }
+  }, document);
+
+function writeWord(
+  write: typeof mergePart,
+  [original, opened, edited, lists = [], added = [], unnumbered = []]: Edited
 ): Uint8Array {
   const [own, before, after] = [original, opened, edited].map((file) => unzipSync(file)) as [
     Parts,
@@ -57,7 +77,7 @@ export function saveWord(
     const textOf = (parts: Parts) => relations.nameByTarget(strFromU8(parts[name]!), parts);
     const versions = { original: textOf(own), opened: textOf(before), edited: textOf(after) };
     if (versions.opened === versions.edited) continue;
-    saved[name] = strToU8(relations.nameById(mergePart(versions), saved));
+    saved[name] = strToU8(relations.nameById(write(versions), saved));
     changed.push(name);
   }
   if (changed.length) {

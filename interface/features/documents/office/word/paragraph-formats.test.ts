@@ -2,7 +2,7 @@ import { schema } from '@eigenpal/docx-editor-core/prosemirror';
 import { EditorState } from 'prosemirror-state';
 import { expect, test } from 'vitest';
 import { DocumentLists } from './document-lists.ts';
-import { savedFormats } from './paragraph-formats.ts';
+import { savedFormats, unnumberedIn } from './paragraph-formats.ts';
 
 const level = (ilvl: number, lvlText: string) => ({
   ilvl,
@@ -41,4 +41,32 @@ test.each([
     said: attrs._originalFormatting.indentLeft
   };
   expect(found).toMatchObject(expected);
+});
+
+const headed = {
+  styles: [
+    { styleId: 'Naslov', type: 'paragraph' as const, next: 'Pasus', pPr: { numPr: { numId: 1, ilvl: 0 } } },
+    ...styles.styles
+  ]
+};
+const heading = { paraId: '1', styleId: 'Naslov', numPr: { numId: 1, ilvl: 0 } };
+
+test.each([
+  ['text begins behind a heading', 7, ['Naslov', 'Pasus']],
+  ['a parted heading is two', 4, ['Naslov', 'Naslov']]
+])('%s', (_promise, at, expected) => {
+  const doc = schema.node('doc', null, [schema.node('paragraph', heading, schema.text('Članak'))]);
+  const state = EditorState.create({ doc, plugins: [savedFormats(lists, () => headed)] });
+  const parted = state.apply(state.tr.split(at)).doc;
+  expect(parted.children.map(({ attrs }) => attrs.styleId)).toEqual(expected);
+});
+
+test('a heading without its number is known, however it came about', () => {
+  const line = (attributes: object) => schema.node('paragraph', { ...heading, ...attributes });
+  const doc = schema.node('doc', null, [
+    line({}),
+    line({ paraId: '2', numPr: null }),
+    line({ paraId: '3', styleId: 'Pasus', numPr: null })
+  ]);
+  expect(unnumberedIn(doc, headed)).toEqual(['2']);
 });

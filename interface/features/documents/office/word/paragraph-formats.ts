@@ -1,7 +1,8 @@
 import type { ParagraphFormatting } from '@eigenpal/docx-editor-core/types/document';
-import type { Attrs, Node } from 'prosemirror-model';
+import type { Attrs, Mark, Node } from 'prosemirror-model';
 import { Plugin } from 'prosemirror-state';
 import type { DocumentLists } from './document-lists.ts';
+import { changedNodes } from './changed-nodes.ts';
 import { plainLine, type Styles } from './pasted-look.ts';
 
 const indents = ['indentLeft', 'indentRight', 'indentFirstLine', 'hangingIndent'] as const;
@@ -17,19 +18,27 @@ export const savedFormats = (lists: DocumentLists, readStyles: () => Styles) =>
     appendTransaction(transactions, before, { doc, tr }) {
       const isEdit = transactions.some(({ docChanged }) => docChanged);
       if (!isEdit || transactions.some((one) => one.getMeta('history$'))) return null;
-      const old = new Map(changedLines(before.doc, doc).map(({ line }) => [line.attrs.paraId, line.attrs]));
-      let last: Attrs | undefined;
-      for (const { line, at } of changedLines(doc, before.doc)) {
-        const was = old.get(line.attrs.paraId);
+      const old = new Map(
+        changedNodes('paragraph', before.doc, doc).map(({ node: { attrs } }) => [attrs.paraId, attrs])
+      );
+      let last: Node | undefined;
+      let textMarks: readonly Mark[] | undefined;
+      for (const { node, at } of changedNodes('paragraph', doc, before.doc)) {
+        const now = node.attrs;
+        const was = old.get(now.paraId);
         // For a moment both halves of a parted one have its id.
-        old.delete(line.attrs.paraId);
-        const changes = was
-          ? was !== line.attrs && followed(was, line.attrs, lists, readStyles)
-          : parted(last, line.attrs);
-        const page = was && keptPage(was, line.attrs);
-        if (changes || page) tr.setNodeMarkup(at, undefined, { ...line.attrs, ...changes, ...page });
-        last = line.attrs;
+        old.delete(now.paraId);
+        const changes = was ? was !== now && followed(was, now, lists, readStyles) : parted(last?.attrs, now);
+        const page = was && keptPage(was, now);
+        const text = was ? undefined : textBehind(last, node, readStyles());
+        if (text) {
+          const number = text.attrs.numPr && lists.lookOf(text.attrs.numPr);
+          tr.setNodeMarkup(at, undefined, { ...text.attrs, ...number, paraId: now.paraId });
+          textMarks = text.firstChild!.marks;
+        } else if (changes || page) tr.setNodeMarkup(at, undefined, { ...now, ...changes, ...page });
+        last = node;
       }
+      if (textMarks) tr.setStoredMarks(textMarks);
       return tr.docChanged ? tr : null;
     }
   });
@@ -69,22 +78,29 @@ const parted = (first: Attrs | undefined, second: Attrs): Attrs | undefined =>
     ? { pageBreakBefore: null, renderedPageBreakBefore: null }
     : undefined;
 
+/** What begins behind a heading is text, if its style says so: answers how that looks. */
+function textBehind(first: Node | undefined, second: Node, styles: Styles) {
+  const { paraId, styleId } = second.attrs;
+  const isNew =
+    paraId && paraId === first?.attrs.paraId && first!.content.size > 0 && second.content.size === 0;
+  const next = isNew && styles?.styles.find((style) => style.styleId === styleId)?.next;
+  return next && next !== styleId ? plainLine(next, styles) : undefined;
+}
+
 const without = (said: ParagraphFormatting, names: readonly string[]) =>
   Object.fromEntries(Object.entries(said).filter(([name]) => !names.includes(name)));
 
-type Line = { line: Node; at: number };
-
-/** The paragraphs that the other version of the document doesn't have as they are. */
-function changedLines(doc: Node, other: Node): Line[] {
-  const lines: Line[] = [];
-  const compare = (parent: Node, start: number, others: Node[]) => {
-    const known = new Set(others.flatMap(({ children }) => children));
-    parent.forEach((child, offset) => {
-      if (known.has(child)) return;
-      if (child.type.name === 'paragraph') lines.push({ line: child, at: start + offset });
-      else if (!child.isTextblock) compare(child, start + offset + 1, [...known]);
-    });
+/** Paragraphs without the number that their style gives them. The library wouldn't save that. */
+export function unnumberedIn(doc: Node, styles: Styles) {
+  const numbered = new Map<string, boolean>();
+  const isNumbered = (style: string) => {
+    if (!numbered.has(style)) numbered.set(style, Boolean(plainLine(style, styles).attrs.numPr));
+    return numbered.get(style)!;
   };
-  compare(doc, 0, [other]);
-  return lines;
+  const ids: string[] = [];
+  doc.descendants(({ attrs, isTextblock }) => {
+    if (isTextblock && attrs.paraId && attrs.styleId && !attrs.numPr && isNumbered(attrs.styleId))
+      ids.push(attrs.paraId);
+  });
+  return ids;
 }

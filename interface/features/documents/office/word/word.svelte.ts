@@ -37,18 +37,21 @@ import {
   tableLineGuard,
   textBoxGuard
 } from './guard.ts';
+import { exactColumns } from './table-columns.ts';
 import { wholeControls } from './line-controls.ts';
 import { offeredStyles, plainLook, readLook, type Look } from './look.ts';
 import { countedNotes, countNotesAtStart, plainBehindNotes } from './note-numbers.ts';
 import { pasting } from './pasted.ts';
 import { newRelation } from './pasted-look.ts';
-import { savedFormats } from './paragraph-formats.ts';
+import { savedFormats, unnumberedIn } from './paragraph-formats.ts';
 import { marginsAt, marginsPlugin, roomAt, setMargins, type Margins } from './margins.ts';
 
 // Fonts that this machine lacks would be asked for outside.
 setGoogleFontsEnabled(false);
 
 const twipsPerPixel = 15;
+/** In pixels: of most pages, and what stays free beside one. */
+const [usualWidth, besidePage] = [816, 32];
 
 /**
  * The library writes headers in another way once they have changed, such as text boxes in paragraphs of their own. So they
@@ -64,6 +67,9 @@ function touch({ state, dispatch }: EditorView) {
       .setMeta('addToHistory', false)
   );
 }
+
+const firstWords = (text: string) =>
+  text.length > 50 ? `${text.slice(0, 50).replace(/\s+\S*$/, '')}…` : text;
 
 /** The open Word document: what the toolbar shows of it, and what the user does to it. */
 export class WordDocument {
@@ -83,6 +89,9 @@ export class WordDocument {
   look = $state.raw<Look>(plainLook);
   styles = $state.raw<{ id: string; name: string }[]>([]);
   zoom = $state(1);
+  #pageWidth = $state(usualWidth);
+  /** What the widest page takes, so that it can be scrolled into sight. */
+  readonly width = $derived(this.#pageWidth * this.zoom);
 
   isFinding = $state(false);
   isSearching = false;
@@ -97,11 +106,13 @@ export class WordDocument {
   /** Draws the document into an element, and answers how it is taken away again. */
   draw(host: HTMLElement, prepared: PreparedWord) {
     this.#prepared = prepared;
+    this.zoom = Math.min(1, (host.clientWidth - besidePage) / usualWidth);
     const root = createRoot(host);
     root.render(
       createElement(DocxEditor, {
         ref: (editor) => void (this.#editor = editor),
         documentBuffer: prepared.shown,
+        initialZoom: this.zoom,
         showToolbar: false,
         showFileOpen: false,
         showOutlineButton: false,
@@ -119,6 +130,7 @@ export class WordDocument {
           keptAround(),
           fontsAsDrawn(this.#readStyles),
           savedFormats(this.#lists, this.#readStyles),
+          exactColumns(),
           noteGuard(host, () => reportError('officeEditor.noteKept')),
           plainBehindNotes(),
           countedNotes(),
@@ -194,6 +206,7 @@ export class WordDocument {
     if (this.#opened) return;
     // Once the text is there, the library still has to take it over.
     while (!this.#editor?.getAgent()) await new Promise(requestAnimationFrame);
+    this.#pageWidth = Math.max(usualWidth, ...(this.#layout?.pages.map(({ size }) => size.w) ?? []));
     completeTables(this.#view);
     countNotesAtStart(this.#view);
     for (const header of this.#headerViews) touch(header);
@@ -224,6 +237,10 @@ export class WordDocument {
     return createStyleResolver(this.#editor?.getDocument()?.package.styles);
   }
 
+  get #layout() {
+    return this.#editor?.getEditorRef()?.getLayout();
+  }
+
   get #view() {
     return this.#editor!.getEditorRef()!.getView()!;
   }
@@ -239,23 +256,43 @@ export class WordDocument {
   }
 
   /** The document with all edits so far, and all that the library can't show. */
-  write = async () => {
+  write = () => this.#bringIn('saveWord');
+  /** What is to be seen, also where `write` refuses to save it. */
+  writeCopy = () => this.#bringIn('copyWord');
+
+  async #bringIn(engine: 'saveWord' | 'copyWord') {
     const { original } = this.#prepared!;
     // Of the same moment as the document: the user may go on while it is written.
     const added = this.#newRelations;
     const unnumbered = this.#unnumbered().filter((id) => !this.#unnumberedBefore.includes(id));
     const edited = await this.#write();
-    return runEngine('saveWord', original, this.#opened!, edited, this.#lists.added, added, unnumbered);
-  };
-
-  /** Paragraphs without the number that their style gives them. */
-  #unnumbered() {
-    const ids: string[] = [];
-    this.#view.state.doc.descendants(({ attrs, isTextblock }) => {
-      if (isTextblock && attrs.paraId && attrs.numPrFromStyle && !attrs.numPr) ids.push(attrs.paraId);
-    });
-    return ids;
+    return runEngine(engine, original, this.#opened!, edited, this.#lists.added, added, unnumbered);
   }
+
+  /** How a paragraph begins and on which page it stands; those of headers and footers stand on many. */
+  placeOf(paragraph: string) {
+    const { text, at } = this.#find(paragraph, this.#view) ?? {};
+    const page = this.#layout?.pages.find(({ fragments }) =>
+      fragments.some(({ pmStart = Infinity, pmEnd = 0 }) => pmStart <= at! && at! < pmEnd)
+    );
+    const inHeader = this.#headerViews.map((view) => this.#find(paragraph, view)?.text).find(Boolean);
+    return { text: text ?? inHeader ?? '', page: page?.number };
+  }
+
+  #find(paragraph: string, { state }: EditorView) {
+    let text = '';
+    let found: number | undefined;
+    state.doc.descendants((node, at) => {
+      if (found !== undefined) return false;
+      // An empty one is named by the words before it.
+      if (node.isTextblock) text = node.textContent.trim() || text;
+      if (node.attrs.paraId === paragraph) found = at;
+      return true;
+    });
+    return found === undefined ? undefined : { text: firstWords(text), at: found };
+  }
+
+  #unnumbered = () => unnumberedIn(this.#view.state.doc, this.#readStyles());
 
   get #newRelations() {
     const added: NewRelation[] = [];
@@ -282,8 +319,8 @@ export class WordDocument {
     void this.focus(view);
   };
 
-  focus = async (view = this.#current) => {
-    if (await menusGone()) view.focus();
+  focus = async (view?: EditorView) => {
+    if (await menusGone()) (view ?? this.#current).focus();
   };
 
   /** A right click is about what lies there, so the cursor goes along, unless that is selected. */

@@ -1,0 +1,79 @@
+import type { Element } from '@xmldom/xmldom';
+import { drawingId, objectsIn, shapeNumber } from './originals.ts';
+import { readAtoms, removeObject } from './paragraph-atoms.ts';
+import { placeBehind } from './parting.ts';
+import { setFormat } from './property-order.ts';
+import { OtherTextError } from './same-text.ts';
+import { paragraphId, type Version, type Versions } from './versions.ts';
+import { childNamed, closest, copyOf, descendants, remove, insertAfter } from '../xml-tree.ts';
+
+/**
+ * The editor shows text boxes in front of their paragraph, and nobody can write in them. While all else is merged, a sign
+ * keeps the place of each in the file. Answers what puts back those that are still shown, each as often as it is; `find`
+ * answers the paragraph of the file that has become the editor's.
+ */
+export function setBoxesApart({ original, opened, edited }: Versions<Version>) {
+  const own = new Map<string, { box: Element; home: Element }>();
+  for (const box of objectsIn(original.root)) {
+    const number = drawingId(box);
+    if (!number || !descendants(box).some(({ localName }) => localName === 'txbxContent')) continue;
+    own.set(number, { box, home: closest(box, 'p')! });
+    const sign = box.ownerDocument!.createElementNS(original.root.namespaceURI, 'w:boxPlace');
+    sign.setAttribute('number', number);
+    box.parentNode!.replaceChild(sign, box);
+  }
+  const hidden = new Set(
+    [...own.values()].map(({ home }) => home).filter((home) => !opened.paragraphs.has(paragraphId(home)))
+  );
+  const [shown, left] = [opened, edited].map((version) =>
+    objectsIn(version.root).flatMap((object) => {
+      const number = shapeNumber(object);
+      const home = number && own.get(number)?.home;
+      if (!home) return [];
+      const line = closest(object, 'p')!;
+      if (hidden.has(home) || !paragraphId(line)) addLine(version, home, line);
+      return { number, host: takeOut(object) };
+    })
+  ) as [Box[], Box[]];
+
+  return (find: (id: string) => Element | undefined) => {
+    for (const sign of descendants(original.root).filter(({ localName }) => localName === 'boxPlace')) {
+      const number = sign.getAttribute('number')!;
+      const at = left.findIndex((box) => box.number === number);
+      if (at < 0 && shown.some((box) => box.number === number)) removeObject(sign);
+      else sign.parentNode!.replaceChild(own.get(number)!.box, sign);
+      if (at >= 0) left.splice(at, 1);
+    }
+    for (const { number, host } of left) {
+      const paragraph = find(host);
+      if (!paragraph) throw new OtherTextError(host);
+      const run = paragraph.ownerDocument!.createElementNS(paragraph.namespaceURI, 'w:r');
+      run.appendChild(copyOf(own.get(number)!.box));
+      insertAfter(paragraph, run, placeBehind(paragraph, readAtoms(paragraph, original.keyOf), 0));
+    }
+  };
+}
+
+type Box = { number: string; host: string };
+
+/** The editor shows no line for a paragraph that holds nothing but boxes. */
+function addLine({ paragraphs }: Version, home: Element, before: Element) {
+  const id = paragraphId(home);
+  if (paragraphs.has(id)) return;
+  const line = before.ownerDocument!.createElementNS(before.namespaceURI, 'w:p');
+  line.setAttribute('w14:paraId', id);
+  setFormat(line, childNamed(home, 'pPr'));
+  before.parentNode!.insertBefore(line, before);
+  paragraphs.set(id, line);
+}
+
+/** Answers the id of the paragraph in which the box is shown: some stand in a line of their own, behind or before it. */
+function takeOut(box: Element) {
+  const line = closest(box, 'p')!;
+  let host: Element | null = line;
+  while (host && !(host.localName === 'p' && paragraphId(host))) host = host.nextSibling as Element | null;
+  host ??= line.previousSibling as Element | null;
+  removeObject(box);
+  if (!paragraphId(line) && !line.firstChild) remove(line);
+  return host ? paragraphId(host) : '';
+}

@@ -1,0 +1,61 @@
+import type { Node } from 'prosemirror-model';
+import { Plugin } from 'prosemirror-state';
+import { TableMap } from 'prosemirror-tables';
+import { changedNodes } from './changed-nodes.ts';
+
+/**
+ * The library saves the columns that a table had at first, and the width that a cell had, also once cells were merged, cut
+ * out or pasted. Other programs would draw the table by them.
+ */
+export const exactColumns = () =>
+  new Plugin({
+    appendTransaction(transactions, before, { doc, tr }) {
+      const isEdit = transactions.some(({ docChanged }) => docChanged);
+      if (!isEdit || transactions.some((one) => one.getMeta('history$'))) return null;
+      const tables = changedNodes('table', doc, before.doc);
+      if (tables.length === 0) return null;
+      const known = new Set(changedNodes('table', before.doc, doc).map(({ node }) => shapeOf(node)));
+      for (const { node, at } of tables) {
+        if (known.has(shapeOf(node))) continue;
+        const map = TableMap.get(node);
+        const widths = widthsOf(node, map);
+        if (widths !== node.attrs.columnWidths) tr.setNodeAttribute(at, 'columnWidths', widths);
+        for (const place of new Set(map.map)) {
+          const { attrs } = node.nodeAt(place)!;
+          const { left, right } = map.findCell(place);
+          const width = sum(widths.slice(left, right));
+          if (attrs.width && attrs.widthType === 'dxa' && Math.abs(attrs.width - width) > rounding)
+            tr.setNodeMarkup(at + 1 + place, undefined, { ...attrs, width, colwidth: null });
+        }
+      }
+      return tr.docChanged ? tr : null;
+    }
+  });
+
+/** In twentieths of a point. Files are seldom more exact. */
+const rounding = 30;
+
+const shapeOf = ({ attrs, children }: Node) =>
+  JSON.stringify([
+    attrs.columnWidths,
+    children.map((row) =>
+      row.children.map(({ attrs: { colspan, rowspan, width } }) => [colspan, rowspan, width])
+    )
+  ]);
+
+function widthsOf(table: Node, map: TableMap): number[] {
+  const known = table.attrs.columnWidths as number[] | null;
+  if (!known || known.length === map.width) return known ?? [];
+  const widths = Array<number>(map.width).fill(0);
+  for (const place of new Set(map.map)) {
+    const { colspan, width } = table.nodeAt(place)!.attrs;
+    const { left } = map.findCell(place);
+    if (colspan === 1) widths[left] ||= Number(width);
+  }
+  const usual = sum(known) / Math.max(known.length, map.width);
+  const found = widths.map((width) => width || usual);
+  const scale = Math.min(1, sum(known) / sum(found));
+  return found.map((width) => Math.round(width * scale));
+}
+
+const sum = (numbers: number[]) => numbers.reduce((total, one) => total + one, 0);
