@@ -54,7 +54,7 @@ function findChanges(was: Sheet, now: Sheet) {
 /** Rich text of the editor is a document of its own. */
 export function valueOf(cell: ICellData | undefined) {
   const rich = cell?.p?.body?.dataStream;
-  return rich === undefined ? (cell?.v ?? '') : rich.replace(/\r\n$/, '').replaceAll('\r', '\n');
+  return rich === undefined ? (cell?.v ?? '') : rich.replace(/\r\n$/, '').replaceAll(/\r\n?/g, '\n');
 }
 
 const isSameStyle = ({ was, now }: Change) =>

@@ -7,12 +7,24 @@ const items =
   /<((?:x14:)?(?:hyperlink|conditionalFormatting|dataValidation|protectedRange|ignoredError))\b(?:[^>]*\/>|[^>]*>[\s\S]*?<\/\1>)/g;
 const isLink = (item: string) => item.startsWith('<hyperlink');
 
-/** Where only some cells of a rule go elsewhere, it becomes two, each written for the first of its cells. */
-export const partRules = (xml: string, isGone: (cells: string) => boolean) =>
+/** What colours cells, or says what may be typed into them. Some programs name a rule in two lists: these stay whole. */
+const isRule = (item: string) =>
+  /^<(?:conditionalFormatting|(?:x14:)?dataValidation)\b/.test(item) && !item.includes('<x14:id>');
+
+/**
+ * Where only some cells of a rule go elsewhere, it becomes two, each written for the first of its cells. `copied` answers
+ * which cells of a range take a rule along that stays where it is.
+ */
+export const partRules = (
+  xml: string,
+  isGone: (cells: string) => boolean,
+  copied?: (cells: string) => string | undefined
+) =>
   changeRest(xml, (rest) =>
     rest.replace(items, (item) => {
       const all = cellsOf(item);
-      const parts = [all.filter((cells) => !isGone(cells)), all.filter(isGone)];
+      const gone = copied && isRule(item) ? all.flatMap((cells) => copied(cells) ?? []) : all.filter(isGone);
+      const parts = [all.filter((cells) => !isGone(cells)), gone];
       if (parts.some((cells) => !cells.length)) return item;
       const forSome = (some: string[]) =>
         changeFormulas(item, (formula) => formulaForSome(formula, all, some));

@@ -2,7 +2,15 @@ import { moveDrawings } from './drawings.ts';
 import { moveLinksAndRules, partRules } from './links-and-rules.ts';
 import { moveNotes } from './notes.ts';
 import { changePivotSources } from './pivot-sources.ts';
-import { cellPlace, changeReferences, moveFormula, quotedSheet, withIndex, type Move } from './references.ts';
+import {
+  cellPlace,
+  cellsAmong,
+  changeReferences,
+  moveFormula,
+  quotedSheet,
+  withIndex,
+  type Move
+} from './references.ts';
 import type { SheetPackage, SheetPart } from './sheet-package.ts';
 import {
   attributeOf,
@@ -29,7 +37,10 @@ export function moveCells(file: SheetPackage, move: Move) {
   if (!from || !to) return;
   const placeOf = placesAfter(move);
 
-  file.change(from.path, (xml) => partRules(xml, (cells) => placeOf(cells) !== undefined));
+  const isGone = (cells: string) => placeOf(cells) !== undefined;
+  // Within a sheet people put cells in order, and a column keeps its rule.
+  const copied = from === to ? undefined : (cells: string) => cellsAmong(cells, move.range);
+  file.change(from.path, (xml) => partRules(xml, isGone, copied));
   const follow = (xml: string, ownSheet: string) =>
     changeFormulas(xml, (formula, ruled, tag) => {
       // What a sheet prints and filters lies in itself.

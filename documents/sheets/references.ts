@@ -118,6 +118,18 @@ export const renameInFormula = (formula: string, newName: (sheet: string) => str
     }
   );
 
+/** What of a range such as "A1:B9" lies among other cells. Few programs write whole columns by their names. */
+export function cellsAmong(range: string, others: Move['range']): string | undefined {
+  const [start, end = start] = range.split(':').map(cellPlace);
+  const [top, bottom] = [Math.max(start!.row, others.startRow), Math.min(end!.row, others.endRow)];
+  const [left, right] = [
+    Math.max(start!.column, others.startColumn),
+    Math.min(end!.column, others.endColumn)
+  ];
+  if (!/\d/.test(range) || top > bottom || left > right) return;
+  return `${cellAddress(top, left)}:${cellAddress(bottom, right)}`;
+}
+
 /** The first cell of several ranges: the formulas of their rule are written for it. */
 function firstCell(ranges: string[]) {
   const places = ranges.map(cellPlace);

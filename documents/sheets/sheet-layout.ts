@@ -9,14 +9,18 @@ export function changeLayout(xml: string, was: Sheet, now: Sheet): string {
   return changeFreeze(changeMerges(changeColumns(changeRows(xml, was, now), was, now), was, now), was, now);
 }
 
+/** Cells that were joined only in part where somebody cut them may begin before the first column. */
 const rangeOf = ({ startRow, startColumn, endRow, endColumn }: IRange) =>
-  `${cellAddress(startRow, startColumn)}:${cellAddress(endRow, endColumn)}`;
+  `${cellAddress(Math.max(0, startRow), Math.max(0, startColumn))}:${cellAddress(endRow, endColumn)}`;
 
 function changeMerges(xml: string, was: Sheet, now: Sheet) {
-  const [before, after] = [was, now].map(({ mergeData = [] }) => mergeData.map(rangeOf).sort()) as [
-    string[],
-    string[]
-  ];
+  const mergesOf = ({ mergeData = [] }: Sheet) =>
+    mergeData
+      .map(rangeOf)
+      // Other programs call a file with a single joined cell damaged.
+      .filter((range) => !/^(\w+):\1$/.test(range))
+      .sort();
+  const [before, after] = [mergesOf(was), mergesOf(now)];
   if (before.join() === after.join()) return xml;
   const merges = after.map((range) => `<mergeCell ref="${range}"/>`).join('');
   return placeElement(

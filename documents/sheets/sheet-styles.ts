@@ -78,8 +78,8 @@ export class SheetStyles {
     const own = typeof style === 'string' && /^x\d+$/.test(style) ? Number(style.slice(1)) : undefined;
     const named = own === undefined ? (typeof style === 'string' ? styles[style] : style) : this.#read[own];
     if (!named) return 0;
-    // Cells without a style of their own look like the first one, and the editor names only what differs.
-    const wanted = before ? named : { ...this.#read[0], ...named };
+    // Cells without a style of their own look like the first one, and the editor names only what differs: no font.
+    const wanted = before && named.ff ? named : { ...this.#read[0], ...named };
     // To the editor two styles are one when they look alike, and it names either.
     if (JSON.stringify(wanted) === JSON.stringify(this.#read[before])) return before;
     if (own !== undefined && !before) return own;

@@ -263,6 +263,27 @@ test('a cell keeps its style when the editor names another that looks alike', ()
   );
 });
 
+test('a plain cell that was put in the place of another keeps the font of the workbook', () => {
+  const workbook = readWorkbook(xlsx);
+  Object.assign(workbook.sheets.s1!.cellData![1]![1]!, { s: { bg: { rgb: '#ffee00' } } });
+  const styles = textsOf(writeWorkbook(xlsx, workbook))['xl/styles.xml']!;
+  expect(styles).toContain('FFFFEE00');
+  expect(styles).not.toContain('Calibri');
+});
+
+test('of joined cells that reach out of the sheet the rest is joined', () => {
+  const workbook = readWorkbook(xlsx);
+  const inRow = (row: number, endColumn: number) => ({
+    startRow: row,
+    endRow: row,
+    startColumn: -2,
+    endColumn
+  });
+  workbook.sheets.s1!.mergeData = [inRow(4, 1), inRow(5, 0)];
+  const sheet = textsOf(writeWorkbook(xlsx, workbook))['xl/worksheets/sheet1.xml'];
+  expect(sheet).toContain('<mergeCells count="1"><mergeCell ref="A5:B5"/></mergeCells>');
+});
+
 test('inserted rows and columns take rules, charts, names and tables along', () => {
   const shifts = [
     { sheetId: 's1', axis: 'row', at: 1, count: 3 },
@@ -308,10 +329,22 @@ test('a table whose head is removed goes on without one', () => {
 
 test('the heads of a table are texts, each another one, as the file demands', () => {
   const workbook = readWorkbook(xlsx);
-  workbook.sheets.s1!.cellData![0] = { 0: { v: 2027, t: 2 }, 1: { v: '2027', t: 1 } };
+  workbook.sheets.s1!.cellData![0] = { 0: { v: 2027, t: 2 }, 1: { v: '2027', t: 1, f: '=A1' } };
   const parts = textsOf(writeWorkbook(xlsx, workbook));
   expect(parts['xl/tables/table1.xml']).toMatch(/name="2027".*name="20272"/);
   expect(parts['xl/worksheets/sheet1.xml']).toMatch(/<c r="A1" t="inlineStr">.*>2027<.*>20272</);
+});
+
+test('a new head is in the formulas that use its column, and a day in it reads as it was shown', () => {
+  const workbook = readWorkbook(xlsx);
+  const day = { v: 46_461.5, t: 2, s: { n: { pattern: '[$-241A]d.m.yyyy. "u" hh:mm' } } };
+  workbook.sheets.s1!.cellData![0] = { 0: day, 1: { v: 'Cena [RSD]', t: 1 } };
+  const once = writeWorkbook(xlsx, workbook);
+  expect(textsOf(once)['xl/tables/table1.xml']).toContain('name="15.3.2027. u 12:00"');
+  expect(textsOf(once)['xl/worksheets/sheet2.xml']).toContain("Cenovnik[Cena '[RSD']]");
+  const renamed = readWorkbook(once);
+  renamed.sheets.s1!.cellData![0]![1] = { v: 'Cena', t: 1 };
+  expect(textsOf(writeWorkbook(once, renamed))['xl/worksheets/sheet2.xml']).toContain('Cenovnik[Cena]');
 });
 
 test('notes go to another sheet with their cells, and with their rows for good', () => {
@@ -340,6 +373,15 @@ test('notes go to another sheet with their cells, and with their rows for good',
   expect(parts['xl/drawings/notes2.vml']).toMatch(
     />(<v:shape id="_x0000_s1026">).*<x:Row>3<.*<x:Column>2<(?!.*v:shape id)/
   );
+});
+
+test('a cell takes its rule along to another sheet, and the others keep it', () => {
+  const range = { startRow: 2, endRow: 2, startColumn: 0, endColumn: 1 };
+  const move = { sheetId: 's1', range, target: { sheetId: 's2', row: 4, column: 2 } };
+  const parts = textsOf(writeWorkbook(xlsx, readWorkbook(xlsx), [move]));
+  const rule = /<conditionalFormatting sqref="([^"]*)">.*<formula>([^<]*)/;
+  expect(rule.exec(parts['xl/worksheets/sheet1.xml']!)?.slice(1)).toEqual(['B2:B3', 'B2']);
+  expect(rule.exec(parts['xl/worksheets/sheet2.xml']!)?.slice(1)).toEqual(['D5:D5', 'Zbir!D5']);
 });
 
 test('a link goes to another sheet with its cell', () => {

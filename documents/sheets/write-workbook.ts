@@ -41,7 +41,7 @@ export function writeWorkbook(
   for (const sheet of file.sheets) {
     const [was, now] = [before.sheets[sheet.id], workbook.sheets[sheet.id]];
     if (!was || !now) continue;
-    fillTableHeads(file, sheet, now);
+    fillTableHeads(file, sheet, now, workbook);
     const changed = changeCells(file.read(sheet.path), was, now, (style, old) =>
       styles.numberOf(style, workbook.styles, old)
     );

@@ -1,19 +1,19 @@
 import { readWorkbook } from '#documents/sheets/read-workbook.ts';
 import { writeWorkbook } from '#documents/sheets/write-workbook.ts';
-import { prepareWord, saveWord } from '#documents/word/word-package.ts';
+import { copyWord, prepareWord, saveWord } from '#documents/word/word-package.ts';
 
-const engines = { prepareWord, saveWord, readWorkbook, writeWorkbook };
+const engines = { prepareWord, saveWord, copyWord, readWorkbook, writeWorkbook };
 
 export type Engines = typeof engines;
 export type Order = { id: string; name: keyof Engines; input: unknown[] };
-export type Reply = { id: string } & ({ result: unknown } | { failure: string; code?: string });
+export type Reply = { id: string } & ({ result: unknown } | { failure: string; details: object });
 
 addEventListener('message', ({ data: { id, name, input } }: MessageEvent<Order>) => {
   try {
     const engine = engines[name] as (...input: unknown[]) => unknown;
     postMessage({ id, result: engine(...input) } satisfies Reply);
   } catch (error) {
-    const { code } = error as { code?: string };
-    postMessage({ id, failure: String(error), code } satisfies Reply);
+    // Such as the code of the failure, which are lost with an error that is sent.
+    postMessage({ id, failure: String(error), details: { ...(error as Error) } } satisfies Reply);
   }
 });

@@ -28,7 +28,7 @@ function start() {
   started.onmessage = ({ data }: MessageEvent<Reply>) => {
     const { resolve, reject } = waiting.get(data.id)!;
     waiting.delete(data.id);
-    if ('failure' in data) reject(Object.assign(new Error(data.failure), { code: data.code }));
+    if ('failure' in data) reject(Object.assign(new Error(data.failure), data.details));
     else resolve(data.result as never);
   };
   started.onerror = ({ message }) => {

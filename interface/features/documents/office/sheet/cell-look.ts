@@ -45,6 +45,6 @@ export function readCellLook(range: Range): CellLook {
     alignment: style.ht === 2 ? 'center' : style.ht === 3 ? 'right' : 'left',
     isWrapped: style.tb === 3,
     isMerged: range.isPartOfMerge(),
-    format: style.n?.pattern ?? ''
+    format: style.n?.pattern.replace('General', '') ?? ''
   };
 }

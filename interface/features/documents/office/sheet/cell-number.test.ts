@@ -1,7 +1,7 @@
 import { beforeAll, expect, test } from 'vitest';
 import { language } from '#core/language.svelte.ts';
 import { formatDate, formatMoney, writeMoney } from '#core/format.ts';
-import { readCellNumber } from './cell-number.ts';
+import { readCellNumber, setPlaces } from './cell-number.ts';
 import { readTypedFormula, showFormula, signInFormula } from './typed-formula.ts';
 
 beforeAll(() => {
@@ -14,6 +14,7 @@ test.each([
   ['5.000', { value: 5000, pattern: '#,##0' }],
   ['1.5', { value: 1.5 }],
   ['1234.5', { value: 1234.5 }],
+  ['8.30', { value: 8.3, pattern: '0.00' }],
   ['5,0', { value: 5 }],
   ['12,5 %', { value: 0.125, pattern: '0.00%' }],
   // As English invoices have it, and accountants.
@@ -55,6 +56,14 @@ test.each([
   ...['064 123 456', '641 234 567', '0641234567', '+381641234567', '265000000012345678', '265-1234-56', '007']
 ])('"%s" stays a text', (text) => {
   expect(readCellNumber(text)).toBeUndefined();
+});
+
+test.each([
+  ['#,##0 "€";[Red]-#,##0 "€"', '#,##0.00 "€";[Red]-#,##0.00 "€"'],
+  ['#,##0.0 [$€-407]', '#,##0.00 [$€-407]'],
+  ['0%', '0.00%']
+])('%s gets places for amounts above and below 0', (format, expected) => {
+  expect(setPlaces(format, 2)).toBe(expected);
 });
 
 test.each(['sr', 'en', 'de', 'sl'] as const)('what our lists write in "%s" is read', (code) => {

@@ -1,6 +1,6 @@
 import { numfmt } from '@univerjs/presets';
 import { invoiceCurrencies } from '#domain/currencies.ts';
-import { readTypedNumber } from '#core/typed-number.ts';
+import { decimalSign, readTypedNumber } from '#core/typed-number.ts';
 import { localDays, localWriting } from './local-writing.ts';
 
 type CellNumber = { value: number; pattern?: string };
@@ -34,7 +34,8 @@ function readAmount(text: string): CellNumber | undefined {
   // So accountants write what is below 0.
   const [, inBrackets] = /^\((.+[.,].+)\)$/.exec(text) ?? [];
   const { sign, before = '', digits = '', behind = '' } = amount.exec(inBrackets ?? text)?.groups ?? {};
-  const size = readDigits(digits);
+  // "12.500,-" says by its comma what the point means.
+  const size = readDigits(behind.startsWith(',') ? `${digits},00` : digits);
   if (size === undefined) return;
   const value = size && (sign === '-' || inBrackets) ? -size : size;
   // "5.000" has no places, "5,00" has two.
@@ -43,7 +44,11 @@ function readAmount(text: string): CellNumber | undefined {
   const fraction = places ? `.${'0'.repeat(Math.max(places, 2))}` : '';
   if (behind.endsWith('%')) return { value: Number((value / 100).toPrecision(15)), pattern: `0${fraction}%` };
   const isGrouped = size >= 1000 && !digits.includes(String(Math.trunc(size)));
-  if (!before && !behind && !isGrouped) return { value };
+  if (!before && !behind && !isGrouped) {
+    // Where decimals begin with a comma, "8.30" may be hours, too: all its figures stay to be seen.
+    const [, own] = /^\d+\.(\d*0)$/.exec(digits) ?? [];
+    return own && decimalSign() === ',' ? { value, pattern: `0.${'0'.repeat(own.length)}` } : { value };
+  }
   const quoted = (name: string) => name.replace(/\S+/g, '"$&"');
   return { value, pattern: `${quoted(before)}#,##0${fraction}${quoted(behind)}` };
 }
@@ -82,3 +87,12 @@ export const unitOf = (pattern = '') => {
   const { type, isDate } = numfmt.getFormatInfo(pattern);
   return isDate ? type : /%|"[^"]+"|[$€£]/.exec(pattern)?.[0];
 };
+
+/** The figures of a format, which may have a part for what is below 0, too. Brackets and quotes hold none. */
+const figures = /\\.|"[^"]*"|\[[^\]]*\]|(?<![.0])[#,0]*0(?:\.0+)?/g;
+
+/** With so many of them behind the point. */
+export const setPlaces = (pattern: string, places: number) =>
+  pattern.replace(figures, (sign) =>
+    /^[#,0]/.test(sign) ? sign.replace(/\..*/, '') + (places > 0 ? `.${'0'.repeat(places)}` : '') : sign
+  );

@@ -106,9 +106,13 @@ function compare({ data, file }: { data: IWorkbookData; file: SheetPackage }) {
       return place ? plain(sheet + place) : [];
     });
     const formula = /ROWS\((.*)\)/.exec(data.sheets.s3!.cellData![at]![0]!.f!)![1]!;
+    // To another sheet some of its cells may have taken a rule along.
+    const [sheet] = formula.includes('#REF!') ? ['Cene'] : plain(formula).split('!');
+    const isMeant = (place: string) =>
+      !place.includes('#REF!') && (!kind.endsWith('rule') || place.startsWith(`${sheet}!`));
     return {
       kind,
-      is: found.filter((place) => !place.includes('#REF!')).join(),
+      is: found.filter(isMeant).join(),
       wanted: formula.includes('#REF!') ? '' : plain(formula)
     };
   });

@@ -3,10 +3,7 @@ import {
   BEFORE_CELL_EDIT,
   InterceptCellContentPriority,
   INTERCEPTOR_POINT,
-  ISheetClipboardService,
   LexerTreeBuilder,
-  SetRangeValuesMutation,
-  SetRangeValuesUndoMutationFactory,
   sequenceNodeType,
   SheetInterceptorService,
   type IInsertTextCommandParams,
@@ -18,42 +15,23 @@ import {
   InterceptorEffectEnum,
   IUniverInstanceService,
   ThemeService,
-  Tools,
   type DocumentDataModel,
   type ICellData,
   type Injector,
-  type IStyleData,
-  type Nullable,
-  type Workbook
+  type Nullable
 } from '@univerjs/presets';
 import { valueOf } from '#documents/sheets/change-cells.ts';
+import { piecesOf } from '#documents/sheets/rich-text.ts';
 import { decimalSign } from '#core/typed-number.ts';
-import { readCellNumber, unitOf } from './cell-number.ts';
-import { useExactCells } from './exact-cells.ts';
+import { formatOf, readFormula, readText, withFormat } from './cell-entry.ts';
 import './shown-formula.ts';
 import './shown-numbers.ts';
-import { readTypedFormula, showFormula, signInFormula } from './typed-formula.ts';
+import { showFormula, signInFormula } from './typed-formula.ts';
 
-type Place = Omit<ISheetLocation, 'unitId' | 'subUnitId'>;
-
-/** In cells, numbers are typed, pasted and shown as everywhere in the application, and formulas as in other programs. */
-export function useTypedCells(injector: Injector, book: Workbook) {
+/** In cells, numbers are typed and shown as everywhere in the application, and formulas as in other programs. */
+export function useTypedCells(injector: Injector) {
   const interceptors = injector.get(SheetInterceptorService);
-  const clipboard = injector.get(ISheetClipboardService);
   const formulas = injector.get(LexerTreeBuilder);
-  const readFormula = (typed: string, shown = typed): ICellData => {
-    const f = readTypedFormula(typed);
-    // The library takes "5,10,20" for a name.
-    const isUnclear = formulas
-      .sequenceNodesBuilder(f)
-      ?.some(
-        (part) =>
-          typeof part === 'object' && part.nodeType === sequenceNodeType.FUNCTION && /^\d/.test(part.token)
-      );
-    // Other programs call a file damaged for a formula that isn't one, such as "=====".
-    const isFormula = typeof formulas.treeBuilder(f) === 'object' && !isUnclear;
-    return isFormula ? { f, v: null } : { f: null, v: shown, t: CellValueType.STRING };
-  };
   const editors = injector.get(IUniverInstanceService);
   /** From the cell's field: the library has shortened "2.50", and then takes the words behind it from the wrong places. */
   const typedFormula = () => {
@@ -64,33 +42,13 @@ export function useTypedCells(injector: Injector, book: Workbook) {
     return `=${formula}${')'.repeat(formulas.checkIfAddBracket(`=${formula}`))}`;
   };
   const write = (value: unknown) => String(value).replace('.', decimalSign());
-  const formatOf = ({ workbook, worksheet, row, col }: Place) => {
-    const pattern = workbook.getStyles().getStyleByCell(worksheet.getCellRaw(row, col))?.n?.pattern;
-    return pattern === 'General' ? undefined : pattern;
-  };
-  /** What somebody wrote into a cell. The library must not read it once more: it makes 4152 of "4.15.2". */
-  const readText = (text: string, place: Place): ICellData & { pattern?: string } => {
-    const own = formatOf(place);
-    const number = own === '@' ? undefined : readCellNumber(text, book.getDateSystem());
-    if (!number) return { v: text, t: CellValueType.FORCE_STRING };
-    const { value, pattern } = number;
-    // Who writes 5 into a column of percentages means 5%.
-    const v = own?.includes('%') && !unitOf(pattern) ? value / 100 : value;
-    return {
-      p: null,
-      f: null,
-      v,
-      t: CellValueType.NUMBER,
-      pattern: own && fits(pattern, own) ? own : pattern
-    };
-  };
 
   const usualColor = injector.get(ThemeService).getColorFromTheme('gray.900');
   interceptors.writeCellInterceptor.intercept(AFTER_CELL_EDIT, {
     // Before the library.
     priority: 1,
     handler: (typed: Nullable<ICellData>, place: ISheetLocation, next) => {
-      const cell = withoutColor(typed, usualColor);
+      const cell = withoutUsualLook(withoutColor(typed, usualColor));
       if (cell?.f) {
         const formula = typedFormula();
         return next({ ...cell, ...readFormula(formula, showFormula(formula)) });
@@ -134,69 +92,6 @@ export function useTypedCells(injector: Injector, book: Workbook) {
       return next(isFraction ? { ...cell, v: write(cell.v) } : cell);
     }
   });
-
-  const exactIn = useExactCells(clipboard, book);
-  clipboard.addClipboardHook({
-    id: 'pasted-cells',
-    // Before the library reads what comes from other programs.
-    priority: -1,
-    // A search or an address leads also into rows that a filter hides. The library finds no place there.
-    onBeforePaste: ({ range }) => Number.isInteger(range.rows[0]),
-    onPasteCells: (source, { subUnitId, range }, cells) => {
-      const worksheet = book.getSheetBySheetId(subUnitId)!;
-      // Of another workbook that is open here, the library knows the formulas, but all else only as it was shown.
-      const isFromHere = source && 'copyId' in source && source.copyId;
-      if (!isFromHere) {
-        cells.forValue((row, column, cell) => {
-          const exact = exactIn(String(valueOf(cell)));
-          if (exact) {
-            const { pattern, v, t } = exact;
-            // The library makes a formula of every value that begins so.
-            const kept = String(v).startsWith('=') ? ` ${v}` : v;
-            // The sheets that a formula names stay behind in the other workbook.
-            const f = cell.f?.includes('!') ? null : cell.f;
-            return void Object.assign(cell, { v: kept, t, f, p: null, s: withFormat(cell, pattern) });
-          }
-          if (source && cell.f) return;
-          const text = String(cell.f ?? valueOf(cell));
-          if (text.startsWith('=')) {
-            const { f, v } = readFormula(text);
-            return void Object.assign(cell, { v: f ?? ` ${v}` });
-          }
-          // Where the other program says how it shows a number, the library has read it by that.
-          if (!/\d/.test(text) || (typeof cell.s === 'object' && cell.s?.n?.pattern)) return;
-          const place = { workbook: book, worksheet, row: range.rows[row]!, col: range.cols[column]! };
-          const { pattern = formatOf(place) ?? 'General', ...read } = readText(text, place);
-          // With a format it is taken as it is, also where tags stood around it, as in Word and on web pages.
-          Object.assign(cell, read, { s: withFormat(cell, pattern) });
-        });
-      }
-      return { redos: [], undos: [] };
-    }
-  });
-  clipboard.addClipboardHook({
-    id: 'pasted-text',
-    // Behind the library, which has a way of its own for a single text.
-    priority: 1,
-    onPastePlainText: ({ unitId, subUnitId, range }, text) => {
-      const [row, col] = [range.rows[0]!, range.cols[0]!];
-      const worksheet = book.getSheetBySheetId(subUnitId)!;
-      const place = { workbook: book, worksheet, row, col };
-      const isFormula = formatOf(place) !== '@' && /^=.+$/.test(text);
-      const isNumber = /^[^\n\r]*\d[^\n\r]*$/.test(text) && !Tools.isLegalUrl(text);
-      if (!isFormula && !isNumber) return { redos: [], undos: [] };
-      const { pattern = formatOf(place), ...read } = isFormula
-        ? { ...readFormula(text), pattern: undefined }
-        : readText(text, place);
-      const cell = { p: null, f: null, ...read, s: { n: pattern ? { pattern } : null } };
-      const params = { unitId, subUnitId, cellValue: { [row]: { [col]: cell } } };
-      const undo = SetRangeValuesUndoMutationFactory(injector, params);
-      return {
-        redos: [{ id: SetRangeValuesMutation.id, params }],
-        undos: [{ id: SetRangeValuesMutation.id, params: undo }]
-      };
-    }
-  });
 }
 
 /** "sum(a1)" is written as "SUM(A1)"; sheets keep their names. */
@@ -206,10 +101,6 @@ const nameAsInFiles = ({ token, nodeType }: { token: string; nodeType: sequenceN
   /^(?:true|false)$/i.test(token)
     ? token.replace(/[^!]*$/, (name) => name.toUpperCase())
     : token;
-
-/** A cell keeps its format, unless what was typed would look like something else in it. */
-const fits = (typed: string | undefined, own: string) =>
-  !typed?.startsWith('[h]') && (!unitOf(typed) || unitOf(typed) === unitOf(own));
 
 /** Of a key that was pressed in a formula, before the editor writes its sign. */
 export function writeAsInFiles(injector: Injector, { unitId, range, body }: IInsertTextCommandParams) {
@@ -236,7 +127,21 @@ function withoutColor(cell: Nullable<ICellData>, color: string): Nullable<ICellD
   return Object.keys(style).length ? { ...rest, s: style } : rest;
 }
 
-const withFormat = (cell: Nullable<ICellData>, pattern: string): IStyleData => ({
-  ...(typeof cell?.s === 'object' ? cell.s : undefined),
-  n: { pattern }
-});
+/** At each typed letter it notes the usual font and colour, as if words in the cell looked different from each other. */
+function withoutUsualLook(cell: Nullable<ICellData>): Nullable<ICellData> {
+  const text = cell?.p && String(valueOf(cell));
+  const [first, second] = cell?.p?.body?.textRuns ?? [];
+  // The key that begins a text writes its letter without the look of the cell.
+  if (first && second && !first.ts?.ff) first.ts = second.ts;
+  if (!text || text.includes('\n') || piecesOf(cell)) return cell;
+  // Who makes all words bold means the cell.
+  const { bl, it, ul, st } = first?.ts ?? {};
+  const look = Object.entries({ bl, it, ul, st }).filter(([, mark]) => mark !== undefined);
+  const style = typeof cell.s === 'object' ? cell.s : undefined;
+  return {
+    ...cell,
+    p: null,
+    v: text,
+    ...(look.length > 0 && { s: { ...style, ...Object.fromEntries(look) } })
+  };
+}

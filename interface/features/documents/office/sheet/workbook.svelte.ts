@@ -3,9 +3,11 @@ import {
   ILayoutService,
   InsertTextCommand,
   SetRangeValuesCommand,
+  SheetsSelectionsService,
   UniverSheetsCorePreset
 } from '@univerjs/preset-sheets-core';
 import {
+  CellValueType,
   createUniver,
   type FUniver,
   type ICellData,
@@ -14,6 +16,7 @@ import {
   type Nullable
 } from '@univerjs/presets';
 import { foldLetters } from '#domain/search-text.ts';
+import { valueOf } from '#documents/sheets/change-cells.ts';
 import type { Move, Shift } from '#documents/sheets/references.ts';
 import { reportFailure } from '#core/failures.ts';
 import type { Edits } from '../../edits.svelte.ts';
@@ -30,6 +33,7 @@ import { useFilteredRows } from './filtered-rows.ts';
 import { useFormulaArrows } from './formula-arrows.ts';
 import { hasFormulaHelp, libraryTexts } from './library-texts.ts';
 import { localFormats, localStyles, localWriting, stylesInFile } from './local-writing.ts';
+import { usePastedCells } from './pasted-cells.ts';
 import { useSheetKeys } from './sheet-keys.ts';
 import { fitNumbers, keepRoom } from './sheet-size.ts';
 import { noteShift, removeWhole } from './shifts.ts';
@@ -65,6 +69,7 @@ export class OpenWorkbook {
   #univer?: FUniver;
   #book?: Workbook;
   #layout?: ILayoutService;
+  #selections?: SheetsSelectionsService;
   #formats: ReturnType<typeof localFormats> = new Map();
 
   isReady = $state(false);
@@ -118,8 +123,10 @@ export class OpenWorkbook {
       styles: localStyles(data.styles)
     });
     this.#book = book;
+    this.#selections = injector.get(SheetsSelectionsService);
     useFilteredRows(injector);
-    useTypedCells(injector, book.getWorkbook());
+    useTypedCells(injector);
+    usePastedCells(injector, book.getWorkbook());
     useSheetKeys(host, injector, book);
     useFormulaArrows(injector, univerAPI);
     useTabRuns(injector, univerAPI, book);
@@ -215,7 +222,7 @@ export class OpenWorkbook {
       .getSheets()
       .filter((one) => !one.isSheetHidden())
       .map((one) => ({ id: one.getSheetId(), name: one.getSheetName() }));
-    const range = book.getActiveRange();
+    const { range } = this;
     if (!range) return;
     this.look = readCellLook(range);
     this.heard = `${range.getA1Notation()} ${range.getDisplayValue()}`;
@@ -231,12 +238,12 @@ export class OpenWorkbook {
         row <= range.endRow &&
         column >= range.startColumn &&
         column <= range.endColumn;
-      if (!isInside || cell?.v === undefined || cell.v === null || cell.v === '') return;
-      if (!sheet.getRowVisible(row)) return;
+      const value = isInside ? valueOf(cell ?? undefined) : '';
+      if (value === '' || !sheet.getRowVisible(row)) return;
       count += 1;
-      if (typeof cell.v !== 'number') return;
+      if (typeof value !== 'number' || cell?.t === CellValueType.BOOLEAN) return;
       numbers += 1;
-      sum += cell.v;
+      sum += value;
     });
     return { count, sum, numbers };
   }
@@ -280,8 +287,18 @@ export class OpenWorkbook {
 
   // ---- What the tools do
 
+  /** What was chosen may reach behind the end once an insertion is undone, and the library answers nothing then. */
   get range() {
-    return this.#book?.getActiveRange() ?? undefined;
+    const chosen = this.#selections?.getCurrentSelections().find(({ primary }) => primary)?.range;
+    if (!chosen) return;
+    const [lastRow, lastColumn] = [this.sheet.getMaxRows() - 1, this.sheet.getMaxColumns() - 1];
+    return this.sheet.getRange({
+      ...chosen,
+      startRow: Math.min(chosen.startRow, lastRow),
+      startColumn: Math.min(chosen.startColumn, lastColumn),
+      endRow: Math.min(chosen.endRow, lastRow),
+      endColumn: Math.min(chosen.endColumn, lastColumn)
+    });
   }
   get sheet() {
     return this.#book!.getActiveSheet();
@@ -368,7 +385,8 @@ export class OpenWorkbook {
     for (const { id } of sought ? this.tabs : []) {
       const cells = this.#book!.getSheetBySheetId(id)!.getSheet().getCellMatrix();
       cells.forValue((row, column, cell: Nullable<ICellData>) => {
-        if (foldLetters(String(cell?.v ?? '')).includes(sought)) found.push({ sheetId: id, row, column });
+        if (foldLetters(String(valueOf(cell ?? undefined))).includes(sought))
+          found.push({ sheetId: id, row, column });
       });
     }
     this.matches = found;

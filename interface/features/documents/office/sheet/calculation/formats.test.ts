@@ -1,9 +1,25 @@
+import {
+  ArrayValueObject,
+  NumberValueObject,
+  StringValueObject,
+  type BaseFunction
+} from '@univerjs/preset-sheets-core';
 import { expect, test } from 'vitest';
-import { withPlaces } from './formats.ts';
+import './formats.ts';
+import { functionNamed } from './functions.ts';
 
-test.each([
-  ['#,##0 "€";[Red]-#,##0 "€"', '#,##0.00 "€";[Red]-#,##0.00 "€"'],
-  ['#,##0 [$€-407]', '#,##0.00 [$€-407]']
-])('%s gets places for amounts above and below 0', (format, expected) => {
-  expect(withPlaces(format, 18.75)).toBe(expected);
+test('a sum is shown as its amounts are, also where a heading stands above them', () => {
+  const amount = (value: number) => NumberValueObject.create(value, '#,##0.00 "RSD"');
+  const cells = ArrayValueObject.create({
+    calculateValueList: [[StringValueObject.create('Iznos')], [amount(5)], [amount(7.5)]],
+    rowCount: 3,
+    columnCount: 1,
+    unitId: '',
+    sheetId: '',
+    row: 0,
+    column: 0
+  });
+  const sum = functionNamed('SUM');
+  const total = sum.calculate.call(sum as BaseFunction, cells);
+  expect([total.getValue(), total.getPattern()]).toEqual([12.5, '#,##0.00 "RSD"']);
 });

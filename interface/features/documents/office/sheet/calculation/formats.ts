@@ -1,5 +1,5 @@
-import { NumberValueObject, type BaseValueObject } from '@univerjs/preset-sheets-core';
-import { unitOf } from '../cell-number.ts';
+import { NumberValueObject, type ArrayValueObject, type BaseValueObject } from '@univerjs/preset-sheets-core';
+import { setPlaces, unitOf } from '../cell-number.ts';
 import { change, isArray } from './functions.ts';
 
 /** What is calculated from days, amounts or percentages is shown as such: 15 days after a day comes a day. */
@@ -36,19 +36,23 @@ change([...Object.keys(operators), ...keeping], (calculate, name) => {
   };
 });
 
-/** Of cells the first one tells. */
 function formatOf(value: BaseValueObject | undefined) {
-  const format = (isArray(value) ? value.get(0, 0) : value)?.getPattern() ?? '';
+  const format = (isArray(value) ? firstNumber(value) : value)?.getPattern() ?? '';
   return unitOf(format) || format.includes('.0') ? format : '';
 }
 
-/** The figures of a format, which may have a part for what is below 0, too. Brackets and quotes hold none. */
-const figures = /\\.|"[^"]*"|\[[^\]]*\]|[#,0]*0/g;
+/** Of cells it tells the format: above it there may be a heading. */
+function firstNumber(cells: ArrayValueObject) {
+  let first: BaseValueObject | undefined;
+  cells.iterator((cell) => {
+    if (cell?.isNumber()) first = cell;
+    return !first;
+  });
+  return first;
+}
 
 /** An amount without places may get some by the next change; 12.5% must not be shown as 13%. */
-export function withPlaces(format: string, value: number) {
+function withPlaces(format: string, value: number) {
   const isWhole = isShare(format) && Number.isInteger(Number((value * 100).toPrecision(12)));
-  return isWhole || format.includes('.0')
-    ? format
-    : format.replace(figures, (sign) => (/^[#,0]/.test(sign) ? `${sign}.00` : sign));
+  return isWhole || format.includes('.0') ? format : setPlaces(format, 2);
 }
