@@ -47,10 +47,11 @@ export async function drawFields(
   const foreign = written.filter(
     ({ dictionary, widgets }) =>
       /[^\0-\xff]/.test(textIn(dictionary, 'V')) ||
-      widgets.some(
-        (widget) =>
-          isDrawnBlank(widget.dictionary, textIn(dictionary, 'V')) || hasThinFrame(widget.dictionary)
-      )
+      widgets.some((widget) => {
+        const frame = frameOf(widget.dictionary);
+        // The engine leaves out one that is thinner than a point.
+        return (frame > 0 && frame < 1) || isDrawnBlank(widget.dictionary, textIn(dictionary, 'V'));
+      })
   );
   if (!foreign.length) return;
   const isShown = ({ dictionary, widgets }: Field) =>
@@ -100,18 +101,17 @@ function leaveUndrawn(lists: Field[], original?: PDFDocument) {
   }
 }
 
-/** The library draws a field's frame only where its width is told in the newer of two ways, and not the usual one. */
-function describeFrame(widget: PDFDict) {
-  const hasFrame = widget.lookupMaybe(named('MK'), PDFDict)?.has(named('BC'));
-  if (!hasFrame || widget.has(named('BS'))) return;
-  widget.set(named('BS'), widget.context.obj({ W: numbersIn(widget, 'Border')[2] ?? 1, S: 'S' }));
+/** How wide the frame of a field is; 0 without one. */
+function frameOf(widget: PDFDict) {
+  if (!widget.lookupMaybe(named('MK'), PDFDict)?.has(named('BC'))) return 0;
+  const border = widget.lookupMaybe(named('BS'), PDFDict);
+  return (border && numberIn(border, 'W')) ?? numbersIn(widget, 'Border')[2] ?? 1;
 }
 
-/** The engine leaves out a frame that is thinner than a point. */
-function hasThinFrame(widget: PDFDict) {
-  const border = widget.lookupMaybe(named('BS'), PDFDict);
-  const width = (border && numberIn(border, 'W')) ?? numbersIn(widget, 'Border')[2] ?? 1;
-  return width > 0 && width < 1 && widget.lookupMaybe(named('MK'), PDFDict)?.has(named('BC')) === true;
+/** The library draws a frame only where its width is told in the newer of two ways, and not the usual one. */
+function describeFrame(widget: PDFDict) {
+  const width = frameOf(widget);
+  if (width && !widget.has(named('BS'))) widget.set(named('BS'), widget.context.obj({ W: width, S: 'S' }));
 }
 
 const setSize = (widget: PDFDict, size: number) =>

@@ -1,12 +1,5 @@
-import {
-  PDFHexString,
-  PDFString,
-  type PDFContext,
-  type PDFDocument,
-  type PDFPage,
-  type PDFRef
-} from '@cantoo/pdf-lib';
-import { named } from './pdf-objects.ts';
+import { PDFHexString, PDFString, type PDFContext, type PDFDocument, type PDFRef } from '@cantoo/pdf-lib';
+import { named, shownBox } from './pdf-objects.ts';
 
 /** With its signs, and its place in points from the page's upper left corner. */
 export type PictureWord = { signs: string[]; left: number; top: number; right: number; bottom: number };
@@ -35,15 +28,6 @@ export async function replaceByPicture(document: PDFDocument, { page, jpeg, word
   node.set(named('Resources'), context.obj(resources));
   node.set(named('Contents'), context.register(context.flateStream(content.join('\n'))));
   node.delete(named('StructParents'));
-}
-
-/** Some files crop a page to more than its paper. */
-function shownBox(page: PDFPage) {
-  const [crop, paper] = [page.getCropBox(), page.getMediaBox()];
-  const [x, y] = [Math.max(crop.x, paper.x), Math.max(crop.y, paper.y)];
-  const right = Math.min(crop.x + crop.width, paper.x + paper.width);
-  const top = Math.min(crop.y + crop.height, paper.y + paper.height);
-  return { x, y, width: right - x, height: top - y };
 }
 
 const codeOf = (at: number) => (at + 1).toString(16).padStart(4, '0');

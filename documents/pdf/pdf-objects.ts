@@ -14,7 +14,8 @@ import {
   pdfDocEncodingDecode,
   type PDFContext,
   type PDFObject,
-  type PDFObjectCopier
+  type PDFObjectCopier,
+  type PDFPage
 } from '@cantoo/pdf-lib';
 
 export const named = (name: string) => PDFName.of(name);
@@ -35,21 +36,38 @@ export async function openPdf(pdf: Uint8Array) {
   return document;
 }
 
-/** Some files don't say what is a page and what a list of them, and the library finds none. Answers whether it was so. */
+/**
+ * Some files don't say what is a page and what a list of them, have a page in place of the list, or something else among
+ * the pages, which others show as an empty one. The library would find none, or leave one out. Answers whether it was so.
+ */
 function nameParts({ context }: PDFDocument) {
   const catalog = context.lookup(context.trailerInfo.Root);
+  if (!(catalog instanceof PDFDict)) return false;
   let wasUnnamed = false;
   const name = (part: PDFDict, type: string) => {
     wasUnnamed ||= nameIn(part, 'Type') !== type;
     part.set(named('Type'), named(type));
   };
-  if (catalog instanceof PDFDict) name(catalog, 'Catalog');
-  const parts = new Set([catalog instanceof PDFDict ? catalog.lookup(named('Pages')) : undefined]);
+  name(catalog, 'Catalog');
+  const first = catalog.lookup(named('Pages'));
+  if (first instanceof PDFDict && !first.has(named('Kids')) && first.has(named('Contents'))) {
+    const list = context.register(context.obj({ Kids: [catalog.get(named('Pages'))!], Count: 1 }));
+    first.set(named('Parent'), list);
+    catalog.set(named('Pages'), list);
+  }
+  const parts = new Set([catalog.lookup(named('Pages'))]);
   for (const part of parts) {
     if (!(part instanceof PDFDict)) continue;
     const kids = part.lookup(named('Kids'));
     name(part, kids instanceof PDFArray ? 'Pages' : 'Page');
-    if (kids instanceof PDFArray) for (let at = 0; at < kids.size(); at++) parts.add(kids.lookup(at));
+    if (!(kids instanceof PDFArray)) continue;
+    for (let at = 0; at < kids.size(); at++) {
+      if (!(kids.lookup(at) instanceof PDFDict)) {
+        const empty = { Parent: context.getObjectRef(part)!, MediaBox: [0, 0, 612, 792] };
+        kids.set(at, context.register(context.obj(empty)));
+      }
+      parts.add(kids.lookup(at));
+    }
   }
   return wasUnnamed;
 }
@@ -179,6 +197,15 @@ export function take(key: string, source: PDFDict, target: PDFDict, copier: PDFO
   const value = source.get(named(key));
   if (value) target.set(named(key), copier.copy(value));
   else target.delete(named(key));
+}
+
+/** What is to be seen of a page. Some files crop one to more than its paper. */
+export function shownBox(page: PDFPage) {
+  const [crop, paper] = [page.getCropBox(), page.getMediaBox()];
+  const [x, y] = [Math.max(crop.x, paper.x), Math.max(crop.y, paper.y)];
+  const right = Math.min(crop.x + crop.width, paper.x + paper.width);
+  const top = Math.min(crop.y + crop.height, paper.y + paper.height);
+  return { x, y, width: right - x, height: top - y };
 }
 
 export type Annotation = { reference: PDFRef; dictionary: PDFDict };

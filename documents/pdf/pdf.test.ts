@@ -11,6 +11,7 @@ import {
   PDFName,
   PDFNumber,
   PDFString,
+  PDFWriter,
   type PDFRawStream,
   type PDFRef
 } from '@cantoo/pdf-lib';
@@ -70,6 +71,7 @@ const typed = (text: string) => ({
   DA: PDFString.of('/Helv 12 Tf 0 g')
 });
 const styles = { a: {} };
+const named = (name: string) => PDFName.of(name);
 
 test.each<[PageChange, string]>([
   [{ type: 'move', page: 1, target: 3 }, 'Dva Tri Jedan'],
@@ -80,6 +82,29 @@ test.each<[PageChange, string]>([
 ])('pages change their order: %o', async (change, texts) => {
   const changed = await changePages(await makePdf('Jedan', 'Dva', 'Tri'), change);
   expect((await textOf(changed)).split(/\s+/).join(' ')).toBe(texts);
+});
+
+test.each<[string, (pages: PDFDict, catalog: PDFDict) => void, string]>([
+  [
+    'that doesn’t say what a page is',
+    (pages) => pages.lookup(named('Kids'), PDFArray).lookup(0, PDFDict).delete(named('Type')),
+    'Jedan Dva'
+  ],
+  [
+    'whose only page is no list',
+    (pages, catalog) => catalog.set(named('Pages'), pages.lookup(named('Kids'), PDFArray).get(1)),
+    'Dva'
+  ],
+  [
+    'with something else in place of a page',
+    (pages) => pages.lookup(named('Kids'), PDFArray).set(0, PDFNumber.of(1)),
+    'Dva'
+  ]
+])('a damaged file %s is saved as it is shown', async (_kind, damage, texts) => {
+  const { context, catalog } = await PDFDocument.load(await makePdf('Jedan', 'Dva'));
+  damage(catalog.lookup(named('Pages'), PDFDict), catalog);
+  const pdf = await PDFWriter.forContext(context, Infinity).serializeToBuffer();
+  expect((await textOf(await drawTypedText(pdf, fonts))).trim().split(/\s+/).join(' ')).toBe(texts);
 });
 
 test('a page turns to the left, also from upright', async () => {

@@ -12,6 +12,7 @@ import {
   type PDFObject
 } from '@cantoo/pdf-lib';
 import { annotationsOf, named, nameIn, numbersIn, openPdf, savePdf } from './pdf-objects.ts';
+import { photosIn } from './photos.ts';
 
 export type Box = [left: number, bottom: number, right: number, top: number];
 /** Where the user marked something for removal. Pages count from 1. */
@@ -19,7 +20,7 @@ export type RedactedArea = { page: number; box: Box };
 
 /**
  * The document as the engine can remove from it, and where the marks lie, which the engine takes away. On the `unfit` pages,
- * counted from 0, it would leave text.
+ * counted from 0, it would leave text. `photos` are the sizes of those in the document.
  */
 export async function prepareRedaction(pdf: Uint8Array) {
   const document = await openPdf(pdf);
@@ -42,7 +43,7 @@ export async function prepareRedaction(pdf: Uint8Array) {
     for (const stream of streams) forgetSpokenIn(document.context, stream);
     prepareDrawings(document.context, node.Resources(), seen);
   }
-  return { pdf: await savePdf(document), areas, unfit };
+  return { pdf: await savePdf(document), areas, unfit, photos: photosIn(document) };
 }
 
 /** Whether there is text in masks and patterns, where the engine doesn't look. */

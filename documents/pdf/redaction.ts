@@ -27,7 +27,8 @@ export async function cleanRedacted(
   pdf: Uint8Array,
   areas: RedactedArea[],
   texts: string[],
-  pictures: PagePicture[] = []
+  pictures: PagePicture[] = [],
+  compress?: (document: PDFDocument) => Promise<void>
 ): Promise<Uint8Array> {
   const document = await openPdf(pdf);
   for (const picture of pictures) await replaceByPicture(document, picture);
@@ -47,6 +48,7 @@ export async function cleanRedacted(
   forgetSignatures(document);
   removed.forgetIn(document);
   joinDrawings(document);
+  await compress?.(document);
   return savePdf(document);
 }
 

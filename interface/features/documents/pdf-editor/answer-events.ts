@@ -1,5 +1,3 @@
-import type { PdfEditor } from './editor.svelte.ts';
-
 type Handler = (this: Element, event: Event) => void;
 const types = ['change', 'click', 'input', 'keydown', 'pointerdown', 'pointermove'];
 
@@ -21,25 +19,3 @@ export function answerEvents(pages: HTMLElement) {
   for (const type of types) pages.addEventListener(type, answer);
   return () => types.forEach((type) => pages.removeEventListener(type, answer));
 }
-
-/**
- * The viewer takes the first touch after typing for its end and draws nothing. With a tool in his hand the user means
- * to draw, and where typing had ended before, he means something else, too: the touch happens once more.
- */
-export const repeatLostTouch = (editor: PdfEditor) => (pages: HTMLElement) => {
-  let isLost = false;
-  const look = ({ isTrusted }: Event) => {
-    const typed = pages.querySelector('[contenteditable=true]');
-    const isOnlyEnd = typed === document.activeElement && editor.tool === 'select';
-    isLost = isTrusted && typed !== null && !isOnlyEnd;
-  };
-  const repeat = (event: PointerEvent) => {
-    if (isLost) event.target!.dispatchEvent(new PointerEvent('pointerdown', event));
-  };
-  pages.addEventListener('pointerdown', look, { capture: true });
-  pages.addEventListener('pointerdown', repeat);
-  return () => {
-    pages.removeEventListener('pointerdown', look, { capture: true });
-    pages.removeEventListener('pointerdown', repeat);
-  };
-};

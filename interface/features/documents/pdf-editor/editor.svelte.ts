@@ -8,6 +8,7 @@ import {
   type PdfDocumentObject,
   type PdfWidgetAnnoObject
 } from '@embedpdf/models';
+import { createContext } from 'svelte';
 import { appendChanges } from '#documents/pdf/append-changes.ts';
 import { changePages, extractPage, type PageChange } from '#documents/pdf/change-pages.ts';
 import { drawTypedText } from '#documents/pdf/draw-free-text.ts';
@@ -18,7 +19,7 @@ import { translate } from '#core/language.svelte.ts';
 import { pdfEngine, withOwnEngine } from '#core/pdf-engine.ts';
 import { Edits } from '../edits.svelte.ts';
 import { pdfFonts } from './fonts.ts';
-import { LateChanges } from './late-changes.ts';
+import { changesAny, notesOf, repeatChanges, stylesOf, type Notes } from './notes.ts';
 import { changeMarks, newMarks, type PageMark } from './page-marks.ts';
 import { readPicture } from './picture.ts';
 import { withReadable, type Read } from './readable.ts';
@@ -26,15 +27,14 @@ import { redact } from './redact.ts';
 import { Search } from './search.svelte.ts';
 import { findSignatureLooks, type SignatureLook } from './signature-looks.ts';
 import { Signers } from './signers.ts';
-import { TextStyles, withRoom } from './text-styles.ts';
+import { isBegun, withRoom } from './text-styles.ts';
 import { fieldTools, kindOf, lookOf, patchFor, toolsLike, type Look, type Tool } from './tools.ts';
-import { Unwritten } from './unwritten.ts';
+import { ViewerEngine } from './viewer-engine.ts';
 import {
   addCover,
   annotationsOf,
   designingForms,
   documentsOf,
-  fieldRefilled,
   fillingForms,
   onceLaidOut,
   openIn,
@@ -97,12 +97,11 @@ export class PdfEditor {
   #deeds = $state(0);
   readonly isBusy = $derived(this.#deeds > 0);
 
-  /** A text without words so far, which is nothing yet. */
-  #begunText?: string;
-  #isTravelling = false;
-  #refilled = Promise.resolve();
-  #unwritten?: Unwritten;
-  #late = new LateChanges();
+  /** The text into which the user types. */
+  typedText = $state<string>();
+  /** What lay on the pages when the file was opened, and when it was read last. */
+  #opened: Notes = new Map();
+  #known = this.#opened;
   /** How often the user has touched something that he can write into, now and when the last deed was asked for. */
   #touches = 0;
   #touchesBefore = 0;
@@ -113,7 +112,7 @@ export class PdfEditor {
   readonly canUndo = $derived(this.#hasUndo || this.#undoable.length > 0);
   readonly canRedo = $derived(this.#hasRedo || this.#redoable.length > 0);
 
-  #texts = new TextStyles();
+  readonly engine = new ViewerEngine();
   #registry?: PluginRegistry;
   #viewer?: Viewer;
   #unsubscribe: (() => void)[] = [];
@@ -164,23 +163,21 @@ export class PdfEditor {
       document: this.document,
       viewer: this.#viewer,
       marks: this.marks,
-      late: this.#late,
+      known: this.#known,
       tool: this.tool
     };
     this.stop();
     this.#viewer = viewer;
     this.#listen(viewer);
     const redactions = viewer.redaction.getState().pendingCount;
-    Object.assign(this, { document, coming: undefined, selected: [], redactions, signatureLooks: [] });
+    const nothing = { coming: undefined, selected: [], typedText: undefined, signatureLooks: [] };
+    Object.assign(this, { ...nothing, document, redactions });
     // What it has found may stand on other pages now, or nowhere.
     this.search.endSearch();
     this.#hasUndo = this.#hasRedo = false;
     [this.#undoable, this.#redoable] = [undoable, redoable];
     this.marks = marks(document.pageCount);
-    this.#begunText = undefined;
-    this.#unwritten = new Unwritten(viewer, document);
-    this.#late = new LateChanges();
-    this.#texts = new TextStyles();
+    this.#opened = this.#known = notesOf(viewer);
     this.#base = pdf;
     this.signers = new Signers(pdf);
     if (next) this.edits.add();
@@ -189,8 +186,8 @@ export class PdfEditor {
     this.choose(before.tool);
     this.currentPage = page;
     if (before.viewer) {
-      if (before.late.any) this.signers.hasAgreed = true;
-      before.late.repeat(before.viewer, viewer, (index) => this.marks.indexOf(before.marks[index]!));
+      const placeOf = (index: number) => this.marks.indexOf(before.marks[index]!);
+      if (repeatChanges(before.known, before.viewer, viewer, placeOf)) this.signers.hasAgreed = true;
       await documentsOf(registry).closeDocument(before.document!.id).toPromise();
     }
     void this.#readBookmarks(document);
@@ -228,55 +225,34 @@ export class PdfEditor {
       annotations.onAnnotationEvent((event) => {
         if (event.type === 'loaded') return;
         this.pageChanges[event.pageIndex] = (this.pageChanges[event.pageIndex] ?? 0) + 1;
-        const { id } = event.annotation;
-        if (event.committed) return this.#unwritten!.noteTaken(event);
-        this.#unwritten!.note(event);
-        const isNew = event.type === 'create';
-        this.#late.note(event.annotation, isNew, isNew ? event.ctx : undefined);
-        if (event.type === 'update' && this.#texts.isKnown(event.annotation.id, event.patch)) return;
-        if (event.type === 'update' && hasLostWords(event.annotation, event.patch)) {
-          if (!this.#isTravelling) queueMicrotask(() => this.#dropText(event.annotation));
-          else if (this.#texts.isNew(id)) this.#begunText = id;
+        const { annotation } = event;
+        if (event.committed) return;
+        if (event.type === 'create' && isBegun(annotation)) this.typedText = annotation.id;
+        // The words of a callout are said once more whenever somebody leaves it.
+        if (isBegun(annotation) || (event.type === 'update' && !changesAny(annotation, event.patch))) return;
+        this.#change();
+        if (event.type !== 'create') {
+          if (!addsNothing(annotation)) this.#confirmChange();
           return;
         }
-        if (event.type === 'create' && event.editAfterCreate) {
-          event.annotation.contents = '';
-          event.editAfterCreate = !this.#isTravelling;
-          this.#begunText = id;
-        } else {
-          if (event.type !== 'delete' || id !== this.#begunText) this.#change();
-          if (event.type !== 'create' && !addsNothing(event.annotation)) this.#confirmChange();
-          if (id === this.#begunText) this.#begunText = undefined;
-        }
-        if (event.type === 'delete') return this.#texts.follow(event.annotation, event.annotation);
-        if (event.type === 'update') {
-          const changed = { ...event.annotation, ...event.patch } as PdfAnnotationObject;
-          // What was only moved keeps its drawing.
-          if (annotations.getAnnotationById(id)?.dictMode) this.#texts.follow(changed, event.annotation);
-          return;
-        }
-        nameOptions(event.annotation);
-        this.#texts.follow(event.annotation);
-        if (event.annotation.type === PdfAnnotationSubtype.WIDGET) {
+        nameOptions(annotation);
+        if (annotation.type === PdfAnnotationSubtype.WIDGET) {
           // The next thing to do is to name it.
           annotations.setActiveTool(null);
-          setTimeout(() => annotations.selectAnnotation(event.pageIndex, event.annotation.id));
+          setTimeout(() => annotations.selectAnnotation(event.pageIndex, annotation.id));
         }
       }),
       annotations.onStateChange(() => {
         this.selected = annotations.getSelectedAnnotations().map(({ object }) => object);
         if (this.selected[0]) Object.assign(this.look, lookOf(this.selected[0]));
       }),
-      fields.onFieldValueChange(({ pageIndex, widget }) => {
+      fields.onFieldValueChange(({ pageIndex }) => {
         this.pageChanges[pageIndex] = (this.pageChanges[pageIndex] ?? 0) + 1;
-        this.#late.note(widget);
         this.#change();
       }),
-      history.onHistoryChange((topic) => {
+      history.onHistoryChange(() => {
         this.#hasUndo = history.canUndo();
         this.#hasRedo = history.canRedo();
-        if (this.#isTravelling && topic === 'form-fields')
-          this.#refilled = this.#refilled.then(() => fieldRefilled({ fields }));
       }),
       redaction.onStateChange(({ pendingCount }) => (this.redactions = pendingCount)),
       scroll.onPageChange(({ pageNumber }) => (this.currentPage = pageNumber)),
@@ -284,20 +260,34 @@ export class PdfEditor {
     ];
   }
 
-  /** Nobody would find a box without words again. One that never had any leaves no trace. */
-  #dropText({ pageIndex, id, contents }: PdfAnnotationObject) {
+  /** Takes over the words of a text. Before the user has left it, they may still be to come. */
+  write(id: string, contents: string, isLeft: boolean) {
+    // The browser may take the keyboard from a text only as its page goes away.
     if (!this.#viewer) return;
     const { annotations, history } = this.#viewer;
-    if (contents) {
-      // Undone, the box comes back with the words that it had.
-      history.undo();
-      annotations.deleteAnnotation(pageIndex, id);
+    const { object: text, commitState } = annotations.getAnnotationById(id) ?? {};
+    if (!text || commitState === 'deleted') return;
+    const { pageIndex } = text;
+    const isEmpty = !contents.trim();
+    if (isBegun(text) && isEmpty && !isLeft) return;
+    if ((isLeft || isEmpty) && this.typedText === id) this.typedText = undefined;
+    if (contents === text.contents) return;
+    const change = withRoom(text, { contents }, this.document!.pages[pageIndex]!.size);
+    if (!isBegun(text) && !isEmpty) {
+      annotations.updateAnnotation(pageIndex, id, change);
       return;
     }
+    const { selectedUids } = annotations.getState();
+    // Nobody would find a box without words again.
     annotations.deleteAnnotation(pageIndex, id);
+    if (!isBegun(text)) return;
+    // The empty box was no step of its own: one takes back the whole text.
     history.purgeByMetadata<{ annotationIds?: string[] }>(
       (about) => about?.annotationIds?.includes(id) ?? false
     );
+    if (isEmpty) return;
+    annotations.createAnnotation(pageIndex, { ...text, ...change } as PdfAnnotationObject);
+    annotations.setSelection(selectedUids);
   }
 
   #change() {
@@ -308,12 +298,16 @@ export class PdfEditor {
   // ---- The file
 
   /** The whole document with all that the user did; untouched, the very bytes that were loaded. */
-  read = () => this.#inTurn(() => this.#read());
+  read = () => {
+    this.leaveText();
+    return this.readOn();
+  };
+  /** For a save that was asked for before: by now the user may type something else. */
+  readOn = () => this.#inTurn(() => this.#read());
 
   async #read(): Promise<Uint8Array<ArrayBuffer>> {
     await this.#commit();
     const { count } = this.edits;
-    this.#late.forget(this.#begunText);
     if (count === this.#written.count) return this.#written.pdf;
     const copy = await this.#copy();
     const pdf = (await this.signers.exist())
@@ -328,7 +322,7 @@ export class PdfEditor {
 
   get #typed() {
     const onmissing = (signs: string[]) => (this.missingSigns = signs);
-    return { styles: this.#texts.styles, onmissing };
+    return { styles: stylesOf(this.#known, this.#opened), onmissing };
   }
   #drawTyped = (copy: Uint8Array) => {
     // A damaged one may be readable for the engine alone.
@@ -338,11 +332,22 @@ export class PdfEditor {
 
   async #copy() {
     const { copy, forms } = this.#viewer!;
-    await forms.whenTaken();
-    await this.#unwritten!.write();
     // Of a damaged file the engine writes title and author only once it has read them.
     await pdfEngine().getMetadata(this.document!).toPromise();
+    await forms.whenTaken();
+    await this.#whenWritten();
+    this.#known = notesOf(this.#viewer!);
     return new Uint8Array(await copy.saveAsCopy().toPromise());
+  }
+
+  async #whenWritten() {
+    const { annotations } = this.#viewer!;
+    // While an earlier change is being written, it answers at once.
+    while (annotations.getState().hasPendingChanges) {
+      await annotations.commit().toPromise();
+      await pause(10);
+    }
+    this.engine.checkTaken(this.document!.id);
   }
 
   /** What others have signed can be dragged and deleted without any tool. Who thinks better of it gets it back. */
@@ -374,15 +379,17 @@ export class PdfEditor {
   /** Half-typed text, strokes that are still wet and filled fields become part of the document. */
   commitPending = () => this.#inTurn(() => this.#commit());
 
+  /** What the user asks for now may wait for a change of the pages, which waits for the end of his typing. */
+  leaveText = () => void (this.isBusy && endTyping());
+
   async #commit() {
-    // Of a text that was begun while the file is changed, the words are still to come.
-    if (!this.isBusy || !this.#begunText) keepTyped();
+    keepTyped();
     this.edits.isTyping = false;
     // A stroke that just ended is kept a moment later.
     await pause(0);
     // What a field couldn't take isn't stored either; reading the document says so.
     await this.#viewer?.forms.whenTaken().catch(() => this.#change());
-    await this.#refilled;
+    await this.engine.whenFilled();
     await this.#confirming;
   }
 
@@ -441,6 +448,7 @@ export class PdfEditor {
 
   extractPage(seen: number) {
     const mark = this.marks[seen - 1]!;
+    this.leaveText();
     return this.#inTurn(async () => {
       const pdf = await this.#read();
       return withReadable(async (read) => extractPage(await read(pdf), this.marks.indexOf(mark) + 1));
@@ -477,8 +485,6 @@ export class PdfEditor {
 
   /** One after the other: each finds the file that the one before has left, and none that is just going away. */
   #inTurn<Result>(work: () => Promise<Result>) {
-    // The change that this waits for waits for the end of the typing.
-    if (this.isBusy) endTyping();
     const run = this.#last.then(work);
     this.#last = run.catch(() => {});
     return run;
@@ -489,6 +495,7 @@ export class PdfEditor {
     const isFirst = !this.isBusy;
     this.#deeds += 1;
     this.#touchesBefore = this.#touches;
+    this.leaveText();
     const run = this.#inTurn(work);
     // A tool that is chosen from now on stays in the user's hand.
     if (isFirst) this.choose('select');
@@ -505,9 +512,7 @@ export class PdfEditor {
   redo = () => this.#travel('redo');
 
   async #travel(way: 'undo' | 'redo') {
-    // A text that was only begun is gone a moment later.
     endTyping();
-    await Promise.resolve();
     const isOnPage = () => (way === 'undo' ? this.#hasUndo : this.#hasRedo);
     if (isOnPage() && !this.isBusy) return this.#travelOnPage(way);
     if (!this.isBusy && !(way === 'undo' ? this.canUndo : this.canRedo)) return;
@@ -534,12 +539,7 @@ export class PdfEditor {
   }
 
   #travelOnPage(way: 'undo' | 'redo') {
-    const { history } = this.#viewer!;
-    this.#isTravelling = true;
-    history[way]();
-    // The empty box that a text begins as is no step of its own.
-    if (this.#begunText) history[way]();
-    this.#isTravelling = false;
+    this.#viewer!.history[way]();
     this.#change();
   }
 
@@ -584,20 +584,15 @@ export class PdfEditor {
     const all = annotationsOf(this.#registry!);
     for (const [tool, toolKind] of toolsLike(kind)) all.setToolDefaults(tool, patchFor(toolKind, this.look));
     const { annotations } = this.#viewer!;
-    const free = this.selected.filter(
-      (annotation) => !annotations.isAnnotationStructurallyLocked(annotation)
-    );
-    annotations.updateAnnotations(
-      free.map((annotation) => ({
-        pageIndex: annotation.pageIndex,
-        id: annotation.id,
-        patch: withRoom(
-          annotation,
-          patchFor(annotation.type, this.look),
-          this.document!.pages[annotation.pageIndex]!.size
-        )
-      }))
-    );
+    const changes = this.selected
+      .filter((annotation) => !annotations.isAnnotationStructurallyLocked(annotation))
+      .map((annotation) => {
+        const { id, pageIndex, type } = annotation;
+        const page = this.document!.pages[pageIndex]!.size;
+        return { id, pageIndex, annotation, patch: withRoom(annotation, patchFor(type, this.look), page) };
+      });
+    // The same colour once more would be a step back that does nothing.
+    annotations.updateAnnotations(changes.filter(({ annotation, patch }) => changesAny(annotation, patch)));
   }
 
   change(annotation: PdfAnnotationObject, patch: Partial<PdfAnnotationObject>) {
@@ -610,26 +605,33 @@ export class PdfEditor {
     );
   }
 
-  async duplicateSelected() {
-    await this.commitPending();
-    const [annotation] = this.selected;
-    const { annotations } = this.#viewer!;
-    if (!annotation || annotations.isAnnotationStructurallyLocked(annotation)) return;
-    if (!(await this.signers.allowAddition())) return;
-    const items = await annotations.exportAnnotations({ pageIndex: annotation.pageIndex }).toPromise();
-    const item = items.find((other) => other.annotation.id === annotation.id);
-    if (!item) return;
-    const id = crypto.randomUUID();
-    const page = this.document!.pages[annotation.pageIndex]!.size;
-    const { origin, size } = annotation.rect;
-    const target = {
-      x: Math.max(0, Math.min(page.width - size.width, origin.x + 12)),
-      y: Math.max(0, Math.min(page.height - size.height, origin.y + 12))
-    };
-    annotations.importAnnotations([{ ...item, annotation: { ...item.annotation, id } }]);
-    annotations.moveAnnotation(annotation.pageIndex, id, target, 'absolute');
-    annotations.selectAnnotation(annotation.pageIndex, id);
-  }
+  duplicateSelected = () =>
+    this.#inTurn(async () => {
+      await this.#commit();
+      const [annotation] = this.selected;
+      const { annotations } = this.#viewer!;
+      if (!annotation || annotations.isAnnotationStructurallyLocked(annotation)) return;
+      if (!(await this.signers.allowAddition())) return;
+      const { pageIndex, rect } = annotation;
+      // Of a picture the engine has the drawing.
+      await this.#whenWritten();
+      const items = await annotations.exportAnnotations({ pageIndex }).toPromise();
+      const item = items.find((other) => other.annotation.id === annotation.id);
+      if (!item) return;
+      const page = this.document!.pages[pageIndex]!.size;
+      const origin = {
+        x: Math.max(0, Math.min(page.width - rect.size.width, rect.origin.x + 12)),
+        y: Math.max(0, Math.min(page.height - rect.size.height, rect.origin.y + 12))
+      };
+      const place = annotationsOf(this.#registry!).transformAnnotation(item.annotation, {
+        type: 'move',
+        changes: { rect: { ...rect, origin } }
+      });
+      const id = crypto.randomUUID();
+      const copy = { ...item.annotation, ...place, id } as PdfAnnotationObject;
+      annotations.createAnnotation(pageIndex, copy, item.ctx as never);
+      annotations.selectAnnotation(pageIndex, id);
+    });
 
   async placePicture(file: File) {
     const { data, mimeType, width, height } = await readPicture(file);
@@ -663,12 +665,12 @@ export class PdfEditor {
   }
 }
 
+/** For what the viewer draws inside its pages. */
+export const [getEditor, setEditor] = createContext<PdfEditor>();
+
 /** Marks for redaction aren't part of the document yet, and about fields the user is asked before. */
 const addsNothing = ({ type }: PdfAnnotationObject) =>
   type === PdfAnnotationSubtype.REDACT || type === PdfAnnotationSubtype.WIDGET;
-
-const hasLostWords = ({ type }: PdfAnnotationObject, { contents }: Partial<PdfAnnotationObject>) =>
-  type === PdfAnnotationSubtype.FREETEXT && contents?.trim() === '';
 
 const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 

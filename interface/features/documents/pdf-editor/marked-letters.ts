@@ -38,25 +38,22 @@ function inkOf(glyph?: PdfGlyphSlim): Edges | undefined {
 export async function readMarked(engine: Engine, document: PdfDocumentObject, pageIndex: number) {
   const page = document.pages[pageIndex]!;
   const letters = await readLetters(engine, document, pageIndex);
-  const marks: Rect[] = [];
+  const marks: Edges[] = [];
   for (const mark of await engine.getPageAnnotations(document, page).toPromise()) {
     if (mark.type !== PdfAnnotationSubtype.REDACT) continue;
     const segmentRects = mark.segmentRects.map((line) => narrow(line, letters));
     if (segmentRects.length)
       await engine.updatePageAnnotation(document, page, { ...mark, segmentRects }).toPromise();
-    marks.push(...(segmentRects.length ? segmentRects : [mark.rect]));
+    marks.push(...(segmentRects.length ? segmentRects : [mark.rect]).map(edgesOf));
   }
-  const isTouched = ({ ink }: Letter, slack: number) =>
-    ink !== undefined && marks.some((mark) => touches(edgesOf(mark), ink, slack));
-  const covered = new Set(letters.filter((letter) => isTouched(letter, -1)));
-  const edges = marks.map(edgesOf);
-  const meant = letters.flatMap(({ ink }) =>
-    ink && edges.some((mark) => touches(mark, middleOf(ink), 0)) ? [ink] : []
-  );
+  const isCovered = ({ ink }: Letter) =>
+    ink !== undefined && marks.some((mark) => touches(mark, ink, -1) || touches(mark, middleOf(ink), 0));
+  const covered = new Set(letters.filter(isCovered));
   return {
-    places: [...edges, ...meant],
+    // Of a letter that is covered in part nothing stays, either.
+    places: [...marks, ...Array.from(covered, ({ ink }) => ink!)],
     texts: stretchesOf(letters, covered),
-    kept: letters.filter((letter) => !isTouched(letter, 1)),
+    kept: letters.filter(({ ink }) => !ink || !marks.some((mark) => touches(mark, ink, 1))),
     possible: letters.filter((letter) => !covered.has(letter))
   };
 }

@@ -13,7 +13,8 @@ import {
 } from '@cantoo/pdf-lib';
 import { PdfEngine, PdfiumNative } from '@embedpdf/engines/pdfium';
 import { init } from '@embedpdf/pdfium';
-import { expect, test } from 'vitest';
+import sharp from 'sharp';
+import { expect, test, vi } from 'vitest';
 import { readDocument } from '#documents/reading/read-document.ts';
 import { attachedFiles } from '#documents/pdf/redaction.ts';
 import { redact } from './redact.ts';
@@ -22,6 +23,46 @@ const program = await readFile(createRequire(import.meta.url).resolve('@embedpdf
 const engine = new PdfEngine(new PdfiumNative(await init({ wasmBinary: new Uint8Array(program).buffer })), {
   imageConverter: () => Promise.reject(new Error('No picture is wanted'))
 });
+
+/** As much of a browser's canvas as redaction needs. */
+class Canvas {
+  #dots = new Uint8ClampedArray();
+  #scale = 1;
+  readonly canvas = this;
+  readonly width: number;
+  readonly height: number;
+
+  constructor(width: number, height: number) {
+    [this.width, this.height] = [width, height];
+  }
+  getContext = () => this;
+  scale = (by: number) => (this.#scale = by);
+  putImageData = ({ data }: { data: Uint8ClampedArray<ArrayBuffer> }) => (this.#dots = data);
+  fillRect(...rectangle: [left: number, top: number, width: number, height: number]) {
+    const [left, top, width, height] = rectangle.map((side) => Math.round(side * this.#scale)) as [
+      number,
+      number,
+      number,
+      number
+    ];
+    for (let y = top; y < top + height; y++)
+      this.#dots.fill(0, (y * this.width + left) * 4, (y * this.width + left + width) * 4);
+  }
+  async convertToBlob() {
+    const raw = { width: this.width, height: this.height, channels: 4 } as const;
+    return new Blob([new Uint8Array(await sharp(this.#dots, { raw }).removeAlpha().jpeg().toBuffer())]);
+  }
+}
+vi.stubGlobal('OffscreenCanvas', Canvas);
+vi.stubGlobal(
+  'ImageData',
+  class {
+    readonly data: Uint8ClampedArray;
+    constructor(data: Uint8ClampedArray) {
+      this.data = data;
+    }
+  }
+);
 
 const named = (name: string) => PDFName.of(name);
 const line = (text: string, y: number) => `BT /F 12 Tf 20 ${y} Td (${text}) Tj ET\n`;
@@ -183,6 +224,43 @@ test('a picture that also stands on another page stays whole there', async () =>
   expect(decodePDFRawStream(second!.lookup(named('A')) as PDFRawStream).decode()).toEqual(pixels);
   // The file holds a letterhead once, however many pages are marked.
   expect(first!.values()).toContain(second!.get(named('B')));
+});
+
+const pictureIn = (document: PDFDocument, name: string) =>
+  document.getPage(0).node.Resources()!.lookup(named('XObject'), PDFDict).lookup(named(name)) as PDFRawStream;
+
+test('of a letter that is marked in part nothing is left on the picture of its page', async () => {
+  const pdf = await marked(() => ({ content: `BT /F 40 Tf 45 148 Td (W) Tj ET ${line('Public', 120)}` }));
+  const redacted = await redact(pdf, engine, [0]);
+  expect(await textOf(redacted)).toBe('Public');
+  const { contents } = pictureIn(await PDFDocument.load(redacted), 'Picture');
+  const { width } = await sharp(contents).metadata();
+  const [left, top, right, bottom] = [60, 25, 78, 48].map((edge) => Math.round((edge * width) / 300));
+  const letter = { left: left!, top: top!, width: right! - left!, height: bottom! - top! };
+  const { channels } = await sharp(await sharp(contents).extract(letter).toBuffer()).stats();
+  expect(channels[0]!.max).toBeLessThan(40);
+});
+
+test('a photo from which something is removed stays one, and is not much larger', async () => {
+  const noise = { type: 'gaussian', mean: 128, sigma: 9 } as const;
+  const size = { width: 300, height: 200 };
+  const photo = await sharp({ create: { ...size, channels: 3, background: 'white', noise } })
+    .jpeg()
+    .toBuffer();
+  const document = await PDFDocument.load(await marked(() => ({ content: lines })));
+  document.getPage(0).drawImage(await document.embedJpg(photo), { x: 0, y: 0, ...size });
+  const redacted = await redact(await document.save(), engine);
+  const { context } = await PDFDocument.load(redacted);
+  const [picture] = context
+    .enumerateIndirectObjects()
+    .flatMap(([, object]) =>
+      object instanceof PDFRawStream && object.dict.has(named('Width')) ? [object] : []
+    );
+  const removed = await sharp(picture!.contents)
+    .extract({ left: 25, top: 45, width: 20, height: 3 })
+    .toBuffer();
+  expect((await sharp(removed).stats()).channels[0]!.min).toBeGreaterThan(240);
+  expect(picture!.contents.length).toBeLessThan(photo.length * 1.5);
 });
 
 test('a removed word is nowhere else in the file, but for what is attached', async () => {

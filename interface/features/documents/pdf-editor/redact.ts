@@ -1,5 +1,6 @@
 import type { PdfDocumentObject } from '@embedpdf/models';
 import type { PagePicture } from '#documents/pdf/page-picture.ts';
+import { compressPhotos, type ToJpeg } from '#documents/pdf/photos.ts';
 import { prepareRedaction } from '#documents/pdf/prepare-redaction.ts';
 import { cleanRedacted } from '#documents/pdf/redaction.ts';
 import {
@@ -36,7 +37,7 @@ export async function redact(
   engine: Engine,
   asPictures: number[] = []
 ): Promise<Uint8Array> {
-  const { pdf: prepared, areas, unfit } = await prepareRedaction(pdf);
+  const { pdf: prepared, areas, unfit, photos } = await prepareRedaction(pdf);
   const refused = new Set(unfit.filter((index) => !asPictures.includes(index)));
   const marked = new Map<number, Marked>();
   const written = await withDocument(engine, prepared, async (document) => {
@@ -58,7 +59,9 @@ export async function redact(
     }
   });
   const texts = [...marked.values()].flatMap((page) => page.texts);
-  const redacted = await cleanRedacted(written, areas, texts, pictures);
+  const redacted = await cleanRedacted(written, areas, texts, pictures, (document) =>
+    compressPhotos(document, photos, toJpeg)
+  );
   await withDocument(engine, redacted, async (document) => {
     for (const [index, look] of looks) {
       const { kept, possible, places } = marked.get(index)!;
@@ -105,14 +108,29 @@ async function photograph(
   const { width, height } = document.pages[page]!.size;
   const scale = Math.min(dotsPerPoint, Math.sqrt(mostDots / (width * height)));
   const picture = await drawPage(engine, document, page, scale);
-  const canvas = new OffscreenCanvas(picture.width, picture.height);
-  const pen = canvas.getContext('2d')!;
-  pen.putImageData(new ImageData(new Uint8ClampedArray(picture.data), picture.width), 0, 0);
+  const pen = paint(picture);
   pen.scale(scale, scale);
   for (const { left, top, right, bottom } of places) pen.fillRect(left, top, right - left, bottom - top);
-  const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 });
-  return { page, jpeg: new Uint8Array(await jpeg.arrayBuffer()), words: wordsOf(kept) };
+  return { page, jpeg: await jpegOf(pen), words: wordsOf(kept) };
 }
+
+function paint({ width, height, data }: Picture) {
+  const pen = new OffscreenCanvas(width, height).getContext('2d')!;
+  pen.putImageData(new ImageData(new Uint8ClampedArray(data), width), 0, 0);
+  return pen;
+}
+
+async function jpegOf({ canvas }: OffscreenCanvasRenderingContext2D) {
+  const jpeg = await canvas.convertToBlob({ type: 'image/jpeg', quality: 0.9 });
+  return new Uint8Array(await jpeg.arrayBuffer());
+}
+
+const toJpeg: ToJpeg = async (dots, width, height) => {
+  if (width * height > mostDots) return;
+  const data = new Uint8ClampedArray(width * height * 4).fill(255);
+  for (let from = 0, to = 0; from < dots.length; to += 1) if (to % 4 < 3) data[to] = dots[from++]!;
+  return jpegOf(paint({ width, height, data }));
+};
 
 const square = 8;
 

@@ -1,5 +1,5 @@
 import type { Rect } from '@embedpdf/models';
-import { annotationsOf, fieldsOf, nameIn, numbersIn, openPdf } from '#documents/pdf/pdf-objects.ts';
+import { annotationsOf, fieldsOf, nameIn, numbersIn, openPdf, shownBox } from '#documents/pdf/pdf-objects.ts';
 
 /** Where a signature shows, on the page as it is stored. */
 export type SignatureLook = { pageIndex: number; rect: Rect };
@@ -12,7 +12,7 @@ export async function findSignatureLooks(pdf: Uint8Array): Promise<SignatureLook
       .flatMap(({ widgets }) => widgets.map(({ reference }) => reference))
   );
   return document.getPages().flatMap((page, pageIndex) => {
-    const { x, y, height: pageHeight } = page.getCropBox();
+    const { x, y, height: pageHeight } = shownBox(page);
     return annotationsOf(document, pageIndex).flatMap(({ reference, dictionary }) => {
       const [left = 0, bottom = 0, right = 0, top = 0] = numbersIn(dictionary, 'Rect');
       const size = { width: Math.abs(right - left), height: Math.abs(top - bottom) };

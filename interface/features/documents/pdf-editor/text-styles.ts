@@ -17,36 +17,15 @@ const screenFonts = {
   mono: '"Courier New", monospace'
 };
 
-/** How the texts that were typed or changed here are written; those of other programs keep their own drawing. */
-export class TextStyles {
-  readonly styles: Record<string, TextStyle> = {};
-  readonly #contents = new Map<string, string>();
-  /** Each as it was before anybody changed it. */
-  readonly #originals = new Map<string, string>();
+/** What a text begins with, and no program writes. */
+export const noWords = '\u200B';
+/** A box without words so far, which is nothing yet. */
+export const isBegun = ({ type, contents }: PdfAnnotationObject) =>
+  type === PdfAnnotationSubtype.FREETEXT && contents === noWords;
 
-  /** Whoever leaves a text without a change says its words once more. */
-  isKnown(id: string, patch: Partial<PdfAnnotationObject>) {
-    const { contents, author: _author, ...others } = patch;
-    if (contents === undefined) return false;
-    const isSame = this.#contents.get(id) === contents;
-    this.#contents.set(id, contents);
-    return isSame && Object.keys(others).length === 0;
-  }
-
-  isNew = (id: string) => this.#originals.get(id) === '';
-
-  /** `before` is missing for new ones. What was undone counts as never changed. */
-  follow(annotation: PdfAnnotationObject, before?: PdfAnnotationObject) {
-    if (annotation.type !== PdfAnnotationSubtype.FREETEXT) return;
-    const { id, fontFamily } = annotation as PdfFreeTextAnnoObject;
-    if (!this.#originals.has(id)) this.#originals.set(id, JSON.stringify(before) ?? '');
-    if (this.#originals.get(id) === JSON.stringify(annotation)) {
-      delete this.styles[id];
-      return;
-    }
-    const { family, isBold, isItalic } = readFont(fontFamily);
-    this.styles[id] = { family: families[family], isBold, isItalic, ...readRules(annotation) };
-  }
+export function styleOf(text: PdfAnnotationObject): TextStyle {
+  const { family, isBold, isItalic } = readFont((text as PdfFreeTextAnnoObject).fontFamily);
+  return { family: families[family], isBold, isItalic, ...readRules(text) };
 }
 
 /** A change of a text, and the room that it needs then: one step takes back both. */

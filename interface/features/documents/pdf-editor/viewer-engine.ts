@@ -1,39 +1,135 @@
-import { PdfAnnotationSubtype, PdfTaskHelper, type PdfEngine, type PdfTask } from '@embedpdf/models';
+import {
+  PdfAnnotationSubtype,
+  PdfTaskHelper,
+  type AnnotationCreateContext,
+  type PdfAnnotationObject,
+  type PdfDocumentObject,
+  type PdfEngine,
+  type PdfErrorReason,
+  type PdfStampAnnoObject,
+  type PdfTask
+} from '@embedpdf/models';
+import { AnnotationPluginPackage, type TrackedAnnotation } from '@embedpdf/plugin-annotation/svelte';
 import { pdfEngine } from '#core/pdf-engine.ts';
+import { isBegun } from './text-styles.ts';
 
-type Remove = PdfEngine['removePageAnnotation'];
-type Create = PdfEngine['createPageAnnotation'];
+type Drawing = AnnotationCreateContext<PdfStampAnnoObject>;
 
-/**
- * The engine for the viewer, which by itself brings a deleted picture back as an empty frame, and has twice what was
- * undone and done again before the engine had it.
- */
-export function viewerEngine(): PdfEngine {
-  const engine = pdfEngine();
-  const pictures = new Map<string, PdfTask<ArrayBuffer>>();
-  const known = new Set<string>();
-  const removePageAnnotation: Remove = (document, page, annotation) => {
+/** The engine as the viewer uses it, which knows what it was told of each note. */
+export class ViewerEngine {
+  readonly #engine = pdfEngine();
+  /** Each note as the engine was last told, by its document and name; nothing where it is gone. */
+  readonly #told = new Map<string, PdfAnnotationObject | undefined>();
+  readonly #refused = new Map<string, PdfErrorReason>();
+  /** How pictures look: the viewer by itself brings a deleted one back as an empty frame. */
+  readonly #pictures = new Map<string, Drawing>();
+
+  readonly #remove: PdfEngine['removePageAnnotation'] = (document, page, annotation) => {
     if (annotation.type === PdfAnnotationSubtype.STAMP)
-      pictures.set(annotation.id, engine.exportAnnotationAppearanceAsPdf(document, page, annotation));
-    return engine.removePageAnnotation(document, page, annotation);
-  };
-  const createPageAnnotation: Create = (document, page, annotation, context) => {
-    const name = `${document.id} ${annotation.id}`;
-    if (known.has(name)) engine.removePageAnnotation(document, page, annotation);
-    known.add(name);
-    const picture = context ? undefined : pictures.get(annotation.id);
-    if (!picture) return engine.createPageAnnotation(document, page, annotation, context);
-    const created = PdfTaskHelper.create<string>();
-    const create = (drawing?: typeof context) =>
-      engine.createPageAnnotation(document, page, annotation, drawing).wait(
-        (id) => created.resolve(id),
-        (error) => created.fail(error)
+      this.#engine.exportAnnotationAppearanceAsPdf(document, page, annotation).wait(
+        (data) => this.#pictures.set(annotation.id, { data }),
+        () => {}
       );
-    picture.wait(
-      (data) => create({ data } as typeof context),
-      () => create()
-    );
-    return created;
+    this.#told.set(nameOf(document.id, annotation.id), undefined);
+    return this.#heard(document, annotation, this.#engine.removePageAnnotation(document, page, annotation));
   };
-  return Object.assign(Object.create(engine) as PdfEngine, { removePageAnnotation, createPageAnnotation });
+
+  readonly #create: PdfEngine['createPageAnnotation'] = (document, page, annotation, context) => {
+    if (context) this.#pictures.set(annotation.id, context as Drawing);
+    const created = PdfTaskHelper.create<string>();
+    const create = () =>
+      this.#engine
+        .createPageAnnotation(
+          document,
+          page,
+          annotation,
+          context ?? (this.#pictures.get(annotation.id) as typeof context)
+        )
+        .wait(
+          (id) => created.resolve(id),
+          (error) => created.fail(error)
+        );
+    // What was deleted and brought back may be there still.
+    this.#remove(document, page, annotation).wait(
+      () => (isBegun(annotation) ? created.resolve(annotation.id) : create()),
+      (error) => created.fail(error)
+    );
+    this.#told.set(nameOf(document.id, annotation.id), annotation);
+    return this.#heard(document, annotation, created);
+  };
+
+  readonly #update: PdfEngine['updatePageAnnotation'] = (document, page, annotation, options) => {
+    this.#told.set(nameOf(document.id, annotation.id), annotation);
+    if (isBegun(annotation)) return PdfTaskHelper.resolve(true);
+    const updated = this.#engine.updatePageAnnotation(document, page, annotation, options);
+    return this.#heard(document, annotation, updated);
+  };
+
+  /** How many steps the engine has yet to do so that fields hold what they should. */
+  #filling = 0;
+  readonly #fill =
+    <Subject extends unknown[], Result>(step: (...subject: Subject) => PdfTask<Result>) =>
+    (...subject: Subject) => {
+      const task = step.apply(this.#engine, subject);
+      const end = () => void (this.#filling -= 1);
+      this.#filling += 1;
+      task.wait(end, end);
+      return task;
+    };
+
+  readonly forViewer = Object.assign(Object.create(this.#engine) as PdfEngine, {
+    removePageAnnotation: this.#remove,
+    createPageAnnotation: this.#create,
+    updatePageAnnotation: this.#update,
+    setFormFieldState: this.#fill(this.#engine.setFormFieldState),
+    regenerateWidgetAppearances: this.#fill(this.#engine.regenerateWidgetAppearances)
+  });
+
+  /** Answers that are taken back, or come again, reach the engine by and by. */
+  async whenFilled() {
+    while (this.#filling > 0) await new Promise((resolve) => setTimeout(resolve, 10));
+  }
+
+  #heard<Result>({ id }: PdfDocumentObject, annotation: PdfAnnotationObject, task: PdfTask<Result>) {
+    const name = nameOf(id, annotation.id);
+    task.wait(
+      () => this.#refused.delete(name),
+      ({ reason }) => this.#refused.set(name, reason)
+    );
+    return task;
+  }
+
+  /** Fails for as long as a page shows what the engine couldn't take. */
+  checkTaken(documentId: string) {
+    for (const [name, reason] of this.#refused) if (name.startsWith(documentId)) throw reason;
+  }
+
+  #knows(documentId: string, id: string, note?: TrackedAnnotation) {
+    return (
+      this.#told.get(nameOf(documentId, id)) === (note?.commitState === 'deleted' ? undefined : note?.object)
+    );
+  }
+
+  /**
+   * The viewer's notes. By itself it holds for written what was changed again while the engine was busy with it, and for gone
+   * what was brought back while the engine deleted it.
+   */
+  readonly notes: typeof AnnotationPluginPackage = {
+    ...AnnotationPluginPackage,
+    reducer: (state, action) => {
+      const { reducer } = AnnotationPluginPackage;
+      if (action.type === 'ANNOTATION/PURGE_ANNOTATION') {
+        const { documentId, uid } = action.payload;
+        const isGone = state.documents[documentId]?.byUid[uid]?.commitState === 'deleted';
+        return isGone ? reducer(state, action) : state;
+      }
+      if (action.type !== 'ANNOTATION/COMMIT') return reducer(state, action);
+      const { documentId, committedUids } = action.payload;
+      const notes = state.documents[documentId]?.byUid ?? {};
+      const written = committedUids.filter((id: string) => this.#knows(documentId, id, notes[id]));
+      return reducer(state, { ...action, payload: { documentId, committedUids: written } });
+    }
+  };
 }
+
+const nameOf = (documentId: string, id: string) => `${documentId} ${id}`;

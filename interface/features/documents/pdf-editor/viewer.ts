@@ -6,7 +6,6 @@ import {
 } from '@embedpdf/core';
 import type { PdfDocumentObject } from '@embedpdf/models';
 import {
-  AnnotationPluginPackage,
   LockModeType,
   type AnnotationPlugin,
   type AnnotationToolOverride
@@ -27,12 +26,12 @@ import { ViewportPluginPackage } from '@embedpdf/plugin-viewport/svelte';
 import { ZoomMode, ZoomPluginPackage, type ZoomPlugin } from '@embedpdf/plugin-zoom/svelte';
 import { nameApart, openPdf, savePdf } from '#documents/pdf/pdf-objects.ts';
 import { Forms, FormsPackage } from './forms.ts';
+import { noWords } from './text-styles.ts';
+import type { ViewerEngine } from './viewer-engine.ts';
 
 /** Each stroke counts at once: what waits for a further one would be lost with the next tool. */
 const behavior: object = { commitDelay: 0 };
 const strokeWidth = 2;
-/** Words of the tool's own are selected again whenever the text changes, and typing would overwrite itself. */
-const noWords = ' ';
 const tools: AnnotationToolOverride[] = [
   { id: 'highlight', defaults: { strokeColor: '#ffd83d', color: '#ffd83d' } },
   { id: 'ink', behavior, defaults: { strokeColor: '#155aa7', color: '#155aa7', strokeWidth } },
@@ -40,6 +39,8 @@ const tools: AnnotationToolOverride[] = [
   ...['square', 'circle', 'line', 'lineArrow'].map((id) => ({ id, defaults: { strokeWidth } })),
   {
     id: 'freeText',
+    // The editor itself knows which text is being typed.
+    behavior: { editAfterCreate: false, selectAfterCreate: true },
     defaults: { contents: noWords, fontColor: '#0f252a', fontSize: 12 },
     // The box stands around the point that was clicked, and text begins at its left. It grows with the words.
     clickBehavior: { enabled: true, defaultSize: { width: 12, height: 18 }, defaultContent: noWords }
@@ -52,7 +53,7 @@ export const designingForms = { type: LockModeType.None } as const;
 /** So that text can be typed over a white box. */
 export const typingOverShapes = { type: LockModeType.Include, categories: ['form', 'shape'] };
 
-export const viewerPlugins = (author: string): PluginBatchRegistrations => [
+export const viewerPlugins = (author: string, { notes }: ViewerEngine): PluginBatchRegistrations => [
   use(DocumentManagerPluginPackage),
   use(ViewportPluginPackage, { viewportGap: 16 }),
   use(ScrollPluginPackage, { defaultPageGap: 16 }),
@@ -60,7 +61,7 @@ export const viewerPlugins = (author: string): PluginBatchRegistrations => [
   use(InteractionManagerPluginPackage),
   use(SelectionPluginPackage),
   use(HistoryPluginPackage),
-  use(AnnotationPluginPackage, {
+  use(notes, {
     annotationAuthor: author,
     selectAfterCreate: false,
     locked: fillingForms,
@@ -97,10 +98,6 @@ const whenSaid = <Event>(
       if (isMeant(event)) end();
     });
   });
-
-/** Until a field holds what was undone or done again: the engine hears of it by and by. */
-export const fieldRefilled = ({ fields }: Pick<Viewer, 'fields'>) =>
-  whenSaid(fields.onFieldValueChange, () => true, 2000);
 
 /** Until then there is nothing that could be scrolled or touched. In a window that nobody sees it may never come. */
 export const onceLaidOut = (registry: PluginRegistry, documentId: string) =>
