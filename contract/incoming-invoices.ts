@@ -73,15 +73,16 @@ const TaxGroup = Type.Object({
   tax: Type.Number()
 });
 
+const TaxGroups = Type.Array(TaxGroup, { maxItems: 100 });
 const SourceTotals = Type.Object({
-  groups: Type.Array(TaxGroup, { maxItems: 100 }),
+  groups: TaxGroups,
   total: Type.Number(),
   pdv: Type.Number(),
   total_to_pay: Type.Number(),
   prepaid: Type.Number(),
   payable: Type.Number(),
   /** What the lines came to when they were read. */
-  lines: Type.Object({ total: Type.Number(), pdv: Type.Number() })
+  lines: Type.Object({ groups: Type.Optional(TaxGroups), total: Type.Number(), pdv: Type.Number() })
 });
 
 /** An invoice as it was read and is reviewed. Texts are empty where nothing was found. */

@@ -1,22 +1,12 @@
 import {
   computeLine,
   computeTotals,
+  joinTaxGroups,
   type InvoiceTotals,
   type LineInput,
   type StatedTotals
 } from './invoice-lines.ts';
-import {
-  exact,
-  isAbove,
-  larger,
-  minus,
-  readExact,
-  rounded,
-  smaller,
-  toNumber,
-  zero,
-  type Amount
-} from './money.ts';
+import { exact, isAbove, larger, readExact, smaller, sumOf, toNumber, zero, type Amount } from './money.ts';
 import { taxCategoryForRate } from './tax.ts';
 
 /** A line of a supplier's invoice while it is reviewed; its discount is a percentage. */
@@ -57,20 +47,49 @@ export function recomputeCandidateLine<Line extends ReviewedLine>(line: Line): L
 }
 
 /** What a document says of its own sums, and what its lines came to when they were read. */
-export type SourceTotals = StatedTotals & { lines: Pick<InvoiceTotals, 'total' | 'pdv'> };
+export type SourceTotals = StatedTotals & {
+  lines: Pick<InvoiceTotals, 'total' | 'pdv'> & Partial<Pick<InvoiceTotals, 'groups'>>;
+};
 
 type ReviewedSums = { items: readonly ReviewedLine[]; stated?: SourceTotals };
 
-/** The document's own sums hold until somebody changes a line; what was paid before is true in any case. */
+export const totalsOfLines = (items: readonly ReviewedLine[]) =>
+  computeTotals(items.filter(({ quantity }) => isAbove(exact(quantity))).map(invoiceLineOf), {
+    isDomestic: false
+  });
+
+/** A document's own sums hold, and change by as much as its lines do. */
 export function totalsOfReviewed({ items, stated }: ReviewedSums): StatedTotals {
-  const lines = items.filter(({ quantity }) => isAbove(exact(quantity))).map(invoiceLineOf);
-  const reckoned = computeTotals(lines, { isDomestic: false });
+  const reckoned = totalsOfLines(items);
   if (!stated) return { ...reckoned, prepaid: 0, payable: reckoned.total_to_pay };
   const { lines: read, ...own } = stated;
-  if (reckoned.total === read.total && reckoned.pdv === read.pdv) return own;
-  const payable = rounded(minus(exact(reckoned.total_to_pay), exact(own.prepaid)));
-  return { ...reckoned, prepaid: own.prepaid, payable };
+  const lackOf = ({ total, pdv }: typeof read) => Math.abs(sumOf([own.total_to_pay, -total, -pdv]));
+  const isUnchanged = reckoned.total === read.total && reckoned.pdv === read.pdv;
+  // Lines that weren't all read, and now are.
+  const isCompleted = lackOf(read) >= mostRounded && lackOf(reckoned) < mostRounded;
+  if (isUnchanged || isCompleted) return own;
+  const total = sumOf([own.total, reckoned.total, -read.total]);
+  const pdv = sumOf([own.pdv, reckoned.pdv, -read.pdv]);
+  const total_to_pay = sumOf([total, pdv]);
+  const before = (read.groups ?? own.groups).map((group) => ({
+    ...group,
+    base: -group.base,
+    tax: -group.tax
+  }));
+  return {
+    groups: joinTaxGroups([...own.groups, ...reckoned.groups, ...before]).filter(
+      ({ base, tax }) => base || tax
+    ),
+    total,
+    pdv,
+    total_to_pay,
+    prepaid: own.prepaid,
+    payable: sumOf([own.payable, total_to_pay, -own.total_to_pay])
+  };
 }
+
+/** Programs round line by line, or the whole. */
+const mostRounded = 0.05;
 
 type Reviewed = {
   client_firm_name: string;

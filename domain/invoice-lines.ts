@@ -173,6 +173,10 @@ export const isContradictory = (stated: StatedTotals, currency = '') =>
 /** Where it isn't one. */
 const smallestCoins: Record<string, number> = { HUF: 5 };
 
+/** As readers are told: whatever is more than rounding isn't called so. */
+export const shownRounding = (stated: StatedTotals, currency: string) =>
+  isContradictory(stated, currency) ? 0 : roundingOf(stated);
+
 /** One group for each category and rate, also where an invoice tells them in several. */
 export function joinTaxGroups(groups: readonly TaxGroup[]) {
   const joined = new Map<string, TaxGroup>();

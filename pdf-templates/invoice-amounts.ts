@@ -2,8 +2,7 @@ import { computeAdvanceDeduction } from '#domain/advances.ts';
 import {
   computeLine,
   computeTotals,
-  isContradictory,
-  roundingOf,
+  shownRounding,
   type InvoiceTotals,
   type StatedTotals
 } from '#domain/invoice-lines.ts';
@@ -97,7 +96,7 @@ function restAfterAdvances(
 function restOfStated(stated: StatedTotals, currency: string, { words, formats: { money } }: Texts): Rest {
   const amounts: [string, number][] = [
     [words.advance, -stated.prepaid],
-    [words.rounding, isContradictory(stated, currency) ? 0 : roundingOf(stated)]
+    [words.rounding, shownRounding(stated, currency)]
   ];
   const rows = amounts
     .filter(([, amount]) => amount !== 0)

@@ -300,10 +300,14 @@ const kindCodes: Record<string, DocumentKind> = {
   325: 'proforma',
   383: 'debit-note',
   386: 'advance',
+  527: 'debit-note',
   ...Object.fromEntries(
     [81, 83, 261, 262, 296, 308, 381, 396, 420, 458, 532].map((code) => [code, 'credit-note' as const])
   )
 };
+
+/** Invoices, credit and debit notes that the buyer writes in his supplier's name. */
+export const isWrittenByBuyer = (type = '') => ['389', '261', '527'].includes(type);
 
 /** Reads an e-invoice of either standard, also one in an envelope; undefined for other XML. */
 export function parseEInvoice(xml: string): EInvoice | undefined {
@@ -313,7 +317,7 @@ export function parseEInvoice(xml: string): EInvoice | undefined {
   const paths = pathsByRoot[invoice.name]!;
   const text = (field: Field) => textAt(invoice, paths[field]);
   const day = (field: Field) => readDay(text(field));
-  const type = text('type');
+  const type = text('type') || (invoice.name === 'CreditNote' ? '381' : '');
   const party = (field: 'seller' | 'buyer') => readParty(nodesAt(invoice, paths[field])[0], paths.party);
   const groups = nodesAt(invoice, paths.taxGroups);
   return {
@@ -366,7 +370,8 @@ function findInvoice(element: XmlElement): XmlElement | undefined {
   }
 }
 
-const readDay = (text: string) => text.replace(/^(\d{4})(\d\d)(\d\d)$/, '$1-$2-$3');
+/** The day that is written there, wherever its time zone lies. */
+const readDay = (text: string) => text.replace(/^(\d{4})-?(\d\d)-?(\d\d)(T.*|Z|[+-]\d\d:\d\d)?$/, '$1-$2-$3');
 const daysNamed = (terms: string[]) =>
   terms.flatMap((text) => [...daysIn(plain(text.slice(0, 1000)))].map(({ day }) => day)).sort();
 
@@ -393,6 +398,12 @@ function readExemption(group: XmlElement, paths: Paths['taxGroup']) {
   return code.startsWith('VATEX') ? words || code : code || words;
 }
 
+/** Danish invoices have the tax where all others have the sum without it. */
+const withoutTaxOf = (net?: number, tax?: number, gross?: number) =>
+  tax !== undefined && net === tax && gross !== undefined && gross !== sumOf([net, tax])
+    ? sumOf([gross, -tax])
+    : net;
+
 /** Nothing for what names no sum. */
 function readTotals(invoice: XmlElement, paths: Paths): StatedTotals | undefined {
   const currency = textAt(invoice, paths.currency);
@@ -402,14 +413,8 @@ function readTotals(invoice: XmlElement, paths: Paths): StatedTotals | undefined
     const nodes = nodesAt(invoice, path);
     return numberIn(nodes.find(isOwn) ?? nodes[0]);
   };
-  const [net, tax, rounding] = [amountAt(paths.net), amountAt(paths.tax), amountAt(paths.rounding) ?? 0];
-  const [prepaid, payable] = [amountAt(paths.prepaid) ?? 0, amountAt(paths.payable)];
-  const gross =
-    amountAt(paths.gross) ??
-    (payable === undefined ? net && sumOf([net, tax]) : sumOf([payable, prepaid, -rounding]));
-  if (gross === undefined) return;
-  const total = rounded(net ?? gross);
-  const pdv = sumOf([gross, -total]);
+  const [tax, rounding] = [amountAt(paths.tax), amountAt(paths.rounding) ?? 0];
+  const [payable, stated] = [amountAt(paths.payable), amountAt(paths.gross)];
   const groups = nodesAt(invoice, paths.taxGroups)
     .filter((group) => nodesAt(group, paths.taxGroup.tax).every(isOwn))
     .map((group) => ({
@@ -418,6 +423,19 @@ function readTotals(invoice: XmlElement, paths: Paths): StatedTotals | undefined
       base: numberAt(group, paths.taxGroup.base) ?? 0,
       tax: numberAt(group, paths.taxGroup.tax) ?? 0
     }));
+  // The shortest form of an invoice names only what is left to pay.
+  const isShort = groups.length === 0 && nodesAt(invoice, paths.lines).length === 0;
+  const paid = isShort && stated !== undefined && payable !== undefined ? sumOf([stated, -payable]) : 0;
+  const prepaid = amountAt(paths.prepaid) ?? Math.max(0, paid);
+  const net = withoutTaxOf(amountAt(paths.net), tax, stated);
+  // Earlier editions have rounded the sum with tax, too.
+  const isRounded = rounding !== 0 && stated === sumOf([net, tax, rounding]);
+  const gross =
+    (isRounded ? sumOf([stated, -rounding]) : stated) ??
+    (payable === undefined ? net && sumOf([net, tax]) : sumOf([payable, prepaid, -rounding]));
+  if (gross === undefined) return;
+  const total = rounded(net ?? gross);
+  const pdv = sumOf([gross, -total]);
   if (groups.length === 0) {
     groups.push({ rate: total && Math.round((pdv / total) * 100), code: '', base: total, tax: pdv });
   }
@@ -493,12 +511,13 @@ export function readEInvoice(xml: string): InvoiceReading | undefined {
   const { kind, seller, buyer, lines } = invoice;
   const said = <Value>(value: Value | undefined) =>
     value === undefined || value === '' ? undefined : { value, confidence: 1 };
-  // Some programs write a credit note as an invoice below zero.
+  // What asks for less than nothing gives something back, and some programs write credit notes below zero, too.
   const sign = invoice.totals && invoice.totals.total_to_pay < 0 ? -1 : 1;
   const totals = invoice.totals && withSign(invoice.totals, sign);
   return {
     confidence: 1,
-    kind: { value: sign < 0 && kind === 'invoice' ? 'credit-note' : kind, confidence: 1 },
+    type: invoice.type,
+    kind: { value: sign < 0 && kind !== 'proforma' ? 'credit-note' : kind, confidence: 1 },
     number: said(invoice.number),
     issueDate: said(invoice.issueDate),
     dueDate: said(invoice.dueDate),

@@ -393,6 +393,18 @@ test('a due date is never surer than the day from which it was reckoned', () => 
 const party = (role: string, name: string) =>
   `<Accounting${role}Party><Party><PartyName><Name>${name}</Name></PartyName></Party></Accounting${role}Party>`;
 
+test('only what a customer has written in the recipient’s name is the recipient’s own sale', () => {
+  const recipient = { name: 'Sava Oprema d.o.o.', taxId: '108734526' };
+  const readAs = (type: number, supplier: string, customer: string) => {
+    const parties = party('Supplier', supplier) + party('Customer', customer);
+    const xml = `<Invoice><ID>42</ID><InvoiceTypeCode>${type}</InvoiceTypeCode>${parties}</Invoice>`;
+    return readInvoice({ format: 'xml', text: '', pages: [], xml: [xml] }, recipient);
+  };
+  expect(readAs(389, 'Sava Oprema', 'Kranj Studio')).toMatchObject({ isOwnSale: true, type: '389' });
+  expect(readAs(389, 'Kranj Studio', 'Sava Oprema').isOwnSale).toBeUndefined();
+  expect(readAs(380, 'Sava Oprema', 'Kranj Studio').isOwnSale).toBeUndefined();
+});
+
 test('an e-invoice that names its recipient as the supplier has taken the parties for one another', () => {
   const xml = `<Invoice><ID>42</ID>${party('Supplier', 'SAVA OPREMA DOO')}${party('Customer', 'Kranj Studio')}</Invoice>`;
   const read = readInvoice(

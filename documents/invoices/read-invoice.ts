@@ -3,7 +3,7 @@ import { readDocument, type DocumentText, type ReadPage } from '../reading/read-
 import type { UnreadableReason } from '../reading/unreadable.ts';
 import { findAmounts } from './amounts.ts';
 import { findDays } from './days.ts';
-import { readEInvoice } from './e-invoice.ts';
+import { isWrittenByBuyer, readEInvoice } from './e-invoice.ts';
 import { findLines, type LineReading } from './lines.ts';
 import { findParties, findTaxIds, isNamedOn, isRecipient, isSameName, type Recipient } from './parties.ts';
 import { findPayment } from './payment.ts';
@@ -31,6 +31,10 @@ export type InvoiceReading = {
   gross?: Reading<number>;
   /** Only e-invoices tell them all. */
   totals?: StatedTotals;
+  /** By the list of the standards: only e-invoices name it. */
+  type?: string;
+  /** A customer has written it in the recipient's name, whom it asks for nothing. */
+  isOwnSale?: true;
   lines: LineReading[];
 };
 
@@ -107,6 +111,7 @@ function settleParties(
 ): InvoiceReading {
   const { supplier, supplierTaxId, buyer, buyerTaxId } = invoice;
   if (isRecipient(recipient, supplier, supplierTaxId)) {
+    if (isWrittenByBuyer(invoice.type)) return { ...invoice, isOwnSale: true };
     return {
       ...invoice,
       supplier: printed.supplier,

@@ -3,7 +3,7 @@ import { takeFromAdvance } from '#domain/advances.ts';
 import type { InvoiceTotals } from '#domain/invoice-lines.ts';
 import { isInvoiceCancelled } from '#domain/invoice-status.ts';
 import { takesAdvances } from '#domain/invoice-types.ts';
-import { fromCents, moneyText, toCents, withoutTax } from '#domain/money.ts';
+import { fromCents, moneyText, rounded, toCents, withoutTax, type Amount } from '#domain/money.ts';
 import { isSamePartner } from '#domain/partner-check.ts';
 import { foldText } from '#domain/search-text.ts';
 import { defaultTaxCategory } from '#domain/tax.ts';
@@ -91,11 +91,16 @@ function isAdvanceOf(advance: Advance, buyer: Buyer) {
 }
 
 /** What the invoice's record keeps of its advances: with net part, category and rate, for preview and PDF. */
-export const describeDeduction = (db: Database, { advance, cents }: Deduction) => ({
-  id: advance.id,
-  invoice_number: advance.invoice_number,
-  ...takeFromAdvance(fromCents(cents), { ...advance, ...balanceOf(db, advance) })
-});
+export function describeDeduction(db: Database, { advance, cents }: Deduction) {
+  const { id, invoice_number, amount, used } = advance;
+  const balance = balanceOf(db, advance);
+  const part = takeFromAdvance(fromCents(cents), { ...advance, ...balance });
+  // Of several rates, each part of an advance has its share.
+  const price = hasOneRate(db, advance)
+    ? part.price
+    : rounded((Number(balance.remaining_net) * cents) / (amount - used));
+  return { id, invoice_number, ...part, price };
+}
 
 /** What invoices have left of an advance. Of its net sum, each has taken what stands in it. */
 export function balanceOf(db: Database, { id, tax, amount, used, total_amount: net }: Advance) {
@@ -143,7 +148,7 @@ export function applyAdvance(db: Database, invoiceId: string, advanceId: string,
 }
 
 /** What of a sum the advances among these invoices still hold. */
-export function findHeld(db: Database, sum: number, invoices: { id: string }[]): Deduction[] {
+export function findHeld(db: Database, sum: Amount, invoices: { id: string }[]): Deduction[] {
   let left = toCents(sum);
   return invoices.flatMap(({ id }) => {
     const advance = db.one<Advance>(`${advanceSql} WHERE invoices.id = :id`, { id });

@@ -50,10 +50,12 @@ export async function readDocumentOf(
   };
 }
 
+/** What the invoice came as is the document itself, or its XML. */
 const readAttachments = (db: Database, id: string): InvoiceDocument['attachments'] =>
   db
     .all<Omit<InvoiceDocument['attachments'][number], 'is_signed_copy'> & { signed_version: number | null }>(
-      'SELECT id, name, type, size, signed_version FROM invoice_attachments WHERE invoice_id = :id ORDER BY name',
+      `SELECT id, name, type, size, signed_version FROM invoice_attachments
+       WHERE invoice_id = :id AND NOT (is_source AND type IN ('application/xml', 'application/pdf')) ORDER BY name`,
       { id }
     )
     .map(({ signed_version: signed, ...file }) => ({ ...file, is_signed_copy: signed !== null }));

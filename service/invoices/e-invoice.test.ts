@@ -257,7 +257,9 @@ test('invoices written elsewhere are imported and stay as they are, others are r
   expect(readInvoice(printed).payable).toContain('1.385,00');
   const { xml, attachments } = await call(getInvoiceDocument, { params });
   expect(xml).toBe(own);
-  expect(attachments).toMatchObject([{ name: 'otpremnica.txt', size: 4 }, { name: 'own.xml' }]);
+  // The invoice's own XML has its place already.
+  expect(attachments).toMatchObject([{ name: 'otpremnica.txt', size: 4 }]);
+  expect(attachments).toHaveLength(1);
   const download = async (path: string) => {
     const answer = await fetch(`${address()}/v1/company/${companyId}/invoices/${params.invoiceId}/${path}`, {
       headers
@@ -302,6 +304,34 @@ test('an imported invoice has taken the advance that it names, whichever file co
       total_to_pay: '834.76',
       links: [{ link_type: 'advance_applied' }]
     });
+});
+
+test('what an imported invoice names no advance for, it has taken from the buyer’s oldest, once', async () => {
+  const milica = await person('milica.saric', 'Sava');
+  const buyer = { client_pib: '104857293', client_firm_name: 'Morava Gradnja' };
+  const write = (more: Partial<InvoiceForm>, lines = [items[1]!]) =>
+    writeInvoiceXml(prepareInvoice({ region: 'rs' }, { ...form, ...buyer, ...more }, lines), seller, true);
+  const paidBefore = (invoice_number: string, more: Partial<InvoiceForm> = {}) =>
+    write({ invoice_number, applied_advances: [{ id: 'x', total: 1000, price: 900, tax: '10' }], ...more })
+      // An older program, which names nothing.
+      .replace(/<cac:BillingReference>.*?<\/cac:BillingReference>/, '');
+  const advance = { type: '386' as const, invoice_number: 'AVANS-7', invoice_date: '2025-10-01' };
+  const lowered = { type: '381' as const, source_invoices: [{ invoice_number: 'AVANS-8' }] };
+  await importBy(milica, {
+    'early.xml': paidBefore('STARI-20', { invoice_date: '2025-09-01' }),
+    'late.xml': paidBefore('STARI-21'),
+    'euro.xml': paidBefore('STARI-22', { currency: 'EUR' }),
+    'note.xml': write({ ...lowered, invoice_number: 'KO-1' })
+  });
+  await importBy(milica, { 'advance.xml': write(advance) });
+  await importBy(milica, { 'second.xml': write({ ...advance, invoice_number: 'AVANS-8' }) });
+  const query = { ...buyer, client_jmbg: '', currency: 'RSD' };
+  const offered = await milica.call(listBuyerAdvances, { query });
+  expect(offered.map((one) => [one.invoice_number, one.remaining_amount, one.remaining_net])).toEqual([
+    ['AVANS-7', '320.00', '290.91'],
+    // The note was imported before what it corrects.
+    ['AVANS-8', '0.00', '0.00']
+  ]);
 });
 
 test('an imported advance of several tax rates stands in the books, and no invoice deducts it', async () => {

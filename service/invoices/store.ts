@@ -70,16 +70,13 @@ export function readContents(db: Database, id: string) {
 
 type Taken = NonNullable<InvoiceForm['applied_advances']>;
 
-/** What an invoice calls prepaid, but for what it has taken from known advances. */
-export const restOfPrepaid = ({ prepaid }: StatedTotals, known: Taken) =>
-  sumOf([prepaid, -sumOf(known.map(({ total }) => total))]);
-
 /**
  * What stays of an invoice by its own word once that is taken off which was paid before, in cents. Of known advances the
  * net sum is known, too.
  */
 export function amountsOfStated(stated: StatedTotals, known: Taken = []) {
-  const paid = [...known, ...splitPrepaid({ ...stated, prepaid: restOfPrepaid(stated, known) })];
+  const unknown = sumOf([stated.prepaid, -sumOf(known.map(({ total }) => total))]);
+  const paid = [...known, ...splitPrepaid({ ...stated, prepaid: unknown })];
   return {
     totalAmount: paid.reduce((rest, { price = 0 }) => rest - toCents(price), toCents(stated.total)),
     totalToPay: toCents(stated.payable)

@@ -15,7 +15,7 @@ import { reportIntegration } from '../core/integrations.ts';
 import { defineJob, startJob } from '../core/jobs.ts';
 import { Refusal } from '../core/refusal.ts';
 import type { Service } from '../core/service.ts';
-import { countDeliveriesOf } from '../exchange/deliveries.ts';
+import { countNewsOf } from '../exchange/deliveries.ts';
 import { listInvoicesOf, readDocument, type ExchangeInvoice } from '../exchange/exchange.ts';
 import { followExchange, receive } from './arrivals.ts';
 import type { InvoiceRow } from './store.ts';
@@ -98,7 +98,7 @@ defineJob<Period>(exchangeSyncJob, async (job, period) => {
       }
     });
   }
-  const deliveries = countDeliveriesOf(service.db, company.pib, newsPeriod(service.db, job.id, period));
+  const deliveries = countNewsOf(service.db, company.pib, newsPeriod(service.db, job.id, period));
   if (deliveries.all > 0) job.count('dispatch_advice_changes', deliveries.all);
   const counted = new Map(job.counters.map(({ key, value }) => [key, value]));
   const counts = Object.fromEntries(counters.map((key) => [key, counted.get(key) ?? 0])) as Record<

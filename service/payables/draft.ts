@@ -63,13 +63,14 @@ export function draftPosting(db: Database, row: CaseRow): ApDraft {
     const { groups } = stated ?? computeTotals(items, { isDomestic, averageDiscount });
     for (const { rate, tax } of groups) taxes.add(taxAccount(rate, isAdvance), toCents(tax));
   }
-  // What was paid before leaves the advances, and its tax, which was deducted when the advance came.
+  // What was paid before leaves the advances, and its tax, which was deducted when the advance came: before that, nothing.
+  const isTaxNew = isAbroad || invoice.type === '386';
   const paid = new Entries();
   const takenOff = stated ? splitPrepaid(stated) : (form.applied_advances ?? []);
   const advances = takenOff.map(({ total, price = total, tax }) => {
     const [net, all] = [toCents(price), toCents(total)];
     paid.add(chart.advances, net);
-    paid.add(isAbroad ? chart.advances : taxAccount(tax, true), all - net);
+    paid.add(isTaxNew ? chart.advances : taxAccount(tax, true), all - net);
     return { net, tax: all - net };
   });
   const sumOf = (part: 'net' | 'tax') => advances.reduce((sum, advance) => sum + advance[part], 0);

@@ -2,7 +2,8 @@ import { expect, test } from 'vitest';
 import { readEInvoice } from '#documents/invoices/e-invoice.ts';
 import type { LineReading } from '#documents/invoices/lines.ts';
 import type { InvoiceReading } from '#documents/invoices/read-invoice.ts';
-import { totalsOfReviewed } from '#domain/incoming-invoices.ts';
+import { recomputeCandidateLine, totalsOfReviewed } from '#domain/incoming-invoices.ts';
+import { sumOf } from '#domain/money.ts';
 import { draftOf } from './draft.ts';
 
 const line = (
@@ -148,11 +149,31 @@ test.each([
   expect(totalsOfReviewed(draft)).toMatchObject({ total_to_pay: total, payable });
 });
 
-test('an amount to pay that contradicts the rest is doubted, and not asked for', () => {
-  const contradictory = ubl.replace('</LegalMonetaryTotal>', '<PayableAmount>39.09</PayableAmount>$&');
-  const draft = draftOf(readEInvoice(contradictory)!, { name: 'Sava Oprema d.o.o.' });
+const company = { name: 'Sava Oprema d.o.o.' };
+
+test('an amount to pay that the rest doesn’t lead to stays, and is doubted', () => {
+  const withFees = ubl.replace('</LegalMonetaryTotal>', '<PayableAmount>440.90</PayableAmount>$&');
+  const draft = draftOf(readEInvoice(withFees)!, company);
   expect(draft.warnings).toContain('amount_to_pay_contradicts_total');
-  expect(totalsOfReviewed(draft).payable).toBe(390.9);
+  expect(totalsOfReviewed(draft)).toMatchObject({ total_to_pay: 390.9, payable: 440.9 });
+});
+
+test('who changes a line changes the document’s own sums by as much, and who completes the lines leaves them', () => {
+  // Deposits of 19.00 that no line names.
+  const draft = draftOf(readEInvoice(ubl.replace('390.90', '409.90').replace('330.00', '349.00'))!, company);
+  const [screws, ...others] = draft.items;
+  const change = (changes: object) => {
+    const items = [recomputeCandidateLine({ ...screws!, ...changes }), ...others];
+    return totalsOfReviewed({ ...draft, items });
+  };
+  expect(change({})).toMatchObject({ total: 349, total_to_pay: 409.9 });
+  const halved = change({ quantity: 1000 });
+  expect(halved).toMatchObject({ total: 241.5, total_to_pay: 281.98, payable: 281.98 });
+  expect(sumOf(halved.groups.map(({ tax }) => tax))).toBe(halved.pdv);
+
+  const deposit = { ...screws!, name: 'Pfand', quantity: 1, jm_price: 19, discount: 0, tax: '0' };
+  const items = [...draft.items, recomputeCandidateLine(deposit)];
+  expect(totalsOfReviewed({ ...draft, items })).toMatchObject({ total_to_pay: 409.9 });
 });
 
 test('warnings name what the reviewer has to look at', () => {

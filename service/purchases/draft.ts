@@ -9,19 +9,9 @@ import type { Region } from '#contract/shapes.ts';
 import type { LineReading } from '#documents/invoices/lines.ts';
 import type { InvoiceReading } from '#documents/invoices/read-invoice.ts';
 import type { Place, Reading } from '#documents/invoices/sheet.ts';
-import { recomputeCandidateLine, totalsOfReviewed, type SourceTotals } from '#domain/incoming-invoices.ts';
-import { isContradictory, type StatedTotals } from '#domain/invoice-lines.ts';
-import {
-  exact,
-  minus,
-  moneyText,
-  percentOf,
-  sumOf,
-  times,
-  toCents,
-  toNumber,
-  withoutTax
-} from '#domain/money.ts';
+import { recomputeCandidateLine, totalsOfLines } from '#domain/incoming-invoices.ts';
+import { isContradictory } from '#domain/invoice-lines.ts';
+import { exact, minus, moneyText, percentOf, times, toCents, toNumber, withoutTax } from '#domain/money.ts';
 import { foldText } from '#domain/search-text.ts';
 import { spreadDiscount } from '#domain/spread-discount.ts';
 import { categoryOfLines } from './category.ts';
@@ -39,7 +29,8 @@ export function draftOf(read: InvoiceReading, company: Recipient): IncomingInvoi
   const isInvoice = kind === 'invoice' || kind in types;
   const { items, unsureLines } = readItems(read);
   const category = categoryOfLines(items);
-  const stated = read.totals && sourceTotals(read.totals, items, read.currency?.value);
+  const { groups, total, pdv } = totalsOfLines(items);
+  const stated = read.totals && { ...read.totals, lines: { groups, total, pdv } };
   const readings: Record<ReadField, Reading<string | number> | undefined> = {
     // A proforma or an order asks for no booking: the reviewer decides.
     type: read.kind && !isInvoice ? { ...read.kind, confidence: 0 } : undefined,
@@ -81,21 +72,12 @@ export function draftOf(read: InvoiceReading, company: Recipient): IncomingInvoi
         ? ['extracted_supplier_matches_buyer_check_parties']
         : []),
       ...(read.lines.length === 0 ? ['no_line_items_extracted'] : []),
-      ...(stated && stated.payable !== read.totals!.payable ? ['amount_to_pay_contradicts_total'] : []),
+      ...(stated && isContradictory(stated, read.currency?.value) ? ['amount_to_pay_contradicts_total'] : []),
       ...(read.confidence < lowConfidence ? ['low_extraction_confidence'] : []),
       ...(category ? [] : ['expense_category_needs_review']),
       ...unsureLines.map((line) => `line_${line}_tax_category_normalized`)
     ]
   };
-}
-
-/** An amount to pay that contradicts the invoice doesn't count. */
-function sourceTotals(totals: StatedTotals, items: IncomingItem[], currency?: string): SourceTotals {
-  const { total, pdv } = totalsOfReviewed({ items });
-  const payable = isContradictory(totals, currency)
-    ? sumOf([totals.total_to_pay, -totals.prepaid])
-    : totals.payable;
-  return { ...totals, payable, lines: { total, pdv } };
 }
 
 const fieldReading = (reading: { confidence: number; other?: unknown; place?: Place }): FieldReading => ({

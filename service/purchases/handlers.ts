@@ -52,7 +52,7 @@ handle(deleteIncomingCandidate, ({ db, company, params, emit }) => {
   if (row.status === 'imported') throw alreadyImported();
   db.run('DELETE FROM incoming_invoices WHERE id = :id', { id: row.id });
   emit('file.dropped', { hash: row.file_hash });
-  if (row.status === 'processing') emit('incoming-invoice.read', { candidateId: row.id, error: '' });
+  if (row.status === 'processing') emit('incoming-invoice.read', { candidateId: row.id, errorCode: '' });
   emit('incoming-invoice.settled', { companyId: company.id, fileHash: row.file_hash, isImported: false });
 });
 

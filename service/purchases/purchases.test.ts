@@ -251,22 +251,27 @@ const eInvoice = (() => {
     ${line('Pivo', 4, 25, 22)}${line('Povratna embalaža', -5, 2, 9.5)}</Invoice>`;
 })();
 
-test('what an e-invoice asks for is asked from the review to the books, until somebody changes a line', async () => {
-  const triglav = await person('milica.saric', 'Triglav');
-  const { call, companyId, headers } = triglav;
+/** As it comes over the Peppol network. */
+async function readXml({ call, companyId }: Person, name: string, xml: string) {
   await service().files.storeDuring(async (store) => {
-    const file = { name: 'E-77.xml', ...(await store(Buffer.from(eInvoice))) };
+    const file = { name, ...(await store(Buffer.from(xml))) };
     const origin = { companyId, source: 'peppol' as const, at: new Date().toISOString() };
     service().db.transaction(() => takeIn(service().db, [file], origin));
   });
   await jobsDone();
   const { candidates } = await call(listIncomingCandidates, { query: { source: 'peppol' } });
-  const { id, version, invoice } = candidates.find(({ file_name: name }) => name === 'E-77.xml')!;
+  return candidates.find((candidate) => candidate.file_name === name)!;
+}
+
+test('what an e-invoice asks for is asked from the review to the books', async () => {
+  const triglav = await person('milica.saric', 'Triglav');
+  const { call, companyId, headers } = triglav;
+  const { id, version, invoice } = await readXml(triglav, 'E-77.xml', eInvoice);
   expect(totalsOfReviewed(invoice!)).toMatchObject({ total_to_pay: 111.06, prepaid: 50, payable: 61 });
   const [beer] = invoice!.items;
   const changed = { ...invoice!, items: [{ ...beer!, quantity: 2 }] };
-  // Two at 22.50, since the returned deposit has lowered the price, with 22 %.
-  expect(totalsOfReviewed(changed)).toMatchObject({ total_to_pay: 54.9, prepaid: 50, payable: 4.9 });
+  // Two less at 22.50, since the returned deposit has lowered the price, with 22 %.
+  expect(totalsOfReviewed(changed)).toMatchObject({ total_to_pay: 56.16, prepaid: 50, payable: 6.1 });
 
   const params = { candidateId: id };
   const isPdf = async (path: string) => {
@@ -294,6 +299,38 @@ test('what an e-invoice asks for is asked from the review to the books, until so
   const { debit, credit, rows } = await call(previewPayableDraft, { params: { caseId: items[0]!.id } });
   expect(debit).toBe(credit);
   expect(rows.at(-1)).toMatchObject({ account: '220', credit: '61.00' });
+});
+
+test('an advance that was paid before its invoice came still brings its tax into the books', async () => {
+  const triglav = await person('milica.saric', 'Triglav');
+  const xml = eInvoice
+    .replaceAll('E-77', 'E-78')
+    .replace('>380<', '>386<')
+    .replace('>50.00</PrepaidAmount><PayableAmount>61.00<', '>111.06</PrepaidAmount><PayableAmount>0<');
+  const read = await readXml(triglav, 'E-78.xml', xml);
+  await triglav.call(importIncomingCandidate, {
+    params: { candidateId: read.id },
+    body: { version: read.version }
+  });
+  await jobsDone();
+  const { items } = await triglav.call(listPayableCases, { query: { q: 'E-78' } });
+  const { rows } = await triglav.call(previewPayableDraft, { params: { caseId: items[0]!.id } });
+  expect(rows.map(({ debit, credit }) => [debit, credit])).toEqual([
+    ['0.00', '21.06'],
+    ['21.06', '0.00']
+  ]);
+});
+
+test('what a customer has written in the company’s name is no debt, and says which type it is', async () => {
+  const triglav = await person('milica.saric', 'Triglav');
+  const [own] = service().db.all<{ pib: string }>('SELECT pib FROM companies WHERE id = :id', {
+    id: triglav.companyId
+  });
+  const xml = eInvoice.replaceAll('E-77', 'E-79').replace('SI47120398', own!.pib).replace('>380<', '>389<');
+  expect(await readXml(triglav, 'E-79.xml', xml)).toMatchObject({
+    status: 'failed',
+    extraction_error: 'Written by a customer, as type 389'
+  });
 });
 
 test('an invoice in dinars does not pass by the exchange, and strangers see nothing', async () => {

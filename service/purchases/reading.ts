@@ -15,10 +15,12 @@ import { inThreads } from '../core/workers.ts';
 import { kindOf } from '../drive/facts.ts';
 import { draftOf } from './draft.ts';
 
+type ReadingFault = 'DOCUMENT_UNREADABLE' | 'WRITTEN_BY_CUSTOMER';
+
 declare module '../core/events.ts' {
   interface EventMap {
     /** A document on its way into the books was read, or taken off the list before that. */
-    'incoming-invoice.read': { candidateId: string; error: string };
+    'incoming-invoice.read': { candidateId: string; errorCode: ReadingFault | '' };
     /** It has left the list of those that wait to be checked. */
     'incoming-invoice.settled': { companyId: string; fileHash: string; isImported: boolean };
   }
@@ -39,7 +41,10 @@ type Waiting = {
   pib: string;
   region: Region;
 };
-type Outcome = ({ invoice: IncomingInvoiceDraft } | { error: string }) & { beginning: string; scans: number };
+type Outcome = ({ invoice: IncomingInvoiceDraft } | { error: string; errorCode?: ReadingFault }) & {
+  beginning: string;
+  scans: number;
+};
 
 /** Mail brings price lists and pictures, too: whoever wants one of them here uploads it. */
 const invoiceKinds: DocumentKind[] = ['invoice', 'credit_note', 'debit_note'];
@@ -64,7 +69,8 @@ defineJob<{ id: string }>(
       // It may have been taken off the list meanwhile.
       const current = findWaiting(db, id);
       if (!current) return;
-      const isEInvoice = 'invoice' in outcome && outcome.invoice.stated !== undefined;
+      const isEInvoice =
+        'invoice' in outcome ? outcome.invoice.stated !== undefined : outcome.errorCode !== undefined;
       const kind = kindOf(candidate.file_name, beginning);
       if (current.source === 'email' && !isEInvoice && !invoiceKinds.includes(kind)) {
         setAside(db, id, current);
@@ -79,7 +85,7 @@ defineJob<{ id: string }>(
       });
       emit(db, 'incoming-invoice.read', {
         candidateId: id,
-        error: 'error' in outcome ? outcome.error : ''
+        errorCode: 'error' in outcome ? (outcome.errorCode ?? 'DOCUMENT_UNREADABLE') : ''
       });
     });
   },
@@ -119,7 +125,7 @@ function setAside(db: Database, id: string, { company_id, file_hash }: Waiting) 
   db.run('DELETE FROM incoming_invoices WHERE id = :id', { id });
   db.insert('other_attachments', { company_id, file_hash });
   emit(db, 'file.dropped', { hash: file_hash });
-  emit(db, 'incoming-invoice.read', { candidateId: id, error: '' });
+  emit(db, 'incoming-invoice.read', { candidateId: id, errorCode: '' });
 }
 
 const findWaiting = (db: Database, id: string, status: CandidateStatus = 'processing') =>
@@ -138,7 +144,12 @@ async function read(
   const recipient = { name: company.name, taxId: company.pib };
   try {
     const result = await invoices.readInvoiceFile(async () => ({ file: await load(), name, recipient }));
-    if (result.isRead) return { ...result, invoice: draftOf(result.invoice, company) };
+    if (result.isRead) {
+      const { isOwnSale, type } = result.invoice;
+      const error = `Written by a customer, as type ${type}`;
+      if (isOwnSale) return { error, errorCode: 'WRITTEN_BY_CUSTOMER', ...unread };
+      return { ...result, invoice: draftOf(result.invoice, company) };
+    }
     const fault = openingFaults[result.reason];
     if (fault) return { error: fault, ...unread };
     return { invoice: draftOf({ confidence: 0, lines: [] }, company), ...unread };

@@ -11,8 +11,9 @@ type Deeds = {
 
 /** The keys of the row in which the next line is typed: Enter adds, arrows choose what is offered. */
 export function answerEntryKey(event: KeyboardEvent, { suggestions, choose, add }: Deeds) {
-  // With Ctrl it sends the form.
-  if (event.isComposing || event.ctrlKey || event.metaKey) return;
+  // With Ctrl it sends the form, and on a button it presses that.
+  if (event.isComposing || event.ctrlKey || event.metaKey || event.target instanceof HTMLButtonElement)
+    return;
   if (event.key === 'Enter') {
     if (suggestions.isOpen || isNaming(event.target)) choose();
     else add();

@@ -14,9 +14,10 @@ import { failureText, reportFailedDeed, statusOf } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
-import { askToDiscard, FormChanges } from '#core/leave-guard.ts';
+import { FormChanges, mayLose } from '#core/leave-guard.ts';
 import { Operation } from '#core/operation.ts';
 import { OwnChanges, type FieldLabels } from '#core/own-changes.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { LastFailure, reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { reportCreateFailure } from './creation-failure.ts';
 import type { InvoiceLines } from './lines/invoice-lines.svelte.ts';
@@ -127,7 +128,7 @@ export class InvoiceSaving {
     return !this.issued && (this.#typing.exist() || (this.#isSettled && this.#choices.exist()));
   }
 
-  mayClose = () => !this.holdsEdits || askToDiscard();
+  mayClose = () => mayLose(() => this.holdsEdits);
 
   /** The form is open: from now on account and currency change by the user's hand alone, too. */
   settle() {
@@ -158,17 +159,21 @@ export class InvoiceSaving {
     return this.#run('issue', async () => {
       if (!(await mayIssue())) return;
       this.isSending = true;
-      const contents = this.#contents();
-      if (!this.stored) {
-        const created = await this.#create(contents, false);
-        // An earlier save as a draft was stored, though its answer was lost.
-        if (created.status === 'draft') this.stored = created;
-        else this.issued = created;
-      }
-      // From here on the invoice exists, whatever fails.
-      this.issued ??= await this.#sendDraft(contents);
+      this.issued = await whileSaving(this.#issue());
       invoiceRefetchStore.triggerRefetch(this.issued.id);
     });
+  }
+
+  async #issue() {
+    const contents = this.#contents();
+    if (!this.stored) {
+      const created = await this.#create(contents, false);
+      if (created.status !== 'draft') return created;
+      // An earlier save as a draft was stored, though its answer was lost.
+      this.stored = created;
+    }
+    // From here on the invoice exists, whatever fails.
+    return this.#sendDraft(contents);
   }
 
   /** Stores without sending. Until `leave` is through, nothing can be typed into a form that is about to go. */
@@ -176,10 +181,8 @@ export class InvoiceSaving {
     return this.#run('draft', async () => {
       this.#invoice.lines.addStartedLine();
       this.isSending = true;
-      await this.#invoice.arrival();
-      const contents = this.#contents();
       const isNew = !this.stored;
-      const answer = isNew ? await this.#create(contents, true) : await this.#update(contents);
+      const answer = await whileSaving(this.#store());
       invoiceRefetchStore.triggerRefetch(answer.id);
       if (isNew && answer.status !== 'draft') {
         // It was issued before, though that answer was lost.
@@ -190,6 +193,12 @@ export class InvoiceSaving {
       reportSuccess('invoices.form.draftSaved');
       await leave?.(answer);
     });
+  }
+
+  async #store() {
+    await this.#invoice.arrival();
+    const contents = this.#contents();
+    return this.stored ? this.#update(contents) : this.#create(contents, true);
   }
 
   async #run(kind: 'draft' | 'issue', work: () => Promise<void>) {

@@ -2,7 +2,7 @@ import type { InvoiceDetail, InvoiceDraftData } from '#contract/invoices.ts';
 import type { Region } from '#contract/shapes.ts';
 import { fromBinary } from '#core/binary-text.ts';
 import { computeAdvanceDeduction } from '#domain/advances.ts';
-import { computeTotals, roundingOf } from '#domain/invoice-lines.ts';
+import { computeTotals, shownRounding } from '#domain/invoice-lines.ts';
 
 /** The form and lines of a loaded invoice. Fails when they can't be read. */
 export const parseContents = ({ request_data: data }: Pick<InvoiceDetail, 'request_data'>) =>
@@ -21,7 +21,10 @@ export function readContents({ request_data: data }: Partial<InvoiceDetail>) {
 
 /** The way from the lines to the amount. */
 export function sumUp({ invoice, items, stated }: InvoiceDraftData, region: Region) {
-  if (stated) return { groups: stated.groups, deducted: stated.prepaid, rounding: roundingOf(stated) };
+  if (stated) {
+    const rounding = shownRounding(stated, invoice.currency);
+    return { groups: stated.groups, deducted: stated.prepaid, rounding };
+  }
   const totals = computeTotals(items, {
     isDomestic: region === 'rs' && !invoice.is_foreign,
     averageDiscount: invoice.is_foreign ? invoice.average_discount : undefined

@@ -147,6 +147,22 @@ test.each([
   }
 );
 
+test('an amount to pay that contradicts the document is put right by hand, also after a line was changed', () => {
+  const stated = { groups: [], total: 100, pdv: 0, total_to_pay: 100, prepaid: 0, payable: 10 };
+  const lines = { groups: [], total: 100, pdv: 0 };
+  const review = new CandidateReview({
+    ...candidate,
+    invoice: { ...draft, stated: { ...stated, lines }, warnings: ['amount_to_pay_contradicts_total'] }
+  });
+  expect(review.totals.payable).toBe(10);
+  expect(review.doubts).toContain('payable');
+  review.changeItem(0, { quantity: 3 });
+  expect(review.totals.payable).toBe(60);
+  review.changePayable(150);
+  expect(review.totals).toMatchObject({ total_to_pay: 150, payable: 150 });
+  expect(review.doubts).not.toContain('payable');
+});
+
 test('an answer that was on its way brings back neither what was imported or changed nor an older list', async () => {
   const queue = new IncomingQueue();
   const waiting: ((candidates: IncomingInvoiceCandidate[]) => void)[] = [];

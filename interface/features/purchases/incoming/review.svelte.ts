@@ -17,12 +17,13 @@ import {
   totalsOfReviewed,
   type ReviewFault
 } from '#domain/incoming-invoices.ts';
-import { moneyText } from '#domain/money.ts';
+import { moneyText, sumOf } from '#domain/money.ts';
 import { moneyIn } from './currencies.ts';
 import { incomingImportApi, normaliseIncomingDraft } from './import-api.ts';
 import type { Notice } from './queue.svelte.ts';
 
 export const lowConfidence = 0.75;
+const contradictsTotal = 'amount_to_pay_contradicts_total';
 const importFailures = { ALREADY_THERE: 'purchases.alreadyThere' } as const;
 
 /** Fields without which there is no invoice. */
@@ -51,10 +52,13 @@ export class CandidateReview {
   readonly isSumOff = $derived(
     this.draft.total_read !== '' && moneyText(this.totals.total_to_pay) !== this.draft.total_read
   );
+  readonly isPayableDoubtful = $derived(this.draft.warnings.includes(contradictsTotal));
+  /** Of a document whose own amount to pay was in doubt; it can be typed until the review is saved. */
+  hasOwnPayable = $state(false);
   /** Only a total that was surely read proves anything, and none whose document asks for another amount to pay. */
   readonly isSumProven = $derived(
     !this.isSumOff &&
-      !this.draft.warnings.includes('amount_to_pay_contradicts_total') &&
+      !this.isPayableDoubtful &&
       isSure(this.draft.total_read ? this.draft.readings.total_read : undefined)
   );
   readonly warnings = $derived(
@@ -67,7 +71,8 @@ export class CandidateReview {
     ...(this.draft.expense_category && this.draft.expense_category_confidence < lowConfidence
       ? ['expense_category']
       : []),
-    ...this.draft.items.flatMap(({ reading }, index) => (isDoubtful(reading) ? [`items.${index}`] : []))
+    ...this.draft.items.flatMap(({ reading }, index) => (isDoubtful(reading) ? [`items.${index}`] : [])),
+    ...(this.isPayableDoubtful ? ['payable'] : [])
   ]);
   readonly place = $derived.by(() => {
     const [field, index] = this.focused.split('.');
@@ -128,6 +133,16 @@ export class CandidateReview {
       total: 0,
       pdv: 0
     });
+  }
+
+  changePayable(payable: number) {
+    const { stated } = this.draft;
+    if (stated) stated.payable = sumOf([stated.payable, payable, -this.totals.payable]);
+    this.confirmPayable();
+  }
+
+  confirmPayable() {
+    this.draft.warnings = this.draft.warnings.filter((code) => code !== contradictsTotal);
   }
 
   removeItem(index: number) {
@@ -217,6 +232,7 @@ export class CandidateReview {
   #take(candidate: IncomingInvoiceCandidate) {
     this.candidate = candidate;
     this.draft = structuredClone(candidate.invoice!);
+    this.hasOwnPayable = this.isPayableDoubtful;
     this.#saved = stableStringify(candidate.invoice);
   }
 }

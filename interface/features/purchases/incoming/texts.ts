@@ -33,6 +33,8 @@ const failures: [RegExp, PlainMessageKey][] = [
 
 /** Why a document could not be read, in the user's language. */
 export function candidateFailureText(error: string | null | undefined) {
+  const type = /^Written by a customer, as type (\d+)$/.exec(error ?? '')?.[1];
+  if (type) return translate('purchases.writtenByCustomer', { values: { type } });
   const text = (error ?? '').toLowerCase();
   const known = failures.find(([words]) => words.test(text));
   return translate(known ? known[1] : 'invoices.incomingImport.failures.unreadable');
