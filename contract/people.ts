@@ -82,45 +82,45 @@ export const addUserCodes = [
 export const KnownRole = Type.Optional(nullable(Id));
 
 /**
+ * By what a member, whose account `userId` names, would go on reading once he is removed, or has the role `role_id`: nothing
+ * is told where that role takes no right from him. `links` counts the public links that he has made by hand, and that still
+ * open something, the folders that he has shared with another company where he works, and the rules that send documents to
+ * his address. `partners` are the other companies with which he has shared folders: one of them may be his own by another
+ * account. `programs` are API keys and webhooks, for whoever may end them: those that he has made, and old ones of which
+ * nobody knows who has. His assistants do only what he may do himself.
+ */
+export const listWaysIn = endpoint('GET', '/company/:companyId/users/:userId/ways-in', {
+  access: company('users-manipulation'),
+  query: Type.Object({ role_id: Type.Optional(Id) }),
+  answer: Type.Object({
+    links: Type.Integer(),
+    partners: Type.Array(Type.String()),
+    programs: Type.Array(Type.String())
+  })
+});
+
+/** What of `listWaysIn` ends, too. Programs take the right to manage integrations. */
+const endedWays = {
+  ends_links: Type.Optional(Type.Boolean()),
+  ends_shares: Type.Optional(Type.Boolean()),
+  ends_programs: Type.Optional(Type.Boolean())
+};
+
+/**
  * Gives a member another role, one that the caller may grant. What a member had beside his role ends with it.
  * Refused with ROLE_FORBIDDEN, OWN_ROLE or LAST_ADMINISTRATOR, and with VERSION_CONFLICT where he hasn't the known role
  * any more.
  */
 export const changeCompanyUser = endpoint('PUT', '/company/change/user', {
   access: company('users-manipulation'),
-  body: Type.Object({ company_id: Id, user_id: Id, role_id: Id, known_role_id: KnownRole }),
+  body: Type.Object({ company_id: Id, user_id: Id, role_id: Id, known_role_id: KnownRole, ...endedWays }),
   answer: Nothing
 });
 
-/**
- * By what a member, whose account `userId` names, would go on reading once he is removed: the public links that he has made
- * by hand, and that still open something, the folders that he has shared with another company where he works, and the rules
- * that send documents to his address. `programs` are the API keys that he has made, and so knows, and the webhooks whose
- * address he has chosen, for whoever may end them. `partners` are the other companies with which he has shared folders: one
- * of them may be his own by another account.
- */
-export const countMemberLinks = endpoint('GET', '/company/:companyId/users/:userId/links', {
-  access: company('users-manipulation'),
-  answer: Type.Object({
-    count: Type.Integer(),
-    programs: Type.Integer(),
-    partners: Type.Array(Type.String())
-  })
-});
-
-/**
- * `id` is that of the membership. With `ends_links`, `ends_programs` and `ends_shares` what `countMemberLinks` tells ends, too;
- * programs take the right to manage integrations. Refused with OWN_MEMBERSHIP, ROLE_FORBIDDEN or LAST_ADMINISTRATOR.
- */
+/** `id` is that of the membership. Refused with OWN_MEMBERSHIP, ROLE_FORBIDDEN or LAST_ADMINISTRATOR. */
 export const removeCompanyUser = endpoint('POST', '/company/remove/user', {
   access: company('users-manipulation'),
-  body: Type.Object({
-    company_id: Id,
-    id: Id,
-    ends_links: Type.Optional(Type.Boolean()),
-    ends_programs: Type.Optional(Type.Boolean()),
-    ends_shares: Type.Optional(Type.Boolean())
-  }),
+  body: Type.Object({ company_id: Id, id: Id, ...endedWays }),
   answer: Nothing
 });
 

@@ -33,10 +33,12 @@ export function endAccount(db: Database, userId: string, by: { endedBy: string; 
     `SELECT tables.name AS "table", keys."from" AS "column"
      FROM sqlite_schema AS tables JOIN pragma_foreign_key_list(tables.name) AS keys
      WHERE tables.type = 'table' AND keys."table" = 'users' AND on_delete = 'CASCADE'
-       AND tables.name NOT IN (SELECT value FROM json_each(:kept))`,
+       AND tables.name NOT IN (SELECT value FROM json_each(:kept))
+     ORDER BY tables.rowid DESC`,
     { kept: JSON.stringify(kept) }
   );
-  // Some rows are counted in others, which go in a second round.
+  // Some rows are counted in others. Those are newer tables: they go first, so that nothing is counted anew for each row,
+  // and what is left of them in a second round.
   for (let gone = 1; gone > 0;) {
     gone = 0;
     for (const { table, column } of own)

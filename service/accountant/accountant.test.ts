@@ -383,6 +383,24 @@ test('an accountant who was dismissed keeps a file as it was, and the others see
   expect(await seen(accountant)).toBe('Manjkovi.txt: ponovo zajedno');
 });
 
+test('to whom a rule sends no more, he keeps its files as they were, though others still send him theirs', async () => {
+  const { linked } = (await milica.call(listLinkedEmails)).data;
+  const leaving = [linked[0]!, 'plate@bilans.rs'];
+  const form = { send_to_linked: true, require_review: false };
+  await saveRule({ ...form, extra_emails: ['plate@bilans.rs'] });
+  const rule = await saveRule({ ...form, extra_emails: ['plate@bilans.rs', 'ostaje@bilans.rs'] });
+  const { id } = await add(rule.id, 'Plate.txt');
+  await send([id]);
+  await saveRule({ ...rule, send_to_linked: false, extra_emails: ['ostaje@bilans.rs'] });
+  await change(nodeOf(id), 'nove plate');
+  const seen = [...leaving, 'ostaje@bilans.rs'].map((address) => behindLink(address, 'Plate.txt'));
+  expect((await Promise.all(seen)).map(({ content }) => content)).toEqual([
+    'Plate.txt',
+    'Plate.txt',
+    'nove plate'
+  ]);
+});
+
 /** As when its time has come. */
 async function deliver(rule: { id: string; schedule: object }) {
   startJob(db(), 'ACCOUNTANT_DELIVERY', milica, { ruleId: rule.id, schedule: JSON.stringify(rule.schedule) });
@@ -614,6 +632,14 @@ test('what is kept back while a server is busy never arrives there', async () =>
     status: 'failed',
     reason: 'withdrawn'
   });
+
+  const open = await saveRule({ require_review: false, extra_emails: ['busy@b.rs'] });
+  const other = await add(open.id, 'Opozvano.txt');
+  await send([other.id]);
+  const { links } = await milica.call(listShareLinks, { query: { node_id: nodeOf(other.id) } });
+  await milica.call(withdrawShareLink, { params: { shareLinkId: links[0]!.id } });
+  await tryAgain('busy@b.rs');
+  expect(await itemOf(other.id)).toMatchObject({ status: 'failed', reason: 'LINKS_WITHDRAWN' });
 });
 
 test('an accountant who leaves while his server is busy gets nothing', async () => {

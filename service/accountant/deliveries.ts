@@ -81,20 +81,23 @@ export const sendDeliveries = defineLetters('delivery', {
       const { status, reason } = state;
       const mayBeThere = status === 'sent' || status === 'ambiguous';
       db.update('deliveries', id, { ...state, sent_at: mayBeThere ? new Date().toISOString() : null });
-      if (status === 'failed')
-        forgetDelivered(db, id, reason === 'withdrawn' ? 'RECIPIENTS_CHANGED' : 'MAIL_REFUSED');
       if (status !== 'failed' && status !== 'ambiguous') continue;
-      const { company_id: companyId, recipient: subject } = db.one<DeliveryRow>(
-        'SELECT * FROM deliveries WHERE id = :id',
-        { id }
-      )!;
+      const delivery = db.one<DeliveryRow>('SELECT * FROM deliveries WHERE id = :id', { id })!;
+      const { company_id: companyId, recipient: subject } = delivery;
+      const whyWithdrawn = () => (isStillMeant(db, delivery) ? 'LINKS_WITHDRAWN' : 'RECIPIENTS_CHANGED');
+      if (status === 'failed')
+        forgetDelivered(db, id, reason === 'withdrawn' ? whyWithdrawn() : 'MAIL_REFUSED');
       emit(db, 'delivery.failed', { companyId, subject, status });
     }
   }
 });
 
 /** Nobody has them, so they can be sent to this address again. */
-function forgetDelivered(db: Database, deliveryId: string, reason: 'MAIL_REFUSED' | 'RECIPIENTS_CHANGED') {
+function forgetDelivered(
+  db: Database,
+  deliveryId: string,
+  reason: 'MAIL_REFUSED' | 'RECIPIENTS_CHANGED' | 'LINKS_WITHDRAWN'
+) {
   db.run(
     `UPDATE delivery_items SET status = 'failed', reason = :reason WHERE status = 'sent' AND EXISTS (
        SELECT 1 FROM delivered_documents delivered WHERE delivery_id = :deliveryId

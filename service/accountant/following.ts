@@ -4,15 +4,7 @@ import { during } from '../core/events.ts';
 import { followRules } from '../share/following.ts';
 import { pauseIfChanged } from './pausing.ts';
 import { catchUp } from './queue.ts';
-import {
-  destinationOf,
-  findRule,
-  includesAddress,
-  linkedAddresses,
-  listRules,
-  recipientsOf,
-  type RuleRow
-} from './store.ts';
+import { destinationOf, findRule, includesAddress, listRules, recipientsOf, type RuleRow } from './store.ts';
 
 followRules({
   haveMade: isAccountDelivery,
@@ -20,28 +12,21 @@ followRules({
     db
       .all<{ recipient: string }>('SELECT recipient FROM delivered_documents WHERE link_id = :id', { id })
       .map(({ recipient }) => recipient),
-  listPresent(db, companyId, nodeId) {
-    const rules = listSenders(db, nodeId);
-    const everybody = [
-      ...linkedAddresses(db, companyId).linked,
-      ...listRules(db, companyId).flatMap((rule) => destinationOf(rule).extra_emails)
-    ];
-    return everybody.filter((email) => {
-      const his = rules.filter((rule) => includesAddress(recipientsOf(db, rule), email));
+  listPresent: (db, _companyId, nodeId) =>
+    listTaking(db, nodeId)
       // Where somebody looks a newer file through first, it waits for him.
-      return his.length === 0 || his.some((rule) => !destinationOf(rule).require_review);
-    });
-  },
+      .filter((rule) => !destinationOf(rule).require_review)
+      .flatMap((rule) => recipientsOf(db, rule)),
   catchUp(db, _companyId, nodeId) {
-    for (const rule of listSenders(db, nodeId)) catchUp(db, rule, String(nodeId));
+    for (const rule of listTaking(db, nodeId)) catchUp(db, rule, String(nodeId));
   }
 });
 
-/** The rules that have sent a file. */
-const listSenders = (db: Database, nodeId: number) =>
+/** The rules that send a file, also where one of their recipients hasn't got it. */
+const listTaking = (db: Database, nodeId: number) =>
   db.all<RuleRow>(
     `SELECT delivery_rules.* FROM delivery_items JOIN delivery_rules ON delivery_rules.id = rule_id
-     WHERE doc_id = :nodeId AND doc_type = 'drive_file' AND status = 'sent'`,
+     WHERE doc_id = :nodeId AND doc_type = 'drive_file' AND status <> 'excluded'`,
     { nodeId: String(nodeId) }
   );
 

@@ -9,7 +9,7 @@ import {
 import { drivePermission } from '#contract/drive.ts';
 import { fitsPattern, type AttachmentPattern } from '#domain/attachment-pattern.ts';
 import { foldText } from '#domain/search-text.ts';
-import type { Caller, CompanyAccess } from '../core/access.ts';
+import { holdsAny, type Caller, type CompanyAccess, type Maker } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
@@ -225,14 +225,11 @@ defineJob<{ messageId: string }>(
         const files = listFiles(db, messageId).filter(({ filename }) => takes(source, filename));
         if (files.length === 0 || reasonAgainst(source, message)) continue;
         const rule = findRule(db, source.rule_id)!;
-        const maker = rule.is_enabled ? findMaker(db, rule, now) : undefined;
+        // An administrator may have given the inbox to somebody else.
+        const mayDo = (one: Maker) =>
+          holdsAny(one.company.permissions, ['settings-access']) && takesMailOf({ db, ...one }, rule.id);
+        const maker = rule.is_enabled ? findMaker(db, rule, now, mayDo) : undefined;
         if (!maker || maker === 'rests') {
-          waits = true;
-          continue;
-        }
-        // An administrator has given the inbox to somebody else.
-        if (!takesMailOf({ db, ...maker }, rule.id)) {
-          db.transaction(() => pauseRule(db, rule, 'RIGHTS_LOST'));
           waits = true;
           continue;
         }

@@ -1,18 +1,11 @@
 import type { AccountantDeliveryRule } from '#contract/accountant-delivery.ts';
-import { actAs, holdsAny } from '../core/access.ts';
+import { actAs, type Maker } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during, emit } from '../core/events.ts';
 import { foldersSql } from '../drive/events.ts';
-import { notifyOn } from '../notifications/notify.ts';
 import { mendersOf } from '../notifications/receivers.ts';
+import '../share/paused-rules.ts';
 import { changeOf, type RuleRow } from './store.ts';
-
-declare module '../core/events.ts' {
-  interface EventMap {
-    /** The service has paused a rule that can't do its work any more. */
-    'delivery.paused': { companyId: string; userId: string | null; ruleId: string; name: string };
-  }
-}
 
 /** What waits for the rule stays, until somebody switches it on again. */
 export function pauseRule(
@@ -27,18 +20,19 @@ export function pauseRule(
     { id: rule.id, reason }
   );
   if (!rule.is_enabled) return;
-  emit(db, 'delivery.paused', {
+  emit(db, 'rule.paused', {
     companyId: rule.company_id,
-    userId: reason === 'RIGHTS_LOST' ? null : rule.created_by,
-    ruleId: rule.id,
-    name: rule.name
+    name: rule.name,
+    receivers: mendersOf(db, rule.company_id, reason === 'RIGHTS_LOST' ? null : rule.created_by),
+    path: '/company/workflows?focus=accountant-delivery&view=rules',
+    groupKey: `delivery-rule:${rule.id}`
   });
 }
 
-/** Who answers for a rule, with the rights that he has now. Without them it pauses. */
-export function findMaker(db: Database, rule: RuleRow, now: string) {
+/** Who answers for a rule, if he may still do what it does. Else it pauses. */
+export function findMaker(db: Database, rule: RuleRow, now: string, mayDo: (maker: Maker) => boolean) {
   const maker = actAs(db, rule, now);
-  if (maker === 'rests' || (maker && holdsAny(maker.company.permissions, ['settings-access']))) return maker;
+  if (maker === 'rests' || (maker && mayDo(maker))) return maker;
   db.transaction(() => pauseRule(db, rule, maker ? 'RIGHTS_LOST' : 'MAKER_LEFT'));
 }
 
@@ -70,16 +64,4 @@ during('email.inbox-deleted', (db, { inboxId }) => {
     { inboxId }
   );
   for (const rule of rules) pauseRule(db, rule, 'INBOX_DELETED');
-});
-
-notifyOn('delivery.paused', {
-  type: 'workflow_paused',
-  title: 'notifications.events.workflowPaused',
-  company: ({ companyId }) => companyId,
-  receivers: ({ companyId, userId }, db) => mendersOf(db, companyId, userId),
-  groupKey: ({ ruleId }) => `delivery-rule:${ruleId}`,
-  content: ({ name }) => ({
-    subtitle: name,
-    data: { path: '/company/workflows?focus=accountant-delivery&view=rules' }
-  })
 });

@@ -23,11 +23,12 @@ import { readReceiptDetail, type ReceiptRow } from '../fiscal-receipts/records.t
 import { fileNameOf } from '../invoices/documents.ts';
 import { drawInvoicePdf } from '../invoices/pdf.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
-import { addLink, hasOwnFiles, setFiles, stateOf, type LinkRow } from '../share/links.ts';
+import { listRuleLinks } from '../share/following.ts';
+import { addLink, setFiles, stateOf, type LinkRow } from '../share/links.ts';
 import { mailTexts, sendDeliveries } from './deliveries.ts';
 import './following.ts';
 import { mayAnswerFor } from './makers.ts';
-import { findMaker, pauseIfChanged, pauseRule } from './pausing.ts';
+import { findMaker, pauseIfChanged } from './pausing.ts';
 import { deliveryJob, listOutdated } from './queue.ts';
 import {
   addressesOf,
@@ -271,7 +272,10 @@ function linkFor(maker: Maker, recipient: string, ready: Ready): LinkRow | undef
   // Of some that were sent long ago nobody knows the link.
   if (delivered && !link) return;
   if (link && stateOf(db, link, now) === 'open') {
-    if (item.doc_type !== 'drive_file' || !hasOwnFiles(db, link)) return;
+    // After a new name alone, nobody is sent the same again.
+    const isCurrent = () =>
+      listRuleLinks(db, Number(item.doc_id)).some((one) => one.id === link.id && one.is_current);
+    if (item.doc_type !== 'drive_file' || isCurrent()) return;
     if (!followsDrive(item) && isOnlyFor(db, link, addressesOf(item))) {
       setFiles(db, link.id, content.files);
       return;
@@ -368,11 +372,9 @@ defineJob<{ ruleId: string; schedule: string }>(
     const rule = findRule(db, ruleId);
     if (!rule?.is_enabled || schedule !== scheduleOf(rule)) return;
     const now = new Date().toISOString();
-    const maker = findMaker(db, rule, now);
+    const maker = findMaker(db, rule, now, (one) => mayAnswerFor({ db, now, ...one }, rule));
     if (maker === 'rests') return afterRest();
     if (!maker || pauseIfChanged(db, rule)) return;
-    if (!mayAnswerFor({ db, now, ...maker }, rule))
-      return db.transaction(() => pauseRule(db, rule, 'RIGHTS_LOST'));
     followRecipients(db, rule);
     const items = db.all<ItemRow>(
       "SELECT * FROM delivery_items WHERE rule_id = :ruleId AND status = 'ready' ORDER BY created_at LIMIT :mostAtOnce",

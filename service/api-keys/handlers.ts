@@ -12,7 +12,7 @@ import {
   type ApiKey,
   type ApiUsageEndpoint
 } from '#contract/api-keys.ts';
-import { hashSecret, personSql } from '../core/access.ts';
+import { hashSecret, mayBeHis, personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength, dayOf } from '../core/days.ts';
 import '../assistants/tables.ts';
@@ -161,7 +161,8 @@ handle(revokeApiKey, ({ db, company, params, now }) => {
 during('member.programsEnded', (db, { companyId, userId }) =>
   db.run(
     `UPDATE api_keys SET revoked_at = :now, version = version + 1
-     WHERE company_id = :companyId AND created_by = :userId AND revoked_at IS NULL`,
+     WHERE company_id = :companyId AND ${mayBeHis} AND revoked_at IS NULL
+       AND id NOT IN (SELECT key_id FROM assistant_connections)`,
     { companyId, userId, now: new Date().toISOString() }
   )
 );

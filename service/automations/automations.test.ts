@@ -26,6 +26,7 @@ import {
   updateShareWorkflow,
   type ShareTriggerType
 } from '#contract/share-workflows.ts';
+import { dayLength } from '../core/days.ts';
 import { emit } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
 import { useService } from '../core/service.double.ts';
@@ -226,6 +227,16 @@ test('whoever is taken out of a rule keeps its files as they were, and the other
   await change(alone, '55555');
   await gather(next);
   expect(seenBy('ostaje@primer.rs').at(-1)).toEqual(['Sam.txt 5']);
+
+  // One that was deleted for good since is nobody's any more, and holds up no rule.
+  await milica.call(deleteDriveNodes, { body: { node_ids: together } });
+  await milica.call(purgeDriveNodes, { body: { workspace_id: workspaceId, node_ids: [together[0]!] } });
+  await jobsDone();
+  const answer = await milica.call(toggleShareWorkflow, {
+    params: { shareWorkflowId: String(next) },
+    body: { is_active: true }
+  });
+  expect(answer.workflow).toMatchObject({ is_active: true });
 });
 
 test('whoever is put back into a rule gets what its files have become, and nobody else is mailed again', async () => {
@@ -241,6 +252,9 @@ test('whoever is put back into a rule gets what its files have become, and nobod
   await setContacts([staying], version);
   await change(node, '1');
   await setContacts([back, staying], version + 1);
+  // Also if it never changes again.
+  await gather(id);
+  expect(seenBy('vraca-se@primer.rs')).toEqual([['Plan.txt 8'], ['Plan.txt 1']]);
   // Wherever it lies by now.
   await milica.call(moveDriveNodes, { body: { node_ids: [node], new_parent_id: rootId } });
   await change(node, '22');
@@ -272,9 +286,25 @@ test('whoever is put back into a rule gets what its files have become, and nobod
 
 test('while a server is busy an address can be mended, and a link that ends there has not arrived', async () => {
   const [moving, waiting] = [await addContact('busy@seli-se.rs'), await addContact('busy@kasni.rs')];
-  const { id } = await create({ contact_ids: [moving, waiting], expires_in: 1 });
+  const { id, version } = await create({ contact_ids: [moving, waiting], expires_in: 1 });
   await upload('Poziv.txt');
   await gather(id);
+  // Deleted by mistake, and made anew.
+  await milica.call(deleteShareContact, { params: { shareContactId: String(waiting) } });
+  const contacts = [moving, await addContact('busy@kasni.rs')];
+  await milica.call(updateShareWorkflow, {
+    params: { shareWorkflowId: String(id) },
+    body: { ...rule({ contact_ids: contacts, expires_in: 1 }), version }
+  });
+  const tryAgain = async (since: string) => {
+    for (const log of await logs(id))
+      startJob(db(), 'RULE_LETTER', milica, { kind: 'workflow', id: log.id, since });
+    await jobsDone();
+    const noted = (await logs(id)).map(({ recipient, status, reason }) => `${recipient} ${status} ${reason}`);
+    return noted.sort();
+  };
+  const today = new Date().toISOString();
+  expect(await tryAgain(today)).toEqual(['busy@kasni.rs waiting later', 'busy@seli-se.rs waiting later']);
   await milica.call(updateShareContact, {
     params: { shareContactId: String(moving) },
     body: { name: 'Sud', email: 'novi@seli-se.rs' }
@@ -283,12 +313,30 @@ test('while a server is busy an address can be mended, and a link that ends ther
     `UPDATE share_links SET expires_at = created_at WHERE id IN (
        SELECT link_id FROM share_workflow_logs WHERE recipient = 'busy@kasni.rs')`
   );
-  for (const log of await logs(id))
-    startJob(db(), 'RULE_LETTER', milica, { kind: 'workflow', id: log.id, since: new Date().toISOString() });
-  await jobsDone();
-  const noted = (await logs(id)).map(({ recipient, status, reason }) => `${recipient} ${status} ${reason}`);
-  expect(noted.sort()).toEqual(['busy@kasni.rs failed later', 'novi@seli-se.rs sent ']);
+  expect(await tryAgain(today)).toEqual(['busy@kasni.rs failed later', 'novi@seli-se.rs sent ']);
   expect(db().one("SELECT 1 FROM notifications WHERE subtitle = 'busy@kasni.rs'")).toBeDefined();
+});
+
+test('a mail that the service itself can not hand over waits for a day, and then people are told', async () => {
+  const { id } = await create({ contact_ids: [await addContact('busy@kvar.rs')] });
+  await upload('Kvar.txt');
+  await gather(id);
+  const [log] = await logs(id);
+  db().run("UPDATE share_contacts SET email = 'radi@kvar.rs' WHERE email = 'busy@kvar.rs'");
+  db().run(
+    `CREATE TRIGGER broken BEFORE INSERT ON share_deliveries BEGIN SELECT RAISE(ABORT, 'broken'); END`
+  );
+  const input = { kind: 'workflow', id: log!.id };
+  const states = [];
+  for (const days of [0, 2]) {
+    const since = new Date(Date.now() - days * dayLength).toISOString();
+    startJob(db(), 'RULE_LETTER', milica, { ...input, since });
+    await jobsDone();
+    states.push((await logs(id))[0]!.status);
+  }
+  db().run('DROP TRIGGER broken');
+  expect(states).toEqual(['waiting', 'failed']);
+  expect(db().one("SELECT 1 FROM notifications WHERE subtitle = 'radi@kvar.rs'")).toBeDefined();
 });
 
 test('another company here receives each file, hears of it once, and files it by its rules', async () => {
@@ -338,6 +386,18 @@ test('what two rules take goes to the same person once, and to others by both', 
     'revizor sent Ugovor o zakupu.txt'
   ]);
   expect(await shown(id)).toEqual(['advokat known Aneks zakupa.txt']);
+
+  // The one may rest while the other sends, and is deleted.
+  await upload('Otkaz zakupa.txt');
+  db().run("UPDATE share_workflows SET is_active = 0, paused_reason = 'RIGHTS_LOST' WHERE id = :id", { id });
+  await gather(first.id);
+  await milica.call(deleteShareWorkflow, { params: { shareWorkflowId: String(first.id) } });
+  await milica.call(toggleShareWorkflow, {
+    params: { shareWorkflowId: String(id) },
+    body: { is_active: true }
+  });
+  await gather(id);
+  expect((await shown(id))[0]).toBe('advokat known Otkaz zakupa.txt');
 });
 
 test('a rule that rests shares nothing, later neither, and what was deleted or moved meanwhile stays here', async () => {

@@ -17,6 +17,7 @@ import { during } from '../core/events.ts';
 import { companyOf, handle } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { Conditions, folded } from '../core/conditions.ts';
+import { catchUpAll } from './following.ts';
 import './tables.ts';
 import { pauseWithoutRecipients, type WorkflowRow } from './store.ts';
 import {
@@ -140,6 +141,7 @@ handle(updateShareContact, (call) => {
   else redirect(call, 'contact', id);
   refuseKnown(db, company.id, body.email, id);
   db.updateVersion('share_contacts', String(id), body.version ?? version, toRow(body));
+  catchUpAll(db, company.id);
   return { contact: findContact(db, company.id, id) };
 });
 
@@ -219,6 +221,7 @@ handle(updateShareGroup, (call) => {
   db.updateVersion('share_groups', String(id), body.version ?? version, { name: body.name.trim() });
   setMembers(db, company.id, id, body.contact_ids);
   pauseWithoutRecipients(db, company.id);
+  catchUpAll(db, company.id);
   return { group: findGroup(db, company.id, id) };
 });
 

@@ -48,7 +48,56 @@ export function listLate(db: Database, nodeId: number) {
   const links = listRuleLinks(db, nodeId).filter(haveMade);
   const receivers = (some: LinkRow[]) => new Set(some.flatMap((link) => receiversOf(db, link, addressNow)));
   const late = receivers(links.filter((link) => !link.follows && stateOf(db, link, now) === 'open'));
-  return late.size === 0 ? late : late.difference(receivers(links.filter(({ follows }) => follows)));
+  return late.size === 0
+    ? late
+    : late.difference(receivers(links.filter(({ is_current: isCurrent }) => isCurrent)));
+}
+
+/** Who finds it as it is now behind a link that a rule has mailed to him, also one that was deleted since. */
+export function listInformed(db: Database, nodeId: number) {
+  const now = new Date().toISOString();
+  const links = listRuleLinks(db, nodeId).filter(
+    (link) => haveMade(link) && link.is_current && stateOf(db, link, now) === 'open'
+  );
+  return links.flatMap(({ id }) =>
+    db.all<{ email: string }>('SELECT email FROM share_deliveries WHERE link_id = :id', { id })
+  );
+}
+
+/** They get it as it is now, where a rule shares with them. */
+function catchUp(db: Database, companyId: string, nodeId: number) {
+  const late = listLate(db, nodeId);
+  if (late.size === 0) return;
+  const now = new Date().toISOString();
+  for (const rule of listSharing(db, companyId, nodeId)) {
+    const isOn = rule.is_active || rule.paused_reason;
+    if (!isOn || !listRecipients(db, rule.id).some(({ email }) => late.has(email.toLowerCase()))) continue;
+    db.run(
+      `INSERT INTO share_workflow_items (workflow_id, kind, item_id, noted_at, trigger_type, targets, was_sent)
+       VALUES (:id, 'node', :nodeId, :now, 'file_uploaded', :targets, 1)
+       ON CONFLICT DO UPDATE SET shared_at = NULL, noted_at = :now, was_sent = 1 WHERE shared_at IS NOT NULL`,
+      {
+        id: rule.id,
+        nodeId: String(nodeId),
+        now,
+        targets: JSON.stringify(withGeneral('file_uploaded', [rule.folder]))
+      }
+    );
+    shareSoon(db, companyId, rule.id);
+  }
+}
+
+/** A rule has other people, or is on again: whoever is back gets what has become of his files meanwhile. */
+export function catchUpAll(db: Database, companyId: string) {
+  const ruleLinks = `share_links.company_id = :companyId AND NOT is_handmade AND withdrawn_at IS NULL`;
+  const kept = db.all<{ id: number }>(
+    `SELECT node_id AS id FROM share_links WHERE ${ruleLinks} AND node_id IS NOT NULL
+       AND EXISTS (SELECT 1 FROM share_link_files WHERE link_id = share_links.id)
+     UNION SELECT files.node_id FROM share_links JOIN share_link_files AS files ON link_id = share_links.id
+     WHERE ${ruleLinks} AND is_kept`,
+    { companyId }
+  );
+  for (const { id } of kept) catchUp(db, companyId, id);
 }
 
 followRules({
@@ -56,25 +105,5 @@ followRules({
   receiversOf,
   listPresent: (db, companyId, nodeId) =>
     listSharing(db, companyId, nodeId).flatMap(({ id }) => listRecipients(db, id).map(({ email }) => email)),
-  catchUp(db, companyId, nodeId) {
-    const late = listLate(db, nodeId);
-    if (late.size === 0) return;
-    const now = new Date().toISOString();
-    for (const rule of listSharing(db, companyId, nodeId)) {
-      const isOn = rule.is_active || rule.paused_reason;
-      if (!isOn || !listRecipients(db, rule.id).some(({ email }) => late.has(email.toLowerCase()))) continue;
-      db.run(
-        `INSERT INTO share_workflow_items (workflow_id, kind, item_id, noted_at, trigger_type, targets, was_sent)
-         VALUES (:id, 'node', :nodeId, :now, 'file_uploaded', :targets, 1)
-         ON CONFLICT DO UPDATE SET shared_at = NULL, noted_at = :now, was_sent = 1 WHERE shared_at IS NOT NULL`,
-        {
-          id: rule.id,
-          nodeId: String(nodeId),
-          now,
-          targets: JSON.stringify(withGeneral('file_uploaded', [rule.folder]))
-        }
-      );
-      shareSoon(db, companyId, rule.id);
-    }
-  }
+  catchUp
 });

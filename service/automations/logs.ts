@@ -46,7 +46,7 @@ export function note(db: Database, row: WorkflowRow, { item_count = 1, ...entry 
   return id;
 }
 
-type Noted = { workflow_id: number; link_id: string | null; contact_id: number | null };
+type Noted = { workflow_id: number; link_id: string | null; contact_id: number | null; recipient: string };
 
 /** Hands over what is noted as waiting. */
 export const sendNoted = defineLetters('workflow', {
@@ -58,7 +58,7 @@ export const sendNoted = defineLetters('workflow', {
     if (!noted) return;
     const rule = findWorkflowRow(db, noted.workflow_id)!;
     const link = db.one<LinkRow>('SELECT * FROM share_links WHERE id = :id', { id: noted.link_id });
-    const recipient = findRecipient(db, rule.id, noted.contact_id);
+    const recipient = findRecipient(db, rule, noted);
     // What went out before the service has paused a rule is for all its recipients. Who pauses it himself, stops the rest.
     const isOn = rule.is_active || rule.paused_reason;
     if (!link || !recipient || !isOn) return 'withdrawn';

@@ -22,7 +22,7 @@ import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import { addLink, type LinkRow } from '../share/links.ts';
 import { receiveDocuments } from '../share/receiving.ts';
-import { listLate } from './following.ts';
+import { listInformed, listLate } from './following.ts';
 import { note, sendNoted } from './logs.ts';
 import {
   findWorkflowRow,
@@ -205,7 +205,7 @@ const andMore: Record<Language, string> = {
   sl: 'in še #'
 };
 
-/** What people have got already, since another rule has heard of the same thing. */
+/** What people have got already, since another rule has heard of the same thing, or shares the same file. */
 function listKnown(db: Database, row: WorkflowRow, waiting: Waiting[], people: { email: string }[]) {
   const known = db.all<{ recipient: string; key: string }>(
     `SELECT recipient, others.kind || ' ' || others.item_id AS key
@@ -225,7 +225,12 @@ function listKnown(db: Database, row: WorkflowRow, waiting: Waiting[], people: {
       addresses: JSON.stringify(people.map(({ email }) => email))
     }
   );
-  return new Set(known.map(({ recipient, key }) => `${recipient} ${key}`));
+  const informed = waiting
+    .filter(({ kind }) => kind === 'node')
+    .flatMap(({ kind, item_id: id }) =>
+      listInformed(db, Number(id)).map(({ email }) => ({ recipient: email, key: keyOf({ kind, id }) }))
+    );
+  return new Set([...known, ...informed].map(({ recipient, key }) => `${recipient} ${key}`));
 }
 
 /**

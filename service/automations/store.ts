@@ -5,22 +5,9 @@ import { emit } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
 import { foldersSql } from '../drive/events.ts';
 import { whereIs } from '../drive/nodes.ts';
-import { notifyOn } from '../notifications/notify.ts';
 import { mendersOf } from '../notifications/receivers.ts';
+import '../share/paused-rules.ts';
 import './tables.ts';
-
-declare module '../core/events.ts' {
-  interface EventMap {
-    /** The service has paused a rule that shares: what it names is gone, or its maker may no longer do it. */
-    'workflow.paused': {
-      companyId: string;
-      /** Its maker, if it is for him to mend. */
-      userId: string | null;
-      workflowId: number;
-      name: string;
-    };
-  }
-}
 
 export type WorkflowRow = {
   id: number;
@@ -139,11 +126,12 @@ export function pauseWorkflow(
   // What it had taken up for somebody who can't answer for it waits for whoever can: he switches it on again.
   if (reason === 'MAKER_LEFT' || reason === 'RIGHTS_LOST') forgetTargets(db, row.id);
   else keepTargets(db, { ...row, is_active: 0 });
-  emit(db, 'workflow.paused', {
+  emit(db, 'rule.paused', {
     companyId: row.company_id,
-    userId: reason === 'RIGHTS_LOST' ? null : row.created_by,
-    workflowId: row.id,
-    name: row.name
+    name: row.name,
+    receivers: mendersOf(db, row.company_id, reason === 'RIGHTS_LOST' ? null : row.created_by),
+    path: `/company/workflows?workflowId=${row.id}`,
+    groupKey: `workflow:${row.id}`
   });
 }
 
@@ -159,14 +147,20 @@ export const recipientsSql = `
 export const listRecipients = (db: Database, id: number) =>
   db.all<{ id: number; name: string; email: string }>(recipientsSql, { id });
 
-/** One of them, as he is among the contacts now. */
-export const findRecipient = (db: Database, id: number, contactId: number | null) =>
+/** One of them, as he is among the contacts now: under another address, or deleted and made anew. */
+export const findRecipient = (
+  db: Database,
+  { id, company_id: companyId }: WorkflowRow,
+  { contact_id: contactId, recipient }: { contact_id: number | null; recipient: string }
+) =>
   db.one<{ name: string; email: string }>(
-    `SELECT name, email FROM share_contacts WHERE id = :contactId AND (
-       EXISTS (SELECT 1 FROM share_workflow_contacts WHERE workflow_id = :id AND contact_id = :contactId)
+    `SELECT name, email FROM share_contacts AS one
+     WHERE (id = :contactId OR company_id = :companyId AND email = :recipient) AND (
+       EXISTS (SELECT 1 FROM share_workflow_contacts WHERE workflow_id = :id AND contact_id = one.id)
        OR EXISTS (SELECT 1 FROM share_workflow_groups JOIN share_group_members USING (group_id)
-         WHERE workflow_id = :id AND contact_id = :contactId))`,
-    { id, contactId }
+         WHERE workflow_id = :id AND contact_id = one.id))
+     ORDER BY id = :contactId DESC LIMIT 1`,
+    { id, companyId, contactId, recipient }
   );
 
 /** Without anybody left a rule would seem to work. */
@@ -220,15 +214,3 @@ export function forgetFolder(db: Database, companyId: string, folderId: number) 
     keepTargets(db, changed);
   }
 }
-
-notifyOn('workflow.paused', {
-  type: 'workflow_paused',
-  title: 'notifications.events.workflowPaused',
-  company: ({ companyId }) => companyId,
-  receivers: ({ companyId, userId }, db) => mendersOf(db, companyId, userId),
-  groupKey: ({ workflowId }) => `workflow:${workflowId}`,
-  content: ({ name, workflowId }) => ({
-    subtitle: name,
-    data: { path: `/company/workflows?workflowId=${workflowId}` }
-  })
-});

@@ -20,6 +20,7 @@ import { companyOf, handle, handleSlowly } from '../core/handle.ts';
 import { forbidden, notFound, Refusal } from '../core/refusal.ts';
 import { findNode, mayKnow, nameFor, visitOf, whereIs } from '../drive/nodes.ts';
 import { mayManageLink, showLink, type LinkRow } from '../share/links.ts';
+import { catchUpAll } from './following.ts';
 import { areTrashed, findWorkflowRow, keepTargets, scopeOf, triggersOf, type WorkflowRow } from './store.ts';
 
 companyOf('shareWorkflowId', (db, id) => findWorkflowRow(db, Number(id))?.company_id);
@@ -216,7 +217,9 @@ function keepRecipients(db: Database, id: number, { contact_ids: contacts, group
     for (const one of new Set(ids))
       db.insert(`share_workflow_${kind}s`, { workflow_id: id, [`${kind}_id`]: one });
   }
-  keepTargets(db, findWorkflowRow(db, id)!);
+  const row = findWorkflowRow(db, id)!;
+  keepTargets(db, row);
+  catchUpAll(db, row.company_id);
 }
 
 handleSlowly(createShareWorkflow, async (call) => {
@@ -278,6 +281,7 @@ handle(toggleShareWorkflow, (call) => {
     { id: row.id, isActive: body.is_active, userId: body.is_active ? userIdOf(caller) : row.created_by }
   );
   keepTargets(db, findWorkflowRow(db, row.id)!);
+  catchUpAll(db, row.company_id);
   return showById(call, row.id);
 });
 

@@ -99,7 +99,7 @@ defineProtocol((app, service) => {
   });
   app.setErrorHandler((error, request, reply) => {
     const { status, scimType, message: detail } = statusOf(error);
-    if (status >= 500) console.error(`[${request.id}]`, error);
+    if (status >= 500 && !(error instanceof Refusal)) console.error(`[${request.id}]`, error);
     return reply
       .status(status)
       .type(form)

@@ -33,8 +33,8 @@ declare module '../core/events.ts' {
      */
     'member.removed': { companyId: string; userId: string };
     /**
-     * Whoever has removed him wants nothing to go on by which he has shared with others, or himself, by hand, nor rules that
-     * send to him.
+     * Whoever has removed him, or given him a smaller role, wants nothing to go on by which he has shared with others, or
+     * himself, by hand, nor rules that send to him.
      */
     'member.linksEnded': { companyId: string; userId: string };
     /** Nor the folders that he has shared with partners. */
@@ -77,7 +77,7 @@ handle(changeCompanyUser, (call) => giveRole(call, call.body));
 
 export function giveRole(
   call: Managing,
-  { user_id: userId, role_id: roleId, known_role_id: knownRole }: Body<typeof changeCompanyUser>
+  { user_id: userId, role_id: roleId, known_role_id: knownRole, ...ended }: Body<typeof changeCompanyUser>
 ) {
   const { db, company, user } = call;
   const member = findMember(db, company.id, ({ user_id }) => user_id === userId);
@@ -88,6 +88,7 @@ export function giveRole(
   keepingAdministrator(db, company.id, () =>
     db.update('members', member.id, { role_id: role.id, permissions: '[]' })
   );
+  endWays(call, userId, ended);
   keepSecurityEvent(call, 'member_role_changed', {
     userId: user.id,
     companyId: company.id,
@@ -96,33 +97,26 @@ export function giveRole(
   });
 }
 
-handle(removeCompanyUser, (call) =>
-  dismiss(call, ({ id }) => id === call.body.id, {
-    endsLinks: call.body.ends_links,
-    endsPrograms: call.body.ends_programs,
-    endsShares: call.body.ends_shares
-  })
-);
+type EndedWays = Pick<Body<typeof removeCompanyUser>, 'ends_links' | 'ends_shares' | 'ends_programs'>;
 
-export function dismiss(
-  call: Managing,
-  isMeant: (member: CompanyUser) => boolean,
-  {
-    endsLinks,
-    endsPrograms,
-    endsShares
-  }: { endsLinks?: boolean; endsPrograms?: boolean; endsShares?: boolean } = {}
-) {
+function endWays({ db, company }: Managing, userId: string, ended: EndedWays) {
+  const membership = { companyId: company.id, userId };
+  if (ended.ends_links) emit(db, 'member.linksEnded', membership);
+  if (ended.ends_shares) emit(db, 'member.sharesEnded', membership);
+  if (!ended.ends_programs) return;
+  if (!holdsAny(company.permissions, ['integrations-manage'])) throw forbidden();
+  emit(db, 'member.programsEnded', membership);
+}
+
+handle(removeCompanyUser, (call) => dismiss(call, ({ id }) => id === call.body.id, call.body));
+
+export function dismiss(call: Managing, isMeant: (member: CompanyUser) => boolean, ended: EndedWays = {}) {
   const { db, company, user, now } = call;
-  if (endsPrograms && !holdsAny(company.permissions, ['integrations-manage'])) throw forbidden();
   const member = findMember(db, company.id, isMeant);
   if (member.user_id === user.id) throw new Refusal(409, 'OWN_MEMBERSHIP', 'Nobody removes himself');
   refuseUngrantable(company, member.permissions);
-  const membership = { companyId: company.id, userId: member.user_id };
-  removeMember(db, membership, now);
-  if (endsLinks) emit(db, 'member.linksEnded', membership);
-  if (endsShares) emit(db, 'member.sharesEnded', membership);
-  if (endsPrograms) emit(db, 'member.programsEnded', membership);
+  removeMember(db, { companyId: company.id, userId: member.user_id }, now);
+  endWays(call, member.user_id, ended);
   keepSecurityEvent(call, 'member_removed', {
     userId: user.id,
     companyId: company.id,

@@ -9,13 +9,13 @@ import {
   changeCompanyUser,
   changeRole,
   changeRoleDrive,
-  countMemberLinks,
   createRole,
   deleteRole,
   listCompanyUsers,
   listPermissions,
   listRoleDrives,
   listRoles,
+  listWaysIn,
   removeCompanyUser,
   withdrawInvitation
 } from '#contract/people.ts';
@@ -379,18 +379,18 @@ test('whoever is removed leaves no invitation by which he comes back, and nothin
   const clerks = await owner.call(createRole, { body: { name: 'Samo ljudi', permissions } });
   await add(owner, { username: 'ljudi', email: 'lj@primer.rs', password: 'velmora2026', role_id: clerks.id });
   const clerk = await person('ljudi', 'Sava');
-  expect(await clerk.call(countMemberLinks, { params: { userId } })).toEqual({
-    count: 3,
-    programs: 0,
-    partners: []
+  expect(await clerk.call(listWaysIn, { params: { userId } })).toEqual({
+    links: 3,
+    partners: [],
+    programs: []
   });
   const refused = await clerk.call(removeCompanyUser, { body: { id, company_id, ends_programs: true } });
   expect(refused).toMatchObject({ code: 'FORBIDDEN' });
 
-  expect(await owner.call(countMemberLinks, { params: { userId } })).toEqual({
-    count: 3,
-    programs: 2,
-    partners: []
+  expect(await owner.call(listWaysIn, { params: { userId } })).toEqual({
+    links: 3,
+    partners: [],
+    programs: ['Moj program', 'https://odlazi.example/novosti']
   });
   await owner.call(removeCompanyUser, { body: { id, company_id, ends_links: true, ends_programs: true } });
   const { rules } = (await owner.call(getDeliveryOverview)).data;
@@ -404,6 +404,38 @@ test('whoever is removed leaves no invitation by which he comes back, and nothin
   ).toEqual([{ id: ofRule }]);
   expect(await open(mount.id)).toMatchObject({ code: 'NOT_FOUND' });
   expect((await accept('vs@primer.rs')).status).toBe(410);
+});
+
+test('whoever gets a smaller role is asked about for the programs by which he would read on, old ones too', async () => {
+  const owner = await milica();
+  const { companyId: company_id } = owner;
+  const [all, few] = [await roleOf(owner, 'Administrator'), await roleOf(owner, 'Kancelarija')];
+  await add(owner, { username: 'manje', email: 'manje@primer.rs', password: 'velmora2026', role_id: all.id });
+  const { user_id } = (await memberOf(owner, 'manje'))!;
+  const member = await person('manje', 'Sava');
+  const limits = {
+    permissions: ['partners:read' as const],
+    rate_limit: 60,
+    ip_allowlist: [],
+    expires_at: null
+  };
+  for (const [who, name] of [
+    [member, 'Njegov'],
+    [member, 'Stari'],
+    [owner, 'Tuđ']
+  ] as const)
+    await who.call(createApiKey, { body: { name, ...limits } });
+  db().run("UPDATE api_keys SET created_by = NULL WHERE name = 'Stari'");
+  const ways = async (role_id: string) =>
+    (await owner.call(listWaysIn, { params: { userId: user_id }, query: { role_id } })).programs;
+  expect(await ways(few.id)).toEqual(['Njegov', 'Stari']);
+  expect(await ways(all.id)).toEqual([]);
+
+  const body = { company_id, user_id, role_id: few.id, ends_programs: true };
+  await owner.call(changeCompanyUser, { body });
+  const { keys } = await owner.call(listApiKeys);
+  const active = keys.filter(({ name, is_active: isActive }) => isActive && /Njegov|Stari|Tuđ/.test(name));
+  expect(active.map(({ name }) => name)).toEqual(['Tuđ']);
 });
 
 test('an invitation gives nobody more than whoever has made it may do by then', async () => {

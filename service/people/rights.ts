@@ -37,6 +37,21 @@ export function mayGrantRole(
   });
 }
 
+/** Whether somebody may do less with a role than he may now, by his permissions or in the drives. */
+export const takesRights = (
+  db: Database,
+  from: { role_id: string | null; permissions: readonly PermissionKey[] },
+  { id, permissions }: { id: string; permissions: readonly PermissionKey[] }
+) =>
+  !permissions.includes('*') &&
+  (!from.permissions.every((key) => permissions.includes(key)) ||
+    db.one(
+      `SELECT 1 FROM drive_grants AS former WHERE role_id = :formerId AND NOT EXISTS (
+         SELECT 1 FROM drive_grants AS next WHERE role_id = :id AND next.node_id = former.node_id
+           AND next.mask & former.mask = former.mask AND next.with_children >= former.with_children)`,
+      { formerId: from.role_id, id }
+    ) !== undefined);
+
 /** Does a change after which somebody must still be able to do everything. */
 export function keepingAdministrator<Result>(db: Database, companyId: string, change: () => Result) {
   const hadOne = hasAdministrator(db, companyId);

@@ -12,10 +12,17 @@ export const versionOf = (db: Database, nodeId: number, changes = 0) =>
     { nodeId, changes }
   )!;
 
-/** The links by which rules have shared a file, also those that were withdrawn. */
+/**
+ * The links by which rules have shared a file, also those that were withdrawn. One that keeps the file may still show it as
+ * it is now, as long as only its name has changed.
+ */
 export const listRuleLinks = (db: Database, nodeId: number) =>
-  db.all<LinkRow & { follows: number }>(
-    `SELECT share_links.*, follows FROM (${shownSql}) files JOIN share_links ON share_links.id = link_id
+  db.all<LinkRow & { follows: number; is_current: number }>(
+    `SELECT share_links.*, follows, follows OR EXISTS (
+       SELECT 1 FROM share_link_files kept JOIN drive_nodes n ON n.id = :nodeId
+       JOIN drive_versions versions ON versions.node_id = n.id AND number = content AND versions.hash = kept.hash
+       WHERE link_id = share_links.id AND (share_links.node_id IS NOT NULL OR kept.node_id = :nodeId)) AS is_current
+     FROM (${shownSql}) files JOIN share_links ON share_links.id = link_id
      WHERE files.node_id = :nodeId AND NOT is_handmade`,
     { nodeId }
   );

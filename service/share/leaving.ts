@@ -1,8 +1,11 @@
-import { countMemberLinks } from '#contract/people.ts';
-import { holdsAny } from '../core/access.ts';
+import { listWaysIn } from '#contract/people.ts';
+import { holdsAny, mayBeHis } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
+import { listMembers } from '../people/members.ts';
+import { takesRights } from '../people/rights.ts';
+import { findRole } from '../people/roles.ts';
 import { endShare, sharesSql, type ShareRow } from './folder-handlers.ts';
 import { versionOf } from './following.ts';
 import { keepFile, shownSql, type LinkRow } from './links.ts';
@@ -45,20 +48,30 @@ const countRulesFor = (db: Database, membership: Membership) =>
     membership
   )!.count;
 
-handle(countMemberLinks, ({ db, company, params: { userId }, now }) => {
-  const membership = { companyId: company.id, userId };
+const listPrograms = (db: Database, own: Membership & { now: string }) =>
+  db
+    .all<{ name: string }>(
+      `SELECT name FROM api_keys WHERE company_id = :companyId AND ${mayBeHis}
+         AND revoked_at IS NULL AND (expires_at IS NULL OR expires_at > :now)
+         AND id NOT IN (SELECT key_id FROM assistant_connections)
+       UNION ALL SELECT coalesce(nullif(description, ''), url) FROM webhooks
+       WHERE company_id = :companyId AND ${mayBeHis} AND is_active`,
+      own
+    )
+    .map(({ name }) => name);
+
+handle(listWaysIn, (call) => {
+  const { db, company, params, query, now } = call;
+  const membership = { companyId: company.id, userId: params.userId };
   const own = { ...membership, now };
+  const member = listMembers(db, company.id).find(({ user_id: id }) => id === params.userId);
+  if (query.role_id && member && !takesRights(db, member, findRole(call, query.role_id)))
+    return { links: 0, partners: [], programs: [] };
   const { count } = db.one<{ count: number }>(`SELECT count(*) AS count FROM ${ownLinks}`, own)!;
-  const { programs } = db.one<{ programs: number }>(
-    `SELECT (SELECT count(*) FROM api_keys WHERE company_id = :companyId AND created_by = :userId
-         AND revoked_at IS NULL AND (expires_at IS NULL OR expires_at > :now))
-       + (SELECT count(*) FROM webhooks WHERE company_id = :companyId AND created_by = :userId AND is_active) AS programs`,
-    own
-  )!;
   return {
-    count: count + listOwnShares(db, membership).length + countRulesFor(db, membership),
-    programs: holdsAny(company.permissions, ['integrations-manage']) ? programs : 0,
-    partners: [...new Set(listPartnerShares(db, membership).map(({ target_name: name }) => name))]
+    links: count + listOwnShares(db, membership).length + countRulesFor(db, membership),
+    partners: [...new Set(listPartnerShares(db, membership).map(({ target_name: name }) => name))],
+    programs: holdsAny(company.permissions, ['integrations-manage']) ? listPrograms(db, own) : []
   };
 });
 

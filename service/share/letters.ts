@@ -35,23 +35,24 @@ type Feature = {
 };
 
 type Input = { kind: string; id: string; since: string };
-type Send = (service: Service, ids: string[], since?: string) => (LetterState & { id: string })[];
-const senders = new Map<string, Send>();
+const features = new Map<string, Feature>();
 
 /** Answers what hands over the letters of a feature that wait, in the change around its call. */
-export function defineLetters(kind: string, { find, settle }: Feature): Send {
-  const send: Send = (service, ids, since = new Date().toISOString()) => {
-    const letters = ids.flatMap((id) => {
-      const letter = find(service, id);
-      const state =
-        letter === 'withdrawn' ? failed(letter) : letter && handOver(service.db, letter, { kind, id, since });
-      return state ? { id, ...state } : [];
-    });
-    settle(service.db, letters);
-    return letters;
-  };
-  senders.set(kind, send);
-  return send;
+export function defineLetters(kind: string, feature: Feature) {
+  features.set(kind, feature);
+  return (service: Service, ids: string[]) => send(service, kind, ids, new Date().toISOString());
+}
+
+function send(service: Service, kind: string, ids: string[], since: string) {
+  const { find, settle } = features.get(kind)!;
+  const letters = ids.flatMap((id) => {
+    const letter = find(service, id);
+    const state =
+      letter === 'withdrawn' ? failed(letter) : letter && handOver(service.db, letter, { kind, id, since });
+    return state ? { id, ...state } : [];
+  });
+  settle(service.db, letters);
+  return letters;
 }
 
 const failed = (reason: LetterState['reason']): LetterState => ({
@@ -59,6 +60,7 @@ const failed = (reason: LetterState['reason']): LetterState => ({
   reason,
   next_attempt_at: null
 });
+const hasWaitedLong = (since: string) => Date.now() - Date.parse(since) > dayLength;
 const [shortestPause, longestPause] = [5 * 60_000, 6 * 60 * 60_000];
 
 /** A busy server is asked again for a day, each time after as long again as the letter has waited already. */
@@ -76,8 +78,8 @@ function handOver(db: Database, letter: Letter, input: Input): LetterState {
   for (const { id } of links) noteMailed(db, id, { ...recipient, outcome }, now);
   if (outcome === 'sent') return { status: 'sent', reason: '', next_attempt_at: null };
   if (outcome === 'unknown') return { status: 'ambiguous', reason: outcome, next_attempt_at: null };
+  if (outcome === 'refused' || hasWaitedLong(input.since)) return failed(outcome);
   const age = Date.parse(now) - Date.parse(input.since);
-  if (outcome === 'refused' || age > dayLength) return failed(outcome);
   const pause = Math.min(Math.max(age, shortestPause), longestPause);
   const at = new Date(Date.parse(now) + pause).toISOString();
   startJob(db, letterJob, { companyId }, input, { at });
@@ -89,8 +91,15 @@ const letterJob = 'RULE_LETTER';
 defineJob<Input>(
   letterJob,
   async ({ service, companyId }, { kind, id, since }) => {
-    if (isDisabled(service.db, companyId!)) return afterRest();
-    service.db.transaction(() => senders.get(kind)!(service, [id], since));
+    const { db } = service;
+    if (isDisabled(db, companyId!)) return afterRest();
+    try {
+      db.transaction(() => send(service, kind, [id], since));
+    } catch (error) {
+      if (!hasWaitedLong(since)) throw error;
+      console.error('[letters]', error);
+      db.transaction(() => features.get(kind)!.settle(db, [{ id, ...failed('later') }]));
+    }
   },
   { atOnce: 8, retryAfter: growingPauses, title: 'notifications.jobs.sharing' }
 );

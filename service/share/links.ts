@@ -87,7 +87,7 @@ export function removeUnread(db: Database, id: string) {
 }
 
 /** Whether a link to a file of the drive keeps showing one version of it. */
-export const hasOwnFiles = (db: Database, { id }: LinkRow) =>
+const hasOwnFiles = (db: Database, { id }: LinkRow) =>
   db.one('SELECT 1 FROM share_link_files WHERE link_id = :id', { id }) !== undefined;
 
 /** A file as it stands behind a link: that of the drive as it is now, others as they were shared. */

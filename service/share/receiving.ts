@@ -13,6 +13,7 @@ import { uploadInto } from '../drive/tree.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
 import { listSharedFiles, stateOf, type LinkRow } from './links.ts';
+import './paused-rules.ts';
 
 declare module '../core/events.ts' {
   interface EventMap {
@@ -25,8 +26,6 @@ declare module '../core/events.ts' {
       sender_name: string;
       source_company: string;
     };
-    /** The service has paused a rule that files received documents. */
-    'received-rule.paused': { companyId: string; ruleId: string; name: string };
   }
 }
 
@@ -264,17 +263,14 @@ function pauseRule(db: Database, rule: RuleRow, reason: Exclude<RuleRow['paused_
     'UPDATE received_rules SET is_active = 0, paused_reason = :reason, version = version + 1 WHERE id = :id',
     { id: rule.id, reason }
   );
-  emit(db, 'received-rule.paused', { companyId: rule.company_id, ruleId: rule.id, name: rule.name });
+  emit(db, 'rule.paused', {
+    companyId: rule.company_id,
+    name: rule.name,
+    receivers: membersOf(db, rule.company_id, { mayDo: ['archive-document'] }),
+    path: '/company/shared-with-me?rules=true',
+    groupKey: `received-rule:${rule.id}`
+  });
 }
-
-notifyOn('received-rule.paused', {
-  type: 'workflow_paused',
-  title: 'notifications.events.workflowPaused',
-  company: ({ companyId }) => companyId,
-  receivers: ({ companyId }, db) => membersOf(db, companyId, { mayDo: ['archive-document'] }),
-  groupKey: ({ ruleId }) => `received-rule:${ruleId}`,
-  content: ({ name }) => ({ subtitle: name, data: { path: '/company/shared-with-me?rules=true' } })
-});
 
 const job = 'RECEIVED_FILING';
 

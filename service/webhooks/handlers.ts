@@ -15,6 +15,7 @@ import {
   type WebhookDeliveryRow,
   type WebhookEndpoint
 } from '#contract/webhooks.ts';
+import { mayBeHis } from '../core/access.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
 import { beginningOf, dayOf } from '../core/days.ts';
@@ -126,7 +127,7 @@ handle(createWebhook, ({ service, db, company, user, body, now }) => {
 during('member.programsEnded', (db, { companyId, userId }) =>
   db.run(
     `UPDATE webhooks SET is_active = 0, version = version + 1
-     WHERE company_id = :companyId AND created_by = :userId AND is_active`,
+     WHERE company_id = :companyId AND ${mayBeHis} AND is_active`,
     { companyId, userId }
   )
 );

@@ -7,6 +7,7 @@ import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { FormChanges } from '#core/leave-guard.ts';
 import { isSafelyRepeated, Operation } from '#core/operation.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { readAddUserFailure } from './failures.ts';
 import type { People } from './store.svelte.ts';
@@ -89,8 +90,10 @@ export class MemberAdding {
       page_origin: getPublicInviteBase()
     };
     try {
-      const { invited, email_status: status } = await this.#operation.send(body, (sent, operation_id) =>
-        apiClient.call(addCompanyUser, { body: { ...sent, operation_id } })
+      const { invited, email_status: status } = await whileSaving(
+        this.#operation.send(body, (sent, operation_id) =>
+          apiClient.call(addCompanyUser, { body: { ...sent, operation_id } })
+        )
       );
       if (status === 'unknown') reportError('access.invitedUnsure');
       else reportSuccess(invited ? 'access.invited' : 'access.added');

@@ -1,7 +1,9 @@
+import type { Answer, Body } from '#contract/endpoint.ts';
 import {
   changeCompanyUser,
   listCompanyUsers,
   listRoles,
+  listWaysIn,
   withdrawInvitation,
   type CompanyRole,
   type CompanyUser,
@@ -12,6 +14,7 @@ import { endAccountantAccess } from '#contract/accountant.ts';
 import { Action } from '#core/action.svelte.ts';
 import { notifySettingsChanged } from '#core/app-events.svelte.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
+import { reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { createRequestScope } from '#core/request-scope.ts';
@@ -22,6 +25,22 @@ import { memberFailures } from './failures.ts';
 export const nameOf = ({ name, username }: Pick<CompanyUser, 'name' | 'username'>) => name || username;
 const isAdministrator = ({ permissions }: Pick<CompanyUser, 'permissions'>) => permissions.includes('*');
 
+type RoleChange = { member: CompanyUser; role: CompanyRole };
+/** Somebody leaves, or gets a role with which he may do less, and by these ways he would still get in. */
+export type LessAccess = Partial<RoleChange> &
+  Pick<RoleChange, 'member'> & { ways?: Answer<typeof listWaysIn> };
+
+export const giveRole = ({ member, role }: RoleChange, ended?: Partial<Body<typeof changeCompanyUser>>) =>
+  apiClient.call(changeCompanyUser, {
+    body: {
+      company_id: companyStore.id ?? '',
+      user_id: member.user_id,
+      role_id: role.id,
+      known_role_id: member.role_id,
+      ...ended
+    }
+  });
+
 /** Who works in the company, and in which roles. */
 export class People {
   /** Missing until the first answer. */
@@ -30,8 +49,8 @@ export class People {
   /** The firm that keeps the books; without a name there is none. */
   accountant = $state.raw({ firm_name: '', linked: [] as string[] });
   roles = $state.raw<CompanyRole[]>();
-  /** Who is about to be removed. */
-  leaving = $state.raw<CompanyUser>();
+  /** What is asked before somebody loses rights. */
+  lessening = $state.raw<LessAccess>();
   customRolesEnabled = $state(false);
   customRolesReadOnly = $state(false);
 
@@ -73,28 +92,31 @@ export class People {
   /** Without him nobody could do everything any more. */
   isLastAdministrator = (member: CompanyUser) => isAdministrator(member) && this.#administratorCount <= 1;
 
-  readonly changeRole = new Action<{ member: CompanyUser; role: CompanyRole }>({
+  readonly changeRole = new Action<RoleChange>({
     label: 'access.saveChanges',
     icon: 'lucide:save',
     success: 'success.userUpdated',
     failed: 'errors.updatingUser',
     failures: memberFailures,
-    run: ({ member, role }) =>
-      apiClient.call(changeCompanyUser, {
-        body: {
-          company_id: companyStore.id ?? '',
-          user_id: member.user_id,
-          role_id: role.id,
-          known_role_id: member.role_id
-        }
-      }),
+    run: (change) => giveRole(change),
     refreshes: () => this.changed()
   });
+
+  /** Answers whether it is done: he is asked about first who would go on reading in other ways what his role forbids. */
+  askToChangeRole = async (change: RoleChange) => {
+    const ways = await apiClient
+      .call(listWaysIn, { params: { userId: change.member.user_id }, query: { role_id: change.role.id } })
+      .catch((error: unknown) => void reportFailedDeed('errors.updatingUser', error));
+    if (!ways) return false;
+    if (ways.links + ways.partners.length + ways.programs.length === 0) return this.changeRole.start(change);
+    this.lessening = { ...change, ways };
+    return false;
+  };
 
   /** Asks before somebody is removed, unless nobody could manage the company then. */
   askToRemove = (member: CompanyUser) => {
     if (this.isLastAdministrator(member)) reportError('access.cannotRemoveLastAdmin');
-    else this.leaving = member;
+    else this.lessening = { member };
   };
 
   readonly endAccountant = new Action({

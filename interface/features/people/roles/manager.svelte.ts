@@ -16,9 +16,10 @@ import { Action } from '#core/action.svelte.ts';
 import { codeOf, failureReason, isCancelled, type FailureTexts } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
-import { askToDiscard } from '#core/leave-guard.ts';
+import { mayLose } from '#core/leave-guard.ts';
 import { Operation } from '#core/operation.ts';
 import { OwnChanges } from '#core/own-changes.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 
 const failures = {
@@ -141,7 +142,7 @@ export class RoleManager {
     this.isSaving = true;
     this.failure = '';
     try {
-      for (const draft of this.drafts ?? []) if (draft.isChanged) await this.#store(draft);
+      await whileSaving(this.#storeChanged());
       reportSuccess('roles.saved');
       return true;
     } catch (error) {
@@ -152,6 +153,10 @@ export class RoleManager {
       await this.#onchanged();
     }
   };
+
+  async #storeChanged() {
+    for (const draft of this.drafts ?? []) if (draft.isChanged) await this.#store(draft);
+  }
 
   async #store(draft: RoleDraft) {
     const { stored, drives } = draft;
@@ -250,5 +255,5 @@ export class RoleManager {
     refreshes: () => this.#onchanged()
   });
 
-  mayClose = () => !this.isSaving && (!this.isChanged || askToDiscard());
+  mayClose = () => !this.isSaving && mayLose(() => this.isChanged);
 }
