@@ -15,6 +15,7 @@ import {
   rejectReceiptAdvice,
   sendDespatchAdvice,
   startDespatchTransport,
+  syncDespatchAdvices,
   type DespatchAdviceForm
 } from '#contract/despatch-advices.ts';
 import { emptyParty } from '#domain/despatch.ts';
@@ -94,9 +95,19 @@ const formOf = (from: string, to: string, changes: Partial<DespatchAdviceForm> =
 
 test('both companies see one truth from the sending to the accepted receipt', async () => {
   const { sender, receiver } = await twoCompanies();
+  /** Nobody is told of what he has done himself. */
+  const news = () =>
+    Promise.all(
+      [sender, receiver].map(async ({ call, companyId: company_id }) => {
+        const period = { from_date: '2020-01-01', to_date: '2099-12-31' };
+        return (await call(syncDespatchAdvices, { body: { ...period, company_id } })).changes;
+      })
+    );
+  const [ours, theirNews] = await news();
   const sent = await sender.call(sendDespatchAdvice, {
     body: { form: formOf(sender.companyId, receiver.companyId), operation_id: 'road' }
   });
+  expect(await news()).toEqual([ours, theirNews! + 1]);
   expect(sent).toMatchObject({ status: 'Sent', direction: 'OUT', lifecycle: { next_action: 'start' } });
   const id = sent.api_document_id!;
   const see = async () => {
@@ -118,6 +129,7 @@ test('both companies see one truth from the sending to the accepted receipt', as
   }
   await receiver.call(receiveDespatchAdvice, { ...at, body: { receive_time: arrived } });
   expect(await statuses()).toEqual(['Delivered', 'Delivered']);
+  expect(await news()).toEqual([ours! + 1, theirNews]);
   // Often the receipt is confirmed only after the goods were unloaded.
   expect((await see()).map(({ received_at: arrival }) => arrival)).toEqual([arrived, arrived]);
 
@@ -214,6 +226,15 @@ test('what is sent twice or under a taken number exists once', async () => {
   expect(await sender.call(sendDespatchAdvice, { body: { form: barCode } })).toHaveProperty('id');
   const next = await sender.call(previewDespatchNumber, { body: { type: 'SALE' } });
   expect(next.next_despatch_number).toHaveLength(number.length);
+  // Who typed it into a draft keeps it, and nobody else is offered the same.
+  const typed = { ...form, broj_otpremnice: next.next_despatch_number };
+  await sender.call(addDespatchDraft, { body: typed });
+  const other = await sender.call(previewDespatchNumber, { body: { type: 'SALE' } });
+  expect(other.next_despatch_number > next.next_despatch_number).toBe(true);
+  await sender.call(addDespatchDraft, {
+    body: { ...form, broj_otpremnice: other.next_despatch_number, is_number_offered: true }
+  });
+  expect(await sender.call(previewDespatchNumber, { body: { type: 'SALE' } })).toEqual(other);
 });
 
 test('a draft that a colleague has changed isn’t sent as it was before', async () => {

@@ -24,7 +24,7 @@ import { nameOf, type Caller } from '../core/access.ts';
 import { beginningOf } from '../core/days.ts';
 import { companyOf, FileAnswer, handle, handleSlowly } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
-import { countDeliveriesOf } from '../exchange/deliveries.ts';
+import { countNewsOf } from '../exchange/deliveries.ts';
 import { reachExchange } from '../exchange/exchange.ts';
 import './addresses.ts';
 import './arrivals.ts';
@@ -192,5 +192,5 @@ handleSlowly(createReceiptAdvice, async ({ db, company, caller, body, now, chang
 handle(syncDespatchAdvices, ({ db, company, body }) => {
   const { pib } = db.one<{ pib: string }>('SELECT pib FROM companies WHERE id = :id', { id: company.id })!;
   const period = { from: beginningOf(body.from_date), until: beginningOf(body.to_date, 1) };
-  return { changes: countDeliveriesOf(db, pib, period).all };
+  return { changes: countNewsOf(db, pib, period).all };
 });

@@ -155,9 +155,17 @@ const isNumberTaken = (
     { company_id, doc_kind, number, except }
   ) !== undefined;
 
+/** Whoever sends that draft would have to think of another one. A number that the page has filled in moves on. */
+const isTypedInDraft = (db: Database, { company_id, doc_kind, number }: Omit<Numbered, 'status'>) =>
+  db.one(
+    `SELECT 1 FROM despatch_advices WHERE company_id = :company_id AND doc_kind = :doc_kind AND number = :number
+       AND direction = 'OUT' AND status = 'Draft' AND content ->> '$.form.is_number_offered' IS NOT 1`,
+    { company_id, doc_kind, number }
+  ) !== undefined;
+
 const prefixes = { DESPATCH: 'OT', RECEIPT: 'PR' };
 
-/** The first number of the year that no document of the company has. Numbers that people type leave gaps. */
+/** The first number of the year that no document of the company has or wants. Numbers that people type leave gaps. */
 export function nextNumber(
   db: Database,
   companyId: string,
@@ -179,6 +187,8 @@ export function nextNumber(
     }
   );
   let place = last ? Number(last.number.split('-').pop()) + 1 || 1 : 1;
-  while (isNumberTaken(db, { company_id: companyId, doc_kind: kind, number: numberAt(place) })) place += 1;
-  return numberAt(place);
+  for (; ; place += 1) {
+    const numbered = { company_id: companyId, doc_kind: kind, number: numberAt(place) };
+    if (!isNumberTaken(db, numbered) && !isTypedInDraft(db, numbered)) return numbered.number;
+  }
 }

@@ -1,4 +1,4 @@
-import { createHash } from 'node:crypto';
+import { createHash, randomUUID } from 'node:crypto';
 import PostalMime, { addressParser, type Attachment, type Email } from 'postal-mime';
 import { parseEmailContent } from '#domain/mail-body.ts';
 import { decodeSigns } from '#domain/mail-text.ts';
@@ -63,8 +63,10 @@ export async function parseMail({ source, size }: MailSource): Promise<ParsedMai
   const text = mail.text?.trim() ? read(mail.text.slice(0, longestBody)) : '';
   const shown = parseEmailContent(html, text);
   const plain = shown.text || textOf(shown.html || html);
-  const files = filesIn(mail);
-  const date = Date.parse(rawHeaders(source, 'date')[0] ?? '');
+  const readName = hasRawNames(source) ? asOfRegion : (name: string) => name;
+  const files = [...filesIn(mail), ...(await shownFilesIn(source)).map(toShownFile)]
+    .slice(0, mostFiles)
+    .map((file) => ({ ...file, filename: readName(file.filename) }));
   const to = peopleIn(source, 'to');
   const cc = peopleIn(source, 'cc');
   return {
@@ -84,7 +86,7 @@ export async function parseMail({ source, size }: MailSource): Promise<ParsedMai
     to,
     cc,
     subject,
-    sentAt: Number.isNaN(date) ? '' : new Date(date).toISOString(),
+    sentAt: readDate(rawHeaders(source, 'date')[0]),
     html,
     text,
     preview: beginningOf(plain),
@@ -103,6 +105,25 @@ export async function parseMail({ source, size }: MailSource): Promise<ParsedMai
   };
 }
 
+/** Some programs write the names of zones that only their own region knows. */
+const zones: Record<string, string> = {
+  CET: '+0100',
+  MET: '+0100',
+  MEZ: '+0100',
+  CEST: '+0200',
+  MEST: '+0200',
+  MESZ: '+0200',
+  EET: '+0200',
+  EEST: '+0300',
+  MSK: '+0300'
+};
+function readDate(text = '') {
+  // What stands in brackets is a remark.
+  const written = text.replace(/\(.*/, '').slice(0, 100);
+  const date = Date.parse(written.replace(/\b[A-Z]{3,4}\b/g, (name) => zones[name] ?? name));
+  return Number.isNaN(date) ? '' : new Date(date).toISOString();
+}
+
 /** Old programs here write raw letters of the region's code page, and no word on that. The parser takes them for Western ones. */
 function isOfRegion(source: Uint8Array) {
   try {
@@ -118,6 +139,14 @@ const lettersIn = (charset: string) => [
 const regionLetters = lettersIn('windows-1250');
 const ofRegion = new Map(lettersIn('windows-1252').map((letter, place) => [letter, regionLetters[place]!]));
 const asOfRegion = (text: string) => text.replace(/[^\0-\x7f]/g, (letter) => ofRegion.get(letter) ?? letter);
+
+/** The same goes for raw names of files, in a message whose texts say what they are written in. */
+function hasRawNames(source: Uint8Array) {
+  const names = Buffer.from(source)
+    .toString('latin1')
+    .match(/name="?[^"\r\n]{0,200}[\x80-\xff][^"\r\n]{0,200}/gi);
+  return names?.some((name) => Buffer.from(name, 'latin1').toString().includes('\ufffd')) ?? false;
+}
 
 /** For a message that keeps its reader busy for ever. */
 export const parseHead = async ({ source, size }: MailSource): Promise<ParsedMail> => ({
@@ -179,9 +208,39 @@ function withoutBcc(text: string) {
 
 /** The content of one file of a message that is all there. */
 export async function readMailFile({ source, part }: { source: Uint8Array; part: string }) {
-  const mail = await PostalMime.parse(source, { forceRfc822Attachments: true });
-  const file = mail.attachments[Number(part.slice(1))];
+  const files = part.startsWith(shownPart)
+    ? await shownFilesIn(source)
+    : (await PostalMime.parse(source, { forceRfc822Attachments: true })).attachments;
+  const file = files[Number(/\d+$/.exec(part)?.[0])];
   return file && bytesOf(file);
+}
+
+const shownPart = '#shown';
+const toShownFile = (file: Attachment, place: number) => ({
+  ...toFile(file, place),
+  part: `${shownPart}${place}`
+});
+
+/**
+ * Texts that have a name, and are sent to be read in the message. The parser knows them only as a part of its text, but
+ * somebody may want to save them.
+ */
+async function shownFilesIn(source: Uint8Array) {
+  const text = Buffer.from(source).toString('latin1');
+  const description = randomUUID();
+  const asFiles = text.replace(/^--.*\r?\n(?:[\w-]+:.*\r?\n(?:[ \t].*\r?\n)*)+/gm, (head) =>
+    /^content-type:\s*text\/(plain|html)\b/im.test(head) && /name/i.test(head)
+      ? head.replace(
+          /^content-disposition:\s*inline\b/im,
+          `Content-Description: ${description}\r\nContent-Disposition: attachment`
+        )
+      : head
+  );
+  if (asFiles === text) return [];
+  const mail = await PostalMime.parse(Buffer.from(asFiles, 'latin1'), { forceRfc822Attachments: true }).catch(
+    () => undefined
+  );
+  return (mail?.attachments ?? []).filter((file) => file.description === description && file.filename);
 }
 
 /** A message can consist of thousands, each of nothing. */
@@ -327,7 +386,10 @@ const headerText = (source: Uint8Array, key: string) =>
 
 /** For the parser of addresses, which knows encoded words but no raw letters. */
 const toWord = (piece: Piece) =>
-  piece.isRaw ? decode(piece).replace(/[^\0-\x7f]+/g, encodeWord) : encodeWord(decode(piece));
+  // Blanks between two encoded words would be lost.
+  piece.isRaw
+    ? decode(piece).replace(/[^\0-\x7f]+(?:\s+[^\0-\x7f]+)*/g, encodeWord)
+    : encodeWord(decode(piece));
 /** Addresses have letters of their own, too, such as пошта@фирма.срб. */
 const ownWord = /=\?utf-8\?B\?([\w+/=]+)\?=/g;
 const encodeWord = (text: string) => `=?utf-8?B?${Buffer.from(text).toString('base64')}?=`;

@@ -1,3 +1,4 @@
+import { decodeSigns } from '#domain/mail-text.ts';
 import { defineStep } from '../core/database.ts';
 import { defineFileReference } from '../core/files.ts';
 import '../calendar/tables.ts';
@@ -212,3 +213,17 @@ defineStep(
      JOIN members ON members.company_id = email_inboxes.company_id
      WHERE email_threads.id = thread_id AND members.user_id = email_shares.user_id)`
 );
+
+defineStep('2027-01-14 email: previews have letters in place of their names', (db) => {
+  const lists = [
+    ['email_messages', 'preview'],
+    ['email_threads', 'last_message_preview']
+  ];
+  for (const [table, column] of lists) {
+    const rows = db.all<{ id: string; text: string }>(
+      `SELECT id, ${column} AS text FROM ${table} WHERE ${column} GLOB '*&[a-zA-Z]*;*'`
+    );
+    for (const { id, text } of rows)
+      db.run(`UPDATE ${table} SET ${column} = :text WHERE id = :id`, { id, text: decodeSigns(text) });
+  }
+});

@@ -199,10 +199,11 @@ function answerFromOutside(db: Database, despatch: Delivery, at: string) {
   );
 }
 
-/** What has changed for a company in a period. */
-export const countDeliveriesOf = (db: Database, pib: string, period: { from: string; until: string }) =>
+/** What partners have sent to a company, answered or taken back in a period: its own deeds are no news to it. */
+export const countNewsOf = (db: Database, pib: string, period: { from: string; until: string }) =>
   db.one<{ all: number; received: number }>(
     `SELECT COUNT(*) AS "all", COUNT(*) FILTER (WHERE partner_pib = :pib) AS received FROM exchange_deliveries
-     WHERE (issuer_pib = :pib OR partner_pib = :pib) AND changed_at >= :from AND changed_at < :until`,
+     WHERE (issuer_pib = :pib OR partner_pib = :pib) AND changed_at >= :from AND changed_at < :until
+       AND CASE WHEN status IN ('New', 'Sent', 'Fulfilled', 'Cancelled') THEN partner_pib ELSE issuer_pib END = :pib`,
     { pib, ...period }
   )!;

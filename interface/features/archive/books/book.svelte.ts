@@ -24,6 +24,9 @@ import { synchronise } from './synchronise.ts';
 
 export type Shown = 'all' | 'mending' | 'paper' | 'electronic';
 
+/** By these an entry is known that has another id. */
+const sameMaterial = ['sadrzaj', 'godina_nastanka', 'elektronski', 'izvor', 'lokacija', 'skladiste'] as const;
+
 /** One year's archive book with its entries. */
 export class OpenBook {
   readonly id: string;
@@ -79,6 +82,20 @@ export class OpenBook {
 
   find = (entryId: string, signal: AbortSignal) =>
     apiClient.call(getBookEntry, { params: { entryId }, signal });
+
+  /** The entry after a synchronisation. Of one that was deleted before, a new one may list the documents. */
+  findAgain = async (entry: ArchiveBookEntry) => {
+    try {
+      return await apiClient.call(getBookEntry, { params: { entryId: entry.id } });
+    } catch (error) {
+      if (statusOf(error) !== 404) throw error;
+    }
+    const { items } = await apiClient.call(listBookEntries, {
+      params: { bookId: this.id },
+      query: { page: 1, per_page: 100, search: entry.sadrzaj.slice(0, 200), show: 'all' }
+    });
+    return items.find((other) => sameMaterial.every((key) => other[key] === entry[key]));
+  };
 
   reload = () => Promise.all([this.load(), this.entries.load()]);
 

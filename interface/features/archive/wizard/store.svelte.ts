@@ -19,6 +19,7 @@ import { localDay, stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { FormChanges } from '#core/leave-guard.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { findDigitalFault } from '#core/signatures.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { documentPanels, inspectPdfSignatures, mayBeSigned } from '#features/documents/index.ts';
@@ -290,7 +291,7 @@ export class ArchiveWizard {
     if (text !== this.#sent.text) this.#sent = { text, operationId: crypto.randomUUID() };
     this.submitting = true;
     try {
-      await send(this.#sent.operationId);
+      await whileSaving(send(this.#sent.operationId));
       return true;
     } catch (error) {
       reportFailedDeed('creation.notArchived', error);

@@ -9,6 +9,7 @@ import {
 import { isCancelled, statusOf, type PlainMessageKey } from '#core/failures.ts';
 import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { assetAssuranceClient as client } from '../client.ts';
 import { mapIssueQueueError } from './failures.ts';
@@ -28,7 +29,7 @@ class Deed {
     this.isBusy = true;
     this.fault = undefined;
     try {
-      return await this.#operation.send(body, (sent, key) => call(sent as Body, key));
+      return await whileSaving(this.#operation.send(body, (sent, key) => call(sent as Body, key)));
     } catch (error) {
       this.refuse(mapIssueQueueError(error), statusOf(error) === 409);
     } finally {

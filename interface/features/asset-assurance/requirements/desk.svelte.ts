@@ -5,6 +5,7 @@ import { failureText, isCancelled, statusOf, type PlainMessageKey } from '#core/
 import { stableStringify } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { assetAssuranceClient as client } from '../client.ts';
 import { mapAssetAssuranceError } from '../failures.ts';
 import {
@@ -128,7 +129,7 @@ export class ChecklistDesk {
     this.isSaving = true;
     this.news = undefined;
     try {
-      await this.#saveDraft();
+      await whileSaving(this.#saveDraft());
       return true;
     } catch (error) {
       await this.#explain(error);

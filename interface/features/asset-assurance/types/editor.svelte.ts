@@ -9,6 +9,7 @@ import type {
 import { failureText, isCancelled, statusOf, type PlainMessageKey } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { translate } from '#core/language.svelte.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { typeTemplates } from '#domain/property-types.ts';
 import { assetAssuranceClient as client } from '../client.ts';
 import { mapAssetAssuranceError } from '../failures.ts';
@@ -205,11 +206,13 @@ export class TypesEditor {
     const { key } = this.working;
     let isStored = false;
     try {
-      await this.#writer.save(this.configuration!, configuration, (saved) => {
-        this.configuration = saved;
-        this.#selectedKey = key;
-        isStored = true;
-      });
+      await whileSaving(
+        this.#writer.save(this.configuration!, configuration, (saved) => {
+          this.configuration = saved;
+          this.#selectedKey = key;
+          isStored = true;
+        })
+      );
       this.#baseline = stableStringify(configuration.document_types.find((type) => type.key === key));
       this.isSaved = true;
       announcePortfolioChange(this.#portfolioId);

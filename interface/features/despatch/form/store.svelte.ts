@@ -19,6 +19,7 @@ import { FormChanges } from '#core/leave-guard.ts';
 import { isSafelyRepeated, Operation } from '#core/operation.ts';
 import { OwnChanges } from '#core/own-changes.ts';
 import { RecordWriter, type RecordCalls } from '#core/record-writer.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { reportClientError } from '#core/telemetry.ts';
 import { reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
 import { despatchChanges } from '../changes.svelte.ts';
@@ -263,7 +264,7 @@ export class DespatchEditor {
       this.lines.addItemLine();
       toastStore.withdraw(['despatch.draftSaveError']);
       try {
-        this.draftId = (await this.#draft.write(this.toRecord())).id;
+        this.draftId = (await whileSaving(this.#draft.write(this.toRecord()))).id;
       } catch (error) {
         console.error('Failed to save server despatch draft:', error);
         reportFailedDeed('despatch.draftSaveError', error, despatchFailures);
@@ -293,7 +294,7 @@ export class DespatchEditor {
       this.refusal = '';
       toastStore.withdraw(['despatch.despatchCreateError']);
       try {
-        sent = await this.#sendWithFreeNumber();
+        sent = await whileSaving(this.#sendWithFreeNumber());
         this.#despatchCreated = true;
         despatchChanges.tell();
         reportSuccess(sent.status === 'Created' ? 'despatch.beingSent' : 'despatch.sentSuccess');

@@ -15,6 +15,7 @@ import { apiClient } from '#core/http.ts';
 import { FormChanges } from '#core/leave-guard.ts';
 import { OwnChanges } from '#core/own-changes.ts';
 import { RecordWriter, type RecordCalls } from '#core/record-writer.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { LastFailure, reportError, reportSuccess, toastStore } from '#core/toasts.svelte.ts';
 import { documentPanels } from '#features/documents/index.ts';
 import {
@@ -208,7 +209,7 @@ export class PaperNote {
     this.isSaving = true;
     toastStore.withdraw(['despatch.paper.changeFailed', 'despatch.paper.saveFailed']);
     try {
-      const { error } = await this.#write(payload);
+      const { error } = await whileSaving(this.#write(payload));
       if (error) {
         this.#toldFault.keep(reportError(error));
         return false;

@@ -22,6 +22,7 @@ import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { Operation } from '#core/operation.ts';
 import { RecordWriter } from '#core/record-writer.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { reportError, reportSuccess } from '#core/toasts.svelte.ts';
 import { decodeJwtPayload, tokenStore } from '#core/tokens.svelte.ts';
 import { emailApi, isSendOutcomeUnknown } from '../api.ts';
@@ -634,7 +635,7 @@ export class Letter {
       await this.#opening;
       // The message that he forwards didn't come.
       if (this.whyNotSent) return;
-      const answer = await this.#inLine(async () => {
+      const sending = this.#inLine(async () => {
         await this.#store({ always: true });
         const { id, version } = this.stored!;
         // The one that he meant has gone out from another window, perhaps, or has other files than he meant.
@@ -649,6 +650,7 @@ export class Letter {
           )
         );
       });
+      const answer = await whileSaving(sending, { besidePages: true });
       this.isUnanswered = false;
       if (answer) this.#end(answer);
     } catch (error) {

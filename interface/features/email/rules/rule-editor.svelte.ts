@@ -17,6 +17,7 @@ import { translate } from '#core/language.svelte.ts';
 import { FormChanges } from '#core/leave-guard.ts';
 import { OwnChanges } from '#core/own-changes.ts';
 import { RecordWriter } from '#core/record-writer.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { ruleFailures } from './email-rules.svelte.ts';
 import {
@@ -149,7 +150,7 @@ export class RuleEditor {
     if (this.isSaving || !this.mayContinue('review')) return false;
     this.isSaving = true;
     try {
-      await this.#writer.write(toSent($state.snapshot(this.form)));
+      await whileSaving(this.#writer.write(toSent($state.snapshot(this.form))));
     } catch (error) {
       this.#refusal = failureReason(error, ruleFailures);
       return false;
