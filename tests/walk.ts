@@ -1,3 +1,4 @@
+import { randomInt } from 'node:crypto';
 import {
   chromium,
   type Browser,
@@ -23,7 +24,8 @@ type RunningService = Awaited<ReturnType<typeof startTemporaryService>>;
 
 /**
  * A walk through the running application in a real browser, one a worker. Each file has a service with fresh sample data;
- * `open` opens a page of it in a window of its own, `order` makes a coming call fail.
+ * `open` opens a page of it in a window of its own, `order` makes a coming call fail. The page gets its answers late, as on
+ * a slow line: what fails only then is a fault of the page.
  */
 export const walk = test.extend<{
   browser: Browser;
@@ -55,7 +57,9 @@ export const walk = test.extend<{
     { scope: 'file' }
   ],
 
-  open: async ({ browser, running, task }, use) => {
+  open: async ({ browser, running, order, task }, use) => {
+    const seed = process.env.VELMORA_SEED ?? String(randomInt(10_000));
+    await order({ path: '/', kind: 'late-answers', seed });
     const contexts: BrowserContext[] = [];
     await use(async (path, { user, theme = 'light', language = 'sr', width = 1440 } = {}) => {
       const context = await browser.newContext({
@@ -89,6 +93,8 @@ export const walk = test.extend<{
       return page;
     });
     if (task.result?.state === 'fail') {
+      const repetition = `VELMORA_SEED=${seed} delays the answers in the same way`;
+      task.result.errors?.push({ name: 'To run it again', message: repetition });
       const pages = contexts.flatMap((context) => context.pages());
       for (const message of await Promise.all(pages.map(describePage)))
         task.result.errors?.push({ name: 'The page at the end', message });

@@ -48,7 +48,8 @@ export async function createServer({ service, pageFolder, origins = [], test = f
   app.addHook('onRequest', (request) => {
     const line = lineOf(service, request);
     readInTurns(request.raw.socket, line);
-    return myShortTurn(line);
+    // Whoever sends hundreds of files can look at others meanwhile.
+    return myShortTurn(request.method === 'GET' ? { ...line, line: `${line.line} reads` } : line);
   });
   await app.register(multipart);
   app.addHook('preParsing', (request, _reply, payload, done) =>
@@ -140,6 +141,7 @@ function addCalls(app: FastifyInstance, service: Service, test: boolean) {
       onRequest: async (request) => {
         if (bodyLimit > usualBody) identifyRequest(service, request, new Date().toISOString());
       },
+      onSend: test ? (request) => faults.holdBack(request) : undefined,
       handler: async (request, reply) => {
         const visit: Visit = {
           endpoint: entry.endpoint,
@@ -151,7 +153,7 @@ function addCalls(app: FastifyInstance, service: Service, test: boolean) {
         };
         follow(service.db, visit, reply.raw);
         try {
-          const fault = test ? faults.take(request.method, request.url.slice(base.length)) : undefined;
+          const fault = test ? faults.take(request) : undefined;
           if (fault) await fail(fault);
           const answer = await service.files.storeDuring((storeFile) =>
             answerCall(service, entry, request, reply, { storeFile, visit, checkAnswers: test })

@@ -129,3 +129,18 @@ walk('what has expired is disposed of on record', async ({ open }) => {
   await page.getByRole('menuitem', { name: 'Sačuvaj PDF' }).click();
   expect((await download).suggestedFilename()).toBe('Zapisnik o izlučivanju IZ-1.pdf');
 });
+
+walk('deadlines are ended one after the other by Enter alone', async ({ open }) => {
+  const page = await open('/?manual=true', owner);
+  await enter(page);
+  await page.goto('/company/deadlines');
+  const ends = page.getByRole('button', { name: /^Završi: / });
+  await ends.first().waitFor();
+  await ends.nth(1).focus();
+  for (let left = await ends.count(); left > 0; left -= 1) {
+    expect(await page.locator('button:focus').getAttribute('aria-label')).toMatch(/^Završi: /);
+    await page.keyboard.press('Enter');
+    await expect.poll(() => ends.count()).toBe(left - 1);
+    await page.locator(left > 1 ? 'button:focus' : 'h1:focus').waitFor();
+  }
+});

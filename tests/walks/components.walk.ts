@@ -124,3 +124,35 @@ walk('a document opened from a dialog lies above it and takes the keyboard', asy
   await page.keyboard.press('Escape');
   await attachments.waitFor({ state: 'detached' });
 });
+
+walk('when a button goes, the keyboard goes on with what comes next', async ({ open }) => {
+  const page = await open(gallery);
+  const row = page.locator('#rows li').nth(1);
+  const showRows = () => {
+    document.querySelector('#rows')?.remove();
+    const rows = [1, 2, 3].map((number) => `<li>${number} <button>Potvrdi ${number}</button></li>`).join('');
+    const list = `<section id="rows" aria-label="Rows"><ul>${rows}</ul></section>`;
+    document.body.insertAdjacentHTML('beforeend', list);
+  };
+  const deeds: [(item: Element) => unknown, string][] = [
+    [(item) => item.remove(), 'Potvrdi 3'],
+    [(item) => item.querySelector('button')!.replaceWith('Potvrđeno'), 'Potvrdi 3'],
+    // A list that is sorted anew moves its rows.
+    [(item) => item.parentElement!.prepend(item), 'Potvrdi 2'],
+    [(item) => (item.parentElement!.innerHTML = '<button>Pošalji</button>'), 'Pošalji'],
+    [
+      (item) => {
+        const button = item.querySelector('button')!;
+        button.disabled = true;
+        setTimeout(() => (button.disabled = false), 300);
+      },
+      'Potvrdi 2'
+    ]
+  ];
+  for (const [deed, next] of deeds) {
+    await page.evaluate(showRows);
+    await row.getByRole('button').focus();
+    await row.evaluate(deed);
+    await page.locator('#rows button:focus', { hasText: next }).waitFor();
+  }
+});

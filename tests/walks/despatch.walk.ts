@@ -45,15 +45,17 @@ walk('goods go to the other company, and both agree on what has arrived', async 
   await rows(receiver).filter({ hasText: number }).click();
   const received = receiver.getByRole('region', { name: `Otpremnica ${number}` });
   await received.getByRole('button', { name: 'Potvrdi prijem robe' }).click();
-  await received.getByRole('button', { name: 'Potvrdi prijem', exact: true }).click();
-  await received.getByRole('button', { name: 'Napravi prijemnicu' }).click();
+  // From here on Enter leads to what comes next, which stands in another place each time.
+  await received.getByRole('button', { name: 'Potvrdi prijem', exact: true }).press('Enter');
+  await received.locator('button:focus', { hasText: 'Napravi prijemnicu' }).press('Enter');
   const accepted = received.getByLabel('Primljeno: Cement 25 kg');
   await accepted.fill('41');
   await received.getByText('Više nego što je poslato').waitFor();
   await accepted.fill('40');
   await received.getByText('Odbijate 0,5 kom').waitFor();
-  await received.getByRole('button', { name: 'Pošalji prijemnicu' }).click();
+  await received.getByRole('button', { name: 'Pošalji prijemnicu' }).press('Enter');
   await rows(receiver).filter({ hasText: number }).getByText('Prijem potvrđen').waitFor();
+  await received.locator('button:focus').waitFor();
 
   await sender.goto('/company/prijemnice/IN');
   await rows(sender).first().click();
@@ -152,6 +154,11 @@ walk('what was written once is used again', async ({ open }) => {
   await page.getByText('Sedište, Beogradski put 41').waitFor();
   expect(await page.getByRole('textbox', { name: 'Broj', exact: true }).inputValue()).toBe('77');
   expect(await page.getByLabel(/^Naziv \d/).count()).toBeGreaterThan(0);
+  const departure = page.getByRole('textbox', { name: 'Polazak' });
+  await departure.fill('31.02.2030. 07:30');
+  await button(page, 'Pošalji').click();
+  await departure.and(page.locator(':focus')).waitFor();
+  await departure.fill('28.02.2030. 07:30');
   await button(page, 'Pošalji').click();
   await page
     .getByRole('region', { name: 'Otpremnica 77' })

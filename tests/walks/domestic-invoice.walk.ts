@@ -77,6 +77,13 @@ walk('in a long invoice the next line stays in sight', async ({ open }) => {
       return document.elementFromPoint(x + 9, y + height - 4) !== field;
     });
   await expect.poll(isCovered).toBe(false);
+
+  // On a button of this line, Enter presses it.
+  await page.getByRole('combobox', { name: 'Naziv' }).fill('Posebna roba');
+  await page.getByRole('button', { name: /^Mera: / }).press('Enter');
+  await page.getByRole('option', { name: 'kilogram' }).click();
+  await page.getByRole('button', { name: 'Mera: kilogram' }).waitFor();
+  expect(await page.getByLabel(/^Količina \d/).count()).toBe(6);
 });
 
 /** Sends the invoice while the service can't be heard; the form must stay as it is. */

@@ -23,7 +23,7 @@ async function openMail(open: (path: string, options: typeof owner) => Promise<P
   return page;
 }
 
-walk('mail is read, found, filed and put away', async ({ open }) => {
+walk('mail is read, found, filed and put away', async ({ open, order }) => {
   const page = await openMail(open);
   await thread(page, subject).focus();
   await page.keyboard.press('ArrowDown');
@@ -54,8 +54,15 @@ walk('mail is read, found, filed and put away', async ({ open }) => {
   await page.getByRole('button', { name: 'Poništi' }).click();
   await page.getByRole('searchbox', { name: 'Pretraži sandučić' }).fill('');
   // Whoever clears his mail by keyboard goes on from where the last thread lay.
+  await order({ path: '/email/threads/', kind: 'delay', milliseconds: 2000 });
   await thread(page, 'Reklamacija, pumpa PZ 16').click();
   await page.getByRole('button', { name: 'Radnje za prepisku' }).click();
+  const deeds = page.getByRole('menuitem');
+  await deeds.first().waitFor();
+  const offered = await deeds.allInnerTexts();
+  await page.getByText('serijski broj je PZ16-0457').waitFor();
+  // How the messages can be answered is known by now, but no entry has moved under the pointer.
+  expect(await deeds.allInnerTexts()).toEqual(offered);
   await page.getByRole('menuitem', { name: 'Arhiviraj' }).click();
   await page.locator('a.row:focus').waitFor();
 

@@ -1,7 +1,7 @@
 import type { Page } from 'playwright-core';
 import { expect } from 'vitest';
 import type { startService } from '#service/start.ts';
-import { walk } from '#tests/walk.ts';
+import { loseAnswer, walk } from '#tests/walk.ts';
 
 const list = '/rs/company/domace/invoices';
 const company = 'Sava Oprema d.o.o.';
@@ -76,30 +76,27 @@ walk('an invoice keeps what is typed, wherever its panel goes', async ({ open, r
   await page.waitForURL(/manual=true/);
 });
 
-walk(
-  'a storno whose answer was lost cancels once, and the list follows',
-  async ({ open, order, running }) => {
-    const { invoice_number: number } = findInvoice(running, 'sales', 'Approved');
-    const page = await open('/?manual=true', { user });
-    await enter(page, `?invoice_number=${number}`);
-    const panel = page.getByRole('region', { name: `Faktura ${number}` });
-    await askForStorno(page, panel);
-    const storno = panel.getByRole('button', { name: 'Storniraj fakturu' });
-    await storno.click();
-    await panel.getByText('Unesite razlog storniranja.').waitFor();
-    await panel.getByLabel('Broj storno dokumenta').fill(`S-${number}`);
-    await panel.getByLabel('Razlog').fill('Pogrešna cena');
+walk('a storno whose answer was lost cancels once, and the list follows', async ({ open, running }) => {
+  const { invoice_number: number } = findInvoice(running, 'sales', 'Approved');
+  const page = await open('/?manual=true', { user });
+  await enter(page, `?invoice_number=${number}`);
+  const panel = page.getByRole('region', { name: `Faktura ${number}` });
+  await askForStorno(page, panel);
+  const storno = panel.getByRole('button', { name: 'Storniraj fakturu' });
+  await storno.click();
+  await panel.getByText('Unesite razlog storniranja.').waitFor();
+  await panel.getByLabel('Broj storno dokumenta').fill(`S-${number}`);
+  await panel.getByLabel('Razlog').fill('Pogrešna cena');
 
-    await order({ path: '/document/invoice/storno', kind: 'lost-answer', times: 20 });
-    await storno.click();
-    await page.getByText('Ne zna se da li je uspelo').waitFor();
-    await page.request.delete('/v1/test/faults');
-    await storno.click();
-    await page.getByText('Faktura je stornirana').waitFor();
-    await panel.getByText('Stornirana').first().waitFor();
-    await page.getByRole('row', { name: number }).getByText('Stornirana').waitFor();
-  }
-);
+  await page.route('**/document/invoice/storno', loseAnswer);
+  await storno.click();
+  await page.getByText('Ne zna se da li je uspelo').waitFor();
+  await page.unroute('**/document/invoice/storno');
+  await storno.click();
+  await page.getByText('Faktura je stornirana').waitFor();
+  await panel.getByText('Stornirana').first().waitFor();
+  await page.getByRole('row', { name: number }).getByText('Stornirana').waitFor();
+});
 
 walk('a received invoice is approved, and the sender hears of it', async ({ open, running }) => {
   const { db } = running.service;

@@ -257,6 +257,38 @@ walk('article numbers, form controls and a letterhead are saved as they are show
   expect(header.match(/Adresa/g)).toHaveLength(1);
 });
 
+/** Two paragraphs of the opened file change places behind the editor's back: the merged one would say something else. */
+function mixUp() {
+  const { postMessage } = Worker.prototype;
+  Worker.prototype.postMessage = function (order: { name: string; input: Uint8Array<ArrayBuffer>[] }) {
+    const { name, input } = order;
+    if (!/^(save|copy)Word$/.test(name)) return postMessage.call(this, order);
+    const text = Array.from(input[0]!, (byte) => String.fromCharCode(byte)).join('');
+    const [first, second] = Array.from(text.matchAll(/w14:paraId="(\w+)"/g), ([, id]) => id!) as [
+      string,
+      string
+    ];
+    const mixed = text.replace(new RegExp(`${first}|${second}`, 'g'), (id) =>
+      id === first ? second : first
+    );
+    const original = Uint8Array.from(mixed, (letter) => letter.charCodeAt(0));
+    postMessage.call(this, { ...order, input: [original, ...input.slice(1)] });
+  };
+}
+
+walk('what can’t be saved is named, and leaves as a copy', async ({ open }) => {
+  const { page, panel } = await openDrive(open);
+  await edit(page, panel, 'zakup.docx', noted);
+  await page.evaluate(mixUp);
+  await page.keyboard.type('Nova ');
+  await page.keyboard.press('Control+s');
+  const note = panel.getByRole('alert').filter({ hasText: 'Pasus „Nova Cena1“ na strani 1' });
+  await note.getByRole('button', { name: 'Sačuvaj kopiju' }).click();
+  await page.getByRole('dialog').getByRole('button', { name: 'Sačuvaj kopiju' }).click();
+  await page.getByText('Kopija je sačuvana: zakup-copy.docx').waitFor();
+  expect(await download(page, 'word/document.xml')).toMatch(/Nova .*Cena.*<w:footnoteReference.*Rok/s);
+});
+
 walk('a right click is about what lies there, wherever the cursor was', async ({ open }) => {
   const { page, panel } = await openDrive(open);
   const row = (text: string) => `<w:tr><w:tc><w:p><w:r><w:t>${text}</w:t></w:r></w:p></w:tc></w:tr>`;
@@ -348,6 +380,14 @@ walk('an address leads to its cell, also behind the end and in another sheet', a
   // The next address takes the place of the wrong one.
   await page.keyboard.type('B7:B9');
   for (const key of ['Enter', '3', 'Control+Enter']) await page.keyboard.press(key);
+  // A whole row stays chosen when one of its columns goes again.
+  await panel.locator('canvas').last().click({ button: 'right' });
+  await page.getByRole('menuitem', { name: 'Dodaj kolonu levo' }).click();
+  await box.fill('20:20');
+  for (const key of ['Enter', 'Control+z']) await page.keyboard.press(key);
+  const bold = panel.getByRole('button', { name: 'Podebljano' });
+  await bold.click();
+  await expect.poll(() => bold.getAttribute('aria-pressed')).toBe('true');
   await page.keyboard.press('Control+s');
   await state(page, 'Sačuvano');
   expect(await download(page, 'xl/worksheets/sheet-2.xml')).toMatch(/r="C5000".*?>prvi<.*r="C5001".*?>b</);
@@ -376,6 +416,9 @@ walk('a formula that is filled down is one in each of its cells, also in the fil
   await expect.poll(() => page.evaluate(() => navigator.clipboard.readText())).toContain('\n');
   await page.keyboard.press('Escape');
   expect(await panel.getByRole('button', { name: 'Pored stranice' }).count()).toBe(1);
+  // And so are copied ones.
+  for (const key of ['ArrowRight', 'Control+v']) await page.keyboard.press(key);
+  await panel.getByText(/^D1:D3 /).waitFor({ state: 'attached' });
   await page.keyboard.press('Control+Home');
   await page.keyboard.type('=SUM(1.000,50;2)');
   await page.keyboard.press('Enter');
@@ -384,6 +427,7 @@ walk('a formula that is filled down is one in each of its cells, also in the fil
   const cells = await download(page, 'xl/worksheets/sheet1.xml');
   expect(cells).toContain('<f>SUM(1000.5,2)</f><v>1002.5</v>');
   expect(cells).toMatch(/<f>A2\*2<\/f><v>6<.*<f>A2\*1.20<\/f>.*<f>A3\*2<\/f><v>8<.*<f>A3\*1.20<\/f>/);
+  expect(cells).toMatch(/<f>B2\*1.20<\/f>.*<f>B3\*1.20<\/f>/);
 });
 
 /** The first rows of the columns A and B; the last number is formatted as a text. */
@@ -476,7 +520,7 @@ const held = [
   ['"10.100" @', '-125'],
   ['"0641234567"', '"31.4.2027"', '1234.5 #,##0.00'],
   ['"4.15.2"', '46461 d.m.yyyy.'],
-  ['"=B1+15" dd.mm.yyyy']
+  ['"=B1+15" dd.mm.yyyy', '"=F1+1"']
 ];
 
 /** What the cells of the first sheet hold, and how they show it. */
@@ -501,6 +545,8 @@ walk('pasted tables keep what their cells hold, also in the next workbook', asyn
   }
   await goTo(`A${tables.length + 1}`);
   await page.keyboard.type('=B1+15');
+  await page.keyboard.press('Tab');
+  await page.keyboard.type('=F1+1');
   await page.keyboard.press('Enter');
   await page.keyboard.press('Control+s');
   await state(page, 'Sačuvano');
@@ -515,7 +561,8 @@ walk('pasted tables keep what their cells hold, also in the next workbook', asyn
   await state(other.page, 'Nesačuvane izmene');
   await other.page.keyboard.press('Control+s');
   await state(other.page, 'Sačuvano');
-  expect(cellsIn(await downloadFile(other.page))).toEqual(held);
+  // What is calculated from cells that stayed behind keeps its value.
+  expect(cellsIn(await downloadFile(other.page))).toEqual(held.with(-1, [held.at(-1)![0]!, '1']));
 });
 
 walk('arrows choose the cells of a formula, and end one that is complete', async ({ open }) => {

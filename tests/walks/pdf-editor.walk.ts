@@ -354,6 +354,17 @@ walk('one step takes typed text back, and one brings it whole', async ({ open })
   await text.waitFor();
   expect(await text.boundingBox()).toEqual(place);
   expect(textOf(await download(page))).toContain('Rok isporuke je trideset dana');
+
+  // A text that comes back isn't written in: the next step back or forth is for the page again.
+  await text.click();
+  const color = () => text.evaluate((element) => getComputedStyle(element).color);
+  const black = await color();
+  await tool(page, 'Boja i izgled');
+  await page.getByRole('button', { name: '#b3161c' }).click();
+  await page.keyboard.press('Escape');
+  await expect.poll(color).not.toBe(black);
+  for (const key of ['z', 'z', 'y', 'y']) await page.keyboard.press(`Control+${key}`);
+  await expect.poll(color).toBe('rgb(179, 22, 28)');
 });
 
 walk('a form is filled in, and so it is in the file', async ({ open, running }) => {

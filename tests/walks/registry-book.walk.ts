@@ -24,7 +24,12 @@ walk('a letter is entered, printed, and resolved with its deadline', async ({ op
   await dialog.getByRole('button', { name: 'Dodaj', exact: true }).click();
   await dialog.getByText('Popunite označena polja').waitFor();
   await dialog.getByLabel('Sadržaj').fill('Poziv za vanredni popis');
-  await dialog.getByRole('textbox', { name: 'Rok izvršenja' }).fill('01.01.2030.');
+  const due = dialog.getByRole('textbox', { name: 'Rok izvršenja' });
+  await due.fill('31.02.2030.');
+  await dialog.getByRole('button', { name: 'Dodaj', exact: true }).click();
+  // A day that doesn't exist must not be saved as none.
+  await due.and(page.locator(':focus')).waitFor();
+  await due.fill('01.01.2030.');
   await dialog.getByRole('button', { name: 'Dodaj', exact: true }).click();
   const entry = page.getByRole('row', { name: 'Poziv za vanredni popis' });
   await entry.getByText('do 01.01.2030.').waitFor();

@@ -76,12 +76,13 @@ walk('a colleague is invited into a new role, which opens for him just what it s
   await roles.getByRole('button', { name: 'Sačuvaj' }).click();
   await roles.waitFor({ state: 'detached' });
 
-  const give = async (role: string) => {
+  const give = async (role: string, answer?: () => Promise<unknown>) => {
     await page.getByRole('row', { name: /Nikola Đukić/ }).click();
     const drawer = page.getByRole('dialog', { name: 'Nikola Đukić' });
     await drawer.getByRole('combobox', { name: 'Uloga' }).click();
     await page.getByRole('option', { name: role }).click();
     await drawer.getByRole('button', { name: 'Sačuvaj' }).click();
+    await answer?.();
     await page.getByRole('row', { name: new RegExp(`Nikola Đukić.*${role}`) }).waitFor();
   };
   await give('Prodaja');
@@ -94,6 +95,19 @@ walk('a colleague is invited into a new role, which opens for him just what it s
   await give('Administrator');
   await colleague.reload();
   await colleague.getByRole('link', { name: /^Izvoz podataka/ }).waitFor();
+
+  // With less to say again, he would read on by the key of his program.
+  await colleague.goto('/rs/company/settings?tab=api&subtab=api-keys');
+  await colleague.getByRole('button', { name: 'Novi ključ' }).click();
+  await colleague.getByLabel('Naziv').fill('Cenovnik na sajtu');
+  await colleague.getByRole('checkbox', { name: 'Partneri: čita' }).check();
+  await colleague.getByRole('button', { name: 'Napravi ključ' }).click();
+  await colleague.getByRole('button', { name: 'Gotovo' }).click();
+  await give('Prodaja', async () => {
+    const question = page.getByRole('dialog', { name: 'Smanjiti prava: Nikola Đukić?' });
+    await question.getByRole('checkbox', { name: /Cenovnik na sajtu/ }).check();
+    await question.getByRole('button', { name: 'Promeni ulogu' }).click();
+  });
 
   await page.getByRole('button', { name: 'Dodaj osobu' }).click();
   const adding = page.getByRole('dialog', { name: 'Dodaj osobu' });
@@ -108,7 +122,12 @@ walk('a colleague is invited into a new role, which opens for him just what it s
   await page.getByRole('row', { name: /nova\.osoba.*Pozivnica do/ }).waitFor();
 
   await page.getByRole('tab', { name: 'Dnevnik rada' }).click();
-  await page.getByRole('row', { name: /Uloga: Prodaja/ }).waitFor();
+  await page
+    .getByRole('row', { name: /Uloga: Prodaja/ })
+    .first()
+    .waitFor();
+  await page.goto('/rs/company/settings?tab=api&subtab=api-keys');
+  await page.getByRole('row', { name: /Cenovnik na sajtu.*Opozvan/ }).waitFor();
 });
 
 walk('in two windows at once nobody writes over the other unawares', async ({ open }) => {
