@@ -10,6 +10,7 @@ import { translate } from './language.svelte.ts';
 import { FormChanges } from './leave-guard.ts';
 import { Operation } from './operation.ts';
 import { conflictText, OwnChanges, type FieldLabels } from './own-changes.ts';
+import { whileSaving } from './savings.svelte.ts';
 
 type Fault<Field> = { field: Field; text: PlainMessageKey };
 type Declaration<Form> = {
@@ -97,7 +98,7 @@ export class DialogForm<Form extends object> {
     if (fault) return;
     this.isSaving = true;
     try {
-      await this.#send(form);
+      await whileSaving(this.#send(form));
     } catch (error) {
       // The user hears of it, and his next try counts, over what somebody else has stored.
       if (codeOf(error) === 'VERSION_CONFLICT') await this.#own.catchUp('', error);

@@ -1,43 +1,57 @@
 import { onDestroy } from 'svelte';
-import { beforeNavigate, goto } from '$app/navigation';
+import { afterNavigate, beforeNavigate, goto } from '$app/navigation';
 import { navigating, page } from '$app/state';
 import { confirmDialog } from './confirm.svelte.ts';
 import { translate } from './language.svelte.ts';
 import { writtenText } from './own-changes.ts';
+import { savings } from './savings.svelte.ts';
 
-type OpenForm = { isChanged: () => boolean };
+type OpenForm = { isChanged: () => boolean; besidePages?: boolean };
 
-/** The forms whose changes the user hasn't given up yet. */
 const openForms = new Set<OpenForm>();
-/** Those that hold the user back while he is asked: once for all of them. */
-const holding = new Set<OpenForm>();
 
 /**
  * Asks before unsaved changes are left behind; before the window closes the browser asks in its own words.
  * What lies beside the company's pages keeps its changes until the company itself is left.
  */
 export function askBeforeLeaving(isChanged: () => boolean, { besidePages = false } = {}) {
-  const form = { isChanged };
+  const form = { isChanged, besidePages };
   openForms.add(form);
   onDestroy(() => openForms.delete(form));
-  beforeNavigate((navigation) => {
-    const { to, willUnload, cancel } = navigation;
-    const isKept = besidePages && !willUnload && Boolean(to?.params && 'region' in to.params);
-    if (!openForms.has(form) || isKept || !isChanged()) return;
-    cancel();
-    if (willUnload || !to) return;
-    const isAsked = holding.size > 0;
-    holding.add(form);
-    if (!isAsked) void leaveFor(to.url, navigation.type === 'popstate' ? navigation.delta : 0);
-  });
 }
 
-async function leaveFor(url: URL, steps: number) {
-  const mayLeave = await askToDiscard();
-  const givenUp = [...holding];
-  holding.clear();
-  if (!mayLeave) return;
-  for (const form of givenUp) openForms.delete(form);
+/** Where the user wants to go, as long as a form holds him back. */
+let wish: { url: URL; steps: number; leavesCompany: boolean } | undefined;
+/** He is on his way there, and has given up what he hadn't saved. */
+let isFree = false;
+
+/** Watches over the forms of all pages. */
+export function guardForms() {
+  beforeNavigate((navigation) => {
+    const { to, willUnload, cancel } = navigation;
+    const leavesCompany = willUnload || !(to?.params && 'region' in to.params);
+    const leavesPage = willUnload || to?.url.pathname !== page.url.pathname;
+    // A form that is saved may lead on by itself.
+    const isSaving = leavesPage && navigation.type !== 'goto' && savings.ofThose(leavesCompany).length > 0;
+    if (isFree || !(isSaving || holdsEdits(leavesCompany))) return;
+    cancel();
+    if (willUnload || !to) return;
+    const isHeld = wish !== undefined;
+    wish = { url: to.url, steps: navigation.type === 'popstate' ? navigation.delta : 0, leavesCompany };
+    if (!isHeld) void followWish();
+  });
+  afterNavigate(() => (isFree = false));
+}
+
+const holdsEdits = (leavesCompany: boolean) =>
+  [...openForms].some((form) => (leavesCompany || !form.besidePages) && form.isChanged());
+
+async function followWish() {
+  const isSaved = await savings.end(wish!.leavesCompany);
+  isFree = isSaved && (!holdsEdits(wish!.leavesCompany) || (await askToDiscard()));
+  const { url, steps } = wish!;
+  wish = undefined;
+  if (!isFree) return;
   // A step back stays one: from a new entry, the next step back would lead into the form again.
   if (steps) history.go(steps);
   else await goto(url);
@@ -55,7 +69,7 @@ export function gotoFromHere(): typeof goto {
   let isHere = true;
   onDestroy(() => (isHere = false));
   return async (...place) => {
-    if (isHere && !isLeavingPage()) await goto(...place);
+    if (isHere && !wish && !isLeavingPage()) await goto(...place);
   };
 }
 
@@ -75,14 +89,22 @@ export const holdsChanges = () => [...openForms, ...companions].some(({ isChange
 
 /** For ends that aren't the way to another page: without a session, nothing can be saved any more. */
 export async function mayLeaveCompany() {
+  if (!(await savings.end(true))) return false;
   for (const { mayLeave } of companions) if (!(await mayLeave())) return false;
   if (holdsChanges() && !(await askToDiscard())) return false;
   openForms.clear();
   return true;
 }
 
-/** Answers whether unsaved changes may be lost. A form inside a page or a panel gives its own name. */
-export function askToDiscard(form = shownForm()) {
+/**
+ * Answers whether a form may be closed or filled anew. What it is saving comes first: where that fails, the user stays.
+ * A form inside a page or a panel gives its own name.
+ */
+export async function mayLose(isChanged: () => boolean, form?: string) {
+  return !isChanged() || ((await savings.end()) && (!isChanged() || askToDiscard(form)));
+}
+
+function askToDiscard(form = shownForm()) {
   return confirmDialog({
     title: translate('confirm.leaveTitle'),
     message: form ? translate('confirm.leaveForm', { values: { form } }) : translate('confirm.leaveMessage'),
@@ -124,7 +146,7 @@ export class FormChanges {
   }
 
   exist = () => this.written() !== this.#opened;
-  mayBeLost = () => !this.exist() || askToDiscard();
+  mayBeLost = () => mayLose(this.exist);
 
   /** What the form holds now. */
   written() {

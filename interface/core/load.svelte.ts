@@ -9,7 +9,7 @@ export const sayInPage = () => void (saidInPages += 1);
 /**
  * Loads what a component shows, and again whenever the value of `of` changes. Nothing else is watched.
  * `work` passes the signal to its requests: those of an earlier value end, and their answers are dropped.
- * What it answers says whether that failed, and loads again. A page that then shows a `FailedNote` has said it; otherwise,
+ * What it answers says whether that goes on or failed, and loads again. A page that then shows a `FailedNote` has said it; otherwise,
  * and with `toast` in any case, a toast tells the text of what wasn't loaded, or that for the failure's code.
  */
 export function load<Value>(
@@ -20,12 +20,14 @@ export function load<Value>(
 ) {
   let attempt = $state(0);
   let hasFailed = $state(false);
+  let isLoading = $state(true);
   $effect(() => {
     void attempt;
     const value = of();
     const signal = getAbortSignal();
     hasFailed = false;
-    untrack(() => work(value, signal)).catch(async (error: unknown) => {
+    isLoading = true;
+    const fail = async (error: unknown) => {
       if (signal.aborted) return;
       const saidBefore = saidInPages;
       hasFailed = true;
@@ -33,11 +35,19 @@ export function load<Value>(
       if (saidInPages > saidBefore && !toast) return;
       if (typeof failure === 'string') reportFailedDeed(failure, error);
       else reportFailure(error, failure);
-    });
+    };
+    void untrack(() => work(value, signal))
+      .catch(fail)
+      .finally(() => {
+        if (!signal.aborted) isLoading = false;
+      });
   });
   return {
     get hasFailed() {
       return hasFailed;
+    },
+    get isLoading() {
+      return isLoading;
     },
     again: () => void (attempt += 1)
   };

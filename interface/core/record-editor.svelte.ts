@@ -3,6 +3,7 @@ import { FormChanges } from './leave-guard.ts';
 import { OwnChanges, type FieldLabels } from './own-changes.ts';
 import { RecordWriter, type RecordCalls } from './record-writer.ts';
 import { createRequestScope, requestScopeKey } from './request-scope.ts';
+import { whileSaving } from './savings.svelte.ts';
 import { LastFailures, reportSuccess } from './toasts.svelte.ts';
 
 type StoredRecord = { id: string; version: number; is_cut?: boolean };
@@ -103,7 +104,7 @@ export class RecordEditor<Form extends object, Item extends StoredRecord, Sent e
     this.isSaving = true;
     this.failure.takeBack();
     try {
-      const stored = await this.#writer.write(record);
+      const stored = await whileSaving(this.#writer.write(record));
       reportSuccess(success);
       this.close();
       return stored;

@@ -4,8 +4,6 @@ type Branch<Node> = {
   isOpen: boolean;
   isLoading: boolean;
   hasFailed: boolean;
-  /** Somebody has asked again since: the answer that is on its way may be too old. */
-  isOutdated?: boolean;
   /** None before they were loaded. */
   children?: Node[];
 };
@@ -28,6 +26,8 @@ const top = '';
 export class LazyTree<Node extends { id: string | number }> {
   readonly #branches = new SvelteMap<string, Branch<Node>>();
   readonly #declaration: Declaration<Node>;
+  /** What is on its way, by level, and whether somebody has asked again since: the answer may be too old. */
+  readonly #loads = new Map<string, { end: Promise<void>; isOutdated?: true }>();
   /** Ends with the tree that it was made for: late answers belong to no other. */
   #life = new AbortController();
 
@@ -57,6 +57,7 @@ export class LazyTree<Node extends { id: string | number }> {
     this.stop();
     this.#life = new AbortController();
     this.#branches.clear();
+    this.#loads.clear();
     return this.load();
   }
 
@@ -66,8 +67,7 @@ export class LazyTree<Node extends { id: string | number }> {
 
   async open(node: Node) {
     this.#change(node, { isOpen: true });
-    const { children, isLoading } = this.branchOf(node);
-    if (!children && !isLoading) await this.load(node);
+    if (!this.branchOf(node).children) await (this.#loads.get(keyOf(node))?.end ?? this.load(node));
   }
 
   close(node: Node) {
@@ -100,17 +100,25 @@ export class LazyTree<Node extends { id: string | number }> {
   }
 
   /** Loads a level, again where it stands already. What is shown stays until the answer comes. */
-  async load(parent?: Node): Promise<void> {
-    if (this.branchOf(parent).isLoading) return this.#change(parent, { isOutdated: true });
+  load(parent?: Node): Promise<void> {
+    const running = this.#loads.get(keyOf(parent));
+    if (running) running.isOutdated = true;
+    else this.#loads.set(keyOf(parent), { end: this.#ask(parent) });
+    return this.#loads.get(keyOf(parent))!.end;
+  }
+
+  async #ask(parent?: Node): Promise<void> {
     const { signal } = this.#life;
-    this.#change(parent, { isLoading: true, hasFailed: false, isOutdated: false });
-    try {
-      const children = await this.#declaration.load(parent, signal);
-      if (!signal.aborted) this.#change(parent, { children, isLoading: false });
-    } catch {
-      if (!signal.aborted) this.#change(parent, { isLoading: false, hasFailed: true });
-    }
-    if (!signal.aborted && this.branchOf(parent).isOutdated) await this.load(parent);
+    this.#change(parent, { isLoading: true, hasFailed: false });
+    const answer = await this.#declaration.load(parent, signal).then(
+      (children) => ({ children }),
+      () => ({ hasFailed: true })
+    );
+    if (signal.aborted) return;
+    this.#change(parent, { ...answer, isLoading: false });
+    const { isOutdated } = this.#loads.get(keyOf(parent))!;
+    this.#loads.delete(keyOf(parent));
+    if (isOutdated) await this.load(parent);
   }
 
   #change(node: Node | undefined, change: Partial<Branch<Node>>) {

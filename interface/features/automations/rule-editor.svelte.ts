@@ -10,6 +10,7 @@ import { apiClient } from '#core/http.ts';
 import { FormChanges } from '#core/leave-guard.ts';
 import { OwnChanges } from '#core/own-changes.ts';
 import { RecordWriter } from '#core/record-writer.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { ruleFailures } from './failures.ts';
 import { startForm, buildShareWorkflowPayload, type RuleForm } from './rule-form.ts';
@@ -116,9 +117,8 @@ export class RuleEditor {
     if (this.isSaving) return;
     this.isSaving = true;
     try {
-      const { workflow } = await this.#writer.write(
-        buildShareWorkflowPayload($state.snapshot(this.form) as RuleForm)
-      );
+      const payload = buildShareWorkflowPayload($state.snapshot(this.form) as RuleForm);
+      const { workflow } = await whileSaving(this.#writer.write(payload));
       this.#automations.keep(workflow);
       this.#changes.start();
       reportSuccess(this.rule ? 'automations.done.saved' : 'automations.done.created');

@@ -25,6 +25,7 @@ import { translate } from '#core/language.svelte.ts';
 import { isSafelyRepeated } from '#core/operation.ts';
 import { conflictText, OwnChanges } from '#core/own-changes.ts';
 import { createRequestScope } from '#core/request-scope.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { trackEvent } from '#core/telemetry.ts';
 import { disconnection } from '#features/integrations/index.ts';
 import { nextStepOf } from './next-step.ts';
@@ -236,20 +237,22 @@ export class BizniSoft {
     this.connectionNotice = undefined;
     const { host, port, user, database, password, tls } = this.form;
     try {
-      const settings = await apiClient.call(saveInventorySettings, {
-        body: {
-          mode: 'external',
-          provider: 'biznisoft_sql',
-          connection_host: host.trim(),
-          connection_port: Number(port),
-          connection_user: user.trim(),
-          connection_tls: tls,
-          external_database: database.trim(),
-          ...(password.trim() && { biznisoft_password: password.trim() }),
-          catalog_url: '',
-          version: this.settings.version
-        }
-      });
+      const settings = await whileSaving(
+        apiClient.call(saveInventorySettings, {
+          body: {
+            mode: 'external',
+            provider: 'biznisoft_sql',
+            connection_host: host.trim(),
+            connection_port: Number(port),
+            connection_user: user.trim(),
+            connection_tls: tls,
+            external_database: database.trim(),
+            ...(password.trim() && { biznisoft_password: password.trim() }),
+            catalog_url: '',
+            version: this.settings.version
+          }
+        })
+      );
       this.#apply(settings);
       this.isEditing = false;
       trackEvent('integrations', { integration: 'biznisoft_sql' });

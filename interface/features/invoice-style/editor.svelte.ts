@@ -7,6 +7,7 @@ import { statusOf } from '#core/failures.ts';
 import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { OwnChanges } from '#core/own-changes.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { findTemplate } from '#pdf-templates/templates.ts';
 
 const styleOf = (company: CompanyData) => ({ ...(company.invoice_style as InvoiceStyle | null) });
@@ -63,13 +64,14 @@ export class StyleEditor {
     run: async () => {
       const { id: companyId, version } = this.company!;
       const sent = $state.snapshot(this.style);
-      const saved = await apiClient
-        .call(changeInvoiceStyle, { params: { companyId }, body: { style: sent, version } })
-        .catch(async (error: unknown) => {
-          // Once the user has heard that somebody changed the company meanwhile, his next save counts.
-          if (statusOf(error) === 409) await this.#own.catchUp(companyId, error);
-          throw error;
-        });
+      const body = { style: sent, version };
+      const saved = await whileSaving(
+        apiClient.call(changeInvoiceStyle, { params: { companyId }, body })
+      ).catch(async (error: unknown) => {
+        // Once the user has heard that somebody changed the company meanwhile, his next save counts.
+        if (statusOf(error) === 409) await this.#own.catchUp(companyId, error);
+        throw error;
+      });
       // What was changed while it was being saved stays on the screen.
       if (stableStringify(this.style) === stableStringify(sent)) this.#take(saved);
       else this.company = saved;

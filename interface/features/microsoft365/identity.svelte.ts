@@ -8,6 +8,7 @@ import { codeOf, refusedField, reportFailedDeed } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { FormChanges } from '#core/leave-guard.ts';
 import { OwnChanges } from '#core/own-changes.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { microsoftFailures } from './failures.ts';
 
@@ -103,14 +104,13 @@ export class Identity {
     const sent = this.#changes.written();
     const { tenant_id: tenantId, display_name: name, ...others } = this.settings;
     try {
-      const { settings } = await apiClient.call(saveMicrosoft365Identity, {
-        body: {
-          ...others,
-          tenant_id: tenantId.trim(),
-          display_name: name.trim(),
-          role_mappings: mappingsFrom(this.rows)
-        }
-      });
+      const body = {
+        ...others,
+        tenant_id: tenantId.trim(),
+        display_name: name.trim(),
+        role_mappings: mappingsFrom(this.rows)
+      };
+      const { settings } = await whileSaving(apiClient.call(saveMicrosoft365Identity, { body }));
       this.settings.version = settings.version;
       this.#changes.settle(sent, () => {
         this.#show(settings);

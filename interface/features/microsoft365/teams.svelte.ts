@@ -9,6 +9,7 @@ import { codeOf, failureText, refusedField, reportFailedDeed } from '#core/failu
 import { apiClient } from '#core/http.ts';
 import { FormChanges } from '#core/leave-guard.ts';
 import { OwnChanges } from '#core/own-changes.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { microsoftFailures } from './failures.ts';
 
@@ -60,14 +61,13 @@ export class TeamsNotifications {
     this.addressFault = '';
     const sent = this.#changes.written();
     try {
-      const { settings } = await apiClient.call(saveTeamsNotifications, {
-        body: {
-          enabled,
-          workflow_url: this.workflowUrl.trim(),
-          event_types: this.events,
-          version: this.settings.version
-        }
-      });
+      const body = {
+        enabled,
+        workflow_url: this.workflowUrl.trim(),
+        event_types: this.events,
+        version: this.settings.version
+      };
+      const { settings } = await whileSaving(apiClient.call(saveTeamsNotifications, { body }));
       this.settings = { ...this.settings, ...settings };
       this.#changes.settle(sent, () => {
         this.#fill(settings);

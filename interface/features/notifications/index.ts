@@ -1,6 +1,5 @@
 export { default as NotificationsBell } from './NotificationsBell.svelte';
-/** What the bell opens; it loads with the first press otherwise. */
-export const loadBellPanel = () => import('./BellPanel.svelte');
+export { default as BellPanel } from './BellPanel.svelte';
 export { default as NotificationsPage } from './NotificationsPage.svelte';
 export { notificationStore } from './store.svelte.ts';
 export { isAccountNotification, notificationTargetPath } from './targets.ts';

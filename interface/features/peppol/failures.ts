@@ -34,6 +34,7 @@ const processingTexts = {
   PEPPOL_RECIPIENT_UNSUPPORTED: 'peppol.processing.recipientUnsupported',
   PEPPOL_DOCUMENT_REFUSED: 'peppol.processing.documentRefused',
   DOCUMENT_UNREADABLE: 'peppol.processing.documentUnreadable',
+  WRITTEN_BY_CUSTOMER: 'peppol.processing.writtenByCustomer',
   REMOVED_FROM_REVIEW: 'peppol.processing.removedFromReview'
 } satisfies FailureTexts;
 

@@ -36,7 +36,7 @@ export const rails: Rail[] = [
   {
     address: '/company/email',
     fromWidth: 1441,
-    load: async () => (await import('#features/email/index.ts')).EmailRail as Component<object>
+    load: async () => (await import('#features/email/index.ts')).EmailRail
   },
   {
     address: '/company/asset-assurance',

@@ -47,6 +47,14 @@ export class BankAccounts {
     refreshes: () => this.changed()
   });
 
+  /** Stands in the list before that has come again: who opens it at once goes on from there. */
+  keep(stored: BankAccount) {
+    const items = this.items ?? [];
+    const isKnown = items.some(({ id }) => id === stored.id);
+    this.items = isKnown ? items.map((item) => (item.id === stored.id ? stored : item)) : [...items, stored];
+    return stored;
+  }
+
   changed = async () => {
     notifySettingsChanged('bank-accounts');
     await this.load();
@@ -69,11 +77,12 @@ type AccountForm = BankAccountForm & { id: string; version?: number };
 
 export const accountForm = (accounts: BankAccounts) =>
   new DialogForm<AccountForm>(newAccount(''), {
-    send: ({ id: accountId, version, ...account }, operation_id) => {
+    send: async ({ id: accountId, version, ...account }, operation_id) => {
       const body = { ...account, operation_id };
-      return accountId
-        ? apiClient.call(changeBankAccount, { params: { accountId }, body: { ...body, version } })
-        : apiClient.call(addBankAccount, { body });
+      const stored = accountId
+        ? await apiClient.call(changeBankAccount, { params: { accountId }, body: { ...body, version } })
+        : await apiClient.call(addBankAccount, { body });
+      return accounts.keep(stored);
     },
     failures: accountFailures,
     done: () => {

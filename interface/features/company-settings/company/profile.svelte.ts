@@ -9,6 +9,7 @@ import { stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { OwnChanges } from '#core/own-changes.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 
 type Field = keyof CompanyProfile;
@@ -86,7 +87,7 @@ export class ProfileEditor {
     this.isSaving = true;
     try {
       const body = { ...$state.snapshot(this.form), version };
-      this.#take(await apiClient.call(saveCompanySettings, { params: { companyId }, body }));
+      this.#take(await whileSaving(apiClient.call(saveCompanySettings, { params: { companyId }, body })));
     } catch (error) {
       // Once the user has heard that a colleague was quicker, his next save counts, and only for what he has changed.
       if (statusOf(error) === 409) await this.#own.catchUp(companyId, error);

@@ -37,6 +37,8 @@ export class DriveCommands {
   isStylingDrive = $state(false);
   isDownloading = $state(false);
   #isPasting = false;
+  /** What was last said of the clipboard. */
+  #waiting = '';
 
   /** Made when first shown: by then the shell has said what other features add. */
   readonly #commands: ItemCommand[] = $derived.by(() => itemCommands(this));
@@ -187,7 +189,9 @@ export class DriveCommands {
     if (!isPossible || workspaces.size !== 1) return reportError(refusal);
     this.drive.clipboard = { mode, workspaceId: items[0]!.workspace_id, items };
     const key = mode === 'cut' ? 'drive.keyboardCutReady' : 'drive.keyboardCopyReady';
-    toastStore.success(translate(key, { values: { count: items.length } }));
+    toastStore.withdraw([this.#waiting]);
+    this.#waiting = translate(key, { values: { count: items.length } });
+    toastStore.success(this.#waiting);
   }
 
   /** What was cut stays until it has arrived; a copy can be pasted again. */
@@ -201,6 +205,7 @@ export class DriveCommands {
     // Where it was cut it lies already: it waits for another folder.
     if (clipboard.mode === 'cut' && clipboard.items.every((item) => item.parent_id === folderId)) return;
     this.#isPasting = true;
+    toastStore.withdraw([this.#waiting]);
     try {
       const result = await this.drive.pasteItems(clipboard, { folderId });
       if (clipboard.mode === 'copy' || !('failedIds' in result) || this.drive.clipboard !== clipboard) return;

@@ -188,8 +188,26 @@ export class DriveBrowsing {
     // Somebody of another company may have copied the address: what is shared with that one is this company's own.
     const own = scope.view === 'shared' && this.ownWorkspace(scope.sharedWorkspaceId ?? undefined);
     const named = own ? { ...rootScope, workspaceId: own.id, nodeId: scope.nodeId } : scope;
-    const place = applyRememberedDriveLocation(named, this.remembered);
+    const { signal } = this.life;
+    const received = await this.#findReceived(named, signal);
+    if (signal.aborted) return false;
+    const place = received ?? applyRememberedDriveLocation(named, this.remembered);
     return this.navigate(place, { isRemembered: !scope.nodeId, isLed: true });
+  }
+
+  /** What is another company's own is shared with this one, if it may see it. */
+  async #findReceived({ workspaceId, nodeId }: DriveScope, signal: AbortSignal) {
+    if (!workspaceId || !nodeId || this.ownWorkspace(workspaceId)) return;
+    const options = { params: { nodeId }, signal, skipErrorReportPrompt: true };
+    try {
+      const [{ node }, path] = await Promise.all([
+        apiClient.call(getDriveNode, options),
+        apiClient.call(getDriveBreadcrumb, options)
+      ]);
+      return { ...this.scopeOf(node), sharedRootId: path[0]?.id ?? nodeId };
+    } catch {
+      // Where it leads nowhere, the drive says so.
+    }
   }
 
   /** Knows the company's drives from here on. Whoever asks meanwhile gets the same answer. */

@@ -30,6 +30,7 @@ export const driveFailures = {
   PROTECTED_DRIVE: 'drive.readOnlyDrive',
   PROVIDER_MANAGED: 'drive.refusals.providerManaged',
   REVISION_CONFLICT: 'errors.changedMeanwhile',
+  RENAMED: 'drive.refusals.renamed',
   SHARED_FOLDER: 'errors.noPermission',
   SHARED_MOUNT: 'drive.folderSharing.separateMountAction',
   STORAGE_FULL: 'drive.refusals.storageFull',

@@ -15,7 +15,7 @@ import {
   type DriveNode
 } from '#contract/drive.ts';
 import { detachMount } from '#contract/share-folders.ts';
-import { reportFailure, statusOf } from '#core/failures.ts';
+import { codeOf, reportFailure, statusOf } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportError } from '#core/toasts.svelte.ts';
@@ -323,24 +323,27 @@ export class DriveStore extends DriveBrowsing {
 
   async rename(item: DriveNode, name: string) {
     const history = this.#history;
-    const change = (next: string) => async () => {
-      const { node } = await apiClient.call(renameDriveNode, {
-        params: { nodeId: item.id },
-        body: { name: next }
-      });
+    const change = (seen_name: string, next: string) => async () => {
+      const body = { name: next, seen_name };
+      const { node } = await apiClient.call(renameDriveNode, { params: { nodeId: item.id }, body });
       // Somebody may have moved it out of this folder meanwhile.
       if (this.targetId && node.parent_id !== item.parent_id) this.drop([item.id]);
       else if (this.items.some(({ id }) => id === item.id)) this.put([node]);
       documentPanels.updateItem({ id: item.id, name: node.name }, 'drive');
       if (item.isDir) this.foldersChanged += 1;
+      return node.name;
     };
+    const former = item.name;
     try {
-      await change(name)();
+      const given = await change(former, name)();
+      const [undo, redo] = [change(given, former), change(former, given)];
+      history.record({ label: translate('drive.rename'), undo, redo });
+      return { ok: true as const };
     } catch (error) {
+      // The colleague's name comes into the list, and the next try counts.
+      if (codeOf(error) === 'RENAMED') await this.reload();
       return { ok: false as const, error };
     }
-    history.record({ label: translate('drive.rename'), undo: change(item.name), redo: change(name) });
-    return { ok: true as const };
   }
 
   /** `items` are known to whoever moves what isn't shown any more. */

@@ -113,6 +113,17 @@ test('an address that a partner has copied leads to the own folder', async () =>
   expect(driveStore.getScope()).toEqual({ ...rootScope, workspaceId: '2', nodeId: 'a' });
 });
 
+test('an address that its owner has copied leads to what he shares', async () => {
+  service.answerTo(getDriveNode, () => ({ node: { ...folder('b'), workspace_id: '77' } }));
+  service.answerTo(getDriveBreadcrumb, () => [
+    { id: 'a', name: 'Zajedno' },
+    { id: 'b', name: 'Crteži' }
+  ]);
+  await driveStore.initDrive({ ...rootScope, workspaceId: '77', nodeId: 'b' });
+  expect(driveStore.getScope()).toMatchObject({ view: 'shared', nodeId: 'b', sharedRootId: 'a' });
+  expect(driveStore.notices.current).toBeNull();
+});
+
 test('a late answer never puts one folder’s files under another’s name', async () => {
   await driveStore.initDrive();
   let answerFirst = (_nodes: DriveNode[]) => {};

@@ -19,6 +19,7 @@ import { statusOf } from '#core/failures.ts';
 import { localDay, stableStringify } from '#core/format.ts';
 import { apiClient } from '#core/http.ts';
 import { OwnChanges } from '#core/own-changes.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { moveSegment, type KeyedSegment } from './segments.ts';
 
 type Rules = Omit<NumberingSettings, 'pattern'>;
@@ -121,7 +122,7 @@ export class NumberingPattern {
       const sent = $state.snapshot(this.settings);
       const body = { ...sent, version: this.#saved!.version };
       try {
-        const saved = await apiClient.call(changeNumbering, { params, body });
+        const saved = await whileSaving(apiClient.call(changeNumbering, { params, body }));
         // What was changed while it was being saved stays on the screen.
         if (stableStringify(this.settings) === stableStringify(sent)) this.#take(saved);
         else this.#saved = saved;

@@ -11,6 +11,7 @@ import { codeOf, failureReason, refusedField, type PlainMessageKey } from '#core
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { FormChanges } from '#core/leave-guard.ts';
+import { whileSaving } from '#core/savings.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
 import { findPolicyFault, normalizePlatform, shutsOut, type PolicyRules } from '#domain/app-version.ts';
 import { desktopBridge } from '#platform/desktop-bridge.ts';
@@ -93,7 +94,7 @@ export class PolicyForm {
     const body = { ...rules, revision: this.policy?.revision ?? null, accepted_devices: accepted };
     const sent = this.#changes.written();
     try {
-      const stored = await apiClient.call(saveReleasePolicy, { params: { platform }, body });
+      const stored = await whileSaving(apiClient.call(saveReleasePolicy, { params: { platform }, body }));
       this.policy = stored;
       this.#changes.settle(sent, () => (this.form = fill(stored)));
       return true;
