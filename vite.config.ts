@@ -93,7 +93,12 @@ export default defineConfig({
               maxModuleSize: 6000,
               priority: 5
             },
-            { name: 'floating', test: /\/popper-layer-force-mount\.svelte$/, priority: 4 },
+            // The menus of the frame, which load once the page is drawn, and what fields need of the same.
+            {
+              name: 'floating',
+              test: /\/(PopoverPanel|popper-layer-force-mount)\.svelte$/,
+              priority: 4
+            },
             {
               name: 'fields',
               test: /\/components\/(Menu|select\/(Select|Dropdown|SegmentedControl|OptionPicker))\.svelte$/,

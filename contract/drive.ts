@@ -245,10 +245,10 @@ export const createDriveFolder = endpoint('POST', '/drive/nodes/:nodeId/folder',
   answer: NodeAnswer
 });
 
-/** The whole new name, with its extension. */
+/** The whole new name, with its extension. 409 with the code RENAMED where its name isn't the seen one any more. */
 export const renameDriveNode = endpoint('PUT', '/drive/nodes/:nodeId/rename', {
   access: company.drive(),
-  body: Type.Object({ name: NodeName }),
+  body: Type.Object({ name: NodeName, seen_name: Type.Optional(Type.String({ maxLength: 1000 })) }),
   answer: NodeAnswer
 });
 

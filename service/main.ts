@@ -41,7 +41,9 @@ const running = await startService({
   if (syscall === 'listen') endBecause(`Port ${port} can't be used: ${fault}. Choose another one with PORT.`);
   const other = 'Choose another folder with VELMORA_DATA.';
   if (errstr === 'database is locked')
-    endBecause(`Velmora is running already with the data in ${dataFolder}. ${other}`);
+    endBecause(
+      `The data in ${dataFolder} are in use: Velmora is running already, or another program has opened its database. ${other}`
+    );
   if (path?.startsWith(dataFolder) || unusable.includes(errstr ?? ''))
     endBecause(`The data can't lie in ${dataFolder}: ${fault}. ${other}`);
   throw error;

@@ -18,9 +18,9 @@ import {
   type BizniSoftLocation,
   type InventorySettings
 } from '#contract/biznisoft.ts';
-import type { Modules } from '#contract/company.ts';
 import { addDocument } from '../archive/documents.ts';
 import { userIdOf } from '../core/access.ts';
+import { modulesOf } from '../company/modules.ts';
 import type { Database } from '../core/database.ts';
 import { handle, handleSlowly } from '../core/handle.ts';
 import { reportIntegration } from '../core/integrations.ts';
@@ -100,10 +100,7 @@ handleSlowly(checkBizniSoft, async ({ db, company }) => {
 });
 
 function requireInventory(db: Database, companyId: string) {
-  const { modules } = db.one<{ modules: string }>('SELECT modules FROM companies WHERE id = :companyId', {
-    companyId
-  })!;
-  if ((JSON.parse(modules) as Modules).inventory !== true) {
+  if (modulesOf(db, companyId).inventory !== true) {
     throw new Refusal(409, 'INVENTORY_OFF', 'This company does not use the inventory');
   }
 }

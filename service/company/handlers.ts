@@ -1,4 +1,4 @@
-import { getCompany, getCompanyData, getModules, type Modules } from '#contract/company.ts';
+import { getCompany, getCompanyData, getModules } from '#contract/company.ts';
 import { listCompanyAccess } from '#contract/user.ts';
 import { listCompanyAccess as findAccess } from '../core/access.ts';
 import { handle } from '../core/handle.ts';
@@ -6,6 +6,7 @@ import { listIntegrations } from '../core/integrations.ts';
 import './creation.ts';
 import './logo.ts';
 import './profile.ts';
+import { modulesOf } from './modules.ts';
 import { findCompany } from './records.ts';
 import './tables.ts';
 
@@ -35,13 +36,8 @@ handle(listCompanyAccess, ({ db, caller, user, now }) => {
 handle(getCompany, ({ db, company }) => findCompany(db, company.id));
 handle(getCompanyData, ({ db, company }) => findCompany(db, company.id));
 
-handle(getModules, ({ db, company }) => {
-  const row = db.one<{ modules: string }>('SELECT modules FROM companies WHERE id = :id', {
-    id: company.id
-  })!;
-  return {
-    region: company.region,
-    modules: JSON.parse(row.modules) as Modules,
-    integrations: listIntegrations(db, company.id)
-  };
-});
+handle(getModules, ({ db, company }) => ({
+  region: company.region,
+  modules: modulesOf(db, company.id),
+  integrations: listIntegrations(db, company.id)
+}));

@@ -51,6 +51,10 @@ export const userIdOf = (caller: Caller) => (caller.kind === 'person' ? caller.u
 /** The person's, or that of the key with which a program calls. */
 export const callerIdOf = (caller: Caller) => (caller.kind === 'person' ? caller.user.id : caller.keyId);
 
+/** In SQL, of a key or webhook: `:userId` has made it, or may have, where it is so old that nobody knows who has. */
+export const mayBeHis = `(created_by = :userId
+  OR created_by IS NULL AND created_at >= (SELECT created_at FROM users WHERE id = :userId))`;
+
 export type CompanyAccess = {
   id: string;
   name: string;

@@ -154,8 +154,9 @@ export async function answerCall(
         done = service.db.withoutWaiting(() => service.db.transaction(changePart));
       } catch (error) {
         if (!(error instanceof Repetition)) throw error;
-        // As many as were done then.
-        done = error.firstAnswer as Done;
+        // As many as were done then; earlier versions kept the answer of a whole part alone.
+        const first = error.firstAnswer as Done | null;
+        done = first?.answers ? first : { answers: [first as Done['answers'][number]], count: left.length };
       }
       answers.push(...done.answers);
       start += done.count;

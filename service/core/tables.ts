@@ -73,4 +73,11 @@ defineStep(
   'ALTER TABLE operations ADD COLUMN wish TEXT'
 );
 
+// These look each minute. Older versions didn't note when they had put it off, so that nobody saw the clock's fault.
+defineStep(
+  '2027-01-15 core: mailboxes that a clock ahead has stopped are looked at again',
+  `UPDATE jobs SET start_at = strftime('%Y-%m-%dT%H:%M:%fZ', 'now')
+   WHERE type = 'EMAIL_SYNC' AND status = 'queued' AND start_at > strftime('%Y-%m-%dT%H:%M:%fZ', 'now', '+1 hour')`
+);
+
 defineFileReference('mail_attachments', 'hash');

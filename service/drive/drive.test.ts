@@ -771,6 +771,20 @@ test('what got another name on its way gets its own back with its place, unless 
   expect(await move(from.id)).toEqual(['drugi.txt']);
 });
 
+test('nobody renames what a colleague has just given another name', async () => {
+  const owner = await milica();
+  const folder = await makeFolder(owner, 'Ponude');
+  const rename = (name: string, seen: string) =>
+    owner.send('PUT', `/drive/nodes/${folder.id}/rename`, { name, seen_name: seen });
+  expect(await rename('Ponude 2026', 'Ponude')).toMatchObject({ status: 200 });
+  expect(await rename('Ponude 2027', 'Ponude')).toMatchObject({
+    status: 409,
+    body: { code: 'RENAMED', name: 'Ponude 2026' }
+  });
+  // After a lost answer the same is asked for again.
+  expect(await rename('Ponude 2026', 'Ponude')).toMatchObject({ status: 200 });
+});
+
 test('what comes back from the trash finds a free name, and a place when its folder is gone', async () => {
   const owner = await milica();
   const folder = await makeFolder(owner, 'Korpa');

@@ -253,6 +253,11 @@ handle(renameDriveNode, (call) => {
   const visit = visitOf(call);
   const node = findNode(visit, call.params.nodeId, write);
   const name = readName(call.body.name);
+  const { seen_name: seen = node.row.name } = call.body;
+  if (![seen, name].includes(node.row.name)) {
+    const details = { name: node.row.name };
+    throw new Refusal(409, 'RENAMED', 'Somebody else has given it another name meanwhile', { details });
+  }
   const namesake = node.row.parent_id && findNamesake(call.db, node.row.parent_id, name, node.row.id);
   if (namesake) refuseConflict(visit, node, name, namesake, ['cancel', 'keep_both']);
   renameNode(visit, node, name);

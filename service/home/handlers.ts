@@ -2,6 +2,7 @@ import { exchangeSyncJob } from '#contract/exchange.ts';
 import { getControlCenter, setupSteps } from '#contract/home.ts';
 import '../bank-accounts/tables.ts';
 import '../company/logo.ts';
+import { modulesOf } from '../company/modules.ts';
 import { holdsAny, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { dayOf } from '../core/days.ts';
@@ -42,17 +43,19 @@ function missingSteps(db: Database, company: CompanyAccess) {
   const maySettle = holdsAny(company.permissions, ['settings-access']);
   const isOpen = (id: (typeof setupSteps)[number]) => {
     if (id === 'account') return maySettle;
+    if (id === 'invoice') return modulesOf(db, company.id).invoicing === true;
     // Who issues invoices without a logo has begun all the same; the settings still offer one.
     return id === 'logo' ? maySettle && !found.invoice : true;
   };
   return setupSteps.filter((id) => !found[id] && isOpen(id)).map((id) => ({ id }));
 }
 
-addQuickAction({ id: 'invoice', family: 'invoices:write' });
+addQuickAction({ id: 'invoice', family: 'invoices:write', module: 'invoicing' });
 addQuickAction({ id: 'partner', family: 'partners:write' });
 addQuickAction({
   id: 'sync',
   family: 'invoices:write',
+  module: 'invoicing',
   // Only Serbian companies have an e-invoice exchange.
   region: 'rs',
   disabledReason: (db, companyId) =>

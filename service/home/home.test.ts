@@ -6,7 +6,7 @@ import { decideInvoice, searchInvoices } from '#contract/invoices.ts';
 import { dayOf } from '../core/days.ts';
 import { useService } from '../core/service.double.ts';
 
-const { person, soon } = useService();
+const { person, db, soon } = useService();
 
 test('the home tells the same as the lists, before and after a synchronisation', async () => {
   const { call, companyId } = await person('milica.saric', 'Sava');
@@ -71,9 +71,17 @@ test('the home tells the same as the lists, before and after a synchronisation',
   });
 });
 
-test('where there is no exchange, the home offers no synchronisation', async () => {
-  const { call } = await person('milica.saric', 'Triglav');
+test('the home offers no synchronisation without an exchange, and no invoice without invoicing', async () => {
+  const { call, companyId } = await person('milica.saric', 'Triglav');
   const { quick_actions: actions } = await call(getControlCenter);
   expect(actions.map(({ id }) => id)).toEqual(expect.not.arrayContaining(['sync']));
   expect(actions).toContainEqual({ id: 'invoice', disabled_reason: null });
+  db().run(
+    "UPDATE companies SET modules = json_set(modules, '$.invoicing', json('false')) WHERE id = :companyId",
+    {
+      companyId
+    }
+  );
+  const { quick_actions: left } = await call(getControlCenter);
+  expect(left.map(({ id }) => id)).toEqual(expect.not.arrayContaining(['invoice']));
 });

@@ -48,13 +48,13 @@ function takeArrival(db: Database, { companyId, documentId, file }: Arrival) {
   else settle(db, run);
 }
 
-during('incoming-invoice.read', (db, { candidateId, error }) => {
+during('incoming-invoice.read', (db, { candidateId, errorCode }) => {
   const runs = db.all<RunRow>(
     "SELECT * FROM integration_runs WHERE work = :candidateId AND template = :template AND status = 'running'",
     { candidateId, template }
   );
   for (const run of runs) {
-    if (error) settle(db, run, 'DOCUMENT_UNREADABLE');
+    if (errorCode) settle(db, run, errorCode);
     else hold(db, run);
   }
 });

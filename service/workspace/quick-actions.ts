@@ -1,7 +1,9 @@
+import type { ModuleName } from '#contract/company.ts';
 import type { FamilyAccess, PermissionKey } from '#contract/permissions.ts';
 import type { Region } from '#contract/shapes.ts';
 import { holdsAny, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
+import { modulesOf } from '../company/modules.ts';
 
 type QuickAction = {
   id: string;
@@ -12,6 +14,8 @@ type QuickAction = {
   membersOnly?: true;
   /** Everywhere, unless it names one. */
   region?: Region;
+  /** Without it nobody does this there. */
+  module?: ModuleName;
   /** Why the company can't use it now, if it can't. */
   disabledReason?: (db: Database, companyId: string) => string | null;
 };
@@ -23,10 +27,12 @@ export function addQuickAction(action: QuickAction) {
 }
 
 export function quickActionsOf(db: Database, company: CompanyAccess) {
+  const modules = modulesOf(db, company.id);
   return actions
     .filter(
-      ({ permissions = [], family, region = company.region, membersOnly }) =>
+      ({ permissions = [], family, region = company.region, module, membersOnly }) =>
         region === company.region &&
+        (!module || modules[module] === true) &&
         holdsAny(company.permissions, permissions) &&
         (!company.families || company.families.some((open) => open === family)) &&
         !(membersOnly && company.type === 'accountant_client')
