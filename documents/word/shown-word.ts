@@ -1,5 +1,6 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { inOneColumn } from './columns.ts';
+import { partComments } from './comment-pieces.ts';
 import { withoutMixedFields } from './mixed-fields.ts';
 import { addIds, nameAsUsual } from './paragraph-ids.ts';
 import { fillRowGaps } from './row-gaps.ts';
@@ -25,7 +26,7 @@ export const keepMark = 'keep:';
  * Text inside some marks it doesn't show at all, so it gets the text without them.
  */
 export function markHidden(xml: string) {
-  const readable = inOneColumn(fillRowGaps(withoutHiddenControls(withoutMixedFields(xml))))
+  const readable = partComments(inOneColumn(fillRowGaps(withoutHiddenControls(withoutMixedFields(xml)))))
     .replace(/<w:(smartTag|customXml)Pr>[\s\S]*?<\/w:\1Pr>/g, '')
     .replace(/<\/?w:(smartTag|customXml|bdo|dir)\b[^>]*>/g, '')
     // It would take automatic for the colour of the style.

@@ -6,7 +6,7 @@ import { prepareWord, saveWord } from './word-package.ts';
 
 export const office = 'http://schemas.openxmlformats.org';
 const relation = `${office}/officeDocument/2006/relationships`;
-/** A Word file with this text. It has a chart, a comment and a style for tables. */
+/** A Word file with this text. It has a chart, two comments and a style for tables. */
 export const fileWith = (body: string) =>
   zipSync(
     Object.fromEntries(
@@ -17,7 +17,7 @@ export const fileWith = (body: string) =>
         'word/styles.xml': `<w:styles xmlns:w="${office}/wordprocessingml/2006/main"><w:style w:type="table" w:styleId="Cenovnik"><w:name w:val="Cenovnik"/><w:tblStylePr w:type="firstRow"><w:rPr><w:b/></w:rPr></w:tblStylePr></w:style></w:styles>`,
         'word/charts/chart1.xml': '<chart/>',
         'word/comments.xml':
-          '<w:comments><w:comment w:id="4"><w:p><w:r><w:t>Preskupo!</w:t></w:r></w:p></w:comment></w:comments>',
+          '<w:comments><w:comment w:id="4"><w:p><w:r><w:t>Preskupo!</w:t></w:r></w:p></w:comment><w:comment w:id="5"><w:p><w:r><w:t>I kasno.</w:t></w:r></w:p></w:comment></w:comments>',
         'word/document.xml': `<w:document xmlns:w="${office}/wordprocessingml/2006/main" xmlns:r="${relation}" xmlns:wp="${office}/drawingml/2006/wordprocessingDrawing" xmlns:a="${office}/drawingml/2006/main" xmlns:c="${office}/drawingml/2006/chart"><w:body>${body}</w:body></w:document>`
       }).map(([name, text]) => [name, strToU8(text)])
     )

@@ -39,10 +39,16 @@ export function setBoxesApart({ original, opened, edited }: Versions<Version>) {
   return (find: (id: string) => Element | undefined) => {
     for (const sign of descendants(original.root).filter(({ localName }) => localName === 'boxPlace')) {
       const number = sign.getAttribute('number')!;
+      const before = shown.find((box) => box.number === number);
       const at = left.findIndex((box) => box.number === number);
-      if (at < 0 && shown.some((box) => box.number === number)) removeObject(sign);
+      const host = at >= 0 && find(left[at]!.host);
+      // The first part of a parted paragraph keeps the id, but the text around the box may be the second.
+      const wasAtHome = before?.host === paragraphId(own.get(number)!.home);
+      const hasMoved =
+        before && host && host !== closest(sign, 'p') && (wasAtHome || left[at]!.host !== before.host);
+      if (hasMoved || (at < 0 && before)) removeObject(sign);
       else sign.parentNode!.replaceChild(own.get(number)!.box, sign);
-      if (at >= 0) left.splice(at, 1);
+      if (at >= 0 && !hasMoved) left.splice(at, 1);
     }
     for (const { number, host } of left) {
       const paragraph = find(host);

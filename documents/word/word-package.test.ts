@@ -188,6 +188,15 @@ test('a new paragraph takes nothing from what the user changes in another one', 
   expect(after.match(/<w:jc/g)).toHaveLength(1);
 });
 
+test('a new paragraph names the font of the theme as Word does', async () => {
+  const { after } = await edit(({ tr, doc, schema }) => {
+    const font = schema.marks.fontFamily!.create({ ascii: 'Arial', csTheme: 'minorBidi' });
+    const text = schema.text('Dodatak', [font]);
+    return tr.insert(doc.content.size, schema.nodes.paragraph!.create(null, text));
+  });
+  expect(after).toContain(' w:cstheme="minorBidi"');
+});
+
 test('a copy leaves the comment at its source, and ends a cell as other programs want it', async () => {
   const { after } = await edit(({ tr, doc }, placeOf) => {
     const [source, cell] = [doc.resolve(placeOf('Cena')).parent, doc.resolve(placeOf('So'))];
@@ -488,6 +497,21 @@ test('a text box stays, and stays alone, when the line behind it goes', async ()
   );
   expect(alone).not.toContain('c:chart');
   expect(plain(alone)).toBe('AdresaCena');
+
+  // The editor hangs it on what is pasted in front of its line, whichever of the two keeps the id.
+  for (const isParted of [false, true]) {
+    const { after: hung } = await edit(
+      ({ tr, schema }, placeOf) => {
+        const place = placeOf('Cena');
+        const attrs = { paraId: '0A0A0A0A' };
+        return isParted
+          ? tr.split(place, 1, [{ type: schema.nodes.paragraph!, attrs }]).insertText('Popust', place)
+          : tr.insert(place - 1, schema.node('paragraph', attrs, schema.text('Popust')));
+      },
+      fileWith(`<w:p>${box}<w:r><w:t>Cena</w:t></w:r></w:p>`)
+    );
+    expect(plain(hung)).toBe('AdresaPopustCena');
+  }
 });
 
 const line = (...content: string[]) => `<w:p>${content.join('')}</w:p>`;
@@ -552,6 +576,110 @@ test('a comment goes along with its words, and with the last of them', async () 
   expect(moved.after.match(/<w:commentRange/g)).toHaveLength(2);
   const gone = await edit(({ tr }, placeOf) => tr.delete(placeOf('Cena'), placeOf('Cena') + 9), file);
   expect(gone.after).not.toContain('w:comment');
+});
+
+/** Brackets around paragraphs, braces around what has a comment, and a star for its sign. */
+const commentsOf = (xml: string) =>
+  [
+    [/<w:p [^>]*>/g, '['],
+    [/<\/w:p>/g, ']'],
+    [/<w:commentRangeStart[^>]*>/g, '{'],
+    [/<w:commentRangeEnd[^>]*>/g, '}'],
+    [/<w:commentReference[^>]*>/g, '*'],
+    [/<[^>]+>/g, '']
+  ].reduce((text, [sign, letter]) => text.replace(sign as RegExp, letter as string), xml);
+
+type Edit = (state: EditorState, at: number[]) => Transaction;
+/** Cuts paragraphs out and pastes them at the end, with their ids or without. */
+const toEnd =
+  (from: number, to: number, ids?: { paraId: null }): Edit =>
+  ({ tr, doc }, at) => {
+    const pasted = doc.children
+      .slice(from, to)
+      .map(({ type, attrs, content }) => type.create({ ...attrs, ...ids }, content));
+    return tr.insert(doc.content.size, pasted).delete(at[from]!, at[to]!);
+  };
+
+test.each<[string, Edit, string]>([
+  [
+    'are joined',
+    ({ tr }, at) => tr.join(at[3]!).join(at[2]!),
+    '[Rok][Uvod {cenaiznoskraj}* posle][Sasvim drugi red]'
+  ],
+  [
+    'lose the first',
+    ({ tr }, at) => tr.delete(at[1]!, at[2]!),
+    '[Rok][{iznos][kraj}* posle][Sasvim drugi red]'
+  ],
+  [
+    'lose the last',
+    ({ tr }, at) => tr.delete(at[3]!, at[4]!),
+    '[Rok][Uvod {cena][iznos}*][Sasvim drugi red]'
+  ],
+  ['move', toEnd(1, 4), '[Rok][Sasvim drugi red][Uvod {cena][iznos][kraj}* posle]'],
+  [
+    'are pasted as new ones',
+    toEnd(1, 4, { paraId: null }),
+    '[Rok][Sasvim drugi red][Uvod {cena][iznos][kraj}* posle]'
+  ],
+  ['go far apart', toEnd(1, 2), '[Rok][{iznos][kraj}* posle][Sasvim drugi red][Uvod cena]'],
+  [
+    'get another between them',
+    ({ tr, doc }, at) => tr.insert(at[2]!, doc.firstChild!).delete(0, at[1]!),
+    '[Uvod {cena][Rok][iznos][kraj}* posle][Sasvim drugi red]'
+  ],
+  [
+    'go from the middle of one on',
+    ({ tr, doc }, at) => {
+      const [from, to, end] = [at[1]! + 6, at[3]! + 5, doc.content.size - 1];
+      return tr.replace(end, end, doc.slice(from, to)).delete(from, to);
+    },
+    '[Rok][Uvod  posle][Sasvim drugi red{cena][iznos][kraj}*]'
+  ],
+  [
+    'lose all its words',
+    ({ tr }, at) => tr.delete(at[1]! + 6, at[3]! + 5),
+    '[Rok][Uvod  posle][Sasvim drugi red]'
+  ]
+])(
+  'a comment on several paragraphs and its reply stay with their words when these %s',
+  async (_how, change, shown) => {
+    const signs = (name: string) => [4, 5].map((id) => `<w:comment${name} w:id="${id}"/>`);
+    const ends = signs('RangeEnd').map((end, at) => `${end}<w:r>${signs('Reference')[at]}</w:r>`);
+    const file = fileWith(
+      line(words('Rok')) +
+        line(words('Uvod '), ...signs('RangeStart'), words('cena')) +
+        line('<w:pPr/>', words('iznos')) +
+        line(words('kraj'), ...ends, words(' posle')) +
+        line(words('Sasvim drugi red'))
+    );
+    const { after } = await edit((state) => {
+      const places: number[] = [];
+      state.doc.forEach((_paragraph, at) => places.push(at));
+      return change(state, places);
+    }, file);
+    expect(
+      commentsOf(after)
+        .replace('{{', '{')
+        .replace(/}}\*\*|}\*}\*/, '}*')
+    ).toBe(shown);
+    expect(after).not.toMatch(/<w:comment[^>]*><w:pPr/);
+  }
+);
+
+test('a comment within another one goes along with its words, and with the last of them', async () => {
+  const inner = '<w:commentRangeStart w:id="5"/><w:r><w:t>važi</w:t></w:r><w:commentRangeEnd w:id="5"/>';
+  const sign = '<w:r><w:commentReference w:id="5"/></w:r>';
+  const file = fileWith(line(words('Rok')) + line(between('commentRange', words('Cena ') + inner + sign)));
+  const marks = (xml: string) => xml.match(/<w:comment\w+ w:id="5"/g)?.length;
+  const moved = await edit(({ tr, doc }, placeOf) => {
+    const [from, to] = [placeOf('Cena'), placeOf('Cena') + 'Cena važi'.length];
+    return tr.delete(from, to).insert(placeOf('Rok') + 3, doc.slice(from, to).content);
+  }, file);
+  expect(marks(moved.after)).toBe(3);
+  const gone = await edit(({ tr }, placeOf) => tr.delete(placeOf('važi'), placeOf('važi') + 4), file);
+  expect(marks(gone.after)).toBeUndefined();
+  expect(gone.after).toContain('<w:commentRangeStart w:id="4"/>');
 });
 
 test('text stays on its side of a formula that comes twice', async () => {

@@ -1,6 +1,7 @@
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate';
 import { packParts } from '../pack-parts.ts';
 import { dropDeleted, type Parts } from '../package-relations.ts';
+import { joinComments, partComments } from './comment-pieces.ts';
 import { addLists, reserveEditorLists, type NewList } from './lists.ts';
 import { emptyLostNotes } from './lost-notes.ts';
 import { asShown, mergePart } from './merge-part.ts';
@@ -57,6 +58,9 @@ export const copyWord = (...document: Edited) =>
     }
   }, document);
 
+/** The editor misspells this attribute, and Word refuses documents with one that it doesn't know. */
+const spellAsWord = (xml: string) => xml.replaceAll(/(<w:rFonts\b[^>]*? w:cs)Theme=/g, '$1theme=');
+
 function writeWord(
   write: typeof mergePart,
   [original, opened, edited, lists = [], added = [], unnumbered = []]: Edited
@@ -74,10 +78,11 @@ function writeWord(
   for (const name of names) {
     if (!before[name] || !after[name]) continue;
     const relations = new Relations(name);
-    const textOf = (parts: Parts) => relations.nameByTarget(strFromU8(parts[name]!), parts);
-    const versions = { original: textOf(own), opened: textOf(before), edited: textOf(after) };
+    const textOf = (parts: Parts) => relations.nameByTarget(spellAsWord(strFromU8(parts[name]!)), parts);
+    const versions = { original: partComments(textOf(own)), opened: textOf(before), edited: textOf(after) };
     if (versions.opened === versions.edited) continue;
-    saved[name] = strToU8(relations.nameById(write(versions), saved));
+    const merged = joinComments(write(versions), versions);
+    saved[name] = strToU8(relations.nameById(merged, saved));
     changed.push(name);
   }
   if (changed.length) {

@@ -244,6 +244,10 @@ walk('article numbers, form controls and a letterhead are saved as they are show
   await panel.locator('.layout-run', { hasText: 'Novi Sad' }).click();
   await page.keyboard.press('Enter');
   await panel.locator('.layout-page-header').first().dblclick();
+  // The header begins with a text box.
+  await page.keyboard.press('Control+Home');
+  await page.keyboard.type('Nova ');
+  await page.getByRole('alert').getByText('Tekst u okvirima ovde se ne menja').waitFor();
   await page.keyboard.press('Control+End');
   await page.keyboard.type(' Oprema');
   await state(page, 'Nesačuvane izmene');

@@ -1,23 +1,63 @@
-import { NodeSelection, Plugin, TextSelection } from 'prosemirror-state';
+import { NodeSelection, Plugin, PluginKey, TextSelection } from 'prosemirror-state';
 import { DOMSerializer, type Mark, type Node } from 'prosemirror-model';
+import { AddMarkStep, RemoveMarkStep, type Step } from 'prosemirror-transform';
 import type { EditorView } from 'prosemirror-view';
 import { keepMark } from '#documents/word/shown-word.ts';
 
 /** Text boxes are shown, but the library doesn't save what is typed there: nobody may lose it. */
-export const textBoxGuard = (onrefused: () => void) =>
-  new Plugin({
-    filterTransaction: ({ steps, docs }) => {
-      const isRefused = steps.some((step, index) => {
-        let isInside = false;
-        step.getMap().forEach((start, end) => {
-          isInside ||= isInTextBox(docs[index]!, start) && isInTextBox(docs[index]!, end);
-        });
-        return isInside;
-      });
-      if (isRefused) onrefused();
+export const textBoxGuard = (onrefused: () => void) => {
+  const kept = new PluginKey('textBoxGuard');
+  return new Plugin({
+    key: kept,
+    filterTransaction: (transaction) => {
+      if (transaction.getMeta(kept) || transaction.getMeta('history$')) return true;
+      const { steps, docs, doc } = transaction;
+      const isRefused =
+        (steps.length > 0 && steps.every((step, index) => isLookOfBox(step, docs[index]!))) ||
+        steps.some((step, index) => changesBox(step, docs[index]!, docs[index + 1] ?? doc));
+      if (isRefused && !transaction.getMeta('appendedTransaction')) onrefused();
       return !isRefused;
+    },
+    /** Where all of the text gets another look, its boxes keep theirs. */
+    appendTransaction(transactions, _before, { tr }) {
+      if (transactions.some((one) => one.getMeta(kept) || one.getMeta('history$'))) return null;
+      for (const { steps, docs } of transactions.toReversed())
+        for (const [index, step] of [...steps.entries()].reverse())
+          if (isLookOfBox(step, docs[index]!)) tr.step(step.invert(docs[index]!));
+      return tr.docChanged ? tr.setMeta(kept, true) : null;
     }
   });
+};
+
+const isLookOfBox = (step: Step, doc: Node) =>
+  (step instanceof AddMarkStep || step instanceof RemoveMarkStep) && isInTextBox(doc, step.from);
+
+/**
+ * Whether a step changes the text of a box, or brings in a piece of one: the file would have all of that box there. A line
+ * in front of a box is selected up to the start of its text, and may go.
+ */
+function changesBox(step: Step, before: Node, after: Node) {
+  let isChanged = false;
+  step.getMap().forEach((start, end, newStart, newEnd) => {
+    const [first, last] = [textBoxAt(before, start), textBoxAt(before, end)];
+    const isKept = (box: Node | undefined, place: number) =>
+      !box || textBoxAt(after, place)?.content.eq(box.content);
+    isChanged ||= Boolean(first && last) || !isKept(first, newStart) || !isKept(last, newEnd);
+    after.nodesBetween(newStart, newEnd, (node) => {
+      if (node.type.name === 'textBox') isChanged ||= isPieceOfBox(node, before);
+    });
+  });
+  return isChanged;
+}
+
+function isPieceOfBox(box: Node, doc: Node) {
+  const own: Node[] = [];
+  doc.descendants((node) => {
+    if (node.type.name === 'textBox' && node.attrs.textBoxId === box.attrs.textBoxId) own.push(node);
+    return !node.isTextblock;
+  });
+  return own.length > 0 && own.every(({ textContent }) => textContent !== box.textContent);
+}
 
 /**
  * Notes below the text are documents of their own: the library takes a place in them for one at the beginning of the
@@ -136,12 +176,14 @@ export function firstTextPlace(doc: Node) {
   return place;
 }
 
-export function isInTextBox(doc: Node, position: number) {
+export const isInTextBox = (doc: Node, position: number) => textBoxAt(doc, position) !== undefined;
+
+function textBoxAt(doc: Node, position: number) {
   const place = doc.resolve(Math.min(position, doc.content.size));
   for (let depth = place.depth; depth > 0; depth--) {
-    if (place.node(depth).type.name === 'textBox') return true;
+    if (place.node(depth).type.name === 'textBox') return place.node(depth);
   }
-  return false;
+  return undefined;
 }
 
 /** Leads out of the text. The library would select the whole paragraph, and the next letter replace it. */

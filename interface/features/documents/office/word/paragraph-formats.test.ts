@@ -1,8 +1,8 @@
 import { schema } from '@eigenpal/docx-editor-core/prosemirror';
-import { EditorState } from 'prosemirror-state';
+import { EditorState, TextSelection } from 'prosemirror-state';
 import { expect, test } from 'vitest';
 import { DocumentLists } from './document-lists.ts';
-import { savedFormats, unnumberedIn } from './paragraph-formats.ts';
+import { savedFormats, standingAsBefore, unnumberedIn } from './paragraph-formats.ts';
 
 const level = (ilvl: number, lvlText: string) => ({
   ilvl,
@@ -59,6 +59,19 @@ test.each([
   const state = EditorState.create({ doc, plugins: [savedFormats(lists, () => headed)] });
   const parted = state.apply(state.tr.split(at)).doc;
   expect(parted.children.map(({ attrs }) => attrs.styleId)).toEqual(expected);
+});
+
+test('what is begun behind a paragraph is indented and aligned like it, until Backspace takes that away', () => {
+  const format = { styleId: 'Pasus', indentLeft: 720, alignment: 'both' };
+  const doc = schema.node('doc', null, [schema.node('paragraph', format, schema.text('Član'))]);
+  let state = EditorState.create({ doc, plugins: [standingAsBefore()] });
+  state = state.apply(state.tr.setSelection(TextSelection.create(doc, 5)));
+  const type = schema.nodes.paragraph!;
+  state = state.apply(state.tr.split(5, 1, [{ type, attrs: { styleId: 'Pasus' } }]));
+  expect(state.doc.lastChild!.attrs).toMatchObject(format);
+  const plain = { ...format, indentLeft: null };
+  state = state.apply(state.tr.setNodeMarkup(6, undefined, plain));
+  expect(state.doc.lastChild!.attrs).toMatchObject(plain);
 });
 
 test('a heading without its number is known, however it came about', () => {

@@ -43,6 +43,35 @@ export const savedFormats = (lists: DocumentLists, readStyles: () => Styles) =>
     }
   });
 
+/**
+ * What begins behind a paragraph stands as that does. The library takes over its style alone; lists, and what follows a
+ * heading, it sets by itself.
+ */
+export const standingAsBefore = () =>
+  new Plugin({
+    appendTransaction(transactions, before, { selection: { $from }, storedMarks, tr }) {
+      const { $from: $before } = before.selection;
+      const { parent: first } = $before;
+      const { parent: second } = $from;
+      const isNew =
+        transactions.some(({ docChanged }) => docChanged) &&
+        !transactions.some((one) => one.getMeta('history$')) &&
+        [first, second].every(({ type }) => type.name === 'paragraph') &&
+        second.content.size === 0 &&
+        $from.node(-1).childCount > $before.node(-1).childCount &&
+        tr.doc.resolve($from.before()).nodeBefore?.eq(first);
+      if (!isNew || first.attrs.numPr || first.attrs.styleId !== second.attrs.styleId) return null;
+      const missing = ['alignment', 'tabs', ...indents].filter(
+        (name) => !second.attrs[name] && first.attrs[name]
+      );
+      if (missing.length === 0) return null;
+      const taken = Object.fromEntries(missing.map((name) => [name, first.attrs[name]]));
+      return tr
+        .setNodeMarkup($from.before(), undefined, { ...second.attrs, ...taken })
+        .setStoredMarks(storedMarks);
+    }
+  });
+
 function followed(was: Attrs, now: Attrs, lists: DocumentLists, readStyles: () => Styles): Attrs | undefined {
   const said = now._originalFormatting as ParagraphFormatting | null;
   if (JSON.stringify(was.numPr) !== JSON.stringify(now.numPr)) {

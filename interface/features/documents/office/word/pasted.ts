@@ -16,7 +16,8 @@ export function pasting(lists: DocumentLists, readStyles: () => Styles) {
   let source: 'copy' | 'page' | undefined;
   return new Plugin({
     props: {
-      transformCopied(slice) {
+      transformCopied(selected) {
+        const slice = withoutOpenBoxes(selected);
         copied = { id: crypto.randomUUID(), slice };
         return slice;
       },
@@ -113,6 +114,21 @@ function withoutTaken(slice: Slice, { doc, selection: { from, to } }: EditorStat
     if (!paragraphs.has(node.attrs.paraId)) return node;
     return node.type.create({ ...node.attrs, paraId: null }, node.content, node.marks);
   });
+}
+
+/** Of a text box in which the selection begins or ends only words were copied, not its frame. */
+export function withoutOpenBoxes({ content, openStart, openEnd }: Slice): Slice {
+  const { firstChild: first, lastChild: last } = content;
+  if (openStart > 0 && first?.type.name === 'textBox') {
+    const isAlone = first === last && openEnd > 0;
+    const opened = first.content.append(content.cut(first.nodeSize));
+    return withoutOpenBoxes(new Slice(opened, openStart - 1, isAlone ? openEnd - 1 : openEnd));
+  }
+  if (openEnd > 0 && last?.type.name === 'textBox') {
+    const opened = content.cut(0, content.size - last.nodeSize).append(last.content);
+    return new Slice(opened, openStart, openEnd - 1);
+  }
+  return new Slice(content, openStart, openEnd);
 }
 
 function mapSlice({ content, openStart, openEnd }: Slice, change: (node: Node) => Node) {

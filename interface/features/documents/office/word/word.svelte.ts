@@ -43,7 +43,7 @@ import { offeredStyles, plainLook, readLook, type Look } from './look.ts';
 import { countedNotes, countNotesAtStart, plainBehindNotes } from './note-numbers.ts';
 import { pasting } from './pasted.ts';
 import { newRelation } from './pasted-look.ts';
-import { savedFormats, unnumberedIn } from './paragraph-formats.ts';
+import { savedFormats, standingAsBefore, unnumberedIn } from './paragraph-formats.ts';
 import { marginsAt, marginsPlugin, roomAt, setMargins, type Margins } from './margins.ts';
 
 // Fonts that this machine lacks would be asked for outside.
@@ -129,6 +129,7 @@ export class WordDocument {
           escapeToTools(host),
           keptAround(),
           fontsAsDrawn(this.#readStyles),
+          standingAsBefore(),
           savedFormats(this.#lists, this.#readStyles),
           exactColumns(),
           noteGuard(host, () => reportError('officeEditor.noteKept')),
@@ -209,7 +210,12 @@ export class WordDocument {
     this.#pageWidth = Math.max(usualWidth, ...(this.#layout?.pages.map(({ size }) => size.w) ?? []));
     completeTables(this.#view);
     countNotesAtStart(this.#view);
-    for (const header of this.#headerViews) touch(header);
+    for (const header of this.#headerViews) {
+      touch(header);
+      // The library gives plugins to the text alone.
+      const plugins = [...header.state.plugins, textBoxGuard(this.#tellOfTextBox)];
+      header.updateState(header.state.reconfigure({ plugins }));
+    }
     this.#unnumberedBefore = this.#unnumbered();
     this.#opened = await this.#write();
     this.styles = offeredStyles(this.#styles).map(({ styleId, name }) => ({
