@@ -204,8 +204,19 @@ async function writeLockedForm() {
       Reference: [{ TransformMethod: 'DocMDP', TransformParams: { P: 1 } }]
     })
   );
-  const field = context.obj({ FT: 'Sig', T: PDFString.of('Potpis'), V: signature });
-  form.acroForm.addField(context.register(field));
+  const field = context.register(
+    context.obj({
+      Type: 'Annot',
+      Subtype: 'Widget',
+      Rect: [300, 440, 500, 480],
+      F: 4,
+      FT: 'Sig',
+      T: PDFString.of('Potpis'),
+      V: signature
+    })
+  );
+  form.acroForm.addField(field);
+  document.getPage(0).node.addAnnot(field);
   catalog.set(PDFName.of('Perms'), context.obj({ DocMDP: signature }));
   return Buffer.from(await document.save({ useObjectStreams: false }));
 }
@@ -227,6 +238,9 @@ walk('what its signer has closed is filled in and changed only once the user agr
   await page.getByText('Sačuvano', { exact: true }).waitFor();
   expect(await download(page)).toEqual(pdf);
 
+  // The signature itself can't be touched.
+  await drag(page, [400, 380], [420, 420]);
+  await page.keyboard.press('Delete');
   await drag(page, [160, 490], [160, 490]);
   await page.getByRole('button', { name: 'Obriši', exact: true }).click();
   await question.getByRole('button', { name: 'Odustani' }).click();
@@ -314,6 +328,18 @@ walk('pages are put in order, and every step can be taken back', async ({ open }
       .match(/\w+/g)
       ?.sort()
   ).toEqual(['Druga', 'Prva', 'Treca', 'Usput']);
+
+  // A step back means what was done before it, and not what follows while the pages still change.
+  await machine.send('Emulation.setCPUThrottlingRate', { rate: 6 });
+  await choose(1, 'Okreni');
+  await page.keyboard.press('Control+z');
+  await tool(page, 'Tekst');
+  await drag(page, [100, 400], [100, 400]);
+  await page.keyboard.type('Potom');
+  await machine.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  const kept = await download(page);
+  expect(textOf(kept)).toContain('Potom');
+  expect((await PDFDocument.load(kept)).getPages().map((one) => one.getRotation().angle)).toEqual([0, 0, 0]);
 });
 
 walk('a field that is filled in while the pages change keeps its answer', async ({ open }) => {
@@ -365,6 +391,35 @@ walk('one step takes typed text back, and one brings it whole', async ({ open })
   await expect.poll(color).not.toBe(black);
   for (const key of ['z', 'z', 'y', 'y']) await page.keyboard.press(`Control+${key}`);
   await expect.poll(color).toBe('rgb(179, 22, 28)');
+});
+
+walk('each step back takes something back, on the screen and in the file', async ({ open }) => {
+  const document = await PDFDocument.load(await writePdf('Anketa'));
+  const answer = document.getForm().createRadioGroup('odgovor');
+  for (const [at, name] of ['Da', 'Ne'].entries())
+    answer.addOptionToPage(name, document.getPage(0), { x: 60, y: 600 - at * 50, width: 20, height: 20 });
+  answer.acroField.dict.delete(PDFName.of('Opt'));
+  const page = await edit(open, 'anketa.pdf', Buffer.from(await document.save()));
+  const chosen = async () =>
+    (await PDFDocument.load(await download(page))).getForm().getRadioGroup('odgovor').getSelected();
+  await tool(page, 'Tekst');
+  await drag(page, [100, 400], [100, 400]);
+  await page.keyboard.type('Beleška');
+  await page.keyboard.press('Escape');
+  await tool(page, 'Tekst');
+  const text = page.getByText('Beleška');
+  // Chosen, and touched at a corner by which it could be made larger.
+  await drag(page, [110, 400], [110, 400]);
+  await drag(page, [94, 391], [94, 391]);
+  for (let time = 0; time < 2; time += 1) {
+    await drag(page, [70, 282], [70, 282]);
+    await expect.poll(chosen).toBe('1');
+    await page.keyboard.press('Control+z');
+    await expect.poll(chosen).toBeUndefined();
+  }
+  await text.waitFor();
+  await page.keyboard.press('Control+z');
+  await text.waitFor({ state: 'detached' });
 });
 
 walk('a form is filled in, and so it is in the file', async ({ open, running }) => {

@@ -31,7 +31,7 @@ import { isBegun, withRoom } from './text-styles.ts';
 import { fieldTools, kindOf, lookOf, patchFor, toolsLike, type Look, type Tool } from './tools.ts';
 import { ViewerEngine } from './viewer-engine.ts';
 import {
-  addCover,
+  addTools,
   annotationsOf,
   designingForms,
   documentsOf,
@@ -53,7 +53,17 @@ type Next = {
   marks?: (count: number) => PageMark[];
   undoable: Step[];
   redoable: Step[];
+  /** What lay on the pages in the state that it follows, where that isn't the one that was read last. */
+  known?: Notes;
 };
+
+/** What becomes of the file. */
+type Plan = Pick<Next, 'page' | 'marks'> & {
+  write: (pdf: Uint8Array, read: Read) => Promise<Uint8Array>;
+};
+
+/** Asked for, and perhaps done. */
+type PagesChange = { isDone: boolean };
 
 /** The open PDF: its bytes, what the user does to it, and what the toolbar shows of that. */
 export class PdfEditor {
@@ -125,7 +135,7 @@ export class PdfEditor {
 
   async start(registry: PluginRegistry, pdf: Uint8Array<ArrayBuffer>) {
     this.#registry = registry;
-    addCover(registry);
+    addTools(registry);
     try {
       await this.#show(pdf);
     } catch (error) {
@@ -163,7 +173,7 @@ export class PdfEditor {
       document: this.document,
       viewer: this.#viewer,
       marks: this.marks,
-      known: this.#known,
+      known: next?.known ?? this.#known,
       tool: this.tool
     };
     this.stop();
@@ -231,10 +241,8 @@ export class PdfEditor {
         // The words of a callout are said once more whenever somebody leaves it.
         if (isBegun(annotation) || (event.type === 'update' && !changesAny(annotation, event.patch))) return;
         this.#change();
-        if (event.type !== 'create') {
-          if (!addsNothing(annotation)) this.#confirmChange();
-          return;
-        }
+        if (!addsNothing(annotation)) this.#confirmChange();
+        if (event.type !== 'create') return;
         nameOptions(annotation);
         if (annotation.type === PdfAnnotationSubtype.WIDGET) {
           // The next thing to do is to name it.
@@ -293,7 +301,10 @@ export class PdfEditor {
   #change() {
     this.edits.add();
     this.#redoable = [];
+    this.#lastChange = undefined;
   }
+  /** The one of the pages that was asked for last, as long as the user has touched nothing on them since. */
+  #lastChange?: PagesChange;
 
   // ---- The file
 
@@ -350,7 +361,10 @@ export class PdfEditor {
     this.engine.checkTaken(this.document!.id);
   }
 
-  /** What others have signed can be dragged and deleted without any tool. Who thinks better of it gets it back. */
+  /**
+   * What others have signed can be dragged and deleted without any tool, and a tool may have been taken up before a change of
+   * the pages. Who thinks better of it gets it back.
+   */
   #confirmChange() {
     this.#confirming ??= this.signers
       .allowAddition('pdfEditor.changeAnyway')
@@ -371,7 +385,9 @@ export class PdfEditor {
     this.edits.isTyping ||= (target as Element).closest(places) !== null;
   };
   followTouch = ({ target }: Event) => {
-    if ((target as Element).closest(places)) this.#touches += 1;
+    if (!(target as Element).closest(places)) return;
+    this.#touches += 1;
+    this.#lastChange = undefined;
   };
   /** What was typed counts as a change by now. */
   followLeaving = () => void (this.edits.isTyping = false);
@@ -427,6 +443,8 @@ export class PdfEditor {
       // Whoever moves a page up twice means two places, also where he sees the first one only later.
       if (next.type === 'move')
         next.target = Math.max(1, Math.min(pageCount, page + next.target - change.page));
+      // An earlier change has brought it there.
+      if (next.type === 'move' && next.target === page) return;
       const shown = {
         move: next.type === 'move' ? next.target : page,
         rotate: page,
@@ -456,25 +474,31 @@ export class PdfEditor {
   }
 
   /** The page that was seen may stand elsewhere, or nowhere, once this has its turn. */
-  #rewrite(
-    seen: number,
-    plan: (page: number) => Pick<Next, 'page' | 'marks'> & {
-      write: (pdf: Uint8Array, read: Read) => Promise<Uint8Array>;
-    }
-  ) {
+  #rewrite(seen: number, plan: (page: number) => Plan | undefined) {
     const mark = this.marks[seen - 1]!;
-    return this.#alone(async () => {
+    endTyping();
+    const last = this.isBusy ? this.#lastChange : undefined;
+    const change = { isDone: false };
+    const run = this.#alone(async () => {
       const isAllowed = await this.signers.allowRewriting();
       const place = this.marks.indexOf(mark);
-      if (!isAllowed || place < 0) return;
-      const { write, page, marks = () => this.marks } = plan(place + 1);
-      const before = await this.#state();
+      const planned = isAllowed && place >= 0 && plan(place + 1);
+      if (!planned) return;
+      const { write, page, marks = () => this.marks } = planned;
+      const { known, ...before } = await this.#stateAt(last);
       const after = await withReadable(async (read) => write(await read(before.pdf), read));
       // What was done on the pages since they changed last is one step from now on.
-      const untouched = this.#hasUndo ? [{ ...before, pdf: this.#base }] : [];
+      const isChanged = this.#hasUndo && before.pdf !== this.#base;
+      const untouched = isChanged ? [{ ...before, pdf: this.#base }] : [];
       const undoable = [...this.#undoable, ...untouched, before].slice(-mostSteps);
-      await this.#show(after as Uint8Array<ArrayBuffer>, { page, marks, undoable, redoable: [] });
+      const next = { page, marks, undoable, redoable: [], known };
+      await this.#show(after as Uint8Array<ArrayBuffer>, next);
+      change.isDone = true;
+      // Its signatures have ended, and he knows it.
+      this.signers.hasAgreed = true;
     });
+    this.#lastChange = change;
+    return run;
   }
 
   #state = async (): Promise<Step> => ({
@@ -482,6 +506,12 @@ export class PdfEditor {
     page: this.currentPage,
     marks: this.marks
   });
+
+  /** What was done on the pages after `change` was asked for is left out, and repeated on those that come. */
+  async #stateAt(change?: PagesChange): Promise<Step & { known?: Notes }> {
+    if (!this.#hasUndo || !change?.isDone) return this.#state();
+    return { pdf: this.#base, page: this.currentPage, marks: this.marks, known: this.#opened };
+  }
 
   /** One after the other: each finds the file that the one before has left, and none that is just going away. */
   #inTurn<Result>(work: () => Promise<Result>) {
@@ -513,22 +543,27 @@ export class PdfEditor {
 
   async #travel(way: 'undo' | 'redo') {
     endTyping();
+    // An answer in a form becomes a step a moment later.
+    if (!this.isBusy) await this.#viewer?.forms.whenTaken().catch(() => {});
     const isOnPage = () => (way === 'undo' ? this.#hasUndo : this.#hasRedo);
     if (isOnPage() && !this.isBusy) return this.#travelOnPage(way);
     if (!this.isBusy && !(way === 'undo' ? this.canUndo : this.canRedo)) return;
+    const meant = this.isBusy ? this.#lastChange : { isDone: true };
+    this.#lastChange = meant;
     await this.#alone(async () => {
-      if (isOnPage()) return this.#travelOnPage(way);
+      if (isOnPage() && !meant?.isDone) return this.#travelOnPage(way);
       const [undoable, redoable] = [this.#undoable, this.#redoable];
       const target = (way === 'undo' ? undoable : redoable).at(-1);
       if (!target) return;
-      const now = await this.#state();
+      const { known, ...now } = await this.#stateAt(meant);
       // What was taken back on these pages comes again in one step.
       const undone = way === 'undo' && this.#hasRedo ? [await this.#allRedone()] : [];
       await this.#show(target.pdf as Uint8Array<ArrayBuffer>, {
         page: target.page,
         marks: () => target.marks,
         undoable: way === 'undo' ? undoable.slice(0, -1) : [...undoable, now],
-        redoable: way === 'undo' ? [...redoable, ...undone, now] : redoable.slice(0, -1)
+        redoable: way === 'undo' ? [...redoable, ...undone, now] : redoable.slice(0, -1),
+        known
       });
     });
   }
@@ -591,7 +626,7 @@ export class PdfEditor {
         const page = this.document!.pages[pageIndex]!.size;
         return { id, pageIndex, annotation, patch: withRoom(annotation, patchFor(type, this.look), page) };
       });
-    // The same colour once more would be a step back that does nothing.
+    // What looks so already keeps the drawing that it has.
     annotations.updateAnnotations(changes.filter(({ annotation, patch }) => changesAny(annotation, patch)));
   }
 
@@ -634,10 +669,11 @@ export class PdfEditor {
     });
 
   async placePicture(file: File) {
+    // A tool that is chosen from now on stays in the user's hand.
+    this.choose('select');
     const { data, mimeType, width, height } = await readPicture(file);
     if (!(await this.signers.allowAddition())) return;
     const { annotations } = this.#viewer!;
-    this.choose('select');
     const pageIndex = this.currentPage - 1;
     const id = crypto.randomUUID();
     annotations.createAnnotation(

@@ -15,9 +15,15 @@ export const notesOf = ({ annotations }: Viewer): Notes =>
       .map((note) => [note.object.id, note])
   );
 
-/** Who changed it last is told also where the change was taken back. */
-const describe = (annotation: PdfAnnotationObject) => JSON.stringify({ ...annotation, author: '' });
-const isSame = (one: PdfAnnotationObject, other: PdfAnnotationObject) =>
+/**
+ * Who changed it last is told also where the change was taken back, and a mere touch of a handle shifts the note by less than
+ * a billionth of a point.
+ */
+const describe = (annotation: PdfAnnotationObject) =>
+  JSON.stringify({ ...annotation, author: '' }, (_name, value: unknown) =>
+    typeof value === 'number' ? Math.round(value * 1000) / 1000 : value
+  );
+export const isSame = (one: PdfAnnotationObject, other: PdfAnnotationObject) =>
   one === other || describe(one) === describe(other);
 export const changesAny = (annotation: PdfAnnotationObject, patch: Partial<PdfAnnotationObject>) =>
   !isSame(annotation, { ...annotation, ...patch } as PdfAnnotationObject);

@@ -1,4 +1,7 @@
 import {
+  isWidgetChecked,
+  PDF_FORM_FIELD_FLAG as Flag,
+  PDF_FORM_FIELD_TYPE as FieldType,
   PdfAnnotationSubtype,
   PdfTaskHelper,
   type AnnotationCreateContext,
@@ -6,8 +9,11 @@ import {
   type PdfDocumentObject,
   type PdfEngine,
   type PdfErrorReason,
+  type PdfPageObject,
   type PdfStampAnnoObject,
-  type PdfTask
+  type PdfTask,
+  type PdfWidgetAnnoField,
+  type PdfWidgetAnnoObject
 } from '@embedpdf/models';
 import { AnnotationPluginPackage, type TrackedAnnotation } from '@embedpdf/plugin-annotation/svelte';
 import { pdfEngine } from '#core/pdf-engine.ts';
@@ -65,6 +71,44 @@ export class ViewerEngine {
     return this.#heard(document, annotation, updated);
   };
 
+  #lastTick: Promise<unknown> = Promise.resolve();
+  /** Boxes are ticked one after the other, since taking a tick away needs several steps. */
+  readonly #tick: PdfEngine['setFormFieldState'] = (document, page, widget, field) => {
+    if (!hasTicks(widget)) return this.#engine.setFormFieldState(document, page, widget, field);
+    // Where a group lists its answers apart, the engine would take away the tick alone, and keep the answer.
+    const keepsAnswer = 'options' in field && field.options.length > 0;
+    const isTicked = keepsAnswer || (field.value !== '' && field.value !== 'Off');
+    const done = PdfTaskHelper.create<boolean>();
+    const tick = this.#lastTick.then(async () => {
+      if (isTicked) await this.#engine.setFormFieldState(document, page, widget, field).toPromise();
+      else await this.#untick(document, page, field);
+    });
+    this.#lastTick = tick.catch(() => {});
+    tick.then(
+      () => done.resolve(true),
+      ({ reason }: { reason: PdfErrorReason }) => done.reject(reason)
+    );
+    return done;
+  };
+
+  /** By itself the engine looks for the tick in one box of a group only, and never takes one from radio buttons. */
+  async #untick(document: PdfDocumentObject, page: PdfPageObject, { name }: PdfWidgetAnnoField) {
+    const widgets = await this.#engine.getPageAnnoWidgets(document, page).toPromise();
+    const widget = widgets.find((one) => one.field.name === name && isWidgetChecked(one));
+    if (!widget) return;
+    const { field } = widget;
+    const flag = field.flag & ~(Flag.BUTTON_RADIO | Flag.BUTTON_NOTOGGLETOOFF);
+    const box = { ...widget, field: { ...field, type: FieldType.CHECKBOX, flag } } as PdfWidgetAnnoObject;
+    const change = (to: PdfWidgetAnnoObject) =>
+      this.#engine.updatePageAnnotation(document, page, to, { regenerateAppearance: false }).toPromise();
+    const isRadio = field.type === FieldType.RADIOBUTTON;
+    if (isRadio) await change(box);
+    await this.#engine
+      .setFormFieldState(document, page, box, { ...box.field, value: 'Off' } as PdfWidgetAnnoField)
+      .toPromise();
+    if (isRadio) await change(widget);
+  }
+
   /** How many steps the engine has yet to do so that fields hold what they should. */
   #filling = 0;
   readonly #fill =
@@ -81,7 +125,7 @@ export class ViewerEngine {
     removePageAnnotation: this.#remove,
     createPageAnnotation: this.#create,
     updatePageAnnotation: this.#update,
-    setFormFieldState: this.#fill(this.#engine.setFormFieldState),
+    setFormFieldState: this.#fill(this.#tick),
     regenerateWidgetAppearances: this.#fill(this.#engine.regenerateWidgetAppearances)
   });
 
@@ -131,5 +175,8 @@ export class ViewerEngine {
     }
   };
 }
+
+const hasTicks = ({ field }: PdfWidgetAnnoObject) =>
+  field.type === FieldType.CHECKBOX || field.type === FieldType.RADIOBUTTON;
 
 const nameOf = (documentId: string, id: string) => `${documentId} ${id}`;

@@ -4,7 +4,7 @@ import {
   type PluginBatchRegistrations,
   type PluginRegistry
 } from '@embedpdf/core';
-import type { PdfDocumentObject } from '@embedpdf/models';
+import { PdfAnnotationSubtype, type PdfAnnotationObject, type PdfDocumentObject } from '@embedpdf/models';
 import {
   LockModeType,
   type AnnotationPlugin,
@@ -15,7 +15,7 @@ import {
   type DocumentManagerPlugin
 } from '@embedpdf/plugin-document-manager/svelte';
 import { ExportPluginPackage, type ExportPlugin } from '@embedpdf/plugin-export/svelte';
-import { HistoryPluginPackage, type HistoryPlugin } from '@embedpdf/plugin-history/svelte';
+import type { HistoryPlugin } from '@embedpdf/plugin-history/svelte';
 import { InteractionManagerPluginPackage } from '@embedpdf/plugin-interaction-manager/svelte';
 import { RedactionPluginPackage, type RedactionPlugin } from '@embedpdf/plugin-redaction/svelte';
 import { RenderPluginPackage } from '@embedpdf/plugin-render/svelte';
@@ -26,6 +26,7 @@ import { ViewportPluginPackage } from '@embedpdf/plugin-viewport/svelte';
 import { ZoomMode, ZoomPluginPackage, type ZoomPlugin } from '@embedpdf/plugin-zoom/svelte';
 import { nameApart, openPdf, savePdf } from '#documents/pdf/pdf-objects.ts';
 import { Forms, FormsPackage } from './forms.ts';
+import { StepsPackage } from './steps.ts';
 import { noWords } from './text-styles.ts';
 import type { ViewerEngine } from './viewer-engine.ts';
 
@@ -47,11 +48,13 @@ const tools: AnnotationToolOverride[] = [
   }
 ];
 
+/** Signatures and buttons, which the engine could neither change nor bring back. */
+const fixed = 'fixed';
 /** Fields are filled in while they are locked, and moved or changed otherwise. */
-export const fillingForms = { type: LockModeType.Include, categories: ['form'] };
-export const designingForms = { type: LockModeType.None } as const;
+export const fillingForms = { type: LockModeType.Include, categories: ['form', fixed] };
+export const designingForms = { type: LockModeType.Include, categories: [fixed] };
 /** So that text can be typed over a white box. */
-export const typingOverShapes = { type: LockModeType.Include, categories: ['form', 'shape'] };
+export const typingOverShapes = { type: LockModeType.Include, categories: ['form', 'shape', fixed] };
 
 export const viewerPlugins = (author: string, { notes }: ViewerEngine): PluginBatchRegistrations => [
   use(DocumentManagerPluginPackage),
@@ -60,7 +63,7 @@ export const viewerPlugins = (author: string, { notes }: ViewerEngine): PluginBa
   use(RenderPluginPackage),
   use(InteractionManagerPluginPackage),
   use(SelectionPluginPackage),
-  use(HistoryPluginPackage),
+  use(StepsPackage),
   use(notes, {
     annotationAuthor: author,
     selectAfterCreate: false,
@@ -140,13 +143,15 @@ export async function openIn(registry: PluginRegistry, pdf: Uint8Array): Promise
   }
 }
 
-/** A white box without a border, which the viewer's tools lack. */
-export function addCover(registry: PluginRegistry) {
+/** What the viewer's tools lack: a white box without a border, and one by which it knows the fields that none of them makes. */
+export function addTools(registry: PluginRegistry) {
   const annotations = annotationsOf(registry);
   const square = annotations.getTool('square')!;
   const defaults = { ...square.defaults, color: '#ffffff', strokeColor: '#ffffff', strokeWidth: 0 };
   // Once drawn, it is a square like any other.
   annotations.addTool({ ...square, id: 'cover', matchScore: () => 0, defaults });
+  const matchScore = ({ type }: PdfAnnotationObject) => (type === PdfAnnotationSubtype.WIDGET ? 1 : 0);
+  annotations.addTool({ ...square, id: fixed, categories: [fixed], matchScore });
 }
 
 /** What the viewer can do with one document. */
