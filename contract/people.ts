@@ -99,6 +99,15 @@ export const listWaysIn = endpoint('GET', '/company/:companyId/users/:userId/way
   })
 });
 
+/**
+ * The `programs` of `listWaysIn`, of everybody who has this role: once it is made smaller, they may go on reading by these
+ * what it no longer allows.
+ */
+export const listRolePrograms = endpoint('GET', '/company/:companyId/roles/:roleId/programs', {
+  access: company('users-manipulation'),
+  answer: Type.Array(Type.String())
+});
+
 /** What of `listWaysIn` ends, too. Programs take the right to manage integrations. */
 const endedWays = {
   ends_links: Type.Optional(Type.Boolean()),

@@ -14,6 +14,7 @@ import {
   listCompanyUsers,
   listPermissions,
   listRoleDrives,
+  listRolePrograms,
   listRoles,
   listWaysIn,
   removeCompanyUser,
@@ -436,6 +437,35 @@ test('whoever gets a smaller role is asked about for the programs by which he wo
   const { keys } = await owner.call(listApiKeys);
   const active = keys.filter(({ name, is_active: isActive }) => isActive && /Njegov|Stari|Tuđ/.test(name));
   expect(active.map(({ name }) => name)).toEqual(['Tuđ']);
+});
+
+test('whoever made a role smaller learns by which programs its people would read on', async () => {
+  const owner = await milica();
+  const permissions = ['integrations-manage' as const, 'users-manipulation' as const];
+  const role = await owner.call(createRole, { body: { name: 'Integratori', permissions } });
+  const join = async (username: string, role_id: string) => {
+    await add(owner, { username, email: `${username}@primer.rs`, password: 'velmora2026', role_id });
+    return person(username, 'Sava');
+  };
+  const [first, second] = [await join('integrator', role.id), await join('integratorka', role.id)];
+  const other = await join('izvan', (await roleOf(owner, 'Administrator')).id);
+  const limits = { rate_limit: 60, ip_allowlist: [], expires_at: null };
+  for (const [who, name] of [
+    [first, 'Magacin'],
+    [other, 'Tuđi program']
+  ] as const)
+    await who.call(createApiKey, { body: { name, permissions: ['partners:read'], ...limits } });
+  const url = 'https://integratorka.example/novosti';
+  await second.call(createWebhook, {
+    body: { url, description: '', events: ['invoice.issued'], is_active: true }
+  });
+
+  const less = { ...role, permissions: ['users-manipulation' as const] };
+  await owner.call(changeRole, { params: { roleId: role.id }, body: less });
+  const programs = ({ call }: Person) => call(listRolePrograms, { params: { roleId: role.id } });
+  expect(await programs(owner)).toEqual(['Magacin', url]);
+  // Programs are for those who manage them.
+  expect(await programs(first)).toEqual([]);
 });
 
 test('an invitation gives nobody more than whoever has made it may do by then', async () => {

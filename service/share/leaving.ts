@@ -1,4 +1,4 @@
-import { listWaysIn } from '#contract/people.ts';
+import { listRolePrograms, listWaysIn } from '#contract/people.ts';
 import { holdsAny, mayBeHis } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
@@ -73,6 +73,18 @@ handle(listWaysIn, (call) => {
     partners: [...new Set(listPartnerShares(db, membership).map(({ target_name: name }) => name))],
     programs: holdsAny(company.permissions, ['integrations-manage']) ? listPrograms(db, own) : []
   };
+});
+
+handle(listRolePrograms, ({ db, company, params, now }) => {
+  if (!holdsAny(company.permissions, ['integrations-manage'])) return [];
+  // Whoever may do everything beside his role loses nothing with it.
+  const losing = listMembers(db, company.id).filter(
+    ({ role_id: roleId, permissions }) => roleId === params.roleId && !permissions.includes('*')
+  );
+  const programs = losing.flatMap(({ user_id: userId }) =>
+    listPrograms(db, { companyId: company.id, userId, now })
+  );
+  return [...new Set(programs)];
 });
 
 // By these he would go on reading what changes behind them.

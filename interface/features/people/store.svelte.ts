@@ -2,6 +2,7 @@ import type { Answer, Body } from '#contract/endpoint.ts';
 import {
   changeCompanyUser,
   listCompanyUsers,
+  listRolePrograms,
   listRoles,
   listWaysIn,
   withdrawInvitation,
@@ -51,9 +52,12 @@ export class People {
   roles = $state.raw<CompanyRole[]>();
   /** What is asked before somebody loses rights. */
   lessening = $state.raw<LessAccess>();
+  /** API keys and webhooks by which people whose role has become smaller may go on reading. */
+  programs = $state.raw<string[]>([]);
   customRolesEnabled = $state(false);
   customRolesReadOnly = $state(false);
 
+  #lessenedRoleIds: string[] = [];
   readonly #memberRequests = createRequestScope();
   readonly #roleRequests = createRequestScope();
   readonly #administratorCount = $derived(this.members?.filter(isAdministrator).length ?? 0);
@@ -84,8 +88,24 @@ export class People {
   /** A change of people changes what the roles say of themselves, and the other way round. */
   changed = async () => {
     notifySettingsChanged('access');
-    await Promise.all([this.loadMembers(), this.loadRoles()]);
+    await Promise.all([this.loadMembers(), this.loadRoles(), this.#findPrograms()]);
   };
+
+  rolesChanged = (lessenedRoleIds: string[]) => {
+    this.#lessenedRoleIds = lessenedRoleIds;
+    return this.changed();
+  };
+
+  async #findPrograms() {
+    try {
+      const found = await Promise.all(
+        this.#lessenedRoleIds.map((roleId) => apiClient.call(listRolePrograms, { params: { roleId } }))
+      );
+      this.programs = [...new Set(found.flat())];
+    } catch (error) {
+      reportFailedDeed('roles.programsNotRead', error);
+    }
+  }
 
   roleOf = (member: { role_id: string | null }) => this.#rolesById.get(member.role_id ?? '');
   isSelf = (member: CompanyUser) => member.user_id === signedInUser();

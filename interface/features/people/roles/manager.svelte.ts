@@ -59,9 +59,11 @@ export class RoleDraft {
   permissions = $state.raw<PermissionKey[]>([]);
   drives = $state<Drives>({});
   isRenaming = $state(false);
+  readonly #first: { permissions: PermissionKey[]; drives: Drives };
 
   constructor(role?: CompanyRole, drives: RoleDrive[] = []) {
-    this.take(role, masksOf(drives));
+    this.#first = { permissions: role?.permissions ?? [], drives: masksOf(drives) };
+    this.take(role, this.#first.drives);
     this.isRenaming = !role;
   }
 
@@ -75,6 +77,17 @@ export class RoleDraft {
     Object.entries(this.drives).filter(([id, mask]) => mask !== (this.storedDrives[id] ?? 0))
   );
   readonly isChanged = $derived(this.hasOtherRights || this.changedDrives.length > 0);
+
+  /** Whether its people may do less by now than when the table was opened. */
+  get isLessened() {
+    const held = this.stored?.permissions ?? [];
+    const { permissions, drives } = this.#first;
+    return (
+      !held.includes('*') &&
+      (!permissions.every((key) => held.includes(key)) ||
+        Object.entries(drives).some(([id, mask]) => (mask & ~(this.storedDrives[id] ?? 0)) !== 0))
+    );
+  }
 
   take(role: CompanyRole | undefined, drives = this.storedDrives) {
     this.stored = role;
@@ -91,6 +104,9 @@ export class RoleDraft {
   }
 }
 
+/** Hears which roles have become smaller since the table was opened. */
+export type RolesChanged = (lessenedRoleIds: string[]) => unknown;
+
 /** All roles side by side while they are being changed. */
 export class RoleManager {
   /** Missing until the first answer. */
@@ -102,11 +118,11 @@ export class RoleManager {
 
   readonly isChanged = $derived(this.drafts?.some((draft) => draft.isChanged) ?? false);
   readonly hasNameless = $derived(this.drafts?.some((draft) => !draft.name.trim()) ?? false);
-  readonly #onchanged: () => unknown;
+  readonly #onchanged: RolesChanged;
   readonly #requests: RoleScope['requests'];
   readonly #company: { companyId?: string };
 
-  constructor(onchanged: () => unknown, { requests, companyId }: RoleScope = { requests: ownRequests }) {
+  constructor(onchanged: RolesChanged, { requests, companyId }: RoleScope = { requests: ownRequests }) {
     this.#onchanged = onchanged;
     this.#requests = requests;
     this.#company = { companyId };
@@ -150,9 +166,14 @@ export class RoleManager {
       return false;
     } finally {
       this.isSaving = false;
-      await this.#onchanged();
+      await this.#tellChange();
     }
   };
+
+  #tellChange() {
+    const lessened = this.drafts?.filter((draft) => draft.isLessened) ?? [];
+    return this.#onchanged(lessened.map(({ stored }) => stored!.id));
+  }
 
   async #storeChanged() {
     for (const draft of this.drafts ?? []) if (draft.isChanged) await this.#store(draft);
@@ -252,7 +273,7 @@ export class RoleManager {
       await apiClient.call(this.#requests.delete, { params });
       this.drop(draft);
     },
-    refreshes: () => this.#onchanged()
+    refreshes: () => this.#tellChange()
   });
 
   mayClose = () => !this.isSaving && mayLose(() => this.isChanged);
