@@ -164,6 +164,12 @@ walk('a draft is kept, changed and sent', async ({ open, running }) => {
   // An invoice can't take more than it charges.
   expect(await page.getByLabel('Iznos za odbitak, RSD').inputValue()).toBe('60000');
   await page.getByLabel('Iznos za odbitak, RSD').fill('20000');
+  // What is no number would be kept as another price.
+  const price = page.getByLabel('Cena 1');
+  await price.fill('125oo');
+  await page.getByRole('button', { name: 'Sačuvaj nacrt' }).click();
+  await price.and(page.locator(':focus')).waitFor();
+  await price.fill('12500');
   await page.getByRole('button', { name: 'Sačuvaj nacrt' }).click();
 
   await page.getByRole('heading', { name: /Izmena nacrta/ }).waitFor();

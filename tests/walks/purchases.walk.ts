@@ -167,6 +167,13 @@ walk(
     await colleague.getByRole('button', { name: 'Sačuvaj za kasnije' }).click();
     await colleague.getByText('Sačuvano za kasnije').waitFor();
 
+    // What is no number would be imported as another price.
+    const price = page.getByLabel('Cena 1');
+    await price.fill('17,4o');
+    await page.getByRole('button', { name: 'Uvezi fakturu' }).click();
+    await price.and(page.locator(':focus')).waitFor();
+    await price.fill('17,40');
+
     await number.fill('26-120');
     await page.getByRole('button', { name: 'Uvezi fakturu' }).click();
     await page.getByText('Neko je u međuvremenu izmenio ovu fakturu').waitFor();
