@@ -30,7 +30,7 @@ export const decodeSigns = (text: string) =>
 
 const tokens =
   // A tag ends at the next one's beginning, or a stranger's row of them would be read again from each.
-  /<!--[\s\S]*?(?:-->|$)|<![^<>]*>|<(\/?)([a-z][\w:-]*)(?![\w:-])((?:"[^"<]*"|'[^'<]*'|[^'"<>])*)>|[^<]+|</gi;
+  /<!--[\s\S]*?(?:-->|$)|<![^<>]*>|<(\/?)([a-z][\w:-]*)(?![\w:-])((?:"[^"<]*"|'[^'<]*'|[^'"<>])*)>|[^<]+|<+(?=<)|<[^<]*/gi;
 
 const blocks = new Set(
   `address article blockquote body center dd div dl dt fieldset figure footer form h1 h2 h3 h4 h5 h6 header hr html li main
@@ -118,7 +118,7 @@ export function linesOf(html: string) {
         if (gap === ' ') gap = '';
         write('\n');
       }
-    } else if (!unseen.isOpen && !/^<!/.test(token)) {
+    } else if (!unseen.isOpen && !/^<!(?:--|[^>]*>)/.test(token)) {
       const words = kept.isOpen ? token : token.replace(/[ \t\r\n\f]+/g, ' ');
       const isLoose = (place: number) => !kept.isOpen && words.at(place) === ' ';
       if (isLoose(0)) gap ||= ' ';

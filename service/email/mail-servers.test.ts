@@ -316,6 +316,8 @@ test('what is sent while its mailbox is out of reach stays, and is filed later',
   setPort(servers.imap.port);
   syncSoon(db(), { id, company_id: companyId('Sava') });
   await soon(() => expect(isFiled()).toBe(true));
+  const isNoted = 'SELECT 1 FROM email_drafts WHERE id = :id AND is_unfiled = 0';
+  await soon(() => expect(db().one(isNoted, { id: draft.id })).toBeDefined());
 
   // A slow mailbox that is asked again meanwhile takes it once.
   db().update('email_drafts', draft.id, { is_unfiled: true });

@@ -111,7 +111,9 @@ test('a text that stands in the message under a name can be saved, too', async (
 test.each([
   ['Fri, 13 Nov 2026 09:30:00 CET', '2026-11-13T08:30:00.000Z'],
   ['Mon, 13 Jul 2026 09:30:00 +0200 (CEST)', '2026-07-13T07:30:00.000Z'],
-  ['Mon, 13 Jul 2026 09:30:00 MESZ', '2026-07-13T07:30:00.000Z']
+  ['Mon, 13 Jul 2026 09:30:00 MESZ', '2026-07-13T07:30:00.000Z'],
+  // Nobody knows whether that is in January or in May.
+  ['05.01.2026 09:30', '']
 ])('a message of %s has its own time', async (written, sentAt) => {
   expect(await read(`Date: ${written}`, '', 'x')).toMatchObject({ sentAt });
 });

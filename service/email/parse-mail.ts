@@ -120,6 +120,8 @@ const zones: Record<string, string> = {
 function readDate(text = '') {
   // What stands in brackets is a remark.
   const written = text.replace(/\(.*/, '').slice(0, 100);
+  // 05.01. may be a day in May, too: the day of arrival is nearer.
+  if (/^\D*\d{1,2}[./-]\d{1,2}[./-]/.test(written)) return '';
   const date = Date.parse(written.replace(/\b[A-Z]{3,4}\b/g, (name) => zones[name] ?? name));
   return Number.isNaN(date) ? '' : new Date(date).toISOString();
 }

@@ -40,7 +40,9 @@ walk(
     await page.getByRole('heading', { name: 'Partneri' }).first().waitFor();
     await page.getByRole('button', { name: `Re: ${subject}` }).click();
     await letter.getByRole('button', { name: 'Kopija', exact: true }).click();
-    await letter.getByRole('combobox', { name: 'Kopija', exact: true }).fill('Stari kupac <refused@x.rs>');
+    const copies = letter.getByRole('combobox', { name: 'Kopija', exact: true });
+    await copies.and(page.locator(':focus')).waitFor();
+    await copies.fill('Stari kupac <refused@x.rs>');
 
     // Sent before the last words are saved, and asked again for what had no answer.
     await page.route('**/send', loseAnswer, { times: 1 });
