@@ -67,6 +67,12 @@ function findNext(levels: Level[]) {
     .find(Boolean);
 }
 
+/** For a question about one thing of a list: what comes next, should the answer take that away. */
+export function nextTo(element: Element | null) {
+  const [levels, address] = [levelsAround(element), location.pathname];
+  return () => (location.pathname === address ? findNext(levels) : undefined);
+}
+
 /**
  * Whoever works by keyboard goes on where he was. When the button that he pressed goes, alone or with its row, its form or
  * its panel's step, the focus passes to the next thing to do: the same button of the next row, what came in its stead, or

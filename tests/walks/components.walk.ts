@@ -127,6 +127,7 @@ walk('a document opened from a dialog lies above it and takes the keyboard', asy
 
 walk('when a button goes, the keyboard goes on with what comes next', async ({ open }) => {
   const page = await open(gallery);
+  await page.getByRole('heading', { level: 1 }).waitFor();
   const row = page.locator('#rows li').nth(1);
   const showRows = () => {
     document.querySelector('#rows')?.remove();

@@ -66,10 +66,13 @@ export function useTypedCells(injector: Injector) {
   interceptors.writeCellInterceptor.intercept(BEFORE_CELL_EDIT, {
     // Behind the library, which puts a point into what stands in the field.
     priority: -0.5,
-    handler: (cell: Nullable<ICellData>, _place: ISheetLocation, next) => {
-      // A text that begins like a formula stays one.
-      if (!cell?.f && !cell?.si && String(cell?.v).startsWith('='))
-        return next({ ...cell, v: `'${cell!.v}` });
+    handler: (cell: Nullable<ICellData>, { worksheet, row, col }: ISheetLocation, next) => {
+      // A text that begins like a formula stays one, and one that begins with an apostrophe keeps it.
+      if (!cell?.f && !cell?.si && /^[=']/.test(String(cell?.v)))
+        return next({ ...cell, v: `'${cell!.v}`, t: CellValueType.STRING });
+      // The library writes an apostrophe before what has to be shown as a text.
+      if (worksheet.getCellRaw(row, col)?.t === CellValueType.STRING)
+        return next({ ...cell, t: CellValueType.STRING });
       const isFraction = cell?.t === CellValueType.NUMBER && /^-?\d*\.\d+%?$/.test(String(cell.v));
       return next(isFraction ? { ...cell, v: write(cell.v) } : cell);
     }
