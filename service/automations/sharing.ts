@@ -20,6 +20,7 @@ import { drawInvoicePdf } from '../invoices/pdf.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
 import { notifyOn } from '../notifications/notify.ts';
 import { membersOf } from '../notifications/receivers.ts';
+import { listWithLinks } from '../share/following.ts';
 import { addLink, type LinkRow } from '../share/links.ts';
 import { receiveDocuments } from '../share/receiving.ts';
 import { listInformed, listLate } from './following.ts';
@@ -225,11 +226,13 @@ function listKnown(db: Database, row: WorkflowRow, waiting: Waiting[], people: {
       addresses: JSON.stringify(people.map(({ email }) => email))
     }
   );
-  const informed = waiting
-    .filter(({ kind }) => kind === 'node')
-    .flatMap(({ kind, item_id: id }) =>
-      listInformed(db, Number(id)).map(({ email }) => ({ recipient: email, key: keyOf({ kind, id }) }))
-    );
+  const nodeIds = waiting.filter(({ kind }) => kind === 'node').map(({ item_id: id }) => id);
+  const informed = listWithLinks(db, nodeIds).flatMap(({ id }) =>
+    listInformed(db, id).map(({ email }) => ({
+      recipient: email,
+      key: keyOf({ kind: 'node', id: String(id) })
+    }))
+  );
   return new Set([...known, ...informed].map(({ recipient, key }) => `${recipient} ${key}`));
 }
 

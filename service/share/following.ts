@@ -27,6 +27,15 @@ export const listRuleLinks = (db: Database, nodeId: number) =>
     { nodeId }
   );
 
+/** Those of the files that a link has ever shown. Of thousands that are new, none has. */
+export const listWithLinks = (db: Database, nodeIds: string[]) =>
+  db.all<{ id: number }>(
+    `SELECT files.id FROM (SELECT CAST(value AS INTEGER) AS id FROM json_each(:nodeIds)) AS files
+     WHERE EXISTS (SELECT 1 FROM share_links WHERE node_id = files.id)
+       OR EXISTS (SELECT 1 FROM share_link_files WHERE node_id = files.id)`,
+    { nodeIds: JSON.stringify(nodeIds) }
+  );
+
 type Rules = {
   /** Whether a link is one of theirs. */
   haveMade: (link: LinkRow) => boolean;

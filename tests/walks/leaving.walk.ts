@@ -72,6 +72,8 @@ walk.for(Object.entries(forms))(
     const save = page.getByRole('button', { name: button, exact: true });
     await save.click();
     await leave(page);
+    // The page shows that it waits.
+    await page.locator('.window .boot-bar').waitFor({ state: 'attached' });
     answer();
     await page.getByRole('alert').filter({ hasText: 'Greška je na našoj strani' }).waitFor();
     expect([await question.isVisible(), await held(page)]).toEqual([false, 'prvo']);
