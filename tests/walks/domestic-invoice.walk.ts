@@ -164,12 +164,19 @@ walk('a draft is kept, changed and sent', async ({ open, running }) => {
   // An invoice can't take more than it charges.
   expect(await page.getByLabel('Iznos za odbitak, RSD').inputValue()).toBe('60000');
   await page.getByLabel('Iznos za odbitak, RSD').fill('20000');
-  // What is no number would be kept as another price.
-  const price = page.getByLabel('Cena 1');
-  await price.fill('125oo');
-  await page.getByRole('button', { name: 'Sačuvaj nacrt' }).click();
-  await price.and(page.locator(':focus')).waitFor();
-  await price.fill('12500');
+  // What is no number would be kept as another one.
+  for (const [label, typed, meant] of [
+    ['Cena 1', '125oo', '12500'],
+    ['Količina 1', '4o', '4']
+  ] as const) {
+    const cell = page.getByLabel(label);
+    await cell.fill(typed);
+    await cell.press('Tab');
+    expect(await cell.inputValue()).toBe(typed);
+    await page.getByRole('button', { name: 'Sačuvaj nacrt' }).click();
+    await cell.and(page.locator(':focus')).waitFor();
+    await cell.fill(meant);
+  }
   await page.getByRole('button', { name: 'Sačuvaj nacrt' }).click();
 
   await page.getByRole('heading', { name: /Izmena nacrta/ }).waitFor();

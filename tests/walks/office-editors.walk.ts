@@ -59,6 +59,14 @@ walk(
   'a new document is written, styled and saved; a lost answer and a colleague cost no word',
   async ({ open }) => {
     const { page, panel } = await makeFile(open, 'Novi tekst');
+    // Only beside the tools of a table there is no room for all others.
+    await panel.getByRole('button', { name: 'Umetni' }).click();
+    await page.getByRole('menuitem', { name: 'Tabela' }).click();
+    await page.getByRole('dialog').getByRole('button', { name: 'Umetni' }).click();
+    const margins = panel.getByRole('button', { name: 'Margine' });
+    await margins.waitFor({ state: 'detached' });
+    await page.keyboard.press('Control+z');
+    await margins.waitFor();
     await page.keyboard.type('Ugovor o zakupu');
     await panel.getByRole('button', { name: /^Stil/ }).click();
     await page.getByRole('menuitem', { name: 'Naslov 1' }).click();

@@ -99,6 +99,14 @@ walk('two companies work in one folder and part again without losing a file', as
 
   const guest = await enter(open, 'vrsac.prodaja', 'shared-with-me');
   expect(await findBarriers(guest)).toEqual([]);
+  // The owner's address leads to the offer, too.
+  const address = new URL(owner.url());
+  const folderId = await owner
+    .locator('[data-drive-item-id]', { hasText: 'Ugovori' })
+    .getAttribute('data-drive-item-id');
+  address.searchParams.set('driveNode', folderId!);
+  await guest.goto(address.href);
+  await guest.getByRole('heading', { name: 'Od drugih firmi', level: 1 }).waitFor();
   await guest
     .getByRole('listitem')
     .filter({ hasText: 'Ugovori' })

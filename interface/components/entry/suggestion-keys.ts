@@ -1,3 +1,5 @@
+import { findUnreadEntry } from '../date/unread-field.ts';
+
 /** What is offered while the user types in a row; -1 highlights none. */
 export type Suggestions = { isOpen: boolean; highlighted: number; move: (step: number) => void };
 
@@ -5,7 +7,7 @@ type Deeds = {
   suggestions: Suggestions;
   /** Takes what is highlighted, or what was typed, and leads on to the amounts. */
   choose: () => void;
-  /** Makes a line of what was typed. */
+  /** Makes a line of what was typed, once all its numbers can be read. */
   add: () => void;
 };
 
@@ -15,7 +17,9 @@ export function answerEntryKey(event: KeyboardEvent, { suggestions, choose, add 
   if (event.isComposing || event.ctrlKey || event.metaKey || event.target instanceof HTMLButtonElement)
     return;
   if (event.key === 'Enter') {
+    const unread = findUnreadEntry(event.currentTarget as HTMLElement);
     if (suggestions.isOpen || isNaming(event.target)) choose();
+    else if (unread) unread.focus();
     else add();
   } else if (!suggestions.isOpen) return;
   else if (event.key === 'ArrowDown') suggestions.move(1);

@@ -14,6 +14,7 @@ import {
   type DriveNode,
   type DriveWorkspace
 } from '#contract/drive.ts';
+import { listFolderShares } from '#contract/share-folders.ts';
 import { foldLetters } from '#domain/search-text.ts';
 import { currentRegion } from '#core/addresses.ts';
 import { companyStore } from '#core/company-store.svelte.ts';
@@ -196,7 +197,10 @@ export class DriveBrowsing {
   }
 
   /** What is another company's own is shared with this one, if it may see it. */
-  async #findReceived({ workspaceId, nodeId }: DriveScope, signal: AbortSignal) {
+  async #findReceived(
+    { workspaceId, nodeId }: DriveScope,
+    signal: AbortSignal
+  ): Promise<DriveScope | undefined> {
     if (!workspaceId || !nodeId || this.ownWorkspace(workspaceId)) return;
     const options = { params: { nodeId }, signal, skipErrorReportPrompt: true };
     try {
@@ -207,7 +211,16 @@ export class DriveBrowsing {
       return { ...this.scopeOf(node), sharedRootId: path[0]?.id ?? nodeId };
     } catch {
       // Where it leads nowhere, the drive says so.
+      return (await this.#isOffered(workspaceId, signal)) ? { ...rootScope, view: 'shared' } : undefined;
     }
+  }
+
+  /** A folder of this drive waits for its place in the company's own: until then, nobody here can open it. */
+  async #isOffered(workspaceId: string, signal: AbortSignal) {
+    const query = { direction: 'offered', company_id: this.companyId } as const;
+    const options = { query, signal, skipErrorReportPrompt: true };
+    const shares = await apiClient.call(listFolderShares, options).catch(() => []);
+    return shares.some(({ mounted, source_workspace_id: id }) => !mounted && id === workspaceId);
   }
 
   /** Knows the company's drives from here on. Whoever asks meanwhile gets the same answer. */

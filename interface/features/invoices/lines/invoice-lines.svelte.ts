@@ -1,4 +1,5 @@
 import type { InvoiceItem, NewInvoiceItem } from '#contract/invoices.ts';
+import { readTypedNumber } from '#core/typed-number.ts';
 import {
   computeLine,
   computeTotals,
@@ -11,6 +12,10 @@ import { allowedTaxRates } from '#domain/tax.ts';
 
 /** A number of a line; a text where what was typed can't be read as one. */
 type Typed = string | number;
+
+/** Wholly a number, or nothing yet. */
+export const isReadable = (value: Typed) =>
+  value === '' || typeof value === 'number' || readTypedNumber(value) !== undefined;
 
 /** The row in which the next line is typed. */
 export type EntryLine = {
@@ -30,14 +35,13 @@ export type EntryLine = {
 export type InvoiceLine = EntryLine &
   LineAmounts & {
     key: number;
-    quantity: number;
     description: string;
     allowance_charge_amount: Typed;
     _savingToCatalog?: boolean;
     _savedToCatalog?: boolean;
   };
 
-export type LineChanges = Partial<Omit<InvoiceLine, 'quantity'> & { quantity: Typed }>;
+export type LineChanges = Partial<InvoiceLine>;
 
 export type LineRules = {
   /** Category "N" corrects, as the national exchange has it. */
@@ -113,11 +117,11 @@ export class InvoiceLines {
 
   /** What stands in the entry row counts, though nobody has pressed Enter. */
   addStartedLine() {
-    const { jm_price: price } = this.entry;
+    const { jm_price, quantity } = this.entry;
     const index = this.addLine();
     const line = this.rows[index];
-    // Nobody has seen it yet: a price that is missing or no number must not make it free.
-    if (line) this.changeLine(line, { jm_price: price });
+    // Nobody has seen it yet: a price that is missing or no number must not make it free, nor such a quantity one piece.
+    if (line) this.changeLine(line, { jm_price, quantity });
   }
 
   changeEntry(changes: Partial<EntryLine>) {
@@ -125,9 +129,11 @@ export class InvoiceLines {
   }
 
   changeLine(line: Pick<InvoiceLine, 'key'>, changes: LineChanges) {
-    this.rows = this.rows.map((row) =>
-      row.key === line.key ? computeLine({ ...row, ...this.#withCategory(changes) }, this.rules) : row
-    );
+    this.rows = this.rows.map((row) => {
+      if (row.key !== line.key) return row;
+      const changed = { ...row, ...this.#withCategory(changes) };
+      return this.#keepUnread(changed, computeLine(changed, this.rules));
+    });
   }
 
   removeLine(line: Pick<InvoiceLine, 'key'>) {
@@ -138,9 +144,11 @@ export class InvoiceLines {
   applyTaxCategoryToLines(category: string) {
     this.taxCategory = category || this.rules.defaultCategory;
     const rate = String(this.#blankEntry.tax);
-    this.rows = this.rows.map((line) => withTaxCategory(line, this.taxCategory, rate, this.rules));
-    const { quantity, ...typed } = this.#typed;
-    const stays = !this.isCorrecting && isAbove(exact(quantity));
+    this.rows = this.rows.map((line) =>
+      this.#keepUnread(line, withTaxCategory(line, this.taxCategory, rate, this.rules))
+    );
+    const { quantity = '', ...typed } = this.#typed;
+    const stays = !this.isCorrecting && (isAbove(exact(quantity)) || !isReadable(quantity));
     this.#typed = stays ? { ...typed, quantity } : typed;
   }
 
@@ -148,7 +156,8 @@ export class InvoiceLines {
   toItems(): NewInvoiceItem[] {
     return this.rows.map(({ key: _, _savingToCatalog, _savedToCatalog, ...line }) => ({
       ...line,
-      jm_price: toNumber(exact(line.jm_price))
+      jm_price: toNumber(exact(line.jm_price)),
+      quantity: toNumber(exact(line.quantity))
     }));
   }
 
@@ -157,6 +166,12 @@ export class InvoiceLines {
       { description: '', allowance_charge_amount: '', ...line, key: (lastKey += 1) },
       this.rules
     );
+  }
+
+  /** A quantity that is no number is reckoned as another one, but stays as it was typed until somebody mends it. */
+  #keepUnread({ quantity }: Pick<InvoiceLine, 'quantity'>, computed: InvoiceLine): InvoiceLine {
+    const isFixed = isCorrection(computed.tax_category, this.rules);
+    return isFixed || isReadable(quantity) ? computed : { ...computed, quantity };
   }
 
   /** Where each line has a rate of its own, its category follows. */

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest';
 import { defaultUnit, isUnitCode, normalizeUnitCode } from '#domain/units.ts';
 import { InvoiceLines } from './invoice-lines.svelte.ts';
+import { findLinesFault } from './line-faults.ts';
 
 const domestic = () =>
   new InvoiceLines({
@@ -29,6 +30,20 @@ test.each([
   expect(lines.addLine()).toBe(0);
   expect(lines.rows[0]).toMatchObject({ quantity, jm: 'KGM', tax_category: 'S20', tax: '20' });
   expect(lines.entry).toMatchObject({ name: '', jm_price: '', quantity: 1, jm: defaultUnit });
+});
+
+test.each(['2o', 'dva'])('a quantity of "%s" stays until it is mended, whatever else changes', (quantity) => {
+  const lines = domestic();
+  lines.changeEntry({ name: 'Vijak', jm_price: 100, quantity });
+  lines.applyTaxCategoryToLines('S10');
+  lines.addStartedLine();
+  lines.changeLine(lines.rows[0]!, { jm_price: 50 });
+  lines.applyTaxCategoryToLines('S20');
+  expect(lines.rows[0]).toMatchObject({ quantity, tax: '20' });
+  expect(findLinesFault(lines)).toBeDefined();
+  lines.changeLine(lines.rows[0]!, { quantity: 2 });
+  expect(findLinesFault(lines)).toBeUndefined();
+  expect(lines.totals.total).toBe(100);
 });
 
 test('a row without a name becomes a line only where that is wanted', () => {

@@ -1,8 +1,7 @@
 import { translate } from '#core/language.svelte.ts';
-import { readTypedNumber } from '#core/typed-number.ts';
 import { findLineFault, type PlainLineFault } from '#domain/invoice-lines.ts';
 import { validateInvoiceLine, type LineFault } from '#domain/invoice-line-check.ts';
-import type { InvoiceLine, InvoiceLines } from './invoice-lines.svelte.ts';
+import { isReadable, type InvoiceLine, type InvoiceLines } from './invoice-lines.svelte.ts';
 
 const texts = {
   name_required: 'invoices.itemMustHaveName',
@@ -19,11 +18,8 @@ const texts = {
   unit_invalid: 'invoices.itemUnitInvalid'
 } as const satisfies Record<PlainLineFault | LineFault, string>;
 
-/** The texts of a line that are numbers, but for the quantity, which is one as soon as it is typed. */
-const typedNumbers = ['jm_price', 'discount_pct', 'allowance_charge_amount', 'tax'] as const;
-
-const isReadable = (value: string | number) =>
-  value === '' || typeof value === 'number' || readTypedNumber(value) !== undefined;
+/** The texts of a line that are numbers. */
+const typedNumbers = ['quantity', 'jm_price', 'discount_pct', 'allowance_charge_amount', 'tax'] as const;
 
 /**
  * What is wrong with the first line that can't stay as it is, in words that name it. With `units` given, the line
