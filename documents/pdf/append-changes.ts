@@ -11,6 +11,7 @@ import {
   openPdf,
   take,
   textIn,
+  unlistFields,
   type Annotation,
   type Field
 } from './pdf-objects.ts';
@@ -51,6 +52,8 @@ function copyAnnotations(from: PDFDocument, to: PDFDocument, copier: PDFObjectCo
       .flatMap((field) => field.widgets.map(({ reference }) => [reference, field] as const))
   );
   const added = new Set<PDFRef>();
+  const deleted = mayAnnotate ? deletedFields(from, to) : [];
+  const gone = new Set(deleted.flatMap(({ widgets }) => widgets.map(({ reference }) => reference)));
   let hasChanges = false;
   for (const [index, page] of to.getPages().entries()) {
     const present = annotationsOf(to, index);
@@ -61,7 +64,8 @@ function copyAnnotations(from: PDFDocument, to: PDFDocument, copier: PDFObjectCo
       );
     const left = new Map(wanted.map((annotation) => [annotation, versionOf(annotation)]));
     const kept = present.filter((annotation) => {
-      const { dictionary } = annotation;
+      const { reference, dictionary } = annotation;
+      if (gone.has(reference)) return false;
       if (!mayChange(annotation) || ['Widget', 'Popup'].includes(nameIn(dictionary, 'Subtype'))) return true;
       const version = versionOf(annotation);
       const twin = [...left].find(([, other]) => other === version)?.[0];
@@ -82,8 +86,32 @@ function copyAnnotations(from: PDFDocument, to: PDFDocument, copier: PDFObjectCo
     });
     page.node.set(named('Annots'), to.context.obj([...kept.map(({ reference }) => reference), ...copies]));
   }
+  unlistFields(to, deleted);
   if (added.size) listFields(to, [...added]);
   return hasChanges;
+}
+
+/** The engine takes a field off its page, but leaves it in the form; one that is brought back is another of the same name. */
+function deletedFields(from: PDFDocument, to: PDFDocument) {
+  const onPages = (document: PDFDocument) =>
+    new Set(
+      document.getPageIndices().flatMap((page) => annotationsOf(document, page).map((one) => one.reference))
+    );
+  const [before, left] = [onPages(to), onPages(from)];
+  const isOn = (references: Set<PDFRef>, { widgets }: Field) =>
+    widgets.some(({ reference }) => references.has(reference));
+  const names = new Set(
+    fieldsOf(from)
+      .filter((field) => isOn(left, field))
+      .map(({ name }) => name)
+  );
+  return fieldsOf(to).filter(
+    (field) =>
+      nameIn(field.dictionary, 'FT') !== 'Sig' &&
+      isOn(before, field) &&
+      !isOn(left, field) &&
+      !names.has(field.name)
+  );
 }
 
 /** Texts name their fonts in their style. */

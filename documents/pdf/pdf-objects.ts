@@ -274,6 +274,14 @@ export function listFields({ catalog, context }: PDFDocument, fields: PDFRef[]):
   return form;
 }
 
+/** Without this, a field that lies on no page any more would keep its name from others. */
+export function unlistFields({ catalog, context }: PDFDocument, fields: Field[]) {
+  const form = formOf(catalog);
+  const present = form?.lookupMaybe(named('Fields'), PDFArray)?.asArray() ?? [];
+  const left = present.filter((one) => !fields.some(({ reference }) => reference === one));
+  if (left.length < present.length) form!.set(named('Fields'), context.obj(left));
+}
+
 /** Whether somebody has signed the file or stamped the time on it, so that it may only be added to. */
 const isSigned = (document: PDFDocument) =>
   fieldsOf(document).some(

@@ -424,6 +424,23 @@ test('what is added to a signed file stands behind its old bytes', async () => {
   expect(length).toBe(3);
   expect(await appendChanges(pdf, pdf, fonts)).toBe(pdf);
   await expect(appendChanges(pdf, await makePdf('A', 'B'), fonts)).rejects.toThrow(NotAppendable);
+
+  // The engine takes a deleted field off the page alone, and brings it back as another of its name.
+  const without = await edit(pdf, (document) => document.getPage(0).node.delete(named('Annots')));
+  const back = await edit(without, (document) => {
+    const field = document.context.obj({ FT: 'Tx', T: PDFString.of('Ime') });
+    const parent = document.context.register(field);
+    const widget = annotate(document, { Subtype: 'Widget', Parent: parent });
+    field.set(named('Kids'), document.context.obj([widget]));
+    document.catalog.lookup(named('AcroForm'), PDFDict).lookup(named('Fields'), PDFArray).push(parent);
+  });
+  const fieldsIn = async (edited: Uint8Array) => {
+    const document = await PDFDocument.load(await appendChanges(pdf, edited, fonts));
+    const kinds = annotationsOf(document, 0).map(({ dictionary }) => nameIn(dictionary, 'Subtype'));
+    return [fieldsOf(document).length, kinds.filter((kind) => kind === 'Widget').length];
+  };
+  expect(await fieldsIn(without)).toEqual([0, 0]);
+  expect(await fieldsIn(back)).toEqual([1, 1]);
 });
 
 test.each([

@@ -339,7 +339,36 @@ walk('pages are put in order, and every step can be taken back', async ({ open }
   await machine.send('Emulation.setCPUThrottlingRate', { rate: 1 });
   const kept = await download(page);
   expect(textOf(kept)).toContain('Potom');
-  expect((await PDFDocument.load(kept)).getPages().map((one) => one.getRotation().angle)).toEqual([0, 0, 0]);
+  const anglesIn = async (pdf: Buffer) =>
+    (await PDFDocument.load(pdf)).getPages().map((one) => one.getRotation().angle);
+  expect(await anglesIn(kept)).toEqual([0, 0, 0]);
+
+  // So it does where the pages keep their change, and a step that comes again comes before newer texts, too.
+  const write = async (text: string, y: number) => {
+    await drag(page, [400, y], [400, y]);
+    await page.keyboard.type(text);
+  };
+  await machine.send('Emulation.setCPUThrottlingRate', { rate: 6 });
+  await choose(1, 'Okreni');
+  await tool(page, 'Tekst');
+  await write('Ranije', 350);
+  await page.keyboard.press('Control+z');
+  await write('Kasnije', 450);
+  await machine.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  const turned = await download(page);
+  expect(textOf(turned)).toContain('Kasnije');
+  expect(textOf(turned)).not.toContain('Ranije');
+  expect(await anglesIn(turned)).toEqual([90, 0, 0]);
+  await page.keyboard.press('Control+z');
+  await machine.send('Emulation.setCPUThrottlingRate', { rate: 6 });
+  await page.keyboard.press('Control+z');
+  await page.keyboard.press('Control+y');
+  await tool(page, 'Tekst');
+  await write('Najzad', 550);
+  await machine.send('Emulation.setCPUThrottlingRate', { rate: 1 });
+  const again = await download(page);
+  expect(textOf(again)).toContain('Najzad');
+  expect(await anglesIn(again)).toEqual([90, 0, 0]);
 });
 
 walk('a field that is filled in while the pages change keeps its answer', async ({ open }) => {
@@ -399,9 +428,13 @@ walk('each step back takes something back, on the screen and in the file', async
   for (const [at, name] of ['Da', 'Ne'].entries())
     answer.addOptionToPage(name, document.getPage(0), { x: 60, y: 600 - at * 50, width: 20, height: 20 });
   answer.acroField.dict.delete(PDFName.of('Opt'));
+  const place = document.getForm().createDropdown('adresa.mesto');
+  place.addOptions(['Niš', 'Bor']);
+  place.addToPage(document.getPage(0), { x: 60, y: 480, width: 100, height: 20 });
   const page = await edit(open, 'anketa.pdf', Buffer.from(await document.save()));
-  const chosen = async () =>
-    (await PDFDocument.load(await download(page))).getForm().getRadioGroup('odgovor').getSelected();
+  const form = async () => (await PDFDocument.load(await download(page))).getForm();
+  const chosen = async () => (await form()).getRadioGroup('odgovor').getSelected();
+  const chosenPlace = async () => (await form()).getDropdown('adresa.mesto').getSelected().join('');
   await tool(page, 'Tekst');
   await drag(page, [100, 400], [100, 400]);
   await page.keyboard.type('Beleška');
@@ -417,6 +450,10 @@ walk('each step back takes something back, on the screen and in the file', async
     await page.keyboard.press('Control+z');
     await expect.poll(chosen).toBeUndefined();
   }
+  await page.locator('[data-page="1"] select').selectOption('Bor');
+  await expect.poll(chosenPlace).toBe('Bor');
+  await page.keyboard.press('Control+z');
+  await expect.poll(chosenPlace).toBe('');
   await text.waitFor();
   await page.keyboard.press('Control+z');
   await text.waitFor({ state: 'detached' });

@@ -19,7 +19,7 @@ import { translate } from '#core/language.svelte.ts';
 import { pdfEngine, withOwnEngine } from '#core/pdf-engine.ts';
 import { Edits } from '../edits.svelte.ts';
 import { pdfFonts } from './fonts.ts';
-import { changesAny, notesOf, repeatChanges, stylesOf, type Notes } from './notes.ts';
+import { areSame, changesAny, notesOf, repeatChanges, stylesOf, type Notes } from './notes.ts';
 import { changeMarks, newMarks, type PageMark } from './page-marks.ts';
 import { readPicture } from './picture.ts';
 import { withReadable, type Read } from './readable.ts';
@@ -197,7 +197,7 @@ export class PdfEditor {
     this.currentPage = page;
     if (before.viewer) {
       const placeOf = (index: number) => this.marks.indexOf(before.marks[index]!);
-      if (repeatChanges(before.known, before.viewer, viewer, placeOf)) this.signers.hasAgreed = true;
+      this.#repeat(before.known, before.viewer, viewer, placeOf);
       await documentsOf(registry).closeDocument(before.document!.id).toPromise();
     }
     void this.#readBookmarks(document);
@@ -205,6 +205,27 @@ export class PdfEditor {
       const looks = await findSignatureLooks(pdf);
       if (document === this.document) this.signatureLooks = looks;
     }
+  }
+
+  /** What the user did on pages that go away is done on those that come, and what he took back there can come again. */
+  #repeat(known: Notes, from: Viewer, to: Viewer, placeOf: (index: number) => number) {
+    const [last, takenBack] = [this.#lastChange, this.#takenBack];
+    const now = notesOf(from);
+    const isAskedLast = areSame(now, this.#asked.notes);
+    const repeatSince = (before: Notes) => {
+      if (repeatChanges(before, from, to, placeOf)) this.signers.hasAgreed = true;
+    };
+    repeatSince(known);
+    const repeated = notesOf(to);
+    let steps = 0;
+    const stop = to.history.onHistoryChange(() => (steps += 1));
+    for (let step = 0; step < takenBack && from.history.canRedo(); step += 1) from.history.redo();
+    repeatSince(now);
+    stop();
+    this.#takenBack = steps;
+    for (; steps > 0; steps -= 1) to.history.undo();
+    this.#asked.notes = isAskedLast ? repeated : this.#opened;
+    this.#lastChange = last;
   }
 
   #copyZoom({ zoom }: Viewer) {
@@ -261,6 +282,7 @@ export class PdfEditor {
       history.onHistoryChange(() => {
         this.#hasUndo = history.canUndo();
         this.#hasRedo = history.canRedo();
+        if (!this.#hasRedo) this.#takenBack = 0;
       }),
       redaction.onStateChange(({ pendingCount }) => (this.redactions = pendingCount)),
       scroll.onPageChange(({ pageNumber }) => (this.currentPage = pageNumber)),
@@ -300,11 +322,17 @@ export class PdfEditor {
 
   #change() {
     this.edits.add();
-    this.#redoable = [];
+    if (!this.#redosToCome) this.#redoable = [];
     this.#lastChange = undefined;
   }
+  /** Asked for before whatever is drawn now. */
+  #redosToCome = 0;
   /** The one of the pages that was asked for last, as long as the user has touched nothing on them since. */
   #lastChange?: PagesChange;
+  /** That one, whatever was touched since, and what lay on the pages then. */
+  #asked: { change?: PagesChange; notes: Notes } = { notes: this.#opened };
+  /** How many steps on the pages were taken back while others were to come, and can be done again. */
+  #takenBack = 0;
 
   // ---- The file
 
@@ -479,7 +507,7 @@ export class PdfEditor {
     endTyping();
     const last = this.isBusy ? this.#lastChange : undefined;
     const change = { isDone: false };
-    const run = this.#alone(async () => {
+    return this.#alone(async () => {
       const isAllowed = await this.signers.allowRewriting();
       const place = this.marks.indexOf(mark);
       const planned = isAllowed && place >= 0 && plan(place + 1);
@@ -496,9 +524,7 @@ export class PdfEditor {
       change.isDone = true;
       // Its signatures have ended, and he knows it.
       this.signers.hasAgreed = true;
-    });
-    this.#lastChange = change;
-    return run;
+    }, change);
   }
 
   #state = async (): Promise<Step> => ({
@@ -521,7 +547,7 @@ export class PdfEditor {
   }
 
   /** For what changes the whole file. */
-  async #alone(work: () => Promise<void>) {
+  async #alone(work: () => Promise<void>, change?: PagesChange) {
     const isFirst = !this.isBusy;
     this.#deeds += 1;
     this.#touchesBefore = this.#touches;
@@ -529,6 +555,8 @@ export class PdfEditor {
     const run = this.#inTurn(work);
     // A tool that is chosen from now on stays in the user's hand.
     if (isFirst) this.choose('select');
+    this.#lastChange = change;
+    this.#asked = { change, notes: notesOf(this.#viewer!) };
     try {
       await run;
     } finally {
@@ -548,9 +576,12 @@ export class PdfEditor {
     const isOnPage = () => (way === 'undo' ? this.#hasUndo : this.#hasRedo);
     if (isOnPage() && !this.isBusy) return this.#travelOnPage(way);
     if (!this.isBusy && !(way === 'undo' ? this.canUndo : this.canRedo)) return;
+    if (this.isBusy && this.#travelMeanwhile(way)) return;
     const meant = this.isBusy ? this.#lastChange : { isDone: true };
-    this.#lastChange = meant;
+    const isToCome = way === 'redo' && meant !== undefined;
+    if (isToCome) this.#redosToCome += 1;
     await this.#alone(async () => {
+      if (isToCome) this.#redosToCome -= 1;
       if (isOnPage() && !meant?.isDone) return this.#travelOnPage(way);
       const [undoable, redoable] = [this.#undoable, this.#redoable];
       const target = (way === 'undo' ? undoable : redoable).at(-1);
@@ -565,11 +596,32 @@ export class PdfEditor {
         redoable: way === 'undo' ? [...redoable, ...undone, now] : redoable.slice(0, -1),
         known
       });
-    });
+    }, meant);
+  }
+
+  /**
+   * What was done on the pages since the last change of them was asked for is taken back at once: by the time that the change is
+   * done, something newer may lie there.
+   */
+  #travelMeanwhile(way: 'undo' | 'redo') {
+    const { change, notes } = this.#asked;
+    const isChanged = () => !areSame(notesOf(this.#viewer!), notes);
+    if (this.#lastChange || this.#viewer!.forms.isFilling) return false;
+    if (way === 'undo' ? this.#hasUndo && isChanged() : this.#hasRedo && this.#takenBack > 0) {
+      const takenBack = this.#takenBack + (way === 'undo' ? 1 : -1);
+      this.#travelOnPage(way);
+      this.#takenBack = takenBack;
+      return true;
+    }
+    if (!isChanged()) this.#lastChange = change;
+    return false;
   }
 
   #allRedone() {
+    const last = this.#lastChange;
     while (this.#hasRedo) this.#travelOnPage('redo');
+    this.#lastChange = last;
+    this.#asked.notes = notesOf(this.#viewer!);
     return this.#state();
   }
 

@@ -13,6 +13,11 @@ export class Forms extends FormPlugin {
   /** Asked before fields are filled in; what was typed until a refusal is dropped. */
   mayFill = async () => true;
 
+  /** An answer becomes a step once the engine has taken it. */
+  get isFilling() {
+    return this.#work !== undefined;
+  }
+
   /** Fails for as long as a field shows what the engine couldn't take. */
   async whenTaken() {
     await this.#work;

@@ -28,6 +28,13 @@ export const isSame = (one: PdfAnnotationObject, other: PdfAnnotationObject) =>
 export const changesAny = (annotation: PdfAnnotationObject, patch: Partial<PdfAnnotationObject>) =>
   !isSame(annotation, { ...annotation, ...patch } as PdfAnnotationObject);
 
+export const areSame = (some: Notes, others: Notes) =>
+  some.size === others.size &&
+  [...some].every(([id, { object }]) => {
+    const other = others.get(id)?.object;
+    return other !== undefined && isSame(object, other);
+  });
+
 /** How the texts are written that were typed or changed since; those of other programs keep their own drawing. */
 export function stylesOf(notes: Notes, before: Notes) {
   const styles: Record<string, TextStyle> = {};

@@ -67,13 +67,19 @@ export class ViewerEngine {
   readonly #update: PdfEngine['updatePageAnnotation'] = (document, page, annotation, options) => {
     this.#told.set(nameOf(document.id, annotation.id), annotation);
     if (isBegun(annotation)) return PdfTaskHelper.resolve(true);
-    const updated = this.#engine.updatePageAnnotation(document, page, annotation, options);
+    const told = annotation.type === PdfAnnotationSubtype.WIDGET ? keepName(annotation) : annotation;
+    const updated = this.#engine.updatePageAnnotation(document, page, told, options);
     return this.#heard(document, annotation, updated);
   };
 
   #lastTick: Promise<unknown> = Promise.resolve();
   /** Boxes are ticked one after the other, since taking a tick away needs several steps. */
   readonly #tick: PdfEngine['setFormFieldState'] = (document, page, widget, field) => {
+    // By itself the engine takes no choice away.
+    if (field.type === FieldType.COMBOBOX && !field.options.some(({ isSelected }) => isSelected)) {
+      const open = keepName({ ...widget, field: { ...field, options: [] } });
+      return this.#engine.updatePageAnnotation(document, page, open, { regenerateAppearance: false });
+    }
     if (!hasTicks(widget)) return this.#engine.setFormFieldState(document, page, widget, field);
     // Where a group lists its answers apart, the engine would take away the tick alone, and keep the answer.
     const keepsAnswer = 'options' in field && field.options.length > 0;
@@ -92,15 +98,23 @@ export class ViewerEngine {
   };
 
   /** By itself the engine looks for the tick in one box of a group only, and never takes one from radio buttons. */
-  async #untick(document: PdfDocumentObject, page: PdfPageObject, { name }: PdfWidgetAnnoField) {
-    const widgets = await this.#engine.getPageAnnoWidgets(document, page).toPromise();
-    const widget = widgets.find((one) => one.field.name === name && isWidgetChecked(one));
+  async #untick(document: PdfDocumentObject, first: PdfPageObject, { name }: PdfWidgetAnnoField) {
+    let page = first;
+    let widget: PdfWidgetAnnoObject | undefined;
+    // The boxes of a group may stand on several pages.
+    for (page of new Set([first, ...document.pages])) {
+      const widgets = await this.#engine.getPageAnnoWidgets(document, page).toPromise();
+      widget = widgets.find((one) => one.field.name === name && isWidgetChecked(one));
+      if (widget) break;
+    }
     if (!widget) return;
     const { field } = widget;
     const flag = field.flag & ~(Flag.BUTTON_RADIO | Flag.BUTTON_NOTOGGLETOOFF);
     const box = { ...widget, field: { ...field, type: FieldType.CHECKBOX, flag } } as PdfWidgetAnnoObject;
     const change = (to: PdfWidgetAnnoObject) =>
-      this.#engine.updatePageAnnotation(document, page, to, { regenerateAppearance: false }).toPromise();
+      this.#engine
+        .updatePageAnnotation(document, page, keepName(to), { regenerateAppearance: false })
+        .toPromise();
     const isRadio = field.type === FieldType.RADIOBUTTON;
     if (isRadio) await change(box);
     await this.#engine
@@ -178,5 +192,11 @@ export class ViewerEngine {
 
 const hasTicks = ({ field }: PdfWidgetAnnoObject) =>
   field.type === FieldType.CHECKBOX || field.type === FieldType.RADIOBUTTON;
+
+/** Told its name, the engine would put those of its groups before it once more. */
+const keepName = (widget: PdfWidgetAnnoObject): PdfWidgetAnnoObject => ({
+  ...widget,
+  field: { ...widget.field, name: '' }
+});
 
 const nameOf = (documentId: string, id: string) => `${documentId} ${id}`;
