@@ -172,7 +172,10 @@ walk('a quick e-invoice goes to the exchange once', async ({ open, running }) =>
   await dialog.getByRole('searchbox').fill('Zlatar');
   await dialog.getByRole('button', { name: /^Zlatar Drvo/ }).click();
   await dialog.getByRole('combobox', { name: 'Stavke' }).fill('servis');
-  await page.getByRole('option', { name: /servis/i }).first().waitFor();
+  await page
+    .getByRole('option', { name: /servis/i })
+    .first()
+    .waitFor();
   await page.keyboard.press('ArrowDown');
   await page.keyboard.press('Enter');
   await dialog.getByText('Za plaćanje').waitFor();
