@@ -1,4 +1,4 @@
-import { findUnreadEntry } from '../date/unread-field.ts';
+import { findUnreadEntry } from '../unread-field.ts';
 
 /** What is offered while the user types in a row; -1 highlights none. */
 export type Suggestions = { isOpen: boolean; highlighted: number; move: (step: number) => void };
