@@ -102,6 +102,11 @@ export const IncomingInvoiceDraft = Type.Object(
     total_read: Type.Union([Money, Type.Literal('')]),
     /** An e-invoice tells its sums itself: see `totalsOfReviewed`. */
     stated: Type.Optional(SourceTotals),
+    /** The earlier invoices that it names, and how it is paid, by the codes of the standards. */
+    source_invoices: Type.Optional(
+      Type.Array(Type.Object({ invoice_number: Type.String({ maxLength: 100 }) }), { maxItems: 500 })
+    ),
+    payment_means_code: Type.Optional(Type.String({ maxLength: 10 })),
     confidence: Share,
     /** `CandidateWarningCode` values, or words. */
     warnings: Type.Array(Text, { maxItems: 1000 }),

@@ -96,13 +96,25 @@ export function takeFromAdvance<Rate extends Amount>(total: Amount, advance: Tak
 export const prepaidOf = (stated?: StatedTotals, advances: readonly { total: Amount }[] = []) =>
   stated?.prepaid ?? sumOf(advances.map(({ total }) => total));
 
-/** What an invoice says was paid before. It names the sum alone, which was taxed as what it is taken from. */
-export function splitPrepaid({ groups, total_to_pay: whole, prepaid }: StatedTotals) {
+/** By the list of the standards: in cash, by card, or by an online service. */
+const paidOnTheSpot = ['10', '48', '54', '55', '68'];
+
+/** An invoice that was paid while it was written, as in a hotel: what it calls prepaid is no advance, unless it names one. */
+export const isPaidOnTheSpot = (paymentMeans: string | null | undefined, payable: Amount) =>
+  paidOnTheSpot.includes(paymentMeans ?? '') && exact(payable).units === 0n;
+
+/** What an invoice says was paid before, beyond the known advances. It names the sum alone, which is split as its own. */
+export function splitPrepaid(
+  { groups, total_to_pay: charged, prepaid: all }: StatedTotals,
+  known: readonly { total: Amount }[] = []
+) {
+  const prepaid = difference(all, sumOf(known.map(({ total }) => total)));
   let left = exact(prepaid);
   return groups.map(({ category, rate, base, tax }, index) => {
-    const share = whole ? (prepaid * (base + tax)) / whole : 0;
+    const share = charged ? (prepaid * (base + tax)) / charged : 0;
     const total = index === groups.length - 1 ? rounded(left) : rounded(share);
     left = minus(left, exact(total));
-    return takeFromAdvance(total, { tax_category: category, tax: rate });
+    const whole = { remaining_amount: sumOf([base, tax]), remaining_net: base };
+    return takeFromAdvance(total, { tax_category: category, tax: rate, ...whole });
   });
 }

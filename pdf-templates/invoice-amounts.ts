@@ -28,7 +28,7 @@ export function readAmounts(
   const averageDiscount = invoice.is_foreign ? exact(invoice.average_discount) : zero;
   const totals = stated ?? computeTotals(items, { isDomestic, averageDiscount });
   const { payable, rows } = stated
-    ? restOfStated(stated, invoice.currency, { words, formats })
+    ? restOfStated(stated, invoice, { words, formats })
     : restAfterAdvances(invoice, totals, { words, formats });
   const sumOfLines = sumOf(lines.map((line) => line.total));
   const rateOf = (rate: Amount) => percentText(rate, formats);
@@ -93,9 +93,15 @@ function restAfterAdvances(
   return { payable, rows };
 }
 
-function restOfStated(stated: StatedTotals, currency: string, { words, formats: { money } }: Texts): Rest {
+function restOfStated(
+  stated: StatedTotals,
+  { currency, applied_advances: advances = [] }: PrintedInvoice['invoice'],
+  { words, formats: { money } }: Texts
+): Rest {
+  const deducted = sumOf(advances.map(({ total }) => total));
   const amounts: [string, number][] = [
-    [words.advance, -stated.prepaid],
+    [words.advance, -deducted],
+    [words.alreadyPaid, sumOf([deducted, -stated.prepaid])],
     [words.rounding, shownRounding(stated, currency)]
   ];
   const rows = amounts

@@ -1,4 +1,4 @@
-import { joinTaxGroups, type StatedTotals } from '#domain/invoice-lines.ts';
+import { joinTaxGroups, type StatedTotals, type TaxGroup } from '#domain/invoice-lines.ts';
 import { rounded, sumOf } from '#domain/money.ts';
 import { taxCategoryForRate } from '#domain/tax.ts';
 import { daysIn } from '../reading/days.ts';
@@ -31,8 +31,10 @@ export type EInvoice = {
   exemption: string;
   seller: EInvoiceParty;
   buyer: EInvoiceParty;
-  /** The invoices that it corrects. */
+  /** The earlier invoices that it names: those that it corrects, or whose sums it takes off. */
   corrects: { number: string; date: string }[];
+  /** What it says to have taken of advances, by their tax. */
+  advances: (TaxGroup & { number: string })[];
   /** Also what the whole document takes off, which is below zero, or adds. */
   lines: EInvoiceLine[];
   totals?: StatedTotals;
@@ -79,6 +81,7 @@ type Field =
   | 'seller'
   | 'buyer'
   | 'corrects'
+  | 'advances'
   | 'net'
   | 'tax'
   | 'gross'
@@ -117,6 +120,11 @@ type Paths = Record<Field, string> & {
   extra: Record<'isCharge' | 'amount' | 'percent' | 'reason' | 'category' | 'tax', string>;
 };
 
+/** Serbia's own addition, which its rules and its examples spell differently. */
+const serbianAdvances = ['InvoicedPrepaymentAmount', 'InvoicedPrepaymentAmmount']
+  .map((name) => `UBLExtensions/UBLExtension/ExtensionContent/SrbDtExt/${name}`)
+  .join('|');
+
 const ubl: Paths = {
   type: 'InvoiceTypeCode|CreditNoteTypeCode',
   number: 'ID',
@@ -147,8 +155,9 @@ const ubl: Paths = {
     endpoint: 'EndpointID',
     ids: 'PartyIdentification/ID'
   },
-  corrects: 'BillingReference/InvoiceDocumentReference',
+  corrects: `BillingReference/InvoiceDocumentReference|${serbianAdvances}`,
   corrected: { number: 'ID', date: 'IssueDate' },
+  advances: serbianAdvances,
   net: 'LegalMonetaryTotal/TaxExclusiveAmount',
   tax: 'TaxTotal/TaxAmount',
   gross: 'LegalMonetaryTotal/TaxInclusiveAmount',
@@ -230,6 +239,7 @@ const cii: Paths = {
   },
   corrects: `${settlement}/InvoiceReferencedDocument`,
   corrected: { number: 'IssuerAssignedID', date: 'FormattedIssueDateTime/DateTimeString' },
+  advances: '',
   net: `${sums}/TaxBasisTotalAmount`,
   tax: `${sums}/TaxTotalAmount`,
   gross: `${sums}/GrandTotalAmount`,
@@ -344,6 +354,12 @@ export function parseEInvoice(xml: string): EInvoice | undefined {
       number: textAt(corrected, paths.corrected.number),
       date: readDay(textAt(corrected, paths.corrected.date))
     })),
+    advances: nodesAt(invoice, paths.advances).flatMap((advance) =>
+      nodesAt(advance, paths.taxGroups).map((group) => ({
+        number: textAt(advance, paths.corrected.number),
+        ...readTaxGroup(group, paths.taxGroup)
+      }))
+    ),
     lines: [
       ...nodesAt(invoice, paths.lines).flatMap((line) => readLine(line, paths.line) ?? []),
       ...paths.extras
@@ -404,6 +420,16 @@ const withoutTaxOf = (net?: number, tax?: number, gross?: number) =>
     ? sumOf([gross, -tax])
     : net;
 
+function readTaxGroup(group: XmlElement, paths: Paths['taxGroup']): TaxGroup {
+  const rate = numberAt(group, paths.rate) ?? 0;
+  return {
+    category: taxCategoryForRate(rate, textAt(group, paths.category)),
+    rate,
+    base: numberAt(group, paths.base) ?? 0,
+    tax: numberAt(group, paths.tax) ?? 0
+  };
+}
+
 /** Nothing for what names no sum. */
 function readTotals(invoice: XmlElement, paths: Paths): StatedTotals | undefined {
   const currency = textAt(invoice, paths.currency);
@@ -417,12 +443,7 @@ function readTotals(invoice: XmlElement, paths: Paths): StatedTotals | undefined
   const [payable, stated] = [amountAt(paths.payable), amountAt(paths.gross)];
   const groups = nodesAt(invoice, paths.taxGroups)
     .filter((group) => nodesAt(group, paths.taxGroup.tax).every(isOwn))
-    .map((group) => ({
-      rate: numberAt(group, paths.taxGroup.rate) ?? 0,
-      code: textAt(group, paths.taxGroup.category),
-      base: numberAt(group, paths.taxGroup.base) ?? 0,
-      tax: numberAt(group, paths.taxGroup.tax) ?? 0
-    }));
+    .map((group) => readTaxGroup(group, paths.taxGroup));
   // The shortest form of an invoice names only what is left to pay.
   const isShort = groups.length === 0 && nodesAt(invoice, paths.lines).length === 0;
   const paid = isShort && stated !== undefined && payable !== undefined ? sumOf([stated, -payable]) : 0;
@@ -437,12 +458,11 @@ function readTotals(invoice: XmlElement, paths: Paths): StatedTotals | undefined
   const total = rounded(net ?? gross);
   const pdv = sumOf([gross, -total]);
   if (groups.length === 0) {
-    groups.push({ rate: total && Math.round((pdv / total) * 100), code: '', base: total, tax: pdv });
+    const rate = total && Math.round((pdv / total) * 100);
+    groups.push({ rate, category: taxCategoryForRate(rate, ''), base: total, tax: pdv });
   }
   return {
-    groups: joinTaxGroups(
-      groups.map(({ code, ...group }) => ({ ...group, category: taxCategoryForRate(group.rate, code) }))
-    ),
+    groups: joinTaxGroups(groups),
     total,
     pdv,
     total_to_pay: rounded(gross),
@@ -527,6 +547,8 @@ export function readEInvoice(xml: string): InvoiceReading | undefined {
     buyerTaxId: said(buyer.taxId),
     account: said(invoice.account),
     reference: said(invoice.reference),
+    paymentMeans: invoice.paymentMeans,
+    earlier: said(invoice.corrects.map(({ number }) => number)),
     currency: said(invoice.currency),
     net: said(totals?.total),
     tax: said(totals?.pdv),

@@ -376,6 +376,12 @@ test('rows are read by what multiplies, also in Cyrillic and where their heads r
   expect(currency?.value).toBe('RSD');
 });
 
+test('Bosnian marks name a currency, and kilometres none', () => {
+  const currencyOf = (total: string) =>
+    readPrintedInvoice([page(`Faktura br. 7\nPrevoz 450 km\nZa uplatu: | ${total}`)]).currency?.value;
+  expect([currencyOf('4.266,15 KM'), currencyOf('4.266,15')]).toEqual(['BAM', undefined]);
+});
+
 test('a price of many decimals isn’t taken for the quantity', () => {
   const text =
     'Opis | | Količina | Cena | Iznos\nVoda | | 140,50 | 0,8731 | 122,67\nUkupno EUR | | | | 122,67';

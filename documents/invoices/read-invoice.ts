@@ -31,8 +31,11 @@ export type InvoiceReading = {
   gross?: Reading<number>;
   /** Only e-invoices tell them all. */
   totals?: StatedTotals;
-  /** By the list of the standards: only e-invoices name it. */
+  /** By the lists of the standards: only e-invoices name them. */
   type?: string;
+  paymentMeans?: string;
+  /** The numbers of the invoices that it corrects, or whose sums it takes off. */
+  earlier?: Reading<string[]>;
   /** A customer has written it in the recipient's name, whom it asks for nothing. */
   isOwnSale?: true;
   lines: LineReading[];

@@ -27,9 +27,11 @@ export function currencyIn(text: string): string | undefined {
   const folded = foldLetters(text);
   const code = currencyCode.exec(folded.toUpperCase())?.[1];
   if (code) return code;
-  const mark = /[€$£₹]|\b(eur|evr)(?=[aeio])|\bdin(?=ar)|(?<=\d ?)(din\b|kn\b|kc\b|ft\b|zł|km\b)/.exec(
-    folded
-  )?.[0];
+  // Bosnian marks have cents, or they are kilometres.
+  const mark =
+    /[€$£₹]|\b(eur|evr)(?=[aeio])|\bdin(?=ar)|(?<=\d ?)(din\b|kn\b|kc\b|ft\b|zł)|(?<=[.,]\d\d ?)km\b/.exec(
+      folded
+    )?.[0];
   return mark && symbols[mark];
 }
 

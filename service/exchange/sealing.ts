@@ -7,10 +7,17 @@ const algorithms = {
   digest: 'http://www.w3.org/2001/04/xmlenc#sha256'
 } as const;
 
-/** The only place that the invoice's schema has for a signature: before all else. */
-const extensions =
-  '<ext:UBLExtensions xmlns:ext="urn:oasis:names:specification:ubl:schema:xsd:CommonExtensionComponents-2">' +
-  '<ext:UBLExtension><ext:ExtensionContent></ext:ExtensionContent></ext:UBLExtension></ext:UBLExtensions>';
+/** The only place that the invoice's schema has for a signature: before all else, among its additions. */
+const place = '<ext:UBLExtension><ext:ExtensionContent></ext:ExtensionContent></ext:UBLExtension>';
+const additions = /<ext:UBLExtensions [^>]*>/;
+const withPlace = (xml: string) =>
+  additions.test(xml)
+    ? xml.replace(additions, `$&${place}`)
+    : xml.replace(
+        /<\w[^>]*>/,
+        '$&<ext:UBLExtensions xmlns:ext="urn:oasis:names:specification:ubl:schema:xsd:CommonExtensionComponents-2">' +
+          `${place}</ext:UBLExtensions>`
+      );
 
 export type Seal = { key: string; certificate: string };
 
@@ -28,7 +35,7 @@ export function seal({ xml, key, certificate }: Seal & { xml: string }) {
     transforms: [algorithms.enveloped, algorithms.canonical],
     digestAlgorithm: algorithms.digest
   });
-  signature.computeSignature(xml.replace(/<\w[^>]*>/, `$&${extensions}`), {
+  signature.computeSignature(withPlace(xml), {
     prefix: 'ds',
     location: { reference: "//*[local-name()='ExtensionContent']", action: 'append' }
   });

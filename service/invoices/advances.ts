@@ -103,10 +103,13 @@ export function describeDeduction(db: Database, { advance, cents }: Deduction) {
 }
 
 /** What invoices have left of an advance. Of its net sum, each has taken what stands in it. */
-export function balanceOf(db: Database, { id, tax, amount, used, total_amount: net }: Advance) {
+export function balanceOf(db: Database, { id, tax, amount, used, total_amount }: Advance) {
+  // What a received one says was paid already is the advance itself.
+  const { stated } = readContents(db, id);
+  const net = stated ? toCents(stated.total) : total_amount;
   const taken = db.all<{ total: number; price: number | null }>(
     `SELECT amount AS total, (
-       SELECT value ->> 'price' FROM json_each(request_data, '$.invoice.applied_advances')
+       SELECT SUM(value ->> 'price') FROM json_each(request_data, '$.invoice.applied_advances')
        WHERE value ->> 'id' = target_id
      ) AS price
      FROM invoice_links JOIN invoice_contents USING (invoice_id)

@@ -314,7 +314,7 @@ test('what an imported invoice names no advance for, it has taken from the buyer
   const paidBefore = (invoice_number: string, more: Partial<InvoiceForm> = {}) =>
     write({ invoice_number, applied_advances: [{ id: 'x', total: 1000, price: 900, tax: '10' }], ...more })
       // An older program, which names nothing.
-      .replace(/<cac:BillingReference>.*?<\/cac:BillingReference>/, '');
+      .replaceAll(/<(ext:UBLExtensions|cac:BillingReference)\b.*?<\/\1>/g, '');
   const advance = { type: '386' as const, invoice_number: 'AVANS-7', invoice_date: '2025-10-01' };
   const lowered = { type: '381' as const, source_invoices: [{ invoice_number: 'AVANS-8' }] };
   await importBy(milica, {
@@ -332,6 +332,43 @@ test('what an imported invoice names no advance for, it has taken from the buyer
     // The note was imported before what it corrects.
     ['AVANS-8', '0.00', '0.00']
   ]);
+});
+
+test('own invoices share an advance as they did when they were issued, in whatever order they come back', async () => {
+  const milica = await person('milica.saric', 'Sava');
+  const item = { ...items[1]!, tax_category: 'S20', tax: '20' };
+  const buyer = { ...form, client_pib: '104857293', client_firm_name: 'Morava Gradnja' };
+  const issue = async (more: Partial<InvoiceForm>, jm_price: number) => {
+    const body = {
+      operation_id: `share-${jm_price}`,
+      invoice: { ...buyer, ...more },
+      items: [{ ...item, jm_price }]
+    };
+    return milica.call(createInvoice, { body });
+  };
+  const advance = await issue({ type: '386', avans_payment_date: form.invoice_date }, 83.34);
+  const issued = [advance];
+  // The last one takes what rounding has left: 27.78, 27.78 and 27.78 of 33.33, 33.33 and 33.35.
+  for (const [index, total] of [33.33, 33.33, 33.35].entries())
+    issued.push(await issue({ applied_advances: [{ id: advance.id, total }] }, 100 + index));
+  const read = ({ id }: { id: string }) => milica.call(getInvoice, { params: { invoiceId: id } });
+  const sums = async (invoices: { id: string }[]) =>
+    (await Promise.all(invoices.map(read))).map((invoice) => [invoice.total_amount, invoice.total_to_pay]);
+  const before = await sums(issued);
+
+  const files = [];
+  for (const { id } of issued)
+    files.push((await milica.call(getInvoiceDocument, { params: { invoiceId: id } })).xml);
+  db().run(
+    "UPDATE invoices SET invoice_number = 'x' || invoice_number WHERE id IN (SELECT value FROM json_each(:ids))",
+    {
+      ids: JSON.stringify(issued.map(({ id }) => id))
+    }
+  );
+  const imported = [];
+  for (const xml of files.reverse())
+    imported.unshift(...(await importBy(milica, { 'own.xml': xml })).imported);
+  expect(await sums(imported)).toEqual(before);
 });
 
 test('an imported advance of several tax rates stands in the books, and no invoice deducts it', async () => {

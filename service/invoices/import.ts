@@ -46,7 +46,12 @@ export function importFiles(db: Database, company: CompanyAccess, files: Invoice
       result.refused.push({ name, code: code ?? 'INVOICE_INVALID', kind: read?.kindCode ?? '' });
       continue;
     }
-    const id = takeOver(db, company.id, { ...read, ...amountsOfStated(read.stated) }, at);
+    const id = takeOver(
+      db,
+      company.id,
+      { ...read, ...amountsOfStated(read.stated, read.invoice.applied_advances) },
+      at
+    );
     const row = findInvoice(db, company.id, id);
     const source = { name, type: 'application/xml', hash, size, is_source: 1 } as const;
     for (const file of [source, ...attachments]) attachFile(db, row, file);

@@ -60,6 +60,7 @@ export function readInvoiceXml(file: Uint8Array): ForeignInvoice | undefined {
         invoice_number: number,
         invoice_date: day(date)
       })),
+      applied_advances: advancesOf(read),
       total_to_pay: read.totals?.total_to_pay
     },
     items: read.lines.map(itemOf),
@@ -78,6 +79,19 @@ const totalsOf = ({ kind, totals }: EInvoice) =>
   kind === 'advance' && totals
     ? { ...totals, prepaid: 0, payable: sumOf([totals.payable, totals.prepaid]) }
     : totals;
+
+/** Each with its own tax, where they come to what was paid before. Which of the books they are, is still to be found. */
+function advancesOf({ advances, totals }: EInvoice): InvoiceForm['applied_advances'] {
+  const taken = advances.map(({ number, category, rate, base, tax }) => ({
+    id: '',
+    invoice_number: number,
+    total: sumOf([base, tax]),
+    price: base,
+    tax_category: category,
+    tax: String(rate)
+  }));
+  return sumOf(taken.map(({ total }) => total)) === totals?.prepaid ? taken : [];
+}
 
 function typeOf({ kind }: EInvoice): InvoiceType {
   const types = { 'credit-note': '381', 'debit-note': '383', advance: '386', proforma: 'p380' } as const;

@@ -1,8 +1,11 @@
 import { setImmediate as nextTurn } from 'node:timers/promises';
-import { fromCents } from '#domain/money.ts';
+import type { InvoiceForm } from '#contract/invoices.ts';
+import { isPaidOnTheSpot } from '#domain/advances.ts';
+import { fromCents, sumOf, toCents, type Amount } from '#domain/money.ts';
 import { defineStep, type Database } from '../core/database.ts';
 import { defineJob } from '../core/jobs.ts';
-import { applyAdvance, describeDeduction, findHeld, returnAdvances, type Deduction } from './advances.ts';
+import type { Service } from '../core/service.ts';
+import { applyAdvance, describeDeduction, findHeld, returnAdvances } from './advances.ts';
 import { amountsOfStated, linkCorrected, readContents, type InvoiceRow } from './store.ts';
 
 type Corrected = Pick<InvoiceRow, 'id' | 'invoice_number'> & { note: string; note_type: string };
@@ -33,45 +36,63 @@ export function linkNotes(db: Database, companyId: string, at: string, imported?
   }
 }
 
-type Buyer = Pick<InvoiceRow, 'client_pib' | 'client_sort_name'>;
+/** The company on the other side, and which side that is. */
+type Partner = Pick<InvoiceRow, 'sales_type' | 'client_pib' | 'client_sort_name'>;
 type Standing = Pick<InvoiceRow, 'id' | 'invoice_date' | 'currency'>;
+type Named = Pick<InvoiceRow, 'id' | 'invoice_number'>;
 
 /** Advances of which something is left. */
 const openSql = `FROM invoices JOIN advances ON advances.invoice_id = invoices.id
-  WHERE company_id = :companyId AND sales_type = 'sales' AND type = '386' AND used < amount
-    AND status IN ('sent', 'not_sef') AND e_invoice_status <> 'Rejected'`;
+  WHERE company_id = :companyId AND type = '386' AND used < amount
+    AND status IN ('sent', 'not_sef', 'received') AND e_invoice_status NOT IN ('Rejected', 'Storno')`;
 
 /** Whoever has no tax number goes by his name. */
-const isOfBuyer = "client_pib = :client_pib AND (client_pib <> '' OR client_sort_name = :client_sort_name)";
+const isOfPartner = `sales_type = :sales_type AND client_pib = :client_pib
+  AND (client_pib <> '' OR client_sort_name = :client_sort_name)`;
 
 /**
  * Of an invoice that was written elsewhere we know the sum that was paid before. It has taken that from the advances that
- * it names; where it names none, from the buyer's oldest that were written elsewhere, too. Whichever was imported first.
+ * it names; where it names none, from the partner's oldest that were written elsewhere, too, unless it was paid on the
+ * spot. Whichever was imported first, but for received ones that name none: these may be posted when an advance comes, so
+ * only `received` itself takes any.
  */
-export function takePrepaid(db: Database, companyId: string, at: string, buyer: Buyer) {
-  const values = { companyId, client_pib: buyer.client_pib, client_sort_name: buyer.client_sort_name };
-  const advances = db.all<Standing & { invoice_number: string; is_imported: number }>(
+export function takePrepaid(
+  db: Database,
+  companyId: string,
+  at: string,
+  partner: Partner,
+  received?: string
+) {
+  const { sales_type, client_pib, client_sort_name } = partner;
+  const values = { companyId, sales_type, client_pib, client_sort_name };
+  const advances = db.all<Standing & Named & { is_imported: number }>(
     `SELECT id, invoice_number, invoice_date, currency, EXISTS (
        SELECT 1 FROM invoice_contents WHERE invoice_id = id AND request_data ->> '$.stated.total' IS NOT NULL
-     ) AS is_imported ${openSql} AND ${isOfBuyer} ORDER BY invoice_date, id`,
+     ) AS is_imported ${openSql} AND ${isOfPartner} ORDER BY invoice_date, id`,
     values
   );
   if (advances.length === 0) return;
-  const invoices = db.all<Standing & { named: string; rest: number }>(
-    `SELECT id, invoice_date, currency, prepaid - (
+  const invoices = db.all<Standing & { named: string; rest: number; means: string | null; payable: number }>(
+    `SELECT id, invoice_date, currency, total_to_pay AS payable,
+       request_data ->> '$.invoice.payment_means_code' AS means, prepaid - (
        SELECT coalesce(SUM(amount), 0) FROM invoice_links WHERE invoice_id = invoices.id AND link_type = 'advance_applied'
      ) AS rest, (
        SELECT json_group_array(value ->> 'invoice_number') FROM json_each(request_data, '$.invoice.source_invoices')
      ) AS named
      FROM invoices JOIN invoice_contents ON invoice_contents.invoice_id = id
-     WHERE company_id = :companyId AND sales_type = 'sales' AND ${isOfBuyer}
-       -- A company has many of these, a buyer only some.
-       AND +type = '380' AND +status = 'not_sef' AND prepaid > 0 AND rest > 0
-     ORDER BY named = '[]', invoice_date, id`,
+     WHERE company_id = :companyId AND ${isOfPartner}
+       -- A company has many of these, a partner only some.
+       AND +type = '380' AND +status IN ('not_sef', 'received') AND e_invoice_id IS NULL AND prepaid > 0 AND rest > 0
+       -- Of some received ones, what they name is still to be read.
+       AND means IS NOT NULL
+     -- As they were numbered, in whatever order the files came.
+     ORDER BY named = '[]', invoice_date, length(invoice_number), invoice_number`,
     values
   );
-  for (const { id, invoice_date: day, currency, rest, ...invoice } of invoices) {
+  for (const { id, invoice_date: day, currency, rest, means, payable, ...invoice } of invoices) {
     const named = JSON.parse(invoice.named) as string[];
+    const isLate = received !== undefined && received !== id;
+    if (named.length === 0 && (isLate || isPaidOnTheSpot(means, payable))) continue;
     const meant = advances.filter(
       (advance) =>
         advance.currency === currency &&
@@ -79,17 +100,54 @@ export function takePrepaid(db: Database, companyId: string, at: string, buyer: 
           ? named.includes(advance.invoice_number)
           : advance.is_imported && advance.invoice_date <= day)
     );
-    take(db, id, findHeld(db, fromCents(rest), meant), at);
+    take(db, id, fromCents(rest), meant, at);
   }
 }
 
-function take(db: Database, id: string, deductions: Deduction[], at: string) {
+export async function takeAllPrepaid(service: Service, companyId: string) {
+  const { db } = service;
+  const partners = db.all<Partner>(`SELECT DISTINCT sales_type, client_pib, client_sort_name ${openSql}`, {
+    companyId
+  });
+  for (const partner of partners) {
+    if (service.closed) return;
+    db.transaction(() => takePrepaid(db, companyId, new Date().toISOString(), partner));
+    await nextTurn();
+  }
+}
+
+/** What was read of a received invoice once it was in the books. */
+export function keepReferences(
+  db: Database,
+  id: string,
+  references: Pick<InvoiceForm, 'source_invoices' | 'payment_means_code'>
+) {
+  db.run(
+    `UPDATE invoice_contents SET request_data = json_patch(request_data, json_object('invoice', json(:references)))
+     WHERE invoice_id = :id`,
+    { id, references: JSON.stringify(references) }
+  );
+}
+
+function take(db: Database, id: string, rest: Amount, meant: Named[], at: string) {
   const { invoice, stated } = readContents(db, id);
+  const known = invoice.applied_advances ?? [];
+  // What the invoice itself tells of an advance holds, whichever invoice was the first to take from it.
+  const toldOf = ({ invoice_number: number }: Named) =>
+    known.filter((advance) => !advance.id && advance.invoice_number === number);
+  const deductions = known.some((advance) => !advance.id)
+    ? meant.flatMap((advance) => findHeld(db, sumOf(toldOf(advance).map(({ total }) => total)), [advance]))
+    : findHeld(db, rest, meant);
   if (!stated || deductions.length === 0) return;
-  const applied = [
-    ...(invoice.applied_advances ?? []),
-    ...deductions.map((deduction) => describeDeduction(db, deduction))
-  ];
+  const found = deductions.flatMap((deduction) => {
+    const told = toldOf(deduction.advance);
+    // Less where somebody else has taken of it since.
+    return toCents(sumOf(told.map(({ total }) => total))) === deduction.cents
+      ? told.map((part) => ({ ...part, id: deduction.advance.id }))
+      : describeDeduction(db, deduction);
+  });
+  const isFound = (number?: string) => deductions.some(({ advance }) => advance.invoice_number === number);
+  const applied = [...known.filter((advance) => advance.id || !isFound(advance.invoice_number)), ...found];
   db.run(
     `UPDATE invoice_contents SET request_data = json_set(request_data, '$.invoice.applied_advances', json(:applied))
      WHERE invoice_id = :id`,
@@ -121,18 +179,32 @@ defineStep(
        (SELECT strftime('%Y-%m-%dT%H:%M:%fZ', 'now') AS at)`
 );
 
+// Until then, what was paid on the spot took the buyer's oldest advances, too.
+const wronglyTaken = `SELECT invoice_links.id FROM invoice_links JOIN invoices ON invoices.id = invoice_id
+  JOIN invoice_contents USING (invoice_id)
+  WHERE link_type = 'advance_applied' AND sales_type = 'sales' AND type = '380' AND status = 'not_sef'
+    AND total_to_pay = 0 AND request_data ->> '$.stated.total' IS NOT NULL
+    AND coalesce(json_array_length(request_data, '$.invoice.source_invoices'), 0) = 0
+    AND request_data ->> '$.invoice.payment_means_code' IN ('10', '48', '54', '55', '68')`;
+defineStep(
+  '2027-01-16 invoices: what was paid on the spot takes no advance',
+  `CREATE TEMP TABLE wrong_links AS SELECT * FROM invoice_links WHERE id IN (${wronglyTaken});
+   UPDATE advances SET used = used - taken
+     FROM (SELECT target_id, SUM(amount) AS taken FROM wrong_links WHERE released_at IS NULL GROUP BY target_id)
+     WHERE invoice_id = target_id;
+   UPDATE invoices SET total_amount = 0 WHERE id IN (SELECT invoice_id FROM wrong_links);
+   UPDATE invoice_contents SET request_data = json_remove(request_data, '$.invoice.applied_advances')
+     WHERE invoice_id IN (SELECT invoice_id FROM wrong_links);
+   DELETE FROM invoice_links WHERE id IN (SELECT id FROM wrong_links);
+   DROP TABLE wrong_links`
+);
+
 defineJob(
   earlierImportsJob,
   async ({ service, companyId }) => {
     const { db } = service;
-    const now = () => new Date().toISOString();
-    db.transaction(() => linkNotes(db, companyId!, now()));
-    const buyers = db.all<Buyer>(`SELECT DISTINCT client_pib, client_sort_name ${openSql}`, { companyId });
-    for (const buyer of buyers) {
-      if (service.closed) return;
-      db.transaction(() => takePrepaid(db, companyId!, now(), buyer));
-      await nextTurn();
-    }
+    db.transaction(() => linkNotes(db, companyId!, new Date().toISOString()));
+    await takeAllPrepaid(service, companyId!);
   },
   { canStop: false }
 );

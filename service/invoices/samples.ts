@@ -9,7 +9,6 @@ import { categoryOfRate, usualRateFor } from '#domain/tax.ts';
 import type { Database } from '../core/database.ts';
 import { dayLength } from '../core/days.ts';
 import { findExchangeInvoice, move, type Move } from '../exchange/exchange.ts';
-import { listPartnersOf } from '../partners/partners.ts';
 import { listAdvancesOf } from './advances.ts';
 import { passOn } from './arrivals.ts';
 import { stornoAtExchange } from './cancel.ts';
@@ -61,7 +60,9 @@ function findSellers(db: Database): Seller[] {
     .all<Company>('SELECT id, region, country, pib, default_currency FROM companies ORDER BY pib')
     .map((company) => ({
       company,
-      buyers: listPartnersOf(db, company.id),
+      buyers: db.all<Partner>('SELECT * FROM partners WHERE company_id = :id ORDER BY firm_name, id', {
+        id: company.id
+      }),
       articles: db.all<Sellable>('SELECT * FROM sellables WHERE company_id = :id ORDER BY sifra', {
         id: company.id
       }),

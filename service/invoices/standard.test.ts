@@ -22,6 +22,9 @@ const at = (parent: XmlElement | undefined, ...path: string[]) =>
 const cents = (text: string) => Math.round(Number(text || 0) * 100);
 const sum = (elements: XmlElement[], ...path: string[]) =>
   elements.reduce((total, element) => total + cents(at(element, ...path)), 0);
+/** Not those of the advances that it takes. */
+const taxGroups = (root: XmlElement) =>
+  childrenOf(root, 'TaxTotal').flatMap((total) => childrenOf(total, 'TaxSubtotal'));
 
 /** The schema knows its elements in one order only. */
 const orders: Record<string, string> = {
@@ -47,7 +50,8 @@ const isInOrder = ({ name, children }: XmlElement) => {
 const rules: Record<string, (root: XmlElement, lines: XmlElement[]) => boolean> = {
   schema: (root) =>
     [root, ...Object.keys(orders).flatMap((name) => all(root, name))].every(isInOrder) &&
-    all(root, 'Signature').length === all(root, 'ExtensionContent').length,
+    childrenOf(root, 'UBLExtensions').length <= 1 &&
+    all(root, 'ExtensionContent').every(({ children }) => children.length === 1),
   'BR-33, BR-42': (root) =>
     all(root, 'AllowanceCharge').every((discount) => at(discount, 'AllowanceChargeReasonCode') === '95'),
   'BR-61': (root) => at(root, 'PaymentMeans', 'PayeeFinancialAccount', 'ID') !== '',
@@ -72,7 +76,7 @@ const rules: Record<string, (root: XmlElement, lines: XmlElement[]) => boolean> 
   },
   'BR-CO-14, BR-CO-15, BR-CO-16': (root) => {
     const [totals] = childrenOf(root, 'LegalMonetaryTotal');
-    const tax = sum(all(root, 'TaxSubtotal'), 'TaxAmount');
+    const tax = sum(taxGroups(root), 'TaxAmount');
     const withTax = cents(at(totals, 'TaxInclusiveAmount'));
     return (
       cents(at(root, 'TaxTotal', 'TaxAmount')) === tax &&
@@ -90,12 +94,12 @@ const categoryOf = (tax: XmlElement | undefined) => `${at(tax, 'ID')} ${Number(a
 /** At home the national exchange has its own categories and reasons. */
 const rulesAbroad: typeof rules = {
   'BR-S-1, BR-G-1, BR-IC-1, BR-Z-1': (root, lines) => {
-    const groups = all(root, 'TaxSubtotal').map((group) => categoryOf(childrenOf(group, 'TaxCategory')[0]));
+    const groups = taxGroups(root).map((group) => categoryOf(childrenOf(group, 'TaxCategory')[0]));
     const used = lines.map((line) => categoryOf(all(line, 'ClassifiedTaxCategory')[0]));
     return JSON.stringify(groups.sort()) === JSON.stringify([...new Set(used)].sort());
   },
   'BR-Z-10, BR-G-10, BR-IC-10, BR-CL-22': (root) =>
-    all(root, 'TaxSubtotal').every((group) => {
+    taxGroups(root).every((group) => {
       const reasons: Record<string, string> = { S: '', Z: '', G: 'VATEX-EU-G', K: 'VATEX-EU-IC' };
       return reasons[at(group, 'TaxCategory', 'ID')] === at(group, 'TaxCategory', 'TaxExemptionReasonCode');
     }),

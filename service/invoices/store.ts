@@ -4,7 +4,7 @@ import { prepaidOf, splitPrepaid } from '#domain/advances.ts';
 import type { StatedTotals } from '#domain/invoice-lines.ts';
 import { shownStatus, type ExchangeStatus, type InvoiceStatus } from '#domain/invoice-status.ts';
 import { invoiceTypeOf, type InvoiceType } from '#domain/invoice-types.ts';
-import { sumOf, toCents } from '#domain/money.ts';
+import { toCents } from '#domain/money.ts';
 import { foldText } from '#domain/search-text.ts';
 import type { Database } from '../core/database.ts';
 import { emit } from '../core/events.ts';
@@ -75,8 +75,7 @@ type Taken = NonNullable<InvoiceForm['applied_advances']>;
  * net sum is known, too.
  */
 export function amountsOfStated(stated: StatedTotals, known: Taken = []) {
-  const unknown = sumOf([stated.prepaid, -sumOf(known.map(({ total }) => total))]);
-  const paid = [...known, ...splitPrepaid({ ...stated, prepaid: unknown })];
+  const paid = [...known, ...splitPrepaid(stated, known)];
   return {
     totalAmount: paid.reduce((rest, { price = 0 }) => rest - toCents(price), toCents(stated.total)),
     totalToPay: toCents(stated.payable)

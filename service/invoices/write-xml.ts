@@ -74,6 +74,7 @@ export function writeInvoiceXml(
       });
 
   const body = [
+    !peppol && takenAdvances(),
     element('cbc:CustomizationID', peppol ? peppolRules : 'urn:cen.eu:en16931:2017'),
     peppol && element('cbc:ProfileID', peppolProcess),
     element('cbc:ID', invoice.invoice_number || '-'),
@@ -113,16 +114,7 @@ export function writeInvoiceXml(
       element('cac:PayeeFinancialAccount', [element('cbc:ID', seller.account_number)])
     ]),
     ...discountOfAll(),
-    element('cac:TaxTotal', [
-      amount('cbc:TaxAmount', totals.pdv),
-      ...totals.groups.map((group) =>
-        element('cac:TaxSubtotal', [
-          amount('cbc:TaxableAmount', group.base),
-          amount('cbc:TaxAmount', group.tax),
-          taxCategory('cac:TaxCategory', group, exemption)
-        ])
-      )
-    ]),
+    taxTotal(totals.groups),
     monetaryTotal(),
     ...items.map((item, index) => line(item, index))
   ];
@@ -132,6 +124,66 @@ export function writeInvoiceXml(
     'xmlns:cbc': 'urn:oasis:names:specification:ubl:schema:xsd:CommonBasicComponents-2'
   };
   return `<?xml version="1.0" encoding="UTF-8"?>\n${element(root, body, namespaces) as string}`;
+
+  function taxTotal(groups: TaxGroup[]) {
+    return element('cac:TaxTotal', [
+      amount('cbc:TaxAmount', sumOf(groups.map(({ tax }) => tax))),
+      ...groups.map((group) =>
+        element('cac:TaxSubtotal', [
+          amount('cbc:TaxableAmount', group.base),
+          amount('cbc:TaxAmount', group.tax),
+          taxCategory('cac:TaxCategory', group, exemption)
+        ])
+      )
+    ]);
+  }
+
+  /**
+   * The tax of each advance, and what is left to be taxed. Only Serbia has words for that, and its exchange asks for it;
+   * others pass over what they don't know, but the Peppol network wants none of it.
+   */
+  function takenAdvances() {
+    const taken = (invoice.applied_advances ?? []).map(
+      ({ invoice_number: number, total, price = 0, tax = 0, tax_category: category = '' }) => ({
+        number,
+        category: isDomestic ? category : categoryAbroad(tax),
+        rate: toNumber(exact(tax)),
+        base: price,
+        tax: sumOf([total, -price])
+      })
+    );
+    if (taken.length === 0) return;
+    const takenOff = taken.map(({ category, rate, base, tax }) => ({
+      category,
+      rate,
+      base: -base,
+      tax: -tax
+    }));
+    const left = joinTaxGroups([...totals.groups, ...takenOff]);
+    const payable = sumOf(left.flatMap(({ base, tax }) => [base, tax]));
+    const extension = element(
+      'sbt:SrbDtExt',
+      [
+        ...taken.map(({ number, ...group }) =>
+          element('sbt:InvoicedPrepaymentAmount', [element('cbc:ID', number), taxTotal([group])])
+        ),
+        element('sbt:ReducedTotals', [
+          taxTotal(left),
+          element('cac:LegalMonetaryTotal', [
+            amount('cbc:TaxExclusiveAmount', sumOf(left.map(({ base }) => base))),
+            amount('cbc:TaxInclusiveAmount', payable),
+            amount('cbc:PayableAmount', payable)
+          ])
+        ])
+      ],
+      { 'xmlns:sbt': 'http://mfin.gov.rs/srbdt/srbdtext' }
+    );
+    return element(
+      'ext:UBLExtensions',
+      [element('ext:UBLExtension', [element('ext:ExtensionContent', [extension])])],
+      { 'xmlns:ext': 'urn:oasis:names:specification:ubl:schema:xsd:CommonExtensionComponents-2' }
+    );
+  }
 
   /** What a discount over the whole invoice takes off each tax group. */
   function discountOfAll() {

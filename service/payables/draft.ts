@@ -4,8 +4,8 @@ import type { Region } from '#contract/shapes.ts';
 import { splitPrepaid } from '#domain/advances.ts';
 import { countryCodeOf } from '#domain/countries.ts';
 import type { ExpenseCategory } from '#domain/expense-categories.ts';
-import { computeTotals, roundingOf } from '#domain/invoice-lines.ts';
-import { isCorrectionNote } from '#domain/invoice-types.ts';
+import { computeTotals, roundingOf, type StatedTotals } from '#domain/invoice-lines.ts';
+import { isCorrectionNote, takesAdvances } from '#domain/invoice-types.ts';
 import {
   exact,
   fromCents,
@@ -63,17 +63,15 @@ export function draftPosting(db: Database, row: CaseRow): ApDraft {
     const { groups } = stated ?? computeTotals(items, { isDomestic, averageDiscount });
     for (const { rate, tax } of groups) taxes.add(taxAccount(rate, isAdvance), toCents(tax));
   }
-  // What was paid before leaves the advances, and its tax, which was deducted when the advance came: before that, nothing.
-  const isTaxNew = isAbroad || invoice.type === '386';
+  // What was paid before leaves the advances, and so does its tax where an advance invoice had brought that.
   const paid = new Entries();
-  const takenOff = stated ? splitPrepaid(stated) : (form.applied_advances ?? []);
-  const advances = takenOff.map(({ total, price = total, tax }) => {
+  const takenOff = paidBefore(db, invoice, form, stated).map(({ total, price = total, tax, isInvoiced }) => {
     const [net, all] = [toCents(price), toCents(total)];
     paid.add(chart.advances, net);
-    paid.add(isTaxNew ? chart.advances : taxAccount(tax, true), all - net);
+    paid.add(isInvoiced && !isAbroad ? taxAccount(tax, true) : chart.advances, all - net);
     return { net, tax: all - net };
   });
-  const sumOf = (part: 'net' | 'tax') => advances.reduce((sum, advance) => sum + advance[part], 0);
+  const sumOf = (part: 'net' | 'tax') => takenOff.reduce((sum, paidPart) => sum + paidPart[part], 0);
   // What rounds the sum to whole coins is no tax.
   const rounding = stated ? toCents(roundingOf(stated)) : 0;
   costs.comeTo(invoice.total_amount + sumOf('net') + rounding);
@@ -103,15 +101,39 @@ export function draftPosting(db: Database, row: CaseRow): ApDraft {
   };
 }
 
+/**
+ * The advances that the invoice has taken, and what else was paid before. Its tax came with an advance invoice, too, if it
+ * names one that isn't in the books; otherwise it was paid by card or in cash.
+ */
+function paidBefore(db: Database, invoice: InvoiceRow, form: InvoiceForm, stated?: StatedTotals) {
+  const { applied_advances: known = [] } = form;
+  const isInvoiced = takesAdvances(invoice.type) && typesOfNamed(db, invoice, form).includes(undefined);
+  return [
+    ...known.map((advance) => ({ ...advance, isInvoiced: true })),
+    ...(stated ? splitPrepaid(stated, known) : []).map((part) => ({ ...part, isInvoiced }))
+  ];
+}
+
+/** Of the supplier's earlier invoices that this one names; nothing for those that aren't in the books. */
+const typesOfNamed = (
+  db: Database,
+  { company_id, client_pib, client_sort_name }: InvoiceRow,
+  { source_invoices: named = [] }: InvoiceForm
+) =>
+  named.map(
+    ({ invoice_number: number }) =>
+      db.one<Pick<InvoiceRow, 'type'>>(
+        `SELECT type FROM invoices
+         WHERE company_id = :company_id AND sales_type = 'purchase' AND invoice_number = :number
+           AND client_pib = :client_pib AND (client_pib <> '' OR client_sort_name = :client_sort_name)`,
+        { company_id, client_pib, client_sort_name, number }
+      )?.type
+  );
+
 /** A credit or debit note over an advance changes what was paid in advance, and no cost. */
-const correctsAdvance = (db: Database, { id, type }: InvoiceRow, form: InvoiceForm) =>
-  isCorrectionNote(type) &&
-  (form.odobrenje_type === 'avans' ||
-    db.one(
-      `SELECT 1 FROM invoice_links AS link JOIN invoices ON invoices.id = target_id
-       WHERE invoice_id = :id AND link_type = 'corrects' AND type = '386'`,
-      { id }
-    ) !== undefined);
+const correctsAdvance = (db: Database, invoice: InvoiceRow, form: InvoiceForm) =>
+  isCorrectionNote(invoice.type) &&
+  (form.odobrenje_type === 'avans' || typesOfNamed(db, invoice, form).includes('386'));
 
 /** Everything that came past the exchange is marked as foreign, also what a supplier at home has sent by mail. */
 function comesFromAbroad({ client_country: country, is_foreign: isForeign }: InvoiceRow, own: string) {

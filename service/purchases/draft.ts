@@ -55,6 +55,7 @@ export function draftOf(read: InvoiceReading, company: Recipient): IncomingInvoi
     account_number: text(read.account),
     total_read: read.gross ? moneyText(read.gross.value) : '',
     stated,
+    ...referencesOf(read),
     confidence: read.confidence,
     expense_category: category,
     expense_category_confidence: category ? categoryConfidence : 0,
@@ -79,6 +80,14 @@ export function draftOf(read: InvoiceReading, company: Recipient): IncomingInvoi
     ]
   };
 }
+
+/** What tells whether something paid before was an advance. */
+const referencesOf = ({ earlier, paymentMeans = '' }: InvoiceReading) => ({
+  source_invoices: (earlier?.value ?? [])
+    .slice(0, 500)
+    .map((number) => ({ invoice_number: number.slice(0, 100) })),
+  payment_means_code: paymentMeans.slice(0, 10)
+});
 
 const fieldReading = (reading: { confidence: number; other?: unknown; place?: Place }): FieldReading => ({
   confidence: reading.confidence,

@@ -11,6 +11,7 @@ import type { CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { Refusal } from '../core/refusal.ts';
 import { openAdvance } from '../invoices/advances.ts';
+import { takePrepaid } from '../invoices/relations.ts';
 import { addInvoice, amountsOfStated, attachFile, columnsOf, type Cause } from '../invoices/store.ts';
 import { keepPartner } from '../partners/partners.ts';
 import type { CandidateRow } from './candidates.ts';
@@ -35,23 +36,25 @@ export function importCandidate(db: Database, company: Company, candidate: Candi
   const seller = sellerOf(db, company.id, draft);
   const data = { ...contentsOf(company, draft, items, seller), stated };
   const id = newId();
+  const columns = columnsOf(data, amountsOfStated(stated), {
+    client_firm_name: seller.name,
+    client_pib: seller.pib,
+    client_mb: '',
+    client_jmbg: '',
+    client_country: seller.country
+  });
   addInvoice(db, cause, data, {
     id,
     company_id: company.id,
     sales_type: 'purchase',
-    ...columnsOf(data, amountsOfStated(stated), {
-      client_firm_name: seller.name,
-      client_pib: seller.pib,
-      client_mb: '',
-      client_jmbg: '',
-      client_country: seller.country
-    }),
+    ...columns,
     expense_category: draft.expense_category,
     status: 'received'
   });
   // The accounting system knows the company's partners only.
   keepPartner(db, company.id, { firm_name: seller.name, pib: seller.pib, country: seller.country });
   if (draft.type === '386') openAdvance(db, id, stated);
+  takePrepaid(db, company.id, cause.at, { sales_type: 'purchase', ...columns }, id);
   attachFile(
     db,
     { id, company_id: company.id },
@@ -152,6 +155,8 @@ function contentsOf(
       invoice_date: draft.invoice_date,
       invoice_due_date: draft.invoice_due_date,
       currency: draft.currency.trim().toUpperCase(),
+      source_invoices: draft.source_invoices,
+      payment_means_code: draft.payment_means_code,
       client_firm_name: company.name,
       client_pib: company.pib,
       seller

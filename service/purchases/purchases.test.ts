@@ -321,6 +321,42 @@ test('an advance that was paid before its invoice came still brings its tax into
   ]);
 });
 
+test('what was paid by card keeps its tax, and that of an advance is deducted once', async () => {
+  const triglav = await person('milica.saric', 'Triglav');
+  const whole = eInvoice.replace('SI47120398', 'SI15012557');
+  const paid = whole.replace(
+    '>50.00</PrepaidAmount><PayableAmount>61.00<',
+    '>111.06</PrepaidAmount><PayableAmount>0<'
+  );
+  const naming = (number: string) =>
+    `<BillingReference><InvoiceDocumentReference><ID>${number}</ID></InvoiceDocumentReference></BillingReference>`;
+  const enter = async (number: string, paymentMeans: string, xml: string, named = '') => {
+    const facts = `<PaymentMeans><PaymentMeansCode>${paymentMeans}</PaymentMeansCode></PaymentMeans>${named}`;
+    const file = xml.replace('E-77', number).replace('<TaxTotal>', `${facts}<TaxTotal>`);
+    const { id: candidateId, version } = await readXml(triglav, `${number}.xml`, file);
+    await triglav.call(importIncomingCandidate, { params: { candidateId }, body: { version } });
+    await jobsDone();
+    const { items } = await triglav.call(listPayableCases, { query: { q: number } });
+    const params = { caseId: items[0]!.id };
+    const { rows, debit, credit } = await triglav.call(previewPayableDraft, { params });
+    expect(debit).toBe(credit);
+    return rows;
+  };
+  /** What the posting of an invoice deducts. */
+  const enterTax = async (...invoice: Parameters<typeof enter>) => {
+    const tax = (await enter(...invoice)).find(({ account }) => account === '160');
+    return Number(tax?.debit ?? 0) - Number(tax?.credit ?? 0);
+  };
+  expect(await enterTax('E-80', '30', paid)).toBe(21.06);
+  expect(await enterTax('E-81', '30', whole.replace('>380<', '>386<'))).toBe(21.06);
+  expect(await enterTax('E-82', '48', paid)).toBe(21.06);
+  expect(await enterTax('E-83', '48', paid, naming('E-81'))).toBe(0);
+  expect(await enterTax('E-84', '30', paid, naming('E-1 of last year'))).toBe(0);
+  // What an advance gives back was no cost.
+  const returned = await enter('E-85', '30', whole.replace('>380<', '>381<'), naming('E-81'));
+  expect(returned.map(({ account }) => account)).toEqual(['132', '160', '220']);
+});
+
 test('what a customer has written in the company’s name is no debt, and says which type it is', async () => {
   const triglav = await person('milica.saric', 'Triglav');
   const [own] = service().db.all<{ pib: string }>('SELECT pib FROM companies WHERE id = :id', {

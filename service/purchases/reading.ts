@@ -13,6 +13,7 @@ import { defineJob } from '../core/jobs.ts';
 import { notFound } from '../core/refusal.ts';
 import { inThreads } from '../core/workers.ts';
 import { kindOf } from '../drive/facts.ts';
+import { keepReferences, takeAllPrepaid } from '../invoices/relations.ts';
 import { draftOf } from './draft.ts';
 
 type ReadingFault = 'DOCUMENT_UNREADABLE' | 'WRITTEN_BY_CUSTOMER';
@@ -111,11 +112,56 @@ defineJob<{ id: string }>(
     if (!candidate) return;
     const outcome = await read(candidate, () => files.bytes(candidate.file_hash));
     if (!('invoice' in outcome) || !outcome.invoice.stated) return;
+    const { stated, source_invoices, payment_means_code } = outcome.invoice;
     db.run(
-      `UPDATE incoming_invoices SET invoice = json_set(invoice, '$.stated', json(:stated))
-       WHERE id = :id AND status = 'needs_review'`,
-      { id, stated: JSON.stringify(outcome.invoice.stated) }
+      `UPDATE incoming_invoices SET invoice = json_patch(invoice, :read) WHERE id = :id AND status = 'needs_review'`,
+      { id, read: JSON.stringify({ stated, source_invoices, payment_means_code }) }
     );
+  },
+  { canStop: false }
+);
+
+const referencesJob = 'REFERENCES_OF_RECEIVED_INVOICES';
+
+// Of what was paid before, nobody knew whether it was an advance.
+defineStep(
+  '2027-01-16 purchases: e-invoices say what they name and how they are paid',
+  `INSERT INTO jobs (id, type, company_id, line, status, can_stop, input, created_at, start_at)
+     SELECT '${referencesJob}-' || company_id, '${referencesJob}', company_id, company_id, 'queued', 0, '{}', at, at
+     FROM (SELECT DISTINCT company_id FROM incoming_invoices WHERE invoice ->> '$.stated.prepaid' <> 0),
+       (SELECT strftime('%Y-%m-%dT%H:%M:%fZ', 'now') AS at)`
+);
+
+defineJob(
+  referencesJob,
+  async ({ service, companyId }) => {
+    const { db, files } = service;
+    const prepaid = db.all<{ id: string; status: CandidateStatus }>(
+      `SELECT id, status FROM incoming_invoices
+       WHERE company_id = :companyId AND status IN ('needs_review', 'imported') AND invoice ->> '$.stated.prepaid' <> 0
+         AND invoice ->> '$.source_invoices' IS NULL`,
+      { companyId }
+    );
+    for (const { id, status } of prepaid) {
+      const candidate = findWaiting(db, id, status);
+      const outcome = candidate && (await read(candidate, () => files.bytes(candidate.file_hash)));
+      if (service.closed) return;
+      if (!outcome || !('invoice' in outcome)) continue;
+      const { source_invoices, payment_means_code } = outcome.invoice;
+      const references = { source_invoices, payment_means_code };
+      db.transaction(() => {
+        db.run('UPDATE incoming_invoices SET invoice = json_patch(invoice, :read) WHERE id = :id', {
+          id,
+          read: JSON.stringify(references)
+        });
+        const { invoice_id: invoiceId } = db.one<{ invoice_id: string | null }>(
+          'SELECT invoice_id FROM incoming_invoices WHERE id = :id',
+          { id }
+        )!;
+        if (invoiceId) keepReferences(db, invoiceId, references);
+      });
+    }
+    await takeAllPrepaid(service, companyId!);
   },
   { canStop: false }
 );

@@ -16,21 +16,18 @@ const invoiceSums = (db: Database, period: Period, name: string) =>
   );
 
 /**
- * What was paid before an invoice came is spent, too, such as by card in a hotel. As far as its seller has asked for it by
- * advance invoices, those tell it already.
+ * What was paid before an invoice came is spent, too, such as by card in a hotel. What it has taken of advances, their own
+ * invoices tell already.
  */
 const prepaidSql = `
   SELECT currency, seller, expense_category, invoice_date, ${spentOf('amount')} AS amount FROM (
-    SELECT *, min(prepaid, max(0, SUM(prepaid) OVER earlier - coalesce(asked, 0))) AS amount FROM (
-      SELECT *, ${sellerOf()} AS seller FROM invoices INDEXED BY invoices_by_prepaid
-      WHERE company_id = :companyId AND prepaid <> 0 AND ${holds()}
-    ) LEFT JOIN (
-      SELECT currency, ${sellerOf()} AS seller, '380' AS type, SUM(total_to_pay + prepaid) AS asked
-      FROM invoices INDEXED BY advances_of_company
-      WHERE company_id = :companyId AND type = '386' AND ${holds()} GROUP BY 1, 2
-    ) USING (currency, seller, type)
-    WINDOW earlier AS (PARTITION BY currency, seller, type ORDER BY invoice_date, id)
-  ) WHERE invoice_date >= :from AND invoice_date < :to`;
+    SELECT *, ${sellerOf()} AS seller, prepaid - (
+      SELECT coalesce(SUM(amount), 0) FROM invoice_links JOIN invoices AS advance ON advance.id = target_id
+      WHERE invoice_id = invoices.id AND link_type = 'advance_applied' AND released_at IS NULL AND ${holds('advance.')}
+    ) AS amount
+    FROM invoices INDEXED BY invoices_by_prepaid
+    WHERE company_id = :companyId AND prepaid <> 0 AND ${holds()} AND invoice_date >= :from AND invoice_date < :to
+  ) WHERE amount <> 0`;
 
 const prepaidSums = (db: Database, period: Period, name: string) =>
   db.all<Sum>(

@@ -27,7 +27,7 @@ test('spending adds up within each currency, in every breakdown alike, without w
   const less = Number(euros(spending).total) - Number(euros(await read()).total);
   expect(less).toBeCloseTo(invoice.total_to_pay / 100);
 
-  // A bill that was paid by card counts whole, and an advance once.
+  // A bill that was paid by card counts whole, whatever advance its seller still has, and an advance once.
   const { total: before } = euros(await read());
   const add = (more: object) => db().insert('invoices', { ...invoice, e_invoice_id: null, ...more });
   add({ id: 'hotel', total_to_pay: 0, prepaid: 12_200 });
@@ -39,7 +39,17 @@ test('spending adds up within each currency, in every breakdown alike, without w
   };
   await checkSpent(122);
   add({ id: 'advance', type: '386', total_to_pay: 10_000, prepaid: 0 });
-  await checkSpent(122);
+  await checkSpent(222);
+  add({ id: 'delivery', total_to_pay: 2000, prepaid: 10_000 });
+  db().insert('invoice_links', {
+    invoice_id: 'delivery',
+    link_type: 'advance_applied',
+    target_kind: 'invoice',
+    target_id: 'advance',
+    amount: 10_000,
+    created_at: '2026-05-07T10:00:00Z'
+  });
+  await checkSpent(242);
 
   const none = { date_from: '2019-01-01', date_to: '2019-01-01' };
   expect(await milica.call(getSpending, { query: none })).toEqual([]);

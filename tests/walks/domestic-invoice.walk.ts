@@ -167,7 +167,8 @@ walk('a draft is kept, changed and sent', async ({ open, running }) => {
   // What is no number would be kept as another one.
   for (const [label, typed, meant] of [
     ['Cena 1', '125oo', '12500'],
-    ['Količina 1', '4o', '4']
+    ['Količina 1', '4o', '4'],
+    ['Iznos za odbitak, RSD', '2000o', '20000']
   ] as const) {
     const cell = page.getByLabel(label);
     await cell.fill(typed);

@@ -3,6 +3,7 @@ import type { Region } from '#contract/shapes.ts';
 import { fromBinary } from '#core/binary-text.ts';
 import { computeAdvanceDeduction } from '#domain/advances.ts';
 import { computeTotals, shownRounding } from '#domain/invoice-lines.ts';
+import { sumOf } from '#domain/money.ts';
 
 /** The form and lines of a loaded invoice. Fails when they can't be read. */
 export const parseContents = ({ request_data: data }: Pick<InvoiceDetail, 'request_data'>) =>
@@ -22,8 +23,13 @@ export function readContents({ request_data: data }: Partial<InvoiceDetail>) {
 /** The way from the lines to the amount. */
 export function sumUp({ invoice, items, stated }: InvoiceDraftData, region: Region) {
   if (stated) {
-    const rounding = shownRounding(stated, invoice.currency);
-    return { groups: stated.groups, deducted: stated.prepaid, rounding };
+    const deducted = sumOf((invoice.applied_advances ?? []).map(({ total }) => total));
+    return {
+      groups: stated.groups,
+      deducted,
+      alreadyPaid: sumOf([stated.prepaid, -deducted]),
+      rounding: shownRounding(stated, invoice.currency)
+    };
   }
   const totals = computeTotals(items, {
     isDomestic: region === 'rs' && !invoice.is_foreign,
@@ -35,7 +41,7 @@ export function sumUp({ invoice, items, stated }: InvoiceDraftData, region: Regi
     tax: advance.tax ?? 0
   }));
   const { groups, deducted } = computeAdvanceDeduction(totals.total_to_pay, totals.groups, advances);
-  return { groups, deducted, rounding: 0 };
+  return { groups, deducted, alreadyPaid: 0, rounding: 0 };
 }
 
 /** The company at the other end, as the invoice names it. */

@@ -161,6 +161,10 @@ test('an amount to pay that contradicts the document is put right by hand, also 
   review.changePayable(150);
   expect(review.totals).toMatchObject({ total_to_pay: 150, payable: 150 });
   expect(review.doubts).not.toContain('payable');
+
+  review.changePayable(140);
+  const invoice = { ...review.draft };
+  expect(new CandidateReview({ ...candidate, invoice }).hasOwnPayable).toBe(true);
 });
 
 test('an answer that was on its way brings back neither what was imported or changed nor an older list', async () => {

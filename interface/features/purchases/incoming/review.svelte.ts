@@ -17,6 +17,7 @@ import {
   totalsOfReviewed,
   type ReviewFault
 } from '#domain/incoming-invoices.ts';
+import { isContradictory } from '#domain/invoice-lines.ts';
 import { moneyText, sumOf } from '#domain/money.ts';
 import { moneyIn } from './currencies.ts';
 import { incomingImportApi, normaliseIncomingDraft } from './import-api.ts';
@@ -53,7 +54,7 @@ export class CandidateReview {
     this.draft.total_read !== '' && moneyText(this.totals.total_to_pay) !== this.draft.total_read
   );
   readonly isPayableDoubtful = $derived(this.draft.warnings.includes(contradictsTotal));
-  /** Of a document whose own amount to pay was in doubt; it can be typed until the review is saved. */
+  /** Of a document whose own amount to pay was in doubt: it can be typed. */
   hasOwnPayable = $state(false);
   /** Only a total that was surely read proves anything, and none whose document asks for another amount to pay. */
   readonly isSumProven = $derived(
@@ -232,7 +233,8 @@ export class CandidateReview {
   #take(candidate: IncomingInvoiceCandidate) {
     this.candidate = candidate;
     this.draft = structuredClone(candidate.invoice!);
-    this.hasOwnPayable = this.isPayableDoubtful;
+    const { stated, currency } = this.draft;
+    this.hasOwnPayable = this.isPayableDoubtful || Boolean(stated && isContradictory(stated, currency));
     this.#saved = stableStringify(candidate.invoice);
   }
 }
