@@ -8,10 +8,13 @@ import {
   changeRoleDrive,
   CompanyUser,
   createRole,
+  EndedWays,
+  endWaysIn,
   KnownRole,
   listPermissions,
   listRoleDrives,
-  listRoles
+  listRoles,
+  listWaysIn
 } from './people.ts';
 import { permissionKeys } from './permissions.ts';
 import { Id, Instant, Name, nullable, OperationId, PageNumber, RegionName } from './shapes.ts';
@@ -166,6 +169,17 @@ export const adminRoles = {
     access,
     body: changeRoleDrive.body,
     answer: changeRoleDrive.answer
+  }),
+  waysIn: endpoint('GET', `${one}/users/ways-in`, {
+    access,
+    query: listWaysIn.query,
+    answer: listWaysIn.answer
+  }),
+  endWaysIn: endpoint('POST', `${one}/users/ways-in/revoke`, {
+    access,
+    body: endWaysIn.body,
+    answer: Nothing,
+    isRepeatable: true
   })
 };
 
@@ -235,13 +249,19 @@ export const grantAccess = endpoint('POST', '/admin/access', {
 });
 export const changeAccess = endpoint('PUT', '/admin/access', {
   access,
-  body: Type.Object({ ...membership, role_id: Id, known_role_id: KnownRole, permissions }),
+  body: Type.Object({
+    ...membership,
+    role_id: Id,
+    known_role_id: KnownRole,
+    permissions,
+    ...EndedWays.properties
+  }),
   answer: Nothing
 });
 /** 409 INHERITED_ACCESS, LAST_ADMINISTRATOR. */
 export const removeAccess = endpoint('DELETE', '/admin/access', {
   access,
-  body: Type.Object(membership),
+  body: Type.Object({ ...membership, ...EndedWays.properties }),
   answer: Nothing
 });
 

@@ -81,39 +81,58 @@ export const addUserCodes = [
 /** The role that the caller has seen. */
 export const KnownRole = Type.Optional(nullable(Id));
 
-/**
- * By what a member, whose account `userId` names, would go on reading once he is removed, or has the role `role_id`: nothing
- * is told where that role takes no right from him. `links` counts the public links that he has made by hand, and that still
- * open something, the folders that he has shared with another company where he works, and the rules that send documents to
- * his address. `partners` are the other companies with which he has shared folders: one of them may be his own by another
- * account. `programs` are API keys and webhooks, for whoever may end them: those that he has made, and old ones of which
- * nobody knows who has. His assistants do only what he may do himself.
- */
-export const listWaysIn = endpoint('GET', '/company/:companyId/users/:userId/ways-in', {
+/** By what people would go on reading once they may do less. */
+export const WaysIn = Type.Object({
+  /**
+   * Public links that they have made by hand, and that still open something, folders that they have shared with another
+   * company where they work, and rules that send documents to their addresses.
+   */
+  links: Type.Integer(),
+  /** The other companies with which they have shared folders: one of them may be their own by another account. */
+  partners: Type.Array(Type.String()),
+  /**
+   * API keys and webhooks that they have made, and old ones of which nobody knows who has. Their assistants do only what
+   * they may do themselves.
+   */
+  programs: Type.Array(Type.String()),
+  /** Without the right to manage integrations nobody ends programs, or learns more than how many there are. */
+  locked_programs: Type.Integer()
+});
+export type WaysIn = Static<typeof WaysIn>;
+
+/** Who may do less: a member, or everybody who has a role. */
+const losing = {
+  user_id: Type.Optional(Id),
+  role_id: Type.Optional(Id),
+  /** Only in this file or folder: then only links count, and of these only those to what he may not read any more. */
+  node_id: Type.Optional(Id)
+};
+
+export const listWaysIn = endpoint('GET', '/company/:companyId/users/ways-in', {
   access: company('users-manipulation'),
-  query: Type.Object({ role_id: Type.Optional(Id) }),
-  answer: Type.Object({
-    links: Type.Integer(),
-    partners: Type.Array(Type.String()),
-    programs: Type.Array(Type.String())
-  })
+  query: Type.Object({
+    ...losing,
+    /** The role that the member would get: there are none where it takes no right from him. */
+    next_role_id: Type.Optional(Id)
+  }),
+  answer: WaysIn
 });
 
-/**
- * The `programs` of `listWaysIn`, of everybody who has this role: once it is made smaller, they may go on reading by these
- * what it no longer allows.
- */
-export const listRolePrograms = endpoint('GET', '/company/:companyId/roles/:roleId/programs', {
-  access: company('users-manipulation'),
-  answer: Type.Array(Type.String())
-});
-
-/** What of `listWaysIn` ends, too. Programs take the right to manage integrations. */
-const endedWays = {
+/** Which of the ways in end. Programs take the right to manage integrations. */
+export const EndedWays = Type.Object({
   ends_links: Type.Optional(Type.Boolean()),
   ends_shares: Type.Optional(Type.Boolean()),
   ends_programs: Type.Optional(Type.Boolean())
-};
+});
+export type EndedWays = Static<typeof EndedWays>;
+
+/** For whoever may do less already. Refused with ROLE_FORBIDDEN where the caller may do less than he. */
+export const endWaysIn = endpoint('POST', '/company/:companyId/users/ways-in/revoke', {
+  access: company('users-manipulation'),
+  body: Type.Object({ ...losing, ...EndedWays.properties }),
+  answer: Nothing,
+  isRepeatable: true
+});
 
 /**
  * Gives a member another role, one that the caller may grant. What a member had beside his role ends with it.
@@ -122,14 +141,20 @@ const endedWays = {
  */
 export const changeCompanyUser = endpoint('PUT', '/company/change/user', {
   access: company('users-manipulation'),
-  body: Type.Object({ company_id: Id, user_id: Id, role_id: Id, known_role_id: KnownRole, ...endedWays }),
+  body: Type.Object({
+    company_id: Id,
+    user_id: Id,
+    role_id: Id,
+    known_role_id: KnownRole,
+    ...EndedWays.properties
+  }),
   answer: Nothing
 });
 
 /** `id` is that of the membership. Refused with OWN_MEMBERSHIP, ROLE_FORBIDDEN or LAST_ADMINISTRATOR. */
 export const removeCompanyUser = endpoint('POST', '/company/remove/user', {
   access: company('users-manipulation'),
-  body: Type.Object({ company_id: Id, id: Id, ...endedWays }),
+  body: Type.Object({ company_id: Id, id: Id, ...EndedWays.properties }),
   answer: Nothing
 });
 

@@ -15,8 +15,10 @@ const { handler: slim } = contractWithoutSchemas().transform as unknown as {
 test('the page knows which requests may be sent again, and which answer a file', async () => {
   for (const file of files) {
     const path = join(folder, file);
-    const module = (await import(path)) as Record<string, Partial<Endpoint> | undefined>;
-    const requests = Object.values(module).filter((value) => value?.method && value.path);
+    const values = Object.values((await import(path)) as object) as object[];
+    // Some stand together in an object.
+    const all = values.flatMap((value) => [value, ...Object.values(value)]) as (Partial<Endpoint> | null)[];
+    const requests = all.filter((value) => value?.method && value.path);
     const { code } = slim(readFileSync(path, 'utf8'), path);
     const count = (part: string) =>
       code.match(new RegExp(`\\{ [^{}]*${part}[^{}]* \\}\\)`, 'g'))?.length ?? 0;

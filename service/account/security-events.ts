@@ -1,6 +1,8 @@
 import { v7 as newId } from 'uuid';
 import type { SecurityAction } from '#contract/audit.ts';
-import { defineTables } from '../core/database.ts';
+import { foldText } from '#domain/search-text.ts';
+import { folded } from '../core/conditions.ts';
+import { defineStep, defineTables } from '../core/database.ts';
 import type { CallContext } from '../core/handle.ts';
 
 defineTables('security-events', [
@@ -12,6 +14,12 @@ defineTables('security-events', [
    );
    CREATE INDEX security_events_by_company ON security_events (company_id, at);`
 ]);
+
+defineStep(
+  '2027-01-17 account: security events are searched in plain letters',
+  `ALTER TABLE security_events ADD COLUMN search_text TEXT NOT NULL DEFAULT '';
+   UPDATE security_events SET search_text = ${folded("subject || ' ' || details || ' ' || ip")};`
+);
 
 type About = {
   /** The account: who acted, or whose door somebody stood at. */
@@ -31,6 +39,7 @@ export function keepSecurityEvent(
   const companies = companyId
     ? [{ id: companyId }]
     : db.all<{ id: string }>('SELECT company_id AS id FROM members WHERE user_id = :userId', { userId });
+  const said = JSON.stringify(details);
   for (const { id } of companies) {
     db.insert('security_events', {
       id: newId(),
@@ -39,7 +48,8 @@ export function keepSecurityEvent(
       user_id: userId,
       action,
       subject,
-      details: JSON.stringify(details),
+      details: said,
+      search_text: foldText(`${subject} ${said} ${device.ip}`),
       ip: device.ip,
       user_agent: device.userAgent
     });

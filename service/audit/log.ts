@@ -3,6 +3,7 @@ import { setImmediate as othersFirst } from 'node:timers/promises';
 import { exportAuditLog, listAuditLog, type AuditEntry } from '#contract/audit.ts';
 import type { Language } from '#contract/shapes.ts';
 import { readDeed } from '#domain/audit-deed.ts';
+import { foldText } from '#domain/search-text.ts';
 import { csvHead, csvLines, type CsvColumn } from '#domain/csv.ts';
 import auditLogs from '../../interface/messages/auditLogs.json' with { type: 'json' };
 import logActions from '../../interface/messages/logActions.json' with { type: 'json' };
@@ -13,7 +14,7 @@ import { FileAnswer, handle } from '../core/handle.ts';
 import { languageOf } from '../core/language.ts';
 import { actionOf, callsOf } from './actions.ts';
 import { namesFor, type Reader } from './names.ts';
-import { actorSql, readPage } from './pages.ts';
+import { actorSql, readPage, searchSql } from './pages.ts';
 
 type Row = {
   id: string;
@@ -31,13 +32,13 @@ type Row = {
 handle(listAuditLog, (call) => {
   const { db, company, query } = call;
   const { action, user_id: userId } = query;
-  const search = query.search?.trim();
+  const search = foldText(query.search ?? '');
   const names = namesFor(call);
-  const wanted = new Conditions(search ? names.values : {})
-    .add('company_id = ?', company.id)
+  const wanted = new Conditions({ companyId: company.id, ...(search && { ...names.values, search }) })
+    .add('company_id = :companyId')
     .add('user_id = ?', userId)
     .add('action IN (SELECT value FROM json_each(?))', action && JSON.stringify(callsOf(action)))
-    .addText(search, ['path', actorSql], { columns: ['subject', 'details'], test: names.sql });
+    .add(`(instr(lower(path), :search) > 0 OR ${searchSql('audit_log', names.sql)})`, search !== '');
   const page = readPage<Row>(db, 'audit_log', wanted, query);
   return { ...page, data: withNames(db, page.data, names).map(toEntry) };
 });

@@ -1,4 +1,4 @@
-import type { Conditions } from '../core/conditions.ts';
+import { folded, type Conditions } from '../core/conditions.ts';
 import { personSql } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 
@@ -6,6 +6,15 @@ type Wanted = { page?: number; per_page?: number };
 
 /** Who has acted, by the name that people are shown with. */
 export const actorSql = `coalesce((SELECT ${personSql()} FROM users WHERE users.id = log.user_id), '')`;
+
+/**
+ * Finds entries by who has acted, or by what they say, as people type it: "sumadija" for "Šumadija". What a row says counts
+ * only where it passes the test.
+ */
+export const searchSql = (table: string, test = 'TRUE') => `(
+  user_id IN (SELECT id FROM users WHERE id IN (SELECT user_id FROM ${table} WHERE company_id = :companyId)
+              AND instr(${folded(personSql())}, :search) > 0)
+  OR instr(search_text, :search) > 0 AND ${test})`;
 
 /** One page of a company's log, the newest first, with what the page bar says of all. */
 export function readPage<Row>(

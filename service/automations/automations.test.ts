@@ -284,6 +284,27 @@ test('whoever is put back into a rule gets what its files have become, and nobod
   expect((await logs(id)).filter(({ recipient }) => recipient === 'refused@primer.rs')).toHaveLength(1);
 });
 
+test('a file that comes into a rule’s folder brings its people what it has become', async () => {
+  const contact_ids = [await addContact('prati@primer.rs')];
+  const first = await create({ contact_ids });
+  const node = await upload('Seli se.txt');
+  await gather(first.id);
+  await milica.call(deleteShareWorkflow, { params: { shareWorkflowId: String(first.id) } });
+  await change(node, '1');
+  const { node: next } = await milica.call(createDriveFolder, {
+    params: { nodeId: rootId },
+    body: { name: `Sledeća ${Math.random()}` }
+  });
+  const scope = { document_type_ids: [], folder_ids: [next.id], invoice_types: [] };
+  const { id } = await create({ contact_ids, scope });
+  await milica.call(moveDriveNodes, { body: { node_ids: [folderId], new_parent_id: next.id } });
+  await gather(id);
+  expect(seenBy('prati@primer.rs')).toEqual([['Seli se.txt 11']]);
+  await milica.call(moveDriveNodes, { body: { node_ids: [node], new_parent_id: next.id } });
+  await gather(id);
+  expect(seenBy('prati@primer.rs')).toEqual([['Seli se.txt 11'], ['Seli se.txt 1']]);
+});
+
 test('while a server is busy an address can be mended, and a link that ends there has not arrived', async () => {
   const [moving, waiting] = [await addContact('busy@seli-se.rs'), await addContact('busy@kasni.rs')];
   const { id, version } = await create({ contact_ids: [moving, waiting], expires_in: 1 });

@@ -1,6 +1,8 @@
 import { isAccountDelivery } from '#domain/delivery-link.ts';
 import type { Database } from '../core/database.ts';
-import { followRules, listRuleLinks } from '../share/following.ts';
+import { during } from '../core/events.ts';
+import { filesAt } from '../drive/events.ts';
+import { followRules, listRuleLinks, listWithLinks } from '../share/following.ts';
 import { stateOf, type LinkRow } from '../share/links.ts';
 import { listRecipients, scopeOf, shareSoon, triggersOf, withGeneral, type WorkflowRow } from './store.ts';
 
@@ -99,6 +101,11 @@ export function catchUpAll(db: Database, companyId: string) {
   );
   for (const { id } of kept) catchUp(db, companyId, id);
 }
+
+// In another folder a rule may share it again with people who have only an old version of it.
+during('drive.moved', (db, { companyId, nodeId }) => {
+  for (const { id } of listWithLinks(db, filesAt(db, nodeId).map(String))) catchUp(db, companyId, id);
+});
 
 followRules({
   haveMade,

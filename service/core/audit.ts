@@ -1,6 +1,8 @@
 import { v7 as newId } from 'uuid';
 import type { Endpoint } from '#contract/endpoint.ts';
+import { foldText } from '#domain/search-text.ts';
 import type { Caller } from './access.ts';
+import { folded } from './conditions.ts';
 import { defineStep } from './database.ts';
 import type { Call } from './handle.ts';
 
@@ -35,6 +37,12 @@ defineStep('2027-01-05 core: the log says of which files it tells', (db) => {
   }
 });
 
+defineStep(
+  '2027-01-17 core: the log is searched in plain letters',
+  `ALTER TABLE audit_log ADD COLUMN search_text TEXT NOT NULL DEFAULT '';
+   UPDATE audit_log SET search_text = ${folded("subject || ' ' || details")};`
+);
+
 /** Who a change is booked on, and what the records were called that it names. */
 export type Booking = { userId?: string; companyId?: string } & Partial<Subject>;
 export type Subject = {
@@ -62,6 +70,7 @@ export function writeAudit(
   const id = newId();
   const path = loggedPath(endpoint, params);
   const details = withoutSecrets(body) ?? null;
+  const sent = JSON.stringify(details);
   db.insert('audit_log', {
     id,
     at: now,
@@ -71,7 +80,8 @@ export function writeAudit(
     action: `${endpoint.method} ${endpoint.path}`,
     path,
     subject,
-    details: JSON.stringify(details),
+    details: sent,
+    search_text: foldText(`${subject} ${sent}`),
     node_ids: JSON.stringify([...new Set([...nodeIds, ...nodesIn(path, details)])]),
     ip: device.ip,
     user_agent: device.userAgent

@@ -27,6 +27,7 @@ import {
 } from './handle.ts';
 import { admitKey, countEndedKey, countKeyCall } from './keys.ts';
 import { Repetition, runOnce } from './operations.ts';
+import { isLong, writeRows } from './pieces.ts';
 import { inLineOf } from './places.ts';
 import { forbidden, notFound, Refusal } from './refusal.ts';
 import { readRange } from './ranges.ts';
@@ -184,6 +185,7 @@ export async function answerCall(
   const fault = checkAnswers && endpoint.answer && findAnswerFault(endpoint.answer, answer);
   if (fault) throw new Error(`${endpoint.method} ${endpoint.path} broke its contract: ${fault}`);
   void reply.header('Cache-Control', 'no-store');
+  if (isLong(answer)) return reply.type('application/json').send(Readable.from(writeRows(answer)));
   return answer ?? {};
 }
 

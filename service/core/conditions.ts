@@ -47,14 +47,10 @@ export class Conditions {
     return this;
   }
 
-  /**
-   * Finds a typed text in any of these columns, whatever its case; in some of them only where a row passes a test, which
-   * is asked last.
-   */
-  addText(text: string | undefined, columns: string[], closed?: { columns: string[]; test: string }) {
-    const anyOf = (some: string[]) => some.map((column) => `${column} LIKE ? ESCAPE '\\'`).join(' OR ');
+  /** Finds a typed text in any of these columns, whatever its case. */
+  addText(text: string | undefined, columns: string[]) {
     const typed = text?.trim().replace(/[\\%_]/g, '\\$&');
-    const more = closed ? ` OR (${anyOf(closed.columns)}) AND ${closed.test}` : '';
-    return this.add(`(${anyOf(columns)}${more})`, typed && `%${typed}%`);
+    const anyOf = columns.map((column) => `${column} LIKE ? ESCAPE '\\'`).join(' OR ');
+    return this.add(`(${anyOf})`, typed && `%${typed}%`);
   }
 }

@@ -10,7 +10,7 @@ import {
   type BatchError,
   type PurgeOperation
 } from '#contract/drive-batches.ts';
-import { drivePermission, moveDriveNode } from '#contract/drive.ts';
+import { moveDriveNode } from '#contract/drive.ts';
 import { setImmediate as nextTurn } from 'node:timers/promises';
 import { v7 as newId } from 'uuid';
 import { inNameOf } from '../core/access.ts';
@@ -38,6 +38,7 @@ import {
   copySome,
   deleteNode,
   deleteSome,
+  findDeletable,
   isCopyBegun,
   moveNode,
   putAside,
@@ -48,8 +49,6 @@ import {
 } from './tree.ts';
 import { findWorkspace, nextId, type Workspace } from './workspaces.ts';
 import { zipOf } from './zip.ts';
-
-const { delete: remove } = drivePermission;
 
 type BigCall = Parameters<typeof visitOf>[0] & { changeInParts: ChangeInParts };
 
@@ -303,7 +302,7 @@ async function purge(call: BigCall, workspaceId: string, named?: string[]) {
     // What the caller can't even see is none of his business.
     if (!named && !visit.viewer.rightsOn(Number(nodeId))?.mask) return false;
     const { workspace_id, folder_id } = findPurge(db, id);
-    const node = findNode(visit, nodeId, remove);
+    const node = findDeletable(visit, nodeId);
     if (!node.row.deleted_at || node.workspace.id !== workspace_id) {
       throw new Refusal(409, 'NOT_IN_TRASH', 'Only what lies in the trash is deleted for ever');
     }

@@ -252,6 +252,34 @@ test('nobody moves a file to where he could delete it, but for one that he has b
   ]).toEqual(['GAINS_DELETING', undefined, 'GAINS_DELETING', undefined, undefined]);
 });
 
+test('what somebody doesn’t see in a folder he neither reaches by moving it nor deletes with it', async () => {
+  const [owner, colleague] = [await milica(), await nikola()];
+  const { root_node_id: root } = await driveOf(owner, 'Uprava');
+  const { id: user_id } = running
+    .db()
+    .one<{ id: string }>("SELECT id FROM users WHERE username = 'nikola.djukic'")!;
+  const give = async (name: string, allow_mask: number, applies_to_children: boolean) => {
+    const { id: nodeId } = await makeFolder(owner, name, root);
+    const body = { user_id, allow_mask, applies_to_children };
+    await owner.call(addDriveGrant, { params: { nodeId }, body });
+    return nodeId;
+  };
+  const [partly, empty, target] = [
+    await give('Samo spolja', 7, false),
+    await give('Prazna', 7, false),
+    await give('Otvorena', 3, true)
+  ];
+  const { id: hidden } = (await upload(owner, partly, 'Plate')).body.node;
+  const move = async (nodeId: string) =>
+    (await colleague.call(moveDriveNode, { params: { nodeId }, body: { new_parent_id: target } })).code;
+  expect([await move(partly), await move(empty)]).toEqual(['GAINS_RIGHTS', undefined]);
+  const deleted = await colleague.call(deleteDriveNodes, { body: { node_ids: [partly] } });
+  expect(deleted).toMatchObject({ deleted: 0, errors: [{ code: 'FORBIDDEN' }] });
+  expect(await colleague.call(getDriveNode, { params: { nodeId: hidden } })).toMatchObject({
+    code: 'FORBIDDEN'
+  });
+});
+
 test('whoever was given only a folder can take back what he has done with it', async () => {
   const [owner, colleague] = [await milica(), await nikola()];
   const { id: drive, root_node_id: root } = await driveOf(owner, 'Uprava');

@@ -268,13 +268,10 @@ export function moveNode(visit: Visit, id: string, targetId: string, coming = 0)
     if (node.row.share_id) throw new Refusal(403, 'SHARED_FOLDER', 'A shared folder can not be shared on');
     if (holdsShared(visit.db, node.row))
       throw new Refusal(409, 'SHARED_MOUNT', 'Take the shared folder in it out of the drive first');
-    findNode(visit, id, remove);
+    findDeletable(visit, id);
     return copyNode(visit, node, target, coming);
   }
-  const gainsDeleting = !(node.mask & remove) && (target.childrenMask & remove) !== 0;
-  if (gainsDeleting && !takenBack) {
-    throw new Refusal(403, 'GAINS_DELETING', 'Who may not delete this may not move it to where he could');
-  }
+  if (!takenBack) refuseGains(visit.db, node, target);
   if (!node.row.is_file) refuseTooDeep(target.path.length + levelsBelow(visit.db, node.row.id));
   const { parent_id: fromId, name } = node.row;
   // What got another name on the way gets its own one back, unless somebody has renamed it since.
@@ -290,6 +287,24 @@ export function moveNode(visit: Visit, id: string, targetId: string, coming = 0)
     }
   });
   return unchanged;
+}
+
+/** What the caller may do with a node and all that it holds. */
+function maskOnAll(db: Database, { row, mask, childrenMask }: Found) {
+  const isEmpty =
+    row.share_id === null && !db.one('SELECT 1 FROM drive_nodes WHERE parent_id = :id', { id: row.id });
+  return isEmpty ? mask : mask & childrenMask;
+}
+
+/** A folder may hold what the caller doesn't see, or can't change: that stays so wherever he moves it. */
+function refuseGains(db: Database, node: Found, target: Found) {
+  const gained = target.childrenMask & ~maskOnAll(db, node);
+  if (gained & remove) {
+    throw new Refusal(403, 'GAINS_DELETING', 'Who may not delete this may not move it to where he could');
+  }
+  if (gained & (read | write)) {
+    throw new Refusal(403, 'GAINS_RIGHTS', 'Who may not see all of this may not move it to where he could');
+  }
 }
 
 /** Also by way of another company's folder that has its place in there: the caller would lose both from sight. */
@@ -477,9 +492,16 @@ export function trashCopied(visit: Visit, { id, original }: Copy) {
 
 // ---- Trash
 
+/** With a folder goes all that it holds, also what the caller doesn't see. */
+export function findDeletable(visit: Visit, id: string | number) {
+  const node = findNode(visit, id, remove);
+  if (!(maskOnAll(visit.db, node) & remove)) throw forbidden();
+  return node;
+}
+
 export function trashNode(visit: Visit, id: string | number) {
   const { db, now, viewer } = visit;
-  const node = findNode(visit, id, remove);
+  const node = findDeletable(visit, id);
   refuseFixed(node);
   const { row, workspace } = node;
   if (row.deleted_at) return;

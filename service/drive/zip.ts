@@ -4,7 +4,7 @@ import { downloadZip } from 'client-zip';
 import { drivePermission } from '#contract/drive.ts';
 import { findFreeName } from '#domain/drive-names.ts';
 import type { Database } from '../core/database.ts';
-import { eachInTurn } from '../core/pieces.ts';
+import { eachInTurn, passInTurn } from '../core/pieces.ts';
 import type { Service } from '../core/service.ts';
 import { behindMount, type Found, type NodeRow, type Visit } from './nodes.ts';
 import { currentHash } from './tree.ts';
@@ -35,7 +35,9 @@ export function zipFiles({ files }: Service, packed: Packed[]) {
       }
     }
   }
-  return Readable.fromWeb(downloadZip(entries()).body as ReadableStream);
+  return Readable.from(passInTurn(downloadZip(entries()).body as ReadableStream<Uint8Array>), {
+    objectMode: false
+  });
 }
 
 async function listPacked(visit: Visit, nodes: Found[]) {

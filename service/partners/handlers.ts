@@ -8,13 +8,13 @@ import {
 } from '#contract/partners.ts';
 import { findPartnerFault, partnerRules } from '#domain/partner-check.ts';
 import type { CompanyAccess } from '../core/access.ts';
-import { handle } from '../core/handle.ts';
+import { handle, handleSlowly } from '../core/handle.ts';
 import { Refusal } from '../core/refusal.ts';
 import { findPartner, listPartnersOf, searchPartnersOf, storePartner } from './partners.ts';
 import { searchTextOf } from './search-text.ts';
 import './tables.ts';
 
-handle(listPartners, ({ db, company }) => listPartnersOf(db, company.id));
+handleSlowly(listPartners, ({ db, company }) => listPartnersOf(db, company.id));
 
 handle(searchPartners, ({ db, company, query }) => searchPartnersOf(db, company.id, query));
 

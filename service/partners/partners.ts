@@ -5,6 +5,7 @@ import type { Query } from '#contract/endpoint.ts';
 import { foldText } from '#domain/search-text.ts';
 import { Conditions } from '../core/conditions.ts';
 import type { Database } from '../core/database.ts';
+import { readRows } from '../core/pieces.ts';
 import { notFound } from '../core/refusal.ts';
 import { searchTextOf } from './search-text.ts';
 
@@ -13,9 +14,11 @@ type NewPartner = Partial<Omit<Partner, 'id' | 'company_id' | 'version'>> & { fi
 const columns = Object.keys(Partner.properties).join(', ');
 
 export const listPartnersOf = (db: Database, companyId: string) =>
-  db.all<Partner>(`SELECT ${columns} FROM partners WHERE company_id = :companyId ORDER BY firm_name, id`, {
-    companyId
-  });
+  readRows<Partner>(
+    db,
+    { columns, table: 'partners', which: 'company_id = :companyId ORDER BY firm_name, rowid' },
+    { companyId }
+  );
 
 export function searchPartnersOf(
   db: Database,

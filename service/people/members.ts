@@ -5,6 +5,7 @@ import {
   removeCompanyUser,
   withdrawInvitation,
   type CompanyUser,
+  type EndedWays,
   type OpenInvitation
 } from '#contract/people.ts';
 import type { Body } from '#contract/endpoint.ts';
@@ -17,7 +18,7 @@ import {
   type Offer
 } from '../account/invitations.ts';
 import { keepSecurityEvent } from '../account/security-events.ts';
-import { actAs, holdsAny, personSql } from '../core/access.ts';
+import { actAs, holdsAny, personSql, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during, emit } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
@@ -97,14 +98,15 @@ export function giveRole(
   });
 }
 
-type EndedWays = Pick<Body<typeof removeCompanyUser>, 'ends_links' | 'ends_shares' | 'ends_programs'>;
+export const mayEndPrograms = ({ permissions }: CompanyAccess) =>
+  holdsAny(permissions, ['integrations-manage']);
 
-function endWays({ db, company }: Managing, userId: string, ended: EndedWays) {
+export function endWays({ db, company }: Managing, userId: string, ended: EndedWays) {
   const membership = { companyId: company.id, userId };
   if (ended.ends_links) emit(db, 'member.linksEnded', membership);
   if (ended.ends_shares) emit(db, 'member.sharesEnded', membership);
   if (!ended.ends_programs) return;
-  if (!holdsAny(company.permissions, ['integrations-manage'])) throw forbidden();
+  if (!mayEndPrograms(company)) throw forbidden();
   emit(db, 'member.programsEnded', membership);
 }
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest';
 import { getDeliveryOverview, saveDeliveryRule } from '#contract/accountant-delivery.ts';
 import { createApiKey, listApiKeys } from '#contract/api-keys.ts';
 import { exportAuditLog, listAuditLog, listSecurityEvents } from '#contract/audit.ts';
-import { createDriveFolder, getDriveNode, listDriveWorkspaces } from '#contract/drive.ts';
+import { createDriveFolder, fullMask, getDriveNode, listDriveWorkspaces } from '#contract/drive.ts';
 import { addDriveGrant, getUserDriveAccess } from '#contract/drive-access.ts';
 import {
   addCompanyUser,
@@ -11,14 +11,15 @@ import {
   changeRoleDrive,
   createRole,
   deleteRole,
+  endWaysIn,
   listCompanyUsers,
   listPermissions,
   listRoleDrives,
-  listRolePrograms,
   listRoles,
   listWaysIn,
   removeCompanyUser,
-  withdrawInvitation
+  withdrawInvitation,
+  type EndedWays
 } from '#contract/people.ts';
 import { createShareLink } from '#contract/share.ts';
 import { mountSharedFolder, shareFolder } from '#contract/share-folders.ts';
@@ -41,6 +42,16 @@ const accept = (recipient: string) => {
   const [, token] = /\/invite\?token=([\w-]+)/.exec(lastMail(recipient)) ?? [];
   return stranger('POST', `/user/invitations/${token}/accept`);
 };
+
+async function linkToFile({ call, companyId: company_id }: Person) {
+  const { id: node_id } = db().one<{ id: string }>(
+    `SELECT CAST(n.id AS TEXT) AS id FROM drive_nodes n JOIN drive_workspaces w ON w.id = workspace_id
+     WHERE company_id = :company_id AND is_file AND NOT is_system AND origin_id IS NULL LIMIT 1`,
+    { company_id }
+  )!;
+  const body = { node_id, allow_download: true, watermark: false, expires_in: 30 };
+  return (await call(createShareLink, { body })).id;
+}
 
 const invited = { invited: true, email_status: 'sent' };
 
@@ -316,18 +327,7 @@ test('whoever is removed leaves no invitation by which he comes back, and nothin
   await add(await person('odlazi', 'Sava'), { username: 'vraca.se', email: 'vs@primer.rs', role_id });
   const { id, user_id: userId } = (await memberOf(owner, 'odlazi'))!;
   const leaving = await person('odlazi', 'Sava');
-  const { id: node_id } = db().one<{ id: string }>(
-    `SELECT CAST(n.id AS TEXT) AS id FROM drive_nodes n JOIN drive_workspaces w ON w.id = workspace_id
-     WHERE company_id = :company_id AND is_file AND NOT is_system AND origin_id IS NULL LIMIT 1`,
-    { company_id }
-  )!;
-  const linkTo = async () =>
-    (
-      await leaving.call(createShareLink, {
-        body: { node_id, allow_download: true, watermark: false, expires_in: 30 }
-      })
-    ).id;
-  await linkTo();
+  await linkToFile(leaving);
   const limits = { rate_limit: 60, ip_allowlist: [], expires_at: null };
   const { key } = await leaving.call(createApiKey, {
     body: { name: 'Moj program', permissions: ['partners:read'], ...limits }
@@ -354,7 +354,7 @@ test('whoever is removed leaves no invitation by which he comes back, and nothin
       schedule: { type: 'monthly', weekdays: [], day_of_month: 1, hour: 8 }
     }
   });
-  const ofRule = await linkTo();
+  const ofRule = await linkToFile(leaving);
   db().update('share_links', ofRule, { is_handmade: 0 });
 
   const elsewhere = { company_id: companyId('Vršac'), user_id: userId, permissions: '["*"]' };
@@ -380,18 +380,20 @@ test('whoever is removed leaves no invitation by which he comes back, and nothin
   const clerks = await owner.call(createRole, { body: { name: 'Samo ljudi', permissions } });
   await add(owner, { username: 'ljudi', email: 'lj@primer.rs', password: 'velmora2026', role_id: clerks.id });
   const clerk = await person('ljudi', 'Sava');
-  expect(await clerk.call(listWaysIn, { params: { userId } })).toEqual({
+  expect(await clerk.call(listWaysIn, { query: { user_id: userId } })).toEqual({
     links: 3,
     partners: [],
-    programs: []
+    programs: [],
+    locked_programs: 2
   });
   const refused = await clerk.call(removeCompanyUser, { body: { id, company_id, ends_programs: true } });
   expect(refused).toMatchObject({ code: 'FORBIDDEN' });
 
-  expect(await owner.call(listWaysIn, { params: { userId } })).toEqual({
+  expect(await owner.call(listWaysIn, { query: { user_id: userId } })).toEqual({
     links: 3,
     partners: [],
-    programs: ['Moj program', 'https://odlazi.example/novosti']
+    programs: ['Moj program', 'https://odlazi.example/novosti'],
+    locked_programs: 0
   });
   await owner.call(removeCompanyUser, { body: { id, company_id, ends_links: true, ends_programs: true } });
   const { rules } = (await owner.call(getDeliveryOverview)).data;
@@ -428,7 +430,7 @@ test('whoever gets a smaller role is asked about for the programs by which he wo
     await who.call(createApiKey, { body: { name, ...limits } });
   db().run("UPDATE api_keys SET created_by = NULL WHERE name = 'Stari'");
   const ways = async (role_id: string) =>
-    (await owner.call(listWaysIn, { params: { userId: user_id }, query: { role_id } })).programs;
+    (await owner.call(listWaysIn, { query: { user_id, next_role_id: role_id } })).programs;
   expect(await ways(few.id)).toEqual(['Njegov', 'Stari']);
   expect(await ways(all.id)).toEqual([]);
 
@@ -439,7 +441,7 @@ test('whoever gets a smaller role is asked about for the programs by which he wo
   expect(active.map(({ name }) => name)).toEqual(['Tuđ']);
 });
 
-test('whoever made a role smaller learns by which programs its people would read on', async () => {
+test('whoever made a role smaller is asked about for all by which its people would read on', async () => {
   const owner = await milica();
   const permissions = ['integrations-manage' as const, 'users-manipulation' as const];
   const role = await owner.call(createRole, { body: { name: 'Integratori', permissions } });
@@ -460,12 +462,30 @@ test('whoever made a role smaller learns by which programs its people would read
     body: { url, description: '', events: ['invoice.issued'], is_active: true }
   });
 
+  const drive = (await owner.call(listDriveWorkspaces)).find(({ is_system: isSystem }) => !isSystem)!;
+  const open = (allow_mask: number) =>
+    owner.call(changeRoleDrive, { params: { roleId: role.id, workspaceId: drive.id }, body: { allow_mask } });
+  await open(fullMask);
+  await linkToFile(second);
+  await open(0);
+
   const less = { ...role, permissions: ['users-manipulation' as const] };
   await owner.call(changeRole, { params: { roleId: role.id }, body: less });
-  const programs = ({ call }: Person) => call(listRolePrograms, { params: { roleId: role.id } });
-  expect(await programs(owner)).toEqual(['Magacin', url]);
+  const waysFor = ({ call }: Person) => call(listWaysIn, { query: { role_id: role.id } });
+  const ways = { links: 1, partners: [], programs: ['Magacin', url], locked_programs: 0 };
+  expect(await waysFor(owner)).toEqual(ways);
   // Programs are for those who manage them.
-  expect(await programs(first)).toEqual([]);
+  expect(await waysFor(first)).toEqual({ ...ways, programs: [], locked_programs: 2 });
+  const end = ({ call }: Person, body: EndedWays) => call(endWaysIn, { body: { role_id: role.id, ...body } });
+  expect(await end(first, { ends_programs: true })).toMatchObject({ code: 'FORBIDDEN' });
+
+  await end(owner, { ends_links: true });
+  expect(await waysFor(owner)).toEqual({ ...ways, links: 0 });
+  await end(owner, { ends_programs: true });
+  expect(await waysFor(owner)).toEqual({ ...ways, links: 0, programs: [] });
+  const { keys } = await owner.call(listApiKeys);
+  const active = keys.filter(({ name, is_active: isActive }) => isActive && /Magacin|Tuđi/.test(name));
+  expect(active.map(({ name }) => name)).toEqual(['Tuđi program']);
 });
 
 test('an invitation gives nobody more than whoever has made it may do by then', async () => {
@@ -504,6 +524,14 @@ test('the logs tell who did what: filtered, page by page, and as one table', asy
   const pages = await owner.call(listAuditLog, { query: { page: 99, per_page: 1 } });
   expect(pages.page).toBe(pages.total_pages);
   expect(await owner.call(listAuditLog, { query: { search: '100%_' } })).toMatchObject({ total_items: 0 });
+  const { id: roleId } = await owner.call(createRole, { body: { name: 'Šumadija Đorđe', permissions: [] } });
+  await owner.call(deleteRole, { params: { roleId } });
+  for (const [log, search] of [
+    [listAuditLog, 'sumadija djordje'],
+    [listSecurityEvents, 'Шумадија'],
+    [listAuditLog, 'milica saric']
+  ] as const)
+    expect((await owner.call(log, { query: { search } })).total_items).toBeGreaterThan(1);
 
   const events = await owner.call(listSecurityEvents, { query: { search: 'hyper' } });
   expect(events.data.map(({ action }) => action)).toEqual(['role_deleted', 'role_created']);

@@ -11,7 +11,8 @@ import { exact, toNumber } from '#domain/money.ts';
 import { allowedTaxRates, defaultTaxCategory, isRateOf, readTaxCategory } from '#domain/tax.ts';
 import { isTold, type CompanyAccess } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
-import { handle } from '../core/handle.ts';
+import { handle, handleSlowly } from '../core/handle.ts';
+import { readRows } from '../core/pieces.ts';
 import { notFound, Refusal } from '../core/refusal.ts';
 import './tables.ts';
 
@@ -19,13 +20,15 @@ import './tables.ts';
 const showTo = (company: CompanyAccess) => (sellable: Sellable) =>
   isTold(company, 'stock:read') ? sellable : { ...sellable, stock_quantity: null };
 
-handle(listSellables, ({ db, company }) =>
-  db
-    .all<Sellable>('SELECT * FROM sellables WHERE company_id = :companyId ORDER BY name, id', {
-      companyId: company.id
-    })
-    .map(showTo(company))
-);
+handleSlowly(listSellables, async ({ db, company }) => {
+  const which = 'company_id = :companyId ORDER BY name, rowid';
+  const sellables = await readRows<Sellable>(
+    db,
+    { columns: 'sellables.*', table: 'sellables', which },
+    { companyId: company.id }
+  );
+  return sellables.map(showTo(company));
+});
 
 handle(addSellable, ({ db, company, body }) =>
   showTo(company)(findSellable(db, company.id, insertSellable(db, body)))

@@ -1,11 +1,13 @@
-import { listRolePrograms, listWaysIn } from '#contract/people.ts';
-import { holdsAny, mayBeHis } from '../core/access.ts';
+import type { Body, Query } from '#contract/endpoint.ts';
+import { endWaysIn, listWaysIn, type WaysIn } from '#contract/people.ts';
+import { inNameOf, mayBeHis } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { handle } from '../core/handle.ts';
-import { listMembers } from '../people/members.ts';
-import { takesRights } from '../people/rights.ts';
-import { findRole } from '../people/roles.ts';
+import { nameFor, visitOf, whereIs } from '../drive/nodes.ts';
+import { endWays, listMembers, mayEndPrograms } from '../people/members.ts';
+import { refuseUngrantable, takesRights } from '../people/rights.ts';
+import { findRole, type Asking, type Managing } from '../people/roles.ts';
 import { endShare, sharesSql, type ShareRow } from './folder-handlers.ts';
 import { versionOf } from './following.ts';
 import { keepFile, shownSql, type LinkRow } from './links.ts';
@@ -34,7 +36,7 @@ const listShares = (db: Database, { companyId, userId }: Membership, among: 'IN'
   );
 
 /** Those that send documents to his address. */
-const countRulesFor = (db: Database, membership: Membership) =>
+const countRulesFor = (db: Database, { companyId, userId }: Membership) =>
   db.one<{ count: number }>(
     `WITH person AS (SELECT email FROM users WHERE id = :userId)
      SELECT (SELECT count(*) FROM delivery_rules WHERE company_id = :companyId AND EXISTS (
@@ -45,47 +47,84 @@ const countRulesFor = (db: Database, membership: Membership) =>
            SELECT contact_id FROM share_workflow_contacts WHERE workflow_id = share_workflows.id
            UNION SELECT contact_id FROM share_workflow_groups JOIN share_group_members USING (group_id)
            WHERE workflow_id = share_workflows.id))) AS count`,
-    membership
+    { companyId, userId }
   )!.count;
 
 const listPrograms = (db: Database, own: Membership & { now: string }) =>
-  db
-    .all<{ name: string }>(
-      `SELECT name FROM api_keys WHERE company_id = :companyId AND ${mayBeHis}
-         AND revoked_at IS NULL AND (expires_at IS NULL OR expires_at > :now)
-         AND id NOT IN (SELECT key_id FROM assistant_connections)
-       UNION ALL SELECT coalesce(nullif(description, ''), url) FROM webhooks
-       WHERE company_id = :companyId AND ${mayBeHis} AND is_active`,
-      own
-    )
-    .map(({ name }) => name);
+  db.all<{ id: string; name: string }>(
+    `SELECT id, name FROM api_keys WHERE company_id = :companyId AND ${mayBeHis}
+       AND revoked_at IS NULL AND (expires_at IS NULL OR expires_at > :now)
+       AND id NOT IN (SELECT key_id FROM assistant_connections)
+     UNION ALL SELECT id, coalesce(nullif(description, ''), url) FROM webhooks
+     WHERE company_id = :companyId AND ${mayBeHis} AND is_active`,
+    own
+  );
 
-handle(listWaysIn, (call) => {
-  const { db, company, params, query, now } = call;
-  const membership = { companyId: company.id, userId: params.userId };
-  const own = { ...membership, now };
-  const member = listMembers(db, company.id).find(({ user_id: id }) => id === params.userId);
-  if (query.role_id && member && !takesRights(db, member, findRole(call, query.role_id)))
-    return { links: 0, partners: [], programs: [] };
-  const { count } = db.one<{ count: number }>(`SELECT count(*) AS count FROM ${ownLinks}`, own)!;
-  return {
-    links: count + listOwnShares(db, membership).length + countRulesFor(db, membership),
-    partners: [...new Set(listPartnerShares(db, membership).map(({ target_name: name }) => name))],
-    programs: holdsAny(company.permissions, ['integrations-manage']) ? listPrograms(db, own) : []
-  };
-});
+/** Of these he may not read any more what lies in that file or folder. */
+function listPastLinks(db: Database, own: Membership & { now: string }, nodeId: string) {
+  const caller = inNameOf(db, own.userId);
+  if (!caller) return [];
+  const visit = visitOf({ db, caller, now: own.now });
+  const shown = db.all<{ id: string; node_id: number }>(
+    `SELECT link_id AS id, node_id FROM (${shownSql}) WHERE link_id IN (SELECT id FROM ${ownLinks})`,
+    own
+  );
+  const past = shown.filter(
+    ({ node_id: id }) => whereIs(db, id)?.path.some((step) => String(step) === nodeId) && !nameFor(visit, id)
+  );
+  return [...new Set(past.map(({ id }) => id))];
+}
 
-handle(listRolePrograms, ({ db, company, params, now }) => {
-  if (!holdsAny(company.permissions, ['integrations-manage'])) return [];
+type Losing = Query<typeof listWaysIn>;
+
+function listLosing(call: Asking, { user_id: userId, role_id: roleId, next_role_id: nextId }: Losing) {
+  const { db, company } = call;
+  const members = listMembers(db, company.id);
   // Whoever may do everything beside his role loses nothing with it.
-  const losing = listMembers(db, company.id).filter(
-    ({ role_id: roleId, permissions }) => roleId === params.roleId && !permissions.includes('*')
+  if (!userId) return members.filter((one) => one.role_id === roleId && !one.permissions.includes('*'));
+  const next = nextId && findRole(call, nextId);
+  return members.filter((one) => one.user_id === userId && (!next || takesRights(db, one, next)));
+}
+
+export function waysOf(call: Asking, losing: Losing): WaysIn {
+  const { db, company, now } = call;
+  const { node_id: nodeId } = losing;
+  const people = listLosing(call, losing).map((one) => ({ companyId: company.id, userId: one.user_id, now }));
+  if (nodeId) {
+    const { length: links } = people.flatMap((person) => listPastLinks(db, person, nodeId));
+    return { links, partners: [], programs: [], locked_programs: 0 };
+  }
+  const countLinks = (person: Membership & { now: string }) =>
+    db.one<{ count: number }>(`SELECT count(*) AS count FROM ${ownLinks}`, person)!.count +
+    listOwnShares(db, person).length +
+    countRulesFor(db, person);
+  const partners = people.flatMap((person) => listPartnerShares(db, person));
+  // An old program may be anybody's.
+  const programs = new Map(
+    people.flatMap((person) => listPrograms(db, person)).map(({ id, name }) => [id, name])
   );
-  const programs = losing.flatMap(({ user_id: userId }) =>
-    listPrograms(db, { companyId: company.id, userId, now })
-  );
-  return [...new Set(programs)];
-});
+  const mayEnd = mayEndPrograms(company);
+  return {
+    links: people.reduce((count, person) => count + countLinks(person), 0),
+    partners: [...new Set(partners.map(({ target_name: name }) => name))],
+    programs: mayEnd ? [...new Set(programs.values())] : [],
+    locked_programs: mayEnd ? 0 : programs.size
+  };
+}
+
+export function endWaysOf(call: Managing, { node_id: nodeId, ...losing }: Body<typeof endWaysIn>) {
+  const { db, company, now } = call;
+  for (const { user_id: userId, permissions } of listLosing(call, losing)) {
+    refuseUngrantable(company, permissions);
+    if (!nodeId) endWays(call, userId, losing);
+    else if (losing.ends_links)
+      for (const id of listPastLinks(db, { companyId: company.id, userId, now }, nodeId))
+        db.update('share_links', id, { withdrawn_at: now });
+  }
+}
+
+handle(listWaysIn, (call) => waysOf(call, call.query));
+handle(endWaysIn, (call) => endWaysOf(call, call.body));
 
 // By these he would go on reading what changes behind them.
 during('member.linksEnded', (db, { companyId, userId }) => {

@@ -5,6 +5,7 @@ import type { DriveNode } from '#contract/drive.ts';
 import {
   createDriveFolder,
   deleteDriveNode,
+  fullMask,
   getDriveBreadcrumb,
   getDriveNode,
   listDriveChildren,
@@ -12,11 +13,17 @@ import {
   renameDriveNode,
   restoreDriveNode
 } from '#contract/drive.ts';
-import { listFolderActivity, seeFolderActivity } from '#contract/drive-access.ts';
+import {
+  addDriveGrant,
+  listFolderActivity,
+  removeDriveGrant,
+  seeFolderActivity
+} from '#contract/drive-access.ts';
 import { moveDriveNodes } from '#contract/drive-batches.ts';
 import { uploadDriveFile } from '#contract/drive-files.ts';
 import { searchDrive } from '#contract/drive-search.ts';
 import { fillPath } from '#contract/endpoint.ts';
+import { endWaysIn, listWaysIn } from '#contract/people.ts';
 import {
   createShareLink,
   listShareLinks,
@@ -190,6 +197,32 @@ test('whoever may no longer open a file learns no new name of it, and sends its 
     code: 'FORBIDDEN'
   });
   setRole(role);
+});
+
+test('whoever takes a right away finds the links by which its holder would read on, and only these', async () => {
+  const [owner, maker] = [await milica(), await nikola()];
+  // Which his role doesn't open.
+  const closed = (await owner.call(listDriveWorkspaces)).find(({ name }) => name === 'Uprava')!;
+  const { node: folder } = await owner.call(createDriveFolder, {
+    params: { nodeId: closed.root_node_id! },
+    body: { name: 'Plate' }
+  });
+  const { body } = await upload(owner, folder.id, 'Januar.txt');
+  const { id: user_id } = running
+    .db()
+    .one<{ id: string }>("SELECT id FROM users WHERE username = 'nikola.djukic'")!;
+  const { id: grantId } = await owner.call(addDriveGrant, {
+    params: { nodeId: folder.id },
+    body: { user_id, allow_mask: fullMask, applies_to_children: true }
+  });
+  const [own, others] = [await makeLink(maker, body.node.id), await makeLink(owner, body.node.id)];
+  const losing = { node_id: folder.id, user_id };
+  const count = async () => (await owner.call(listWaysIn, { query: losing })).links;
+  expect(await count()).toBe(0);
+  await owner.call(removeDriveGrant, { params: { nodeId: folder.id, grantId } });
+  expect(await count()).toBe(1);
+  await owner.call(endWaysIn, { body: { ...losing, ends_links: true } });
+  expect([(await open(own)).status, (await open(others)).status]).toEqual([404, 200]);
 });
 
 test('whoever mails a link hears whom it has reached, and only these count', async () => {

@@ -108,6 +108,7 @@ walk('a colleague is invited into a new role, which opens for him just what it s
     await question.getByRole('checkbox', { name: /Cenovnik na sajtu/ }).check();
     await question.getByRole('button', { name: 'Promeni ulogu' }).click();
   });
+  await page.locator('tr:focus', { hasText: 'Nikola Đukić' }).waitFor();
 
   await page.getByRole('button', { name: 'Dodaj osobu' }).click();
   const adding = page.getByRole('dialog', { name: 'Dodaj osobu' });

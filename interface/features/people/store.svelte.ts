@@ -1,13 +1,13 @@
-import type { Answer, Body } from '#contract/endpoint.ts';
 import {
   changeCompanyUser,
   listCompanyUsers,
-  listRolePrograms,
   listRoles,
   listWaysIn,
+  removeCompanyUser,
   withdrawInvitation,
   type CompanyRole,
   type CompanyUser,
+  type EndedWays,
   type OpenInvitation
 } from '#contract/people.ts';
 import { listLinkedEmails } from '#contract/accountant-delivery.ts';
@@ -22,16 +22,14 @@ import { createRequestScope } from '#core/request-scope.ts';
 import { reportError } from '#core/toasts.svelte.ts';
 import { signedInUser } from '#core/tokens.svelte.ts';
 import { memberFailures } from './failures.ts';
+import { hasWays, type LessAccess } from './less-access.ts';
 
 export const nameOf = ({ name, username }: Pick<CompanyUser, 'name' | 'username'>) => name || username;
 const isAdministrator = ({ permissions }: Pick<CompanyUser, 'permissions'>) => permissions.includes('*');
 
 type RoleChange = { member: CompanyUser; role: CompanyRole };
-/** Somebody leaves, or gets a role with which he may do less, and by these ways he would still get in. */
-export type LessAccess = Partial<RoleChange> &
-  Pick<RoleChange, 'member'> & { ways?: Answer<typeof listWaysIn> };
 
-export const giveRole = ({ member, role }: RoleChange, ended?: Partial<Body<typeof changeCompanyUser>>) =>
+const giveRole = ({ member, role }: RoleChange, ended?: EndedWays) =>
   apiClient.call(changeCompanyUser, {
     body: {
       company_id: companyStore.id ?? '',
@@ -52,12 +50,9 @@ export class People {
   roles = $state.raw<CompanyRole[]>();
   /** What is asked before somebody loses rights. */
   lessening = $state.raw<LessAccess>();
-  /** API keys and webhooks by which people whose role has become smaller may go on reading. */
-  programs = $state.raw<string[]>([]);
   customRolesEnabled = $state(false);
   customRolesReadOnly = $state(false);
 
-  #lessenedRoleIds: string[] = [];
   readonly #memberRequests = createRequestScope();
   readonly #roleRequests = createRequestScope();
   readonly #administratorCount = $derived(this.members?.filter(isAdministrator).length ?? 0);
@@ -88,24 +83,8 @@ export class People {
   /** A change of people changes what the roles say of themselves, and the other way round. */
   changed = async () => {
     notifySettingsChanged('access');
-    await Promise.all([this.loadMembers(), this.loadRoles(), this.#findPrograms()]);
+    await Promise.all([this.loadMembers(), this.loadRoles()]);
   };
-
-  rolesChanged = (lessenedRoleIds: string[]) => {
-    this.#lessenedRoleIds = lessenedRoleIds;
-    return this.changed();
-  };
-
-  async #findPrograms() {
-    try {
-      const found = await Promise.all(
-        this.#lessenedRoleIds.map((roleId) => apiClient.call(listRolePrograms, { params: { roleId } }))
-      );
-      this.programs = [...new Set(found.flat())];
-    } catch (error) {
-      reportFailedDeed('roles.programsNotRead', error);
-    }
-  }
 
   roleOf = (member: { role_id: string | null }) => this.#rolesById.get(member.role_id ?? '');
   isSelf = (member: CompanyUser) => member.user_id === signedInUser();
@@ -124,19 +103,41 @@ export class People {
 
   /** Answers whether it is done: he is asked about first who would go on reading in other ways what his role forbids. */
   askToChangeRole = async (change: RoleChange) => {
+    const { member, role } = change;
     const ways = await apiClient
-      .call(listWaysIn, { params: { userId: change.member.user_id }, query: { role_id: change.role.id } })
+      .call(listWaysIn, { query: { user_id: member.user_id, next_role_id: role.id } })
       .catch((error: unknown) => void reportFailedDeed('errors.updatingUser', error));
     if (!ways) return false;
-    if (ways.links + ways.partners.length + ways.programs.length === 0) return this.changeRole.start(change);
-    this.lessening = { ...change, ways };
+    if (!hasWays(ways)) return this.changeRole.start(change);
+    this.lessening = {
+      title: translate('access.lessQuestion', { values: { name: nameOf(member) } }),
+      note: translate('access.lessNote', { values: { role: role.name } }),
+      label: translate('access.giveRole'),
+      icon: 'lucide:save',
+      success: 'success.userUpdated',
+      failures: memberFailures,
+      ways,
+      send: (ended) => giveRole(change, ended)
+    };
     return false;
   };
 
   /** Asks before somebody is removed, unless nobody could manage the company then. */
   askToRemove = (member: CompanyUser) => {
-    if (this.isLastAdministrator(member)) reportError('access.cannotRemoveLastAdmin');
-    else this.lessening = { member };
+    if (this.isLastAdministrator(member)) return reportError('access.cannotRemoveLastAdmin');
+    const { id, user_id } = member;
+    this.lessening = {
+      title: translate('access.removeQuestion', { values: { name: nameOf(member) } }),
+      note: translate('access.removeNote'),
+      label: translate('access.removeUser'),
+      icon: 'lucide:user-x',
+      success: 'success.accessRevoked',
+      failures: memberFailures,
+      endsLinks: true,
+      ways: (signal) => apiClient.call(listWaysIn, { query: { user_id }, signal }),
+      send: (ended) =>
+        apiClient.call(removeCompanyUser, { body: { company_id: companyStore.id ?? '', id, ...ended } })
+    };
   };
 
   readonly endAccountant = new Action({

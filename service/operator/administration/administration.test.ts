@@ -28,6 +28,7 @@ import {
   resetUserPassword,
   updateAdminUser
 } from '#contract/admin-users.ts';
+import { createApiKey } from '#contract/api-keys.ts';
 import { listAuditLog, listSecurityEvents } from '#contract/audit.ts';
 import { createSupportAccess, getSupportAccess } from '#contract/assurance-settings.ts';
 import { listPortfolios } from '#contract/asset-assurance.ts';
@@ -79,6 +80,21 @@ test('a company is set up, gets its people and its accountant, and ends', async 
   await call(deleteAdminCompany, { params });
   expect(await call(getAdminCompany, { params })).toMatchObject({ code: 'NOT_FOUND' });
   expect((await call(listAdminCompanies, { query: { search: 'Nova Firma' } })).items).toEqual([]);
+});
+
+test('an operator sees by what somebody would still get in, and ends it', async () => {
+  const call = await operator();
+  const owner = await person('milica.saric', 'Triglav');
+  const limits = { rate_limit: 60, ip_allowlist: [], expires_at: null };
+  await owner.call(createApiKey, {
+    body: { name: 'Njen program', permissions: ['partners:read'], ...limits }
+  });
+  const params = { companyId: owner.companyId };
+  const user_id = userId('milica.saric');
+  const programs = async () => (await call(adminRoles.waysIn, { params, query: { user_id } })).programs;
+  expect(await programs()).toContain('Njen program');
+  await call(adminRoles.endWaysIn, { params, body: { user_id, ends_programs: true } });
+  expect(await programs()).toEqual([]);
 });
 
 test('a disabled company is closed to its people until it is enabled again', async () => {

@@ -24,6 +24,7 @@ import {
   showRoles,
   type Managing
 } from '../../people/roles.ts';
+import { endWaysOf, waysOf } from '../../share/leaving.ts';
 import { findAdminCompany } from './companies.ts';
 
 type Operating = Omit<Managing, 'company'> & Pick<CallContext, 'actedFor'>;
@@ -55,6 +56,9 @@ handle(adminRoles.drives, (call) => {
 handle(adminRoles.changeDrive, (call) =>
   openDriveFor(within(call, call.params.companyId), { ...call.params, ...call.body })
 );
+
+handle(adminRoles.waysIn, (call) => waysOf(within(call, call.params.companyId), call.query));
+handle(adminRoles.endWaysIn, (call) => endWaysOf(within(call, call.params.companyId), call.body));
 
 // ---- People
 
@@ -135,5 +139,5 @@ handle(changeAccess, (given) => {
 handle(removeAccess, (given) => {
   const call = within(given, given.body.company_id);
   refuseInherited(call.db, call.company.id, call.body.user_id);
-  dismiss(call, (member) => member.user_id === call.body.user_id);
+  dismiss(call, (member) => member.user_id === call.body.user_id, call.body);
 });

@@ -6,7 +6,16 @@ import {
   type FolderAccessEntry
 } from '#contract/drive-access.ts';
 import { drivePermission } from '#contract/drive.ts';
-import { failureText, reportFailedDeed, type FailureTexts, type PlainMessageKey } from '#core/failures.ts';
+import { endWaysIn, listWaysIn } from '#contract/people.ts';
+import { confirmDialog } from '#core/confirm.svelte.ts';
+import { coreApi } from '#core/core-api.ts';
+import {
+  failureText,
+  reportFailedDeed,
+  reportFailure,
+  type FailureTexts,
+  type PlainMessageKey
+} from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { driveFailures } from '../store/failures.ts';
@@ -110,8 +119,26 @@ export class FolderAccess {
 
   async #withEntry(entry: FolderAccessEntry, failed: PlainMessageKey, work: () => Promise<unknown>) {
     this.savingKey = keyOfEntry(entry);
-    await this.#change(failed, work);
+    const isDone = await this.#change(failed, work);
     this.savingKey = '';
+    if (isDone) await this.#askForLinks(entry).catch(reportFailure);
+  }
+
+  /** By links that he has made he would go on reading what he has lost. */
+  async #askForLinks({ user_id, role_id, username, role_name }: FolderAccessEntry) {
+    if (!coreApi.hasPermission('users-manipulation') || !(user_id || role_id)) return;
+    const losing = { node_id: this.#nodeId, ...(user_id ? { user_id } : { role_id }) };
+    const { links: count } = await apiClient.call(listWaysIn, { query: losing });
+    if (count === 0) return;
+    const name = username || role_name;
+    void confirmDialog({
+      title: translate('driveAccess.linksQuestion'),
+      message: translate('driveAccess.linksText', { values: { name, count } }),
+      confirmText: translate('driveAccess.endLinks'),
+      cancelText: translate('driveAccess.keepLinks'),
+      danger: true,
+      onConfirm: () => apiClient.call(endWaysIn, { body: { ...losing, ends_links: true } })
+    });
   }
 
   async #change(failed: PlainMessageKey, work: () => Promise<unknown>) {

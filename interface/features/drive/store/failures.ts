@@ -17,6 +17,7 @@ export const driveFailures = {
   FORBIDDEN: 'errors.noPermission',
   FILE_TOO_LARGE: 'errors.tooLarge',
   GAINS_DELETING: 'drive.refusals.gainsDeleting',
+  GAINS_RIGHTS: 'drive.refusals.gainsRights',
   GOOGLE_DISCONNECTED: 'drive.refusals.googleDisconnected',
   GOOGLE_FOLDER_REQUIRED: 'drive.refusals.googleFolderMissing',
   GOOGLE_NOT_CONFIGURED: 'drive.refusals.googleNotConfigured',

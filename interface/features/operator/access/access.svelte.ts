@@ -1,20 +1,24 @@
-import { changeAccess, grantAccess, removeAccess } from '#contract/admin-companies.ts';
+import { adminRoles, changeAccess, grantAccess, removeAccess } from '#contract/admin-companies.ts';
 import type { ActionEntry } from '#components/ActionListItem.svelte';
-import { Action } from '#core/action.svelte.ts';
 import { DialogForm } from '#core/dialog-form.svelte.ts';
 import type { FailureTexts, PlainMessageKey } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
-import { dangerEntry } from '../frame/menu.ts';
+import { nothingEnds, type LessAccess } from '#features/people/index.ts';
 
 type Membership = { user_id: string; company_id: string };
 /** A person on a company's page, a company on a person's. */
 export type Party = { id: string; name: string; hint?: string };
 /** Whose access is there already gets another role. */
-type Form = { party?: Party; role_id: string; known_role_id: string | null; isNew: boolean };
+type Form = {
+  party?: Party;
+  role_id: string;
+  known_role_id: string | null;
+  isNew: boolean;
+} & typeof nothingEnds;
 
-const newAccess: Form = { role_id: '', known_role_id: null, isNew: true };
+const newAccess: Form = { role_id: '', known_role_id: null, isNew: true, ...nothingEnds };
 
 type Side = {
   membershipOf: (partyId: string) => Membership;
@@ -44,11 +48,11 @@ export class Access {
       return roleId ? undefined : { field: 'role_id', text: 'roles.chooseRoleRequired' };
     },
     failures,
-    send: ({ party, role_id, known_role_id, isNew }, operation_id) => {
+    send: ({ party, role_id, known_role_id, isNew, ...ended }, operation_id) => {
       const body = { ...this.#side.membershipOf(party!.id), role_id };
       return isNew
         ? apiClient.call(grantAccess, { body: { ...body, operation_id } })
-        : apiClient.call(changeAccess, { body: { ...body, known_role_id } });
+        : apiClient.call(changeAccess, { body: { ...body, known_role_id, ...ended } });
     },
     done: ({ isNew }) => {
       reportSuccess(isNew ? 'admin.accessGranted' : 'admin.permissionsUpdated');
@@ -58,27 +62,51 @@ export class Access {
 
   grant = () => this.editor.open(newAccess);
 
-  readonly remove = new Action<Party>({
-    label: 'common.remove',
-    icon: 'lucide:user-minus',
-    question: ({ name, id }) => ({
+  /** What is asked before somebody is removed. */
+  lessening = $state.raw<LessAccess>();
+
+  /** By what the chosen person would still get in: with that role, or once he is removed. */
+  readWays = (partyId: string, roleId: string | undefined, signal: AbortSignal) => {
+    const { user_id, company_id: companyId } = this.#side.membershipOf(partyId);
+    const query = { user_id, next_role_id: roleId };
+    return apiClient.call(adminRoles.waysIn, { params: { companyId }, query, signal });
+  };
+
+  askToRemove = ({ name, id }: Party) => {
+    this.lessening = {
       title: translate('admin.removeAccessConfirm'),
-      message: translate('admin.removeAccessMessage', { values: { company: name || id } }),
-      danger: true
-    }),
-    success: 'admin.accessRemoved',
-    failures,
-    run: ({ id }) => apiClient.call(removeAccess, { body: this.#side.membershipOf(id) }),
-    refreshes: () => this.#side.reload()
-  });
+      note: translate('admin.removeAccessMessage', { values: { company: name || id } }),
+      label: translate('common.remove'),
+      icon: 'lucide:user-minus',
+      success: 'admin.accessRemoved',
+      failures,
+      endsLinks: true,
+      ways: (signal) => this.readWays(id, undefined, signal),
+      send: (ended) => apiClient.call(removeAccess, { body: { ...this.#side.membershipOf(id), ...ended } })
+    };
+  };
+
+  reload = () => this.#side.reload();
 
   entriesFor = (party: Party, roleId: string): ActionEntry[] => [
     {
       label: translate('admin.changeRole'),
       icon: 'lucide:shield',
       onselect: () =>
-        this.editor.open({ party, role_id: roleId, known_role_id: roleId || null, isNew: false })
+        this.editor.open({
+          ...newAccess,
+          party,
+          role_id: roleId,
+          known_role_id: roleId || null,
+          isNew: false
+        })
     },
-    dangerEntry(this.remove, party)
+    {
+      label: translate('common.remove'),
+      icon: 'lucide:user-minus',
+      danger: true,
+      startsGroup: true,
+      onselect: () => this.askToRemove(party)
+    }
   ];
 }

@@ -46,16 +46,19 @@ export function source<Of, Value>(
     isLoading = false;
   }
 
-  const again = () => void (attempt += 1);
+  /** Answers once the new value is here. */
+  const again = async () => {
+    attempt += 1;
+    await tick();
+    await request;
+  };
   if (everySeconds)
     onMount(() =>
       lookAgain(async () => {
         // Nobody needs to know what no one sees.
         if (document.visibilityState !== 'visible') return;
         await request;
-        again();
-        await tick();
-        await request;
+        await again();
       }, everySeconds * 1000)
     );
 

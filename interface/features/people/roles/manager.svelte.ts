@@ -4,16 +4,18 @@ import {
   changeRoleDrive,
   createRole,
   deleteRole,
+  endWaysIn,
   listPermissions,
   listRoleDrives,
   listRoles,
+  listWaysIn,
   type CompanyRole,
   type RoleDrive
 } from '#contract/people.ts';
 import type { Body } from '#contract/endpoint.ts';
 import type { PermissionKey } from '#contract/permissions.ts';
 import { Action } from '#core/action.svelte.ts';
-import { codeOf, failureReason, isCancelled, type FailureTexts } from '#core/failures.ts';
+import { codeOf, failureReason, isCancelled, reportFailedDeed, type FailureTexts } from '#core/failures.ts';
 import { apiClient } from '#core/http.ts';
 import { translate } from '#core/language.svelte.ts';
 import { mayLose } from '#core/leave-guard.ts';
@@ -21,6 +23,7 @@ import { Operation } from '#core/operation.ts';
 import { OwnChanges } from '#core/own-changes.ts';
 import { whileSaving } from '#core/savings.svelte.ts';
 import { reportSuccess } from '#core/toasts.svelte.ts';
+import { hasWays, type LessAccess } from '../less-access.ts';
 
 const failures = {
   ROLE_NAME_TAKEN: 'roles.nameTaken',
@@ -37,7 +40,9 @@ const ownRequests = {
   change: changeRole,
   delete: deleteRole,
   drives: listRoleDrives,
-  changeDrive: changeRoleDrive
+  changeDrive: changeRoleDrive,
+  waysIn: listWaysIn,
+  endWaysIn
 };
 
 /** Whose roles they are: those of the company in which the user works, or of one that an operator looks after. */
@@ -59,11 +64,11 @@ export class RoleDraft {
   permissions = $state.raw<PermissionKey[]>([]);
   drives = $state<Drives>({});
   isRenaming = $state(false);
-  readonly #first: { permissions: PermissionKey[]; drives: Drives };
+  #known: { permissions: PermissionKey[]; drives: Drives } = { permissions: [], drives: {} };
 
   constructor(role?: CompanyRole, drives: RoleDrive[] = []) {
-    this.#first = { permissions: role?.permissions ?? [], drives: masksOf(drives) };
-    this.take(role, this.#first.drives);
+    this.take(role, masksOf(drives));
+    this.know();
     this.isRenaming = !role;
   }
 
@@ -78,10 +83,15 @@ export class RoleDraft {
   );
   readonly isChanged = $derived(this.hasOtherRights || this.changedDrives.length > 0);
 
-  /** Whether its people may do less by now than when the table was opened. */
+  /** From now on it counts as smaller only once it holds less than now. */
+  know() {
+    this.#known = { permissions: this.stored?.permissions ?? [], drives: this.storedDrives };
+  }
+
+  /** Whether its people may do less than it was last known for. */
   get isLessened() {
     const held = this.stored?.permissions ?? [];
-    const { permissions, drives } = this.#first;
+    const { permissions, drives } = this.#known;
     return (
       !held.includes('*') &&
       (!permissions.every((key) => held.includes(key)) ||
@@ -104,9 +114,6 @@ export class RoleDraft {
   }
 }
 
-/** Hears which roles have become smaller since the table was opened. */
-export type RolesChanged = (lessenedRoleIds: string[]) => unknown;
-
 /** All roles side by side while they are being changed. */
 export class RoleManager {
   /** Missing until the first answer. */
@@ -115,14 +122,16 @@ export class RoleManager {
   grantable = $state.raw<PermissionKey[]>([]);
   isSaving = $state(false);
   failure = $state('');
+  /** What is asked about roles that have become smaller, one after the other. */
+  lessened = $state.raw<LessAccess[]>([]);
 
   readonly isChanged = $derived(this.drafts?.some((draft) => draft.isChanged) ?? false);
   readonly hasNameless = $derived(this.drafts?.some((draft) => !draft.name.trim()) ?? false);
-  readonly #onchanged: RolesChanged;
+  readonly #onchanged: () => unknown;
   readonly #requests: RoleScope['requests'];
   readonly #company: { companyId?: string };
 
-  constructor(onchanged: RolesChanged, { requests, companyId }: RoleScope = { requests: ownRequests }) {
+  constructor(onchanged: () => unknown, { requests, companyId }: RoleScope = { requests: ownRequests }) {
     this.#onchanged = onchanged;
     this.#requests = requests;
     this.#company = { companyId };
@@ -165,14 +174,39 @@ export class RoleManager {
       if (!isCancelled(error)) this.failure = failureReason(error, failures);
       return false;
     } finally {
+      await this.#findWays();
       this.isSaving = false;
-      await this.#tellChange();
+      await this.#onchanged();
     }
   };
 
-  #tellChange() {
+  /** Their people may go on reading by links, shares and programs what the roles no longer allow. */
+  async #findWays() {
     const lessened = this.drafts?.filter((draft) => draft.isLessened) ?? [];
-    return this.#onchanged(lessened.map(({ stored }) => stored!.id));
+    try {
+      const found = await Promise.all(lessened.map((draft) => this.#findWaysOf(draft.stored!)));
+      for (const draft of lessened) draft.know();
+      this.lessened = found.flatMap((question) => question ?? []);
+    } catch (error) {
+      reportFailedDeed('roles.waysNotRead', error);
+    }
+  }
+
+  async #findWaysOf({ id: role_id, name }: CompanyRole): Promise<LessAccess | undefined> {
+    const params = this.#company;
+    const ways = await apiClient.call(this.#requests.waysIn, { params, query: { role_id } });
+    if (!hasWays(ways)) return;
+    return {
+      title: translate('roles.lessTitle', { values: { name } }),
+      note: translate('roles.lessNote'),
+      label: translate('roles.endWays'),
+      icon: 'lucide:ban',
+      success: 'roles.waysEnded',
+      failures,
+      ways,
+      isLess: true,
+      send: (ended) => apiClient.call(this.#requests.endWaysIn, { params, body: { role_id, ...ended } })
+    };
   }
 
   async #storeChanged() {
@@ -273,7 +307,7 @@ export class RoleManager {
       await apiClient.call(this.#requests.delete, { params });
       this.drop(draft);
     },
-    refreshes: () => this.#tellChange()
+    refreshes: () => this.#onchanged()
   });
 
   mayClose = () => !this.isSaving && mayLose(() => this.isChanged);
