@@ -132,6 +132,7 @@ export const EmailAutomationRule = Type.Object({
     'INBOX_GIVEN',
     'RIGHTS_LOST',
     'TARGET_DELETED',
+    'TARGET_TRASHED',
     'PATTERN_TOO_SLOW'
   ]),
   matches: Type.Integer(),

@@ -25,7 +25,7 @@ import {
 } from '#contract/accountant.ts';
 import { listAuditLog } from '#contract/audit.ts';
 import { createDriveFolder, listDriveWorkspaces, renameDriveNode } from '#contract/drive.ts';
-import { deleteDriveNodes } from '#contract/drive-batches.ts';
+import { deleteDriveNodes, restoreDriveNodes } from '#contract/drive-batches.ts';
 import { openEditSession } from '#contract/drive-files.ts';
 import { deleteEmailInbox } from '#contract/email-inboxes.ts';
 import { fillPath, type Body } from '#contract/endpoint.ts';
@@ -540,7 +540,7 @@ test('a rule rests when its maker may no longer send, and nothing that comes mea
   ]);
 });
 
-test('a rule takes files of an own folder, and rests while that lies in the trash', async () => {
+test('a rule takes files of an own folder, and rests only while that lies in the trash', async () => {
   const ofOthers = db().one<{ id: number }>(
     `SELECT id FROM drive_nodes WHERE share_id IS NOT NULL AND workspace_id IN (
        SELECT id FROM drive_workspaces WHERE company_id = :companyId)`,
@@ -556,9 +556,16 @@ test('a rule takes files of an own folder, and rests while that lies in the tras
     body: { name: 'Za knjige' }
   });
   const { id } = await saveRule({ source_kind: 'drive_folder', folder_id: node.id });
+  const { id: waiting } = await saveRule({ source_kind: 'drive_folder', folder_id: node.id });
+  db().run("UPDATE delivery_rules SET is_enabled = 0, paused_reason = 'RIGHTS_LOST' WHERE id = :waiting", {
+    waiting
+  });
   await milica.call(deleteDriveNodes, { body: { node_ids: [node.id] } });
   expect(await ruleOf(id)).toMatchObject({ is_enabled: false, paused_reason: 'FOLDER_TRASHED' });
   expect(await turnOn(id)).toMatchObject({ code: 'IN_TRASH' });
+  await milica.call(restoreDriveNodes, { body: { node_ids: [node.id] } });
+  expect(await ruleOf(id)).toMatchObject({ is_enabled: true, paused_reason: '' });
+  expect(await ruleOf(waiting)).toMatchObject({ is_enabled: false, paused_reason: 'RIGHTS_LOST' });
 });
 
 test('an attachment reaches the accountant though it was filed before, until its inbox is gone', async () => {

@@ -2,7 +2,7 @@ import type { AccountantDeliveryRule } from '#contract/accountant-delivery.ts';
 import { actAs, type Maker } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
 import { during, emit } from '../core/events.ts';
-import { foldersSql } from '../drive/events.ts';
+import { foldersSql, type DriveEvent } from '../drive/events.ts';
 import { mendersOf } from '../notifications/receivers.ts';
 import '../share/paused-rules.ts';
 import { changeOf, type RuleRow } from './store.ts';
@@ -43,20 +43,22 @@ export function pauseIfChanged(db: Database, rule: RuleRow) {
   return change !== '';
 }
 
-for (const [event, reason] of [
-  ['drive.trashed', 'FOLDER_TRASHED'],
-  ['drive.deleted', 'FOLDER_DELETED']
-] as const) {
-  during(event, (db, { companyId, nodeId: id }) => {
-    const rules = db.all<RuleRow>(
-      `${foldersSql} SELECT delivery_rules.* FROM delivery_rules
-       WHERE company_id = :companyId AND source_kind = 'drive_folder'
-         AND CAST(folder_id AS INTEGER) IN (SELECT id FROM folders)`,
-      { companyId, id }
-    );
-    for (const rule of rules) pauseRule(db, rule, reason);
-  });
-}
+/** The rules that take files out of this folder or one inside it. */
+export const listNaming = (db: Database, { companyId, nodeId: id }: DriveEvent) =>
+  db.all<RuleRow>(
+    `${foldersSql} SELECT delivery_rules.* FROM delivery_rules
+     WHERE company_id = :companyId AND source_kind = 'drive_folder'
+       AND CAST(folder_id AS INTEGER) IN (SELECT id FROM folders)`,
+    { companyId, id }
+  );
+
+// A rule that rests already waits for a person, also once its folder is back.
+during('drive.trashed', (db, event) => {
+  for (const rule of listNaming(db, event)) if (rule.is_enabled) pauseRule(db, rule, 'FOLDER_TRASHED');
+});
+during('drive.deleted', (db, event) => {
+  for (const rule of listNaming(db, event)) pauseRule(db, rule, 'FOLDER_DELETED');
+});
 
 during('email.inbox-deleted', (db, { inboxId }) => {
   const rules = db.all<RuleRow>(

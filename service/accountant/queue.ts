@@ -4,7 +4,7 @@ import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import { startJob } from '../core/jobs.ts';
 import { nameFor, whereIs, type Visit } from '../drive/nodes.ts';
-import { pauseIfChanged } from './pausing.ts';
+import { listNaming, pauseIfChanged } from './pausing.ts';
 import {
   destinationOf,
   docTypesOf,
@@ -227,3 +227,12 @@ export function replan(db: Database, before: RuleRow, now: string) {
     );
   catchUp(db, rule);
 }
+
+// What rested only since its folder lay in the trash goes on.
+during('drive.restored', (db, event) => {
+  for (const rule of listNaming(db, event)) {
+    if (rule.paused_reason !== 'FOLDER_TRASHED') continue;
+    db.update('delivery_rules', rule.id, { is_enabled: 1, paused_reason: '', version: rule.version + 1 });
+    replan(db, rule, new Date().toISOString());
+  }
+});

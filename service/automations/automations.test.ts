@@ -501,18 +501,24 @@ test('a rule stops when the last of its folders is gone with the one around it',
   expect(await find(id)).toMatchObject({ is_active: false, paused_reason: 'TARGET_DELETED' });
 });
 
-test('a rule rests while its folder lies in the trash, and can go on afterwards', async () => {
+test('a rule rests while its folder lies in the trash, and goes on by itself once that is back', async () => {
   const { id } = await create();
+  const { id: switchedOff } = await create({ is_active: false });
+  const only = await addContact('otpad@kancelarija.rs');
+  const { id: lonely } = await create({ contact_ids: [only] });
+  await upload('Pre brisanja.txt');
   await milica.call(deleteDriveNodes, { body: { node_ids: [folderId] } });
   expect(await find(id)).toMatchObject({ is_active: false, paused_reason: 'TARGET_TRASHED' });
-  const start = () =>
-    milica.call(toggleShareWorkflow, {
-      params: { shareWorkflowId: String(id) },
-      body: { is_active: true }
-    });
-  expect(await start()).toMatchObject({ code: 'FOLDER_NOT_OWN' });
+  const start = { params: { shareWorkflowId: String(id) }, body: { is_active: true } };
+  expect(await milica.call(toggleShareWorkflow, start)).toMatchObject({ code: 'FOLDER_NOT_OWN' });
+  await milica.call(deleteShareContact, { params: { shareContactId: String(only) } });
+
   await milica.call(restoreDriveNodes, { body: { node_ids: [folderId] } });
-  expect((await start()).workflow).toMatchObject({ is_active: true, paused_reason: '' });
+  expect(await find(id)).toMatchObject({ is_active: true, paused_reason: '' });
+  expect(await find(switchedOff)).toMatchObject({ is_active: false, paused_reason: '' });
+  expect(await find(lonely)).toMatchObject({ is_active: false, paused_reason: 'NO_RECIPIENT' });
+  await gather(id);
+  expect((await logs(id)).map(({ item_name: name }) => name)).toEqual(['Pre brisanja.txt']);
 });
 
 test('an invoice that can not be drawn holds up no other, and several are called what they are', async () => {

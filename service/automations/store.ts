@@ -123,8 +123,8 @@ export function pauseWorkflow(
     'UPDATE share_workflows SET is_active = 0, paused_reason = :reason, version = version + 1 WHERE id = :id',
     { id: row.id, reason }
   );
-  // What it had taken up for somebody who can't answer for it waits for whoever can: he switches it on again.
-  if (reason === 'MAKER_LEFT' || reason === 'RIGHTS_LOST') forgetTargets(db, row.id);
+  // What it had taken up waits until somebody who can answer for it switches it on again, or its folder is back.
+  if (['MAKER_LEFT', 'RIGHTS_LOST', 'TARGET_TRASHED'].includes(reason)) forgetTargets(db, row.id);
   else keepTargets(db, { ...row, is_active: 0 });
   emit(db, 'rule.paused', {
     companyId: row.company_id,
@@ -190,10 +190,22 @@ function listNaming(db: Database, companyId: string, id: number) {
 export const areTrashed = (db: Database, { folder_ids: folders }: ShareWorkflowScope) =>
   folders.length > 0 && folders.every((id) => whereIs(db, Number(id))?.isTrashed);
 
-/** Once somebody has taken the folder out of the trash, the rule can be switched on again. */
 export function restWithFolder(db: Database, companyId: string, folderId: number) {
   for (const row of listNaming(db, companyId, folderId))
     if (areTrashed(db, scopeOf(row))) pauseWorkflow(db, row, 'TARGET_TRASHED');
+}
+
+/** What rested only since its folders lay in the trash goes on once one of them is back. */
+export function goOnWithFolder(db: Database, companyId: string, folderId: number) {
+  for (const row of listNaming(db, companyId, folderId)) {
+    if (row.paused_reason !== 'TARGET_TRASHED') continue;
+    db.run(
+      "UPDATE share_workflows SET is_active = 1, paused_reason = '', version = version + 1 WHERE id = :id",
+      { id: row.id }
+    );
+    keepTargets(db, { ...row, is_active: 1 });
+  }
+  pauseWithoutRecipients(db, companyId);
 }
 
 /**

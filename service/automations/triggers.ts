@@ -2,7 +2,15 @@ import type { ShareTriggerType } from '#contract/share-workflows.ts';
 import type { Database } from '../core/database.ts';
 import { during } from '../core/events.ts';
 import type { InvoiceRow } from '../invoices/store.ts';
-import { findWaiting, forgetFolder, restWithFolder, shareSoon, withGeneral, type ItemKind } from './store.ts';
+import {
+  findWaiting,
+  forgetFolder,
+  goOnWithFolder,
+  restWithFolder,
+  shareSoon,
+  withGeneral,
+  type ItemKind
+} from './store.ts';
 
 /** Rules take up what they wait for. */
 function take(
@@ -82,4 +90,5 @@ during('payable.approved', (db, { invoiceId }) => {
 });
 
 during('drive.trashed', (db, { companyId, nodeId }) => restWithFolder(db, companyId, nodeId));
+during('drive.restored', (db, { companyId, nodeId }) => goOnWithFolder(db, companyId, nodeId));
 during('drive.deleted', (db, { companyId, nodeId }) => forgetFolder(db, companyId, nodeId));

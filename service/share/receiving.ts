@@ -4,10 +4,11 @@ import { foldText } from '#domain/search-text.ts';
 import { ownersOf } from '../account/password-links.ts';
 import { actAs, holdsAny, isDisabled, nameOf, userIdOf, type Caller } from '../core/access.ts';
 import type { Database } from '../core/database.ts';
-import { emit } from '../core/events.ts';
+import { during, emit } from '../core/events.ts';
 import { afterRest, defineJob, growingPauses, startJob } from '../core/jobs.ts';
 import { eachInTurn } from '../core/pieces.ts';
 import { Refusal } from '../core/refusal.ts';
+import { foldersSql } from '../drive/events.ts';
 import { findTarget, visitOf, type Visit } from '../drive/nodes.ts';
 import { uploadInto } from '../drive/tree.ts';
 import { notifyOn } from '../notifications/notify.ts';
@@ -271,6 +272,19 @@ function pauseRule(db: Database, rule: RuleRow, reason: Exclude<RuleRow['paused_
     groupKey: `received-rule:${rule.id}`
   });
 }
+
+// What rested only since its folder lay in the trash goes on.
+during('drive.restored', (db, { nodeId: id }) => {
+  const rules = db.all<RuleRow>(
+    `${foldersSql} SELECT * FROM received_rules
+     WHERE paused_reason = 'TARGET_TRASHED' AND parent_node_id IN (SELECT id FROM folders)`,
+    { id }
+  );
+  for (const rule of rules) {
+    db.update('received_rules', rule.id, { is_active: 1, paused_reason: '', version: rule.version + 1 });
+    fileWaiting(db, rule);
+  }
+});
 
 const job = 'RECEIVED_FILING';
 

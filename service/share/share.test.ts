@@ -19,7 +19,7 @@ import {
   removeDriveGrant,
   seeFolderActivity
 } from '#contract/drive-access.ts';
-import { moveDriveNodes } from '#contract/drive-batches.ts';
+import { deleteDriveNodes, moveDriveNodes, restoreDriveNodes } from '#contract/drive-batches.ts';
 import { uploadDriveFile } from '#contract/drive-files.ts';
 import { searchDrive } from '#contract/drive-search.ts';
 import { fillPath } from '#contract/endpoint.ts';
@@ -671,4 +671,21 @@ test('a mailed document arrives at the other company, is announced once and file
   expect((await guest.call(listReceivedShares)).items[0]).toMatchObject({ saved_node_id: null });
   running.db().run("UPDATE jobs SET start_at = created_at WHERE type = 'RECEIVED_FILING'");
   await isFiled('U mirovanju');
+
+  // Once its folder is back from the trash it goes on by itself.
+  const { node } = await guest.call(createDriveFolder, {
+    params: { nodeId: folder! },
+    body: { name: 'Iz Save' }
+  });
+  await guest.call(updateReceivedRule, {
+    params: { receivedRuleId: id },
+    body: { ...rule, source_company_id: owner.companyId, parent_node_id: node.id }
+  });
+  await guest.call(deleteDriveNodes, { body: { node_ids: [node.id] } });
+  await makeLink(owner, file.id, { recipients, message: 'U otpad' });
+  const ruleNow = async () => (await guest.call(listReceivedRules)).find((one) => one.id === id);
+  expect(await ruleNow()).toMatchObject({ is_active: false, paused_reason: 'TARGET_TRASHED' });
+  await guest.call(restoreDriveNodes, { body: { node_ids: [node.id] } });
+  await isFiled('U otpad');
+  expect(await ruleNow()).toMatchObject({ is_active: true, paused_reason: '' });
 });

@@ -21,6 +21,7 @@ import {
   listDriveChildren,
   listDriveWorkspaces
 } from '#contract/drive.ts';
+import { deleteDriveNodes, purgeDriveNodes, restoreDriveNodes } from '#contract/drive-batches.ts';
 import { startJob } from '../../core/jobs.ts';
 import { useService } from '../../core/service.double.ts';
 import { pdfFile } from '../../drive/sample-files.ts';
@@ -297,6 +298,34 @@ test('what comes while nobody answers for a rule waits for whoever switches it o
   await nikola.call(toggleEmailRule, { params: { emailRuleId: id }, body: { is_active: true, version } });
   await soon(async () => expect(await find()).toMatchObject({ is_active: true, matches: 2 }));
   await soon(() => expect(waiting()).toEqual([]));
+});
+
+test('a rule that files into a folder in the trash waits for that, and says when it is gone for good', async () => {
+  const { node } = await nikola.call(createDriveFolder, {
+    params: { nodeId: folderId },
+    body: { name: 'Izvodi u otpadu' }
+  });
+  const save: EmailRuleAction = { type: 'save_to_drive', config: { folder_id: node.id } };
+  const { id } = await nikola.call(createEmailRule, { body: rule([save]) });
+  const becomes = (expected: object) =>
+    soon(async () =>
+      expect((await nikola.call(listEmailRules)).rules.find((one) => one.id === id)).toMatchObject(expected)
+    );
+  const trashed = { is_active: false, paused_reason: 'TARGET_TRASHED' };
+  await nikola.call(deleteDriveNodes, { body: { node_ids: [node.id] } });
+  await arrives('Izvod 161');
+  await becomes(trashed);
+  await nikola.call(restoreDriveNodes, { body: { node_ids: [node.id] } });
+  await becomes({ is_active: true, paused_reason: '', matches: 1 });
+
+  await nikola.call(deleteDriveNodes, { body: { node_ids: [node.id] } });
+  await arrives('Izvod 162');
+  await becomes(trashed);
+  const { id: drive } = (await nikola.call(listDriveWorkspaces)).find(
+    ({ root_node_id: root }) => root === folderId
+  )!;
+  await nikola.call(purgeDriveNodes, { body: { workspace_id: drive, node_ids: [node.id] } });
+  await becomes({ is_active: false, paused_reason: 'TARGET_DELETED' });
 });
 
 test('a message that was moved a moment ago holds up no other rule, and is filed once it is found', async () => {

@@ -11,6 +11,7 @@ import { afterRest, defineJob, growingPauses, startJob } from '../../core/jobs.t
 import { Refusal } from '../../core/refusal.ts';
 import type { Service } from '../../core/service.ts';
 import { inThreads } from '../../core/workers.ts';
+import { foldersSql, type DriveEvent } from '../../drive/events.ts';
 import { visitOf } from '../../drive/nodes.ts';
 import { notify } from '../../notifications/notify.ts';
 import { isAdministrator, type AttachmentRow, type MessageRow } from '../access.ts';
@@ -119,6 +120,27 @@ export function settleWaiting(
   }
 }
 
+/** The rules that rest since a folder of theirs lies in the trash, where that is this one or lies inside it. */
+const listTrashed = (db: Database, { companyId, nodeId: id }: DriveEvent) =>
+  db.all<RuleRow>(
+    `${foldersSql} SELECT * FROM email_rules
+     WHERE company_id = :companyId AND paused_reason = 'TARGET_TRASHED' AND EXISTS (
+       SELECT 1 FROM json_each(actions)
+       WHERE CAST(value ->> '$.config.folder_id' AS INTEGER) IN (SELECT id FROM folders))`,
+    { companyId, id }
+  );
+
+during('drive.restored', (db, event) => {
+  for (const { id, version } of listTrashed(db, event)) {
+    db.update('email_rules', id, { is_active: 1, paused_reason: '', version: version + 1 });
+    settleWaiting(db, { ruleId: id, companyId: event.companyId, isActive: true });
+  }
+});
+during('drive.deleted', (db, event) => {
+  for (const { id } of listTrashed(db, event))
+    db.update('email_rules', id, { paused_reason: 'TARGET_DELETED' });
+});
+
 /** A rule has the rights that its maker has now: in his own mailboxes, and in all with the right to everything. */
 function makerOf(db: Database, rule: RuleRow, inbox: InboxRow, now: string) {
   const maker = actAs(db, rule, now);
@@ -180,7 +202,8 @@ async function runRule(rule: RuleRow, work: Work) {
     } catch (error) {
       // A folder that is gone, a right that was taken away: only people can mend that.
       if (!(error instanceof Refusal) || error.status >= 500) throw error;
-      const reason = error.status === 403 ? 'RIGHTS_LOST' : 'TARGET_DELETED';
+      const isTrashed = error.code === 'IN_TRASH';
+      const reason = error.status === 403 ? 'RIGHTS_LOST' : isTrashed ? 'TARGET_TRASHED' : 'TARGET_DELETED';
       return db.transaction(() => pauseRule(db, rule, reason));
     }
   }
